@@ -552,6 +552,13 @@ interface PageQueries {
   pathForFile(file: File): Promise<string>
 }
 
+/** How a request that failed is answered. */
+export interface Failure {
+  error: string
+  /** Which failure it is, where there are several to tell apart: "ENOENT", or a name of the host's own. */
+  code?: string
+}
+
 type Asked<Table> = {
   [Name in keyof Table]: Table[Name] extends (...args: infer Args) => infer Result
     ? (...args: Args) => Promise<Result>

@@ -6,6 +6,7 @@ import { openHost } from '../engine/testing'
 import type { EngineReply, EngineRequest } from '../engine/types'
 import type { Bridge, HostRequests } from '../host/contract'
 import { Engine, type EngineWorker } from '../page/core/document/engine-client'
+import { HostError } from '../page/core/errors'
 
 const EMPTY_WASM = new Uint8Array([0, 0x61, 0x73, 0x6d, 1, 0, 0, 0])
 
@@ -98,7 +99,7 @@ export function startPage(): TestHost {
     updateRecent: () => true,
     readFile: path => {
       const bytes = files.get(path)
-      if (!bytes) throw new Error(`ENOENT: no such file or directory, open '${path}'`)
+      if (!bytes) throw new HostError(`ENOENT: no such file or directory, open '${path}'`, 'ENOENT')
       return bytes.slice()
     },
     writeFile: (path, bytes) => {

@@ -22,7 +22,7 @@ test('bytes of any size cross the bridge whole, and a refused file is not sent t
       await window.velm.writeFile(`${path}.copy`, large),
       await window.velm.writeFile(`${path}.empty`, new Uint8Array()),
       (await window.velm.readFile(`${path}.empty`)).length,
-      await window.velm.readFile(`${path}.none`).catch(error => error.message),
+      await window.velm.readFile(`${path}.none`).catch(({ code, message }) => [code, message]),
       await refusal
     ]
   }, path)
@@ -31,7 +31,7 @@ test('bytes of any size cross the bridge whole, and a refused file is not sent t
     true,
     true,
     0,
-    `ENOENT: no such file or directory, open '${path}.none'`,
+    ['ENOENT', `ENOENT: no such file or directory, open '${path}.none'`],
     'That is not a file path Vellumora can use.'
   ])
   const sum = (data: Uint8Array) => createHash('sha256').update(data).digest('hex')

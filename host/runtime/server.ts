@@ -5,6 +5,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { createRequire } from 'node:module'
 import type { AddressInfo, Socket } from 'node:net'
 import type { WebSocket, WebSocketServer } from 'ws'
+import type { Failure } from '../contract'
 import { BROKEN, collect, putBackBytes, Transfers, takeOutBytes } from './bytes'
 import { firstPage } from './first-page'
 import { NAME, ORIGIN } from './origin'
@@ -143,7 +144,7 @@ export class PageServer {
     })
   }
 
-  /** The answer to a request as JSON: its result, or the message of its failure. */
+  /** The answer to a request as JSON: its result, or its failure. */
   async #carryOut(window: number, { name, args, bytes = [] }: Question): Promise<string> {
     const sent = bytes.map(part => this.#transfers.stream(window, part.name))
     try {
@@ -158,9 +159,15 @@ export class PageServer {
       const kept = found.map(part => this.#transfers.keep(window, part))
       return `{"kept":${JSON.stringify(kept)},${json.slice(1)}`
     } catch (error) {
-      return JSON.stringify({ error: error instanceof Error ? error.message : String(error) })
+      return JSON.stringify(failureOf(error))
     } finally {
       for (const stream of sent) stream.destroy()
     }
   }
+}
+
+function failureOf(error: unknown): Failure {
+  if (!(error instanceof Error)) return { error: String(error) }
+  const code = 'code' in error && typeof error.code === 'string' ? error.code : undefined
+  return { error: error.message, code }
 }

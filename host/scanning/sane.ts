@@ -13,11 +13,13 @@ import {
 
 const NOT_CONNECTED = `${NO_SCANNER}.`
 
+/** SANE_STATUS_NO_DOCS */
+const NO_DOCS = 7
 /** By SANE status, which is scanimage's exit code. */
 const PROBLEMS: Record<number | string, string> = {
   3: 'The scanner is busy.',
   6: 'The paper is jammed.',
-  7: FEEDER_EMPTY,
+  [NO_DOCS]: FEEDER_EMPTY,
   8: "The scanner's cover is open.",
   9: 'The connection to the scanner broke.',
   11: 'This account may not use the scanner.',
@@ -44,7 +46,7 @@ function scanimage(args: string[], timeoutMs: number, signal?: AbortSignal): Pro
     const known = /open of device.*Invalid/.test(said)
       ? NOT_CONNECTED
       : PROBLEMS[failure.code ?? '']
-    throw new Error(known ?? last ?? 'The scanner stopped answering.')
+    throw new Error(known ?? last ?? 'The scanner stopped answering.', { cause: failure })
   })
 }
 
@@ -148,8 +150,9 @@ export async function scanPages(
     return { dpi }
   } catch (failure) {
     signal.throwIfAborted()
-    const { message } = failure as Error
+    const { message, cause } = failure as Error
     // That is how every stack ends.
-    return { dpi, problem: message === FEEDER_EMPTY ? undefined : message }
+    const isOut = (cause as ToolError).code === NO_DOCS
+    return { dpi, problem: isOut ? undefined : message }
   }
 }

@@ -46,8 +46,10 @@ test("Windows' store is asked with checked values only", onPosix, async t => {
   assert.equal(await winSign(THUMB, 'QUJD'), 'U0lHTkVE')
   assert.match(readFileSync(asked, 'utf8'), new RegExp(`${THUMB}'[^]*'QUJD'`))
 
-  standIn('echo The action was cancelled by the user. >&2; exit 1')
+  standIn('echo cancelled')
   await assert.rejects(winSign(THUMB, 'QUJD'), { message: 'Signing was cancelled.' })
+  standIn('echo No card. >&2; exit 1')
+  await assert.rejects(winSign(THUMB, 'QUJD'), /could not sign with this certificate: No card\.$/)
   assert.equal(await winUnwrap('QUJD'), '')
   standIn(`echo Warning; echo ${'QUJD'.repeat(8)}`)
   assert.equal(await winUnwrap('QUJD'), 'QUJD'.repeat(8))

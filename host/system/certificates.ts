@@ -50,6 +50,11 @@ $list = @(foreach ($cert in Get-ChildItem Cert:\\CurrentUser\\My) {
 })
 ConvertTo-Json -InputObject $list -Compress -Depth 4`
 
+/** What the script prints when the user has closed the question for the PIN. */
+const CANCELLED = 'cancelled'
+/** SCARD_W_CANCELLED_BY_USER, ERROR_CANCELLED and NTE_USER_CANCELLED. */
+const CANCELLED_CODES = ['8010006E', '800704C7', '80090036']
+
 // Left to itself the shell wraps a failure in lines about the script, which hide its reason.
 const signScript = (thumbprint: string, data: string) => `$ErrorActionPreference = 'Stop'
 try {
@@ -66,7 +71,12 @@ try {
   }
   [Convert]::ToBase64String($signature)
 } catch {
-  [Console]::Error.WriteLine($_.Exception.GetBaseException().Message)
+  $failure = $_.Exception.GetBaseException()
+  if (@(${CANCELLED_CODES.map(psq).join(', ')}) -contains $failure.HResult.ToString('X8')) {
+    '${CANCELLED}'
+    exit
+  }
+  [Console]::Error.WriteLine($failure.Message)
   exit 1
 }`
 
@@ -91,14 +101,13 @@ async function winSign(thumbprint: string, data: string): Promise<string> {
   if (!isWindows()) throw new Error('Certificates from Windows can only be used on Windows.')
   if (!THUMBPRINT.test(thumbprint) || !isBase64(data) || data.length > 20_000)
     throw new Error('Vellumora could not ask Windows to sign.')
-  try {
-    // Windows may ask for a smart card's PIN meanwhile.
-    return (await ps(signScript(thumbprint, data), 5 * MINUTE_MS)).trim()
-  } catch (failure) {
-    const { message } = failure as Error
-    if (/cancel/i.test(message)) throw new Error('Signing was cancelled.')
-    throw new Error(`Windows could not sign with this certificate: ${message}`)
-  }
+  // Windows may ask for a smart card's PIN meanwhile.
+  const output = await ps(signScript(thumbprint, data), 5 * MINUTE_MS).catch(failure => {
+    throw new Error(`Windows could not sign with this certificate: ${failure.message}`)
+  })
+  const signature = output.trim()
+  if (signature === CANCELLED) throw new Error('Signing was cancelled.')
+  return signature
 }
 
 async function winUnwrap(envelope: string): Promise<string> {

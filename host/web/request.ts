@@ -45,7 +45,9 @@ export class WebLimit extends Error {
 }
 
 /** The server couldn't be reached, or the connection to it broke. */
-export class ConnectionFailure extends Error {}
+export class ConnectionFailure extends Error {
+  readonly code = 'ENETDOWN'
+}
 
 const USER_AGENT = `Vellumora/${version} (Tindlecraft; ${homepage})`
 const MOST_REDIRECTS = 10

@@ -3,7 +3,7 @@
 import type { AppInfo, RecentEntry } from '../../host/contract'
 import type { MenuItem } from './controls'
 import type { CertLock, Doc } from './document/doc'
-import { errorText, isQuiet, plainError, Refusal } from './errors'
+import { errorText, isQuiet, Refusal, sentenceOf } from './errors'
 import { hook, signal } from './hook'
 import { defaultSettings, type Settings } from './settings'
 import { usableSettings } from './settings-checks'
@@ -301,7 +301,7 @@ export class AppStore {
     const details = `${prefix ? `${prefix} ` : ''}${text}\n${trace}`.trim()
     // A full disk must not hide the failure that it caused.
     velm.log('error', details).catch(() => {})
-    this.toast(`${prefix} ${plainError(text)}`.trim(), 'error', {
+    this.toast(`${prefix} ${sentenceOf(error)}`.trim(), 'error', {
       label: 'Copy details',
       run: () => copyDetails(details)
     })

@@ -2,66 +2,121 @@
 
 const onWindows = /^Win/.test(globalThis.navigator?.platform ?? '')
 
-/** The first row whose words occur in the failure's text gives the sentence. */
-const SENTENCES: [words: RegExp, sentence: string | null][] = [
-  [
-    /ENOENT|no such file or directory|cannot find the .*(file|path)/i,
-    'The file could not be found. It may have been moved, renamed or deleted.'
-  ],
-  [
-    /EACCES|EPERM|access is denied|permission denied|operation not permitted/i,
-    onWindows
+interface Known {
+  codes?: string[]
+  /** Its own words, where a failure comes without a code. */
+  words?: RegExp
+  /** Null for those whose text is a sentence already. */
+  sentence: string | null
+}
+
+const KNOWN: Known[] = [
+  {
+    codes: ['ENOENT'],
+    words: /no such file or directory|cannot find the .*(file|path)/i,
+    sentence: 'The file could not be found. It may have been moved, renamed or deleted.'
+  },
+  {
+    codes: ['EACCES', 'EPERM'],
+    words: /access is denied|permission denied|operation not permitted/i,
+    sentence: onWindows
       ? 'Vellumora is not allowed to use that file or folder. It may be read-only, or protected by Windows.'
       : 'Vellumora is not allowed to use that file or folder. It may be read-only, or belong to somebody else.'
-  ],
-  [
-    /EBUSY|resource busy|being used by another process|locked/i,
-    'The file is open in another program. Close it there, then try again.'
-  ],
-  [
-    /ENOSPC|no space left|disk full|not enough space/i,
-    'The disk is full. Free some space, then try again.'
-  ],
-  [/EISDIR/, 'That is a folder, not a file.'],
-  [/EROFS|read-only file system/i, 'That place cannot be written to (it is read-only).'],
-  [
-    /ENAMETOOLONG|name too long/i,
-    'The file name or folder path is too long. Choose a shorter name or a folder nearer the top of the drive.'
-  ],
-  [
-    /ETIMEDOUT|\btime(d)? ?out\b|ECONNRESET|ECONNREFUSED|ENOTFOUND|EAI_AGAIN|net::ERR_|Failed to fetch|NetworkError/i,
-    'The internet connection did not work. Check that this computer is online, then try again.'
-  ],
-  [
-    /out of memory|allocation failed|Array buffer allocation|Maximum call stack/i,
-    'This was too big to do in one go. Try fewer pages at a time, or close other documents first.'
-  ],
-  [
-    /FPDF_ERR_FORMAT|not a PDF|Failed to parse|Invalid PDF|No PDF header|unexpected end of|corrupt/i,
-    'The file is damaged or is not really a PDF.'
-  ],
-  // These are sentences for the user already.
-  [/FPDF_ERR_PASSWORD|password/i, null],
-  [
-    /FPDF_ERR_SECURITY|security handler|unsupported security/i,
-    'This file uses a kind of protection Vellumora cannot open.'
-  ],
-  [
-    /is not a function|cannot read propert|null is not an object|undefined is not an object/i,
-    'Something went wrong inside Vellumora. Copy the details and send them to Tindlecraft, please.'
-  ],
+  },
+  {
+    codes: ['EBUSY'],
+    words: /resource busy|being used by another process|locked/i,
+    sentence: 'The file is open in another program. Close it there, then try again.'
+  },
+  {
+    codes: ['ENOSPC'],
+    words: /no space left|disk full|not enough space/i,
+    sentence: 'The disk is full. Free some space, then try again.'
+  },
+  { codes: ['EISDIR'], sentence: 'That is a folder, not a file.' },
+  {
+    codes: ['EROFS'],
+    words: /read-only file system/i,
+    sentence: 'That place cannot be written to (it is read-only).'
+  },
+  {
+    codes: ['ENAMETOOLONG'],
+    words: /name too long/i,
+    sentence:
+      'The file name or folder path is too long. Choose a shorter name or a folder nearer the top of the drive.'
+  },
+  {
+    codes: ['ENETDOWN', 'ETIMEDOUT', 'ECONNRESET', 'ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN'],
+    words: /\btime(d)? ?out\b|net::ERR_|Failed to fetch|NetworkError/i,
+    sentence:
+      'The internet connection did not work. Check that this computer is online, then try again.'
+  },
+  {
+    words: /out of memory|allocation failed|Array buffer allocation|Maximum call stack/i,
+    sentence:
+      'This was too big to do in one go. Try fewer pages at a time, or close other documents first.'
+  },
+  {
+    words:
+      /FPDF_ERR_FORMAT|not a PDF|Failed to parse|Invalid PDF|No PDF header|unexpected end of|corrupt/i,
+    sentence: 'The file is damaged or is not really a PDF.'
+  },
+  { words: /FPDF_ERR_PASSWORD|password/i, sentence: null },
+  {
+    words: /FPDF_ERR_SECURITY|security handler|unsupported security/i,
+    sentence: 'This file uses a kind of protection Vellumora cannot open.'
+  },
+  {
+    words:
+      /is not a function|cannot read propert|null is not an object|undefined is not an object/i,
+    sentence:
+      'Something went wrong inside Vellumora. Copy the details and send them to Tindlecraft, please.'
+  },
   // How the layer over PDFium words its failures.
-  [/^Task rejected.*annotation not found/, 'That comment or field is no longer in the document.'],
-  [/^Task rejected/, 'The PDF engine could not do that with this document.']
+  {
+    words: /^Task rejected.*annotation not found/,
+    sentence: 'That comment or field is no longer in the document.'
+  },
+  { words: /^Task rejected/, sentence: 'The PDF engine could not do that with this document.' }
 ]
 
-/** The plain sentence for an error text; the text itself when there is none. */
+/** The plain sentence for an error text, by the first row that knows it; the text itself when none does. */
 export function plainError(text: string): string {
-  return SENTENCES.find(([words]) => words.test(text))?.[1] ?? text
+  const loud = text.toUpperCase()
+  const known = KNOWN.find(
+    ({ codes = [], words }) => codes.some(code => loud.includes(code)) || words?.test(text)
+  )
+  return known?.sentence ?? text
+}
+
+/** What the user is told of a failure. */
+export function sentenceOf(failure: unknown): string {
+  const text = errorText(failure)
+  if (failure instanceof Refusal) return text
+  const code = codeOf(failure)
+  const known = KNOWN.find(({ codes }) => code !== undefined && codes?.includes(code))
+  return known?.sentence ?? plainError(text)
 }
 
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
+}
+
+/** Which failure it is, where whoever threw it has said so. */
+export function codeOf(error: unknown): string | undefined {
+  return error instanceof Error && 'code' in error && typeof error.code === 'string'
+    ? error.code
+    : undefined
+}
+
+/** A request to the host that failed there. */
+export class HostError extends Error {
+  constructor(
+    message: string,
+    readonly code?: string
+  ) {
+    super(message)
+  }
 }
 
 /** Marked by whoever threw it: neither shown nor logged. */

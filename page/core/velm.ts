@@ -1,14 +1,14 @@
 // The bridge to the host as the page sees it, and the addresses of the program's own files.
-import type { Bridge, HostMessages, PageNotes } from '../../host/contract'
+import type { Bridge, Failure, HostMessages, PageNotes } from '../../host/contract'
+import { HostError } from './errors'
 import { spellAdd, spellReady, spellSuggest, spellWrong } from './spelling'
 
 export { appUrl } from './addresses'
 
 type Listener = (message: never) => void
 
-interface Reply {
+interface Reply extends Partial<Failure> {
   result?: unknown
-  error?: string
   /** The names under which the result's byte arrays wait to be fetched. */
   kept?: string[]
 }
@@ -54,8 +54,8 @@ async function ask(name: string, args: unknown[]): Promise<unknown> {
   const sent = bytes.map(({ length }) => ({ name: crypto.randomUUID(), size: length }))
   const reply = say(`"name":"${name}","args":${text},"bytes":${JSON.stringify(sent)}`)
   for (const [i, part] of bytes.entries()) await sendBytes(sent[i].name, part)
-  const { result, error, kept } = await reply
-  if (error !== undefined) throw new Error(error)
+  const { result, error, code, kept } = await reply
+  if (error !== undefined) throw new HostError(error, code)
   return kept ? putBytes(result, await Promise.all(kept.map(fetchBytes))) : result
 }
 

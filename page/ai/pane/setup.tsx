@@ -51,10 +51,10 @@ export function AiSetup({ changed, done }: AiSetupProps) {
   const [saved, setSaved] = useState<AiKeyState>()
   const [listed, setListed] = useState<{ of: string; models: AiModelInfo[] }>()
   const [isBusy, setBusy] = useState(false)
-  const [message, setMessage] = useState('')
+  const [message, setMessage] = useState<{ text: string; isGood?: boolean }>()
 
   useEffect(() => {
-    setMessage('')
+    setMessage(undefined)
     setSaved(undefined)
     void attempt(async () => {
       const state = await keyState(true)
@@ -74,7 +74,7 @@ export function AiSetup({ changed, done }: AiSetupProps) {
       await work()
     } catch (failure) {
       // Of a service that was left meanwhile, nobody wants to hear.
-      if (shown.current === place) setMessage(errorText(failure))
+      if (shown.current === place) setMessage({ text: errorText(failure) })
     }
     setBusy(false)
   }
@@ -82,7 +82,7 @@ export function AiSetup({ changed, done }: AiSetupProps) {
     const models = await listModels()
     if (shown.current !== place) return
     setListed({ of: place, models })
-    if (!models.length) setMessage('The service listed no models.')
+    if (!models.length) setMessage({ text: 'The service listed no models.' })
     else if (!models.some(({ id }) => id === aiSettings().model))
       await change({ model: models[0]!.id })
   }
@@ -90,7 +90,7 @@ export function AiSetup({ changed, done }: AiSetupProps) {
     request(async () => {
       setSaved(await saveKey(key))
       setKey('')
-      setMessage('Key saved.')
+      setMessage({ text: 'Key saved.', isGood: true })
       changed?.()
       await list()
     })
@@ -98,7 +98,7 @@ export function AiSetup({ changed, done }: AiSetupProps) {
     request(async () => {
       setSaved(await saveKey(''))
       setListed(undefined)
-      setMessage('Key removed.')
+      setMessage({ text: 'Key removed.', isGood: true })
       changed?.()
     })
 
@@ -193,11 +193,8 @@ export function AiSetup({ changed, done }: AiSetupProps) {
         </Row>
       )}
       {message && (
-        <p
-          class={/saved|removed/i.test(message) ? 'ai-good' : 'form-hint form-wrong'}
-          role="status"
-        >
-          {message}
+        <p class={message.isGood ? 'ai-good' : 'form-hint form-wrong'} role="status">
+          {message.text}
         </p>
       )}
       <Row label="Most text to send at once">

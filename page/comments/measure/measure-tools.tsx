@@ -151,6 +151,6 @@ registerTool({
     return false
   },
   deactivate() {
-    if (app.ui.message.startsWith('Counted')) app.ui.message = ''
+    app.ui.message = ''
   }
 })

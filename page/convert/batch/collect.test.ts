@@ -17,8 +17,8 @@ const line = (row: number, count = 1, x = 0) => ({
 
 async function valuesOf(bytes: Uint8Array, ...boxes: ReturnType<typeof line>[]) {
   host.files.set('/a.pdf', bytes)
-  const [, row] = await collect({ boxes, page: 4, files: ['/a.pdf'], ocr: false }, job)
-  return row
+  const { table } = await collect({ boxes, page: 4, files: ['/a.pdf'], ocr: false }, job)
+  return table[1]
 }
 
 test('a box gives its lines as one, from the last page where the file is shorter', async () => {
@@ -50,7 +50,7 @@ test('answers in form fields are values too, those that are not saved yet includ
     doc.engine.call('fillFields', doc.id, new Map([['name', 'Joe']]))
   )
   const spec = { boxes, page: 0, files: [doc.path!], ocr: false }
-  assert.equal((await collect(spec, job, doc))[1]![1], 'Joe')
+  assert.equal((await collect(spec, job, doc)).table[1]![1], 'Joe')
 })
 
 test('a file that cannot be read has a row without values', async () => {

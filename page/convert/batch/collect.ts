@@ -27,8 +27,6 @@ export interface CollectSpec {
   ocr: boolean
 }
 
-const UNREAD = ' (could not be read)'
-
 /** The boxes last drawn on each document. */
 export const collectBoxes = new WeakMap<Doc, CollectBox[]>()
 
@@ -78,10 +76,14 @@ export async function valuesOf(doc: Doc, page: number, boxes: Rect[], ocr?: Job)
   return values
 }
 
-/** A heading, and a row for each file. The active document is read as it is now. */
-export async function collect(spec: CollectSpec, job: Job, active?: Doc): Promise<Table> {
+/**
+ * A heading and a row for each file, and how many files could not be read. The active document is read as it
+ * is now.
+ */
+export async function collect(spec: CollectSpec, job: Job, active?: Doc) {
   const { boxes, page, files } = spec
   const table: Table = [['File', ...boxes.map(({ name }) => name)]]
+  let unread = 0
   const ocr = spec.ocr ? { signal: job.signal, step() {} } : undefined
   const read = (doc: Doc) => valuesOf(doc, page, boxes, ocr)
   for (const [i, path] of files.entries()) {
@@ -93,10 +95,11 @@ export async function collect(spec: CollectSpec, job: Job, active?: Doc): Promis
       table.push([name, ...values])
     } catch {
       job.signal.throwIfAborted()
-      table.push([name + UNREAD, ...boxes.map(() => '')])
+      table.push([`${name} (could not be read)`, ...boxes.map(() => '')])
+      unread++
     }
   }
-  return table
+  return { table, unread }
 }
 
 export async function collectDataCommand(doc: Doc): Promise<void> {
@@ -109,10 +112,9 @@ export async function collectDataCommand(doc: Doc): Promise<void> {
   })
   if (!path) return
   await attempt(async () => {
-    const table = await runJob('Collecting the data', job => collect(spec, job, doc))
+    const { table, unread } = await runJob('Collecting the data', job => collect(spec, job, doc))
     await velm.writeFile(path, new TextEncoder().encode(toCsv(table)))
     const empty = table.slice(1).filter(([, ...values]) => !values.some(Boolean))
-    const unread = empty.filter(([name]) => name!.endsWith(UNREAD)).length
     const blank = empty.length - unread
     const note =
       (blank ? ` ${plural(blank, 'file')} had nothing in the boxes.` : '') +

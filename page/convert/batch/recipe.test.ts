@@ -7,7 +7,7 @@ import { fileOf } from '../../../tests/raw-pdf'
 import { scannedPdf } from '../../../tests/scanned'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
-import { cancelled } from '../../core/errors'
+import { cancelled, HostError } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { host } from '../../protect/testing'
 import { nameFrom, today } from './names'
@@ -171,7 +171,9 @@ test('a results folder that is gone is told apart from a file that is', async t 
   const pdf = await makePdf(pages('1'))
   const { writeNewFile } = host.bridge
   t.after(() => Object.assign(host.bridge, { writeNewFile }))
-  host.bridge.writeNewFile = async () => assert.fail('ENOENT: no such file or directory')
+  host.bridge.writeNewFile = async () => {
+    throw new HostError('ENOENT: no such file or directory', 'ENOENT')
+  }
   const [result] = await run({ 'a.pdf': pdf }, { steps: [step('rotate')] })
   assert.match(result!.note, /folder for the results/)
   Object.assign(host.bridge, { writeNewFile })

@@ -3,7 +3,7 @@
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { LOSSES } from '../../core/document/losses'
-import { errorText, Refusal } from '../../core/errors'
+import { codeOf, Refusal } from '../../core/errors'
 import { backUp, backupWarning } from '../../core/files/backup'
 import { mustBeFree, renewThumbnail } from '../../core/files/files'
 import { forgetFileText, sealed } from '../../core/files/hooks'
@@ -142,7 +142,7 @@ async function resultOf(run: RecipeJob, path: string, context: StepContext, job:
 }
 
 async function reasonAt(path: string, failure: unknown): Promise<string> {
-  const isGone = /ENOENT/.test(errorText(failure))
+  const isGone = codeOf(failure) === 'ENOENT'
   // The system's words are the same for a file and for the folder of its results.
   return isGone && (await velm.exists(path))
     ? 'The folder for the results could not be found.'

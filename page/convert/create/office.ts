@@ -1,6 +1,6 @@
 // Office documents: the host asks an installed office program, and Word files have a way without one.
 import { app } from '../../core/app'
-import { errorText, isQuiet, plainError, Refusal } from '../../core/errors'
+import { isQuiet, Refusal, sentenceOf } from '../../core/errors'
 import { calledOffBy, type Job } from '../../core/job'
 import { basename, fileBytes, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -25,7 +25,7 @@ async function byOfficeProgram(path: string, job?: Job): Promise<Uint8Array | nu
   const convert = () => velm.officeToPdf(path)
   const made = await calledOffBy(job, () => velm.stopRequest('office'), convert).catch(failure => {
     if (isQuiet(failure)) throw failure
-    const reason = plainError(errorText(failure))
+    const reason = sentenceOf(failure)
     throw new Refusal(`Vellumora could not turn ${basename(path)} into a PDF. ${reason}`)
   })
   return made && fileBytes(made.path).finally(() => velm.deleteFile(made.path))

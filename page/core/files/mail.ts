@@ -2,7 +2,7 @@
 import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { endTyping } from '../document/typing'
-import { errorText, plainError, Refusal } from '../errors'
+import { Refusal, sentenceOf } from '../errors'
 import { basename, dirname, joinPath } from '../util'
 import { velm } from '../velm'
 import { writeCopy } from './files'
@@ -23,7 +23,7 @@ export async function emailDoc(doc: Doc, message: Message = {}): Promise<{ via: 
   const place = `${basename(file)} is in the folder ${dirname(file)}`
   const answer = await velm.email({ to, subject, body, file }).catch(failure => {
     const show = { label: 'Show the file', run: () => velm.showInFolder(file) }
-    throw new Refusal(`${plainError(errorText(failure))} ${place}.`, show)
+    throw new Refusal(`${sentenceOf(failure)} ${place}.`, show)
   })
   if (answer.via === 'mailto') {
     const folder = answer.isShown ? `${place}, which just opened` : place

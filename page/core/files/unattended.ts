@@ -2,7 +2,7 @@
 // with its sentence.
 import { Doc } from '../document/doc'
 import { EngineError } from '../document/engine-client'
-import { errorText, plainError, Refusal } from '../errors'
+import { sentenceOf } from '../errors'
 import { basename, fileBytes, freeBytes } from '../util'
 import { isCertLocked, keepSignedFile, openForMe } from './hooks'
 
@@ -60,9 +60,8 @@ async function openQuietly(
 
 /** Why the work on a file failed, for a list of results. */
 export function reasonOf(failure: unknown): string {
-  if (failure instanceof Refusal) return failure.message
   const code = failure instanceof EngineError && failure.code
   if (code === 'password') return 'needs a password'
   if (code === 'crash') return 'The file is damaged, and the PDF engine stopped on it.'
-  return plainError(errorText(failure))
+  return sentenceOf(failure)
 }

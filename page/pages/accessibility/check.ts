@@ -4,7 +4,7 @@ import { PERM } from '../../../common/permissions'
 import type { Readability } from '../../../engine/structure/readability'
 import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
-import { errorText, isQuiet, plainError } from '../../core/errors'
+import { isQuiet, sentenceOf } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { plural } from '../../core/util'
 
@@ -198,7 +198,7 @@ const fail = (detail: string): Verdict => ({ ok: false, detail })
 /** What couldn't be checked has neither passed nor failed. */
 function verdict<Found>(found: Found | Error, judge: (found: Found) => Verdict): Verdict {
   if (!(found instanceof Error)) return judge(found)
-  return { ok: null, detail: `This could not be checked: ${plainError(errorText(found))}` }
+  return { ok: null, detail: `This could not be checked: ${sentenceOf(found)}` }
 }
 
 function letsReadersIn(doc: Doc, userPermissions: number): boolean {

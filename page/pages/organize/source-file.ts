@@ -2,7 +2,7 @@
 import { fileToPdf } from '../../convert/create/create'
 import type { Engine } from '../../core/document/engine-client'
 import { buildsOwnPages } from '../../core/document/file-pages'
-import { errorText, plainError, Refusal } from '../../core/errors'
+import { Refusal, sentenceOf } from '../../core/errors'
 import { looksLikePdf } from '../../core/files/files'
 import { type OtherPdf, openOtherPdf } from '../../core/files/other-pdf'
 import { basename, fileBytes } from '../../core/util'
@@ -22,7 +22,7 @@ export async function openSourceFile(
 ): Promise<OtherPdf | null> {
   const name = basename(path)
   const file = await reading.catch(failure => {
-    throw new Refusal(`Vellumora could not read ${name}. ${plainError(errorText(failure))}`)
+    throw new Refusal(`Vellumora could not read ${name}. ${sentenceOf(failure)}`)
   })
   const bytes = isPdfName(path) || looksLikePdf(file) ? file : await fileToPdf(path, file)
   return bytes && openPages(engine, bytes, name, password)

@@ -1,7 +1,7 @@
 // What a tab reads from the document on its first visit, and what it shows until then.
 import { useEffect, useState } from 'preact/hooks'
 import { Hint } from '../../core/controls/form'
-import { errorText, plainError } from '../../core/errors'
+import { sentenceOf } from '../../core/errors'
 
 /** Neither while it is being read. */
 export interface Reading<Value> {
@@ -22,7 +22,7 @@ export function useReading<Value>(
     setReading({})
     read(control.signal).then(
       value => setReading({ value }),
-      failure => setReading({ failure: plainError(errorText(failure)) })
+      failure => setReading({ failure: sentenceOf(failure) })
     )
   }, [wanted])
   return reading ?? {}

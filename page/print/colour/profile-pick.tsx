@@ -2,7 +2,7 @@
 import { useEffect, useState } from 'preact/hooks'
 import type { Intent } from '../../../common/icc/profile'
 import { Hint, Select } from '../../core/controls/form'
-import { errorText, plainError } from '../../core/errors'
+import { sentenceOf } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { basename } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -26,7 +26,7 @@ export function ProfilePick({ path, onChange }: ProfilePickProps) {
     let isCurrent = true
     cmykProfile(path).then(
       ({ name }) => isCurrent && setAbout({ text: name, wrong: false }),
-      failure => isCurrent && setAbout({ text: plainError(errorText(failure)), wrong: true })
+      failure => isCurrent && setAbout({ text: sentenceOf(failure), wrong: true })
     )
     return () => {
       isCurrent = false

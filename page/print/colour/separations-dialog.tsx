@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import type { InkPlates } from '../../../engine/colour/ink-plates'
 import { Button, CheckBox, Modal, NumberField } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
-import { errorText, plainError } from '../../core/errors'
+import { sentenceOf } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { INKS, inksAt, printedPixels } from './inks'
 import { ProfilePick } from './profile-pick'
@@ -41,7 +41,7 @@ function useSeparated(doc: Doc, page: number, profilePath: string | null): Separ
     }
     turn.current = turn.current.then(async () => {
       if (!isCurrent) return
-      const answer = await separate().catch(error => ({ failure: plainError(errorText(error)) }))
+      const answer = await separate().catch(error => ({ failure: sentenceOf(error) }))
       if (isCurrent) setSeparated({ page, profilePath, ...answer })
     })
     return () => {

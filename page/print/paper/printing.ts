@@ -5,7 +5,7 @@ import type { PagePixels } from '../../../engine/types'
 import type { Printed, PrinterPapers } from '../../../host/contract'
 import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
-import { cancelled, errorText, plainError, Refusal } from '../../core/errors'
+import { cancelled, Refusal, sentenceOf } from '../../core/errors'
 import { calledOffBy, type Job } from '../../core/job'
 import { freeBytes, PAPER, type PaperName } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -188,8 +188,7 @@ export async function printFiles(
       result.done.push(path)
     } catch (failure) {
       if (job?.signal.aborted) break
-      const text = errorText(failure)
-      result.failed.push({ path, reason: failure instanceof Refusal ? text : plainError(text) })
+      result.failed.push({ path, reason: sentenceOf(failure) })
     }
   }
   return result

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { Button, CheckBox } from '../../core/controls'
 import { Hint, Row, Select } from '../../core/controls/form'
-import { errorText, plainError } from '../../core/errors'
+import { sentenceOf } from '../../core/errors'
 import { dataUrlBytes } from '../../core/files/pictures'
 import { attempt } from '../../core/job'
 import { basename } from '../../core/util'
@@ -85,7 +85,7 @@ function Preview({ look, who }: Omit<LookProps, 'onChange'>) {
     }
     signaturePicture(look, who)
       .then(url => (url ? pictureCanvas(dataUrlBytes(url)) : null))
-      .then(show, failure => show(null, plainError(errorText(failure))))
+      .then(show, failure => show(null, sentenceOf(failure)))
     return () => {
       isWanted = false
     }

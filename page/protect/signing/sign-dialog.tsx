@@ -7,7 +7,7 @@ import { Button, CheckBox } from '../../core/controls'
 import { FormDialog, Hint, Row, Select, TextField } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
-import { errorText, plainError } from '../../core/errors'
+import { codeOf, sentenceOf } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { plural } from '../../core/util'
 import { isWrongPassword } from '../ids/pkcs12'
@@ -80,7 +80,7 @@ export function SignDialog({ doc, widget, locks = 0, close }: SignDialogProps) {
   }))
   const [fields, setFields] = useState<FieldAnswer[]>()
   const [isOpening, setOpening] = useState(false)
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useState<unknown>()
   const secret = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const read = async () => setFields(await lockableFields(doc))
@@ -97,11 +97,11 @@ export function SignDialog({ doc, widget, locks = 0, close }: SignDialogProps) {
   const set = (patch: Partial<Choices>) => setChoices(now => ({ ...now, ...patch }))
   const sign = async () => {
     setOpening(true)
-    setProblem('')
+    setProblem(undefined)
     try {
       close(await requestFor(await chosen!.open(ids.password), choices, fields!))
     } catch (failure) {
-      setProblem(plainError(errorText(failure)))
+      setProblem(failure)
       setOpening(false)
       if (isWrongPassword(failure)) focusPassword()
     }
@@ -167,7 +167,7 @@ export function SignDialog({ doc, widget, locks = 0, close }: SignDialogProps) {
                 />
               </div>
             )}
-            {problem && <Problem text={problem} />}
+            {!!problem && <Problem text={sentenceOf(problem)} />}
           </Row>
           {text('reason', 'Reason', { suggestions: SIGN_REASONS })}
           {text('location', 'Location', { placeholder: 'Optional, such as a city' })}
@@ -183,7 +183,7 @@ export function SignDialog({ doc, widget, locks = 0, close }: SignDialogProps) {
                 <div class="form sign-nested">
                   {text('tsa', 'Server', {
                     placeholder: 'https://… from your workplace or certificate provider',
-                    wrong: problem === NO_SERVER && !SERVER.test(choices.tsa.trim())
+                    wrong: codeOf(problem) === 'no-server' && !SERVER.test(choices.tsa.trim())
                   })}
                 </div>
               )}
@@ -256,7 +256,7 @@ async function requestFor(
   const [reason, location, contact, tsa] = (['reason', 'location', 'contact', 'tsa'] as const).map(
     key => choices[key].trim()
   )
-  if (stamps && !SERVER.test(tsa)) throw new Error(NO_SERVER)
+  if (stamps && !SERVER.test(tsa)) throw Object.assign(new Error(NO_SERVER), { code: 'no-server' })
   const image = invisible ? undefined : await signaturePicture(choices, id.name)
   const says = { reason, location, contact, show }
   await app.setToolProps('sign-digital', { ...says, pic, logo, tsa })

@@ -5,7 +5,7 @@ import { app } from '../../core/app'
 import { Icon, IconButton, type MenuItem } from '../../core/controls'
 import { rowPlace, rowsHeight, useRowWindow } from '../../core/controls/row-window'
 import type { Doc } from '../../core/document/doc'
-import { errorText, plainError } from '../../core/errors'
+import { sentenceOf } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { velm } from '../../core/velm'
 import { ctl } from '../controller'
@@ -35,7 +35,7 @@ export function DestsPane({ doc }: { doc: Doc }) {
         reason => {
           if (!shown) return
           setDests(null)
-          setFailure(plainError(errorText(reason)))
+          setFailure(sentenceOf(reason))
         }
       )
     return () => {

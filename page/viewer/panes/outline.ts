@@ -3,7 +3,7 @@
 import type { BookmarkNode } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { errorText, plainError } from '../../core/errors'
+import { sentenceOf } from '../../core/errors'
 import { findAgain, shownRows } from './bookmark-tree'
 
 export class Outline {
@@ -49,7 +49,7 @@ export class Outline {
       this.failure = ''
     } catch (failure) {
       this.tree = null
-      this.failure = plainError(errorText(failure))
+      this.failure = sentenceOf(failure)
     }
     this.redraw()
   }

@@ -1,7 +1,7 @@
 // Reads a document's pages for the reading view, one after the other and only as they are needed.
 import type { PackedSource } from '../../../engine/layout/source-types'
 import type { Doc } from '../../core/document/doc'
-import { errorText, plainError } from '../../core/errors'
+import { sentenceOf } from '../../core/errors'
 import { withWorker } from '../../core/task-worker'
 
 /** What the worker does (page/convert/reading/worker.ts). */
@@ -81,7 +81,7 @@ export class ReadingPages {
             })
             continue
           }
-          const found = await (page === start ? first : source(page, true)).catch(errorText)
+          const found = await (page === start ? first : source(page, true)).catch(sentenceOf)
           const isFailure = typeof found === 'string'
           this.read.set(page, isFailure ? failureNote(found) : await ask('page', [found]))
           const far = this.#farthest(page)
@@ -110,6 +110,6 @@ export class ReadingPages {
 
 function failureNote(text: string): string {
   const note = document.createElement('p')
-  note.textContent = plainError(text)
+  note.textContent = text
   return note.outerHTML
 }

@@ -1,0 +1,16 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { HostError, Refusal, sentenceOf } from './errors'
+
+const FAILURES: [failure: unknown, sentence: RegExp][] = [
+  // Other systems word it in their own language.
+  [new HostError('Datei nicht gefunden', 'ENOENT'), /could not be found/],
+  [new HostError('Server sagt nichts', 'ENETDOWN'), /internet connection/],
+  [new HostError('That name is reserved by Windows.'), /^That name is reserved/],
+  [new Error('eacces: open'), /not allowed to use that file/],
+  [new Error('The printer is offline.'), /^The printer is offline\.$/],
+  [new Refusal('Its fields are locked.'), /^Its fields are locked\.$/]
+]
+
+for (const [failure, sentence] of FAILURES)
+  test(`the user's sentence for ${failure}`, () => assert.match(sentenceOf(failure), sentence))
