@@ -6,6 +6,7 @@ import type { Doc } from '../core/document/doc'
 import { mustHaveFilePages } from '../core/document/file-pages'
 import { allows, removeSecurity } from '../core/document/permissions'
 import { errorText } from '../core/errors'
+import { signal } from '../core/hook'
 import { uid } from '../core/util'
 import { velm } from '../core/velm'
 import { docContext, pageList } from './context'
@@ -45,7 +46,7 @@ interface AiChat {
 const chats = new WeakMap<Doc, AiChat>()
 
 /** Redraws what shows a growing answer: the whole window needn't follow it. */
-export const growing = new Set<() => void>()
+export const answerGrown = signal<[]>()
 let isFrameAsked = false
 
 /** Once a frame, however fast the pieces come. */
@@ -54,7 +55,7 @@ function redrawGrowing(): void {
   isFrameAsked = true
   requestAnimationFrame(() => {
     isFrameAsked = false
-    for (const redraw of growing) redraw()
+    answerGrown()
   })
 }
 

@@ -160,8 +160,8 @@ export class AppStore {
   cli = false
   /** Paths of documents closed in this window, the newest last. */
   closedPaths: string[] = []
-  /** Puts the focus into the command search box; the window frame sets it. */
-  focusTellMe: (() => void) | null = null
+  /** Puts the focus into the command search box. */
+  readonly focusTellMe = hook<() => void>('focusTellMe')
 
   /** Told of every change of the settings, with the changed keys. */
   readonly settingsChanged = signal<[patch: Partial<Settings>]>()

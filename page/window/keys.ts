@@ -126,7 +126,7 @@ function windowKey(event: KeyboardEvent): boolean {
   else if (key === 'Escape' && app.ui.backstage) {
     app.ui.backstage = null
     app.notify()
-  } else if (altKey && !ctrlKey && key.toLowerCase() === 'q') app.focusTellMe?.()
+  } else if (altKey && !ctrlKey && key.toLowerCase() === 'q') app.focusTellMe()
   else if (key === 'F1') void toggleRibbon()
   else if (key === 'F12' && ctrlKey && shiftKey) void velm.win('devtools')
   else return false

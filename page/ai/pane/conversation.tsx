@@ -9,11 +9,11 @@ import { useRedraw } from '../../core/redraw'
 import { velm } from '../../core/velm'
 import {
   type AiTurn,
+  answerGrown,
   ask,
   busy,
   chatOf,
   explain,
-  growing,
   rewrite,
   stopAsking,
   translateText
@@ -107,12 +107,7 @@ function Turns({ doc }: { doc: Doc }) {
   const { turns, busy } = chatOf(doc)
   const last = turns.at(-1)
   const toEnd = () => list.current?.scrollTo(0, list.current.scrollHeight)
-  useEffect(() => {
-    growing.add(redraw)
-    return () => {
-      growing.delete(redraw)
-    }
-  }, [])
+  useEffect(() => answerGrown.listen(redraw), [])
   useLayoutEffect(toEnd, [doc, turns.length])
   useLayoutEffect(() => {
     if (follows.current) toEnd()

@@ -17,10 +17,10 @@ export function TellMe() {
   const shown = open && text !== ''
 
   useEffect(() => {
-    app.focusTellMe = () => {
+    app.focusTellMe.answer(() => {
       box.current?.focus()
       box.current?.select()
-    }
+    })
   }, [])
 
   const leave = () => {
