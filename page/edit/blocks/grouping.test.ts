@@ -53,6 +53,11 @@ const GROUPED: [string, Drawn[], string[]][] = [
     ['a', 'b', 'c', 'line', 'line']
   ],
   [
+    'the numbered rows of a form do not flow on',
+    lines(0, 9, `1 ${FULL} ${FULL}`, `2 ${FULL} ${FULL}`, `${FULL} ${FULL} x`, `3 ${FULL}`),
+    [`1 ${FULL} ${FULL}\n2 ${FULL} ${FULL} ${FULL} ${FULL} x\n3 ${FULL}`]
+  ],
+  [
     'the lines of an address do not flow on',
     lines(0, 9, 'Ann Smith', '12 High Street', 'Springfield'),
     ['Ann Smith\n12 High Street\nSpringfield']

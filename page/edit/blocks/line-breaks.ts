@@ -46,7 +46,21 @@ export function flowingLines(
   const left = isRagged ? Math.min(...lines.map(line => line.box.x)) : undefined
   const isFull = lines.map((line, i) => i > 0 && !fitsAfter(lines[i - 1], line, right, left))
   if (standsAlone(lines, isFull, isCentred)) return lines.map(() => false)
-  return lines.map((line, i) => isFull[i] && !lines[i - 1].leads && !LIST_MARKER.test(line.text))
+  const isNext = countedLines(lines)
+  return lines.map(
+    (line, i) => isFull[i] && !lines[i - 1].leads && !isNext[i] && !LIST_MARKER.test(line.text)
+  )
+}
+
+/** For each line whether it starts with the next number, as the rows of a form do: "1 Income", "2 Tax". */
+function countedLines(lines: BlockLine[]): boolean[] {
+  let next = Number.NaN
+  return lines.map(({ text }, i) => {
+    const number = Number(/^\s*(\d{1,3})\s/.exec(text)?.[1])
+    const isNext = number === next
+    if (isNext || !i) next = number + 1
+    return isNext
+  })
 }
 
 /** Whether no line flows on. `isFull` tells which lines had no room left on the line before. */

@@ -64,6 +64,18 @@ test('the editor shows the lines of the page, and the page gets those of the edi
   await clickWord('left', 2)
   await page.waitForSelector(`${EDITOR}:focus`)
   assert.deepEqual(await linesInEditor(), LINES)
+  // At the end of a line that flows on, typing goes on with its last word, also after a click there.
+  await page.keyboard.press('Home')
+  await page.keyboard.press('End')
+  await page.keyboard.type('r')
+  const { x, y, width, height } = (await (await page.$(EDITOR))!.boundingBox())!
+  await page.mouse.click(x + width - 3, y + height / 2)
+  await page.keyboard.type('!')
+  assert.deepEqual(await linesInEditor(), [`${LINES[0]}r`, `${LINES[1]}!`, LINES[2]])
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('End')
+  await page.keyboard.press('Backspace')
   await page.keyboard.press('Home')
   await page.keyboard.type('recieve')
   // A tab neither leaves the editor nor ends the edit.

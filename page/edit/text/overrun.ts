@@ -8,6 +8,7 @@ import { fromE, inRect, overlaps, padRect } from '../../core/util'
 import { pageBlocks } from '../blocks/blocks'
 import { lineMarksOf } from '../blocks/edited-blocks'
 import { isEditableText } from '../blocks/grouping'
+import { hasInk } from '../blocks/lines'
 
 const NOTICES = {
   edge: 'The text now runs off the page. Shorten it, make it smaller or move it.',
@@ -21,6 +22,17 @@ const NOTICES = {
 }
 
 const placeOf = ({ box }: PageObject) => [box.x, box.y, box.w, box.h].map(n => n.toFixed(1)).join()
+
+/** The objects in whose place the others have none. Two of a place, as of a sum over another, need two. */
+function withoutTwins(objects: PageObject[], others: PageObject[]): PageObject[] {
+  const places = new Map<string, number>()
+  for (const other of others) places.set(placeOf(other), (places.get(placeOf(other)) ?? 0) + 1)
+  return objects.filter(one => {
+    const left = places.get(placeOf(one)) ?? 0
+    places.set(placeOf(one), left - 1)
+    return left <= 0
+  })
+}
 
 /** Descenders may touch the ascenders of the next line; that is no overprint. */
 function overprints(a: Rect, b: Rect): boolean {
@@ -87,17 +99,18 @@ export function overrunOf(
   { w, h }: { w: number; h: number },
   fields: Rect[] = []
 ): keyof typeof NOTICES | undefined {
+  // PDFium reads no text in what lies exactly on its like.
   const [old, now] = [before, after].map(objects =>
-    objects.filter(one => isEditableText(one) && one.text.trim() && Math.abs(one.angle ?? 0) < 2)
+    objects.filter(one => isEditableText(one) && hasInk(one) && Math.abs(one.angle ?? 0) < 2)
   )
-  const [oldPlaces, places] = [old, now].map(objects => new Set(objects.map(placeOf)))
-  const gone = old.filter(one => !places.has(placeOf(one)))
-  const fresh = now.filter(one => !oldPlaces.has(placeOf(one)))
+  const gone = withoutTwins(old, now)
+  const fresh = withoutTwins(now, old)
   const hasBegun = (holds: (box: Rect) => boolean) =>
     fresh.some(({ box }) => holds(box)) && !gone.some(({ box }) => holds(box))
   if (hasBegun(box => box.x < -1 || box.y < -1 || box.x + box.w > w + 1 || box.y + box.h > h + 1))
     return 'edge'
-  const stayed = now.filter(one => oldPlaces.has(placeOf(one)))
+  const isFresh = new Set(fresh)
+  const stayed = now.filter(one => !isFresh.has(one))
   if (stayed.some(other => hasBegun(box => overprints(box, other.box)))) return 'text'
   const marks = lineMarksOf(after)
   const editedBlockOf = ({ k }: PageObject) => marks.get(k)?.block

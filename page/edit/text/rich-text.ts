@@ -163,19 +163,22 @@ function textLengthOf(content: Node, base: TextLook): number {
   return runText(runs).length
 }
 
+/** The text offset of a place in the editor. */
+export function offsetOf(editor: HTMLElement, node: Node, at: number, base: TextLook): number {
+  const before = new Range()
+  before.setStart(editor, 0)
+  before.setEnd(node, at)
+  return textLengthOf(before.cloneContents(), base)
+}
+
 /** The selection as text offsets; null when it isn't inside the editor. */
 export function editorSelection(editor: HTMLElement, base: TextLook): [number, number] | null {
   const selection = getSelection()
   const range = selection?.rangeCount ? selection.getRangeAt(0) : null
   if (!range || !editor.contains(range.commonAncestorContainer)) return null
-  const offsetOf = (node: Node, offset: number) => {
-    const before = new Range()
-    before.setStart(editor, 0)
-    before.setEnd(node, offset)
-    return textLengthOf(before.cloneContents(), base)
-  }
-  const start = offsetOf(range.startContainer, range.startOffset)
-  return [start, range.collapsed ? start : offsetOf(range.endContainer, range.endOffset)]
+  const start = offsetOf(editor, range.startContainer, range.startOffset, base)
+  if (range.collapsed) return [start, start]
+  return [start, offsetOf(editor, range.endContainer, range.endOffset, base)]
 }
 
 function positionAt(editor: HTMLElement, offset: number, base: TextLook): [Node, number] {

@@ -515,6 +515,13 @@ test('a number that now touches the one beside it is reported', async () => {
   assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'text')
 })
 
+test('a word that now lies exactly on its like is reported', async () => {
+  await draw(at(80, 250, '$') + at(20, 250, '$'))
+  const before = await objects()
+  await draw(at(80, 250, '$') + at(80, 250, '$'))
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'text')
+})
+
 const CROSSED: [string, string, string | undefined][] = [
   ['1 g 110 240 50 30 re f 0 g', 'a white box', undefined],
   ['0.1 0.2 0.3 rg 110 240 50 30 re f 0 g', 'a dark box', 'dark'],

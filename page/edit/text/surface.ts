@@ -2,6 +2,7 @@
 import type { RichRun } from './rich-runs'
 import {
   editorSelection,
+  offsetOf,
   readRichRuns,
   renderRichRuns,
   selectOffsets,
@@ -58,6 +59,35 @@ export function refill(edit: TextEdit, runs: RichRun[]): void {
   keepRuns(edit, runs)
   edit.doc.edits++
   select(edit, ...selection)
+}
+
+/** Whether the caret stands behind a space at which a line may flow on. */
+function isAfterSpace(edit: TextEdit, { focusNode, focusOffset }: Selection): boolean {
+  const at = offsetOf(surface.element!, focusNode!, focusOffset, baseLook(edit))
+  return /^ [^\n]/.test(edit.text.slice(at - 1, at + 1))
+}
+
+/**
+ * Moves the caret to the end of its line. Where the text flows on, that is before the space: what is typed there
+ * goes on with the line's last word, not with the first one of the next line.
+ */
+export function goToLineEnd(edit: TextEdit, keepsStart: boolean): void {
+  const selection = getSelection()
+  if (!selection?.focusNode) return
+  const how = keepsStart ? 'extend' : 'move'
+  selection.modify(how, 'forward', 'lineboundary')
+  if (isAfterSpace(edit, selection)) selection.modify(how, 'backward', 'character')
+}
+
+/** Does the same for a caret that a click has put at the end of a line. */
+export function settleCaret(edit: TextEdit): void {
+  const selection = getSelection()
+  if (!selection?.isCollapsed || !selection.focusNode || !isAfterSpace(edit, selection)) return
+  const { focusNode, focusOffset } = selection
+  selection.modify('move', 'forward', 'lineboundary')
+  const wasAtEnd = selection.focusNode === focusNode && selection.focusOffset === focusOffset
+  if (wasAtEnd) selection.modify('move', 'backward', 'character')
+  else selection.collapse(focusNode, focusOffset)
 }
 
 /** Types over the selection. The browser's own commands keep its undo history whole. */

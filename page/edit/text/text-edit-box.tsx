@@ -11,7 +11,7 @@ import { breakLine, type RichKind, richCmd } from './formatting'
 import { closedSides, followPage, type LineRoom, lineRooms, shiftBreaks } from './line-ends'
 import { renderRichRuns, rescaleRichSizes } from './rich-text'
 import { matchingSpacing } from './screen-fit'
-import { refocus, selectionOf, surface, syncRich, type } from './surface'
+import { goToLineEnd, refocus, selectionOf, settleCaret, surface, syncRich, type } from './surface'
 import {
   ASCENT,
   baseLook,
@@ -116,6 +116,7 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
           isFitting.current = true
           follow()
         }}
+        onClick={() => settleCaret(edit)}
         onPaste={event => {
           event.preventDefault()
           const text = event.clipboardData?.getData('text/plain')
@@ -218,6 +219,7 @@ function handleKey(
   else if (key === 'Enter') altKey ? type('\n') : breakLine(edit)
   // Leaving the editor would end the edit. The page has no tabs, so one is as wide as a space.
   else if (key === 'Tab') ctrl || altKey || shiftKey || type('\t')
+  else if (key === 'End' && !ctrl && !altKey) goToLineEnd(edit, shiftKey)
   else if (kind) richCmd(edit.doc, kind, true)
   else return false
   return true
