@@ -37,6 +37,7 @@ defs([
     tab: 'Edit',
     tip: 'Copy what is selected (page content or comments) to other pages, at the same place.',
     kw: 'repeat duplicate every page',
+    filePages: 'edit',
     run: async () => (await import('./many-pages')).askPutOnPages(app.doc!)
   },
   {

@@ -13,6 +13,7 @@ defs([
     tip: 'Look for misspelled words in comments and form fields, with suggestions. Uses the English dictionary that comes with Vellumora; nothing is sent anywhere.',
     kw: 'spelling spell check typos mistakes proofread',
     keys: 'F7',
+    filePages: 'edit',
     run: () => app.dialog('check-spelling', { doc: app.doc })
   }
 ])

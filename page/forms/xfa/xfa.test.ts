@@ -99,6 +99,9 @@ test('flattening, clearing and changing pages ask for a normal copy, and claim n
     'tool-note',
     'comments-import',
     'colors-to-cmyk',
+    'redact-pages',
+    'check-spelling',
+    'form-design',
     'save-pdfx'
   ]) {
     await page.evaluate(`__vellumora.toasts.length = 0, void __vellumoraCmds.run('${command}')`)

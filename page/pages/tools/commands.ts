@@ -50,6 +50,7 @@ defs([
     tab: 'Pages',
     tip: 'Find pages that are copies of an earlier page and delete the extras.',
     kw: 'same repeated',
+    filePages: 'edit',
     run: () => app.dialog('duplicate-pages', { doc: app.doc })
   },
   {

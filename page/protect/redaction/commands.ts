@@ -36,6 +36,7 @@ defs([
     tip: 'Drag across text (or around anything) to mark it to be removed for good.',
     kw: 'black out censor',
     act: 'annotate',
+    filePages: 'edit',
     ...REDACT_TOOL,
     run: async () =>
       app.doc!.sel?.kind === 'text'
@@ -49,6 +50,7 @@ defs([
     tab: 'Protect',
     tip: 'Drag a box over pictures, signatures or anything else to remove.',
     act: 'annotate',
+    filePages: 'edit',
     ...toggles('redact-box')
   },
   {
@@ -68,6 +70,7 @@ defs([
     tab: 'Protect',
     tip: 'Mark whole pages to be blacked out.',
     act: 'annotate',
+    filePages: 'edit',
     run: async () => (await marking()).markWholePages(app.doc!)
   },
   {
