@@ -4,11 +4,15 @@ import { unit } from './curves'
 /** From the components of one colour to those of another, in a new list. */
 export type ColorMap = (color: number[]) => number[]
 
-/** `values` has `outputs` numbers for each node; the last dimension varies fastest. */
+/**
+ * `values` has `outputs` numbers for each node; the last dimension varies fastest. `sample` puts those of a
+ * node at this offset when they are NaN.
+ */
 export function clutInterpolator(
   values: Float32Array,
   points: number[],
-  outputs: number
+  outputs: number,
+  sample?: (offset: number) => void
 ): ColorMap {
   const strides = points.map((_, i) => points.slice(i + 1).reduce((a, b) => a * b, outputs))
   const weights = new Float64Array(2 ** points.length)
@@ -31,6 +35,11 @@ export function clutInterpolator(
       }
       count *= 2
     }
+    if (sample)
+      for (let k = 0; k < count; k++) {
+        const offset = first + corners[k]
+        if (Number.isNaN(values[offset])) sample(offset)
+      }
     const result: number[] = []
     for (let out = first; out < first + outputs; out++) {
       let sum = 0
@@ -41,16 +50,16 @@ export function clutInterpolator(
   }
 }
 
+/** Each node is sampled when the first colour beside it comes: most documents have few. */
 function sampled(map: ColorMap, inputs: number, outputs: number, points: number): ColorMap {
-  const nodes = points ** inputs
-  const values = new Float32Array(nodes * outputs)
-  const color = new Array<number>(inputs).fill(0)
-  for (let node = 0; node < nodes; node++) {
-    for (let i = inputs - 1, rest = node; i >= 0; i--, rest = Math.floor(rest / points))
+  const values = new Float32Array(points ** inputs * outputs).fill(Number.NaN)
+  const sample = (offset: number) => {
+    const color = new Array<number>(inputs)
+    for (let i = inputs - 1, rest = offset / outputs; i >= 0; i--, rest = Math.floor(rest / points))
       color[i] = (rest % points) / (points - 1)
-    values.set(map(color), node * outputs)
+    values.set(map(color), offset)
   }
-  return clutInterpolator(values, new Array(inputs).fill(points), outputs)
+  return clutInterpolator(values, new Array(inputs).fill(points), outputs, sample)
 }
 
 /** A transform of three inputs as a 33³ grid. */

@@ -16,6 +16,8 @@ import { contentOf, renderRecolored } from './recolored-page'
 import { plateTargets, printedTargets } from './targets'
 
 const MAX_SIDE_PX = 400
+/** Each pixel is the mean of those it covers, so two make up for the side of a tile. */
+const IMAGE_SIDE_PX = MAX_SIDE_PX / 2
 /** Colours are compared as the means of squares with this many pixels a side. */
 const TILE_PX = 4
 /** A distance in L*a*b*. Less is hard to see even side by side. */
@@ -77,15 +79,21 @@ async function looksDifferent(
   const area = { x: 0, y: 0, w: box.right - box.left, h: box.top - box.bottom }
   const scale = MAX_SIDE_PX / Math.max(area.w, area.h)
   const bare = contentOf(file, page)
-  const images = { maxSidePx: MAX_SIDE_PX, samples }
-  const renderings: PagePixels[] = []
-  for (const targets of [
+  const images = { maxSidePx: IMAGE_SIDE_PX, samples }
+  const recolorings = [
     plateTargets(conv, [0, 1, 2], images),
     plateTargets(conv, [3, 3, 3], images),
     printedTargets(conv, images)
-  ])
-    renderings.push(await renderRecolored(host, file, bare, targets, { area, scale }, UNSMOOTHED))
-  const [colors, black, printed] = renderings
+  ]
+  const canvas = { area, scale }
+  const [colors, black, printed] = await renderRecolored(
+    host,
+    file,
+    bare,
+    recolorings,
+    canvas,
+    UNSMOOTHED
+  )
   const inks = asPrinted(colors, black, conv)
   for (let y = 0; y + TILE_PX <= printed.h; y += TILE_PX)
     for (let x = 0; x + TILE_PX <= printed.w; x += TILE_PX)

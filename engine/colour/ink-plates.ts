@@ -40,11 +40,9 @@ export async function inkPlates(
   const canvas = { area: { x: 0, y: 0, w: pageW, h: pageH }, scale }
   if (conv && (await needsRgb(host, file, dict, conv)))
     return asInks(renderPage(host, file, bare, canvas), conv)
-  const samples = new Map()
-  const render = (inks: number[]) =>
-    renderRecolored(host, file, bare, plateTargets(conv, inks, { maxSidePx, samples }), canvas)
-  const colors = await render([0, 1, 2])
-  const black = await render([3, 3, 3])
+  const images = { maxSidePx, samples: new Map() }
+  const plates = [plateTargets(conv, [0, 1, 2], images), plateTargets(conv, [3, 3, 3], images)]
+  const [colors, black] = await renderRecolored(host, file, bare, plates, canvas)
   const [c, m, y] = [0, 1, 2].map(channel => plateOf(colors, channel))
   return { w: colors.w, h: colors.h, c, m, y, k: plateOf(black, 0) }
 }

@@ -225,11 +225,11 @@ export class EditedFile {
   }
 
   /**
-   * Runs `use` with a small PDF of one page and all that it refers to. `make` gives the entries of the
-   * page and of the catalog, and may add objects for this PDF alone.
+   * Runs `use` with a small PDF of one page, or several, and all that they refer to. `make` gives the
+   * entries of the pages and of the catalog, and may add objects for this PDF alone.
    */
   asPdf<T>(
-    make: (add: AddObject) => { page?: PdfDict; root?: PdfDict },
+    make: (add: AddObject) => { page?: PdfDict; pages?: PdfDict[]; root?: PdfDict },
     use: (docPtr: number) => T
   ): T {
     let next = this.next
@@ -253,11 +253,12 @@ export class EditedFile {
       include(value)
       return ref
     }
-    const { page = new Map(), root = new Map() } = make(add)
-    const tree = new Ref(next + 2)
-    const own = add(new Map([...page, ['Type', '/Page'], ['Parent', tree]]))
+    const { page = new Map(), pages = [page], root = new Map() } = make(add)
+    const tree = new Ref(next++)
+    const kids = pages.map(own => add(new Map([...own, ['Type', '/Page'], ['Parent', tree]])))
     const catalog = add(new Map([...root, ['Type', '/Catalog'], ['Pages', tree]]))
-    add(dictionary({ Type: '/Pages', Count: '1', Kids: [own] }))
+    const value = dictionary({ Type: '/Pages', Count: String(pages.length), Kids: kids })
+    objects.set(tree.num, { value })
     const trailer = dictionary({ Root: catalog, Size: String(next) })
     const pdf = writeObjects(toBytes('%PDF-1.7\n'), objects, trailer)
     return withTempDoc(this.host, pdf, '', use)

@@ -92,16 +92,15 @@ async function inksOf(
   const canvas = canvasOf(file, page)
   const { area, scale } = canvas
   const images = { maxSidePx: Math.ceil(Math.max(area.w, area.h) * scale), samples: new Map() }
-  const render = (inks: number[]) => {
-    const targets = plateTargets(conv, inks, images)
-    return renderRecolored(host, file, contentOf(file, page), targets, canvas, PRINTING)
-  }
-  const { w, h, data: colors } = await render([0, 1, 2])
+  const plates = [plateTargets(conv, [0, 1, 2], images), plateTargets(conv, [3, 3, 3], images)]
+  const content = contentOf(file, page)
+  const [colors, black] = await renderRecolored(host, file, content, plates, canvas, PRINTING)
+  const { w, h } = colors
   const data = new Uint8Array(w * h * CMYK)
   const put = (pixels: Uint8Array, from: number, ink: number) => {
     for (let at = 0; at < data.length; at += CMYK) data[at + ink] = 255 - pixels[at + from]
   }
-  for (const ink of [0, 1, 2]) put(colors, ink, ink)
-  put((await render([3, 3, 3])).data, 0, 3)
+  for (const ink of [0, 1, 2]) put(colors.data, ink, ink)
+  put(black.data, 0, 3)
   return inkImage(file, { w, h, channels: CMYK, data }, () => pace(0, 1))
 }
