@@ -1,11 +1,12 @@
 // A parsed PDF file plus pending changes to its objects, which `finish` appends as an incremental update.
-import { unzlibSync, zlibSync } from 'fflate'
+import { zlibSync } from 'fflate'
 import { IDENTITY, type Matrix } from '../../common/matrix'
 import type { EngineHost } from '../host'
 import { type Bounds, boundsOf } from '../polygons'
 import { withTempDoc } from '../temp-doc'
 import { FileVersion } from './file-version'
 import { fullSave } from './full-save'
+import { inflate } from './inflate'
 import { type PdfDict, type PdfValue, Ref, toBytes, toText } from './pdf-syntax'
 import { openSaved, type SavedFile, type SavedObject, writeObjects } from './saved-file'
 
@@ -267,19 +268,6 @@ export class EditedFile {
 
 /** A longer one is compressed in half the time, to nineteen twentieths of what would be saved. */
 const LONG_STREAM = 1 << 20
-
-const inflated = new Uint8Array(1 << 20)
-
-/** Left to itself, fflate allocates 128 KB and more for each stream, which outweighs decoding a short one. */
-function inflate(data: Uint8Array): Uint8Array {
-  // Content streams seldom pack better than 20 to 1.
-  if (data.length < inflated.length / 20) {
-    const plain = unzlibSync(data, { out: inflated })
-    // What fills the buffer may have been cut off.
-    if (plain.length < inflated.length) return plain.slice()
-  }
-  return unzlibSync(data)
-}
 
 /** Adds an indirect object and returns a reference to it. */
 export type AddObject = (value: PdfValue, data?: Uint8Array) => Ref

@@ -1,6 +1,7 @@
 // Whether one file says all that another does: object by object, from the trailer on.
-import { unzlibSync } from 'fflate'
+
 import { equal } from '../../common/crypto/bytes'
+import { inflate } from './inflate'
 import { sameKey, sameToken } from './object-diff'
 import { eachRef, type PdfDict, type PdfValue, Ref, writeValue } from './pdf-syntax'
 import { openSaved, type SavedFile, type SavedObject } from './saved-file'
@@ -114,9 +115,7 @@ function isSameObject(object: SavedObject, written: SavedObject | null): boolean
   // PDFium compresses the streams that weren't.
   const isCompressed = !dict.has('Filter') && writtenDict.get('Filter') === '/FlateDecode'
   if (isCompressed) for (const key of ['Filter', 'DecodeParms']) writtenDict.delete(key)
-  return (
-    means(dict, writtenDict) && equal(data, isCompressed ? unzlibSync(writtenData) : writtenData)
-  )
+  return means(dict, writtenDict) && equal(data, isCompressed ? inflate(writtenData) : writtenData)
 }
 
 /** A stream's dictionary without what changes when the stream is written anew. */

@@ -1,11 +1,11 @@
 // What really differs between two versions of a file. PDFium writes every object that it has loaded, in
 // its own spelling, and with the appearance streams that it generated just to display a page.
 
-import { unzlibSync } from 'fflate'
 import { equal } from '../../common/crypto/bytes'
 import { decodeName } from './edited-file'
 import type { FileVersion } from './file-version'
 import { unwrapAppearances } from './imported-appearances'
+import { inflate } from './inflate'
 import { eachRef, isStringToken, type PdfDict, type PdfValue, Ref, stringBytes } from './pdf-syntax'
 import type { SavedFile, SavedObject } from './saved-file'
 
@@ -116,7 +116,7 @@ class ObjectDiff {
     if (this.isTouched && old.value.get('Type') === '/Metadata') return null
     // PDFium compresses the streams that weren't.
     const wasCompressed = !old.value.has('Filter') && value.get('Filter') === '/FlateDecode'
-    if (!equal(old.data, wasCompressed ? unzlibSync(data) : data)) return { value, data }
+    if (!equal(old.data, wasCompressed ? inflate(data) : data)) return { value, data }
     const encoding = wasCompressed ? ['Length', 'Filter', 'DecodeParms'] : ['Length']
     const merged = this.merge(old.value, withEntriesOf(old.value, value, encoding))
     return merged === old.value ? null : { value: merged, data: old.data }

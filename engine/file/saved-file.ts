@@ -1,8 +1,9 @@
 // A lazy parser of PDF file structure (ISO 32000-1, 7.5): cross-reference tables and streams, object
 // streams and trailers. It also appends incremental updates. In an encrypted file, objects are decrypted
 // as they are read and encrypted as they are written.
-import { unzlibSync } from 'fflate'
+
 import { FileVersion } from './file-version'
+import { inflate } from './inflate'
 import {
   eachRef,
   isStringToken,
@@ -757,7 +758,7 @@ function inflated(
   if (filter === undefined) return { bytes: data, isIntact: true }
   if (filter !== '/FlateDecode') return undefined
   const params = single('DecodeParms')
-  const plain = unzlibSync(data)
+  const plain = inflate(data)
   const isIntact = hasChecksum(data, plain)
   if (!(params instanceof Map) || !(Number(params.get('Predictor')) > 1))
     return { bytes: plain, isIntact }

@@ -6,7 +6,7 @@ import { OBJECT } from '../content/content-types'
 import { type LoadedPage, objectsOf, objectsOfForm } from '../content/loaded-page'
 import { openMarks, PageContent } from '../content/page-content'
 import { hiddenByLayers } from '../document/layer-visibility'
-import { readableFile } from '../file/document-edit'
+import { lookInto, readableFile } from '../file/document-edit'
 import { named } from '../file/edited-file'
 import { type PdfDict, Ref, readValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
@@ -17,8 +17,9 @@ const MAX_DEPTH = 12
 /** PDFium's handles of the text objects that layers hide. */
 export function hiddenTexts(host: EngineHost, id: string, page: number, loaded: LoadedPage) {
   const hidden = new Set<number>()
+  // Asking for the file as it is now would have it checked for damage, and written after each change.
+  if (!lookInto(host, id, file => file.catalog.has('OCProperties'), true)) return hidden
   const file = readableFile(host, id)
-  if (!file.catalog.has('OCProperties')) return hidden
   const isHidden = hiddenByLayers(file)
 
   const walk = (text: string, resources: PdfDict, handles: number[], isOff: boolean, depth = 0) => {

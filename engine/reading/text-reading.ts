@@ -14,6 +14,9 @@ const HAS_BOX = 4
 /** In radians. */
 const SAME_ANGLE = 0.02
 
+/** Letters and the like, which PDFium never makes up. */
+const isInk = (code: number) => code > 32 && code < 0xfffe
+
 const MAX_HITS = 5000
 const MATCH_CASE = 1
 const WHOLE_WORDS = 2
@@ -59,8 +62,10 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
             : code >= 32 && code <= 0x10ffff
               ? String.fromCodePoint(code)
               : ' '
-        if (m.FPDFText_IsGenerated(textPage, index) === 1) text.flags[i] |= GENERATED
-        if (m.FPDFText_IsHyphen(textPage, index) === 1) text.flags[i] |= HYPHEN
+        if (!isInk(code)) {
+          if (m.FPDFText_IsGenerated(textPage, index) === 1) text.flags[i] |= GENERATED
+          if (m.FPDFText_IsHyphen(textPage, index) === 1) text.flags[i] |= HYPHEN
+        }
         text.sizes[i] = m.FPDFText_GetFontSize(textPage, index)
         if (!m.FPDFText_GetLooseCharBox(textPage, index, box)) continue
         // No arrays here: this runs for every character of a document.
@@ -107,8 +112,14 @@ function restoreBreaks({ n, chars, boxes, flags, angles, heights }: PageText): v
   for (let i = 1; i < n - 1; i++) {
     if (chars[i] !== ' ' || flags[i] !== GENERATED) continue
     if (!(flags[i - 1] & flags[i + 1] & HAS_BOX)) continue
-    const [x, y, w, h] = boxes.subarray(i * 4 - 4)
-    const [nextX, nextY, nextW, nextH] = boxes.subarray(i * 4 + 4)
+    const at = i * 4
+    const [x, y, w, h] = [boxes[at - 4], boxes[at - 3], boxes[at - 2], boxes[at - 1]]
+    const [nextX, nextY, nextW, nextH] = [
+      boxes[at + 4],
+      boxes[at + 5],
+      boxes[at + 6],
+      boxes[at + 7]
+    ]
     const angle = angles?.[i - 1]
     if (angle || angles?.[i + 1]) {
       const [right, down] = [nextX + nextW / 2 - x - w / 2, nextY + nextH / 2 - y - h / 2]
