@@ -39,7 +39,11 @@ export function privateMemoryMb(program: Pick<Program, 'host'>): number {
 }
 
 /** Processor time so far: of the engine workers, of the page's thread, and of everything. */
-export function processorMs(program: Program): { worker: number; page: number; all: number } {
+export function processorMs(program: Pick<Program, 'host'>): {
+  worker: number
+  page: number
+  all: number
+} {
   const used = { worker: 0, page: 0, all: 0 }
   for (const pid of processesOf(program)) {
     const command = read(`${pid}/cmdline`)

@@ -9,18 +9,18 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { PDFDocument, rgb } from '@cantoo/pdf-lib'
 import { findBrowser } from '../host/runtime/browser'
 import { type Bench, type Figure, median, ms } from './kit'
-import { HAS_PROC, privateMemoryMb } from './processes'
+import { HAS_PROC, privateMemoryMb, processorMs } from './processes'
 
 const TURNS = 5
 const SCREEN = { w: 1600, h: 1000 }
 /** The colour of the first page, as the screen stores it. */
 const MAGENTA = Buffer.from([255, 0, 255])
-/** The first start makes the browser's profile and fills its cache. */
-const FIRST_STAY_MS = 8000
 const STAY_MS = 500
-const LONGEST_MS = 30_000
-/** By then nothing is drawn or loaded any more. */
-const SETTLED_MS = 15_000
+/** Many times what a start takes when nothing else runs. */
+const LONGEST_MS = 120_000
+/** Nothing is drawn or loaded any more once so little is computed in this time. */
+const REST_MS = 1500
+const REST_SHARE = 0.05
 
 export async function start({ folder, file }: Bench): Promise<Figure[]> {
   if (spawnSync('Xvfb', ['-help']).error)
@@ -53,29 +53,31 @@ export async function start({ folder, file }: Bench): Promise<Figure[]> {
       HOME: folder,
       XDG_DATA_HOME: folder
     }
-    const times: number[][] = commands.map(() => [])
-    for (let turn = 0; turn <= TURNS; turn++)
-      for (const [at, command] of commands.entries()) {
-        const stayMs = turn === 0 && at === 1 ? FIRST_STAY_MS : STAY_MS
-        const took = await timeStart(command, env, join(folder, 'Xvfb_screen0'), stayMs)
-        if (turn) times[at]!.push(took)
-      }
-    const [peers, direct, byNpm] = times as [number[], number[], number[]]
-    const figure = (name: string, ours: number[]) => ({
-      name,
-      value: ms(median(ours)),
-      beside: `${median(ours.map((took, turn) => took / peers[turn]!)).toFixed(2)} × the browser's own viewer (${ms(median(peers))})`
-    })
+    const pixels = join(folder, 'Xvfb_screen0')
+    const memory: number[] = []
+    // The first start makes the browser's profile and fills its cache.
+    for (const command of commands.slice(0, 2))
+      await timeStart(command, env, pixels, async host => {
+        await untilRest(host)
+        if (HAS_PROC) memory.push(privateMemoryMb({ host }))
+      })
+    const starts: Start[][] = commands.map(() => [])
+    for (let turn = 0; turn < TURNS; turn++)
+      for (const [at, command] of commands.entries())
+        starts[at]!.push(await timeStart(command, env, pixels, () => wait(STAY_MS)))
+    const [peers, direct, byNpm] = starts as [Start[], Start[], Start[]]
+    const figure = (name: string, ours: Start[]) => {
+      const [own, theirs] = [ours, peers].map(all => median(all.map(({ tookMs }) => tookMs)))
+      const ratio = median(ours.map(({ tookMs }, turn) => tookMs / peers[turn]!.tookMs))
+      const used = HAS_PROC ? `; processor ${ms(median(ours.map(({ usedMs }) => usedMs)))}` : ''
+      const beside = `${ratio.toFixed(2)} × the browser's own viewer (${ms(theirs!)})${used}`
+      return { name, value: ms(own!), beside }
+    }
     const figures = [
       figure('Start to first page', direct),
       figure('The same through npm start', byNpm)
     ]
     if (!HAS_PROC) return figures
-    const memory: number[] = []
-    for (const command of commands.slice(0, 2))
-      await timeStart(command, env, join(folder, 'Xvfb_screen0'), SETTLED_MS, host =>
-        memory.push(privateMemoryMb({ host }))
-      )
     const [theirs, ours] = memory as [number, number]
     const name = 'Memory with the document open'
     const beside = `${(ours / theirs).toFixed(2)} × the browser's own viewer (${theirs.toFixed(0)} MB)`
@@ -92,25 +94,38 @@ async function markFirstPage(from: string, to: string): Promise<void> {
   writeFileSync(to, await doc.save())
 }
 
+interface Start {
+  tookMs: number
+  /** The processor time until then, which depends less on what else the computer does. */
+  usedMs: number
+}
+
 async function timeStart(
   [program, ...args]: string[],
   env: NodeJS.ProcessEnv,
   pixels: string,
-  stayMs: number,
-  look?: (program: ChildProcess) => void
-): Promise<number> {
+  stay: (program: ChildProcess) => Promise<void>
+): Promise<Start> {
   await untilPage(pixels, false)
   const begun = performance.now()
   const child = spawn(program!, args, { env, stdio: 'ignore', detached: true })
   try {
     await untilPage(pixels, true)
-    const took = performance.now() - begun
-    await wait(stayMs)
-    look?.(child)
-    return took
+    const tookMs = performance.now() - begun
+    const usedMs = HAS_PROC ? processorMs({ host: child }).all : Number.NaN
+    await stay(child)
+    return { tookMs, usedMs }
   } finally {
     await end(child)
   }
+}
+
+async function untilRest(host: ChildProcess): Promise<void> {
+  let used = 0
+  do {
+    used = HAS_PROC ? processorMs({ host }).all : 0
+    await wait(REST_MS)
+  } while (HAS_PROC && processorMs({ host }).all - used > REST_SHARE * REST_MS)
 }
 
 async function end(child: ChildProcess): Promise<void> {

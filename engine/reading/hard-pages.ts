@@ -17,6 +17,12 @@ const MOST_BYTES = 80_000_000
 interface HardPage {
   /** The newest version of the file in which the content is known to be the same. */
   version: FileVersion
+  objectNumber: number
+  /** Read once there is another version. */
+  content?: PageContent
+}
+
+interface PageContent {
   /** The page's dictionary without its annotations. */
   entries: string
   /** The numbers of the objects on which its content depends. */
@@ -44,9 +50,7 @@ export class HardPages {
     if (tookMs < this.leastMs || host.peek(id).hold.has(page)) return false
     const { objectNumber } = host.page(id, page)
     if (!objectNumber) return false
-    const version = host.version(id)
-    const file = new EditedFile(host, version, host.peek(id).pw)
-    this.pages.set(page, { version, ...contentOf(file, new Ref(objectNumber)) })
+    this.pages.set(page, { version: versionOf(host, id), objectNumber })
     return true
   }
 
@@ -78,7 +82,13 @@ export class HardPages {
   }
 }
 
-function contentOf(file: EditedFile, page: Ref): Omit<HardPage, 'version'> {
+/** A file that was only read isn't checked for damage here: whoever opens it waits for its first page. */
+function versionOf(host: EngineHost, id: string): FileVersion {
+  const { current, loaded, settle } = host.peek(id)
+  return current || loaded.mayBeChanged || settle ? host.version(id) : loaded.file
+}
+
+function contentOf(file: EditedFile, page: Ref): PageContent {
   const dict = file.dict(page)
   const layers = file.catalog.get('OCProperties')
   const drawn: PdfValue[] = ['Contents', 'Group'].flatMap(key => dict.get(key) ?? [])
@@ -109,15 +119,18 @@ function entriesOf(num: number, page: PdfDict): string {
 }
 
 function isUnchanged(host: EngineHost, id: string, page: number, known: HardPage): boolean {
-  const version = host.version(id)
+  const version = versionOf(host, id)
   if (version === known.version) return true
   const shared = version.sharedLength(known.version)
+  if (!shared) return false
   const { pw } = host.peek(id)
-  const files = shared ? [version, known.version].map(one => openSaved(one, pw)) : []
+  known.content ??= contentOf(new EditedFile(host, known.version, pw), new Ref(known.objectNumber))
+  const { entries, objects } = known.content
+  const files = [version, known.version].map(one => openSaved(one, pw))
   const changed = files.flatMap(file => file.numbersFrom(shared))
-  if (!shared || changed.some(num => known.objects.has(num))) return false
+  if (changed.some(num => objects.has(num))) return false
   const { objectNumber = 0 } = host.page(id, page)
-  if (entriesOf(objectNumber, files[0]!.dict(new Ref(objectNumber))) !== known.entries) return false
+  if (entriesOf(objectNumber, files[0]!.dict(new Ref(objectNumber))) !== entries) return false
   known.version = version
   return true
 }
