@@ -7,6 +7,7 @@ import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { isTurnedLetter, otherText } from '../blocks/other-text'
+import { withMarksOnWords } from '../text/marked-words'
 import { pageOverrun } from '../text/overrun'
 import { mergeRuns, runText } from '../text/rich-runs'
 import { changePages, findAgain, type PageChanges, sourceOf } from '../text/set-text'
@@ -208,11 +209,8 @@ export async function replaceMatches(
         }
     }
   }
-  await doc.change(
-    `Replace "${spec.find}"`,
-    write,
-    edits.map(({ page }) => page)
-  )
+  const changed = edits.map(({ page }) => page)
+  await doc.change(`Replace "${spec.find}"`, () => withMarksOnWords(doc, changed, write), changed)
   for (const { page, before } of edits)
     if (grown.has(page) && (await pageOverrun(doc, page, before))) result.overrun.push(page)
   return result

@@ -13,6 +13,7 @@ import { ALIGN } from '../blocks/paragraphs'
 import { STD_FAMS } from '../blocks/standard-fonts'
 import { changeSel } from '../tool/selection'
 import { editState, redraw, takeLook } from '../tool/state'
+import { withMarksOnWords } from './marked-words'
 import { noteOverrun } from './overrun'
 import { readForEditor } from './own-fonts'
 import { runText, sameLook } from './rich-runs'
@@ -198,7 +199,10 @@ async function writeEdit(doc: Doc, edit: TextEdit): Promise<string[]> {
   await engine.call('setObjectsActive', id, page, block.ks, true)
   // An undo, or another tool, may have changed the page while the editor was open.
   const current = findAgain(block, edit.objects!, await engine.call('objects', id, page))
-  if (edit.text.trim()) return changeBlock(doc, page, current, changeFromEdit(edit), edit.family)
+  if (edit.text.trim())
+    return withMarksOnWords(doc, [page], () =>
+      changeBlock(doc, page, current, changeFromEdit(edit), edit.family)
+    )
   await engine.call('deleteObjects', id, page, current.ks)
   return []
 }

@@ -4,6 +4,7 @@ import type { Doc } from '../../core/document/doc'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { changeSel, keysOf } from '../tool/selection'
 import { editState, isStraightText, redraw } from '../tool/state'
+import { withMarksOnWords } from './marked-words'
 import { noteOverrun } from './overrun'
 import {
   BULLET,
@@ -131,7 +132,8 @@ async function resetSelected(
       const text = runText(await blockRuns(doc, page, block))
       changes.push([block, { ...layout, runs: [{ ...look, text }] }])
     }
-    noteSubstitution(await changeBlocks(doc, page, changes, family))
+    const change = () => changeBlocks(doc, page, changes, family)
+    noteSubstitution(await withMarksOnWords(doc, [page], change))
   }
   const { page } = editState
   const before = pageBlocks(doc, page)

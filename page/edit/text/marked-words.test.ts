@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { HIGHLIGHT } from '../../../common/annot-subtypes'
+import type { Rect } from '../../../engine/types'
+import { drawnPdf } from '../../../tests/drawn-page'
+import { startPage } from '../../../tests/page'
+import { Doc } from '../../core/document/doc'
+import { fromE, toE, unionRects } from '../../core/util'
+import { pageBlocks } from '../blocks/blocks'
+import { withMarksOnWords } from './marked-words'
+import { runText } from './rich-runs'
+import { blockRuns, changeBlock } from './set-text'
+
+const { bridge } = startPage()
+bridge.fonts = async () => []
+const doc = new Doc()
+
+const placeOf = async (word: string): Promise<Rect> =>
+  (await doc.engine.call('search', doc.id, 0, word, 0))[0].rects[0]
+
+const CASES: [name: string, from: string, to: string, follows: boolean][] = [
+  ['moves with it', 'alpha', 'a', true],
+  ['stays where its line does', 'third', '3rd', true],
+  ['stays where it was when the word is gone', 'beta', 'b', false]
+]
+
+for (const [name, from, to, follows] of CASES)
+  test(`the highlight of a word ${name}`, async () => {
+    const lines = [
+      [100, 'alpha and beta and gamma'],
+      [90, 'with a second line below it'],
+      [110, 'and a short third one']
+    ]
+    const content = lines.map(
+      ([x, words], i) => `BT /F1 10 Tf ${x} ${250 - 12 * i} Td (${words}) Tj ET`
+    )
+    await doc.open(await drawnPdf({ content: content.join(' ') }))
+    doc.invalidate('all')
+    const had = await placeOf('beta')
+    await doc.engine.call('createAnnot', doc.id, 0, {
+      id: 'mark',
+      type: HIGHLIGHT,
+      rect: toE(had),
+      segmentRects: [toE(had)],
+      color: '#ffff00'
+    })
+    const [block] = (await pageBlocks(doc, 0)).blocks
+    const text = runText(await blockRuns(doc, 0, block)).replace(from, to)
+    await withMarksOnWords(doc, [0], () => changeBlock(doc, 0, block, { runs: [{ text }] }))
+    await doc.open(await doc.saveBytes())
+    const [mark] = await doc.engine.call('annots', doc.id, 0)
+    const wanted = follows ? await placeOf('beta') : had
+    const now = unionRects(mark.segmentRects!.map(fromE))
+    for (const side of ['x', 'y', 'w', 'h'] as const)
+      assert.ok(
+        Math.abs(now[side] - wanted[side]) < 0.2,
+        `${side}: ${now[side]}, not ${wanted[side]}`
+      )
+    if (from === 'alpha') assert.ok(Math.abs(now.x - had.x) > 3)
+  })
