@@ -43,6 +43,11 @@ const GROUPED: [string, Drawn[], string[]][] = [
     [`${FULL} ${FULL} x`, `${FULL} ${FULL} y`]
   ],
   [
+    'a single space of a typewriter is no gutter',
+    [0, 103].flatMap(x => [9, 21, 33].map(y => text(FULL, x, y, { mono: true }))),
+    [Array(6).fill(FULL).join(' ')]
+  ],
+  [
     'the gap after list markers is no gutter',
     [...lines(0, 9, '•', '•', '•'), ...lines(18, 9, 'a', 'b', 'c')],
     ['• a\n• b\n• c']

@@ -53,6 +53,8 @@ const MAX_GAP = 2.2
 const MAX_OVERLAP = 0.6
 const WORD_GAP = 0.18
 const MIN_GUTTER = 0.6
+/** A typewriter's single space is as wide as a letter, and some letters leave white beside them. */
+const MIN_TYPED_GUTTER = 1
 const MIN_LEADER = 3
 /** How far above or below a gap other lines must leave it free for it to be a gutter. */
 const GUTTER_REACH = 3.8
@@ -92,7 +94,8 @@ export function groupLines(
           x + w / 2 > right && x + w / 2 < left && top < y && top + h > y && h > size
         if (gap >= MAX_GAP || (gap > WORD_GAP && rules.some(divides))) return false
         const isMarker = right - joined[0].box.x < 2 * size && LIST_MARKER.test(textOf(joined))
-        return gap < MIN_GUTTER || isMarker || !isGutter(inked, right, left, main.base[1], size)
+        const least = object.mono ? MIN_TYPED_GUTTER : MIN_GUTTER
+        return gap < least || isMarker || !isGutter(inked, right, left, main.base[1], size)
       })
       .sort((a, b) => distance(a) - distance(b))
     if (line) {
