@@ -1,10 +1,14 @@
 // npm test: sets up what is missing, checks types and style, builds, then runs every *.test.ts with
-// Node's test runner. Arguments choose tests by a part of their path and skip the checks:
-// npm test -- page/core
+// Node's test runner. Arguments choose tests and skip the checks. One that is part of a test file's path
+// chooses files; any other is part of a test's name, as its source has it:
+//   npm test -- page/core
+//   npm test -- "typing goes on"
+// With both, only tests of that name in those files run.
 
 import { spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { ROOT } from './root.mjs'
 import { installPackages, setUp } from './setup.mjs'
 import { installSystemPackages, isInstalled } from './system-packages.mjs'
@@ -35,31 +39,48 @@ if (missing.length)
     '--no-install-recommends'
   ])
 
-const tests = ['common', 'engine', 'host', 'page', 'tests']
+const all = ['common', 'engine', 'host', 'page', 'tests']
   .flatMap(folder =>
     readdirSync(join(ROOT, folder), { recursive: true }).map(name => join(folder, String(name)))
   )
   .filter(name => /\.test\.tsx?$/.test(name))
   .map(name => name.split(sep).join('/'))
-  .filter(name => !wanted.length || wanted.some(part => name.includes(part)))
-if (!tests.length) {
-  console.error(`No test's path contains ${wanted.join(' or ')}.`)
-  process.exit(1)
-}
+const source = test => readFileSync(join(ROOT, test), 'utf8')
+const paths = wanted.filter(part => all.some(test => test.includes(part)))
+const names = wanted.filter(part => !paths.includes(part))
+const inPaths = all.filter(test => !paths.length || paths.some(part => test.includes(part)))
+const tests = inPaths.filter(
+  test => !names.length || names.some(name => source(test).includes(name))
+)
+for (const name of names)
+  if (!tests.some(test => source(test).includes(name))) {
+    console.error(`No test${paths.length ? ' there' : ''} has "${name}" in its path or name.`)
+    process.exit(1)
+  }
 
 // Some tests drive the real program: it must have been built, and needs the browser.
-if (tests.some(name => /openProgram\(|dist\/host/.test(readFileSync(join(ROOT, name), 'utf8'))))
-  await setUp()
+if (tests.some(test => /openProgram\(|dist\/host/.test(source(test)))) await setUp()
 
 // A folder of this run's own, so that several runs can go on side by side.
 const { buildTests } = await import('./build.mjs')
 const out = join(ROOT, 'dist', `test-${process.pid}`)
-await buildTests(tests, out)
+try {
+  await buildTests(tests, out)
+} catch (error) {
+  // The bundler has printed its errors itself.
+  if (!error.errors) throw error
+  process.exit(1)
+}
+console.log(`Running ${tests.length === 1 ? tests[0] : `${tests.length} test files`} …`)
 const { status } = spawnSync(
   process.execPath,
   [
     '--test',
-    '--test-timeout=120000',
+    // For files that hang. On a busy machine the slowest ones take minutes.
+    '--test-timeout=300000',
+    `--test-reporter=${pathToFileURL(join(ROOT, 'scripts', 'test-reporter.mjs'))}`,
+    '--disable-warning=ExperimentalWarning',
+    ...names.map(name => `--test-name-pattern=${name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')}`),
     ...tests.map(name => join(out, name.replace(/\.tsx?$/, '.js')))
   ],
   { cwd: ROOT, stdio: 'inherit' }

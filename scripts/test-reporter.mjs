@@ -1,0 +1,124 @@
+// What npm test prints: each failure as it happens, what the tests themselves print, why some were
+// skipped, the slowest files, and the totals in TAP's form. Passing tests are only counted.
+import { existsSync, readFileSync } from 'node:fs'
+import { SourceMap } from 'node:module'
+import { dirname, join, relative, resolve, sep } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { inspect } from 'node:util'
+import { ROOT } from './root.mjs'
+
+const SLOWEST = 5
+const TOTAL = /^(tests|suites|pass|fail|cancelled|skipped|todo|duration_ms) ([\d.]+)$/
+/** What Node says of tests that --test-name-pattern leaves out. */
+const NOT_CHOSEN = 'test name does not match pattern'
+
+/** The events of Node's test runner; it reports one file after the other. */
+export default async function* report(events) {
+  const skipped = new Map()
+  const seconds = new Map()
+  const totals = {}
+  /** The names of a test and of those around it. */
+  const names = []
+  /** The tests of each file that have begun and not ended. */
+  const running = new Map()
+  let printing
+
+  for await (const { type, data } of events) {
+    const isFile = data.nesting === 0 && data.file && resolve(data.name ?? '') === data.file
+    if (type === 'test:dequeue' && !isFile)
+      running.set(data.file, [...(running.get(data.file) ?? []), data.name])
+    else if (type === 'test:start') names.splice(data.nesting, Infinity, data.name)
+    else if (type === 'test:complete') {
+      if (isFile) seconds.set(data.file, data.details.duration_ms / 1000)
+      else
+        running.set(
+          data.file,
+          running.get(data.file)?.filter(name => name !== data.name)
+        )
+    } else if (type === 'test:pass') {
+      const reason = data.skip === true ? 'no reason given' : data.skip
+      if (reason) skipped.set(reason, (skipped.get(reason) ?? 0) + 1)
+    } else if (type === 'test:fail') {
+      const { error } = data.details
+      if (isFile) yield `\n✖ ${sourceOf(data.file)} ${fileFailure(error, running.get(data.file))}\n`
+      else if (error.failureType !== 'subtestsFailed')
+        yield `\n✖ ${sourceOf(data.file, data.line, data.column)} ${names.slice(0, data.nesting).concat(data.name).join(' > ')}\n${describe(error.cause ?? error)}\n`
+    } else if (type === 'test:stdout' || type === 'test:stderr') {
+      if (printing !== data.file) yield `\n${sourceOf(data.file)} prints:\n`
+      printing = data.file
+      yield toSources(data.message)
+    } else if (type === 'test:diagnostic') {
+      const [, name, count] = TOTAL.exec(data.message) ?? []
+      if (name) totals[name] = Number(count)
+      else yield `\n${toSources(data.message)}\n`
+    }
+  }
+
+  const leftOut = skipped.get(NOT_CHOSEN) ?? 0
+  skipped.delete(NOT_CHOSEN)
+  totals.tests -= leftOut
+  totals.skipped -= leftOut
+  if (!totals.tests) {
+    process.exitCode = 1
+    yield '\nNo test has this name.\n'
+  }
+  if (skipped.size) yield '\nSkipped:\n'
+  for (const [reason, count] of skipped) yield `${String(count).padStart(6)}  ${reason}\n`
+  const slowest = [...seconds].sort(([, a], [, b]) => b - a).slice(0, SLOWEST)
+  if (seconds.size > SLOWEST) {
+    yield '\nSlowest files:\n'
+    for (const [file, time] of slowest)
+      yield `${time.toFixed(1).padStart(6)} s  ${sourceOf(file)}\n`
+  }
+  yield '\n'
+  for (const [name, count] of Object.entries(totals)) yield `# ${name} ${count}\n`
+}
+
+function fileFailure({ failureType, exitCode, signal, cause }, running = []) {
+  const during = running.length ? ` during "${running.join('", "')}"` : ''
+  if (failureType === 'testTimeoutFailure') return `ran out of time${during}: ${cause}`
+  return `ended too early${during}: ${signal ? `signal ${signal}` : `exit code ${exitCode}`}`
+}
+
+/** An error with its stack and what caused it. Node puts the difference into the message. */
+function describe(error) {
+  if (!(error instanceof Error)) return typeof error === 'string' ? error : inspect(error)
+  const reasons = [error.cause ?? [], error.errors ?? []].flat()
+  return [toSources(error.stack), ...reasons.map(reason => `caused by ${describe(reason)}`)].join(
+    '\n'
+  )
+}
+
+/** A stack without Node's own calls, and with the places in the sources. */
+function toSources(text) {
+  return text
+    .split('\n')
+    .filter(line => !/^\s+at .*(\bnode:|<anonymous>\)?$)/.test(line))
+    .join('\n')
+    .replace(/([^\s()]+\.js):(\d+):(\d+)/g, (_, path, line, column) =>
+      sourceOf(
+        path.startsWith('file:') ? fileURLToPath(path) : resolve(ROOT, path),
+        Number(line),
+        Number(column)
+      )
+    )
+}
+
+const maps = new Map()
+
+/** The source file from which a built one was made, from the project's folder, and the line in it. */
+function sourceOf(file, line, column) {
+  if (!maps.has(file)) {
+    const map = existsSync(`${file}.map`) && JSON.parse(readFileSync(`${file}.map`, 'utf8'))
+    maps.set(file, map && { map: new SourceMap(map), own: map.sources.at(-1) })
+  }
+  const { map, own } = maps.get(file) || {}
+  const found = line ? map?.findEntry(line - 1, column - 1) : undefined
+  const source = found?.originalSource ?? own
+  const path = relative(ROOT, source ? join(dirname(file), source) : file)
+    .split(sep)
+    .join('/')
+  return line
+    ? `${path}:${found?.originalLine === undefined ? line : found.originalLine + 1}`
+    : path
+}
