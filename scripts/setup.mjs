@@ -64,6 +64,8 @@ function isRunning(lock) {
   }
 }
 
+const QUIET = ['--no-audit', '--no-fund', '--no-update-notifier']
+
 /** Installs the packages when they are missing or older than the lock file. */
 export async function installPackages() {
   const lock = join(ROOT, 'package-lock.json')
@@ -71,8 +73,12 @@ export async function installPackages() {
   const isOld = () => !existsSync(installed) || statSync(installed).mtimeMs < statSync(lock).mtimeMs
   await alone(isOld, () => {
     console.error('Installing the packages that Vellumora is made of …')
+    // An update changes only the packages that differ. Broken off, it has left no list of what is there,
+    // so the next start begins anew.
+    const command = existsSync(installed) ? ['install', '--no-save'] : ['ci']
+    rmSync(installed, { force: true })
     const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-    const { status } = spawnSync(npm, ['ci', '--no-audit', '--no-fund'], {
+    const { status } = spawnSync(npm, [...command, ...QUIET], {
       cwd: ROOT,
       stdio: ['ignore', 'ignore', 'inherit'],
       shell: process.platform === 'win32'

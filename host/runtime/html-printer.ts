@@ -1,7 +1,7 @@
 // Prints markup and web pages to PDF in headless browsers of their own, which have neither the key to the
 // page server nor the rule for its name.
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Protocol } from 'puppeteer-core'
+import type { Protocol } from 'devtools-protocol'
 import { type Headless, startHeadless } from './browser'
 import type { Session } from './pipe'
 

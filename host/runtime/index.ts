@@ -2,7 +2,7 @@
 // the host sees windows, pages and messages only.
 import { spawn } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { CDPEvents } from 'puppeteer-core'
+import type { Protocol } from 'devtools-protocol'
 import { appWindowFlags, type Browser, NO_SCREEN, startBrowser } from './browser'
 import { ORIGIN } from './origin'
 import type { Session } from './pipe'
@@ -123,9 +123,7 @@ class Pages {
   }
 
   async watch(): Promise<void> {
-    const look = ({
-      targetInfo: { targetId, type, url }
-    }: CDPEvents['Target.targetCreated' | 'Target.targetInfoChanged']) => {
+    const look = ({ targetInfo: { targetId, type, url } }: Protocol.Target.TargetCreatedEvent) => {
       if (type !== 'page') return
       const known = this.#there.get(url)
       if (url.startsWith(PAGE) && (!known || known === targetId)) {

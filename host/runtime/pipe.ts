@@ -1,11 +1,17 @@
 // The private pipe through which the host steers the browser: commands, their answers, and events.
 import type { Readable, Writable } from 'node:stream'
-import type { CDPEvents, CDPSession } from 'puppeteer-core'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping'
+
+type Commands = ProtocolMapping.Commands
+type Events = ProtocolMapping.Events
 
 /** The whole browser, or one of its pages. */
 export interface Session {
-  send: CDPSession['send']
-  on<Name extends keyof CDPEvents>(event: Name, listener: (facts: CDPEvents[Name]) => void): void
+  send<Name extends keyof Commands>(
+    method: Name,
+    params?: Commands[Name]['paramsType'][0]
+  ): Promise<Commands[Name]['returnType']>
+  on<Name extends keyof Events>(event: Name, listener: (facts: Events[Name][0]) => void): void
 }
 
 interface Message {

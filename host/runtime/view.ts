@@ -1,5 +1,5 @@
 // One window of the browser with its page, as the host uses it: its place, its state, its picture.
-import type { Protocol } from 'puppeteer-core'
+import type { Protocol } from 'devtools-protocol'
 import type { Session } from './pipe'
 
 export interface Place {
