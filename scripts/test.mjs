@@ -2,7 +2,7 @@
 // Node's test runner. Arguments choose tests and skip the checks. One that is part of a test file's path
 // chooses files; any other is part of a test's name, as its source has it:
 //   npm test -- page/core
-//   npm test -- "typing goes on"
+//   npm test -- "goes on after a save"
 // With both, only tests of that name in those files run.
 
 import { spawnSync } from 'node:child_process'
