@@ -55,6 +55,8 @@ async function pageBox(): Promise<{ x: number; y: number; width: number }> {
   }
 }
 async function click(x: number, y: number, count = 1): Promise<void> {
+  // Until the page's comments are known, a click goes past them.
+  await until('doc.cachedAnnots(0)')
   const box = await pageBox()
   const scale = box.width / 612
   await page.mouse.click(box.x + x * scale, box.y + y * scale, { count })
