@@ -25,24 +25,24 @@ export default async function* report(events) {
 
   for await (const { type, data } of events) {
     const isFile = data.nesting === 0 && data.file && resolve(data.name ?? '') === data.file
-    if (type === 'test:dequeue' && !isFile)
-      running.set(data.file, [...(running.get(data.file) ?? []), data.name])
-    else if (type === 'test:start') names.splice(data.nesting, Infinity, data.name)
+    if (type === 'test:dequeue' && !isFile) {
+      if (!running.has(data.file)) running.set(data.file, new Set())
+      running.get(data.file).add(data.name)
+    } else if (type === 'test:start') names.splice(data.nesting, Infinity, data.name)
     else if (type === 'test:complete') {
       if (isFile) seconds.set(data.file, data.details.duration_ms / 1000)
-      else
-        running.set(
-          data.file,
-          running.get(data.file)?.filter(name => name !== data.name)
-        )
+      else running.get(data.file)?.delete(data.name)
     } else if (type === 'test:pass') {
       const reason = data.skip === true ? 'no reason given' : data.skip
       if (reason) skipped.set(reason, (skipped.get(reason) ?? 0) + 1)
     } else if (type === 'test:fail') {
       const { error } = data.details
       if (isFile) yield `\n✖ ${sourceOf(data.file)} ${fileFailure(error, running.get(data.file))}\n`
-      else if (error.failureType !== 'subtestsFailed')
-        yield `\n✖ ${sourceOf(data.file, data.line, data.column)} ${names.slice(0, data.nesting).concat(data.name).join(' > ')}\n${describe(error.cause ?? error)}\n`
+      else if (error.failureType !== 'subtestsFailed') {
+        const name = [...names.slice(0, data.nesting), data.name].join(' > ')
+        yield `\n✖ ${sourceOf(data.file, data.line, data.column)} ${name}\n`
+        yield `${describe(error.cause ?? error)}\n`
+      }
     } else if (type === 'test:stdout' || type === 'test:stderr') {
       if (printing !== data.file) yield `\n${sourceOf(data.file)} prints:\n`
       printing = data.file
@@ -74,8 +74,8 @@ export default async function* report(events) {
   for (const [name, count] of Object.entries(totals)) yield `# ${name} ${count}\n`
 }
 
-function fileFailure({ failureType, exitCode, signal, cause }, running = []) {
-  const during = running.length ? ` during "${running.join('", "')}"` : ''
+function fileFailure({ failureType, exitCode, signal, cause }, running) {
+  const during = running?.size ? ` during "${[...running].join('", "')}"` : ''
   if (failureType === 'testTimeoutFailure') return `ran out of time${during}: ${cause}`
   return `ended too early${during}: ${signal ? `signal ${signal}` : `exit code ${exitCode}`}`
 }
@@ -83,10 +83,10 @@ function fileFailure({ failureType, exitCode, signal, cause }, running = []) {
 /** An error with its stack and what caused it. Node puts the difference into the message. */
 function describe(error) {
   if (!(error instanceof Error)) return typeof error === 'string' ? error : inspect(error)
-  const reasons = [error.cause ?? [], error.errors ?? []].flat()
-  return [toSources(error.stack), ...reasons.map(reason => `caused by ${describe(reason)}`)].join(
-    '\n'
-  )
+  const { name, message, stack = '', cause = [], errors = [] } = error
+  const whole = stack.includes(message) ? stack : `${name}: ${message}\n${stack}`
+  const reasons = [cause, errors].flat().map(reason => `caused by ${describe(reason)}`)
+  return [toSources(whole), ...reasons].join('\n')
 }
 
 /** A stack without Node's own calls, and with the places in the sources. */
@@ -95,13 +95,10 @@ function toSources(text) {
     .split('\n')
     .filter(line => !/^\s+at .*(\bnode:|<anonymous>\)?$)/.test(line))
     .join('\n')
-    .replace(/([^\s()]+\.js):(\d+):(\d+)/g, (_, path, line, column) =>
-      sourceOf(
-        path.startsWith('file:') ? fileURLToPath(path) : resolve(ROOT, path),
-        Number(line),
-        Number(column)
-      )
-    )
+    .replace(/((?:file:|\bdist)\/[^\s()]+\.js):(\d+):(\d+)/g, (_, path, line, column) => {
+      const file = path.startsWith('file:') ? fileURLToPath(path) : join(ROOT, path)
+      return sourceOf(file, Number(line), Number(column))
+    })
 }
 
 const maps = new Map()
@@ -113,12 +110,9 @@ function sourceOf(file, line, column) {
     maps.set(file, map && { map: new SourceMap(map), own: map.sources.at(-1) })
   }
   const { map, own } = maps.get(file) || {}
-  const found = line ? map?.findEntry(line - 1, column - 1) : undefined
-  const source = found?.originalSource ?? own
-  const path = relative(ROOT, source ? join(dirname(file), source) : file)
-    .split(sep)
-    .join('/')
-  return line
-    ? `${path}:${found?.originalLine === undefined ? line : found.originalLine + 1}`
-    : path
+  const { originalSource = own, originalLine = line - 1 } =
+    (line && map?.findEntry(line - 1, column - 1)) || {}
+  const source = originalSource ? join(dirname(file), originalSource) : file
+  const path = relative(ROOT, source).split(sep).join('/')
+  return line ? `${path}:${originalLine + 1}` : path
 }
