@@ -1,5 +1,5 @@
 // Everything that the layout analysis needs of a page, in one reading.
-import { intersection, overlaps, turnRect } from '../../common/rects'
+import { bottomOf, intersection, overlaps, rightOf, turnRect, unionRects } from '../../common/rects'
 import { objectsOf } from '../content/loaded-page'
 import { hexColor } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
@@ -152,25 +152,30 @@ function nameFills(
   fills: Fill[],
   { geo, turns }: { geo: PageGeometry; turns: number }
 ): void {
-  const black = fills.filter(({ color }) => color === '000000')
+  const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
+  const black = fills.flatMap(fill => {
+    const area = fill.color === '000000' ? intersection(sheet, fill) : null
+    return area ? { fill, area: turnRect(area, geo, 4 - turns) } : []
+  })
   if (!black.length) return
-  const { w, data } = render(host, id, page, { scale: FILL_SCALE, forms: false, hideText: true })
-  const sheet = { x: 0, y: 0, w, h: data.length / 4 / w }
-  for (const fill of black) {
-    const { x, y, w: width, h: height } = turnRect(fill, geo, 4 - turns)
-    const scaled = [x, y, width, height].map(length => length * FILL_SCALE)
-    const area = intersection(sheet, { x: scaled[0], y: scaled[1], w: scaled[2], h: scaled[3] })
-    if (!area) continue
+  // PDFium passes over whatever lies beside the part that it draws, which is one of whole pixels.
+  const box = unionRects(black.map(({ area }) => area))
+  const [x, y] = [box.x, box.y].map(place => Math.floor(place * FILL_SCALE) / FILL_SCALE)
+  const [w, h] = [rightOf(box) - x, bottomOf(box) - y].map(
+    length => Math.ceil(length * FILL_SCALE) / FILL_SCALE
+  )
+  const rect = { x, y, w, h }
+  const look = { rect, scale: FILL_SCALE, forms: false, hideText: true }
+  const { w: width, h: height, data } = render(host, id, page, look)
+  for (const { fill, area } of black) {
+    const [left, top] = [area.x - rect.x, area.y - rect.y].map(place => place * FILL_SCALE)
+    const [right, bottom] = [left + area.w * FILL_SCALE, top + area.h * FILL_SCALE]
     const sums = [0, 0, 0]
     let count = 0
     // Without its edges, which may be ruled.
-    for (let row = Math.ceil(area.y); row < Math.max(area.y + 1, area.y + area.h - 1); row++)
-      for (
-        let column = Math.ceil(area.x);
-        column < Math.max(area.x + 1, area.x + area.w - 1);
-        column++
-      ) {
-        const at = 4 * (Math.min(row, sheet.h - 1) * w + Math.min(column, w - 1))
+    for (let row = Math.ceil(top); row < Math.max(top + 1, bottom - 1); row++)
+      for (let column = Math.ceil(left); column < Math.max(left + 1, right - 1); column++) {
+        const at = 4 * (Math.min(row, height - 1) * width + Math.min(column, width - 1))
         for (let i = 0; i < 3; i++) sums[i] += data[at + i]
         count++
       }
