@@ -14,6 +14,7 @@ import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { FONT_FILES } from './font-files.mjs'
+import { genericAdvances } from './generic-advances.mjs'
 import { notices } from './notices.mjs'
 import { ROOT } from './root.mjs'
 import { startChunk } from './start-chunk.mjs'
@@ -29,7 +30,8 @@ const shared = {
   sourcemap: true,
   logLevel: 'warning',
   jsx: 'automatic',
-  jsxImportSource: 'preact'
+  jsxImportSource: 'preact',
+  define: { GENERIC_ADVANCES: JSON.stringify(genericAdvances()) }
 }
 const browser = {
   ...shared,
