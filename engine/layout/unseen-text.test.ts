@@ -48,6 +48,16 @@ const picture = async (
   size: { x: number; y: number; width: number; height: number }
 ) => page.drawImage(await page.doc.embedPng(makePng(4, 4, () => [90, 160, 90])), size)
 
+/** A box as a comment, filled with black, or with nothing. */
+const comment = (page: PDFPage, isFilled = false) => {
+  const { context } = page.doc
+  const paint = isFilled ? '0 g 0 0 200 30 re f' : '0 0 200 30 re S'
+  const form = context.stream(paint, { Type: 'XObject', Subtype: 'Form', BBox: [0, 0, 200, 30] })
+  const AP = { N: context.register(form) }
+  const square = { Type: 'Annot', Subtype: 'Square', Rect: [40, 690, 240, 720], F: 4, AP }
+  page.node.addAnnot(context.register(context.obj(square)))
+}
+
 const HIDDEN: [name: string, draw: (page: PDFPage) => void | Promise<void>][] = [
   ['invisible', page => within(page, [setTextRenderingMode(3)], 'secret')],
   ['white on white', page => page.drawText('secret', { x: 50, y: 700, color: WHITE })],
@@ -70,6 +80,13 @@ const HIDDEN: [name: string, draw: (page: PDFPage) => void | Promise<void>][] = 
     async page => {
       page.drawText('secret', { x: 50, y: 700 })
       await picture(page, { x: 40, y: 690, width: 200, height: 30 })
+    }
+  ],
+  [
+    "under a comment's box",
+    page => {
+      page.drawText('secret', { x: 50, y: 700 })
+      comment(page, true)
     }
   ],
   [
@@ -133,6 +150,27 @@ test('a page that was loaded before is loaded anew once its hidden text was look
   const now = host.ctx('shown').acquirePage(0)
   now.release()
   assert.notEqual(now, before)
+})
+
+test('text in a comment that only frames it stays', async () => {
+  const text = await seenText(page => {
+    page.drawText('framed', { x: 50, y: 700 })
+    comment(page)
+  })
+  assert.equal(text, 'framed')
+})
+
+test("the recognised text of a scan goes where a comment's box covers the picture", async () => {
+  const text = await seenText(async page => {
+    const scan = makePng(306, 396, (x, y) => ((x + y) % 5 ? [250, 250, 250] : [20, 20, 20]))
+    page.drawImage(await page.doc.embedPng(scan), { x: 0, y: 0, width: 612, height: 792 })
+    within(page, [setTextRenderingMode(3)], 'secret')
+    page.pushOperators(pushGraphicsState(), setTextRenderingMode(3))
+    page.drawText('recognised words', { x: 50, y: 500 })
+    page.pushOperators(popGraphicsState())
+    comment(page, true)
+  })
+  assert.equal(text, 'recognised words')
 })
 
 test('the recognised text of a scan stays', async () => {

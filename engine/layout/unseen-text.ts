@@ -1,6 +1,18 @@
 // Which characters of a page can't be seen. This one place decides it for every copy of the text.
+import {
+  CIRCLE,
+  FREE_TEXT,
+  INK,
+  LINE,
+  POLYGON,
+  POLYLINE,
+  REDACTION,
+  SQUARE,
+  STAMP
+} from '../../common/annot-subtypes'
 import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { holdsCentre, intersection, overlaps, padRect, unionRects } from '../../common/rects'
+import { eachAnnot } from '../annots/annotations'
 import { OBJECT } from '../content/content-types'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { marksOf, nameOf } from '../content/marks'
@@ -40,12 +52,15 @@ interface Suspect extends Rect {
 interface Found {
   suspects: Suspect[]
   images: Rect[]
+  /** What comments may cover. */
+  covered: Rect[]
   count: number
 }
 
 /**
- * The indices of a page's characters that are invisible, hidden behind something, of the colour of what
- * is behind them, clipped away or on a hidden layer. The recognised text of a scan isn't among them.
+ * The indices of a page's characters that are invisible, hidden behind something or under a comment, of
+ * the colour of what is behind them, clipped away or on a hidden layer. The recognised text of a scan isn't
+ * among them, unless a comment covers its picture.
  */
 export function unseenText(
   host: EngineHost,
@@ -56,12 +71,14 @@ export function unseenText(
   if (!ctx.pagePtr) return new Set()
   const geo = host.geo(id, page)
   const textPageOf = () => ctx.getTextPage()
-  const { suspects, images, count } = findSuspects(host, id, objectsOf(host, ctx), textPageOf, geo)
-  if (!suspects.length) return new Set()
-  const unseen = withoutInk(host, id, page, suspects, geo)
-  const isRecognised = 2 * unseen.length > count
+  const covered = commentAreas(host, id, page)
+  const objects = objectsOf(host, ctx)
+  const found = findSuspects(host, id, { objects, covered }, textPageOf, geo)
+  if (!found.suspects.length) return new Set()
+  const unseen = withoutInk(host, id, page, found, geo)
+  const isRecognised = 2 * unseen.length > found.count
   const hidden = isRecognised
-    ? unseen.filter(char => !images.some(image => holdsCentre(image, char)))
+    ? unseen.filter(char => char.isBlank || !found.images.some(image => holdsCentre(image, char)))
     : unseen
   return new Set(hidden.map(({ index }) => index))
 }
@@ -75,7 +92,25 @@ function mayHideLayers(host: EngineHost, id: string): boolean {
   return layered.get(loaded)!
 }
 
-const NONE: Found = { suspects: [], images: [], count: 0 }
+/** Comments that may paint over text. An icon or a highlight doesn't hide what somebody wrote it for. */
+const COVERING = [FREE_TEXT, LINE, SQUARE, CIRCLE, POLYGON, POLYLINE, STAMP, INK, REDACTION]
+
+/** The boxes of such comments, in the page's user space. */
+function commentAreas(host: EngineHost, id: string, page: number): Rect[] {
+  const { m, mem } = host
+  const areas: Rect[] = []
+  eachAnnot(host, host.docPtr(id), page, (annot, subtype) => {
+    if (!COVERING.includes(subtype)) return
+    mem.with(16, ptr => {
+      if (!m.FPDFAnnot_GetRect(annot, ptr)) return
+      const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+      areas.push(boxBetween([left, bottom], [right, top]))
+    })
+  })
+  return areas.filter(({ w, h }) => Math.min(w, h) >= LEAST_COVER)
+}
+
+const NONE: Found = { suspects: [], images: [], covered: [], count: 0 }
 
 /**
  * Looks at whole text objects first, as nearly all pages show all their text. Boxes are in the page's user
@@ -84,7 +119,7 @@ const NONE: Found = { suspects: [], images: [], count: 0 }
 function findSuspects(
   host: EngineHost,
   id: string,
-  objects: number[],
+  { objects, covered }: { objects: number[]; covered: Rect[] },
   textPageOf: () => number,
   geo: PageGeometry
 ): Found {
@@ -174,6 +209,8 @@ function findSuspects(
       for (const text of texts) if (overlaps(text.box, area)) suspected.add(text.object)
     }
     for (const object of objects) visit(object, IDENTITY)
+    for (const { object, box } of texts)
+      if (covered.some(area => overlaps(area, box))) suspected.add(object)
   }
   mem.with(16, find)
   if (!suspected.size) return NONE
@@ -191,7 +228,8 @@ function findSuspects(
       suspects.push({ ...pdfRectToPage(geo, left, bottom, right, top), index, isSign })
     }
   })
-  return { suspects, images: images.map(image => pageRect(geo, image)), count }
+  const onPage = (areas: Rect[]) => areas.map(area => pageRect(geo, area))
+  return { suspects, images: onPage(images), covered: onPage(covered), count }
 }
 
 const isFaint = (color: number[], on: number[]) =>
@@ -219,38 +257,50 @@ const pageRect = (geo: PageGeometry, { x, y, w, h }: Rect) => pdfRectToPage(geo,
 const LAST_CODE_POINT = 0x10ffff
 const WHITE = [255, 255, 255]
 
+interface Unseen extends Suspect {
+  /** A comment lies on it, and its place has one colour. */
+  isBlank: boolean
+}
+
 /** Those characters whose places look the same without any text. */
 function withoutInk(
   host: EngineHost,
   id: string,
   page: number,
-  chars: Suspect[],
+  { suspects: chars, covered }: Found,
   { w, h }: PageGeometry
-): Suspect[] {
+): Unseen[] {
   const sheet = { x: 0, y: 0, w, h }
   const rect = intersection(sheet, padRect(unionRects(chars), 1))
-  if (!rect) return chars
+  if (!rect) return chars.map(char => ({ ...char, isBlank: false }))
   const scale = Math.min(RENDER_SCALE, LONGEST_SIDE_PX / Math.max(rect.w, rect.h))
   const [shown, bare] = [false, true].map(hideText =>
-    render(host, id, page, { rect, scale, forms: false, hideText })
+    render(host, id, page, { rect, scale, forms: false, annots: covered.length > 0, hideText })
   )
-  // The edges of a character's box may have its neighbours' ink.
-  const hasInk = ({ x, y, w, h }: Suspect) => {
-    // Some fonts don't tell how large their characters are.
-    if (!w || !h) return true
-    if (Math.max(w, h) < LOWEST_TEXT) return false
+  /** Whether any pixel of a character differs from the one that `other` names. */
+  const differs = ({ x, y, w, h }: Suspect, other: (at: number, first: number) => number) => {
+    // The edges of a character's box may have its neighbours' ink.
     const left = Math.max(0, Math.floor((x + 0.15 * w - rect.x) * scale))
     const right = Math.min(shown.w, Math.ceil((x + 0.85 * w - rect.x) * scale))
     const top = Math.max(0, Math.floor((y + 0.15 * h - rect.y) * scale))
     const bottom = Math.min(shown.h, Math.ceil((y + 0.85 * h - rect.y) * scale))
+    const first = 4 * (top * shown.w + left)
     for (let y = top; y < bottom; y++)
       for (let at = 4 * (y * shown.w + left); at < 4 * (y * shown.w + right); at++)
-        if (Math.abs(shown.data[at] - bare.data[at]) > FAINTEST) return true
+        if (Math.abs(shown.data[at] - other(at, first)) > FAINTEST) return true
     return false
   }
+  const hasInk = (char: Suspect) => {
+    // Some fonts don't tell how large their characters are.
+    if (!char.w || !char.h) return true
+    return Math.max(char.w, char.h) >= LOWEST_TEXT && differs(char, at => bare.data[at])
+  }
+  const isBlank = (char: Suspect) =>
+    covered.some(area => holdsCentre(area, char)) &&
+    !differs(char, (at, first) => shown.data[first + (at % 4)])
   const seen = chars.map(hasInk)
   // A full stop may have its ink outside of the middle of its box, so signs go with the letters beside them.
   for (const [i, { isSign, index }] of chars.entries())
     if (isSign && !seen[i]) seen[i] = chars[i - 1]?.index === index - 1 ? seen[i - 1] : seen[i + 1]
-  return chars.filter((_, i) => !seen[i])
+  return chars.flatMap((char, i) => (seen[i] ? [] : { ...char, isBlank: isBlank(char) }))
 }
