@@ -85,6 +85,15 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     ['p Jane Doe', 'p Main Street']
   ],
   [
+    'right-aligned lines of one width are two',
+    [
+      ['Subtotal 100.00', 540, 100, RIGHT],
+      ['Subtotal 200.00', 540, 112, RIGHT],
+      [FULL, 72, 200]
+    ],
+    ['p Subtotal 100.00', 'p Subtotal 200.00', `p ${FULL}`]
+  ],
+  [
     'an indent begins a paragraph',
     [...stacked([FULL, FULL], 72, 100), [FULL, 90, 124], ['end.', 72, 136]],
     [`p ${FULL} ${FULL}`, `p ${FULL} end.`]

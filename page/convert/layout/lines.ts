@@ -171,9 +171,11 @@ export function cellText(runs: StyledRun[]): string {
 
 const SENTENCE_END = /[.!?:;。！？…]["'”’»)\]]*\s*[\d*†]*$/
 
+/** Whether a text has enough words to be running text. */
+export const hasSentence = (text: string): boolean => (text.match(/\p{L}{2,}/gu)?.length ?? 0) > 3
+
 /** Whether a text of some words ends in the middle of a sentence. */
-export const isOpenEnded = (text: string): boolean =>
-  !SENTENCE_END.test(text) && (text.match(/\p{L}{2,}/gu)?.length ?? 0) > 3
+export const isOpenEnded = (text: string): boolean => !SENTENCE_END.test(text) && hasSentence(text)
 
 /** Whether a sentence certainly goes on from one text to the next. */
 export const isMidSentence = (text: string, next: string): boolean =>

@@ -3,7 +3,7 @@ import { bottomOf, holdsCentre, rightOf, unionRects } from '../../../common/rect
 import { isCjk } from '../../../common/scripts'
 import type { Fill, PageSource } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { hasMarker, isMidSentence, readsFromRight, runsOf, textOfRuns } from './lines'
+import { hasMarker, hasSentence, isMidSentence, readsFromRight, runsOf, textOfRuns } from './lines'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
 
 /** With the bullets of the Symbol and Wingdings fonts. */
@@ -115,8 +115,9 @@ function continues(open: TextLine[], line: TextLine, setting: Setting, right: nu
   // A line was ended on purpose when the next word would have fitted on it.
   const before = last.x - setting.left
   const after = right - rightOf(last)
-  const isFlushRight =
-    Math.abs(rightOf(line) - rightOf(last)) < 1 && Math.abs(shift) > 1 && before > last.w
+  // Lines of one width may be justified as well, but then they are running text.
+  const isRagged = Math.abs(shift) > 1 || !hasSentence(last.text)
+  const isFlushRight = Math.abs(rightOf(line) - rightOf(last)) < 1 && isRagged && before > last.w
   const room = isCentred ? before + after : rtl || isFlushRight ? before : after
   if (room < firstWordWidth(line) + (isCentred ? 4 : 1) * size) return true
   // But ragged text often leaves more room than that.
