@@ -3,22 +3,10 @@ import { bottomOf, clusters } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import { withAlignedTables } from './aligned-tables'
 import { type Region, splitColumns } from './columns'
-import { noteCompounds } from './compounds'
-import { withWholeSentences } from './continued'
-import { bodySize, lineOf, linesOf, withStretchedLines } from './lines'
-import type { DocModel, PageBlock, PageModel, PictureBlock, TextBlock, TextLine } from './model'
+import { lineOf, linesOf, withStretchedLines } from './lines'
+import type { PageBlock, PageModel, PictureBlock, TextBlock, TextLine } from './model'
 import { paragraphsOf, settingOf, textBlock } from './paragraphs'
 import { ruledTables } from './ruled-tables'
-
-export function docModel(sources: PageSource[]): DocModel {
-  const body = bodySize(sources)
-  noteCompounds(sources)
-  const pages = sources.map(source => pageModel(source, body))
-  return {
-    body,
-    pages: pages.map(page => ({ ...page, blocks: withWholeSentences([page.blocks])[0] }))
-  }
-}
 
 export function pageModel(source: PageSource, body: number): PageModel {
   const { i, w, h } = source

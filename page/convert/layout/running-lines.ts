@@ -3,6 +3,7 @@ import { groupBy } from '../../../common/group-by'
 import { bottomOf, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource } from '../../../engine/layout/source-types'
 import { noteCompounds } from './compounds'
+import { withWholeSentences } from './continued'
 import { bodySize, linesOf, textOfRuns } from './lines'
 import type { PageNumber, RichModel, RichPage, RunningLine, TextLine } from './model'
 import { type Numeral, numeralsOf, withoutNumerals } from './numerals'
@@ -68,6 +69,15 @@ export function richModel(sources: PageSource[], takesOwn = false): RichModel {
     return { ...pageModel({ ...source, phrases }, body), ...marginsOf(source, running) }
   })
   return { body, pages }
+}
+
+/** The same for formats whose text flows: the sentences of a page go on in its next column. */
+export function flowingModel(sources: PageSource[]): RichModel {
+  const { body, pages } = richModel(sources)
+  return {
+    body,
+    pages: pages.map(page => ({ ...page, blocks: withWholeSentences([page.blocks])[0] }))
+  }
 }
 
 interface Running extends Candidate {

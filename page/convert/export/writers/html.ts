@@ -3,7 +3,7 @@ import { toBase64 } from '../../../../common/crypto/bytes'
 import { escapeXml } from '../../../../common/xml'
 import type { PageSource } from '../../../../engine/layout/source-types'
 import type { PictureBlock } from '../../layout/model'
-import { docModel } from '../../layout/page-model'
+import { flowingModel } from '../../layout/running-lines'
 import type { WriterOptions } from '../kinds'
 import { groupHtml } from './html-blocks'
 import { grouped } from './markup'
@@ -21,7 +21,7 @@ td { padding: .1em 1em .1em 0; vertical-align: top; }
 const asDataUrl = ({ png }: PictureBlock) => `data:image/png;base64,${toBase64(png)}`
 
 export function toHtml(sources: PageSource[], { title, lang }: WriterOptions): string {
-  const sections = docModel(sources).pages.flatMap(({ i, blocks }) => [
+  const sections = flowingModel(sources).pages.flatMap(({ i, blocks }) => [
     `<section class="page" id="page-${i + 1}">`,
     ...grouped(blocks).map(group => groupHtml(group, asDataUrl)),
     '</section>'

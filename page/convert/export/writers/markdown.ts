@@ -2,7 +2,7 @@
 import type { PageSource } from '../../../../engine/layout/source-types'
 import { textOfRuns } from '../../layout/lines'
 import type { TableBlock } from '../../layout/model'
-import { docModel } from '../../layout/page-model'
+import { flowingModel } from '../../layout/running-lines'
 import { type Group, grouped, listingText } from './markup'
 
 /** The text, with a picture's bytes wherever the link to it belongs. */
@@ -55,7 +55,7 @@ export function toMarkdown(sources: PageSource[]): MarkdownPieces {
       (block.kind === 'p' ? '' : `${'#'.repeat(Number(block.kind[1]))} `) + escaped(block.text)
     ]
   }
-  return docModel(sources).pages.flatMap(({ blocks }, i) => [
+  return flowingModel(sources).pages.flatMap(({ blocks }, i) => [
     i ? '---\n\n' : '',
     ...grouped(blocks).flatMap(group => [...piecesOf(group), '\n\n'])
   ])

@@ -1,7 +1,8 @@
 // Pages as Rich Text Format: headings and paragraphs, with tabs between the cells of tables.
 import type { PageSource } from '../../../../engine/layout/source-types'
-import type { PageBlock } from '../../layout/model'
-import { docModel } from '../../layout/page-model'
+import { textOfRuns } from '../../layout/lines'
+import type { PageBlock, RichPage, RunningLine } from '../../layout/model'
+import { flowingModel } from '../../layout/running-lines'
 import type { WriterOptions } from '../kinds'
 
 const HEADING_HALF_POINTS: Record<string, number> = { h1: 36, h2: 30, h3: 26 }
@@ -36,10 +37,27 @@ function blockRtf(block: PageBlock): string {
   return `{\\pard\\sa120${format}\\fs${heading ?? halfPoints(size)} ${escapeRtf(text)}\\par}\n`
 }
 
+function runningRtf({ block, number }: RunningLine): string {
+  const text = textOfRuns(block.runs)
+  const counted = number
+    ? `${escapeRtf(text.slice(0, number.from))}{\\chpgn}${escapeRtf(text.slice(number.to))}`
+    : escapeRtf(text)
+  return `\\pard\\fs${halfPoints(block.size)} ${counted}\\par`
+}
+
+/** Those of the first page that has any stand for all. */
+function marginsRtf(pages: RichPage[]): string {
+  const sides = (['header', 'footer'] as const).map(side => {
+    const lines = pages.find(page => page[side].length)?.[side] ?? []
+    return lines.length ? `{\\${side} ${lines.map(runningRtf).join('')}}\n` : ''
+  })
+  return sides.join('')
+}
+
 export function toRtf(sources: PageSource[], { title, pageBreaks }: WriterOptions): string {
-  const { body, pages } = docModel(sources)
+  const { body, pages } = flowingModel(sources)
   const text = pages
     .map(({ blocks }) => blocks.map(blockRtf).join(''))
     .join(pageBreaks ? '\\page\n' : '')
-  return `{\\rtf1\\ansi\\ansicpg1252\\deff0{\\fonttbl{\\f0\\fswiss Calibri;}}{\\info{\\title ${escapeRtf(title)}}}\\fs${Math.round(body * 2)}\n${text}}`
+  return `{\\rtf1\\ansi\\ansicpg1252\\deff0{\\fonttbl{\\f0\\fswiss Calibri;}}{\\info{\\title ${escapeRtf(title)}}}\\fs${Math.round(body * 2)}\n${marginsRtf(pages)}${text}}`
 }

@@ -121,6 +121,21 @@ test('the footer counts pages from the number of the first, and page breaks are 
   )
 })
 
+test('texts that flow are not interrupted by headers and footers', async () => {
+  const sources = await sourcesOf(
+    [7, 8, 9].map(n => [
+      ['Body', 72, 200],
+      [`Page ${n} of 10`, 280, 760]
+    ])
+  )
+  assert.equal(toMarkdown(sources).join(''), 'Body\n\n---\n\nBody\n\n---\n\nBody\n\n')
+  assert.doesNotMatch(toHtml(sources, OPTIONS), /of 10/)
+  // This one has a place for them.
+  assert.deepEqual(all(toRtf(sources, OPTIONS), /(.*of 10)/g), [
+    String.raw`{\footer \pard\fs20 Page {\chpgn} of 10`
+  ])
+})
+
 test('pages with another header are a section of their own, and those of a book have two', async () => {
   const pagesOf = (headers: string[]) =>
     sourcesOf(headers.map(text => [...stacked(text.split('\n'), 72, 40), ['Body', 72, 200]]))
