@@ -7,6 +7,7 @@ import { readsFromRight, textOfRuns } from '../../layout/lines'
 import type {
   Align,
   PictureBlock,
+  StyledRun,
   TableBlock,
   TableCell,
   TabStop,
@@ -31,6 +32,8 @@ export interface Paragraph {
   before?: number
   /** The exact height of its lines. */
   line?: number
+  /** How many lines it probably takes. */
+  lineCount?: number
   /** Indents and alignment. */
   placing?: string
   /** It is the last one of this section. */
@@ -90,12 +93,13 @@ function tabsXml(stops: TabStop[], left: number): string {
 
 /**
  * All of a text block's paragraph but its content and its place in the flow, and the width of its lines.
- * `shade` is what to paint behind it.
+ * `shade` is what to paint behind it, and `reach` how far its lines go beyond their usual room.
  */
 export function textLayout(
   block: TextBlock,
   frame: Frame,
-  shade: Fill | undefined
+  shade: Fill | undefined,
+  reach = 0
 ): Pick<Paragraph, 'decoration' | 'placing'> & { room?: Room } {
   const { bb, align, rtl, size, lines, marker } = block
   const lineCount = lines.length
@@ -124,6 +128,11 @@ export function textLayout(
   } else if (shade && align === 'center') [start, end] = [before - size, after - size]
   const hangs = marker && hangsMarker(block)
   if (hangs && first > -size / 2) [start, first] = [start + first + 1.5 * size, -1.5 * size]
+  if (align === 'center') {
+    start -= reach / 2
+    end -= reach / 2
+  } else if (align === 'right' && !rtl) start -= reach
+  else end -= reach
   const width = frame.right - frame.left - start - end
   const indents = Object.entries({
     left: start,
@@ -148,39 +157,93 @@ interface Room {
 /** The most that characters are moved together, in ems, before a line had better break elsewhere. */
 const TIGHTEST = 0.04
 
-/**
- * How much closer its characters must stand for each line of a paragraph to fit, in points below 0:
- * programs that set PDFs squeeze the spaces of full lines, which word processors don't.
- */
-export function tighteningOf(block: TextBlock, room: Room, faces: Faces): number {
+/** The share of a line's width by which programs that round each advance may set it wider. */
+const ROUNDING = 0.004
+
+/** How a paragraph fits into its room. */
+interface Fit {
+  /**
+   * How much closer its characters must stand for each line to fit, in points below 0: programs that set
+   * PDFs squeeze the spaces of full lines, which word processors don't.
+   */
+  tightening: number
+  /** By how much its widest line is too long all the same. */
+  excess: number
+  /** How many lines it probably takes. */
+  lineCount: number
+}
+
+export function fitOf(block: TextBlock, room: Room, faces: Faces): Fit {
   const { lines, marker, left, size, rtl } = block
   const hangs = marker && hangsMarker(block)
-  let tightening = 0
+  const full: { spare: number; count: number; lastWord: number }[] = []
   for (const [i, { cells, w }] of lines.entries()) {
     if (rtl || (cells.length > 1 && !marker)) continue
     // A short line fits in any font.
     if (w < 0.85 * (i ? room.others : room.first)) continue
     const start = hangs && !i ? left - size / 4 : Number.NEGATIVE_INFINITY
-    let [width, count] = [0, 0]
+    let [width, count, lastWord] = [0, 0, 0]
     for (const { words } of cells)
       for (const word of words) {
         if (word.x <= start) continue
         const hasSpace = count > 0 && word.spaced
         const length = word.text.length + (hasSpace ? 1 : 0)
-        width += faces.widthOf(word) + (hasSpace ? faces.spaceOf(word.look) : 0)
+        lastWord = faces.widthOf(word)
+        width += lastWord + (hasSpace ? faces.spaceOf(word.look) : 0)
         width += length * faces.of(word.look).spacing
         count += length
       }
-    const spare = (i ? room.others : room.first) - width
-    if (count) tightening = Math.min(tightening, spare / count)
+    const spare = (i ? room.others : room.first) - (1 + ROUNDING) * width
+    if (count) full.push({ spare, count, lastWord })
   }
-  return Math.max(-TIGHTEST * size, Math.floor(20 * tightening) / 20)
+  const wanted = full.reduce((least, { spare, count }) => Math.min(least, spare / count), 0)
+  const tightening = Math.max(-TIGHTEST * size, Math.floor(20 * wanted) / 20)
+  const isOver = ({ spare, count }: (typeof full)[number]) => spare < count * tightening
+  const over = full.filter(isOver)
+  // Words that find no room go to the next line, and in the end to one more.
+  const moved = over.reduce((sum, { lastWord }) => sum + lastWord, 0)
+  const last = Math.min(lines.at(-1)!.w, room.others)
+  return {
+    tightening,
+    excess: over.reduce((most, { spare, count }) => Math.max(most, count * tightening - spare), 0),
+    lineCount: lines.length + (moved ? Math.ceil((last + moved) / room.others) - 1 : 0)
+  }
 }
 
-export function tableXml({ xs, ys, rows, bb }: TableBlock, frame: Frame, type: Typography): string {
+/** The exact height of each line in a row of this height. */
+const cellLine = (runs: StyledRun[], smallest: number, height: number) => {
+  const size = runs.reduce((most, { look }) => Math.max(most, look.size), smallest)
+  return Math.max(runs.length ? 0.9 * size : 1, Math.min(1.15 * size, height - 0.5))
+}
+
+const smallestSize = ({ rows }: TableBlock) =>
+  rows
+    .flat()
+    .flatMap(({ content }) => content.flat().map(({ look }) => look.size))
+    .reduce((a, b) => Math.min(a, b), 12)
+
+/** How high a table gets: its rows grow with what is in their cells. */
+export function heightOfTable(table: TableBlock): number {
+  const { ys, rows } = table
+  const smallest = smallestSize(table)
+  return rows.reduce((sum, cells, r) => {
+    const height = ys[r + 1] - ys[r]
+    const contents = cells
+      .filter(({ rowSpan, covered }) => rowSpan === 1 && !covered)
+      .map(({ content, gaps }) =>
+        content.reduce(
+          (all, runs, i) => all + (gaps?.[i] ?? 0) + cellLine(runs, smallest, height),
+          0
+        )
+      )
+    return sum + Math.max(height, ...contents)
+  }, 0)
+}
+
+export function tableXml(table: TableBlock, frame: Frame, type: Typography): string {
+  const { xs, ys, rows, bb } = table
   const widthOf = (from: number, to: number) => twips(xs[to]) - twips(xs[from])
-  const sizes = rows.flat().flatMap(({ content }) => content.flat().map(({ look }) => look.size))
-  const smallest = sizes.reduce((a, b) => Math.min(a, b), 12)
+  const smallest = smallestSize(table)
   const margin = (side: string) => `<w:${side} w:w="${twips(smallest / 4)}" w:type="dxa"/>`
   const cellXml = (cell: TableCell, height: number) => {
     const { column, colSpan, rowSpan, covered, borders, shade } = cell
@@ -200,7 +263,6 @@ export function tableXml({ xs, ys, rows, bb }: TableBlock, frame: Frame, type: T
     ]
     const paragraphs = (cell.content.length ? cell.content : [[]]).map((runs, i) => {
       const rtl = readsFromRight(textOfRuns(runs))
-      const size = runs.reduce((most, { look }) => Math.max(most, look.size), smallest)
       const [start = 0, ...stops] = cell.stops[i] ?? []
       const indent = `<w:ind w:left="${twips(Math.max(0, start - smallest / 2))}"/>`
       return paragraphXml({
@@ -210,7 +272,7 @@ export function tableXml({ xs, ys, rows, bb }: TableBlock, frame: Frame, type: T
             smallest / 4
           ) + (rtl ? '<w:bidi/>' : ''),
         before: covered ? 0 : cell.gaps?.[i],
-        line: Math.max(runs.length ? 0.9 * size : 1, Math.min(1.15 * size, height - 0.5)),
+        line: cellLine(runs, smallest, height),
         placing: stops.length ? indent : alignXml(cell.align, rtl),
         content: runsXml(runs, 'Normal', !shade, type)
       })

@@ -14,13 +14,14 @@ import { richModel } from '../../layout/running-lines'
 import type { WriterOptions } from '../kinds'
 import {
   type Frame,
+  fitOf,
+  heightOfTable,
   linesOfBlock,
   type Paragraph,
   paragraphXml,
   pictureXml,
   tableXml,
-  textLayout,
-  tighteningOf
+  textLayout
 } from './docx-blocks'
 import { HeaderParts, type HeaderRun, planHeaders } from './docx-headers'
 import { LARGEST_SIDE, type Sheet, sheetsOf } from './docx-margins'
@@ -104,6 +105,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
   for (const page of model.pages) {
     const { sheet, frame } = sheets.get(page)!
     const headers = plan.runs.get(page)!
+    const place = { shift: sheet.left - frame.left, margin: Math.min(sheet.left, sheet.right) }
     let lowest = 0
     let cols: ColumnInfo | undefined
     let bandTop = 0
@@ -127,8 +129,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
       if (pageBreaks) fitItems(flow.items.slice(columnStart), flow.y - (sheet.h - sheet.bottom))
       columnStart = flow.items.length
     }
-    for (const block of page.blocks.filter(isPlaced))
-      addBlock(flow, block, frame, page, sheet.left - frame.left)
+    for (const block of page.blocks.filter(isPlaced)) addBlock(flow, block, frame, page, place)
     columnStart = flow.items.length
     for (const block of inFlow) {
       if (block.cols?.band !== cols?.band) {
@@ -152,7 +153,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
       if (isColumnStart && topOf(block) - flow.y > 1)
         add(flow, { line: advance(flow, topOf(block), 0), content: '' })
       cols = block.cols
-      addBlock(flow, block, block.cols ?? frame, page, sheet.left - frame.left)
+      addBlock(flow, block, block.cols ?? frame, page, place)
       lowest = Math.max(lowest, flow.y)
     }
     endColumn()
@@ -202,6 +203,18 @@ function topOfBand({ blocks }: PageModel, band: number): number {
   return Math.min(...blocks.filter(({ cols }) => cols?.band === band).map(topOf))
 }
 
+/** How many level lines a vertical text takes. */
+function turnedLineCount({ lines }: TextBlock, { left, right }: Frame): number {
+  return Math.ceil(lines.reduce((sum, { h }) => sum + h, 0) / (right - left))
+}
+
+interface Place {
+  /** How far right of its place in the PDF the page's content comes to stand. */
+  shift: number
+  /** The room beside the text. */
+  margin: number
+}
+
 function add(flow: Flow, paragraph: Paragraph): void {
   paragraph.startsPage = flow.breakPending
   flow.items.push(paragraph)
@@ -221,37 +234,54 @@ function advance(flow: Flow, top: number, height: number): number {
   return flow.pageBreaks ? gap : Math.min(gap, WIDEST_FLOWING_GAP)
 }
 
-/** Room for a line that breaks earlier than it did, where the gaps can spare it. */
-const RESERVE = 14
+/** At least this much room for a line that breaks earlier than it did, where gaps and lines can spare it. */
+const LEAST_RESERVE = 14
 const SPARED_SHARE = 0.15
+/** Lines that stand so much closer look the same. */
+const UNSEEN_SHARE = 0.03
+/** They are moved together by no more than this, or they would touch. */
+const MOST_SHARE = 0.15
 
-/** Narrows the gaps on a page or in a column that is `excess` points too high, so that no line runs over. */
+/** Narrows a page or a column that is `excess` points too high, so that no line runs over. */
 function fitItems(items: Flow['items'], excess: number): void {
-  if (excess <= -RESERVE) return
+  const lines = items.filter(item => typeof item === 'object').filter(({ content }) => content)
+  const reserve = lines.reduce((most, { line = 0 }) => Math.max(most, line), LEAST_RESERVE)
+  if (excess <= -reserve) return
+  const spared = narrowGaps(items, excess, reserve)
+  const sum = lines.reduce((all, { line = 0, lineCount = 1 }) => all + line * lineCount, 0)
+  const left = excess - spared
+  const forReserve = Math.min(UNSEEN_SHARE * sum, Math.min(0, left) + reserve)
+  const share = Math.min(MOST_SHARE, (Math.max(0, left) + forReserve) / sum)
+  if (sum && share > 0) for (const item of lines) if (item.line) item.line *= 1 - share
+}
+
+/** Answers by how many points the gaps are narrower now. */
+function narrowGaps(items: Flow['items'], excess: number, reserve: number): number {
   const paragraphs = items.filter(item => typeof item === 'object')
   const gapOf = ({ before = 0, line = 0, content }: Paragraph) => before + (content ? 0 : line)
   const sum = paragraphs.reduce((all, item) => all + gapOf(item), 0)
   const least = Math.max(0, excess)
-  const share = Math.min(1, Math.max(least, Math.min(excess + RESERVE, SPARED_SHARE * sum)) / sum)
-  if (!sum) return
+  const share = Math.min(1, Math.max(least, Math.min(excess + reserve, SPARED_SHARE * sum)) / sum)
+  if (!sum) return 0
   for (const item of paragraphs) {
     if (item.before) item.before *= 1 - share
     if (!item.content && item.line) item.line = Math.max(1, item.line * (1 - share))
   }
+  return share * sum
 }
 
-/** `shift`: how far right of its place in the PDF the page's content comes to stand. */
 function addBlock(
   flow: Flow,
   block: PageBlock,
   frame: Frame,
   page: PageModel,
-  shift: number
+  { shift, margin }: Place
 ): void {
   const { type, pageBreaks } = flow
   const { bb } = block
   if (pageBreaks && isText(block) && isTurned(block)) {
     add(flow, { line: 1, content: turnedTextXml(block, type, flow.items.length, shift) })
+    flow.y += 1
   } else if (isText(block)) {
     const { line, top } = linesOfBlock(block)
     const isOnPicture =
@@ -266,20 +296,29 @@ function addBlock(
       )
     const shade = pageBreaks && block.shade && covers(block.shade) ? undefined : block.shade
     const style = styleOf(block)
-    const { room, decoration, placing } = textLayout(block, frame, shade)
-    const tightening = room ? tighteningOf(block, room, type.faces) : 0
+    let layout = textLayout(block, frame, shade)
+    let fit = layout.room && fitOf(block, layout.room, type.faces)
+    if (fit?.excess && block.lines.length === 1 && !block.cols) {
+      // A line that stands alone reaches into the margin rather than wrap.
+      layout = textLayout(block, frame, shade, Math.min(fit.excess + 1, margin))
+      fit = fitOf(block, layout.room!, type.faces)
+    }
+    const { tightening = 0, lineCount = turnedLineCount(block, frame) } = fit ?? {}
+    const { decoration, placing } = layout
     add(flow, {
       style,
       numbering: block.marker ? listOf(flow.numbering, block) : undefined,
       decoration,
       placing,
-      line: block.aside ? undefined : line,
-      before: block.aside ? undefined : advance(flow, top, line * block.lines.length),
+      line,
+      lineCount,
+      // Text that was vertical follows what stands before it.
+      before: advance(flow, block.aside ? flow.y : top, line * lineCount),
       content: runsXml(block.runs, style, !shade && !isOnPicture, type, tightening)
     })
   } else if (block.kind === 'table') {
     // A table has no space before it, and two that touch become one.
-    add(flow, { line: Math.max(1, advance(flow, bb.y, bb.h)), content: '' })
+    add(flow, { line: Math.max(1, advance(flow, bb.y, heightOfTable(block))), content: '' })
     flow.items.push(tableXml(block, frame, type))
   } else {
     const id = type.relationships.push([

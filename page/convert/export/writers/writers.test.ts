@@ -136,6 +136,17 @@ test('texts that flow are not interrupted by headers and footers', async () => {
   ])
 })
 
+test('a full page has room for a line that breaks earlier in Word', async () => {
+  const lines = Array.from({ length: 65 }, (_, i) => `Entry ${i}`)
+  const docx = toDocx(await sourcesOf([stacked(lines, 72, 12, { size: 11 })]), OPTIONS)
+  const xml = partOf(docx, 'word/document.xml')
+  const sum = (pattern: RegExp) => all(xml, pattern).reduce((sum, value) => sum + Number(value), 0)
+  const height = sum(/w:before="(\d+)/g) + sum(/w:line="(\d+)/g)
+  const [line] = all(xml, /w:line="(\d+)/g)
+  const room = 792 * 20 - sum(/pgMar w:top="(\d+)/g) - sum(/ w:bottom="(\d+)/g)
+  assert.ok(height + Number(line) <= room, `${height} and ${line} in ${room}`)
+})
+
 test('pages with another header are a section of their own, and those of a book have two', async () => {
   const pagesOf = (headers: string[]) =>
     sourcesOf(headers.map(text => [...stacked(text.split('\n'), 72, 40), ['Body', 72, 200]]))
