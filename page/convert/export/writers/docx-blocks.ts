@@ -253,12 +253,17 @@ export function tableXml(table: TableBlock, frame: Frame, type: Typography): str
     const lines = ['top', 'left', 'bottom', 'right'].map(side =>
       sides.includes(side) ? `<w:${side} w:val="single" w:sz="4" w:color="auto"/>` : ''
     )
+    // Without room between its margins, even an empty cell gets higher in some programs.
+    const isNarrow = xs[column + colSpan] - xs[column] < smallest
     const properties = [
       `<w:tcW w:w="${widthOf(column, column + colSpan)}" w:type="dxa"/>`,
       colSpan > 1 ? `<w:gridSpan w:val="${colSpan}"/>` : '',
       rowSpan > 1 ? `<w:vMerge w:val="${covered ? 'continue' : 'restart'}"/>` : '',
       sides.length ? `<w:tcBorders>${lines.join('')}</w:tcBorders>` : '',
       shadeXml(shade),
+      isNarrow
+        ? '<w:tcMar><w:left w:w="0" w:type="dxa"/><w:right w:w="0" w:type="dxa"/></w:tcMar>'
+        : '',
       `<w:vAlign w:val="${cell.gaps ? 'top' : 'center'}"/>`
     ]
     const paragraphs = (cell.content.length ? cell.content : [[]]).map((runs, i) => {

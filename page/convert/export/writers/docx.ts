@@ -39,6 +39,7 @@ import {
 } from './docx-text'
 import { TURNED_NAMESPACES, turnedTextXml } from './docx-turned'
 import { facesOf } from './fonts'
+import { withTablesInRow } from './tables-in-row'
 
 const NAMESPACES = `${WORD_NAMESPACE} xmlns:r="${RELATIONS}" xmlns:wp="${SCHEMAS}/drawingml/2006/wordprocessingDrawing" ${TURNED_NAMESPACES}`
 /** Without the compatibility mode Word opens the file in its mode for old documents. */
@@ -115,7 +116,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
       isText(block)
         ? pageBreaks && isTurned(block)
         : block.kind === 'img' && block.float === 'behind'
-    const inFlow = page.blocks.filter(block => !isPlaced(block))
+    const inFlow = withTablesInRow(page.blocks.filter(block => !isPlaced(block)))
     const opening = inFlow[0]?.cols
     const startsPage = pageBreaks || sheet !== section?.sheet
     if (sheet !== section?.sheet || section.columns.length || opening)

@@ -147,6 +147,26 @@ test('a full page has room for a line that breaks earlier in Word', async () => 
   assert.ok(height + Number(line) <= room, `${height} and ${line} in ${room}`)
 })
 
+test('tables beside each other stay there in Word', async () => {
+  const lefts = [72, 300]
+  const cells = lefts.flatMap((x): Placed[] => [
+    ...stacked(['a', 'b'], x + 8, 120),
+    [`c${x}`, x + 100, 120],
+    ['d', x + 8, 150]
+  ])
+  const sources = await sourcesOf([cells], page => {
+    for (const x of lefts) {
+      for (const y of [100, 135, 160]) drawRule(page, x, y, x + 140, y)
+      for (const edge of [x, x + 90, x + 140]) drawRule(page, edge, 100, edge, 160)
+    }
+  })
+  const xml = partOf(toDocx(sources, OPTIONS), 'word/document.xml')
+  const rows = all(xml, /<w:tr>(.*?)<\/w:tr>/g).map(row =>
+    all(row, /<w:t [^>]*>([^<]*)/g).join(' ')
+  )
+  assert.deepEqual(rows, ['a b c72 a b c300', 'd d'])
+})
+
 test('pages with another header are a section of their own, and those of a book have two', async () => {
   const pagesOf = (headers: string[]) =>
     sourcesOf(headers.map(text => [...stacked(text.split('\n'), 72, 40), ['Body', 72, 200]]))
