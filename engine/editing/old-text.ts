@@ -1,6 +1,12 @@
 // A block's text as it stands on the page: lines of clusters, in logical order and with their looks.
 
-import { hasRightToLeft, isRightToLeft, logicalOrder, readsRightToLeft } from '../../common/bidi'
+import {
+  hasRightToLeft,
+  isRightToLeft,
+  logicalOrder,
+  readsRightToLeft,
+  withTurnedBrackets
+} from '../../common/bidi'
 import { apply, type Matrix } from '../../common/matrix'
 import { median } from '../../common/median'
 import { drawModeOf, fillOf, hexColor } from '../content/objects/object-reading'
@@ -91,7 +97,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
   for (const [i, line] of lines.entries()) {
     // A mirrored bracket's ToUnicode entry has the typed character already.
     const units = line.clusters.map(cluster => ({ text: cluster.text, cluster }))
-    line.clusters = logicalOrder(units, rtl).map(({ cluster }) => cluster)
+    line.clusters = logicalOrder(withTurnedBrackets(units), rtl).map(({ cluster }) => cluster)
     while (!line.wraps && line.clusters.length > 1 && line.clusters.at(-1)!.text === ' ')
       line.trailing.push(...line.clusters.pop()!.glyphs)
     const endsInDash = /[-–—]$/.test(lines[i - 1]?.clusters.at(-1)?.text ?? '')

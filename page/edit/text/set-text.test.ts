@@ -420,7 +420,13 @@ test('a blank of no width behind a ligature is no space', async () => {
   }
 })
 
-for (const words of ['שלום (עולם), מה 12 נשמע?', 'مرحبا بالعالم، PDF هنا', 'see שלום עולם here'])
+for (const words of [
+  'שלום (עולם), מה 12 נשמע?',
+  'مرحبا بالعالم، PDF هنا',
+  'see שלום עולם here',
+  'see שלום (עולם) here',
+  'see (שלום) here'
+])
   test(`"${words}" is edited again as it was typed`, async () => {
     await draw(text('(old words) Tj'))
     await replace('old words', words)
