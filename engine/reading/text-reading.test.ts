@@ -113,6 +113,24 @@ test('a compound that a line ends within is found with its hyphen', async () => 
   assert.deepEqual([start, count, more], [14, 12, undefined])
 })
 
+test('a longer word is found on pages that were searched, also once they have changed', async () => {
+  host.open('doc', await makePdf([{ text: ['A nee-', 'dle'] }, { text: ['The first Thread'] }]))
+  const found = (query: string) =>
+    OPS.info(host, 'doc').pages.map((_, page) => OPS.search(host, 'doc', page, query).length)
+  const queries = ['e', 'nee', 'needle', 'a needle', 'thread', 'thimble']
+  const expected = [
+    [3, 2],
+    [1, 0],
+    [1, 0],
+    [1, 0],
+    [0, 1],
+    [0, 0]
+  ]
+  assert.deepEqual(queries.map(found), expected)
+  OPS.deletePages(host, 'doc', [0])
+  assert.deepEqual(['needle', 'thread'].map(found), [[0], [1]])
+})
+
 test('a page full of matches gives 5,000', async () => {
   const line = 'x'.repeat(120)
   host.open('doc', await makePdf([{ size: [2000, 1200], text: Array(50).fill(line) }]))

@@ -5,6 +5,7 @@ import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink }
 import { cellRects } from './char-boxes'
 import { hiddenTexts } from './hidden-text'
 import { LINE_END_HYPHEN, readingOrder, type TextChar } from './reading-order'
+import { keepSearched, surelyLacks } from './searched-pages'
 import { addDirections } from './text-directions'
 
 const GENERATED = 1
@@ -265,7 +266,7 @@ export function search(
   query: string,
   flags = 0
 ): SearchHit[] {
-  if (!query) return []
+  if (!query || surelyLacks(host, id, page, query)) return []
   const { m, mem } = host
   return withText(host, id, page, (textPage, n, geo) => {
     const hits: SearchHit[] = []
@@ -299,7 +300,9 @@ export function search(
     } finally {
       m.FPDFText_FindClose(find)
     }
-    const hyphenated = findHyphenated(readText(host, textPage, 0, n), query, flags)
+    const text = readText(host, textPage, 0, n)
+    keepSearched(host, id, page, text)
+    const hyphenated = findHyphenated(text, query, flags)
     for (const [start, count] of hyphenated) if (hits.length < MAX_HITS) add(start, count)
     return hyphenated.length ? hits.sort((a, b) => a.start - b.start) : hits
   })
