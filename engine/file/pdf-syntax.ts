@@ -23,8 +23,12 @@ export function mapValue(value: PdfValue, change: (part: string | Ref) => PdfVal
 }
 
 export function eachRef(value: PdfValue, visit: (ref: Ref) => unknown): void {
+  // Most values are strings, and each save looks through all objects: no call for those.
+  if (typeof value === 'string') return
   if (value instanceof Ref) visit(value)
-  else if (typeof value !== 'string') for (const item of value.values()) eachRef(item, visit)
+  else if (Array.isArray(value)) {
+    for (const item of value) if (typeof item !== 'string') eachRef(item, visit)
+  } else for (const item of value.values()) if (typeof item !== 'string') eachRef(item, visit)
 }
 
 /** Whether a value is a string, which is encrypted in encrypted files. */
