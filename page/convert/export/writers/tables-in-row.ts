@@ -11,11 +11,16 @@ const LEAST_GAP = 1
 export function withTablesInRow(blocks: PageBlock[]): PageBlock[] {
   const found: PageBlock[] = []
   for (const block of blocks) {
-    const at = found.findLastIndex(({ kind, cols }) => kind === 'table' && cols === block.cols)
-    const last = found[at]
-    const whole = block.kind === 'table' && last?.kind === 'table' && inRow(last, block)
-    if (whole) found[at] = whole
-    else found.push(block)
+    if (block.kind === 'table') {
+      const at = found.findLastIndex(({ kind, cols }) => kind === 'table' && cols === block.cols)
+      const last = found[at]
+      const whole = last?.kind === 'table' && inRow(last, block)
+      if (whole) {
+        found[at] = whole
+        continue
+      }
+    }
+    found.push(block)
   }
   return found
 }
