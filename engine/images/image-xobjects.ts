@@ -59,6 +59,12 @@ export class ImageXObjects {
     return isStencilMask(this.file, this.file.dict(new Ref(num)))
   }
 
+  isCmyk(num: number): boolean {
+    const { file } = this
+    const [kind, profile] = file.items(file.dict(new Ref(num)).get('ColorSpace'))
+    return kind === '/DeviceCMYK' || file.resolve(file.dict(profile).get('N')) === '4'
+  }
+
   /** The pixel size of an image's soft or explicit mask; null when it has none. */
   maskSize(num: number): [number, number] | null {
     const { file } = this

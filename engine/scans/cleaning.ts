@@ -14,6 +14,7 @@ import { boundsOf, rectangle } from '../polygons'
 import type { PageGeometry, PagePixels, Rect } from '../types'
 import { bilevelOf, bilevelStream } from './bilevel'
 import { type CleanScanOptions, cleanPixels } from './levels'
+import { isPaper } from './paper'
 import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
 
 /** An image that covers most of a page. */
@@ -89,6 +90,8 @@ export function findScans(host: EngineHost, id: string, pages: number[]): Scan[]
         const num = stored.numberOf(page, object)
         // PDFium doesn't write the content of a form XObject anew.
         if (!num && path.length > 1) continue
+        // Scanners see red, green and blue: inks come from whoever designed the page.
+        if (num && stored.isCmyk(num)) continue
         const key = num ?? `${page} ${path}`
         const isStencilMask = num !== null && stored.isStencilMask(num)
         if (!scans.has(key)) scans.set(key, { num, isStencilMask, places: [] })
@@ -121,7 +124,7 @@ function inkOnWhite({ w, h, data }: PagePixels): PagePixels | null {
   return inked < (w * h) / 2 ? { w, h, data } : null
 }
 
-/** Leaves the document as it is. Null for an image that can't be cleaned. */
+/** Leaves the document as it is. Null for an image that can't be cleaned, or shows no paper. */
 export async function cleanScan(
   host: EngineHost,
   id: string,
@@ -130,7 +133,7 @@ export async function cleanScan(
 ): Promise<CleanedScan | null> {
   const [{ matrix }] = scan.places
   const pixels = pixelsOf(host, id, scan)
-  if (!pixels) return null
+  if (!pixels || !isPaper(pixels)) return null
   const { w, h } = pixels
   const bits = () => bilevelOf(pixels.data, w * h, 4)
   const bounds = options.crop ? paperBounds(pixels) : null

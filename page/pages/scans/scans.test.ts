@@ -158,3 +158,22 @@ test('a turned page is cropped to its paper', async () => {
   await cleanScans(doc, [0], { bw: true, crop: true })
   assert.deepEqual(doc.pages[0]!.cropBox, { left: 0, bottom: 0, right: 396, top: 540 })
 })
+
+test('a colour photograph that fills its page, and a picture in inks, are no scans', async () => {
+  const file = await PDFDocument.create()
+  const sky = makePng(300, 300, (x, y) => [60 + y / 2, 120 + x / 3, 230 - y / 3, 255])
+  file.addPage([300, 300]).drawImage(await file.embedPng(sky), { width: 300, height: 300 })
+  const { context } = file
+  const black = new Uint8Array(4 * 300 * 300).map((_, i) => (i % 4 === 3 && i % 7 === 0 ? 255 : 0))
+  const entries = { Width: 300, Height: 300, ColorSpace: 'DeviceCMYK', BitsPerComponent: 8 }
+  const inks = context.flateStream(black, { Subtype: 'Image', ...entries })
+  const page = file.addPage([300, 300])
+  page.node.setXObject(PDFName.of('Inks'), context.register(inks))
+  page.node.addContentStream(context.register(context.stream('300 0 0 300 0 0 cm /Inks Do')))
+  const doc = await open(await file.save())
+  assert.equal(await cleanScans(doc, [0, 1], { bw: true }), 0)
+  assert.deepEqual(
+    [notice(), doc.canUndo],
+    ['No scanned pictures were found on those pages.', false]
+  )
+})
