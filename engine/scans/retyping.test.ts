@@ -79,6 +79,23 @@ function scanned(): Uint8Array {
   })
 }
 
+/** Out of focus: each pixel is the mean of those round it, twice. */
+function blurred(): Uint8Array {
+  const { w, h, data } = OPS.render(host, 'paper', 0, { scale: SCALE })
+  const reach = 2
+  let tones = Float64Array.from({ length: w * h }, (_, i) => data[4 * i])
+  for (const step of [1, w, 1, w])
+    tones = tones.map((_, i) => {
+      let sum = 0
+      for (let k = -reach; k <= reach; k++) sum += tones[i + k * step] ?? 255
+      return sum / (2 * reach + 1)
+    })
+  return makePng(w, h, (x, y) => {
+    const tone = Math.round(tones[y * w + x])
+    return [tone, tone, tone, 255]
+  })
+}
+
 const tonesOf = ({ data }: PagePixels) => data.filter((_, i) => i % 4 === 0)
 
 test('a word becomes text like its print, or stays untouched', async () => {
@@ -127,4 +144,16 @@ test('a word becomes text like its print, or stays untouched', async () => {
       y < box.y + box.h + margin
     if (data[4 * i] !== before[i]) assert.ok(replaced.some(isNear), `changed at ${x}, ${y}`)
   }
+})
+
+test('letters that are only blurred are not set in bold', async () => {
+  const doc = await PDFDocument.create()
+  const scan = await doc.embedPng(blurred())
+  doc.addPage([WIDTH, HEIGHT]).drawImage(scan, { width: WIDTH, height: HEIGHT })
+  host.open('blurred', await doc.save())
+  const how = { family: 'serif', leastConf: 75, fonts: { embed: true } } as const
+  const { typed } = await OPS.retype(host, 'blurred', 0, [lines[0], lines[2]], how)
+  const fonts = typed.flatMap(word => word?.font ?? [])
+  assert.ok(fonts.length > 8, fonts.join())
+  assert.deepEqual([...new Set(fonts)].toSorted(), ['Times-Italic', 'Times-Roman'])
 })

@@ -101,6 +101,8 @@ const TYPEWRITTEN = 0.03
 const BOLD: [number, number] = [1.12, 1.22]
 /** How much thicker, at most, ink makes all strokes of a page. Beyond that they are bold. */
 const DARKEST = 0.45
+/** In letters that are so soft, strokes look thick because they are blurred. */
+const SOFT = 1
 /** Other letters have no upright strokes that could slant. */
 const STEMS = /[bdfhijklmnprtuBDEFHIJKLMNPRTU1]/
 /** The slope of slanted letters. */
@@ -294,7 +296,8 @@ function looksOf(
   const spreads = best.map(({ strokes: [scanned, drawn] }) => scanned - drawn)
   const usual = median(best.map(({ strokes: [, drawn] }) => drawn)) ?? 1
   const spread = median(spreads) ?? 0
-  const blur = spread < DARKEST * usual ? spread : 0
+  const softness = median(words.map(({ ink }) => ink.softness)) ?? 0
+  const blur = softness > SOFT || spread < DARKEST * usual ? spread : 0
   const boldnessOf = (i: number) => {
     const [scanned, drawn] = best[i].strokes
     return (scanned - blur) / drawn

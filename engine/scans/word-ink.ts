@@ -11,6 +11,8 @@ export interface WordInk extends Stain {
   foreign: number
   /** The share of the paper round it that has another colour. */
   unevenness: number
+  /** How much of its letters is their blurred edge, for each pixel of full ink. */
+  softness: number
 }
 
 /** Other ink beside a word. */
@@ -93,11 +95,12 @@ export function inkOfWord(
     }
   if (!own.length) return null
   for (const at of own) kinds[at] = LETTER
+  const stain = stainOf(kinds, own, area, blur)
   const inPicture = (at: number) => (Math.floor(at / w) + area.top) * image.w + (at % w) + area.left
   const letters = own.map(inPicture)
   return {
     letters,
-    stain: stainOf(kinds, own, area, blur).map(inPicture),
+    stain: stain.map(inPicture),
     near: neighbours(kinds, own, area, gap, isUpright).map(it => ({
       ...it,
       pixels: it.pixels.map(inPicture)
@@ -108,7 +111,8 @@ export function inkOfWord(
       paper
     ),
     foreign: foreign / own.length,
-    unevenness
+    unevenness,
+    softness: softnessOf(stain, depths, depth)
   }
 }
 
@@ -230,6 +234,15 @@ function stainOf(kinds: Uint8Array, own: number[], { w, h }: Area, blur: number)
     }
   }
   return stain
+}
+
+/** From here on, as a share of the ink's depth, a pixel is edge, and from there on it is full ink. */
+const [EDGE, FULL] = [0.25, 0.75]
+
+function softnessOf(stain: number[], depths: Uint8Array, depth: number): number {
+  const full = stain.filter(at => depths[at] >= FULL * depth).length
+  const edge = stain.filter(at => depths[at] >= EDGE * depth).length - full
+  return edge / Math.max(1, full)
 }
 
 /** The ink before and after the word that may be letters. */
