@@ -7,6 +7,7 @@ import { withPage } from '../content/page-edit'
 import type { EngineHost } from '../host'
 import { copied, MATRIX_BYTES, paint, RGBA } from '../reading/rendering'
 import type { EncodedPage, PagePixels } from '../types'
+import { eraseBrokenRules } from './broken-rules'
 import { drawnImages } from './cleaning'
 import { isTypeset } from './page-makeup'
 import { skewOf } from './skew'
@@ -51,6 +52,7 @@ export async function pictureToRead(
     return { tilt, pixels }
   })
   const { tilt, pixels } = image
+  eraseBrokenRules(pixels, 72 * scale)
   // The browser encodes it meanwhile.
   const encoded = host.encodePicture(pixels, 'image/png', 1)
   const { angle, sure } = isTypeset(host, id, page)

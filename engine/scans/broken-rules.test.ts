@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { degrees } from '@cantoo/pdf-lib'
+import { makePdf } from '../../tests/pdf'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import { eraseBrokenRules } from './broken-rules'
+
+const PPI = 300
+const LINES = [
+  'Illinois ill. . . 1 1 1',
+  'Minimum 1.10 - 2.20',
+  '11111 iiiii lllll ...',
+  'Total: 3,000.00'
+]
+
+/** A table's text in a turned page, with such rules between its rows and columns. */
+async function table(dashArray?: number[]) {
+  const pdf = await makePdf([{ size: [300, 200] }], doc => {
+    const page = doc.getPage(0)
+    for (const [i, text] of LINES.entries())
+      page.drawText(text, { x: 40, y: 155 - 20 * i - i / 10, size: 10, rotate: degrees(1) })
+    if (!dashArray) return
+    const style = { thickness: 0.8, dashArray }
+    for (let y = 90; y <= 170; y += 20)
+      page.drawLine({ start: { x: 30, y }, end: { x: 270, y: y + 4.2 }, ...style })
+    for (const x of [30, 270])
+      page.drawLine({ start: { x, y: 90 }, end: { x: x - 1.4, y: 170 }, ...style })
+  })
+  const host = await openHost()
+  host.open('table', pdf)
+  return OPS.render(host, 'table', 0, { scale: PPI / 72 })
+}
+
+const darkIn = ({ data }: { data: Uint8Array }) =>
+  data.filter((v, i) => i % 4 === 0 && v < 128).length
+
+test('dotted and dashed rules go, and every letter and full stop stays', async () => {
+  const plain = await table()
+  const letters = darkIn(plain)
+  eraseBrokenRules(plain, PPI)
+  assert.equal(darkIn(plain), letters)
+  for (const dashArray of [
+    [1, 2],
+    [0.5, 1.5],
+    [4, 3]
+  ]) {
+    const ruled = await table(dashArray)
+    const rules = darkIn(ruled) - letters
+    eraseBrokenRules(ruled, PPI)
+    const left = darkIn(ruled) - letters
+    assert.ok(left >= 0 && left < rules / 12, `${left} of ${rules} pixels are left of ${dashArray}`)
+  }
+})
