@@ -211,6 +211,7 @@ export async function everydayWork(): Promise<{ name: string; times: number[] }[
     )
   )
 
+  const pages = [...Array(doc.count).keys()]
   rows.push(
     await measure('Setting a paragraph', 10, run =>
       engine.call('typeset', id, run % doc.count, {
@@ -222,12 +223,7 @@ export async function everydayWork(): Promise<{ name: string; times: number[] }[
       })
     ),
     await measure('Moving ten pages to the front', 5, () =>
-      engine.call(
-        'movePages',
-        id,
-        [...Array(Math.min(10, doc.count - 1)).keys()].map(i => doc.count - 1 - i),
-        0
-      )
+      engine.call('reorderPages', id, [...pages.slice(-10), ...pages.slice(0, -10)])
     )
   )
 

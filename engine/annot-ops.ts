@@ -1,12 +1,10 @@
 // The operations on annotations.
-import { setAppearanceFromPdf } from './annots/annot-appearance'
 import { updateAnnot } from './annots/annot-changes'
 import { createAnnot } from './annots/annot-creation'
-import { getAnnotString, setAnnotFlags, setAnnotString } from './annots/annot-entries'
 import { removeAnnot, removeAnnots } from './annots/annot-removal'
 import { allComments, annots } from './annots/annotations'
 import { createFileAttachment } from './annots/file-attachment-annots'
-import { flattenAnnots, flattenPage } from './annots/flattening'
+import { flattenAnnots } from './annots/flattening'
 import { textBoxExtent } from './annots/looks/text-box'
 import { fileAttachmentData } from './document/attachments'
 import type { OpTable } from './table'
@@ -18,13 +16,8 @@ export const engineAnnotOps = {
   createFileAttachment,
   fileAttachmentData,
   flattenAnnots,
-  flattenPage,
-  getAnnotString,
   removeAnnot,
   removeAnnots,
-  setAnnotFlags,
-  setAnnotString,
-  setAppearanceFromPdf,
   textBoxExtent,
   updateAnnot
 } satisfies OpTable

@@ -1,18 +1,16 @@
 // The operations on a page's own content, as rows of the operation table.
-import { artifactKinds, artifactSpec, removeArtifacts } from './content/artifacts'
-import { mcidsOf } from './content/mcids'
+import { artifactSpec, removeArtifacts } from './content/artifacts'
 import { duplicateObjects } from './content/objects/object-copies'
 import {
   arrangeObjects,
   deleteObjects,
-  grayColors,
   setObjectsActive,
   setObjectsAlpha,
   setObjectsColor,
   setPathStyle,
   transformObjects
 } from './content/objects/object-edits'
-import { charStyles, objects, objectsFrom } from './content/objects/objects'
+import { objects, objectsFrom } from './content/objects/objects'
 import { textToOutlines } from './content/objects/text-outlines'
 import { pageFonts } from './content/page-fonts'
 import { removePieceInfo } from './document/piece-info'
@@ -27,7 +25,7 @@ import {
 } from './editing/block-editing'
 import { compress } from './images/compression'
 import { adjustImage, cropImage, imageLie, imagePng } from './images/image-edits'
-import { addImage, imageFile, imageList, imagePixels, replaceImage } from './images/images'
+import { addImage, imagePixels, replaceImage } from './images/images'
 import { addPdfPage } from './images/placed-pages'
 import { addRect } from './images/rectangles'
 import { overlayPdf } from './marks/overlay'
@@ -38,7 +36,7 @@ import type { OpTable } from './table'
 import { charactersWithoutFont } from './text/appearance-fonts'
 import { missingCharacters } from './text/font-choice'
 import { addText, measureText } from './text/text'
-import { addOcrText, dropHiddenText, needsOcr } from './text/text-layer'
+import { addOcrText, needsOcr } from './text/text-layer'
 import { typeset } from './text/typeset'
 import { replaceWord } from './text/word-correction'
 
@@ -46,8 +44,6 @@ export const engineContentOps = {
   objects,
   objectsFrom,
   pageFonts,
-  charStyles,
-  mcidsOf,
   setObjectsActive,
   deleteObjects,
   transformObjects,
@@ -64,7 +60,6 @@ export const engineContentOps = {
   missingText,
   rewriteBlock,
   rewriteBlocks,
-  grayColors,
   addText,
   typeset,
   charactersWithoutFont,
@@ -74,7 +69,6 @@ export const engineContentOps = {
   removeArtifacts,
   stopWork,
   artifactSpec,
-  artifactKinds,
   takenAreas,
   addImage,
   addRect,
@@ -86,12 +80,9 @@ export const engineContentOps = {
   imageLie,
   imagePng,
   imagePixels,
-  imageFile,
-  imageList,
   compress,
   removePieceInfo,
   addOcrText,
   replaceWord,
-  dropHiddenText,
   needsOcr
 } satisfies OpTable

@@ -5,7 +5,6 @@ import {
   addAttachment,
   attachmentData,
   attachments,
-  removeAllAttachments,
   removeAttachment
 } from './document/attachments'
 import { setBookmarks } from './document/bookmark-writing'
@@ -22,7 +21,6 @@ import {
 import { openingFacts } from './document/opening-facts'
 import { openingView, setOpeningView } from './document/opening-view'
 import { repairedCopy } from './document/repaired-copy'
-import { javascript } from './document/scripts'
 import { signatures } from './document/signatures'
 import { spaceReport } from './document/space-report'
 import { structTree } from './document/structure'
@@ -38,7 +36,6 @@ export const engineDocOps = {
   addAttachment,
   removeAttachment,
   attachmentData,
-  removeAllAttachments,
   setMetadata,
   extras,
   setExtras,
@@ -53,7 +50,6 @@ export const engineDocOps = {
   keptSignatures,
   removeAllComments,
   removeLinks,
-  javascript,
   structTree,
   namedDests,
   addNamedDest,

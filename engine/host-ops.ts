@@ -33,12 +33,9 @@ export const engineHostOps = {
   replace: (host: EngineHost, id: string, bytes: Bytes, password?: string) =>
     host.replace(id, bytes, password),
   dropSnapshot: (host: EngineHost, id: string, snap: number) => host.dropSnapshot(id, snap),
-  toDev: (host: EngineHost, id: string, page: number, x: number, y: number) =>
-    host.toDev(id, page, x, y),
   toPdf: (host: EngineHost, id: string, page: number, x: number, y: number) =>
     host.toPdf(id, page, x, y),
   checkNextObjects: (host: EngineHost, id: string) => host.peek(id).loaded.checkNext(),
-  flushHeld: (host: EngineHost, id: string) => host.flushHeld(id),
   registerFont,
   render,
   renderInto,

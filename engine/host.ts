@@ -547,11 +547,6 @@ export class EngineHost {
     return withCompleteXrefStream(update, length)
   }
 
-  /** Hidden objects are still in the page's content, so there is nothing to settle. */
-  flushHeld(id: string): void {
-    this.st(id)
-  }
-
   // Snapshots
 
   snapshot(id: string): number {

@@ -16,13 +16,12 @@ import {
   addMargins,
   cropEach,
   cropPages,
-  pageBoxes,
   rotatePages,
   setPageBox,
   uncropPages
 } from './pages/page-boxes'
 import { contentBounds, pageStats } from './pages/page-measures'
-import { deletePages, insertBlank, movePages, pageNumbers, reorderPages } from './pages/page-order'
+import { deletePages, insertBlank, pageNumbers, reorderPages } from './pages/page-order'
 import { resizePages } from './pages/page-resizing'
 import { foldOf, splitAtFold, splitPages } from './pages/page-splitting'
 import { userUnits } from './pages/user-units'
@@ -31,7 +30,6 @@ import type { OpTable } from './table'
 export const enginePageOps = {
   rotatePages,
   deletePages,
-  movePages,
   reorderPages,
   pageNumbers,
   insertBlank,
@@ -51,7 +49,6 @@ export const enginePageOps = {
   resizePages,
   addMargins,
   setPageBox,
-  pageBoxes,
   userUnits,
   contentBounds,
   pageStats,

@@ -8,7 +8,7 @@ import {
 } from './document/recipients'
 import { annotTexts } from './redaction/annot-texts'
 import { glyphRects, glyphTexts } from './redaction/glyph-text'
-import { applyRedactions, redact, redactionPages } from './redaction/redaction'
+import { redact, redactionPages } from './redaction/redaction'
 import { matchTexts } from './redaction/text-matches'
 import { remainingMentions } from './sanitizing/remaining-mentions'
 import { earlierVersions, examine, sanitize } from './sanitizing/sanitizing'
@@ -22,7 +22,6 @@ export const engineProtectionOps = {
   appendForRecipients,
   decryptForRecipient,
   envelopesOf,
-  applyRedactions,
   redact,
   redactionPages,
   annotTexts,

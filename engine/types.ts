@@ -36,9 +36,6 @@ export interface Margins {
   b: number
 }
 
-/** A page's boxes in page space; null for those that it lacks. */
-export type PageBoxes = Record<'media' | 'crop' | 'bleed' | 'trim' | 'art', Rect | null>
-
 /** What pages are compared by. */
 export interface PageStats {
   /** The share of dark pixels in the inner part of the page. */

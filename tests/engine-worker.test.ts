@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { imagesOn } from '../engine/images/images'
 import { OPS } from '../engine/ops'
 import { openHost } from '../engine/testing'
 import { testFolder } from '../host/testing'
@@ -49,7 +50,7 @@ async function run(op: 'compress' | 'grayscale', ...args: unknown[]) {
   host.open('doc', new Uint8Array(saved))
   const { w, data } = OPS.render(host, 'doc', 0, { scale: 1 })
   const colorAt = (x: number) => [...data.subarray((100 * w + x) * 4, (100 * w + x) * 4 + 3)]
-  const [{ px, filter }] = OPS.imageList(host, 'doc')
+  const [{ px, filter }] = imagesOn(host, 'doc', 0)
   return { ...report, px, filter, left: colorAt(5), right: colorAt(195) }
 }
 

@@ -8,31 +8,11 @@ import { uprightMatrix } from '../images/exif-orientation'
 import { newImageObject } from '../images/images'
 import { withTempDoc } from '../temp-doc'
 import type { EngineRect, StampSource } from '../types'
-import { withAnnot } from './annotations'
 import { preparePlace, setAppearance } from './appearance-writing'
 import { operands } from './looks/drawing'
 import type { OpenAnnot } from './open-annot'
 
 type Bytes = Uint8Array | ArrayBuffer
-
-/** Replaces an annotation's appearance by the first page of another PDF. */
-export function setAppearanceFromPdf(
-  host: EngineHost,
-  id: string,
-  page: number,
-  annot: string,
-  pdf: Bytes
-): boolean {
-  const replace = (open: OpenAnnot): boolean => {
-    try {
-      showPdf(open, open.rect, pdf)
-      return true
-    } catch {
-      return false
-    }
-  }
-  return withAnnot(host, id, page, annot, replace) ?? false
-}
 
 /** Shows the page in the whole rectangle. */
 function showPdf(open: OpenAnnot, rect: EngineRect, pdf: Bytes): void {

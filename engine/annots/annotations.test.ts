@@ -252,10 +252,10 @@ for (const rotate of [0, 90])
       { ...STAMP, rect: rect(0, 0, 80, 40) },
       { imageData: PICTURE }
     )
-    OPS.flattenPage(host, 'picture', 0)
+    OPS.flattenAnnots(host, 'picture', 0, OPS.annots(host, 'picture', 0))
     host.open('doc', await makePdf([{ rotate }]))
-    const id = OPS.createAnnot(host, 'doc', 0, { ...KINDS.rectangle, rect: rect(300, 60, 80, 40) })
-    assert.equal(OPS.setAppearanceFromPdf(host, 'doc', 0, id, host.save('picture')), true)
+    const stamp = { ...STAMP, rect: rect(300, 60, 80, 40) }
+    OPS.createAnnot(host, 'doc', 0, stamp, { appearance: host.save('picture') })
     host.open('doc', host.save('doc'))
     const area = { x: 300, y: 60, w: 80, h: 40 }
     const shown = OPS.render(host, 'doc', 0, { scale: 1, annots: true, rect: area })
@@ -263,12 +263,16 @@ for (const rotate of [0, 90])
   })
 
 test("another program's appearance stream stays until its looks are changed", async () => {
-  host.open('doc', await makePdf([{}]))
-  const id = OPS.createAnnot(host, 'doc', 0, { ...KINDS.rectangle })
-  const drawing = await makePdf([{ size: [50, 50], text: ['A', 'drawing'] }], doc => {
-    doc.getPage(0).drawCircle({ x: 25, y: 25, size: 20 })
+  const pdf = await makePdf([{}], doc => {
+    const { context } = doc
+    const N = context.register(
+      context.stream('0 0 1 rg 10 5 20 30 re f', { Subtype: 'Form', BBox: [0, 0, 50, 50] })
+    )
+    const square = { Type: 'Annot', Subtype: 'Square', Rect: [50, 600, 100, 650], AP: { N } }
+    doc.getPage(0).node.addAnnot(context.register(context.obj(square)))
   })
-  assert.equal(OPS.setAppearanceFromPdf(host, 'doc', 0, id, drawing), true)
+  host.open('doc', pdf)
+  const [{ id }] = OPS.annots(host, 'doc', 0)
   const draw = () => OPS.render(host, 'doc', 0, { scale: 1, annots: true })
   const before = draw()
   OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, contents: 'Seen', flags: ['locked'] })
@@ -342,7 +346,7 @@ for (const [name, annot, source, message] of REFUSED)
     assert.deepEqual(OPS.annots(host, 'doc', 0), [])
   })
 
-test('attached files and foreign entries', async () => {
+test('attached files', async () => {
   host.open('doc', await makePdf([{ rotate: 90 }]))
   const data = new Uint8Array([1, 2, 3])
   const spec = { id: 'file', rect: rect(10, 20, 16, 22), name: 'Übersicht.txt', data }
@@ -355,10 +359,6 @@ test('attached files and foreign entries', async () => {
   const moved = { ...byId('saved', 'file')!, rect: rect(50, 60, 16, 22) }
   OPS.updateAnnot(host, 'saved', 0, moved)
   assert.deepEqual(differences(moved, byId('saved', 'file')), [])
-  assert.equal(OPS.setAnnotString(host, 'saved', 0, 'file', 'Mine', 'x'), true)
-  assert.equal(OPS.getAnnotString(host, 'saved', 0, 'file', 'Mine'), 'x')
-  assert.equal(OPS.getAnnotString(host, 'saved', 0, 'file', 'Other'), '')
-  assert.equal(OPS.setAnnotFlags(host, 'saved', 0, 'gone', 4), false)
   assert.equal(OPS.fileAttachmentData(host, 'saved', 0, 'gone'), null)
 })
 
@@ -397,10 +397,10 @@ test('flattened annotations stay visible and are gone from the list', async () =
     id: OPS.createAnnot(host, 'doc', 0, { ...annot })
   }))
   const before = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
-  OPS.flattenAnnots(host, 'doc', 0, [list[0]])
-  assert.equal(OPS.annots(host, 'doc', 0).length, 1)
-  assert.equal(OPS.flattenPage(host, 'doc', 0), 1)
-  assert.equal(OPS.annots(host, 'doc', 0).length, 0)
+  for (const [i, annot] of list.entries()) {
+    OPS.flattenAnnots(host, 'doc', 0, [annot])
+    assert.equal(OPS.annots(host, 'doc', 0).length, 1 - i)
+  }
   host.open('saved', host.save('doc'))
   assert.ok(unlike(before, OPS.render(host, 'saved', 0, { scale: 1 })) < 0.01)
   assert.deepEqual(OPS.extractText(host, 'saved', [0]), ['Text'])

@@ -32,7 +32,7 @@ const addField = (changes: FieldChanges, type = FIELD.TEXT) =>
 /** What a page of the saved file says when its annotations have become part of it. */
 function shown(): string {
   host.open('saved', host.save('doc'))
-  OPS.flattenPage(host, 'saved', 0)
+  OPS.flattenAnnots(host, 'saved', 0, OPS.annots(host, 'saved', 0))
   host.open('flat', host.save('saved'))
   return OPS.extractText(host, 'flat', [0])[0].normalize('NFKC')
 }

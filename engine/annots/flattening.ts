@@ -73,21 +73,3 @@ function generateMissing(host: EngineHost, id: string, page: number, indices: Se
   // PDFium generates widget appearances when a page joins the form-fill environment.
   if (hasFields) withForm(host, id, ({ onPage }) => onPage(page, () => {}))
 }
-
-/** 0 failed, 1 flattened, 2 nothing to flatten. */
-export function flattenPage(
-  host: EngineHost,
-  id: string,
-  page: number,
-  forPrinting = false
-): number {
-  host.page(id, page)
-  host.reloadPage(id, page)
-  const ctx = host.ctx(id).acquirePage(page)
-  try {
-    return host.m.FPDFPage_Flatten(ctx.pagePtr, forPrinting ? 1 : 0)
-  } finally {
-    // The loaded page doesn't know what was drawn into it.
-    ctx.disposeImmediate()
-  }
-}

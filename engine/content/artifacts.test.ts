@@ -32,7 +32,6 @@ test('pagination artifacts are found with their settings, and go without anythin
   assert.deepEqual(OPS.objects(host, 'doc', 0)[0].marks, [
     { name: 'Artifact', sub: 'Background', tc: 'Background' }
   ])
-  assert.deepEqual(OPS.artifactKinds(host, 'doc'), ['Background', 'Header', 'Watermark'])
   assert.equal(OPS.artifactSpec(host, 'doc', ['Footer', 'Header']), SPEC)
   assert.equal(OPS.artifactSpec(host, 'doc', ['Watermark']), null)
 

@@ -14,7 +14,6 @@ import { editPage, withPage } from './page-edit'
 
 /** Dialogs ask for these while they open, so only the first pages of a long document are searched. */
 const PAGES_FOR_SPEC = 60
-const PAGES_FOR_KINDS = 30
 
 /** Removes the artifacts with these subtypes and returns how many objects were removed. */
 export async function removeArtifacts(
@@ -74,12 +73,4 @@ export function artifactSpec(host: EngineHost, id: string, subtypes: string[]): 
   for (const { sub, spec } of artifactsIn(host, id, PAGES_FOR_SPEC))
     if (spec && sub !== undefined && subtypes.includes(sub)) return spec
   return null
-}
-
-/** The subtypes of the document's pagination artifacts. */
-export function artifactKinds(host: EngineHost, id: string): string[] {
-  const kinds = new Set<string>()
-  for (const { sub } of artifactsIn(host, id, PAGES_FOR_KINDS))
-    if (sub !== undefined) kinds.add(sub)
-  return [...kinds]
 }

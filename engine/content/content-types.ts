@@ -60,23 +60,6 @@ export interface PageObject {
   filter?: string
 }
 
-export interface McidItem {
-  k: number
-  type: number
-  box: Rect
-  /** Ties the object to the structure tree; -2 for an artifact, -1 for neither. */
-  mcid: number
-  tag: string
-  text?: string
-}
-
-export interface CharStyles {
-  /** Per character: 1 bold, 2 italic. */
-  style: Uint8Array
-  /** Per character: 0xRRGGBB. */
-  color: Uint32Array
-}
-
 /** Marks new content as a pagination artifact, by which it is found and removed again. */
 export interface ArtifactMark {
   sub: string

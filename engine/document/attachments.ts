@@ -86,40 +86,25 @@ export function addAttachment(
 }
 
 export function removeAttachment(host: EngineHost, id: string, { index }: { index: number }): true {
-  remove(host, id, all => [all[checked(all, index)]])
-  return true
-}
-
-/** Answers how many there were. */
-export function removeAllAttachments(host: EngineHost, id: string): number {
-  return remove(host, id, all => all)
-}
-
-function remove(host: EngineHost, id: string, which: (all: Attached[]) => Attached[]): number {
   const pages = pageNumbers(host, id)
   const change = (file: EditedFile) => {
     const all = attachedTo(file)
-    const gone = which(all)
-    if (!gone.length) return 0
-    const Names = all.filter(entry => !gone.includes(entry)).flat()
+    const [, specification] = all[checked(all, index)]
+    const Names = all.toSpliced(index, 1).flat()
     changeCatalog(file, ['Names'], trees => {
       if (Names.length) trees.set('EmbeddedFiles', file.add(dictionary({ Names })))
       else trees.delete('EmbeddedFiles')
     })
-    forgetFiles(
-      file,
-      pages,
-      gone.map(([, specification]) => specification)
-    )
-    return gone.length
+    forgetFile(file, pages, specification)
   }
-  return editDocument(host, id, change, true)
+  editDocument(host, id, change, true)
+  return true
 }
 
-/** Removes the files from every /AF array too (associated files), which would keep them in the document. */
-function forgetFiles(file: EditedFile, pages: number[], specifications: PdfValue[]): void {
-  const gone = new Set(specifications.flatMap(value => (value instanceof Ref ? [value.num] : [])))
-  const isLeft = (value: PdfValue) => !(value instanceof Ref && gone.has(value.num))
+/** Removes the file from every /AF array too (associated files), which would keep it in the document. */
+function forgetFile(file: EditedFile, pages: number[], specification: PdfValue): void {
+  if (!(specification instanceof Ref)) return
+  const isLeft = (value: PdfValue) => !(value instanceof Ref && value.num === specification.num)
   for (const owner of [(file.trailer.get('Root') as Ref).num, ...pages]) {
     const dict = file.dict(new Ref(owner))
     const named = file.list(dict.get('AF'))

@@ -7,6 +7,7 @@ import { toBytes, toText } from '../file/pdf-syntax'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import type { BookmarkNode } from '../types'
+import { javascript } from './scripts'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -126,7 +127,7 @@ test('a heading that leads nowhere stays the same bookmark under another title',
 test('bookmarks follow their pages', async () => {
   host.open('a', await makePdf([{}, {}, {}]))
   OPS.setBookmarks(host, 'a', [{ title: 'Second', target: place(2) }])
-  OPS.movePages(host, 'a', [1], 2)
+  OPS.reorderPages(host, 'a', [0, 2, 1])
   OPS.deletePages(host, 'a', [0])
   reopen()
   const [{ target }] = OPS.bookmarks(host, 'a')
@@ -156,7 +157,7 @@ test('files are attached, read and removed', async () => {
   assert.deepEqual(OPS.attachmentData(host, 'a', files[1]), data)
   assert.throws(() => OPS.removeAttachment(host, 'a', { index: 2 }), /out of range/)
   OPS.removeAttachment(host, 'a', files[0])
-  assert.equal(OPS.removeAllAttachments(host, 'a'), 1)
+  OPS.removeAttachment(host, 'a', { index: 0 })
   assert.equal(host.info('a').attachmentCount, 0)
 })
 
@@ -246,7 +247,7 @@ test('the signed byte range survives all changes, also undone ones', async () =>
   })
   host.open('a', signed)
   const snap = host.snapshot('a')
-  OPS.movePages(host, 'a', [1], 0)
+  OPS.reorderPages(host, 'a', [1, 0])
   host.save('a')
   host.restore('a', snap)
   OPS.insertBlank(host, 'a', 1, 100, 100)
@@ -314,7 +315,7 @@ test('scripts, named destinations and the structure tree are read', async () => 
     first.node.set(PDFName.of('StructParents'), context.obj(0))
   })
   host.open('a', file)
-  assert.deepEqual(OPS.javascript(host, 'a'), [{ name: 'start', script: 'app.alert(1)' }])
+  assert.deepEqual(javascript(host, 'a'), [{ name: 'start', script: 'app.alert(1)' }])
   assert.deepEqual(OPS.namedDests(host, 'a'), [
     { name: 'a', page: 0, x: null, y: null },
     { name: 'b', page: 1, x: 0, y: 700 }

@@ -10,6 +10,8 @@ import {
 } from '../../common/forms/form-types'
 import { makePdf } from '../../tests/pdf'
 import { unlike } from '../../tests/pictures'
+import { textIfString } from '../file/pdf-syntax'
+import { findAnnot } from '../media/media-annots'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 
@@ -159,7 +161,8 @@ test('new fields of every kind are there after saving', async () => {
     types.map((type, i) => [ids[i], `all.kind${type}`, type])
   )
   assert.deepEqual([chosen('all.kind4'), chosen('all.kind5')], [['b'], ['b']])
-  assert.equal(OPS.getAnnotString(host, 'doc', 0, ids[5], 'DA'), '/Helv 10.5 Tf 1 0 0 rg')
+  const style = findAnnot(host, 'doc', 0, ids[5]).annot.get('DA')
+  assert.equal(textIfString(style), '/Helv 10.5 Tf 1 0 0 rg')
   for (const name of ['all', 'all.kind2', 'all.kind2.below'])
     assert.throws(() => add({ name }), /already named all/)
 })

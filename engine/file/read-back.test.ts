@@ -57,7 +57,7 @@ const square = () => OPS.annots(host, 'a', 0).find(({ type }) => type === 5)!
 const CHANGES: [string, () => unknown][] = [
   ['a title', () => OPS.setMetadata(host, 'a', { title: 'New' })],
   ['an answer', () => OPS.fillFields(host, 'a', new Map([['name', 'Ann']]))],
-  ["a comment's text", () => OPS.setAnnotString(host, 'a', 0, square().id, 'Contents', 'Why?')],
+  ["a comment's text", () => OPS.updateAnnot(host, 'a', 0, { ...square(), contents: 'Why?' })],
   [
     "a comment's colour",
     () => OPS.updateAnnot(host, 'a', 0, { ...square(), strokeColor: '#00ff00' })
@@ -67,7 +67,7 @@ const CHANGES: [string, () => unknown][] = [
     () => OPS.addRect(host, 'a', 0, { rect: { x: 9, y: 9, w: 9, h: 9 }, fill: '#ff0000' })
   ],
   ['the place of a drawing', () => OPS.transformObjects(host, 'a', 0, [0], [1, 0, 0, 1, 20, 0])],
-  ['the order of pages', () => OPS.movePages(host, 'a', [0], 1)],
+  ['the order of pages', () => OPS.reorderPages(host, 'a', [1, 0])],
   ['a bookmark', () => OPS.setBookmarks(host, 'a', [{ title: 'Start', children: [] }])],
   [
     'a page number',

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { fileOf, stream } from '../../tests/raw-pdf'
+import { findAnnot } from '../media/media-annots'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import { Ref, toBytes, toText, writeValue } from './pdf-syntax'
@@ -168,15 +169,16 @@ test('a page that was turned and turned back leaves no trace', () => {
 test('annotations without a name keep their ids through changes and undo', () => {
   host.open('a', FORM)
   const before = ids()
+  const last = () => OPS.annots(host, 'a', 0).at(-1)!
   const snapshot = host.snapshot('a')
   OPS.render(host, 'a', 0, { scale: 0.2, annots: true })
   OPS.rotatePages(host, 'a', [0], 1)
   assert.deepEqual(ids(), before)
   OPS.removeAnnots(host, 'a', 0, [{ id: before[3] }])
-  OPS.setAnnotString(host, 'a', 0, before[7], 'Contents', 'Direct')
+  OPS.updateAnnot(host, 'a', 0, { ...last(), contents: 'Direct' })
   OPS.rotatePages(host, 'a', [0], 1)
   assert.deepEqual(ids(), before.toSpliced(3, 1))
-  assert.equal(OPS.getAnnotString(host, 'a', 0, before[7], 'Contents'), 'Direct')
+  assert.equal(last().contents, 'Direct')
   host.restore('a', snapshot)
   assert.deepEqual(ids(), before)
 })
@@ -187,10 +189,14 @@ test('a group of check boxes is filled by export value', () => {
     OPS.fillFields(host, 'a', new Map([['group', group]]))
     return ids()
       .slice(4, 7)
-      .map(id => OPS.getAnnotString(host, 'a', 0, id, 'AS'))
+      .map(id => findAnnot(host, 'a', 0, id).annot.get('AS'))
       .join()
   }
-  assert.deepEqual(['A', 'B', 'Off'].map(states), ['A,Off,Off', 'Off,B,Off', 'Off,Off,Off'])
+  assert.deepEqual(['A', 'B', 'Off'].map(states), [
+    '/A,/Off,/Off',
+    '/Off,/B,/Off',
+    '/Off,/Off,/Off'
+  ])
 })
 
 const GAPS: [string, kids: string][] = [

@@ -8,6 +8,7 @@ import { readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
+import { imagesOn } from './images'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -47,7 +48,7 @@ for (const [name, data, mime, ppi, quality, width] of CASES)
     const before = host.save('doc').length
     await OPS.compress(host, 'doc', ppi, quality)
     host.open('doc', host.save('doc'))
-    assert.equal(OPS.imageList(host, 'doc')[0].px[0], width)
+    assert.equal(imagesOn(host, 'doc', 0)[0].px[0], width)
     assert.ok(host.save('doc').length <= before)
   })
 
@@ -67,7 +68,7 @@ test('an image on several pages stays one, as sharp as its largest place needs',
   assert.ok(saved.length < file.length / 10)
   host.open('doc', saved)
   assert.deepEqual(
-    OPS.imageList(host, 'doc').map(({ px }) => px),
+    [0, 1].map(page => imagesOn(host, 'doc', page)[0].px),
     [
       [200, 200],
       [200, 200]
@@ -90,7 +91,7 @@ test('an image whose data is damaged stays as it is', async () => {
   host.open('doc', file)
   await OPS.compress(host, 'doc', 100, 0.5)
   host.open('doc', host.save('doc'))
-  assert.deepEqual(OPS.imageList(host, 'doc')[0].px, [400, 400])
+  assert.deepEqual(imagesOn(host, 'doc', 0)[0].px, [400, 400])
 })
 
 test('images of a protected document are made smaller, too', async () => {
@@ -101,7 +102,7 @@ test('images of a protected document are made smaller, too', async () => {
   host.open('doc', host.save('doc'), 'owner')
   await OPS.compress(host, 'doc', 100, 0.5)
   host.open('doc', host.save('doc'), 'user')
-  assert.deepEqual(OPS.imageList(host, 'doc')[0].px, [100, 100])
+  assert.deepEqual(imagesOn(host, 'doc', 0)[0].px, [100, 100])
 })
 
 test('a document without images is done at once', async () => {

@@ -8,6 +8,7 @@ import { OPS } from '../ops'
 import { openHost } from '../testing'
 import type { Rect } from '../types'
 import { uprightMatrix } from './exif-orientation'
+import { fileOfImage, imagesOn, withImage } from './images'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -61,7 +62,7 @@ test('a photo taken on its side is put upright', async () => {
   ])
   assert.deepEqual(apply(uprightMatrix(photo), 0, 1), [1, 1])
   OPS.addImage(host, 'doc', 0, { data: photo, mime: JPEG, rect: { x: 50, y: 50, w: 10, h: 20 } })
-  const ppi = () => Math.round(OPS.imageList(host, 'doc')[0].ppi)
+  const ppi = () => Math.round(imagesOn(host, 'doc', 0)[0].ppi)
   assert.equal(ppi(), 72)
   OPS.replaceImage(host, 'doc', 0, 0, FLAG, PNG)
   OPS.replaceImage(host, 'doc', 0, 0, photo, JPEG)
@@ -116,14 +117,13 @@ test('a JPEG is handed out as the file it is, other images as pixels', async () 
   OPS.addImage(host, 'doc', 0, { data: jpeg, mime: JPEG, rect })
   OPS.addImage(host, 'doc', 0, { data: HALF, mime: PNG, rect, opacity: 0.5 })
   reopen()
-  assert.deepEqual(OPS.imageFile(host, 'doc', 0, 1), { jpeg })
+  const imageFile = (k: number) =>
+    withImage(host, 'doc', 0, k, (page, image) => fileOfImage(host, page, image))
+  assert.deepEqual(imageFile(1), { jpeg })
   const pixels = OPS.imagePixels(host, 'doc', 0, 2)!
   assert.deepEqual([pixels.w, pixels.h, pixels.alpha], [20, 10, true])
   assert.deepEqual([...pixels.data.subarray(0, 4), pixels.data[79]], [...RED, 255, 0])
-  assert.deepEqual(
-    [OPS.imageFile(host, 'doc', 0, 0), OPS.imagePixels(host, 'doc', 0, 9)],
-    [null, null]
-  )
+  assert.deepEqual([imageFile(0), OPS.imagePixels(host, 'doc', 0, 9)], [null, null])
 })
 
 test('images are listed with their resolution, however they are turned', async () => {
@@ -137,7 +137,9 @@ test('images are listed with their resolution, however they are turned', async (
     })
   place(0, 0)
   place(1, 90)
-  const list = OPS.imageList(host, 'doc').map(({ ppi, ...image }) => [Math.round(ppi), image])
+  const list = [0, 1]
+    .flatMap(page => imagesOn(host, 'doc', page))
+    .map(({ ppi, ...image }) => [Math.round(ppi), image])
   const image = { k: 0, px: [20, 10], filter: 'FlateDecode' }
   assert.deepEqual(list, [
     [144, { page: 0, ...image }],

@@ -102,15 +102,6 @@ export function imagePixels(
 }
 
 /** A JPEG image as the file it is, any other as pixels. */
-export function imageFile(
-  host: EngineHost,
-  id: string,
-  page: number,
-  k: number
-): { jpeg: Uint8Array } | ImagePixels | null {
-  return withImage(host, id, page, k, (ctx, image) => fileOfImage(host, ctx, image))
-}
-
 export function fileOfImage(host: EngineHost, page: LoadedPage, image: number) {
   const jpeg = hasTransparency(host, page, image) ? null : jpegOf(host, image)
   return jpeg ? { jpeg } : readPixels(host, page, image)
@@ -223,11 +214,7 @@ function takeBitmap({ m }: EngineHost, bitmap: number): ImagePixels | null {
   }
 }
 
-/** Every image of the document, page by page. */
-export function imageList(host: EngineHost, id: string): ImageInfo[] {
-  return host.st(id).pages.flatMap((_, page) => imagesOn(host, id, page))
-}
-
+/** Every image of a page. */
 export function imagesOn(host: EngineHost, id: string, page: number): ImageInfo[] {
   return withPage(host, id, page, ctx =>
     objectsOf(host, ctx).flatMap((object, k) => {

@@ -4,9 +4,9 @@ import { wrappedContents } from '../content/state-isolation'
 import { editDocument } from '../file/document-edit'
 import { pageRefs } from '../file/page-tree'
 import { decimal } from '../file/pdf-syntax'
-import { pageToPdf, pdfRectToPage } from '../geometry'
+import { pageToPdf } from '../geometry'
 import type { EngineHost } from '../host'
-import type { Margins, PageBox, PageBoxes, PageGeometry, PageInfo, Rect } from '../types'
+import type { Margins, PageBox, PageGeometry, PageInfo, Rect } from '../types'
 import { pageNumbers } from './page-order'
 import { userUnits } from './user-units'
 
@@ -143,24 +143,6 @@ export function setPageBox(
     const box = pageRectToPdf(geo, inside(geo, own(page)))
     return { [name]: box, ...(kind === 'media' && { CropBox: box }) }
   })
-}
-
-/** The boxes in the order of PDFium's numbers for them. */
-const BOXES = ['media', 'crop', 'bleed', 'trim', 'art'] as const
-
-export function pageBoxes(host: EngineHost, id: string, page: number): PageBoxes {
-  const { m, mem } = host
-  const geo = host.geo(id, page)
-  const docPtr = host.docPtr(id)
-  const boxes: PageBoxes = { media: null, crop: null, bleed: null, trim: null, art: null }
-  mem.with(16, ptr => {
-    BOXES.forEach((kind, number) => {
-      if (!m.EPDF_GetPageBoxByIndex(docPtr, page, number, ptr)) return
-      const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-      boxes[kind] = pdfRectToPage(geo, left, bottom, right, top)
-    })
-  })
-  return boxes
 }
 
 /** Maps displayed margins to left, bottom, right and top in user space, by the page's rotation. */

@@ -68,16 +68,6 @@ function distinct(pages: number[], count: number): number[] {
   return [...new Set(pages)].filter(page => Number.isInteger(page) && page >= 0 && page < count)
 }
 
-/** Moves pages so that the first of them stands at `to` in the result. */
-export function movePages(host: EngineHost, id: string, pages: number[], to: number): true {
-  const count = host.peek(id).pages.length
-  const moved = new Set(distinct(pages, count))
-  if (moved.size !== pages.length || !(to >= 0 && to + pages.length <= count))
-    throw new Error('Vellumora could not move those pages.')
-  const others = Array.from({ length: count }, (_, page) => page).filter(page => !moved.has(page))
-  return reorderPages(host, id, others.toSpliced(to, 0, ...pages))
-}
-
 /** `order[i]` is the current index of the page that goes to index i. */
 export function reorderPages(host: EngineHost, id: string, order: number[]): true {
   const count = host.peek(id).pages.length

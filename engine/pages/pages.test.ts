@@ -32,8 +32,6 @@ type Change = (host: EngineHost) => unknown
 
 const ORDERS: [string, Change, string][] = [
   ['deleting', h => OPS.deletePages(h, 'a', [1, 1, 99, -1]), 'ACD'],
-  ['moving back', h => OPS.movePages(h, 'a', [3, 1], 0), 'DBAC'],
-  ['moving forward', h => OPS.movePages(h, 'a', [0, 1], 2), 'CDAB'],
   ['reordering', h => OPS.reorderPages(h, 'a', [2, 0, 3, 1]), 'CADB'],
   ['blank pages', h => OPS.insertBlank(h, 'a', 0, 100, 200, 2), '--ABCD'],
   ['duplicating', h => OPS.duplicatePages(h, 'a', [2, 0, 0]), 'AAABCCD'],
@@ -68,7 +66,7 @@ test('pages keep what they inherit wherever they go', async () => {
   })
   root.set(PDFName.of('Kids'), context.obj(nodes))
   host.open('a', await doc.save())
-  OPS.movePages(host, 'a', [0], 1)
+  OPS.reorderPages(host, 'a', [1, 0])
   OPS.insertBlank(host, 'a', 2, 50, 60)
   assert.deepEqual(saved(), { names: 'BA-', frames: ['300x400/0', '400x300/1', '50x60/0'] })
 })
@@ -144,12 +142,12 @@ test('a crop shows the part that was asked for, on any page', async () => {
   }
 })
 
-test('the boxes of a page are told as it is displayed', async () => {
+test('the margins of a page box are those of the page as it is displayed', async () => {
   host.open('a', await named('A', { size: [200, 300], rotate: 90 }))
   OPS.setPageBox(host, 'a', [0], 'trim', { l: 1, t: 2, r: 3, b: 4 })
-  const { trim, bleed } = OPS.pageBoxes(host, 'a', 0)
-  assert.deepEqual(trim, { x: 1, y: 2, w: 296, h: 194 })
-  assert.equal(bleed, null)
+  const page = (await PDFDocument.load(host.save('a'))).getPage(0)
+  assert.deepEqual(page.getTrimBox(), { x: 2, y: 1, width: 194, height: 296 })
+  assert.equal(page.node.BleedBox(), undefined)
 })
 
 test('a blank page measures as nothing', async () => {
@@ -187,7 +185,7 @@ const LABELS: [string, Change, string][] = [
   ['inserting', h => OPS.insertBlank(h, 'a', 3, 9, 9), 'i ii iii iv 1 2'],
   ['inserting in front', h => OPS.insertBlank(h, 'a', 0, 9, 9), 'i ii iii iv 1 2'],
   ['duplicating', h => OPS.duplicatePages(h, 'a', [3]), 'i ii iii 1 2 3'],
-  ['moving', h => OPS.movePages(h, 'a', [4], 0), 'i ii iii 1 2']
+  ['moving', h => OPS.reorderPages(h, 'a', [4, 0, 1, 2, 3]), 'i ii iii 1 2']
 ]
 
 for (const [name, change, labels] of LABELS)
@@ -289,8 +287,6 @@ test('the fold of a spread is found by its shadow or by the gap between texts', 
 const WRONG: [string, RegExp, Change][] = [
   ['deleting all pages', /needs at least one page/, h => OPS.deletePages(h, 'a', [0, 1, 2, 3])],
   ['an order with a page twice', /not complete/, h => OPS.reorderPages(h, 'a', [0, 0, 1, 2])],
-  ['moving a page that is not there', /not move/, h => OPS.movePages(h, 'a', [0, 9], 0)],
-  ['moving past the end', /not move/, h => OPS.movePages(h, 'a', [0, 1], 3)],
   ['turning a page that is not there', /no page 10/, h => OPS.rotatePages(h, 'a', [0, 9], 1)],
   [
     'copying a page that is not there',

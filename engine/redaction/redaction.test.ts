@@ -137,7 +137,7 @@ const PLACES: Record<string, [string, string, ...(string | [string, string])[]]>
 }
 
 for (const [place, [content, resources, ...objects]] of Object.entries(PLACES))
-  test(`${place}: what lies under a mark leaves the file, what lies beside it stays`, () => {
+  test(`${place}: what lies under a mark leaves the file, what lies beside it stays`, async () => {
     const pdf = pdfOf([
       '<</Type /Catalog /Pages 2 0 R>>',
       '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
@@ -149,13 +149,13 @@ for (const [place, [content, resources, ...objects]] of Object.entries(PLACES))
     host.open('doc', pdf)
     assert.match(everything(), /SE/)
     mark(AREA)
-    OPS.applyRedactions(host, 'doc', [0])
+    await OPS.redact(host, 'doc', [0])
     const left = everything()
     assert.doesNotMatch(left, /SE|CRE|RET/)
     assert.match(left, /KE/)
   })
 
-test('a form that other pages show stays there, and leaves the file when none does', () => {
+test('a form that other pages show stays there, and leaves the file when none does', async () => {
   const pages = (second: string) =>
     pdfOf([
       '<</Type /Catalog /Pages 2 0 R>>',
@@ -174,7 +174,7 @@ test('a form that other pages show stays there, and leaves the file when none do
   ] as const) {
     host.open('doc', pages(second))
     mark(AREA)
-    OPS.applyRedactions(host, 'doc', [0])
+    await OPS.redact(host, 'doc', [0])
     assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['KEPT'])
     assert.equal(everything().includes('SECRET'), stays)
   }
@@ -209,15 +209,15 @@ const HIDING_PLACES: Record<string, Parameters<typeof onePage>> = {
 }
 
 for (const [place, parts] of Object.entries(HIDING_PLACES))
-  test(`${place} doesn't keep redacted text in the file`, () => {
+  test(`${place} doesn't keep redacted text in the file`, async () => {
     host.open('doc', onePage(...parts))
     mark(AREA)
-    OPS.applyRedactions(host, 'doc', [0])
+    await OPS.redact(host, 'doc', [0])
     assert.doesNotMatch(everything(), /SECRET/)
     assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['KEPT'])
   })
 
-test('a content stream that another page shares stays on that page', () => {
+test('a content stream that another page shares stays on that page', async () => {
   const page = '<</Type /Page /Parent 2 0 R /Contents [6 0 R]>>'
   host.open(
     'doc',
@@ -231,16 +231,16 @@ test('a content stream that another page shares stays on that page', () => {
     ])
   )
   mark(AREA)
-  OPS.applyRedactions(host, 'doc', [0])
+  await OPS.redact(host, 'doc', [0])
   assert.deepEqual(OPS.extractText(host, 'doc', [0, 1]), ['KEPT', 'SECRET KEPT'])
 })
 
-test('a redaction that misses text fails, and leaves the text and the marks', t => {
+test('a redaction that misses text fails, and leaves the text and the marks', async t => {
   host.open('doc', onePage(''))
   mark(AREA)
   // Without these numbers no glyph has a position, so none is cut.
   t.mock.method(host.m, 'FPDFPageObjMark_GetParamIntValue', () => false)
-  assert.throws(() => OPS.applyRedactions(host, 'doc', [0]), /marked text on page 1/)
+  await assert.rejects(OPS.redact(host, 'doc', [0]), /marked text on page 1/)
   assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['SECRET KEPT'])
   assert.equal(OPS.annots(host, 'doc', 0).length, 1)
 })
@@ -270,12 +270,12 @@ for (const writing of ['H', 'V'])
     assert.deepEqual([w, h].map(Math.round), writing === 'H' ? [60, 20] : [20, 60])
     const area = rect(x, y, w, h)
     OPS.createAnnot(bare, 'doc', 0, { type: 28, rect: area, segmentRects: [area] })
-    OPS.applyRedactions(bare, 'doc', [0])
+    await OPS.redact(bare, 'doc', [0])
     assert.match(OPS.extractText(bare, 'doc', [0])[0], /^あ\s*お$/)
     bare.closeAll()
   })
 
-test('a path is cut off at the edge of a mark', () => {
+test('a path is cut off at the edge of a mark', async () => {
   const lines = '0 0 1 rg 20 110 m 111.125 110.125 l 250 110 l 20 190 l f 150.25 105.5 5 5 re f'
   host.open(
     'doc',
@@ -288,7 +288,7 @@ test('a path is cut off at the edge of a mark', () => {
   )
   const before = OPS.render(host, 'doc', 0, { scale: 1 })
   mark(AREA, 0, '#00ff00')
-  OPS.applyRedactions(host, 'doc', [0])
+  await OPS.redact(host, 'doc', [0])
   const left = everything()
   for (const inside of ['111.125', '150.25', '105.5 ', '112.5'])
     assert.ok(!left.includes(inside), inside)
@@ -321,7 +321,7 @@ test('comments, fields, tags and old versions say nothing of what was under a ma
   OPS.createAnnot(host, 'doc', 0, { type: 9, rect: line, segmentRects: [line], custom: quote })
   host.open('doc', host.save('doc', { incremental: true }))
   mark(words)
-  OPS.applyRedactions(host, 'doc', [0])
+  await OPS.redact(host, 'doc', [0])
   assert.doesNotMatch(everything(), /SECRET/)
   const text = toText(host.save('doc', { incremental: true }))
   assert.doesNotMatch(text, /SECRET/)
@@ -332,7 +332,7 @@ test('comments, fields, tags and old versions say nothing of what was under a ma
   assert.match(OPS.extractText(host, 'doc', [0])[0], /^First.*last\s+Next line$/)
 })
 
-test('tags and metadata say nothing of what was under a mark', () => {
+test('tags and metadata say nothing of what was under a mark', async () => {
   host.open(
     'doc',
     pdfOf([
@@ -351,7 +351,7 @@ test('tags and metadata say nothing of what was under a mark', () => {
     ])
   )
   mark(AREA)
-  OPS.applyRedactions(host, 'doc', [0])
+  await OPS.redact(host, 'doc', [0])
   const left = everything()
   assert.doesNotMatch(left, /SECRET/)
   assert.match(left, /Stays/)
@@ -363,7 +363,7 @@ test('an encrypted document stays encrypted', async () => {
   OPS.encrypt(host, 'doc', 'reader', 'owner', 4)
   host.open('doc', host.save('doc'), 'reader')
   mark(rect(60, 60, 100, 20))
-  OPS.applyRedactions(host, 'doc', [0])
+  await OPS.redact(host, 'doc', [0])
   assert.doesNotMatch(everything(), /SECRET/)
   const saved = host.save('doc')
   assert.throws(() => host.open('doc', saved), { code: 'password' })
@@ -389,7 +389,7 @@ for (const rotate of [0, 90, 180, 270])
       Math.max(...word.map(spot => (spot[side] as number) + (spot[side + 2] as number)))
     )
     mark(rect(x - 1, y - 1, ends[0] - x + 2, ends[1] - y + 2))
-    OPS.applyRedactions(host, 'doc', [0])
+    await OPS.redact(host, 'doc', [0])
     const left = spots().filter(([char]) => char.trim())
     const wanted = before.filter((spot, i) => spot[0].trim() && (i < 5 || i >= 10))
     assert.equal(left.map(([char]) => char).join(''), wanted.map(([char]) => char).join(''))

@@ -21,13 +21,10 @@ import { ContentRedactor } from './redactor'
 import { removeUnpainted, strayContents } from './superseded-objects'
 import { removeUnusedCharProcs } from './type3-glyphs'
 
-/** Applies all redaction marks of these pages, or fails and leaves the document as it was. */
-export function applyRedactions(host: EngineHost, id: string, pages: number[]): true {
-  Array.from(redactionSteps(host, id, pages))
-  return true
-}
-
-/** The same with progress, and it can be called off between two pages. */
+/**
+ * Applies all redaction marks of these pages, or fails and leaves the document as it was. It can be
+ * called off between two pages.
+ */
 export async function redact(host: EngineHost, id: string, pages: number[], progress?: number) {
   const pace = pacer(host, id, progress)
   let done = 0

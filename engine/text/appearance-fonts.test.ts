@@ -69,7 +69,7 @@ for (const contents of LINES)
       host.open('doc', await makePdf([{}]))
       const rect = { origin: { x: 50, y: 50 }, size }
       OPS.createAnnot(host, 'doc', 0, { ...box, fontFamily: HELVETICA, rect })
-      OPS.flattenPage(host, 'doc', 0)
+      OPS.flattenAnnots(host, 'doc', 0, OPS.annots(host, 'doc', 0))
       host.open('flat', host.save('doc'))
       const shown = OPS.extractText(host, 'flat', [0])[0].trim()
       assert.equal(shown.split(/\s*\n/).length, contents.split('\n').length, shown)

@@ -5,7 +5,7 @@ import { makePdf } from '../../tests/pdf'
 import { makePng } from '../../tests/picture-files'
 import { OPS } from '../ops'
 import { findFont, openHost, untagged } from '../testing'
-import { setGlyphlessFont } from './text-layer'
+import { dropHiddenText, setGlyphlessFont } from './text-layer'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -55,7 +55,7 @@ test('a word is corrected where it stands', async () => {
   assert.equal(OPS.replaceWord(host, 'doc', 0, printed, 'printed', 'painted'), 1)
   reopen()
   assert.equal(text().replace(/\s+/g, ' '), 'A painted word one two three')
-  assert.equal(OPS.dropHiddenText(host, 'doc', 0), 3)
+  assert.equal(dropHiddenText(host, 'doc', 0), 3)
   assert.equal(text(), 'A painted word')
 })
 

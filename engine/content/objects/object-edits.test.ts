@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { type DrawnPage, drawnPdf } from '../../../tests/drawn-page'
 import { makeJpeg } from '../../../tests/picture-files'
+import { fileOfImage, withImage } from '../../images/images'
 import { OPS } from '../../ops'
 import { openHost } from '../../testing'
 import type { PagePixels, Rect } from '../../types'
@@ -260,9 +261,8 @@ test('copies go to pages where the same names mean other things', async () => {
   assert.deepEqual([made, skipped], [[0, 1], 0])
   reopen()
   assert.deepEqual([objects(1)[0].color, objects(1)[0].marks], ['#ff8000', undefined])
-  const copy = OPS.imageFile(host, 'doc', 1, 1)
-  assert.ok(copy && 'jpeg' in copy)
-  assert.deepEqual(copy.jpeg, jpeg)
+  const copy = withImage(host, 'doc', 1, 1, (page, image) => fileOfImage(host, page, image))
+  assert.deepEqual(copy, { jpeg })
 })
 
 test('the copy of a shading is a form XObject', async () => {
@@ -295,13 +295,4 @@ test('what text clips stays clipped, also in a copy', async () => {
   assert.deepEqual(OPS.duplicateObjects(host, 'doc', 0, [1], 0, 200, 0).made, [2])
   reopen()
   assert.ok(share(200) > before / 2 && share(200) < before * 2, `${share(200)} of ${before}`)
-})
-
-test('colours turn grey, greys stay', async () => {
-  host.open('doc', await drawnPdf({ content: '1 0 0 rg 0 0 9 9 re f 0.502 g 9 0 9 9 re f' }))
-  assert.equal(OPS.grayColors(host, 'doc', 0), 1)
-  assert.deepEqual(
-    objects().map(({ color }) => color),
-    ['#4c4c4c', '#808080']
-  )
 })

@@ -5,7 +5,7 @@ import { pageToPdf, parseHexColor } from '../../geometry'
 import type { EngineHost } from '../../host'
 import type { PageGeometry } from '../../types'
 import { OBJECT, type PathStyle } from '../content-types'
-import { type LoadedPage, moveObject, objectsAt, objectsOf, removeObject } from '../loaded-page'
+import { moveObject, objectsAt, objectsOf, removeObject } from '../loaded-page'
 import { editPage } from '../page-edit'
 import { holdPage, releaseHold } from '../page-hold'
 import { drawModeOf, fillOf, matrixOf, type Rgba, strokeOf, strokeWidthOf } from './object-reading'
@@ -169,46 +169,5 @@ export function arrangeObjects(
     } else if (lowest > 0) move(all[lowest - 1], highest === last ? undefined : highest)
     const now = objectsOf(host, ctx)
     return group.map(object => now.indexOf(object))
-  })
-}
-
-/** Turns the colours of text, paths and stencil masks grey; returns how many changed. */
-export function grayColors(host: EngineHost, id: string, page: number): number {
-  return editPage(host, id, page, ctx => {
-    const colors = colorsOn(host, ctx)
-    for (const turnGray of colors) turnGray()
-    return colors.length
-  })
-}
-
-/** For each colour of the page's own objects, what turns it grey. */
-function colorsOn(host: EngineHost, ctx: LoadedPage): (() => void)[] {
-  const { m } = host
-  return objectsOf(host, ctx).flatMap(object => {
-    const type = m.FPDFPageObj_GetType(object)
-    // A form XObject may inherit its colours from the graphics state at its Do.
-    const isPainted =
-      [OBJECT.text, OBJECT.path, OBJECT.form].includes(type as 1) || isStencil(host, ctx, object)
-    const grayed = (color: Rgba | null, set: typeof m.FPDFPageObj_SetFillColor) => {
-      if (!color) return []
-      const [r, g, b, alpha] = color
-      const gray = Math.round((299 * r + 587 * g + 114 * b) / 1000)
-      return gray === r && gray === g ? [] : [() => set(object, gray, gray, gray, alpha)]
-    }
-    if (!isPainted) return []
-    return [
-      ...grayed(fillOf(host, object), m.FPDFPageObj_SetFillColor),
-      ...grayed(strokeOf(host, object), m.FPDFPageObj_SetStrokeColor)
-    ]
-  })
-}
-
-/** Whether an image is a stencil mask, painted with the fill colour (ISO 32000-1, 8.9.6.2). */
-function isStencil({ m, mem }: EngineHost, { pagePtr }: LoadedPage, object: number): boolean {
-  if (m.FPDFPageObj_GetType(object) !== OBJECT.image) return false
-  // FPDF_IMAGEOBJ_METADATA: width, height, two resolutions, bits per pixel, colour space, MCID.
-  return mem.with(28, ptr => {
-    const isRead = m.FPDFImageObj_GetImageMetadata(object, pagePtr, ptr)
-    return isRead && mem.u32(ptr, 4) === 1 && mem.i32(ptr, 5) === 0
   })
 }

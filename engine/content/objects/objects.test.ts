@@ -75,48 +75,8 @@ test('marks tell what the program knows of them', async () => {
   )
 })
 
-const MARKED: [string, [number, string]][] = [
-  ['/P <</MCID 3>> BDC # EMC', [3, 'P']],
-  ['/P /Tag BDC # EMC', [7, 'P']],
-  ['/P <</MCID 3>> BDC /Span <</MCID 5>> BDC # EMC EMC', [5, 'Span']],
-  ['/P <</MCID 3>> BDC /Artifact BMC # EMC EMC', [-2, 'Artifact']],
-  ['/Artifact BMC /P <</MCID 3>> BDC # EMC EMC', [-2, 'Artifact']],
-  ['/Span BMC # EMC', [-1, '']]
-]
-
-for (const [content, expected] of MARKED)
-  test(`"${content}" belongs to ${expected}`, async () => {
-    await open(content.replace('#', text('(a) Tj')))
-    const [{ mcid, tag }] = OPS.mcidsOf(host, 'doc', 0)
-    assert.deepEqual([mcid, tag], expected)
-  })
-
-test('text to be tagged keeps the space before the next', async () => {
-  await open(text('(a ) Tj (b) Tj'))
-  assert.deepEqual(
-    OPS.mcidsOf(host, 'doc', 0).map(({ text }) => text),
-    ['a ', 'b']
-  )
-})
-
-test('characters tell whether they are bold and which colour they have', async () => {
-  await open(text('1 0.5 0 rg (ab) Tj'))
-  const { style, color } = OPS.charStyles(host, 'doc', 0)
-  assert.deepEqual(
-    [[...style], [...color]],
-    [
-      [0, 0],
-      [0xff8000, 0xff8000]
-    ]
-  )
-})
-
 test('a page that is not there lists nothing', async () => {
   await open('')
-  assert.deepEqual(
-    [objects(), OPS.objects(host, 'doc', 5), OPS.mcidsOf(host, 'doc', 5)],
-    [[], [], []]
-  )
-  assert.equal(OPS.charStyles(host, 'doc', 5).style.length, 0)
+  assert.deepEqual([objects(), OPS.objects(host, 'doc', 5)], [[], []])
   assert.throws(() => OPS.objects(host, 'none', 0), { message: 'This document is not open.' })
 })

@@ -4,9 +4,8 @@ import { apply } from '../../../common/matrix'
 import { pdfToPage } from '../../geometry'
 import type { EngineHost } from '../../host'
 import type { PageContext } from '../../layer'
-import { readingOrder } from '../../reading/reading-order'
 import type { PageGeometry } from '../../types'
-import { type CharStyles, OBJECT, type PageObject } from '../content-types'
+import { OBJECT, type PageObject } from '../content-types'
 import { objectsOf } from '../loaded-page'
 import { readMarks } from '../marks'
 import { withPage } from '../page-edit'
@@ -213,41 +212,4 @@ function readSegments(
   }
   const curves = points.filter(({ type }) => type === BEZIER).length
   return { curves, ...(segs.length && { segs }) }
-}
-
-/** Room for a font's name and its closing zero. */
-const NAME_BYTES = 256
-
-/** Bold, italic and colour of every character of the page's text. */
-export function charStyles(host: EngineHost, id: string, page: number): CharStyles {
-  if (!host.peek(id).pages[page]) return { style: new Uint8Array(), color: new Uint32Array() }
-  const { m, mem } = host
-  return withPage(host, id, page, ctx => {
-    const text = ctx.getTextPage()
-    const count = Math.max(0, m.FPDFText_CountChars(text))
-    const style = new Uint8Array(count)
-    const color = new Uint32Array(count)
-    const known = new Map<string, number>()
-    const order = readingOrder(host, text, host.geo(id, page).rot)
-    mem.with(NAME_BYTES + 20, ptr => {
-      const flags = ptr + NAME_BYTES
-      const rgba = flags + 4
-      for (let i = 0; i < count; i++) {
-        const index = order ? order[i].index : i
-        const size = m.FPDFText_GetFontInfo(text, index, ptr, NAME_BYTES, flags)
-        const name = size && size <= NAME_BYTES ? m.pdfium.UTF8ToString(ptr, size) : ''
-        let bits = known.get(name)
-        if (bits === undefined) {
-          const bold = m.FPDFText_GetFontWeight(text, index) >= 600 || BOLD_NAME.test(name)
-          const italic = (size && mem.i32(flags) & ITALIC) || ITALIC_NAME.test(name)
-          bits = (bold ? 1 : 0) | (italic ? 2 : 0)
-          known.set(name, bits)
-        }
-        style[i] = bits
-        if (m.FPDFText_GetFillColor(text, index, rgba, rgba + 4, rgba + 8, rgba + 12))
-          color[i] = (mem.u32(rgba) << 16) | (mem.u32(rgba, 1) << 8) | mem.u32(rgba, 2)
-      }
-    })
-    return { style, color }
-  })
 }

@@ -150,7 +150,11 @@ test('new letters, also from another font, keep the tag, order, opacity and ink 
   await draw(`${text(`${tagged} /P <</MCID 5>> BDC 0 g ( three) Tj EMC`)} 200 0 50 50 re f`)
   assert.deepEqual(await replace('two', 'żółty'), ['żółty'])
   const all = await objects()
-  const mcids = (await doc.engine.call('mcidsOf', doc.id, 0)).map(({ mcid }) => mcid)
+  // By marked-content sequence: its MCID for each text and path in it.
+  const mcids = (await contentStream()).split(/\bEMC\b/).flatMap(part => {
+    const mcid = Number(/\/MCID (\d+)/.exec(part)?.[1] ?? -1)
+    return Array.from(part.matchAll(/\bT[jJ]\b|\bf\b/g), () => mcid)
+  })
   assert.equal(await read(), 'one żółty three')
   assert.deepEqual(mcids, [...all.slice(2).map(() => 4), 5, -1])
   for (const { color, opacity } of all.slice(0, -2))

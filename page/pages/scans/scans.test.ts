@@ -43,7 +43,7 @@ test('straightening levels the page and takes redaction marks along', needs('qpd
   assert.equal(notice(), 'Straightened 1 page (page 1: 4.0°).')
   assert.equal(await straighten(doc, [0]), 0)
   await checked(doc)
-  await doc.engine.call('applyRedactions', doc.id, [0])
+  await doc.engine.call('redact', doc.id, [0])
   const { chars } = await doc.engine.call('pageText', doc.id, 0)
   assert.equal(chars.join('').trim(), 'Public')
 })
