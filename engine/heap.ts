@@ -98,15 +98,6 @@ export class EngineHeap {
     })
   }
 
-  /** Runs `use` with the address of the text as UTF-8, null-terminated. */
-  withUtf8<T>(text: string, use: (ptr: number) => T): T {
-    const size = text.length * 3 + 1
-    return this.with(size, ptr => {
-      this.m.pdfium.stringToUTF8(text, ptr, size)
-      return use(ptr)
-    })
-  }
-
   readUtf16(call: TextCall): string {
     const size = call(0, 0)
     if (size <= 2) return ''

@@ -379,13 +379,6 @@ export class EngineHost {
     for (const id of this.docs.keys()) this.close(id)
   }
 
-  /** Closes a held page; its next use shows it as stored, without hidden objects. */
-  reloadPage(id: string, page: number): void {
-    const { hold } = this.st(id)
-    hold.get(page)?.disposeImmediate()
-    hold.delete(page)
-  }
-
   /**
    * Runs `use` with a form-fill environment that knows the page. Making one reads the whole form, so it
    * stays for the next page while the document is only read.

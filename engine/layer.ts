@@ -16,8 +16,6 @@ export interface PageContext {
   isSpoilt?: boolean
   getTextPage(): number
   withAnnotation<T>(index: number, use: (annot: number) => T): T
-  /** Runs `use` with a form-fill environment of the document that knows this page. */
-  withFormHandle<T>(use: (form: number) => T): T
   /** How many users have taken the page and not given it back. */
   getRefCount(): number
   /** Gives back what `acquirePage` took. */
@@ -27,7 +25,6 @@ export interface PageContext {
 
 /** An open document in the layer: its PDFium handle and its loaded pages. */
 export interface DocContext {
-  readonly filePtr: number
   readonly docPtr: number
   acquirePage(page: number): PageContext
   borrowPage<T>(page: number, use: (page: PageContext) => T): T

@@ -239,7 +239,6 @@ export interface FormField {
   name: string
   alternateName?: string
   value: string
-  fieldObjectId?: number
   /** 0 not readable, 1 push button, 2 check box, 3 radio, 4 combo, 5 list, 6 text, 7 signature. */
   type: number
   maxLen?: number
@@ -254,7 +253,6 @@ export interface FieldWidget extends Annot {
 /** The picture of a stamp: PNG, JPEG or PDF bytes, raw pixels, or a PDF whose page is taken as is. */
 export interface StampSource {
   data?: ArrayBuffer | Uint8Array
-  mimeType?: string
   imageData?: { data: Uint8ClampedArray | Uint8Array; width: number; height: number }
   appearance?: ArrayBuffer | Uint8Array
 }
@@ -346,7 +344,6 @@ export interface StructNode {
   /** Such as "P" or "H1". */
   type: string
   alt: string
-  actual: string
   title: string
   lang: string
   /** -1 for an element without marked content. */

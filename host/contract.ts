@@ -97,19 +97,11 @@ export interface MovedDocument {
 
 export type WindowItem = string | MovedDocument
 
-export interface WindowState {
-  maximized: boolean
-  fullscreen: boolean
-}
-
 /** The window commands with their arguments. */
 export interface WindowCommands {
-  minimize: undefined
-  maximize: undefined
   fullscreen: boolean | undefined
   title: string
   spell: boolean
-  progress: number | undefined
   overlay: { color: string; symbolColor: string; height: number }
   zoom: number
   devtools: undefined
@@ -307,15 +299,12 @@ export interface DigitalIdEntry {
 export interface WindowsCertificate {
   thumb: string
   subject: string
-  issuer: string
   friendly: string
   /** ISO 8601. */
   notAfter: string
   /** In Base64, as are its issuers in `chain`. */
   der: string
   chain: string[]
-  /** The OID of its key's algorithm. */
-  alg: string
 }
 
 /** One face of an installed font file. */
@@ -436,7 +425,6 @@ export interface HostRequests {
   htmlToPdf(request: HtmlToPdfRequest): Uint8Array
   /** The asking window's page as its print styles show it. */
   printSelf(options?: Pick<HtmlToPdfRequest, 'pageSize'>): Uint8Array
-  officeAvailable(): { windows: boolean; libreoffice: boolean }
   /** Null when no office program is installed; fails when one is, but can't read the file. */
   officeToPdf(path: string): OfficeConversion | null
   printers(): PrinterInfo[]
@@ -473,7 +461,7 @@ export interface HostRequests {
   closeNow(): true
   /** The answer to `onEnding`: this window has put its work in safety. */
   readyToEnd(): true
-  win<C extends keyof WindowCommands>(command: C, argument?: WindowCommands[C]): WindowState | null
+  win<C extends keyof WindowCommands>(command: C, argument?: WindowCommands[C]): true
   readClipboard(): ClipboardContent
   writeClipboard(content: ClipboardContent): true
   idsList(): DigitalIdEntry[]

@@ -1,5 +1,5 @@
 // What a page asks of its window.
-import type { WindowCommands, WindowState } from './contract'
+import type { WindowCommands } from './contract'
 import { changeSettings } from './files/stores'
 import { cur, type Handlers } from './handlers'
 import { thisRun } from './this-run'
@@ -27,11 +27,6 @@ const NOT_KEPT =
 const shared = { spell: true, zoom: 1 }
 
 const COMMANDS: Commands = {
-  minimize: async window => (await viewOf(window)).setState('minimized'),
-  async maximize(window) {
-    const view = await viewOf(window)
-    await view.setState((await view.state()) === 'maximized' ? 'normal' : 'maximized')
-  },
   async fullscreen(window, on) {
     if (thisRun().test) return
     const view = await viewOf(window)
@@ -51,8 +46,6 @@ const COMMANDS: Commands = {
     shared.zoom = Math.min(Math.max(Number(factor) || 1, 0.8), 2)
     await takeOverAll()
   },
-  // No system that the browser runs on lets it draw there for an installed page.
-  progress() {},
   async overlay(window, { color }) {
     await (await viewOf(window)).run(value => {
       document.querySelector('meta[name="theme-color"]')?.setAttribute('content', value)
@@ -96,12 +89,11 @@ export const windowHandlers = {
     cur()?.readyToEnd?.()
     return true
   },
-  async win(command, argument): Promise<WindowState | null> {
+  async win(command, argument): Promise<true> {
     const window = cur()
-    if (!window) return null
-    if (Object.hasOwn(COMMANDS, command)) await COMMANDS[command](window, argument as never)
-    const state = await (await viewOf(window)).state()
-    return { maximized: state === 'maximized', fullscreen: state === 'fullscreen' }
+    if (window && Object.hasOwn(COMMANDS, command))
+      await COMMANDS[command](window, argument as never)
+    return true
   },
   async windowPicture({ size } = {}) {
     const window = cur()

@@ -89,7 +89,7 @@ export function startPage(): TestHost {
     log: () => true,
     win: (command, argument) => {
       if (command === 'title') host.title = argument as string
-      return null
+      return true
     },
     recent: () => [],
     addRecent: path => {

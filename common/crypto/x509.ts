@@ -20,8 +20,6 @@ export interface ParsedCertificate extends PublicKey {
   notAfter: Date
   /** The to-be-signed part. */
   tbs: Uint8Array
-  sigAlg: string
-  sig: Uint8Array
   /** SHA-256 of `der` in lower-case hexadecimal: the form of the setting `trusted`. */
   fingerprint: string
   /** By OID. */
@@ -53,8 +51,6 @@ export function parseCertificate(bytes: Uint8Array): ParsedCertificate {
     spkiAlg,
     curve: parameter?.tag === TAG.oid ? CURVE_NAMES[parameter.oid] : undefined,
     tbs: tbs.bytes,
-    sigAlg: certificate.at(1, 0).oid,
-    sig: certificate.at(2).bits,
     fingerprint: toHex(sha256(certificate.bytes)),
     extensions: Object.fromEntries(extensions)
   }

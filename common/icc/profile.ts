@@ -10,15 +10,10 @@ export type Intent = 0 | 1
 
 export interface IccProfile {
   name: string
-  /** The header's signatures, of four characters each: "prtr", "CMYK", "Lab ". */
-  cls: string
+  /** The device's colour space as the header's signature has it: "CMYK", "RGB ". */
   space: string
-  pcs: string
-  version: number
   channels: number
-  wtpt: number[]
   bytes: Uint8Array
-  hasTables: boolean
   /** Whether `toPCS` ("in") gives, or `fromPCS` ("out") takes, L*a*b* rather than XYZ. */
   pcsIsLab(intent: Intent, direction: 'in' | 'out'): boolean
   toPCS(intent: Intent): ColorMap
@@ -70,7 +65,7 @@ function readTags(view: DataView): Tags {
 }
 
 function profileOf(bytes: Uint8Array, view: DataView, tags: Tags): IccProfile {
-  const [cls, space, pcs] = [12, 16, 20].map(at => signature(view, at))
+  const [space, pcs] = [16, 20].map(at => signature(view, at))
   const channels = CHANNELS[space] ?? 3
   const luts = new Map<string, Lut>()
   const lutOf = (prefix: 'A2B' | 'B2A', intent: Intent): Lut | undefined => {
@@ -88,17 +83,11 @@ function profileOf(bytes: Uint8Array, view: DataView, tags: Tags): IccProfile {
   }
   const model = matrixModel(view, tags, space) ?? grayModel(view, tags, space)
   const desc = tags.get('desc')
-  const white = tags.get('wtpt')
   return {
     name: (desc && readTextTag(view, desc.at, desc.size).trim()) || 'Colour profile',
-    cls,
     space,
-    pcs,
-    version: bytes[8],
     channels,
-    wtpt: white ? readXyz(view, white.at) : D50,
     bytes,
-    hasTables: !!lutOf('A2B', 0),
     pcsIsLab: (intent, direction) =>
       pcs === 'Lab ' && !!lutOf(direction === 'in' ? 'A2B' : 'B2A', intent),
     toPCS(intent) {

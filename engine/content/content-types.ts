@@ -51,10 +51,6 @@ export interface PageObject {
   strokeW?: number
   filled?: boolean
   stroked?: boolean
-  /** Points that belong to curves, three a curve. */
-  curves?: number
-  /** Straight pieces, four numbers each. */
-  segs?: number[]
   // Images
   px?: [number, number]
   filter?: string
@@ -107,7 +103,6 @@ export interface AddTextSpec extends Placement, TextFonts {
   opacity?: number
   angle?: number
   sx?: number
-  mode?: number
 }
 
 /** Which font sets a run: the page's own, a registered one, a standard one. */

@@ -27,7 +27,6 @@ export function structTree(host: EngineHost, id: string, page: number): StructNo
     return {
       type: text(m.FPDF_StructElement_GetType),
       alt: text(m.FPDF_StructElement_GetAltText),
-      actual: text(m.FPDF_StructElement_GetActualText),
       title: text(m.FPDF_StructElement_GetTitle),
       lang: text(m.FPDF_StructElement_GetLang),
       mcid: mcidOf(host, element),

@@ -6,7 +6,6 @@ import type { PageContext } from '../layer'
 export interface FormSession {
   /** PDFium's handle of the environment. */
   form: number
-  docPtr: number
   /** Runs `use` with a loaded page whose fields can be filled in. */
   onPage<T>(page: number, use: (pagePtr: number) => T): T
 }
@@ -40,7 +39,7 @@ export function withForm<T>(host: EngineHost, id: string, use: (session: FormSes
     }
   }
   try {
-    return use({ form, docPtr: ctx.docPtr, onPage })
+    return use({ form, onPage })
   } finally {
     close()
     if (info) {

@@ -139,7 +139,7 @@ test('an object stream with a filter other than Flate does not prevent saving', 
     .set('First', String(4 + tree.length))
     .set('Filter', '/ASCIIHexDecode')
   const data = toBytes(Buffer.from(body).toString('hex'))
-  const saved = changedAndSaved(file.with(new Map([[5, { value, data }]])))
+  const saved = changedAndSaved(file.updatedWith(new Map([[5, { value, data }]])).whole())
   assert.equal(new SavedFile(saved).dict(new Ref(3)).get('Rotate'), '90')
 })
 
@@ -154,7 +154,7 @@ test('the parts of the encryption dictionary stay out of object streams', needs(
     [encrypt.num, { value: new Map(dict).set('CF', new Ref(file.size)) }],
     [file.size, { value: dict.get('CF')! }]
   ])
-  judge('qpdf', '--check', '--password=u', changedAndSaved(file.with(objects), 'o'))
+  judge('qpdf', '--check', '--password=u', changedAndSaved(file.updatedWith(objects).whole(), 'o'))
 })
 
 test('a stream with a crypt filter of its own survives decrypting', needs('qpdf'), () => {
@@ -174,7 +174,7 @@ test('a stream with a crypt filter of its own survives decrypting', needs('qpdf'
     [num, { value: own, data }],
     [encrypt.num, { value: onlyAttachments }]
   ])
-  host.open('a', changedAndSaved(file.with(objects)))
+  host.open('a', changedAndSaved(file.updatedWith(objects).whole()))
   const attachment = () => toText(OPS.attachmentData(host, 'a', { index: 0 }))
   assert.throws(attachment, /protected by a password/)
   assert.ok(OPS.unlockOwner(host, 'a', 'o'))

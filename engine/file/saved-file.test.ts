@@ -43,9 +43,11 @@ for (const [name, bytes] of FILES)
     const num = host.page('doc', 0).objectNumber!
     const page = file.object(num)!.value
     assert.ok(page instanceof Map)
-    const turned = file.with(new Map([[num, { value: new Map(page).set('Rotate', '90') }]]))
+    const turned = file
+      .updatedWith(new Map([[num, { value: new Map(page).set('Rotate', '90') }]]))
+      .whole()
     // The changed file can be changed in its turn.
-    const { pages } = host.open('doc', new SavedFile(turned).with(new Map()))
+    const { pages } = host.open('doc', new SavedFile(turned).updatedWith(new Map()).whole())
     assert.deepEqual([pages.length, pages[0].rot], [pageCount, 1])
   })
 

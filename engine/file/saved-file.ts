@@ -618,11 +618,6 @@ export class SavedFile {
   }
 
   /** The file followed by an incremental update that adds or replaces these objects and trailer entries. */
-  with(objects: Map<number, SavedObject>, entries?: PdfDict): Uint8Array<ArrayBuffer> {
-    return this.updatedWith(objects, entries).whole()
-  }
-
-  /** The same without a copy of this file. */
   updatedWith(objects: Map<number, SavedObject>, entries: PdfDict = new Map()): FileVersion {
     // Neither PDFium nor our callers keep generation numbers, and other readers insist on them.
     const genOf = (num: number) => {

@@ -71,7 +71,7 @@ test('a signature in a nested field is found', () => {
 test('a signature that its signer left out of the field tree is found', () => {
   const file = new SavedFile(FORM)
   const field = new Map(file.dict(new Ref(7))).set('Kids', [])
-  const signed = file.with(new Map([[7, { value: field }]]))
+  const signed = file.updatedWith(new Map([[7, { value: field }]])).whole()
   assert.equal(host.open('a', signed).signatureCount, 1)
 })
 

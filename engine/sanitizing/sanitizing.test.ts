@@ -297,7 +297,9 @@ test(
   needs('qpdf'),
   async () => {
     const update = (bytes: Uint8Array, words: string) =>
-      new SavedFile(bytes).with(new Map([[4, { value: new Map(), data: toBytes(text(words)) }]]))
+      new SavedFile(bytes)
+        .updatedWith(new Map([[4, { value: new Map(), data: toBytes(text(words)) }]]))
+        .whole()
     const first = pdfOf({ content: text('SECRET'), objects: [stream('%!PS\n%%EOF')] })
     const file = update(update(first, 'SECRET'), 'KEPT')
     assert.equal(OPS.earlierVersions(host, file), 2)

@@ -63,7 +63,7 @@ function readStructure(file: EditedFile, pages: number[]): StructItem[] {
       const contents = contentsOf(dict, pageOf(dict, inherited), TEXT_PART.test(s))
       const page = contents[0]?.page ?? pageOf(dict, inherited)
       const alt = textIfString(file.resolve(dict.get('Alt')))
-      const place = { depth, page, parent, index, siblings: kids.length }
+      const place = { page, parent, index, siblings: kids.length }
       items.push({ ref, s, alt, contents, ...place })
       visit(dict, s, ref, depth + 1, pageOf(dict, inherited))
     }

@@ -30,8 +30,6 @@ export interface StructItem {
   ref: string
   /** The standard structure type, such as "H1". */
   s: string
-  /** 0 for the kids of the root. */
-  depth: number
   /** Where it begins; -1 when it belongs to no page. */
   page: number
   /** Its own marked content, which may go on over several pages. */

@@ -76,10 +76,6 @@ export class FontChooser {
     }))
   }
 
-  get lacksGlyphs(): boolean {
-    return this.missing.size > 0
-  }
-
   /** Fails when some of the text that was shaped is in no font: it would vanish from the page. */
   requireGlyphs(): void {
     if (!this.missing.size) return

@@ -40,12 +40,10 @@ $list = @(foreach ($cert in Get-ChildItem Cert:\\CurrentUser\\My) {
   @{
     thumb = $cert.Thumbprint
     subject = $cert.Subject
-    issuer = $cert.Issuer
     friendly = [string]$cert.FriendlyName
     notAfter = $cert.NotAfter.ToString('o')
     der = [Convert]::ToBase64String($cert.RawData)
     chain = @(foreach ($link in $issuers) { [Convert]::ToBase64String($link.Certificate.RawData) })
-    alg = $cert.PublicKey.Oid.Value
   }
 })
 ConvertTo-Json -InputObject $list -Compress -Depth 4`

@@ -169,6 +169,5 @@ async function convert(source: string, signal: AbortSignal): Promise<OfficeConve
 }
 
 export const officeHandlers = {
-  officeAvailable: () => ({ windows: process.platform === 'win32', libreoffice: !!findSoffice() }),
   officeToPdf: source => stoppable('office', signal => convert(resolve(source), signal))
 } satisfies Partial<Handlers>

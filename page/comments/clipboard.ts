@@ -106,7 +106,7 @@ async function placeFor(doc: Doc, page: number, rect: Rect): Promise<Rect> {
 }
 
 async function pastePicture(doc: Doc, page: number, png: Uint8Array, at?: Point): Promise<void> {
-  const { data, mime, widthPx, heightPx } = await readPicture(png)
+  const { data, widthPx, heightPx } = await readPicture(png)
   const size = doc.pages[page]!
   const scale = Math.min(
     1 / PX,
@@ -117,7 +117,7 @@ async function pastePicture(doc: Doc, page: number, png: Uint8Array, at?: Point)
   const middle = { x: (size.w - w) / 2, y: (size.h - h) / 2, w, h }
   const rect = at ? { ...at, w, h } : await placeFor(doc, page, middle)
   const stamp = annotBase(STAMP, rect, { subject: 'Pasted picture', name: IMAGE_STAMP })
-  await addPasted(doc, page, stamp, { data, mimeType: mime }, 'Paste picture')
+  await addPasted(doc, page, stamp, { data }, 'Paste picture')
 }
 
 async function pasteText(doc: Doc, page: number, text: string, at?: Point): Promise<void> {

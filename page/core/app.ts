@@ -8,7 +8,6 @@ import { hook, signal } from './hook'
 import { defaultSettings, type Settings } from './settings'
 import { usableSettings } from './settings-checks'
 import { applyTheme } from './theme'
-import { clamp } from './util'
 import { velm } from './velm'
 
 export type { Settings } from './settings'
@@ -116,11 +115,6 @@ export interface ReadingState {
 
 const MAX_TOASTS = 4
 const ERROR_TOAST_MS = 8000
-const TASKBAR_AFTER_MS = 1500
-const TASKBAR_EVERY_MS = 250
-/** Taskbar progress without an end in sight, and none. */
-const UNDETERMINED = 2
-const NO_PROGRESS = -1
 
 export class AppStore {
   docs: Doc[] = []
@@ -317,21 +311,12 @@ export class AppStore {
     this.#tasks.push(busy)
     this.busy = busy
     this.now()
-    const showProgress = (value: number) => velm.win('progress', value).catch(() => {})
-    const timer = setTimeout(showProgress, TASKBAR_AFTER_MS, UNDETERMINED)
-    let shown = Date.now()
     try {
       return await task((done, total) => {
         Object.assign(busy, { done, total })
         this.notify()
-        if (total <= 0 || Date.now() - shown <= TASKBAR_EVERY_MS) return
-        clearTimeout(timer)
-        shown = Date.now()
-        showProgress(clamp(done / total, 0, 1))
       })
     } finally {
-      clearTimeout(timer)
-      showProgress(NO_PROGRESS)
       // A task inside another: the box shows the outer one again.
       this.#tasks = this.#tasks.filter(other => other !== busy)
       this.busy = this.#tasks.at(-1) ?? null

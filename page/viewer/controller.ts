@@ -75,7 +75,7 @@ export class ViewerCtl {
   /** The scrolling element. */
   el: HTMLElement | null = null
   /** The last layout. */
-  lay: ViewLayout = { ppp: PX, rot: 0, W: 0, H: 0, boxes: [], shown: [], rows: [] }
+  lay: ViewLayout = { ppp: PX, rot: 0, W: 0, H: 0, boxes: [], rows: [] }
   /** The scrolling element's inner size, 0 until measured. */
   vw = 0
   vh = 0

@@ -19,9 +19,8 @@ export interface LayoutBox {
   y: number
   w: number
   h: number
-  /** Size in points as shown. */
+  /** Width in points as shown. */
   pw: number
-  ph: number
 }
 
 /** Boxes `from` up to but not including `to` stand side by side between `top` and `bottom`. */
@@ -41,8 +40,6 @@ export interface ViewLayout {
   H: number
   /** Row by row; within a row the left page comes first. */
   boxes: LayoutBox[]
-  /** The page index of each box. */
-  shown: number[]
   /** From the top down, so that a position is found by halving. */
   rows: LayoutRow[]
 }
@@ -147,10 +144,9 @@ function layOut(doc: LaidOut, current: number, viewWidth: number, viewHeight: nu
       const page = pages[i]
       if (!page) return
       const pw = width(page)
-      const ph = height(page)
       const w = pw * ppp
-      const h = ph * ppp
-      boxes.push({ i, x: x(w), y: top + (rowHeight - h) / 2, w, h, pw, ph })
+      const h = height(page) * ppp
+      boxes.push({ i, x: x(w), y: top + (rowHeight - h) / 2, w, h, pw })
     }
     if (spread) {
       place(view.rtl ? first + 1 : first, w => (W - PAGE_GAP) / 2 - w)
@@ -161,7 +157,7 @@ function layOut(doc: LaidOut, current: number, viewWidth: number, viewHeight: nu
   }
   let H = (rows.length ? top - PAGE_GAP : PAGE_MARGIN) + PAGE_MARGIN
   if (!isContinuous(view.mode)) H = Math.max(H, viewHeight)
-  return { ppp, rot: view.rot % 4, W, H, boxes, shown: boxes.map(box => box.i), rows }
+  return { ppp, rot: view.rot % 4, W, H, boxes, rows }
 }
 
 /** The first row that ends at or below `y`; the number of rows when none does. */

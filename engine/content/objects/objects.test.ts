@@ -10,10 +10,8 @@ after(() => host.closeAll())
 
 const open = async (content: string, rotate = 0) =>
   host.open('doc', await drawnPdf({ content, rotate }))
-const objects = (withSegments = false) => OPS.objects(host, 'doc', 0, withSegments)
+const objects = () => OPS.objects(host, 'doc', 0)
 const text = (operators: string) => `BT /F1 10 Tf ${operators} ET`
-
-const ROUND = '0 10 m 0 15 5 20 10 20 c 15 20 20 15 20 10 c 20 5 15 0 10 0 c 5 0 0 5 0 10 c'
 
 const LISTED: [string, string, Partial<PageObject>][] = [
   ['ends its text with its last letter', text('(ab  ) Tj'), { text: 'ab', font: 'Helvetica' }],
@@ -30,24 +28,13 @@ const LISTED: [string, string, Partial<PageObject>][] = [
     '1 0 0 RG 3 w 0 0 9 9 re S',
     { stroke: '#ff0000', strokeW: 3, filled: false, stroked: true }
   ],
-  [
-    'gives the four sides of a box',
-    '10 20 30 40 re f',
-    { curves: 0, segs: [10, 280, 40, 280, 40, 280, 40, 240, 40, 240, 10, 240, 10, 240, 10, 280] }
-  ],
-  ['gives no lines for a circle', `${ROUND} f`, { curves: 12, segs: undefined }],
-  [
-    'spares itself the segments of a very long path',
-    `0 0 m ${'1 1 l '.repeat(4000)} S`,
-    { curves: undefined, segs: undefined }
-  ],
   ['tells the size of an image', '9 0 0 9 0 0 cm /Photo Do', { type: 3, px: [1, 1] }]
 ]
 
 for (const [name, content, facts] of LISTED)
   test(`listing ${name}`, async () => {
     await open(content)
-    const [object] = objects(true)
+    const [object] = objects()
     for (const [key, value] of Object.entries(facts))
       assert.deepEqual(object[key as keyof PageObject], value, key)
   })

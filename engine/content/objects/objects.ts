@@ -1,6 +1,5 @@
 // What a page is made of: its objects with their fonts, colours and paths, and the style of its text.
 
-import { apply } from '../../../common/matrix'
 import { pdfToPage } from '../../geometry'
 import type { EngineHost } from '../../host'
 import type { PageContext } from '../../layer'
@@ -23,10 +22,6 @@ import {
   strokeWidthOf,
   textOf
 } from './object-reading'
-import { BEZIER, LINE, MOVE, readPoints } from './path-points'
-
-/** Paths with more segments are artwork, not rules of a form or table. */
-const MAX_SEGMENTS = 4000
 
 // TeX's fonts set no descriptor flags and have terse names: CMR10, CMBX12, SFTT1000.
 const BOLD_NAME = /bold|black|heavy|semibold|demi|\b(CM|SF)(BX|SX|SSBX)|-Medi(Ital)?\b/i
@@ -46,12 +41,11 @@ type FontFacts = Pick<
   'font' | 'family' | 'bold' | 'italic' | 'serif' | 'mono' | 'embedded'
 >
 
-/** All objects of a page, in order; with their straight lines when `withSegments` is set. */
+/** A page's objects, in order. */
 export function objects(
   host: EngineHost,
   id: string,
   page: number,
-  withSegments = false,
   from = 0,
   to?: number
 ): PageObject[] {
@@ -90,10 +84,7 @@ export function objects(
           item.opacity = fill[3] / 255
         }
       }
-      if (type === OBJECT.path) {
-        readPath(host, object, item)
-        if (withSegments) Object.assign(item, readSegments(host, geo, object))
-      }
+      if (type === OBJECT.path) readPath(host, object, item)
       if (type === OBJECT.image) {
         const px = pixelSizeOf(host, object)
         const filter = lastFilterOf(host, object)
@@ -119,7 +110,7 @@ export function objectsFrom(
   if (!host.peek(id).pages[page]) return []
   const ctx = host.ctx(id).acquirePage(page)
   try {
-    return objects(host, id, page, false, from, from + count)
+    return objects(host, id, page, from, from + count)
   } finally {
     ctx.release()
   }
@@ -179,37 +170,4 @@ function readPath(host: EngineHost, path: number, item: PageObject): void {
   item.filled = mode.fill !== 0
   // A path without fill and stroke is kept as one with an invisible stroke.
   item.stroked = mode.stroke && stroke?.[3] !== 0
-}
-
-function readSegments(
-  host: EngineHost,
-  geo: PageGeometry,
-  path: number
-): Pick<PageObject, 'curves' | 'segs'> {
-  const { m } = host
-  const count = m.FPDFPath_CountSegments(path)
-  if (count < 1 || count > MAX_SEGMENTS) return {}
-  const matrix = matrixOf(host, path)
-  const points = readPoints(host, count, i => m.FPDFPath_GetPathSegment(path, i))
-  const segs: number[] = []
-  let at = [0, 0]
-  let start = at
-  const addPiece = (to: number[]) => {
-    for (const [x, y] of [at, to]) {
-      const [px, py] = pdfToPage(geo, ...apply(matrix, x, y))
-      segs.push(round(px, 2), round(py, 2))
-    }
-  }
-  for (const { type, x, y, close } of points) {
-    const point = [x, y]
-    if (type === LINE) addPiece(point)
-    if (type === MOVE) start = point
-    at = point
-    if (close && (x !== start[0] || y !== start[1])) {
-      addPiece(start)
-      at = start
-    }
-  }
-  const curves = points.filter(({ type }) => type === BEZIER).length
-  return { curves, ...(segs.length && { segs }) }
 }

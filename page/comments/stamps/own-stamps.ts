@@ -13,8 +13,7 @@ const WIDEST = 200
 const PDF_SCALE = 3
 
 export function pendingOwn({ id, name, data, w, h }: OwnStamp): PendingStamp {
-  const mime = data.startsWith('data:image/jpeg') ? 'image/jpeg' : 'image/png'
-  return { name: id, data: dataUrlBytes(data), mime, w, h, label: name }
+  return { name: id, data: dataUrlBytes(data), w, h, label: name }
 }
 
 export async function stampFromFile(): Promise<void> {

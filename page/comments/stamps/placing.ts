@@ -12,7 +12,6 @@ export interface PendingStamp {
   /** The stamp's id, which the file keeps with the comment. */
   name: string
   data: Uint8Array
-  mime: 'image/png' | 'image/jpeg'
   /** The size at which a click places it. */
   w: number
   h: number
@@ -44,7 +43,7 @@ function stampRecord(box: Rect, { name, label, kind }: PendingStamp) {
   })
 }
 
-const pictureOf = ({ data, mime }: PendingStamp) => ({ data: data.slice(), mimeType: mime })
+const pictureOf = ({ data }: PendingStamp) => ({ data: data.slice() })
 
 export async function placeStamp(
   doc: Doc,

@@ -124,5 +124,5 @@ export async function pendingStandard(stamp: StandardStamp): Promise<PendingStam
   if (stamp.kind === 'dynamic' && app.doc)
     await prepareShown(app.doc.engine, { text: app.settings.author, owner: stamp.id })
   const label = stamp.text[0] + stamp.text.slice(1).toLowerCase()
-  return { name: stamp.id, data, mime: 'image/png', w, h, label }
+  return { name: stamp.id, data, w, h, label }
 }

@@ -19,7 +19,7 @@ await app.init()
 host.files.set('/a.txt', Uint8Array.of(1))
 host.bridge.openDialog = async () => ['/a.txt']
 const BLACK = makePng(8, 4, () => [0, 0, 0, 255])
-setStamp({ name: 'x', data: BLACK, mime: 'image/png', w: 80, h: 40, label: 'X' })
+setStamp({ name: 'x', data: BLACK, w: 80, h: 40, label: 'X' })
 after(async () => {
   for (const doc of [...app.docs]) {
     doc.dirty = false

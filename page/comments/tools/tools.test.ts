@@ -286,7 +286,7 @@ test('notes, paperclips and carets land on the page, at the end of a line too', 
 
 test('a stamp is fitted to the drag, or placed at its own size within the page', async () => {
   const data = makePng(9, 3, () => [255, 0, 0, 255])
-  setStamp({ name: 'Signature', data, mime: 'image/png', w: 90, h: 30, label: 'Me', kind: 'sign' })
+  setStamp({ name: 'Signature', data, w: 90, h: 30, label: 'Me', kind: 'sign' })
   assert.deepEqual(rounded(await draw('stamp', [100, 100], [200, 120])), [100, 100, 60, 20])
   assert.deepEqual(rounded(await draw('stamp', [595, 300])), [510, 285, 90, 30])
   assert.deepEqual(steps(), ['Add signature', 'Add signature'])

@@ -83,6 +83,8 @@ test('a signed file is rewritten only when the user agrees, and Undo brings it b
   assert.deepEqual([doc.canUndo, doc.incremental], [true, false])
   await doc.undo()
   assert.deepEqual([doc.incremental, await doc.saveBytes()], [true, signed])
+  await doc.redo()
+  assert.equal(doc.incremental, false)
 })
 
 test('flattening takes fields and comments into the page; links and redaction marks stay', async () => {

@@ -5,7 +5,6 @@ import {
   caretAt,
   charUnder,
   lineAt,
-  regexRanges,
   selRects,
   type TextRange,
   textOf,
@@ -128,13 +127,3 @@ const TEXTS: [source: string, range: TextRange, text: string][] = [
 for (const [source, range, text] of TEXTS)
   test(`the text of ${range} in ${JSON.stringify(source)}`, () =>
     assert.equal(textOf(textFrom(source), ...range), text))
-
-test('matches as character ranges, also behind characters of two units', () => {
-  const text = textFrom('😀 aa bb aa')
-  assert.deepEqual(regexRanges(text, /aa/g), [
-    [2, 4],
-    [8, 10]
-  ])
-  assert.deepEqual(regexRanges(text, /aa/), [[2, 4]])
-  assert.deepEqual(regexRanges(text, /b*/g), [[5, 7]])
-})

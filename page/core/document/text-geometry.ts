@@ -242,38 +242,6 @@ export function textOf(text: PageText, a: number, b: number): string {
   return out.replace(/[ \t]+\n/g, '\n')
 }
 
-/** The character ranges that an expression matches. */
-export function regexRanges(text: PageText, expression: RegExp): TextRange[] {
-  const starts: number[] = []
-  let length = 0
-  for (const char of text.chars) {
-    starts.push(length)
-    length += char.length
-  }
-  const joined = text.chars.join('')
-  const charAt = (position: number) => {
-    let low = 0
-    let high = starts.length - 1
-    while (low < high) {
-      const middle = (low + high + 1) >> 1
-      if (starts[middle]! <= position) low = middle
-      else high = middle - 1
-    }
-    return low
-  }
-  const ranges: TextRange[] = []
-  expression.lastIndex = 0
-  for (;;) {
-    const match = expression.exec(joined)
-    if (!match) return ranges
-    const from = match.index
-    const to = from + match[0].length
-    if (to > from) ranges.push([charAt(from), charAt(to - 1) + 1])
-    else expression.lastIndex++
-    if (!expression.global) return ranges
-  }
-}
-
 function isBreak(char: string): boolean {
   return char === '\r' || char === '\n'
 }

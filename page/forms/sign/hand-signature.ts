@@ -17,8 +17,7 @@ const WHERE = {
 
 function stampOf({ kind, data, w = WIDEST_INITIALS, h = 24 }: SavedSignature): PendingStamp {
   const label = kind === 'sign' ? 'Signature' : 'Initials'
-  const mime = data.startsWith('data:image/jpeg') ? 'image/jpeg' : 'image/png'
-  return { name: label, label, data: dataUrlBytes(data), mime, w, h, kind: 'sign' }
+  return { name: label, label, data: dataUrlBytes(data), w, h, kind: 'sign' }
 }
 
 export async function placeHandSignature(kind: SavedSignature['kind']): Promise<void> {

@@ -4,7 +4,7 @@ import type { StructNode } from '../../../engine/types'
 import { flattenTags } from './tag-names'
 
 const tag = (type: string, ...children: StructNode[]): StructNode => {
-  return { type, alt: '', actual: '', title: '', lang: '', mcid: -1, children }
+  return { type, alt: '', title: '', lang: '', mcid: -1, children }
 }
 
 test('the contents of wrappers take the place of the wrappers at every depth', () => {

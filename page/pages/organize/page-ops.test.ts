@@ -11,7 +11,6 @@ import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
 import { setPageSelection } from '../../core/document/page-selection'
-import { withPdfLib } from '../../core/document/rewrite'
 import { combineAndOpen } from '../combine/combine'
 import { stepRepeat } from '../geometry/geometry-ops'
 import { insertFile } from './page-transfer'
@@ -233,27 +232,4 @@ test('step and repeat fills a sheet from a protected file', async () => {
   assert.equal(await stepRepeat(doc, { ...spec, sheet: [612, 792] }), 9)
   assert.equal((await lettersOf(app.doc!)).replace(/\s/g, ''), 'BBBBBBBBB')
   assert.match(notices(), /not protected/)
-})
-
-test('undoing a rewrite brings incremental saving back, and a failed one never ends it', async () => {
-  const doc = await open('AB')
-  doc.incremental = true
-  await assert.rejects(withPdfLib(doc, 'Fail', () => assert.fail()))
-  assert.deepEqual([doc.incremental, doc.canUndo], [true, false])
-  await withPdfLib(doc, 'Rewrite', pdf => pdf.removePage(0))
-  const states = [[await lettersOf(doc), doc.incremental]]
-  await doc.undo()
-  states.push([await lettersOf(doc), doc.incremental])
-  await doc.redo()
-  states.push([await lettersOf(doc), doc.incremental])
-  assert.deepEqual(states, [
-    ['B', false],
-    ['AB', true],
-    ['B', false]
-  ])
-  const secret = await open(await locked('A', 'pear'), 'pear')
-  await assert.rejects(
-    withPdfLib(secret, 'Rewrite', () => {}),
-    /Remove the password first/
-  )
 })
