@@ -1,6 +1,7 @@
 // Writes laid-out lines into the page's content stream. Every glyph is shown by the text object that it came
 // from, or by its neighbour's, so it keeps its tag, its place in the paint order, its opacity and its colour
 // space. Objects whose glyphs haven't changed keep their operators byte for byte.
+import { groupBy } from '../../common/group-by'
 import { apply, invert, type Matrix } from '../../common/matrix'
 import { ContentRewriter, type ObjectChange } from '../content/content-rewriting'
 import { stateOperatorsOf, TEXT, transform } from '../content/graphics-state'
@@ -131,15 +132,6 @@ export function writeChanges(page: PageGlyphs, blocks: BlockChanges[]): string |
   // Text can't leave a clip that is made of text; it then stays where it was in the paint order.
   const text = (landings.size ? write(withLandings(left, landings)) : null) ?? write(left)
   return text && ks.some(k => page.tagOf(k)) ? withLineLists(stream, text) : text
-}
-
-function groupBy(glyphs: Glyph[], keyOf: (glyph: Glyph) => number): Map<number, Glyph[]> {
-  const groups = new Map<number, Glyph[]>()
-  for (const glyph of glyphs) {
-    const key = keyOf(glyph)
-    if (!groups.get(key)?.push(glyph)) groups.set(key, [glyph])
-  }
-  return groups
 }
 
 const isNear = (a: number, b: number) => Math.abs(a - b) < 0.002

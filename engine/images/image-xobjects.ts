@@ -1,6 +1,7 @@
 // Image XObjects as the file stores them: once, however many pages show them. Only the page's
 // resources are pointed at a new stream, so its content stream stays as it was written.
 
+import { equal } from '../../common/crypto/bytes'
 import type { LoadedPage } from '../content/loaded-page'
 import { lastFilterOf, pixelSizeOf } from '../content/objects/object-reading'
 import { editDocument, readableFile } from '../file/document-edit'
@@ -249,8 +250,4 @@ function dataOf(host: EngineHost, image: number): Uint8Array {
     m.FPDFImageObj_GetImageDataRaw(image, ptr, size)
     return mem.read(ptr, size)
   })
-}
-
-function equal(a: Uint8Array, b: Uint8Array): boolean {
-  return a.length === b.length && a.every((byte, i) => byte === b[i])
 }

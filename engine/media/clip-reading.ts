@@ -4,7 +4,7 @@ import { textAt } from '../comments/comment-entries'
 import { decodeName, type EditedFile } from '../file/edited-file'
 import { embeddedStreams, fileNameIn } from '../file/file-specification'
 import { nameTreeEntries } from '../file/name-tree'
-import { isStringToken, type PdfDict, type PdfValue, textOfString } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, textIfString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { findAnnot, wholeData } from './media-annots'
 
@@ -43,7 +43,7 @@ function richMediaClip(file: EditedFile, content: PdfDict): ClipAsset {
   if (main && isPlayable(main.kind)) return main
   // Older files wrap an ordinary video in a Flash player.
   for (const [key, value] of nameTreeEntries(file, content.get('Assets'))) {
-    const other = fileClip(file, value, mimeOf(stringOf(file, key)))
+    const other = fileClip(file, value, mimeOf(textIfString(file.resolve(key))))
     if (isPlayable(other.kind)) return other
   }
   return main ?? { ...NOTHING, kind: subtype === 'Flash' ? 'flash' : 'none' }
@@ -95,9 +95,4 @@ function streamClip(
   if (!stream) return null
   const bytes = wholeData(file, stream)
   return bytes ? { kind: clipKind(mime), name, mime, bytes } : { kind: 'none', name, mime }
-}
-
-function stringOf(file: EditedFile, value: PdfValue | undefined): string {
-  const token = file.resolve(value)
-  return typeof token === 'string' && isStringToken(token) ? textOfString(token) : ''
 }

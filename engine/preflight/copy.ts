@@ -4,12 +4,11 @@ import { decodeName, type EditedFile } from '../file/edited-file'
 import { reachable } from '../file/full-save'
 import {
   hexString,
-  isStringToken,
   mapValue,
   type PdfDict,
   type PdfValue,
   Ref,
-  textOfString,
+  textIfString,
   toBytes,
   toText
 } from '../file/pdf-syntax'
@@ -65,8 +64,7 @@ export function nameOf(file: EditedFile, value: PdfValue | undefined): string {
 
 /** A text string's text; "" for any other value. */
 export function textOf(file: EditedFile, value: PdfValue | undefined): string {
-  const token = file.resolve(value)
-  return typeof token === 'string' && isStringToken(token) ? textOfString(token) : ''
+  return textIfString(file.resolve(value))
 }
 
 /** The objects that the catalog leads to, by their numbers. */

@@ -4,7 +4,7 @@ import type { PagePixels } from '../types'
 import type { PageOverlays } from './changes'
 import { brightnessOf, DARK, groundOf, type Ink, inkOf, type Picture } from './ink'
 import { LARGE_SPACE, Marks } from './marks'
-import { type Layer, PIXELS_PER_POINT, type RevisionPage } from './revision-pictures'
+import { type Layer, points, type RevisionPage } from './revision-pictures'
 import {
   around,
   gapAcross,
@@ -16,7 +16,6 @@ import {
   within
 } from './shapes'
 
-const points = (length: number) => Math.round(length * PIXELS_PER_POINT)
 /** Strokes are thinner than this, and highlights are higher. */
 const THICKEST_STROKE = points(6)
 /** Of 255: what is fainter is no ink. In a noisy scan it is what the paper's noise makes so many times. */

@@ -1,6 +1,6 @@
 // The signed marks of a part of a page: letters and digits, whatever drew them, with the small signs beside
 // them. Rules, frames and rows of dots aren't read: they are there to be written on.
-import { PIXELS_PER_POINT } from './revision-pictures'
+import { points } from './revision-pictures'
 import {
   gapAcross,
   gapAlong,
@@ -13,7 +13,6 @@ import {
   withoutRules
 } from './shapes'
 
-const points = (length: number) => Math.round(length * PIXELS_PER_POINT)
 /** How much higher than letters the side of a frame is. */
 const HIGHER = 1.2
 const RULE = { length: points(20), thickness: points(3) }

@@ -9,7 +9,9 @@ import { copied, NORMAL_APPEARANCE, paint, RGBA } from '../reading/rendering'
 import type { PagePixels } from '../types'
 import type { PixelBox } from './shapes'
 
-export const PIXELS_PER_POINT = 1.5
+const PIXELS_PER_POINT = 1.5
+/** So many points in these pictures' pixels. */
+export const points = (length: number) => Math.round(length * PIXELS_PER_POINT)
 const MAX_PIXELS = 3000
 const ANNOTATIONS = 1
 const [WHITE, BLACK] = [0xffffffff, 0xff000000]

@@ -3,6 +3,7 @@ import { endTotals, sourceFields } from '../../fields/ended-totals'
 import { withKids } from '../../fields/field-removal'
 import { isCalculated } from '../../fields/field-scripts'
 import {
+  acroForm,
   ancestors,
   dictAt,
   formRoots,
@@ -35,7 +36,7 @@ export class CopiedFields {
     /** The names of the target's root fields. */
     private readonly taken: Set<string>
   ) {
-    this.form = formOf(copier.from)
+    this.form = acroForm(copier.from)
   }
 
   /** Copies the ancestor fields of these widgets. The widgets' copies must be reserved already. */
@@ -134,13 +135,9 @@ export class CopiedFields {
   }
 }
 
-function formOf(file: EditedFile): PdfDict {
-  return file.dict(file.catalog.get('AcroForm'))
-}
-
 /** What the names of the document's fields begin with, also of those that only these pages lead to. */
 export function fieldNames(file: EditedFile, pages: Ref[]): Set<string> {
-  const form = formOf(file)
+  const form = acroForm(file)
   const annots = form.size ? pages.flatMap(page => file.list(file.dict(page).get('Annots'))) : []
   const widgets = annots.filter(annot => file.dict(annot).get('Subtype') === '/Widget')
   const tops = widgets.map(widget => ancestors(file, widget).at(-1) ?? widget)

@@ -3,8 +3,7 @@ import type { PageText, Point } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { caretAt, charUnder } from '../../core/document/text-geometry'
 import { attempt } from '../../core/job'
-import { normRect } from '../../core/util'
-import { svgRect } from '../../viewer/tools/box-tool'
+import { dragRect, svgRect } from '../../viewer/tools/box-tool'
 import { registerTool, type Tool, toolDone } from '../../viewer/tools/tools'
 import { addMarkup, MARKUP_SUBTYPES, markSelection } from './markup'
 import './drawing/sketch.css'
@@ -40,8 +39,6 @@ function crossesText({ text, from, to }: MarkupDrag): boolean {
   return false
 }
 
-const boxOf = ({ from, to }: MarkupDrag) => normRect(from.x, from.y, to.x, to.y)
-
 function selectDragged({ doc, page, from, to, text }: MarkupDrag): void {
   const [start, end] = [from, to].map(({ x, y }) => caretAt(text!, x, y))
   doc.sel = start === end ? null : { kind: 'text', page, start, end }
@@ -50,7 +47,7 @@ function selectDragged({ doc, page, from, to, text }: MarkupDrag): void {
 async function mark(tool: string, drag: MarkupDrag): Promise<void> {
   const { doc, page } = drag
   drag.text ??= await doc.text(page)
-  const box = boxOf(drag)
+  const box = dragRect(drag)
   doc.sel = null
   doc.touch()
   if (isOnText(drag) || crossesText(drag)) {
@@ -92,7 +89,7 @@ function markupTool(id: string, label: string, verb = label.toLowerCase()): Tool
     },
     overlay(doc, page, ppp) {
       if (drag?.doc !== doc || drag.page !== page || !drag.text || isOnText(drag)) return null
-      return <rect class="sketch-marked" {...svgRect(boxOf(drag), ppp)} />
+      return <rect class="sketch-marked" {...svgRect(dragRect(drag), ppp)} />
     }
   }
 }

@@ -11,6 +11,7 @@ import {
 } from '../../../common/xml-reader'
 import { decodeText } from '../../convert/create/text-decoding'
 import type { Engine } from '../../core/document/engine-client'
+import { isRecord } from '../../core/settings-checks'
 import { parseCsv, separatedText, withoutFormulaGuard } from '../../core/tables/csv'
 
 type Values = Map<string, FieldValue>
@@ -86,9 +87,6 @@ function fromXfdf(bytes: Uint8Array): Values {
   visit(root && fieldsElement(root), '')
   return values
 }
-
-const isRecord = (value: unknown): value is object =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 function fromJson(text: string): Values {
   const values: Values = new Map()
