@@ -176,7 +176,7 @@ interface Fit {
 export function fitOf(block: TextBlock, room: Room, faces: Faces): Fit {
   const { lines, marker, left, size, rtl } = block
   const hangs = marker && hangsMarker(block)
-  const full: { spare: number; count: number; lastWord: number }[] = []
+  const full: { spare: number; count: number; lastWord: number; isBroken: boolean }[] = []
   for (const [i, { cells, w }] of lines.entries()) {
     if (rtl || (cells.length > 1 && !marker)) continue
     // A short line fits in any font.
@@ -194,14 +194,19 @@ export function fitOf(block: TextBlock, room: Room, faces: Faces): Fit {
         count += length
       }
     const spare = (i ? room.others : room.first) - (1 + ROUNDING) * width
-    if (count) full.push({ spare, count, lastWord })
+    const isBroken = i < lines.length - 1 && cells.at(-1)!.text.endsWith('-')
+    if (count) full.push({ spare, count, lastWord, isBroken })
   }
   const wanted = full.reduce((least, { spare, count }) => Math.min(least, spare / count), 0)
   const tightening = Math.max(-TIGHTEST * size, Math.floor(20 * wanted) / 20)
   const isOver = ({ spare, count }: (typeof full)[number]) => spare < count * tightening
   const over = full.filter(isOver)
-  // Words that find no room go to the next line, and in the end to one more.
-  const moved = over.reduce((sum, { lastWord }) => sum + lastWord, 0)
+  // Words that find no room go to the next line, and in the end to one more. So does the first part of a
+  // broken word, which is whole now, in about half of all cases: else its second part comes to the first.
+  const moved = full.reduce((sum, line) => {
+    const share = isOver(line) ? 1 : line.isBroken ? 0.5 : 0
+    return sum + share * line.lastWord
+  }, 0)
   const last = Math.min(lines.at(-1)!.w, room.others)
   return {
     tightening,
