@@ -3,9 +3,9 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { FIELD } from '../common/annot-subtypes'
 import { intersection } from '../common/rects'
-import type { EngineHost } from '../engine/host'
+import type { OpenDocuments } from '../engine/open-documents'
 import { OPS } from '../engine/ops'
-import { openHost } from '../engine/testing'
+import { startDocuments } from '../engine/testing'
 import type { Rect } from '../engine/types'
 import { type Figure, withCorpus } from './kit'
 
@@ -21,24 +21,24 @@ function isNamedLike(name: string, description: string): boolean {
   return words(name).some(word => words(description).includes(word))
 }
 
-async function score(host: EngineHost, id: string, path: string) {
-  const { pages } = await OPS.open(host, id, new Uint8Array(readFileSync(path)))
-  const { fields, widgets } = OPS.formLogic(host, id)
+async function score(docs: OpenDocuments, id: string, path: string) {
+  const { pages } = await OPS.open(docs, id, new Uint8Array(readFileSync(path)))
+  const { fields, widgets } = OPS.formLogic(docs, id)
   const descriptions = new Map(
-    OPS.fields(host, id).map(({ field }) => [field.name, field.alternateName || field.name])
+    OPS.fields(docs, id).map(({ field }) => [field.name, field.alternateName || field.name])
   )
   // Buttons and hidden fields are no places to fill in, and answers would cover the others.
-  const real = OPS.fieldAnswers(host, id)
+  const real = OPS.fieldAnswers(docs, id)
     .filter(({ name, type }) => type !== FIELD.BUTTON && fields.get(name)?.look.hidden !== 'hidden')
     .flatMap(({ name }) =>
       (widgets.get(name) ?? []).map(widget => ({ ...widget, said: descriptions.get(name) ?? '' }))
     )
-  OPS.fillFields(host, id, new Map([...fields.keys()].map(name => [name, ''])))
-  OPS.flattenFields(host, id)
+  OPS.fillFields(docs, id, new Map([...fields.keys()].map(name => [name, ''])))
+  OPS.flattenFields(docs, id)
   const counts = { real: real.length, found: 0, named: 0, madeUp: 0 }
   for (const page of pages.keys()) {
     const own = real.filter(widget => widget.page === page)
-    const blanks = OPS.findBlanks(host, id, page)
+    const blanks = OPS.findBlanks(docs, id, page)
     for (const { rect, said } of own) {
       const blank = blanks.find(found => isSamePlace(found.rect, rect))
       if (!blank) continue
@@ -54,17 +54,17 @@ async function score(host: EngineHost, id: string, path: string) {
 
 export function fieldFinding(): Promise<Figure[]> {
   return withCorpus('forms', async folder => {
-    const host = await openHost()
+    const docs = await startDocuments()
     const figures: Figure[] = []
     for (const name of readdirSync(folder)) {
-      const { real, found, named, madeUp } = await score(host, name, join(folder, name))
+      const { real, found, named, madeUp } = await score(docs, name, join(folder, name))
       figures.push({
         name,
         value: `${found} of ${real}`,
         beside: `${madeUp} made up, ${named} named alike`
       })
     }
-    host.closeAll()
+    docs.closeAll()
     return figures
   })
 }

@@ -7,17 +7,18 @@ import { createFileAttachment } from './annots/file-attachment-annots'
 import { flattenAnnots } from './annots/flattening'
 import { textBoxExtent } from './annots/looks/text-box'
 import { fileAttachmentData } from './document/attachments'
-import type { OpTable } from './table'
+import { apart, changes, reads } from './table'
 
 export const engineAnnotOps = {
-  allComments,
-  annots,
-  createAnnot,
-  createFileAttachment,
-  fileAttachmentData,
-  flattenAnnots,
-  removeAnnot,
-  removeAnnots,
-  textBoxExtent,
-  updateAnnot
-} satisfies OpTable
+  ...reads({ annots }, 'endsSoon'),
+  ...reads({ allComments, fileAttachmentData }),
+  ...changes({
+    createAnnot,
+    createFileAttachment,
+    flattenAnnots,
+    removeAnnot,
+    removeAnnots,
+    updateAnnot
+  }),
+  ...apart({ textBoxExtent })
+}

@@ -2,19 +2,22 @@
 import { convertColors } from './colour/conversion'
 import { grayscale } from './colour/grayscale'
 import { inkPlates } from './colour/ink-plates'
-import type { EngineHost } from './host'
-import type { OpTable } from './table'
+import type { OpenDocument } from './open-document'
+import { changes, reads } from './table'
 
 export const engineColourOps = {
-  convertColors,
-  grayscale,
-  inkPlates,
-  /** The document with all its changes, for work in another engine. */
-  workingFile: (host: EngineHost, id: string) => ({
-    bytes: host.version(id).copy(),
-    password: host.peek(id).pw
+  ...reads({
+    inkPlates,
+    /** The document with all its changes, for work in another engine. */
+    workingFile: (doc: OpenDocument) => ({
+      bytes: doc.version().copy(),
+      password: doc.pw
+    })
   }),
-  /** Goes on with what that engine has made of it; the pages' sizes and labels must be the same. */
-  takeWorkingFile: (host: EngineHost, id: string, bytes: Uint8Array<ArrayBuffer>) =>
-    host.reload(id, bytes, true)
-} satisfies OpTable
+  ...changes({
+    convertColors,
+    grayscale,
+    /** Goes on with what that engine has made of it; the pages' sizes and labels must be the same. */
+    takeWorkingFile: (doc: OpenDocument, bytes: Uint8Array<ArrayBuffer>) => doc.reload(bytes, true)
+  })
+}

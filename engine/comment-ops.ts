@@ -4,14 +4,9 @@ import { flattenComments } from './comments/comment-flattening'
 import { importComments } from './comments/comment-import'
 import { mergeComments } from './comments/comment-merging'
 import { exportXfdf } from './comments/xfdf-writer'
-import type { OpTable } from './table'
+import { changes, reads } from './table'
 
 export const engineCommentOps = {
-  copyComment,
-  exportXfdf,
-  flattenComments,
-  importComments,
-  mergeComments,
-  pasteComment,
-  repeatComment
-} satisfies OpTable
+  ...reads({ copyComment, exportXfdf }),
+  ...changes({ flattenComments, importComments, mergeComments, pasteComment, repeatComment })
+}

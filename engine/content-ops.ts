@@ -32,7 +32,7 @@ import { overlayPdf } from './marks/overlay'
 import { addPageMarks } from './marks/page-marks'
 import { takenAreas } from './marks/taken-areas'
 import { stopWork } from './pacing'
-import type { OpTable } from './table'
+import { apart, changes, reads } from './table'
 import { charactersWithoutFont } from './text/appearance-fonts'
 import { missingCharacters } from './text/font-choice'
 import { addText, measureText } from './text/text'
@@ -41,48 +41,49 @@ import { typeset } from './text/typeset'
 import { replaceWord } from './text/word-correction'
 
 export const engineContentOps = {
-  objects,
-  objectsFrom,
-  pageFonts,
-  setObjectsActive,
-  deleteObjects,
-  transformObjects,
-  setObjectsAlpha,
-  setObjectsColor,
-  setPathStyle,
-  arrangeObjects,
-  duplicateObjects,
-  textToOutlines,
-  readBlock,
-  readBlocks,
-  screenText,
-  lineBreaks,
-  missingText,
-  rewriteBlock,
-  rewriteBlocks,
-  addText,
-  typeset,
-  charactersWithoutFont,
-  missingCharacters,
-  measureText,
-  addPageMarks,
-  removeArtifacts,
-  stopWork,
-  artifactSpec,
-  takenAreas,
-  addImage,
-  addRect,
-  addPdfPage,
-  overlayPdf,
-  replaceImage,
-  adjustImage,
-  cropImage,
-  imageLie,
-  imagePng,
-  imagePixels,
-  compress,
-  removePieceInfo,
-  addOcrText,
-  replaceWord,
-  needsOcr
-} satisfies OpTable
+  ...reads({ objects, objectsFrom, needsOcr }, 'endsSoon'),
+  ...reads({
+    pageFonts,
+    setObjectsActive,
+    readBlock,
+    readBlocks,
+    screenText,
+    lineBreaks,
+    missingText,
+    measureText,
+    stopWork,
+    artifactSpec,
+    takenAreas,
+    imageLie,
+    imagePixels
+  }),
+  ...changes({
+    deleteObjects,
+    transformObjects,
+    setObjectsAlpha,
+    setObjectsColor,
+    setPathStyle,
+    arrangeObjects,
+    duplicateObjects,
+    textToOutlines,
+    rewriteBlock,
+    rewriteBlocks,
+    addText,
+    typeset,
+    addPageMarks,
+    removeArtifacts,
+    addImage,
+    addRect,
+    addPdfPage,
+    overlayPdf,
+    replaceImage,
+    adjustImage,
+    cropImage,
+    imagePng,
+    compress,
+    removePieceInfo,
+    addOcrText,
+    replaceWord
+  }),
+  ...apart({ charactersWithoutFont, missingCharacters })
+}

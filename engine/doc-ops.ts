@@ -27,37 +27,40 @@ import { structTree } from './document/structure'
 import { keptSignatures } from './file/saving'
 import { pageLabels, setPageLabels } from './pages/page-labels'
 import { slimDown } from './sanitizing/slimming'
-import type { OpTable } from './table'
+import { changes, reads } from './table'
 
 export const engineDocOps = {
-  bookmarks,
-  setBookmarks,
-  attachments,
-  addAttachment,
-  removeAttachment,
-  attachmentData,
-  setMetadata,
-  extras,
-  setExtras,
-  layers,
-  setLayers,
-  changeLayer,
-  mergeLayers,
-  repairedCopy,
-  spaceReport,
-  slimDown,
-  signatures,
-  keptSignatures,
-  removeAllComments,
-  removeLinks,
-  structTree,
-  namedDests,
-  addNamedDest,
-  renameNamedDest,
-  removeNamedDest,
-  pageLabels,
-  setPageLabels,
-  openingFacts,
-  openingView,
-  setOpeningView
-} satisfies OpTable
+  ...reads({ bookmarks, structTree }, 'endsSoon'),
+  ...reads({
+    attachments,
+    attachmentData,
+    extras,
+    layers,
+    repairedCopy,
+    spaceReport,
+    signatures,
+    keptSignatures,
+    namedDests,
+    pageLabels,
+    openingFacts,
+    openingView
+  }),
+  ...changes({
+    setBookmarks,
+    addAttachment,
+    removeAttachment,
+    setMetadata,
+    setExtras,
+    setLayers,
+    changeLayer,
+    mergeLayers,
+    slimDown,
+    removeAllComments,
+    removeLinks,
+    addNamedDest,
+    renameNamedDest,
+    removeNamedDest,
+    setPageLabels,
+    setOpeningView
+  })
+}

@@ -15,32 +15,29 @@ import { putFieldPicture } from './fields/field-pictures'
 import { fields, pageFields } from './fields/fields'
 import { clearForm, fieldAnswers, fillFields, hideFields, restoreFields } from './fields/filling'
 import { formLogic } from './fields/form-logic'
-import type { OpTable } from './table'
+import { apart, changes, reads } from './table'
 import { copyAnswersToXfa, setXfaAnswers, unboundXfaAnswers, xfaChoices } from './xfa/xfa-answers'
 import { removeXfa } from './xfa/xfa-packets'
 
 export const engineFormOps = {
-  addFields,
-  changeFields,
-  clearForm,
-  copyWidgets,
-  copyAnswersToXfa,
-  fdfValues,
-  fieldAnswers,
-  fields,
-  fillFields,
-  findBlanks,
-  flattenFields,
-  formLogic,
-  hideFields,
-  pageFields,
-  putFieldPicture,
-  removeXfa,
-  restoreFields,
-  setCalculationOrder,
-  setTabOrder,
-  setWidgetRects,
-  setXfaAnswers,
-  unboundXfaAnswers,
-  xfaChoices
-} satisfies OpTable
+  ...reads({ findBlanks, pageFields }, 'endsSoon'),
+  ...reads({ fieldAnswers, fields, formLogic, unboundXfaAnswers, xfaChoices }),
+  ...changes({
+    addFields,
+    changeFields,
+    clearForm,
+    copyWidgets,
+    copyAnswersToXfa,
+    fillFields,
+    flattenFields,
+    hideFields,
+    putFieldPicture,
+    removeXfa,
+    restoreFields,
+    setCalculationOrder,
+    setTabOrder,
+    setWidgetRects,
+    setXfaAnswers
+  }),
+  ...apart({ fdfValues })
+}

@@ -6,12 +6,12 @@ import { encrypt } from './document/protection'
 import { FileVersion } from './file/file-version'
 import { pageToPdf, parseHexColor, pdfRectToPage, pdfToPage, textAxes } from './geometry'
 import { OPS } from './ops'
-import { openHost } from './testing'
+import { startDocuments } from './testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
-const textOf = (id: string) => OPS.extractText(host, id, [0])[0]
+const textOf = (id: string) => OPS.extractText(docs, id, [0])[0]
 
 test('a document tells its pages as they are displayed', async () => {
   const file = await makePdf([
@@ -19,7 +19,7 @@ test('a document tells its pages as they are displayed', async () => {
     { size: [612, 792], rotate: -90, crop: [20, 30, 500, 600] },
     { size: [600, 800], rotate: 450, crop: [-50, 100, 2000, 2000] }
   ])
-  const { pages, pageCount, encrypted, fileSize } = host.open('doc', file)
+  const { pages, pageCount, encrypted, fileSize } = docs.open('doc', file)
   assert.deepEqual([pageCount, encrypted, fileSize], [3, false, file.length])
   assert.deepEqual(
     pages.map(({ w, h, rot, label }) => [w, h, rot, label]),
@@ -30,16 +30,19 @@ test('a document tells its pages as they are displayed', async () => {
     ]
   )
   // A crop box that reaches past the media box shows no more than that.
-  assert.deepEqual(host.toDev('doc', 2, 0, 100), [0, 0])
+  assert.deepEqual(docs.get('doc').toDev(2, 0, 100), [0, 0])
 })
 
 test('the first pages of a long document are known before the others', async () => {
   const file = await makePdf([300, 400, 500].map(height => ({ size: [200, height] })))
-  const { pages, pageCount } = host.open('doc', file, '', 1)
+  const { pages, pageCount } = docs.open('doc', file, '', 1)
   assert.deepEqual([pages.length, pageCount], [1, 3])
-  assert.deepEqual(host.toDev('doc', 2, 0, 0), [0, 500])
+  assert.deepEqual(docs.get('doc').toDev(2, 0, 0), [0, 500])
   assert.deepEqual(
-    host.info('doc').pages.map(({ h, label }) => [h, label]),
+    docs
+      .get('doc')
+      .info()
+      .pages.map(({ h, label }) => [h, label]),
     [
       [300, '1'],
       [400, '2'],
@@ -67,71 +70,72 @@ test('colours', () => {
 })
 
 test('a protected document opens with its password only', async () => {
-  host.open('doc', await makePdf([{ text: ['Secret'] }]))
-  encrypt(host, 'doc', 'user', 'owner', 4)
-  const file = host.save('doc')
+  docs.open('doc', await makePdf([{ text: ['Secret'] }]))
+  encrypt(docs.get('doc'), 'user', 'owner', 4)
+  const file = docs.get('doc').save()
   const code = 'password'
-  assert.throws(() => host.open('enc', file), {
+  assert.throws(() => docs.open('enc', file), {
     message: 'This PDF needs a password to open.',
     code
   })
-  assert.throws(() => host.open('enc', file, 'wrong'), {
+  assert.throws(() => docs.open('enc', file, 'wrong'), {
     message: 'The password is not correct.',
     code
   })
-  const { encrypted, ownerUnlocked } = host.open('enc', file, 'user')
+  const { encrypted, ownerUnlocked } = docs.open('enc', file, 'user')
   assert.deepEqual([encrypted, ownerUnlocked], [true, false])
   // Undoing and replacing need no password again.
-  host.restore('enc', host.snapshot('enc'))
-  host.replace('enc', file)
+  docs.get('enc').restore(docs.get('enc').snapshot())
+  docs.get('enc').replace(file)
   assert.equal(textOf('enc'), 'Secret')
-  host.open('plain', host.save('enc', { removeSecurity: true }))
+  docs.open('plain', docs.get('enc').save({ removeSecurity: true }))
   assert.equal(textOf('plain'), 'Secret')
 })
 
 test('what is no PDF is refused, and what was open stays open', async () => {
-  host.open('doc', await makePdf([{ text: ['First'] }]))
-  const first = host.snapshot('doc')
+  docs.open('doc', await makePdf([{ text: ['First'] }]))
+  const first = docs.get('doc').snapshot()
   const bytes = new Uint8Array(500).fill(7)
   const refusal = {
     message: 'This file is not a PDF, or it is damaged beyond repair.',
     code: 'format'
   }
-  assert.throws(() => host.open('doc', bytes), refusal)
-  assert.throws(() => host.replace('doc', bytes), refusal)
+  assert.throws(() => docs.open('doc', bytes), refusal)
+  assert.throws(() => docs.get('doc').replace(bytes), refusal)
   assert.equal(textOf('doc'), 'First')
-  assert.equal(host.hasSnapshot('doc', first), true)
+  assert.equal(docs.get('doc').hasSnapshot(first), true)
 })
 
 test('snapshots bring back every state, in any order', async () => {
   const file = (text: string) => makePdf([{ text: [text] }])
-  host.open('doc', await file('One'))
-  const one = host.snapshot('doc')
-  host.replace('doc', await file('Two'))
-  const two = host.snapshot('doc')
-  host.restore('doc', one)
+  docs.open('doc', await file('One'))
+  const one = docs.get('doc').snapshot()
+  docs.get('doc').replace(await file('Two'))
+  const two = docs.get('doc').snapshot()
+  docs.get('doc').restore(one)
   assert.equal(textOf('doc'), 'One')
-  host.restore('doc', two)
+  docs.get('doc').restore(two)
   assert.equal(textOf('doc'), 'Two')
-  assert.equal(host.snapshot('doc'), two + 1)
-  host.dropSnapshot('doc', one)
-  assert.throws(() => host.restore('doc', one), {
+  assert.equal(docs.get('doc').snapshot(), two + 1)
+  docs.dropSnapshot('doc', one)
+  assert.throws(() => docs.get('doc').restore(one), {
     message: 'That change can no longer be undone.'
   })
   assert.equal(textOf('doc'), 'Two')
 })
 
 test('old snapshots make room, but two always stay', async () => {
-  host.open('doc', await makePdf([{}]))
+  const empty = await makePdf([{}])
   const left = (...sizes: number[]) => {
-    const state = host.st('doc')
-    const { origin } = state
-    const file = (size: number) => FileVersion.of(new Uint8Array(size))
-    const snapshot = (size: number) => ({ file: file(size), password: '', origin })
-    state.snaps = new Map(sizes.map((size, i) => [i + 1, snapshot(size)]))
-    state.nextSnap = sizes.length + 1
-    host.snapshot('doc')
-    return [...host.st('doc').snaps.keys()]
+    docs.open('doc', empty)
+    const doc = docs.get('doc')
+    const { snaps, origin } = doc
+    for (const size of sizes) {
+      const file = FileVersion.of(new Uint8Array(size))
+      snaps.set(doc.snapshot(), { file, password: '', origin })
+    }
+    doc.snapshot()
+    return [...snaps.keys()]
   }
   assert.deepEqual(left(250e6, 250e6, 250e6), [2, 3, 4])
   assert.deepEqual(left(900e6, 900e6), [2, 3])
@@ -142,39 +146,42 @@ test('undo steps share what is the same, and lead back to the very file', async 
   const file = await makePdf([{ text: ['One'] }, { text: ['Two'] }], doc => {
     doc.context.register(doc.context.stream(new Uint8Array(picture)))
   })
-  host.open('doc', file)
+  docs.open('doc', file)
   const steps: number[] = []
   for (let i = 0; i < 100; i++) {
-    steps.push(host.snapshot('doc'))
-    OPS.rotatePages(host, 'doc', [i % 2], 1)
+    steps.push(docs.get('doc').snapshot())
+    OPS.rotatePages(docs, 'doc', [i % 2], 1)
   }
-  const { snaps, current } = host.peek('doc')
+  const { snaps, current } = docs.get('doc')
   const others = Array.from(snaps.values(), snap => snap.file)
   assert.equal(current!.sizeOfOthers(others), 0)
   assert.ok(current!.length < picture + 100_000)
   // A change after an undo starts from there; what was undone can still come back.
-  host.restore('doc', steps[50]!)
-  OPS.deletePages(host, 'doc', [0])
+  docs.get('doc').restore(steps[50]!)
+  OPS.deletePages(docs, 'doc', [0])
   assert.equal(textOf('doc'), 'Two')
-  host.restore('doc', steps[99]!)
+  docs.get('doc').restore(steps[99]!)
   assert.deepEqual(
-    host.info('doc').pages.map(({ rot }) => rot),
+    docs
+      .get('doc')
+      .info()
+      .pages.map(({ rot }) => rot),
     [2, 1]
   )
-  host.restore('doc', steps[0]!)
-  assert.deepEqual(host.save('doc'), file)
+  docs.get('doc').restore(steps[0]!)
+  assert.deepEqual(docs.get('doc').save(), file)
 })
 
 test('what is not there is named', async () => {
-  host.open('doc', await makePdf([{}]))
-  assert.throws(() => host.info('none'), { message: 'This document is not open.' })
-  assert.throws(() => host.toPdf('doc', 1, 0, 0), { message: 'There is no page 2.' })
-  assert.doesNotThrow(() => host.close('none'))
-  assert.doesNotThrow(() => host.dropSnapshot('none', 1))
+  docs.open('doc', await makePdf([{}]))
+  assert.throws(() => docs.get('none').info(), { message: 'This document is not open.' })
+  assert.throws(() => docs.get('doc').toPdf(1, 0, 0), { message: 'There is no page 2.' })
+  assert.doesNotThrow(() => docs.close('none'))
+  assert.doesNotThrow(() => docs.dropSnapshot('none', 1))
 })
 
 test('a document without details says so', async () => {
-  const { metadata } = host.open(
+  const { metadata } = docs.open(
     'doc',
     await makePdf([{}], doc => {
       doc.context.trailerInfo.Info = undefined
@@ -202,8 +209,8 @@ test('mending a page tree that leads in a circle leaves the engine sound', async
     '<</Type/Pages/Count 1/Kids[5 0 R]>>',
     '<</Type/Pages/Count 1/Kids[4 0 R]>>'
   ])
-  const own = await openHost()
-  const exports = own.m.pdfium.wasmExports as unknown as Record<string, () => number>
+  const own = await startDocuments()
+  const exports = own.engine.m.pdfium.wasmExports as unknown as Record<string, () => number>
   const stackPointer = exports.emscripten_stack_get_current
   const before = stackPointer()
   assert.equal(own.open('doc', looped).pageCount, 1)

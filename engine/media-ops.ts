@@ -3,6 +3,9 @@ import { bundleFiles } from './document/portfolio'
 import { clipOf } from './media/clip-reading'
 import { addClip } from './media/clip-writing'
 import { addSound, soundOf } from './media/sounds'
-import type { OpTable } from './table'
+import { changes, reads } from './table'
 
-export const engineMediaOps = { addClip, addSound, bundleFiles, clipOf, soundOf } satisfies OpTable
+export const engineMediaOps = {
+  ...reads({ clipOf, soundOf }),
+  ...changes({ addClip, addSound, bundleFiles })
+}

@@ -25,37 +25,38 @@ import { deletePages, insertBlank, pageNumbers, reorderPages } from './pages/pag
 import { resizePages } from './pages/page-resizing'
 import { foldOf, splitAtFold, splitPages } from './pages/page-splitting'
 import { userUnits } from './pages/user-units'
-import type { OpTable } from './table'
+import { apart, changes, reads } from './table'
 
 export const enginePageOps = {
-  rotatePages,
-  deletePages,
-  reorderPages,
-  pageNumbers,
-  insertBlank,
-  importPages,
-  replacePages,
-  extractPages,
-  extractParts,
-  extractedSize,
-  duplicatePages,
-  sourcePageCount,
-  sourceInfo,
-  combineAdd,
-  combineFinish,
-  cropPages,
-  cropEach,
-  uncropPages,
-  resizePages,
-  addMargins,
-  setPageBox,
-  userUnits,
-  contentBounds,
-  pageStats,
-  nUp,
-  booklet,
-  stepRepeat,
-  splitPages,
-  splitAtFold,
-  foldOf
-} satisfies OpTable
+  ...reads({ pageStats }, 'endsSoon'),
+  ...reads({
+    pageNumbers,
+    extractPages,
+    extractParts,
+    extractedSize,
+    userUnits,
+    contentBounds,
+    foldOf
+  }),
+  ...changes({
+    rotatePages,
+    deletePages,
+    reorderPages,
+    insertBlank,
+    importPages,
+    replacePages,
+    duplicatePages,
+    cropPages,
+    cropEach,
+    uncropPages,
+    resizePages,
+    addMargins,
+    setPageBox,
+    nUp,
+    booklet,
+    stepRepeat,
+    splitPages,
+    splitAtFold
+  }),
+  ...apart({ sourcePageCount, sourceInfo, combineAdd, combineFinish })
+}

@@ -4,13 +4,9 @@ import { setTrimBoxes, thickenLines } from './preflight/fixes'
 import { fontsToFind } from './preflight/font-embedding'
 import { makeArchival } from './preflight/pdfa'
 import { makePdfx } from './preflight/pdfx'
-import type { OpTable } from './table'
+import { changes, reads } from './table'
 
 export const enginePreflightOps = {
-  preflight,
-  thickenLines,
-  setTrimBoxes,
-  fontsToFind,
-  makeArchival,
-  makePdfx
-} satisfies OpTable
+  ...reads({ preflight, fontsToFind }),
+  ...changes({ thickenLines, setTrimBoxes, makeArchival, makePdfx })
+}

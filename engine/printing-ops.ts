@@ -1,5 +1,8 @@
 // The operations that draw sheets for a printer.
 import { sheetPixels, sheetPng } from './printing/sheet-pictures'
-import type { OpTable } from './table'
+import { reads } from './table'
 
-export const enginePrintingOps = { sheetPixels, sheetPng } satisfies OpTable
+export const enginePrintingOps = {
+  ...reads({ sheetPixels }, 'endsSoon'),
+  ...reads({ sheetPng })
+}

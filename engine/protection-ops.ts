@@ -12,24 +12,17 @@ import { redact, redactionPages } from './redaction/redaction'
 import { matchTexts } from './redaction/text-matches'
 import { remainingMentions } from './sanitizing/remaining-mentions'
 import { earlierVersions, examine, sanitize } from './sanitizing/sanitizing'
-import type { OpTable } from './table'
+import { apart, changes, reads } from './table'
 
 export const engineProtectionOps = {
-  encrypt,
-  decrypt,
-  unlockOwner,
-  encryptForRecipients,
-  appendForRecipients,
-  decryptForRecipient,
-  envelopesOf,
-  redact,
-  redactionPages,
-  annotTexts,
-  glyphTexts,
-  glyphRects,
-  matchTexts,
-  remainingMentions,
-  examine,
-  sanitize,
-  earlierVersions
-} satisfies OpTable
+  ...reads({ redactionPages, annotTexts, glyphTexts, glyphRects, remainingMentions, examine }),
+  ...changes({ encrypt, decrypt, unlockOwner, redact, sanitize }),
+  ...apart({
+    encryptForRecipients,
+    appendForRecipients,
+    decryptForRecipient,
+    envelopesOf,
+    matchTexts,
+    earlierVersions
+  })
+}

@@ -11,27 +11,29 @@ import { pageWriting, putRecognized } from './scans/recognized-text'
 import { retype } from './scans/retyping'
 import { pageSkew } from './scans/skew'
 import { levelAnnots, levelContent } from './scans/straightening'
-import type { OpTable } from './table'
+import { apart, changes, reads } from './table'
 
 export const engineScanOps = {
-  hasWriting,
-  fineTones,
-  pageSkew,
-  levelContent,
-  levelAnnots,
-  findScans,
-  cleanScan,
-  putScans,
-  flateImages,
-  imageAsG4,
-  putG4Images,
-  pageWords,
-  pageWriting,
-  pictureToRead,
-  retype,
-  putRecognized,
-  hideRedactionMarks,
-  replaceWithPictures,
-  pictureFiles,
-  picturesToPdf
-} satisfies OpTable
+  ...reads({ hasWriting, fineTones, pageSkew }, 'endsSoon'),
+  ...reads({
+    findScans,
+    cleanScan,
+    flateImages,
+    imageAsG4,
+    pageWords,
+    pageWriting,
+    pictureToRead,
+    retype,
+    pictureFiles
+  }),
+  ...changes({
+    levelContent,
+    levelAnnots,
+    putScans,
+    putG4Images,
+    putRecognized,
+    hideRedactionMarks,
+    replaceWithPictures
+  }),
+  ...apart({ picturesToPdf })
+}

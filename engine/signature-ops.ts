@@ -7,12 +7,9 @@ import {
   withValidationData
 } from './signatures/security-store'
 import { prepareSignature } from './signatures/signing'
-import type { OpTable } from './table'
+import { apart, reads } from './table'
 
 export const engineSignatureOps = {
-  prepareSignature,
-  checkSignatures,
-  signatureCertificates,
-  readRevocationAnswer,
-  withValidationData
-} satisfies OpTable
+  ...reads({ prepareSignature }),
+  ...apart({ checkSignatures, signatureCertificates, readRevocationAnswer, withValidationData })
+}

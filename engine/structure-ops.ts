@@ -2,13 +2,9 @@
 import { readability } from './structure/readability'
 import { changeStructure, contentBox, figures, pageParts } from './structure/structure-items'
 import { tagDocument } from './structure/tagging'
-import type { OpTable } from './table'
+import { changes, reads } from './table'
 
 export const engineStructureOps = {
-  changeStructure,
-  contentBox,
-  figures,
-  pageParts,
-  readability,
-  tagDocument
-} satisfies OpTable
+  ...reads({ contentBox, figures, pageParts, readability }),
+  ...changes({ changeStructure, tagDocument })
+}

@@ -1,14 +1,82 @@
-// The operation table: every operation that a page can ask of an engine worker, by name.
-// A module of operations exports one table; its functions take the host first, then the arguments.
-import type { EngineHost } from './host'
+// The rows of the operation table: every operation that a page can ask of an engine worker, by name, with
+// what the worker and the page must know about it.
+import type { OpenDocument } from './open-document'
+import type { OpenDocuments } from './open-documents'
+import type { PdfEngine } from './pdf-engine'
 
-type HostFunction = (host: EngineHost, ...args: never[]) => unknown
+/**
+ * `endsSoon`: on every sound file. Damaged ones can keep the engine busy for ever, so the page ends it when
+ * this takes long. `draws`: it draws a page. `keepsFile`: the file that came with it stays in use.
+ */
+export type Fact = 'endsSoon' | 'draws' | 'keepsFile'
 
-/** A module's operations as a page calls them: without the host, answering a promise. */
-export type PageCalls<Table> = {
-  [Name in keyof Table]: Table[Name] extends (host: EngineHost, ...args: infer Args) => infer Result
+/** What an operation works on, and whether it leaves documents as they are. */
+type Kind = 'reads' | 'changes' | 'apart' | 'opens'
+
+export interface Row<K extends Kind = Kind, Run = unknown> {
+  kind: K
+  run: Run
+  facts: Fact[]
+}
+
+type Rows<K extends Kind, Ops> = { [Name in keyof Ops]: Row<K, Ops[Name]> }
+
+const rows = <K extends Kind, Ops extends object>(kind: K, ops: Ops, facts: Fact[]) =>
+  Object.fromEntries(
+    Object.entries(ops).map(([name, run]) => [name, { kind, run, facts }])
+  ) as Rows<K, Ops>
+
+type On<Subject> = Record<string, (subject: Subject, ...args: never[]) => unknown>
+
+/** Operations that leave the document's file as it is, so that the next change is quick. */
+export const reads = <Ops extends On<OpenDocument>>(ops: Ops, ...facts: Fact[]) =>
+  rows('reads', ops, facts)
+
+/** Operations that may change the document. */
+export const changes = <Ops extends On<OpenDocument>>(ops: Ops, ...facts: Fact[]) =>
+  rows('changes', ops, facts)
+
+/** Operations that need no open document. */
+export const apart = <Ops extends On<PdfEngine>>(ops: Ops, ...facts: Fact[]) =>
+  rows('apart', ops, facts)
+
+/** Operations that open and close documents. */
+export const opens = <Ops extends On<OpenDocuments>>(ops: Ops, ...facts: Fact[]) =>
+  rows('opens', ops, facts)
+
+/** An operation as the worker runs it: on one of the open documents, by its id. */
+type Runnable<R> =
+  R extends Row<'reads' | 'changes', (doc: OpenDocument, ...args: infer Args) => infer Result>
+    ? (docs: OpenDocuments, id: string, ...args: Args) => Result
+    : R extends Row<'apart', (engine: PdfEngine, ...args: infer Args) => infer Result>
+      ? (docs: OpenDocuments, ...args: Args) => Result
+      : R extends Row<'opens', infer Run>
+        ? Run
+        : never
+
+export type RunnableOps<Table> = { [Name in keyof Table]: Runnable<Table[Name]> }
+
+type AnyRun = (subject: unknown, ...args: unknown[]) => unknown
+
+function runnable({ kind, run }: Row) {
+  const work = run as AnyRun
+  if (kind === 'opens') return work
+  if (kind === 'apart')
+    return ({ engine }: OpenDocuments, ...args: unknown[]) => work(engine, ...args)
+  return (docs: OpenDocuments, id: string, ...args: unknown[]) => {
+    const doc = docs.get(id)
+    return kind === 'reads' ? doc.read(() => work(doc, ...args)) : work(doc, ...args)
+  }
+}
+
+export const runnableOps = <Table extends Record<string, Row>>(table: Table) =>
+  Object.fromEntries(
+    Object.entries(table).map(([name, row]) => [name, runnable(row)])
+  ) as RunnableOps<Table>
+
+/** The operations as a page calls them: without the documents, answering a promise. */
+export type PageCalls<Ops> = {
+  [Name in keyof Ops]: Ops[Name] extends (docs: OpenDocuments, ...args: infer Args) => infer Result
     ? (...args: Args) => Promise<Awaited<Result>>
     : never
 }
-
-export type OpTable = Record<string, HostFunction>

@@ -1,12 +1,12 @@
 // Another PDF, opened beside the document for as long as something is taken from it.
 import { FileVersion } from './file/file-version'
-import type { EngineHost } from './host'
 import { codedError } from './layer'
+import type { PdfEngine } from './pdf-engine'
 
 const WRONG_PASSWORD = 4
 
 export function withTempDoc<T>(
-  { m, files }: EngineHost,
+  { m, files }: PdfEngine,
   data: Uint8Array | ArrayBuffer | FileVersion,
   password: string,
   use: (docPtr: number) => T

@@ -1,9 +1,10 @@
-// An engine host in Node, for tests.
+// An engine in Node, for tests.
 import { existsSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { FONT_FILES } from '../scripts/font-files.mjs'
-import { EngineHost } from './host'
+import { OpenDocuments } from './open-documents'
+import { PdfEngine } from './pdf-engine'
 
 const require = createRequire(import.meta.url)
 const WASM = require.resolve('@embedpdf/pdfium/pdfium.wasm')
@@ -25,10 +26,10 @@ export function findFont(name: string): Uint8Array | null {
 
 let module: WebAssembly.Module | undefined
 
-/** A host with no documents. Node has no picture encoder: pass one to `encodePicture` to test it. */
-export function openHost(loadFont = findFont): Promise<EngineHost> {
+/** No documents yet. Node has no picture encoder: pass one to `encodePicture` to test it. */
+export async function startDocuments(loadFont = findFont): Promise<OpenDocuments> {
   module ??= new WebAssembly.Module(readFileSync(WASM))
-  return EngineHost.create(module, loadFont)
+  return new OpenDocuments(await PdfEngine.create(module, loadFont))
 }
 
 /** A font's name without its subset tag. */

@@ -1,11 +1,12 @@
-// The engine worker: takes a page's requests, runs them on its one host and sends the answers back.
-import { EngineHost } from './host'
-import { OPS } from './ops'
+// The engine worker: takes a page's requests, runs them on its open documents and sends the answers back.
+import { OpenDocuments } from './open-documents'
+import { OP_FACTS, OPS, type OpFacts } from './ops'
+import { PdfEngine } from './pdf-engine'
 import { setGlyphlessFont } from './text/text-layer'
 import { collectTransferables, release } from './transfer'
 import type { EngineReply, EngineRequest } from './types'
 
-let host: EngineHost | undefined
+let docs: OpenDocuments | undefined
 
 /** A synchronous GET, because PDFium waits for a font in the middle of its work. */
 function syncFetch(address: string): Uint8Array | null {
@@ -26,42 +27,40 @@ async function start(
   wasm: WebAssembly.Module,
   bundleBase: string,
   dataBase: string
-): Promise<true> {
+): Promise<OpFacts> {
   const loadFont = (name: string) =>
     syncFetch(`${name.startsWith('cjk/') ? dataBase : bundleBase}fonts/${name}`)
-  host = await EngineHost.create(wasm, loadFont)
-  host.onProgress = progress => postMessage(progress)
+  const engine = await PdfEngine.create(wasm, loadFont)
+  engine.onProgress = progress => postMessage(progress)
   const glyphless = loadFont('GlyphLess.ttf')
   if (glyphless) setGlyphlessFont(glyphless)
-  return true
+  docs = new OpenDocuments(engine)
+  return OP_FACTS
 }
 
 const table = new Map(Object.entries(OPS)) as unknown as Map<
   string,
-  (host: EngineHost, ...args: unknown[]) => unknown
+  (docs: OpenDocuments, ...args: unknown[]) => unknown
 >
 
 function handle(op: string, args: unknown[]): unknown {
   if (op === 'init') return start(...(args as Parameters<typeof start>))
   const run = table.get(op)
   if (!run) throw new Error(`Unknown engine operation ${op}`)
-  if (!host) throw new Error('The PDF engine has not been started.')
-  return run(host, ...args)
+  if (!docs) throw new Error('The PDF engine has not been started.')
+  return run(docs, ...args)
 }
-
-/** Operations that keep the file that came with the request, unless they fail. */
-const TAKE_FILES = ['open', 'replace']
 
 async function answer({ id, op, args = [] }: EngineRequest): Promise<void> {
   const [doc, file] = args
   // A large one ends with its document.
-  const closed = op === 'close' ? host?.filesOf(String(doc)) : undefined
+  const closed = op === 'close' ? docs?.filesOf(String(doc)) : undefined
   try {
     const r = await handle(op, args)
     postMessage({ id, ok: true, r } satisfies EngineReply, { transfer: collectTransferables(r) })
   } catch (failure) {
     postMessage({ id, ok: false, ...describe(failure) } satisfies EngineReply)
-    if (TAKE_FILES.includes(op) && file instanceof Uint8Array) release(file.buffer)
+    if (OP_FACTS[op]?.includes('keepsFile') && file instanceof Uint8Array) release(file.buffer)
   }
   for (const { parts } of closed ?? []) for (const { buffer } of parts) release(buffer)
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { imagesOn } from '../engine/images/images'
 import { OPS } from '../engine/ops'
-import { openHost } from '../engine/testing'
+import { startDocuments } from '../engine/testing'
 import { testFolder } from '../host/testing'
 import type { AppStore } from '../page/core/app'
 import { makePdf } from './pdf'
@@ -31,8 +31,8 @@ writeFileSync(
 
 const { page } = await openProgram([file])
 await page.waitForSelector('.page:not([data-blank])')
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 /** Runs the operation on the open document; what it reports, and how the page looks then. */
 async function run(op: 'compress' | 'grayscale', ...args: unknown[]) {
@@ -47,10 +47,10 @@ async function run(op: 'compress' | 'grayscale', ...args: unknown[]) {
     op,
     args
   )
-  host.open('doc', new Uint8Array(saved))
-  const { w, data } = OPS.render(host, 'doc', 0, { scale: 1 })
+  docs.open('doc', new Uint8Array(saved))
+  const { w, data } = OPS.render(docs, 'doc', 0, { scale: 1 })
   const colorAt = (x: number) => [...data.subarray((100 * w + x) * 4, (100 * w + x) * 4 + 3)]
-  const [{ px, filter }] = imagesOn(host, 'doc', 0)
+  const [{ px, filter }] = imagesOn(docs.get('doc'), 0)
   return { ...report, px, filter, left: colorAt(5), right: colorAt(195) }
 }
 

@@ -2,7 +2,7 @@
 import { degrees, type PDFDocument, type PDFPage, rgb, StandardFonts } from '@cantoo/pdf-lib'
 import type { PageSource } from '../engine/layout/source-types'
 import { OPS } from '../engine/ops'
-import { openHost } from '../engine/testing'
+import { startDocuments } from '../engine/testing'
 import { unpack } from '../page/convert/layout/unpack'
 import { makePdf } from './pdf'
 import { makePng } from './picture-files'
@@ -55,16 +55,17 @@ export function drawRule(page: PDFPage, x1: number, y1: number, x2: number, y2: 
   page.drawLine({ start: { x: x1, y: 792 - y1 }, end: { x: x2, y: 792 - y2 }, thickness: 0.5 })
 }
 
-const shared = openHost()
+const shared = startDocuments()
 
 export async function sourcesOf(pages: Placed[][], decorate?: Decorate): Promise<PageSource[]> {
-  const host = await shared
+  const docs = await shared
   // The size and the corner's colour are all that tests ask of a picture.
-  host.encodePicture = async ({ w, h, data }) => makePng(w, h, () => [data[0], data[1], data[2]])
+  docs.engine.encodePicture = async ({ w, h, data }) =>
+    makePng(w, h, () => [data[0], data[1], data[2]])
   const id = crypto.randomUUID()
-  await OPS.open(host, id, await placedPdf(pages, decorate))
+  await OPS.open(docs, id, await placedPdf(pages, decorate))
   const sources: PageSource[] = []
   for (const page of pages.keys())
-    sources.push(unpack(await OPS.pageSource(host, id, page, { pictures: true, answers: true })))
+    sources.push(unpack(await OPS.pageSource(docs, id, page, { pictures: true, answers: true })))
   return sources
 }

@@ -1,8 +1,8 @@
 // A page without a browser: the real engine runs in process, and the host keeps its files in memory.
 import { parse } from 'node:path'
 import { after } from 'node:test'
-import { OPS } from '../engine/ops'
-import { openHost } from '../engine/testing'
+import { OP_FACTS, OPS } from '../engine/ops'
+import { startDocuments } from '../engine/testing'
 import type { EngineReply, EngineRequest } from '../engine/types'
 import type { Bridge, HostRequests } from '../host/contract'
 import { Engine, type EngineWorker } from '../page/core/document/engine-client'
@@ -22,8 +22,8 @@ export class LocalWorker implements EngineWorker {
   /** Operations that fail. */
   readonly failing = new Set<string>()
   readonly asked: string[] = []
-  readonly #host = openHost()
-  #last: Promise<unknown> = this.#host
+  readonly #docs = startDocuments()
+  #last: Promise<unknown> = this.#docs
 
   constructor() {
     LocalWorker.running.add(this)
@@ -46,7 +46,7 @@ export class LocalWorker implements EngineWorker {
       if (this.deadly.has(op)) throw new Error('RuntimeError: memory access out of bounds')
       if (this.failing.has(op)) throw new Error(`${op} failed`)
       const run = (OPS as unknown as Record<string, AnyOp>)[op]
-      const r = op === 'init' ? true : await run!(await this.#host, ...args)
+      const r = op === 'init' ? OP_FACTS : await run!(await this.#docs, ...args)
       reply = { id, ok: true, r: structuredClone(r) }
     } catch (failure) {
       const { message, code } = failure as { message: string; code?: string }

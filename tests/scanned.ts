@@ -1,7 +1,7 @@
 // Scanned pages for tests, and a canvas for a page without a browser.
 import { degrees, PDFDocument } from '@cantoo/pdf-lib'
 import { render } from '../engine/reading/rendering'
-import { openHost } from '../engine/testing'
+import { startDocuments } from '../engine/testing'
 import { makePdf } from './pdf'
 import { makeJpeg, makePng } from './picture-files'
 
@@ -18,16 +18,16 @@ export interface ScannedPage {
 const [WIDTH, HEIGHT] = [396, 612]
 const PPI = 100
 
-let started: ReturnType<typeof openHost> | undefined
+let started: ReturnType<typeof startDocuments> | undefined
 
 /** Half Letter pages, each a picture of 550 by 850 pixels. */
 export async function scannedPdf(pages: ScannedPage[]): Promise<Uint8Array> {
-  started ??= openHost()
-  const host = await started
-  host.open('paper', await makePdf(pages.map(({ text }) => ({ text, size: [WIDTH, HEIGHT] }))))
+  started ??= startDocuments()
+  const docs = await started
+  docs.open('paper', await makePdf(pages.map(({ text }) => ({ text, size: [WIDTH, HEIGHT] }))))
   const doc = await PDFDocument.create()
   for (const [page, { scanner, tilt = 0, share = 1 }] of pages.entries()) {
-    const { w, h, data } = render(host, 'paper', page, { scale: PPI / 72 })
+    const { w, h, data } = render(docs.get('paper'), page, { scale: PPI / 72 })
     const png = makePng(w, h, (x, y) => {
       const printed = data[4 * (y * w + x)]!
       const gray = scanner?.(printed, x, y) ?? printed

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { concat, toHex } from '../common/crypto/bytes'
 import { buildSignedData } from '../common/crypto/cms-writer'
 import { digest } from '../common/crypto/keys'
-import type { EngineHost } from '../engine/host'
+import type { OpenDocuments } from '../engine/open-documents'
 import { reserveSpace, type SignatureSpec, withSignature } from '../engine/signatures/signing'
 import type { DigitalId } from '../page/protect/ids/digital-id'
 import type { Authority, Holder } from './authority'
@@ -55,18 +55,18 @@ let signed = 0
 
 /** Signs in the engine alone, without the page's scruples. */
 export async function signBytes(
-  host: EngineHost,
+  docs: OpenDocuments,
   pdf: Uint8Array,
   id: DigitalId,
   how: Signing = {}
 ) {
   const { certify, time = new Date(), stamp, cms, subFilter, ...place } = how
   const name = `Signature${++signed}`
-  host.open(name, pdf)
+  docs.open(name, pdf)
   const spec = { page: 0, name, ...place, sign: { name: id.name, time, certify } }
   // Other programs sign forms without fixing how their answers look.
-  const { bytes, contentsAt } = await reserveSpace(withSignature(host, name, spec, true))
-  host.close(name)
+  const { bytes, contentsAt } = await reserveSpace(withSignature(docs.get(name), spec, true))
+  docs.close(name)
   const [start, end] = contentsAt
   const file = Buffer.from(bytes.buffer)
   const usual = 'adbe.pkcs7.detached'

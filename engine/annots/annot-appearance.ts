@@ -3,9 +3,9 @@
 import { type Matrix, multiply } from '../../common/matrix'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { uprightMatrix } from '../images/exif-orientation'
 import { newImageObject } from '../images/images'
+import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import type { EngineRect, StampSource } from '../types'
 import { preparePlace, setAppearance } from './appearance-writing'
@@ -16,10 +16,10 @@ type Bytes = Uint8Array | ArrayBuffer
 
 /** Shows the page in the whole rectangle. */
 function showPdf(open: OpenAnnot, rect: EngineRect, pdf: Bytes): void {
-  const { host } = open
-  withTempDoc(host, pdf, '', docPtr => {
-    const file = new EditedFile(host, host.write(docPtr))
-    const page = file.dict(new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0)))
+  const { engine } = open
+  withTempDoc(engine, pdf, '', docPtr => {
+    const file = new EditedFile(engine, engine.write(docPtr))
+    const page = file.dict(new Ref(engine.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0)))
     const form = dictionary({ Type: '/XObject', Subtype: '/Form' })
     form.set('BBox', file.inherited(page, 'MediaBox') ?? ['0', '0', '612', '792'])
     form.set('Resources', file.inherited(page, 'Resources') ?? new Map())
@@ -43,13 +43,13 @@ export function showPicture(open: OpenAnnot, rect: EngineRect, source: StampSour
     showPdf(open, rect, bytes)
     return
   }
-  const { host, ptr } = open
-  const { m, mem } = host
+  const { engine, ptr } = open
+  const { m, mem } = engine
   const frame = multiply([rect.size.width, 0, 0, rect.size.height, 0, 0], preparePlace(open, rect))
   const [image, matrix]: [number, Matrix] = imageData
-    ? [pixelObject(host, imageData), frame]
+    ? [pixelObject(engine, imageData), frame]
     : [
-        newImageObject(host, host.inUse!.docPtr, bytes, mimeOf(bytes)),
+        newImageObject(engine, engine.inUse!.docPtr, bytes, mimeOf(bytes)),
         multiply(uprightMatrix(bytes), frame)
       ]
   mem.withF32(matrix, at => m.FPDFPageObj_SetMatrix(image, at))
@@ -63,7 +63,7 @@ const mimeOf = ([first]: Uint8Array) => (first === 0xff ? 'image/jpeg' : 'image/
 const BGRA = 4
 
 function pixelObject(
-  { m, mem, inUse }: EngineHost,
+  { m, mem, inUse }: PdfEngine,
   { data, width, height }: NonNullable<StampSource['imageData']>
 ): number {
   const swapped = new Uint8Array(data)

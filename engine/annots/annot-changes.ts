@@ -14,8 +14,8 @@ import {
   TRAP_NET,
   WATERMARK
 } from '../../common/annot-subtypes'
-import type { EngineHost } from '../host'
 import { layerError } from '../layer'
+import type { OpenDocument } from '../open-document'
 import type { Annot } from '../types'
 import { answer, cantWrite, checkColors, isWritable, turned } from './annot-creation'
 import { changeAnnotDict } from './annot-dictionary'
@@ -54,26 +54,26 @@ const DETAILS = new Set<keyof Annot>([
   ...(['inReplyToId', 'replyType', 'state', 'stateModel'] as const)
 ])
 
-export function updateAnnot(host: EngineHost, id: string, page: number, annot: Annot): true {
-  const place = placeOf(host, id, page)
+export function updateAnnot(doc: OpenDocument, page: number, annot: Annot): true {
+  const place = placeOf(doc, page)
   checkColors(annot)
   const { inReplyToId } = annot
-  const current = withAnnot(host, id, page, annot.id, ({ ptr, isBare }) => {
-    const record = readAnnot(host, place, ptr)
+  const current = withAnnot(doc, page, annot.id, ({ ptr, isBare }) => {
+    const record = readAnnot(doc.engine, place, ptr)
     return record && isBare ? bareRecord(record) : record
   })
   if (!current) throw layerError('NotFound', 'annotation not found')
   if (!isWritable(annot) && !CARRIERS.has(annot.type)) throw cantWrite()
-  if (inReplyToId && !withAnnot(host, id, page, inReplyToId, () => true)) throw cantWrite()
+  if (inReplyToId && !withAnnot(doc, page, inReplyToId, () => true)) throw cantWrite()
 
   const changed = changedProperties(current, annot)
   const change = changeOfLook(current, annot, changed)
   const isRestyled =
     change.isRedrawn &&
     change.visible.length > 0 &&
-    restyle(host, id, page, { was: current, now: annot, changed: change.visible })
-  const quads = quadsOf(host, id, page, annot)
-  withAnnot(host, id, page, annot.id, (open, pagePtr) => {
+    restyle(doc, page, { was: current, now: annot, changed: change.visible })
+  const quads = quadsOf(doc, page, annot)
+  withAnnot(doc, page, annot.id, (open, pagePtr) => {
     const wanted: DrawnAnnot = { ...annot, quads }
     if (!changed.has('segmentRects')) wanted.quads = open.quads
     else if (change.offset) wanted.quads = movedQuads(open.quads, change.offset)
@@ -82,10 +82,10 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
     if (change.isRedrawn && !isRestyled)
       drawAnnot(open, LOOKS[annot.type]!, wanted, current.textTurns)
   })
-  if (changed.has('rect') && !change.isRedrawn) placeAnnot(host, id, page, annot)
+  if (changed.has('rect') && !change.isRedrawn) placeAnnot(doc, page, annot)
   if (changed.has('opacity') && FADED.has(annot.type))
-    setOpacity(host, id, page, annot.id, annot.opacity ?? 1)
-  dropStaleEntries(host, id, page, annot, changed)
+    setOpacity(doc, page, annot.id, annot.opacity ?? 1)
+  dropStaleEntries(doc, page, annot, changed)
   return true
 }
 
@@ -130,8 +130,7 @@ const TEXT_STYLE = ['fontFamily', 'fontSize', 'fontColor', 'textAlign'] as const
  * programs prefer, the prepared overlay of a redaction mark, and the quadrilaterals that are left over.
  */
 function dropStaleEntries(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   { id: name, type, segmentRects = [] }: Annot,
   changed: Set<keyof Annot>
@@ -142,12 +141,12 @@ function dropStaleEntries(
   else if (changed.has('contents')) stale.push('RC')
   if (type === REDACTION && [...changed].some(key => !DETAILS.has(key))) stale.push('RO')
   if (!changed.size) return
-  const found = withAnnot(host, id, page, name, annot => {
+  const found = withAnnot(doc, page, name, annot => {
     const hasMore = changed.has('segmentRects') && annot.quads.length > segmentRects.length
     return { keys: stale.filter(key => annot.has(key)), hasMore }
   })
   if (!found?.keys.length && !found?.hasMore) return
-  changeAnnotDict(host, id, page, name, (dict, file) => {
+  changeAnnotDict(doc, page, name, (dict, file) => {
     for (const key of found.keys) dict.delete(key)
     const quads = file.list(dict.get('QuadPoints'))
     return found.hasMore ? dict.set('QuadPoints', quads.slice(0, 8 * segmentRects.length)) : dict

@@ -4,8 +4,8 @@ import { FILE_ATTACHMENT, STAMP } from '../../common/annot-subtypes'
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { layerError } from '../layer'
+import type { OpenDocument } from '../open-document'
 import type { Annot, StampSource } from '../types'
 import { showPicture } from './annot-appearance'
 import { openAnnot } from './annot-ids'
@@ -21,19 +21,18 @@ import { withPointsTurned } from './turned-annots'
 export type NewAnnot = Omit<Annot, 'id' | 'pageIndex'> & { id?: string; pageIndex?: number }
 
 export function createAnnot(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   annot: NewAnnot,
   source?: StampSource | null
 ): string {
-  host.page(id, page)
+  doc.page(page)
   if (!isWritable(annot)) throw cantWrite()
   checkColors(annot)
-  if (annot.inReplyToId) giveType(host, id, page, annot.inReplyToId)
+  if (annot.inReplyToId) giveType(doc, page, annot.inReplyToId)
   const record = withDefaults({ ...annot, id: annot.id || crypto.randomUUID(), pageIndex: page })
-  const wanted = { ...record, quads: quadsOf(host, id, page, record) }
-  addAnnot(host, id, page, wanted.type, (open, pagePtr) => {
+  const wanted = { ...record, quads: quadsOf(doc, page, record) }
+  addAnnot(doc, page, wanted.type, (open, pagePtr) => {
     open.setText('NM', wanted.id)
     writeEntries(open, turned(wanted), new Set(Object.keys(record) as (keyof Annot)[]))
     answer(open, pagePtr, wanted)
@@ -55,20 +54,19 @@ function showStamp(open: OpenAnnot, { rect }: Annot, source: StampSource): void 
 
 /** Adds an annotation that `fill` writes; when that fails, nothing is left on the page. */
 export function addAnnot(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   type: number,
   fill: (open: OpenAnnot, pagePtr: number) => void
 ): void {
-  const { m } = host
-  const geometry = host.geo(id, page)
-  host.ctx(id).borrowPage(page, ({ pagePtr }) => {
+  const { m } = doc.engine
+  const geometry = doc.geo(page)
+  doc.settle().context.borrowPage(page, ({ pagePtr }) => {
     const ptr = m.EPDFPage_CreateAnnot(pagePtr, type)
     if (!ptr) throw layerError('CantCreateAnnot', 'can not create annotation with specified type')
     let isDone = false
     try {
-      fill(new OpenAnnot(host, geometry, ptr), pagePtr)
+      fill(new OpenAnnot(doc.engine, geometry, ptr), pagePtr)
       isDone = true
     } finally {
       if (!isDone) m.FPDFPage_RemoveAnnot(pagePtr, m.FPDFPage_GetAnnotCount(pagePtr) - 1)
@@ -78,24 +76,24 @@ export function addAnnot(
 }
 
 /** /Type is optional, but PDFium doesn't follow a reply's /IRT to an annotation without it. */
-function giveType(host: EngineHost, id: string, page: number, name: string): void {
-  const num = withAnnot(host, id, page, name, annot =>
-    annot.has('Type') ? 0 : host.m.EPDFAnnot_GetObjectNumber(annot.ptr)
+function giveType(doc: OpenDocument, page: number, name: string): void {
+  const num = withAnnot(doc, page, name, annot =>
+    annot.has('Type') ? 0 : doc.engine.m.EPDFAnnot_GetObjectNumber(annot.ptr)
   )
   if (!num) return
   const add = (file: EditedFile) =>
     file.set(num, new Map(file.dict(new Ref(num))).set('Type', '/Annot'))
-  editDocument(host, id, add, true)
+  editDocument(doc, add, true)
 }
 
 /** Writes which annotation it answers, and how. */
 export function answer(
-  { host, ptr }: OpenAnnot,
+  { engine, ptr }: OpenAnnot,
   pagePtr: number,
   { inReplyToId, replyType = 0 }: Annot
 ): void {
-  const { m } = host
-  const parent = inReplyToId ? openAnnot(host, pagePtr, inReplyToId) : 0
+  const { m } = engine
+  const parent = inReplyToId ? openAnnot(engine, pagePtr, inReplyToId) : 0
   if (inReplyToId && !parent) throw cantWrite()
   m.EPDFAnnot_SetLinkedAnnot(ptr, 'IRT', parent)
   if (parent) m.FPDFPage_CloseAnnot(parent)

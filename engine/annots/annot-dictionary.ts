@@ -3,7 +3,7 @@
 import { changeDict, editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { annotIndices } from './annot-removal'
 
 /**
@@ -11,14 +11,13 @@ import { annotIndices } from './annot-removal'
  * as it is.
  */
 export function changeAnnotDict(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   name: string,
   change: (dict: PdfDict, file: EditedFile) => PdfDict | null
 ): void {
-  const [index] = annotIndices(host, id, page, [{ id: name }])
-  const pageRef = new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(host.docPtr(id), page))
+  const [index] = annotIndices(doc, page, [{ id: name }])
+  const pageRef = new Ref(doc.engine.m.EPDFDoc_GetPageObjectNumberByIndex(doc.settle().ptr, page))
   const write = (file: EditedFile) => {
     const list = file.dict(pageRef).get('Annots')
     const own = file.list(list)[index]
@@ -29,5 +28,5 @@ export function changeAnnotDict(
     if (list instanceof Ref) file.set(list.num, annots)
     else changeDict(file, pageRef, [], dict => dict.set('Annots', annots))
   }
-  editDocument(host, id, write, true)
+  editDocument(doc, write, true)
 }

@@ -1,27 +1,27 @@
 // An annotation's id is its /NM. One without a name of its own gets an id that is made up from its
 // object number and never written, so that reading annotations doesn't change the document.
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { annotText, setAnnotText } from './open-annot'
 
 /** Ids travel to other documents with copied and exported comments, and must not clash there. */
 const PREFIX = crypto.randomUUID().slice(0, 18)
 
-export function annotId(host: EngineHost, annot: number): string {
-  const name = annotText(host, annot, 'NM')
-  return !name || isNamesake(host, annot) ? madeUpId(host, annot) : name
+export function annotId(engine: PdfEngine, annot: number): string {
+  const name = annotText(engine, annot, 'NM')
+  return !name || isNamesake(engine, annot) ? madeUpId(engine, annot) : name
 }
 
 /** Whether an earlier annotation of the page has its name too. */
-function isNamesake({ m, inUse }: EngineHost, annot: number): boolean {
+function isNamesake({ m, inUse }: PdfEngine, annot: number): boolean {
   return !!inUse?.namesakes.size && inUse.namesakes.has(m.EPDFAnnot_GetObjectNumber(annot))
 }
 
-const isStored = ({ m, inUse }: EngineHost, annot: number) =>
+const isStored = ({ m, inUse }: PdfEngine, annot: number) =>
   inUse?.isStored(m.EPDFAnnot_GetObjectNumber(annot))
 
-function madeUpId(host: EngineHost, annot: number): string {
-  const { m, mem } = host
-  if (isStored(host, annot)) return `${PREFIX}-${m.EPDFAnnot_GetObjectNumber(annot)}`
+function madeUpId(engine: PdfEngine, annot: number): string {
+  const { m, mem } = engine
+  if (isStored(engine, annot)) return `${PREFIX}-${m.EPDFAnnot_GetObjectNumber(annot)}`
   // A direct object has no number that lasts; its subtype and rectangle do until it is changed.
   const sides = mem.with(16, ptr => {
     m.FPDFAnnot_GetRect(annot, ptr)
@@ -31,22 +31,22 @@ function madeUpId(host: EngineHost, annot: number): string {
 }
 
 /** Opens the annotation that has this id, for a change unless the document is only being read; 0 for none. */
-export function openAnnot(host: EngineHost, pagePtr: number, id: string): number {
-  const { m, mem } = host
+export function openAnnot(engine: PdfEngine, pagePtr: number, id: string): number {
+  const { m, mem } = engine
   const annot =
     mem.withUtf16(id, name => m.EPDFPage_GetAnnotByName(pagePtr, name)) ||
-    openNameless(host, pagePtr, id)
-  if (annot) host.touch(annot)
+    openNameless(engine, pagePtr, id)
+  if (annot) engine.touch(annot)
   return annot
 }
 
-function openNameless(host: EngineHost, pagePtr: number, id: string): number {
+function openNameless(engine: PdfEngine, pagePtr: number, id: string): number {
   if (!id.startsWith(PREFIX)) return 0
-  const { m } = host
+  const { m } = engine
   for (let i = 0, count = m.FPDFPage_GetAnnotCount(pagePtr); i < count; i++) {
     const annot = m.FPDFPage_GetAnnot(pagePtr, i)
-    if (annot && madeUpId(host, annot) === id) {
-      if (!host.isReading && !isStored(host, annot)) setAnnotText(host, annot, 'NM', id)
+    if (annot && madeUpId(engine, annot) === id) {
+      if (!engine.isReading && !isStored(engine, annot)) setAnnotText(engine, annot, 'NM', id)
       return annot
     }
     m.FPDFPage_CloseAnnot(annot)

@@ -2,7 +2,7 @@
 
 import { lookInto } from '../file/document-edit'
 import { decimal, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { type Bounds, contains } from '../polygons'
 import type { Annot, Point } from '../types'
 import { changeAnnotDict } from './annot-dictionary'
@@ -44,20 +44,19 @@ export const movedQuads = (quads: Quad[], by: Point) =>
 
 /** Sets the /Rect; every reader fits the appearance stream into it. */
 export function placeAnnot(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   { id: name, rect }: Pick<Annot, 'id' | 'rect'>
 ): void {
-  const bounds = withAnnot(host, id, page, name, open => {
+  const bounds = withAnnot(doc, page, name, open => {
     const bounds = open.boundsFor(rect)
-    if (widensAppearance(host, id, open, bounds)) return bounds
+    if (widensAppearance(doc, open, bounds)) return bounds
     open.rect = rect
     return null
   })
   if (!bounds) return
   const { left, bottom, right, top } = bounds
-  changeAnnotDict(host, id, page, name, dict =>
+  changeAnnotDict(doc, page, name, dict =>
     dict.set('Rect', [left, bottom, right, top].map(decimal))
   )
 }
@@ -70,14 +69,13 @@ const hasSameSize = (a: Bounds, b: Bounds) =>
  * Whether PDFium would write the new rectangle into the appearance stream, too, as its /BBox. It does so
  * whenever the rectangle holds the former one, and the drawing would no longer fill it.
  */
-function widensAppearance(host: EngineHost, id: string, annot: OpenAnnot, bounds: Bounds): boolean {
-  const num = host.m.EPDFAnnot_GetObjectNumber(annot.ptr)
+function widensAppearance(doc: OpenDocument, annot: OpenAnnot, bounds: Bounds): boolean {
+  const num = doc.engine.m.EPDFAnnot_GetObjectNumber(annot.ptr)
   if (!annot.has('AP')) return false
   // A new one has the size that it was drawn in, wherever that was.
-  if (!host.inUse?.isStored(num)) return !hasSameSize(bounds, annot.bounds)
+  if (!doc.engine.inUse?.isStored(num)) return !hasSameSize(bounds, annot.bounds)
   const box = lookInto(
-    host,
-    id,
+    doc,
     file => {
       const normal = file.dict(file.dict(new Ref(num)).get('AP')).get('N')
       return file.box(file.dict(normal).get('BBox'))

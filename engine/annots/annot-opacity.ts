@@ -4,7 +4,7 @@
 import { lookInto } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { boundsOf, mapped, rectangle } from '../polygons'
 import { changeAnnotDict } from './annot-dictionary'
 import { withAnnot } from './annotations'
@@ -13,22 +13,16 @@ import { withAnnot } from './annotations'
 const FADED = 'VelmFaded'
 
 /** Whether `setOpacity` has made it translucent. */
-export function isFaded(host: EngineHost, id: string, page: number, name: string): boolean {
-  const num = withAnnot(host, id, page, name, ({ ptr }) => host.m.EPDFAnnot_GetObjectNumber(ptr))
-  return lookInto(host, id, file => {
+export function isFaded(doc: OpenDocument, page: number, name: string): boolean {
+  const num = withAnnot(doc, page, name, ({ ptr }) => doc.engine.m.EPDFAnnot_GetObjectNumber(ptr))
+  return lookInto(doc, file => {
     const normal = file.dict(file.dict(new Ref(num ?? 0)).get('AP')).get('N')
     return fadedIn(file, normal) !== undefined
   })
 }
 
-export function setOpacity(
-  host: EngineHost,
-  id: string,
-  page: number,
-  name: string,
-  opacity: number
-): void {
-  changeAnnotDict(host, id, page, name, (annot, file) => {
+export function setOpacity(doc: OpenDocument, page: number, name: string, opacity: number): void {
+  changeAnnotDict(doc, page, name, (annot, file) => {
     let form = file.dict(annot.get('AP')).get('N')
     for (let inner = fadedIn(file, form); inner; inner = fadedIn(file, form)) form = inner
     if (form instanceof Ref && file.stream(form))

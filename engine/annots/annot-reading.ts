@@ -22,7 +22,7 @@ import {
   WIDGET
 } from '../../common/annot-subtypes'
 import { otherFile } from '../document/other-files'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
 import { annotId } from './annot-ids'
 import { COLOR, hexColor, OpenAnnot } from './open-annot'
@@ -49,26 +49,26 @@ export interface AnnotPlace {
 
 /** A widget needs a form-fill environment; undefined without one, and for a link that PDFium can't read. */
 export function readAnnot(
-  host: EngineHost,
+  engine: PdfEngine,
   { docPtr, page, geometry }: AnnotPlace,
   ptr: number,
   form?: number
 ): Annot | undefined {
-  const annot = new OpenAnnot(host, geometry, ptr)
+  const annot = new OpenAnnot(engine, geometry, ptr)
   const { type } = annot
   if (type === WIDGET && form === undefined) return undefined
   const own = type === WIDGET ? widget(annot, form!) : (READ[type]?.(annot, docPtr) ?? {})
-  if (type === LINK && !host.m.FPDFAnnot_GetLink(ptr)) return undefined
-  const modes = host.m.EPDFAnnot_GetAvailableAppearanceModes(ptr)
-  const record = { pageIndex: page, id: annotId(host, ptr), type, ...own, ...common(annot) }
+  if (type === LINK && !engine.m.FPDFAnnot_GetLink(ptr)) return undefined
+  const modes = engine.m.EPDFAnnot_GetAvailableAppearanceModes(ptr)
+  const record = { pageIndex: page, id: annotId(engine, ptr), type, ...own, ...common(annot) }
   return unrotated({ ...record, ...(modes && { appearanceModes: modes }) })
 }
 
 function common(annot: OpenAnnot) {
-  const { host, ptr, rotation, unrotatedRect } = annot
-  const { m } = host
+  const { engine, ptr, rotation, unrotatedRect } = annot
+  const { m } = engine
   const subject = annot.text('Subj')
-  const inReplyToId = annot.has('IRT') && answeredId(host, ptr)
+  const inReplyToId = annot.has('IRT') && answeredId(engine, ptr)
   const replyType = annot.has('RT') ? m.EPDFAnnot_GetReplyType(ptr) : 0
   return {
     rect: annot.rect,
@@ -79,7 +79,8 @@ function common(annot: OpenAnnot) {
     flags: annot.flags,
     custom: customData(annot),
     blendMode:
-      host.inUse?.blendModes.get(m.EPDFAnnot_GetObjectNumber(ptr)) ?? m.EPDFAnnot_GetBlendMode(ptr),
+      engine.inUse?.blendModes.get(m.EPDFAnnot_GetObjectNumber(ptr)) ??
+      m.EPDFAnnot_GetBlendMode(ptr),
     ...(subject && { subject }),
     ...(inReplyToId && { inReplyToId }),
     ...(replyType > REPLY && { replyType }),
@@ -88,11 +89,11 @@ function common(annot: OpenAnnot) {
   }
 }
 
-function answeredId(host: EngineHost, ptr: number): string | undefined {
-  const parent = host.m.FPDFAnnot_GetLinkedAnnot(ptr, 'IRT')
+function answeredId(engine: PdfEngine, ptr: number): string | undefined {
+  const parent = engine.m.FPDFAnnot_GetLinkedAnnot(ptr, 'IRT')
   if (!parent) return undefined
-  const id = annotId(host, parent)
-  host.m.FPDFPage_CloseAnnot(parent)
+  const id = annotId(engine, parent)
+  engine.m.FPDFPage_CloseAnnot(parent)
   return id
 }
 
@@ -112,16 +113,16 @@ type Read = (annot: OpenAnnot, docPtr: number) => Partial<Annot>
 /** What each subtype says besides what all say. */
 const READ: Record<number, Read> = {
   [NOTE]: annot => {
-    const name = annot.host.m.EPDFAnnot_GetName(annot.ptr)
+    const name = annot.engine.m.EPDFAnnot_GetName(annot.ptr)
     const [state, stateModel] = [annot.text('State'), annot.text('StateModel')]
     return { ...markColor(annot, YELLOW), state, stateModel, name, icon: name }
   },
   [LINK]: (annot, docPtr) => {
-    const { e, m } = annot.host
+    const { e, m } = annot.engine
     const link = m.FPDFAnnot_GetLink(annot.ptr)
     const action = m.FPDFLink_GetAction(link)
     const target =
-      otherFile(annot.host, action, () => m.EPDFAnnot_GetObjectNumber(annot.ptr)) ??
+      otherFile(annot.engine, action, () => m.EPDFAnnot_GetObjectNumber(annot.ptr)) ??
       e.readPdfLinkAnnoTarget(
         docPtr,
         () => action,
@@ -153,7 +154,7 @@ const READ: Record<number, Read> = {
   [SQUIGGLY]: annot => markup(annot, RED),
   [STRIKEOUT]: annot => markup(annot, RED),
   [STAMP]: annot => {
-    const name = annot.host.m.EPDFAnnot_GetName(annot.ptr)
+    const name = annot.engine.m.EPDFAnnot_GetName(annot.ptr)
     return { name, icon: name, opacity: annot.opacity }
   },
   [CARET]: annot => {
@@ -172,7 +173,7 @@ const READ: Record<number, Read> = {
   },
   [SOUND]: annot => ({ opacity: annot.opacity }),
   [REDACTION]: annot => {
-    const { m, mem } = annot.host
+    const { m, mem } = annot.engine
     const text = (buffer: number, size: number) =>
       m.EPDFAnnot_GetOverlayText(annot.ptr, buffer, size)
     return {
@@ -250,8 +251,8 @@ function cloud({ cloud: intensity, margins }: OpenAnnot): Partial<Annot> {
 }
 
 /** What /DA says; undefined without one. */
-function defaultStyle({ host, ptr }: OpenAnnot) {
-  const { m, mem } = host
+function defaultStyle({ engine, ptr }: OpenAnnot) {
+  const { m, mem } = engine
   return mem.with(20, at => {
     if (!m.EPDFAnnot_GetDefaultAppearance(ptr, at, at + 4, at + 8, at + 12, at + 16))
       return undefined
@@ -261,8 +262,8 @@ function defaultStyle({ host, ptr }: OpenAnnot) {
 }
 
 function textBox(annot: OpenAnnot): Partial<Annot> {
-  const { host, ptr, opacity, callout, endings, margins, cloud: cloudy } = annot
-  const { m } = host
+  const { engine, ptr, opacity, callout, endings, margins, cloud: cloudy } = annot
+  const { m } = engine
   const style = defaultStyle(annot)
   const { isBare } = annot
   const pageTurns = annot.isUpright ? 0 : annot.geometry.rot
@@ -307,14 +308,14 @@ function bareTurns(annot: OpenAnnot, pageTurns: number): number {
 }
 
 function richText(annot: OpenAnnot): string | undefined {
-  const { m, mem } = annot.host
+  const { m, mem } = annot.engine
   const read = (buffer: number, size: number) => m.EPDFAnnot_GetRichContent(annot.ptr, buffer, size)
   return (annot.has('RC') && mem.readUtf16(read)) || undefined
 }
 
 function widget(annot: OpenAnnot, form: number): Partial<FieldWidget> {
-  const { host, ptr } = annot
-  const { e } = host
+  const { engine, ptr } = annot
+  const { e } = engine
   const exportValue = e.readButtonExportValue(ptr)
   const style = defaultStyle(annot)
   return {

@@ -6,39 +6,39 @@ import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
 import { annotId } from './annot-ids'
 import { eachAnnot, withAnnot } from './annotations'
 
 type Named = { id: string }
-export function removeAnnot(host: EngineHost, id: string, page: number, annot: Named): boolean {
-  return removeNamed(host, id, page, [annot])
+export function removeAnnot(doc: OpenDocument, page: number, annot: Named): boolean {
+  return removeNamed(doc, page, [annot])
 }
 
-export function removeAnnots(host: EngineHost, id: string, page: number, list: Named[]): true {
-  removeNamed(host, id, page, list)
+export function removeAnnots(doc: OpenDocument, page: number, list: Named[]): true {
+  removeNamed(doc, page, list)
   return true
 }
 
 /** Answers whether any of them was there. */
-function removeNamed(host: EngineHost, id: string, page: number, list: Named[]): boolean {
-  host.page(id, page)
-  const { m } = host
-  const indices = annotIndices(host, id, page, list)
+function removeNamed(doc: OpenDocument, page: number, list: Named[]): boolean {
+  doc.page(page)
+  const { m } = doc.engine
+  const indices = annotIndices(doc, page, list)
   if (!indices.length) return false
   let hasFields = false
-  eachAnnot(host, host.docPtr(id), page, (_, subtype, index) => {
+  eachAnnot(doc.engine, doc.settle().ptr, page, (_, subtype, index) => {
     hasFields ||= subtype === WIDGET && indices.includes(index)
   })
-  if (hasFields || m.FPDFCatalog_IsTagged(host.docPtr(id))) {
-    removeFromPages(host, id, [page], (_, { annots }) => indices.map(index => annots[index]))
+  if (hasFields || m.FPDFCatalog_IsTagged(doc.settle().ptr)) {
+    removeFromPages(doc, [page], (_, { annots }) => indices.map(index => annots[index]))
     return true
   }
   for (const annot of list) {
-    removePopup(host, id, page, annot)
-    withAnnot(host, id, page, annot.id, ({ ptr }, pagePtr) =>
+    removePopup(doc, page, annot)
+    withAnnot(doc, page, annot.id, ({ ptr }, pagePtr) =>
       m.FPDFPage_RemoveAnnot(pagePtr, m.FPDFPage_GetAnnotIndex(pagePtr, ptr))
     )
   }
@@ -46,9 +46,9 @@ function removeNamed(host: EngineHost, id: string, page: number, list: Named[]):
 }
 
 /** Removes the Popup annotation in which other viewers show this one's text. */
-function removePopup(host: EngineHost, id: string, page: number, annot: Named): void {
-  const { m } = host
-  withAnnot(host, id, page, annot.id, ({ ptr }, pagePtr) => {
+function removePopup(doc: OpenDocument, page: number, annot: Named): void {
+  const { m } = doc.engine
+  withAnnot(doc, page, annot.id, ({ ptr }, pagePtr) => {
     const popup = m.FPDFAnnot_GetLinkedAnnot(ptr, 'Popup')
     const index = popup ? m.FPDFPage_GetAnnotIndex(pagePtr, popup) : -1
     m.FPDFPage_CloseAnnot(popup)
@@ -57,31 +57,30 @@ function removePopup(host: EngineHost, id: string, page: number, annot: Named): 
 }
 
 /** The indices in a page's /Annots of the annotations with these names; unknown names are skipped. */
-export function annotIndices(host: EngineHost, id: string, page: number, list: Named[]): number[] {
+export function annotIndices(doc: OpenDocument, page: number, list: Named[]): number[] {
   const names = new Set(list.map(annot => annot.id))
   const indices: number[] = []
-  eachAnnot(host, host.docPtr(id), page, (annot, _, index) => {
-    if (names.has(annotId(host, annot))) indices.push(index)
+  eachAnnot(doc.engine, doc.settle().ptr, page, (annot, _, index) => {
+    if (names.has(annotId(doc.engine, annot))) indices.push(index)
   })
   return indices
 }
 
 /** Removes everything that isn't a link or a form field; answers how many. */
-export function removeAllComments(host: EngineHost, id: string): number {
-  return removeSubtypes(host, id, subtype => subtype !== '/Link' && subtype !== '/Widget')
+export function removeAllComments(doc: OpenDocument): number {
+  return removeSubtypes(doc, subtype => subtype !== '/Link' && subtype !== '/Widget')
 }
 
-export function removeLinks(host: EngineHost, id: string): number {
-  return removeSubtypes(host, id, subtype => subtype === '/Link')
+export function removeLinks(doc: OpenDocument): number {
+  return removeSubtypes(doc, subtype => subtype === '/Link')
 }
 
 function removeSubtypes(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   concerned: (subtype: PdfValue | undefined) => boolean
 ): number {
   let count = 0
-  removeFromPages(host, id, host.peek(id).pages.keys(), (file, { annots }) => {
+  removeFromPages(doc, doc.pages.keys(), (file, { annots }) => {
     const chosen = annots.filter(annot => concerned(file.dict(annot).get('Subtype')))
     // The /Annots of damaged files refer to missing objects.
     count += chosen.filter(annot => file.dict(annot).size).length
@@ -112,12 +111,11 @@ function setAnnots(file: EditedFile, page: Ref, annots: PdfValue[]): void {
 
 /** Removes for good the annotations that `choose` returns for each of these pages. */
 export function removeFromPages(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: Iterable<number>,
   choose: (file: EditedFile, page: AnnotatedPage) => PdfValue[]
 ): void {
-  const numbers = pageNumbers(host, id)
+  const numbers = pageNumbers(doc)
   const change = (file: EditedFile) => {
     const refs = pageRefs(file, numbers)
     const gone = new Set<PdfValue>()
@@ -148,5 +146,5 @@ export function removeFromPages(
       file.set(annot.num, repliedTo.has(annot.num) ? names() : 'null')
     }
   }
-  editDocument(host, id, change, true)
+  editDocument(doc, change, true)
 }

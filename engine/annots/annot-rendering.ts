@@ -1,7 +1,7 @@
 // Rendering each annotation's appearance stream to a bitmap of its own.
 
 import { WIDGET } from '../../common/annot-subtypes'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { copied, paint, RGBA, toBitmap } from '../reading/rendering'
 import type { EngineRect, PageBitmap, PagePixels } from '../types'
 import { annotId } from './annot-ids'
@@ -19,27 +19,25 @@ type AnnotBitmap = DrawnAnnot & PageBitmap
 
 /** Only the annotations named when ids are given; those without an appearance are left out. */
 export function renderAnnots(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   scale: number,
   ids?: string[] | null
 ): AnnotPixels[] {
-  return drawAnnots(host, id, page, scale, ids, (annot, pixels) => ({
+  return drawAnnots(doc, page, scale, ids, (annot, pixels) => ({
     ...annot,
     ...copied(pixels)
   }))
 }
 
 export function annotBitmaps(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   scale: number,
   ids?: string[] | null
 ): Promise<AnnotBitmap[]> {
   return Promise.all(
-    drawAnnots(host, id, page, scale, ids, async (annot, pixels) => ({
+    drawAnnots(doc, page, scale, ids, async (annot, pixels) => ({
       ...annot,
       ...(await toBitmap(pixels))
     }))
@@ -47,21 +45,20 @@ export function annotBitmaps(
 }
 
 function drawAnnots<T>(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   scale: number,
   ids: string[] | null | undefined,
   take: (annot: DrawnAnnot, pixels: PagePixels) => T
 ): T[] {
-  const { m } = host
-  const geometry = host.geo(id, page)
+  const { m } = doc.engine
+  const geometry = doc.geo(page)
   const rendered: T[] = []
-  host.ctx(id).borrowPage(page, ctx => {
+  doc.settle().context.borrowPage(page, ctx => {
     const draw = (annot: number): void => {
-      const name = annotId(host, annot)
+      const name = annotId(doc.engine, annot)
       if (ids && !ids.includes(name)) return
-      const { rect, rotation, unrotatedRect } = new OpenAnnot(host, geometry, annot)
+      const { rect, rotation, unrotatedRect } = new OpenAnnot(doc.engine, geometry, annot)
       // An annotation with a rotation of its own is drawn by the caller that rotates it.
       if (rotation && unrotatedRect) return
       if (m.FPDFAnnot_GetSubtype(annot) === WIDGET && !m.FPDFAnnot_HasKey(annot, 'AP'))
@@ -71,7 +68,7 @@ function drawAnnots<T>(
       if (!w || !h) return
       let drawn = false
       paint(
-        host,
+        doc.engine,
         { area: { ...rect.origin, w, h }, scale: Math.max(0.01, scale), transparent: true },
         (bitmap, matrix) => {
           drawn = m.EPDF_RenderAnnotBitmap(bitmap, ctx.pagePtr, annot, NORMAL, matrix, RGBA)

@@ -45,7 +45,7 @@ export function writeEntries(open: OpenAnnot, annot: DrawnAnnot, keys: Set<keyof
 
 /** What all subtypes may say, and what notes, stamps and links say. */
 function writeDetails(open: OpenAnnot, annot: Annot, changed: Changed): void {
-  const { host, ptr, type } = open
+  const { engine, ptr, type } = open
   const { created, modified, flags, intent, target, rotation = 0, unrotatedRect } = annot
   if (changed('author')) open.setText('T', annot.author)
   if (changed('contents')) open.setText('Contents', annot.contents)
@@ -56,12 +56,12 @@ function writeDetails(open: OpenAnnot, annot: Annot, changed: Changed): void {
   if (changed('custom')) writeCustom(open, annot)
   if (changed('state')) open.setText('State', annot.state)
   if (changed('stateModel')) open.setText('StateModel', annot.stateModel)
-  if (changed('intent') && intent) host.m.EPDFAnnot_SetIntent(ptr, intent)
+  if (changed('intent') && intent) engine.m.EPDFAnnot_SetIntent(ptr, intent)
   if (changed('rotation')) open.rotation = rotation
   if (changed('rotation', 'unrotatedRect') && (rotation || unrotatedRect))
     open.unrotatedRect = unrotatedRect ?? annot.rect
   if (changed('name', 'icon') && (type === NOTE || type === STAMP)) writeIcon(open, annot)
-  if (changed('target') && target) host.e.applyLinkTarget(host.inUse!.docPtr, ptr, target)
+  if (changed('target') && target) engine.e.applyLinkTarget(engine.inUse!.docPtr, ptr, target)
 }
 
 function writeCustom(open: OpenAnnot, { custom }: Annot): void {
@@ -70,9 +70,9 @@ function writeCustom(open: OpenAnnot, { custom }: Annot): void {
 }
 
 /** A name that isn't known (-1) stays as it is. */
-function writeIcon({ host, ptr }: OpenAnnot, { name, icon }: Annot): void {
+function writeIcon({ engine, ptr }: OpenAnnot, { name, icon }: Annot): void {
   const code = name ?? icon
-  if (code !== -1) host.m.EPDFAnnot_SetName(ptr, typeof code === 'number' ? code : 0)
+  if (code !== -1) engine.m.EPDFAnnot_SetName(ptr, typeof code === 'number' ? code : 0)
 }
 
 function writeColors(open: OpenAnnot, annot: Annot, changed: Changed): void {
@@ -93,7 +93,7 @@ function writeColors(open: OpenAnnot, annot: Annot, changed: Changed): void {
 
 /** Borders, line endings and clouds. */
 function writeOutline(open: OpenAnnot, annot: Annot, changed: Changed): void {
-  const { host, ptr } = open
+  const { engine, ptr } = open
   const { strokeStyle: style = 1, strokeDashArray: dashes, lineEndings, lineEnding = 0 } = annot
   const is = (...types: number[]) => types.includes(open.type)
   if (
@@ -106,8 +106,8 @@ function writeOutline(open: OpenAnnot, annot: Annot, changed: Changed): void {
   if (changed('rectangleDifferences', 'cloudyBorderIntensity') && is(...CLOSED, CARET, FREE_TEXT))
     open.margins = annot.rectangleDifferences ?? cloudMargins(annot)
   if (changed('lineEndings') && is(LINE, POLYLINE))
-    host.m.EPDFAnnot_SetLineEndings(ptr, lineEndings?.start ?? 0, lineEndings?.end ?? 0)
-  if (changed('lineEnding') && is(FREE_TEXT)) host.m.EPDFAnnot_SetLineEndings(ptr, 0, lineEnding)
+    engine.m.EPDFAnnot_SetLineEndings(ptr, lineEndings?.start ?? 0, lineEndings?.end ?? 0)
+  if (changed('lineEnding') && is(FREE_TEXT)) engine.m.EPDFAnnot_SetLineEndings(ptr, 0, lineEnding)
 }
 
 function writePoints(open: OpenAnnot, annot: DrawnAnnot, changed: Changed): void {
@@ -122,8 +122,8 @@ function writePoints(open: OpenAnnot, annot: DrawnAnnot, changed: Changed): void
 
 /** The text that text boxes show, and redaction marks once they are applied. */
 function writeText(open: OpenAnnot, annot: Annot, changed: Changed): void {
-  const { host, ptr, type } = open
-  const { m, mem } = host
+  const { engine, ptr, type } = open
+  const { m, mem } = engine
   const { fontFamily, fontSize, overlayText } = annot
   if (type !== FREE_TEXT && type !== REDACTION) return
   const hasFont = type === FREE_TEXT || fontFamily !== undefined || fontSize !== undefined

@@ -7,12 +7,12 @@ import { unlike } from '../../tests/pictures'
 import { assertNear, inked } from '../../tests/readers'
 import { OPS } from '../ops'
 import { setTextActive } from '../reading/rendering'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { Annot, EngineRect, FieldWidget, Point, StampSource } from '../types'
 import type { NewAnnot } from './annot-creation'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const rect = (x: number, y: number, width: number, height: number): EngineRect => ({
   origin: { x, y },
@@ -188,19 +188,19 @@ function differences(wanted: unknown, given: unknown, path = ''): string[] {
   )
 }
 
-const byId = (doc: string, id: string) => OPS.annots(host, doc, 0).find(annot => annot.id === id)
+const byId = (doc: string, id: string) => OPS.annots(docs, doc, 0).find(annot => annot.id === id)
 
 for (const rotate of [0, 90, 180, 270])
   test(`annotations keep what they say, on a page rotated by ${rotate} degrees`, async () => {
-    host.open('doc', await makePdf([{ rotate, crop: [20, 30, 560, 600] }]))
+    docs.open('doc', await makePdf([{ rotate, crop: [20, 30, 560, 600] }]))
     const made = Object.entries(KINDS).map(
-      ([name, annot]) => [name, annot, OPS.createAnnot(host, 'doc', 0, { ...annot })] as const
+      ([name, annot]) => [name, annot, OPS.createAnnot(docs, 'doc', 0, { ...annot })] as const
     )
-    host.open('saved', host.save('doc'))
+    docs.open('saved', docs.get('doc').save())
     for (const [name, annot, id] of made) {
       const saved = byId('saved', id)
       assert.deepEqual(differences(annot, saved), [], name)
-      OPS.updateAnnot(host, 'saved', 0, saved!)
+      OPS.updateAnnot(docs, 'saved', 0, saved!)
       assert.deepEqual(differences(saved, byId('saved', id)), [], `${name}, written back`)
     }
   })
@@ -216,17 +216,17 @@ const STAMP = { type: Subtype.STAMP, rect: rect(300, 60, 80, 40) }
 for (const rotate of [90, 180, 270])
   test(`annotations look the same on a page rotated by ${rotate} degrees`, async () => {
     const draw = async (page: { rotate?: number; size: [number, number] }) => {
-      host.open('doc', await makePdf([page]))
+      docs.open('doc', await makePdf([page]))
       for (const annot of Object.values(KINDS).filter(({ type }) => type !== Subtype.LINK))
-        OPS.createAnnot(host, 'doc', 0, { ...annot })
-      OPS.createAnnot(host, 'doc', 0, { ...STAMP }, { imageData: PICTURE })
-      OPS.createFileAttachment(host, 'doc', 0, {
+        OPS.createAnnot(docs, 'doc', 0, { ...annot })
+      OPS.createAnnot(docs, 'doc', 0, { ...STAMP }, { imageData: PICTURE })
+      OPS.createFileAttachment(docs, 'doc', 0, {
         id: 'file',
         rect: rect(300, 180, 16, 22),
         name: 'a.txt',
         data: new Uint8Array([1])
       })
-      return OPS.render(host, 'doc', 0, { scale: 2, annots: true })
+      return OPS.render(docs, 'doc', 0, { scale: 2, annots: true })
     }
     const upright = await draw({ size: [600, 500] })
     const turned = await draw({ rotate, size: rotate === 180 ? [600, 500] : [500, 600] })
@@ -234,32 +234,32 @@ for (const rotate of [90, 180, 270])
   })
 
 test('a stamp keeps its image when its comment changes', async () => {
-  host.open('doc', await makePdf([{}]))
-  const id = OPS.createAnnot(host, 'doc', 0, { ...STAMP }, { imageData: PICTURE })
-  const before = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
-  OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, contents: 'Approved' })
-  const after = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
+  docs.open('doc', await makePdf([{}]))
+  const id = OPS.createAnnot(docs, 'doc', 0, { ...STAMP }, { imageData: PICTURE })
+  const before = OPS.render(docs, 'doc', 0, { scale: 1, annots: true })
+  OPS.updateAnnot(docs, 'doc', 0, { ...byId('doc', id)!, contents: 'Approved' })
+  const after = OPS.render(docs, 'doc', 0, { scale: 1, annots: true })
   assert.equal(unlike(before, after), 0)
 })
 
 for (const rotate of [0, 90])
   test(`an appearance stream keeps its images on a page rotated by ${rotate} degrees`, async () => {
-    host.open('picture', await makePdf([{ size: [80, 40] }]))
+    docs.open('picture', await makePdf([{ size: [80, 40] }]))
     OPS.createAnnot(
-      host,
+      docs,
       'picture',
       0,
       { ...STAMP, rect: rect(0, 0, 80, 40) },
       { imageData: PICTURE }
     )
-    OPS.flattenAnnots(host, 'picture', 0, OPS.annots(host, 'picture', 0))
-    host.open('doc', await makePdf([{ rotate }]))
+    OPS.flattenAnnots(docs, 'picture', 0, OPS.annots(docs, 'picture', 0))
+    docs.open('doc', await makePdf([{ rotate }]))
     const stamp = { ...STAMP, rect: rect(300, 60, 80, 40) }
-    OPS.createAnnot(host, 'doc', 0, stamp, { appearance: host.save('picture') })
-    host.open('doc', host.save('doc'))
+    OPS.createAnnot(docs, 'doc', 0, stamp, { appearance: docs.get('picture').save() })
+    docs.open('doc', docs.get('doc').save())
     const area = { x: 300, y: 60, w: 80, h: 40 }
-    const shown = OPS.render(host, 'doc', 0, { scale: 1, annots: true, rect: area })
-    assert.ok(unlike(OPS.render(host, 'picture', 0, { scale: 1 }), shown) < 0.1)
+    const shown = OPS.render(docs, 'doc', 0, { scale: 1, annots: true, rect: area })
+    assert.ok(unlike(OPS.render(docs, 'picture', 0, { scale: 1 }), shown) < 0.1)
   })
 
 test("another program's appearance stream stays until its looks are changed", async () => {
@@ -271,47 +271,47 @@ test("another program's appearance stream stays until its looks are changed", as
     const square = { Type: 'Annot', Subtype: 'Square', Rect: [50, 600, 100, 650], AP: { N } }
     doc.getPage(0).node.addAnnot(context.register(context.obj(square)))
   })
-  host.open('doc', pdf)
-  const [{ id }] = OPS.annots(host, 'doc', 0)
-  const draw = () => OPS.render(host, 'doc', 0, { scale: 1, annots: true })
+  docs.open('doc', pdf)
+  const [{ id }] = OPS.annots(docs, 'doc', 0)
+  const draw = () => OPS.render(docs, 'doc', 0, { scale: 1, annots: true })
   const before = draw()
-  OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, contents: 'Seen', flags: ['locked'] })
+  OPS.updateAnnot(docs, 'doc', 0, { ...byId('doc', id)!, contents: 'Seen', flags: ['locked'] })
   assert.deepEqual([byId('doc', id)?.contents, byId('doc', id)?.flags], ['Seen', ['locked']])
   assert.equal(unlike(before, draw()), 0)
-  OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, color: '#00ff00' })
+  OPS.updateAnnot(docs, 'doc', 0, { ...byId('doc', id)!, color: '#00ff00' })
   assert.ok(unlike(before, draw()) > 0.5)
 })
 
 test("a text box's text has its own colour, not the border's", async () => {
-  host.open('doc', await makePdf([{}]))
-  OPS.createAnnot(host, 'doc', 0, { ...KINDS['text box'], fontColor: '#0000ff' })
-  const { data } = OPS.render(host, 'doc', 0, { scale: 2, annots: true })
+  docs.open('doc', await makePdf([{}]))
+  OPS.createAnnot(docs, 'doc', 0, { ...KINDS['text box'], fontColor: '#0000ff' })
+  const { data } = OPS.render(docs, 'doc', 0, { scale: 2, annots: true })
   let blue = 0
   for (let i = 0; i < data.length; i += 4) if (data[i + 2] > 200 && data[i] < 100) blue++
   assert.ok(blue > 20)
 })
 
 test('a text box that has turned with its page keeps its direction when it is recoloured', async () => {
-  host.open('doc', await makePdf([{ size: [400, 400] }]))
+  docs.open('doc', await makePdf([{ size: [400, 400] }]))
   const look = { ...KINDS['text box'], strokeWidth: 0, color: undefined, contents: 'Along the box' }
-  const id = OPS.createAnnot(host, 'doc', 0, { ...look, rect: rect(40, 40, 200, 20) })
+  const id = OPS.createAnnot(docs, 'doc', 0, { ...look, rect: rect(40, 40, 200, 20) })
   const textAt = () => {
-    const { w, h, data } = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
+    const { w, h, data } = OPS.render(docs, 'doc', 0, { scale: 1, annots: true })
     return inked(w, h, 1, pixel => data[4 * pixel]).box
   }
-  OPS.rotatePages(host, 'doc', [0], 1)
+  OPS.rotatePages(docs, 'doc', [0], 1)
   const before = textAt()
-  OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, fontColor: '#0000ff' })
+  OPS.updateAnnot(docs, 'doc', 0, { ...byId('doc', id)!, fontColor: '#0000ff' })
   assertNear(textAt(), before, 'the text')
 })
 
 test('text that is hidden while an annotation is made stays in the file', async () => {
-  host.open('doc', await makePdf([{ text: ['Hidden for a moment'] }]))
-  const show = setTextActive(host, 'doc', 0, false)
-  OPS.createAnnot(host, 'doc', 0, { ...KINDS.rectangle })
-  host.open('saved', host.save('doc'))
+  docs.open('doc', await makePdf([{ text: ['Hidden for a moment'] }]))
+  const show = setTextActive(docs.get('doc'), 0, false)
+  OPS.createAnnot(docs, 'doc', 0, { ...KINDS.rectangle })
+  docs.open('saved', docs.get('doc').save())
   show()
-  assert.deepEqual(OPS.extractText(host, 'saved', [0]), ['Hidden for a moment'])
+  assert.deepEqual(OPS.extractText(docs, 'saved', [0]), ['Hidden for a moment'])
 })
 
 const REFUSED: [string, NewAnnot, StampSource | undefined, string | RegExp][] = [
@@ -341,31 +341,31 @@ function brokenPng(): Uint8Array {
 
 for (const [name, annot, source, message] of REFUSED)
   test(`${name} is refused and leaves nothing on the page`, async () => {
-    host.open('doc', await makePdf([{}]))
-    assert.throws(() => OPS.createAnnot(host, 'doc', 0, { ...annot }, source), { message })
-    assert.deepEqual(OPS.annots(host, 'doc', 0), [])
+    docs.open('doc', await makePdf([{}]))
+    assert.throws(() => OPS.createAnnot(docs, 'doc', 0, { ...annot }, source), { message })
+    assert.deepEqual(OPS.annots(docs, 'doc', 0), [])
   })
 
 test('attached files', async () => {
-  host.open('doc', await makePdf([{ rotate: 90 }]))
+  docs.open('doc', await makePdf([{ rotate: 90 }]))
   const data = new Uint8Array([1, 2, 3])
   const spec = { id: 'file', rect: rect(10, 20, 16, 22), name: 'Übersicht.txt', data }
-  OPS.createFileAttachment(host, 'doc', 0, spec)
-  host.open('saved', host.save('doc'))
-  assert.deepEqual(OPS.fileAttachmentData(host, 'saved', 0, 'file'), {
+  OPS.createFileAttachment(docs, 'doc', 0, spec)
+  docs.open('saved', docs.get('doc').save())
+  assert.deepEqual(OPS.fileAttachmentData(docs, 'saved', 0, 'file'), {
     name: 'Übersicht.txt',
     data
   })
   const moved = { ...byId('saved', 'file')!, rect: rect(50, 60, 16, 22) }
-  OPS.updateAnnot(host, 'saved', 0, moved)
+  OPS.updateAnnot(docs, 'saved', 0, moved)
   assert.deepEqual(differences(moved, byId('saved', 'file')), [])
-  assert.equal(OPS.fileAttachmentData(host, 'saved', 0, 'gone'), null)
+  assert.equal(OPS.fileAttachmentData(docs, 'saved', 0, 'gone'), null)
 })
 
 test("an annotation's own data is added to what is there", async () => {
-  host.open('doc', await makePdf([{}]))
-  const id = OPS.createAnnot(host, 'doc', 0, { ...KINDS.note })
-  OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, custom: { measure: 'area', value: 12 } })
+  docs.open('doc', await makePdf([{}]))
+  const id = OPS.createAnnot(docs, 'doc', 0, { ...KINDS.note })
+  OPS.updateAnnot(docs, 'doc', 0, { ...byId('doc', id)!, custom: { measure: 'area', value: 12 } })
   assert.deepEqual(byId('doc', id)?.custom, { stamp: 'x', measure: 'area', value: 12 })
 })
 
@@ -382,26 +382,26 @@ test('what is deleted leaves nothing in the file', async () => {
     const field = doc.getForm().createTextField('group.field')
     field.addToPage(page, { x: 50, y: 50, width: 50, height: 20 })
   })
-  host.open('doc', pdf)
-  const [note, , field] = OPS.annots(host, 'doc', 0)
-  assert.equal(OPS.removeAnnot(host, 'doc', 0, note), true)
-  assert.equal(OPS.removeAnnot(host, 'doc', 0, note), false)
-  OPS.removeAnnots(host, 'doc', 0, [{ id: field.id }])
-  assert.deepEqual(OPS.annots(host, 'doc', 0), [])
-  assert.doesNotMatch(Buffer.from(host.save('doc')).toString('latin1'), /Told|Popup|group/)
+  docs.open('doc', pdf)
+  const [note, , field] = OPS.annots(docs, 'doc', 0)
+  assert.equal(OPS.removeAnnot(docs, 'doc', 0, note), true)
+  assert.equal(OPS.removeAnnot(docs, 'doc', 0, note), false)
+  OPS.removeAnnots(docs, 'doc', 0, [{ id: field.id }])
+  assert.deepEqual(OPS.annots(docs, 'doc', 0), [])
+  assert.doesNotMatch(Buffer.from(docs.get('doc').save()).toString('latin1'), /Told|Popup|group/)
 })
 
 test('flattened annotations stay visible and are gone from the list', async () => {
-  host.open('doc', await makePdf([{ text: ['Text'] }]))
+  docs.open('doc', await makePdf([{ text: ['Text'] }]))
   const list = [KINDS.ellipse, KINDS.rectangle].map(annot => ({
-    id: OPS.createAnnot(host, 'doc', 0, { ...annot })
+    id: OPS.createAnnot(docs, 'doc', 0, { ...annot })
   }))
-  const before = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
+  const before = OPS.render(docs, 'doc', 0, { scale: 1, annots: true })
   for (const [i, annot] of list.entries()) {
-    OPS.flattenAnnots(host, 'doc', 0, [annot])
-    assert.equal(OPS.annots(host, 'doc', 0).length, 1 - i)
+    OPS.flattenAnnots(docs, 'doc', 0, [annot])
+    assert.equal(OPS.annots(docs, 'doc', 0).length, 1 - i)
   }
-  host.open('saved', host.save('doc'))
-  assert.ok(unlike(before, OPS.render(host, 'saved', 0, { scale: 1 })) < 0.01)
-  assert.deepEqual(OPS.extractText(host, 'saved', [0]), ['Text'])
+  docs.open('saved', docs.get('doc').save())
+  assert.ok(unlike(before, OPS.render(docs, 'saved', 0, { scale: 1 })) < 0.01)
+  assert.deepEqual(OPS.extractText(docs, 'saved', [0]), ['Text'])
 })

@@ -4,7 +4,8 @@
 import { FIELD, LINK, POPUP, WIDGET } from '../../common/annot-subtypes'
 import { type FormSession, withForm } from '../fields/form-session'
 import { noteParentless, withTreeFields } from '../fields/unlisted-widgets'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import type { Annot, FieldWidget } from '../types'
 import { openAnnot } from './annot-ids'
 import { type AnnotPlace, readAnnot } from './annot-reading'
@@ -13,12 +14,12 @@ import { annotText, OpenAnnot } from './open-annot'
 
 /** Runs `use` with each annotation of a page, without loading the page. */
 export function eachAnnot(
-  host: EngineHost,
+  engine: PdfEngine,
   docPtr: number,
   page: number,
   use: (annot: number, subtype: number, index: number) => void
 ): void {
-  const { m, inUse } = host
+  const { m, inUse } = engine
   const count = m.EPDFPage_GetAnnotCountRaw(docPtr, page)
   const names = new Map<string | undefined, number>()
   for (let i = 0; i < count; i++) {
@@ -28,7 +29,7 @@ export function eachAnnot(
       const subtype = m.FPDFAnnot_GetSubtype(annot)
       if (count > 1 && subtype !== WIDGET && inUse?.docPtr === docPtr) {
         // Some programs copy a comment with its name; changing the copy would change the original.
-        const [name, num] = [annotText(host, annot, 'NM'), m.EPDFAnnot_GetObjectNumber(annot)]
+        const [name, num] = [annotText(engine, annot, 'NM'), m.EPDFAnnot_GetObjectNumber(annot)]
         if (!names.has(name)) names.set(name, num)
         else if (names.get(name) !== num && inUse.isStored(num)) inUse.namesakes.add(num)
       }
@@ -39,46 +40,45 @@ export function eachAnnot(
   }
 }
 
-export function annots(host: EngineHost, id: string, page: number): Annot[] {
-  host.page(id, page)
-  const { hasWidgets, read } = pageReader(host, id, page, () => true)
-  return hasWidgets ? withTreeFields(host, id, withForm(host, id, read)) : read()
+export function annots(doc: OpenDocument, page: number): Annot[] {
+  doc.page(page)
+  const { hasWidgets, read } = pageReader(doc, page, () => true)
+  return hasWidgets ? withTreeFields(doc, withForm(doc, read)) : read()
 }
 
 /** The form fields of these pages, page by page. */
-export function readFields(host: EngineHost, id: string, pages: number[]): FieldWidget[] {
+export function readFields(doc: OpenDocument, pages: number[]): FieldWidget[] {
   const readers = pages
-    .map(page => pageReader(host, id, page, subtype => subtype === WIDGET))
+    .map(page => pageReader(doc, page, subtype => subtype === WIDGET))
     .filter(({ hasWidgets }) => hasWidgets)
   if (!readers.length) return []
   const read = (session: FormSession) => readers.flatMap(reader => reader.read(session))
-  return withTreeFields(host, id, withForm(host, id, read)) as FieldWidget[]
+  return withTreeFields(doc, withForm(doc, read)) as FieldWidget[]
 }
 
 /** Reads a page's annotations; only fields need a form session and, when odd, the loaded page. */
 function pageReader(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   wanted: (subtype: number, annot: number) => boolean
 ): { hasWidgets: boolean; read: (session?: FormSession) => Annot[] } {
-  const place = placeOf(host, id, page)
+  const place = placeOf(doc, page)
   const { docPtr } = place
   let hasWidgets = false
   let hasLayers = false
-  eachAnnot(host, docPtr, page, (ptr, subtype) => {
+  eachAnnot(doc.engine, docPtr, page, (ptr, subtype) => {
     hasWidgets ||= subtype === WIDGET
-    hasLayers ||= host.m.FPDFAnnot_HasKey(ptr, 'OC')
+    hasLayers ||= doc.engine.m.FPDFAnnot_HasKey(ptr, 'OC')
   })
-  const hidden = hasLayers ? hiddenAnnots(host, id, page, 'View') : []
+  const hidden = hasLayers ? hiddenAnnots(doc, page, 'View') : []
   const readAll = (form?: number): Annot[] => {
     const list: Annot[] = []
-    eachAnnot(host, docPtr, page, (ptr, subtype, index) => {
-      const annot = wanted(subtype, ptr) && readAnnot(host, place, ptr, form)
+    eachAnnot(doc.engine, docPtr, page, (ptr, subtype, index) => {
+      const annot = wanted(subtype, ptr) && readAnnot(doc.engine, place, ptr, form)
       if (!annot) return
       if (hidden.includes(index)) annot.isOnHiddenLayer = true
-      list.push(subtype === WIDGET ? cleanWidget(host, annot, ptr) : annot)
-      if (subtype === WIDGET) noteParentless(host, list[list.length - 1], ptr)
+      list.push(subtype === WIDGET ? cleanWidget(doc.engine, annot, ptr) : annot)
+      if (subtype === WIDGET) noteParentless(doc.engine, list[list.length - 1], ptr)
     })
     return list
   }
@@ -91,7 +91,7 @@ function pageReader(
   return { hasWidgets, read }
 }
 
-function cleanWidget(host: EngineHost, annot: Annot, ptr: number): FieldWidget {
+function cleanWidget(engine: PdfEngine, annot: Annot, ptr: number): FieldWidget {
   const { exportValue, ...widget } = annot as FieldWidget
   const { field } = widget
   // PDFium gives the default value of a list in which nothing is chosen.
@@ -101,45 +101,44 @@ function cleanWidget(host: EngineHost, annot: Annot, ptr: number): FieldWidget {
   if ((field.type !== FIELD.CHECKBOX && field.type !== FIELD.RADIO) || exportValue === undefined)
     return widget
   // A button that was switched off may have left its value behind in the field.
-  const off = field.value === exportValue && annotText(host, ptr, 'AS') === 'Off'
+  const off = field.value === exportValue && annotText(engine, ptr, 'AS') === 'Off'
   return { ...widget, exportValue, field: off ? { ...field, value: 'Off' } : field }
 }
 
 /** The comments of the pages from `first` to the one before `end`. */
-export function allComments(host: EngineHost, id: string, first = 0, end?: number): Annot[] {
-  const { pages } = host.doc(id)
+export function allComments(doc: OpenDocument, first = 0, end?: number): Annot[] {
+  const { pages } = doc.settle().obj
   const comments: Annot[] = []
   for (const { index } of pages.slice(first, end)) {
-    const place = placeOf(host, id, index)
-    eachAnnot(host, place.docPtr, index, (ptr, subtype) => {
+    const place = placeOf(doc, index)
+    eachAnnot(doc.engine, place.docPtr, index, (ptr, subtype) => {
       if (subtype === WIDGET || subtype === LINK || subtype === POPUP) return
-      const annot = readAnnot(host, place, ptr)
+      const annot = readAnnot(doc.engine, place, ptr)
       if (annot) comments.push(annot)
     })
   }
   return comments
 }
 
-export function placeOf(host: EngineHost, id: string, page: number): AnnotPlace {
-  return { docPtr: host.docPtr(id), page, geometry: host.geo(id, page) }
+export function placeOf(doc: OpenDocument, page: number): AnnotPlace {
+  return { docPtr: doc.settle().ptr, page, geometry: doc.geo(page) }
 }
 
 /** Runs `use` with the annotation of that name; null when the page has none. */
 export function withAnnot<T>(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   name: string,
   use: (annot: OpenAnnot, pagePtr: number) => T
 ): T | null {
-  const geometry = host.geo(id, page)
-  return host.ctx(id).borrowPage(page, ({ pagePtr }) => {
-    const ptr = openAnnot(host, pagePtr, name)
+  const geometry = doc.geo(page)
+  return doc.settle().context.borrowPage(page, ({ pagePtr }) => {
+    const ptr = openAnnot(doc.engine, pagePtr, name)
     if (!ptr) return null
     try {
-      return use(new OpenAnnot(host, geometry, ptr), pagePtr)
+      return use(new OpenAnnot(doc.engine, geometry, ptr), pagePtr)
     } finally {
-      host.m.FPDFPage_CloseAnnot(ptr)
+      doc.engine.m.FPDFPage_CloseAnnot(ptr)
     }
   })
 }

@@ -2,26 +2,26 @@
 // other annotations, but whatever comes later in /Annots lies above (ISO 32000-1, 12.5.2).
 import { POPUP, WIDGET } from '../../common/annot-subtypes'
 import { overlaps } from '../../common/rects'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 
 const NORMAL = 0
 
 /** Those of a page's annotations that lie on a field before them. */
-export function annotsAboveFields(host: EngineHost, annots: number[]): number[] {
-  const { m } = host
+export function annotsAboveFields(engine: PdfEngine, annots: number[]): number[] {
+  const { m } = engine
   const fields: ReturnType<typeof rectOf>[] = []
   return annots.filter(annot => {
     const subtype = m.FPDFAnnot_GetSubtype(annot)
-    if (subtype === WIDGET) fields.push(rectOf(host, annot))
+    if (subtype === WIDGET) fields.push(rectOf(engine, annot))
     if (subtype === WIDGET || subtype === POPUP || !fields.length) return false
-    const rect = rectOf(host, annot)
+    const rect = rectOf(engine, annot)
     return (
       fields.some(field => overlaps(field, rect)) && m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)
     )
   })
 }
 
-function rectOf({ m, mem }: EngineHost, annot: number) {
+function rectOf({ m, mem }: PdfEngine, annot: number) {
   return mem.with(16, ptr => {
     m.FPDFAnnot_GetRect(annot, ptr)
     const side = (at: number) => mem.f32(ptr, at)

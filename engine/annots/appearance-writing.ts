@@ -5,8 +5,8 @@ import { turnedSides } from '../../common/sides'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, toBytes } from '../file/pdf-syntax'
 import { textAxes } from '../geometry'
-import type { EngineHost } from '../host'
 import { emptyFile } from '../pages/new-pdf'
+import type { PdfEngine } from '../pdf-engine'
 import { boundsOf, mapped, rectangle } from '../polygons'
 import type { EngineRect, PageBox } from '../types'
 import type { Appearance, Draw, DrawnAnnot } from './appearance'
@@ -30,10 +30,10 @@ const IMPORTED = 'EPDFWRAP'
  * the drawing is turned on the page as it shows.
  */
 export function drawAnnot(open: OpenAnnot, draw: Draw, annot: DrawnAnnot, quarters = 0): void {
-  const { host } = open
-  const file = emptyFile(host)
+  const { engine } = open
+  const file = emptyFile(engine)
   const { annot: drawn, rotation } = unturned(annot, quarters)
-  const look = draw(drawn, file, host)
+  const look = draw(drawn, file, engine)
   const rect = movedByTurn(drawn.rect, look.rect, rotation)
   const blend = look.blend ?? BLEND_MODES[annot.blendMode ?? 0]
   setAppearance(open, { ...look, rect }, file, { opacity: annot.opacity, blend, rotation })
@@ -65,8 +65,8 @@ export function setAppearance(
   file: EditedFile,
   { opacity = 1, blend = 'Normal', rotation = 0 }: Effects = {}
 ): void {
-  const { host, ptr } = open
-  const { m, mem } = host
+  const { engine, ptr } = open
+  const { m, mem } = engine
   const placed = operands(preparePlace(open, rect, rotation))
   const isPlain = !resources && blend === 'Normal'
   const drawn = `${opacity < 1 || !isPlain ? '/GS gs ' : ''}${placed} cm\n${content}`
@@ -85,8 +85,8 @@ export function setAppearance(
     BBox,
     Resources: new Map(resources).set('ExtGState', withState(file, resources, GS))
   })
-  importForm(host, ptr, file, form, drawn)
-  host.inUse?.blendModes.set(m.EPDFAnnot_GetObjectNumber(ptr), BLEND_MODES.indexOf(blend))
+  importForm(engine, ptr, file, form, drawn)
+  engine.inUse?.blendModes.set(m.EPDFAnnot_GetObjectNumber(ptr), BLEND_MODES.indexOf(blend))
 }
 
 const withState = (file: EditedFile, resources: PdfDict | undefined, GS: PdfDict) =>
@@ -97,9 +97,9 @@ const withState = (file: EditedFile, resources: PdfDict | undefined, GS: PdfDict
  * lower left corner is (0, 0), to where it is stored.
  */
 export function preparePlace(open: OpenAnnot, given: EngineRect, rotation = 0): Matrix {
-  const { geometry, host, ptr } = open
+  const { geometry, engine, ptr } = open
   // First, since PDFium would adapt it to the new rectangle.
-  host.m.FPDFAnnot_SetAP(ptr, 0, 0)
+  engine.m.FPDFAnnot_SetAP(ptr, 0, 0)
   const rect = withArea(given)
   const { origin, size } = rect
   const corner = storedPoint(geometry, { x: origin.x, y: origin.y + size.height })
@@ -127,7 +127,7 @@ function withArea({ origin, size: { width, height } }: EngineRect): EngineRect {
 
 /** Through a PDF whose page shows it: PDFium has no call that takes an appearance with resources. */
 function importForm(
-  { m }: EngineHost,
+  { m }: PdfEngine,
   annot: number,
   file: EditedFile,
   form: PdfDict,

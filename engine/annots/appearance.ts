@@ -3,7 +3,7 @@
 
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { Annot, EngineRect } from '../types'
 import type { Quad } from './stored-geometry'
 
@@ -24,4 +24,4 @@ export interface DrawnAnnot extends Annot {
   quads?: Quad[]
 }
 
-export type Draw = (annot: DrawnAnnot, file: EditedFile, host: EngineHost) => Appearance
+export type Draw = (annot: DrawnAnnot, file: EditedFile, host: PdfEngine) => Appearance

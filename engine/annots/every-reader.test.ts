@@ -4,11 +4,11 @@ import * as Subtype from '../../common/annot-subtypes'
 import { makePdf, type TestPage } from '../../tests/pdf'
 import { assertNear, type Box, type Inked, inked, inReaders, READERS } from '../../tests/readers'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { Annot, EngineRect, Point } from '../types'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const rect = (x: number, y: number, width: number, height: number): EngineRect => ({
   origin: { x, y },
@@ -56,7 +56,7 @@ const MARKS: [name: string, annot: Partial<Annot> & { type: number }, box: Box][
 /** As this program draws them. */
 const here = (doc: string): Inked[] =>
   MARKS.map((_, page) => {
-    const { w, h, data } = OPS.render(host, doc, page, { scale: 2, annots: true })
+    const { w, h, data } = OPS.render(docs, doc, page, { scale: 2, annots: true })
     return inked(w, h, 2, pixel => data[4 * pixel])
   })
 
@@ -65,12 +65,12 @@ const CROPS: TestPage['crop'][] = [undefined, [30, 50, 160, 150]]
 for (const rotate of [0, 90, 180, 270])
   for (const crop of CROPS)
     test(`marks on a ${crop ? 'cropped ' : ''}page turned by ${rotate}°`, READERS, async () => {
-      host.open('doc', await makePdf(MARKS.map(() => ({ size: [220, 220], rotate, crop }))))
+      docs.open('doc', await makePdf(MARKS.map(() => ({ size: [220, 220], rotate, crop }))))
       for (const [page, [, annot]] of MARKS.entries()) {
         const [first = AROUND] = annot.segmentRects ?? []
         const look = { strokeColor: '#202020', strokeWidth: 2 }
-        OPS.createAnnot(host, 'doc', page, { rect: first, ...look, ...annot })
+        OPS.createAnnot(docs, 'doc', page, { rect: first, ...look, ...annot })
       }
-      for (const pages of [here('doc'), ...inReaders(host.save('doc'))])
+      for (const pages of [here('doc'), ...inReaders(docs.get('doc').save())])
         for (const [page, [name, , box]] of MARKS.entries()) assertNear(pages[page].box, box, name)
     })

@@ -2,7 +2,7 @@
 
 import { FILE_ATTACHMENT } from '../../common/annot-subtypes'
 import { pdfDate } from '../file/pdf-dates'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { EngineRect } from '../types'
 import { addAnnot } from './annot-creation'
 import { drawAnnot } from './appearance-writing'
@@ -22,13 +22,12 @@ interface FileAttachmentSpec {
 }
 
 export function createFileAttachment(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   spec: FileAttachmentSpec
 ): true {
-  host.page(id, page)
-  addAnnot(host, id, page, FILE_ATTACHMENT, open => {
+  doc.page(page)
+  addAnnot(doc, page, FILE_ATTACHMENT, open => {
     const { rect, color = CLIP_COLOR, author, contents } = spec
     open.flags = ['print', 'noZoom', 'noRotate']
     open.setText('NM', spec.id)
@@ -43,11 +42,11 @@ export function createFileAttachment(
   return true
 }
 
-function attach({ host, ptr }: OpenAnnot, { name, data }: FileAttachmentSpec): void {
-  const { m, mem } = host
+function attach({ engine, ptr }: OpenAnnot, { name, data }: FileAttachmentSpec): void {
+  const { m, mem } = engine
   const file = mem.withUtf16(name, text => m.FPDFAnnot_AddFileAttachment(ptr, text))
   const isStored =
     file &&
-    mem.withBytes(data, at => m.FPDFAttachment_SetFile(file, host.inUse!.docPtr, at, data.length))
+    mem.withBytes(data, at => m.FPDFAttachment_SetFile(file, engine.inUse!.docPtr, at, data.length))
   if (!isStored) throw new Error('Vellumora could not store the file in the PDF.')
 }

@@ -7,10 +7,10 @@ import { makePdf } from '../../tests/pdf'
 import { commentsOn } from '../comments/comment-entries'
 import { OPS } from '../ops'
 import { openDocument } from '../pages/copying/page-copies'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { Annot, Point } from '../types'
 
-const host = await openHost()
+const docs = await startDocuments()
 let opened = 0
 
 /** Each annotation's appearance is a blue square, which the engine would never draw for it. */
@@ -24,22 +24,22 @@ async function open(annots: (doc: PDFDocument) => object[], rotate = 0): Promise
       doc.getPage(0).node.addAnnot(context.register(context.obj(annot)))
     }
   })
-  return host.open(`doc${opened++}`, pdf, '').id
+  return docs.open(`doc${opened++}`, pdf, '').id
 }
 
-const comments = (id: string) => OPS.allComments(host, id)
+const comments = (id: string) => OPS.allComments(docs, id)
 
 function change(id: string, at: number, fields: Partial<Annot>): void {
-  OPS.updateAnnot(host, id, 0, { ...comments(id)[at], ...fields })
+  OPS.updateAnnot(docs, id, 0, { ...comments(id)[at], ...fields })
 }
 
 function stored(id: string) {
-  const { file, pages } = openDocument(host, id)
+  const { file, pages } = openDocument(docs.get(id))
   return { file, dict: file.dict(commentsOn(file, pages[0])[0]) }
 }
 
 function colorAt(id: string, { x, y }: Point): number[] {
-  const { data } = OPS.render(host, id, 0, { scale: 1, annots: true })
+  const { data } = OPS.render(docs, id, 0, { scale: 1, annots: true })
   const at = 4 * (Math.round(y) * 200 + Math.round(x))
   return [...data.subarray(at, at + 3)]
 }
@@ -116,7 +116,7 @@ test('of two comments with one name, only the chosen one is changed or deleted',
   const texts = () => comments(id).map(({ contents }) => contents)
   change(id, 1, { contents: 'B' })
   assert.deepEqual(texts(), ['a', 'B', 'c'])
-  OPS.removeAnnots(host, id, 0, [comments(id)[2]])
+  OPS.removeAnnots(docs, id, 0, [comments(id)[2]])
   assert.deepEqual(texts(), ['a', 'B'])
 })
 
@@ -228,7 +228,7 @@ test('a comment on a hidden layer stays hidden when it is flattened', async () =
     catalog.set(PDFName.of('OCProperties'), context.obj({ OCGs: [OC], D: { OFF: [OC] } }))
     return [{ Subtype: 'Square', OC }]
   })
-  OPS.flattenComments(host, id)
+  OPS.flattenComments(docs, id)
   assert.deepEqual([comments(id), colorAt(id, { x: 40, y: 160 })], [[], WHITE])
 })
 
@@ -243,7 +243,7 @@ for (const entries of [
     const id = await open(() => [{ ...entries, AP: undefined, C: [1, 1, 0], BS: { W: 8 } }])
     // Drawing the page has PDFium make up an appearance.
     colorAt(id, { x: 0, y: 0 })
-    OPS.flattenComments(host, id)
+    OPS.flattenComments(docs, id)
     assert.deepEqual(
       [colorAt(id, { x: 130, y: 60 }), colorAt(id, { x: 40, y: 160 })],
       [[255, 255, 0], WHITE]
@@ -325,8 +325,8 @@ test('dashes stay, whichever entry says so', async () => {
 test('flattening all comments throws away no attached file, sound or clip', async () => {
   const carriers = ['FileAttachment', 'Sound', 'Screen', '3D']
   const id = await open(() => ['Square', ...carriers].map(Subtype => ({ Subtype })))
-  OPS.flattenComments(host, id)
-  const { file, pages } = openDocument(host, id)
+  OPS.flattenComments(docs, id)
+  const { file, pages } = openDocument(docs.get(id))
   assert.deepEqual(
     file.list(file.dict(pages[0]).get('Annots')).map(annot => file.dict(annot).get('Subtype')),
     carriers.map(subtype => `/${subtype}`)
@@ -349,7 +349,7 @@ test('imported comments that would take for ever to draw are skipped', async () 
     '<square rect="0,0,14400,14400" style="cloudy"/>'
   ]
   const xfdf = new TextEncoder().encode(`<xfdf><annots>${elements.join('')}</annots></xfdf>`)
-  assert.deepEqual(await OPS.importComments(host, await open(() => []), xfdf), {
+  assert.deepEqual(await OPS.importComments(docs, await open(() => []), xfdf), {
     added: 1,
     skipped: 4
   })

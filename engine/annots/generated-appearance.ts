@@ -9,7 +9,7 @@ import {
   POLYLINE,
   SQUARE
 } from '../../common/annot-subtypes'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { Annot } from '../types'
 import { type AnnotPlace, readAnnot } from './annot-reading'
 import { drawAnnot } from './appearance-writing'
@@ -18,40 +18,40 @@ import { MADE_UP, NORMAL, OpenAnnot } from './open-annot'
 
 /** Draws it as its entries say, if its subtype shows anything. */
 export function generateAppearance(
-  host: EngineHost,
+  engine: PdfEngine,
   place: AnnotPlace,
   ptr: number
 ): Annot | undefined {
-  const annot = readAnnot(host, place, ptr)
+  const annot = readAnnot(engine, place, ptr)
   const draw = annot && LOOKS[annot.type]
   if (!draw) return undefined
-  const open = new OpenAnnot(host, place.geometry, ptr)
+  const open = new OpenAnnot(engine, place.geometry, ptr)
   drawAnnot(open, draw, { ...annot, quads: open.quads }, annot.textTurns)
   return annot
 }
 
 /** The same, to be stored with the document. A text box then has to mention the border that readers gave it. */
-export function storeAppearance(host: EngineHost, place: AnnotPlace, ptr: number): void {
-  host.touch(ptr)
-  const annot = generateAppearance(host, place, ptr)
+export function storeAppearance(engine: PdfEngine, place: AnnotPlace, ptr: number): void {
+  engine.touch(ptr)
+  const annot = generateAppearance(engine, place, ptr)
   const { type, strokeWidth: width, strokeStyle: style = 1, strokeDashArray: dashes } = annot ?? {}
   if (type === FREE_TEXT && width)
-    new OpenAnnot(host, place.geometry, ptr).border = { style, width, dashes }
+    new OpenAnnot(engine, place.geometry, ptr).border = { style, width, dashes }
 }
 
 /** PDFium loses text beyond Latin, some dashes, and lines that a wrong /Rect doesn't hold. */
 const NOT_BY_PDFIUM = new Set([FREE_TEXT, LINE, POLYLINE, POLYGON, INK, SQUARE, CIRCLE])
 
 /** Draws what PDFium wouldn't display as it is. None of this is saved: no change has touched it. */
-export function showBareAnnots(host: EngineHost, place: AnnotPlace, annots: number[]): void {
-  const { m, mem, inUse } = host
+export function showBareAnnots(engine: PdfEngine, place: AnnotPlace, annots: number[]): void {
+  const { m, mem, inUse } = engine
   for (const annot of annots) {
     if (!annot || !NOT_BY_PDFIUM.has(m.FPDFAnnot_GetSubtype(annot))) continue
     if (m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)) continue
     // The /Rect of a direct object, which this may change, is part of its id.
     if (!inUse?.isStored(m.EPDFAnnot_GetObjectNumber(annot))) continue
     try {
-      generateAppearance(host, place, annot)
+      generateAppearance(engine, place, annot)
     } catch {
       // A damaged comment must not keep its page from being shown.
     }

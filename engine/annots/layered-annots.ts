@@ -2,7 +2,8 @@
 import { hiddenByLayers, type LayerUse } from '../document/layer-visibility'
 import { readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { showBareAnnots } from './generated-appearance'
 
 /** The annotation flag (ISO 32000-1, 12.5.3). */
@@ -10,25 +11,24 @@ const HIDDEN = 2
 
 /** Runs `draw` while the page's annotations that a layer hides are hidden, and all others can be seen. */
 export function withLayers(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: { index: number; ptr: number },
   use: LayerUse,
   draw: () => void
 ): void {
-  withAnnots(host, page.ptr, annots => {
-    const geometry = host.geo(id, page.index)
-    showBareAnnots(host, { docPtr: host.docPtr(id), page: page.index, geometry }, annots)
-    const hidden = annots.some(annot => annot && host.m.FPDFAnnot_HasKey(annot, 'OC'))
-      ? hiddenAnnots(host, id, page.index, use).flatMap(at => annots[at] || [])
+  withAnnots(doc.engine, page.ptr, annots => {
+    const geometry = doc.geo(page.index)
+    showBareAnnots(doc.engine, { docPtr: doc.settle().ptr, page: page.index, geometry }, annots)
+    const hidden = annots.some(annot => annot && doc.engine.m.FPDFAnnot_HasKey(annot, 'OC'))
+      ? hiddenAnnots(doc, page.index, use).flatMap(at => annots[at] || [])
       : []
-    withHidden(host, hidden, draw)
+    withHidden(doc.engine, hidden, draw)
   })
 }
 
 /** Opens the page's annotations meanwhile; one that can't be read is 0. */
 export function withAnnots(
-  { m }: EngineHost,
+  { m }: PdfEngine,
   pagePtr: number,
   use: (annots: number[]) => void
 ): void {
@@ -43,7 +43,7 @@ export function withAnnots(
 }
 
 /** Runs `draw` while these annotations are hidden. */
-export function withHidden({ m }: EngineHost, annots: number[], draw: () => void): void {
+export function withHidden({ m }: PdfEngine, annots: number[], draw: () => void): void {
   const flags = annots.map(annot => m.FPDFAnnot_GetFlags(annot))
   annots.forEach((annot, i) => void m.FPDFAnnot_SetFlags(annot, flags[i] | HIDDEN))
   try {
@@ -54,10 +54,10 @@ export function withHidden({ m }: EngineHost, annots: number[], draw: () => void
 }
 
 /** The annotations that layers hide, by their places in the page's /Annots. */
-export function hiddenAnnots(host: EngineHost, id: string, page: number, use: LayerUse): number[] {
-  const file = readableFile(host, id)
+export function hiddenAnnots(doc: OpenDocument, page: number, use: LayerUse): number[] {
+  const file = readableFile(doc)
   const isHidden = hiddenByLayers(file, use)
-  const { objectNumber = 0 } = host.page(id, page)
+  const { objectNumber = 0 } = doc.page(page)
   const annots = file.list(file.dict(new Ref(objectNumber)).get('Annots'))
   return [...annots.keys()].filter(at => isHidden(file.dict(annots[at]).get('OC')))
 }

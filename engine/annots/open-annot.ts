@@ -4,7 +4,7 @@ import { BORDER, LINK, NO_ROTATE } from '../../common/annot-subtypes'
 import { parsePdfDate } from '../file/pdf-dates'
 import { Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
 import type { Annot, EngineRect, PageBox, PageGeometry, Point } from '../types'
 import {
@@ -48,29 +48,29 @@ export class OpenAnnot {
   readonly type: number
 
   constructor(
-    readonly host: EngineHost,
+    readonly engine: PdfEngine,
     readonly geometry: PageGeometry,
     readonly ptr: number
   ) {
-    this.type = host.m.FPDFAnnot_GetSubtype(ptr)
+    this.type = engine.m.FPDFAnnot_GetSubtype(ptr)
   }
 
   has(key: string): boolean {
-    return this.host.m.FPDFAnnot_HasKey(this.ptr, key)
+    return this.engine.m.FPDFAnnot_HasKey(this.ptr, key)
   }
 
   text(key: string): string | undefined {
-    return annotText(this.host, this.ptr, key)
+    return annotText(this.engine, this.ptr, key)
   }
 
   /** An entry that isn't there stays away when there is nothing to say. */
   setText(key: string, text = ''): void {
-    if (text || this.has(key)) setAnnotText(this.host, this.ptr, key, text)
+    if (text || this.has(key)) setAnnotText(this.engine, this.ptr, key, text)
   }
 
   /** 0 for an entry that isn't there. */
   number(key: string): number {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     return m.FPDFAnnot_GetNumberValue(this.ptr, key, mem.scratch) ? mem.f32(mem.scratch) : 0
   }
 
@@ -83,13 +83,13 @@ export class OpenAnnot {
   }
 
   get flags(): string[] {
-    const flags = this.host.m.FPDFAnnot_GetFlags(this.ptr)
+    const flags = this.engine.m.FPDFAnnot_GetFlags(this.ptr)
     return FLAGS.filter((_, bit) => flags & (1 << bit))
   }
 
   set flags(names: string[]) {
     const bits = names.map(name => FLAGS.indexOf(name)).filter(bit => bit >= 0)
-    this.host.m.FPDFAnnot_SetFlags(
+    this.engine.m.FPDFAnnot_SetFlags(
       this.ptr,
       bits.reduce((flags, bit) => flags | (1 << bit), 0)
     )
@@ -97,45 +97,45 @@ export class OpenAnnot {
 
   /** Whether its program left the drawing to the readers. */
   get isBare(): boolean {
-    return !this.host.m.EPDFAnnot_HasAppearanceStream(this.ptr, NORMAL) || this.has(MADE_UP)
+    return !this.engine.m.EPDFAnnot_HasAppearanceStream(this.ptr, NORMAL) || this.has(MADE_UP)
   }
 
   /** Whether it stays upright when the page is turned. */
   get isUpright(): boolean {
-    return !!(this.host.m.FPDFAnnot_GetFlags(this.ptr) & NO_ROTATE)
+    return !!(this.engine.m.FPDFAnnot_GetFlags(this.ptr) & NO_ROTATE)
   }
 
   color(kind = COLOR.MAIN): string | undefined {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     const ptr = mem.scratch
     if (!m.EPDFAnnot_GetColor(this.ptr, kind, ptr, ptr + 4, ptr + 8)) return undefined
     return hexColor(mem.u32(ptr), mem.u32(ptr, 1), mem.u32(ptr, 2))
   }
 
   setColor(kind: number, color?: string): void {
-    const { m } = this.host
+    const { m } = this.engine
     if (!color || color === 'transparent') m.EPDFAnnot_ClearColor(this.ptr, kind)
     else m.EPDFAnnot_SetColor(this.ptr, kind, ...parseHexColor(color))
   }
 
   /** Of its text: /DA. */
   setDefaultStyle(font: number, size = 12, color = '#000000'): void {
-    this.host.m.EPDFAnnot_SetDefaultAppearance(this.ptr, font, size, ...parseHexColor(color))
+    this.engine.m.EPDFAnnot_SetDefaultAppearance(this.ptr, font, size, ...parseHexColor(color))
   }
 
   get opacity(): number {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     return m.EPDFAnnot_GetOpacity(this.ptr, mem.scratch) ? mem.u32(mem.scratch) / 255 : 1
   }
 
   set opacity(opacity: number) {
     const alpha = Math.max(0, Math.min(255, Math.round(opacity * 255)))
-    this.host.m.EPDFAnnot_SetOpacity(this.ptr, alpha)
+    this.engine.m.EPDFAnnot_SetOpacity(this.ptr, alpha)
   }
 
   /** ISO 32000-1, 12.5.2 and 12.5.4: with neither /BS nor /Border it is solid and 1 point wide. */
   get border(): Border {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     return mem.with(12, ptr => {
       if (!this.has('BS')) {
         const isGiven = m.FPDFAnnot_GetBorder(this.ptr, ptr, ptr + 4, ptr + 8)
@@ -154,7 +154,7 @@ export class OpenAnnot {
 
   /** Those in /Border, which PDFium doesn't tell. */
   private get borderDashes(): number[] {
-    const { m, inUse } = this.host
+    const { m, inUse } = this.engine
     const num = m.EPDFAnnot_GetObjectNumber(this.ptr)
     if (!inUse?.isStored(num)) return []
     return inUse.read(file => {
@@ -164,7 +164,7 @@ export class OpenAnnot {
   }
 
   set border({ style, width, dashes = [] }: Border) {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     m.EPDFAnnot_SetBorderStyle(this.ptr, style > LAST_STYLE ? 1 : style, width)
     const lengths = dashes.filter(length => length > 0 && Number.isFinite(length))
     if (!lengths.length) m.EPDFAnnot_SetBorderDashPattern(this.ptr, 0, 0)
@@ -173,21 +173,21 @@ export class OpenAnnot {
 
   /** The intensity of a cloudy border; undefined for an ordinary one. */
   get cloud(): number | undefined {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     return mem.with(4, ptr =>
       m.EPDFAnnot_GetBorderEffect(this.ptr, ptr) ? mem.f32(ptr) : undefined
     )
   }
 
   set cloud(intensity: number | undefined) {
-    const { m } = this.host
+    const { m } = this.engine
     if (intensity && intensity > 0) m.EPDFAnnot_SetBorderEffect(this.ptr, intensity)
     else m.EPDFAnnot_ClearBorderEffect(this.ptr)
   }
 
   /** How far the drawing lies within the rectangle on each side: /RD. */
   get margins(): PageBox | undefined {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     const { rot } = this.geometry
     return mem.with(16, ptr => {
       const isGiven = m.EPDFAnnot_GetRectangleDifferences(this.ptr, ptr, ptr + 4, ptr + 8, ptr + 12)
@@ -198,7 +198,7 @@ export class OpenAnnot {
   }
 
   set margins(margins: PageBox | undefined) {
-    const { m } = this.host
+    const { m } = this.engine
     if (!margins) {
       m.EPDFAnnot_ClearRectangleDifferences(this.ptr)
       return
@@ -210,14 +210,14 @@ export class OpenAnnot {
   }
 
   get intent(): string | undefined {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     const read = (buffer: number, size: number) => m.EPDFAnnot_GetIntent(this.ptr, buffer, size)
     const intent = this.has('IT') ? mem.readUtf16(read) : ''
     return intent && intent !== 'undefined' ? intent : undefined
   }
 
   get endings(): { start: number; end: number } | undefined {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     return mem.with(8, ptr =>
       m.EPDFAnnot_GetLineEndings(this.ptr, ptr, ptr + 4)
         ? { start: mem.i32(ptr), end: mem.i32(ptr, 1) }
@@ -233,7 +233,7 @@ export class OpenAnnot {
 
   /** PDFium also widens the /BBox of an appearance stream that the new rectangle would hold. */
   set rect(rect: EngineRect) {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     const { left, top, right, bottom } = this.boundsFor(rect)
     mem.withF32([left, top, right, bottom], ptr => m.FPDFAnnot_SetRect(this.ptr, ptr))
   }
@@ -246,7 +246,7 @@ export class OpenAnnot {
 
   /** The /Rect as it is stored. */
   get bounds(): Bounds {
-    const { m } = this.host
+    const { m } = this.engine
     const [left = 0, top = 0, right = 0, bottom = 0] = this.floats(4, ptr =>
       m.EPDFAnnot_GetRect(this.ptr, ptr)
     )
@@ -254,7 +254,7 @@ export class OpenAnnot {
   }
 
   get quads(): Quad[] {
-    const { m } = this.host
+    const { m } = this.engine
     const count = m.FPDFAnnot_CountAttachmentPoints(this.ptr)
     return Array.from({ length: count }, (_, at) =>
       this.points(4, ptr => m.FPDFAnnot_GetAttachmentPoints(this.ptr, at, ptr))
@@ -263,7 +263,7 @@ export class OpenAnnot {
 
   /** PDFium can't remove any, so there must not be fewer than before. */
   set quads(quads: Quad[]) {
-    const { m } = this.host
+    const { m } = this.engine
     const count = m.FPDFAnnot_CountAttachmentPoints(this.ptr)
     quads.forEach((quad, at) => {
       this.withPoints(quad, ptr =>
@@ -275,7 +275,7 @@ export class OpenAnnot {
   }
 
   get ink(): { points: Point[] }[] {
-    const { m } = this.host
+    const { m } = this.engine
     return Array.from({ length: m.FPDFAnnot_GetInkListCount(this.ptr) }, (_, at) => {
       const count = m.FPDFAnnot_GetInkListPath(this.ptr, at, 0, 0)
       return {
@@ -285,7 +285,7 @@ export class OpenAnnot {
   }
 
   set ink(strokes: { points: Point[] }[]) {
-    const { m } = this.host
+    const { m } = this.engine
     m.FPDFAnnot_RemoveInkList(this.ptr)
     for (const { points } of strokes)
       if (points.length)
@@ -293,41 +293,41 @@ export class OpenAnnot {
   }
 
   get line(): Annot['linePoints'] {
-    const { m } = this.host
+    const { m } = this.engine
     const [start, end] = this.points(2, ptr => m.FPDFAnnot_GetLine(this.ptr, ptr, ptr + 8))
     return end && { start, end }
   }
 
   set line(line: NonNullable<Annot['linePoints']>) {
-    const { m } = this.host
+    const { m } = this.engine
     this.withPoints([line.start, line.end], ptr => m.EPDFAnnot_SetLine(this.ptr, ptr, ptr + 8))
   }
 
   get vertices(): Point[] {
-    const { m } = this.host
+    const { m } = this.engine
     const count = m.FPDFAnnot_GetVertices(this.ptr, 0, 0)
     return this.points(count, ptr => m.FPDFAnnot_GetVertices(this.ptr, ptr, count))
   }
 
   set vertices(points: Point[]) {
-    const { m } = this.host
+    const { m } = this.engine
     this.withPoints(points, ptr => m.EPDFAnnot_SetVertices(this.ptr, ptr, points.length))
   }
 
   get callout(): Point[] {
-    const { m } = this.host
+    const { m } = this.engine
     const count = m.EPDFAnnot_GetCalloutLineCount(this.ptr)
     return this.points(count, ptr => m.EPDFAnnot_GetCalloutLine(this.ptr, ptr, count))
   }
 
   set callout(points: Point[]) {
-    const { m } = this.host
+    const { m } = this.engine
     this.withPoints(points, ptr => m.EPDFAnnot_SetCalloutLine(this.ptr, ptr, points.length))
   }
 
   /** The box that an annotation with a rotation of its own had before it was rotated. */
   get unrotatedRect(): EngineRect | undefined {
-    const { m } = this.host
+    const { m } = this.engine
     if (!this.has('EPDFUnrotatedRect')) return undefined
     const sides = this.floats(4, ptr => m.EPDFAnnot_GetUnrotatedRect(this.ptr, ptr))
     const [left, top, right, bottom] = sides
@@ -337,33 +337,33 @@ export class OpenAnnot {
   }
 
   set unrotatedRect(rect: EngineRect) {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     const { left, top, right, bottom } = storedBounds(this.geometry, rect)
     mem.withF32([left, top, right, bottom], ptr => m.EPDFAnnot_SetUnrotatedRect(this.ptr, ptr))
   }
 
   /** Clockwise degrees. */
   get rotation(): number {
-    const { m } = this.host
+    const { m } = this.engine
     if (!this.has('EPDFRotate')) return 0
     const [angle = 0] = this.floats(1, ptr => m.EPDFAnnot_GetExtendedRotation(this.ptr, ptr))
     return (360 - angle) % 360
   }
 
   set rotation(rotation: number) {
-    this.host.m.EPDFAnnot_SetExtendedRotation(this.ptr, (360 - rotation) % 360)
+    this.engine.m.EPDFAnnot_SetExtendedRotation(this.ptr, (360 - rotation) % 360)
   }
 
   /** The floats that `read` writes; none when it fails. */
   private floats(count: number, read: (ptr: number) => unknown): number[] {
-    const { mem } = this.host
+    const { mem } = this.engine
     if (4 * count > mem.scratchSize) return mem.with(4 * count, ptr => this.read(count, ptr, read))
     return count ? this.read(count, mem.scratch, read) : []
   }
 
   private read(count: number, ptr: number, read: (ptr: number) => unknown): number[] {
     const numbers: number[] = []
-    if (read(ptr)) for (let at = 0; at < count; at++) numbers.push(this.host.mem.f32(ptr, at))
+    if (read(ptr)) for (let at = 0; at < count; at++) numbers.push(this.engine.mem.f32(ptr, at))
     return numbers
   }
 
@@ -376,7 +376,7 @@ export class OpenAnnot {
 
   private withPoints(points: Point[], use: (ptr: number) => unknown): void {
     const numbers = points.flatMap(point => storedPoint(this.geometry, point))
-    this.host.mem.withF32(numbers, use)
+    this.engine.mem.withF32(numbers, use)
   }
 }
 
@@ -386,7 +386,7 @@ export function hexColor(...parts: number[]): string {
 }
 
 /** A text string entry; undefined when it is missing or empty. */
-export function annotText({ m, mem }: EngineHost, annot: number, key: string): string | undefined {
+export function annotText({ m, mem }: PdfEngine, annot: number, key: string): string | undefined {
   const { scratch, scratchSize } = mem
   const size = m.FPDFAnnot_GetStringValue(annot, key, scratch, scratchSize)
   if (size > scratchSize)
@@ -395,7 +395,7 @@ export function annotText({ m, mem }: EngineHost, annot: number, key: string): s
 }
 
 export function setAnnotText(
-  { m, mem }: EngineHost,
+  { m, mem }: PdfEngine,
   annot: number,
   key: string,
   text: string

@@ -6,7 +6,7 @@ import { ContentScanner } from '../content/content-scanner'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { Annot } from '../types'
 import { changeAnnotDict } from './annot-dictionary'
 import { isFaded, setOpacity } from './annot-opacity'
@@ -25,20 +25,18 @@ interface Swap {
 
 /** Answers whether that was all: if not, the annotation has to be drawn anew. */
 export function restyle(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   { was, now, changed }: { was: Annot; now: Annot; changed: (keyof Annot)[] }
 ): boolean {
-  if (!changed.every(key => STYLES.has(key)) || !withAnnot(host, id, page, now.id, isForeign))
+  if (!changed.every(key => STYLES.has(key)) || !withAnnot(doc, page, now.id, isForeign))
     return false
   const swaps = swapsBetween(was, now)
   if (!swaps) return false
   const fades = changed.includes('opacity')
-  if (fades && was.opacity !== 1 && !isFaded(host, id, page, now.id)) return false
-  if (swaps.some(({ isChanged }) => isChanged) && !recolor(host, id, page, now.id, swaps))
-    return false
-  if (fades) setOpacity(host, id, page, now.id, now.opacity ?? 1)
+  if (fades && was.opacity !== 1 && !isFaded(doc, page, now.id)) return false
+  if (swaps.some(({ isChanged }) => isChanged) && !recolor(doc, page, now.id, swaps)) return false
+  if (fades) setOpacity(doc, page, now.id, now.opacity ?? 1)
   return true
 }
 
@@ -46,8 +44,8 @@ export function restyle(
 const OWN = /^((\/GS gs )?[-\d. ]+ cm\n|\/EPDFWRAP Do)/
 
 function isForeign(annot: OpenAnnot): boolean {
-  const { host, ptr } = annot
-  const { m, mem, inUse } = host
+  const { engine, ptr } = annot
+  const { m, mem, inUse } = engine
   const isStored = inUse?.isStored(m.EPDFAnnot_GetObjectNumber(ptr))
   if (!isStored || annot.isBare) return false
   const content = mem.readUtf16((buffer, size) => m.FPDFAnnot_GetAP(ptr, 0, buffer, size))
@@ -71,15 +69,9 @@ function swapsBetween(was: Annot, now: Annot): RoleSwap[] | null {
 }
 
 /** Answers whether each colour that is to change was there. */
-function recolor(
-  host: EngineHost,
-  id: string,
-  page: number,
-  name: string,
-  swaps: RoleSwap[]
-): boolean {
+function recolor(doc: OpenDocument, page: number, name: string, swaps: RoleSwap[]): boolean {
   let isDone = false
-  changeAnnotDict(host, id, page, name, (dict, file) => {
+  changeAnnotDict(doc, page, name, (dict, file) => {
     const found = new Set<Swap>()
     const N = recolored(file, file.dict(dict.get('AP')).get('N'), swaps, found)
     isDone = swaps.every(swap => !swap.isChanged || found.has(swap))

@@ -1,7 +1,7 @@
 // Text markup follows its text, which may run down or up the page as it shows.
 
 import { TEXT_MARKUP } from '../../common/annot-subtypes'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { Annot, EngineRect } from '../types'
 import { cornersOf, type Quad, storedPoint } from './stored-geometry'
 
@@ -10,8 +10,7 @@ const REACH = 12
 
 /** The corners of the marked pieces along their text; undefined where `segmentRects` say it all. */
 export function quadsOf(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   { type, segmentRects: rects = [], segmentCorners }: Annot
 ): Quad[] | undefined {
@@ -24,22 +23,17 @@ export function quadsOf(
     ])
   if (!TEXT_MARKUP.has(type) || !rects.length) return undefined
   const isWide = rects.some(({ size }) => size.width > size.height)
-  const turns = isWide && !host.geo(id, page).rot ? 0 : textTurns(host, id, page, rects[0])
+  const turns = isWide && !doc.geo(page).rot ? 0 : textTurns(doc, page, rects[0])
   return rects.map(rect => turnedCorners(rect, turns))
 }
 
 /** By how many clockwise quarters the text there is turned on the page as it shows. */
-function textTurns(
-  host: EngineHost,
-  id: string,
-  page: number,
-  { origin, size }: EngineRect
-): number {
-  const { m } = host
-  const geometry = host.geo(id, page)
+function textTurns(doc: OpenDocument, page: number, { origin, size }: EngineRect): number {
+  const { m } = doc.engine
+  const geometry = doc.geo(page)
   const middle = { x: origin.x + size.width / 2, y: origin.y + size.height / 2 }
   const [x, y] = storedPoint(geometry, middle)
-  return host.ctx(id).borrowPage(page, loaded => {
+  return doc.settle().context.borrowPage(page, loaded => {
     const text = loaded.getTextPage()
     const char = m.FPDFText_GetCharIndexAtPos(text, x, y, REACH, REACH)
     if (char < 0) return 0

@@ -6,10 +6,10 @@ import type { CopyResult } from '../preflight/copy'
 import {
   archival,
   colors,
+  docs,
   type Fixture,
   fixture,
   form,
-  host,
   opened,
   printShop
 } from '../preflight/testing'
@@ -136,8 +136,8 @@ test('changing colours again finds nothing more to change', async () => {
   const id = opened(RGB_BLENDS['a blend mode'])
   const options = { ...colors, to: 'cmyk', outputIntent: true, useOwn: true } as const
   const [first, second] = [
-    await convertColors(host, id, options),
-    await convertColors(host, id, options)
+    await convertColors(docs.get(id), options),
+    await convertColors(docs.get(id), options)
   ]
   assert.match(String(first.changed), /^Noted the print colour profile/)
   assert.deepEqual([first.isChanged, second.isChanged], [true, false])

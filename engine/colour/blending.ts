@@ -5,7 +5,7 @@ import { srgb } from '../../common/icc/srgb'
 import { toXyz } from '../../common/icc/transform'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { mediaBoxOf } from '../preflight/boxes'
 import { blendOf, type PageScan, scanPage } from '../preflight/page-scan'
 import type { PagePixels } from '../types'
@@ -27,7 +27,7 @@ const UNSMOOTHED = 0x1000 | 0x2000 | 0x4000
 
 /** The pages whose see-through parts would look different if they were blended in the space `to`. */
 export async function findBlends(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   scans: Map<Ref, PageScan>,
   to: 'cmyk' | 'rgb',
@@ -40,20 +40,20 @@ export async function findBlends(
     const page = file.dict(ref)
     if (!blendsElsewhere(file, page, scan, to)) continue
     await pace(i, scans.size)
-    if (await looksDifferent(host, file, page, conv, samples)) found.push(ref)
+    if (await looksDifferent(engine, file, page, conv, samples)) found.push(ref)
   }
   return found
 }
 
 /** Whether a page blends in RGB, and would look different if it did in CMYK. */
 export async function needsRgb(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   page: PdfDict,
   conv: ColorConv
 ): Promise<boolean> {
   const blendsInRgb = blendsElsewhere(file, page, scanPage(file, page), 'cmyk')
-  return blendsInRgb && looksDifferent(host, file, page, conv, new Map())
+  return blendsInRgb && looksDifferent(engine, file, page, conv, new Map())
 }
 
 function blendsElsewhere(
@@ -69,7 +69,7 @@ function blendsElsewhere(
 }
 
 async function looksDifferent(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   page: PdfDict,
   conv: ColorConv,
@@ -87,7 +87,7 @@ async function looksDifferent(
   ]
   const canvas = { area, scale }
   const [colors, black, printed] = await renderRecolored(
-    host,
+    engine,
     file,
     bare,
     recolorings,

@@ -5,7 +5,7 @@ import { storedAs } from '../content/content-edits'
 import type { ContentScanner } from '../content/content-scanner'
 import { type Content, remappedSpace, type WalkState } from '../content/content-walker'
 import { hexInlineOperation, inlineImage, inlineOperation } from '../content/inline-images'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { SpaceConverter } from './color-spaces'
 import type { Image } from './image-samples'
 import { convertSmallImage, spaceOfImage } from './images'
@@ -56,7 +56,7 @@ export function initialColors({ target, device }: SpaceConverter, content: Conte
 
 /** The new operation; null when the image stays, false when it should change but can't be read. */
 export function convertInlineImage(
-  host: EngineHost,
+  engine: PdfEngine,
   spaces: SpaceConverter,
   scanner: ContentScanner,
   content: Content
@@ -73,7 +73,7 @@ export function convertInlineImage(
     const value = new Map(image.value).set('ColorSpace', spaces.special(file.list(space)))
     return inlineOperation(value, scanner.inlineImage.data)
   }
-  const made = convertSmallImage(host, spaces, conversion, image)
+  const made = convertSmallImage(engine, spaces, conversion, image)
   if (!made) return false
   if (made.data === image.data) return inlineOperation(made.value, scanner.inlineImage.data)
   const data = zlibSync(made.data)

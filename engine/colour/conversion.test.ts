@@ -10,12 +10,12 @@ import { Ref, toText, writeValue } from '../file/pdf-syntax'
 import { type Jpeg, readJpeg, writeJpeg } from '../images/jpeg'
 import { inverseDct, newJpeg } from '../images/jpeg-dct'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { cmykToRgb, rgbToCmyk } from './conversion'
 import { colorConv } from './converter'
 import { ownProfile } from './output-intents'
 
-const host = await openHost()
+const docs = await startDocuments()
 const profile = readFileSync('icc/Tindlecraft-Coated.icc')
 const OPTIONS = { profile, intent: 1, keepBlack: true, outputIntent: false, useOwn: true } as const
 
@@ -37,7 +37,7 @@ function open({ content, resources = '', page = '', objects = [] }: Sample): voi
     '<</Type/Pages/Count 1/Kids[3 0 R]>>',
     `<</Type/Page/Parent 2 0 R${entries}>>`
   ]
-  host.open('doc', fileOf([...head, ...objects, ...streams.map(text => stream(text))]))
+  docs.open('doc', fileOf([...head, ...objects, ...streams.map(text => stream(text))]))
 }
 
 const FILL = '0 0 20 20 re f'
@@ -114,8 +114,8 @@ const REWRITTEN: [string, Sample, string][] = [
 for (const [name, sample, expected] of REWRITTEN)
   test(`content streams: ${name}`, async () => {
     open(sample)
-    const file = readableFile(host, 'doc')
-    await rgbToCmyk(host, file, null)
+    const file = readableFile(docs.get('doc'))
+    await rgbToCmyk(docs.engine, file, null)
     assert.equal(file.joined(file.dict(new Ref(3)).get('Contents')), expected)
     assert.equal(file.changed.size > 0, expected !== sample.content)
   })
@@ -224,13 +224,13 @@ const RED_WAYS: Record<string, Sample> = {
 
 /** The middle of the page as another program draws it, without colour management. */
 function middle(space: 'rgb' | 'cmyk'): number[] {
-  const args = ['draw', '-q', '-N', '-F', 'pam', '-c', space, '-o', '-', host.written('doc')]
+  const args = ['draw', '-q', '-N', '-F', 'pam', '-c', space, '-o', '-', docs.get('doc').written()]
   const pixels = judgeBytes('mutool', ...args).subarray(-400 * space.length)
   return [...pixels.subarray(210 * space.length, 211 * space.length)]
 }
 
 async function inksInMiddle(): Promise<number[]> {
-  const { c, m, y, k } = await OPS.inkPlates(host, 'doc', 0, 1, OPTIONS)
+  const { c, m, y, k } = await OPS.inkPlates(docs, 'doc', 0, 1, OPTIONS)
   return [c, m, y, k].map(plate => plate[210])
 }
 
@@ -247,12 +247,12 @@ for (const [name, sample] of Object.entries(RED_WAYS))
     const inks = conv.rgbToCmyk([0.8, 0.2, 0.2])
     open(sample)
     assertNear(await inksInMiddle(), inks)
-    const report = await OPS.convertColors(host, 'doc', { ...OPTIONS, to: 'cmyk' })
+    const report = await OPS.convertColors(docs, 'doc', { ...OPTIONS, to: 'cmyk' })
     assert.deepEqual(report.problems, [])
     assert.ok(report.changed.length)
     assertNear(middle('cmyk'), inks)
     assertNear(await inksInMiddle(), inks)
-    await OPS.convertColors(host, 'doc', { ...OPTIONS, to: 'rgb' })
+    await OPS.convertColors(docs, 'doc', { ...OPTIONS, to: 'rgb' })
     assertNear(middle('rgb'), conv.cmykToRgb(inks))
   })
 
@@ -321,8 +321,8 @@ test('a CMYK JPEG becomes an RGB one that keeps the colour of every pixel', asyn
   const data = toText(writeJpeg({ width: 8, height: 8, components }))
   const entries = '/Width 8/Height 8/ColorSpace/DeviceCMYK/Decode[1 0 1 0 1 0 1 0]'
   open(image(data, `${entries}/Filter/DCTDecode`))
-  const file = readableFile(host, 'doc')
-  await cmykToRgb(host, file, conv)
+  const file = readableFile(docs.get('doc'))
+  await cmykToRgb(docs.engine, file, conv)
   const jpeg = readJpeg(file.object(4)!.data!)!
   assert.deepEqual(
     jpeg.components.map(({ h, v }) => [h, v]),
@@ -343,8 +343,8 @@ test('what cannot be converted is reported and stays, beside what can', async ()
       form('/F Do', '/Filter/FlateDecode')
     ]
   })
-  const file = readableFile(host, 'doc')
-  assert.deepEqual(await rgbToCmyk(host, file, conv), {
+  const file = readableFile(docs.get('doc'))
+  assert.deepEqual(await rgbToCmyk(docs.engine, file, conv), {
     changed: ['Changed screen colors (RGB) to print colors (CMYK) in 1 drawing'],
     problems: [
       'A drawing could not be read to change its colors',
@@ -355,7 +355,7 @@ test('what cannot be converted is reported and stays, beside what can', async ()
     isChanged: true
   })
   assert.deepEqual([...file.changed.keys()], [9])
-  const { problems } = await cmykToRgb(host, readableFile(host, 'doc'), conv)
+  const { problems } = await cmykToRgb(docs.engine, readableFile(docs.get('doc')), conv)
   assert.equal(problems.filter(text => text.startsWith('A picture uses print colors')).length, 2)
 })
 
@@ -365,7 +365,7 @@ test('forms and spaces that lead back to themselves come to an end', async () =>
     resources: '/XObject<</F 4 0 R>>/ColorSpace<</C 5 0 R>>',
     objects: [form('1 0 0 rg 2 0 0 2 0 0 cm /F Do /F Do'), '[/Indexed 5 0 R 0<00>]']
   })
-  const { changed } = await rgbToCmyk(host, readableFile(host, 'doc'), null)
+  const { changed } = await rgbToCmyk(docs.engine, readableFile(docs.get('doc')), null)
   assert.equal(changed.length, 1)
 })
 
@@ -375,17 +375,17 @@ test(
   async () => {
     open({ content: `.8 .2 .2 rg ${FILL}` })
     for (const _ of [1, 2])
-      await OPS.convertColors(host, 'doc', { ...OPTIONS, to: 'cmyk', outputIntent: true })
-    judge('qpdf', '--check', host.written('doc'))
-    const file = readableFile(host, 'doc')
+      await OPS.convertColors(docs, 'doc', { ...OPTIONS, to: 'cmyk', outputIntent: true })
+    judge('qpdf', '--check', docs.get('doc').written())
+    const file = readableFile(docs.get('doc'))
     assert.equal(writeValue(file.catalog.get('OutputIntents')!).match(/GTS_PDFX/g)?.length, 1)
     assert.equal(ownProfile(file)?.name, 'Tindlecraft Coated')
 
     const unusable = { ...OPTIONS, to: 'rgb', profile: new Uint8Array() } as const
     await assert.rejects(
-      OPS.convertColors(host, 'doc', { ...unusable, useOwn: false }),
+      OPS.convertColors(docs, 'doc', { ...unusable, useOwn: false }),
       /not a colour/
     )
-    assert.equal((await OPS.convertColors(host, 'doc', unusable)).changed.length, 1)
+    assert.equal((await OPS.convertColors(docs, 'doc', unusable)).changed.length, 1)
   }
 )

@@ -4,8 +4,9 @@ import { putChanges, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { dropUnusedResources } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
+import type { PdfEngine } from '../pdf-engine'
 import { pagesPhrase, where } from '../preflight/check'
 import { stage } from '../preflight/copy'
 import { hasEffects, type PageScan, scanPage } from '../preflight/page-scan'
@@ -47,13 +48,13 @@ function otherChanges({ changed: { shading, spot, group } }: Tally, colors: stri
 
 /** Without a converter the colours change by the plain formula. */
 export async function rgbToCmyk(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   conv: ColorConv | null,
   pace: Pace = async () => {},
   withLab = false
 ): Promise<ColorReport> {
-  const { tally, kept, isChanged } = await recolorFile(host, file, 'cmyk', conv, pace, withLab)
+  const { tally, kept, isChanged } = await recolorFile(engine, file, 'cmyk', conv, pace, withLab)
   const { changed, failed } = tally
   const [drawings, pictures] = [
     counted(changed.drawing, 'drawing'),
@@ -76,12 +77,12 @@ export async function rgbToCmyk(
 }
 
 export async function cmykToRgb(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   conv: ColorConv | null,
   pace: Pace = async () => {}
 ): Promise<ColorReport> {
-  const { tally, kept, isChanged } = await recolorFile(host, file, 'rgb', conv, pace)
+  const { tally, kept, isChanged } = await recolorFile(engine, file, 'rgb', conv, pace)
   const { changed, failed } = tally
   const [drawings, pictures] = [
     counted(changed.drawing, 'drawing'),
@@ -135,7 +136,7 @@ async function scanEffects(
 }
 
 async function recolorFile(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   to: 'cmyk' | 'rgb',
   conv: ColorConv | null,
@@ -145,14 +146,14 @@ async function recolorFile(
   const pages = pagesIn(file)
   const refs = pages.filter(page => page instanceof Ref)
   const scans = await scanEffects(file, refs, part(pace, 0))
-  const keeping = conv ? await findBlends(host, file, scans, to, conv, part(pace, 1)) : []
+  const keeping = conv ? await findBlends(engine, file, scans, to, conv, part(pace, 1)) : []
   const profile = to === 'cmyk' ? srgb() : conv?.profile
   const lackedProfile = keeping.length > 0 && !!profile && keepColors(file, keeping, profile)
   dropUnusedResources(file)
   const overprints = [...scans.values()].some(scan => scan.overprints)
   const targets = to === 'cmyk' ? cmykTargets(conv, overprints, withLab) : rgbTargets(conv)
   const staying = new Set(keeping.map(({ num }) => num))
-  const recoloring = new Recoloring(host, file, targets, part(pace, 2), staying)
+  const recoloring = new Recoloring(engine, file, targets, part(pace, 2), staying)
   const tally = await recoloring.run(pages, file.trailer.get('Root')!)
   return {
     tally,
@@ -181,16 +182,15 @@ interface ConvertColorsSpec extends ColorOptions {
 
 /** Converts an open document, which stays as it is when this fails or is stopped. */
 export async function convertColors(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   spec: ConvertColorsSpec,
   progress?: number
 ): Promise<ColorReport> {
-  const pace = pacer(host, id, progress)
-  const file = readableFile(host, id)
+  const pace = pacer(doc, progress)
+  const file = readableFile(doc)
   const toCmyk = spec.to === 'cmyk'
   const conv = colorConv(spec, !toCmyk && spec.useOwn ? ownProfile(file) : null)
-  const report = await (toCmyk ? rgbToCmyk : cmykToRgb)(host, file, conv, pace)
+  const report = await (toCmyk ? rgbToCmyk : cmykToRgb)(doc.engine, file, conv, pace)
   const { changed, problems, kept } = report
   if (toCmyk && spec.outputIntent && !hasOutputIntent(file, conv.profile)) {
     addOutputIntent(file, conv.profile)
@@ -198,6 +198,6 @@ export async function convertColors(
     report.isChanged = true
   }
   problems.push(...keptPages(kept, spec.to))
-  putChanges(host, id, file)
+  putChanges(doc, file)
   return report
 }

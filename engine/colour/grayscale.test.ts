@@ -7,12 +7,12 @@ import { makeJpeg, makePng } from '../../tests/picture-files'
 import { writeJpeg } from '../images/jpeg'
 import { newJpeg } from '../images/jpeg-dct'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
-const pixels = () => OPS.render(host, 'doc', 0, { scale: 1, annots: true }).data
+const pixels = () => OPS.render(docs, 'doc', 0, { scale: 1, annots: true }).data
 const coloured = () => {
   const data = pixels()
   let count = 0
@@ -22,9 +22,9 @@ const coloured = () => {
 }
 
 const pixelsOfPhoto = () => {
-  const { h } = host.geo('doc', 0)
+  const { h } = docs.get('doc').geo(0)
   const rect = { x: 0, y: h - 160, w: 160, h: 160 }
-  return OPS.render(host, 'doc', 0, { scale: 1, rect }).data
+  return OPS.render(docs, 'doc', 0, { scale: 1, rect }).data
 }
 
 const RED = rgb(1, 0, 0)
@@ -65,18 +65,18 @@ test('whatever a page paints turns grey, comments and fields too', async () => {
     field.setText('Blue')
     field.addToPage(page, { ...box, x: 300, borderColor: RED, backgroundColor: rgb(0.8, 0.9, 1) })
   })
-  host.open('doc', file)
+  docs.open('doc', file)
   const rect = { origin: { x: 50, y: 50 }, size: { width: 100, height: 20 } }
   const square = { rect, color: '#ffd966', opacity: 1 }
-  OPS.createAnnot(host, 'doc', 0, { ...square, type: SQUARE, strokeColor: '#d13438' } as never)
+  OPS.createAnnot(docs, 'doc', 0, { ...square, type: SQUARE, strokeColor: '#d13438' } as never)
   assert.ok(coloured() > 7000)
-  const { hadColor, kept } = await OPS.grayscale(host, 'doc')
+  const { hadColor, kept } = await OPS.grayscale(docs, 'doc')
   assert.deepEqual([hadColor, Math.max(...Object.values(kept)), coloured()], [true, 0, 0])
-  const [{ color }] = OPS.annots(host, 'doc', 0).filter(({ type }) => type === SQUARE)
+  const [{ color }] = OPS.annots(docs, 'doc', 0).filter(({ type }) => type === SQUARE)
   assert.match(color!, /^#(..)\1\1$/)
-  host.open('doc', host.save('doc'))
+  docs.open('doc', docs.get('doc').save())
   assert.equal(coloured(), 0)
-  assert.equal((await OPS.grayscale(host, 'doc')).hadColor, false)
+  assert.equal((await OPS.grayscale(docs, 'doc')).hadColor, false)
 })
 
 test('a grey picture stays as it was stored, and so does a file without colour', async () => {
@@ -84,10 +84,10 @@ test('a grey picture stays as it was stored, and so does a file without colour',
   const file = await makePdf([{ text: ['Black'] }], async doc =>
     doc.getPage(0).drawImage(await doc.embedJpg(jpeg), { ...box, x: 50 })
   )
-  host.open('doc', file)
-  const version = host.version('doc')
-  assert.equal((await OPS.grayscale(host, 'doc')).hadColor, false)
-  assert.equal(host.version('doc'), version)
+  docs.open('doc', file)
+  const version = docs.get('doc').version()
+  assert.equal((await OPS.grayscale(docs, 'doc')).hadColor, false)
+  assert.equal(docs.get('doc').version(), version)
 })
 
 test('a colour photograph becomes grey as it was compressed, and no larger', async () => {
@@ -100,9 +100,9 @@ test('a colour photograph becomes grey as it was compressed, and no larger', asy
   const file = await makePdf([{}], async doc =>
     doc.getPage(0).drawImage(await doc.embedJpg(jpeg), { x: 0, y: 0, width: side, height: side })
   )
-  host.open('doc', file)
+  docs.open('doc', file)
   const before = pixelsOfPhoto()
-  assert.equal((await OPS.grayscale(host, 'doc')).hadColor, true)
+  assert.equal((await OPS.grayscale(docs, 'doc')).hadColor, true)
   const after = pixelsOfPhoto()
   for (let at = 0; at < after.length; at += 4) {
     const [r, g, b] = before.subarray(at, at + 3)
@@ -111,5 +111,5 @@ test('a colour photograph becomes grey as it was compressed, and no larger', asy
     const luma = 0.299 * r + 0.587 * g + 0.114 * b
     assert.ok(Math.abs(after[at] - luma) < 2.5, `${after[at]} for ${luma}`)
   }
-  assert.ok(host.save('doc', { rewrite: true }).length < file.length)
+  assert.ok(docs.get('doc').save({ rewrite: true }).length < file.length)
 })

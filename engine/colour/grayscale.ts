@@ -10,7 +10,7 @@ import {
   Ref,
   stringBytes
 } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { pagesIn } from './conversion'
 import { isGray, rgbOf } from './converter'
@@ -24,12 +24,8 @@ export interface GrayReport {
   kept: Tally['failed']
 }
 
-export async function grayscale(
-  host: EngineHost,
-  id: string,
-  progress?: number
-): Promise<GrayReport> {
-  const file = readableFile(host, id)
+export async function grayscale(doc: OpenDocument, progress?: number): Promise<GrayReport> {
+  const file = readableFile(doc)
   let hadColor = false
   const noteColor = () => {
     hadColor = true
@@ -39,9 +35,9 @@ export async function grayscale(
     for (const annot of file.items(file.dict(page).get('Annots')))
       grayEntries(file, annot, noteColor)
   grayEntries(file, file.catalog.get('AcroForm'), noteColor)
-  const recoloring = new Recoloring(host, file, grayTargets(noteColor), pacer(host, id, progress))
+  const recoloring = new Recoloring(doc.engine, file, grayTargets(noteColor), pacer(doc, progress))
   const { failed } = await recoloring.run(pages, file.trailer.get('Root')!, () => hadColor)
-  if (hadColor) putChanges(host, id, file)
+  if (hadColor) putChanges(doc, file)
   return { hadColor, kept: failed }
 }
 

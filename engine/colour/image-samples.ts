@@ -2,11 +2,11 @@
 import { decodedOrNull } from '../content/content-walker'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { withLoneImage } from '../images/image-xobjects'
 import { readUnmasked } from '../images/images'
 import { type JpegComponent, readJpeg } from '../images/jpeg'
 import { inverseDct } from '../images/jpeg-dct'
+import type { PdfEngine } from '../pdf-engine'
 import { BitReader } from './bits'
 
 export interface Image {
@@ -41,7 +41,7 @@ export const codecOf = (file: EditedFile, { value }: Image) =>
 
 /** Null when they can't be read. Of 16 bits the high byte is kept. */
 export function* readSamples(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   image: Image,
   channels: number
@@ -52,7 +52,7 @@ export function* readSamples(
   if (/DCT|JPX|CCITT|JBIG2/.test(codec)) {
     if (channels === 4) {
       const own = /DCT/.test(codec) ? yield* cmykJpeg(file.decoded(image), w, h) : null
-      const shown = own ? null : screenPixels(host, file, image)
+      const shown = own ? null : screenPixels(engine, file, image)
       return shown ? { ...shown, areShown: true } : own
     }
     // In a device space without a Decode array, PDFium's pixels are the samples.
@@ -61,7 +61,7 @@ export function* readSamples(
       channels > 1 ? '/DeviceRGB' : '/DeviceGray'
     )
     value.delete('Decode')
-    return screenPixels(host, file, { value, data: image.data })
+    return screenPixels(engine, file, { value, data: image.data })
   }
   const bits = numberIn(file, image.value, 'BitsPerComponent') || 8
   const packed = decodedOrNull(file, image)
@@ -84,11 +84,11 @@ function* unpacked(packed: Uint8Array, bits: number, perRow: number, h: number):
 }
 
 /** The image in RGB as PDFium shows it, without its masks. */
-function screenPixels(host: EngineHost, file: EditedFile, image: Image): Samples | null {
+function screenPixels(engine: PdfEngine, file: EditedFile, image: Image): Samples | null {
   const value = new Map(image.value)
   for (const key of ['Mask', 'SMask']) value.delete(key)
-  const pixels = withLoneImage(host, file, value, image.data, (_, object) =>
-    readUnmasked(host, object)
+  const pixels = withLoneImage(engine, file, value, image.data, (_, object) =>
+    readUnmasked(engine, object)
   )
   return pixels && { w: pixels.w, h: pixels.h, data: pixels.data, step: 4, max: 255 }
 }

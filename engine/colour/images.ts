@@ -4,9 +4,9 @@ import type { ColorMap } from '../../common/icc/grids'
 import { storedAs } from '../content/content-edits'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, type Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { writeJpeg } from '../images/jpeg'
 import { newJpeg } from '../images/jpeg-dct'
+import type { PdfEngine } from '../pdf-engine'
 import { type Conversion, type SpaceConverter, toByte, unitRanges } from './color-spaces'
 import type { ColorConv } from './converter'
 import {
@@ -46,7 +46,7 @@ export function spaceOfImage(file: EditedFile, image: Image): PdfValue | undefin
 
 /** The converted image; null when it can't be read. */
 export async function convertImage(
-  host: EngineHost,
+  engine: PdfEngine,
   spaces: SpaceConverter,
   conversion: Conversion,
   image: Image,
@@ -63,7 +63,7 @@ export async function convertImage(
     return { value: storedAs(value, luma.data, '/DCTDecode'), data: luma.data }
   }
   target.tookColor?.()
-  const made = await paced(convertPixels(host, spaces, conversion, image), pause)
+  const made = await paced(convertPixels(engine, spaces, conversion, image), pause)
   if (!made) return null
   if (target.tookColor?.() === false) return image
   const { value, pixels } = made
@@ -94,14 +94,14 @@ function jpegOf({ w, h, channels, data }: Pixels, stored: number): Uint8Array {
 
 /** The same without pauses and compression: inline images are small. */
 export function convertSmallImage(
-  host: EngineHost,
+  engine: PdfEngine,
   spaces: SpaceConverter,
   conversion: Conversion,
   image: Image
 ): Image | null {
   const paletted = asIndexed(spaces, conversion, image)
   if (paletted) return paletted
-  const steps = convertPixels(host, spaces, conversion, image)
+  const steps = convertPixels(engine, spaces, conversion, image)
   let step = steps.next()
   while (!step.done) step = steps.next()
   if (!step.value) return null
@@ -164,7 +164,7 @@ function asIndexed(spaces: SpaceConverter, conversion: Conversion, image: Image)
 }
 
 function* convertPixels(
-  host: EngineHost,
+  engine: PdfEngine,
   spaces: SpaceConverter,
   conversion: Conversion,
   image: Image
@@ -174,7 +174,8 @@ function* convertPixels(
   if (numberIn(file, image.value, 'SMaskInData') && !target.plate) return null
   const { plate } = target
   const all =
-    plate?.samples.get(image.value) ?? (yield* readSamples(host, file, image, conversion.channels))
+    plate?.samples.get(image.value) ??
+    (yield* readSamples(engine, file, image, conversion.channels))
   if (!all) return null
   const key = file.numbers(image.value.get('Mask'))
   // The mean of keyed samples and others would be neither.

@@ -5,7 +5,7 @@ import { readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { INHERITED } from '../file/page-tree'
 import { type PdfDict, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { openWithAppearances } from '../pages/missing-appearances'
 import type { PagePixels } from '../types'
 import { needsRgb } from './blending'
@@ -26,23 +26,22 @@ export interface InkPlates {
 
 /** `scale` is in pixels per point. Without options RGB becomes ink by the plain formula. */
 export async function inkPlates(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   scale: number,
   options: ColorOptions | null
 ): Promise<InkPlates> {
   const conv = options && colorConv(options)
-  const { w: pageW, h: pageH } = host.geo(id, page)
+  const { w: pageW, h: pageH } = doc.geo(page)
   const maxSidePx = Math.ceil(Math.max(pageW, pageH) * scale)
-  const { file, dict } = withAppearances(host, id, page)
+  const { file, dict } = withAppearances(doc, page)
   const bare = barePage(file, dict)
   const canvas = { area: { x: 0, y: 0, w: pageW, h: pageH }, scale }
-  if (conv && (await needsRgb(host, file, dict, conv)))
-    return asInks(renderPage(host, file, bare, canvas), conv)
+  if (conv && (await needsRgb(doc.engine, file, dict, conv)))
+    return asInks(renderPage(doc.engine, file, bare, canvas), conv)
   const images = { maxSidePx, samples: new Map() }
   const plates = [plateTargets(conv, [0, 1, 2], images), plateTargets(conv, [3, 3, 3], images)]
-  const [colors, black] = await renderRecolored(host, file, bare, plates, canvas)
+  const [colors, black] = await renderRecolored(doc.engine, file, bare, plates, canvas)
   const [c, m, y] = [0, 1, 2].map(channel => plateOf(colors, channel))
   return { w: colors.w, h: colors.h, c, m, y, k: plateOf(black, 0) }
 }
@@ -77,14 +76,14 @@ const picked = (dict: PdfDict, keys: string[]): PdfDict =>
   new Map([...dict].filter(([key]) => keys.includes(key)))
 
 /** PDFium would draw the missing appearances while it renders, in colours that mean no ink. */
-function withAppearances(host: EngineHost, id: string, page: number) {
-  const file = readableFile(host, id)
-  const dict = file.dict(new Ref(host.page(id, page).objectNumber!))
+function withAppearances(doc: OpenDocument, page: number) {
+  const file = readableFile(doc)
+  const dict = file.dict(new Ref(doc.page(page).objectNumber!))
   const lacksOne = annotsOf(file, dict).some(
     annot => !annot.has('AP') && !/^\/(Link|Popup)$/.test(String(annot.get('Subtype')))
   )
   if (!lacksOne) return { file, dict }
-  const source = openWithAppearances(host, id)
+  const source = openWithAppearances(doc)
   return { file: source.file, dict: source.file.dict(source.pages[page]) }
 }
 

@@ -1,8 +1,8 @@
 // Renders a page in colours that are made up for the purpose, such as those that stand for inks.
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { mapValue, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { boxEntry } from '../pages/page-boxes'
+import type { PdfEngine } from '../pdf-engine'
 import { mediaBoxOf } from '../preflight/boxes'
 import { ANNOTATIONS, type Canvas, paintOnPaper, RGBA } from '../reading/rendering'
 import type { PagePixels } from '../types'
@@ -13,7 +13,7 @@ import { Recoloring, type Targets } from './recoloring'
  * PDF, so PDFium reads only once what they share, such as fonts. `flags` are further ones of PDFium's.
  */
 export async function renderRecolored(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   page: PdfDict,
   recolorings: Targets[],
@@ -30,12 +30,12 @@ export async function renderRecolored(
     const pages: PdfDict[] = []
     for (const targets of recolorings) {
       const ref = file.add(page)
-      await new Recoloring(host, file, targets).run([ref], ref)
+      await new Recoloring(engine, file, targets).run([ref], ref)
       pages.push(copyChanged(file, file.dict(ref), before, copies))
       restore()
     }
     for (const [num, object] of copies) file.changed.set(num, object)
-    return renderPages(host, file, pages, canvas, flags)
+    return renderPages(engine, file, pages, canvas, flags)
   } finally {
     restore()
   }
@@ -91,24 +91,24 @@ export function contentOf(file: EditedFile, page: PdfDict): PdfDict {
 }
 
 export function renderPage(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   page: PdfDict,
   canvas: Canvas,
   flags = 0
 ): PagePixels {
-  return renderPages(host, file, [page], canvas, flags)[0]
+  return renderPages(engine, file, [page], canvas, flags)[0]
 }
 
 /** The layers show as the document has them. */
 function renderPages(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   pages: PdfDict[],
   canvas: Canvas,
   flags: number
 ): PagePixels[] {
-  const { m } = host
+  const { m } = engine
   const layers = file.catalog.get('OCProperties')
   const root = layers ? dictionary({ OCProperties: layers }) : undefined
   return file.asPdf(
@@ -122,7 +122,7 @@ function renderPages(
           m.FPDF_RenderPageBitmap(bitmap, pagePtr, 0, 0, w, h, 0, RGBA | ANNOTATIONS | flags)
         }
         try {
-          return paintOnPaper(host, canvas, draw)
+          return paintOnPaper(engine, canvas, draw)
         } finally {
           m.FPDF_ClosePage(pagePtr)
         }

@@ -12,7 +12,7 @@ import {
 import type { EditedFile } from '../file/edited-file'
 import { decimal, eachRef, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import {
   COLOR_OPERATORS,
   convertInlineImage,
@@ -69,7 +69,7 @@ export class Recoloring {
   private readonly changes = new Map<number, SavedObject>()
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly file: EditedFile,
     targets: Targets,
     private readonly pace: Pace = async () => {},
@@ -154,7 +154,7 @@ export class Recoloring {
     if (op === 'Do') this.notePainted(resource('XObject'), content)
     else if (op === 'sh') this.notePainted(resource('Shading'), content)
     else if (op === 'BI') {
-      const text = convertInlineImage(this.host, spaces, scanner, content)
+      const text = convertInlineImage(this.engine, spaces, scanner, content)
       if (text) edits.put(content, scanner, text)
       if (text !== null) this.tally[text ? 'changed' : 'failed'].picture++
     } else if (COLOR_OPERATORS.has(op)) {
@@ -286,7 +286,7 @@ export class Recoloring {
       if (spaces.changes(space)) this.tally.changed.picture++
       return
     }
-    const made = await convertImage(this.host, spaces, conversion, image, pause)
+    const made = await convertImage(this.engine, spaces, conversion, image, pause)
     if (made) this.changes.set(num, made)
     // Left on a plate, its colours would be read as inks.
     else if (spaces.target.plate) this.changes.set(num, { value: 'null' })

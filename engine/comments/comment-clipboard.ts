@@ -6,7 +6,7 @@ import { pageCompleter } from '../file/page-tree'
 import { pdfDate } from '../file/pdf-dates'
 import { textString } from '../file/pdf-syntax'
 import { pageToPdf } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { ObjectCopier } from '../pages/copying/object-copier'
 import { openDocument } from '../pages/copying/page-copies'
 import { newPdf } from '../pages/new-pdf'
@@ -21,22 +21,17 @@ export interface CopiedComment {
   geometry: PageGeometry
 }
 
-export function copyComment(
-  host: EngineHost,
-  id: string,
-  page: number,
-  name: string
-): CopiedComment {
-  const geometry = host.geo(id, page)
-  const [index] = annotIndices(host, id, page, [{ id: name }])
-  const { file, pages } = openDocument(host, id)
+export function copyComment(doc: OpenDocument, page: number, name: string): CopiedComment {
+  const geometry = doc.geo(page)
+  const [index] = annotIndices(doc, page, [{ id: name }])
+  const { file, pages } = openDocument(doc)
   const all = file.list(file.dict(pages[page]).get('Annots')).map(annot => file.dict(annot))
   const comment = all[index]
   if (!comment) throw new Error('That comment is no longer in the document.')
   const group = all.filter(
     dict => dict.get('RT') === '/Group' && file.dict(dict.get('IRT')) === comment
   )
-  const pdf = newPdf(host, file, to => {
+  const pdf = newPdf(doc.engine, file, to => {
     const copier = new ObjectCopier(file, to)
     const annots = [comment, ...group].map(dict => to.add(copyOf(copier, dict)))
     copier.finish()
@@ -47,35 +42,33 @@ export function copyComment(
 
 /** Pastes it upright, `offset` away from where it was on its own page. Answers the copy's id. */
 export function pasteComment(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   comment: CopiedComment,
   offset: Point
 ): string {
-  return repeatComment(host, id, comment, [{ page, offset }])[0]
+  return repeatComment(doc, comment, [{ page, offset }])[0]
 }
 
 /** Pastes it at all these places in one edit of the document. Answers the ids of the copies. */
 export function repeatComment(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   { pdf, geometry }: CopiedComment,
   places: { page: number; offset: Point }[]
 ): string[] {
-  const from = new EditedFile(host, pdf)
+  const from = new EditedFile(doc.engine, pdf)
   const [carrier] = from.list(from.dict(from.catalog.get('Pages')).get('Kids'))
   const now = textString(pdfDate(new Date()))
   const entries = dictionary({ CreationDate: now, M: now })
   const batches = places.map(({ page, offset }) => {
     const moved = multiply(invert(toUserSpace(geometry)), [1, 0, 0, 1, offset.x, offset.y])
-    const matrix = multiply(moved, toUserSpace(host.geo(id, page)))
+    const matrix = multiply(moved, toUserSpace(doc.geo(page)))
     return commentsOn(from, carrier).map((annot, i): Incoming => {
       const parent = i ? '0' : undefined
       return { annot, page, name: crypto.randomUUID(), key: String(i), parent, matrix, entries }
     })
   })
-  return addComments(host, id, from, ...batches).map(added => added.id)
+  return addComments(doc, from, ...batches).map(added => added.id)
 }
 
 /** From page space. */

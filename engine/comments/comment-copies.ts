@@ -5,7 +5,7 @@ import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref, textString } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { ObjectCopier } from '../pages/copying/object-copier'
 import { pageNumbers } from '../pages/page-order'
 import { commentsOn, fingerprint, HIDDEN, textAt } from './comment-entries'
@@ -48,12 +48,11 @@ const LEFT_BEHIND = ['P', 'Popup', 'IRT', 'Parent']
  * own copies of the objects that it refers to.
  */
 export function addComments(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   from: EditedFile,
   ...batches: Incoming[][]
 ): AddedComment[] {
-  const numbers = pageNumbers(host, id)
+  const numbers = pageNumbers(doc)
   const add = (file: EditedFile) => {
     const pages = pageRefs(file, numbers)
     const known = new KnownComments(file, pages)
@@ -94,7 +93,7 @@ export function addComments(
     lists.write()
     return added
   }
-  return editDocument(host, id, add, true)
+  return editDocument(doc, add, true)
 }
 
 /** The comment's dictionary with copies of everything that it alone refers to. */

@@ -13,7 +13,7 @@ import { isGrouped, withThreads } from '../../common/threads'
 import { annotIndices, removeFromPages } from '../annots/annot-removal'
 import { allComments, annots } from '../annots/annotations'
 import { flatten } from '../annots/flattening'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { Annot } from '../types'
 
 /** A flattened redaction mark would look like a redaction and leave the text under it. */
@@ -22,13 +22,9 @@ const KEPT = new Set([REDACTION, LINK, WIDGET, POPUP])
 const CARRIERS = new Set([FILE_ATTACHMENT, SOUND, THREE_D, ...MEDIA_TYPES])
 
 /** Flattens the named comments of a page, or all of the document; answers how many. Their replies and states go. */
-export function flattenComments(
-  host: EngineHost,
-  id: string,
-  only?: { page: number; ids: string[] }
-): number {
+export function flattenComments(doc: OpenDocument, only?: { page: number; ids: string[] }): number {
   const byPage = new Map<number, Annot[]>()
-  for (const annot of only ? annots(host, id, only.page) : allComments(host, id))
+  for (const annot of only ? annots(doc, only.page) : allComments(doc))
     if (!byPage.get(annot.pageIndex)?.push(annot)) byPage.set(annot.pageIndex, [annot])
   const painted = new Map<number, Annot[]>()
   const dropped = new Map<number, number[]>()
@@ -41,14 +37,14 @@ export function flattenComments(
     const shown = new Set(withThreads(all.filter(isGrouped), chosen))
     const replies = withThreads(all, chosen).filter(annot => !shown.has(annot))
     painted.set(page, [...shown])
-    if (replies.length) dropped.set(page, annotIndices(host, id, page, replies))
+    if (replies.length) dropped.set(page, annotIndices(doc, page, replies))
   }
   if (dropped.size)
-    removeFromPages(host, id, dropped.keys(), (_, page) =>
+    removeFromPages(doc, dropped.keys(), (_, page) =>
       dropped.get(page.index)!.map(at => page.annots[at])
     )
   const indices = new Map<number, number[]>()
-  for (const [page, shown] of painted) indices.set(page, annotIndices(host, id, page, shown))
-  flatten(host, id, indices)
+  for (const [page, shown] of painted) indices.set(page, annotIndices(doc, page, shown))
+  flatten(doc, indices)
   return [...indices.values()].flat().length
 }

@@ -6,7 +6,7 @@ import { storeAppearance } from '../annots/generated-appearance'
 import type { EditedFile } from '../file/edited-file'
 import { loadFdf } from '../file/fdf'
 import { toText } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { emptyFile } from '../pages/new-pdf'
 import { type AddedComment, addComments, type Incoming } from './comment-copies'
@@ -22,13 +22,12 @@ interface CommentImport {
 }
 
 export async function importComments(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   bytes: Uint8Array,
   progress?: number
 ): Promise<CommentImport> {
-  const pace = pacer(host, id, progress)
-  const file = emptyFile(host)
+  const pace = pacer(doc, progress)
+  const file = emptyFile(doc.engine)
   const isFdf = toText(bytes.subarray(0, 5)) === '%FDF-'
   const found: (Incoming | null)[] = []
   for (const comment of isFdf ? readFdf(file, bytes) : readXfdf(file, bytes)) {
@@ -36,38 +35,37 @@ export async function importComments(
     await pace(0, 1)
   }
   if (!found.length) throw new Error('That file has no comments in it.')
-  const { pages } = host.peek(id)
+  const { pages } = doc
   const incoming = found
     .filter(comment => comment !== null)
     .filter(({ annot, page }) => pages[page] && isDrawable(file, file.dict(annot)))
   await pace(0, 1)
-  const added = addComments(host, id, file, incoming)
-  await drawBare(host, id, added, pace)
+  const added = addComments(doc, file, incoming)
+  await drawBare(doc, added, pace)
   return { added: added.length, skipped: found.length - incoming.length }
 }
 
 /** Gives an appearance stream to those without one, so that every viewer shows them. */
 async function drawBare(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   added: AddedComment[],
   pace: ReturnType<typeof pacer>
 ): Promise<void> {
   const bare = added.filter(({ bare }) => bare)
   const ids = new Set(bare.map(comment => comment.id))
-  const { m } = host
+  const { m } = doc.engine
   let done = 0
   for (const page of new Set(bare.map(comment => comment.page))) {
     const places: number[] = []
-    eachAnnot(host, host.docPtr(id), page, (annot, _, at) => {
-      if (ids.has(annotId(host, annot))) places.push(at)
+    eachAnnot(doc.engine, doc.settle().ptr, page, (annot, _, at) => {
+      if (ids.has(annotId(doc.engine, annot))) places.push(at)
     })
     for (const at of places) {
       await pace(done++, bare.length)
-      const place = placeOf(host, id, page)
+      const place = placeOf(doc, page)
       const annot = m.EPDFPage_GetAnnotRaw(place.docPtr, page, at)
       try {
-        storeAppearance(host, place, annot)
+        storeAppearance(doc.engine, place, annot)
       } catch {
         // What the engine can't draw stays as it came, for viewers to draw from its entries.
       } finally {

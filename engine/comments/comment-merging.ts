@@ -2,7 +2,7 @@
 import type { Matrix } from '../../common/matrix'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { openDocument, openSource } from '../pages/copying/page-copies'
 import type { Bounds } from '../polygons'
@@ -13,15 +13,14 @@ import { commentsOn, textAt } from './comment-entries'
 const ALIKE = 0.01
 
 export async function mergeComments(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pdf: Uint8Array,
   password = '',
   progress?: number
 ): Promise<{ added: number; skippedPages: number }> {
-  const pace = pacer(host, id, progress)
-  const { file, pages } = openSource(host, pdf, password)
-  const own = openDocument(host, id)
+  const pace = pacer(doc, progress)
+  const { file, pages } = openSource(doc.engine, pdf, password)
+  const own = openDocument(doc)
   const incoming: Incoming[] = []
   let skippedPages = 0
   for (const [page, ref] of pages.entries()) {
@@ -32,7 +31,7 @@ export async function mergeComments(
     const matrix = fitting(shownBox(file, ref), shownBox(own.file, own.pages[page]))
     for (const annot of comments) incoming.push(incomingOf(file, annot, page, matrix))
   }
-  return { added: addComments(host, id, file, incoming).length, skippedPages }
+  return { added: addComments(doc, file, incoming).length, skippedPages }
 }
 
 export function incomingOf(

@@ -6,10 +6,10 @@ import { judge, needs } from '../../tests/judges'
 import { makePdf, type TestPage } from '../../tests/pdf'
 import type { NewAnnot } from '../annots/annot-creation'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { Annot } from '../types'
 
-const host = await openHost()
+const docs = await startDocuments()
 let opened = 0
 
 async function open(...pages: TestPage[]): Promise<string> {
@@ -17,7 +17,7 @@ async function open(...pages: TestPage[]): Promise<string> {
 }
 
 function reopen(bytes: Uint8Array, password = ''): string {
-  return host.open(`doc${opened++}`, bytes, password).id
+  return docs.open(`doc${opened++}`, bytes, password).id
 }
 
 const box = (x: number, y: number, width: number, height: number) => ({
@@ -27,8 +27,8 @@ const box = (x: number, y: number, width: number, height: number) => ({
 const at = (x: number, y: number) => ({ x, y })
 const bytesOf = (text: string) => new TextEncoder().encode(text)
 const xfdf = (annots: string) => bytesOf(`<xfdf><annots>${annots}</annots></xfdf>`)
-const comments = (id: string) => OPS.allComments(host, id)
-const pixels = (id: string) => OPS.render(host, id, 0, { scale: 1, annots: true }).data
+const comments = (id: string) => OPS.allComments(docs, id)
+const pixels = (id: string) => OPS.render(docs, id, 0, { scale: 1, annots: true }).data
 
 /** How many of the pixels' channels differ visibly. */
 function differing(a: Uint8Array, b: Uint8Array): number {
@@ -119,14 +119,14 @@ const EVERY_KIND: NewAnnot[] = [
 
 function annotate(id: string, annots = EVERY_KIND): string {
   const about = { author: 'Zoë 李', modified: new Date('2024-03-05T14:07:09Z') }
-  for (const annot of annots) OPS.createAnnot(host, id, 0, { flags: ['print'], ...about, ...annot })
+  for (const annot of annots) OPS.createAnnot(docs, id, 0, { flags: ['print'], ...about, ...annot })
   return id
 }
 
 function stamp(id: string): void {
   const imageData = { data: new Uint8Array(64).fill(160), width: 4, height: 4 }
   const annot = { type: Subtype.STAMP, rect: box(260, 200, 40, 40), flags: ['print'] }
-  OPS.createAnnot(host, id, 0, annot, { imageData })
+  OPS.createAnnot(docs, id, 0, annot, { imageData })
 }
 
 const TURNED: TestPage = { rotate: 90, crop: [30, 50, 500, 600] }
@@ -135,22 +135,22 @@ for (const [name, page] of Object.entries({ upright: {}, 'turned and cropped': T
   test(`XFDF carries every kind of comment to a copy of a page that is ${name}, once`, async () => {
     const source = annotate(await open(page))
     stamp(source)
-    const file = bytesOf(OPS.exportXfdf(host, source, 'a.pdf').xfdf)
+    const file = bytesOf(OPS.exportXfdf(docs, source, 'a.pdf').xfdf)
     const copy = await open(page)
-    assert.deepEqual(await OPS.importComments(host, copy, file), { added: 16, skipped: 0 })
+    assert.deepEqual(await OPS.importComments(docs, copy, file), { added: 16, skipped: 0 })
     assert.equal(differing(pixels(source), pixels(copy)), 0)
     const told = (id: string) => comments(id).map(({ appearanceModes, ...annot }) => annot)
     assert.deepEqual(rounded(told(copy)), rounded(told(source)))
-    assert.equal((await OPS.importComments(host, copy, file)).added, 0)
+    assert.equal((await OPS.importComments(docs, copy, file)).added, 0)
   })
 
 test("the standard's attributes alone are enough to draw the comments again", async () => {
   const source = annotate(await open({}), EVERY_KIND.slice(0, -1))
-  const plain = OPS.exportXfdf(host, source, 'a.pdf').xfdf.replace(/<vellumora:.*entries>/g, '')
+  const plain = OPS.exportXfdf(docs, source, 'a.pdf').xfdf.replace(/<vellumora:.*entries>/g, '')
   assert.match(plain, /<text page="0" rect="20.00,752.00,40.00,772.00" name="note" title="Zoë 李"/)
   assert.match(plain, /flags="print,nozoom,norotate,locked"/)
   const copy = await open({})
-  await OPS.importComments(host, copy, bytesOf(plain))
+  await OPS.importComments(docs, copy, bytesOf(plain))
   assert.equal(differing(pixels(source), pixels(copy)), 0)
 })
 
@@ -163,27 +163,27 @@ test("another program's XFDF: replies first, no names, rich text, and elements t
     <text rect="1,1,21,21" inreplyto="gone"><contents>Orphan</contents></text>
     <square page="-1" rect="5,5,50,50"/><square page="1" rect="5,5,50,50"/><square page="x" rect="5,5,9,9"/>
     <line rect="5,5,50,50"/><circle rect="5,5,50"/><x:circle rect="5,5,50,50"/><stamp rect="5,5,50,50"/>`)
-  assert.deepEqual(await OPS.importComments(host, id, file), { added: 4, skipped: 7 })
+  assert.deepEqual(await OPS.importComments(docs, id, file), { added: 4, skipped: 7 })
   const [highlight, reply, , orphan] = comments(id)
   assert.deepEqual([highlight.contents, highlight.segmentRects], ['x\nя', [box(72, 100, 100, 20)]])
   assert.deepEqual([reply.inReplyToId, reply.contents, reply.flags?.[0]], ['a', 'a < b', 'hidden'])
   assert.deepEqual([orphan.inReplyToId, orphan.flags?.includes('hidden')], [undefined, false])
   assert.ok(highlight.appearanceModes)
-  assert.equal((await OPS.importComments(host, id, file)).added, 0)
+  assert.equal((await OPS.importComments(docs, id, file)).added, 0)
 })
 
 test('a long import can be called off half way', async () => {
   const id = await open({})
   const squares = Array.from({ length: 3000 }, (_, i) => `<square name="n${i}" rect="5,5,50,50"/>`)
-  const importing = OPS.importComments(host, id, xfdf(squares.join('')))
-  OPS.stopWork(host, id)
+  const importing = OPS.importComments(docs, id, xfdf(squares.join('')))
+  OPS.stopWork(docs, id)
   await assert.rejects(importing, { code: 'cancelled' })
 })
 
 test('a highlight whose rectangle lies beside its words is drawn on the words', async () => {
   const id = await open({})
   const coords = '72,692,172,692,72,672,172,672'
-  await OPS.importComments(host, id, xfdf(`<highlight rect="1,1,9,90" coords="${coords}"/>`))
+  await OPS.importComments(docs, id, xfdf(`<highlight rect="1,1,9,90" coords="${coords}"/>`))
   assert.deepEqual(comments(id)[0].rect, box(72, 100, 100, 20))
 })
 
@@ -192,7 +192,7 @@ test('an FDF file brings its comments and replies', async () => {
   const fdf = `%FDF-1.2\n1 0 obj<</FDF<</Annots[2 0 R 3 0 R]>>>>endobj
     2 0 obj<</Subtype/Text/Rect[5 5 25 25]/Page 0/IRT(a)/Contents(\\204yes)>>endobj
     3 0 obj<</Subtype/Square/Rect[5 5 50 50]/Page 0/NM(a)/C[1 0 0]>>endobj trailer<</Root 1 0 R>>`
-  await OPS.importComments(host, id, bytesOf(fdf))
+  await OPS.importComments(docs, id, bytesOf(fdf))
   assert.deepEqual(
     comments(id).map(it => [it.inReplyToId, it.contents]),
     [
@@ -211,7 +211,7 @@ for (const broken of [
 ])
   test(`${JSON.stringify(broken)} is no comment file`, async () => {
     const id = await open({})
-    await assert.rejects(OPS.importComments(host, id, bytesOf(broken)), /has no comments in it/)
+    await assert.rejects(OPS.importComments(docs, id, bytesOf(broken)), /has no comments in it/)
   })
 
 test('what XFDF cannot carry is counted as left out, with its replies', async () => {
@@ -222,7 +222,7 @@ test('what XFDF cannot carry is counted as left out, with its replies', async ()
     segmentRects: [box(5, 5, 50, 9)]
   }
   const id = annotate(await open({}), [mark, EVERY_KIND[1], CALLOUT])
-  const { written, skipped } = OPS.exportXfdf(host, id, 'a.pdf')
+  const { written, skipped } = OPS.exportXfdf(docs, id, 'a.pdf')
   assert.deepEqual([written, skipped], [1, 2])
 })
 
@@ -232,14 +232,14 @@ test(
   async () => {
     const reviewed = annotate(await open(TURNED, {}))
     stamp(reviewed)
-    OPS.createAnnot(host, reviewed, 1, EVERY_KIND[0])
+    OPS.createAnnot(docs, reviewed, 1, EVERY_KIND[0])
     const plain = annotate(await open(TURNED), EVERY_KIND.slice(0, 1))
-    OPS.encrypt(host, plain, 'secret', 'secret', 0xfffc)
-    const id = reopen(host.save(plain), 'secret')
-    const copy = host.save(reviewed)
-    assert.deepEqual(await OPS.mergeComments(host, id, copy), { added: 15, skippedPages: 1 })
-    assert.equal((await OPS.mergeComments(host, id, copy)).added, 0)
-    const saved = host.save(id)
+    OPS.encrypt(docs, plain, 'secret', 'secret', 0xfffc)
+    const id = reopen(docs.get(plain).save(), 'secret')
+    const copy = docs.get(reviewed).save()
+    assert.deepEqual(await OPS.mergeComments(docs, id, copy), { added: 15, skippedPages: 1 })
+    assert.equal((await OPS.mergeComments(docs, id, copy)).added, 0)
+    const saved = docs.get(id).save()
     judge('qpdf', '--password=secret', '--check', saved)
     const merged = reopen(saved, 'secret')
     assert.deepEqual(rounded(comments(merged)), rounded(comments(reviewed).slice(0, -1)))
@@ -259,7 +259,7 @@ test('comments without a name, or with one that another reviewer used too, all a
   comments(id)
   const added = []
   for (const author of ['Ben', 'Ben', 'Ann'])
-    added.push((await OPS.mergeComments(host, id, await copyBy(author))).added)
+    added.push((await OPS.mergeComments(docs, id, await copyBy(author))).added)
   assert.deepEqual(added, [1, 0, 0])
   assert.equal(new Set(comments(id).map(comment => comment.id)).size, 3)
 })
@@ -271,14 +271,14 @@ test('a comment without the optional /Type keeps its replies', async () => {
   })
   const id = reopen(pdf)
   const [note] = comments(id)
-  OPS.createAnnot(host, id, 0, { ...HIDDEN, inReplyToId: note.id })
+  OPS.createAnnot(docs, id, 0, { ...HIDDEN, inReplyToId: note.id })
   assert.equal(comments(id)[1].inReplyToId, note.id)
 })
 
 test('the comments of a copy on other paper are scaled, the points of a callout too', async () => {
-  const copy = host.save(annotate(await open({ size: [306, 528] }), [CALLOUT]))
+  const copy = docs.get(annotate(await open({ size: [306, 528] }), [CALLOUT])).save()
   const id = await open({})
-  await OPS.mergeComments(host, id, copy)
+  await OPS.mergeComments(docs, id, copy)
   const [{ rect, calloutLine }] = rounded(comments(id))
   assert.deepEqual([rect, calloutLine![0]], [box(40, 300, 400, 120), at(50, 412.5)])
 })
@@ -289,7 +289,7 @@ test('pasted onto a turned page, comments stand upright and leave their replies 
   const id = await open(TURNED)
   const shown = comments(source).filter(({ inReplyToId }) => !inReplyToId)
   for (const comment of shown)
-    OPS.pasteComment(host, id, 0, OPS.copyComment(host, source, 0, comment.id), at(0, 0))
+    OPS.pasteComment(docs, id, 0, OPS.copyComment(docs, source, 0, comment.id), at(0, 0))
   const places = (list: Annot[]) => rounded(list.map(it => [it.rect, it.calloutLine, it.vertices]))
   assert.deepEqual(places(comments(id)), places(shown))
   assert.ok(differing(pixels(source), pixels(id)) < 300)
@@ -309,7 +309,7 @@ test('flattening paints comments and their groups, drops replies and leaves reda
   const before = pixels(id)
   // Other programs don't hide their replies.
   annotate(id, [{ ...reply, id: 'shown', rect: box(90, 90, 20, 20), flags: ['print'] }])
-  OPS.flattenComments(host, id)
+  OPS.flattenComments(docs, id)
   assert.deepEqual(
     comments(id).map(comment => comment.id),
     ['mark']
@@ -319,8 +319,8 @@ test('flattening paints comments and their groups, drops replies and leaves reda
 
 test('comments can be read a few pages at a time, each once', async () => {
   const id = await open({}, {}, {}, {}, {})
-  for (const page of [0, 1, 2, 3, 4]) OPS.createAnnot(host, id, page, EVERY_KIND[0]!)
+  for (const page of [0, 1, 2, 3, 4]) OPS.createAnnot(docs, id, page, EVERY_KIND[0]!)
   const pages = (first: number, end: number) =>
-    OPS.allComments(host, id, first, end).map(({ pageIndex }) => pageIndex)
+    OPS.allComments(docs, id, first, end).map(({ pageIndex }) => pageIndex)
   assert.deepEqual([pages(0, 2), pages(2, 4), pages(4, 6)], [[0, 1], [2, 3], [4]])
 })

@@ -2,7 +2,7 @@
 import { escapeXml } from '../../common/xml'
 import { decodeName, type EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { openDocument } from '../pages/copying/page-copies'
 import { commentsOn, fingerprint, HIDDEN, textAt } from './comment-entries'
 import { encodeObject } from './xfdf-objects'
@@ -25,8 +25,8 @@ interface XfdfExport {
   skipped: number
 }
 
-export function exportXfdf(host: EngineHost, id: string, documentName: string): XfdfExport {
-  const { file, pages } = openDocument(host, id)
+export function exportXfdf(doc: OpenDocument, documentName: string): XfdfExport {
+  const { file, pages } = openDocument(doc)
   const elements = pages.flatMap((ref, page) =>
     commentsOn(file, ref).map(annot => elementOf(file, file.dict(annot), page))
   )

@@ -3,8 +3,8 @@
 
 import { putChanges, readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { ArtifactCutter } from '../marks/artifact-cutting'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import type { ObjectMark } from './content-types'
 import { objectsOf, removeObject } from './loaded-page'
@@ -17,36 +17,35 @@ const PAGES_FOR_SPEC = 60
 
 /** Removes the artifacts with these subtypes and returns how many objects were removed. */
 export async function removeArtifacts(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: number[],
   subtypes: string[],
   progress?: number
 ): Promise<number> {
-  const pace = pacer(host, id, progress)
-  const file = readableFile(host, id)
+  const pace = pacer(doc, progress)
+  const file = readableFile(doc)
   const cutter = new ArtifactCutter(file, subtypes)
   const entangled: number[] = []
   let [removed, done] = [0, 0]
   for (const page of new Set(pages)) {
     await pace(done, pages.length)
-    const count = cutter.cutFrom(new Ref(host.page(id, page).objectNumber!))
+    const count = cutter.cutFrom(new Ref(doc.page(page).objectNumber!))
     if (count === null) entangled.push(page)
     else done++
     removed += count ?? 0
   }
-  if (file.changed.size) putChanges(host, id, file)
+  if (file.changed.size) putChanges(doc, file)
   // Where the rest of a page depends on an artifact's operators, its objects go one by one.
-  const names = new MarkNames(host, id)
+  const names = new MarkNames(doc)
   for (const page of entangled) {
     await pace(done++, pages.length)
-    const marked = artifactsOn(host, id, page, names).flatMap((marks, k) =>
+    const marked = artifactsOn(doc, page, names).flatMap((marks, k) =>
       marks.some(({ sub }) => sub !== undefined && subtypes.includes(sub)) ? [k] : []
     )
     if (!marked.length) continue
-    editPage(host, id, page, ctx => {
-      const all = objectsOf(host, ctx)
-      for (const k of marked) removeObject(host, ctx, all[k])
+    editPage(doc, page, ctx => {
+      const all = objectsOf(doc.engine, ctx)
+      for (const k of marked) removeObject(doc.engine, ctx, all[k])
     })
     removed += marked.length
   }
@@ -54,23 +53,23 @@ export async function removeArtifacts(
 }
 
 /** The artifact marks of each object of a page. */
-function artifactsOn(host: EngineHost, id: string, page: number, names: MarkNames): ObjectMark[][] {
-  return withPage(host, id, page, ctx =>
-    objectsOf(host, ctx).map((object, k) =>
-      artifactsOf(host, object, (mark, key) => names.find(page, k, mark, key))
+function artifactsOn(doc: OpenDocument, page: number, names: MarkNames): ObjectMark[][] {
+  return withPage(doc, page, ctx =>
+    objectsOf(doc.engine, ctx).map((object, k) =>
+      artifactsOf(doc.engine, object, (mark, key) => names.find(page, k, mark, key))
     )
   )
 }
 
-function* artifactsIn(host: EngineHost, id: string, pageLimit: number) {
-  const names = new MarkNames(host, id)
-  const count = Math.min(host.peek(id).pages.length, pageLimit)
-  for (let page = 0; page < count; page++) yield* artifactsOn(host, id, page, names).flat()
+function* artifactsIn(doc: OpenDocument, pageLimit: number) {
+  const names = new MarkNames(doc)
+  const count = Math.min(doc.pages.length, pageLimit)
+  for (let page = 0; page < count; page++) yield* artifactsOn(doc, page, names).flat()
 }
 
 /** The settings stored with the first artifact of one of these subtypes. */
-export function artifactSpec(host: EngineHost, id: string, subtypes: string[]): string | null {
-  for (const { sub, spec } of artifactsIn(host, id, PAGES_FOR_SPEC))
+export function artifactSpec(doc: OpenDocument, subtypes: string[]): string | null {
+  for (const { sub, spec } of artifactsIn(doc, PAGES_FOR_SPEC))
     if (spec && sub !== undefined && subtypes.includes(sub)) return spec
   return null
 }

@@ -4,7 +4,7 @@
 import { meanScale } from '../../common/matrix'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { forgetFonts } from '../text/fonts'
 import { ContentRewriter, type ObjectChange, UNCHANGED } from './content-rewriting'
 import { OBJECT } from './content-types'
@@ -35,7 +35,7 @@ export class ChangedPage {
   private readonly ownUpTo: number
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly file: EditedFile,
     private readonly imports: ObjectImport,
     page: Ref
@@ -49,25 +49,27 @@ export class ChangedPage {
    * as many objects as are `shown`.
    */
   run<T>(edit: (page: LoadedPage) => T, shown?: number): { result: T } | null {
-    const { host, file } = this
+    const { engine, file } = this
     const { objects } = this.stream.content
     return file.asPdf(
       add => ({ page: this.scratchPage(add) }),
       docPtr => {
-        const page = loadPage(host, docPtr)
+        const page = loadPage(engine, docPtr)
         try {
-          if (shown !== undefined && shown !== host.m.FPDFPage_CountObjects(page.pagePtr))
+          if (shown !== undefined && shown !== engine.m.FPDFPage_CountObjects(page.pagePtr))
             return null
-          const changes = matches(host, page, objects) ? watchObjects(host, page, objects) : null
+          const changes = matches(engine, page, objects)
+            ? watchObjects(engine, page, objects)
+            : null
           const result = edit(page)
           const known = changes?.()
           if (!known || !this.rewrite(page, known)) this.takeOver(page)
           return { result }
         } finally {
-          resetTextPage(host, page)
-          for (const object of page.edits.removed) host.m.FPDFPageObj_Destroy(object)
-          host.m.FPDF_ClosePage(page.pagePtr)
-          forgetFonts(host, docPtr)
+          resetTextPage(engine, page)
+          for (const object of page.edits.removed) engine.m.FPDFPageObj_Destroy(object)
+          engine.m.FPDF_ClosePage(page.pagePtr)
+          forgetFonts(engine, docPtr)
         }
       }
     )
@@ -91,7 +93,9 @@ export class ChangedPage {
     const { order, redrawn } = known
     const isNew = (item: number | { object: number }) => typeof item !== 'number'
     const added = order.filter(isNew).map(item => (item as { object: number }).object)
-    const widths = new Map(Array.from(redrawn.keys(), one => [one, strokeWidthOf(this.host, one)]))
+    const widths = new Map(
+      Array.from(redrawn.keys(), one => [one, strokeWidthOf(this.engine, one)])
+    )
     const operators = this.draw(page, [...added, ...redrawn.keys()])
     if (!operators) return false
     const changes = new Map<number, ObjectChange>(known.changes)
@@ -126,8 +130,8 @@ export class ChangedPage {
   /** Has PDFium generate operators for these objects; null when they don't parse back one to one. */
   private draw(page: LoadedPage, objects: number[]): Map<number, NewOperators> | null {
     if (!objects.length) return new Map()
-    const { host, stream } = this
-    const { m } = host
+    const { engine, stream } = this
+    const { m } = engine
     const scratch = m.FPDFPage_New(page.docPtr, 1, 612, 792)
     for (const object of objects) {
       m.FPDFPage_RemoveObject(page.pagePtr, object)
@@ -155,13 +159,13 @@ export class ChangedPage {
 
   /** Falls back to PDFium's regenerated stream, which keeps the appearance but loses some structure. */
   private takeOver(page: LoadedPage): void {
-    writeContent(this.host, page)
+    writeContent(this.engine, page)
     const { text, resources } = this.imports.pagesOf(page.docPtr, this.ownUpTo)(0)
     this.stream.set(text, resources)
   }
 }
 
-function loadPage({ m }: EngineHost, docPtr: number): LoadedPage & { edits: PageEdits } {
+function loadPage({ m }: PdfEngine, docPtr: number): LoadedPage & { edits: PageEdits } {
   const pagePtr = m.FPDF_LoadPage(docPtr, 0)
   if (!pagePtr) throw new Error(FAILED)
   return {

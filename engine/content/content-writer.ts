@@ -4,7 +4,7 @@
 import { putChanges, readableFile } from '../file/document-edit'
 import { type EditedFile, named } from '../file/edited-file'
 import { type PdfDict, Ref } from '../file/pdf-syntax'
-import { type DocState, EngineHost } from '../host'
+import type { OpenDocument, PendingContent } from '../open-document'
 import { forgetFonts } from '../text/fonts'
 import { ChangedPage } from './changed-page'
 import type { Placement } from './content-types'
@@ -17,14 +17,9 @@ import { Inserter } from './placing'
 import { renamed } from './resource-names'
 import { isolateState } from './state-isolation'
 
-/** Writers whose changes are not in their documents yet. */
-const waiting = new WeakMap<DocState, ContentWriter>()
-
-// Not through `peek`: that reads the remaining pages, and mending a page tree closes the document again.
-EngineHost.closeHooks.push((host, id) => waiting.get(host.docs.get(id)!)?.close())
-
-export function waitingWriter(host: EngineHost, id: string): ContentWriter | undefined {
-  return waiting.get(host.peek(id))
+/** The writer whose changes aren't in the document yet. */
+export function waitingWriter({ pending }: OpenDocument): ContentWriter | undefined {
+  return pending instanceof ContentWriter ? pending : undefined
 }
 
 interface PageAdditions {
@@ -47,20 +42,15 @@ interface ScratchPage {
 /** Every addition makes PDFium walk the whole scratch PDF, so it is kept small. */
 const MAX_SCRATCH_PAGES = 32
 
-export class ContentWriter {
+export class ContentWriter implements PendingContent {
   /**
    * A writer for the document as it is now. Its changes wait until something else is asked of the
    * document, so that a run of them costs one new file.
    */
-  static start(host: EngineHost, id: string): ContentWriter {
-    const file = readableFile(host, id)
-    const writer = new ContentWriter(host, id, file)
-    const state = host.peek(id)
-    waiting.set(state, writer)
-    state.settle = () => {
-      waiting.delete(state)
-      writer.settle()
-    }
+  static start(doc: OpenDocument): ContentWriter {
+    const file = readableFile(doc)
+    const writer = new ContentWriter(doc, file)
+    doc.pending = writer
     return writer
   }
 
@@ -71,12 +61,11 @@ export class ContentWriter {
   private readonly imports: ObjectImport
 
   private constructor(
-    private readonly host: EngineHost,
-    private readonly id: string,
+    private readonly doc: OpenDocument,
     private readonly file: EditedFile
   ) {
-    this.docPtr = host.m.FPDF_CreateNewDocument()
-    this.imports = new ObjectImport(host, file)
+    this.docPtr = doc.engine.m.FPDF_CreateNewDocument()
+    this.imports = new ObjectImport(doc.engine, file)
   }
 
   /** Whether the document doesn't show this page as it will be. */
@@ -89,12 +78,12 @@ export class ContentWriter {
   }
 
   close(): void {
-    forgetFonts(this.host, this.docPtr)
-    this.host.m.FPDF_CloseDocument(this.docPtr)
+    forgetFonts(this.doc.engine, this.docPtr)
+    this.doc.engine.m.FPDF_CloseDocument(this.docPtr)
   }
 
   private refOf(page: number): Ref {
-    return new Ref(this.host.page(this.id, page).objectNumber!)
+    return new Ref(this.doc.page(page).objectNumber!)
   }
 
   /**
@@ -104,7 +93,7 @@ export class ContentWriter {
   edit<T>(page: number, edit: (page: LoadedPage) => T, shown?: number): { result: T } | null {
     const ref = this.refOf(page)
     const before = this.file.changed.get(ref.num)
-    const done = new ChangedPage(this.host, this.file, this.imports, ref).run(edit, shown)
+    const done = new ChangedPage(this.doc.engine, this.file, this.imports, ref).run(edit, shown)
     if (this.file.changed.get(ref.num) !== before) this.edited.add(page)
     return done
   }
@@ -125,7 +114,7 @@ export class ContentWriter {
   }
 
   add<T>(page: number, { mark, behind }: Placement, draw: (inserter: Inserter) => T): T {
-    const { m } = this.host
+    const { m } = this.doc.engine
     if (this.scratchPages.length === MAX_SCRATCH_PAGES) {
       this.collect()
       this.close()
@@ -134,7 +123,7 @@ export class ContentWriter {
     const index = this.scratchPages.length
     const pagePtr = m.FPDFPage_New(this.docPtr, index, 612, 792)
     try {
-      const inserter = new Inserter(this.host, { docPtr: this.docPtr, pagePtr }, { mark })
+      const inserter = new Inserter(this.doc.engine, { docPtr: this.docPtr, pagePtr }, { mark })
       const result = draw(inserter)
       if (inserter.count) {
         if (!m.FPDFPage_GenerateContent(pagePtr))
@@ -199,23 +188,23 @@ export class ContentWriter {
 
   /** Puts the changes into the document. */
   settle(): void {
-    const { host, id, file } = this
+    const { doc, file } = this
     this.collect()
     this.close()
-    const { hold } = host.peek(id)
+    const { hold } = doc
     const hidden = Array.from(hold, ([page, ctx]) => {
       const moved = this.pages.get(page)?.objectsUnder ?? 0
-      const ks = objectsOf(host, ctx).flatMap((object, k) =>
-        isActive(host, object) ? [] : [k + moved]
+      const ks = objectsOf(doc.engine, ctx).flatMap((object, k) =>
+        isActive(doc.engine, object) ? [] : [k + moved]
       )
       return { page, ks }
     })
     if (this.pages.size) this.addContents()
     if (!file.changed.size) return
-    putChanges(host, id, file)
+    putChanges(doc, file)
     for (const { page, ks } of hidden) {
-      const objects = objectsOf(host, holdPage(host, id, page))
-      for (const k of ks) if (objects[k]) host.m.FPDFPageObj_SetIsActive(objects[k], false)
+      const objects = objectsOf(doc.engine, holdPage(doc, page))
+      for (const k of ks) if (objects[k]) doc.engine.m.FPDFPageObj_SetIsActive(objects[k], false)
     }
   }
 

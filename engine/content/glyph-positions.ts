@@ -11,7 +11,7 @@ import {
   toBytes,
   tokens
 } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { Polygon, Spot } from '../polygons'
 import { type CodeSplitter, codeSplitterOf, isVertical } from '../text/character-codes'
 import { ContentScanner } from './content-scanner'
@@ -60,7 +60,7 @@ export type ShownTexts = Map<number, AppearanceTextSpec>
 
 /** The glyphs of a content stream with their positions. */
 export function positionedTexts(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   content: string,
   resources: PdfDict,
@@ -70,7 +70,7 @@ export function positionedTexts(
   if (glyphs.length)
     file.asPdf(
       add => ({ page: textPage(file, marked, resources, state, add) }),
-      docPtr => readPositions(host, docPtr, glyphs)
+      docPtr => readPositions(engine, docPtr, glyphs)
     )
   return texts
 }
@@ -168,7 +168,7 @@ function textPage(
 /** Resource name for the font that a form XObject inherits. */
 export const INHERITED_FONT = 'VelmInherited'
 
-function readPositions({ m, mem }: EngineHost, docPtr: number, glyphs: Glyph[]): void {
+function readPositions({ m, mem }: PdfEngine, docPtr: number, glyphs: Glyph[]): void {
   const page = m.FPDF_LoadPage(docPtr, 0)
   mem.with(64, ptr => {
     const floats = (count: number) => Array.from({ length: count }, (_, i) => mem.f32(ptr, i))

@@ -1,8 +1,8 @@
 // The objects of a loaded page, and writing its content from them.
 
 import { type Matrix, multiply } from '../../common/matrix'
-import type { EngineHost } from '../host'
 import type { PageContext } from '../layer'
+import type { PdfEngine } from '../pdf-engine'
 import { OBJECT } from './content-types'
 import { isClipped } from './objects/object-clips'
 import { fillOf, strokeOf } from './objects/object-reading'
@@ -27,7 +27,7 @@ export interface PageEdits {
 
 /** PDFium's handles of all objects of the page, in order. */
 export function objectsOf(
-  { m }: EngineHost,
+  { m }: PdfEngine,
   { pagePtr }: LoadedPage,
   from = 0,
   to = Number.POSITIVE_INFINITY
@@ -38,21 +38,21 @@ export function objectsOf(
   )
 }
 
-export function objectsOfForm({ m }: EngineHost, form: number): number[] {
+export function objectsOfForm({ m }: PdfEngine, form: number): number[] {
   return Array.from({ length: m.FPDFFormObj_CountObjects(form) }, (_, k) =>
     m.FPDFFormObj_GetObject(form, k)
   )
 }
 
 /** The handles of these objects; indices without an object are passed over. */
-export function objectsAt(host: EngineHost, page: LoadedPage, ks: Iterable<number>): number[] {
-  const all = objectsOf(host, page)
+export function objectsAt(engine: PdfEngine, page: LoadedPage, ks: Iterable<number>): number[] {
+  const all = objectsOf(engine, page)
   return Array.from(ks, k => all[k]).filter(object => object !== undefined)
 }
 
 /** Takes an object off the page for good. */
 export function removeObject(
-  { m }: EngineHost,
+  { m }: PdfEngine,
   { pagePtr, edits }: LoadedPage,
   object: number
 ): void {
@@ -63,7 +63,7 @@ export function removeObject(
 
 /** Moves an object in PDF space. */
 export function moveObject(
-  host: EngineHost,
+  engine: PdfEngine,
   { edits }: LoadedPage,
   object: number,
   matrix: Matrix,
@@ -72,15 +72,15 @@ export function moveObject(
   const before = edits?.moved.get(object)
   edits?.moved.set(object, {
     matrix: before ? multiply(before.matrix, matrix) : matrix,
-    wasClipped: before?.wasClipped ?? isClipped(host, object),
+    wasClipped: before?.wasClipped ?? isClipped(engine, object),
     clipsStay
   })
-  host.mem.withF32(matrix, ptr => host.m.FPDFPageObj_TransformF(object, ptr))
+  engine.mem.withF32(matrix, ptr => engine.m.FPDFPageObj_TransformF(object, ptr))
 }
 
 /** Exchanges the characters of a text object on the page. */
 export function changeText(
-  { m, mem }: EngineHost,
+  { m, mem }: PdfEngine,
   { edits }: LoadedPage,
   object: number,
   text: string
@@ -95,7 +95,7 @@ export function dropSpoilt(page: PageContext): void {
 }
 
 /** Closes the cached text page, so that the next request extracts the text of the current objects. */
-export function resetTextPage({ m }: EngineHost, page: LoadedPage): void {
+export function resetTextPage({ m }: PdfEngine, page: LoadedPage): void {
   if (page.textPagePtr === undefined) return
   m.FPDFText_ClosePage(page.textPagePtr)
   page.textPagePtr = undefined
@@ -105,8 +105,8 @@ export function resetTextPage({ m }: EngineHost, page: LoadedPage): void {
 const colorsKept = new WeakSet<LoadedPage>()
 
 /** Has PDFium regenerate the page's content stream from its objects. */
-export function writeContent(host: EngineHost, page: LoadedPage): void {
-  const { m } = host
+export function writeContent(engine: PdfEngine, page: LoadedPage): void {
+  const { m } = engine
   const write = () => {
     if (!m.FPDFPage_GenerateContent(page.pagePtr))
       throw new Error('Vellumora could not write the page.')
@@ -114,22 +114,22 @@ export function writeContent(host: EngineHost, page: LoadedPage): void {
   write()
   if (colorsKept.has(page)) return
   colorsKept.add(page)
-  if (keepColors(host, page)) write()
+  if (keepColors(engine, page)) write()
 }
 
 /**
  * PDFium can't write Separation and some other colour spaces, and turns them black. Gives such
  * objects the same colour in DeviceRGB; returns whether there were any.
  */
-function keepColors(host: EngineHost, page: LoadedPage): boolean {
-  const { m } = host
+function keepColors(engine: PdfEngine, page: LoadedPage): boolean {
+  const { m } = engine
   const written = m.FPDF_LoadPage(page.docPtr, page.pageIdx)
   const lost = (read: typeof fillOf, object: number, copy: number) => {
-    const color = read(host, object)
-    return color?.some((value, i) => value !== read(host, copy)?.[i]) ? color : null
+    const color = read(engine, object)
+    return color?.some((value, i) => value !== read(engine, copy)?.[i]) ? color : null
   }
   let changed = false
-  objectsOf(host, page).forEach((object, k) => {
+  objectsOf(engine, page).forEach((object, k) => {
     const copy = m.FPDFPage_GetObject(written, k)
     const type = m.FPDFPageObj_GetType(object)
     if (!copy || (type !== OBJECT.text && type !== OBJECT.path)) return

@@ -4,7 +4,7 @@
 import { readableFile } from '../file/document-edit'
 import { decodeName, type EditedFile, named } from '../file/edited-file'
 import { Ref, readValue } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { ContentScanner } from './content-scanner'
 import { openMarks } from './page-content'
 import { PageStream } from './page-stream'
@@ -14,17 +14,14 @@ export class MarkNames {
   private page = -1
   private stream: PageStream | undefined
 
-  constructor(
-    private readonly host: EngineHost,
-    private readonly id: string
-  ) {}
+  constructor(private readonly doc: OpenDocument) {}
 
   /** The name under `key` in the mark's property list; undefined when it can't be found. */
   find(page: number, object: number, mark: number, key: string): string | undefined {
-    const { host, id } = this
+    const { doc } = this
     if (this.page !== page) {
-      this.file ??= readableFile(host, id)
-      this.stream = new PageStream(this.file, new Ref(host.page(id, page).objectNumber!))
+      this.file ??= readableFile(doc)
+      this.stream = new PageStream(this.file, new Ref(doc.page(page).objectNumber!))
       this.page = page
     }
     const { content, resources, file } = this.stream!

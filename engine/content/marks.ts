@@ -1,18 +1,18 @@
 // Marked content on PDFium page objects: tags and their property lists (ISO 32000-1, 14.6).
 
 import { toBytes, utf16Bytes } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { ArtifactMark, ObjectMark } from './content-types'
 
 export const ARTIFACT = 'Artifact'
 
 /** The object's marks as PDFium handles, in order. */
-export function marksOf({ m }: EngineHost, object: number): number[] {
+export function marksOf({ m }: PdfEngine, object: number): number[] {
   const count = Math.max(0, m.FPDFPageObj_CountMarks(object))
   return Array.from({ length: count }, (_, i) => m.FPDFPageObj_GetMark(object, i))
 }
 
-export function nameOf({ m, mem }: EngineHost, mark: number): string {
+export function nameOf({ m, mem }: PdfEngine, mark: number): string {
   return mem.with(4, needed =>
     mem.readUtf16((ptr, size) =>
       m.FPDFPageObjMark_GetName(mark, ptr, size, needed) ? mem.u32(needed) : 0
@@ -22,7 +22,7 @@ export function nameOf({ m, mem }: EngineHost, mark: number): string {
 
 const TEXT_PARAM = 3
 
-function bytesOf({ m, mem }: EngineHost, mark: number, key: string): Uint8Array {
+function bytesOf({ m, mem }: PdfEngine, mark: number, key: string): Uint8Array {
   return mem.with(4, needed => {
     if (!m.FPDFPageObjMark_GetParamBlobValue(mark, key, 0, 0, needed)) return new Uint8Array()
     const size = mem.u32(needed)
@@ -34,25 +34,25 @@ function bytesOf({ m, mem }: EngineHost, mark: number, key: string): Uint8Array 
 }
 
 /** A text parameter. PDFium reads texts beyond ASCII wrongly, so its bytes are read here. */
-function paramOf(host: EngineHost, mark: number, key: string): string | undefined {
-  if (host.m.FPDFPageObjMark_GetParamValueType(mark, key) !== TEXT_PARAM) return undefined
-  const bytes = bytesOf(host, mark, key)
+function paramOf(engine: PdfEngine, mark: number, key: string): string | undefined {
+  if (engine.m.FPDFPageObjMark_GetParamValueType(mark, key) !== TEXT_PARAM) return undefined
+  const bytes = bytesOf(engine, mark, key)
   const encoding = bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : 'utf-8'
   return new TextDecoder(encoding).decode(bytes)
 }
 
-export function mcidOf({ m, mem }: EngineHost, mark: number): number | undefined {
+export function mcidOf({ m, mem }: PdfEngine, mark: number): number | undefined {
   return mem.with(4, ptr =>
     m.FPDFPageObjMark_GetParamIntValue(mark, 'MCID', ptr) ? mem.i32(ptr) : undefined
   )
 }
 
-export function readMarks(host: EngineHost, object: number): ObjectMark[] {
-  return marksOf(host, object).map(mark => {
-    const name = nameOf(host, mark)
-    const sub = paramOf(host, mark, 'Subtype')
-    const tc = paramOf(host, mark, 'TCVellumora')
-    const spec = name === ARTIFACT ? paramOf(host, mark, 'TCSpec') : undefined
+export function readMarks(engine: PdfEngine, object: number): ObjectMark[] {
+  return marksOf(engine, object).map(mark => {
+    const name = nameOf(engine, mark)
+    const sub = paramOf(engine, mark, 'Subtype')
+    const tc = paramOf(engine, mark, 'TCVellumora')
+    const spec = name === ARTIFACT ? paramOf(engine, mark, 'TCSpec') : undefined
     return {
       name,
       ...(sub !== undefined && { sub }),
@@ -63,7 +63,7 @@ export function readMarks(host: EngineHost, object: number): ObjectMark[] {
 }
 
 function setText(
-  { m, mem }: EngineHost,
+  { m, mem }: PdfEngine,
   docPtr: number,
   object: number,
   mark: number,
@@ -83,32 +83,32 @@ function setText(
 
 /** Marks a new object as a pagination artifact. */
 export function markArtifact(
-  host: EngineHost,
+  engine: PdfEngine,
   docPtr: number,
   object: number,
   { sub, tag, spec }: ArtifactMark
 ): void {
-  const mark = host.m.FPDFPageObj_AddMark(object, ARTIFACT)
+  const mark = engine.m.FPDFPageObj_AddMark(object, ARTIFACT)
   if (!mark) return
-  setText(host, docPtr, object, mark, 'Type', 'Pagination')
-  setText(host, docPtr, object, mark, 'Subtype', sub)
-  setText(host, docPtr, object, mark, 'TCVellumora', tag ?? sub)
-  if (spec) setText(host, docPtr, object, mark, 'TCSpec', spec)
+  setText(engine, docPtr, object, mark, 'Type', 'Pagination')
+  setText(engine, docPtr, object, mark, 'Subtype', sub)
+  setText(engine, docPtr, object, mark, 'TCVellumora', tag ?? sub)
+  if (spec) setText(engine, docPtr, object, mark, 'TCSpec', spec)
 }
 
 const NAME_PARAM = 4
 
 /** The object's marks that declare it an artifact; `find` looks up names, by the mark's index. */
 export function artifactsOf(
-  host: EngineHost,
+  engine: PdfEngine,
   object: number,
   find: (mark: number, key: string) => string | undefined
 ): ObjectMark[] {
-  if (host.m.FPDFPageObj_CountMarks(object) < 1) return []
-  const handles = marksOf(host, object)
-  return readMarks(host, object).flatMap((mark, i) => {
+  if (engine.m.FPDFPageObj_CountMarks(object) < 1) return []
+  const handles = marksOf(engine, object)
+  return readMarks(engine, object).flatMap((mark, i) => {
     if (mark.name !== ARTIFACT) return []
-    const isName = host.m.FPDFPageObjMark_GetParamValueType(handles[i], 'Subtype') === NAME_PARAM
+    const isName = engine.m.FPDFPageObjMark_GetParamValueType(handles[i], 'Subtype') === NAME_PARAM
     return isName ? { ...mark, sub: find(i, 'Subtype') } : mark
   })
 }

@@ -4,7 +4,7 @@ import { withoutSubsetTag } from '../../common/font-names'
 import { readableFile } from '../file/document-edit'
 import { decodeName, type EditedFile } from '../file/edited-file'
 import { type PdfDict, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { OBJECT } from './content-types'
 import { objectsOf } from './loaded-page'
 import { readFont } from './objects/objects'
@@ -12,11 +12,10 @@ import { withPage } from './page-edit'
 
 /** In the order of their first use, also inside form XObjects. */
 export function pageFonts(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number
 ): [baseName: string, embedded: boolean][] {
-  const { m, mem } = host
+  const { m, mem } = doc.engine
   const fontsOf = (object: number): number[] => {
     const type = m.FPDFPageObj_GetType(object)
     if (type !== OBJECT.form) return type === OBJECT.text ? [m.FPDFTextObj_GetFont(object)] : []
@@ -26,12 +25,12 @@ export function pageFonts(
   // A Type 3 font's glyphs are always in the file. It alone has no font program, not even a substitute.
   const isType3 = (font: number) =>
     mem.with(4, size => !!m.FPDFFont_GetFontData(font, 0, 0, size) && mem.u32(size) === 0)
-  const file = readableFile(host, id)
-  const pageRef = new Ref(m.EPDFDoc_GetPageObjectNumberByIndex(host.docPtr(id), page))
+  const file = readableFile(doc)
+  const pageRef = new Ref(m.EPDFDoc_GetPageObjectNumberByIndex(doc.settle().ptr, page))
   const subsets = subsetNames(file, file.dict(pageRef))
-  return withPage(host, id, page, loaded =>
-    Array.from(new Set(objectsOf(host, loaded).flatMap(fontsOf)), font => {
-      const { font: name = '', embedded } = readFont(host, font)
+  return withPage(doc, page, loaded =>
+    Array.from(new Set(objectsOf(doc.engine, loaded).flatMap(fontsOf)), font => {
+      const { font: name = '', embedded } = readFont(doc.engine, font)
       return [(embedded && subsets.get(name)) || name, embedded || isType3(font)]
     })
   )

@@ -2,7 +2,7 @@
 
 import type { Matrix } from '../../common/matrix'
 import { pageToPdf, parseHexColor, textAxes } from '../geometry'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry, Point, Rect } from '../types'
 import type { Placement } from './content-types'
 import type { LoadedPage } from './loaded-page'
@@ -19,7 +19,7 @@ export class Inserter {
   count = 0
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly ctx: Pick<LoadedPage, 'docPtr' | 'pagePtr'>,
     private readonly placement: Placement,
     /** The page object before which the new ones go. */
@@ -32,9 +32,9 @@ export class Inserter {
   }
 
   add(object: number): void {
-    const { m } = this.host
+    const { m } = this.engine
     const { mark } = this.placement
-    if (mark) markArtifact(this.host, this.ctx.docPtr, object, mark)
+    if (mark) markArtifact(this.engine, this.ctx.docPtr, object, mark)
     if (this.beforeK === undefined) m.FPDFPage_InsertObject(this.ctx.pagePtr, object)
     else m.FPDFPage_InsertObjectAtIndex(this.ctx.pagePtr, object, this.beforeK + this.count)
     this.count++
@@ -82,7 +82,7 @@ export function textMatrix(geo: PageGeometry, { x, y }: Point, angle: number, sx
 
 /** Colours a text object and stands it on the baseline that starts at the point. */
 export function placeText(
-  { m, mem }: EngineHost,
+  { m, mem }: PdfEngine,
   geo: PageGeometry,
   object: number,
   origin: Point,

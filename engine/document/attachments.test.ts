@@ -4,10 +4,10 @@ import { PDFName, PDFString } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { toBytes } from '../file/pdf-syntax'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const BYTES = toBytes('one,two,'.repeat(40))
 
@@ -43,13 +43,13 @@ for (const [names, streams, shown] of SPECIFICATIONS)
       const clip = { Subtype: 'FileAttachment', NM: PDFString.of('clip'), FS: specification }
       doc.getPage(0).node.addAnnot(context.register(context.obj({ ...clip, Rect: [9, 9, 29, 29] })))
     })
-    host.open('a', file)
-    const [found] = OPS.attachments(host, 'a')
+    docs.open('a', file)
+    const [found] = OPS.attachments(docs, 'a')
     assert.equal(found.name, shown)
     if (!streams.includes('broken')) assert.equal(found.size, BYTES.length)
-    assert.deepEqual(OPS.attachmentData(host, 'a', found), BYTES)
-    const clip = OPS.fileAttachmentData(host, 'a', 0, 'clip')
+    assert.deepEqual(OPS.attachmentData(docs, 'a', found), BYTES)
+    const clip = OPS.fileAttachmentData(docs, 'a', 0, 'clip')
     assert.deepEqual(clip, { name: names.length ? shown : '', data: BYTES })
-    OPS.removeAttachment(host, 'a', found)
-    assert.equal(host.info('a').attachmentCount, 0)
+    OPS.removeAttachment(docs, 'a', found)
+    assert.equal(docs.get('a').info().attachmentCount, 0)
   })

@@ -12,9 +12,9 @@ import {
   stringBytes,
   textIfString
 } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { layerError } from '../layer'
 import { findAnnot } from '../media/media-annots'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import type { AttachmentInfo } from '../types'
 
@@ -25,13 +25,13 @@ function attachedTo(file: EditedFile): Attached[] {
   return nameTreeEntries(file, file.dict(file.catalog.get('Names')).get('EmbeddedFiles'))
 }
 
-export function attachments(host: EngineHost, id: string): AttachmentInfo[] {
-  const files = lookInto(host, id, file =>
+export function attachments(doc: OpenDocument): AttachmentInfo[] {
+  const files = lookInto(doc, file =>
     attachedTo(file).map((attached, index) => ({ index, ...describe(file, attached) }))
   )
   if (files.every(({ size }) => size)) return files
   // A file needn't say how large it is.
-  const file = readableFile(host, id)
+  const file = readableFile(doc)
   const all = attachedTo(file)
   const sizeOf = (index: number) => {
     const stream = file.stream(embeddedStreams(file, all[index][1])[0])
@@ -58,15 +58,14 @@ function describe(file: EditedFile, [key, specification]: Attached): Omit<Attach
 }
 
 export function addAttachment(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   name: string,
   data: Uint8Array | ArrayBuffer,
   description = '',
   mimeType = ''
 ): true {
-  const { m, mem } = host
-  const docPtr = host.docPtr(id)
+  const { m, mem } = doc.engine
+  const docPtr = doc.settle().ptr
   const bytes = new Uint8Array(data)
   if (!name) throw layerError('NotFound', 'attachment name is required')
   if (!bytes.length) throw layerError('NotFound', 'attachment data is empty')
@@ -75,7 +74,7 @@ export function addAttachment(
   if (!mem.withBytes(bytes, ptr => m.FPDFAttachment_SetFile(file, docPtr, ptr, bytes.length))) {
     m.FPDFDoc_DeleteAttachment(
       docPtr,
-      attachments(host, id).findIndex(it => it.name === name)
+      attachments(doc).findIndex(it => it.name === name)
     )
     throw layerError('Unknown', 'failed to write attachment bytes')
   }
@@ -85,8 +84,8 @@ export function addAttachment(
   return true
 }
 
-export function removeAttachment(host: EngineHost, id: string, { index }: { index: number }): true {
-  const pages = pageNumbers(host, id)
+export function removeAttachment(doc: OpenDocument, { index }: { index: number }): true {
+  const pages = pageNumbers(doc)
   const change = (file: EditedFile) => {
     const all = attachedTo(file)
     const [, specification] = all[checked(all, index)]
@@ -97,7 +96,7 @@ export function removeAttachment(host: EngineHost, id: string, { index }: { inde
     })
     forgetFile(file, pages, specification)
   }
-  editDocument(host, id, change, true)
+  editDocument(doc, change, true)
   return true
 }
 
@@ -117,24 +116,19 @@ function checked(all: Attached[], index: number): number {
   throw layerError('Unknown', `attachment index ${index} out of range`)
 }
 
-export function attachmentData(
-  host: EngineHost,
-  id: string,
-  { index }: { index: number }
-): Uint8Array {
-  const file = readableFile(host, id)
+export function attachmentData(doc: OpenDocument, { index }: { index: number }): Uint8Array {
+  const file = readableFile(doc)
   const all = attachedTo(file)
   return embeddedData(file, all[checked(all, index)][1])
 }
 
 /** The file of a paper clip comment; null when there is none. */
 export function fileAttachmentData(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   name: string
 ): { name: string; data: Uint8Array } | null {
-  const { file, annot } = findAnnot(host, id, page, name)
+  const { file, annot } = findAnnot(doc, page, name)
   const specification = annot.get('FS')
   if (!embeddedStreams(file, specification).length) return null
   return { name: fileNameIn(file, specification), data: embeddedData(file, specification) }

@@ -12,8 +12,8 @@ import {
   textString,
   toText
 } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { layerError } from '../layer'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import type { BookmarkNode, Destination, LinkTarget } from '../types'
 import { bookmarks, outlineItems, outlineOf } from './bookmarks'
@@ -25,9 +25,9 @@ interface Present {
 }
 
 /** Puts this tree in the place of all bookmarks. */
-export function setBookmarks(host: EngineHost, id: string, tree: BookmarkNode[]): true {
-  const nodes = inOrder(bookmarks(host, id))
-  const pages = pageNumbers(host, id)
+export function setBookmarks(doc: OpenDocument, tree: BookmarkNode[]): true {
+  const nodes = inOrder(bookmarks(doc))
+  const pages = pageNumbers(doc)
   const write = (file: EditedFile) => {
     const refs = outlineItems(file)
     const present =
@@ -36,7 +36,7 @@ export function setBookmarks(host: EngineHost, id: string, tree: BookmarkNode[])
     writer.writeAll(tree)
     for (const { num } of refs) if (!writer.used.has(num)) file.set(num, 'null')
   }
-  editDocument(host, id, write, true)
+  editDocument(doc, write, true)
   return true
 }
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PDFHexString, PDFName, PDFNumber } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { bookmarks } from './bookmarks'
 
 test('bookmarks keep their tree and lead to their pages', async () => {
@@ -20,9 +20,9 @@ test('bookmarks keep their tree and lead to their pages', async () => {
     context.assign(inner, entry('Inner', 1, { Parent: outer }))
     catalog.set(PDFName.of('Outlines'), outlines)
   })
-  const host = await openHost()
-  host.open('a', file)
-  const [first] = bookmarks(host, 'a')
+  const docs = await startDocuments()
+  docs.open('a', file)
+  const [first] = bookmarks(docs.get('a'))
   assert.equal(first?.title, 'Außen')
   const inner = first?.children?.[0]
   assert.equal(inner?.title, 'Inner')
@@ -31,7 +31,7 @@ test('bookmarks keep their tree and lead to their pages', async () => {
 })
 
 test('a document without bookmarks has none', async () => {
-  const host = await openHost()
-  host.open('a', await makePdf([{}]))
-  assert.deepEqual(bookmarks(host, 'a'), [])
+  const docs = await startDocuments()
+  docs.open('a', await makePdf([{}]))
+  assert.deepEqual(bookmarks(docs.get('a')), [])
 })

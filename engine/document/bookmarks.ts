@@ -3,7 +3,7 @@
 import { lookInto } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { BookmarkNode } from '../types'
 import { otherFile } from './other-files'
 
@@ -11,9 +11,9 @@ import { otherFile } from './other-files'
 const MOST_LEVELS = 200
 
 /** Damaged files may lead in circles, so no bookmark is read twice. */
-export function bookmarks(host: EngineHost, id: string): BookmarkNode[] {
-  const { m, mem } = host
-  const docPtr = host.docPtr(id)
+export function bookmarks(doc: OpenDocument): BookmarkNode[] {
+  const { m, mem } = doc.engine
+  const docPtr = doc.settle().ptr
   const seen = new Set<number>()
   const top: BookmarkNode[] = []
   /** The next bookmark of each level, and the list that it goes into. */
@@ -30,8 +30,8 @@ export function bookmarks(host: EngineHost, id: string): BookmarkNode[] {
     const title = mem.readUtf16((ptr, size) => m.FPDFBookmark_GetTitle(bookmark, ptr, size))
     const action = m.FPDFBookmark_GetAction(bookmark)
     const target =
-      otherFile(host, action, () => lookInto(host, id, outlineItems)[at]?.num) ??
-      host.e.readPdfBookmarkTarget(
+      otherFile(doc.engine, action, () => lookInto(doc, outlineItems)[at]?.num) ??
+      doc.engine.e.readPdfBookmarkTarget(
         docPtr,
         () => action,
         () => m.FPDFBookmark_GetDest(docPtr, bookmark)

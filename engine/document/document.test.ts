@@ -5,15 +5,15 @@ import { makePdf } from '../../tests/pdf'
 import { fileOf } from '../../tests/raw-pdf'
 import { toBytes, toText } from '../file/pdf-syntax'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { BookmarkNode } from '../types'
 import { javascript } from './scripts'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 /** Saves the document and opens what was saved. */
-const reopen = (password = '') => host.open('a', host.save('a'), password)
+const reopen = (password = '') => docs.open('a', docs.get('a').save(), password)
 
 const place = (mode: number, view: number[] = []): BookmarkNode['target'] => ({
   type: 'destination',
@@ -50,16 +50,16 @@ const TREE: BookmarkNode[] = [
 ]
 
 test('bookmarks are written as they are read', async () => {
-  host.open('a', await makePdf([{}, {}]))
-  OPS.setBookmarks(host, 'a', TREE)
+  docs.open('a', await makePdf([{}, {}]))
+  OPS.setBookmarks(docs, 'a', TREE)
   reopen()
-  assert.deepEqual(OPS.bookmarks(host, 'a'), TREE)
+  assert.deepEqual(OPS.bookmarks(docs, 'a'), TREE)
   const elsewhere: BookmarkNode = { title: 'X', target: { type: 'action', action: { type: 0 } } }
-  assert.throws(() => OPS.setBookmarks(host, 'a', [...TREE, elsewhere]), /Task rejected/)
-  assert.deepEqual(OPS.bookmarks(host, 'a'), TREE, 'after a refusal')
-  OPS.setBookmarks(host, 'a', [])
+  assert.throws(() => OPS.setBookmarks(docs, 'a', [...TREE, elsewhere]), /Task rejected/)
+  assert.deepEqual(OPS.bookmarks(docs, 'a'), TREE, 'after a refusal')
+  OPS.setBookmarks(docs, 'a', [])
   reopen()
-  assert.deepEqual(OPS.bookmarks(host, 'a'), [])
+  assert.deepEqual(OPS.bookmarks(docs, 'a'), [])
 })
 
 test('other bookmarks stay as they are when one changes', async () => {
@@ -78,24 +78,24 @@ test('other bookmarks stay as they are when one changes', async () => {
     context.assign(outline, context.obj({ First: first, Last: second, Count: 2 }))
     catalog.set(PDFName.of('Outlines'), outline)
   })
-  host.open('a', file)
-  OPS.deletePages(host, 'a', [0])
-  const [remote, gone] = OPS.bookmarks(host, 'a')
+  docs.open('a', file)
+  OPS.deletePages(docs, 'a', [0])
+  const [remote, gone] = OPS.bookmarks(docs, 'a')
   const added: BookmarkNode = {
     title: 'New',
     target: { type: 'destination', destination: { pageIndex: 0, zoom: { mode: 2 }, view: [] } }
   } as const
-  OPS.setBookmarks(host, 'a', [{ ...gone, title: 'Renamed' }, added, remote])
+  OPS.setBookmarks(docs, 'a', [{ ...gone, title: 'Renamed' }, added, remote])
   reopen()
   assert.deepEqual(
-    OPS.bookmarks(host, 'a').map(({ title, children }) => [title, children?.length]),
+    OPS.bookmarks(docs, 'a').map(({ title, children }) => [title, children?.length]),
     [
       ['Renamed', 1],
       ['New', 0],
       ['Remote', 0]
     ]
   )
-  const text = toText(host.save('a'))
+  const text = toText(docs.get('a').save())
   assert.match(text, /GoToR/)
   assert.match(text, /\/C ?\[ ?1 0 0 ?\]/)
   assert.match(text, /\/Count -1/)
@@ -111,12 +111,12 @@ test('a heading that leads nowhere stays the same bookmark under another title',
     item('/Title(Part)/Next 6 0 R/C[1 0 0]/Own(kept)'),
     item('/Title(Other)/Prev 5 0 R')
   ])
-  host.open('a', file)
-  const [part, other] = OPS.bookmarks(host, 'a')
-  OPS.setBookmarks(host, 'a', [{ ...part, title: 'Renamed' }, other])
-  const update = toText(host.save('a', { incremental: true }).subarray(file.length))
+  docs.open('a', file)
+  const [part, other] = OPS.bookmarks(docs, 'a')
+  OPS.setBookmarks(docs, 'a', [{ ...part, title: 'Renamed' }, other])
+  const update = toText(docs.get('a').save({ incremental: true }).subarray(file.length))
   assert.deepEqual(
-    OPS.bookmarks(host, 'a').map(({ title }) => title),
+    OPS.bookmarks(docs, 'a').map(({ title }) => title),
     ['Renamed', 'Other']
   )
   assert.match(update, /\/C ?\[1 0 0\]/)
@@ -125,24 +125,24 @@ test('a heading that leads nowhere stays the same bookmark under another title',
 })
 
 test('bookmarks follow their pages', async () => {
-  host.open('a', await makePdf([{}, {}, {}]))
-  OPS.setBookmarks(host, 'a', [{ title: 'Second', target: place(2) }])
-  OPS.reorderPages(host, 'a', [0, 2, 1])
-  OPS.deletePages(host, 'a', [0])
+  docs.open('a', await makePdf([{}, {}, {}]))
+  OPS.setBookmarks(docs, 'a', [{ title: 'Second', target: place(2) }])
+  OPS.reorderPages(docs, 'a', [0, 2, 1])
+  OPS.deletePages(docs, 'a', [0])
   reopen()
-  const [{ target }] = OPS.bookmarks(host, 'a')
+  const [{ target }] = OPS.bookmarks(docs, 'a')
   assert.equal(target?.type === 'destination' && target.destination.pageIndex, 1)
 })
 
 test('files are attached, read and removed', async () => {
-  host.open('a', await makePdf([{}]))
+  docs.open('a', await makePdf([{}]))
   const data = new TextEncoder().encode('one,two')
-  OPS.addAttachment(host, 'a', 'Übersicht.csv', data, 'A table', 'text/csv')
-  OPS.addAttachment(host, 'a', 'b.bin', new Uint8Array([0, 1, 2]))
-  assert.throws(() => OPS.addAttachment(host, 'a', 'b.bin', data), /already exists/)
-  assert.throws(() => OPS.addAttachment(host, 'a', 'c.bin', new Uint8Array()), /empty/)
+  OPS.addAttachment(docs, 'a', 'Übersicht.csv', data, 'A table', 'text/csv')
+  OPS.addAttachment(docs, 'a', 'b.bin', new Uint8Array([0, 1, 2]))
+  assert.throws(() => OPS.addAttachment(docs, 'a', 'b.bin', data), /already exists/)
+  assert.throws(() => OPS.addAttachment(docs, 'a', 'c.bin', new Uint8Array()), /empty/)
   reopen()
-  const files = OPS.attachments(host, 'a')
+  const files = OPS.attachments(docs, 'a')
   assert.deepEqual(
     files.map(({ name, size }) => [name, size]),
     [
@@ -154,11 +154,11 @@ test('files are attached, read and removed', async () => {
   assert.deepEqual([description, mimeType], ['A table', 'text/csv'])
   assert.match(checksum, /^[0-9a-f]{32}$/i)
   assert.ok(Math.abs(Number(creationDate) - Date.now()) < 25 * 3_600_000)
-  assert.deepEqual(OPS.attachmentData(host, 'a', files[1]), data)
-  assert.throws(() => OPS.removeAttachment(host, 'a', { index: 2 }), /out of range/)
-  OPS.removeAttachment(host, 'a', files[0])
-  OPS.removeAttachment(host, 'a', { index: 0 })
-  assert.equal(host.info('a').attachmentCount, 0)
+  assert.deepEqual(OPS.attachmentData(docs, 'a', files[1]), data)
+  assert.throws(() => OPS.removeAttachment(docs, 'a', { index: 2 }), /out of range/)
+  OPS.removeAttachment(docs, 'a', files[0])
+  OPS.removeAttachment(docs, 'a', { index: 0 })
+  assert.equal(docs.get('a').info().attachmentCount, 0)
 })
 
 test('a removed file is gone, whatever else names it', async () => {
@@ -167,69 +167,69 @@ test('a removed file is gone, whatever else names it', async () => {
       afRelationship: AFRelationship.Source
     })
   })
-  host.open('a', file)
-  const data = OPS.attachmentData(host, 'a', { index: 0 })
+  docs.open('a', file)
+  const data = OPS.attachmentData(docs, 'a', { index: 0 })
   assert.ok(toText(data).startsWith('Top secret'))
-  OPS.removeAttachment(host, 'a', { index: 0 })
-  assert.ok(!/Filespec/.test(toText(host.save('a'))))
+  OPS.removeAttachment(docs, 'a', { index: 0 })
+  assert.ok(!/Filespec/.test(toText(docs.get('a').save())))
 })
 
 test('Info entries change alone', async () => {
-  host.open('a', await makePdf([{}], doc => doc.setAuthor('Ann')))
+  docs.open('a', await makePdf([{}], doc => doc.setAuthor('Ann')))
   const creationDate = new Date(Date.UTC(2020, 1, 3, 4, 5, 6))
-  OPS.setMetadata(host, 'a', { title: 'Titel ü', creationDate, custom: { Client: 'C' } })
+  OPS.setMetadata(docs, 'a', { title: 'Titel ü', creationDate, custom: { Client: 'C' } })
   reopen()
-  const { metadata } = host.info('a')
+  const { metadata } = docs.get('a').info()
   assert.equal(metadata.title, 'Titel ü')
   assert.equal(metadata.author, 'Ann')
   assert.deepEqual(metadata.creationDate, creationDate)
   assert.equal(metadata.custom?.Client, 'C')
-  OPS.setMetadata(host, 'a', { author: null })
+  OPS.setMetadata(docs, 'a', { author: null })
   reopen()
-  assert.equal(host.info('a').metadata.author, null)
+  assert.equal(docs.get('a').info().metadata.author, null)
 })
 
 test('a password protects the saved file, and only its owner takes it off', async () => {
-  host.open('a', await makePdf([{ text: ['Secret'] }]))
-  OPS.encrypt(host, 'a', 'open', 'own', 0)
-  assert.throws(() => host.open('b', host.save('a')), { code: 'password' })
+  docs.open('a', await makePdf([{ text: ['Secret'] }]))
+  OPS.encrypt(docs, 'a', 'open', 'own', 0)
+  assert.throws(() => docs.open('b', docs.get('a').save()), { code: 'password' })
   reopen('open')
-  assert.throws(() => OPS.decrypt(host, 'a'), /owner/)
-  assert.throws(() => OPS.encrypt(host, 'a', '', 'mine', -1), /owner/)
-  assert.equal(OPS.unlockOwner(host, 'a', 'open'), false)
-  assert.equal(OPS.unlockOwner(host, 'a', 'own'), true)
-  OPS.decrypt(host, 'a')
+  assert.throws(() => OPS.decrypt(docs, 'a'), /owner/)
+  assert.throws(() => OPS.encrypt(docs, 'a', '', 'mine', -1), /owner/)
+  assert.equal(OPS.unlockOwner(docs, 'a', 'open'), false)
+  assert.equal(OPS.unlockOwner(docs, 'a', 'own'), true)
+  OPS.decrypt(docs, 'a')
   reopen()
-  assert.equal(host.info('a').encrypted, false)
+  assert.equal(docs.get('a').info().encrypted, false)
 })
 
 test('the owner stays the owner while the document changes', async () => {
-  host.open('a', await makePdf([{ text: ['Secret'] }, {}]))
-  OPS.encrypt(host, 'a', 'open', 'open\0 4711', 0)
-  OPS.setBookmarks(host, 'a', TREE)
-  OPS.rotatePages(host, 'a', [0], 1)
-  const bytes = host.save('a')
-  assert.equal(host.open('b', bytes, 'open').ownerUnlocked, false)
-  assert.deepEqual(OPS.bookmarks(host, 'b'), TREE)
-  assert.match(OPS.extractText(host, 'b', [0])[0], /Secret/)
-  OPS.decrypt(host, 'a')
+  docs.open('a', await makePdf([{ text: ['Secret'] }, {}]))
+  OPS.encrypt(docs, 'a', 'open', 'open\0 4711', 0)
+  OPS.setBookmarks(docs, 'a', TREE)
+  OPS.rotatePages(docs, 'a', [0], 1)
+  const bytes = docs.get('a').save()
+  assert.equal(docs.open('b', bytes, 'open').ownerUnlocked, false)
+  assert.deepEqual(OPS.bookmarks(docs, 'b'), TREE)
+  assert.match(OPS.extractText(docs, 'b', [0])[0], /Secret/)
+  OPS.decrypt(docs, 'a')
   reopen()
-  host.open('a', bytes, 'open')
-  OPS.unlockOwner(host, 'a', 'open 4711')
-  OPS.rotatePages(host, 'a', [0], 1)
-  OPS.decrypt(host, 'a')
+  docs.open('a', bytes, 'open')
+  OPS.unlockOwner(docs, 'a', 'open 4711')
+  OPS.rotatePages(docs, 'a', [0], 1)
+  OPS.decrypt(docs, 'a')
   reopen()
-  assert.deepEqual(OPS.bookmarks(host, 'a'), TREE)
+  assert.deepEqual(OPS.bookmarks(docs, 'a'), TREE)
 })
 
 test('a change of password can be undone', async () => {
-  host.open('a', await makePdf([{}]))
-  OPS.encrypt(host, 'a', '', 'first', -1)
+  docs.open('a', await makePdf([{}]))
+  OPS.encrypt(docs, 'a', '', 'first', -1)
   reopen('first')
-  const snap = host.snapshot('a')
-  OPS.encrypt(host, 'a', 'second', '2nd', -1)
-  host.restore('a', snap)
-  assert.equal(host.info('a').ownerUnlocked, true)
+  const snap = docs.get('a').snapshot()
+  OPS.encrypt(docs, 'a', 'second', '2nd', -1)
+  docs.get('a').restore(snap)
+  assert.equal(docs.get('a').info().ownerUnlocked, true)
 })
 
 test('the signed byte range survives all changes, also undone ones', async () => {
@@ -245,15 +245,15 @@ test('the signed byte range survives all changes, also undone ones', async () =>
     doc.getPage(0).node.addAnnot(widget)
     doc.catalog.set(PDFName.of('AcroForm'), context.obj({ Fields: [widget], SigFlags: 3 }))
   })
-  host.open('a', signed)
-  const snap = host.snapshot('a')
-  OPS.reorderPages(host, 'a', [1, 0])
-  host.save('a')
-  host.restore('a', snap)
-  OPS.insertBlank(host, 'a', 1, 100, 100)
-  const saved = host.save('a', { incremental: true })
+  docs.open('a', signed)
+  const snap = docs.get('a').snapshot()
+  OPS.reorderPages(docs, 'a', [1, 0])
+  docs.get('a').save()
+  docs.get('a').restore(snap)
+  OPS.insertBlank(docs, 'a', 1, 100, 100)
+  const saved = docs.get('a').save({ incremental: true })
   assert.deepEqual(saved.subarray(0, signed.length), signed)
-  assert.equal(host.open('b', saved).pageCount, 3)
+  assert.equal(docs.open('b', saved).pageCount, 3)
 })
 
 test('comments and links are removed apart, fields stay', async () => {
@@ -276,14 +276,14 @@ test('comments and links are removed apart, fields stay', async () => {
     catalog.set(PDFName.of('StructTreeRoot'), root)
     doc.getForm().createTextField('field').addToPage(page)
   })
-  host.open('a', file)
-  assert.equal(OPS.removeAllComments(host, 'a'), 3)
-  assert.equal(OPS.removeLinks(host, 'a'), 1)
-  const bytes = host.save('a')
+  docs.open('a', file)
+  assert.equal(OPS.removeAllComments(docs, 'a'), 3)
+  assert.equal(OPS.removeLinks(docs, 'a'), 1)
+  const bytes = docs.get('a').save()
   assert.ok(!toText(bytes).includes('Hush'))
-  host.open('a', bytes)
-  assert.equal(OPS.pageFields(host, 'a', 0).length, 1)
-  assert.equal(OPS.annots(host, 'a', 0).filter(({ type }) => type !== 20).length, 0)
+  docs.open('a', bytes)
+  assert.equal(OPS.pageFields(docs, 'a', 0).length, 1)
+  assert.equal(OPS.annots(docs, 'a', 0).filter(({ type }) => type !== 20).length, 0)
 })
 
 test('scripts, named destinations and the structure tree are read', async () => {
@@ -314,30 +314,30 @@ test('scripts, named destinations and the structure tree are read', async () => 
     catalog.set(PDFName.of('MarkInfo'), context.obj({ Marked: true }))
     first.node.set(PDFName.of('StructParents'), context.obj(0))
   })
-  host.open('a', file)
-  assert.deepEqual(javascript(host, 'a'), [{ name: 'start', script: 'app.alert(1)' }])
-  assert.deepEqual(OPS.namedDests(host, 'a'), [
+  docs.open('a', file)
+  assert.deepEqual(javascript(docs.get('a')), [{ name: 'start', script: 'app.alert(1)' }])
+  assert.deepEqual(OPS.namedDests(docs, 'a'), [
     { name: 'a', page: 0, x: null, y: null },
     { name: 'b', page: 1, x: 0, y: 700 }
   ])
-  const [figure, ...others] = OPS.structTree(host, 'a', 0)
+  const [figure, ...others] = OPS.structTree(docs, 'a', 0)
   assert.equal(others.length, 0)
   assert.deepEqual([figure.type, figure.alt, figure.mcid], ['Figure', 'A cat', 0])
-  assert.deepEqual(OPS.structTree(host, 'a', 1), [])
-  assert.deepEqual(OPS.signatures(host, 'a'), [])
+  assert.deepEqual(OPS.structTree(docs, 'a', 1), [])
+  assert.deepEqual(OPS.signatures(docs, 'a'), [])
 })
 
 test('a first comment costs no copy of the file for what is looked up at its opening', async () => {
-  const { id } = host.open('commented', await makePdf([{ text: ['One'] }]))
+  const { id } = docs.open('commented', await makePdf([{ text: ['One'] }]))
   const rect = { origin: { x: 50, y: 50 }, size: { width: 20, height: 20 } }
-  OPS.createAnnot(host, id, 0, { type: 1, rect, contents: 'First' })
-  assert.deepEqual(OPS.openingFacts(host, id), {
+  OPS.createAnnot(docs, id, 0, { type: 1, rect, contents: 'First' })
+  assert.deepEqual(OPS.openingFacts(docs, id), {
     loss: null,
     models: false,
     cjk: [],
     pdfa: null
   })
-  assert.equal(host.peek(id).current, undefined)
+  assert.equal(docs.get(id).current, undefined)
 })
 
 test('links and bookmarks into other files name the file, and no page of this one', () => {
@@ -354,8 +354,8 @@ test('links and bookmarks into other files name the file, and no page of this on
     `<<${link}${embedded}>>`,
     `<</Title(y)/Parent 4 0 R${embedded}>>`
   ])
-  host.open('a', file)
-  const targets = [...OPS.bookmarks(host, 'a'), ...OPS.annots(host, 'a', 0)]
+  docs.open('a', file)
+  const targets = [...OPS.bookmarks(docs, 'a'), ...OPS.annots(docs, 'a', 0)]
   assert.deepEqual(
     targets.map(({ target }) => target?.type === 'action' && target.action),
     [

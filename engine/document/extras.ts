@@ -13,7 +13,7 @@ import {
   textString,
   utf16Bytes
 } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { ensureInfo } from './metadata'
 
 export interface DocExtras {
@@ -28,8 +28,8 @@ export interface DocExtras {
 /** What is missing stays as it is; `custom` is the whole new list. */
 export type ExtrasChange = Partial<Omit<DocExtras, 'xmp'>>
 
-export function extras(host: EngineHost, id: string): DocExtras {
-  const file = readableFile(host, id)
+export function extras(doc: OpenDocument): DocExtras {
+  const file = readableFile(doc)
   const preferences = file.dict(file.catalog.get('ViewerPreferences'))
   return {
     custom: customTexts(file),
@@ -39,9 +39,9 @@ export function extras(host: EngineHost, id: string): DocExtras {
   }
 }
 
-export function setExtras(host: EngineHost, id: string, change: ExtrasChange): void {
+export function setExtras(doc: OpenDocument, change: ExtrasChange): void {
   const { custom, lang, direction } = change
-  if (custom) ensureInfo(host, id)
+  if (custom) ensureInfo(doc)
   const write = (file: EditedFile) => {
     if (custom) setCustom(file, custom)
     if (lang !== undefined)
@@ -54,7 +54,7 @@ export function setExtras(host: EngineHost, id: string, change: ExtrasChange): v
     else if (direction && file.catalog.has('ViewerPreferences'))
       changeCatalog(file, ['ViewerPreferences'], dict => dict.delete('Direction'))
   }
-  editDocument(host, id, write, true)
+  editDocument(doc, write, true)
 }
 
 /** Entries whose text stays, and those that hold something else than text, aren't touched. */

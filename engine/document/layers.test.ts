@@ -4,9 +4,9 @@ import { test } from 'node:test'
 import { judgeBytes, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 /** By square. The last two hold an annotation, and what shows only while B doesn't. */
 const LAYERS = ['A', 'B', 'C', 'D', 'E']
@@ -32,21 +32,21 @@ function open(config: string): void {
     stream('0 0 10 10 re f', '/Subtype/Form/BBox[0 0 10 10]'),
     `<</Type/Annot/Subtype/Stamp/F 4/Rect[50 0 60 10]/AP<</N 11 0 R>>/OC ${id('A')}>>`
   ])
-  host.open('a', file)
+  docs.open('a', file)
 }
 
 const inked = (isInked: (x: number) => boolean) =>
   SQUARES.filter((_, at) => isInked(10 * at + 5)).join()
 
 function shown(): string {
-  const { data, w } = OPS.render(host, 'a', 0, { scale: 1, annots: true })
+  const { data, w } = OPS.render(docs, 'a', 0, { scale: 1, annots: true })
   return inked(x => data[4 * (5 * w + x)] < 128)
 }
 
 function printed(): string {
   const places = [{ page: 0, x: 0, y: 0, w: 7, h: 1, rot: 0 } as const]
   const look = { dpi: 10, what: 'all', color: true } as const
-  const { data, w } = OPS.sheetPixels(host, 'a', { w: 7, h: 1, places }, look)
+  const { data, w } = OPS.sheetPixels(docs, 'a', { w: 7, h: 1, places }, look)
   return inked(x => data[4 * (5 * w + x)] < 128)
 }
 
@@ -54,7 +54,7 @@ const common = (squares: string) => squares.replace(/,(E\b|not B)/g, '')
 
 /** As the other programs draw the saved file. mutool has its own ideas about the last two kinds. */
 function judged(): string[] {
-  const file = host.save('a', { incremental: true })
+  const file = docs.get('a').save({ incremental: true })
   const strips = [
     judgeBytes('pdftoppm', '-gray', '-r', '72', file),
     judgeBytes('mutool', 'draw', '-q', '-c', 'gray', '-F', 'pgm', '-o', '-', file)
@@ -63,7 +63,7 @@ function judged(): string[] {
 }
 
 const set = (states: Record<string, boolean>) =>
-  OPS.setLayers(host, 'a', new Map(Object.entries(states).map(([name, on]) => [id(name), on])))
+  OPS.setLayers(docs, 'a', new Map(Object.entries(states).map(([name, on]) => [id(name), on])))
 
 const CHANGES: [config: string, states: Record<string, boolean>, after: string][] = [
   ['/OFF[5 0 R]', { A: true, C: false }, 'A,B,D,E,comment on A'],
@@ -81,7 +81,7 @@ for (const [config, states, after] of CHANGES)
     set(states)
     assert.equal(shown(), after)
     assert.deepEqual(judged(), Array(2).fill(common(after)))
-    const listed = OPS.layers(host, 'a').filter(({ visible }) => visible)
+    const listed = OPS.layers(docs, 'a').filter(({ visible }) => visible)
     assert.equal(
       listed.map(({ name }) => name).join(),
       after.replace(/,?(comment on A|not B)/g, '')
@@ -92,22 +92,25 @@ test('a layer prints as it is told, and its comments with it', () => {
   open('/OFF[5 0 R]/AS[<</Event/View/Category[/Zoom]/OCGs[5 0 R]>>]')
   assert.equal(printed(), 'B,C,D,E')
   const print = (name: string, state: boolean | null) =>
-    OPS.changeLayer(host, 'a', id(name), { print: state })
+    OPS.changeLayer(docs, 'a', id(name), { print: state })
   print('A', true)
   print('C', false)
   assert.equal(shown(), 'B,C,D,E')
   assert.equal(printed(), 'A,B,D,E,comment on A')
-  const states = () => OPS.layers(host, 'a').map(layer => layer.print)
+  const states = () => OPS.layers(docs, 'a').map(layer => layer.print)
   assert.deepEqual(states(), [true, null, false, null, null])
   for (const name of ['A', 'C']) print(name, null)
   assert.deepEqual(states(), [null, null, null, null, null])
   // What other programs do while the page is shown is none of printing's business.
-  assert.match(Buffer.from(host.save('a')).toString('latin1'), /\/AS \[<<\/Event \/View[^\]]*\]/)
+  assert.match(
+    Buffer.from(docs.get('a').save()).toString('latin1'),
+    /\/AS \[<<\/Event \/View[^\]]*\]/
+  )
 })
 
 test('what a layer hides takes no ink in the preview', async () => {
   open('/OFF[5 0 R]')
-  const { k, w } = await OPS.inkPlates(host, 'a', 0, 1, null)
+  const { k, w } = await OPS.inkPlates(docs, 'a', 0, 1, null)
   assert.equal(
     inked(x => k[5 * w + x] > 128),
     shown()
@@ -117,18 +120,18 @@ test('what a layer hides takes no ink in the preview', async () => {
 test('a comment on a hidden layer is known for one', () => {
   const states = ['/OFF[5 0 R]', ''].map(config => {
     open(config)
-    return OPS.annots(host, 'a', 0).map(({ isOnHiddenLayer }) => isOnHiddenLayer)
+    return OPS.annots(docs, 'a', 0).map(({ isOnHiddenLayer }) => isOnHiddenLayer)
   })
   assert.deepEqual(states, [[true], [undefined]])
 })
 
 test('names and locks are changed without a word about the rest', () => {
   open('/OFF[6 0 R]/Locked[5 0 R]')
-  OPS.changeLayer(host, 'a', id('B'), { name: ' Wände ', locked: true })
-  OPS.changeLayer(host, 'a', id('A'), { name: '  ', locked: false })
-  OPS.changeLayer(host, 'a', '99 0 R', { name: 'Nobody' })
+  OPS.changeLayer(docs, 'a', id('B'), { name: ' Wände ', locked: true })
+  OPS.changeLayer(docs, 'a', id('A'), { name: '  ', locked: false })
+  OPS.changeLayer(docs, 'a', '99 0 R', { name: 'Nobody' })
   assert.deepEqual(
-    OPS.layers(host, 'a')
+    OPS.layers(docs, 'a')
       .slice(0, 2)
       .map(({ name, locked }) => [name, locked]),
     [
@@ -143,18 +146,18 @@ test(
   needs('pdftoppm', 'mutool'),
   () => {
     open('/OFF[5 0 R]')
-    OPS.mergeLayers(host, 'a')
+    OPS.mergeLayers(docs, 'a')
     assert.deepEqual([shown(), ...judged()], [ALL, common(ALL), common(ALL)])
-    assert.deepEqual(OPS.layers(host, 'a'), [])
+    assert.deepEqual(OPS.layers(docs, 'a'), [])
   }
 )
 
 test('a protected file has layers like any other', needs('pdftoppm', 'mutool'), () => {
   open('')
-  OPS.encrypt(host, 'a', '', 'owner', 0)
+  OPS.encrypt(docs, 'a', '', 'owner', 0)
   set({ A: false })
-  OPS.changeLayer(host, 'a', id('A'), { name: 'Geheim' })
-  const [{ name, visible }] = OPS.layers(host, 'a')
+  OPS.changeLayer(docs, 'a', id('A'), { name: 'Geheim' })
+  const [{ name, visible }] = OPS.layers(docs, 'a')
   assert.deepEqual([name, visible, judged()[0]], ['Geheim', false, 'B,C,D'])
 })
 
@@ -166,10 +169,10 @@ test('another PDF becomes a layer that can be hidden', needs('pdftoppm', 'mutool
     stream('0 0 70 10 re f')
   ])
   open('/BaseState/OFF')
-  await OPS.overlayPdf(host, 'a', [0], { data: black, layer: 'Markup' })
+  await OPS.overlayPdf(docs, 'a', [0], { data: black, layer: 'Markup' })
   assert.deepEqual([shown(), ...judged()], [ALL, common(ALL), common(ALL)])
-  const added = OPS.layers(host, 'a').at(-1)!
+  const added = OPS.layers(docs, 'a').at(-1)!
   assert.deepEqual([added.name, added.visible], ['Markup', true])
-  OPS.setLayers(host, 'a', new Map([[added.id, false]]))
+  OPS.setLayers(docs, 'a', new Map([[added.id, false]]))
   assert.deepEqual([shown(), ...judged()], ['B,E', 'B', 'B'])
 })

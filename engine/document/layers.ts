@@ -11,7 +11,7 @@ import {
   utf16Bytes,
   writeValue
 } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { removeLayers } from '../sanitizing/optional-content'
 import {
   isForViewing,
@@ -40,8 +40,8 @@ export interface LayerChange {
   print?: boolean | null
 }
 
-export function layers(host: EngineHost, id: string): Layer[] {
-  const file = readableFile(host, id)
+export function layers(doc: OpenDocument): Layer[] {
+  const file = readableFile(doc)
   const isOn = layerStates(file)
   const config = file.dict(layerProperties(file).get('D'))
   const locked = numbersIn(file.list(config.get('Locked')))
@@ -65,8 +65,8 @@ export function layers(host: EngineHost, id: string): Layer[] {
 }
 
 /** Shows or hides the layers with these ids; the others stay, but for those of the same radio group. */
-export function setLayers(host: EngineHost, id: string, states: Map<string, boolean>): void {
-  editDocument(host, id, file => showLayers(file, states), true)
+export function setLayers(doc: OpenDocument, states: Map<string, boolean>): void {
+  editDocument(doc, file => showLayers(file, states), true)
 }
 
 function showLayers(file: EditedFile, states: Map<string, boolean>): void {
@@ -104,8 +104,7 @@ function showLayers(file: EditedFile, states: Map<string, boolean>): void {
 }
 
 export function changeLayer(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   layer: string,
   { name = '', locked, print }: LayerChange
 ): void {
@@ -117,7 +116,7 @@ export function changeLayer(
     if (locked !== undefined) lockLayer(file, group, locked)
     if (print !== undefined) setPrinting(file, group, print)
   }
-  editDocument(host, id, change, true)
+  editDocument(doc, change, true)
 }
 
 function lockLayer(file: EditedFile, group: Ref, locked: boolean): void {
@@ -154,8 +153,8 @@ function setUsage(file: EditedFile, group: Ref, use: LayerUse, state: string | n
 }
 
 /** Makes all layers page content that always shows. */
-export function mergeLayers(host: EngineHost, id: string): void {
-  editDocument(host, id, removeLayers, true)
+export function mergeLayers(doc: OpenDocument): void {
+  editDocument(doc, removeLayers, true)
 }
 
 /** Adds a group that shows, for content that is about to be added. */

@@ -3,9 +3,9 @@ import { beforeEach, test } from 'node:test'
 import { judge, needs } from '../../tests/judges'
 import { fileOf } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 /** A name tree of two leaves, a destination of PDF 1.1, and links and bookmarks that use them. */
 const FILE = fileOf([
@@ -24,12 +24,12 @@ const FILE = fileOf([
   '<</Type/Annot/Subtype/Link/Rect[0 0 9 9]/A<</S/GoTo/D/old>>>>'
 ])
 
-beforeEach(() => host.open('a', FILE.slice()))
-const names = () => OPS.namedDests(host, 'a').map(({ name }) => name)
-const saved = () => OPS.save(host, 'a')
+beforeEach(() => docs.open('a', FILE.slice()))
+const names = () => OPS.namedDests(docs, 'a').map(({ name }) => name)
+const saved = () => OPS.save(docs, 'a')
 
 test('places are listed with their page and corner', () => {
-  assert.deepEqual(OPS.namedDests(host, 'a'), [
+  assert.deepEqual(OPS.namedDests(docs, 'a'), [
     { name: 'a', page: 0, x: 1, y: 4 },
     { name: 'b', page: 1, x: 5, y: 250 },
     { name: 'm', page: 1, x: null, y: 90 },
@@ -42,7 +42,7 @@ test(
   needs('pdfinfo'),
   () => {
     for (const name of ['c', 'Ä', 'A', 'zz'])
-      OPS.addNamedDest(host, 'a', name, { page: 0, x: null, y: 77 })
+      OPS.addNamedDest(docs, 'a', name, { page: 0, x: null, y: 77 })
     const list = judge('pdfinfo', '-dests', saved())
     for (const line of [
       /1 \[ XYZ null +77 null +\] "c"/,
@@ -52,7 +52,7 @@ test(
     ])
       assert.match(list, line)
     assert.throws(
-      () => OPS.addNamedDest(host, 'a', 'old', { page: 0, x: null, y: 1 }),
+      () => OPS.addNamedDest(docs, 'a', 'old', { page: 0, x: null, y: 1 }),
       /already a named place called old/
     )
   }
@@ -65,9 +65,9 @@ test(
     const tree = '<</Names[(m)[4 0 R/Fit](b)[4 0 R/Fit](a)[3 0 R/Fit]]>>'
     const objects = new TextDecoder('latin1').decode(FILE).split(/\d+ 0 obj\n|\nendobj\n/)
     const bodies = objects.filter((_, i) => i % 2)
-    host.open('a', fileOf(bodies.with(4, tree)))
-    OPS.addNamedDest(host, 'a', 'é', { page: 0, x: null, y: 77 })
-    OPS.addNamedDest(host, 'a', 'c', { page: 0, x: null, y: 77 })
+    docs.open('a', fileOf(bodies.with(4, tree)))
+    OPS.addNamedDest(docs, 'a', 'é', { page: 0, x: null, y: 77 })
+    OPS.addNamedDest(docs, 'a', 'c', { page: 0, x: null, y: 77 })
     const json = JSON.parse(judge('qpdf', '--json=2', '--json-key=qpdf', saved())).qpdf[1]
     const root = json['obj:5 0 R'].value
     const keys = root['/Names'].filter((item: unknown) => typeof item === 'string')
@@ -76,23 +76,23 @@ test(
 )
 
 test('a new name reaches links, bookmarks and the opening view, not links to other files', () => {
-  OPS.renameNamedDest(host, 'a', 'b', 'q')
-  OPS.renameNamedDest(host, 'a', 'old', 'new')
+  OPS.renameNamedDest(docs, 'a', 'b', 'q')
+  OPS.renameNamedDest(docs, 'a', 'old', 'new')
   assert.deepEqual(names(), ['a', 'm', 'new', 'q'])
   const text = new TextDecoder('latin1').decode(saved())
   const [q, b] = [/<71>/g, /\/D ?(?:\(b\)|<62>)/g].map(name => text.match(name)?.length)
   // The key, its node's limit, the bookmark, the link and the opening view.
   assert.deepEqual([q, b], [5, 1])
-  const led = OPS.annots(host, 'a', 0).map(({ target }) => JSON.stringify(target) ?? '')
+  const led = OPS.annots(docs, 'a', 0).map(({ target }) => JSON.stringify(target) ?? '')
   assert.deepEqual(
     led.map(target => /"pageIndex":(\d)/.exec(target)?.[1]),
     ['1', undefined, '0']
   )
-  assert.throws(() => OPS.renameNamedDest(host, 'a', 'q', 'm'), /already/)
+  assert.throws(() => OPS.renameNamedDest(docs, 'a', 'q', 'm'), /already/)
 })
 
 test('removing the last places removes their tree', () => {
-  for (const name of ['m', 'a', 'b', 'old']) OPS.removeNamedDest(host, 'a', name)
+  for (const name of ['m', 'a', 'b', 'old']) OPS.removeNamedDest(docs, 'a', name)
   assert.deepEqual(names(), [])
   assert.doesNotMatch(new TextDecoder('latin1').decode(saved()), /\/Names ?<<[^>]*\/Dests/)
 })
@@ -113,9 +113,9 @@ for (const [name, ...nodes] of DAMAGED)
     const pages = ['<</Type/Page/Parent 2 0 R>>', '<</Type/Page/Parent 2 0 R>>']
     const catalog = '<</Type/Catalog/Pages 2 0 R/Names<</Dests 5 0 R>>>>'
     const tree = '<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 200 300]>>'
-    host.open('a', fileOf([catalog, tree, ...pages, ...nodes]))
-    OPS.addNamedDest(host, 'a', 'c', { page: 0, x: null, y: 1 })
+    docs.open('a', fileOf([catalog, tree, ...pages, ...nodes]))
+    OPS.addNamedDest(docs, 'a', 'c', { page: 0, x: null, y: 1 })
     assert.deepEqual(names(), ['b', 'c', 'd'])
-    OPS.removeNamedDest(host, 'a', 'b')
+    OPS.removeNamedDest(docs, 'a', 'b')
     assert.deepEqual(names(), ['c', 'd'])
   })

@@ -13,7 +13,7 @@ import {
   textOfString,
   textString
 } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import type { NamedDest } from '../types'
 import { outlineItems } from './bookmarks'
@@ -31,9 +31,9 @@ const PLACES: Record<string, [left: number | null, top: number | null]> = {
 }
 
 /** In the order that people expect, whatever order the file keeps them in. */
-export function namedDests(host: EngineHost, id: string): NamedDest[] {
-  const file = readableFile(host, id)
-  const pages = new Map(pageNumbers(host, id).map((num, page) => [num, page]))
+export function namedDests(doc: OpenDocument): NamedDest[] {
+  const file = readableFile(doc)
+  const pages = new Map(pageNumbers(doc).map((num, page) => [num, page]))
   const found = new Map<string, NamedDest>()
   for (const { name, value } of entries(file)) {
     const [target, kind, ...numbers] = explicit(file, value)
@@ -93,11 +93,10 @@ interface Spot {
   y: number | null
 }
 
-export function addNamedDest(host: EngineHost, id: string, name: string, spot: Spot): void {
-  const num = pageNumbers(host, id)[spot.page]
+export function addNamedDest(doc: OpenDocument, name: string, spot: Spot): void {
+  const num = pageNumbers(doc)[spot.page]
   editDocument(
-    host,
-    id,
+    doc,
     file => {
       mustBeFree(file, name)
       const numbers = [spot.x, spot.y, null].map(number =>
@@ -110,13 +109,13 @@ export function addNamedDest(host: EngineHost, id: string, name: string, spot: S
   )
 }
 
-export function removeNamedDest(host: EngineHost, id: string, name: string): void {
-  editDocument(host, id, file => void remove(file, name), true)
+export function removeNamedDest(doc: OpenDocument, name: string): void {
+  editDocument(doc, file => void remove(file, name), true)
 }
 
 /** Gives a destination another name, in the links and bookmarks that use it too. */
-export function renameNamedDest(host: EngineHost, id: string, name: string, newName: string): void {
-  const pages = pageNumbers(host, id)
+export function renameNamedDest(doc: OpenDocument, name: string, newName: string): void {
+  const pages = pageNumbers(doc)
   const write = (file: EditedFile) => {
     mustBeFree(file, newName)
     const { key, value } = remove(file, name)
@@ -143,7 +142,7 @@ export function renameNamedDest(host: EngineHost, id: string, name: string, newN
     const goTo = isGoTo(opening) && renamed(opening.get('D'))
     if (goTo) changeCatalog(file, ['OpenAction'], dict => dict.set('D', goTo))
   }
-  editDocument(host, id, write, true)
+  editDocument(doc, write, true)
 }
 
 function mustBeFree(file: EditedFile, name: string): void {

@@ -4,7 +4,7 @@ import { lookInto } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, textIfString } from '../file/pdf-syntax'
 import { type Loss, lossOf } from '../file/saving'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { xmpPacket } from './extras'
 
@@ -29,8 +29,8 @@ export interface OpeningFacts {
 const MODEL_PAGES = 60
 const CJK_PAGES = 10
 
-export function openingFacts(host: EngineHost, id: string): OpeningFacts {
-  const numbers = pageNumbers(host, id).slice(0, MODEL_PAGES)
+export function openingFacts(doc: OpenDocument): OpeningFacts {
+  const numbers = pageNumbers(doc).slice(0, MODEL_PAGES)
   // Somebody may have written the first comment already.
   const look = (file: EditedFile): Omit<OpeningFacts, 'loss'> => {
     const pages = numbers.map(num => file.dict(new Ref(num)))
@@ -48,7 +48,7 @@ export function openingFacts(host: EngineHost, id: string): OpeningFacts {
       pdfa: pdfaClaim(xmpPacket(file))
     }
   }
-  return { loss: lossOf(host, id), ...lookInto(host, id, look, true) }
+  return { loss: lossOf(doc), ...lookInto(doc, look, true) }
 }
 
 /** The PDF/A identification in an XMP packet (ISO 19005-1, 6.7.11): attributes or elements. */

@@ -3,13 +3,13 @@ import { test } from 'node:test'
 import { judge, needs } from '../../tests/judges'
 import { fileOf } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { OpeningView } from './opening-view'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 const open = (catalog: string) =>
-  host.open(
+  docs.open(
     'a',
     fileOf([
       `<</Type/Catalog/Pages 2 0 R${catalog}>>`,
@@ -49,19 +49,19 @@ const VIEWS: [catalog: string, Partial<OpeningView>][] = [
 for (const [catalog, view] of VIEWS)
   test(`the opening view of "${catalog}" is read, and written back`, () => {
     open(catalog)
-    const found = OPS.openingView(host, 'a')
+    const found = OPS.openingView(docs, 'a')
     assert.deepEqual(found, { ...PLAIN, ...view })
     open('')
-    OPS.setOpeningView(host, 'a', found)
-    assert.deepEqual(OPS.openingView(host, 'a'), found)
+    OPS.setOpeningView(docs, 'a', found)
+    assert.deepEqual(OPS.openingView(docs, 'a'), found)
   })
 
 test('only what was changed is written', needs('qpdf'), () => {
   open(
     '/OpenAction<</S/JavaScript/JS(x)>>/ViewerPreferences<</Direction/R2L/HideToolbar true/PrintScaling/None>>'
   )
-  OPS.setOpeningView(host, 'a', { ...OPS.openingView(host, 'a'), hideToolbar: false, title: true })
-  const { qpdf } = JSON.parse(judge('qpdf', '--json=2', '--json-key=qpdf', OPS.save(host, 'a')))
+  OPS.setOpeningView(docs, 'a', { ...OPS.openingView(docs, 'a'), hideToolbar: false, title: true })
+  const { qpdf } = JSON.parse(judge('qpdf', '--json=2', '--json-key=qpdf', OPS.save(docs, 'a')))
   const catalog = qpdf[1]['obj:1 0 R'].value
   assert.deepEqual(catalog['/ViewerPreferences'], {
     '/Direction': '/R2L',

@@ -3,7 +3,7 @@
 import { changeCatalog, editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { findDestination } from './named-destinations'
 
@@ -41,8 +41,8 @@ export interface OpeningView extends Record<keyof typeof PREFERENCES, boolean> {
   fit: 'default' | 'page' | 'width' | 'actual'
 }
 
-export function openingView(host: EngineHost, id: string): OpeningView {
-  const file = readableFile(host, id)
+export function openingView(doc: OpenDocument): OpeningView {
+  const file = readableFile(doc)
   const { catalog } = file
   const preferences = file.dict(catalog.get('ViewerPreferences'))
   const fullScreen = file.resolve(catalog.get('PageMode')) === '/FullScreen'
@@ -56,7 +56,7 @@ export function openingView(host: EngineHost, id: string): OpeningView {
     pane: keysOf(PANES).find(pane => PANES[pane] === mode) ?? 'none',
     fullScreen,
     layout: LAYOUTS.find(name => name === layout) ?? 'default',
-    ...placeOf(file, pageNumbers(host, id)),
+    ...placeOf(file, pageNumbers(doc)),
     title: isOn('title'),
     hideToolbar: isOn('hideToolbar'),
     hideMenubar: isOn('hideMenubar'),
@@ -87,9 +87,9 @@ const VIEWS: Record<OpeningView['fit'], PdfValue[]> = {
 }
 
 /** Writes what differs from the document's opening view, and leaves all else there is as it is. */
-export function setOpeningView(host: EngineHost, id: string, wanted: OpeningView): void {
-  const now = openingView(host, id)
-  const pages = pageNumbers(host, id)
+export function setOpeningView(doc: OpenDocument, wanted: OpeningView): void {
+  const now = openingView(doc)
+  const pages = pageNumbers(doc)
   const differs = (...keys: (keyof OpeningView)[]) => keys.some(key => wanted[key] !== now[key])
   const write = (file: EditedFile) => {
     const { pane, fullScreen, layout, page, fit } = wanted
@@ -112,7 +112,7 @@ export function setOpeningView(host: EngineHost, id: string, wanted: OpeningView
       setOrDelete(catalog, 'OpenAction', !isPlain && [target, ...VIEWS[fit]])
     })
   }
-  if (differs(...keysOf(now))) editDocument(host, id, write, true)
+  if (differs(...keysOf(now))) editDocument(doc, write, true)
 }
 
 function setOrDelete(dict: PdfDict, key: string, value: PdfValue | false): void {

@@ -5,7 +5,7 @@ import { dictionary, type EditedFile } from '../file/edited-file'
 import { embedFile } from '../file/file-specification'
 import { pdfDate } from '../file/pdf-dates'
 import { textString } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 
 export interface BundledFile {
   name: string
@@ -14,12 +14,7 @@ export interface BundledFile {
   modified: Date
 }
 
-export function bundleFiles(
-  host: EngineHost,
-  id: string,
-  title: string,
-  files: BundledFile[]
-): true {
+export function bundleFiles(doc: OpenDocument, title: string, files: BundledFile[]): true {
   const bundle = (file: EditedFile) => {
     const names = files.flatMap((bundled, i) => [
       // A name tree is sorted by its keys; numbers keep the files in the order of the cover page.
@@ -36,6 +31,6 @@ export function bundleFiles(
     changeCatalog(file, [], catalog => catalog.set('PageMode', '/UseAttachments'))
     changeDict(file, file.trailer.get('Info'), [], info => info.set('Title', textString(title)))
   }
-  editDocument(host, id, bundle, true)
+  editDocument(doc, bundle, true)
   return true
 }

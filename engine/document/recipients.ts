@@ -9,17 +9,17 @@ import { hexString, type PdfValue, stringBytes, toBytes, toText } from '../file/
 import { mustSayAllOf } from '../file/read-back'
 import { openSaved, SavedFile } from '../file/saved-file'
 import { cryptFilterOf, PUBLIC_KEY_FILTER, securityHandler } from '../file/security-handler'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 
 const CRYPT_FILTER = 'DefaultCryptFilter'
 
 export function encryptForRecipients(
-  host: EngineHost,
+  engine: PdfEngine,
   bytes: Uint8Array,
   seed: Uint8Array,
   envelopes: Uint8Array[]
 ): Uint8Array<ArrayBuffer> {
-  const plain = new SavedFile(compacted(host, bytes, ''))
+  const plain = new SavedFile(compacted(engine, bytes, ''))
   if (plain.trailer.has('Encrypt'))
     throw new Error('A file cannot have a password and be encrypted for people too.')
   const filter = dictionary({
@@ -50,7 +50,7 @@ export function encryptForRecipients(
  * signatures stay valid. Decrypting has kept the object numbers.
  */
 export function appendForRecipients(
-  _host: EngineHost,
+  _engine: PdfEngine,
   encrypted: Uint8Array,
   seed: Uint8Array,
   changed: Uint8Array
@@ -64,7 +64,7 @@ export function appendForRecipients(
 }
 
 /** The PKCS#7 envelopes of a file; null when it isn't encrypted for certificates after all. */
-export function envelopesOf(_host: EngineHost, bytes: Uint8Array): Uint8Array[] | null {
+export function envelopesOf(_engine: PdfEngine, bytes: Uint8Array): Uint8Array[] | null {
   const encrypt = orDamaged(() => new SavedFile(bytes).encryptionDictionary())
   if (encrypt.get('Filter') !== PUBLIC_KEY_FILTER) return null
   const filter = cryptFilterOf(encrypt, String(encrypt.get('StmF')))
@@ -77,7 +77,7 @@ export function envelopesOf(_host: EngineHost, bytes: Uint8Array): Uint8Array[] 
 }
 
 export function decryptForRecipient(
-  _host: EngineHost,
+  _engine: PdfEngine,
   bytes: Uint8Array,
   seed: Uint8Array
 ): Uint8Array<ArrayBuffer> {

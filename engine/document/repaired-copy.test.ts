@@ -6,9 +6,9 @@ import { judge, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { toBytes, toText } from '../file/pdf-syntax'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 function pdfWith(contents: string): Uint8Array {
   return fileOf([
@@ -55,16 +55,16 @@ const DAMAGED: [damage: string, file: Uint8Array, words: string][] = [
 ]
 for (const [damage, file, words] of DAMAGED)
   test(`${damage}: the copy is sound and says "${words}"`, needs('qpdf', 'pdftotext'), async () => {
-    host.open('a', file)
-    const copy = await OPS.repairedCopy(host, 'a')
+    docs.open('a', file)
+    const copy = await OPS.repairedCopy(docs, 'a')
     assert.match(judge('qpdf', '--check', copy), /No syntax or stream encoding errors/)
     assert.equal(judge('pdftotext', copy, '-').trim().replace(/\s+/g, ' '), words)
-    assert.deepEqual(host.save('a'), file)
+    assert.deepEqual(docs.get('a').save(), file)
   })
 
 test('a protected document keeps its password', needs('qpdf'), async () => {
-  host.open('a', pdfWith(stream(CONTENT)))
-  OPS.encrypt(host, 'a', 'user', 'owner', 0)
-  const copy = await OPS.repairedCopy(host, 'a')
+  docs.open('a', pdfWith(stream(CONTENT)))
+  OPS.encrypt(docs, 'a', 'user', 'owner', 0)
+  const copy = await OPS.repairedCopy(docs, 'a')
   assert.match(judge('qpdf', '--password=user', '--check', copy), /R = 6/)
 })

@@ -11,20 +11,19 @@ import { pageFacts } from '../file/page-facts'
 import { pagesOf, setPages } from '../file/page-tree'
 import { readBack } from '../file/read-back'
 import { openSaved, type SavedObject } from '../file/saved-file'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
 
 export async function repairedCopy(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   progress?: number
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const pace = pacer(host, id, progress)
-  const file = readableFile(host, id)
+  const pace = pacer(doc, progress)
+  const file = readableFile(doc)
   const objects = reachable(num => file.object(num), file.trailer.get('Root')!)
   // As a flat list: a damaged tree may go in circles, or count other pages than it has.
-  const pages = pagesOf(file, pageNumbers(host, id))
+  const pages = pagesOf(file, pageNumbers(doc))
   setPages(file, pages)
   changeCatalog(file, ['Pages'], tree => tree.set('Type', '/Pages'))
   const total = objects.size + pages.length
@@ -47,15 +46,15 @@ export async function repairedCopy(
     changeDict(file, page, [], dict => dict.set('Type', '/Page'))
     walker.page(page)
   }
-  const { pw } = host.peek(id)
-  const facts = pageFacts(host, host.docPtr(id))
+  const { pw } = doc
+  const facts = pageFacts(doc.engine, doc.settle().ptr)
   try {
     const mended = FileVersion.of(file.finish())
-    return readBack(host, pw, { pages: facts, file: mended }, [
+    return readBack(doc.engine, pw, { pages: facts, file: mended }, [
       () => fullSave(openSaved(mended, pw), { afresh: true })
     ])
   } catch {
-    return compacted(host, host.version(id), pw, false, facts)
+    return compacted(doc.engine, doc.version(), pw, false, facts)
   }
 }
 

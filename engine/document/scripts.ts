@@ -1,11 +1,12 @@
 // Document-level JavaScript.
-import type { EngineHost } from '../host'
-import { settled } from '../layer'
 
-export function javascript(host: EngineHost, id: string): { name: string; script: string }[] {
-  const doc = host.doc(id)
+import { settled } from '../layer'
+import type { OpenDocument } from '../open-document'
+
+export function javascript(doc: OpenDocument): { name: string; script: string }[] {
+  const { obj, engine } = doc.settle()
   try {
-    const actions = settled(host.e.getDocumentJavaScriptActions(doc))
+    const actions = settled(engine.e.getDocumentJavaScriptActions(obj))
     return actions.map(({ name = '', script }) => ({ name, script }))
   } catch {
     // A document whose scripts can't be read runs none.

@@ -3,7 +3,7 @@
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { isReadable, SavedFile } from '../file/saved-file'
 import type { SaveOptions } from '../file/saving'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 
 export type SpaceKind =
@@ -16,15 +16,11 @@ export interface SpaceReport {
   parts: { kind: SpaceKind; bytes: number }[]
 }
 
-export async function spaceReport(
-  host: EngineHost,
-  id: string,
-  options: SaveOptions
-): Promise<SpaceReport> {
-  const pace = pacer(host, id)
-  const saved = host.save(id, options)
+export async function spaceReport(doc: OpenDocument, options: SaveOptions): Promise<SpaceReport> {
+  const pace = pacer(doc)
+  const saved = doc.save(options)
   // A damaged file that wasn't changed is saved as it came.
-  const file = new SavedFile(isReadable(saved) ? saved : host.written(id), host.peek(id).pw)
+  const file = new SavedFile(isReadable(saved) ? saved : doc.written(), doc.pw)
   const { length: total } = file.bytes
   /** The kinds of streams that don't say it themselves, by their numbers. */
   const known = new Map<number, SpaceKind>()

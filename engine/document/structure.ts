@@ -1,16 +1,17 @@
 // The structure tree of tagged documents: what each part of a page is.
 import { lookInto } from '../file/document-edit'
 import { nodesWithoutCircles } from '../file/number-tree-repair'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import type { StructNode } from '../types'
 
 const MAX_CHILDREN = 2000
 const MAX_DEPTH = 40
 
-export function structTree(host: EngineHost, id: string, page: number): StructNode[] {
-  const { m, mem } = host
-  host.page(id, page)
-  const isEndless = lookInto(host, id, file => {
+export function structTree(doc: OpenDocument, page: number): StructNode[] {
+  const { m, mem } = doc.engine
+  doc.page(page)
+  const isEndless = lookInto(doc, file => {
     const root = file.dict(file.catalog.get('StructTreeRoot'))
     return nodesWithoutCircles(file, root.get('ParentTree')).size > 0
   })
@@ -29,7 +30,7 @@ export function structTree(host: EngineHost, id: string, page: number): StructNo
       alt: text(m.FPDF_StructElement_GetAltText),
       title: text(m.FPDF_StructElement_GetTitle),
       lang: text(m.FPDF_StructElement_GetLang),
-      mcid: mcidOf(host, element),
+      mcid: mcidOf(doc.engine, element),
       children:
         depth < MAX_DEPTH
           ? children(
@@ -40,7 +41,7 @@ export function structTree(host: EngineHost, id: string, page: number): StructNo
           : []
     }
   }
-  return host.ctx(id).borrowPage(page, ({ pagePtr }) => {
+  return doc.settle().context.borrowPage(page, ({ pagePtr }) => {
     const tree = m.FPDF_StructTree_GetForPage(pagePtr)
     if (!tree) return []
     try {
@@ -55,7 +56,7 @@ export function structTree(host: EngineHost, id: string, page: number): StructNo
   })
 }
 
-function mcidOf({ m }: EngineHost, element: number): number {
+function mcidOf({ m }: PdfEngine, element: number): number {
   const mcid = m.FPDF_StructElement_GetMarkedContentID(element)
   if (mcid >= 0 || m.FPDF_StructElement_GetMarkedContentIdCount(element) < 1) return mcid
   return m.FPDF_StructElement_GetMarkedContentIdAtIndex(element, 0)

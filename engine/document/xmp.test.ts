@@ -5,7 +5,7 @@ import { makePdf } from '../../tests/pdf'
 import { EditedFile } from '../file/edited-file'
 import { toText } from '../file/pdf-syntax'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { DocMetadata } from '../types'
 import { changedXmp } from './xmp'
 
@@ -37,7 +37,7 @@ const PACKET = '<rdf:RDF><r pdf:Producer="P" dc:title="Old"/></rdf:RDF>'
 
 for (const isCompressed of [false, true])
   test(`a ${isCompressed ? 'compressed' : 'plain'} XMP stream is saved with its changes, also in a protected file`, async () => {
-    const host = await openHost()
+    const docs = await startDocuments()
     const file = await makePdf([{}], ({ context, catalog }) => {
       const entries = { Type: 'Metadata', Subtype: 'XML' }
       const stream = isCompressed
@@ -46,16 +46,16 @@ for (const isCompressed of [false, true])
       catalog.set(PDFName.of('Metadata'), context.register(stream))
     })
     const packet = () => {
-      const saved = new EditedFile(host, host.save('a', { removeSecurity: true }))
+      const saved = new EditedFile(docs.engine, docs.get('a').save({ removeSecurity: true }))
       return toText(saved.decoded(saved.stream(saved.catalog.get('Metadata'))!))
     }
-    host.open('a', file)
-    host.open('a', host.save('a'))
+    docs.open('a', file)
+    docs.open('a', docs.get('a').save())
     assert.equal(packet(), PACKET)
-    OPS.encrypt(host, 'a', '', 'own', -1)
-    OPS.setMetadata(host, 'a', { title: 'New' })
-    host.open('a', host.save('a'))
+    OPS.encrypt(docs, 'a', '', 'own', -1)
+    OPS.setMetadata(docs, 'a', { title: 'New' })
+    docs.open('a', docs.get('a').save())
     assert.equal(packet(), PACKET.replace('Old', 'New'))
-    host.open('a', host.save('a'), 'own')
+    docs.open('a', docs.get('a').save(), 'own')
     assert.equal(packet(), PACKET.replace('Old', 'New'))
   })

@@ -3,7 +3,7 @@
 import { changeCatalog, editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { DocMetadata } from '../types'
 
 /** The XMP property for each Info entry, and its RDF container if it has one. */
@@ -19,7 +19,7 @@ const PROPERTIES: [keyof DocMetadata, name: string, list?: 'Alt' | 'Seq'][] = [
 ]
 
 /** Keeps the XMP packet in step with the document information dictionary. */
-export function updateXmp(host: EngineHost, id: string, values: Partial<DocMetadata>): void {
+export function updateXmp(doc: OpenDocument, values: Partial<DocMetadata>): void {
   const update = (file: EditedFile) => {
     const ref = file.catalog.get('Metadata')
     const stream = ref instanceof Ref && file.stream(ref)
@@ -31,7 +31,7 @@ export function updateXmp(host: EngineHost, id: string, values: Partial<DocMetad
     const entries = dictionary({ Type: '/Metadata', Subtype: '/XML', Length: String(data.length) })
     changeCatalog(file, [], catalog => catalog.set('Metadata', file.add(entries, data)))
   }
-  editDocument(host, id, update, true)
+  editDocument(doc, update, true)
 }
 
 /** The packet with new values. Properties that it lacks aren't added: readers fall back on Info. */

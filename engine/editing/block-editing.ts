@@ -12,7 +12,8 @@ import { PageStream } from '../content/page-stream'
 import { readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
 import { pageToPdf, textAxes } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry } from '../types'
 import {
   type BlockChange,
@@ -67,16 +68,15 @@ function openBlock(glyphs: PageGlyphs, source: BlockSource): Block {
 const UNPARSED = 'the page is written in a way that Vellumora cannot follow'
 
 function withPageText<T>(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   use: (open: (source: BlockSource) => Block) => T
 ): T {
-  const file = readableFile(host, id)
-  const stream = new PageStream(file, new Ref(host.page(id, page).objectNumber!))
-  return withPage(host, id, page, loaded => {
-    if (!matches(host, loaded, stream.content.objects)) refuse(UNPARSED)
-    const glyphs = new PageGlyphs(host, stream, objectsOf(host, loaded))
+  const file = readableFile(doc)
+  const stream = new PageStream(file, new Ref(doc.page(page).objectNumber!))
+  return withPage(doc, page, loaded => {
+    if (!matches(doc.engine, loaded, stream.content.objects)) refuse(UNPARSED)
+    const glyphs = new PageGlyphs(doc.engine, stream, objectsOf(doc.engine, loaded))
     return use(source => openBlock(glyphs, source))
   })
 }
@@ -94,23 +94,13 @@ function runsOf({ old }: Block): RichRun[] {
 }
 
 /** A block's text in logical order. Fails for text that can't be changed faithfully. */
-export function readBlock(
-  host: EngineHost,
-  id: string,
-  page: number,
-  source: BlockSource
-): RichRun[] {
-  return withPageText(host, id, page, open => runsOf(open(source)))
+export function readBlock(doc: OpenDocument, page: number, source: BlockSource): RichRun[] {
+  return withPageText(doc, page, open => runsOf(open(source)))
 }
 
 /** The same, with the fonts to show it in while it is edited. */
-export function screenText(
-  host: EngineHost,
-  id: string,
-  page: number,
-  source: BlockSource
-): ScreenText {
-  return withPageText(host, id, page, open => {
+export function screenText(doc: OpenDocument, page: number, source: BlockSource): ScreenText {
+  return withPageText(doc, page, open => {
     const block = open(source)
     return {
       runs: runsOf(block),
@@ -136,13 +126,12 @@ const UNKNOWN_WIDTH = 0.5
 
 /** Where the lines of a block would break if it were changed. Nothing is written. */
 export function lineBreaks(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   source: BlockSource,
   change: BlockChange
 ): number[] {
-  return withPageText(host, id, page, open => {
+  return withPageText(doc, page, open => {
     const { glyphs, old } = open(source)
     const pieces = piecesOf(glyphs, old, change)
     for (const piece of pieces)
@@ -155,8 +144,7 @@ export function lineBreaks(
 
 /** The text of many blocks of a page, or why a block can't be changed. */
 export function readBlocks(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   sources: BlockSource[]
 ): (RichRun[] | string)[] {
@@ -169,20 +157,19 @@ export function readBlocks(
     }
   }
   const all = attempt(() =>
-    withPageText(host, id, page, open => sources.map(source => attempt(() => runsOf(open(source)))))
+    withPageText(doc, page, open => sources.map(source => attempt(() => runsOf(open(source)))))
   )
   return typeof all === 'string' ? sources.map(() => all) : all
 }
 
 /** What of a block's new text no font of the page can show, and where to typeset it. */
 export function missingText(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   source: BlockSource,
   change: BlockChange
 ): { missing: MissingText[]; grid: TypesetSpec } {
-  const pieces = withPageText(host, id, page, open => {
+  const pieces = withPageText(doc, page, open => {
     const { glyphs, old } = open(source)
     return piecesOf(glyphs, old, change)
   })
@@ -191,24 +178,23 @@ export function missingText(
 
 /** Changes a block. What `missingText` has named must be `supplied`. */
 export function rewriteBlock(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   source: BlockSource,
   change: BlockChange,
   supplied?: SuppliedText
 ): true {
-  withPage(host, id, page, loaded => {
-    const writer = writerFor(host, id)
+  withPage(doc, page, loaded => {
+    const writer = writerFor(doc)
     writer.rewrite(page, stream => {
-      if (!matches(host, loaded, stream.content.objects)) refuse(UNPARSED)
-      const handles = objectsOf(host, loaded)
-      const glyphs = new PageGlyphs(host, stream, handles)
+      if (!matches(doc.engine, loaded, stream.content.objects)) refuse(UNPARSED)
+      const handles = objectsOf(doc.engine, loaded)
+      const glyphs = new PageGlyphs(doc.engine, stream, handles)
       const block = openBlock(glyphs, source)
       const { frame, old } = block
       const { first, widths } = supplied ?? { first: handles.length, widths: [] }
       const pieces = piecesOf(glyphs, old, change, first)
-      const supply = suppliedGlyphs(glyphs, host.geo(id, page), first)
+      const supply = suppliedGlyphs(glyphs, doc.geo(page), first)
       pieces
         .filter(piece => piece.missing)
         .forEach((piece, i) => {
@@ -248,31 +234,31 @@ export interface PageRewriting {
  * Changes many blocks at once. Those that need glyphs which no font of their page has are left: it answers
  * their places among the edits of each page.
  */
-export function rewriteBlocks(host: EngineHost, id: string, pages: PageRewriting[]): number[][] {
+export function rewriteBlocks(doc: OpenDocument, pages: PageRewriting[]): number[][] {
   const loaded: LoadedPage[] = []
   // Loading a page puts what was written before into the document, which takes longer than the writing.
   const withAll = (): number[][] => {
     if (loaded.length < pages.length)
-      return withPage(host, id, pages[loaded.length].page, page => {
+      return withPage(doc, pages[loaded.length].page, page => {
         loaded.push(page)
         return withAll()
       })
-    const writer = writerFor(host, id)
-    return pages.map((rewriting, i) => rewritePage(host, writer, rewriting, loaded[i]))
+    const writer = writerFor(doc)
+    return pages.map((rewriting, i) => rewritePage(doc.engine, writer, rewriting, loaded[i]))
   }
   return withAll()
 }
 
 function rewritePage(
-  host: EngineHost,
+  engine: PdfEngine,
   writer: ContentWriter,
   { page, edits }: PageRewriting,
   loaded: LoadedPage
 ): number[] {
   const left: number[] = []
   writer.rewrite(page, stream => {
-    if (!matches(host, loaded, stream.content.objects)) refuse(UNPARSED)
-    const glyphs = new PageGlyphs(host, stream, objectsOf(host, loaded))
+    if (!matches(engine, loaded, stream.content.objects)) refuse(UNPARSED)
+    const glyphs = new PageGlyphs(engine, stream, objectsOf(engine, loaded))
     const changes = edits.flatMap(({ source, change }, i) => {
       const block = openBlock(glyphs, source)
       const { frame, old } = block

@@ -101,7 +101,7 @@ export function changeLines(
 
 /** The page's content stream with the changes of several blocks; null when it can't be written. */
 export function writeChanges(page: PageGlyphs, blocks: BlockChanges[]): string | null {
-  const { stream, host, handles } = page
+  const { stream, engine, handles } = page
   const removed = new Set(blocks.flatMap(block => [...block.removed]))
   const stale = new Set(blocks.flatMap(block => [...block.stale]))
   const ks = blocks.flatMap(block => block.ks)
@@ -121,7 +121,7 @@ export function writeChanges(page: PageGlyphs, blocks: BlockChanges[]): string |
     ),
     unwrapped: new Set(ks.flatMap(k => page.lineMarks(k))),
     wrapped: new Map([...listed.others, ...blocks.flatMap(block => [...block.wrapped])]),
-    originOf: (k: number) => matrixOf(host, handles[k]).slice(4) as [number, number],
+    originOf: (k: number) => matrixOf(engine, handles[k]).slice(4) as [number, number],
     alphaState: (alphas: readonly [number, number]) => stream.alphaState(alphas),
     asForm: (operators: string) => stream.asForm(operators)
   }

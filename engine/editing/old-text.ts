@@ -246,9 +246,9 @@ const letterFirst = (text: string) =>
 
 const isLetter = (text: string) => /^[\p{L}\p{M}\u200c\u200d]+$/u.test(text)
 
-function lookOf({ host, handles }: PageGlyphs, glyph: Glyph, line: OldLine): TextLook {
+function lookOf({ engine, handles }: PageGlyphs, glyph: Glyph, line: OldLine): TextLook {
   const object = handles[glyph.k]
-  const { bold = false, italic = false } = readFont(host, host.m.FPDFTextObj_GetFont(object))
+  const { bold = false, italic = false } = readFont(engine, engine.m.FPDFTextObj_GetFont(object))
   const size = sizeOf(glyph.style)
   const rise = glyph.y - line.baseline
   const script = size < 0.9 * line.size && Math.abs(rise) > 0.1 * line.size ? Math.sign(rise) : 0
@@ -257,20 +257,20 @@ function lookOf({ host, handles }: PageGlyphs, glyph: Glyph, line: OldLine): Tex
     italic,
     underline: false,
     strike: false,
-    color: hexColor(fillOf(host, object) ?? [0, 0, 0]),
+    color: hexColor(fillOf(engine, object) ?? [0, 0, 0]),
     size: Math.round((script ? line.size : size) * 100) / 100,
     script
   }
 }
 
-function readBar({ host, handles }: PageGlyphs, k: number, frame: Matrix, baseline: number) {
-  const { m, mem } = host
+function readBar({ engine, handles }: PageGlyphs, k: number, frame: Matrix, baseline: number) {
+  const { m, mem } = engine
   return mem.with(16, ptr => {
     m.FPDFPageObj_GetBounds(handles[k], ptr, ptr + 4, ptr + 8, ptr + 12)
     const [x1, y1] = apply(frame, mem.f32(ptr), mem.f32(ptr, 1))
     const [x2, y2] = apply(frame, mem.f32(ptr, 2), mem.f32(ptr, 3))
     // PDFium's bounds of a stroked line reach a whole line width to each side.
-    const isStroked = drawModeOf(host, handles[k])?.stroke
+    const isStroked = drawModeOf(engine, handles[k])?.stroke
     return {
       k,
       left: Math.min(x1, x2),

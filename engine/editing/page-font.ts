@@ -4,9 +4,8 @@
 
 import { readPoints } from '../content/objects/path-points'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import type { LoadedFile } from '../file/loaded-file'
 import { hexString, type PdfValue, Ref, toBytes, toText } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { FileInUse, PdfEngine } from '../pdf-engine'
 import { type CodeSplitter, codeSplitterOf, isVertical } from '../text/character-codes'
 import type { OutlineGlyph } from '../text/opentype/outline-font'
 import { UNKNOWN_CHAR } from './editing-types'
@@ -41,9 +40,9 @@ interface Findings {
 }
 
 /** By the fonts' object numbers, for as long as their file stays loaded. */
-const findings = new WeakMap<LoadedFile, Map<number, Findings>>()
+const findings = new WeakMap<FileInUse, Map<number, Findings>>()
 
-function findingsOf({ inUse }: EngineHost, file: EditedFile, font: PdfValue): Findings {
+function findingsOf({ inUse }: PdfEngine, file: EditedFile, font: PdfValue): Findings {
   const none: Findings = { known: new Map() }
   if (!inUse || !(font instanceof Ref) || file.changed.has(font.num)) return none
   const fonts = findings.get(inUse) ?? new Map<number, Findings>()
@@ -63,7 +62,7 @@ export class PageFont {
   private readonly codes = new Map<string, string | undefined>()
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly file: EditedFile,
     private readonly value: PdfValue
   ) {
@@ -71,7 +70,7 @@ export class PageFont {
     this.subtype = String(file.resolve(dict.get('Subtype')))
     this.split = codeSplitterOf(file, dict)
     this.vertical = isVertical(file, dict)
-    this.found = findingsOf(host, file, value)
+    this.found = findingsOf(engine, file, value)
   }
 
   private get isSimple(): boolean {
@@ -153,7 +152,7 @@ export class PageFont {
 
   /** PDFium gives a glyph's outline by its character, so each code gets a character of its own. */
   private draw(codes: string[], glyphs: OutlineGlyph[]): void {
-    const { m } = this.host
+    const { m } = this.engine
     const font = this.file.dict(this.value)
     const [descendant] = this.file.list(font.get('DescendantFonts'))
     const descriptor = this.file.dict(this.file.dict(descendant ?? font).get('FontDescriptor'))
@@ -181,7 +180,7 @@ export class PageFont {
           const char = isEmbedded ? PRIVATE_USE + i : glyph.char.codePointAt(0)!
           const path = handle && m.FPDFFont_GetGlyphPath(handle, char, 1)
           if (path)
-            glyph.points = readPoints(this.host, m.FPDFGlyphPath_CountGlyphSegments(path), at =>
+            glyph.points = readPoints(this.engine, m.FPDFGlyphPath_CountGlyphSegments(path), at =>
               m.FPDFGlyphPath_GetGlyphPathSegment(path, at)
             )
         }
@@ -195,7 +194,7 @@ export class PageFont {
     const codes = [...new Set(wanted)].filter(code => !this.found.known.has(code))
     const lines = codes.map(code => `${hexString(code)} Tj ${hexString(code)} Tj T*`)
     const data = toBytes(`BT /F ${PROBE_SIZE} Tf ${3 * PROBE_SIZE} TL\n${lines.join('\n')}\nET`)
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     this.file.asPdf(
       add => ({
         page: dictionary({
@@ -226,7 +225,7 @@ export class PageFont {
 
   /** The text of each object whose characters PDFium can tell from the font's encoding. */
   private textsOn(page: number): Map<number, string> {
-    const { m } = this.host
+    const { m } = this.engine
     const texts = new Map<number, string>()
     const textPage = m.FPDFText_LoadPage(page)
     for (let i = 0, count = m.FPDFText_CountChars(textPage); i < count; i++) {

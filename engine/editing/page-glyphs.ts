@@ -9,7 +9,7 @@ import { type GraphicsState, type MarkedSequence, openMarks } from '../content/p
 import type { PageStream } from '../content/page-stream'
 import { named } from '../file/edited-file'
 import { isStringToken, type PdfDict, stringBytes, toBytes, tokens } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { PageFont, plainText } from './page-font'
 
 interface GlyphStyle {
@@ -66,7 +66,7 @@ export class PageGlyphs {
 
   /** `handles` are PDFium's objects of the same page. */
   constructor(
-    readonly host: EngineHost,
+    readonly engine: PdfEngine,
     readonly stream: PageStream,
     readonly handles: number[]
   ) {
@@ -87,7 +87,7 @@ export class PageGlyphs {
       const value = named(resources.get('Font') ?? new Map(), name)
       this.fonts.set(
         name,
-        file.dict(value).size ? new PageFont(this.host, file, value!) : undefined
+        file.dict(value).size ? new PageFont(this.engine, file, value!) : undefined
       )
     }
     return this.fonts.get(name)
@@ -100,7 +100,7 @@ export class PageGlyphs {
 
   /** The frame in which this object's text runs from left to right. */
   frameOf(k: number): Matrix {
-    const [a, b] = matrixOf(this.host, this.handles[k])
+    const [a, b] = matrixOf(this.engine, this.handles[k])
     const sign = Math.sign(textState(this.stream.content.objects[k].state).fontSize) || 1
     return frameAlong(a * sign, b * sign)
   }
@@ -114,7 +114,7 @@ export class PageGlyphs {
       wordSpacing
     } = textState(this.stream.content.objects[k].state)
     const font = this.font(name)!
-    const toFrame = multiply(matrixOf(this.host, this.handles[k]), frame)
+    const toFrame = multiply(matrixOf(this.engine, this.handles[k]), frame)
     const style: GlyphStyle = {
       font: name,
       fontSize,

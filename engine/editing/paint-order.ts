@@ -55,12 +55,16 @@ const holds = ({ left, right, bottom, top }: Bounds, [x, y]: Spot) =>
   x > left && x < right && y > bottom && y < top
 
 /** The objects after `first` that paint an area within these bounds. */
-function coversAfter({ host, handles, stream }: PageGlyphs, first: number, area: Bounds): Cover[] {
-  const { m, mem } = host
+function coversAfter(
+  { engine, handles, stream }: PageGlyphs,
+  first: number,
+  area: Bounds
+): Cover[] {
+  const { m, mem } = engine
   const covers: Cover[] = []
   for (const [k, { type, state }] of stream.content.objects.entries()) {
     if (k <= first || type === OBJECT.text || !state.alphas[0]) continue
-    if (type === OBJECT.path && !drawModeOf(host, handles[k])?.fill) continue
+    if (type === OBJECT.path && !drawModeOf(engine, handles[k])?.fill) continue
     const bounds = mem.with(16, ptr => {
       m.FPDFPageObj_GetBounds(handles[k], ptr, ptr + 4, ptr + 8, ptr + 12)
       const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))

@@ -253,7 +253,7 @@ class PieceMaker {
 
   private pageFonts() {
     if (this.families) return this.families
-    const { host, handles, stream } = this.page
+    const { engine, handles, stream } = this.page
     const users = new Map<string, number>()
     stream.content.objects.slice(0, this.ownObjects).forEach(({ type }, k) => {
       if (type === OBJECT.text) users.set(this.page.fontNameOf(k), handles[k])
@@ -265,7 +265,7 @@ class PieceMaker {
           font = '',
           bold = false,
           italic = false
-        } = readFont(host, host.m.FPDFTextObj_GetFont(object))
+        } = readFont(engine, engine.m.FPDFTextObj_GetFont(object))
         return { name, baseName: withoutSubsetTag(font), bold, italic }
       })
     return this.families

@@ -64,12 +64,12 @@ export function fitAbove(
 }
 
 function obstaclesBelow(
-  { host, handles, stream }: PageGlyphs,
+  { engine, handles, stream }: PageGlyphs,
   frame: Matrix,
   others: number[],
   area: { left: number; right: number; top: number; size: number }
 ): Obstacle[] {
-  const { m, mem } = host
+  const { m, mem } = engine
   const boxOf = (handle: number): Bounds =>
     mem.with(16, ptr => {
       m.FPDFPageObj_GetBounds(handle, ptr, ptr + 4, ptr + 8, ptr + 12)
@@ -87,7 +87,7 @@ function obstaclesBelow(
     const { left, right, top, bottom } = boxOf(handles[k])
     if (right <= area.left || left >= area.right || bottom > area.top) return []
     if (type === OBJECT.text) {
-      const [x, y] = matrixOf(host, handles[k]).slice(4)
+      const [x, y] = matrixOf(engine, handles[k]).slice(4)
       const baseline = apply(frame, x, y)[1]
       const isBelow = baseline < area.top - 0.5 * area.size && right - left > 0.1
       return isBelow ? [{ y: baseline, isText: true }] : []
@@ -95,7 +95,7 @@ function obstaclesBelow(
     if (type === OBJECT.path) {
       const isRule = top - bottom < MAX_RULE * area.size
       // The lower edge of the frame around the text.
-      if (!isRule && top > area.top && drawModeOf(host, handles[k])?.stroke)
+      if (!isRule && top > area.top && drawModeOf(engine, handles[k])?.stroke)
         return [{ y: bottom, isText: false }]
       return isRule ? [{ y: top, isText: false }] : []
     }

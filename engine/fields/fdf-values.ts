@@ -2,13 +2,13 @@
 import type { FieldValue } from '../../common/forms/form-types'
 import { loadFdf } from '../file/fdf'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { emptyFile } from '../pages/new-pdf'
+import type { PdfEngine } from '../pdf-engine'
 import { textOf } from './field-tree'
 
 /** By fully qualified name; none when the bytes are no FDF. */
-export function fdfValues(host: EngineHost, bytes: Uint8Array): Map<string, FieldValue> {
-  const file = emptyFile(host)
+export function fdfValues(engine: PdfEngine, bytes: Uint8Array): Map<string, FieldValue> {
+  const file = emptyFile(engine)
   const values = new Map<string, FieldValue>()
   const seen = new Set<PdfDict>()
   const visit = (node: PdfValue, above: string) => {

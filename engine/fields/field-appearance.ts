@@ -78,7 +78,7 @@ export function completeAppearances(form: Form): void {
   const { file } = form
   if (file.resolve(acroForm(file).get('NeedAppearances')) !== 'true') return
   // Whoever checks a signature would find every field changed.
-  if (form.host.signatureFields(form.id).signatures.length) return
+  if (form.doc.signatureFields().signatures.length) return
   for (const field of form.fields.values()) showValue(form, field)
   changeCatalog(file, ['AcroForm'], dict => dict.delete('NeedAppearances'))
 }

@@ -6,11 +6,11 @@ import { fileOf, stream } from '../../tests/raw-pdf'
 import { readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { dictAt, textOf } from './field-tree'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const widget = (id: string, entries: string) =>
   `<</Subtype/Widget/F 4/NM(${id})/Rect[20 20 40 40]${entries}>>`
@@ -39,17 +39,17 @@ const FORM = fileOf([
     '/FT/Sig/T(unsigned)/Lock<</Action/Include/Fields[(row.a)]>>/A<</S/Named/N/Print/Next[<</S/Hide/T(row.a)>>]>>'
   )
 ])
-beforeEach(() => void host.open('doc', FORM))
+beforeEach(() => void docs.open('doc', FORM))
 
 const BOX = { x: 100, y: 0, w: 60, h: 60 }
-const place = (id: string) => OPS.setWidgetRects(host, 'doc', 0, new Map([[id, BOX]]))
+const place = (id: string) => OPS.setWidgetRects(docs, 'doc', 0, new Map([[id, BOX]]))
 const change = (name: string, changes: FieldChanges) =>
-  OPS.changeFields(host, 'doc', new Map([[name, changes]]))
+  OPS.changeFields(docs, 'doc', new Map([[name, changes]]))
 
 test('a radio group keeps one export value for each button', () => {
-  OPS.copyWidgets(host, 'doc', 0, ['large'], [1])
+  OPS.copyWidgets(docs, 'doc', 0, ['large'], [1])
   change('other', { name: 'size' })
-  const file = readableFile(host, 'doc')
+  const file = readableFile(docs.get('doc'))
   assert.deepEqual(
     file.list(dictAt(file, 6).get('Opt')).map(value => textOf(file, value)),
     ['Small', 'Large', 'Large', 'Huge']
@@ -59,7 +59,7 @@ test('a radio group keeps one export value for each button', () => {
 for (const id of ['logo', 'small'])
   test(`resizing keeps the artwork of "${id}"`, () => {
     place(id)
-    const { data } = OPS.render(host, 'doc', 0, { scale: 1, rect: BOX, annots: true })
+    const { data } = OPS.render(docs, 'doc', 0, { scale: 1, rect: BOX, annots: true })
     assert.deepEqual([...data.subarray(4 * (30 * 60 + 30)).subarray(0, 3)], [255, 0, 0])
   })
 
@@ -71,8 +71,8 @@ test('a signed field is neither moved nor renamed', () => {
 
 test('an inherited limit and default can be taken from one field alone', () => {
   change('row.a', { maxLen: 0, look: { dv: '' } })
-  const { fields } = OPS.formLogic(host, 'doc')
-  const rules = OPS.pageFields(host, 'doc', 0)
+  const { fields } = OPS.formLogic(docs, 'doc')
+  const rules = OPS.pageFields(docs, 'doc', 0)
     .filter(({ field }) => field.name.startsWith('row'))
     .map(({ field }) => [field.maxLen ?? 0, fields.get(field.name)!.look.dv])
   assert.deepEqual(rules, [
@@ -83,7 +83,7 @@ test('an inherited limit and default can be taken from one field alone', () => {
 
 test('a signature lock and chained actions follow a renamed field', () => {
   change('row.a', { name: 'amount' })
-  const file = readableFile(host, 'doc')
+  const file = readableFile(docs.get('doc'))
   const signature = file.dict(new Ref(16))
   const [next] = file.items(file.dict(signature.get('A')).get('Next'))
   const targets = [file.dict(signature.get('Lock')).get('Fields'), file.dict(next).get('T')]

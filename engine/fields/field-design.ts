@@ -7,7 +7,7 @@ import { changeCatalog } from '../file/document-edit'
 import { dictionary } from '../file/edited-file'
 import { encodeName, type PdfValue, Ref, textString } from '../file/pdf-syntax'
 import { pageToPdf } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { boundsOf } from '../polygons'
 import type { Rect } from '../types'
 import { completeAppearances, drawField } from './field-appearance'
@@ -45,8 +45,8 @@ const KINDS: Record<number, [type: string, flags: number]> = {
   [FIELD.SIGNATURE]: ['/Sig', 0]
 }
 
-function design<T>(host: EngineHost, id: string, change: (form: Form) => T): T {
-  return designForm(host, id, form => {
+function design<T>(doc: OpenDocument, change: (form: Form) => T): T {
+  return designForm(doc, form => {
     const result = change(form)
     if (form.redrawn.size) completeAppearances(form)
     return result
@@ -54,8 +54,8 @@ function design<T>(host: EngineHost, id: string, change: (form: Form) => T): T {
 }
 
 /** Answers the ids of the new widgets. */
-export function addFields(host: EngineHost, id: string, specs: NewField[]): string[] {
-  return design(host, id, form => {
+export function addFields(doc: OpenDocument, specs: NewField[]): string[] {
+  return design(doc, form => {
     const ids = specs.map(spec => {
       const { widgetId, num } = newWidget(form, spec.page, spec.rect)
       const known = form.fields.get(spec.name)
@@ -69,8 +69,8 @@ export function addFields(host: EngineHost, id: string, specs: NewField[]): stri
   })
 }
 
-function pdfRect({ host, id }: Form, page: number, { x, y, w, h }: Rect): string[] {
-  const geo = host.geo(id, page)
+function pdfRect({ doc }: Form, page: number, { x, y, w, h }: Rect): string[] {
+  const geo = doc.geo(page)
   const box = boundsOf([pageToPdf(geo, x, y), pageToPdf(geo, x + w, y + h)])
   return numbers(box.left, box.bottom, box.right, box.top).split(' ')
 }
@@ -104,7 +104,7 @@ function newField(form: Form, num: number, { name, type, page }: NewField): Fiel
 }
 
 function setUp(form: Form, field: Field, num: number, spec: NewField): void {
-  const { file, host, id } = form
+  const { file, doc } = form
   const widgets = field.widgets.filter(widget => widget.num === num)
   if (isToggle(field)) {
     const state = spec.state ?? (field.type === FIELD.RADIO ? freeState(file, field) : 'Yes')
@@ -113,7 +113,7 @@ function setUp(form: Form, field: Field, num: number, spec: NewField): void {
     setEntries(file, num, { AS: `/${OFF}` })
   }
   const check = field.type === FIELD.RADIO ? 'l' : '4'
-  const look = { rot: 90 * host.geo(id, spec.page).rot, check, ...spec.look }
+  const look = { rot: 90 * doc.geo(spec.page).rot, check, ...spec.look }
   const { value, ...settings } = spec
   const flags = spec.flags === undefined ? undefined : spec.flags | KINDS[spec.type][1]
   applyChanges(form, { ...field, widgets }, { ...settings, flags, look })
@@ -139,8 +139,8 @@ function recalculate(form: Form): void {
 }
 
 /** Changes fields by name; those that are gone are passed over. */
-export function changeFields(host: EngineHost, id: string, all: Map<string, FieldChanges>): void {
-  design(host, id, form => {
+export function changeFields(doc: OpenDocument, all: Map<string, FieldChanges>): void {
+  design(doc, form => {
     for (const [name, changes] of all) {
       if (!form.fields.has(name)) continue
       const { field, isStale } = applyChanges(form, fieldNamed(form, name), changes)
@@ -149,19 +149,18 @@ export function changeFields(host: EngineHost, id: string, all: Map<string, Fiel
   })
   const calculates = [...all.values()].some(({ scripts, value }) => scripts || value !== undefined)
   // Renaming has changed scripts, so the form is read again.
-  if (calculates) design(host, id, recalculate)
+  if (calculates) design(doc, recalculate)
 }
 
 /** Runs a change with widgets of a page, found by their ids. */
 export function withWidgets<T>(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   ids: string[],
   change: (form: Form, widgets: { field: Field; num: number }[]) => T
 ): T {
-  const indices = host.reading(() => ids.map(one => annotIndices(host, id, page, [{ id: one }])[0]))
-  return design(host, id, form => {
+  const indices = doc.read(() => ids.map(one => annotIndices(doc, page, [{ id: one }])[0]))
+  return design(doc, form => {
     const widgets = indices.map(index => {
       const ref = annotsOf(form, page)[index]
       if (!(ref instanceof Ref)) throw new Error('That form field is no longer on the page.')
@@ -172,14 +171,9 @@ export function withWidgets<T>(
 }
 
 /** Moves and resizes widgets of a page, by id. */
-export function setWidgetRects(
-  host: EngineHost,
-  id: string,
-  page: number,
-  rects: Map<string, Rect>
-) {
+export function setWidgetRects(doc: OpenDocument, page: number, rects: Map<string, Rect>) {
   const wanted = [...rects.values()]
-  withWidgets(host, id, page, [...rects.keys()], (form, widgets) => {
+  withWidgets(doc, page, [...rects.keys()], (form, widgets) => {
     for (const [i, { field, num }] of widgets.entries()) {
       mustBeUnsigned(form.file, field)
       const before = widgetBox(form.file, num)
@@ -201,13 +195,12 @@ function hasArtwork({ file }: Form, field: Field, num: number): boolean {
 
 /** Gives the fields of these widgets one more widget on each target page; answers how many. */
 export function copyWidgets(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   ids: string[],
   targets: number[]
 ): number {
-  return withWidgets(host, id, page, ids, (form, widgets) => {
+  return withWidgets(doc, page, ids, (form, widgets) => {
     const copied = widgets.filter(({ field }) => isTyped(field) || isToggle(field))
     for (const target of targets)
       for (const { field, num } of copied) copyWidget(form, field, { num, page }, target)
@@ -216,9 +209,9 @@ export function copyWidgets(
 }
 
 function copyWidget(form: Form, field: Field, { num, page }: Widget, target: number): void {
-  const { file, host, id } = form
+  const { file, doc } = form
   const source = dictAt(file, num)
-  const [from, to] = [host.geo(id, page), host.geo(id, target)]
+  const [from, to] = [doc.geo(page), doc.geo(target)]
   const { x, y, w, h } = widgetRect(form, { num, page })
   const rect = { x: Math.min(x, to.w - w), y: Math.min(y, to.h - h), w, h }
   const entries = ['F', 'MK', 'BS', 'Border', 'DA', 'Q', 'AP', 'AS'].map(k => [k, source.get(k)])
@@ -231,13 +224,12 @@ function copyWidget(form: Form, field: Field, { num, page }: Widget, target: num
 
 /** "R" rows, "C" columns, "S" structure; "manual" sorts each page's widgets by a list of field names. */
 export function setTabOrder(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: number[],
   mode: 'R' | 'C' | 'S' | 'manual',
   orders = new Map<number, string[]>()
 ): void {
-  design(host, id, form => {
+  design(doc, form => {
     for (const page of pages) {
       setEntries(form.file, form.pages[page], { Tabs: mode === 'manual' ? undefined : `/${mode}` })
       const order = mode === 'manual' && orders.get(page)
@@ -253,8 +245,8 @@ export function setTabOrder(
   })
 }
 
-export function setCalculationOrder(host: EngineHost, id: string, order: string[]): void {
-  design(host, id, form => {
+export function setCalculationOrder(doc: OpenDocument, order: string[]): void {
+  design(doc, form => {
     writeCalculationOrder(form.file, form, order)
     recalculate(form)
   })

@@ -20,12 +20,8 @@ const SPACE = 0.278
 /** Measuring a font takes longer than drawing a field. By the file that a document was opened from. */
 const measured = new WeakMap<object, Map<string, TextFonts>>()
 
-export function fontsFor(
-  { host, id, file, unshown }: Form,
-  look: WidgetLook,
-  text: string
-): TextFonts {
-  const { origin } = host.peek(id)
+export function fontsFor({ doc, file, unshown }: Form, look: WidgetLook, text: string): TextFonts {
+  const { origin } = doc
   const known = measured.get(origin) ?? new Map<string, TextFonts>()
   measured.set(origin, known)
   const once = <Fonts extends TextFonts>(key: string, make: () => Fonts) => {
@@ -39,12 +35,12 @@ export function fontsFor(
   )
   const isStandard = !isEmbedded && TEXT_FONTS.includes(textOf(file, dict.get('BaseFont')))
   if (ownFont && !isStandard && !needsShaping(text)) {
-    const make = () => new OwnFont(new PageFont(host, file, ownFont), ownFont)
+    const make = () => new OwnFont(new PageFont(doc.engine, file, ownFont), ownFont)
     const font = once(writeValue([ownFont, dict]), make)
     if (font.has(text)) return font
   }
   const name = TEXT_FONTS[4 * FAMILIES.indexOf(look.font) + Number(bold) + 2 * Number(italic)]
-  const fonts = new RunFonts(host, text, name)
+  const fonts = new RunFonts(doc.engine, text, name)
   for (const character of fonts.missing) unshown.add(character)
   return fonts
 }

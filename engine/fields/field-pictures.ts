@@ -1,22 +1,22 @@
 // A picture as the icon of a push button.
 import { dictionary, EditedFile } from '../file/edited-file'
 import { mapValue, type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { newImageObject } from '../images/images'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { drawField } from './field-appearance'
 import { withWidgets } from './field-design'
 import { numberOf, setEntries } from './field-tree'
 
 /** Shows a PNG or JPEG in the widget, as large as fits. */
 export function putFieldPicture(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   widget: string,
   { data, mime }: { data: Uint8Array; mime: string }
 ): void {
-  const source = imageFile(host, data, mime)
-  withWidgets(host, id, page, [widget], (form, [{ field, num }]) => {
+  const source = imageFile(doc.engine, data, mime)
+  withWidgets(doc, page, [widget], (form, [{ field, num }]) => {
     const { file } = form
     const Img = copied(source.file, file, source.image)
     const [w, h] = ['Width', 'Height'].map(key => numberOf(file, file.dict(Img).get(key)))
@@ -33,14 +33,14 @@ export function putFieldPicture(
 }
 
 /** PDFium makes the image XObject, in a document of its own. */
-function imageFile(host: EngineHost, data: Uint8Array, mime: string) {
-  const { m } = host
+function imageFile(engine: PdfEngine, data: Uint8Array, mime: string) {
+  const { m } = engine
   const docPtr = m.FPDF_CreateNewDocument()
   const pagePtr = m.FPDFPage_New(docPtr, 0, 100, 100)
   try {
-    m.FPDFPage_InsertObject(pagePtr, newImageObject(host, docPtr, data, mime))
+    m.FPDFPage_InsertObject(pagePtr, newImageObject(engine, docPtr, data, mime))
     m.FPDFPage_GenerateContent(pagePtr)
-    const file = new EditedFile(host, host.write(docPtr))
+    const file = new EditedFile(engine, engine.write(docPtr))
     const page = file.dict(new Ref(m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0)))
     const [image] = file.dict(file.dict(page.get('Resources')).get('XObject')).values()
     return { file, image }

@@ -13,10 +13,10 @@ import { unlike } from '../../tests/pictures'
 import { textIfString } from '../file/pdf-syntax'
 import { findAnnot } from '../media/media-annots'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 /** Two pages of fields: "name" and "town" stand on both, "pay" has three buttons. */
 const FORM = await makePdf([{}, {}], doc => {
@@ -41,39 +41,39 @@ const FORM = await makePdf([{}, {}], doc => {
   days.addToPage(first, at(50, 480, 100, 80))
 })
 
-const reopen = () => host.open('doc', host.save('doc'))
+const reopen = () => docs.open('doc', docs.get('doc').save())
 const storedIn = (name: string) =>
-  OPS.fields(host, 'doc').find(w => w.field.name === name)!.field.value
+  OPS.fields(docs, 'doc').find(w => w.field.name === name)!.field.value
 const chosen = (name: string) =>
-  OPS.fields(host, 'doc')
+  OPS.fields(docs, 'doc')
     .find(w => w.field.name === name)!
     .field.options!.flatMap(option => (option.isSelected ? [option.label] : []))
 const pressed = () =>
-  OPS.fields(host, 'doc').flatMap((w, i) =>
+  OPS.fields(docs, 'doc').flatMap((w, i) =>
     w.field.name === 'pay' && w.exportValue === w.field.value ? [i] : []
   )
 
 /** Dark pixels where a field stands. */
 function ink(page: number, x: number, y: number, w = 100, h = 20): number {
   const rect = { x: x + 2, y: 792 - y - h + 2, w: w - 4, h: h - 4 }
-  const { data } = OPS.render(host, 'doc', page, { scale: 1, rect })
+  const { data } = OPS.render(docs, 'doc', page, { scale: 1, rect })
   return data.filter(part => part < 128).length
 }
 
 const fill = (values: Record<string, FieldValue>) =>
-  OPS.fillFields(host, 'doc', new Map(Object.entries(values)))
+  OPS.fillFields(docs, 'doc', new Map(Object.entries(values)))
 const change = (name: string, changes: FieldChanges) =>
-  OPS.changeFields(host, 'doc', new Map([[name, changes]]))
+  OPS.changeFields(docs, 'doc', new Map([[name, changes]]))
 const RECT = { x: 50, y: 72, w: 100, h: 20 }
 const add = (...specs: Partial<NewField>[]) =>
   OPS.addFields(
-    host,
+    docs,
     'doc',
     specs.map(spec => ({ name: 'new', type: FIELD.TEXT, page: 0, rect: RECT, ...spec }))
   )
 
 test('fields are filled by name, wherever they stand', () => {
-  host.open('doc', FORM)
+  docs.open('doc', FORM)
   const { filled, pages } = fill({
     name: 'Zoë',
     news: 'yes',
@@ -96,7 +96,7 @@ test('fields are filled by name, wherever they stand', () => {
 })
 
 test('a check box takes any yes or no', () => {
-  host.open('doc', FORM)
+  docs.open('doc', FORM)
   const states = ['x', 'No', 'Yes', 'false', '1', '0', 'true', ''].map(news => {
     fill({ news })
     return storedIn('news')
@@ -105,8 +105,8 @@ test('a check box takes any yes or no', () => {
 })
 
 test('one radio button of a group is on, or none; it is chosen by state or by export value', () => {
-  host.open('doc', FORM)
-  const places = OPS.fields(host, 'doc').flatMap((w, i) => (w.field.name === 'pay' ? [i] : []))
+  docs.open('doc', FORM)
+  const places = OPS.fields(docs, 'doc').flatMap((w, i) => (w.field.name === 'pay' ? [i] : []))
   fill({ pay: '0' })
   fill({ pay: 'bill' })
   assert.deepEqual(pressed(), [places[2]])
@@ -116,87 +116,87 @@ test('one radio button of a group is on, or none; it is chosen by state or by ex
 })
 
 test('a cleared form is empty, and comes back from what clearing told', () => {
-  host.open('doc', FORM)
+  docs.open('doc', FORM)
   fill({ name: 'x', news: 'x', pay: '1', town: 'Bonn', days: ['Mon', 'Tue'] })
-  const answers = OPS.fieldAnswers(host, 'doc')
-  const { before } = OPS.clearForm(host, 'doc')
+  const answers = OPS.fieldAnswers(docs, 'doc')
+  const { before } = OPS.clearForm(docs, 'doc')
   reopen()
   assert.deepEqual([storedIn('name'), storedIn('news'), storedIn('town')], ['', 'Off', ''])
   assert.deepEqual([chosen('days'), pressed()], [[], []])
   for (const page of [0, 1]) assert.deepEqual([ink(page, 50, 700), ink(page, 50, 580, 60)], [0, 0])
-  OPS.restoreFields(host, 'doc', before)
-  assert.deepEqual(OPS.fieldAnswers(host, 'doc'), answers)
+  OPS.restoreFields(docs, 'doc', before)
+  assert.deepEqual(OPS.fieldAnswers(docs, 'doc'), answers)
 })
 
 test('answers that are taken back leave the file as it was', () => {
-  host.open('doc', FORM)
+  docs.open('doc', FORM)
   const steps = ['A', 'Ann', 'A'].map(name => fill({ name, news: 'x', town: 'Bonn' }))
   for (const { before } of steps.toReversed()) {
     // As the window does in between.
-    OPS.fields(host, 'doc')
-    OPS.render(host, 'doc', 0, { scale: 0.2, annots: true })
-    OPS.restoreFields(host, 'doc', before)
+    OPS.fields(docs, 'doc')
+    OPS.render(docs, 'doc', 0, { scale: 0.2, annots: true })
+    OPS.restoreFields(docs, 'doc', before)
   }
-  assert.deepEqual(host.save('doc'), FORM)
-  OPS.restoreFields(host, 'doc', steps[0].after)
+  assert.deepEqual(docs.get('doc').save(), FORM)
+  OPS.restoreFields(docs, 'doc', steps[0].after)
   assert.deepEqual([storedIn('name'), storedIn('town')], ['A', 'Bonn'])
 })
 
 test('a text that is no option can be typed into a combo box, not into a list', () => {
-  host.open('doc', FORM)
+  docs.open('doc', FORM)
   assert.deepEqual(fill({ town: 'Elsewhere', days: 'Sunday' }).filled, ['town'])
   assert.deepEqual([storedIn('town'), chosen('days')], ['Elsewhere', []])
 })
 
 test('new fields of every kind are there after saving', async () => {
-  host.open('doc', await makePdf([{}]))
+  docs.open('doc', await makePdf([{}]))
   const opts = ['a', 'b'].map(label => ({ label, value: label }))
   const types = Object.values(FIELD)
   const look = { opts, size: 10.5, color: '#ff0000' }
   const ids = add(...types.map(type => ({ type, name: `all.kind${type}`, look, value: 'b' })))
   reopen()
-  const made = OPS.fields(host, 'doc').map(({ id, field }) => [id, field.name, field.type])
+  const made = OPS.fields(docs, 'doc').map(({ id, field }) => [id, field.name, field.type])
   assert.deepEqual(
     made,
     types.map((type, i) => [ids[i], `all.kind${type}`, type])
   )
   assert.deepEqual([chosen('all.kind4'), chosen('all.kind5')], [['b'], ['b']])
-  const style = findAnnot(host, 'doc', 0, ids[5]).annot.get('DA')
+  const style = findAnnot(docs.get('doc'), 0, ids[5]).annot.get('DA')
   assert.equal(textIfString(style), '/Helv 10.5 Tf 1 0 0 rg')
   for (const name of ['all', 'all.kind2', 'all.kind2.below'])
     assert.throws(() => add({ name }), /already named all/)
 })
 
 test('radio buttons of one name are a group, and another joins it by taking the name', async () => {
-  host.open('doc', await makePdf([{}]))
+  docs.open('doc', await makePdf([{}]))
   const radio = (name: string) => ({ name, type: FIELD.RADIO })
   add(radio('pay'), radio('pay'), radio('other'))
   change('other', { name: 'pay' })
   fill({ pay: 'Choice3' })
   reopen()
-  const states = OPS.fields(host, 'doc').map(({ exportValue }) => exportValue)
+  const states = OPS.fields(docs, 'doc').map(({ exportValue }) => exportValue)
   assert.deepEqual([states, pressed()], [['Choice1', 'Choice2', 'Choice3'], [2]])
 })
 
 test('copies on other pages share the value and stay on the page', async () => {
-  host.open('doc', await makePdf([{}, { size: [120, 400] }]))
+  docs.open('doc', await makePdf([{}, { size: [120, 400] }]))
   const ids = add({}, { name: 'button', type: FIELD.BUTTON })
-  assert.equal(OPS.copyWidgets(host, 'doc', 0, ids, [1]), 1)
+  assert.equal(OPS.copyWidgets(docs, 'doc', 0, ids, [1]), 1)
   fill({ new: 'Twice' })
-  assert.equal(OPS.pageFields(host, 'doc', 0)[0].id, ids[0])
-  assert.deepEqual(OPS.pageFields(host, 'doc', 1)[0].rect.origin, { x: 20, y: 72 })
-  OPS.flattenFields(host, 'doc')
-  assert.deepEqual(OPS.fields(host, 'doc'), [])
-  assert.deepEqual(OPS.extractText(host, 'doc', [0, 1]), ['Twice', 'Twice'])
+  assert.equal(OPS.pageFields(docs, 'doc', 0)[0].id, ids[0])
+  assert.deepEqual(OPS.pageFields(docs, 'doc', 1)[0].rect.origin, { x: 20, y: 72 })
+  OPS.flattenFields(docs, 'doc')
+  assert.deepEqual(OPS.fields(docs, 'doc'), [])
+  assert.deepEqual(OPS.extractText(docs, 'doc', [0, 1]), ['Twice', 'Twice'])
 })
 
 test('a field on a rotated page is read as the page is displayed', async () => {
   const draw = async (rotate: number) => {
-    host.open('doc', await makePdf([{ rotate, size: [400, 400] }]))
+    docs.open('doc', await makePdf([{ rotate, size: [400, 400] }]))
     const [id] = add({ value: 'First' })
-    OPS.setWidgetRects(host, 'doc', 0, new Map([[id, { x: 30, y: 50, w: 120, h: 30 }]]))
+    OPS.setWidgetRects(docs, 'doc', 0, new Map([[id, { x: 30, y: 50, w: 120, h: 30 }]]))
     fill({ new: 'Second' })
-    return OPS.render(host, 'doc', 0, { scale: 2 })
+    return OPS.render(docs, 'doc', 0, { scale: 2 })
   }
   const upright = await draw(0)
   assert.ok(upright.data.includes(0))
@@ -204,13 +204,13 @@ test('a field on a rotated page is read as the page is displayed', async () => {
 })
 
 test('fields of other programs keep their look when only their rules change', () => {
-  host.open('doc', FORM)
-  const before = OPS.render(host, 'doc', 0, { scale: 2 })
-  for (const [name, { look }] of OPS.formLogic(host, 'doc').fields)
+  docs.open('doc', FORM)
+  const before = OPS.render(docs, 'doc', 0, { scale: 2 })
+  for (const [name, { look }] of OPS.formLogic(docs, 'doc').fields)
     change(name, { look, flags: FIELD_FLAGS.READONLY })
-  const kinds = OPS.fields(host, 'doc').map(({ field }) => `${field.type}${field.flag & 1}`)
+  const kinds = OPS.fields(docs, 'doc').map(({ field }) => `${field.type}${field.flag & 1}`)
   assert.deepEqual([...new Set(kinds)], ['61', '21', '31', '41', '51'])
-  assert.equal(unlike(before, OPS.render(host, 'doc', 0, { scale: 2 })), 0)
+  assert.equal(unlike(before, OPS.render(docs, 'doc', 0, { scale: 2 })), 0)
 })
 
 test('a choice is stored by its export value and shown by its label', async () => {
@@ -220,7 +220,7 @@ test('a choice is stored by its export value and shown by its label', async () =
     const options = [['S-1', 'Small'].map(text => PDFString.of(text))]
     list.acroField.dict.set(PDFName.of('Opt'), doc.context.obj(options))
   })
-  host.open('doc', pdf)
+  docs.open('doc', pdf)
   fill({ size: 'Small' })
   assert.equal(storedIn('size'), 'S-1')
   const opts = [
@@ -229,8 +229,8 @@ test('a choice is stored by its export value and shown by its label', async () =
   ]
   change('size', { look: { opts } })
   assert.deepEqual([storedIn('size'), chosen('size')], ['S-2', ['Small']])
-  OPS.flattenFields(host, 'doc')
-  assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['Small'])
+  OPS.flattenFields(docs, 'doc')
+  assert.deepEqual(OPS.extractText(docs, 'doc', [0]), ['Small'])
 })
 
 for (const name of ['person.name', 'person.nick', 'alias', 'other.name'])
@@ -241,12 +241,12 @@ for (const name of ['person.name', 'person.nick', 'alias', 'other.name'])
         field.addToPage(doc.getPage(0), { x: 50, y: 700, width: 100, height: 20 })
       }
     })
-    host.open('doc', pdf)
+    docs.open('doc', pdf)
     fill({ 'person.name': 'Ann' })
     change('person.name', { name })
     assert.throws(() => change(name, { name: 'person.age' }), /already named person.age/)
     reopen()
-    const left = OPS.fields(host, 'doc').map(w => [w.field.name, w.field.value])
+    const left = OPS.fields(docs, 'doc').map(w => [w.field.name, w.field.value])
     assert.deepEqual(left, [
       [name, 'Ann'],
       ['person.age', '']
@@ -254,10 +254,10 @@ for (const name of ['person.name', 'person.nick', 'alias', 'other.name'])
   })
 
 test('a manual tab order sorts the widgets, and replaces one by rows', () => {
-  host.open('doc', FORM)
-  OPS.setTabOrder(host, 'doc', [0, 1], 'R')
-  OPS.setTabOrder(host, 'doc', [0], 'manual', new Map([[0, ['days', 'news']]]))
-  const names = OPS.pageFields(host, 'doc', 0).map(({ field }) => field.name)
+  docs.open('doc', FORM)
+  OPS.setTabOrder(docs, 'doc', [0, 1], 'R')
+  OPS.setTabOrder(docs, 'doc', [0], 'manual', new Map([[0, ['days', 'news']]]))
+  const names = OPS.pageFields(docs, 'doc', 0).map(({ field }) => field.name)
   assert.deepEqual(names, ['days', 'news', 'name', 'pay', 'pay', 'town'])
-  assert.deepEqual([...OPS.formLogic(host, 'doc').tabs], [[1, 'R']])
+  assert.deepEqual([...OPS.formLogic(docs, 'doc').tabs], [[1, 'R']])
 })

@@ -1,17 +1,16 @@
 // The widgets of a document's fields, as records like those of other annotations.
 import { readFields } from '../annots/annotations'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { FieldWidget } from '../types'
 
 /** Slow in a large form; `fieldAnswers` has names and values alone. */
-export function fields(host: EngineHost, id: string): FieldWidget[] {
+export function fields(doc: OpenDocument): FieldWidget[] {
   return readFields(
-    host,
-    id,
-    host.doc(id).pages.map(page => page.index)
+    doc,
+    doc.settle().obj.pages.map(page => page.index)
   )
 }
 
-export function pageFields(host: EngineHost, id: string, page: number): FieldWidget[] {
-  return readFields(host, id, [page])
+export function pageFields(doc: OpenDocument, page: number): FieldWidget[] {
+  return readFields(doc, [page])
 }

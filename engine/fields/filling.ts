@@ -6,7 +6,7 @@ import { FIELD_FLAGS, isAmong } from '../../common/forms/form-types'
 import { storedNumber } from '../../common/forms/formats'
 import { calculate } from '../../common/forms/formulas'
 import { textString } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { completeAppearances, showValue } from './field-appearance'
 import { calculationOrder, isCalculated } from './field-scripts'
 import {
@@ -26,8 +26,8 @@ import { cutLastFilling, type Form, fieldNamed, fillForm, openForm } from './ope
 import { HIDDEN, NO_VIEW, PRINT } from './widget-look'
 
 /** Every field once, in the form's order; or only the one of this name. */
-export function fieldAnswers(host: EngineHost, id: string, only?: string): FieldAnswer[] {
-  const form = openForm(host, id)
+export function fieldAnswers(doc: OpenDocument, only?: string): FieldAnswer[] {
+  const form = openForm(doc)
   const { file, fields } = form
   return Array.from(only ? [fieldNamed(form, only)] : fields.values(), field => {
     const { name, type } = field
@@ -91,8 +91,8 @@ export class Filling {
   }
 }
 
-function fill(host: EngineHost, id: string, work: (filling: Filling, form: Form) => void) {
-  return fillForm(host, id, form => {
+function fill(doc: OpenDocument, work: (filling: Filling, form: Form) => void) {
+  return fillForm(doc, form => {
     const filling = new Filling(form)
     work(filling, form)
     return filling.finish()
@@ -112,12 +112,11 @@ interface FillOptions {
  * values it only calculates.
  */
 export function fillFields(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   values: Map<string, FieldValue>,
   { keepsTotals, byLabel }: FillOptions = {}
 ): FillResult {
-  return fill(host, id, (filling, { fields }) => {
+  return fill(doc, (filling, { fields }) => {
     for (const [name, value] of values)
       if (fields.has(name)) filling.answer(fields.get(name)!, value, byLabel)
     if (filling.hasChanges || !values.size)
@@ -127,8 +126,7 @@ export function fillFields(
 
 /** Puts back values exactly as a `FillResult` told them. */
 export function restoreFields(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   values: Map<string, FieldValue>,
   richTexts = new Map<string, string>()
 ): FillResult {
@@ -137,9 +135,9 @@ export function restoreFields(
     last = result as FillResult | undefined
     return !!last?.before && JSON.stringify([...last.before]) === JSON.stringify([...values])
   }
-  if (cutLastFilling(host, id, isWanted))
+  if (cutLastFilling(doc, isWanted))
     return { ...last!, before: last!.after, after: values, richTexts: new Map(), filled: [] }
-  return fill(host, id, (filling, { file, fields }) => {
+  return fill(doc, (filling, { file, fields }) => {
     for (const [name, value] of values) if (fields.has(name)) filling.set(fields.get(name)!, value)
     for (const [name, text] of richTexts)
       if (fields.has(name)) setFieldEntry(file, fields.get(name)!, 'RV', textString(text))
@@ -156,9 +154,9 @@ interface Clearing {
 }
 
 /** Empties fields. */
-export function clearForm(host: EngineHost, id: string, clearing: Clearing = {}): FillResult {
+export function clearForm(doc: OpenDocument, clearing: Clearing = {}): FillResult {
   const { fields: listed, exclude = false, resets } = clearing
-  return fill(host, id, (filling, { file, fields }) => {
+  return fill(doc, (filling, { file, fields }) => {
     const isTotal = ({ nums, widgets }: Field) =>
       [...nums, ...widgets.map(({ num }) => num)].some(num => isCalculated(file, num))
     for (const field of fields.values()) {
@@ -175,8 +173,8 @@ export function clearForm(host: EngineHost, id: string, clearing: Clearing = {})
 }
 
 /** What a button's hide action does. */
-export function hideFields(host: EngineHost, id: string, names: string[], hide: boolean): void {
-  fillForm(host, id, ({ file, fields }) => {
+export function hideFields(doc: OpenDocument, names: string[], hide: boolean): void {
+  fillForm(doc, ({ file, fields }) => {
     for (const { name, widgets } of fields.values())
       for (const { num } of isAmong(name, names) ? widgets : []) {
         const others = numberOf(file, dictAt(file, num).get('F')) & ~(HIDDEN | NO_VIEW)

@@ -8,10 +8,10 @@ import { fileOf } from '../../tests/raw-pdf'
 import { readableFile } from '../file/document-edit'
 import { Ref, writeValue } from '../file/pdf-syntax'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const script = (text: string) => `<</S/JavaScript/JS(${text})>>`
 const MONEY = `/F ${script('AFNumber_Format(2, 0, 0, 0, "$", true);')}`
@@ -33,22 +33,22 @@ const INVOICE = fileOf([
   widget(4, '/FT/Btn/Ff 65536/T(reset)/A<</S/ResetForm/Fields[(qty)]/Flags 1>>')
 ])
 
-const fill = (name: string, value: string) => OPS.fillFields(host, 'doc', new Map([[name, value]]))
+const fill = (name: string, value: string) => OPS.fillFields(docs, 'doc', new Map([[name, value]]))
 const change = (name: string, changes: FieldChanges) =>
-  OPS.changeFields(host, 'doc', new Map([[name, changes]]))
-const values = () => OPS.fieldAnswers(host, 'doc').map(({ text }) => text)
-const logicOf = (name: string) => OPS.formLogic(host, 'doc').fields.get(name)!
+  OPS.changeFields(docs, 'doc', new Map([[name, changes]]))
+const values = () => OPS.fieldAnswers(docs, 'doc').map(({ text }) => text)
+const logicOf = (name: string) => OPS.formLogic(docs, 'doc').fields.get(name)!
 
 for (const password of ['', 'secret'])
   test(`sums follow and show in their format${password && ', also in an encrypted form'}`, async () => {
     const pdf = await PDFDocument.load(INVOICE)
     if (password) pdf.encrypt({ userPassword: password, ownerPassword: password })
-    host.open('doc', await pdf.save({ updateFieldAppearances: false }), password)
+    docs.open('doc', await pdf.save({ updateFieldAppearances: false }), password)
     const { after } = fill('qty', '12341')
     assert.deepEqual(Object.fromEntries(after), { qty: '12341', net: '1234.1', total: '1234.3' })
-    host.open('doc', host.save('doc'), password)
-    OPS.flattenFields(host, 'doc')
-    assert.deepEqual(OPS.extractText(host, 'doc', [0])[0].split(/\s+/), [
+    docs.open('doc', docs.get('doc').save(), password)
+    OPS.flattenFields(docs, 'doc')
+    assert.deepEqual(OPS.extractText(docs, 'doc', [0])[0].split(/\s+/), [
       '$1,234.30',
       '1234.1',
       '12341',
@@ -57,33 +57,33 @@ for (const password of ['', 'secret'])
   })
 
 test('the same answer again changes nothing', () => {
-  host.open('doc', INVOICE)
+  docs.open('doc', INVOICE)
   assert.equal(fill('price', '0.1').after.size, 0)
-  assert.deepEqual(host.save('doc'), INVOICE)
+  assert.deepEqual(docs.get('doc').save(), INVOICE)
 })
 
 test('another calculation order makes the total lag behind', () => {
-  host.open('doc', INVOICE)
-  OPS.setCalculationOrder(host, 'doc', ['total', 'net'])
+  docs.open('doc', INVOICE)
+  OPS.setCalculationOrder(docs, 'doc', ['total', 'net'])
   fill('qty', '10')
   assert.deepEqual(values().slice(0, 2), ['0.2', '1'])
 })
 
 test('clearing keeps what a reset button excludes, and what nobody could type again', () => {
-  host.open('doc', INVOICE)
+  docs.open('doc', INVOICE)
   fill('qty', '10')
   assert.deepEqual(logicOf('reset').action, { kind: 'reset', fields: ['qty'], exclude: true })
-  OPS.clearForm(host, 'doc', { fields: ['qty'], exclude: true })
+  OPS.clearForm(docs, 'doc', { fields: ['qty'], exclude: true })
   assert.deepEqual(values(), ['', '', '10', '0.1', ''])
   change('qty', { look: { dv: '1' } })
-  OPS.clearForm(host, 'doc', { fields: ['qty'], resets: true })
+  OPS.clearForm(docs, 'doc', { fields: ['qty'], resets: true })
   assert.deepEqual(values(), ['0.3', '0.1', '1', '0.1', ''])
-  OPS.clearForm(host, 'doc')
+  OPS.clearForm(docs, 'doc')
   assert.deepEqual(values(), ['', '', '', '0.1', ''])
 })
 
 test('calculations and buttons follow a renamed field', () => {
-  host.open('doc', INVOICE)
+  docs.open('doc', INVOICE)
   change('qty', { name: 'order.count' })
   change('net', { name: 'net - VAT' })
   assert.equal(fill('order.count', '10').after.get('total'), '1.2')
@@ -103,23 +103,23 @@ for (const [action, file] of ELSEWHERE)
   test(`a button that leads into another file names it: ${action}`, () => {
     const text = Buffer.from(INVOICE).toString('latin1')
     const reset = '/S/ResetForm/Fields[(qty)]/Flags 1'
-    host.open('doc', Buffer.from(text.replace(reset, action), 'latin1'))
+    docs.open('doc', Buffer.from(text.replace(reset, action), 'latin1'))
     assert.deepEqual([logicOf('reset').otherFile, logicOf('reset').action], [file, undefined])
   })
 
 test('scripts that are not known stay when others are written', () => {
-  host.open('doc', INVOICE)
-  const triggers = () => writeValue(readableFile(host, 'doc').dict(new Ref(6)).get('AA')!)
+  docs.open('doc', INVOICE)
+  const triggers = () => writeValue(readableFile(docs.get('doc')).dict(new Ref(6)).get('AA')!)
   const own = triggers()
   const scripts = { fmt: { kind: 'percent', dec: 0, sep: 0 }, calc: { expr: 'price * 2' } } as const
   change('qty', { scripts, look: { borderS: 'D' } })
-  assert.deepEqual([OPS.formLogic(host, 'doc').co, values()[2]], [['net', 'total', 'qty'], '0.2'])
+  assert.deepEqual([OPS.formLogic(docs, 'doc').co, values()[2]], [['net', 'total', 'qty'], '0.2'])
   change('qty', { scripts: {} })
-  assert.deepEqual([OPS.formLogic(host, 'doc').co, triggers()], [['net', 'total'], own])
+  assert.deepEqual([OPS.formLogic(docs, 'doc').co, triggers()], [['net', 'total'], own])
 })
 
 test('every action and setting is read as it was written', () => {
-  host.open('doc', INVOICE)
+  docs.open('doc', INVOICE)
   const actions: ButtonAction[] = [
     { kind: 'print' },
     { kind: 'url', url: 'https://example.org/(a)' },
@@ -141,14 +141,14 @@ test('every action and setting is read as it was written', () => {
 })
 
 test('a picture fills its field as far as its proportions allow', () => {
-  host.open('doc', INVOICE)
+  docs.open('doc', INVOICE)
   const rect = { x: 0, y: 150, w: 100, h: 50 }
-  const [id] = OPS.addFields(host, 'doc', [{ name: 'photo', type: FIELD.BUTTON, page: 0, rect }])
-  OPS.putFieldPicture(host, 'doc', 0, id, {
+  const [id] = OPS.addFields(docs, 'doc', [{ name: 'photo', type: FIELD.BUTTON, page: 0, rect }])
+  OPS.putFieldPicture(docs, 'doc', 0, id, {
     data: makePng(4, 4, () => [255, 0, 0, 255]),
     mime: 'image/png'
   })
-  const { data } = OPS.render(host, 'doc', 0, { scale: 1, rect })
+  const { data } = OPS.render(docs, 'doc', 0, { scale: 1, rect })
   const greens = [10, 50, 90].map(x => data[4 * (25 * 100 + x) + 1])
   assert.deepEqual(greens, [255, 0, 255])
 })

@@ -9,7 +9,7 @@ import {
 } from '../../common/forms/form-types'
 import type { EditedFile } from '../file/edited-file'
 import { pdfRectToPage } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { Rect } from '../types'
 import { readAction } from './button-actions'
 import { fieldsLockedBy } from './field-lock'
@@ -29,8 +29,8 @@ import { onStateOf, optionsOf } from './field-values'
 import { type Form, openForm } from './open-form'
 import { widgetLook } from './widget-look'
 
-export function formLogic(host: EngineHost, id: string): FormLogic {
-  const form = openForm(host, id)
+export function formLogic(doc: OpenDocument): FormLogic {
+  const form = openForm(doc)
   const { file } = form
   const logic: FormLogic = {
     fields: new Map(),
@@ -70,9 +70,9 @@ export function fieldLook(file: EditedFile, field: Field): FieldLook {
 }
 
 /** In page points. */
-export function widgetRect({ host, id, file }: Form, { num, page }: Widget): Rect {
+export function widgetRect({ doc, file }: Form, { num, page }: Widget): Rect {
   const { left, bottom, right, top } = file.box(dictAt(file, num).get('Rect'))
-  return pdfRectToPage(host.geo(id, page), left, bottom, right, top)
+  return pdfRectToPage(doc.geo(page), left, bottom, right, top)
 }
 
 function widgetStyle(form: Form, field: Field, { num, page }: Widget): WidgetStyle {

@@ -1,7 +1,8 @@
 // PDFium's form-fill environment, opened once for all that an operation does. Opening one reads the
 // document's whole form.
-import type { EngineHost } from '../host'
+
 import type { PageContext } from '../layer'
+import type { OpenDocument } from '../open-document'
 
 export interface FormSession {
   /** PDFium's handle of the environment. */
@@ -10,12 +11,12 @@ export interface FormSession {
   onPage<T>(page: number, use: (pagePtr: number) => T): T
 }
 
-export function withForm<T>(host: EngineHost, id: string, use: (session: FormSession) => T): T {
-  const { m } = host
-  const ctx = host.ctx(id)
+export function withForm<T>(doc: OpenDocument, use: (session: FormSession) => T): T {
+  const { m } = doc.engine
+  const ctx = doc.settle().context
   // A change gets one of its own: whatever it asks of the document ends the shared one.
-  const info = host.isReading ? 0 : m.PDFiumExt_OpenFormFillInfo()
-  const form = info ? m.PDFiumExt_InitFormFillEnvironment(ctx.docPtr, info) : host.formOf(id)
+  const info = doc.engine.isReading ? 0 : m.PDFiumExt_OpenFormFillInfo()
+  const form = info ? m.PDFiumExt_InitFormFillEnvironment(ctx.docPtr, info) : doc.form()
   /** Loading a page takes longer than filling in a field, so the last one stays loaded. */
   let last: PageContext | undefined
   let busy = false

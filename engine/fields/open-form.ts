@@ -6,7 +6,7 @@ import type { EditedFile } from '../file/edited-file'
 import type { FileVersion } from '../file/file-version'
 import { withDifferences } from '../file/object-diff'
 import { openSaved } from '../file/saved-file'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { readScripts } from './field-scripts'
 import { acroForm, type FieldTree, walkFields } from './field-tree'
@@ -21,8 +21,7 @@ interface FormIndex extends FieldTree {
 }
 
 export interface Form extends FormIndex {
-  host: EngineHost
-  id: string
+  doc: OpenDocument
   file: EditedFile
   /** The object numbers of the pages. */
   pages: number[]
@@ -47,27 +46,27 @@ function indexOf(file: EditedFile, pages: number[]): FormIndex {
   return { ...tree, scripts }
 }
 
-export function openForm(host: EngineHost, id: string): Form {
-  const file = readableFile(host, id)
-  const pages = pageNumbers(host, id)
-  const version = host.version(id)
+export function openForm(doc: OpenDocument): Form {
+  const file = readableFile(doc)
+  const pages = pageNumbers(doc)
+  const version = doc.version()
   const index = indexes.get(version) ?? indexOf(file, pages)
   if (!file.changed.size) indexes.set(version, index)
-  return { ...index, host, id, file, pages, redrawn: new Set(), unshown: new Set() }
+  return { ...index, doc, file, pages, redrawn: new Set(), unshown: new Set() }
 }
 
 /** Changes values and appearances; fields, their names and their scripts stay as they are. */
-export function fillForm<T>(host: EngineHost, id: string, change: (form: Form) => T): T {
-  const form = openForm(host, id)
+export function fillForm<T>(doc: OpenDocument, change: (form: Form) => T): T {
+  const form = openForm(doc)
   const result = change(form)
   if (!form.file.changed.size) return result
   const { fields, names, scripts, run, last } = form
-  const before = host.version(id)
+  const before = doc.version()
   const { updates, start } = run ?? { updates: 0, start: before }
   const appended = form.file.update()
   const joins = updates >= MOST_UPDATES
-  const version = joins ? withOneUpdate(appended, start, host.peek(id).pw) : appended
-  host.reload(id, version, true)
+  const version = joins ? withOneUpdate(appended, start, doc.pw) : appended
+  doc.reload(version, true)
   indexes.set(version, {
     fields,
     names,
@@ -82,14 +81,10 @@ export function fillForm<T>(host: EngineHost, id: string, change: (form: Form) =
  * Cuts off the update of the last filling in, if nothing has changed since and it is the wanted one. So the
  * fields look again as the program that made them drew them.
  */
-export function cutLastFilling(
-  host: EngineHost,
-  id: string,
-  isWanted: (result: unknown) => boolean
-): boolean {
-  const last = indexes.get(host.version(id))?.last
+export function cutLastFilling(doc: OpenDocument, isWanted: (result: unknown) => boolean): boolean {
+  const last = indexes.get(doc.version())?.last
   if (!last || !isWanted(last.result)) return false
-  host.reload(id, last.before, true)
+  doc.reload(last.before, true)
   indexes.set(last.before, last.index)
   return true
 }
@@ -101,13 +96,12 @@ function withOneUpdate(file: FileVersion, start: FileVersion, password: string):
 }
 
 /** Changes anything. `change` gets an index of its own, and keeps it true as far as it needs it. */
-export function designForm<T>(host: EngineHost, id: string, change: (form: Form) => T): T {
-  const file = readableFile(host, id)
-  const pages = pageNumbers(host, id)
+export function designForm<T>(doc: OpenDocument, change: (form: Form) => T): T {
+  const file = readableFile(doc)
+  const pages = pageNumbers(doc)
   const form = {
     ...indexOf(file, pages),
-    host,
-    id,
+    doc,
     file,
     pages,
     redrawn: new Set<number>(),
@@ -116,7 +110,7 @@ export function designForm<T>(host: EngineHost, id: string, change: (form: Form)
   const known = new Set(form.fields.keys())
   const result = change(form)
   if ([...form.fields.keys()].some(name => !known.has(name))) forgetXfa(file)
-  if (file.changed.size) host.reload(id, file.update(), true)
+  if (file.changed.size) doc.reload(file.update(), true)
   return result
 }
 

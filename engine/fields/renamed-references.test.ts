@@ -4,11 +4,11 @@ import { fileOf } from '../../tests/raw-pdf'
 import { readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { dictAt, textOf } from './field-tree'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const SCRIPT = '/S/JavaScript/JS(getField\\("net"\\).value)'
 
@@ -22,9 +22,9 @@ test('scripts of the document, bookmarks and links follow a renamed field', () =
     '<</Parent 5 0 R/Title(Hide)/A<</S/Hide/T(net)>>>>',
     `<<${SCRIPT}>>`
   ])
-  host.open('doc', form)
-  OPS.changeFields(host, 'doc', new Map([['net', { name: 'sum' }]]))
-  const file = readableFile(host, 'doc')
+  docs.open('doc', form)
+  OPS.changeFields(docs, 'doc', new Map([['net', { name: 'sum' }]]))
+  const file = readableFile(docs.get('doc'))
   const { catalog } = file
   const [, first, , second] = file.list(
     file.dict(file.dict(catalog.get('Names')).get('JavaScript')).get('Names')

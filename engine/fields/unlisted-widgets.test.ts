@@ -3,10 +3,10 @@ import { after, test } from 'node:test'
 import { judge, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const STATES = ['card', 'cash']
 const box = stream('0 0 20 20 re f', '/Type/XObject/Subtype/Form/BBox[0 0 20 20]')
@@ -35,18 +35,18 @@ for (const entries of OWN)
     `radio buttons that only their group leads to are one group, with ${entries(0) || 'no entries'}`,
     needs('qpdf'),
     () => {
-      host.open('doc', radioForm(entries))
+      docs.open('doc', radioForm(entries))
       const chosen = () =>
-        OPS.fields(host, 'doc').map(({ field, exportValue }) => {
+        OPS.fields(docs, 'doc').map(({ field, exportValue }) => {
           return `${field.name}: ${field.value === exportValue}`
         })
       assert.deepEqual(chosen(), ['pay: false', 'pay: false'])
-      OPS.duplicatePages(host, 'doc', [0])
-      for (const state of STATES) OPS.fillFields(host, 'doc', new Map([['pay_2', state]]))
-      host.open('doc', host.save('doc'))
+      OPS.duplicatePages(docs, 'doc', [0])
+      for (const state of STATES) OPS.fillFields(docs, 'doc', new Map([['pay_2', state]]))
+      docs.open('doc', docs.get('doc').save())
       assert.deepEqual(chosen(), ['pay: false', 'pay: false', 'pay_2: false', 'pay_2: true'])
       const { acroform } = JSON.parse(
-        judge('qpdf', '--json', '--json-key=acroform', host.save('doc'))
+        judge('qpdf', '--json', '--json-key=acroform', docs.get('doc').save())
       )
       const seen = acroform.fields.map((field: { fullname: string; value: string }) => {
         return `${field.fullname} ${field.value}`

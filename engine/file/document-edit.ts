@@ -1,6 +1,6 @@
 // Edits to the indirect objects of an open document, for changes that PDFium has no API for.
 
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { EditedFile } from './edited-file'
 import { mapValue, type PdfDict, type PdfValue, Ref } from './pdf-syntax'
 
@@ -11,19 +11,18 @@ import { mapValue, type PdfDict, type PdfValue, Ref } from './pdf-syntax'
  * aren't read again.
  */
 export function editDocument<T>(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   change: (file: EditedFile) => T,
   samePages = false
 ): T {
-  const file = readableFile(host, id)
+  const file = readableFile(doc)
   const result = change(file)
-  if (file.changed.size) host.reload(id, file.update(), samePages)
+  if (file.changed.size) doc.reload(file.update(), samePages)
   return result
 }
 
 /** Applies the changes made to a `readableFile` to the document, whose pages keep their sizes, rotations and labels. */
-export function putChanges(host: EngineHost, id: string, copy: EditedFile): void {
+export function putChanges(doc: OpenDocument, copy: EditedFile): void {
   const put = (file: EditedFile) => {
     // The document may have got new objects of its own meanwhile.
     const newRefs = new Map<number, Ref>()
@@ -32,7 +31,7 @@ export function putChanges(host: EngineHost, id: string, copy: EditedFile): void
     for (const [num, { value, data }] of copy.changed)
       file.set(newRefs.get(num)?.num ?? num, mapValue(value, renumber), data)
   }
-  editDocument(host, id, put, true)
+  editDocument(doc, put, true)
 }
 
 /** Changes the dictionary at this path of keys from the document catalog; see `changeDict`. */
@@ -68,21 +67,16 @@ export function changeDict(
 }
 
 /** The document's objects with all strings and streams decrypted, to be copied from. */
-export function readableFile(host: EngineHost, id: string): EditedFile {
-  return new EditedFile(host, host.version(id), host.peek(id).pw)
+export function readableFile(doc: OpenDocument): EditedFile {
+  return new EditedFile(doc.engine, doc.version(), doc.pw)
 }
 
 /**
  * Lets `look` read the document's objects. With `asLoaded` it may miss the latest changes, for which PDFium
  * would have to be asked.
  */
-export function lookInto<T>(
-  host: EngineHost,
-  id: string,
-  look: (file: EditedFile) => T,
-  asLoaded = false
-): T {
-  const { current, loaded, pw } = host.peek(id)
-  if (current || !asLoaded) return look(readableFile(host, id))
-  return loaded.read(file => look(new EditedFile(host, file.bytes, pw)))
+export function lookInto<T>(doc: OpenDocument, look: (file: EditedFile) => T, asLoaded = false): T {
+  const { current, loaded, pw } = doc
+  if (current || !asLoaded) return look(readableFile(doc))
+  return loaded.read(file => look(new EditedFile(doc.engine, file.bytes, pw)))
 }

@@ -1,7 +1,7 @@
 // A parsed PDF file plus pending changes to its objects, which `finish` appends as an incremental update.
 import { zlibSync } from 'fflate'
 import { IDENTITY, type Matrix } from '../../common/matrix'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, boundsOf } from '../polygons'
 import { withTempDoc } from '../temp-doc'
 import { FileVersion } from './file-version'
@@ -22,7 +22,7 @@ export class EditedFile {
   private next: number
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     file: Uint8Array | FileVersion,
     password = ''
   ) {
@@ -204,7 +204,7 @@ export class EditedFile {
 
   /** PDFium exposes its filters only for embedded files, so the stream poses as one. */
   private decodedByPdfium(dict: PdfDict, data: Uint8Array): Uint8Array {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     const value: PdfDict = new Map([['Length', String(data.length)]])
     for (const key of ['Filter', 'DecodeParms'])
       if (dict.has(key)) value.set(key, this.resolve(dict.get(key))!)
@@ -262,7 +262,7 @@ export class EditedFile {
     objects.set(tree.num, { value })
     const trailer = dictionary({ Root: catalog, Size: String(next) })
     const pdf = writeObjects(toBytes('%PDF-1.7\n'), objects, trailer)
-    return withTempDoc(this.host, pdf, '', use)
+    return withTempDoc(this.engine, pdf, '', use)
   }
 }
 

@@ -4,13 +4,13 @@ import { after, test } from 'node:test'
 import { judge, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { fullSave } from './full-save'
 import { toBytes, toText } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const page = (content: number) => `<</Type/Page/Parent 2 0 R/Contents ${content} 0 R>>`
 const text = (words: string, entries = '') => stream(`BT /F 9 Tf 9 9 Td (${words}) Tj ET`, entries)
@@ -78,17 +78,17 @@ const LOST_NODES: [lost: string, file: string][] = [
 
 for (const [lost, file] of LOST_NODES)
   test(`pages are found again when ${lost} of their tree is lost`, () => {
-    host.open('a', toBytes(file))
-    const { pageCount } = host.info('a')
-    OPS.rotatePages(host, 'a', [2], 1)
-    assert.deepEqual([pageCount, host.open('a', host.save('a')).pages[2].rot], [3, 1])
+    docs.open('a', toBytes(file))
+    const { pageCount } = docs.get('a').info()
+    OPS.rotatePages(docs, 'a', [2], 1)
+    assert.deepEqual([pageCount, docs.open('a', docs.get('a').save()).pages[2].rot], [3, 1])
   })
 
 test('a page that stands in the place of the page tree stays when another is added', () => {
   const single = '<</Type/Page/MediaBox[0 0 99 99]/Rotate 90>>'
-  host.open('a', fileOf(['<</Type/Catalog/Pages 2 0 R>>', single]))
-  OPS.insertBlank(host, 'a', 0, 9, 9)
-  const { pages } = host.open('a', host.save('a'))
+  docs.open('a', fileOf(['<</Type/Catalog/Pages 2 0 R>>', single]))
+  OPS.insertBlank(docs, 'a', 0, 9, 9)
+  const { pages } = docs.open('a', docs.get('a').save())
   assert.deepEqual(
     pages.map(({ rot }) => rot),
     [0, 1]
@@ -98,28 +98,28 @@ test('a page that stands in the place of the page tree stays when another is add
 test('a new object that takes the place of a missing one is saved', () => {
   const damaged = toBytes(plain.replace('/Pages 2 0 R>>', '/Pages 2 0 R/Outlines 8 0 R>>'))
   for (const incremental of [false, true]) {
-    host.open('a', damaged)
-    OPS.setBookmarks(host, 'a', [{ title: 'New' }])
-    host.open('a', host.save('a', { incremental }))
-    assert.equal(OPS.bookmarks(host, 'a')[0]?.title, 'New')
+    docs.open('a', damaged)
+    OPS.setBookmarks(docs, 'a', [{ title: 'New' }])
+    docs.open('a', docs.get('a').save({ incremental }))
+    assert.equal(OPS.bookmarks(docs, 'a')[0]?.title, 'New')
   }
 })
 
 for (const [damage, file, words] of DAMAGES)
   test(`a file with ${damage} takes a change`, needs('qpdf', 'pdftotext'), () => {
     const bytes = toBytes(file)
-    const { pageCount } = host.open('a', bytes)
+    const { pageCount } = docs.open('a', bytes)
     // As in the program, where most files have been looked through by then.
-    while (OPS.checkNextObjects(host, 'a'));
-    assert.deepEqual(host.save('a'), bytes)
-    OPS.rotatePages(host, 'a', [pageCount - 1], 1)
-    OPS.setMetadata(host, 'a', { title: 'New' })
+    while (OPS.checkNextObjects(docs, 'a'));
+    assert.deepEqual(docs.get('a').save(), bytes)
+    OPS.rotatePages(docs, 'a', [pageCount - 1], 1)
+    OPS.setMetadata(docs, 'a', { title: 'New' })
     for (const incremental of [false, true]) {
-      const saved = host.save('a', { incremental })
+      const saved = docs.get('a').save({ incremental })
       // What the damaged file begins with stays in an incremental update.
       if (!incremental) judge('qpdf', '--check', saved)
       assert.equal(judge('pdftotext', saved, '-').trim().split(/\s+/).join(' '), words)
-      const { pages, metadata } = host.open('b', saved)
+      const { pages, metadata } = docs.open('b', saved)
       assert.deepEqual([pages.length, pages.at(-1)!.rot, metadata.title], [pageCount, 1, 'New'])
     }
   })

@@ -1,6 +1,6 @@
 // Making a damaged file sound: its cross-reference sections lead to every object, and every reader
 // understands each object as PDFium does. The damaged file stays as the beginning of the new one.
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { FileVersion } from './file-version'
 import { nodesWithoutCircles } from './number-tree-repair'
@@ -34,10 +34,10 @@ export function isInOrder(bytes: FileVersion, password: string): boolean {
 }
 
 /** The file, or its repair: one in which our parser finds all that PDFium shows. */
-export function soundFile(host: EngineHost, given: FileVersion, password: string): FileVersion {
+export function soundFile(engine: PdfEngine, given: FileVersion, password: string): FileVersion {
   const file = fromHeader(given)
   const isSound = isInOrder(file, password) && openSaved(file, password).oddObjects().length === 0
-  return isSound ? file : (repairedFile(host, file, password) ?? given)
+  return isSound ? file : (repairedFile(engine, file, password) ?? given)
 }
 
 /** PDFium follows page labels that lead in circles until its stack is full. */
@@ -64,7 +64,7 @@ function listed(bytes: FileVersion, password: string): SavedFile | null {
 
 /** The file itself when nothing in it is damaged; null when it is beyond repair. */
 export function repairedFile(
-  host: EngineHost,
+  engine: PdfEngine,
   bytes: FileVersion,
   password: string
 ): FileVersion | null {
@@ -72,12 +72,14 @@ export function repairedFile(
   const found =
     inOrder?.hasMisplacedObjects() === false ? inOrder : attempt(() => listed(bytes, password))
   const file = found && (attempt(() => withPageTree(found)) ?? found)
-  if (!file) return attempt(() => writtenByPdfium(host, bytes, password).bytes) ?? null
+  if (!file) return attempt(() => writtenByPdfium(engine, bytes, password).bytes) ?? null
   const labels = attempt(() => labelRepairs(file)) ?? []
   const objects = new Map(labels)
   const odd = file.oddObjects().filter(num => !objects.has(num))
   // What PDFium reads is what was shown.
-  const shown = odd.length ? attempt(() => writtenByPdfium(host, file.bytes, password)) : undefined
+  const shown = odd.length
+    ? attempt(() => writtenByPdfium(engine, file.bytes, password))
+    : undefined
   for (const num of odd) {
     const object = attempt(() => file.object(num))
     // Its objects are looked at one by one.
@@ -87,16 +89,16 @@ export function repairedFile(
     else if (object !== null) objects.set(num, object ?? { value: 'null' })
   }
   const result = objects.size ? file.updatedWith(objects) : file.bytes
-  const isWorse = pagesShown(host, result, password) < pagesShown(host, bytes, password)
-  return isWorse ? writtenByPdfium(host, bytes, password).bytes : result
+  const isWorse = pagesShown(engine, result, password) < pagesShown(engine, bytes, password)
+  return isWorse ? writtenByPdfium(engine, bytes, password).bytes : result
 }
 
 /** How many pages PDFium finds in a file. */
-function pagesShown(host: EngineHost, bytes: FileVersion, password: string): number {
+function pagesShown(engine: PdfEngine, bytes: FileVersion, password: string): number {
   return (
     attempt(() =>
-      withTempDoc(host, bytes, password, docPtr => {
-        const { m, mem } = host
+      withTempDoc(engine, bytes, password, docPtr => {
+        const { m, mem } = engine
         const pages = Array.from({ length: m.FPDF_GetPageCount(docPtr) }, (_, page) => page)
         const isThere = (page: number, ptr: number) => m.FPDF_GetPageSizeByIndexF(docPtr, page, ptr)
         return mem.with(8, ptr => pages.filter(page => isThere(page, ptr)).length)
@@ -107,8 +109,8 @@ function pagesShown(host: EngineHost, bytes: FileVersion, password: string): num
 
 const CONTAINERS = ['/ObjStm', '/XRef']
 
-function writtenByPdfium(host: EngineHost, bytes: FileVersion, password: string): SavedFile {
-  const written = withTempDoc(host, bytes, password, docPtr => host.write(docPtr))
+function writtenByPdfium(engine: PdfEngine, bytes: FileVersion, password: string): SavedFile {
+  const written = withTempDoc(engine, bytes, password, docPtr => engine.write(docPtr))
   return openSaved(FileVersion.of(written), password)
 }
 

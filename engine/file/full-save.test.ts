@@ -4,10 +4,10 @@ import { after, test } from 'node:test'
 import { judge, judgeBytes, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const pages = Array.from({ length: 150 }, (_, i) => ({ text: [`Page ${i}`] }))
 const source = await makePdf(pages, doc => doc.setTitle('Regretted'))
@@ -23,18 +23,18 @@ const KINDS: [string, string[], password: string][] = [
 for (const [name, options, password] of KINDS)
   test(`a full save stays small and drops what was deleted: ${name}`, needs('qpdf'), () => {
     const packed = judgeBytes('qpdf', '--object-streams=generate', ...options, source, '-')
-    host.open('a', packed, password)
-    OPS.annots(host, 'a', 0)
-    OPS.render(host, 'a', 0, { scale: 0.2, annots: true })
-    OPS.renderAnnots(host, 'a', 0, 0.2)
-    OPS.setMetadata(host, 'a', { title: 'Final' })
-    OPS.setBookmarks(host, 'a', [{ title: 'Chapter' }])
-    const saved = host.save('a')
+    docs.open('a', packed, password)
+    OPS.annots(docs, 'a', 0)
+    OPS.render(docs, 'a', 0, { scale: 0.2, annots: true })
+    OPS.renderAnnots(docs, 'a', 0, 0.2)
+    OPS.setMetadata(docs, 'a', { title: 'Final' })
+    OPS.setBookmarks(docs, 'a', [{ title: 'Chapter' }])
+    const saved = docs.get('a').save()
     assert.ok(saved.length < packed.length * 1.1, `${packed.length} became ${saved.length}`)
     const flags = ['--qdf', '--decrypt', '--preserve-unreferenced', `--password=${password}`]
     const all = judge('qpdf', ...flags, saved, '-')
     assert.equal(all.match(/\/Title /g)?.length, 2)
     assert.match(all, /\(Final\)/)
     assert.match(all, /4368617074|\(Chapter\)/)
-    assert.equal(host.open('a', saved, password).encrypted, options.length > 0)
+    assert.equal(docs.open('a', saved, password).encrypted, options.length > 0)
   })

@@ -1,6 +1,6 @@
 // The file that PDFium has loaded for a document, and the way from PDFium's working copy back to a file
 // that differs from it only in what was changed.
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { repairedFile } from './file-repair'
 import type { FileVersion } from './file-version'
@@ -28,7 +28,7 @@ export class LoadedFile {
   private check?: { file: SavedFile; next: number }
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     readonly file: FileVersion,
     readonly docPtr: number,
     private readonly password: string,
@@ -62,7 +62,7 @@ export class LoadedFile {
       const { file, next } = this.check ?? { file: openSaved(this.file, this.password), next: 1 }
       const isSound = file.oddObjects(next).length === 0
       this.check = undefined
-      const result = isSound ? null : repairedFile(this.host, this.file, this.password)
+      const result = isSound ? null : repairedFile(this.engine, this.file, this.password)
       this.repaired = result === this.file ? null : result
     }
     return this.repaired
@@ -91,9 +91,9 @@ export class LoadedFile {
 
   /** The document as a file: this one, with the changes made through PDFium appended. */
   withChanges(): FileVersion {
-    const { host, file, docPtr, password } = this
+    const { engine, file, docPtr, password } = this
     if (!this.mayBeChanged) return this.repair ?? file
-    const now = openSaved(file.append(host.writeUpdate(docPtr, file)), password)
+    const now = openSaved(file.append(engine.writeUpdate(docPtr, file)), password)
     const numbers = now.numbersFrom(file.length)
     return withDifferences(openSaved(file, password), now, numbers, num => this.touched.has(num))
   }
@@ -104,15 +104,15 @@ export class LoadedFile {
  * before.
  */
 export function compacted(
-  host: EngineHost,
+  engine: PdfEngine,
   file: Uint8Array | FileVersion,
   password: string,
   decrypt = false,
   pages?: PageFacts
 ): Uint8Array<ArrayBuffer> {
   const flags = decrypt ? NO_SECURITY : FULL
-  return readBack(host, password, { pages, file }, [
+  return readBack(engine, password, { pages, file }, [
     () => fullSave(openSaved(file, password), { decrypt }),
-    () => withTempDoc(host, file, password, docPtr => host.write(docPtr, flags))
+    () => withTempDoc(engine, file, password, docPtr => engine.write(docPtr, flags))
   ])
 }

@@ -4,13 +4,13 @@ import { after, test } from 'node:test'
 import { judge, judgeBytes, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { fullSave } from './full-save'
 import { type PdfDict, type PdfValue, Ref, toBytes, toText, writeValue } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 /** One page with the word "Kept"; further objects are numbered from 5. */
 const pageFile = (catalog: string, pageEnd = '>>', ...others: string[]) =>
@@ -24,11 +24,11 @@ const pageFile = (catalog: string, pageEnd = '>>', ...others: string[]) =>
   ])
 
 function changedAndSaved(bytes: Uint8Array, password = ''): Uint8Array {
-  host.open('a', bytes, password)
-  OPS.render(host, 'a', 0, { scale: 0.2, annots: true })
-  OPS.setMetadata(host, 'a', { title: 'New' })
-  OPS.rotatePages(host, 'a', [0], 1)
-  return host.save('a')
+  docs.open('a', bytes, password)
+  OPS.render(docs, 'a', 0, { scale: 0.2, annots: true })
+  OPS.setMetadata(docs, 'a', { title: 'New' })
+  OPS.rotatePages(docs, 'a', [0], 1)
+  return docs.get('a').save()
 }
 
 const PAGE_ENDS: [string, string][] = [
@@ -74,13 +74,13 @@ test('a page whose content is not at its offset shows it, and the file stays as 
   const text = toText(pageFile(''))
   const offset = String(text.indexOf('4 0 obj')).padStart(10, '0')
   const damaged = toBytes(text.replace(offset, String(Number(offset) - 9).padStart(10, '0')))
-  assert.match(OPS.fileTexts(host, 'a', damaged, [0]).texts[0], /Kept/)
-  host.open('a', damaged)
-  assert.match(OPS.extractText(host, 'a', [0])[0], /Kept/)
-  assert.deepEqual(host.save('a'), damaged)
-  OPS.rotatePages(host, 'a', [0], 1)
-  host.open('a', host.save('a'))
-  assert.match(OPS.extractText(host, 'a', [0])[0], /Kept/)
+  assert.match(OPS.fileTexts(docs, 'a', damaged, [0]).texts[0], /Kept/)
+  docs.open('a', damaged)
+  assert.match(OPS.extractText(docs, 'a', [0])[0], /Kept/)
+  assert.deepEqual(docs.get('a').save(), damaged)
+  OPS.rotatePages(docs, 'a', [0], 1)
+  docs.open('a', docs.get('a').save())
+  assert.match(OPS.extractText(docs, 'a', [0])[0], /Kept/)
 })
 
 test('page labels and tags that lead in circles are read to their end', () => {
@@ -93,16 +93,16 @@ test('page labels and tags that lead in circles are read to their end', () => {
     '<</Kids[7 0 R]>>',
     '<</Kids[6 0 R]>>'
   )
-  assert.equal(host.open('a', damaged).pages[0].label, 'i')
-  assert.deepEqual(OPS.structTree(host, 'a', 0), [])
-  assert.deepEqual(host.save('a'), damaged)
+  assert.equal(docs.open('a', damaged).pages[0].label, 'i')
+  assert.deepEqual(OPS.structTree(docs, 'a', 0), [])
+  assert.deepEqual(docs.get('a').save(), damaged)
 })
 
 test('a new object never gets the number of one that a broken-off file has lost', () => {
   const text = toText(pageFile('/Lang 5 0 R', '>>', '(en)'))
-  host.open('a', toBytes(text.slice(0, text.indexOf('5 0 obj'))))
-  OPS.setMetadata(host, 'a', { title: 'New' })
-  const saved = new SavedFile(host.save('a'))
+  docs.open('a', toBytes(text.slice(0, text.indexOf('5 0 obj'))))
+  OPS.setMetadata(docs, 'a', { title: 'New' })
+  const saved = new SavedFile(docs.get('a').save())
   assert.deepEqual(
     [saved.has(5), saved.dict(saved.trailer.get('Info')).has('Title')],
     [false, true]
@@ -111,9 +111,9 @@ test('a new object never gets the number of one that a broken-off file has lost'
 
 test('a new object never gets the number of the lost document information', () => {
   const text = toText(pageFile('')).replace('/Root', '/Info 5 0 R/Root')
-  host.open('a', toBytes(text.replace(/startxref\n\d+/, 'startxref\n1')))
-  OPS.insertBlank(host, 'a', 0, 9, 9)
-  assert.deepEqual(host.open('a', host.save('a')).metadata.custom, {})
+  docs.open('a', toBytes(text.replace(/startxref\n\d+/, 'startxref\n1')))
+  OPS.insertBlank(docs, 'a', 0, 9, 9)
+  assert.deepEqual(docs.open('a', docs.get('a').save()).metadata.custom, {})
 })
 
 test('a file that had to be repaired keeps its author, and takes a new title', () => {
@@ -121,7 +121,7 @@ test('a file that had to be repaired keeps its author, and takes a new title', (
   const damaged = text
     .replace('/Root', '/Info 5 0 R/Root')
     .replace(/startxref\n\d+/, 'startxref\n1')
-  const { metadata } = host.open('a', changedAndSaved(toBytes(damaged)))
+  const { metadata } = docs.open('a', changedAndSaved(toBytes(damaged)))
   const { author, title, custom } = metadata
   assert.deepEqual([author, title, custom], ['Ann', 'New', { 'Own key': 'Value' }])
 })
@@ -174,19 +174,19 @@ test('a stream with a crypt filter of its own survives decrypting', needs('qpdf'
     [num, { value: own, data }],
     [encrypt.num, { value: onlyAttachments }]
   ])
-  host.open('a', changedAndSaved(file.updatedWith(objects).whole()))
-  const attachment = () => toText(OPS.attachmentData(host, 'a', { index: 0 }))
+  docs.open('a', changedAndSaved(file.updatedWith(objects).whole()))
+  const attachment = () => toText(OPS.attachmentData(docs, 'a', { index: 0 }))
   assert.throws(attachment, /protected by a password/)
-  assert.ok(OPS.unlockOwner(host, 'a', 'o'))
+  assert.ok(OPS.unlockOwner(docs, 'a', 'o'))
   assert.equal(attachment(), 'Attached')
-  OPS.decrypt(host, 'a')
+  OPS.decrypt(docs, 'a')
   assert.equal(attachment(), 'Attached')
-  assert.doesNotMatch(toText(host.save('a')), /Crypt/)
+  assert.doesNotMatch(toText(docs.get('a').save()), /Crypt/)
 })
 
 test('a password is one that other readers take, or is refused', needs('qpdf'), () => {
-  host.open('a', pageFile(''))
-  assert.throws(() => OPS.encrypt(host, 'a', 'x'.repeat(128), 'owner', -4), /too long/)
-  OPS.encrypt(host, 'a', '密码 🔑', 'owner', -4)
-  judge('qpdf', '--check', '--password=密码 🔑', changedAndSaved(host.save('a'), '密码 🔑'))
+  docs.open('a', pageFile(''))
+  assert.throws(() => OPS.encrypt(docs, 'a', 'x'.repeat(128), 'owner', -4), /too long/)
+  OPS.encrypt(docs, 'a', '密码 🔑', 'owner', -4)
+  judge('qpdf', '--check', '--password=密码 🔑', changedAndSaved(docs.get('a').save(), '密码 🔑'))
 })

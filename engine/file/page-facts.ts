@@ -1,6 +1,7 @@
 // What tells whether a file shows the pages that it is to show, as PDFium and as our own parser read it.
-import type { EngineHost } from '../host'
+
 import { shownBox } from '../pages/page-reading'
+import type { PdfEngine } from '../pdf-engine'
 import type { PageBox } from '../types'
 import { INHERITED } from './page-tree'
 import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
@@ -12,7 +13,7 @@ export type PageFacts = number[]
 export const FACTS = 4
 
 /** Of all pages, or of so many of the first. To parse a thousand of them takes PDFium 40 ms. */
-export function pageFacts({ m, mem }: EngineHost, docPtr: number, most = Infinity): PageFacts {
+export function pageFacts({ m, mem }: PdfEngine, docPtr: number, most = Infinity): PageFacts {
   const facts: PageFacts = []
   const count = Math.min(m.FPDF_GetPageCount(docPtr), most)
   mem.with(8, ptr => {

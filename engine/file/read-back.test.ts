@@ -3,14 +3,14 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { pageFacts } from './page-facts'
 import { toBytes, toText } from './pdf-syntax'
 import { mustSayAllOf, readBack } from './read-back'
 import { openSaved, SavedFile } from './saved-file'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const FILE = fileOf([
   '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DA(/Helv 0 Tf 0 g)>>>>',
@@ -26,7 +26,12 @@ type Way = () => Uint8Array<ArrayBuffer>
 
 /** Saves the open document in the first of these ways that holds it. */
 const save = (...ways: Way[]) =>
-  readBack(host, '', { pages: pageFacts(host, host.docPtr('a')), file: host.version('a') }, ways)
+  readBack(
+    docs.engine,
+    '',
+    { pages: pageFacts(docs.engine, docs.get('a').settle().ptr), file: docs.get('a').version() },
+    ways
+  )
 
 const changed = (from: string, to: string) =>
   toBytes(toText(FILE).replace(from, to.padEnd(from.length)))
@@ -41,7 +46,7 @@ const LOSSES: [lost: string, written: Uint8Array<ArrayBuffer>][] = [
 
 for (const [lost, written] of LOSSES)
   test(`a result without ${lost} gives way to the next one, or fails`, () => {
-    host.open('a', FILE)
+    docs.open('a', FILE)
     assert.equal(
       save(
         () => written,
@@ -52,39 +57,39 @@ for (const [lost, written] of LOSSES)
     assert.throws(() => save(() => written), { code: 'unreadable' })
   })
 
-const square = () => OPS.annots(host, 'a', 0).find(({ type }) => type === 5)!
+const square = () => OPS.annots(docs, 'a', 0).find(({ type }) => type === 5)!
 
 const CHANGES: [string, () => unknown][] = [
-  ['a title', () => OPS.setMetadata(host, 'a', { title: 'New' })],
-  ['an answer', () => OPS.fillFields(host, 'a', new Map([['name', 'Ann']]))],
-  ["a comment's text", () => OPS.updateAnnot(host, 'a', 0, { ...square(), contents: 'Why?' })],
+  ['a title', () => OPS.setMetadata(docs, 'a', { title: 'New' })],
+  ['an answer', () => OPS.fillFields(docs, 'a', new Map([['name', 'Ann']]))],
+  ["a comment's text", () => OPS.updateAnnot(docs, 'a', 0, { ...square(), contents: 'Why?' })],
   [
     "a comment's colour",
-    () => OPS.updateAnnot(host, 'a', 0, { ...square(), strokeColor: '#00ff00' })
+    () => OPS.updateAnnot(docs, 'a', 0, { ...square(), strokeColor: '#00ff00' })
   ],
   [
     'a drawing on the page',
-    () => OPS.addRect(host, 'a', 0, { rect: { x: 9, y: 9, w: 9, h: 9 }, fill: '#ff0000' })
+    () => OPS.addRect(docs, 'a', 0, { rect: { x: 9, y: 9, w: 9, h: 9 }, fill: '#ff0000' })
   ],
-  ['the place of a drawing', () => OPS.transformObjects(host, 'a', 0, [0], [1, 0, 0, 1, 20, 0])],
-  ['the order of pages', () => OPS.reorderPages(host, 'a', [1, 0])],
-  ['a bookmark', () => OPS.setBookmarks(host, 'a', [{ title: 'Start', children: [] }])],
+  ['the place of a drawing', () => OPS.transformObjects(docs, 'a', 0, [0], [1, 0, 0, 1, 20, 0])],
+  ['the order of pages', () => OPS.reorderPages(docs, 'a', [1, 0])],
+  ['a bookmark', () => OPS.setBookmarks(docs, 'a', [{ title: 'Start', children: [] }])],
   [
     'a page number',
-    () => OPS.setPageLabels(host, 'a', [{ start: 0, style: 'r', prefix: '', first: 1 }])
+    () => OPS.setPageLabels(docs, 'a', [{ start: 0, style: 'r', prefix: '', first: 1 }])
   ],
-  ['an attachment', () => OPS.addAttachment(host, 'a', 'a.txt', toBytes('Hello'))]
+  ['an attachment', () => OPS.addAttachment(docs, 'a', 'a.txt', toBytes('Hello'))]
 ]
 
 for (const [lost, change] of CHANGES)
   test(`a result that lacks only ${lost} fails`, () => {
-    host.open('a', FILE)
+    docs.open('a', FILE)
     // All but the last change has been saved.
-    OPS.rotatePages(host, 'a', [1], 1)
-    const before = host.save('a')
+    OPS.rotatePages(docs, 'a', [1], 1)
+    const before = docs.get('a').save()
     change()
     for (const incremental of [false, true]) {
-      const whole = host.save('a', { incremental })
+      const whole = docs.get('a').save({ incremental })
       assert.equal(
         save(
           () => before,
@@ -105,28 +110,32 @@ test('a comment that only the open document has is missed on the last page of a 
     '<</Type/Page/Parent 2 0 R/MediaBox[0 0 0 0]>>',
     ...pages.slice(1).map(() => '<</Type/Page/Parent 2 0 R/Rotate 90>>')
   ]) as Uint8Array<ArrayBuffer>
-  host.open('a', long)
-  const file = host.version('a')
-  const shown = pageFacts(host, host.docPtr('a'))
-  assert.equal(readBack(host, '', { file, pages: shown }, [() => long]), long)
+  docs.open('a', long)
+  const file = docs.get('a').version()
+  const shown = pageFacts(docs.engine, docs.get('a').settle().ptr)
+  assert.equal(readBack(docs.engine, '', { file, pages: shown }, [() => long]), long)
   const withComment = [...shown.slice(0, -1), 1]
-  const save = () => readBack(host, '', { file, pages: withComment }, [() => long])
+  const save = () => readBack(docs.engine, '', { file, pages: withComment }, [() => long])
   assert.throws(save, { code: 'unreadable' })
 })
 
 test('a file that was encrypted for people is read back with their key', () => {
   const seed = new Uint8Array(20).fill(7)
-  host.open('a', FILE)
-  OPS.setMetadata(host, 'a', { title: 'Old' })
-  const encrypted = OPS.encryptForRecipients(host, host.save('a'), seed, [toBytes('envelope')])
+  docs.open('a', FILE)
+  OPS.setMetadata(docs, 'a', { title: 'Old' })
+  const encrypted = OPS.encryptForRecipients(docs, docs.get('a').save(), seed, [
+    toBytes('envelope')
+  ])
   const written = new SavedFile(encrypted, toText(seed))
-  mustSayAllOf(openSaved(host.version('a')), written)
-  OPS.setMetadata(host, 'a', { title: 'New' })
-  assert.throws(() => mustSayAllOf(openSaved(host.version('a')), written), { code: 'unreadable' })
+  mustSayAllOf(openSaved(docs.get('a').version()), written)
+  OPS.setMetadata(docs, 'a', { title: 'New' })
+  assert.throws(() => mustSayAllOf(openSaved(docs.get('a').version()), written), {
+    code: 'unreadable'
+  })
 })
 
 test('a recovery copy is written even if nothing checks it', () => {
-  host.open('a', FILE)
-  OPS.rotatePages(host, 'a', [0], 1)
-  assert.equal(host.open('a', host.save('a', { unchecked: true })).pages[0].rot, 1)
+  docs.open('a', FILE)
+  OPS.rotatePages(docs, 'a', [0], 1)
+  assert.equal(docs.open('a', docs.get('a').save({ unchecked: true })).pages[0].rot, 1)
 })

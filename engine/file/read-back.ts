@@ -1,6 +1,7 @@
 // Reading back what was written, before anybody is told that it is saved.
-import type { EngineHost } from '../host'
+
 import { codedError } from '../layer'
+import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { saysAllOf } from './file-comparison'
 import { FileVersion } from './file-version'
@@ -22,32 +23,32 @@ const isSame = (a: PageFacts, b: PageFacts) =>
 
 /** Whether PDFium finds these pages in a file, of which it may look at the first only. */
 function shows(
-  host: EngineHost,
+  engine: PdfEngine,
   written: Uint8Array | FileVersion,
   password: string,
   expected: PageFacts,
   most?: number
 ): boolean {
   return withTempDoc(
-    host,
+    engine,
     written,
     password,
     docPtr =>
-      host.m.FPDF_GetPageCount(docPtr) * FACTS === expected.length &&
-      isSame(pageFacts(host, docPtr, most), expected.slice(0, most && most * FACTS))
+      engine.m.FPDF_GetPageCount(docPtr) * FACTS === expected.length &&
+      isSame(pageFacts(engine, docPtr, most), expected.slice(0, most && most * FACTS))
   )
 }
 
 /** Whether this is a sound file with the pages and annotations that it is to have. */
 export function hasPages(
-  host: EngineHost,
+  engine: PdfEngine,
   written: Uint8Array | FileVersion,
   password: string,
   expected: PageFacts
 ): boolean {
   try {
     const isSound = !openSaved(written, password).hasMisplacedObjects()
-    return isSound && shows(host, written, password, expected)
+    return isSound && shows(engine, written, password, expected)
   } catch {
     return false
   }
@@ -55,7 +56,7 @@ export function hasPages(
 
 /** Whether PDFium shows the pages of the latest version in a file that says all that this one does. */
 function showsPagesOf(
-  host: EngineHost,
+  engine: PdfEngine,
   latest: SavedFile,
   written: Uint8Array | FileVersion,
   pages?: PageFacts
@@ -63,15 +64,15 @@ function showsPagesOf(
   const { bytes, password } = latest
   const stored = storedPageFacts(latest)
   const isPlain = !pages || isSame(stored, pages)
-  if (isPlain && shows(host, written, password, stored, SAMPLE)) return true
+  if (isPlain && shows(engine, written, password, stored, SAMPLE)) return true
   // Only PDFium knows how it reads odd pages.
-  const shown = pages ?? withTempDoc(host, bytes, password, docPtr => pageFacts(host, docPtr))
-  return shows(host, written, password, shown)
+  const shown = pages ?? withTempDoc(engine, bytes, password, docPtr => pageFacts(engine, docPtr))
+  return shows(engine, written, password, shown)
 }
 
 /** The result of the first way of writing that holds what it is to hold. */
 export function readBack(
-  host: EngineHost,
+  engine: PdfEngine,
   password: string,
   { file, pages }: Expected,
   ways: (() => Uint8Array<ArrayBuffer> | FileVersion)[]
@@ -85,7 +86,7 @@ export function readBack(
       const isWhole =
         !saved.hasMisplacedObjects() &&
         saysAllOf(latest, saved) &&
-        showsPagesOf(host, latest, written, pages)
+        showsPagesOf(engine, latest, written, pages)
       return isWhole && written
     } catch (error) {
       cause = error
@@ -101,11 +102,11 @@ export function readBack(
 
 /** The new file, if it opens with so many pages. */
 export function withPages(
-  host: EngineHost,
+  engine: PdfEngine,
   written: Uint8Array<ArrayBuffer>,
   count: number
 ): Uint8Array<ArrayBuffer> {
-  const facts = withTempDoc(host, written, '', docPtr => pageFacts(host, docPtr))
+  const facts = withTempDoc(engine, written, '', docPtr => pageFacts(engine, docPtr))
   const isWhole = facts.length === FACTS * count && facts.every((fact, i) => i % FACTS || fact > 0)
   if (!isWhole)
     throw new Error('Pages were missing when Vellumora read back the new file, so it was not kept.')

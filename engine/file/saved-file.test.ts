@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PDFDocument } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { toBytes, toText } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 
@@ -37,17 +37,17 @@ const FILES: [string, Uint8Array][] = [
 
 for (const [name, bytes] of FILES)
   test(`changes a file ${name}`, async () => {
-    const host = await openHost()
-    const { pageCount } = host.open('doc', bytes)
+    const docs = await startDocuments()
+    const { pageCount } = docs.open('doc', bytes)
     const file = new SavedFile(bytes)
-    const num = host.page('doc', 0).objectNumber!
+    const num = docs.get('doc').page(0).objectNumber!
     const page = file.object(num)!.value
     assert.ok(page instanceof Map)
     const turned = file
       .updatedWith(new Map([[num, { value: new Map(page).set('Rotate', '90') }]]))
       .whole()
     // The changed file can be changed in its turn.
-    const { pages } = host.open('doc', new SavedFile(turned).updatedWith(new Map()).whole())
+    const { pages } = docs.open('doc', new SavedFile(turned).updatedWith(new Map()).whole())
     assert.deepEqual([pages.length, pages[0].rot], [pageCount, 1])
   })
 

@@ -3,13 +3,13 @@ import { after, test } from 'node:test'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { findAnnot } from '../media/media-annots'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { Ref, toBytes, toText, writeValue } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 import { withUsedObjects } from './saving'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const widget = (y: number, entries: string) =>
   `<</Type/Annot/Subtype/Widget/F 4/Rect[10 ${y} 90 ${y + 20}]/P 3 1 R${entries}>>`
@@ -42,13 +42,13 @@ const FORM = fileOf(
 )
 
 const NOTE = { type: 1, rect: { origin: { x: 9, y: 9 }, size: { width: 20, height: 20 } } }
-const ids = () => OPS.annots(host, 'a', 0).map(({ id }) => id)
+const ids = () => OPS.annots(docs, 'a', 0).map(({ id }) => id)
 
 function openAndLook(bytes: Uint8Array): void {
-  host.open('a', bytes)
+  docs.open('a', bytes)
   ids()
-  OPS.render(host, 'a', 0, { scale: 0.2, annots: true })
-  OPS.renderAnnots(host, 'a', 0, 0.2)
+  OPS.render(docs, 'a', 0, { scale: 0.2, annots: true })
+  OPS.renderAnnots(docs, 'a', 0, 0.2)
 }
 
 test('a document that was only looked at saves as the bytes it came with', () => {
@@ -56,35 +56,35 @@ test('a document that was only looked at saves as the bytes it came with', () =>
   for (const bytes of [FORM, damaged]) {
     openAndLook(bytes)
     // As a change would, that then changes nothing.
-    host.st('a')
-    assert.deepEqual(host.save('a'), bytes)
-    assert.deepEqual(host.save('a', { incremental: true }), bytes)
+    docs.get('a').settle()
+    assert.deepEqual(docs.get('a').save(), bytes)
+    assert.deepEqual(docs.get('a').save({ incremental: true }), bytes)
   }
 })
 
 test('a signature in a nested field is found', () => {
-  const { signatureCount, signatureFields } = host.open('a', FORM)
+  const { signatureCount, signatureFields } = docs.open('a', FORM)
   assert.deepEqual([signatureCount, signatureFields], [1, 1])
-  assert.deepEqual(OPS.signatures(host, 'a')[0].byteRange, [0, 1, 2, 3])
+  assert.deepEqual(OPS.signatures(docs, 'a')[0].byteRange, [0, 1, 2, 3])
 })
 
 test('a signature that its signer left out of the field tree is found', () => {
   const file = new SavedFile(FORM)
   const field = new Map(file.dict(new Ref(7))).set('Kids', [])
   const signed = file.updatedWith(new Map([[7, { value: field }]])).whole()
-  assert.equal(host.open('a', signed).signatureCount, 1)
+  assert.equal(docs.open('a', signed).signatureCount, 1)
 })
 
 const CHANGES: [string, () => unknown, touched: number[]][] = [
-  ['filling a field', () => OPS.fillFields(host, 'a', new Map([['name', 'Ann']])), [NAME]],
-  ['rotating the page', () => OPS.rotatePages(host, 'a', [0], 1), [PAGE]],
-  ['adding a note', () => OPS.createAnnot(host, 'a', 0, NOTE), [PAGE]],
-  ['setting the title', () => OPS.setMetadata(host, 'a', { title: 'New' }), []],
+  ['filling a field', () => OPS.fillFields(docs, 'a', new Map([['name', 'Ann']])), [NAME]],
+  ['rotating the page', () => OPS.rotatePages(docs, 'a', [0], 1), [PAGE]],
+  ['adding a note', () => OPS.createAnnot(docs, 'a', 0, NOTE), [PAGE]],
+  ['setting the title', () => OPS.setMetadata(docs, 'a', { title: 'New' }), []],
   [
     'changing a comment',
     () => {
-      const square = OPS.annots(host, 'a', 0).find(({ contents }) => contents === 'Private')!
-      OPS.updateAnnot(host, 'a', 0, { ...square, strokeColor: '#00ff00' })
+      const square = OPS.annots(docs, 'a', 0).find(({ contents }) => contents === 'Private')!
+      OPS.updateAnnot(docs, 'a', 0, { ...square, strokeColor: '#00ff00' })
     },
     [SQUARE]
   ]
@@ -94,7 +94,7 @@ for (const [name, change, touched] of CHANGES)
   test(`the update for ${name} holds only what it touched`, () => {
     openAndLook(FORM)
     change()
-    const saved = host.save('a', { incremental: true })
+    const saved = docs.get('a').save({ incremental: true })
     assert.deepEqual(saved.subarray(0, FORM.length), FORM)
     const file = new SavedFile(saved)
     const rewritten = file.numbersFrom(FORM.length).filter(num => num <= 15)
@@ -109,17 +109,17 @@ for (const [name, change, touched] of CHANGES)
 test('what was typed and replaced is not in the update', () => {
   openAndLook(FORM)
   for (const title of ['Regretted', 'Final']) {
-    OPS.setMetadata(host, 'a', { title })
-    OPS.rotatePages(host, 'a', [0], 1)
+    OPS.setMetadata(docs, 'a', { title })
+    OPS.rotatePages(docs, 'a', [0], 1)
   }
-  const [now, base] = [host.version('a').whole(), FORM].map(file => new SavedFile(file))
-  const saved = host.save('a', { incremental: true })
+  const [now, base] = [docs.get('a').version().whole(), FORM].map(file => new SavedFile(file))
+  const saved = docs.get('a').save({ incremental: true })
   const fallback = withUsedObjects(base, now, now.numbersFrom(FORM.length)).whole()
   for (const bytes of [saved, fallback]) {
     assert.deepEqual(bytes.subarray(0, FORM.length), FORM)
     const text = toText(bytes)
     assert.deepEqual([text.includes('Regretted'), text.includes('Final')], [false, true])
-    assert.equal(host.open('b', bytes).metadata.title, 'Final')
+    assert.equal(docs.open('b', bytes).metadata.title, 'Final')
   }
 })
 
@@ -133,14 +133,14 @@ test('a comment that was added and removed again leaves no trace', () => {
   // The form's comments are removed another way.
   for (const file of [bare, FORM])
     for (const incremental of [false, true]) {
-      host.open('a', file)
-      const id = OPS.createAnnot(host, 'a', 0, NOTE)
-      assert.notDeepEqual(host.save('a', { incremental }), file)
+      docs.open('a', file)
+      const id = OPS.createAnnot(docs, 'a', 0, NOTE)
+      assert.notDeepEqual(docs.get('a').save({ incremental }), file)
       // Another change writes the comment into the file.
-      OPS.rotatePages(host, 'a', [0], 1)
-      OPS.rotatePages(host, 'a', [0], 3)
-      OPS.removeAnnot(host, 'a', 0, { id })
-      assert.deepEqual(host.save('a', { incremental }), file)
+      OPS.rotatePages(docs, 'a', [0], 1)
+      OPS.rotatePages(docs, 'a', [0], 3)
+      OPS.removeAnnot(docs, 'a', 0, { id })
+      assert.deepEqual(docs.get('a').save({ incremental }), file)
     }
 })
 
@@ -155,41 +155,41 @@ test('a page that was turned and turned back leaves no trace', () => {
   for (const file of files)
     for (const incremental of [false, true]) {
       openAndLook(file)
-      OPS.rotatePages(host, 'a', [0], 1)
-      assert.notDeepEqual(host.save('a', { incremental }), file)
-      OPS.rotatePages(host, 'a', [0], 3)
-      assert.deepEqual(host.save('a', { incremental }), file)
+      OPS.rotatePages(docs, 'a', [0], 1)
+      assert.notDeepEqual(docs.get('a').save({ incremental }), file)
+      OPS.rotatePages(docs, 'a', [0], 3)
+      assert.deepEqual(docs.get('a').save({ incremental }), file)
     }
   // An inherited rotation that is switched off is a change.
-  host.open('a', files[2])
-  OPS.rotatePages(host, 'a', [0], 3)
-  assert.notDeepEqual(host.save('a'), files[2])
+  docs.open('a', files[2])
+  OPS.rotatePages(docs, 'a', [0], 3)
+  assert.notDeepEqual(docs.get('a').save(), files[2])
 })
 
 test('annotations without a name keep their ids through changes and undo', () => {
-  host.open('a', FORM)
+  docs.open('a', FORM)
   const before = ids()
-  const last = () => OPS.annots(host, 'a', 0).at(-1)!
-  const snapshot = host.snapshot('a')
-  OPS.render(host, 'a', 0, { scale: 0.2, annots: true })
-  OPS.rotatePages(host, 'a', [0], 1)
+  const last = () => OPS.annots(docs, 'a', 0).at(-1)!
+  const snapshot = docs.get('a').snapshot()
+  OPS.render(docs, 'a', 0, { scale: 0.2, annots: true })
+  OPS.rotatePages(docs, 'a', [0], 1)
   assert.deepEqual(ids(), before)
-  OPS.removeAnnots(host, 'a', 0, [{ id: before[3] }])
-  OPS.updateAnnot(host, 'a', 0, { ...last(), contents: 'Direct' })
-  OPS.rotatePages(host, 'a', [0], 1)
+  OPS.removeAnnots(docs, 'a', 0, [{ id: before[3] }])
+  OPS.updateAnnot(docs, 'a', 0, { ...last(), contents: 'Direct' })
+  OPS.rotatePages(docs, 'a', [0], 1)
   assert.deepEqual(ids(), before.toSpliced(3, 1))
   assert.equal(last().contents, 'Direct')
-  host.restore('a', snapshot)
+  docs.get('a').restore(snapshot)
   assert.deepEqual(ids(), before)
 })
 
 test('a group of check boxes is filled by export value', () => {
-  host.open('a', FORM)
+  docs.open('a', FORM)
   const states = (group: string) => {
-    OPS.fillFields(host, 'a', new Map([['group', group]]))
+    OPS.fillFields(docs, 'a', new Map([['group', group]]))
     return ids()
       .slice(4, 7)
-      .map(id => findAnnot(host, 'a', 0, id).annot.get('AS'))
+      .map(id => findAnnot(docs.get('a'), 0, id).annot.get('AS'))
       .join()
   }
   assert.deepEqual(['A', 'B', 'Off'].map(states), [
@@ -211,9 +211,9 @@ for (const [name, kids] of GAPS)
     const tree = `<</Type/Pages/Count 3/Kids[${kids}]>>`
     const bytes = fileOf(['<</Type/Catalog/Pages 2 0 R>>', tree, page(100), page(200)])
     for (const firstPages of [1, 10]) {
-      host.open('a', bytes, '', firstPages)
-      const { pageCount, pages } = host.info('a')
+      docs.open('a', bytes, '', firstPages)
+      const { pageCount, pages } = docs.get('a').info()
       assert.deepEqual([pageCount, pages.map(({ w }) => w)], [2, [100, 200]])
-      assert.deepEqual(host.save('a'), bytes)
+      assert.deepEqual(docs.get('a').save(), bytes)
     }
   })

@@ -1,7 +1,7 @@
 // The file that saving gives: the one that was opened if nothing has changed, that one plus a single
 // incremental update, or a full save.
 import { equal } from '../../common/crypto/bytes'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { fromHeader } from './file-repair'
 import type { FileVersion } from './file-version'
 import { reachable } from './full-save'
@@ -53,8 +53,8 @@ function startsWith(file: FileVersion, { length, tail }: Origin): boolean {
 }
 
 /** Whether the document's file came with damage, rather than only with something in front of it. */
-export function wasDamaged(host: EngineHost, id: string): boolean {
-  const { loaded, origin } = host.peek(id)
+export function wasDamaged(doc: OpenDocument): boolean {
+  const { loaded, origin } = doc
   const { damaged, result } = origin.repair ?? {}
   return !!loaded.repair || (!!damaged && fromHeader(damaged).length !== result?.length)
 }
@@ -62,15 +62,15 @@ export function wasDamaged(host: EngineHost, id: string): boolean {
 /** What is lost of a document's file, as far as anything tells of it. */
 export type Loss = 'end' | 'pages' | 'parts'
 
-export function lossOf(host: EngineHost, id: string): Loss | null {
-  const { origin, pw } = host.peek(id)
+export function lossOf(doc: OpenDocument): Loss | null {
+  const { origin, pw } = doc
   const { damaged, result } = origin.repair ?? {}
-  if (damaged && wasDamaged(host, id)) {
+  if (damaged && wasDamaged(doc)) {
     const end = toText(damaged.subarray(damaged.length - LONGEST_END))
     if (!end.includes('startxref')) return 'end'
   }
   if (origin.lacksPages) return 'pages'
-  if (!result || !wasDamaged(host, id)) return null
+  if (!result || !wasDamaged(doc)) return null
   const file = openSaved(result, pw)
   let isLost = false
   const read = (num: number) => {
@@ -86,10 +86,10 @@ export function lossOf(host: EngineHost, id: string): Loss | null {
 const LONGEST_END = 4096
 
 /** How many signatures are still there, with the bytes that they cover. */
-export function keptSignatures(host: EngineHost, id: string): number {
+export function keptSignatures(doc: OpenDocument): number {
   // No reader trusts what had to be repaired.
-  const isAppended = !wasDamaged(host, id) && startsWith(host.version(id), host.peek(id).origin)
-  return isAppended ? host.signatureFields(id).signatures.length : 0
+  const isAppended = !wasDamaged(doc) && startsWith(doc.version(), doc.origin)
+  return isAppended ? doc.signatureFields().signatures.length : 0
 }
 
 const sameFile = (a: FileVersion, b: FileVersion) =>
@@ -97,16 +97,15 @@ const sameFile = (a: FileVersion, b: FileVersion) =>
 
 /** Always a buffer of its own, because it moves to the page. What isn't the user's own file is read back. */
 export function savedBytes(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   { removeSecurity, incremental, rewrite, unchecked }: SaveOptions
 ): Uint8Array<ArrayBuffer> {
-  if (unchecked) return host.write(host.docPtr(id))
-  const file = host.version(id)
-  const { origin, pw, loaded } = host.peek(id)
-  const pages = () => pageFacts(host, host.docPtr(id))
+  if (unchecked) return doc.engine.write(doc.settle().ptr)
+  const file = doc.version()
+  const { origin, pw, loaded } = doc
+  const pages = () => pageFacts(doc.engine, doc.settle().ptr)
   const changedPages = () => (loaded.isJust(file) ? undefined : pages())
-  const whole = () => compacted(host, file, pw, removeSecurity, changedPages())
+  const whole = () => compacted(doc.engine, file, pw, removeSecurity, changedPages())
   if (removeSecurity || rewrite) return whole()
   // A repair that only served to open the file is no change.
   const { repair } = origin
@@ -118,11 +117,11 @@ export function savedBytes(
   const base = openSaved(file.upTo(origin.length), pw)
   const numbers = now.numbersFrom(origin.length)
   const isBack = (incremental || origin.isUnchanged) && saysTheSame(base, now, numbers)
-  if (isBack && hasPages(host, base.bytes, pw, pages()))
+  if (isBack && hasPages(doc.engine, base.bytes, pw, pages()))
     return (repair?.damaged ?? base.bytes).copy()
   if (!incremental) return whole()
   // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
-  return readBack(host, pw, { file, pages: changedPages() }, [
+  return readBack(doc.engine, pw, { file, pages: changedPages() }, [
     () => withDifferences(base, now, numbers),
     () => withUsedObjects(base, now, numbers)
   ])

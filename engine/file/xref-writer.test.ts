@@ -3,18 +3,18 @@ import { test } from 'node:test'
 import { PDFDocument } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { toText } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 
 test('an incremental update ends in a complete cross-reference stream', async () => {
-  const host = await openHost()
+  const docs = await startDocuments()
   const original = await (await PDFDocument.load(await makePdf([{}]))).save({
     useObjectStreams: true
   })
-  host.open('a', original)
-  OPS.setMetadata(host, 'a', { title: 'Changed' })
-  const saved = host.save('a', { incremental: true })
+  docs.open('a', original)
+  OPS.setMetadata(docs, 'a', { title: 'Changed' })
+  const saved = docs.get('a').save({ incremental: true })
   assert.deepEqual(saved.subarray(0, original.length), original)
   assert.match(
     toText(saved.subarray(original.length)),

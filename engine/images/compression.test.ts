@@ -7,13 +7,13 @@ import { fileOf, stream } from '../../tests/raw-pdf'
 import { readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { imagesOn } from './images'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 const qualities = new Set<number>()
-host.encodePicture = async ({ w, h }, _type, quality) => {
+docs.engine.encodePicture = async ({ w, h }, _type, quality) => {
   qualities.add(quality)
   return makeJpeg(w, h)
 }
@@ -42,14 +42,14 @@ const CASES: [string, Uint8Array, string, number, number, number][] = [
 ]
 for (const [name, data, mime, ppi, quality, width] of CASES)
   test(`${name} at ${ppi} pixels an inch is ${width} wide`, async () => {
-    host.open('doc', await makePdf([{}]))
-    OPS.addImage(host, 'doc', 0, { data, mime, rect: { x: 50, y: 50, w: 72, h: 36 } })
-    host.open('doc', host.save('doc'))
-    const before = host.save('doc').length
-    await OPS.compress(host, 'doc', ppi, quality)
-    host.open('doc', host.save('doc'))
-    assert.equal(imagesOn(host, 'doc', 0)[0].px[0], width)
-    assert.ok(host.save('doc').length <= before)
+    docs.open('doc', await makePdf([{}]))
+    OPS.addImage(docs, 'doc', 0, { data, mime, rect: { x: 50, y: 50, w: 72, h: 36 } })
+    docs.open('doc', docs.get('doc').save())
+    const before = docs.get('doc').save().length
+    await OPS.compress(docs, 'doc', ppi, quality)
+    docs.open('doc', docs.get('doc').save())
+    assert.equal(imagesOn(docs.get('doc'), 0)[0].px[0], width)
+    assert.ok(docs.get('doc').save().length <= before)
   })
 
 test('an image on several pages stays one, as sharp as its largest place needs', async () => {
@@ -58,23 +58,23 @@ test('an image on several pages stays one, as sharp as its largest place needs',
     doc.getPage(0).drawImage(image, { x: 50, y: 50, width: 72, height: 72 })
     doc.getPage(1).drawImage(image, { x: 50, y: 50, width: 144, height: 144 })
   })
-  host.open('doc', file)
+  docs.open('doc', file)
   const steps: number[] = []
-  host.onProgress = ({ progress, done, total }) => steps.push(progress, done, total)
-  const result = await OPS.compress(host, 'doc', 100, 0.5, 1000007)
+  docs.engine.onProgress = ({ progress, done, total }) => steps.push(progress, done, total)
+  const result = await OPS.compress(docs, 'doc', 100, 0.5, 1000007)
   assert.deepEqual(result, { images: 1, saved: 400 * 400 * 3 - makeJpeg(200, 200).length })
   assert.deepEqual(steps, [1000007, 1, 1])
-  const saved = host.save('doc')
+  const saved = docs.get('doc').save()
   assert.ok(saved.length < file.length / 10)
-  host.open('doc', saved)
+  docs.open('doc', saved)
   assert.deepEqual(
-    [0, 1].map(page => imagesOn(host, 'doc', page)[0].px),
+    [0, 1].map(page => imagesOn(docs.get('doc'), page)[0].px),
     [
       [200, 200],
       [200, 200]
     ]
   )
-  assert.deepEqual(OPS.extractText(host, 'doc', [0, 1]), ['One', 'Two'])
+  assert.deepEqual(OPS.extractText(docs, 'doc', [0, 1]), ['One', 'Two'])
 })
 
 test('an image whose data is damaged stays as it is', async () => {
@@ -88,27 +88,27 @@ test('an image whose data is damaged stays as it is', async () => {
       .getPage(0)
       .pushOperators(...drawImage(name, { x: 0, y: 0, width: 72, height: 72, ...UPRIGHT }))
   })
-  host.open('doc', file)
-  await OPS.compress(host, 'doc', 100, 0.5)
-  host.open('doc', host.save('doc'))
-  assert.deepEqual(imagesOn(host, 'doc', 0)[0].px, [400, 400])
+  docs.open('doc', file)
+  await OPS.compress(docs, 'doc', 100, 0.5)
+  docs.open('doc', docs.get('doc').save())
+  assert.deepEqual(imagesOn(docs.get('doc'), 0)[0].px, [400, 400])
 })
 
 test('images of a protected document are made smaller, too', async () => {
-  host.open('doc', await makePdf([{}]))
+  docs.open('doc', await makePdf([{}]))
   const rect = { x: 50, y: 50, w: 72, h: 72 }
-  OPS.addImage(host, 'doc', 0, { data: noise(200, 200), mime: PNG, rect })
-  OPS.encrypt(host, 'doc', 'user', 'owner', 4)
-  host.open('doc', host.save('doc'), 'owner')
-  await OPS.compress(host, 'doc', 100, 0.5)
-  host.open('doc', host.save('doc'), 'user')
-  assert.deepEqual(imagesOn(host, 'doc', 0)[0].px, [100, 100])
+  OPS.addImage(docs, 'doc', 0, { data: noise(200, 200), mime: PNG, rect })
+  OPS.encrypt(docs, 'doc', 'user', 'owner', 4)
+  docs.open('doc', docs.get('doc').save(), 'owner')
+  await OPS.compress(docs, 'doc', 100, 0.5)
+  docs.open('doc', docs.get('doc').save(), 'user')
+  assert.deepEqual(imagesOn(docs.get('doc'), 0)[0].px, [100, 100])
 })
 
 test('a document without images is done at once', async () => {
-  host.open('doc', await makePdf([{}]))
-  host.onProgress = () => assert.fail()
-  assert.deepEqual(await OPS.compress(host, 'doc', 100, 0.5, 1), { images: 0, saved: 0 })
+  docs.open('doc', await makePdf([{}]))
+  docs.engine.onProgress = () => assert.fail()
+  assert.deepEqual(await OPS.compress(docs, 'doc', 100, 0.5, 1), { images: 0, saved: 0 })
 })
 
 const SAMPLES = 'x'.repeat(400 * 400)
@@ -135,9 +135,9 @@ for (const [name, content, entries, width] of PLACES)
       stream(SAMPLES, image),
       stream(`${INCH} /I Do`, '/Subtype/Form/BBox[0 0 72 72]/Resources<</XObject<</I 5 0 R>>>>')
     ])
-    host.open('doc', file)
-    await OPS.compress(host, 'doc', 100, 0.5)
-    const saved = readableFile(host, host.open('doc', host.save('doc')).id)
+    docs.open('doc', file)
+    await OPS.compress(docs, 'doc', 100, 0.5)
+    const saved = readableFile(docs.get(docs.open('doc', docs.get('doc').save()).id))
     const widths = Array.from({ length: saved.end }, (_, num) => saved.dict(new Ref(num)))
     assert.deepEqual(
       widths.flatMap(dict => dict.get('Width') ?? []),

@@ -5,8 +5,9 @@ import { ContentWalker, decodedOrNull, resourceOf } from '../content/content-wal
 import { editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
+import type { PdfEngine } from '../pdf-engine'
 import { downsample } from './downsampling'
 import {
   type ImageStream,
@@ -48,14 +49,13 @@ const TOO_LARGE = 0.25
 
 /** Reports its progress before each image. Only ending its engine calls it off. */
 export async function compress(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   maxPpi: number,
   quality: number,
   progress?: number
 ): Promise<CompressResult> {
-  const file = readableFile(host, id)
-  const { resolutions, pagesWithInline } = imageUses(file, pageNumbers(host, id))
+  const file = readableFile(doc)
+  const { resolutions, pagesWithInline } = imageUses(file, pageNumbers(doc))
   const exchanged = new Map<number, ImageStream>()
   const xobjects = [...resolutions].flatMap(([num, ppi]): Candidate[] => {
     const image = imageXObject(file, new Ref(num))
@@ -67,17 +67,19 @@ export async function compress(
       IMAGE_CODEC.test(filter) || !!decodedOrNull(file, { value: dict, data })?.length
     const pixels = () =>
       isSound()
-        ? withLoneImage(host, file, dict, data, (page, object) => readPixels(host, page, object))
+        ? withLoneImage(doc.engine, file, dict, data, (page, object) =>
+            readPixels(doc.engine, page, object)
+          )
         : null
     const put = (made: ImageStream) => exchanged.set(num, made)
     return [{ px: pixelSize(file, new Ref(num)), ppi, filter, size: data.length, pixels, put }]
   })
-  const images = [...xobjects, ...inlineImages(host, id, pagesWithInline)]
+  const images = [...xobjects, ...inlineImages(doc, pagesWithInline)]
 
   let saved = 0
   for (const [i, image] of images.entries()) {
-    if (progress) host.onProgress({ progress, done: i + 1, total: images.length })
-    const made = await recompress(host, image, maxPpi, quality)
+    if (progress) doc.engine.onProgress({ progress, done: i + 1, total: images.length })
+    const made = await recompress(doc.engine, image, maxPpi, quality)
     if (!made) continue
     image.put(made)
     saved += image.px[0] * image.px[1] * 3 - made.data.length
@@ -86,7 +88,7 @@ export async function compress(
   const exchange = (edited: EditedFile) => {
     for (const [num, made] of exchanged) edited.set(num, ...newImageStream(edited, num, made))
   }
-  editDocument(host, id, exchange, true)
+  editDocument(doc, exchange, true)
   return { images: images.length, saved }
 }
 
@@ -131,23 +133,23 @@ function imageUses(file: EditedFile, pages: number[]) {
   return { resolutions, pagesWithInline }
 }
 
-function inlineImages(host: EngineHost, id: string, pages: Set<number>): Candidate[] {
-  const stored = new ImageXObjects(host, id)
+function inlineImages(doc: OpenDocument, pages: Set<number>): Candidate[] {
+  const stored = new ImageXObjects(doc)
   return [...pages]
-    .flatMap(page => imagesOn(host, id, page))
+    .flatMap(page => imagesOn(doc, page))
     .flatMap(({ page, k, px, ppi, filter }) => {
       const inlineSize = (_: unknown, image: number) =>
-        stored.numberOf(page, image) ? 0 : storedSize(host, image)
-      const size = px[0] * px[1] >= MIN_PIXELS && withImage(host, id, page, k, inlineSize)
-      const pixels = () => imagePixels(host, id, page, k)
-      const put = ({ data }: ImageStream) => replaceImage(host, id, page, k, data, 'image/jpeg')
+        stored.numberOf(page, image) ? 0 : storedSize(doc.engine, image)
+      const size = px[0] * px[1] >= MIN_PIXELS && withImage(doc, page, k, inlineSize)
+      const pixels = () => imagePixels(doc, page, k)
+      const put = ({ data }: ImageStream) => replaceImage(doc, page, k, data, 'image/jpeg')
       return size ? [{ px, ppi, filter, size, pixels, put }] : []
     })
 }
 
 /** The image as a new JPEG; null when it is better left as it is. */
 async function recompress(
-  host: EngineHost,
+  engine: PdfEngine,
   { px, ppi, filter, size, pixels: read }: Candidate,
   maxPpi: number,
   quality: number
@@ -159,7 +161,7 @@ async function recompress(
   const scale = Math.min(1, maxPpi / ppi)
   const [w, h] = px.map(side => Math.max(1, Math.round(side * scale)))
   // A canvas refuses very large pictures.
-  const data = await host
+  const data = await engine
     .encodePicture(downsample(pixels, w, h), 'image/jpeg', quality)
     .catch(() => null)
   const limit = isCloseJpeg ? Math.min(size, TOO_LARGE * px[0] * px[1]) : size

@@ -8,7 +8,7 @@ import { editDocument, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import { Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { removeUnpainted } from '../redaction/superseded-objects'
 import { bilevelOf, bilevelStream } from '../scans/bilevel'
@@ -43,17 +43,16 @@ export function losslessStream({ w, h, data }: PagePixels): ImageStream {
 
 /** Paints these opaque pixels in place of image `k`; false when the content stream can't be edited. */
 export function swapPixels(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   k: number,
   pixels: ImagePixels
 ): boolean {
   let isSwapped = false
-  withPage(host, id, page, loaded =>
-    writerFor(host, id).rewrite(page, stream => {
+  withPage(doc, page, loaded =>
+    writerFor(doc).rewrite(page, stream => {
       const { content, file } = stream
-      if (!matches(host, loaded, content.objects)) return content.text
+      if (!matches(doc.engine, loaded, content.objects)) return content.text
       const image = losslessStream(pixels)
       const dict = describeImage(dictionary({ Type: '/XObject', Subtype: '/Image' }), image)
       const old = file.dict(stream.xobjectOf(content.objects[k]))
@@ -84,18 +83,17 @@ function xobjectsOn(file: EditedFile, page: number): number[] {
  * resource dictionaries would otherwise go on listing them, and so keep them.
  */
 export async function purgingOriginals(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   change: () => Promise<void>
 ): Promise<void> {
-  const listed = (file: EditedFile) => xobjectsOn(file, host.page(id, page).objectNumber!)
-  const originals = new Set(listed(readableFile(host, id)))
+  const listed = (file: EditedFile) => xobjectsOn(file, doc.page(page).objectNumber!)
+  const originals = new Set(listed(readableFile(doc)))
   await change()
-  const numbers = pageNumbers(host, id)
+  const numbers = pageNumbers(doc)
   const purge = (file: EditedFile) => {
     for (const num of listed(file)) originals.delete(num)
     removeUnpainted(file, pageRefs(file, numbers), originals)
   }
-  editDocument(host, id, purge, true)
+  editDocument(doc, purge, true)
 }

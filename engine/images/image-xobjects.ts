@@ -7,7 +7,8 @@ import { lastFilterOf, pixelSizeOf } from '../content/objects/object-reading'
 import { editDocument, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, toBytes, writeValue } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 
 /** An image stream's data and the entries that describe it. */
 export interface ImageStream {
@@ -32,22 +33,19 @@ export class ImageXObjects {
   private readonly file: EditedFile
   private readonly pages = new Map<number, ImageXObject[]>()
 
-  constructor(
-    private readonly host: EngineHost,
-    private readonly id: string
-  ) {
-    this.file = readableFile(host, id)
+  constructor(private readonly doc: OpenDocument) {
+    this.file = readableFile(doc)
   }
 
   /** The object number of the XObject behind a PDFium image object; null when it can't be replaced. */
   numberOf(page: number, image: number): number | null {
-    const { file, host } = this
-    const size = String(pixelSizeOf(host, image))
+    const { file, doc } = this
+    const size = String(pixelSizeOf(doc.engine, image))
     const sameSize = this.on(page).filter(({ dict }) => size === String(sizeIn(file, dict)))
     if (!sameSize.length) return null
-    const data = dataOf(host, image)
+    const data = dataOf(doc.engine, image)
     // A stream without a filter may have been compressed when the file was written.
-    const hasFilter = lastFilterOf(host, image) !== ''
+    const hasFilter = lastFilterOf(doc.engine, image) !== ''
     const found = sameSize.filter(one =>
       equal(data, hasFilter ? one.data : file.decoded({ value: one.dict, data: one.data }))
     )
@@ -79,8 +77,8 @@ export class ImageXObjects {
   private on(page: number): ImageXObject[] {
     const known = this.pages.get(page)
     if (known) return known
-    const { file, host, id } = this
-    const pageDict = file.dict(new Ref(host.page(id, page).objectNumber!))
+    const { file, doc } = this
+    const pageDict = file.dict(new Ref(doc.page(page).objectNumber!))
     const xobjects = new Set(xobjectsIn(file, file.inherited(pageDict, 'Resources')).values())
     // The loop also reaches what it adds; a dictionary that lists itself adds the same values again.
     for (const xobject of xobjects)
@@ -124,19 +122,18 @@ export function imageXObject(file: EditedFile, ref: PdfValue): ImageXObject | nu
  * With `inForms` the pages also get copies of the form XObjects that draw them.
  */
 export function replaceImageStreams(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: Iterable<number>,
   images: Map<number, ImageStream | null>,
   inForms = false
 ): void {
   const changed = [...images].filter(([, image]) => image) as [number, ImageStream][]
   if (!changed.length) return
-  editDocument(host, id, file => {
+  editDocument(doc, file => {
     const replacements = new Map(
       changed.map(([num, image]) => [num, file.add(...newImageStream(file, num, image))])
     )
-    const numbers = Array.from(pages, page => host.page(id, page).objectNumber!)
+    const numbers = Array.from(pages, page => doc.page(page).objectNumber!)
     replaceXObjects(file, numbers, replacements, inForms)
   })
 }
@@ -210,7 +207,7 @@ export function describeImage(
 
 /** Runs `read` on a PDFium image object of this stream, on a page that holds nothing else. */
 export function withLoneImage<T>(
-  { m }: EngineHost,
+  { m }: PdfEngine,
   file: EditedFile,
   dict: PdfDict,
   data: Uint8Array,
@@ -238,14 +235,14 @@ export function withLoneImage<T>(
 }
 
 /** The length of an image's encoded stream. */
-export function storedSize({ m }: EngineHost, image: number): number {
+export function storedSize({ m }: PdfEngine, image: number): number {
   return m.FPDFImageObj_GetImageDataRaw(image, 0, 0)
 }
 
-function dataOf(host: EngineHost, image: number): Uint8Array {
-  const { m, mem } = host
+function dataOf(engine: PdfEngine, image: number): Uint8Array {
+  const { m, mem } = engine
   // PDFium writes nothing unless the buffer is exactly as long as the data.
-  const size = storedSize(host, image)
+  const size = storedSize(engine, image)
   return mem.with(size, ptr => {
     m.FPDFImageObj_GetImageDataRaw(image, ptr, size)
     return mem.read(ptr, size)

@@ -5,13 +5,13 @@ import { apply } from '../../common/matrix'
 import { makePdf } from '../../tests/pdf'
 import { makeJpeg, makePng } from '../../tests/picture-files'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { Rect } from '../types'
 import { uprightMatrix } from './exif-orientation'
 import { fileOfImage, imagesOn, withImage } from './images'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const RED = [255, 0, 0]
 const BLUE = [0, 0, 255]
@@ -23,28 +23,28 @@ const FLAG = makePng(20, 10, (_, y) => (y < 5 ? [255, 0, 0] : [0, 0, 255]))
 /** Only its left half can be seen. */
 const HALF = makePng(20, 10, x => [255, 0, 0, x < 10 ? 255 : 0])
 
-const reopen = () => host.open('doc', host.save('doc'))
-const objects = (page = 0) => OPS.objects(host, 'doc', page)
+const reopen = () => docs.open('doc', docs.get('doc').save())
+const objects = (page = 0) => OPS.objects(docs, 'doc', page)
 /** The colours at these points of a page. */
 const colorsAt = (page: number, ...points: [number, number][]) => {
-  const { w, data } = OPS.render(host, 'doc', page, { scale: 1 })
+  const { w, data } = OPS.render(docs, 'doc', page, { scale: 1 })
   return points.map(([x, y]) => [...data.subarray((y * w + x) * 4, (y * w + x) * 4 + 3)])
 }
 const rounded = ({ x, y, w, h }: Rect) => [x, y, w, h].map(Math.round)
 
 for (const rotate of [0, 90, 180, 270])
   test(`an image stands upright on a page turned by ${rotate} degrees, and turns to the left`, async () => {
-    host.open('doc', await makePdf([{ rotate, crop: [30, 40, 400, 300] }]))
+    docs.open('doc', await makePdf([{ rotate, crop: [30, 40, 400, 300] }]))
     const image = { data: FLAG, mime: PNG }
-    OPS.addImage(host, 'doc', 0, { ...image, rect: { x: 20, y: 30, w: 80, h: 40 } })
-    OPS.addImage(host, 'doc', 0, { ...image, rect: { x: 120, y: 30, w: 80, h: 40 }, angle: 90 })
+    OPS.addImage(docs, 'doc', 0, { ...image, rect: { x: 20, y: 30, w: 80, h: 40 } })
+    OPS.addImage(docs, 'doc', 0, { ...image, rect: { x: 120, y: 30, w: 80, h: 40 }, angle: 90 })
     reopen()
     assert.deepEqual(colorsAt(0, [60, 35], [60, 65], [145, 50], [175, 50]), [RED, BLUE, RED, BLUE])
     assert.deepEqual(rounded(objects()[1].box), [140, 10, 40, 80])
   })
 
 test('a photo taken on its side is put upright', async () => {
-  host.open('doc', await makePdf([{}]))
+  docs.open('doc', await makePdf([{}]))
   const jpeg = makeJpeg(20, 10)
   // Its top is at the right: orientation 6, in a TIFF file with one entry.
   const facts = [
@@ -61,11 +61,11 @@ test('a photo taken on its side is put upright', async () => {
     ...jpeg.subarray(2)
   ])
   assert.deepEqual(apply(uprightMatrix(photo), 0, 1), [1, 1])
-  OPS.addImage(host, 'doc', 0, { data: photo, mime: JPEG, rect: { x: 50, y: 50, w: 10, h: 20 } })
-  const ppi = () => Math.round(imagesOn(host, 'doc', 0)[0].ppi)
+  OPS.addImage(docs, 'doc', 0, { data: photo, mime: JPEG, rect: { x: 50, y: 50, w: 10, h: 20 } })
+  const ppi = () => Math.round(imagesOn(docs.get('doc'), 0)[0].ppi)
   assert.equal(ppi(), 72)
-  OPS.replaceImage(host, 'doc', 0, 0, FLAG, PNG)
-  OPS.replaceImage(host, 'doc', 0, 0, photo, JPEG)
+  OPS.replaceImage(docs, 'doc', 0, 0, FLAG, PNG)
+  OPS.replaceImage(docs, 'doc', 0, 0, photo, JPEG)
   // Turned once more: an image that is replaced keeps its place.
   assert.equal(ppi(), 144)
   assert.deepEqual(apply(uprightMatrix(jpeg), 0, 1), [0, 1])
@@ -79,12 +79,12 @@ const BROKEN: [string, Uint8Array, string][] = [
 ]
 for (const [name, data, mime] of BROKEN)
   test(`a file that is no image of ${name} changes nothing`, async () => {
-    host.open('doc', await makePdf([{ text: ['Text'] }]))
+    docs.open('doc', await makePdf([{ text: ['Text'] }]))
     const rect = { x: 0, y: 0, w: 20, h: 10 }
-    OPS.addImage(host, 'doc', 0, { data: FLAG, mime: PNG, rect })
+    OPS.addImage(docs, 'doc', 0, { data: FLAG, mime: PNG, rect })
     const message = 'Vellumora could not read that picture.'
-    assert.throws(() => OPS.addImage(host, 'doc', 0, { data, mime, rect }), { message })
-    assert.throws(() => OPS.replaceImage(host, 'doc', 0, 1, data, mime), { message })
+    assert.throws(() => OPS.addImage(docs, 'doc', 0, { data, mime, rect }), { message })
+    assert.throws(() => OPS.replaceImage(docs, 'doc', 0, 1, data, mime), { message })
     assert.deepEqual(
       objects().map(({ text, px }) => text ?? px),
       ['Text', [20, 10]]
@@ -93,10 +93,10 @@ for (const [name, data, mime] of BROKEN)
   })
 
 test('a new image fills the place of the old one', async () => {
-  host.open('doc', await makePdf([{ text: ['Text'] }]))
+  docs.open('doc', await makePdf([{ text: ['Text'] }]))
   const rect = { x: 20, y: 30, w: 80, h: 40 }
-  OPS.addImage(host, 'doc', 0, { data: makeJpeg(50, 50), mime: JPEG, rect })
-  OPS.replaceImage(host, 'doc', 0, 1, FLAG, PNG)
+  OPS.addImage(docs, 'doc', 0, { data: makeJpeg(50, 50), mime: JPEG, rect })
+  OPS.replaceImage(docs, 'doc', 0, 1, FLAG, PNG)
   reopen()
   assert.deepEqual(
     [rounded(objects()[1].box), objects()[1].px],
@@ -106,30 +106,30 @@ test('a new image fills the place of the old one', async () => {
     ]
   )
   assert.deepEqual(colorsAt(0, [60, 35], [60, 65]), [RED, BLUE])
-  assert.throws(() => OPS.replaceImage(host, 'doc', 0, 0, FLAG, PNG), /That is not a picture/)
-  assert.throws(() => OPS.replaceImage(host, 'doc', 0, 9, FLAG, PNG), /That is not a picture/)
+  assert.throws(() => OPS.replaceImage(docs, 'doc', 0, 0, FLAG, PNG), /That is not a picture/)
+  assert.throws(() => OPS.replaceImage(docs, 'doc', 0, 9, FLAG, PNG), /That is not a picture/)
 })
 
 test('a JPEG is handed out as the file it is, other images as pixels', async () => {
-  host.open('doc', await makePdf([{ text: ['Text'] }]))
+  docs.open('doc', await makePdf([{ text: ['Text'] }]))
   const jpeg = makeJpeg(20, 10)
   const rect = { x: 50, y: 50, w: 20, h: 10 }
-  OPS.addImage(host, 'doc', 0, { data: jpeg, mime: JPEG, rect })
-  OPS.addImage(host, 'doc', 0, { data: HALF, mime: PNG, rect, opacity: 0.5 })
+  OPS.addImage(docs, 'doc', 0, { data: jpeg, mime: JPEG, rect })
+  OPS.addImage(docs, 'doc', 0, { data: HALF, mime: PNG, rect, opacity: 0.5 })
   reopen()
   const imageFile = (k: number) =>
-    withImage(host, 'doc', 0, k, (page, image) => fileOfImage(host, page, image))
+    withImage(docs.get('doc'), 0, k, (page, image) => fileOfImage(docs.engine, page, image))
   assert.deepEqual(imageFile(1), { jpeg })
-  const pixels = OPS.imagePixels(host, 'doc', 0, 2)!
+  const pixels = OPS.imagePixels(docs, 'doc', 0, 2)!
   assert.deepEqual([pixels.w, pixels.h, pixels.alpha], [20, 10, true])
   assert.deepEqual([...pixels.data.subarray(0, 4), pixels.data[79]], [...RED, 255, 0])
-  assert.deepEqual([imageFile(0), OPS.imagePixels(host, 'doc', 0, 9)], [null, null])
+  assert.deepEqual([imageFile(0), OPS.imagePixels(docs, 'doc', 0, 9)], [null, null])
 })
 
 test('images are listed with their resolution, however they are turned', async () => {
-  host.open('doc', await makePdf([{}, {}]))
+  docs.open('doc', await makePdf([{}, {}]))
   const place = (page: number, angle: number) =>
-    OPS.addImage(host, 'doc', page, {
+    OPS.addImage(docs, 'doc', page, {
       data: FLAG,
       mime: PNG,
       rect: { x: 100, y: 100, w: 10, h: 5 },
@@ -138,7 +138,7 @@ test('images are listed with their resolution, however they are turned', async (
   place(0, 0)
   place(1, 90)
   const list = [0, 1]
-    .flatMap(page => imagesOn(host, 'doc', page))
+    .flatMap(page => imagesOn(docs.get('doc'), page))
     .map(({ ppi, ...image }) => [Math.round(ppi), image])
   const image = { k: 0, px: [20, 10], filter: 'FlateDecode' }
   assert.deepEqual(list, [
@@ -148,10 +148,10 @@ test('images are listed with their resolution, however they are turned', async (
 })
 
 test('rectangles are filled, outlined and laid under the page', async () => {
-  host.open('doc', await makePdf([{ text: ['Text'], rotate: 90, crop: [30, 40, 400, 300] }]))
+  docs.open('doc', await makePdf([{ text: ['Text'], rotate: 90, crop: [30, 40, 400, 300] }]))
   const rect = { x: 20, y: 30, w: 80, h: 40 }
-  OPS.addRect(host, 'doc', 0, { rect, fill: '#ff0000', behind: true })
-  OPS.addRect(host, 'doc', 0, { rect: { ...rect, y: 100 }, stroke: '#0000ff', width: 4 })
+  OPS.addRect(docs, 'doc', 0, { rect, fill: '#ff0000', behind: true })
+  OPS.addRect(docs, 'doc', 0, { rect: { ...rect, y: 100 }, stroke: '#0000ff', width: 4 })
   reopen()
   assert.deepEqual(
     objects().map(({ type, filled, stroked }) => [type, filled, stroked]),
@@ -181,8 +181,8 @@ const PICKS: [string | undefined, number, number[][]][] = [
 ]
 for (const [pick, count, colors] of PICKS)
   test(`another PDF is laid over pages, picking ${pick ?? 'page by page'}`, async () => {
-    host.open('doc', await makePdf([{}, {}, {}, {}]))
-    assert.equal(await OPS.overlayPdf(host, 'doc', [1, 2, 3], { data: SOURCE, pick }), count)
+    docs.open('doc', await makePdf([{}, {}, {}, {}]))
+    assert.equal(await OPS.overlayPdf(docs, 'doc', [1, 2, 3], { data: SOURCE, pick }), count)
     reopen()
     assert.deepEqual(
       [1, 2, 3].map(page => colorsAt(page, [300, 400])[0]),
@@ -197,22 +197,22 @@ const FITS: [string | undefined, number[]][] = [
 ]
 for (const [fit, box] of FITS)
   test(`a page is placed on a turned one, ${fit ?? 'fitted in'}`, async () => {
-    host.open('doc', await makePdf([{ size: [300, 400], rotate: 90 }]))
-    await OPS.overlayPdf(host, 'doc', [0], { data: SOURCE, fit })
+    docs.open('doc', await makePdf([{ size: [300, 400], rotate: 90 }]))
+    await OPS.overlayPdf(docs, 'doc', [0], { data: SOURCE, fit })
     assert.deepEqual(rounded(objects()[0].box), box)
   })
 
 test('what is no PDF, or has no such page, changes nothing', async () => {
-  host.open('doc', await makePdf([{}]))
+  docs.open('doc', await makePdf([{}]))
   const add = (data: Uint8Array, page: number) => () =>
-    OPS.addPdfPage(host, 'doc', 0, { data, page, rect: { x: 0, y: 0, w: 50, h: 100 } })
+    OPS.addPdfPage(docs, 'doc', 0, { data, page, rect: { x: 0, y: 0, w: 50, h: 100 } })
   assert.throws(add(FLAG, 0), { message: 'That file is not a PDF Vellumora can read.' })
   assert.throws(add(SOURCE, 5), { message: 'Vellumora could not use that PDF page.' })
-  host.open('locked', SOURCE)
-  OPS.encrypt(host, 'locked', 'user', 'owner', 0)
-  const locked = host.save('locked')
+  docs.open('locked', SOURCE)
+  OPS.encrypt(docs, 'locked', 'user', 'owner', 0)
+  const locked = docs.get('locked').save()
   assert.throws(add(locked, 0), { code: 'password' })
-  const overlay = (password: string) => OPS.overlayPdf(host, 'doc', [0], { data: locked, password })
+  const overlay = (password: string) => OPS.overlayPdf(docs, 'doc', [0], { data: locked, password })
   await assert.rejects(overlay('wrong'), { code: 'password' })
   assert.deepEqual(objects(), [])
   assert.equal(await overlay('user'), 1)

@@ -11,46 +11,50 @@ import { type LoadedPage, moveObject, objectsAt, objectsOf } from '../content/lo
 import { fillOf, lastFilterOf, matrixOf, pixelSizeOf } from '../content/objects/object-reading'
 import { addToPage, editPage, withPage } from '../content/page-edit'
 import { alphaOf, frameMatrix } from '../content/placing'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { uprightMatrix } from './exif-orientation'
 
 type PagePointers = Pick<LoadedPage, 'docPtr' | 'pagePtr'>
 type Bytes = Uint8Array | ArrayBuffer
 
-export function addImage(host: EngineHost, id: string, page: number, spec: AddImageSpec): true {
-  const { m, mem } = host
-  const frame = frameMatrix(host.geo(id, page), spec.rect, spec.angle)
+export function addImage(doc: OpenDocument, page: number, spec: AddImageSpec): true {
+  const { m, mem } = doc.engine
+  const frame = frameMatrix(doc.geo(page), spec.rect, spec.angle)
   const matrix = multiply(uprightMatrix(new Uint8Array(spec.data)), frame)
-  addToPage(host, id, page, spec, inserter => {
-    const image = newImageObject(host, inserter.docPtr, spec.data, spec.mime)
+  addToPage(doc, page, spec, inserter => {
+    const image = newImageObject(doc.engine, inserter.docPtr, spec.data, spec.mime)
     mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(image, ptr))
-    setOpacity(host, image, spec.opacity)
+    setOpacity(doc.engine, image, spec.opacity)
     inserter.add(image)
   })
   return true
 }
 
 /** Sets the constant alpha of an image or form object. */
-export function setOpacity({ m }: EngineHost, object: number, opacity: number | undefined): void {
+export function setOpacity({ m }: PdfEngine, object: number, opacity: number | undefined): void {
   if (opacity !== undefined && opacity < 1)
     m.FPDFPageObj_SetFillColor(object, 0, 0, 0, alphaOf(opacity))
 }
 
 export function newImageObject(
-  host: EngineHost,
+  engine: PdfEngine,
   docPtr: number,
   data: Bytes,
   mime: string
 ): number {
-  const image = host.m.FPDFPageObj_NewImageObj(docPtr)
+  const image = engine.m.FPDFPageObj_NewImageObj(docPtr)
   // PDFium takes any bytes without complaint; an image that it couldn't read has no size.
-  if (setImageData(host, image, data, mime) && pixelSizeOf(host, image)?.every(side => side > 0))
+  if (
+    setImageData(engine, image, data, mime) &&
+    pixelSizeOf(engine, image)?.every(side => side > 0)
+  )
     return image
-  host.m.FPDFPageObj_Destroy(image)
+  engine.m.FPDFPageObj_Destroy(image)
   throw new Error('Vellumora could not read that picture.')
 }
 
-function setImageData({ m, mem }: EngineHost, image: number, data: Bytes, mime: string): boolean {
+function setImageData({ m, mem }: PdfEngine, image: number, data: Bytes, mime: string): boolean {
   const bytes = new Uint8Array(data)
   const set = mime.includes('png') ? m.EPDFImageObj_SetPng : m.EPDFImageObj_SetJpeg
   return mem.withBytes(bytes, ptr => set(0, 0, image, ptr, bytes.length))
@@ -58,74 +62,67 @@ function setImageData({ m, mem }: EngineHost, image: number, data: Bytes, mime: 
 
 /** Replaces an image, stretching the new one to the old one's frame. */
 export function replaceImage(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   k: number,
   bytes: Bytes,
   mime: string
 ): true {
-  editPage(host, id, page, ctx => {
-    const [image] = objectsAt(host, ctx, [k])
-    if (!image || host.m.FPDFPageObj_GetType(image) !== OBJECT.image)
+  editPage(doc, page, ctx => {
+    const [image] = objectsAt(doc.engine, ctx, [k])
+    if (!image || doc.engine.m.FPDFPageObj_GetType(image) !== OBJECT.image)
       throw new Error('That is not a picture.')
-    replaceImageData(host, ctx, image, bytes, mime)
+    replaceImageData(doc.engine, ctx, image, bytes, mime)
     const turn = uprightMatrix(new Uint8Array(bytes))
     if (turn === IDENTITY) return
-    const matrix = matrixOf(host, image)
-    moveObject(host, ctx, image, multiply(invert(matrix), multiply(turn, matrix)))
+    const matrix = matrixOf(doc.engine, image)
+    moveObject(doc.engine, ctx, image, multiply(invert(matrix), multiply(turn, matrix)))
   })
   return true
 }
 
 function replaceImageData(
-  host: EngineHost,
+  engine: PdfEngine,
   { docPtr, edits }: LoadedPage,
   image: number,
   bytes: Bytes,
   mime: string
 ): void {
   // Bytes that are no image would leave the old one in place without a word, so try them first.
-  host.m.FPDFPageObj_Destroy(newImageObject(host, docPtr, bytes, mime))
-  setImageData(host, image, bytes, mime)
+  engine.m.FPDFPageObj_Destroy(newImageObject(engine, docPtr, bytes, mime))
+  setImageData(engine, image, bytes, mime)
   edits?.redrawn.set(image, image)
 }
 
 /** An image's own pixels, whatever its matrix and opacity on the page. */
-export function imagePixels(
-  host: EngineHost,
-  id: string,
-  page: number,
-  k: number
-): ImagePixels | null {
-  return withImage(host, id, page, k, (ctx, image) => readPixels(host, ctx, image))
+export function imagePixels(doc: OpenDocument, page: number, k: number): ImagePixels | null {
+  return withImage(doc, page, k, (ctx, image) => readPixels(doc.engine, ctx, image))
 }
 
 /** A JPEG image as the file it is, any other as pixels. */
-export function fileOfImage(host: EngineHost, page: LoadedPage, image: number) {
-  const jpeg = hasTransparency(host, page, image) ? null : jpegOf(host, image)
-  return jpeg ? { jpeg } : readPixels(host, page, image)
+export function fileOfImage(engine: PdfEngine, page: LoadedPage, image: number) {
+  const jpeg = hasTransparency(engine, page, image) ? null : jpegOf(engine, image)
+  return jpeg ? { jpeg } : readPixels(engine, page, image)
 }
 
 /** Runs `read` on an image object; null when object `k` is not an image. */
 export function withImage<T>(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   k: number,
   read: (page: LoadedPage, image: number) => T
 ): T | null {
-  return withPage(host, id, page, ctx => {
-    const [image] = objectsAt(host, ctx, [k])
-    if (!image || host.m.FPDFPageObj_GetType(image) !== OBJECT.image) return null
+  return withPage(doc, page, ctx => {
+    const [image] = objectsAt(doc.engine, ctx, [k])
+    if (!image || doc.engine.m.FPDFPageObj_GetType(image) !== OBJECT.image) return null
     return read(ctx, image)
   })
 }
 
 /** The JPEG file that an image consists of, if it does. */
-function jpegOf(host: EngineHost, image: number): Uint8Array | null {
-  if (lastFilterOf(host, image) !== 'DCTDecode') return null
-  const { m, mem } = host
+function jpegOf(engine: PdfEngine, image: number): Uint8Array | null {
+  if (lastFilterOf(engine, image) !== 'DCTDecode') return null
+  const { m, mem } = engine
   const size = m.FPDFImageObj_GetImageDataDecoded(image, 0, 0)
   if (size < 4) return null
   const bytes = mem.with(size, ptr => {
@@ -136,46 +133,46 @@ function jpegOf(host: EngineHost, image: number): Uint8Array | null {
 }
 
 export function readPixels(
-  host: EngineHost,
+  engine: PdfEngine,
   page: PagePointers,
   image: number
 ): ImagePixels | null {
-  const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
-  const masked = hasTransparency(host, page, image) ? renderedAt(host, page, image, w, h) : null
-  return masked ?? readUnmasked(host, image)
+  const [w, h] = pixelSizeOf(engine, image) ?? [0, 0]
+  const masked = hasTransparency(engine, page, image) ? renderedAt(engine, page, image, w, h) : null
+  return masked ?? readUnmasked(engine, image)
 }
 
 /** The pixels without the image's masks. */
-export function readUnmasked(host: EngineHost, image: number): ImagePixels | null {
-  return takeBitmap(host, host.m.FPDFImageObj_GetBitmap(image))
+export function readUnmasked(engine: PdfEngine, image: number): ImagePixels | null {
+  return takeBitmap(engine, engine.m.FPDFImageObj_GetBitmap(image))
 }
 
 /** Enough pixels a side to notice the transparent corners of a large image. */
 const PROBE_SIZE_PX = 512
 
 /** Whether a mask makes any pixel transparent. PDFium's own answer ignores soft masks. */
-export function hasTransparency(host: EngineHost, page: PagePointers, image: number): boolean {
-  const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
+export function hasTransparency(engine: PdfEngine, page: PagePointers, image: number): boolean {
+  const [w, h] = pixelSizeOf(engine, image) ?? [0, 0]
   if (!w || !h) return false
-  return !!renderedAt(host, page, image, Math.min(w, PROBE_SIZE_PX), Math.min(h, PROBE_SIZE_PX))
+  return !!renderedAt(engine, page, image, Math.min(w, PROBE_SIZE_PX), Math.min(h, PROBE_SIZE_PX))
     ?.alpha
 }
 
 /** The image with its masks, drawn upright and opaque at this size. */
 export function renderedAt(
-  host: EngineHost,
+  engine: PdfEngine,
   page: PagePointers,
   image: number,
   w: number,
   h: number
 ): ImagePixels | null {
-  const { m, mem } = host
-  const matrix = matrixOf(host, image)
-  const fill = fillOf(host, image) ?? [0, 0, 0, 255]
+  const { m, mem } = engine
+  const matrix = matrixOf(engine, image)
+  const fill = fillOf(engine, image) ?? [0, 0, 0, 255]
   try {
     mem.withF32([w, 0, 0, h, 0, 0], ptr => m.FPDFPageObj_SetMatrix(image, ptr))
     m.FPDFPageObj_SetFillColor(image, fill[0], fill[1], fill[2], 255)
-    return takeBitmap(host, m.FPDFImageObj_GetRenderedBitmap(page.docPtr, page.pagePtr, image))
+    return takeBitmap(engine, m.FPDFImageObj_GetRenderedBitmap(page.docPtr, page.pagePtr, image))
   } finally {
     m.FPDFPageObj_SetFillColor(image, ...fill)
     mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(image, ptr))
@@ -188,7 +185,7 @@ const BGR = 2
 const BGRA = 4
 
 /** Turns a PDFium bitmap into RGBA and frees it. */
-function takeBitmap({ m }: EngineHost, bitmap: number): ImagePixels | null {
+function takeBitmap({ m }: PdfEngine, bitmap: number): ImagePixels | null {
   if (!bitmap) return null
   try {
     const w = m.FPDFBitmap_GetWidth(bitmap)
@@ -215,16 +212,16 @@ function takeBitmap({ m }: EngineHost, bitmap: number): ImagePixels | null {
 }
 
 /** Every image of a page. */
-export function imagesOn(host: EngineHost, id: string, page: number): ImageInfo[] {
-  return withPage(host, id, page, ctx =>
-    objectsOf(host, ctx).flatMap((object, k) => {
-      if (host.m.FPDFPageObj_GetType(object) !== OBJECT.image) return []
-      const px = pixelSizeOf(host, object) ?? [0, 0]
+export function imagesOn(doc: OpenDocument, page: number): ImageInfo[] {
+  return withPage(doc, page, ctx =>
+    objectsOf(doc.engine, ctx).flatMap((object, k) => {
+      if (doc.engine.m.FPDFPageObj_GetType(object) !== OBJECT.image) return []
+      const px = pixelSizeOf(doc.engine, object) ?? [0, 0]
       // Along the image's own edge: its box is no measure when it is turned.
-      const [a, b] = matrixOf(host, object)
+      const [a, b] = matrixOf(doc.engine, object)
       const width = Math.hypot(a, b)
       const ppi = width ? px[0] / (width / 72) : 0
-      return [{ page, k, px, ppi, filter: lastFilterOf(host, object) } satisfies ImageInfo]
+      return [{ page, k, px, ppi, filter: lastFilterOf(doc.engine, object) } satisfies ImageInfo]
     })
   )
 }

@@ -2,12 +2,12 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { readJpeg, writeJpeg } from './jpeg'
 import { newJpeg } from './jpeg-dct'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 /** 40 by 24 pixels, progressive, with 4:2:0 chroma subsampling. */
 const PROGRESSIVE =
@@ -25,9 +25,9 @@ const PROGRESSIVE =
 
 /** What PDFium sees in a JPEG. */
 async function pixelsOf(data: Uint8Array): Promise<Uint8Array> {
-  host.open('doc', await makePdf([{}]))
-  OPS.addImage(host, 'doc', 0, { data, mime: 'image/jpeg', rect: { x: 0, y: 0, w: 40, h: 24 } })
-  return OPS.imagePixels(host, 'doc', 0, 0)!.data
+  docs.open('doc', await makePdf([{}]))
+  OPS.addImage(docs, 'doc', 0, { data, mime: 'image/jpeg', rect: { x: 0, y: 0, w: 40, h: 24 } })
+  return OPS.imagePixels(docs, 'doc', 0, 0)!.data
 }
 
 test('a progressive JPEG is written again without any loss', async () => {

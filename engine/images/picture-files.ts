@@ -3,7 +3,8 @@ import { OBJECT } from '../content/content-types'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { pixelSizeOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { fileOfImage } from './images'
 
 interface PictureFile {
@@ -15,16 +16,15 @@ interface PictureFile {
 
 /** Each picture of the page once, without the small ones and those whose fingerprints are known. */
 export async function pictureFiles(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   leastSidePx: number,
   known: Set<string>
 ): Promise<PictureFile[]> {
-  const pictures = withPage(host, id, page, ctx =>
-    imagesAmong(host, objectsOf(host, ctx))
-      .filter(image => pixelSizeOf(host, image)?.every(side => side >= leastSidePx))
-      .flatMap(image => fileOfImage(host, ctx, image) ?? [])
+  const pictures = withPage(doc, page, ctx =>
+    imagesAmong(doc.engine, objectsOf(doc.engine, ctx))
+      .filter(image => pixelSizeOf(doc.engine, image)?.every(side => side >= leastSidePx))
+      .flatMap(image => fileOfImage(doc.engine, ctx, image) ?? [])
   )
   const files = new Map<string, PictureFile>()
   for (const picture of pictures) {
@@ -33,19 +33,19 @@ export async function pictureFiles(
       ? await digestOf(picture.jpeg)
       : `${picture.w} ${await digestOf(picture.data)}`
     if (known.has(fingerprint) || files.has(fingerprint)) continue
-    const data = isJpeg ? picture.jpeg : await host.encodePicture(picture, 'image/png', 1)
+    const data = isJpeg ? picture.jpeg : await doc.engine.encodePicture(picture, 'image/png', 1)
     files.set(fingerprint, { fingerprint, extension: isJpeg ? 'jpg' : 'png', data })
   }
   return [...files.values()]
 }
 
 /** Also those inside form XObjects. */
-export function imagesAmong(host: EngineHost, objects: number[]): number[] {
-  const { m } = host
+export function imagesAmong(engine: PdfEngine, objects: number[]): number[] {
+  const { m } = engine
   return objects.flatMap(object => {
     const type = m.FPDFPageObj_GetType(object)
     if (type !== OBJECT.form) return type === OBJECT.image ? [object] : []
-    return imagesAmong(host, objectsOfForm(host, object))
+    return imagesAmong(engine, objectsOfForm(engine, object))
   })
 }
 

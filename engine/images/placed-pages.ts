@@ -2,7 +2,8 @@
 import type { AddPdfPageSpec } from '../content/content-types'
 import { addToPage } from '../content/page-edit'
 import { frameMatrix, type Inserter } from '../content/placing'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import type { PageGeometry, Rect } from '../types'
 import { setOpacity } from './images'
@@ -11,7 +12,7 @@ type Size = [w: number, h: number]
 
 const US_LETTER: Size = [612, 792]
 
-export function sizeOf({ m, mem }: EngineHost, docPtr: number, page: number): Size {
+export function sizeOf({ m, mem }: PdfEngine, docPtr: number, page: number): Size {
   return mem.with(8, ptr =>
     m.FPDF_GetPageSizeByIndexF(docPtr, page, ptr) ? [mem.f32(ptr), mem.f32(ptr, 1)] : US_LETTER
   )
@@ -26,29 +27,34 @@ interface PlacedPage {
 }
 
 function place(
-  host: EngineHost,
+  engine: PdfEngine,
   geo: PageGeometry,
   { xobject, size: [w, h], rect, angle, opacity }: PlacedPage,
   inserter: Inserter
 ): void {
-  const { m, mem } = host
+  const { m, mem } = engine
   const form = m.FPDF_NewFormObjectFromXObject(xobject)
   if (!form) throw new Error('Vellumora could not use that PDF page.')
   mem.withF32([1 / w, 0, 0, 1 / h, 0, 0], ptr => m.FPDFPageObj_TransformF(form, ptr))
   mem.withF32(frameMatrix(geo, rect, angle), ptr => m.FPDFPageObj_TransformF(form, ptr))
-  setOpacity(host, form, opacity)
+  setOpacity(engine, form, opacity)
   inserter.add(form)
 }
 
-export function addPdfPage(host: EngineHost, id: string, page: number, spec: AddPdfPageSpec): true {
-  const { m } = host
-  const geo = host.geo(id, page)
-  withTempDoc(host, spec.data, '', source => {
-    addToPage(host, id, page, spec, inserter => {
+export function addPdfPage(doc: OpenDocument, page: number, spec: AddPdfPageSpec): true {
+  const { m } = doc.engine
+  const geo = doc.geo(page)
+  withTempDoc(doc.engine, spec.data, '', source => {
+    addToPage(doc, page, spec, inserter => {
       const xobject = m.FPDF_NewXObjectFromPage(inserter.docPtr, source, spec.page)
       if (!xobject) throw new Error('Vellumora could not use that PDF page.')
       try {
-        place(host, geo, { ...spec, xobject, size: sizeOf(host, source, spec.page) }, inserter)
+        place(
+          doc.engine,
+          geo,
+          { ...spec, xobject, size: sizeOf(doc.engine, source, spec.page) },
+          inserter
+        )
       } finally {
         m.FPDF_CloseXObject(xobject)
       }

@@ -3,18 +3,18 @@ import type { AddRectSpec } from '../content/content-types'
 import { addToPage } from '../content/page-edit'
 import { alphaOf } from '../content/placing'
 import { pageToPdf, parseHexColor } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 
 const EVEN_ODD = 1
 
-export function addRect(host: EngineHost, id: string, page: number, spec: AddRectSpec): true {
-  const { m } = host
+export function addRect(doc: OpenDocument, page: number, spec: AddRectSpec): true {
+  const { m } = doc.engine
   const { rect, fill, stroke, width, opacity } = spec
-  const geo = host.geo(id, page)
+  const geo = doc.geo(page)
   const [ax, ay] = pageToPdf(geo, rect.x, rect.y)
   const [bx, by] = pageToPdf(geo, rect.x + rect.w, rect.y + rect.h)
   const alpha = alphaOf(opacity)
-  addToPage(host, id, page, spec, inserter => {
+  addToPage(doc, page, spec, inserter => {
     const path = m.FPDFPageObj_CreateNewRect(
       Math.min(ax, bx),
       Math.min(ay, by),

@@ -10,7 +10,7 @@ import { annots, eachAnnot } from '../annots/annotations'
 import { formLogic } from '../fields/form-logic'
 import type { LoadedFile } from '../file/loaded-file'
 import { pageToPdf, pdfRectToPage } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { Annot, FieldWidget, PageGeometry, Rect } from '../types'
 import type { Glyph } from './glyphs'
 import { phraseOf } from './phrases'
@@ -38,24 +38,24 @@ const FIRST_ORDER = 1e7
 /** Reading the field tree for every page would take long; any change of it loads the file anew. */
 const logics = new WeakMap<LoadedFile, FormLogic>()
 
-function logicOf(host: EngineHost, id: string): FormLogic {
-  const { loaded } = host.peek(id)
-  if (!logics.has(loaded)) logics.set(loaded, formLogic(host, id))
+function logicOf(doc: OpenDocument): FormLogic {
+  const { loaded } = doc
+  if (!logics.has(loaded)) logics.set(loaded, formLogic(doc))
   return logics.get(loaded)!
 }
 
-export function readAnswers(host: EngineHost, id: string, page: number): Answer[] {
+export function readAnswers(doc: OpenDocument, page: number): Answer[] {
   let hasAny = false
-  eachAnnot(host, host.docPtr(id), page, (_, subtype) => {
+  eachAnnot(doc.engine, doc.settle().ptr, page, (_, subtype) => {
     hasAny ||= subtype === WIDGET || subtype === FREE_TEXT
   })
   if (!hasAny) return []
-  return annots(host, id, page).flatMap(annot => {
+  return annots(doc, page).flatMap(annot => {
     if (annot.type !== WIDGET && annot.type !== FREE_TEXT) return []
     if (annot.flags?.some(flag => UNSEEN.includes(flag))) return []
     const answer =
       annot.type === WIDGET
-        ? fieldAnswer(annot as FieldWidget, logicOf(host, id))
+        ? fieldAnswer(annot as FieldWidget, logicOf(doc))
         : answerOf(annot, annot.contents ?? '', true)
     return answer?.text.trim() && answer.box.w > 1 && answer.box.h > 1 ? answer : []
   })

@@ -4,7 +4,7 @@ import { isCjk } from '../../common/scripts'
 import { hexColor } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'
 import { pdfToPage } from '../geometry'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { LINE_END_HYPHEN, readingOrder } from '../reading/reading-order'
 import type { PageGeometry } from '../types'
 import type { Look } from './source-types'
@@ -50,21 +50,21 @@ function baselineMatrix(geo: PageGeometry, angle: number): Matrix {
 
 /** `unseen`: the indices of characters to leave out. Numbers are read one by one: pages have thousands. */
 export function readGlyphs(
-  host: EngineHost,
+  engine: PdfEngine,
   textPage: number,
   geo: PageGeometry,
   unseen: ReadonlySet<number> = new Set()
 ): Glyph[] {
-  const { m, mem } = host
+  const { m, mem } = engine
   const count = textPage ? m.FPDFText_CountChars(textPage) : 0
-  const order = readingOrder(host, textPage, geo.rot)
+  const order = readingOrder(engine, textPage, geo.rot)
   const glyphs: Glyph[] = []
   const { ox, oy } = geo
   const [right, top] = geo.rot % 2 ? [ox + geo.h, oy + geo.w] : [ox + geo.w, oy + geo.h]
   let direction: number | undefined
   let [a, b, c, d, e, f] = [0, 0, 0, 0, 0, 0]
   mem.with(32, ptr => {
-    const settingOf = settingReader(host, textPage, geo, ptr)
+    const settingOf = settingReader(engine, textPage, geo, ptr)
     let space: Glyph['space'] = null
     for (let i = 0; i < count; i++) {
       const index = order ? order[i].index : i
@@ -109,8 +109,8 @@ function textOf(code: number): string {
 }
 
 /** Reads a character's look and direction, once for each text object. */
-function settingReader(host: EngineHost, textPage: number, geo: PageGeometry, ptr: number) {
-  const { m, mem } = host
+function settingReader(engine: PdfEngine, textPage: number, geo: PageGeometry, ptr: number) {
+  const { m, mem } = engine
   const fonts = new Map<number, ReturnType<typeof readFont>>()
   const looks = new Map<string, Look>()
   let known: { object: number; look: Look; angle: number } | undefined
@@ -134,7 +134,7 @@ function settingReader(host: EngineHost, textPage: number, geo: PageGeometry, pt
     const handle = m.FPDFTextObj_GetFont(object)
     const invisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
     const key = `${handle} ${size} ${stretch} ${color} ${invisible}`
-    if (!fonts.has(handle)) fonts.set(handle, readFont(host, handle))
+    if (!fonts.has(handle)) fonts.set(handle, readFont(engine, handle))
     if (!looks.has(key)) {
       const { font = '', mono, serif, bold = false, italic = false } = fonts.get(handle)!
       // The font of a recognised scan's words has a fixed pitch only because it has no shapes.

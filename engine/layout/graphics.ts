@@ -14,7 +14,7 @@ import {
 } from '../content/objects/object-reading'
 import { BEZIER, MOVE, type PathPoint, readPoints } from '../content/objects/path-points'
 import { pdfToPage } from '../geometry'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry, Rect } from '../types'
 import type { Fill } from './source-types'
 
@@ -40,8 +40,8 @@ const MOST_CORNERS = 14
 const MOST_SEGMENTS = 4000
 const MOST_RULES = 20_000
 
-export function readGraphics(host: EngineHost, objects: number[], geo: PageGeometry): Graphics {
-  const { m, mem } = host
+export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeometry): Graphics {
+  const { m, mem } = engine
   const found: Graphics = { rules: [], fills: [], images: [], artwork: [] }
   const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
   const onPage = (points: PathPoint[], matrix: Matrix) =>
@@ -62,7 +62,7 @@ export function readGraphics(host: EngineHost, objects: number[], geo: PageGeome
     for (let path = m.FPDFClipPath_CountPaths(clip) - 1; box && path >= 0; path--) {
       const count = m.FPDFClipPath_CountPathSegments(clip, path)
       if (count < 1 || count > 100) continue
-      const points = readPoints(host, count, i => m.FPDFClipPath_GetPathSegment(clip, path, i))
+      const points = readPoints(engine, count, i => m.FPDFClipPath_GetPathSegment(clip, path, i))
       box = intersection(box, unionRects(onPage(points, outer)))
     }
     return box
@@ -71,10 +71,10 @@ export function readGraphics(host: EngineHost, objects: number[], geo: PageGeome
   const addStraight = (path: number, outer: Matrix): boolean => {
     const count = m.FPDFPath_CountSegments(path)
     if (count > MOST_SEGMENTS || found.rules.length > MOST_RULES) return false
-    const points = readPoints(host, count, i => m.FPDFPath_GetPathSegment(path, i))
+    const points = readPoints(engine, count, i => m.FPDFPath_GetPathSegment(path, i))
     if (points.some(({ type }) => type === BEZIER)) return false
     const subpaths: Corner[][] = []
-    for (const point of onPage(points, multiply(matrixOf(host, path), outer))) {
+    for (const point of onPage(points, multiply(matrixOf(engine, path), outer))) {
       if (point.type === MOVE || !subpaths.length) subpaths.push([])
       const subpath = subpaths.at(-1)!
       subpath.push(point)
@@ -83,9 +83,9 @@ export function readGraphics(host: EngineHost, objects: number[], geo: PageGeome
     if (subpaths.some(({ length }) => length > MOST_CORNERS)) return false
     const edges = subpaths.flatMap(edgesOf)
     if (edges.some(({ w, h }) => Math.min(w, h) > STRAIGHT)) return false
-    const mode = drawModeOf(host, path)
-    const fill = mode?.fill ? fillOf(host, path) : null
-    const stroke = mode?.stroke ? strokeOf(host, path) : null
+    const mode = drawModeOf(engine, path)
+    const fill = mode?.fill ? fillOf(engine, path) : null
+    const stroke = mode?.stroke ? strokeOf(engine, path) : null
     if (stroke?.[3] && hexColor(stroke) !== '#ffffff') found.rules.push(...edges.flatMap(asRule))
     if (!fill?.[3]) return true
     // As it looks on white paper.
@@ -97,18 +97,18 @@ export function readGraphics(host: EngineHost, objects: number[], geo: PageGeome
   }
   const visit = (object: number, outer: Matrix) => {
     const type = m.FPDFPageObj_GetType(object)
-    if (type === OBJECT.text || !isActive(host, object)) return
+    if (type === OBJECT.text || !isActive(engine, object)) return
     if (type === OBJECT.form) {
-      const matrix = multiply(matrixOf(host, object), outer)
-      for (const inner of objectsOfForm(host, object)) visit(inner, matrix)
+      const matrix = multiply(matrixOf(engine, object), outer)
+      for (const inner of objectsOfForm(engine, object)) visit(inner, matrix)
       return
     }
     if (type === OBJECT.path && addStraight(object, outer)) return
     const box = visibleBox(object, outer)
     if (!box) return
     if (type !== OBJECT.image) return void found.artwork.push(box)
-    const [a, b] = multiply(matrixOf(host, object), outer)
-    found.images.push({ ...box, scale: (pixelSizeOf(host, object)?.[0] ?? 0) / Math.hypot(a, b) })
+    const [a, b] = multiply(matrixOf(engine, object), outer)
+    found.images.push({ ...box, scale: (pixelSizeOf(engine, object)?.[0] ?? 0) / Math.hypot(a, b) })
   }
   for (const object of objects) visit(object, IDENTITY)
   return found

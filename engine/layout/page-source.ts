@@ -4,8 +4,9 @@ import { objectsOf } from '../content/loaded-page'
 import { hexColor } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
-import type { EngineHost } from '../host'
 import type { PageContext } from '../layer'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { render } from '../reading/rendering'
 import { extractText, webLinks } from '../reading/text-reading'
 import type { PageGeometry, PagePixels, WebLink } from '../types'
@@ -27,26 +28,25 @@ const NEAR_WHITE = 225
 const WEB_ADDRESS = /^(https?:\/\/|ftp:\/\/|mailto:)/i
 
 export async function pageSource(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   { pictures = false, answers = false, asShown = false }: SourceOptions = {}
 ): Promise<PackedSource> {
-  const shown = host.geo(id, page)
-  const given = answers ? readAnswers(host, id, page) : []
+  const shown = doc.geo(page)
+  const given = answers ? readAnswers(doc, page) : []
   const read = (ctx: PageContext) => {
     if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
-    const unseen = unseenText(host, id, page, ctx)
+    const unseen = unseenText(doc, page, ctx)
     const textPage = ctx.getTextPage()
-    let glyphs = readGlyphs(host, textPage, shown, unseen)
+    let glyphs = readGlyphs(doc.engine, textPage, shown, unseen)
     const turns = asShown ? 0 : turnsToUpright(glyphs)
     const [w, h] = turns % 2 ? [shown.h, shown.w] : [shown.w, shown.h]
     const geo = { ...shown, w, h, rot: (shown.rot + turns) % 4 }
-    if (turns) glyphs = readGlyphs(host, textPage, geo, unseen)
-    const graphics = readGraphics(host, objectsOf(host, ctx), geo)
+    if (turns) glyphs = readGlyphs(doc.engine, textPage, geo, unseen)
+    const graphics = readGraphics(doc.engine, objectsOf(doc.engine, ctx), geo)
     const { rules, fills } = graphics
-    const written = turns || !mayHaveAddress(glyphs) ? [] : webLinks(host, id, page)
-    const links = [...linkAnnots(host, ctx.docPtr, ctx.pagePtr, geo), ...written]
+    const written = turns || !mayHaveAddress(glyphs) ? [] : webLinks(doc, page)
+    const links = [...linkAnnots(doc.engine, ctx.docPtr, ctx.pagePtr, geo), ...written]
     const placed = turnedAnswers(given, shown, geo)
     const all = withoutRepeats(
       phrasesOf(
@@ -60,34 +60,34 @@ export async function pageSource(
     const labels = new Set(figures.flatMap(figure => figure.labels))
     const phrases = [...all.filter(phrase => !labels.has(phrase)), ...answerPhrases(placed, all)]
     const source = { i: page, w, h, turns, phrases, rules, fills }
-    nameFills(host, id, page, fills, { geo, turns })
+    nameFills(doc, page, fills, { geo, turns })
     return { source, drawn: { figures, geo, turns, placed } }
   }
   // Loading a page again takes as long as reading it, so whatever needs it happens in here.
-  const { source, drawn } = withPage(host, id, page, read)
+  const { source, drawn } = withPage(doc, page, read)
   const found: SourcePicture[] = []
   for (const figure of drawn.figures) {
     const { x, y, w, h, labels } = figure
     const behind = figure.behind || drawn.placed.some(({ box }) => overlaps(box, figure))
-    const draw = () => drawFigure(host, id, page, figure, drawn.geo, drawn.turns)
+    const draw = () => drawFigure(doc, page, figure, drawn.geo, drawn.turns)
     const png =
       pictures === 'places'
         ? new Uint8Array()
-        : await host.encodePicture(host.reading(draw), 'image/png', 1)
+        : await doc.engine.encodePicture(doc.read(draw), 'image/png', 1)
     found.push({ x, y, w, h, png, behind, labels: labels.map(textOf).join(' ') })
   }
   return pack({ ...source, pictures: found })
 }
 
 /** A page's text in the file's order, with each answer beside or below the text that it follows. */
-export function textWithAnswers(host: EngineHost, id: string, page: number): string {
-  const given = readAnswers(host, id, page)
-  const glyphs = withPage(host, id, page, ctx => {
-    const unseen = unseenText(host, id, page, ctx)
+export function textWithAnswers(doc: OpenDocument, page: number): string {
+  const given = readAnswers(doc, page)
+  const glyphs = withPage(doc, page, ctx => {
+    const unseen = unseenText(doc, page, ctx)
     if (!given.length && !unseen.size) return null
-    return readGlyphs(host, ctx.getTextPage(), host.geo(id, page), unseen)
+    return readGlyphs(doc.engine, ctx.getTextPage(), doc.geo(page), unseen)
   })
-  if (!glyphs) return extractText(host, id, [page])[0]
+  if (!glyphs) return extractText(doc, [page])[0]
   const phrases = phrasesOf(withoutBlanks(glyphs, given), [], [])
   const isOnLine = (a: Phrase, b: Phrase) =>
     a.angle === b.angle && Math.abs(a.base - b.base) < a.size / 2
@@ -126,7 +126,7 @@ function turnsToUpright(glyphs: Glyph[]): number {
   return (4 - counts.indexOf(Math.max(...counts))) % 4
 }
 
-function linkAnnots({ m, mem }: EngineHost, doc: number, page: number, geo: PageGeometry) {
+function linkAnnots({ m, mem }: PdfEngine, doc: number, page: number, geo: PageGeometry) {
   const links: WebLink[] = []
   mem.withI32([0, 0, 0, 0, 0, 0], ptr => {
     while (m.FPDFLink_Enumerate(page, ptr, ptr + 4)) {
@@ -146,8 +146,7 @@ const FILL_SCALE = 0.5
 
 /** PDFium calls every pattern black. The page itself shows what colour it comes to. */
 function nameFills(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   fills: Fill[],
   { geo, turns }: { geo: PageGeometry; turns: number }
@@ -166,7 +165,7 @@ function nameFills(
   )
   const rect = { x, y, w, h }
   const look = { rect, scale: FILL_SCALE, forms: false, hideText: true }
-  const { w: width, h: height, data } = render(host, id, page, look)
+  const { w: width, h: height, data } = render(doc, page, look)
   for (const { fill, area } of black) {
     const [left, top] = [area.x - rect.x, area.y - rect.y].map(place => place * FILL_SCALE)
     const [right, bottom] = [left + area.w * FILL_SCALE, top + area.h * FILL_SCALE]
@@ -188,8 +187,7 @@ function nameFills(
 
 /** Rendering the area gives the picture as it shows: turned, clipped and masked. */
 function drawFigure(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   figure: Figure,
   geo: PageGeometry,
@@ -197,7 +195,7 @@ function drawFigure(
 ): PagePixels {
   const rect = turnRect(figure, geo, 4 - turns)
   const scale = Math.min(figure.scale, LONGEST_PICTURE_PX / Math.max(rect.w, rect.h))
-  let pixels = render(host, id, page, { rect, scale, forms: false, hideText: figure.behind })
+  let pixels = render(doc, page, { rect, scale, forms: false, hideText: figure.behind })
   for (let i = 0; i < turns; i++) pixels = turnedClockwise(pixels)
   return pixels
 }

@@ -17,18 +17,18 @@ import {
 import { makePdf } from '../../tests/pdf'
 import { makePng } from '../../tests/picture-files'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { textWithAnswers } from './page-source'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 async function seenText(draw: (page: PDFPage) => void | Promise<void>): Promise<string> {
   const id = crypto.randomUUID()
-  await OPS.open(host, id, await makePdf([{}], async doc => draw(doc.getPage(0))))
-  const { texts } = await OPS.pageSource(host, id, 0)
+  await OPS.open(docs, id, await makePdf([{}], async doc => draw(doc.getPage(0))))
+  const { texts } = await OPS.pageSource(docs, id, 0)
   // Plain text has a way of its own.
   assert.deepEqual(
-    textWithAnswers(host, id, 0).split(/\s+/).filter(Boolean).sort(),
+    textWithAnswers(docs.get(id), 0).split(/\s+/).filter(Boolean).sort(),
     texts.split(/\s+/).filter(Boolean).sort()
   )
   return texts.replaceAll('\n', ' ')
@@ -142,12 +142,12 @@ test('pale text, text on a dark box or a picture, and text in a clip stay', asyn
 
 test('a page that was loaded before is loaded anew once its hidden text was looked for', async () => {
   const draw = (page: PDFPage) => page.drawText('secret', { x: 50, y: 700, color: WHITE })
-  host.open('shown', await makePdf([{}], async doc => draw(doc.getPage(0))))
-  const before = host.ctx('shown').acquirePage(0)
+  docs.open('shown', await makePdf([{}], async doc => draw(doc.getPage(0))))
+  const before = docs.get('shown').settle().context.acquirePage(0)
   before.release()
-  await OPS.pageSource(host, 'shown', 0)
+  await OPS.pageSource(docs, 'shown', 0)
   // PDFium would write the content stream of the old one anew.
-  const now = host.ctx('shown').acquirePage(0)
+  const now = docs.get('shown').settle().context.acquirePage(0)
   now.release()
   assert.notEqual(now, before)
 })

@@ -20,8 +20,8 @@ import { drawModeOf, matrixOf } from '../content/objects/object-reading'
 import { readableFile } from '../file/document-edit'
 import type { LoadedFile } from '../file/loaded-file'
 import { pageToPdf, pdfRectToPage } from '../geometry'
-import type { EngineHost } from '../host'
 import type { PageContext } from '../layer'
+import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import type { PageGeometry, Rect } from '../types'
 
@@ -62,20 +62,15 @@ interface Found {
  * the colour of what is behind them, clipped away or on a hidden layer. The recognised text of a scan isn't
  * among them, unless a comment covers its picture.
  */
-export function unseenText(
-  host: EngineHost,
-  id: string,
-  page: number,
-  ctx: PageContext
-): ReadonlySet<number> {
+export function unseenText(doc: OpenDocument, page: number, ctx: PageContext): ReadonlySet<number> {
   if (!ctx.pagePtr) return new Set()
-  const geo = host.geo(id, page)
+  const geo = doc.geo(page)
   const textPageOf = () => ctx.getTextPage()
-  const covered = commentAreas(host, id, page)
-  const objects = objectsOf(host, ctx)
-  const found = findSuspects(host, id, { objects, covered }, textPageOf, geo)
+  const covered = commentAreas(doc, page)
+  const objects = objectsOf(doc.engine, ctx)
+  const found = findSuspects(doc, { objects, covered }, textPageOf, geo)
   if (!found.suspects.length) return new Set()
-  const unseen = withoutInk(host, id, page, found, geo)
+  const unseen = withoutInk(doc, page, found, geo)
   const isRecognised = 2 * unseen.length > found.count
   const hidden = isRecognised
     ? unseen.filter(char => char.isBlank || !found.images.some(image => holdsCentre(image, char)))
@@ -86,9 +81,9 @@ export function unseenText(
 /** Opening the file for every page would take long; any change of its layers loads it anew. */
 const layered = new WeakMap<LoadedFile, boolean>()
 
-function mayHideLayers(host: EngineHost, id: string): boolean {
-  const { loaded } = host.peek(id)
-  if (!layered.has(loaded)) layered.set(loaded, readableFile(host, id).catalog.has('OCProperties'))
+function mayHideLayers(doc: OpenDocument): boolean {
+  const { loaded } = doc
+  if (!layered.has(loaded)) layered.set(loaded, readableFile(doc).catalog.has('OCProperties'))
   return layered.get(loaded)!
 }
 
@@ -96,10 +91,10 @@ function mayHideLayers(host: EngineHost, id: string): boolean {
 const COVERING = [FREE_TEXT, LINE, SQUARE, CIRCLE, POLYGON, POLYLINE, STAMP, INK, REDACTION]
 
 /** The boxes of such comments, in the page's user space. */
-function commentAreas(host: EngineHost, id: string, page: number): Rect[] {
-  const { m, mem } = host
+function commentAreas(doc: OpenDocument, page: number): Rect[] {
+  const { m, mem } = doc.engine
   const areas: Rect[] = []
-  eachAnnot(host, host.docPtr(id), page, (annot, subtype) => {
+  eachAnnot(doc.engine, doc.settle().ptr, page, (annot, subtype) => {
     if (!COVERING.includes(subtype)) return
     mem.with(16, ptr => {
       if (!m.FPDFAnnot_GetRect(annot, ptr)) return
@@ -117,14 +112,13 @@ const NONE: Found = { suspects: [], images: [], covered: [], count: 0 }
  * space, and numbers are read one by one: this runs over every object of every page.
  */
 function findSuspects(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   { objects, covered }: { objects: number[]; covered: Rect[] },
   textPageOf: () => number,
   geo: PageGeometry
 ): Found {
-  const { m, mem } = host
-  const hasLayers = mayHideLayers(host, id)
+  const { m, mem } = doc.engine
+  const hasLayers = mayHideLayers(doc)
   const sheet = boxBetween(pageToPdf(geo, 0, 0), pageToPdf(geo, geo.w, geo.h))
   const covers: Cover[] = []
   const images: Rect[] = []
@@ -164,7 +158,7 @@ function findSuspects(
         ? [mem.u32(ptr), mem.u32(ptr, 1), mem.u32(ptr, 2), mem.u32(ptr, 3)]
         : null
     const heightOf = (text: number, outer: Matrix): number => {
-      const [, , c, d] = multiply(matrixOf(host, text), outer)
+      const [, , c, d] = multiply(matrixOf(doc.engine, text), outer)
       return m.FPDFTextObj_GetFontSize(text, ptr) ? mem.f32(ptr) * Math.hypot(c, d) : 0
     }
     const mayHide = (object: number, box: Rect | null, outer: Matrix): boolean => {
@@ -174,7 +168,8 @@ function findSuspects(
       if (UNPAINTED.includes(m.FPDFTextObj_GetTextRenderMode(object))) return true
       if (Math.min(box.w, box.h) < LOWEST_TEXT && heightOf(object, outer) < LOWEST_TEXT) return true
       const isOnLayer = () =>
-        outer !== IDENTITY || marksOf(host, object).some(mark => nameOf(host, mark) === 'OC')
+        outer !== IDENTITY ||
+        marksOf(doc.engine, object).some(mark => nameOf(doc.engine, mark) === 'OC')
       if (hasLayers && isOnLayer()) return true
       const color = fillOf(object)
       const paper = covers.findLast(cover => holdsCentre(cover, box))?.color ?? WHITE
@@ -187,8 +182,8 @@ function findSuspects(
       if (m.FPDFPageObj_GetIsActive(object, ptr) && !mem.i32(ptr)) return
       const type = m.FPDFPageObj_GetType(object)
       if (type === OBJECT.form) {
-        const matrix = multiply(matrixOf(host, object), outer)
-        for (const inner of objectsOfForm(host, object)) visit(inner, matrix)
+        const matrix = multiply(matrixOf(doc.engine, object), outer)
+        for (const inner of objectsOfForm(doc.engine, object)) visit(inner, matrix)
         return
       }
       const box = boxOf(object, outer)
@@ -199,7 +194,7 @@ function findSuspects(
       }
       if (!box || box.w < LEAST_COVER || box.h < LEAST_COVER) return
       const isPath = type === OBJECT.path
-      const fill = isPath && drawModeOf(host, object)?.fill ? fillOf(object) : null
+      const fill = isPath && drawModeOf(doc.engine, object)?.fill ? fillOf(object) : null
       if (isPath && !fill?.[3]) return
       const clip = clipOf(object, outer)
       const area = clip && intersection(box, clip)
@@ -264,8 +259,7 @@ interface Unseen extends Suspect {
 
 /** Those characters whose places look the same without any text. */
 function withoutInk(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   { suspects: chars, covered }: Found,
   { w, h }: PageGeometry
@@ -275,7 +269,7 @@ function withoutInk(
   if (!rect) return chars.map(char => ({ ...char, isBlank: false }))
   const scale = Math.min(RENDER_SCALE, LONGEST_SIDE_PX / Math.max(rect.w, rect.h))
   const [shown, bare] = [false, true].map(hideText =>
-    render(host, id, page, { rect, scale, forms: false, annots: covered.length > 0, hideText })
+    render(doc, page, { rect, scale, forms: false, annots: covered.length > 0, hideText })
   )
   /** Whether any pixel of a character differs from the one that `other` names. */
   const differs = ({ x, y, w, h }: Suspect, other: (at: number, first: number) => number) => {

@@ -5,10 +5,10 @@ import { ContentScanner } from '../content/content-scanner'
 import type { ObjectImport } from '../content/objects/object-import'
 import { dictionary, type EditedFile, named } from '../file/edited-file'
 import type { PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { uprightMatrix } from '../images/exif-orientation'
 import { newImageObject } from '../images/images'
 import { sizeOf } from '../images/placed-pages'
+import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { forgetFonts } from '../text/fonts'
 import { withFonts } from '../text/text'
@@ -24,11 +24,11 @@ export interface EncodedLine {
 
 /** Runs `draw` on a scratch page, and imports the resources of the content that it makes. */
 function scratchPage(
-  host: EngineHost,
+  engine: PdfEngine,
   imports: ObjectImport,
   draw: (docPtr: number, add: (object: number) => void) => void
 ) {
-  const { m } = host
+  const { m } = engine
   const docPtr = m.FPDF_CreateNewDocument()
   const pagePtr = m.FPDFPage_New(docPtr, 0, 612, 792)
   try {
@@ -37,7 +37,7 @@ function scratchPage(
     return imports.pagesOf(docPtr)(0)
   } finally {
     m.FPDF_ClosePage(pagePtr)
-    forgetFonts(host, docPtr)
+    forgetFonts(engine, docPtr)
     m.FPDF_CloseDocument(docPtr)
   }
 }
@@ -46,7 +46,7 @@ const NOT_WRITTEN = 'Vellumora could not write the page.'
 
 /** Shapes and encodes all these lines together, so that each font has one subset. */
 export function encodeLines(
-  host: EngineHost,
+  engine: PdfEngine,
   imports: ObjectImport,
   texts: Set<string>,
   marks: PageMarks
@@ -55,8 +55,8 @@ export function encodeLines(
   if (!texts.size) return lines
   /** For each text object on the scratch page, the line that it is a part of. */
   const owners: EncodedLine[] = []
-  const { text, resources } = scratchPage(host, imports, (docPtr, add) =>
-    withFonts(host, docPtr, marks, (layOut, fonts) => {
+  const { text, resources } = scratchPage(engine, imports, (docPtr, add) =>
+    withFonts(engine, docPtr, marks, (layOut, fonts) => {
       const laid = Array.from(texts, text => [text, layOut(text, marks.font)] as const)
       fonts.requireGlyphs()
       for (const [text, stretches] of laid) {
@@ -87,26 +87,26 @@ export interface ImportedPicture {
 }
 
 export function importPicture(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   imports: ObjectImport,
   { data, mime, page = 0, password = '' }: MarkPicture
 ): ImportedPicture {
-  const { m } = host
+  const { m } = engine
   const imported = (make: (docPtr: number) => number) => {
-    const { resources } = scratchPage(host, imports, (docPtr, add) => {
+    const { resources } = scratchPage(engine, imports, (docPtr, add) => {
       const object = make(docPtr)
       // PDFium leaves out an image whose matrix was never set.
-      host.mem.withF32(IDENTITY, ptr => m.FPDFPageObj_SetMatrix(object, ptr))
+      engine.mem.withF32(IDENTITY, ptr => m.FPDFPageObj_SetMatrix(object, ptr))
       add(object)
     })
     return [...resources.get('XObject')!.values()][0] as Ref
   }
   if (mime !== 'application/pdf') {
-    const xobject = imported(docPtr => newImageObject(host, docPtr, data, mime))
+    const xobject = imported(docPtr => newImageObject(engine, docPtr, data, mime))
     return { xobject, matrix: uprightMatrix(data) }
   }
-  return withTempDoc(host, data, password, source => {
+  return withTempDoc(engine, data, password, source => {
     const xobject = imported(docPtr => {
       const handle = m.FPDF_NewXObjectFromPage(docPtr, source, page)
       if (!handle) throw new Error('Vellumora could not use that PDF page.')
@@ -117,7 +117,7 @@ export function importPicture(
     // As a transparency group the page fades as a whole: its own objects don't show through each other.
     const form = new Map(file.dict(xobject)).set('Group', dictionary({ S: '/Transparency' }))
     file.set(xobject.num, form, file.stream(xobject)!.data)
-    const [w, h] = sizeOf(host, source, page)
+    const [w, h] = sizeOf(engine, source, page)
     return { xobject, matrix: [1 / w, 0, 0, 1 / h, 0, 0] }
   })
 }

@@ -9,11 +9,12 @@ import { putChanges, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { inheritance } from '../file/page-tree'
 import { decimal, type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import { type OpenDocument, openDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { ObjectCopier } from '../pages/copying/object-copier'
 import { openWithAppearances } from '../pages/missing-appearances'
 import { pageToXObject } from '../pages/page-xobjects'
+import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import type { PageGeometry, Rect } from '../types'
 import { beginArtifact, contentsWith } from './page-marks'
@@ -21,16 +22,15 @@ import { resourceChanger } from './shared-resources'
 
 /** Answers how many pages got one of the other PDF's. The document changes only at the very end. */
 export async function overlayPdf(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: number[],
   spec: OverlaySpec,
   progress?: number
 ): Promise<number> {
-  const pace = pacer(host, id, progress)
-  const refs = pages.map(page => new Ref(host.page(id, page).objectNumber!))
-  const source = readSource(host, spec)
-  const file = readableFile(host, id)
+  const pace = pacer(doc, progress)
+  const refs = pages.map(page => new Ref(doc.page(page).objectNumber!))
+  const source = readSource(doc.engine, spec)
+  const file = readableFile(doc)
   const copier = new ObjectCopier(source.file, file)
   const inherited = inheritance(source.file)
   const name = freeName(file, refs)
@@ -61,7 +61,7 @@ export async function overlayPdf(
     await pace(i, targets.length)
     const from = spec.pick === 'first' ? 0 : i % length
     imported[from] ??= importPage(from)
-    const matrix = placement(host.geo(id, page), source.geo[from], spec.fit)
+    const matrix = placement(doc.geo(page), source.geo[from], spec.fit)
     const drawn = `q /${name} gs ${transform(matrix)} /${name} Do Q`
     const paint = layer ? `/OC /${name} BDC ${drawn} EMC` : drawn
     const stream = file.addShared(
@@ -72,20 +72,18 @@ export async function overlayPdf(
     file.set(refs[i].num, dict.set('Resources', imported[from](dict)))
   }
   copier.finish()
-  putChanges(host, id, file)
+  putChanges(doc, file)
   return targets.length
 }
 
-const SOURCE = 'overlay source'
-
-function readSource(host: EngineHost, { data, password = '' }: OverlaySpec) {
+function readSource(engine: PdfEngine, { data, password = '' }: OverlaySpec) {
   // It has the words for a file that is locked, or no PDF.
-  withTempDoc(host, data, password, () => {})
-  host.open(SOURCE, data, password)
+  withTempDoc(engine, data, password, () => {})
+  const source = openDocument(engine, 'overlay source', data, password)
   try {
-    return { ...openWithAppearances(host, SOURCE), geo: host.peek(SOURCE).geo }
+    return { ...openWithAppearances(source), geo: source.geometries }
   } finally {
-    host.close(SOURCE)
+    source.close()
   }
 }
 

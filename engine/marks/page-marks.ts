@@ -18,8 +18,9 @@ import {
   writeValue
 } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
+import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry } from '../types'
 import {
   type EncodedLine,
@@ -32,32 +33,31 @@ import { type ResourceChanges, resourceChanger } from './shared-resources'
 
 /** The document changes only at the very end, so stopping half way leaves no trace. */
 export async function addPageMarks(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   marks: PageMarks,
   progress?: number
 ): Promise<void> {
-  const pace = pacer(host, id, progress)
-  const file = readableFile(host, id)
+  const pace = pacer(doc, progress)
+  const file = readableFile(doc)
   const pages = [...marks.pages]
     .filter(([, items]) => items.length)
-    .map(([page, items]) => ({ page, items, ref: new Ref(host.page(id, page).objectNumber!) }))
+    .map(([page, items]) => ({ page, items, ref: new Ref(doc.page(page).objectNumber!) }))
   if (!pages.length) return
   const existing: PdfDict[] = []
   for (const { ref } of pages) {
     await pace(0, pages.length)
     existing.push(file.dict(file.inherited(file.dict(ref), 'Resources')))
   }
-  const painter = new MarkPainter(host, file, marks, existing)
+  const painter = new MarkPainter(doc.engine, file, marks, existing)
   const resourcesOf = resourceChanger(file, painter.resources)
   for (const [done, { page, items, ref }] of pages.entries()) {
     await pace(done, pages.length)
     const dict = new Map(file.dict(ref))
-    const stream = painter.streamOf(items, host.geo(id, page))
+    const stream = painter.streamOf(items, doc.geo(page))
     dict.set('Contents', contentsWith(file, dict, stream, marks.behind))
     file.set(ref.num, dict.set('Resources', resourcesOf(dict)))
   }
-  putChanges(host, id, file)
+  putChanges(doc, file)
 }
 
 /** In bytes. Compressing less than this takes far more time than it saves room. */
@@ -108,20 +108,20 @@ class MarkPainter {
 
   /** `existing` are the resource dictionaries of the pages. */
   constructor(
-    host: EngineHost,
+    engine: PdfEngine,
     private readonly file: EditedFile,
     private readonly marks: PageMarks,
     private readonly existing: PdfDict[]
   ) {
-    const imports = new ObjectImport(host, file)
+    const imports = new ObjectImport(engine, file)
     imports.reuseFonts(file.dict(existing[0].get('Font')))
     const texts = [...new Set(marks.pages.values())]
       .flat()
       .flatMap(item => ('lines' in item ? item.lines.map(({ text }) => text) : []))
-    this.lines = encodeLines(host, imports, new Set(texts), marks)
+    this.lines = encodeLines(engine, imports, new Set(texts), marks)
     for (const { runs } of this.lines.values()) for (const { font } of runs) this.name('Font', font)
     if (marks.picture) {
-      this.picture = importPicture(host, file, imports, marks.picture)
+      this.picture = importPicture(engine, file, imports, marks.picture)
       this.name('XObject', this.picture.xobject)
     }
     // A placed page takes the fill colour for what it draws without setting one.

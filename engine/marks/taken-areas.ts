@@ -3,7 +3,7 @@ import { objectsOf } from '../content/loaded-page'
 import { MarkNames } from '../content/mark-names'
 import { artifactsOf } from '../content/marks'
 import { parseHexColor } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import type { PagePixels, Rect } from '../types'
 
@@ -19,17 +19,16 @@ const PAGE_WIDE = ['Watermark', 'Background']
  * subtypes `leaving` count as gone. `scale` must be enough to tell small print from its paper.
  */
 export function takenAreas(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   areas: Rect[],
   { color, leaving, scale }: { color: string; leaving: string[]; scale: number }
 ): boolean[] {
-  const { m } = host
-  const ctx = host.ctx(id).acquirePage(page)
-  const names = new MarkNames(host, id)
-  const hidden = objectsOf(host, ctx).filter((object, k) =>
-    artifactsOf(host, object, (mark, key) => names.find(page, k, mark, key)).some(
+  const { m } = doc.engine
+  const ctx = doc.settle().context.acquirePage(page)
+  const names = new MarkNames(doc)
+  const hidden = objectsOf(doc.engine, ctx).filter((object, k) =>
+    artifactsOf(doc.engine, object, (mark, key) => names.find(page, k, mark, key)).some(
       ({ sub }) => sub !== undefined && (PAGE_WIDE.includes(sub) || leaving.includes(sub))
     )
   )
@@ -41,7 +40,7 @@ export function takenAreas(
     return areas.map(rect => {
       // On transparent ground, since the pictures that are kept of a page have all of its objects.
       const look = { rect, scale, annots: true, transparent: true }
-      return isTaken(render(host, id, page, look), grayOf(parseHexColor(color)))
+      return isTaken(render(doc, page, look), grayOf(parseHexColor(color)))
     })
   } finally {
     show(true)

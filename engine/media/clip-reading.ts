@@ -5,7 +5,7 @@ import { decodeName, type EditedFile } from '../file/edited-file'
 import { embeddedStreams, fileNameIn } from '../file/file-specification'
 import { nameTreeEntries } from '../file/name-tree'
 import { type PdfDict, type PdfValue, textIfString } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { findAnnot, wholeData } from './media-annots'
 
 export interface ClipAsset {
@@ -25,8 +25,8 @@ const WEB_ADDRESS = /^https?:/i
 const TRIGGERS = ['PO', 'PV', 'O', 'U', 'D']
 const DEEPEST_SELECTOR = 4
 
-export function clipOf(host: EngineHost, id: string, page: number, name: string): ClipAsset {
-  const { file, annot } = findAnnot(host, id, page, name)
+export function clipOf(doc: OpenDocument, page: number, name: string): ClipAsset {
+  const { file, annot } = findAnnot(doc, page, name)
   const subtype = textAt(file, annot, 'Subtype')
   if (subtype === 'RichMedia') return richMediaClip(file, file.dict(annot.get('RichMediaContent')))
   if (subtype === 'Screen') return screenClip(file, annot)

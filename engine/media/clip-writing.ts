@@ -5,7 +5,7 @@ import { asciiName, embedFile } from '../file/file-specification'
 import { pdfDate } from '../file/pdf-dates'
 import { decimal, type PdfDict, type Ref, textString } from '../file/pdf-syntax'
 import { textAxes } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { addMediaAnnot, appearance, type MediaAnnotSpec } from './media-annots'
 
 /** The frame that stands for a video until it plays. */
@@ -43,16 +43,15 @@ const SETTINGS = dictionary({
 })
 
 export function addClip(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   spec: MediaAnnotSpec,
   clip: NewClip
 ): true {
   const { width, height } = spec.rect.size
   // On a turned page the appearance is turned the other way, so that it stands upright.
-  const upright = [...textAxes(host.geo(id, page)), 0, 0]
-  addMediaAnnot(host, id, page, spec, file => {
+  const upright = [...textAxes(doc.geo(page)), 0, 0]
+  addMediaAnnot(doc, page, spec, file => {
     const form = dictionary({
       BBox: [0, 0, width, height].map(decimal),
       Matrix: upright.map(decimal),

@@ -10,7 +10,7 @@ import { pdfDate } from '../file/pdf-dates'
 import { decimal, type PdfDict, type Ref, textString } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 import { pageToPdf } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { openDocument } from '../pages/copying/page-copies'
 import { pageNumbers } from '../pages/page-order'
 import { boundsOf } from '../polygons'
@@ -25,23 +25,22 @@ export interface MediaAnnotSpec {
 }
 
 /** The annotation's dictionary, which is empty when the page has none of that id. */
-export function findAnnot(host: EngineHost, id: string, page: number, name: string) {
-  host.page(id, page)
-  const [index] = annotIndices(host, id, page, [{ id: name }])
-  const { file, pages } = openDocument(host, id)
+export function findAnnot(doc: OpenDocument, page: number, name: string) {
+  doc.page(page)
+  const [index] = annotIndices(doc, page, [{ id: name }])
+  const { file, pages } = openDocument(doc)
   return { file, annot: file.dict(file.list(file.dict(pages[page]).get('Annots'))[index]) }
 }
 
 /** Adds an annotation with the common entries and those that `entriesOf` makes. */
 export function addMediaAnnot(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   spec: MediaAnnotSpec,
   entriesOf: (file: EditedFile) => PdfDict
 ): void {
-  const geometry = host.geo(id, page)
-  const numbers = pageNumbers(host, id)
+  const geometry = doc.geo(page)
+  const numbers = pageNumbers(doc)
   const add = (file: EditedFile) => {
     const owner = pageRefs(file, numbers)[page]
     const own = entriesOf(file)
@@ -66,7 +65,7 @@ export function addMediaAnnot(
     const annots = [...file.list(dict.get('Annots')), file.add(new Map([...common, ...own]))]
     file.set(owner.num, new Map(dict).set('Annots', annots))
   }
-  editDocument(host, id, add, true)
+  editDocument(doc, add, true)
 }
 
 /** An appearance dictionary whose normal appearance is a new form XObject. */

@@ -4,9 +4,9 @@ import { degrees, type PDFContext, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
+const docs = await startDocuments()
 const BYTES = Uint8Array.of(1, 2, 3, 0, 255)
 const text = PDFString.of
 let opened = 0
@@ -19,8 +19,8 @@ async function withAnnot(entries: (context: PDFContext) => object) {
     const annot = context.obj({ Type: 'Annot', Rect: [10, 10, 90, 90], ...entries(context) })
     doc.getPage(0).node.set(PDFName.of('Annots'), context.obj([context.register(annot)]))
   })
-  OPS.open(host, id, pdf, '')
-  return [host, id, 0, OPS.annots(host, id, 0)[0].id] as const
+  OPS.open(docs, id, pdf, '')
+  return [docs, id, 0, OPS.annots(docs, id, 0)[0].id] as const
 }
 
 const embedded = (c: PDFContext, name: string, stream = c.flateStream(BYTES)) =>
@@ -121,30 +121,30 @@ for (const turn of [0, 90, 180, 270])
         doc.getPage(0).setRotation(degrees(turn))
         doc.getPage(0).setCropBox(30, 40, 400, 500)
       })
-      OPS.open(host, 'plain', pdf, '')
-      OPS.encrypt(host, 'plain', '', 'owner', -4)
-      OPS.open(host, 'a', OPS.save(host, 'plain'), '')
+      OPS.open(docs, 'plain', pdf, '')
+      OPS.encrypt(docs, 'plain', '', 'owner', -4)
+      OPS.open(docs, 'a', OPS.save(docs, 'plain'), '')
       const spec = (id: string, width: number) => ({
         id,
         author: 'Жанна',
         contents: id,
         rect: { origin: { x: 50, y: 60 }, size: { width, height: 20 } }
       })
-      OPS.addSound(host, 'a', 0, spec('s', 20), {
+      OPS.addSound(docs, 'a', 0, spec('s', 20), {
         rate: 22050,
         samples: Float32Array.of(0.25, -2, 2)
       })
-      OPS.addClip(host, 'a', 0, spec('c', 180), {
+      OPS.addClip(docs, 'a', 0, spec('c', 180), {
         name: 'Гимн.mp3',
         mime: 'audio/mpeg',
         data: BYTES
       })
-      const saved = OPS.save(host, 'a')
+      const saved = OPS.save(docs, 'a')
       assert.match(judge('qpdf', saved, '--check'), /AESv3[\s\S]*No syntax/)
 
-      OPS.open(host, 'b', saved, '')
+      OPS.open(docs, 'b', saved, '')
       assert.deepEqual(
-        OPS.annots(host, 'b', 0).map(({ id, author, contents, rect }) => ({
+        OPS.annots(docs, 'b', 0).map(({ id, author, contents, rect }) => ({
           id,
           author,
           contents,
@@ -152,13 +152,13 @@ for (const turn of [0, 90, 180, 270])
         })),
         [spec('s', 20), spec('c', 180)]
       )
-      assert.deepEqual([...OPS.soundOf(host, 'b', 0, 's')!.samples], [0.25, -1, 32767 / 32768])
-      assert.deepEqual(OPS.clipOf(host, 'b', 0, 'c'), {
+      assert.deepEqual([...OPS.soundOf(docs, 'b', 0, 's')!.samples], [0.25, -1, 32767 / 32768])
+      assert.deepEqual(OPS.clipOf(docs, 'b', 0, 'c'), {
         kind: 'sound',
         name: 'Гимн.mp3',
         mime: 'audio/mpeg',
         bytes: BYTES
       })
-      for (const id of ['plain', 'a', 'b']) OPS.close(host, id)
+      for (const id of ['plain', 'a', 'b']) OPS.close(docs, id)
     }
   )

@@ -1,6 +1,6 @@
 // Sound annotations and their sound objects (ISO 32000-1, 12.5.6.16 and 13.3).
 import { dictionary } from '../file/edited-file'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import {
   addMediaAnnot,
   appearance,
@@ -27,8 +27,7 @@ const FLAGS = 4 + 8 + 16
 const [LOWEST_RATE, HIGHEST_RATE] = [3000, 768_000]
 
 export function addSound(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   spec: MediaAnnotSpec,
   sound: Sound
@@ -40,7 +39,7 @@ export function addSound(
     B: '16',
     E: '/Signed'
   })
-  addMediaAnnot(host, id, page, spec, file =>
+  addMediaAnnot(doc, page, spec, file =>
     dictionary({
       Subtype: '/Sound',
       Name: '/Speaker',
@@ -64,12 +63,11 @@ function pcm16(samples: Float32Array): Uint8Array {
 
 /** The first channel of a sound comment; null when it has nothing that can be played. */
 export function soundOf(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   name: string
 ): (Sound & { seconds: number }) | null {
-  const { file, annot } = findAnnot(host, id, page, name)
+  const { file, annot } = findAnnot(doc, page, name)
   const stream = file.stream(annot.get('Sound'))
   if (!stream || filtersOf(file, stream).some(filter => filter !== '/FlateDecode')) return null
   const format = file.dict(stream.value)

@@ -5,7 +5,7 @@ import { dictionary } from '../file/edited-file'
 import { inheritance, pageCompleter } from '../file/page-tree'
 import { decimal, toText } from '../file/pdf-syntax'
 import { joinPieces } from '../file/xref-writer'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { ObjectCopier } from './copying/object-copier'
 import { withUsedResources } from './copying/used-resources'
@@ -15,29 +15,27 @@ import { type PlacedXObject, pageToXObject, placedContent } from './page-xobject
 
 /** The document's pages in reading order, columns times rows of them on each sheet. */
 export function nUp(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   width: number,
   height: number,
   columns: number,
   rows: number,
   progress?: number
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const pages = host.peek(id).pages.map((_, page) => page)
-  return layOut(host, id, pages, { width, height, columns, rows }, progress)
+  const pages = doc.pages.map((_, page) => page)
+  return layOut(doc, pages, { width, height, columns, rows }, progress)
 }
 
 /** Two pages a side, in the order in which printed sheets fold to a booklet. */
 export function booklet(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   width: number,
   height: number,
   rightToLeft: boolean,
   progress?: number
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const order = bookletOrder(host.peek(id).pages.length, rightToLeft)
-  return layOut(host, id, order, { width, height, columns: 2, rows: 1 }, progress)
+  const order = bookletOrder(doc.pages.length, rightToLeft)
+  return layOut(doc, order, { width, height, columns: 2, rows: 1 }, progress)
 }
 
 /** Which page goes where, two a side; numbers from `count` on stand for blank pages. */
@@ -58,20 +56,19 @@ interface Sheet {
 
 /** Fills sheets with pages in this order; each is scaled to fit its cell, and centred. */
 async function layOut(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   order: number[],
   { width, height, columns, rows }: Sheet,
   progress?: number
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const pace = pacer(host, id, progress)
+  const pace = pacer(doc, progress)
   const isCount = (count: number) => Number.isInteger(count) && count > 0
   if (!(width > 0 && height > 0 && isCount(columns) && isCount(rows)))
     throw new Error('Vellumora could not lay out the pages.')
-  const { file, pages } = openWithAppearances(host, id)
-  const { geo } = host.peek(id)
+  const { file, pages } = openWithAppearances(doc)
+  const { geometries: geo } = doc
   const [cellW, cellH] = [width / columns, height / rows]
-  const to = emptyPdf(host, file)
+  const to = emptyPdf(doc.engine, file)
   const copier = new ObjectCopier(file, to)
   const inherited = inheritance(file)
   const complete = pageCompleter(to)
@@ -99,19 +96,15 @@ async function layOut(
 }
 
 /** One sheet with as many copies of a page as fit. */
-export function stepRepeat(
-  host: EngineHost,
-  id: string,
-  spec: RepeatSpec
-): Uint8Array<ArrayBuffer> {
-  const geo = host.geo(id, spec.page)
+export function stepRepeat(doc: OpenDocument, spec: RepeatSpec): Uint8Array<ArrayBuffer> {
+  const geo = doc.geo(spec.page)
   const grid = repeatGrid(geo.w, geo.h, spec)
   if (!grid.cells.length)
     throw new Error(
       'The page is larger than the sheet. Choose a bigger sheet, smaller gaps or a smaller size.'
     )
-  const { file, pages } = openWithAppearances(host, id)
-  return newPdf(host, file, to => {
+  const { file, pages } = openWithAppearances(doc)
+  return newPdf(doc.engine, file, to => {
     const copier = new ObjectCopier(file, to)
     const inherited = inheritance(file)
     const own = file.dict(pages[spec.page])

@@ -5,9 +5,9 @@ import { PDFName, PDFString } from '@cantoo/pdf-lib'
 import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 /**
  * Two pages, their forms and their patterns all have one resource dictionary, and both paint the logo.
@@ -53,18 +53,18 @@ const ONE_COPY = { page: 0, scale: 1, margin: 0, gapX: 0, gapY: 0, marks: false 
 const other = await makePdf([{}])
 
 const ROUTES: Record<string, (bytes: Uint8Array) => Uint8Array> = {
-  extracting: () => OPS.extractPages(host, 'a', [0]),
-  'step and repeat': () => OPS.stepRepeat(host, 'a', { ...ONE_COPY, sheet: [612, 792] }),
-  deleting: () => OPS.deletePages(host, 'a', [1]) && host.save('a'),
-  replacing: () => OPS.replacePages(host, 'a', [1], other, [0]) && host.save('a'),
-  combining: bytes => OPS.combineAdd(host, bytes, 'a', [0]) && OPS.combineFinish(host, false)
+  extracting: () => OPS.extractPages(docs, 'a', [0]),
+  'step and repeat': () => OPS.stepRepeat(docs, 'a', { ...ONE_COPY, sheet: [612, 792] }),
+  deleting: () => OPS.deletePages(docs, 'a', [1]) && docs.get('a').save(),
+  replacing: () => OPS.replacePages(docs, 'a', [1], other, [0]) && docs.get('a').save(),
+  combining: bytes => OPS.combineAdd(docs, bytes, 'a', [0]) && OPS.combineFinish(docs, false)
 }
 
 for (const [route, make] of Object.entries(ROUTES))
   test(`${route} leaves nothing of the other page`, needs('qpdf', 'pdftotext'), async () => {
     for (const formsHaveResources of [true, false]) {
       const source = await sharing(formsHaveResources)
-      host.open('a', source)
+      docs.open('a', source)
       const bytes = make(source)
       const found = judge('qpdf', '--qdf', bytes, '-').match(/(kept|secret)-\w+/g)
       assert.deepEqual(found?.sort(), ['kept-form', 'kept-tile'])

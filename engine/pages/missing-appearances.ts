@@ -17,7 +17,8 @@ import type { AnnotPlace } from '../annots/annot-reading'
 import { generateAppearance } from '../annots/generated-appearance'
 import { EditedFile } from '../file/edited-file'
 import type { PdfValue } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { openDocument, type Source, sourceOf } from './copying/page-copies'
 import { pageNumbers } from './page-order'
@@ -37,8 +38,8 @@ const GENERATABLE = new Set([
 
 const NO_APPEARANCE = new Set<PdfValue | undefined>(['/Link', '/Popup'])
 
-export function openWithAppearances(host: EngineHost, id: string): Source {
-  const source = openDocument(host, id)
+export function openWithAppearances(doc: OpenDocument): Source {
+  const source = openDocument(doc)
   const { file } = source
   const form = file.dict(file.catalog.get('AcroForm'))
   // ISO 32000-1, 12.7.2: the appearance streams of such a form needn't show the fields' values.
@@ -58,23 +59,23 @@ export function openWithAppearances(host: EngineHost, id: string): Source {
       .flatMap((annot, i) => (lacksAppearance(annot) ? i : []))
   )
   if (!bare.flat().length) return source
-  return withTempDoc(host, file.unencrypted, '', docPtr => {
+  return withTempDoc(doc.engine, file.unencrypted, '', docPtr => {
     for (const [page, annots] of bare.entries())
       if (annots.length)
-        generateAppearances(host, { docPtr, page, geometry: host.geo(id, page) }, annots)
-    return sourceOf(new EditedFile(host, host.write(docPtr)), pageNumbers(host, id))
+        generateAppearances(doc.engine, { docPtr, page, geometry: doc.geo(page) }, annots)
+    return sourceOf(new EditedFile(doc.engine, doc.engine.write(docPtr)), pageNumbers(doc))
   })
 }
 
-function generateAppearances(host: EngineHost, place: AnnotPlace, annots: number[]): void {
-  const { m } = host
+function generateAppearances(engine: PdfEngine, place: AnnotPlace, annots: number[]): void {
+  const { m } = engine
   const page = m.FPDF_LoadPage(place.docPtr, place.page)
   for (const i of annots) {
     const annot = m.FPDFPage_GetAnnot(page, i)
     const kind = m.FPDFAnnot_GetSubtype(annot)
     if (kind === WIDGET) m.EPDFAnnot_GenerateFormFieldAP(annot)
     else if (GENERATABLE.has(kind) && !m.FPDFAnnot_HasKey(annot, 'AP'))
-      generateAppearance(host, place, annot)
+      generateAppearance(engine, place, annot)
     m.FPDFPage_CloseAnnot(annot)
   }
   m.FPDF_ClosePage(page)

@@ -4,7 +4,7 @@ import { setPages } from '../file/page-tree'
 import { mapValue, type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
 import { writeObjects } from '../file/saved-file'
 import { FileBuilder, joinPieces, type Piece } from '../file/xref-writer'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 
 /** The catalog entries that a new PDF takes over. */
 const KEPT = ['ViewerPreferences', 'Lang']
@@ -23,19 +23,19 @@ const EMPTY = writeObjects(
 
 /** A PDF of the pages that `fill` puts into the empty one that it gets. */
 export function newPdf(
-  host: EngineHost,
+  engine: PdfEngine,
   from: EditedFile,
   fill: (to: EditedFile) => Ref[]
 ): Uint8Array<ArrayBuffer> {
-  return joinPieces(newPdfInPieces(host, from, fill))
+  return joinPieces(newPdfInPieces(engine, from, fill))
 }
 
 export function newPdfInPieces(
-  host: EngineHost,
+  engine: PdfEngine,
   from: EditedFile,
   fill: (to: EditedFile) => Ref[]
 ): Piece[] {
-  const to = emptyPdf(host, from)
+  const to = emptyPdf(engine, from)
   return writeNewPdf(to, fill(to))
 }
 
@@ -48,13 +48,13 @@ export function writeNewPdf(to: EditedFile, pages: Ref[]): Piece[] {
 }
 
 /** A file without pages, to put objects into. */
-export function emptyFile(host: EngineHost): EditedFile {
-  return new EditedFile(host, EMPTY)
+export function emptyFile(engine: PdfEngine): EditedFile {
+  return new EditedFile(engine, EMPTY)
 }
 
 /** A PDF without pages that is shown and read like `from`. */
-export function emptyPdf(host: EngineHost, from: EditedFile): EditedFile {
-  const to = emptyFile(host)
+export function emptyPdf(engine: PdfEngine, from: EditedFile): EditedFile {
+  const to = emptyFile(engine)
   const root = new Map(to.dict(new Ref(1)))
   for (const key of KEPT)
     if (from.catalog.has(key)) root.set(key, inlined(from, from.catalog.get(key)!))

@@ -5,7 +5,7 @@ import { editDocument } from '../file/document-edit'
 import { pageRefs } from '../file/page-tree'
 import { decimal } from '../file/pdf-syntax'
 import { pageToPdf } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { Margins, PageBox, PageGeometry, PageInfo, Rect } from '../types'
 import { pageNumbers } from './page-order'
 import { userUnits } from './user-units'
@@ -22,18 +22,17 @@ type BoxChange = Partial<
 
 /** Sets the boxes and rotation that `change` computes from each page's current geometry. */
 export function changeBoxes(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: number[],
   change: (geo: PageGeometry, info: PageInfo, page: number) => BoxChange | null
 ): true {
   const frames = new Map<number, BoxChange>()
   for (const page of pages) {
-    const frame = change(host.geo(id, page), host.peek(id).pages[page], page)
+    const frame = change(doc.geo(page), doc.pages[page], page)
     if (frame) frames.set(page, frame)
   }
-  const numbers = pageNumbers(host, id)
-  editDocument(host, id, file => {
+  const numbers = pageNumbers(doc)
+  editDocument(doc, file => {
     const refs = pageRefs(file, numbers)
     for (const [page, { turns, clip, ...boxes }] of frames) {
       const dict = new Map(file.dict(refs[page]))
@@ -57,8 +56,8 @@ export function boxEntry({ left, bottom, right, top }: PageBox): string[] {
 }
 
 /** Turns pages clockwise by quarter turns. */
-export function rotatePages(host: EngineHost, id: string, pages: number[], turns: number): true {
-  return changeBoxes(host, id, pages, ({ rot }) => ({ turns: (((rot + turns) % 4) + 4) % 4 }))
+export function rotatePages(doc: OpenDocument, pages: number[], turns: number): true {
+  return changeBoxes(doc, pages, ({ rot }) => ({ turns: (((rot + turns) % 4) + 4) % 4 }))
 }
 
 /** The smallest width or height that a crop leaves. */
@@ -88,8 +87,8 @@ function normalized({ left, top, right, bottom }: PageBox): PageBox {
 }
 
 /** Margins in points as lengths of each page, whose unit may be larger. */
-function marginsOn(host: EngineHost, id: string, { l, t, r, b }: Margins) {
-  const units = userUnits(host, id)
+function marginsOn(doc: OpenDocument, { l, t, r, b }: Margins) {
+  const units = userUnits(doc)
   return (page: number): Margins => {
     const unit = units.get(page) ?? 1
     return { l: l / unit, t: t / unit, r: r / unit, b: b / unit }
@@ -98,48 +97,44 @@ function marginsOn(host: EngineHost, id: string, { l, t, r, b }: Margins) {
 
 /** Shows only a part of each page: a rectangle, or what lies inside of margins. */
 export function cropPages(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: number[],
   rect: Rect | null,
   margins?: Margins
 ): true {
-  const own = margins && marginsOn(host, id, margins)
-  return changeBoxes(host, id, pages, (geo, _, page) => {
+  const own = margins && marginsOn(doc, margins)
+  return changeBoxes(doc, pages, (geo, _, page) => {
     const part = own ? inside(geo, own(page)) : rect
     return part && { CropBox: pageRectToPdf(geo, part) }
   })
 }
 
 /** Crops each page by margins of its own. */
-export function cropEach(host: EngineHost, id: string, crops: [page: number, Margins][]): true {
+export function cropEach(doc: OpenDocument, crops: [page: number, Margins][]): true {
   const margins = new Map(crops)
-  return changeBoxes(host, id, [...margins.keys()], (geo, _, page) => ({
+  return changeBoxes(doc, [...margins.keys()], (geo, _, page) => ({
     CropBox: pageRectToPdf(geo, inside(geo, margins.get(page)!))
   }))
 }
 
 /** Resets the crop box to the media box. */
-export function uncropPages(host: EngineHost, id: string, pages: number[]): true {
-  return changeBoxes(host, id, pages, (_, { mediaBox }) =>
-    mediaBox ? { CropBox: mediaBox } : null
-  )
+export function uncropPages(doc: OpenDocument, pages: number[]): true {
+  return changeBoxes(doc, pages, (_, { mediaBox }) => (mediaBox ? { CropBox: mediaBox } : null))
 }
 
 const BOX_NAMES = { trim: 'TrimBox', bleed: 'BleedBox', art: 'ArtBox', media: 'MediaBox' } as const
 
 /** Sets the trim, bleed, art or media box by margins from the visible page. */
 export function setPageBox(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: number[],
   kind: keyof typeof BOX_NAMES,
   margins: Margins
 ): true {
   const name = BOX_NAMES[kind]
   if (!name) throw new Error(`There is no page box named ${kind}.`)
-  const own = marginsOn(host, id, margins)
-  return changeBoxes(host, id, pages, (geo, _, page) => {
+  const own = marginsOn(doc, margins)
+  return changeBoxes(doc, pages, (geo, _, page) => {
     const box = pageRectToPdf(geo, inside(geo, own(page)))
     return { [name]: box, ...(kind === 'media' && { CropBox: box }) }
   })
@@ -157,9 +152,9 @@ const SIDES: ((margins: Margins) => [number, number, number, number])[] = [
 const MAX_SIZE = 14_400
 
 /** Adds white space around pages. */
-export function addMargins(host: EngineHost, id: string, pages: number[], added: Margins): true {
-  const own = marginsOn(host, id, added)
-  return changeBoxes(host, id, pages, (geo, { mediaBox }, page) => {
+export function addMargins(doc: OpenDocument, pages: number[], added: Margins): true {
+  const own = marginsOn(doc, added)
+  return changeBoxes(doc, pages, (geo, { mediaBox }, page) => {
     if (!mediaBox) return null
     const margins = own(page)
     const [left, bottom, right, top] = SIDES[geo.rot](margins)

@@ -3,15 +3,15 @@ import { test } from 'node:test'
 import { judge, needs } from '../../tests/judges'
 import { fileOf } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { LabelRange } from './page-labels'
 
-const host = await openHost()
+const docs = await startDocuments()
 const COUNT = 7
 
 test('page labels are written, read again and shown, also by others', needs('qpdf'), () => {
   const kids = Array.from({ length: COUNT }, (_, i) => `${i + 3} 0 R`)
-  host.open(
+  docs.open(
     'a',
     fileOf([
       '<</Type/Catalog/Pages 2 0 R>>',
@@ -25,20 +25,24 @@ test('page labels are written, read again and shown, also by others', needs('qpd
     { start: 4, style: '', prefix: 'Map', first: 1 },
     { start: 5, style: 'A', prefix: '', first: 26 }
   ]
-  OPS.setPageLabels(host, 'a', ranges.toReversed())
-  assert.deepEqual(OPS.pageLabels(host, 'a'), ranges)
-  const labels = () => host.info('a').pages.map(({ label }) => label)
+  OPS.setPageLabels(docs, 'a', ranges.toReversed())
+  assert.deepEqual(OPS.pageLabels(docs, 'a'), ranges)
+  const labels = () =>
+    docs
+      .get('a')
+      .info()
+      .pages.map(({ label }) => label)
   assert.deepEqual(labels(), ['i', 'ii', 'Ä-9', 'Ä-10', 'Map', 'Z', 'AA'])
-  const told = JSON.parse(judge('qpdf', '--json=2', '--json-key=pagelabels', OPS.save(host, 'a')))
+  const told = JSON.parse(judge('qpdf', '--json=2', '--json-key=pagelabels', OPS.save(docs, 'a')))
   assert.equal(told.pagelabels[1].label['/P'], 'u:Ä-')
 
-  OPS.setPageLabels(host, 'a', [])
-  assert.deepEqual([OPS.pageLabels(host, 'a'), labels().at(-1)], [[], String(COUNT)])
+  OPS.setPageLabels(docs, 'a', [])
+  assert.deepEqual([OPS.pageLabels(docs, 'a'), labels().at(-1)], [[], String(COUNT)])
 })
 
 test('ranges that label no page are left out, and the others are in order', () => {
   const labels = '<</Nums[1<</S/D>>0<</S/r>>-1<</S/A>>9<</S/D>>]>>'
-  host.open(
+  docs.open(
     'a',
     fileOf([
       `<</Type/Catalog/Pages 2 0 R/PageLabels ${labels}>>`,
@@ -47,6 +51,6 @@ test('ranges that label no page are left out, and the others are in order', () =
       '<</Type/Page/Parent 2 0 R>>'
     ])
   )
-  const ranges = OPS.pageLabels(host, 'a').map(({ start, style }) => `${start} ${style}`)
+  const ranges = OPS.pageLabels(docs, 'a').map(({ start, style }) => `${start} ${style}`)
   assert.deepEqual(ranges, ['0 r', '1 D'])
 })

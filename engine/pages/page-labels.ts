@@ -4,7 +4,7 @@ import { changeCatalog, editDocument, readableFile } from '../file/document-edit
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { numberTreeEntries } from '../file/name-tree'
 import { type PdfDict, type PdfValue, Ref, textIfString, textString } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 
 /** Decimal, Roman, letters ("a" to "z", then "aa"), or nothing but the prefix. */
 export type LabelStyle = 'D' | 'r' | 'R' | 'a' | 'A' | ''
@@ -19,11 +19,11 @@ export interface LabelRange {
 }
 
 /** Those that label a page, in order. None for a document whose pages are simply counted. */
-export function pageLabels(host: EngineHost, id: string): LabelRange[] {
-  const file = readableFile(host, id)
+export function pageLabels(doc: OpenDocument): LabelRange[] {
+  const file = readableFile(doc)
   const tree = file.catalog.get('PageLabels')
   if (!tree) return []
-  const { length } = host.peek(id).pages
+  const { length } = doc.pages
   const ranges = labelRanges(file, tree).map(range => rangeOf(file, range))
   return ranges
     .filter(({ start }) => start >= 0 && start < length)
@@ -43,7 +43,7 @@ function rangeOf(file: EditedFile, { start, label }: { start: number; label: Pdf
 }
 
 /** Puts these ranges in the place of all labels; without any, the pages are simply counted. */
-export function setPageLabels(host: EngineHost, id: string, ranges: LabelRange[]): void {
+export function setPageLabels(doc: OpenDocument, ranges: LabelRange[]): void {
   const Nums = ranges
     .toSorted((a, b) => a.start - b.start)
     .flatMap(({ start, style, prefix, first }) => {
@@ -53,7 +53,7 @@ export function setPageLabels(host: EngineHost, id: string, ranges: LabelRange[]
       if (first > 1) label.set('St', String(first))
       return [String(start), label]
     })
-  editDocument(host, id, file =>
+  editDocument(doc, file =>
     changeCatalog(file, [], catalog => {
       if (ranges.length) catalog.set('PageLabels', dictionary({ Nums }))
       else catalog.delete('PageLabels')

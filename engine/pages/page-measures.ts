@@ -1,28 +1,27 @@
 // Measurements on a rendered page: its content bounds, and statistics for comparing pages.
 
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import { pageText } from '../reading/text-reading'
 import type { PagePixels, PageStats, Rect } from '../types'
 
 /** Renders the page with its annotations, at most `longest` pixels long and never enlarged. */
 export function renderSmall(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   longest: number
 ): PagePixels & { scale: number } {
-  const { w, h } = host.geo(id, page)
+  const { w, h } = doc.geo(page)
   const scale = Math.min(1, longest / Math.max(w, h))
-  return { ...render(host, id, page, { scale, annots: true }), scale }
+  return { ...render(doc, page, { scale, annots: true }), scale }
 }
 
 /** Pixels at least this light count as paper. */
 const PAPER = 245
 
 /** The smallest rectangle with everything that is not white, or null for an empty page. */
-export function contentBounds(host: EngineHost, id: string, page: number): Rect | null {
-  const { w, h, data, scale } = renderSmall(host, id, page, 600)
+export function contentBounds(doc: OpenDocument, page: number): Rect | null {
+  const { w, h, data, scale } = renderSmall(doc, page, 600)
   let [left, top, right, bottom] = [w, h, -1, -1]
   for (let y = 0, at = 0; y < h; y++)
     for (let x = 0; x < w; x++, at += 4) {
@@ -47,13 +46,13 @@ const ROWS = 32
 const EDGE = 0.04
 const DARK = 200
 
-export function pageStats(host: EngineHost, id: string, page: number): PageStats {
-  const bitmap = renderSmall(host, id, page, 220)
-  const text = pageText(host, id, page).chars.join('').replace(/\s+/g, ' ').trim()
+export function pageStats(doc: OpenDocument, page: number): PageStats {
+  const bitmap = renderSmall(doc, page, 220)
+  const text = pageText(doc, page).chars.join('').replace(/\s+/g, ' ').trim()
   let textHash = 0
   for (let i = 0; i < text.length; i++)
     textHash = (Math.imul(textHash, 31) + text.charCodeAt(i)) >>> 0
-  const { w, h } = host.geo(id, page)
+  const { w, h } = doc.geo(page)
   return {
     ink: inkOf(bitmap),
     tones: tonesOf(bitmap),

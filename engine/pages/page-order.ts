@@ -4,24 +4,23 @@ import { editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageCompleter, pagesOf, setPages } from '../file/page-tree'
 import { Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { releaseResources } from './copying/used-resources'
 import { moveLabelRanges } from './page-labels'
 import { removeTags } from './page-tags'
 
 /** The object numbers of the page dictionaries. */
-export function pageNumbers(host: EngineHost, id: string): number[] {
-  return host.peek(id).obj.pages.map(({ objectNumber = 0 }) => objectNumber)
+export function pageNumbers(doc: OpenDocument): number[] {
+  return doc.obj.pages.map(({ objectNumber = 0 }) => objectNumber)
 }
 
 /** Rewrites the page tree with the list that `change` returns. */
 export function editPages(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   change: (pages: Ref[], file: EditedFile) => Ref[]
 ): void {
-  const numbers = pageNumbers(host, id)
-  editDocument(host, id, file => {
+  const numbers = pageNumbers(doc)
+  editDocument(doc, file => {
     const before = pagesOf(file, numbers)
     const after = change(before, file)
     setPages(file, after)
@@ -29,13 +28,13 @@ export function editPages(
   })
 }
 
-export function deletePages(host: EngineHost, id: string, pages: number[]): true {
-  const count = host.peek(id).pages.length
+export function deletePages(doc: OpenDocument, pages: number[]): true {
+  const count = doc.pages.length
   const listed = new Set(distinct(pages, count))
   if (listed.size === count)
     throw new Error('A PDF needs at least one page, so Vellumora cannot delete every page.')
   if (!listed.size) return true
-  editPages(host, id, (all, file) => {
+  editPages(doc, (all, file) => {
     const left = all.filter((_, page) => !listed.has(page))
     const kept = new Set(left.map(({ num }) => num))
     discardPages(
@@ -69,18 +68,17 @@ function distinct(pages: number[], count: number): number[] {
 }
 
 /** `order[i]` is the current index of the page that goes to index i. */
-export function reorderPages(host: EngineHost, id: string, order: number[]): true {
-  const count = host.peek(id).pages.length
+export function reorderPages(doc: OpenDocument, order: number[]): true {
+  const count = doc.pages.length
   if (order.length !== count || distinct(order, count).length !== count)
     throw new Error('The new page order is not complete.')
   if (order.some((page, index) => page !== index))
-    editPages(host, id, pages => order.map(page => pages[page]))
+    editPages(doc, pages => order.map(page => pages[page]))
   return true
 }
 
 export function insertBlank(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   at: number,
   width: number,
   height: number,
@@ -90,7 +88,7 @@ export function insertBlank(
 ): true {
   if (!(width > 0 && height > 0 && Number.isFinite(width * height)))
     throw new Error('Vellumora could not add a page.')
-  editPages(host, id, (pages, file) => {
+  editPages(doc, (pages, file) => {
     const box = ['0', '0', String(width), String(height)]
     const blank = dictionary({ MediaBox: box, Resources: new Map() })
     if (unit !== 1) blank.set('UserUnit', String(unit))

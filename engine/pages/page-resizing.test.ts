@@ -5,11 +5,11 @@ import { FIELD, HIGHLIGHT, INK, LINK } from '../../common/annot-subtypes'
 import { makePdf } from '../../tests/pdf'
 import type { NewAnnot } from '../annots/annot-creation'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { LinkTarget } from '../types'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const rect = { origin: { x: 100, y: 200 }, size: { width: 100, height: 40 } }
 const half = { origin: { x: 50, y: 100 }, size: { width: 50, height: 20 } }
@@ -18,9 +18,9 @@ const look = { author: '', contents: '', color: '#ff0000', strokeColor: '#ff0000
 test('comments and fields are scaled with their page', async () => {
   for (const rotate of [0, 90]) {
     const size: [number, number] = rotate ? [800, 600] : [600, 800]
-    host.open('a', await makePdf([{ size, rotate }]))
+    docs.open('a', await makePdf([{ size, rotate }]))
     const add = (annot: object) =>
-      OPS.createAnnot(host, 'a', 0, { rect, ...look, ...annot } as NewAnnot)
+      OPS.createAnnot(docs, 'a', 0, { rect, ...look, ...annot } as NewAnnot)
     add({ type: HIGHLIGHT, segmentRects: [rect] })
     add({
       type: INK,
@@ -35,12 +35,12 @@ test('comments and fields are scaled with their page', async () => {
       strokeWidth: 4
     })
     const box = { ...rect.origin, w: rect.size.width, h: rect.size.height }
-    OPS.addFields(host, 'a', [
+    OPS.addFields(docs, 'a', [
       { type: FIELD.TEXT, name: 'f', page: 0, rect: box, look: { size: 12 } }
     ])
-    OPS.resizePages(host, 'a', [0], 300, 400)
-    host.open('a', host.save('a'))
-    const [highlight, ink, text] = OPS.annots(host, 'a', 0)
+    OPS.resizePages(docs, 'a', [0], 300, 400)
+    docs.open('a', docs.get('a').save())
+    const [highlight, ink, text] = OPS.annots(docs, 'a', 0)
     assert.deepEqual(highlight.segmentRects, [half])
     assert.deepEqual(ink.inkList, [
       {
@@ -61,17 +61,17 @@ test('links, bookmarks and named destinations lead to the same spot', async () =
     const names = context.register(context.obj({ Names: [PDFString.of('n'), [page, 'FitH', 600]] }))
     catalog.set(PDFName.of('Names'), context.obj({ Dests: names }))
   })
-  host.open('a', file)
+  docs.open('a', file)
   const destination = (y: number): LinkTarget => ({
     type: 'destination',
     destination: { pageIndex: 0, zoom: { mode: 1, params: { x: 0, y, zoom: 0 } }, view: [0, y, 0] }
   })
-  OPS.setBookmarks(host, 'a', [{ title: 'b', target: destination(600), children: [] }])
-  OPS.createAnnot(host, 'a', 0, { rect, type: LINK, target: destination(400) } as NewAnnot)
-  OPS.resizePages(host, 'a', [0], 300, 400)
-  assert.deepEqual(OPS.bookmarks(host, 'a')[0].target, destination(300))
-  assert.deepEqual(OPS.namedDests(host, 'a'), [{ name: 'n', page: 0, x: null, y: 300 }])
-  const { target } = OPS.annots(host, 'a', 0)[0]
+  OPS.setBookmarks(docs, 'a', [{ title: 'b', target: destination(600), children: [] }])
+  OPS.createAnnot(docs, 'a', 0, { rect, type: LINK, target: destination(400) } as NewAnnot)
+  OPS.resizePages(docs, 'a', [0], 300, 400)
+  assert.deepEqual(OPS.bookmarks(docs, 'a')[0].target, destination(300))
+  assert.deepEqual(OPS.namedDests(docs, 'a'), [{ name: 'n', page: 0, x: null, y: 300 }])
+  const { target } = OPS.annots(docs, 'a', 0)[0]
   assert.equal(target?.type === 'destination' && target.destination.view[1], 200)
 })
 
@@ -99,9 +99,9 @@ test('patterns stay aligned with the content, and what was cut off stays hidden'
       context.register(context.stream('/Pattern cs /P scn 0 0 200 200 re f Q Q'))
     )
   })
-  host.open('a', file)
-  OPS.resizePages(host, 'a', [0], 400, 400)
-  const { w, data } = OPS.render(host, 'a', 0, { scale: 1 })
+  docs.open('a', file)
+  OPS.resizePages(docs, 'a', [0], 400, 400)
+  const { w, data } = OPS.render(docs, 'a', 0, { scale: 1 })
   // The page is 200 points wide now, in the middle of the sheet.
   const grays = [50, 110, 190, 210, 290, 310].map(x => data[(200 * w + x) * 4])
   assert.deepEqual(grays, [255, 0, 0, 255, 255, 255])
@@ -109,23 +109,23 @@ test('patterns stay aligned with the content, and what was cut off stays hidden'
 
 test('margins that are wider than the page leave a strip of it', async () => {
   for (const rotate of [0, 90]) {
-    host.open('a', await makePdf([{ rotate }]))
-    OPS.cropPages(host, 'a', [0], null, { l: 3600, t: 3600, r: 36, b: 36 })
-    const { w, h } = host.geo('a', 0)
+    docs.open('a', await makePdf([{ rotate }]))
+    OPS.cropPages(docs, 'a', [0], null, { l: 3600, t: 3600, r: 36, b: 36 })
+    const { w, h } = docs.get('a').geo(0)
     assert.deepEqual([w, h], [9, 9])
   }
 })
 
 test('margins around a cropped page are blank', async () => {
-  host.open('a', await makePdf([{ text: ['cut off'], crop: [0, 0, 612, 700] }]))
-  OPS.addMargins(host, 'a', [0], { l: 0, t: 80, r: 0, b: 0 })
-  assert.equal(host.geo('a', 0).h, 780)
-  assert.equal(OPS.contentBounds(host, 'a', 0), null)
+  docs.open('a', await makePdf([{ text: ['cut off'], crop: [0, 0, 612, 700] }]))
+  OPS.addMargins(docs, 'a', [0], { l: 0, t: 80, r: 0, b: 0 })
+  assert.equal(docs.get('a').geo(0).h, 780)
+  assert.equal(OPS.contentBounds(docs, 'a', 0), null)
 })
 
 test('margins cannot make a page larger than other programs open', async () => {
-  host.open('a', await makePdf([{}]))
-  assert.throws(() => OPS.addMargins(host, 'a', [0], { l: 1e30, t: 0, r: 0, b: 0 }), /200 inches/)
+  docs.open('a', await makePdf([{}]))
+  assert.throws(() => OPS.addMargins(docs, 'a', [0], { l: 1e30, t: 0, r: 0, b: 0 }), /200 inches/)
 })
 
 test('pages per sheet shows the answers of a form that leaves drawing them to the reader', async () => {
@@ -141,7 +141,7 @@ test('pages per sheet shows the answers of a form that leaves drawing them to th
     const DR = { Font: { F: { Type: 'Font', Subtype: 'Type1', BaseFont: 'Helvetica' } } }
     catalog.set(PDFName.of('AcroForm'), context.obj({ Fields: [field], DR, NeedAppearances: true }))
   })
-  host.open('a', bytes)
-  host.open('sheets', await OPS.nUp(host, 'a', 792, 612, 2, 1))
-  assert.match(OPS.pageText(host, 'sheets', 0).chars.join(''), /Alice/)
+  docs.open('a', bytes)
+  docs.open('sheets', await OPS.nUp(docs, 'a', 792, 612, 2, 1))
+  assert.match(OPS.pageText(docs, 'sheets', 0).chars.join(''), /Alice/)
 })

@@ -6,7 +6,7 @@ import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { inheritance, pageRefs } from '../file/page-tree'
 import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { PageGeometry } from '../types'
 import { pageNumbers } from './page-order'
 import { transformedAnnot, transformedPoints } from './transformed-annots'
@@ -14,18 +14,17 @@ import { transformDestinations } from './transformed-destinations'
 
 /** Puts pages on sheets of another size, centred, and scaled to it unless `fit` is false. */
 export function resizePages(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: number[],
   width: number,
   height: number,
   fit = true
 ): true {
   if (!(width > 0 && height > 0)) throw new Error('Vellumora could not change the page size.')
-  for (const page of pages) host.page(id, page)
-  const { geo } = host.peek(id)
-  const numbers = pageNumbers(host, id)
-  editDocument(host, id, file => {
+  for (const page of pages) doc.page(page)
+  const { geometries: geo } = doc
+  const numbers = pageNumbers(doc)
+  editDocument(doc, file => {
     const refs = pageRefs(file, numbers)
     const resizer = new PageResizer(file)
     const matrices = new Map<number, Matrix>()

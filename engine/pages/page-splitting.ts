@@ -1,5 +1,5 @@
 // One page becomes several: tiles of a large sheet, or the two halves of a scanned spread.
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { Rect } from '../types'
 import { boxEntry, pageRectToPdf } from './page-boxes'
 import { grayAt, renderSmall } from './page-measures'
@@ -8,8 +8,7 @@ import { splitAnnots } from './split-annots'
 
 /** Cuts pages into equal tiles, a page each; answers how many pages they became. */
 export function splitPages(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: number[],
   columns: number,
   rows: number,
@@ -17,8 +16,8 @@ export function splitPages(
 ): number {
   const tiles = columns * rows
   if (tiles < 2) return 0
-  return split(host, id, pages, page => {
-    const { w, h } = host.geo(id, page)
+  return split(doc, pages, page => {
+    const { w, h } = doc.geo(page)
     const [tileW, tileH] = [w / columns, h / rows]
     return Array.from({ length: tiles }, (_, tile) => {
       const column = tile % columns
@@ -30,16 +29,15 @@ export function splitPages(
 
 /** Cuts scanned spreads at their folds, found now unless `known`; answers them in page order. */
 export function splitAtFold(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: number[],
   swap = false,
   known?: Map<number, number>
 ): number[] {
   const folds: number[] = []
-  split(host, id, pages, page => {
-    const fold = Math.round(known?.get(page) ?? foldOf(host, id, page))
-    const { w, h } = host.geo(id, page)
+  split(doc, pages, page => {
+    const fold = Math.round(known?.get(page) ?? foldOf(doc, page))
+    const { w, h } = doc.geo(page)
     const halves = [
       { x: 0, y: 0, w: fold, h },
       { x: fold, y: 0, w: w - fold, h }
@@ -63,18 +61,13 @@ const FIRST_PART_ONLY = [
 ]
 
 /** Replaces each page by one page for each rectangle of `cut`; they differ in their crop boxes. */
-function split(
-  host: EngineHost,
-  id: string,
-  pages: number[],
-  cut: (page: number) => Rect[]
-): number {
+function split(doc: OpenDocument, pages: number[], cut: (page: number) => Rect[]): number {
   const listed = [...new Set(pages)].sort((a, b) => a - b)
-  for (const page of listed) host.page(id, page)
+  for (const page of listed) doc.page(page)
   const cuts = new Map(listed.map(page => [page, cut(page)]))
-  const { geo } = host.peek(id)
+  const { geometries: geo } = doc
   let count = 0
-  editPages(host, id, (all, file) => {
+  editPages(doc, (all, file) => {
     const lists = all.map((page, index) => {
       const rects = cuts.get(index)
       if (!rects) return [page]
@@ -106,8 +99,8 @@ const SHADOW = 6
 const INK = 140
 
 /** Where the fold of a scanned spread lies: its shadow, or else the widest gap between the texts. */
-export function foldOf(host: EngineHost, id: string, page: number): number {
-  const { w, h, data, scale } = renderSmall(host, id, page, 600)
+export function foldOf(doc: OpenDocument, page: number): number {
+  const { w, h, data, scale } = renderSmall(doc, page, 600)
   const from = Math.floor(w * (0.5 - REACH))
   const to = Math.ceil(w * (0.5 + REACH))
   // The shade of a column's paper: text makes only some of its pixels dark.
@@ -131,7 +124,7 @@ export function foldOf(host: EngineHost, id: string, page: number): number {
         from,
         to
       ) ?? fold
-  return Math.min(host.geo(id, page).w, fold / scale)
+  return Math.min(doc.geo(page).w, fold / scale)
 }
 
 /** The middle of the widest run of empty columns. */

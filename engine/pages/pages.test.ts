@@ -2,23 +2,23 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { PDFDocument, PDFName, rgb } from '@cantoo/pdf-lib'
 import { makePdf, type TestPage } from '../../tests/pdf'
-import type { EngineHost } from '../host'
+import type { OpenDocuments } from '../open-documents'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const named = (names: string, page: TestPage = {}) =>
   makePdf([...names].map(name => ({ text: [name], ...page })))
 
 /** The first letters of a saved file's pages, and their sizes and rotations. */
-function saved(file = host.save('a')) {
-  host.open('saved', file)
-  const { pages } = host.info('saved')
+function saved(file = docs.get('a').save()) {
+  docs.open('saved', file)
+  const { pages } = docs.get('saved').info()
   return {
     names: OPS.extractText(
-      host,
+      docs,
       'saved',
       pages.map((_, page) => page)
     )
@@ -28,7 +28,7 @@ function saved(file = host.save('a')) {
   }
 }
 
-type Change = (host: EngineHost) => unknown
+type Change = (docs: OpenDocuments) => unknown
 
 const ORDERS: [string, Change, string][] = [
   ['deleting', h => OPS.deletePages(h, 'a', [1, 1, 99, -1]), 'ACD'],
@@ -41,8 +41,8 @@ const ORDERS: [string, Change, string][] = [
 
 for (const [name, change, pages] of ORDERS)
   test(`${name} gives the pages ${pages}`, async () => {
-    host.open('a', await named('ABCD'))
-    change(host)
+    docs.open('a', await named('ABCD'))
+    change(docs)
     assert.equal(saved().names, pages)
   })
 
@@ -65,20 +65,20 @@ test('pages keep what they inherit wherever they go', async () => {
     return ref
   })
   root.set(PDFName.of('Kids'), context.obj(nodes))
-  host.open('a', await doc.save())
-  OPS.reorderPages(host, 'a', [1, 0])
-  OPS.insertBlank(host, 'a', 2, 50, 60)
+  docs.open('a', await doc.save())
+  OPS.reorderPages(docs, 'a', [1, 0])
+  OPS.insertBlank(docs, 'a', 2, 50, 60)
   assert.deepEqual(saved(), { names: 'BA-', frames: ['300x400/0', '400x300/1', '50x60/0'] })
 })
 
 test('pages are copied from and into other PDFs', async () => {
-  host.open('a', await named('AB'))
+  docs.open('a', await named('AB'))
   const other = await named('XYZ')
-  assert.equal(OPS.sourcePageCount(host, other), 3)
-  assert.equal(OPS.importPages(host, 'a', other, 1, [2, 0, 2]), 3)
+  assert.equal(OPS.sourcePageCount(docs, other), 3)
+  assert.equal(OPS.importPages(docs, 'a', other, 1, [2, 0, 2]), 3)
   assert.equal(saved().names, 'AZXZB')
-  assert.equal(OPS.importPages(host, 'a', other, 5), 3)
-  assert.equal(saved(OPS.extractPages(host, 'a', [7, 0])).names, 'ZA')
+  assert.equal(OPS.importPages(docs, 'a', other, 5), 3)
+  assert.equal(saved(OPS.extractPages(docs, 'a', [7, 0])).names, 'ZA')
 })
 
 const frame = { size: [200, 300] as [number, number] }
@@ -126,56 +126,56 @@ const FRAMES: [string, TestPage, Change, string][] = [
 
 for (const [name, page, change, expected] of FRAMES)
   test(`a page ${name} is ${expected}`, async () => {
-    host.open('a', await named('A', page))
-    change(host)
+    docs.open('a', await named('A', page))
+    change(docs)
     assert.deepEqual(saved().frames, [expected])
   })
 
 test('a crop shows the part that was asked for, on any page', async () => {
   for (const rotate of [0, 90, 180, 270]) {
-    host.open('a', await named('A', { size: [300, 400], crop: [20, 30, 250, 350], rotate }))
-    const bounds = OPS.contentBounds(host, 'a', 0)!
-    OPS.cropPages(host, 'a', [0], bounds)
-    const { x, y, w, h } = OPS.contentBounds(host, 'a', 0)!
+    docs.open('a', await named('A', { size: [300, 400], crop: [20, 30, 250, 350], rotate }))
+    const bounds = OPS.contentBounds(docs, 'a', 0)!
+    OPS.cropPages(docs, 'a', [0], bounds)
+    const { x, y, w, h } = OPS.contentBounds(docs, 'a', 0)!
     assert.ok(x < 1.5 && y < 1.5, `${rotate}: ${x}, ${y}`)
     assert.ok(Math.abs(w - bounds.w) < 2 && Math.abs(h - bounds.h) < 2, `${rotate}: ${w}, ${h}`)
   }
 })
 
 test('the margins of a page box are those of the page as it is displayed', async () => {
-  host.open('a', await named('A', { size: [200, 300], rotate: 90 }))
-  OPS.setPageBox(host, 'a', [0], 'trim', { l: 1, t: 2, r: 3, b: 4 })
-  const page = (await PDFDocument.load(host.save('a'))).getPage(0)
+  docs.open('a', await named('A', { size: [200, 300], rotate: 90 }))
+  OPS.setPageBox(docs, 'a', [0], 'trim', { l: 1, t: 2, r: 3, b: 4 })
+  const page = (await PDFDocument.load(docs.get('a').save())).getPage(0)
   assert.deepEqual(page.getTrimBox(), { x: 2, y: 1, width: 194, height: 296 })
   assert.equal(page.node.BleedBox(), undefined)
 })
 
 test('a blank page measures as nothing', async () => {
-  host.open('a', await makePdf([{}]))
-  const { tones, ...stats } = OPS.pageStats(host, 'a', 0)
+  docs.open('a', await makePdf([{}]))
+  const { tones, ...stats } = OPS.pageStats(docs, 'a', 0)
   assert.deepEqual(stats, { ink: 0, chars: 0, textHash: 0, w: 612, h: 792 })
   assert.deepEqual([tones.length, ...new Set(tones)], [768, 255])
-  assert.equal(OPS.contentBounds(host, 'a', 0), null)
+  assert.equal(OPS.contentBounds(docs, 'a', 0), null)
 })
 
 test('sheets hold several pages, booklets in folding order', async () => {
-  host.open('a', await named('ABCDE'))
-  const sheets = saved(await OPS.nUp(host, 'a', 792, 612, 2, 2))
+  docs.open('a', await named('ABCDE'))
+  const sheets = saved(await OPS.nUp(docs, 'a', 792, 612, 2, 2))
   assert.deepEqual(sheets, { names: 'AE', frames: ['792x612/0', '792x612/0'] })
   const sides = async (rightToLeft: boolean) => {
-    host.open('b', await OPS.booklet(host, 'a', 792, 612, rightToLeft))
-    return OPS.extractText(host, 'b', [0, 1, 2, 3]).map(text => text.replace(/\s+/g, ''))
+    docs.open('b', await OPS.booklet(docs, 'a', 792, 612, rightToLeft))
+    return OPS.extractText(docs, 'b', [0, 1, 2, 3]).map(text => text.replace(/\s+/g, ''))
   }
   assert.deepEqual(await sides(false), ['A', 'B', 'C', 'DE'])
   assert.deepEqual(await sides(true), ['A', 'B', 'C', 'ED'])
 })
 
 test('laying out a booklet can be cancelled', async t => {
-  host.open('a', await named('ABCDE'))
+  docs.open('a', await named('ABCDE'))
   let nowMs = 0
   t.mock.method(performance, 'now', () => (nowMs += 1000))
-  const booklet = OPS.booklet(host, 'a', 792, 612, false)
-  OPS.stopWork(host, 'a')
+  const booklet = OPS.booklet(docs, 'a', 792, 612, false)
+  OPS.stopWork(docs, 'a')
   await assert.rejects(booklet, { code: 'cancelled' })
 })
 
@@ -194,11 +194,12 @@ for (const [name, change, labels] of LABELS)
     const file = await makePdf([{}, {}, {}, {}, {}], ({ context, catalog }) =>
       catalog.set(PDFName.of('PageLabels'), context.obj(sections))
     )
-    host.open('a', file)
-    change(host)
+    docs.open('a', file)
+    change(docs)
     assert.equal(
-      host
-        .info('a')
+      docs
+        .get('a')
+        .info()
         .pages.map(({ label }) => label)
         .join(' '),
       labels
@@ -222,13 +223,13 @@ test('sheets show annotations and field values as they are displayed', async () 
       backgroundColor: rgb(0, 0, 1)
     })
   })
-  host.open('a', file)
+  docs.open('a', file)
   const colors = (id: string, x: number, y: number) =>
-    [...OPS.render(host, id, 0, { scale: 1, annots: true, rect: { x, y, w: 1, h: 1 } }).data].slice(
+    [...OPS.render(docs, id, 0, { scale: 1, annots: true, rect: { x, y, w: 1, h: 1 } }).data].slice(
       0,
       3
     )
-  host.open('b', await OPS.nUp(host, 'a', 200, 200, 2, 1))
+  docs.open('b', await OPS.nUp(docs, 'a', 200, 200, 2, 1))
   for (const [x, y] of [
     [80, 30],
     [20, 125],
@@ -251,17 +252,20 @@ test('fields and comments go with their part of a split page, labels with the fi
     const labels = [0, { S: 'r' }, 1, { S: 'D' }]
     doc.catalog.set(PDFName.of('PageLabels'), doc.context.obj({ Nums: labels as never }))
   })
-  host.open('a', file)
-  OPS.splitPages(host, 'a', [0], 1, 2)
-  host.open('a', host.save('a'))
-  const names = (page: number) => OPS.pageFields(host, 'a', page).map(({ field }) => field.name)
+  docs.open('a', file)
+  OPS.splitPages(docs, 'a', [0], 1, 2)
+  docs.open('a', docs.get('a').save())
+  const names = (page: number) => OPS.pageFields(docs, 'a', page).map(({ field }) => field.name)
   assert.deepEqual([names(0), names(1)], [['top'], ['bottom']])
   assert.deepEqual(
-    [0, 1].map(page => OPS.annots(host, 'a', page).length),
+    [0, 1].map(page => OPS.annots(docs, 'a', page).length),
     [2, 2]
   )
   assert.deepEqual(
-    host.info('a').pages.map(({ label }) => label),
+    docs
+      .get('a')
+      .info()
+      .pages.map(({ label }) => label),
     ['i', 'ii', '1']
   )
 })
@@ -277,8 +281,8 @@ test('the fold of a spread is found by its shadow or by the gap between texts', 
     for (let i = 0; i < 12; i++)
       shadow.drawRectangle({ x: 384 + i, y: 0, width: 24 - i * 2, height: 500, opacity: 0.04 })
   })
-  host.open('a', file)
-  const [shadow, gap] = OPS.splitAtFold(host, 'a', [0, 1])
+  docs.open('a', file)
+  const [shadow, gap] = OPS.splitAtFold(docs, 'a', [0, 1])
   assert.ok(Math.abs(shadow - 396) < 6, String(shadow))
   assert.ok(gap > 360 && gap < 470, String(gap))
   assert.equal(saved().frames.length, 4)
@@ -303,14 +307,18 @@ const WRONG: [string, RegExp, Change][] = [
     /not a PDF Vellumora can read/,
     h => OPS.importPages(h, 'a', new TextEncoder().encode('Just text'), 0)
   ],
-  ['a page of nowhere', /not copy pages/, h => OPS.importPages(h, 'a', h.save('a'), 0, [0, 7])]
+  [
+    'a page of nowhere',
+    /not copy pages/,
+    h => OPS.importPages(h, 'a', h.get('a').save(), 0, [0, 7])
+  ]
 ]
 
 test('wrong arguments are refused and change nothing', async () => {
-  host.open('a', await named('ABCD'))
+  docs.open('a', await named('ABCD'))
   const before = saved()
   for (const [name, message, change] of WRONG) {
-    assert.throws(() => change(host), message, name)
+    assert.throws(() => change(docs), message, name)
     assert.deepEqual(saved(), before, name)
   }
 })

@@ -2,17 +2,16 @@
 import { lookInto } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from './page-order'
 
 /** How many points a unit has, for the pages on which that isn't 1. */
 export function userUnits(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   first = 0,
   end = Number.POSITIVE_INFINITY
 ): Map<number, number> {
-  const numbers = pageNumbers(host, id).slice(first, end)
+  const numbers = pageNumbers(doc).slice(first, end)
   const unitsIn = (file: EditedFile) => {
     const units = new Map<number, number>()
     for (const [page, num] of numbers.entries()) {
@@ -23,5 +22,5 @@ export function userUnits(
     return units
   }
   // PDFium itself never changes them.
-  return lookInto(host, id, unitsIn, true)
+  return lookInto(doc, unitsIn, true)
 }

@@ -12,10 +12,10 @@ import {
   toText
 } from '../file/pdf-syntax'
 import { FileBuilder } from '../file/xref-writer'
-import type { EngineHost } from '../host'
 import { orientationMatrix } from '../images/exif-orientation'
 import { describeImage } from '../images/image-xobjects'
 import { codedError } from '../layer'
+import type { PdfEngine } from '../pdf-engine'
 import { bilevelOf, bilevelStream } from '../scans/bilevel'
 import { BadPicture, type Encoded, type Picture, type Pixels } from './picture'
 import { picturesOf } from './readers'
@@ -43,7 +43,7 @@ const LARGEST = 1.6
 const SMALLEST_PAGE = 3
 
 export async function picturesToPdf(
-  host: EngineHost,
+  engine: PdfEngine,
   files: PictureFile[],
   layout: PictureLayout,
   progress?: number
@@ -55,7 +55,7 @@ export async function picturesToPdf(
       for (const [i, read] of pictures.entries()) {
         const share =
           files.length > 1 ? { done, total: files.length } : { done: i, total: pictures.length }
-        if (progress && share.total > 1) host.onProgress({ progress, ...share })
+        if (progress && share.total > 1) engine.onProgress({ progress, ...share })
         await pdf.addPage(await read(), layout)
       }
     } catch (failure) {

@@ -6,12 +6,12 @@ import { testFolder } from '../../host/testing'
 import { judge, needs } from '../../tests/judges'
 import { makeJpeg, makePng } from '../../tests/picture-files'
 import { render } from '../reading/rendering'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { Pixels } from './picture'
 import { type PictureLayout, picturesToPdf } from './pictures-pdf'
 import { decodeTIFF } from './tiff/tiff-reader'
 
-const host = await openHost()
+const docs = await startDocuments()
 const folder = testFolder()
 
 type Tags = Record<number, number[]>
@@ -50,8 +50,8 @@ const shape = (w: number, h: number, depth: number, photometric: number, count =
 const pixelsOf = (file: Uint8Array) => decodeTIFF(file)[0]().image as Pixels
 
 async function open(bytes: Uint8Array, layout: PictureLayout = {}) {
-  const pdf = await picturesToPdf(host, [{ name: 'a.tif', bytes }], layout)
-  return host.open('pictures', pdf).pages.map(({ w, h }) => [w, h].map(side => +side.toFixed(2)))
+  const pdf = await picturesToPdf(docs.engine, [{ name: 'a.tif', bytes }], layout)
+  return docs.open('pictures', pdf).pages.map(({ w, h }) => [w, h].map(side => +side.toFixed(2)))
 }
 
 const PALETTE = Array.from({ length: 48 }, (_, i) => i * 257)
@@ -118,7 +118,7 @@ for (const options of ['-c jpeg -t -w 48 -l 32', '-c jpeg:r -r 16'])
     const color = (pixel: number) => [pixel % W, 2 * Math.floor(pixel / W), 200]
     const samples = Array.from({ length: W * H }, (_, pixel) => color(pixel)).flat()
     await open(recoded(tiff(shape(W, H, 8, 2, 3), samples), options), { dpi: 72 })
-    const { data } = render(host, 'pictures', 0, { scale: 1 })
+    const { data } = render(docs.get('pictures'), 0, { scale: 1 })
     const wrong = samples.filter((sample, i) => Math.abs(data[i + Math.floor(i / 3)] - sample) > 12)
     assert.equal(wrong.length, 0)
   })
@@ -130,7 +130,7 @@ for (const photometric of [0, 1])
     async () => {
       const plain = tiff(shape(16, 4, 1, photometric), noise(8))
       await open(recoded(plain, '-c g4 -f lsb2msb'), { dpi: 72 })
-      const drawn = render(host, 'pictures', 0, { scale: 1 }).data.filter((_, i) => i % 4 === 0)
+      const drawn = render(docs.get('pictures'), 0, { scale: 1 }).data.filter((_, i) => i % 4 === 0)
       assert.deepEqual([...drawn], [...pixelsOf(plain).samples])
     }
   )
@@ -170,7 +170,7 @@ for (const [name, file, layout, pages] of SIZES)
 
 test('a picture that is stored on its side stands upright, in the middle of its paper', async () => {
   await open(tiff({ ...GRAY, 274: [6] }, [0, 128]), { paper: [40, 60], margin: 10 })
-  const { data } = render(host, 'pictures', 0, { scale: 1 })
+  const { data } = render(docs.get('pictures'), 0, { scale: 1 })
   const column = [5, 12, 48, 55].map(y => Math.round(data[4 * (y * 40 + 20)] / 128))
   assert.deepEqual(column, [2, 0, 1, 2])
 })

@@ -6,11 +6,15 @@ import { readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
 import { pagesPhrase, preflight } from './check'
 import { setTrimBoxes, thickenLines } from './fixes'
-import { colors, type Fixture, form, host, opened, printShop } from './testing'
+import { colors, docs, type Fixture, form, opened, printShop } from './testing'
 
 /** Each issue as "severity: text", without those that every bare fixture has. */
 async function found(id: string, std: Standard, inkLimit?: number): Promise<string[]> {
-  const issues = await preflight(host, id, std, inkLimit === undefined ? {} : { colors, inkLimit })
+  const issues = await preflight(
+    docs.get(id),
+    std,
+    inkLimit === undefined ? {} : { colors, inkLimit }
+  )
   return issues
     .filter(({ pages, fix }) => pages.length && fix !== 'trim')
     .map(({ sev, text }) => `${sev}: ${text}`)
@@ -119,11 +123,11 @@ for (const [name, file, std, ...expected] of CASES)
 test('a file of the 2001 edition says in its conformance that it is PDF/X-1a', async () => {
   const { bytes } = await printShop({ content: '0 g' }, 'X-1a')
   const faults = async (conformance: string) => {
-    const file = readableFile(host, opened(bytes))
+    const file = readableFile(docs.get(opened(bytes)))
     const info = file.trailer.get('Info') as Ref
     const claims = { GTS_PDFXVersion: '(PDF/X-1:2001)', GTS_PDFXConformance: conformance }
     file.set(info.num, new Map([...file.dict(info), ...Object.entries(claims)]))
-    const issues = await preflight(host, opened(file.finish()), 'X-1a', { isCopy: true })
+    const issues = await preflight(docs.get(opened(file.finish())), 'X-1a', { isCopy: true })
     return issues.map(({ text }) => text)
   }
   assert.deepEqual(await faults('(PDF/X-1a:2001)'), [])
@@ -150,14 +154,19 @@ test('hairlines come to 0.25 pt on the page, and other lines stay', async () => 
     resources: X,
     objects: [form(`.1 w ${LINE}`)]
   })
-  assert.equal(await thickenLines(host, id), 3)
-  const content = readableFile(host, id).joined(new Ref(4))
+  assert.equal(await thickenLines(docs.get(id)), 3)
+  const content = readableFile(docs.get(id)).joined(new Ref(4))
   assert.deepEqual(content.match(/[\d.]+ w/g), ['0.25 w', '0 w', '2.5 w', '.1 w'])
   assert.deepEqual(await found(id, 'basic'), [])
 })
 
 test('the trim box is the crop box, once', () => {
   const id = opened({ page: '/CropBox[5 5 300 45]' })
-  assert.deepEqual([setTrimBoxes(host, id), setTrimBoxes(host, id)], [1, 0])
-  assert.deepEqual(readableFile(host, id).dict(new Ref(3)).get('TrimBox'), ['5', '5', '100', '45'])
+  assert.deepEqual([setTrimBoxes(docs.get(id)), setTrimBoxes(docs.get(id))], [1, 0])
+  assert.deepEqual(readableFile(docs.get(id)).dict(new Ref(3)).get('TrimBox'), [
+    '5',
+    '5',
+    '100',
+    '45'
+  ])
 })

@@ -11,7 +11,7 @@ import { inkPlates } from '../colour/ink-plates'
 import { javascript } from '../document/scripts'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { openDocument } from '../pages/copying/page-copies'
 import { lacksTrimBox, mediaBoxOf } from './boxes'
@@ -69,15 +69,14 @@ function onPages(
 const strictness = (std: Standard) => (std === 'basic' ? 'warn' : 'error')
 
 export async function preflight(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   std: Standard,
   { isCopy, colors, inkLimit }: CheckOptions,
   progress?: number
 ): Promise<PreflightIssue[]> {
-  const pace = pacer(host, id, progress)
+  const pace = pacer(doc, progress)
   const limit = inkLimit || DEFAULT_INK_LIMIT
-  const { file, pages: refs } = openDocument(host, id)
+  const { file, pages: refs } = openDocument(doc)
   const pages = refs.map(ref => file.dict(ref))
   const scans: PageScan[] = []
   const wet: number[] = []
@@ -85,10 +84,10 @@ export async function preflight(
     await pace(page, refs.length)
     scans.push(scanPage(file, ref))
     const measuresInk = colors && !isCopy && page < MAX_INK_PAGES
-    if (measuresInk && (await isTooWet(host, id, page, colors, limit))) wet.push(page)
+    if (measuresInk && (await isTooWet(doc, page, colors, limit))) wet.push(page)
   }
   const issues = [...contentIssues(scans, std), ...annotIssues(file, pages, std)]
-  if (std !== 'basic' && !isCopy && javascript(host, id).length)
+  if (std !== 'basic' && !isCopy && javascript(doc).length)
     issues.push(mendedByCopy('The file has scripts; print-shop files may not.'))
   issues.push(...boxIssues(file, pages, std))
   if (std !== 'basic') issues.push(...markingFaults(file, std).map(mendedByCopy))
@@ -259,18 +258,17 @@ function sharpnessIssues(scans: PageScan[]): PreflightIssue[] {
 }
 
 async function isTooWet(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   colors: ColorOptions,
   limit: number
 ): Promise<boolean> {
   // Two points of leeway for rounding.
   const most = (255 * (limit + 2)) / 100
-  const { w, h } = host.peek(id).geo[page]
+  const { w, h } = doc.geometries[page]
   const scale = Math.min(0.5, INK_PICTURE_PX / Math.max(w, h))
   // A page that can't be drawn has no ink to measure; the others still count.
-  const plates = await inkPlates(host, id, page, scale, colors).catch(() => null)
+  const plates = await inkPlates(doc, page, scale, colors).catch(() => null)
   if (!plates) return false
   const { c, m, y, k } = plates
   let over = 0

@@ -11,14 +11,14 @@ import { registerFont } from '../text/fonts'
 import { readTables, words, writeTables } from '../text/opentype/sfnt'
 import { preflight } from './check'
 import { allDicts, type CopyResult } from './copy'
-import { archival, type Fixture, fixture, form, host, opened, printShop } from './testing'
+import { archival, docs, type Fixture, fixture, form, opened, printShop } from './testing'
 
 const unpacked = (bytes: Uint8Array) =>
   toText(judgeBytes('qpdf', '--stream-data=uncompress', bytes, '-'))
 
 /** The red, green and blue at a point of the page as it shows. */
 function colorAt(bytes: Uint8Array, x: number, y: number): number[] {
-  const { w, data } = render(host, opened(bytes), 0, { scale: 1, annots: true })
+  const { w, data } = render(docs.get(opened(bytes)), 0, { scale: 1, annots: true })
   return [...data.subarray(4 * (y * w + x), 4 * (y * w + x) + 3)]
 }
 const isBlank = (color: number[]) => color.every(part => part > 245)
@@ -66,7 +66,7 @@ for (const [name, font, shown, reads] of FONTS)
       const edges = (pdf: Uint8Array) =>
         judge('pdftotext', '-bbox', pdf, '-').match(/xM(in|ax)="\d+\.\d/g)
       assert.deepEqual(edges(bytes), edges(fixture(file)))
-      const { data } = render(host, opened(bytes), 0, { scale: 2 })
+      const { data } = render(docs.get(opened(bytes)), 0, { scale: 2 })
       assert.ok(
         data.some(value => value < 100),
         'the glyphs are drawn'
@@ -79,7 +79,7 @@ test('only a font that shows text and is nowhere to be found stops the copy', as
   assert.equal(refused.bytes.length, 0)
   assert.match(String(refused.report.problems), /cannot embed them: Symbol\./)
   assert.deepEqual((await archival(text('/BaseFont/Symbol', '()'))).report.problems, [])
-  registerFont(host, 'sys:Noto', findFont('NotoSans-Regular.ttf')!)
+  registerFont(docs.engine, 'sys:Noto', findFont('NotoSans-Regular.ttf')!)
   const { report } = await archival(text('/BaseFont/NotoSans', '(a)'), { NotoSans: 'sys:Noto' })
   assert.deepEqual(report.changes, ['Embedded 1 font: NotoSans (installed on this computer)'])
 })
@@ -187,7 +187,7 @@ test('a symbolic TrueType font keeps only its symbol cmap', async () => {
     ...text('/Subtype/TrueType/BaseFont/A/FontDescriptor<</Flags 4/FontFile2 5 0 R>>', '(a)'),
     objects: [stream(toText(writeTables(new Map([['cmap', cmap]]))))]
   })
-  const file = readableFile(host, opened(bytes))
+  const file = readableFile(docs.get(opened(bytes)))
   const program = allDicts(file)
     .find(dict => dict.has('FontFile2'))!
     .get('FontFile2')
@@ -323,7 +323,7 @@ for (const [std, version, images] of [
       const [red, green] = colorAt(bytes, 10, 10)
       assert.ok(red > 220 && green > 100 && green < 180, `${red} ${green}`)
       assert.ok(isBlank(colorAt(bytes, 40, 10)))
-      const issues = await preflight(host, opened(bytes), std, { isCopy: true })
+      const issues = await preflight(docs.get(opened(bytes)), std, { isCopy: true })
       assert.deepEqual(
         issues.filter(({ sev }) => sev === 'error'),
         []
@@ -345,7 +345,7 @@ test('spot colors that are described in Lab, and calibrated grey, go into a PDF/
   assert.match(unpacked(bytes), /\/Separation *\/Lime *\/DeviceCMYK/)
   const [red, green, blue] = colorAt(bytes, 20, 25)
   assert.ok(green > red && red > blue + 40, `${red} ${green} ${blue}`)
-  const issues = await preflight(host, opened(bytes), 'X-1a', { isCopy: true })
+  const issues = await preflight(docs.get(opened(bytes)), 'X-1a', { isCopy: true })
   assert.match(issues.map(({ text }) => text).join(), /^Spot colors [^.]*: Lime\.$/)
 })
 

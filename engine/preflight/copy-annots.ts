@@ -6,7 +6,7 @@ import { generateAppearance } from '../annots/generated-appearance'
 import { removeFields } from '../fields/field-removal'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { openWithAppearances } from '../pages/missing-appearances'
 import { removeTags } from '../pages/page-tags'
 import { addForm } from './check-boxes'
@@ -31,20 +31,20 @@ const ARCHIVAL = new Set([
 export const PRINT_MARKS = new Set(['TrapNet', 'PrinterMark'])
 
 /** The document's objects, with the appearance streams that a viewer would make up on display. */
-export function openCopy(host: EngineHost, id: string): Copy {
-  const { m } = host
+export function openCopy(doc: OpenDocument): Copy {
+  const { m } = doc.engine
   // A full save finds the objects that aren't where the cross-reference table says.
-  host.compact(id)
-  for (const { index } of host.doc(id).pages) {
-    const place = host.reading(() => placeOf(host, id, index))
-    eachAnnot(host, place.docPtr, index, (annot, subtype) => {
+  doc.compact()
+  for (const { index } of doc.settle().obj.pages) {
+    const place = doc.read(() => placeOf(doc, index))
+    eachAnnot(doc.engine, place.docPtr, index, (annot, subtype) => {
       if ((subtype !== NOTE && subtype !== REDACTION) || m.FPDFAnnot_HasKey(annot, 'AP')) return
-      host.st(id)
-      host.touch(annot)
-      generateAppearance(host, place, annot)
+      doc.settle()
+      doc.engine.touch(annot)
+      generateAppearance(doc.engine, place, annot)
     })
   }
-  return { ...openWithAppearances(host, id), report: { changes: [], problems: [] } }
+  return { ...openWithAppearances(doc), report: { changes: [], problems: [] } }
 }
 
 const subtypeOf = (file: EditedFile, annot: PdfValue) =>

@@ -4,7 +4,7 @@ import { ContentEdits } from '../content/content-edits'
 import { type Content, ContentWalker } from '../content/content-walker'
 import { editDocument, putChanges } from '../file/document-edit'
 import { pageRefs } from '../file/page-tree'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { openDocument } from '../pages/copying/page-copies'
 import { boxEntry } from '../pages/page-boxes'
@@ -25,13 +25,9 @@ interface WidthSetting {
  * Raises the line widths below 0.25 that draw hairlines, so that they come to 0.25 pt on the page. Answers
  * how many were changed.
  */
-export async function thickenLines(
-  host: EngineHost,
-  id: string,
-  progress?: number
-): Promise<number> {
-  const pace = pacer(host, id, progress)
-  const { file, pages } = openDocument(host, id)
+export async function thickenLines(doc: OpenDocument, progress?: number): Promise<number> {
+  const pace = pacer(doc, progress)
+  const { file, pages } = openDocument(doc)
   const edits = new ContentEdits(file)
   const follow = follower<WidthSetting>()
   const settings = new Map<Content, WidthSetting[]>()
@@ -66,14 +62,14 @@ export async function thickenLines(
     walker.page(page)
     await pace(i + 1, pages.length)
   }
-  if (edits.write()) putChanges(host, id, file)
+  if (edits.write()) putChanges(doc, file)
   return count
 }
 
 /** Gives the pages without a trim or art box their crop box as one. Answers how many there were. */
-export function setTrimBoxes(host: EngineHost, id: string): number {
-  const numbers = pageNumbers(host, id)
-  return editDocument(host, id, file => {
+export function setTrimBoxes(doc: OpenDocument): number {
+  const numbers = pageNumbers(doc)
+  return editDocument(doc, file => {
     const bare = pageRefs(file, numbers).filter(ref => lacksTrimBox(file.dict(ref)))
     for (const ref of bare) {
       const page = file.dict(ref)

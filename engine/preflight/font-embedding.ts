@@ -13,7 +13,8 @@ import {
   tokens,
   writeValue
 } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { type CodeSplitter, codeSplitterOf } from '../text/character-codes'
 import { faceNamed } from '../text/fonts'
 import { allDicts, type Copy, listed, nameOf, type Pace } from './copy'
@@ -46,8 +47,8 @@ const fontTables = (file: EditedFile) =>
   allDicts(file).flatMap(dict => (dict.has('Font') ? [file.dict(dict.get('Font'))] : []))
 
 /** The names of the fonts that a copy can only take from the installed ones. */
-export function fontsToFind(host: EngineHost, id: string): string[] {
-  const file = readableFile(host, id)
+export function fontsToFind(doc: OpenDocument): string[] {
+  const file = readableFile(doc)
   const fonts = fontTables(file).flatMap(table =>
     Array.from(table.values(), font => file.dict(font))
   )
@@ -57,14 +58,14 @@ export function fontsToFind(host: EngineHost, id: string): string[] {
 
 /** Answers what is shown in all fonts, embedded or not. */
 export async function embedFonts(
-  host: EngineHost,
+  engine: PdfEngine,
   copy: Copy,
   installed: InstalledFaces,
   pace: Pace
 ): Promise<ShownCodes> {
   const { file, report } = copy
   const shown = await shownCodes(copy, pace)
-  replaceUnused(host, file, shown)
+  replaceUnused(engine, file, shown)
   // Some programs write the same font anew for every page.
   const alike = new Map<string, PdfDict[]>()
   for (const font of shown.keys()) {
@@ -81,7 +82,7 @@ export async function embedFonts(
     const name = fontName(file, font)
     const codes = new Set([font, ...others].flatMap(one => [...shown.get(one)!]))
     const source = sourceOf(file, font, installed)
-    if (source && tryToEmbed(host, file, font, source.face, codes)) {
+    if (source && tryToEmbed(engine, file, font, source.face, codes)) {
       embedded.add(`${name} ${source.description}`)
       for (const other of others) {
         other.clear()
@@ -146,7 +147,7 @@ async function shownCodes({ file, pages }: Copy, pace: Pace): Promise<ShownCodes
  * A font that shows nothing is no reason to refuse the copy, but checkers look at all resources. Content
  * may still select it, so its name stays, for a font that is embedded.
  */
-function replaceUnused(host: EngineHost, file: EditedFile, shown: ShownCodes): void {
+function replaceUnused(engine: PdfEngine, file: EditedFile, shown: ShownCodes): void {
   const formFonts = file.dict(
     file.dict(file.dict(file.catalog.get('AcroForm')).get('DR')).get('Font')
   )
@@ -157,7 +158,7 @@ function replaceUnused(host: EngineHost, file: EditedFile, shown: ShownCodes): v
       BaseFont: '/Helvetica',
       Encoding: '/WinAnsiEncoding'
     })
-    tryToEmbed(host, file, font, libFileFor('Helvetica')!, new Set())
+    tryToEmbed(engine, file, font, libFileFor('Helvetica')!, new Set())
     return file.add(font)
   }
   for (const table of fontTables(file))
@@ -184,15 +185,15 @@ function sourceOf(file: EditedFile, font: PdfDict, installed: InstalledFaces) {
 }
 
 function tryToEmbed(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   font: PdfDict,
   name: string,
   codes: Set<number>
 ) {
   try {
-    const face = faceNamed(host, name)
-    return !!face && embedSimpleFont(host, file, font, face, codes)
+    const face = faceNamed(engine, name)
+    return !!face && embedSimpleFont(engine, file, font, face, codes)
   } catch (failure) {
     if (failure instanceof WebAssembly.RuntimeError) throw failure
     // A damaged font file: the report names the font among those that can't be embedded.

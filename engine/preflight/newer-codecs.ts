@@ -3,8 +3,8 @@
 import { codecOf, type Image, jpxComponents, readSamples } from '../colour/image-samples'
 import { deflated, paced } from '../colour/images'
 import type { EditedFile } from '../file/edited-file'
-import type { EngineHost } from '../host'
 import { describeImage } from '../images/image-xobjects'
+import type { PdfEngine } from '../pdf-engine'
 import { bilevelOf, bilevelStream } from '../scans/bilevel'
 import { type Copy, liveObjects, noteCount, type Pace } from './copy'
 
@@ -13,7 +13,7 @@ const NEWER = ['/JBIG2Decode', '/JPXDecode']
 const usesNewerCodec = (file: EditedFile, image: Image): boolean =>
   NEWER.includes(codecOf(file, image))
 
-export async function replaceNewerCodecs(host: EngineHost, copy: Copy, pace: Pace): Promise<void> {
+export async function replaceNewerCodecs(engine: PdfEngine, copy: Copy, pace: Pace): Promise<void> {
   const { file } = copy
   const images = [...liveObjects(file)].flatMap(([num, { value, data }]) => {
     const image = data && { value: file.dict(value), data }
@@ -23,7 +23,7 @@ export async function replaceNewerCodecs(host: EngineHost, copy: Copy, pace: Pac
   for (const [i, { num, image }] of images.entries()) {
     const pause = () => pace(i, images.length)
     await pause()
-    const made = await compressedAgain(host, file, image, pause)
+    const made = await compressedAgain(engine, file, image, pause)
     if (!made) continue
     file.set(num, made.value, made.data)
     count++
@@ -33,7 +33,7 @@ export async function replaceNewerCodecs(host: EngineHost, copy: Copy, pace: Pac
 
 /** Null when its samples can't be had. */
 async function compressedAgain(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   image: Image,
   pause: () => Promise<void>
@@ -42,7 +42,7 @@ async function compressedAgain(
   if (!isBilevel && jpxComponents(file, image) !== 1) return null
   const opaque = new Map(image.value)
   opaque.delete('ImageMask')
-  const samples = await paced(readSamples(host, file, { ...image, value: opaque }, 1), pause)
+  const samples = await paced(readSamples(engine, file, { ...image, value: opaque }, 1), pause)
   if (!samples) return null
   const { w, h, data: pixels, step } = samples
   if (!isBilevel) {

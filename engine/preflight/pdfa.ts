@@ -5,7 +5,7 @@ import { cmykToRgb, keptPages } from '../colour/conversion'
 import { type ColorOptions, colorConv } from '../colour/converter'
 import { addOutputIntent, ownProfile } from '../colour/output-intents'
 import { wasDamaged } from '../file/saving'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { mediaBoxOf } from './boxes'
 import { drawChecks } from './check-boxes'
@@ -30,14 +30,13 @@ const [LEAST_SIDE, LARGEST_SIDE] = [3, 14_400]
 
 /** The document is a scratch one: it may be changed on the way. */
 export async function makeArchival(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   options: ArchivalOptions,
   progress?: number
 ): Promise<CopyResult> {
-  const pace = pacer(host, id, progress)
-  const isDamaged = wasDamaged(host, id)
-  const copy = openCopy(host, id)
+  const pace = pacer(doc, progress)
+  const isDamaged = wasDamaged(doc)
+  const copy = openCopy(doc)
   const { file, report } = copy
   await repair(copy, !isDamaged, stage(pace, 0, 4))
   cleanUp(copy, 'View')
@@ -49,11 +48,11 @@ export async function makeArchival(
     drawChecks(copy),
     'Drew # check box(es) and round button(s) with lines instead of a font that cannot be embedded'
   )
-  findWrongWidths(copy, await embedFonts(host, copy, options.installed, stage(pace, 1, 4)))
+  findWrongWidths(copy, await embedFonts(doc.engine, copy, options.installed, stage(pace, 1, 4)))
   trimSymbolicCmaps(copy)
 
   const conv = options.colors && colorConv(options.colors, ownProfile(file))
-  const { changed, problems, kept } = await cmykToRgb(host, file, conv, stage(pace, 2, 4))
+  const { changed, problems, kept } = await cmykToRgb(doc.engine, file, conv, stage(pace, 2, 4))
   report.changes.push(...changed, ...keptPages(kept, 'rgb'))
   report.problems.push(...problems)
   addOutputIntent(file, srgb(), 'GTS_PDFA1', 'sRGB IEC61966-2.1')

@@ -5,7 +5,7 @@ import { type ColorOptions, colorConv } from '../colour/converter'
 import { addOutputIntent, notedProfile } from '../colour/output-intents'
 import type { PdfValue } from '../file/pdf-syntax'
 import { wasDamaged } from '../file/saving'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { nestBoxes } from './boxes'
 import { drawChecks } from './check-boxes'
@@ -40,27 +40,26 @@ const NEWER_FILTERS = new Set(['JPXDecode', 'JBIG2Decode'])
 
 /** The document is a scratch one: it may be changed on the way. */
 export async function makePdfx(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   options: PrintShopOptions,
   progress?: number
 ): Promise<CopyResult> {
   const { std } = options
-  const pace = pacer(host, id, progress)
+  const pace = pacer(doc, progress)
   const conv = colorConv(options.colors)
-  const isDamaged = wasDamaged(host, id)
-  const copy = openCopy(host, id)
+  const isDamaged = wasDamaged(doc)
+  const copy = openCopy(doc)
   const { file, pages, report } = copy
   await repair(copy, !isDamaged, stage(pace, 0, 7))
   completeAppearances(copy)
   drawChecks(copy)
   cleanUp(copy, 'Print')
   flattenForPrint(copy)
-  if (isOpaqueOnly(std)) await rasterizePages(host, copy, std, conv, stage(pace, 1, 7))
-  await embedFonts(host, copy, options.installed, stage(pace, 2, 7))
+  if (isOpaqueOnly(std)) await rasterizePages(doc.engine, copy, std, conv, stage(pace, 1, 7))
+  await embedFonts(doc.engine, copy, options.installed, stage(pace, 2, 7))
 
   const { changed, problems, kept } = await rgbToCmyk(
-    host,
+    doc.engine,
     file,
     conv,
     stage(pace, 3, 7),
@@ -70,7 +69,7 @@ export async function makePdfx(
   report.problems.push(...problems)
   if (std === 'X-1a') removeProfiles(copy)
   if (isOpaqueOnly(std)) removeGroups(copy)
-  if (isOpaqueOnly(std)) await replaceNewerCodecs(host, copy, stage(pace, 4, 7))
+  if (isOpaqueOnly(std)) await replaceNewerCodecs(doc.engine, copy, stage(pace, 4, 7))
   await replaceLzw(copy, stage(pace, 5, 7))
   await findLeftovers(copy, std, stage(pace, 6, 7))
   findObstacles(copy, 'print-shop')

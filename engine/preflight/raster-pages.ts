@@ -6,8 +6,8 @@ import { contentOf, renderPage, renderRecolored } from '../colour/recolored-page
 import { plateTargets } from '../colour/targets'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { PdfDict, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { removeTags } from '../pages/page-tags'
+import type { PdfEngine } from '../pdf-engine'
 import { type Canvas, PRINTING } from '../reading/rendering'
 import { mediaBoxOf } from './boxes'
 import { pagesPhrase, where } from './check'
@@ -21,7 +21,7 @@ const MAX_PIXELS = 60_000_000
 const CMYK = 4
 
 export async function rasterizePages(
-  host: EngineHost,
+  engine: PdfEngine,
   copy: Copy,
   std: PdfxStandard,
   conv: ColorConv,
@@ -39,7 +39,7 @@ export async function rasterizePages(
     // What blends in another space than its page most likely does so for a reason.
     const blend = [...scans[pages.indexOf(ref)].blends].find(one => one && one !== own) ?? own
     const shown = blend === CMYK ? inksOf : colorsOf
-    const image = await shown(host, file, page, conv, stage(pace, i, chosen.length))
+    const image = await shown(engine, file, page, conv, stage(pace, i, chosen.length))
     ppi = Math.min(ppi, (canvasOf(file, page).scale * 72) / unitOf(file, page))
     const { left, bottom, right, top } = mediaBoxOf(file, page)
     const [w, h, x, y] = [right - left, top - bottom, left, bottom].map(value => value.toFixed(3))
@@ -76,14 +76,14 @@ function canvasOf(file: EditedFile, page: PdfDict): Canvas {
 }
 
 /** The page as it looks on the screen. */
-function colorsOf(host: EngineHost, file: EditedFile, page: PdfDict, conv: ColorConv, pace: Pace) {
-  const pixels = renderPage(host, file, contentOf(file, page), canvasOf(file, page), PRINTING)
+function colorsOf(engine: PdfEngine, file: EditedFile, page: PdfDict, conv: ColorConv, pace: Pace) {
+  const pixels = renderPage(engine, file, contentOf(file, page), canvasOf(file, page), PRINTING)
   return cmykImage(file, pixels, conv, pace)
 }
 
 /** The page with its colours blended as inks. */
 async function inksOf(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   page: PdfDict,
   conv: ColorConv,
@@ -94,7 +94,7 @@ async function inksOf(
   const images = { maxSidePx: Math.ceil(Math.max(area.w, area.h) * scale), samples: new Map() }
   const plates = [plateTargets(conv, [0, 1, 2], images), plateTargets(conv, [3, 3, 3], images)]
   const content = contentOf(file, page)
-  const [colors, black] = await renderRecolored(host, file, content, plates, canvas, PRINTING)
+  const [colors, black] = await renderRecolored(engine, file, content, plates, canvas, PRINTING)
   const { w, h } = colors
   const data = new Uint8Array(w * h * CMYK)
   const put = (pixels: Uint8Array, from: number, ink: number) => {

@@ -5,7 +5,7 @@ import { PageFont } from '../editing/page-font'
 import { readToUnicode } from '../editing/to-unicode'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { toUnicodeCMap } from '../text/cid-fonts'
 import type { Face, GlyphCluster } from '../text/opentype/face'
 import {
@@ -33,13 +33,13 @@ const [FIXED_PITCH, SERIF, SYMBOLIC, NONSYMBOLIC, ITALIC] = [1, 2, 4, 32, 64]
 
 /** Changes the font in place. False, and no change, when the face lacks a glyph that is shown. */
 export function embedSimpleFont(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   font: PdfDict,
   face: Face,
   shown: Set<number>
 ): boolean {
-  const all = readSlots(host, file, font, face)
+  const all = readSlots(engine, file, font, face)
   const needed = all.filter(({ code }) => shown.has(code))
   const canShow = ({ char }: Slot) => !char.trim() || face.glyphOf(char) !== 0
   if (!needed.every(canShow)) return false
@@ -77,9 +77,9 @@ export function embedSimpleFont(
   return true
 }
 
-function readSlots(host: EngineHost, file: EditedFile, font: PdfDict, face: Face): Slot[] {
+function readSlots(engine: PdfEngine, file: EditedFile, font: PdfDict, face: Face): Slot[] {
   // PDFium knows the widths of the standard fonts, and the glyph names beyond the Latin ones.
-  const probe = new PageFont(host, file, new Map(font))
+  const probe = new PageFont(engine, file, new Map(font))
   const info = (code: number) => probe.info(String.fromCharCode(code))
   const stated = file.numbers(font.get('Widths'))
   const first = Number(file.resolve(font.get('FirstChar'))) || 0

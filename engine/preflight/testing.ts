@@ -3,11 +3,11 @@ import { readFileSync } from 'node:fs'
 import type { PdfxStandard } from '../../common/print-standards'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import type { ColorOptions } from '../colour/converter'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { makeArchival } from './pdfa'
 import { makePdfx } from './pdfx'
 
-export const host = await openHost()
+export const docs = await startDocuments()
 
 export const colors: ColorOptions = {
   profile: new Uint8Array(readFileSync('icc/Tindlecraft-Coated.icc')),
@@ -47,14 +47,14 @@ export const form = (content: string, entries = '') =>
 
 /** Opens the file under the id that it answers. */
 export function opened(file: Fixture | Uint8Array): string {
-  host.open('test', file instanceof Uint8Array ? file : fixture(file))
+  docs.open('test', file instanceof Uint8Array ? file : fixture(file))
   return 'test'
 }
 
 const NAMES = { title: 'Zoë & <Co>', producer: 'Vellumora 1.0', installed: {}, colors }
 
 export const archival = (file: Fixture, installed = {}) =>
-  makeArchival(host, opened(file), { ...NAMES, installed })
+  makeArchival(docs.get(opened(file)), { ...NAMES, installed })
 
 export const printShop = (file: Fixture | Uint8Array, std: PdfxStandard) =>
-  makePdfx(host, opened(file), { ...NAMES, std })
+  makePdfx(docs.get(opened(file)), { ...NAMES, std })

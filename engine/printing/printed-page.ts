@@ -3,7 +3,8 @@ import { STAMP, WIDGET } from '../../common/annot-subtypes'
 import type { Matrix } from '../../common/matrix'
 import { annotsAboveFields } from '../annots/annots-above-fields'
 import { withLayers } from '../annots/layered-annots'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { ANNOTATIONS, MATRIX_BYTES, NORMAL_APPEARANCE, PRINTING, RGBA } from '../reading/rendering'
 import type { PrintContent } from './sheet-types'
 
@@ -25,32 +26,30 @@ interface PrintingAnnot {
 }
 
 export function drawPrintedPage(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   what: PrintContent,
   target: PageTarget
 ): void {
-  const { m } = host
+  const { m } = doc.engine
   // A page of its own, so that a long job doesn't fill the viewer's cache.
-  const pagePtr = m.FPDF_LoadPage(host.docPtr(id), page)
+  const pagePtr = m.FPDF_LoadPage(doc.settle().ptr, page)
   if (!pagePtr) throw new Error(`Page ${page + 1} is damaged and cannot be drawn.`)
   try {
-    const draw = () => drawLoadedPage(host, id, pagePtr, what, target)
-    withLayers(host, id, { index: page, ptr: pagePtr }, 'Print', draw)
+    const draw = () => drawLoadedPage(doc, pagePtr, what, target)
+    withLayers(doc, { index: page, ptr: pagePtr }, 'Print', draw)
   } finally {
     m.FPDF_ClosePage(pagePtr)
   }
 }
 
 function drawLoadedPage(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pagePtr: number,
   what: PrintContent,
   { bitmap, w, h, matrix }: PageTarget
 ): void {
-  const { m, mem } = host
+  const { m, mem } = doc.engine
   const annots = Array.from({ length: m.FPDFPage_GetAnnotCount(pagePtr) }, (_, i) =>
     m.FPDFPage_GetAnnot(pagePtr, i)
   ).filter(Boolean)
@@ -65,7 +64,7 @@ function drawLoadedPage(
     const widgets = printing.filter(({ subtype }) => subtype === WIDGET)
     const unwanted = what === 'stamps' ? printing.filter(({ subtype }) => subtype !== STAMP) : []
     const above = annotsAboveFields(
-      host,
+      doc.engine,
       printing.map(({ annot }) => annot)
     )
     const later =
@@ -75,12 +74,12 @@ function drawLoadedPage(
     const flags = RGBA | PRINTING | (what === 'doc' ? 0 : ANNOTATIONS)
     mem.withF32([...matrix, 0, 0, w, h], at => {
       if (what !== 'forms')
-        without(host, [...unwanted, ...later], () =>
+        without(doc.engine, [...unwanted, ...later], () =>
           m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, at, at + MATRIX_BYTES, flags)
         )
       if (!widgets.length) return
       // The form-fill environment makes missing appearances, but would draw by the screen's flags.
-      host.withForm(id, { pagePtr }, () => {
+      doc.withForm({ pagePtr }, () => {
         for (const { annot } of [...widgets, ...later])
           m.EPDF_RenderAnnotBitmap(bitmap, pagePtr, annot, NORMAL_APPEARANCE, at, RGBA)
       })
@@ -91,7 +90,7 @@ function drawLoadedPage(
 }
 
 /** PDFium draws all of a page's annotations or none, so the unwanted lose their Print flag meanwhile. */
-function without({ m }: EngineHost, unwanted: PrintingAnnot[], render: () => void): void {
+function without({ m }: PdfEngine, unwanted: PrintingAnnot[], render: () => void): void {
   for (const { annot, flags } of unwanted) m.FPDFAnnot_SetFlags(annot, flags & ~PRINT)
   try {
     render()

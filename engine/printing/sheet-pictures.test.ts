@@ -5,10 +5,10 @@ import { inflateSync } from 'node:zlib'
 import { readPng } from '../../common/png'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { PrintContent, Sheet } from './sheet-types'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 /** Each fills one square inch of the page, from left to right. */
 const CELLS = [
@@ -47,7 +47,7 @@ const FILE = fileOf([
   annot('field', '/Subtype/Widget/FT/Tx/T(a)/F 4'),
   annot('screen field', '/Subtype/Widget/FT/Tx/T(b)/F 0')
 ])
-host.open('d', FILE)
+docs.open('d', FILE)
 
 const STRIP: Sheet = { w: 10, h: 1, places: [{ page: 0, x: 0, y: 0, w: 10, h: 1, rot: 0 }] }
 
@@ -60,19 +60,19 @@ const PRINTED: [PrintContent, string[]][] = [
 ]
 for (const [what, cells] of PRINTED)
   test(`"${what}" prints ${cells.join(', ')}`, () => {
-    const { data, w } = OPS.sheetPixels(host, 'd', STRIP, { dpi: 10, what, color: true })
+    const { data, w } = OPS.sheetPixels(docs, 'd', STRIP, { dpi: 10, what, color: true })
     const isInked = (cell: number) => data[4 * (5 * w + 10 * cell + 5) + 1] < 128
     assert.deepEqual(
       CELLS.filter((_, cell) => isInked(cell)),
       cells
     )
-    assert.deepEqual(host.save('d'), FILE)
+    assert.deepEqual(docs.get('d').save(), FILE)
   })
 
 test('a turned page in grey runs through all bands of a large sheet, inside its frame', async () => {
   const place = { page: 0, x: 1, y: 1, w: 1, h: 10, rot: 90, frame: true } as const
   const look = { dpi: 300, what: 'all', color: false } as const
-  const png = readPng(await OPS.sheetPng(host, 'd', { w: 12, h: 12, places: [place] }, look))
+  const png = readPng(await OPS.sheetPng(docs, 'd', { w: 12, h: 12, places: [place] }, look))
   const rows = inflateSync(Buffer.concat(png.data))
   const gray = (x: number, y: number) => rows[Math.round(y * 300) * 3601 + 1 + Math.round(x * 300)]
   assert.deepEqual([png.w, png.components, rows.length], [3600, 1, 3601 * 3600])

@@ -2,7 +2,7 @@
 // largest needs no more memory than a Letter sheet.
 import type { Matrix } from '../../common/matrix'
 import { writePng } from '../../common/png'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { BGRA_FORMAT } from '../reading/rendering'
 import type { PagePixels } from '../types'
@@ -20,15 +20,10 @@ const sizeOf = (sheet: Sheet, dpi: number) => ({
 })
 
 /** A small picture of a sheet, drawn as `sheetPng` draws it. */
-export function sheetPixels(
-  host: EngineHost,
-  id: string,
-  sheet: Sheet,
-  look: SheetLook
-): PagePixels {
+export function sheetPixels(doc: OpenDocument, sheet: Sheet, look: SheetLook): PagePixels {
   const { w, h } = sizeOf(sheet, look.dpi)
-  return host.mem.with(4 * w * h, address => {
-    const data = drawBand(host, id, sheet, look, { address, w, h, top: 0 }).data.slice()
+  return doc.engine.mem.with(4 * w * h, address => {
+    const data = drawBand(doc, sheet, look, { address, w, h, top: 0 }).data.slice()
     if (!look.color)
       for (let at = 0; at < data.length; at += 4) data.fill(luma(data, at), at, at + 3)
     return { w, h, data }
@@ -37,8 +32,7 @@ export function sheetPixels(
 
 /** "stopWork" calls it off. */
 export async function sheetPng(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   sheet: Sheet,
   look: SheetLook
 ): Promise<Uint8Array> {
@@ -47,26 +41,29 @@ export async function sheetPng(
   const bandRows = Math.min(h, Math.ceil(BAND_PIXELS / w))
   const stripRows = Math.ceil(STRIP_PIXELS / w)
   const strip = new Uint8Array(stripRows * (1 + w * components))
-  const pace = pacer(host, id)
+  const pace = pacer(doc)
   const { readable, writable } = new CompressionStream('deflate')
   const writer = writable.getWriter()
   const data: Uint8Array[] = []
   const deflated = readable.pipeTo(new WritableStream({ write: piece => void data.push(piece) }))
-  const address = host.e.memoryManager.malloc(4 * w * bandRows)
+  const address = doc.engine.e.memoryManager.malloc(4 * w * bandRows)
   try {
     for (let top = 0; top < h; top += bandRows) {
       const rows = Math.min(bandRows, h - top)
-      host.reading(() => drawBand(host, id, sheet, look, { address, w, h: rows, top }))
+      doc.read(() => drawBand(doc, sheet, look, { address, w, h: rows, top }))
       for (let row = 0; row < rows; row += stripRows) {
         const end = Math.min(rows, row + stripRows)
         // Asked for anew each time: other requests may have made the heap grow.
-        const rgba = host.m.pdfium.HEAPU8.subarray(address + 4 * w * row, address + 4 * w * end)
+        const rgba = doc.engine.m.pdfium.HEAPU8.subarray(
+          address + 4 * w * row,
+          address + 4 * w * end
+        )
         await writer.write(strip.subarray(0, packRows(rgba, w, look.color, strip)))
         await pace(top + end, h)
       }
     }
   } finally {
-    host.e.memoryManager.free(address)
+    doc.engine.e.memoryManager.free(address)
     await Promise.all([writer.close(), deflated])
   }
   return writePng({ w, h, components, data })
@@ -98,26 +95,19 @@ interface BandMemory extends Omit<Band, 'data'> {
   address: number
 }
 
-function drawBand(
-  host: EngineHost,
-  id: string,
-  sheet: Sheet,
-  look: SheetLook,
-  memory: BandMemory
-): Band {
+function drawBand(doc: OpenDocument, sheet: Sheet, look: SheetLook, memory: BandMemory): Band {
   const { address, w, h, top } = memory
-  const pixels = () => host.m.pdfium.HEAPU8.subarray(address, address + 4 * w * h)
+  const pixels = () => doc.engine.m.pdfium.HEAPU8.subarray(address, address + 4 * w * h)
   if (!address) throw new Error('This sheet would be too large.')
   pixels().fill(0xff)
-  for (const place of sheet.places) drawPlace(host, id, place, look, memory)
+  for (const place of sheet.places) drawPlace(doc, place, look, memory)
   const band = { w, h, top, data: pixels() }
   drawMarks(band, sheet, look.dpi)
   return band
 }
 
 function drawPlace(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   place: PrintPlace,
   { dpi, what }: SheetLook,
   band: BandMemory
@@ -127,14 +117,14 @@ function drawPlace(
   const w = Math.min(band.w, Math.round(x + place.w * dpi)) - left
   const h = Math.min(band.h, Math.round(y + place.h * dpi)) - top
   if (w <= 0 || h <= 0) return
-  const matrix = placeMatrix(place, host.geo(id, place.page), dpi, x - left, y - top)
+  const matrix = placeMatrix(place, doc.geo(place.page), dpi, x - left, y - top)
   // A bitmap over just this part of the band's pixels: nothing can be drawn beside the place.
   const first = band.address + 4 * (top * band.w + left)
-  const bitmap = host.m.FPDFBitmap_CreateEx(w, h, BGRA_FORMAT, first, 4 * band.w)
+  const bitmap = doc.engine.m.FPDFBitmap_CreateEx(w, h, BGRA_FORMAT, first, 4 * band.w)
   try {
-    drawPrintedPage(host, id, place.page, what, { bitmap, w, h, matrix })
+    drawPrintedPage(doc, place.page, what, { bitmap, w, h, matrix })
   } finally {
-    host.m.FPDFBitmap_Destroy(bitmap)
+    doc.engine.m.FPDFBitmap_Destroy(bitmap)
   }
 }
 

@@ -1,5 +1,5 @@
 // Boxes of characters that have no outline, because their font is missing or has no glyphs at all.
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, include } from '../polygons'
 
 /** PDFium gives a character without an outline a box of a thousandth of an em. */
@@ -14,7 +14,7 @@ interface CharBox extends Bounds {
  * The box of a character in user space: around its outline, or else its glyph cell. Null for white
  * space and for characters that PDFium inserted.
  */
-export function charBox({ m, mem }: EngineHost, textPage: number, index: number): CharBox | null {
+export function charBox({ m, mem }: PdfEngine, textPage: number, index: number): CharBox | null {
   const char = String.fromCharCode(m.FPDFText_GetUnicode(textPage, index))
   if (!char.trim() || m.FPDFText_IsGenerated(textPage, index) === 1) return null
   return mem.with(32, ptr => {
@@ -38,18 +38,18 @@ export function charBox({ m, mem }: EngineHost, textPage: number, index: number)
  * outline, so that PDFium's own rectangles serve.
  */
 export function cellRects(
-  host: EngineHost,
+  engine: PdfEngine,
   textPage: number,
   start: number,
   count: number
 ): Bounds[] | null {
-  const { m } = host
+  const { m } = engine
   const total = m.FPDFText_CountChars(textPage)
   const end = count < 0 ? total : Math.min(total, start + count)
   const rects = new Map<number, Bounds>()
   let hasCells = false
   for (let i = Math.max(0, start); i < end; i++) {
-    const box = charBox(host, textPage, i)
+    const box = charBox(engine, textPage, i)
     if (!box) continue
     hasCells ||= box.isCell
     const object = m.FPDFText_GetTextObject(textPage, i)

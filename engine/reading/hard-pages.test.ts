@@ -2,17 +2,17 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { HardPages } from './hard-pages'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
-const draw = () => OPS.render(host, 'a', 0, { scale: 1, annots: true }).data
+const draw = () => OPS.render(docs, 'a', 0, { scale: 1, annots: true }).data
 
 /** The page as it is drawn when nothing is kept. */
 function drawPlainly(): Uint8Array {
-  const state = host.peek('a')
+  const state = docs.get('a')
   const { hard } = state
   state.hard = new HardPages(Number.POSITIVE_INFINITY)
   const pixels = draw()
@@ -24,28 +24,28 @@ const rect = { origin: { x: 50, y: 50 }, size: { width: 90, height: 40 } }
 const highlight = { type: 9, rect, segmentRects: [rect], strokeColor: '#ffff00', opacity: 0.5 }
 
 test('a page that is hard to draw keeps the picture of its content only while that is the same', async () => {
-  host.open('a', await makePdf([{ text: ['Plan of the house'] }, { text: ['Next'] }]))
-  host.peek('a').hard = new HardPages(0)
+  docs.open('a', await makePdf([{ text: ['Plan of the house'] }, { text: ['Next'] }]))
+  docs.get('a').hard = new HardPages(0)
   draw()
-  const before = OPS.snapshot(host, 'a')
+  const before = OPS.snapshot(docs, 'a')
   const steps: [string, keepsContent: boolean, () => unknown][] = [
     [
       'a comment',
       true,
-      () => OPS.createAnnot(host, 'a', 0, { ...highlight, id: '', pageIndex: 0 })
+      () => OPS.createAnnot(docs, 'a', 0, { ...highlight, id: '', pageIndex: 0 })
     ],
-    ['undo', true, () => OPS.restore(host, 'a', before)],
+    ['undo', true, () => OPS.restore(docs, 'a', before)],
     [
       'new content',
       false,
-      () => OPS.addRect(host, 'a', 0, { rect: { x: 9, y: 9, w: 70, h: 70 }, fill: '#c00000' })
+      () => OPS.addRect(docs, 'a', 0, { rect: { x: 9, y: 9, w: 70, h: 70 }, fill: '#c00000' })
     ],
-    ['a turn', false, () => OPS.rotatePages(host, 'a', [0], 1)],
-    ['a page less', false, () => OPS.deletePages(host, 'a', [0])]
+    ['a turn', false, () => OPS.rotatePages(docs, 'a', [0], 1)],
+    ['a page less', false, () => OPS.deletePages(docs, 'a', [0])]
   ]
   for (const [name, keepsContent, change] of steps) {
     change()
-    assert.equal(host.peek('a').hard.has(host, 'a', 0), keepsContent, name)
+    assert.equal(docs.get('a').hard.has(docs.get('a'), 0), keepsContent, name)
     assert.deepEqual(draw(), drawPlainly(), name)
   }
 })

@@ -7,7 +7,8 @@ import { reachable } from '../file/full-save'
 import { INHERITED } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
 import { openSaved } from '../file/saved-file'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 
 /** A page that takes no longer is drawn anew. */
 const HARD_MS = 150
@@ -37,20 +38,20 @@ export class HardPages {
   constructor(private readonly leastMs = HARD_MS) {}
 
   /** Whether a page is known to be hard, and its content is as it was. */
-  has(host: EngineHost, id: string, page: number): boolean {
+  has(doc: OpenDocument, page: number): boolean {
     const known = this.pages.get(page)
     if (!known) return false
-    const isSame = !host.peek(id).hold.has(page) && isUnchanged(host, id, page, known)
+    const isSame = !doc.hold.has(page) && isUnchanged(doc, page, known)
     if (!isSame) this.forget(page)
     return isSame
   }
 
   /** Notes how long drawing a page took. Whether that makes it a hard one. */
-  note(host: EngineHost, id: string, page: number, tookMs: number): boolean {
-    if (tookMs < this.leastMs || host.peek(id).hold.has(page)) return false
-    const { objectNumber } = host.page(id, page)
+  note(doc: OpenDocument, page: number, tookMs: number): boolean {
+    if (tookMs < this.leastMs || doc.hold.has(page)) return false
+    const { objectNumber } = doc.page(page)
     if (!objectNumber) return false
-    this.pages.set(page, { version: versionOf(host, id), objectNumber })
+    this.pages.set(page, { version: versionOf(doc), objectNumber })
     return true
   }
 
@@ -83,9 +84,9 @@ export class HardPages {
 }
 
 /** A file that was only read isn't checked for damage here: whoever opens it waits for its first page. */
-function versionOf(host: EngineHost, id: string): FileVersion {
-  const { current, loaded, settle } = host.peek(id)
-  return current || loaded.mayBeChanged || settle ? host.version(id) : loaded.file
+function versionOf(doc: OpenDocument): FileVersion {
+  const { current, loaded, pending } = doc
+  return current || loaded.mayBeChanged || pending ? doc.version() : loaded.file
 }
 
 function contentOf(file: EditedFile, page: Ref): PageContent {
@@ -118,18 +119,21 @@ function entriesOf(num: number, page: PdfDict): string {
   return `${num} ${writeValue(sorted(others))}`
 }
 
-function isUnchanged(host: EngineHost, id: string, page: number, known: HardPage): boolean {
-  const version = versionOf(host, id)
+function isUnchanged(doc: OpenDocument, page: number, known: HardPage): boolean {
+  const version = versionOf(doc)
   if (version === known.version) return true
   const shared = version.sharedLength(known.version)
   if (!shared) return false
-  const { pw } = host.peek(id)
-  known.content ??= contentOf(new EditedFile(host, known.version, pw), new Ref(known.objectNumber))
+  const { pw } = doc
+  known.content ??= contentOf(
+    new EditedFile(doc.engine, known.version, pw),
+    new Ref(known.objectNumber)
+  )
   const { entries, objects } = known.content
   const files = [version, known.version].map(one => openSaved(one, pw))
   const changed = files.flatMap(file => file.numbersFrom(shared))
   if (changed.some(num => objects.has(num))) return false
-  const { objectNumber = 0 } = host.page(id, page)
+  const { objectNumber = 0 } = doc.page(page)
   if (entriesOf(objectNumber, files[0]!.dict(new Ref(objectNumber))) !== entries) return false
   known.version = version
   return true
@@ -137,21 +141,20 @@ function isUnchanged(host: EngineHost, id: string, page: number, known: HardPage
 
 /** Runs `draw` with the page as it would be without content; false when it has form fields, which need more. */
 export function withBarePage(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   draw: (pagePtr: number) => void
 ): boolean {
-  const { m, files } = host
-  const { objectNumber = 0 } = host.page(id, page)
-  const { pw } = host.peek(id)
-  const file = openSaved(host.version(id), pw)
+  const { m, files } = doc.engine
+  const { objectNumber = 0 } = doc.page(page)
+  const { pw } = doc
+  const file = openSaved(doc.version(), pw)
   const value = new Map(file.dict(new Ref(objectNumber)))
   value.delete('Contents')
   const docPtr = files.open(file.updatedWith(new Map([[objectNumber, { value }]])), pw)
   const pagePtr = docPtr && m.FPDF_LoadPage(docPtr, page)
   try {
-    if (!pagePtr || hasWidgets(host, pagePtr)) return false
+    if (!pagePtr || hasWidgets(doc.engine, pagePtr)) return false
     draw(pagePtr)
     return true
   } finally {
@@ -160,7 +163,7 @@ export function withBarePage(
   }
 }
 
-export function hasWidgets({ m }: EngineHost, pagePtr: number): boolean {
+export function hasWidgets({ m }: PdfEngine, pagePtr: number): boolean {
   for (let i = m.FPDFPage_GetAnnotCount(pagePtr) - 1; i >= 0; i--) {
     const annot = m.FPDFPage_GetAnnot(pagePtr, i)
     const subtype = m.FPDFAnnot_GetSubtype(annot)

@@ -9,17 +9,17 @@ import { hiddenByLayers } from '../document/layer-visibility'
 import { lookInto, readableFile } from '../file/document-edit'
 import { named } from '../file/edited-file'
 import { type PdfDict, Ref, readValue } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 
 /** Forms may draw each other in circles. */
 const MAX_DEPTH = 12
 
 /** PDFium's handles of the text objects that layers hide. */
-export function hiddenTexts(host: EngineHost, id: string, page: number, loaded: LoadedPage) {
+export function hiddenTexts(doc: OpenDocument, page: number, loaded: LoadedPage) {
   const hidden = new Set<number>()
   // Asking for the file as it is now would have it checked for damage, and written after each change.
-  if (!lookInto(host, id, file => file.catalog.has('OCProperties'), true)) return hidden
-  const file = readableFile(host, id)
+  if (!lookInto(doc, file => file.catalog.has('OCProperties'), true)) return hidden
+  const file = readableFile(doc)
   const isHidden = hiddenByLayers(file)
 
   const walk = (text: string, resources: PdfDict, handles: number[], isOff: boolean, depth = 0) => {
@@ -50,11 +50,11 @@ export function hiddenTexts(host: EngineHost, id: string, page: number, loaded: 
       const dict = file.dict(form)
       const own = dict.has('Resources') ? file.dict(dict.get('Resources')) : resources
       const isFormOff = isOwnOff || isHidden(dict.get('OC'))
-      walk(file.joined(form), own, objectsOfForm(host, handles[k]), isFormOff, depth + 1)
+      walk(file.joined(form), own, objectsOfForm(doc.engine, handles[k]), isFormOff, depth + 1)
     }
   }
-  const entries = file.dict(new Ref(host.page(id, page).objectNumber!))
+  const entries = file.dict(new Ref(doc.page(page).objectNumber!))
   const resources = file.dict(file.inherited(entries, 'Resources'))
-  walk(file.joined(entries.get('Contents')), resources, objectsOf(host, loaded), false)
+  walk(file.joined(entries.get('Contents')), resources, objectsOf(doc.engine, loaded), false)
   return hidden
 }

@@ -1,6 +1,6 @@
 // Many programs draw a line's text in one go, with gaps for the characters that its font lacks, and then those
 // from another font. PDFium leaves them at the line's end: "a b →" for "a → b".
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { RowOrder } from './row-order'
 
 /** In sizes of the text: a wider gap between two characters is a space. */
@@ -20,13 +20,7 @@ interface Inked {
 const RARE = /[^\x20-\x7e\u00a0-\u00ff\u2010-\u2026]|f[fil]/
 
 /** Whether a word begins to the left of the one before it. */
-function turnsBack(
-  { m, mem }: EngineHost,
-  textPage: number,
-  all: string,
-  from: number,
-  to: number
-) {
+function turnsBack({ m, mem }: PdfEngine, textPage: number, all: string, from: number, to: number) {
   return mem.with(16, ptr => {
     let last = Number.NEGATIVE_INFINITY
     for (let i = from; i < to; i++) {
@@ -41,32 +35,36 @@ function turnsBack(
 }
 
 /** `all` is the text of a page whose lines run level to the right. Null where PDFium's order is right. */
-export function interleavedOrder(host: EngineHost, textPage: number, all: string): RowOrder | null {
+export function interleavedOrder(
+  engine: PdfEngine,
+  textPage: number,
+  all: string
+): RowOrder | null {
   // Characters beyond the first 65,536 take two places in a text.
-  if (all.length !== host.m.FPDFText_CountChars(textPage)) return null
+  if (all.length !== engine.m.FPDFText_CountChars(textPage)) return null
   const changed: { from: number; order: number[] }[] = []
   const spaces: RowOrder['spaces'] = new Map()
   for (const { index: from, 0: line } of all.matchAll(/[^\r\n]+/g)) {
     const to = from + line.length
-    if (!RARE.test(line) || !turnsBack(host, textPage, all, from, to)) continue
-    const order = mergedLine(host, textPage, from, to, spaces)
+    if (!RARE.test(line) || !turnsBack(engine, textPage, all, from, to)) continue
+    const order = mergedLine(engine, textPage, from, to, spaces)
     if (order) changed.push({ from, order })
   }
   if (!changed.length) return null
-  const order = [...Array(host.m.FPDFText_CountChars(textPage)).keys()]
+  const order = [...Array(engine.m.FPDFText_CountChars(textPage)).keys()]
   for (const line of changed) order.splice(line.from, line.order.length, ...line.order)
   return { order, spaces }
 }
 
 function mergedLine(
-  host: EngineHost,
+  engine: PdfEngine,
   textPage: number,
   from: number,
   to: number,
   spaces: RowOrder['spaces']
 ): number[] | null {
-  const { m } = host
-  const inked = inkedChars(host, textPage, from, to)
+  const { m } = engine
+  const inked = inkedChars(engine, textPage, from, to)
   const sorted = [...inked].sort((a, b) => a.left - b.left)
   const follows = (a: Inked, b: Inked) => inked[inked.indexOf(a) + 1] === b
   const joints = sorted
@@ -117,7 +115,7 @@ function isInterleaved(sorted: Inked[]): boolean {
   })
 }
 
-function inkedChars({ m, mem }: EngineHost, textPage: number, from: number, to: number): Inked[] {
+function inkedChars({ m, mem }: PdfEngine, textPage: number, from: number, to: number): Inked[] {
   return mem.with(16, ptr => {
     const inked: Inked[] = []
     for (let index = from; index < to; index++) {

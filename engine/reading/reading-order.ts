@@ -7,7 +7,7 @@ import {
   logicalOrder,
   readsRightToLeft
 } from '../../common/bidi'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { interleavedOrder } from './interleaved-text'
 import { rowOrder } from './row-order'
 
@@ -58,8 +58,12 @@ const joined = (parts: { text: string }[]) => parts.map(({ text }) => text).join
  * All characters of a text page in logical order; null where PDFium's own order is right. `turns` is the
  * page's rotation in quarters.
  */
-export function readingOrder(host: EngineHost, textPage: number, turns: number): TextChar[] | null {
-  const { m, mem } = host
+export function readingOrder(
+  engine: PdfEngine,
+  textPage: number,
+  turns: number
+): TextChar[] | null {
+  const { m, mem } = engine
   const count = textPage ? m.FPDFText_CountChars(textPage) : 0
   if (count <= 0) return null
   const all = mem.with((count * 2 + 1) * 2, ptr =>
@@ -67,8 +71,8 @@ export function readingOrder(host: EngineHost, textPage: number, turns: number):
   )
   const isLeftToRight = !hasRightToLeft(all)
   const rows =
-    rowOrder(host, textPage, turns) ??
-    (isLeftToRight && !turns ? interleavedOrder(host, textPage, all) : null)
+    rowOrder(engine, textPage, turns) ??
+    (isLeftToRight && !turns ? interleavedOrder(engine, textPage, all) : null)
   if (!rows && isLeftToRight) return null
   const mostlyRtl = isMostlyRightToLeft(all)
   const ordered: TextChar[] = []
@@ -77,7 +81,7 @@ export function readingOrder(host: EngineHost, textPage: number, turns: number):
   let spare: TextChar[] = []
   let rtl = false
   const endLine = () => {
-    const units = hasRightToLeft(joined(line)) && visualUnits(host, textPage, line, spare)
+    const units = hasRightToLeft(joined(line)) && visualUnits(engine, textPage, line, spare)
     // A line with a word of each direction at its ends goes by the page, or by the line before it.
     if (line.length) rtl = !!units && readsRightToLeft(joined(units), mostlyRtl || rtl || undefined)
     const columns = units ? columnsOf(units, rtl) : null
@@ -102,7 +106,7 @@ export function readingOrder(host: EngineHost, textPage: number, turns: number):
     i > 0 &&
     i < count - 2 &&
     m.FPDFText_GetUnicode(textPage, indexAt(i)) === RETURN &&
-    isLevel(host, textPage, indexAt(letterBefore(i)), indexAt(i + 2))
+    isLevel(engine, textPage, indexAt(letterBefore(i)), indexAt(i + 2))
   for (let i = 0; i < count; i++) {
     const index = indexAt(i)
     const space = rows?.spaces.get(index)
@@ -133,7 +137,7 @@ export function readingOrder(host: EngineHost, textPage: number, turns: number):
  * Whether two letters share a level baseline. Between the parts of a right-to-left line PDFium may see a line
  * break.
  */
-function isLevel({ m, mem }: EngineHost, textPage: number, a: number, b: number): boolean {
+function isLevel({ m, mem }: PdfEngine, textPage: number, a: number, b: number): boolean {
   return mem.with(16, ptr => {
     const baselines = [a, b].map(index => {
       const isLetter = m.FPDFText_GetUnicode(textPage, index) > 32
@@ -183,12 +187,12 @@ function charsOf({ text, chars }: Unit): TextChar[] {
 
 /** A line from left to right; null when its characters don't share a baseline. Needless spaces become `spare`. */
 function visualUnits(
-  host: EngineHost,
+  engine: PdfEngine,
   textPage: number,
   line: TextChar[],
   spare: TextChar[]
 ): Unit[] | null {
-  const { m, mem } = host
+  const { m, mem } = engine
   const first = line.find(({ text }) => hasRightToLeft(text))!
   const angle = m.FPDFText_GetCharAngle(textPage, first.index)
   // PDFium measures this angle clockwise.

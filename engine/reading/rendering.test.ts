@@ -4,11 +4,11 @@ import { PDFName, PDFString, rgb } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { PagePixels, RenderOptions } from '../types'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const color = ({ w, data }: PagePixels, x: number, y: number) => [
   ...data.subarray((y * w + x) * 4, (y * w + x) * 4 + 4)
@@ -23,8 +23,8 @@ const SIZES: [string, RenderOptions, [number, number]][] = [
 ]
 for (const [name, options, size] of SIZES)
   test(`the rendering of ${name} is ${size.join(' by ')} pixels`, async () => {
-    host.open('doc', await makePdf([{}]))
-    const { w, h, data } = OPS.render(host, 'doc', 0, options)
+    docs.open('doc', await makePdf([{}]))
+    const { w, h, data } = OPS.render(docs, 'doc', 0, options)
     assert.deepEqual([w, h, data.buffer.byteLength], [...size, size[0] * size[1] * 4])
   })
 
@@ -38,25 +38,25 @@ for (const rotate of [0, 90, 180, 270])
       paint(380, 100, 0, 0, 1)
       paint(100, 100, 0, 0, 0)
     })
-    host.open('doc', file)
+    docs.open('doc', file)
     const clockwise = [
       [255, 0, 0, 255],
       [0, 255, 0, 255],
       [0, 0, 255, 255],
       [0, 0, 0, 255]
     ]
-    const { w, h } = host.geo('doc', 0)
+    const { w, h } = docs.get('doc').geo(0)
     const corner = (x: number, y: number) =>
-      color(OPS.render(host, 'doc', 0, { scale: 1, rect: { x, y, w: 20, h: 20 } }), 10, 10)
+      color(OPS.render(docs, 'doc', 0, { scale: 1, rect: { x, y, w: 20, h: 20 } }), 10, 10)
     const seen = [corner(0, 0), corner(w - 20, 0), corner(w - 20, h - 20), corner(0, h - 20)]
     const turns = rotate / 90
     assert.deepEqual(seen, [...clockwise.slice(4 - turns), ...clockwise.slice(0, 4 - turns)])
   })
 
 test('text can be left out of one rendering', async () => {
-  host.open('doc', await makePdf([{ text: ['Text'] }]))
-  assert.equal(isBlank(OPS.render(host, 'doc', 0, { scale: 1, hideText: true })), true)
-  assert.equal(isBlank(OPS.render(host, 'doc', 0, { scale: 1 })), false)
+  docs.open('doc', await makePdf([{ text: ['Text'] }]))
+  assert.equal(isBlank(OPS.render(docs, 'doc', 0, { scale: 1, hideText: true })), true)
+  assert.equal(isBlank(OPS.render(docs, 'doc', 0, { scale: 1 })), false)
 })
 
 test('Japanese text is drawn although its font is not embedded', async () => {
@@ -81,9 +81,9 @@ test('Japanese text is drawn although its font is not embedded', async () => {
     const content = context.flateStream('BT /F1 24 Tf 10 10 Td <65E5> Tj ET')
     page.node.addContentStream(context.register(content))
   })
-  host.open('doc', file)
-  assert.equal(isBlank(OPS.render(host, 'doc', 0, { scale: 1 })), false)
-  assert.equal(OPS.pageText(host, 'doc', 0).chars[0], '日')
+  docs.open('doc', file)
+  assert.equal(isBlank(OPS.render(docs, 'doc', 0, { scale: 1 })), false)
+  assert.equal(OPS.pageText(docs, 'doc', 0).chars[0], '日')
 })
 
 test('form fields are drawn unless switched off', async () => {
@@ -92,17 +92,17 @@ test('form fields are drawn unless switched off', async () => {
     field.setText('Value')
     field.addToPage(doc.getPage(0), { x: 50, y: 50, width: 100, height: 20 })
   })
-  host.open('doc', file)
-  assert.equal(isBlank(OPS.render(host, 'doc', 0, { scale: 1 })), false)
-  assert.equal(isBlank(OPS.render(host, 'doc', 0, { scale: 1, forms: false })), true)
+  docs.open('doc', file)
+  assert.equal(isBlank(OPS.render(docs, 'doc', 0, { scale: 1 })), false)
+  assert.equal(isBlank(OPS.render(docs, 'doc', 0, { scale: 1, forms: false })), true)
 })
 
 test('a rendering may start transparent, and a grey one has no colours', async () => {
   const file = await makePdf([{ size: [20, 20] }], doc => {
     doc.getPage(0).drawRectangle({ x: 10, y: 0, width: 10, height: 20, color: rgb(1, 0, 0) })
   })
-  host.open('doc', file)
-  const clear = OPS.render(host, 'doc', 0, { scale: 1, transparent: true })
+  docs.open('doc', file)
+  const clear = OPS.render(docs, 'doc', 0, { scale: 1, transparent: true })
   assert.deepEqual(
     [color(clear, 2, 2), color(clear, 15, 2)],
     [
@@ -110,22 +110,22 @@ test('a rendering may start transparent, and a grey one has no colours', async (
       [255, 0, 0, 255]
     ]
   )
-  host.encodePicture = async picture => picture.data
-  const { data } = await OPS.encodePage(host, 'doc', 0, { scale: 1, gray: true })
+  docs.engine.encodePicture = async picture => picture.data
+  const { data } = await OPS.encodePage(docs, 'doc', 0, { scale: 1, gray: true })
   assert.deepEqual(color({ w: 20, h: 20, data }, 15, 2), [76, 76, 76, 255])
 })
 
 test('an upright note on a rotated page is drawn where it is shown', async () => {
-  host.open('doc', await makePdf([{ rotate: 90 }]))
+  docs.open('doc', await makePdf([{ rotate: 90 }]))
   const rect = { origin: { x: 40, y: 50 }, size: { width: 20, height: 24 } }
-  const id = OPS.createAnnot(host, 'doc', 0, { type: 1, rect })
-  const [picture, ...more] = OPS.renderAnnots(host, 'doc', 0, 2)
+  const id = OPS.createAnnot(docs, 'doc', 0, { type: 1, rect })
+  const [picture, ...more] = OPS.renderAnnots(docs, 'doc', 0, 2)
   assert.deepEqual(
     [picture.id, picture.rect, picture.w, picture.h, more.length],
     [id, rect, 40, 48, 0]
   )
   assert.ok(picture.data.some(part => part > 0))
-  assert.deepEqual(OPS.renderAnnots(host, 'doc', 0, 2, ['other']), [])
+  assert.deepEqual(OPS.renderAnnots(docs, 'doc', 0, 2, ['other']), [])
 })
 
 for (const turned of [0, 90])
@@ -134,7 +134,7 @@ for (const turned of [0, 90])
     const fill = (colour: string) =>
       stream(`${colour} rg 0 0 1 1 re f`, '/Subtype/Form/BBox[0 0 1 1]')
     const field = `<</Subtype/Widget/FT/Tx/T(a)${cover(0, 5)}>>`
-    host.open(
+    docs.open(
       'doc',
       fileOf([
         '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
@@ -146,7 +146,7 @@ for (const turned of [0, 90])
         fill('0 0 1')
       ])
     )
-    const image = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
+    const image = OPS.render(docs, 'doc', 0, { scale: 1, annots: true })
     const seen = [5, 20, 40].map(x =>
       color(image, ...((turned ? [15, x] : [x, 15]) as [number, number]))
         .slice(0, 3)

@@ -5,7 +5,8 @@ import { withAnnots, withHidden, withLayers } from '../annots/layered-annots'
 import { OBJECT } from '../content/content-types'
 import { dropSpoilt, objectsOf, objectsOfForm } from '../content/loaded-page'
 import { isActive } from '../content/objects/object-reading'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { release } from '../transfer'
 import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from '../types'
 import { toImageData } from './canvas'
@@ -26,83 +27,64 @@ export const MATRIX_BYTES = 24
 /** Takes an image whose pixels lie in PDFium's memory only until it returns. */
 type Take<T> = (image: PagePixels) => T
 
-export function render(
-  host: EngineHost,
-  id: string,
-  page: number,
-  options: RenderOptions
-): PagePixels {
-  return draw(host, id, page, options, copied)
+export function render(doc: OpenDocument, page: number, options: RenderOptions): PagePixels {
+  return draw(doc, page, options, copied)
 }
 
-function draw<T>(
-  host: EngineHost,
-  id: string,
-  page: number,
-  options: RenderOptions,
-  take: Take<T>
-): T {
-  host.page(id, page)
-  const showText = options.hideText ? setTextActive(host, id, page, false) : undefined
+function draw<T>(doc: OpenDocument, page: number, options: RenderOptions, take: Take<T>): T {
+  doc.page(page)
+  const showText = options.hideText ? setTextActive(doc, page, false) : undefined
   try {
-    return drawPage(host, id, page, options, take)
+    return drawPage(doc, page, options, take)
   } finally {
     showText?.()
   }
 }
 
-function drawPage<T>(
-  host: EngineHost,
-  id: string,
-  page: number,
-  options: RenderOptions,
-  take: Take<T>
-): T {
-  const { m } = host
-  const { w: pageW, h: pageH } = host.geo(id, page)
+function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, take: Take<T>): T {
+  const { m } = doc.engine
+  const { w: pageW, h: pageH } = doc.geo(page)
   const scale = Math.max(0.01, options.scale || 0)
   const { rect: area = { x: 0, y: 0, w: pageW, h: pageH }, transparent } = options
   const flags = RGBA | (options.annots ? ANNOTATIONS : 0)
-  const { hard } = host.peek(id)
-  const mayBeHard = host.isReading && !transparent && !options.hideText
-  if (mayBeHard && hard.has(host, id, page)) {
-    const drawn = drawOnContent(host, id, page, { area, scale }, flags, take)
+  const { hard } = doc
+  const mayBeHard = doc.engine.isReading && !transparent && !options.hideText
+  if (mayBeHard && hard.has(doc, page)) {
+    const drawn = drawOnContent(doc, page, { area, scale }, flags, take)
     if (drawn) return drawn.result
   }
   const begun = performance.now()
-  const ctx = host.ctx(id).acquirePage(page)
+  const ctx = doc.settle().context.acquirePage(page)
   const drawOn: Draw = (bitmap, matrix, sx, sy) => {
     const drawPage = () =>
       m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, matrix + MATRIX_BYTES, flags)
-    if (options.forms === false || !hasWidgets(host, ctx.pagePtr)) {
+    if (options.forms === false || !hasWidgets(doc.engine, ctx.pagePtr)) {
       drawPage()
       return
     }
     const [x, y] = [-Math.round(area.x * sx), -Math.round(area.y * sy)]
     const w = Math.max(1, Math.round(pageW * sx))
     const h = Math.max(1, Math.round(pageH * sy))
-    withAnnots(host, ctx.pagePtr, annots => {
+    withAnnots(doc.engine, ctx.pagePtr, annots => {
       const isShown = (annot: number) => annot && !(m.FPDFAnnot_GetFlags(annot) & UNSEEN)
-      const above = options.annots ? annotsAboveFields(host, annots.filter(isShown)) : []
-      withHidden(host, above, drawPage)
-      host.withForm(id, ctx, form =>
-        m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags)
-      )
+      const above = options.annots ? annotsAboveFields(doc.engine, annots.filter(isShown)) : []
+      withHidden(doc.engine, above, drawPage)
+      doc.withForm(ctx, form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
       for (const annot of above)
         m.EPDF_RenderAnnotBitmap(bitmap, ctx.pagePtr, annot, NORMAL_APPEARANCE, matrix, RGBA)
     })
   }
   const drawShown: Draw = (...target) =>
-    withLayers(host, id, { index: page, ptr: ctx.pagePtr }, 'View', () => drawOn(...target))
+    withLayers(doc, { index: page, ptr: ctx.pagePtr }, 'View', () => drawOn(...target))
   const drawsAnnots = options.annots || options.forms !== false
   const finish: Take<T> = image => {
-    const isHard = mayBeHard && hard.note(host, id, page, performance.now() - begun)
-    if (isHard && !host.m.FPDFPage_GetAnnotCount(ctx.pagePtr))
+    const isHard = mayBeHard && hard.note(doc, page, performance.now() - begun)
+    if (isHard && !doc.engine.m.FPDFPage_GetAnnotCount(ctx.pagePtr))
       hard.keep(page, lookOf({ area, scale }), image.data)
     return take(image)
   }
   try {
-    return paint(host, { area, scale, transparent }, drawsAnnots ? drawShown : drawOn, finish)
+    return paint(doc.engine, { area, scale, transparent }, drawsAnnots ? drawShown : drawOn, finish)
   } finally {
     ctx.release()
   }
@@ -112,32 +94,31 @@ const lookOf = ({ area: { x, y, w, h }, scale }: Canvas) => [x, y, w, h, scale].
 
 /** Draws the annotations of a hard page on the kept picture of its content; null when it has form fields. */
 function drawOnContent<T>(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   canvas: Canvas,
   flags: number,
   take: Take<T>
 ): { result: T } | null {
-  const { m } = host
-  const { hard } = host.peek(id)
+  const { m } = doc.engine
+  const { hard } = doc
   let isDone = false
   const draw: Draw = (bitmap, matrix) => {
     const paintPage = (pagePtr: number, how: number) =>
       m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, matrix, matrix + MATRIX_BYTES, how)
-    isDone = withBarePage(host, id, page, bare => {
+    isDone = withBarePage(doc, page, bare => {
       const content = hard.picture(page, lookOf(canvas))
       const from = m.FPDFBitmap_GetBuffer(bitmap)
       if (content) m.pdfium.HEAPU8.set(content, from)
       else {
-        host.ctx(id).borrowPage(page, ctx => paintPage(ctx.pagePtr, RGBA))
+        doc.settle().context.borrowPage(page, ctx => paintPage(ctx.pagePtr, RGBA))
         const size = 4 * m.FPDFBitmap_GetWidth(bitmap) * m.FPDFBitmap_GetHeight(bitmap)
         hard.keep(page, lookOf(canvas), m.pdfium.HEAPU8.subarray(from, from + size))
       }
-      withLayers(host, id, { index: page, ptr: bare }, 'View', () => paintPage(bare, flags))
+      withLayers(doc, { index: page, ptr: bare }, 'View', () => paintPage(bare, flags))
     })
   }
-  const result = paint(host, canvas, draw, image => (isDone ? { result: take(image) } : null))
+  const result = paint(doc.engine, canvas, draw, image => (isDone ? { result: take(image) } : null))
   if (!result) hard.forget(page)
   return result
 }
@@ -157,13 +138,13 @@ export interface Canvas {
 
 /** Renders an image and answers what `take` makes of it. */
 export function paint<T>(
-  host: EngineHost,
+  engine: PdfEngine,
   { area, scale, transparent }: Canvas,
   draw: Draw,
   take: Take<T>
 ): T {
-  const { m, mem } = host
-  const { memoryManager: heap } = host.e
+  const { m, mem } = engine
+  const { memoryManager: heap } = engine.e
   const w = Math.max(1, Math.round(area.w * scale))
   const h = Math.max(1, Math.round(area.h * scale))
   const [sx, sy] = [w / area.w, h / area.h]
@@ -187,8 +168,8 @@ export function paint<T>(
  * The same in a buffer of its own, with the page as the isolated group that it is (ISO 32000-1, 11.4.7):
  * what blends with nothing keeps its colour, and paper comes in at the end.
  */
-export function paintOnPaper(host: EngineHost, canvas: Canvas, draw: Draw): PagePixels {
-  const pixels = paint(host, { ...canvas, transparent: true }, draw, copied)
+export function paintOnPaper(engine: PdfEngine, canvas: Canvas, draw: Draw): PagePixels {
+  const pixels = paint(engine, { ...canvas, transparent: true }, draw, copied)
   const { data } = pixels
   for (let at = 0; at < data.length; at += 4) {
     const alpha = data[at + 3]
@@ -205,23 +186,18 @@ export function copied({ w, h, data }: PagePixels): PagePixels {
 }
 
 /** Shows or hides the page's text objects and answers what undoes it. */
-export function setTextActive(
-  host: EngineHost,
-  id: string,
-  page: number,
-  active: boolean
-): () => void {
-  const { m } = host
-  const ctx = host.ctx(id).acquirePage(page)
+export function setTextActive(doc: OpenDocument, page: number, active: boolean): () => void {
+  const { m } = doc.engine
+  const ctx = doc.settle().context.acquirePage(page)
   const changed: number[] = []
   const visit = (object: number) => {
     const type = m.FPDFPageObj_GetType(object)
-    if (type === OBJECT.form) objectsOfForm(host, object).forEach(visit)
-    if (type !== OBJECT.text || isActive(host, object) === active) return
+    if (type === OBJECT.form) objectsOfForm(doc.engine, object).forEach(visit)
+    if (type !== OBJECT.text || isActive(doc.engine, object) === active) return
     m.FPDFPageObj_SetIsActive(object, active)
     changed.push(object)
   }
-  objectsOf(host, ctx).forEach(visit)
+  objectsOf(doc.engine, ctx).forEach(visit)
   return () => {
     for (const object of changed) m.FPDFPageObj_SetIsActive(object, !active)
     ctx.release()
@@ -231,12 +207,11 @@ export function setTextActive(
 }
 
 export function bitmap(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   options: RenderOptions
 ): Promise<PageBitmap> {
-  return draw(host, id, page, options, toBitmap)
+  return draw(doc, page, options, toBitmap)
 }
 
 /**
@@ -244,13 +219,12 @@ export function bitmap(
  * is too small: fresh memory costs more than the rendering.
  */
 export function renderInto(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   options: RenderOptions,
   lent?: ArrayBuffer
 ): { w: number; h: number; buffer: ArrayBuffer } {
-  return draw(host, id, page, options, ({ w, h, data }) => {
+  return draw(doc, page, options, ({ w, h, data }) => {
     const buffer = lent && lent.byteLength >= data.length ? lent : new ArrayBuffer(data.length)
     if (lent && lent !== buffer) release(lent)
     new Uint8Array(buffer).set(data)
@@ -267,16 +241,15 @@ export async function toBitmap(image: PagePixels): Promise<PageBitmap> {
 }
 
 export async function encodePage(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   options: RenderOptions,
   type = 'image/png',
   quality = 0.9
 ): Promise<EncodedPage> {
-  const image = render(host, id, page, options)
+  const image = render(doc, page, options)
   if (options.gray) toGrayscale(image.data)
-  return { w: image.w, h: image.h, data: await host.encodePicture(image, type, quality) }
+  return { w: image.w, h: image.h, data: await doc.engine.encodePicture(image, type, quality) }
 }
 
 /** Converts RGBA pixels to luma in place; answers whether there was any colour. */

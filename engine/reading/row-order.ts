@@ -1,6 +1,6 @@
 // PDFium sorts text objects that begin level with each other from left to right. That reverses the words of
 // upside-down lines, and the lines of text that runs down the page.
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { charAngle } from './text-directions'
 
 /** Every how many characters the text's direction is looked at, before anything is sorted. */
@@ -36,14 +36,14 @@ export interface RowOrder {
 }
 
 /** Null where PDFium's own order and spaces are right. */
-export function rowOrder(host: EngineHost, textPage: number, turns: number): RowOrder | null {
-  const { m } = host
+export function rowOrder(engine: PdfEngine, textPage: number, turns: number): RowOrder | null {
+  const { m } = engine
   const count = m.FPDFText_CountChars(textPage)
-  const angleOf = (i: number) => charAngle(host, textPage, i, turns)
+  const angleOf = (i: number) => charAngle(engine, textPage, i, turns)
   let isLevel = !turns
   for (let i = 0; i < count && isLevel; i += SAMPLE) isLevel = !angleOf(i)
   if (isLevel) return null
-  const runs = textRuns(host, textPage, count, turns, angleOf)
+  const runs = textRuns(engine, textPage, count, turns, angleOf)
   const order = [...Array(runs[0]?.start ?? count).keys()]
   /** What follows each run. */
   const gaps = runs.map(({ end }, i): Range => [end, runs[i + 1]?.start ?? count])
@@ -62,7 +62,7 @@ export function rowOrder(host: EngineHost, textPage: number, turns: number): Row
   const spaces: RowOrder['spaces'] = new Map()
   for (const [i, next] of runs.entries()) {
     const [start, end] = gaps[i - 1] ?? []
-    const space = start < end ? spaceBetween(host, textPage, runs[i - 1], next) : null
+    const space = start < end ? spaceBetween(engine, textPage, runs[i - 1], next) : null
     const isRight = space && end === start + 1 && m.FPDFText_GetUnicode(textPage, start) === SPACE
     if (space === null || isRight) continue
     for (let at = start; at < end; at++) spaces.set(at, at === start ? space : '')
@@ -79,7 +79,7 @@ export function rowOrder(host: EngineHost, textPage: number, turns: number): Row
 }
 
 /** What parts two runs of one line; null for others. PDFium looks for the next run where it would be in level text. */
-function spaceBetween({ m }: EngineHost, textPage: number, run: Run, next: Run): ' ' | '' | null {
+function spaceBetween({ m }: PdfEngine, textPage: number, run: Run, next: Run): ' ' | '' | null {
   const gap = (next.from - run.to) / run.size
   if (!isOnLineOf(run, next) || !(gap > -COLUMN_GAP / 2 && gap < COLUMN_GAP)) return null
   const isSpace = (i: number) => m.FPDFText_GetUnicode(textPage, i) === SPACE
@@ -99,13 +99,13 @@ function runsAgainstRows(angle: number): boolean {
 }
 
 function textRuns(
-  host: EngineHost,
+  engine: PdfEngine,
   textPage: number,
   count: number,
   turns: number,
   angleOf: (index: number) => number
 ): Run[] {
-  const { m } = host
+  const { m } = engine
   const runs: Run[] = []
   let object = 0
   for (let i = 0; i < count; i++) {
@@ -116,11 +116,11 @@ function textRuns(
     else runs.push({ start: i, end: i + 1, angle: angleOf(i), x: 0, y: 0, size: 0, from: 0, to: 0 })
     object = own
   }
-  for (const run of runs) measure(host, textPage, turns, run)
+  for (const run of runs) measure(engine, textPage, turns, run)
   return runs
 }
 
-function measure({ m, mem }: EngineHost, textPage: number, turns: number, run: Run): void {
+function measure({ m, mem }: PdfEngine, textPage: number, turns: number, run: Run): void {
   const [cos, sin] = [Math.cos(run.angle), Math.sin(run.angle)]
   const displayed = (right: number, up: number) =>
     [

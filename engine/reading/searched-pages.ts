@@ -1,7 +1,7 @@
 // Remembers the text of pages that were searched. Whoever types a word looks for each of its beginnings, and
 // reading all pages of a long document again takes about a second.
 import type { LoadedFile } from '../file/loaded-file'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 
 interface SearchedPage {
   text: string
@@ -19,22 +19,22 @@ const bare = (text: string) =>
     .replace(/[^\p{L}\p{N}]+/gu, '')
 
 /** For a document that was only read. */
-function pagesOf(host: EngineHost, id: string): Map<number, SearchedPage> | null {
-  const { loaded } = host.peek(id)
+function pagesOf(doc: OpenDocument): Map<number, SearchedPage> | null {
+  const { loaded } = doc
   if (loaded.mayBeChanged) return null
   const pages = searched.get(loaded) ?? new Map()
   searched.set(loaded, pages)
   return pages
 }
 
-export function keepSearched(host: EngineHost, id: string, page: number, text: string): void {
-  const pages = pagesOf(host, id)
+export function keepSearched(doc: OpenDocument, page: number, text: string): void {
+  const pages = pagesOf(doc)
   if (pages && !pages.has(page)) pages.set(page, { text })
 }
 
 /** Whether a page is known to have no match. */
-export function surelyLacks(host: EngineHost, id: string, page: number, query: string): boolean {
-  const known = pagesOf(host, id)?.get(page)
+export function surelyLacks(doc: OpenDocument, page: number, query: string): boolean {
+  const known = pagesOf(doc)?.get(page)
   const wanted = bare(query)
   // PDFium has rules of its own for the case of other letters.
   if (!known || !/^[a-z\d]+$/.test(wanted)) return false

@@ -1,6 +1,6 @@
 // The direction in which each character's line runs, on pages where not all text runs level to the right.
 import { isCjk } from '../../common/scripts'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { PageText } from '../types'
 
 const QUARTER = Math.PI / 2
@@ -13,7 +13,7 @@ const HAS_BOX = 4
  * `turns` is the page's rotation in quarters.
  */
 export function charAngle(
-  { m, mem }: EngineHost,
+  { m, mem }: PdfEngine,
   textPage: number,
   index: number,
   turns: number
@@ -33,7 +33,7 @@ export function charAngle(
 
 /** Adds `angles` and `heights` to the text; `indexOf` gives a character's index in PDFium's text page. */
 export function addDirections(
-  host: EngineHost,
+  engine: PdfEngine,
   textPage: number,
   turns: number,
   text: PageText,
@@ -46,10 +46,10 @@ export function addDirections(
     flags[i - 1] & HAS_BOX && boxes[at + 1] === boxes[at - 3] && boxes[at + 3] === boxes[at - 1]
   for (let i = 0; i < n; i++)
     if (flags[i] & HAS_BOX)
-      angles[i] = isLevelWith(i) ? angles[i - 1] : charAngle(host, textPage, indexOf(i), turns)
+      angles[i] = isLevelWith(i) ? angles[i - 1] : charAngle(engine, textPage, indexOf(i), turns)
   markVertical(text, angles)
   if (!angles.some(angle => angle)) return
-  const fontHeight = fontHeights(host, textPage)
+  const fontHeight = fontHeights(engine, textPage)
   text.angles = angles
   text.heights = Float32Array.from(angles, (angle, i) => {
     const [w, h] = [boxes[i * 4 + 2], boxes[i * 4 + 3]]
@@ -63,7 +63,7 @@ export function addDirections(
 }
 
 /** How high the cells of a character's font are on the page, from descent to ascent. */
-function fontHeights({ m, mem }: EngineHost, textPage: number): (index: number) => number {
+function fontHeights({ m, mem }: PdfEngine, textPage: number): (index: number) => number {
   let known = { object: 0, height: 0 }
   return index => {
     const object = m.FPDFText_GetTextObject(textPage, index)

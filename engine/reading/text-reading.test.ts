@@ -4,17 +4,17 @@ import { degrees, PDFName, PDFString, StandardFonts } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { Rect } from '../types'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const near = (value: number, wanted: number) => Math.abs(value - wanted) < 4
 
 test('characters come with their boxes, line breaks without', async () => {
-  host.open('doc', await makePdf([{ text: ['One', 'Two'] }]))
-  const { n, chars, boxes, sizes, flags } = OPS.pageText(host, 'doc', 0)
+  docs.open('doc', await makePdf([{ text: ['One', 'Two'] }]))
+  const { n, chars, boxes, sizes, flags } = OPS.pageText(docs, 'doc', 0)
   assert.deepEqual([n, chars.join('')], [8, 'One\n\nTwo'])
   const [x, y, w, h] = boxes
   assert.ok(near(x, 72) && near(y + h, 74) && near(w, 9), `${boxes.slice(0, 4)}`)
@@ -31,8 +31,8 @@ test('a table that lies across a page with an upright heading keeps its lines', 
         doc.getPage(0).drawText(line, { x: 120 + row * 14, y: 72, size: 12, rotate: degrees(90) })
     }
   )
-  host.open('doc', file)
-  const text = OPS.pageText(host, 'doc', 0).chars.join('')
+  docs.open('doc', file)
+  const text = OPS.pageText(docs, 'doc', 0).chars.join('')
   assert.match(text, /Rent 725 773\nHeating 480 478\nWater 275$/)
 })
 
@@ -64,32 +64,32 @@ for (const angle of [0, 90, 180, 270])
           }
         }
       })
-      host.open('doc', file)
-      const [text] = OPS.extractText(host, 'doc', [0])
+      docs.open('doc', file)
+      const [text] = OPS.extractText(docs, 'doc', [0])
       // Upside down, PDFium takes the hyphen for one that belongs to the word.
       assert.match(text, /^One after the other *\r\nLine by long(\ufffe|- *\r\n)term line *$/)
-      assert.equal(OPS.search(host, 'doc', 0, 'after the other').length, 1)
+      assert.equal(OPS.search(docs, 'doc', 0, 'after the other').length, 1)
     })
 
 for (const rotate of [0, 90, 180, 270])
   test(`a match lies on its word, on a page rotated by ${rotate} degrees`, async () => {
     const file = await makePdf([{ text: ['Find the needle'], rotate, crop: [20, 30, 500, 700] }])
-    host.open('doc', file)
-    const [hit] = OPS.search(host, 'doc', 0, 'needle')
+    docs.open('doc', file)
+    const [hit] = OPS.search(docs, 'doc', 0, 'needle')
     assert.deepEqual([hit.start, hit.count, hit.rects.length], [9, 6, 1])
-    const box = host.geo('doc', 0)
+    const box = docs.get('doc').geo(0)
     const black = (rect?: Rect) =>
-      OPS.render(host, 'doc', 0, { scale: 1, rect }).data.filter(part => part < 128).length
+      OPS.render(docs, 'doc', 0, { scale: 1, rect }).data.filter(part => part < 128).length
     assert.ok(black(hit.rects[0]) > 20)
     assert.ok(hit.rects[0].x + hit.rects[0].w < box.w)
-    assert.deepEqual(OPS.textRects(host, 'doc', 0, hit.start, hit.count), hit.rects)
-    assert.equal(OPS.textRange(host, 'doc', 0, hit.start, hit.count), 'needle')
+    assert.deepEqual(OPS.textRects(docs, 'doc', 0, hit.start, hit.count), hit.rects)
+    assert.equal(OPS.textRange(docs, 'doc', 0, hit.start, hit.count), 'needle')
   })
 
 test('search tells what stands around a match', async () => {
-  host.open('doc', await makePdf([{ text: ['Needle at the start', 'and a needle'] }]))
+  docs.open('doc', await makePdf([{ text: ['Needle at the start', 'and a needle'] }]))
   const contexts = (query: string, flags?: number) =>
-    OPS.search(host, 'doc', 0, query, flags).map(({ context }) => context)
+    OPS.search(docs, 'doc', 0, query, flags).map(({ context }) => context)
   assert.deepEqual(contexts('needle'), Array(2).fill('Needle at the start and a needle'))
   assert.equal(contexts('needle', 1).length, 1)
   assert.equal(contexts('need', 2).length, 0)
@@ -97,10 +97,10 @@ test('search tells what stands around a match', async () => {
 })
 
 test('a word hyphenated at a line end is found', async () => {
-  host.open('doc', await makePdf([{ text: ['The gate was num-', 'bered by num-', 'bers'] }]))
+  docs.open('doc', await makePdf([{ text: ['The gate was num-', 'bered by num-', 'bers'] }]))
   const contexts = (query: string, flags?: number) =>
-    OPS.search(host, 'doc', 0, query, flags).map(({ context }) => context)
-  const [first, second] = OPS.search(host, 'doc', 0, 'Number')
+    OPS.search(docs, 'doc', 0, query, flags).map(({ context }) => context)
+  const [first, second] = OPS.search(docs, 'doc', 0, 'Number')
   assert.deepEqual([first.start, first.rects.length, second.rects.length], [13, 2, 2])
   assert.deepEqual(contexts('numbers'), ['The gate was numbered by numbers'])
   assert.deepEqual([contexts('number', 2).length, contexts('Numbers', 1).length], [0, 0])
@@ -108,15 +108,15 @@ test('a word hyphenated at a line end is found', async () => {
 })
 
 test('a compound that a line ends within is found with its hyphen', async () => {
-  host.open('doc', await makePdf([{ text: ['Parts must be FAA-', 'approved'] }]))
-  const [{ start, count }, more] = OPS.search(host, 'doc', 0, 'FAA-approved')
+  docs.open('doc', await makePdf([{ text: ['Parts must be FAA-', 'approved'] }]))
+  const [{ start, count }, more] = OPS.search(docs, 'doc', 0, 'FAA-approved')
   assert.deepEqual([start, count, more], [14, 12, undefined])
 })
 
 test('a longer word is found on pages that were searched, also once they have changed', async () => {
-  host.open('doc', await makePdf([{ text: ['A nee-', 'dle'] }, { text: ['The first Thread'] }]))
+  docs.open('doc', await makePdf([{ text: ['A nee-', 'dle'] }, { text: ['The first Thread'] }]))
   const found = (query: string) =>
-    OPS.info(host, 'doc').pages.map((_, page) => OPS.search(host, 'doc', page, query).length)
+    OPS.info(docs, 'doc').pages.map((_, page) => OPS.search(docs, 'doc', page, query).length)
   const queries = ['e', 'nee', 'needle', 'a needle', 'thread', 'thimble']
   const expected = [
     [3, 2],
@@ -127,19 +127,19 @@ test('a longer word is found on pages that were searched, also once they have ch
     [0, 0]
   ]
   assert.deepEqual(queries.map(found), expected)
-  OPS.deletePages(host, 'doc', [0])
+  OPS.deletePages(docs, 'doc', [0])
   assert.deepEqual(['needle', 'thread'].map(found), [[0], [1]])
 })
 
 test('a page full of matches gives 5,000', async () => {
   const line = 'x'.repeat(120)
-  host.open('doc', await makePdf([{ size: [2000, 1200], text: Array(50).fill(line) }]))
-  assert.equal(OPS.search(host, 'doc', 0, 'x').length, 5000)
+  docs.open('doc', await makePdf([{ size: [2000, 1200], text: Array(50).fill(line) }]))
+  assert.equal(OPS.search(docs, 'doc', 0, 'x').length, 5000)
 })
 
 test('web addresses in the text are found', async () => {
-  host.open('doc', await makePdf([{ text: ['See https://example.org/a and me@example.org'] }]))
-  const links = OPS.webLinks(host, 'doc', 0)
+  docs.open('doc', await makePdf([{ text: ['See https://example.org/a and me@example.org'] }]))
+  const links = OPS.webLinks(docs, 'doc', 0)
   assert.deepEqual(
     links.map(({ url, rects }) => [url, rects.length]),
     [
@@ -171,8 +171,8 @@ test('text on a layer that is off is told from what people see, also inside a fo
     page.node.Resources()!.set(PDFName.of('Properties'), context.obj({ L: layer }))
     page.node.setFontDictionary(PDFName.of('F'), font)
   })
-  host.open('doc', file)
-  const { chars, hidden } = OPS.pageText(host, 'doc', 0)
+  docs.open('doc', file)
+  const { chars, hidden } = OPS.pageText(docs, 'doc', 0)
   const part = (isOff: number) =>
     chars
       .filter((_, i) => hidden![i] === isOff)
@@ -226,8 +226,8 @@ const ARABIC: [string, string, string][] = [
 
 for (const [what, content, text] of ARABIC)
   test(`${what} keeps its place in right-to-left text`, () => {
-    host.open('doc', arabicPage(`BT ${content} ET`))
-    assert.equal(OPS.pageText(host, 'doc', 0).chars.join('').trim(), text)
+    docs.open('doc', arabicPage(`BT ${content} ET`))
+    assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').trim(), text)
   })
 
 test('characters that a second font draws into the gaps of a line stand where they are seen', async () => {
@@ -246,8 +246,8 @@ test('characters that a second font draws into the gaps of a line stand where th
       context.register(context.flateStream(`BT ${line} ${gaps} ${ligature} ET`))
     )
   })
-  host.open('doc', file)
-  const text = OPS.pageText(host, 'doc', 0).chars.join('')
+  docs.open('doc', file)
+  const text = OPS.pageText(docs, 'doc', 0).chars.join('')
   assert.equal(text.trimEnd(), 'Press File → Print, then office ≤ 5.')
-  assert.equal(OPS.search(host, 'doc', 0, 'office ≤ 5').length, 1)
+  assert.equal(OPS.search(docs, 'doc', 0, 'office ≤ 5').length, 1)
 })

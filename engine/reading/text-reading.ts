@@ -1,6 +1,8 @@
 // A page's text: its characters with their boxes, search, plain text and the web addresses in it.
 import { pdfRectToPage } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { OpenDocuments } from '../open-documents'
+import type { PdfEngine } from '../pdf-engine'
 import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
 import { cellRects } from './char-boxes'
 import { hiddenTexts } from './hidden-text'
@@ -27,21 +29,24 @@ const CONTEXT = 40
 
 /** Runs `read` with the page's text page and its number of characters. */
 export function withText<T>(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   read: (textPage: number, count: number, geo: PageGeometry) => T
 ): T {
-  const geo = host.geo(id, page)
-  return host.ctx(id).borrowPage(page, ctx => {
+  const geo = doc.geo(page)
+  return doc.settle().context.borrowPage(page, ctx => {
     const textPage = ctx.pagePtr ? ctx.getTextPage() : 0
-    return read(textPage, textPage ? Math.max(0, host.m.FPDFText_CountChars(textPage)) : 0, geo)
+    return read(
+      textPage,
+      textPage ? Math.max(0, doc.engine.m.FPDFText_CountChars(textPage)) : 0,
+      geo
+    )
   })
 }
 
-export function pageText(host: EngineHost, id: string, page: number): PageText {
-  const { m, mem } = host
-  return withText(host, id, page, (textPage, n, geo) => {
+export function pageText(doc: OpenDocument, page: number): PageText {
+  const { m, mem } = doc.engine
+  return withText(doc, page, (textPage, n, geo) => {
     const text: PageText = {
       n,
       chars: new Array(n),
@@ -49,7 +54,7 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
       sizes: new Float32Array(n),
       flags: new Uint8Array(n)
     }
-    const order = readingOrder(host, textPage, geo.rot)
+    const order = readingOrder(doc.engine, textPage, geo.rot)
     mem.with(16, box => {
       for (let i = 0; i < n; i++) {
         const index = order ? order[i].index : i
@@ -83,9 +88,9 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
         text.flags[i] |= HAS_BOX
       }
     })
-    addDirections(host, textPage, geo.rot, text, i => (order ? order[i].index : i))
+    addDirections(doc.engine, textPage, geo.rot, text, i => (order ? order[i].index : i))
     restoreBreaks(text)
-    const hidden = host.ctx(id).borrowPage(page, ctx => hiddenTexts(host, id, page, ctx))
+    const hidden = doc.settle().context.borrowPage(page, ctx => hiddenTexts(doc, page, ctx))
     if (hidden.size) {
       text.hidden = new Uint8Array(n)
       for (let i = 0; i < n; i++) {
@@ -99,8 +104,8 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
   })
 }
 
-export function packedPageText(host: EngineHost, id: string, page: number): PackedPageText {
-  const text = pageText(host, id, page)
+export function packedPageText(doc: OpenDocument, page: number): PackedPageText {
+  const text = pageText(doc, page)
   return { ...text, chars: text.chars.join('\0') }
 }
 
@@ -134,12 +139,12 @@ function restoreBreaks({ n, chars, boxes, flags, angles, heights }: PageText): v
   }
 }
 
-function readText(host: EngineHost, textPage: number, start: number, count: number): string {
+function readText(engine: PdfEngine, textPage: number, start: number, count: number): string {
   if (count <= 0) return ''
   // The count includes the terminating NUL; a character may take two UTF-16 code units.
-  return host.mem.with((count * 2 + 1) * 2, ptr => {
-    const written = host.m.FPDFText_GetText(textPage, start, count, ptr)
-    return written > 1 ? host.m.pdfium.UTF16ToString(ptr) : ''
+  return engine.mem.with((count * 2 + 1) * 2, ptr => {
+    const written = engine.m.FPDFText_GetText(textPage, start, count, ptr)
+    return written > 1 ? engine.m.pdfium.UTF16ToString(ptr) : ''
   })
 }
 
@@ -147,21 +152,21 @@ const textOf = (chars: TextChar[]) => chars.map(({ text }) => text).join('')
 
 /** A range of the text in logical order. */
 function logicalText(
-  host: EngineHost,
+  engine: PdfEngine,
   textPage: number,
   turns: number,
   start: number,
   count: number
 ): string {
-  const order = count > 0 && readingOrder(host, textPage, turns)
-  if (!order) return readText(host, textPage, start, count)
+  const order = count > 0 && readingOrder(engine, textPage, turns)
+  if (!order) return readText(engine, textPage, start, count)
   return textOf(order.slice(start, start + count)).replaceAll('\0', '')
 }
 
-export function extractText(host: EngineHost, id: string, pages: number[]): string[] {
+export function extractText(doc: OpenDocument, pages: number[]): string[] {
   return pages.map(page =>
-    withText(host, id, page, (textPage, count, { rot }) =>
-      logicalText(host, textPage, rot, 0, count)
+    withText(doc, page, (textPage, count, { rot }) =>
+      logicalText(doc.engine, textPage, rot, 0, count)
     )
   )
 }
@@ -170,47 +175,36 @@ export function extractText(host: EngineHost, id: string, pages: number[]): stri
  * Opens a file for its text alone, in place of the last one. The answer is the number of its pages and the
  * texts of those among the wanted ones that it has.
  */
-export function fileTexts(host: EngineHost, id: string, bytes: Uint8Array, pages: number[]) {
-  const count = host.openPages(id, bytes)
-  const texts = host.reading(() =>
-    extractText(
-      host,
-      id,
-      pages.filter(page => page < count)
-    )
-  )
-  return { count, texts }
+export function fileTexts(docs: OpenDocuments, id: string, bytes: Uint8Array, pages: number[]) {
+  const count = docs.openPages(id, bytes)
+  const doc = docs.get(id)
+  const present = pages.filter(page => page < count)
+  return { count, texts: doc.read(() => extractText(doc, present)) }
 }
 
-export function textRange(
-  host: EngineHost,
-  id: string,
-  page: number,
-  start: number,
-  count: number
-): string {
-  return withText(host, id, page, (textPage, _, { rot }) =>
-    logicalText(host, textPage, rot, start, count)
+export function textRange(doc: OpenDocument, page: number, start: number, count: number): string {
+  return withText(doc, page, (textPage, _, { rot }) =>
+    logicalText(doc.engine, textPage, rot, start, count)
   )
 }
 
 function rangeRects(
-  host: EngineHost,
+  engine: PdfEngine,
   textPage: number,
   geo: PageGeometry,
   start: number,
   count: number
 ): Rect[] {
-  const cells = cellRects(host, textPage, start, count)
+  const cells = cellRects(engine, textPage, start, count)
   if (cells) return cells.map(box => pdfRectToPage(geo, box.left, box.bottom, box.right, box.top))
-  return readRects(host, geo, host.m.FPDFText_CountRects(textPage, start, count), (i, at) =>
-    host.m.FPDFText_GetRect(textPage, i, at[0], at[1], at[2], at[3])
+  return readRects(engine, geo, engine.m.FPDFText_CountRects(textPage, start, count), (i, at) =>
+    engine.m.FPDFText_GetRect(textPage, i, at[0], at[1], at[2], at[3])
   )
 }
 
 /** The rectangles of characters that needn't follow each other in PDFium's text page. */
 function charRects(
-  host: EngineHost,
+  engine: PdfEngine,
   textPage: number,
   geo: PageGeometry,
   chars: TextChar[]
@@ -221,17 +215,17 @@ function charRects(
     if (last && last[0] + last[1] === index) last[1]++
     else ranges.push([index, 1])
   }
-  return ranges.flatMap(range => rangeRects(host, textPage, geo, ...range))
+  return ranges.flatMap(range => rangeRects(engine, textPage, geo, ...range))
 }
 
 /** Rectangles that PDFium gives as four 64-bit floats: left, top, right, bottom. */
 function readRects(
-  host: EngineHost,
+  engine: PdfEngine,
   geo: PageGeometry,
   count: number,
   get: (index: number, at: [number, number, number, number]) => boolean
 ): Rect[] {
-  const { mem } = host
+  const { mem } = engine
   const rects: Rect[] = []
   mem.with(32, ptr => {
     for (let i = 0; i < count; i++) {
@@ -244,46 +238,39 @@ function readRects(
   return rects
 }
 
-export function textRects(
-  host: EngineHost,
-  id: string,
-  page: number,
-  start: number,
-  count: number
-): Rect[] {
-  return withText(host, id, page, (textPage, _, geo) => {
-    const order = readingOrder(host, textPage, geo.rot)
-    if (!order) return rangeRects(host, textPage, geo, start, count)
-    return charRects(host, textPage, geo, order.slice(start, count < 0 ? undefined : start + count))
+export function textRects(doc: OpenDocument, page: number, start: number, count: number): Rect[] {
+  return withText(doc, page, (textPage, _, geo) => {
+    const order = readingOrder(doc.engine, textPage, geo.rot)
+    if (!order) return rangeRects(doc.engine, textPage, geo, start, count)
+    return charRects(
+      doc.engine,
+      textPage,
+      geo,
+      order.slice(start, count < 0 ? undefined : start + count)
+    )
   })
 }
 
 /** `flags`: 1 match case, 2 whole words, 4 matches may overlap. */
-export function search(
-  host: EngineHost,
-  id: string,
-  page: number,
-  query: string,
-  flags = 0
-): SearchHit[] {
-  if (!query || surelyLacks(host, id, page, query)) return []
-  const { m, mem } = host
-  return withText(host, id, page, (textPage, n, geo) => {
+export function search(doc: OpenDocument, page: number, query: string, flags = 0): SearchHit[] {
+  if (!query || surelyLacks(doc, page, query)) return []
+  const { m, mem } = doc.engine
+  return withText(doc, page, (textPage, n, geo) => {
     const hits: SearchHit[] = []
     if (!n) return hits
-    const order = readingOrder(host, textPage, geo.rot)
+    const order = readingOrder(doc.engine, textPage, geo.rot)
     const add = (start: number, count: number) => {
       const from = Math.max(0, start - CONTEXT)
       const to = Math.min(n, start + count + CONTEXT)
       const context = order
         ? textOf(order.slice(from, to))
-        : readText(host, textPage, from, to - from)
+        : readText(doc.engine, textPage, from, to - from)
       hits.push({
         start,
         count,
         rects: order
-          ? charRects(host, textPage, geo, order.slice(start, start + count))
-          : rangeRects(host, textPage, geo, start, count),
+          ? charRects(doc.engine, textPage, geo, order.slice(start, start + count))
+          : rangeRects(doc.engine, textPage, geo, start, count),
         context: context.replaceAll(LINE_END_HYPHEN, '').replace(/\s+/g, ' ')
       })
     }
@@ -300,8 +287,8 @@ export function search(
     } finally {
       m.FPDFText_FindClose(find)
     }
-    const text = readText(host, textPage, 0, n)
-    keepSearched(host, id, page, text)
+    const text = readText(doc.engine, textPage, 0, n)
+    keepSearched(doc, page, text)
     const hyphenated = findHyphenated(text, query, flags)
     for (const [start, count] of hyphenated) if (hits.length < MAX_HITS) add(start, count)
     return hyphenated.length ? hits.sort((a, b) => a.start - b.start) : hits
@@ -368,16 +355,16 @@ function findHyphenated(
   return found
 }
 
-export function webLinks(host: EngineHost, id: string, page: number): WebLink[] {
-  const { m, mem } = host
-  return withText(host, id, page, (textPage, _, geo) => {
+export function webLinks(doc: OpenDocument, page: number): WebLink[] {
+  const { m, mem } = doc.engine
+  return withText(doc, page, (textPage, _, geo) => {
     const list = textPage ? m.FPDFLink_LoadWebLinks(textPage) : 0
     if (!list) return []
     try {
       return Array.from({ length: Math.max(0, m.FPDFLink_CountWebLinks(list)) }, (_, link) => ({
         // PDFium counts this text in characters, not in bytes.
         url: mem.readUtf16((buffer, size) => 2 * m.FPDFLink_GetURL(list, link, buffer, size / 2)),
-        rects: readRects(host, geo, m.FPDFLink_CountRects(list, link), (i, at) =>
+        rects: readRects(doc.engine, geo, m.FPDFLink_CountRects(list, link), (i, at) =>
           m.FPDFLink_GetRect(list, link, i, at[0], at[1], at[2], at[3])
         )
       }))

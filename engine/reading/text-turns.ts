@@ -1,13 +1,13 @@
 // Which way the letters of a page stand.
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { withText } from './text-reading'
 
 const INVISIBLE = 3
 
 /** How many visible letters the displayed page has at each clockwise quarter turn, upright ones first. */
-export function textTurns(host: EngineHost, id: string, page: number): number[] {
-  const { m } = host
-  return withText(host, id, page, (textPage, count, { rot }) => {
+export function textTurns(doc: OpenDocument, page: number): number[] {
+  const { m } = doc.engine
+  return withText(doc, page, (textPage, count, { rot }) => {
     const turns = [0, 0, 0, 0]
     for (let i = 0; i < count; i++) {
       if (m.FPDFText_GetUnicode(textPage, i) <= 32) continue

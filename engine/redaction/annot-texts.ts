@@ -5,8 +5,9 @@ import { readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import { type PdfDict, textIfString, toBytes, toText } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
+import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
 import type { Rect } from '../types'
 
@@ -15,24 +16,24 @@ interface AnnotText {
   text: string
 }
 
-export function annotTexts(host: EngineHost, id: string, page: number): AnnotText[] {
-  const file = readableFile(host, id)
-  const ref = pageRefs(file, pageNumbers(host, id))[page]
+export function annotTexts(doc: OpenDocument, page: number): AnnotText[] {
+  const file = readableFile(doc)
+  const ref = pageRefs(file, pageNumbers(doc))[page]
   return file.list(file.dict(ref).get('Annots')).flatMap(value => {
     const annot = file.dict(value)
     if (annot.get('Subtype') === '/Redact') return []
-    const [stated, shown] = [statedText(file, annot), shownText(host, file, annot)]
+    const [stated, shown] = [statedText(file, annot), shownText(doc.engine, file, annot)]
     const text = (shown.includes(stated) ? shown : `${stated}\n${shown}`).trim()
     if (!text) return []
-    const rect = shownRect(host, id, page, file.box(annot.get('Rect')))
+    const rect = shownRect(doc, page, file.box(annot.get('Rect')))
     return rect.w && rect.h ? { rect, text } : []
   })
 }
 
 /** A box of the page's default user space on the page as it shows. */
-export function shownRect(host: EngineHost, id: string, page: number, box: Bounds): Rect {
-  const [x1, y1] = host.toDev(id, page, box.left, box.top)
-  const [x2, y2] = host.toDev(id, page, box.right, box.bottom)
+export function shownRect(doc: OpenDocument, page: number, box: Bounds): Rect {
+  const [x1, y1] = doc.toDev(page, box.left, box.top)
+  const [x2, y2] = doc.toDev(page, box.right, box.bottom)
   return { x: Math.min(x1, x2), y: Math.min(y1, y2), w: Math.abs(x2 - x1), h: Math.abs(y2 - y1) }
 }
 
@@ -43,7 +44,7 @@ function statedText(file: EditedFile, annot: PdfDict): string {
 }
 
 /** PDFium extracts text from pages only, so the appearance poses as one. */
-function shownText({ m }: EngineHost, file: EditedFile, annot: PdfDict): string {
+function shownText({ m }: PdfEngine, file: EditedFile, annot: PdfDict): string {
   const form = visibleAppearanceOf(file, annot, 0)?.form
   const stream = file.stream(form)
   if (!form || !stream || !/BT|Do/.test(toText(file.decoded(stream)))) return ''

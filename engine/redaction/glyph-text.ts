@@ -6,7 +6,7 @@ import { readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import { type PdfDict, toText } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { type Bounds, boundsOf, type Spot } from '../polygons'
 import type { Rect } from '../types'
@@ -81,16 +81,16 @@ function inByteOrder(map: Map<number, string>): Map<number, string> {
   )
 }
 
-function contentOf(host: EngineHost, id: string, page: number) {
-  const file = readableFile(host, id)
-  const dict = file.dict(pageRefs(file, pageNumbers(host, id))[page])
+function contentOf(doc: OpenDocument, page: number) {
+  const file = readableFile(doc)
+  const dict = file.dict(pageRefs(file, pageNumbers(doc))[page])
   const resources = file.dict(file.inherited(dict, 'Resources'))
   return { file, text: file.joined(dict.get('Contents')), resources }
 }
 
 /** The readings of a page's own content stream. */
-export function glyphTexts(host: EngineHost, id: string, page: number): string[] {
-  const { file, text, resources } = contentOf(host, id, page)
+export function glyphTexts(doc: OpenDocument, page: number): string[] {
+  const { file, text, resources } = contentOf(doc, page)
   const { texts } = readTexts(file, text, resources, { settings: {} })
   return glyphReadings(file, texts, true).map(reading => reading.text)
 }
@@ -103,17 +103,12 @@ export interface GlyphRange {
 }
 
 /** For each range, the boxes of its glyphs on the page as it shows. */
-export function glyphRects(
-  host: EngineHost,
-  id: string,
-  page: number,
-  ranges: GlyphRange[]
-): Rect[][] {
-  const { file, text, resources } = contentOf(host, id, page)
-  const texts = positionedTexts(host, file, text, resources, { settings: {} })
+export function glyphRects(doc: OpenDocument, page: number, ranges: GlyphRange[]): Rect[][] {
+  const { file, text, resources } = contentOf(doc, page)
+  const texts = positionedTexts(doc.engine, file, text, resources, { settings: {} })
   const readings = glyphReadings(file, texts, true)
   return ranges.map(({ reading, start, end }) =>
-    linesOf(readings[reading].glyphs.slice(start, end)).map(line => shownRect(host, id, page, line))
+    linesOf(readings[reading].glyphs.slice(start, end)).map(line => shownRect(doc, page, line))
   )
 }
 

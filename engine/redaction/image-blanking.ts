@@ -3,9 +3,9 @@
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
-import type { EngineHost } from '../host'
 import { type Jpeg, readJpeg, writeJpeg } from '../images/jpeg'
 import { forwardDct, inverseDct, newJpeg } from '../images/jpeg-dct'
+import type { PdfEngine } from '../pdf-engine'
 import { boundsOf, type Polygon } from '../polygons'
 
 /** For each row, the samples to take out: from, to, from, to. */
@@ -19,7 +19,7 @@ const TRACES = ['Alternates', 'Metadata', 'OPI', 'PieceInfo', 'AF', 'ID', 'SMask
  * its pixels.
  */
 export function blankImage(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   image: SavedObject,
   areas: Polygon[]
@@ -28,7 +28,7 @@ export function blankImage(
   const [width, height] = ['Width', 'Height'].map(key => Number(file.resolve(dict.get(key))) || 0)
   const masks = ['SMask', 'Mask'].flatMap((key): [string, Ref][] => {
     const mask = file.stream(dict.get(key))
-    const blank = mask && blankImage(host, file, mask, areas)
+    const blank = mask && blankImage(engine, file, mask, areas)
     return blank ? [[key, blank]] : []
   })
   const spans = spansIn(areas, width, height, height)
@@ -45,7 +45,7 @@ export function blankImage(
     return file.addCompressed(entries, blankPixels(data, spans, width, bitsPerPixel(file, dict)))
   }
   const isBilevel = filter === '/CCITTFaxDecode' || filter === '/JBIG2Decode'
-  const pixels = decodeImage(host, file, isBilevel ? asPlainGray(dict) : dict, image.data!)
+  const pixels = decodeImage(engine, file, isBilevel ? asPlainGray(dict) : dict, image.data!)
   if (isBilevel)
     return file.addCompressed(entries, blankPixels(packBits(pixels), spans, pixels.w, 1))
   const { w, h, colors } = pixels
@@ -239,8 +239,8 @@ function packBits({ w, h, colors, data }: Pixels): Uint8Array {
 }
 
 /** What PDFium makes of an image; white when it can't read it. */
-function decodeImage(host: EngineHost, file: EditedFile, dict: PdfDict, data: Uint8Array): Pixels {
-  const { m } = host
+function decodeImage(engine: PdfEngine, file: EditedFile, dict: PdfDict, data: Uint8Array): Pixels {
+  const { m } = engine
   const content = toBytes('100 0 0 100 0 0 cm /I Do')
   const plain = new Map(dict)
   for (const key of ['SMask', 'Mask']) plain.delete(key)
@@ -257,7 +257,7 @@ function decodeImage(host: EngineHost, file: EditedFile, dict: PdfDict, data: Ui
       const bitmap = m.FPDFImageObj_GetBitmap(m.FPDFPage_GetObject(page, 0))
       const [w, h] = ['Width', 'Height'].map(key => Number(file.resolve(dict.get(key))) || 1)
       const pixels = bitmap
-        ? readBitmap(host, bitmap)
+        ? readBitmap(engine, bitmap)
         : { w, h, colors: 1 as const, data: new Uint8Array(w * h).fill(255) }
       m.FPDFBitmap_Destroy(bitmap)
       m.FPDF_ClosePage(page)
@@ -266,7 +266,7 @@ function decodeImage(host: EngineHost, file: EditedFile, dict: PdfDict, data: Ui
   )
 }
 
-function readBitmap({ m }: EngineHost, bitmap: number): Pixels {
+function readBitmap({ m }: PdfEngine, bitmap: number): Pixels {
   const [w, h] = [m.FPDFBitmap_GetWidth(bitmap), m.FPDFBitmap_GetHeight(bitmap)]
   const stride = m.FPDFBitmap_GetStride(bitmap)
   const buffer = m.FPDFBitmap_GetBuffer(bitmap)

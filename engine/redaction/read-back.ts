@@ -2,7 +2,7 @@
 // by PDFium's text extraction, which shares no code with the cutting of glyphs.
 import { readableFile } from '../file/document-edit'
 import { pageRefs } from '../file/page-tree'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { type Bounds, boundsOf, coveredPart, meet, type Polygon, rectangle } from '../polygons'
 import { charBox } from '../reading/char-boxes'
@@ -19,28 +19,27 @@ const HIDDEN_PART = 0.7
 
 /** Throws if text is left in the areas, or if the file still holds one of the old content streams. */
 export function verifyRedaction(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: RedactedPage[],
   oldContents: Set<string>
 ): void {
-  const missed = pages.find(page => hasTextIn(host, id, page))
+  const missed = pages.find(page => hasTextIn(doc, page))
   if (missed)
     throw new Error(
       `Vellumora could not remove all the marked text on page ${missed.page + 1}, so nothing was redacted.`
     )
-  const file = readableFile(host, id)
-  if (strayContents(file, pageRefs(file, pageNumbers(host, id)), oldContents).length)
+  const file = readableFile(doc)
+  if (strayContents(file, pageRefs(file, pageNumbers(doc)), oldContents).length)
     throw new Error(
       'Vellumora could not remove a hidden copy of the marked text, so nothing was redacted.'
     )
 }
 
-function hasTextIn(host: EngineHost, id: string, { page, areas }: RedactedPage): boolean {
-  return host.ctx(id).borrowPage(page, ctx => {
+function hasTextIn(doc: OpenDocument, { page, areas }: RedactedPage): boolean {
+  return doc.settle().context.borrowPage(page, ctx => {
     const textPage = ctx.getTextPage()
-    for (let i = host.m.FPDFText_CountChars(textPage) - 1; i >= 0; i--) {
-      const box = charBox(host, textPage, i)
+    for (let i = doc.engine.m.FPDFText_CountChars(textPage) - 1; i >= 0; i--) {
+      const box = charBox(doc.engine, textPage, i)
       if (box && areas.some(area => isHidden(box, area))) return true
     }
     return false

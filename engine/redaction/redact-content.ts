@@ -111,7 +111,7 @@ class Pass {
     private readonly redactor: ContentRedactor,
     private readonly task: RedactTask
   ) {
-    const { host, file } = redactor
+    const { engine, file } = redactor
     const { text, resources, areas, state, structParents } = task
     this.scan = new ContentScanner(text)
     this.resources = new ContentResources(file, resources)
@@ -120,7 +120,7 @@ class Pass {
       properties => this.resources.add('Properties', properties),
       number => structParents !== undefined && redactor.noteTag(structParents, number)
     )
-    this.cutter = TextCutter.under(positionedTexts(host, file, text, resources, state), areas)
+    this.cutter = TextCutter.under(positionedTexts(engine, file, text, resources, state), areas)
     this.state = { matrix: IDENTITY, text: state, pattern: '', written: '', dashes: ['[]', 0] }
   }
 
@@ -302,11 +302,11 @@ class Pass {
 
   private drawImage(image: SavedObject, ref?: Ref): void {
     const { redactor } = this
-    const { host, file, replaced } = redactor
+    const { engine, file, replaced } = redactor
     const areas = this.areas.filter(area => meet(boundsOf(area), UNIT_BOUNDS))
     if (!areas.length) return
     const isCovered = areas.some(area => coveredPart(UNIT, [area]) > ALL)
-    const rest = isCovered ? null : blankImage(host, file, image, areas)
+    const rest = isCovered ? null : blankImage(engine, file, image, areas)
     if (!isCovered && !rest) return
     const entries = file.dict(image.value)
     if (ref) redactor.noteReplaced(ref, entries)

@@ -5,12 +5,12 @@ import { dictionary, EditedFile } from '../file/edited-file'
 import { Ref, readValue, stringBytes, toBytes, toText, writeValue } from '../file/pdf-syntax'
 import { writeObjects } from '../file/saved-file'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { EngineRect } from '../types'
 import { verifyRedaction } from './read-back'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const rect = (x: number, y: number, width: number, height: number): EngineRect => ({
   origin: { x, y },
@@ -19,7 +19,7 @@ const rect = (x: number, y: number, width: number, height: number): EngineRect =
 
 /** Marks an area of a page, given in page space. */
 const mark = (area: EngineRect, page = 0, overlayColor?: string) =>
-  OPS.createAnnot(host, 'doc', page, {
+  OPS.createAnnot(docs, 'doc', page, {
     type: 28,
     rect: area,
     segmentRects: [area],
@@ -30,7 +30,7 @@ const mark = (area: EngineRect, page = 0, overlayColor?: string) =>
 
 /** All that the saved document says anywhere: every object, unpacked, with its strings in plain. */
 function everything(): string {
-  const file = new EditedFile(host, host.save('doc', { removeSecurity: true }))
+  const file = new EditedFile(docs.engine, docs.get('doc').save({ removeSecurity: true }))
   const parts = Array.from({ length: file.size }, (_, num) => {
     const object = file.object(num)
     return object ? `${writeValue(object.value)}\n${toText(file.decoded(object))}` : ''
@@ -146,10 +146,10 @@ for (const [place, [content, resources, ...objects]] of Object.entries(PLACES))
       '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>',
       ...objects
     ])
-    host.open('doc', pdf)
+    docs.open('doc', pdf)
     assert.match(everything(), /SE/)
     mark(AREA)
-    await OPS.redact(host, 'doc', [0])
+    await OPS.redact(docs, 'doc', [0])
     const left = everything()
     assert.doesNotMatch(left, /SE|CRE|RET/)
     assert.match(left, /KE/)
@@ -172,10 +172,10 @@ test('a form that other pages show stays there, and leaves the file when none do
     ['/X Do', true],
     ['(X) pop', false]
   ] as const) {
-    host.open('doc', pages(second))
+    docs.open('doc', pages(second))
     mark(AREA)
-    await OPS.redact(host, 'doc', [0])
-    assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['KEPT'])
+    await OPS.redact(docs, 'doc', [0])
+    assert.deepEqual(OPS.extractText(docs, 'doc', [0]), ['KEPT'])
     assert.equal(everything().includes('SECRET'), stays)
   }
 })
@@ -210,16 +210,16 @@ const HIDING_PLACES: Record<string, Parameters<typeof onePage>> = {
 
 for (const [place, parts] of Object.entries(HIDING_PLACES))
   test(`${place} doesn't keep redacted text in the file`, async () => {
-    host.open('doc', onePage(...parts))
+    docs.open('doc', onePage(...parts))
     mark(AREA)
-    await OPS.redact(host, 'doc', [0])
+    await OPS.redact(docs, 'doc', [0])
     assert.doesNotMatch(everything(), /SECRET/)
-    assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['KEPT'])
+    assert.deepEqual(OPS.extractText(docs, 'doc', [0]), ['KEPT'])
   })
 
 test('a content stream that another page shares stays on that page', async () => {
   const page = '<</Type /Page /Parent 2 0 R /Contents [6 0 R]>>'
-  host.open(
+  docs.open(
     'doc',
     pdfOf([
       '<</Type /Catalog /Pages 2 0 R>>',
@@ -231,28 +231,28 @@ test('a content stream that another page shares stays on that page', async () =>
     ])
   )
   mark(AREA)
-  await OPS.redact(host, 'doc', [0])
-  assert.deepEqual(OPS.extractText(host, 'doc', [0, 1]), ['KEPT', 'SECRET KEPT'])
+  await OPS.redact(docs, 'doc', [0])
+  assert.deepEqual(OPS.extractText(docs, 'doc', [0, 1]), ['KEPT', 'SECRET KEPT'])
 })
 
 test('a redaction that misses text fails, and leaves the text and the marks', async t => {
-  host.open('doc', onePage(''))
+  docs.open('doc', onePage(''))
   mark(AREA)
   // Without these numbers no glyph has a position, so none is cut.
-  t.mock.method(host.m, 'FPDFPageObjMark_GetParamIntValue', () => false)
-  await assert.rejects(OPS.redact(host, 'doc', [0]), /marked text on page 1/)
-  assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['SECRET KEPT'])
-  assert.equal(OPS.annots(host, 'doc', 0).length, 1)
+  t.mock.method(docs.engine.m, 'FPDFPageObjMark_GetParamIntValue', () => false)
+  await assert.rejects(OPS.redact(docs, 'doc', [0]), /marked text on page 1/)
+  assert.deepEqual(OPS.extractText(docs, 'doc', [0]), ['SECRET KEPT'])
+  assert.equal(OPS.annots(docs, 'doc', 0).length, 1)
 })
 
 test('reading back finds an old content stream that no page paints', () => {
-  host.open('doc', onePage('/Private 6 0 R', ['', '(Old) Tj']))
-  assert.throws(() => verifyRedaction(host, 'doc', [], new Set(['(Old) Tj'])), /hidden copy/)
+  docs.open('doc', onePage('/Private 6 0 R', ['', '(Old) Tj']))
+  assert.throws(() => verifyRedaction(docs.get('doc'), [], new Set(['(Old) Tj'])), /hidden copy/)
 })
 
 for (const writing of ['H', 'V'])
   test(`search hits in a font without glyphs can be redacted (writing mode ${writing})`, async () => {
-    const bare = await openHost(() => null)
+    const bare = await startDocuments(() => null)
     bare.open(
       'doc',
       pdfOf([
@@ -277,7 +277,7 @@ for (const writing of ['H', 'V'])
 
 test('a path is cut off at the edge of a mark', async () => {
   const lines = '0 0 1 rg 20 110 m 111.125 110.125 l 250 110 l 20 190 l f 150.25 105.5 5 5 re f'
-  host.open(
+  docs.open(
     'doc',
     pdfOf([
       '<</Type /Catalog /Pages 2 0 R>>',
@@ -286,13 +286,13 @@ test('a path is cut off at the edge of a mark', async () => {
       ['', `${lines} 2 w 0 150 m 105.75 105.25 112.5 112.75 300 50 c S`]
     ])
   )
-  const before = OPS.render(host, 'doc', 0, { scale: 1 })
+  const before = OPS.render(docs, 'doc', 0, { scale: 1 })
   mark(AREA, 0, '#00ff00')
-  await OPS.redact(host, 'doc', [0])
+  await OPS.redact(docs, 'doc', [0])
   const left = everything()
   for (const inside of ['111.125', '150.25', '105.5 ', '112.5'])
     assert.ok(!left.includes(inside), inside)
-  const { data } = OPS.render(host, 'doc', 0, { scale: 1 })
+  const { data } = OPS.render(docs, 'doc', 0, { scale: 1 })
   for (let y = 0; y < 200; y++)
     for (let x = 0; x < 300; x++) {
       const at = (y * 300 + x) * 4
@@ -308,32 +308,32 @@ test('comments, fields, tags and old versions say nothing of what was under a ma
     const page = doc.getPage(0)
     doc.getForm().createTextField('name').addToPage(page, { x: 100, y: 716, width: 45, height: 14 })
   })
-  host.open('doc', pdf)
-  OPS.fillFields(host, 'doc', new Map([['name', 'SECRET']]))
+  docs.open('doc', pdf)
+  OPS.fillFields(docs, 'doc', new Map([['name', 'SECRET']]))
   const words = rect(100, 62, 45, 14)
   const note = { type: 1, rect: rect(110, 60, 20, 20), contents: 'SECRET' }
-  const parent = OPS.createAnnot(host, 'doc', 0, note)
+  const parent = OPS.createAnnot(docs, 'doc', 0, note)
   const answer = { ...note, rect: rect(400, 400, 20, 20), inReplyToId: parent }
-  OPS.createAnnot(host, 'doc', 0, answer)
-  OPS.createAnnot(host, 'doc', 0, { ...answer, inReplyToId: undefined, contents: 'Elsewhere' })
+  OPS.createAnnot(docs, 'doc', 0, answer)
+  OPS.createAnnot(docs, 'doc', 0, { ...answer, inReplyToId: undefined, contents: 'Elsewhere' })
   const quote = { quote: 'First SECRET last' }
   const line = rect(72, 62, 100, 14)
-  OPS.createAnnot(host, 'doc', 0, { type: 9, rect: line, segmentRects: [line], custom: quote })
-  host.open('doc', host.save('doc', { incremental: true }))
+  OPS.createAnnot(docs, 'doc', 0, { type: 9, rect: line, segmentRects: [line], custom: quote })
+  docs.open('doc', docs.get('doc').save({ incremental: true }))
   mark(words)
-  await OPS.redact(host, 'doc', [0])
+  await OPS.redact(docs, 'doc', [0])
   assert.doesNotMatch(everything(), /SECRET/)
-  const text = toText(host.save('doc', { incremental: true }))
+  const text = toText(docs.get('doc').save({ incremental: true }))
   assert.doesNotMatch(text, /SECRET/)
   assert.deepEqual(
-    OPS.annots(host, 'doc', 0).map(annot => annot.contents),
+    OPS.annots(docs, 'doc', 0).map(annot => annot.contents),
     ['Elsewhere']
   )
-  assert.match(OPS.extractText(host, 'doc', [0])[0], /^First.*last\s+Next line$/)
+  assert.match(OPS.extractText(docs, 'doc', [0])[0], /^First.*last\s+Next line$/)
 })
 
 test('tags and metadata say nothing of what was under a mark', async () => {
-  host.open(
+  docs.open(
     'doc',
     pdfOf([
       `<</Type /Catalog /Pages 2 0 R /MarkInfo <</Marked true>> /StructTreeRoot 6 0 R
@@ -351,7 +351,7 @@ test('tags and metadata say nothing of what was under a mark', async () => {
     ])
   )
   mark(AREA)
-  await OPS.redact(host, 'doc', [0])
+  await OPS.redact(docs, 'doc', [0])
   const left = everything()
   assert.doesNotMatch(left, /SECRET/)
   assert.match(left, /Stays/)
@@ -359,26 +359,26 @@ test('tags and metadata say nothing of what was under a mark', async () => {
 })
 
 test('an encrypted document stays encrypted', async () => {
-  host.open('doc', await makePdf([{ text: ['SECRET'] }, { text: ['Second'] }]))
-  OPS.encrypt(host, 'doc', 'reader', 'owner', 4)
-  host.open('doc', host.save('doc'), 'reader')
+  docs.open('doc', await makePdf([{ text: ['SECRET'] }, { text: ['Second'] }]))
+  OPS.encrypt(docs, 'doc', 'reader', 'owner', 4)
+  docs.open('doc', docs.get('doc').save(), 'reader')
   mark(rect(60, 60, 100, 20))
-  await OPS.redact(host, 'doc', [0])
+  await OPS.redact(docs, 'doc', [0])
   assert.doesNotMatch(everything(), /SECRET/)
-  const saved = host.save('doc')
-  assert.throws(() => host.open('doc', saved), { code: 'password' })
+  const saved = docs.get('doc').save()
+  assert.throws(() => docs.open('doc', saved), { code: 'password' })
   for (const password of ['reader', 'owner']) {
-    assert.equal(host.open('doc', saved, password).pageCount, 2)
-    assert.deepEqual(OPS.extractText(host, 'doc', [0, 1]), ['', 'Second'])
+    assert.equal(docs.open('doc', saved, password).pageCount, 2)
+    assert.deepEqual(OPS.extractText(docs, 'doc', [0, 1]), ['', 'Second'])
   }
 })
 
 for (const rotate of [0, 90, 180, 270])
   test(`text beside a mark stays in its place on a page turned by ${rotate} degrees`, async () => {
     const lines = ['Some words in a line', 'and some below it']
-    host.open('doc', await makePdf([{ text: lines, rotate, crop: [50, 500, 300, 250] }]))
+    docs.open('doc', await makePdf([{ text: lines, rotate, crop: [50, 500, 300, 250] }]))
     const spots = () => {
-      const { chars, boxes } = OPS.pageText(host, 'doc', 0)
+      const { chars, boxes } = OPS.pageText(docs, 'doc', 0)
       return chars.map((char, i) => [char, ...boxes.subarray(i * 4, i * 4 + 4)] as const)
     }
     const before = spots()
@@ -389,7 +389,7 @@ for (const rotate of [0, 90, 180, 270])
       Math.max(...word.map(spot => (spot[side] as number) + (spot[side + 2] as number)))
     )
     mark(rect(x - 1, y - 1, ends[0] - x + 2, ends[1] - y + 2))
-    await OPS.redact(host, 'doc', [0])
+    await OPS.redact(docs, 'doc', [0])
     const left = spots().filter(([char]) => char.trim())
     const wanted = before.filter((spot, i) => spot[0].trim() && (i < 5 || i >= 10))
     assert.equal(left.map(([char]) => char).join(''), wanted.map(([char]) => char).join(''))

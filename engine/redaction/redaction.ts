@@ -10,7 +10,7 @@ import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import type { PdfDict, Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
 import { hull, isInside, type Polygon, rectangle, type Spot } from '../polygons'
@@ -25,16 +25,16 @@ import { removeUnusedCharProcs } from './type3-glyphs'
  * Applies all redaction marks of these pages, or fails and leaves the document as it was. It can be
  * called off between two pages.
  */
-export async function redact(host: EngineHost, id: string, pages: number[], progress?: number) {
-  const pace = pacer(host, id, progress)
+export async function redact(doc: OpenDocument, pages: number[], progress?: number) {
+  const pace = pacer(doc, progress)
   let done = 0
-  for (const _ of redactionSteps(host, id, pages)) await pace(done++, 2 * pages.length)
+  for (const _ of redactionSteps(doc, pages)) await pace(done++, 2 * pages.length)
 }
 
 /** The pages that have redaction marks. No page has to be loaded to find them. */
-export function redactionPages(host: EngineHost, id: string): number[] {
-  const file = readableFile(host, id)
-  return pageRefs(file, pageNumbers(host, id)).flatMap((ref, page) =>
+export function redactionPages(doc: OpenDocument): number[] {
+  const file = readableFile(doc)
+  return pageRefs(file, pageNumbers(doc)).flatMap((ref, page) =>
     marksOf(file, file.dict(ref)).length ? [page] : []
   )
 }
@@ -46,21 +46,21 @@ const marksOf = (file: EditedFile, page: PdfDict) =>
     .filter(annot => annot.get('Subtype') === '/Redact')
 
 /** Pauses twice for each page: after reading its marks, and after redacting it. */
-function* redactionSteps(host: EngineHost, id: string, pages: number[]): Generator<void> {
+function* redactionSteps(doc: OpenDocument, pages: number[]): Generator<void> {
   const marked: { page: number; colors: string[] }[] = []
   for (const page of new Set(pages)) {
     // Otherwise each page with layers would have the whole file written anew.
-    const colors = host.reading(() => boxColors(host, id, page))
+    const colors = doc.read(() => boxColors(doc, page))
     if (colors.length) marked.push({ page, colors })
     yield
   }
   if (!marked.length) return
-  const file = readableFile(host, id)
-  const redactor = new ContentRedactor(host, file)
-  const refs = pageRefs(file, pageNumbers(host, id))
+  const file = readableFile(doc)
+  const redactor = new ContentRedactor(doc.engine, file)
+  const refs = pageRefs(file, pageNumbers(doc))
   const redacted: RedactedPage[] = []
   for (const { page, colors } of marked) {
-    const areas = redactPage(redactor, refs[page], colors, host.page(id, page).rotation)
+    const areas = redactPage(redactor, refs[page], colors, doc.page(page).rotation)
     redacted.push({ page, areas })
     yield
   }
@@ -70,21 +70,21 @@ function* redactionSteps(host: EngineHost, id: string, pages: number[]): Generat
   removeUnpainted(file, refs, redactor.replaced)
   for (const num of strayContents(file, refs, redactor.oldContents)) file.set(num, 'null')
   removeUnusedCharProcs(file, redactor.glyphs)
-  const before = host.version(id)
+  const before = doc.version()
   try {
-    putChanges(host, id, file)
+    putChanges(doc, file)
     // A full rewrite drops unreferenced objects and earlier revisions.
-    host.compact(id)
-    host.reading(() => verifyRedaction(host, id, redacted, redactor.oldContents))
+    doc.compact()
+    doc.read(() => verifyRedaction(doc, redacted, redactor.oldContents))
   } catch (error) {
-    host.reload(id, before, true)
+    doc.reload(before, true)
     throw error
   }
 }
 
 /** The colour that each mark of a page leaves behind. */
-function boxColors(host: EngineHost, id: string, page: number): string[] {
-  return annots(host, id, page)
+function boxColors(doc: OpenDocument, page: number): string[] {
+  return annots(doc, page)
     .filter(({ type }) => type === REDACTION)
     .map(({ overlayColor }) =>
       !overlayColor || overlayColor === 'transparent' ? '#000000' : overlayColor

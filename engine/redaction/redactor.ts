@@ -4,7 +4,7 @@
 import type { Glyph, TextState } from '../content/glyph-positions'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import {
   type Bounds,
   boundsOf,
@@ -35,7 +35,7 @@ export class ContentRedactor {
   readonly oldContents = new Set<string>()
 
   constructor(
-    readonly host: EngineHost,
+    readonly engine: PdfEngine,
     readonly file: EditedFile
   ) {}
 

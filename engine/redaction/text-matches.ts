@@ -1,9 +1,9 @@
 // Runs search expressions off the page's thread: one that a user has written may never come back, and
 // only a worker can be ended.
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 
 /** For each text, where the global expressions match: the start and end of each match that isn't empty. */
-export function matchTexts(_host: EngineHost, texts: string[], expressions: RegExp[]) {
+export function matchTexts(_engine: PdfEngine, texts: string[], expressions: RegExp[]) {
   return texts.map(text =>
     expressions
       .flatMap(expression => [...text.matchAll(expression)])

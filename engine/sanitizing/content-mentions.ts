@@ -6,8 +6,8 @@ import { positionedTexts, readTexts, type ShownTexts } from '../content/glyph-po
 import type { EditedFile } from '../file/edited-file'
 import { nameTreeEntries } from '../file/name-tree'
 import { mapValue, Ref, readValue, textIfString, textString, writeValue } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import type { pacer } from '../pacing'
+import type { PdfEngine } from '../pdf-engine'
 import { glyphReadings } from '../redaction/glyph-text'
 import { TextCutter } from '../redaction/text-cutting'
 import { annotShows, STAND_IN } from './mentions'
@@ -53,7 +53,7 @@ interface Edit {
 
 /** Answers in how many places. Text that a page shows is the user's to mark or to leave. */
 export async function removeContentMentions(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   pages: Ref[],
   words: RegExp,
@@ -66,7 +66,7 @@ export async function removeContentMentions(
     if (page !== undefined) for (const num of streams) shown.add(num)
     // A template may share some of its streams with a page.
     const mayCut = content.kind === 'pattern' || !streams.some(num => shown.has(num))
-    const cutter = mayCut ? cutterOf(host, file, content, words) : undefined
+    const cutter = mayCut ? cutterOf(engine, file, content, words) : undefined
     if (!cutter && !/BDC|DP/.test(content.text)) return
     const edits: Edit[] = []
     const scan = new ContentScanner(content.text)
@@ -80,7 +80,7 @@ export async function removeContentMentions(
 }
 
 /** None when the content doesn't show the words. */
-function cutterOf(host: EngineHost, file: EditedFile, content: Content, words: RegExp) {
+function cutterOf(engine: PdfEngine, file: EditedFile, content: Content, words: RegExp) {
   const matched = (texts: ShownTexts) =>
     glyphReadings(file, texts)
       .flatMap(({ text, glyphs }) =>
@@ -92,7 +92,7 @@ function cutterOf(host: EngineHost, file: EditedFile, content: Content, words: R
   const { text, resources } = content
   // Finding the positions takes far longer than reading.
   if (!matched(readTexts(file, text, resources, { settings: {} }).texts).length) return undefined
-  const texts = positionedTexts(host, file, text, resources, { settings: {} })
+  const texts = positionedTexts(engine, file, text, resources, { settings: {} })
   return new TextCutter(texts, new Set(matched(texts)))
 }
 

@@ -17,7 +17,7 @@ import {
   tokens,
   toText
 } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
 import { pageText } from '../reading/text-reading'
@@ -65,28 +65,27 @@ const VOCABULARY = new Set([
 
 /** `words` is a global expression. */
 export async function remainingMentions(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   words: RegExp,
   progress?: number
 ): Promise<RemainingMentions> {
-  const pace = pacer(host, id, progress)
-  const file = readableFile(host, id)
+  const pace = pacer(doc, progress)
+  const file = readableFile(doc)
   const mentions = (text: string) => text.search(words) >= 0
   const pages = new Set<number>()
   const places = new Set<MentionPlace>()
   const contents = new Set<number>()
-  await eachContent(file, pageRefs(file, pageNumbers(host, id)), pace, (content, page) => {
+  await eachContent(file, pageRefs(file, pageNumbers(doc)), pace, (content, page) => {
     for (const { ref } of content.parts) contents.add(ref.num)
     if (!textsOfContent(file, content).some(mentions)) return
     if (page === undefined) places.add('other')
     else pages.add(page)
   })
   // PDFium knows the encodings of fonts without a ToUnicode CMap, and where words end.
-  const { length } = host.peek(id).pages
+  const { length } = doc.pages
   for (let page = 0; page < length; page++) {
     await pace(page, length)
-    if (!pages.has(page) && host.reading(() => extractedTexts(host, id, page)).some(mentions))
+    if (!pages.has(page) && doc.read(() => extractedTexts(doc, page)).some(mentions))
       pages.add(page)
   }
   await eachText(file, contents, pace, (text, place) => {
@@ -95,9 +94,9 @@ export async function remainingMentions(
   return { pages: [...pages], places: [...places] }
 }
 
-const extractedTexts = (host: EngineHost, id: string, page: number) => [
-  pageText(host, id, page).chars.join('').normalize('NFKC'),
-  ...annotTexts(host, id, page).map(({ text }) => text)
+const extractedTexts = (doc: OpenDocument, page: number) => [
+  pageText(doc, page).chars.join('').normalize('NFKC'),
+  ...annotTexts(doc, page).map(({ text }) => text)
 ]
 
 /** What it shows, the strings of its property lists, and its comments. */

@@ -8,10 +8,10 @@ import { toBytes, toText } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import { writeJpeg } from '../images/jpeg'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { SanitizeOptions } from './sanitizing'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 interface Parts {
   catalog?: string
@@ -40,11 +40,13 @@ function pdfOf({ catalog = '', page = '', resources = '', content, objects = [] 
 const withInfo = (bytes: Uint8Array, info: string) =>
   toBytes(toText(bytes).replace('/Root', `/Info ${info}/Root`))
 
-const pixels = () => OPS.render(host, 'a', 0, { scale: 1, annots: false }).data
+const pixels = () => OPS.render(docs, 'a', 0, { scale: 1, annots: false }).data
 
 /** All that the saved file says, with its hexadecimal strings spelt out. */
 function savedText(...options: string[]): string {
-  const plain = judgeBytes('qpdf', '--qdf', ...options, host.save('a'), '-').toString('latin1')
+  const plain = judgeBytes('qpdf', '--qdf', ...options, docs.get('a').save(), '-').toString(
+    'latin1'
+  )
   return plain.replace(/<([0-9a-f]+)>/g, (_, hex) => Buffer.from(hex, 'hex').toString('latin1'))
 }
 
@@ -261,10 +263,10 @@ const CASES: [name: string, kind: keyof SanitizeOptions, count: number, file: Ui
 
 for (const [name, kind, count, file] of CASES)
   test(`${kind}: ${name}`, needs('qpdf'), async () => {
-    host.open('a', file)
+    docs.open('a', file)
     const before = pixels()
-    assert.equal((await OPS.examine(host, 'a'))[kind], count)
-    assert.equal((await OPS.sanitize(host, 'a', { [kind]: true }))[kind], count)
+    assert.equal((await OPS.examine(docs, 'a'))[kind], count)
+    assert.equal((await OPS.sanitize(docs, 'a', { [kind]: true }))[kind], count)
     const saved = savedText()
     assert.doesNotMatch(saved, /SECRET/)
     assert.match(saved, /KEPT/)
@@ -273,7 +275,7 @@ for (const [name, kind, count, file] of CASES)
       before.every((value, i) => Math.abs(value - after[i]) < 8),
       'the page looks the same'
     )
-    assert.equal((await OPS.examine(host, 'a'))[kind], 0)
+    assert.equal((await OPS.examine(docs, 'a'))[kind], 0)
   })
 
 test(
@@ -282,13 +284,13 @@ test(
   async () => {
     const shown = '<</Subtype/Widget/FT/Tx/T(a)/F 4/Rect[0 0 200 200]/AP<</N 6 0 R>>>>'
     const catalog = '/AcroForm<</Fields[5 0 R<</FT/Tx/T(b)/V(SECRET)>>]>>'
-    host.open(
+    docs.open(
       'a',
       pdfOf({ catalog, page: '/Annots[5 0 R]', content: '', objects: [shown, form(text('KEPT'))] })
     )
-    assert.equal((await OPS.sanitize(host, 'a', { forms: true })).forms, 1)
+    assert.equal((await OPS.sanitize(docs, 'a', { forms: true })).forms, 1)
     assert.doesNotMatch(savedText(), /SECRET|Widget/)
-    assert.match(OPS.pageText(host, 'a', 0).chars.join(''), /KEPT/)
+    assert.match(OPS.pageText(docs, 'a', 0).chars.join(''), /KEPT/)
   }
 )
 
@@ -302,21 +304,21 @@ test(
         .whole()
     const first = pdfOf({ content: text('SECRET'), objects: [stream('%!PS\n%%EOF')] })
     const file = update(update(first, 'SECRET'), 'KEPT')
-    assert.equal(OPS.earlierVersions(host, file), 2)
-    assert.equal(OPS.earlierVersions(host, judgeBytes('qpdf', '--linearize', file, '-')), 0)
-    host.open('a', file)
-    await OPS.sanitize(host, 'a', { links: true })
-    assert.equal(OPS.earlierVersions(host, host.save('a')), 0)
-    assert.doesNotMatch(toText(host.save('a')), /SECRET/)
+    assert.equal(OPS.earlierVersions(docs, file), 2)
+    assert.equal(OPS.earlierVersions(docs, judgeBytes('qpdf', '--linearize', file, '-')), 0)
+    docs.open('a', file)
+    await OPS.sanitize(docs, 'a', { links: true })
+    assert.equal(OPS.earlierVersions(docs, docs.get('a').save()), 0)
+    assert.doesNotMatch(toText(docs.get('a').save()), /SECRET/)
   }
 )
 
 test('named destinations stay for as long as links or bookmarks may use them', async () => {
-  host.open('a', pdfOf({ catalog: '/Names<</Dests<</Names[(SECRET)[3 0 R/Fit]]>>>>' }))
-  await OPS.sanitize(host, 'a', { bookmarks: true })
-  assert.match(toText(host.save('a')), /SECRET/)
-  await OPS.sanitize(host, 'a', { bookmarks: true, links: true })
-  assert.doesNotMatch(toText(host.save('a')), /SECRET/)
+  docs.open('a', pdfOf({ catalog: '/Names<</Dests<</Names[(SECRET)[3 0 R/Fit]]>>>>' }))
+  await OPS.sanitize(docs, 'a', { bookmarks: true })
+  assert.match(toText(docs.get('a').save()), /SECRET/)
+  await OPS.sanitize(docs, 'a', { bookmarks: true, links: true })
+  assert.doesNotMatch(toText(docs.get('a').save()), /SECRET/)
 })
 
 test('an encrypted file is cleaned and stays encrypted', needs('qpdf'), async () => {
@@ -324,8 +326,8 @@ test('an encrypted file is cleaned and stays encrypted', needs('qpdf'), async ()
     pdfOf({ page: `/AA<</O${SCRIPT}>>`, objects: ['<</Title(SECRET)>>'] }),
     '5 0 R'
   )
-  host.open('a', judgeBytes('qpdf', '--encrypt', 'u', 'o', '256', '--', file, '-'), 'u')
-  await OPS.sanitize(host, 'a', { meta: true, scripts: true })
-  assert.match(judge('qpdf', '--password=u', '--check', host.save('a')), /AESv3/)
+  docs.open('a', judgeBytes('qpdf', '--encrypt', 'u', 'o', '256', '--', file, '-'), 'u')
+  await OPS.sanitize(docs, 'a', { meta: true, scripts: true })
+  assert.match(judge('qpdf', '--password=u', '--check', docs.get('a').save()), /AESv3/)
   assert.doesNotMatch(savedText('--password=u', '--decrypt'), /SECRET/)
 })

@@ -10,9 +10,10 @@ import { compacted } from '../file/loaded-file'
 import { pageRefs } from '../file/page-tree'
 import { type PdfDict, toText } from '../file/pdf-syntax'
 import { openSaved } from '../file/saved-file'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
+import type { PdfEngine } from '../pdf-engine'
 import type { BookmarkNode } from '../types'
 import { removeScripts } from './actions'
 import { removeContentMentions } from './content-mentions'
@@ -68,14 +69,14 @@ const REMOVALS: [HiddenKind, (file: EditedFile) => number][] = [
 const countAll = (nodes: BookmarkNode[]): number =>
   nodes.reduce((sum, { children = [] }) => sum + 1 + countAll(children), 0)
 
-export async function examine(host: EngineHost, id: string, progress?: number) {
-  const pace = pacer(host, id, progress)
-  const file = readableFile(host, id)
+export async function examine(doc: OpenDocument, progress?: number) {
+  const pace = pacer(doc, progress)
+  const file = readableFile(doc)
   const counts = noneFound()
-  counts.bookmarks = countAll(bookmarks(host, id))
+  counts.bookmarks = countAll(bookmarks(doc))
   counts.layers = countLayers(file)
-  const pages = pageRefs(file, pageNumbers(host, id))
-  const content = new UnseenContent(host, file, { text: true }, true)
+  const pages = pageRefs(file, pageNumbers(doc))
+  const content = new UnseenContent(doc.engine, file, { text: true }, true)
   for (const [index, page] of pages.entries()) {
     await pace(index, pages.length)
     for (const annot of file.list(file.dict(page).get('Annots')).map(one => file.dict(one)))
@@ -92,23 +93,22 @@ export async function examine(host: EngineHost, id: string, progress?: number) {
 
 /** Removes the chosen kinds and writes the file anew. Answers how much of each there was. */
 export async function sanitize(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   chosen: Cleaning,
   progress?: number
 ): Promise<HiddenCounts & { mentions: number }> {
-  const pace = pacer(host, id, progress)
+  const pace = pacer(doc, progress)
   const counts = noneFound()
-  removeAnnotations(host, id, chosen, counts)
-  if (chosen.forms) flattenForm(host, id, counts)
-  if (chosen.bookmarks) counts.bookmarks = countAll(bookmarks(host, id))
+  removeAnnotations(doc, chosen, counts)
+  if (chosen.forms) flattenForm(doc, counts)
+  if (chosen.bookmarks) counts.bookmarks = countAll(bookmarks(doc))
 
-  const file = readableFile(host, id)
-  const pages = pageRefs(file, pageNumbers(host, id))
+  const file = readableFile(doc)
+  const pages = pageRefs(file, pageNumbers(doc))
   const isHidden = chosen.layers && file.catalog.has('OCProperties') && hiddenByLayers(file)
   if (chosen.hiddenText || isHidden) {
     const unseen = { text: !!chosen.hiddenText, isHidden: isHidden || undefined }
-    const content = new UnseenContent(host, file, unseen)
+    const content = new UnseenContent(doc.engine, file, unseen)
     for (const [index, page] of pages.entries()) {
       await pace(index, pages.length)
       content.cleanPage(page)
@@ -128,31 +128,31 @@ export async function sanitize(
   }
   const words = chosen.mentions
   const mentions = words
-    ? removeMentions(file, words) + (await removeContentMentions(host, file, pages, words, pace))
+    ? removeMentions(file, words) +
+      (await removeContentMentions(doc.engine, file, pages, words, pace))
     : 0
-  putChanges(host, id, file)
-  if (chosen.meta) compactWithoutInfo(host, id)
-  else host.compact(id)
+  putChanges(doc, file)
+  if (chosen.meta) compactWithoutInfo(doc)
+  else doc.compact()
   return { ...counts, mentions }
 }
 
 /** The information dictionary may lie in the trailer itself, where no change of objects reaches it. */
-function compactWithoutInfo(host: EngineHost, id: string): void {
-  const { pw } = host.peek(id)
-  const file = openSaved(host.version(id), pw)
+function compactWithoutInfo(doc: OpenDocument): void {
+  const { pw } = doc
+  const file = openSaved(doc.version(), pw)
   const left = file.updatedWith(new Map(), new Map([['Info', 'null']]))
-  host.reload(id, compacted(host, left, pw), true)
+  doc.reload(compacted(doc.engine, left, pw), true)
 }
 
 /** Those of the chosen kinds, and those in hidden layers that are about to go. */
 function removeAnnotations(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   chosen: Partial<SanitizeOptions>,
   counts: HiddenCounts
 ): void {
   let isHidden: ReturnType<typeof hiddenByLayers> | undefined
-  removeFromPages(host, id, host.peek(id).pages.keys(), (file, { annots }) =>
+  removeFromPages(doc, doc.pages.keys(), (file, { annots }) =>
     annots.filter(value => {
       const annot = file.dict(value)
       const kind = kindOf(annot)
@@ -166,19 +166,19 @@ function removeAnnotations(
   )
 }
 
-function flattenForm(host: EngineHost, id: string, counts: HiddenCounts): void {
-  const before = readableFile(host, id)
+function flattenForm(doc: OpenDocument, counts: HiddenCounts): void {
+  const before = readableFile(doc)
   const form = before.dict(before.catalog.get('AcroForm'))
-  const widgets = pageRefs(before, pageNumbers(host, id))
+  const widgets = pageRefs(before, pageNumbers(doc))
     .flatMap(page => before.list(before.dict(page).get('Annots')))
     .filter(annot => kindOf(before.dict(annot)) === 'forms')
   counts.forms = widgets.length || before.list(form.get('Fields')).length || Number(form.has('XFA'))
-  flattenFields(host, id)
+  flattenFields(doc)
   // Fields without a widget would keep their values.
   const removeForm = (catalog: PdfDict) => {
     for (const key of ['AcroForm', 'NeedsRendering', 'Perms']) catalog.delete(key)
   }
-  editDocument(host, id, file => changeCatalog(file, [], removeForm), true)
+  editDocument(doc, file => changeCatalog(file, [], removeForm), true)
 }
 
 /** Removes all bookmarks. */
@@ -198,7 +198,7 @@ function removeNamedDestinations(file: EditedFile): void {
 const END_OF_FILE = '%%EOF'
 
 /** How many earlier versions of itself a file keeps under its incremental updates. */
-export function earlierVersions(_host: EngineHost, bytes: Uint8Array): number {
+export function earlierVersions(_engine: PdfEngine, bytes: Uint8Array): number {
   const textAt = (from: number, length: number) =>
     toText(bytes.subarray(Math.max(0, from), from + length))
   const percent = END_OF_FILE.charCodeAt(0)

@@ -4,10 +4,10 @@ import { test } from 'node:test'
 import { judgeBytes, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { SlimChoices } from './slimming'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 const SCRIPT = '<</S/JavaScript/JS(SCRIPT)>>'
 const file = (name: string) => `<</Type/Filespec/F(${name})/EF<</F 9 0 R>>>>`
@@ -49,9 +49,9 @@ const none = Object.fromEntries(
 
 for (const [kind, words] of Object.entries(GONE))
   test(`"${kind}" takes away ${words.join(' and ')}, and nothing else`, needs('qpdf'), async () => {
-    host.open('a', FILE)
-    await OPS.slimDown(host, 'a', { ...none, [kind]: true })
-    const saved = judgeBytes('qpdf', '--qdf', '--no-original-object-ids', host.save('a'), '-')
+    docs.open('a', FILE)
+    await OPS.slimDown(docs, 'a', { ...none, [kind]: true })
+    const saved = judgeBytes('qpdf', '--qdf', '--no-original-object-ids', docs.get('a').save(), '-')
     // A changed file is saved without what nothing leads to.
     const expected = WORDS.filter(word => !words.includes(word) && word !== 'UNUSED')
     assert.deepEqual(
@@ -61,8 +61,8 @@ for (const [kind, words] of Object.entries(GONE))
   })
 
 test('the report accounts for every byte', async () => {
-  host.open('a', FILE)
-  const { total, parts } = await OPS.spaceReport(host, 'a', {})
+  docs.open('a', FILE)
+  const { total, parts } = await OPS.spaceReport(docs, 'a', {})
   assert.equal(total, FILE.length)
   assert.equal(
     parts.reduce((sum, { bytes }) => sum + bytes, 0),

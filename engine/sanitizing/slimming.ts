@@ -3,7 +3,7 @@
 import { removeFromPages } from '../annots/annot-removal'
 import { putChanges, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { removeJavaScript } from './actions'
 import { changeEveryDict } from './dictionaries'
@@ -34,30 +34,29 @@ const STEPS: [keyof SlimChoices, remove: (file: EditedFile) => number][] = [
 
 /** Answers whether there was anything of the chosen kinds, unused objects aside. */
 export async function slimDown(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   chosen: SlimChoices,
   progress?: number
 ): Promise<boolean> {
-  const pace = pacer(host, id, progress)
+  const pace = pacer(doc, progress)
   const subtypes = [chosen.links && '/Link', chosen.attachments && '/FileAttachment']
   let count = 0
   if (subtypes.some(Boolean))
-    removeFromPages(host, id, host.peek(id).pages.keys(), (file, { annots }) => {
+    removeFromPages(doc, doc.pages.keys(), (file, { annots }) => {
       const gone = annots.filter(annot =>
         subtypes.includes(String(file.dict(annot).get('Subtype')))
       )
       count += gone.length
       return gone
     })
-  const file = readableFile(host, id)
+  const file = readableFile(doc)
   const steps = STEPS.filter(([kind]) => chosen[kind])
   for (const [done, [, remove]] of steps.entries()) {
     await pace(done, steps.length)
     count += remove(file)
   }
-  putChanges(host, id, file)
-  if (chosen.unused) host.compact(id)
+  putChanges(doc, file)
+  if (chosen.unused) doc.compact()
   return count > 0
 }
 

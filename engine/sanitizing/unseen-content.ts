@@ -6,7 +6,7 @@ import { ContentScanner } from '../content/content-scanner'
 import { positionedTexts, readTexts } from '../content/glyph-positions'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { Content } from '../redaction/redact-content'
 import { removeAlternateText } from '../redaction/redact-traces'
 import { removeUnpainted } from '../redaction/superseded-objects'
@@ -32,7 +32,7 @@ export class UnseenContent {
   private readonly tags = new Map<number, Set<number>>()
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly file: EditedFile,
     private readonly unseen: Unseen,
     private readonly onlyCounts = false
@@ -132,12 +132,12 @@ export class UnseenContent {
   }
 
   private cutterFor(text: string, resources: PdfDict, found: Findings): TextCutter {
-    const { host, file } = this
+    const { engine, file } = this
     const state = { settings: {} }
     if (!found.texts.size) return new TextCutter(new Map(), new Set())
     // Finding the glyphs' positions is slow, and a scan's text layer has no need of them.
     const texts = found.movesText
-      ? positionedTexts(host, file, text, resources, state)
+      ? positionedTexts(engine, file, text, resources, state)
       : readTexts(file, text, resources, state).texts
     const items = [...found.texts].flatMap(offset => texts.get(offset) ?? [])
     return new TextCutter(texts, new Set(items.filter(item => typeof item !== 'number')))

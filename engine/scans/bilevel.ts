@@ -4,8 +4,8 @@ import { editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import type { FileVersion } from '../file/file-version'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
 import { type ImageStream, newImageStream } from '../images/image-xobjects'
+import type { OpenDocument } from '../open-document'
 import { encodeG4 } from './g4'
 
 /**
@@ -47,9 +47,9 @@ export function bilevelStream(bits: Uint8Array, w: number, h: number): ImageStre
 /** The images are asked for one by one, so the file is parsed once for all of them. */
 const readable = new WeakMap<FileVersion, EditedFile>()
 
-function fileOf(host: EngineHost, id: string): EditedFile {
-  const version = host.version(id)
-  if (!readable.has(version)) readable.set(version, readableFile(host, id))
+function fileOf(doc: OpenDocument): EditedFile {
+  const version = doc.version()
+  if (!readable.has(version)) readable.set(version, readableFile(doc))
   return readable.get(version)!
 }
 
@@ -67,8 +67,8 @@ function channelsOf(file: EditedFile, image: PdfValue): number {
 }
 
 /** The object numbers of the images that `imageAsG4` may make smaller. Soft masks stay as they are. */
-export function flateImages(host: EngineHost, id: string): number[] {
-  const file = fileOf(host, id)
+export function flateImages(doc: OpenDocument): number[] {
+  const file = fileOf(doc)
   const images: number[] = []
   const masks = new Set<number>()
   for (let num = 1; num < file.end; num++) {
@@ -80,8 +80,8 @@ export function flateImages(host: EngineHost, id: string): number[] {
 }
 
 /** The image in Group 4; null unless it is opaque, pure black and white, and smaller that way. */
-export function imageAsG4(host: EngineHost, id: string, num: number): ImageStream | null {
-  const file = fileOf(host, id)
+export function imageAsG4(doc: OpenDocument, num: number): ImageStream | null {
+  const file = fileOf(doc)
   const read = (image: PdfValue) => {
     const [stream, channels] = [file.stream(image), channelsOf(file, image)]
     if (!stream?.data || !channels) return null
@@ -99,7 +99,7 @@ export function imageAsG4(host: EngineHost, id: string, num: number): ImageStrea
 }
 
 /** Gives opaque images, by their object numbers, these streams wherever they are used. */
-export function putG4Images(host: EngineHost, id: string, images: Map<number, ImageStream>): true {
+export function putG4Images(doc: OpenDocument, images: Map<number, ImageStream>): true {
   const put = (file: EditedFile) => {
     for (const [num, image] of images) {
       const [dict, data] = newImageStream(file, num, image)
@@ -107,6 +107,6 @@ export function putG4Images(host: EngineHost, id: string, images: Map<number, Im
       file.set(num, dict, data)
     }
   }
-  editDocument(host, id, put, true)
+  editDocument(doc, put, true)
   return true
 }

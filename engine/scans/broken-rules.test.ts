@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { degrees } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { eraseBrokenRules } from './broken-rules'
 
 const PPI = 300
@@ -27,9 +27,9 @@ async function table(dashArray?: number[]) {
     for (const x of [30, 270])
       page.drawLine({ start: { x, y: 90 }, end: { x: x - 1.4, y: 170 }, ...style })
   })
-  const host = await openHost()
-  host.open('table', pdf)
-  return OPS.render(host, 'table', 0, { scale: PPI / 72 })
+  const docs = await startDocuments()
+  docs.open('table', pdf)
+  return OPS.render(docs, 'table', 0, { scale: PPI / 72 })
 }
 
 const darkIn = ({ data }: { data: Uint8Array }) =>

@@ -6,10 +6,11 @@ import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { isActive, matrixOf, pixelSizeOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
-import type { EngineHost } from '../host'
 import { type ImageStream, ImageXObjects, replaceImageStreams } from '../images/image-xobjects'
 import { readPixels, replaceImage } from '../images/images'
+import type { OpenDocument } from '../open-document'
 import { changeBoxes, pageRectToPdf } from '../pages/page-boxes'
+import type { PdfEngine } from '../pdf-engine'
 import { boundsOf, rectangle } from '../polygons'
 import type { PageGeometry, PagePixels, Rect } from '../types'
 import { bilevelOf, bilevelStream } from './bilevel'
@@ -57,36 +58,36 @@ function onPage(geo: PageGeometry, { x, y, w, h }: Rect): Rect {
 
 /** The active images among these objects and in their form XObjects. */
 export function* drawnImages(
-  host: EngineHost,
+  engine: PdfEngine,
   objects: number[],
   above: number[] = [],
   outer = IDENTITY
 ): Generator<{ object: number; path: number[]; matrix: Matrix }> {
-  const { m } = host
+  const { m } = engine
   for (const [k, object] of objects.entries()) {
     const type = m.FPDFPageObj_GetType(object)
-    if ((type !== OBJECT.image && type !== OBJECT.form) || !isActive(host, object)) continue
-    const [path, matrix] = [[...above, k], multiply(matrixOf(host, object), outer)]
+    if ((type !== OBJECT.image && type !== OBJECT.form) || !isActive(engine, object)) continue
+    const [path, matrix] = [[...above, k], multiply(matrixOf(engine, object), outer)]
     if (type === OBJECT.image) yield { object, path, matrix }
-    else yield* drawnImages(host, objectsOfForm(host, object), path, matrix)
+    else yield* drawnImages(engine, objectsOfForm(engine, object), path, matrix)
   }
 }
 
 const WHOLE: Rect = { x: 0, y: 0, w: 1, h: 1 }
 
-function isScan(host: EngineHost, geo: PageGeometry, image: number, matrix: Matrix): boolean {
-  if (!pixelSizeOf(host, image)?.every(side => side >= LEAST_SIDE_PX)) return false
+function isScan(engine: PdfEngine, geo: PageGeometry, image: number, matrix: Matrix): boolean {
+  if (!pixelSizeOf(engine, image)?.every(side => side >= LEAST_SIDE_PX)) return false
   const { w, h } = paperOnPage(geo, WHOLE, matrix)
   return w * h >= LEAST_COVER * geo.w * geo.h
 }
 
-export function findScans(host: EngineHost, id: string, pages: number[]): Scan[] {
-  const stored = new ImageXObjects(host, id)
+export function findScans(doc: OpenDocument, pages: number[]): Scan[] {
+  const stored = new ImageXObjects(doc)
   const scans = new Map<number | string, Scan>()
   for (const page of new Set(pages))
-    withPage(host, id, page, ctx => {
-      for (const { object, path, matrix } of drawnImages(host, objectsOf(host, ctx))) {
-        if (!isScan(host, host.geo(id, page), object, matrix)) continue
+    withPage(doc, page, ctx => {
+      for (const { object, path, matrix } of drawnImages(doc.engine, objectsOf(doc.engine, ctx))) {
+        if (!isScan(doc.engine, doc.geo(page), object, matrix)) continue
         const num = stored.numberOf(page, object)
         // PDFium doesn't write the content of a form XObject anew.
         if (!num && path.length > 1) continue
@@ -102,11 +103,15 @@ export function findScans(host: EngineHost, id: string, pages: number[]): Scan[]
 }
 
 /** Null for an image that is transparent or can't be decoded. */
-function pixelsOf(host: EngineHost, id: string, scan: Scan): PagePixels | null {
+function pixelsOf(doc: OpenDocument, scan: Scan): PagePixels | null {
   const { page, path } = scan.places[0]
-  const pixels = withPage(host, id, page, ctx => {
-    const inner = (form: number, k: number) => host.m.FPDFFormObj_GetObject(form, k)
-    return readPixels(host, ctx, path.slice(1).reduce(inner, objectsOf(host, ctx)[path[0]]))
+  const pixels = withPage(doc, page, ctx => {
+    const inner = (form: number, k: number) => doc.engine.m.FPDFFormObj_GetObject(form, k)
+    return readPixels(
+      doc.engine,
+      ctx,
+      path.slice(1).reduce(inner, objectsOf(doc.engine, ctx)[path[0]])
+    )
   })
   if (!pixels?.alpha) return pixels
   return scan.isStencilMask ? inkOnWhite(pixels) : null
@@ -126,13 +131,12 @@ function inkOnWhite({ w, h, data }: PagePixels): PagePixels | null {
 
 /** Leaves the document as it is. Null for an image that can't be cleaned, or shows no paper. */
 export async function cleanScan(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   scan: Scan,
   options: CleanScanOptions
 ): Promise<CleanedScan | null> {
   const [{ matrix }] = scan.places
-  const pixels = pixelsOf(host, id, scan)
+  const pixels = pixelsOf(doc, scan)
   if (!pixels || !isPaper(pixels)) return null
   const { w, h } = pixels
   const bits = () => bilevelOf(pixels.data, w * h, 4)
@@ -152,26 +156,26 @@ export async function cleanScan(
   const cleaned = { ...scan, holes, paper }
   if (isBilevel && scan.num) return { ...cleaned, image: bilevelStream(bits()!, w, h) }
   const mime = isBilevel ? 'image/png' : 'image/jpeg'
-  const data = await host.encodePicture(pixels, mime, JPEG_QUALITY)
+  const data = await doc.engine.encodePicture(pixels, mime, JPEG_QUALITY)
   const stream: ImageStream = { w, h, colorSpace: '/DeviceRGB', filter: '/DCTDecode', data }
   return { ...cleaned, image: scan.num ? stream : { data, mime } }
 }
 
 /** Puts cleaned scans in the place of their originals; answers how many pages were cropped. */
-export function putScans(host: EngineHost, id: string, scans: CleanedScan[]): number {
+export function putScans(doc: OpenDocument, scans: CleanedScan[]): number {
   const streams = new Map<number, ImageStream>()
   const crops = new Map<number, Rect>()
   for (const { num, image, paper, places } of scans)
     for (const { page, path, matrix } of places) {
-      if ('mime' in image) replaceImage(host, id, page, path[0], image.data, image.mime)
+      if ('mime' in image) replaceImage(doc, page, path[0], image.data, image.mime)
       else streams.set(num!, image)
-      const crop = paper && paperOnPage(host.geo(id, page), paper, matrix)
+      const crop = paper && paperOnPage(doc.geo(page), paper, matrix)
       if (crop?.w && crop.h) crops.set(page, crop)
     }
   const pages = new Set(scans.flatMap(({ places }) => places.map(({ page }) => page)))
-  replaceImageStreams(host, id, pages, streams, true)
+  replaceImageStreams(doc, pages, streams, true)
   if (crops.size)
-    changeBoxes(host, id, [...crops.keys()], (geo, _, page) => ({
+    changeBoxes(doc, [...crops.keys()], (geo, _, page) => ({
       CropBox: pageRectToPdf(geo, crops.get(page)!)
     }))
   return crops.size

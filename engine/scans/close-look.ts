@@ -1,6 +1,6 @@
 // A second look at pages before they are deleted as blank or as copies. Their statistics come from a
 // thumbnail, in which one line of writing, or another sum on the same form, gets lost.
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import type { PagePixels, Rect } from '../types'
 import { darkerThan, histogramOf, type Mark, quantile, takeMarks } from './marks'
@@ -12,11 +12,11 @@ const PPI = 100
 const LONGEST_PX = 4000
 
 /** The page with its annotations and fields, without this share of it at each edge. */
-function renderClose(host: EngineHost, id: string, page: number, edge = 0) {
-  const { w, h } = host.geo(id, page)
+function renderClose(doc: OpenDocument, page: number, edge = 0) {
+  const { w, h } = doc.geo(page)
   const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
   const rect = { x: edge * w, y: edge * h, w: (1 - 2 * edge) * w, h: (1 - 2 * edge) * h }
-  return { image: render(host, id, page, { scale, rect, annots: true }), ppi: 72 * scale }
+  return { image: render(doc, page, { scale, rect, annots: true }), ppi: 72 * scale }
 }
 
 /** Scans have shadows and dirt here. */
@@ -31,12 +31,12 @@ const GAP_MM = 2
 const MOST_SPECKS = 300
 
 /** Whether the page shows more than small isolated specks, punch holes and shadows at its edges. */
-export function hasWriting(host: EngineHost, id: string, page: number): boolean {
+export function hasWriting(doc: OpenDocument, page: number): boolean {
   // Only a scanner makes specks and shadows: whatever a program drew is meant, however small or pale.
-  if (!hasImages(host, id, page)) return !isPlain(renderClose(host, id, page).image)
-  const { image, ppi } = renderClose(host, id, page, EDGE)
+  if (!hasImages(doc, page)) return !isPlain(renderClose(doc, page).image)
+  const { image, ppi } = renderClose(doc, page, EDGE)
   const mm = ppi / MM_PER_INCH
-  if (isPlain(image)) return hasUndecodableImage(host, id, page)
+  if (isPlain(image)) return hasUndecodableImage(doc, page)
   removeHoles(image, ppi)
   const tones = darkestChannel(image)
   const paper = quantile(histogramOf(tones), 0.5)
@@ -82,8 +82,8 @@ function isShadow({ x, y, w, h }: Mark, image: PagePixels): boolean {
 const AREA_PX = 4
 
 /** The mean red, green and blue of every small area of the page, row by row. */
-export function fineTones(host: EngineHost, id: string, page: number): Uint8Array {
-  const { w, h, data } = renderClose(host, id, page).image
+export function fineTones(doc: OpenDocument, page: number): Uint8Array {
+  const { w, h, data } = renderClose(doc, page).image
   const [columns, rows] = [w, h].map(side => Math.ceil(side / AREA_PX))
   const sums = new Uint16Array(3 * columns * rows)
   for (let y = 0, at = 0; y < h; y++) {

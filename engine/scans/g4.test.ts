@@ -4,7 +4,7 @@ import { PDFDocument } from '@cantoo/pdf-lib'
 import { zlibSync } from 'fflate'
 import { judge, judgeBytes, needs } from '../../tests/judges'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { bilevelStream } from './bilevel'
 import { encodeG4 } from './g4'
 
@@ -57,14 +57,14 @@ async function imagePdf(w: number, h: number, gray: Uint8Array, entries = {}, ma
   return doc.save()
 }
 
-const host = await openHost()
+const docs = await startDocuments()
 
 function recoded(id: string): number {
-  const images = OPS.flateImages(host, id).flatMap(num => {
-    const image = OPS.imageAsG4(host, id, num)
+  const images = OPS.flateImages(docs, id).flatMap(num => {
+    const image = OPS.imageAsG4(docs, id, num)
     return image ? [[num, image] as const] : []
   })
-  OPS.putG4Images(host, id, new Map(images))
+  OPS.putG4Images(docs, id, new Map(images))
   return images.length
 }
 
@@ -74,9 +74,9 @@ test('every code decodes pixel for pixel, encrypted too', needs('mutool', 'qpdf'
   const plain = await imagePdf(w, h, gray, {}, 255)
   const locked = judgeBytes('qpdf', plain, '--encrypt', '', 'owner', '256', '--', '-')
   for (const file of [plain, locked]) {
-    host.open('a', new Uint8Array(file))
+    docs.open('a', new Uint8Array(file))
     assert.equal(recoded('a'), 1)
-    const saved = host.save('a')
+    const saved = docs.get('a').save()
     assert.match(judge('qpdf', '--check', saved), file === plain ? /not encrypted/ : /AESv3/)
     assert.ok(saved.length < plain.length / 20)
     const drawn = judgeBytes('mutool', 'draw', '-q', '-F', 'pgm', '-o', '-', saved)
@@ -94,7 +94,7 @@ const LEFT_ALONE: [what: string, gray: Uint8Array, entries?: object, mask?: numb
 
 for (const [what, gray, entries, mask] of LEFT_ALONE)
   test(`an image with ${what} stays as it is`, async () => {
-    host.open('a', await imagePdf(64, 64, gray, entries, mask))
+    docs.open('a', await imagePdf(64, 64, gray, entries, mask))
     assert.equal(recoded('a'), 0)
   })
 

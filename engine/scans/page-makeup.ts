@@ -3,18 +3,20 @@ import { OBJECT } from '../content/content-types'
 import { objectsOf } from '../content/loaded-page'
 import { boxOf, matrixOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
-import type { EngineHost } from '../host'
 import { readUnmasked } from '../images/images'
 import { imagesAmong } from '../images/picture-files'
+import type { OpenDocument } from '../open-document'
 
-export function hasImages(host: EngineHost, id: string, page: number): boolean {
-  return withPage(host, id, page, ctx => imagesAmong(host, objectsOf(host, ctx)).length > 0)
+export function hasImages(doc: OpenDocument, page: number): boolean {
+  return withPage(doc, page, ctx => imagesAmong(doc.engine, objectsOf(doc.engine, ctx)).length > 0)
 }
 
 /** Such an image leaves the page white here, but another program may show it. */
-export function hasUndecodableImage(host: EngineHost, id: string, page: number): boolean {
-  return withPage(host, id, page, ctx =>
-    imagesAmong(host, objectsOf(host, ctx)).some(image => !readUnmasked(host, image))
+export function hasUndecodableImage(doc: OpenDocument, page: number): boolean {
+  return withPage(doc, page, ctx =>
+    imagesAmong(doc.engine, objectsOf(doc.engine, ctx)).some(
+      image => !readUnmasked(doc.engine, image)
+    )
   )
 }
 
@@ -24,17 +26,17 @@ const SCAN_COVER = 0.5
 const LEVEL = 0.001
 
 /** Whether the page is no scan and most of its text runs exactly along its edges. */
-export function isTypeset(host: EngineHost, id: string, page: number): boolean {
-  const geo = host.geo(id, page)
-  return withPage(host, id, page, ctx => {
+export function isTypeset(doc: OpenDocument, page: number): boolean {
+  const geo = doc.geo(page)
+  return withPage(doc, page, ctx => {
     let [level, tilted, covered] = [0, 0, 0]
-    for (const object of objectsOf(host, ctx))
-      if (host.m.FPDFPageObj_GetType(object) === OBJECT.text) {
-        const [a, b] = matrixOf(host, object).map(Math.abs)
+    for (const object of objectsOf(doc.engine, ctx))
+      if (doc.engine.m.FPDFPageObj_GetType(object) === OBJECT.text) {
+        const [a, b] = matrixOf(doc.engine, object).map(Math.abs)
         if (Math.min(a, b) <= LEVEL * Math.max(a, b)) level++
         else tilted++
-      } else if (imagesAmong(host, [object]).length) {
-        const box = boxOf(host, geo, object)
+      } else if (imagesAmong(doc.engine, [object]).length) {
+        const box = boxOf(doc.engine, geo, object)
         if (box) covered += box.w * box.h
       }
     return level > tilted && covered < SCAN_COVER * geo.w * geo.h

@@ -1,7 +1,7 @@
 // A page's text as the words of a text layer, for when the page becomes a picture.
 import { hasRightToLeft } from '../../common/bidi'
 import type { OcrWord } from '../content/content-types'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import { pageText } from '../reading/text-reading'
 import type { PagePixels, Rect } from '../types'
@@ -12,17 +12,17 @@ const HAS_BOX = 4
 const LONGEST_PX = 2000
 
 /** Only the words that show: those under a black box or in a hidden layer must not outlive their page. */
-export function pageWords(host: EngineHost, id: string, page: number): OcrWord[] {
-  const words = wordsOf(host, id, page)
+export function pageWords(doc: OpenDocument, page: number): OcrWord[] {
+  const words = wordsOf(doc, page)
   if (!words.length) return words
-  const { w, h } = host.geo(id, page)
+  const { w, h } = doc.geo(page)
   const scale = Math.min(2, LONGEST_PX / Math.max(w, h))
-  const picture = render(host, id, page, { scale, annots: true })
+  const picture = render(doc, page, { scale, annots: true })
   return words.filter(word => shows(word, picture, scale))
 }
 
-function wordsOf(host: EngineHost, id: string, page: number): OcrWord[] {
-  const { chars, boxes, flags } = pageText(host, id, page)
+function wordsOf(doc: OpenDocument, page: number): OcrWord[] {
+  const { chars, boxes, flags } = pageText(doc, page)
   const words: OcrWord[] = []
   let word: OcrWord | null = null
   for (const [i, read] of chars.entries()) {

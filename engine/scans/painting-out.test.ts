@@ -7,7 +7,7 @@ import { fileOf, stream } from '../../tests/raw-pdf'
 import { writeJpeg } from '../images/jpeg'
 import { newJpeg } from '../images/jpeg-dct'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { setGlyphlessFont } from '../text/text-layer'
 import type { Rect } from '../types'
 import { paintOut } from './painting-out'
@@ -74,19 +74,19 @@ const CASES: [string, Uint8Array, paper: number, place?: (box: Rect) => Rect][] 
 
 for (const [name, bytes, paper, place = (box: Rect) => box] of CASES)
   test(`${name} loses one word, on one page`, async () => {
-    const host = await openHost()
-    host.open('doc', bytes)
+    const docs = await startDocuments()
+    docs.open('doc', bytes)
     const grays = (page: number, box: Rect) => {
-      const { data } = OPS.render(host, 'doc', page, { scale: 1, rect: place(box) })
+      const { data } = OPS.render(docs, 'doc', page, { scale: 1, rect: place(box) })
       return [...new Set(data.filter((_, at) => at % 4 === 0))]
     }
     const ink = grays(0, FIRST)
     const canvas = { w: SIDE, h: SIDE, scale: 1 }
     const words = [place(FIRST), { x: 70, y: 100, w: 30, h: 10 }].map(stained)
-    const { pictures, places } = await paintOut(host, 'doc', 0, words, canvas)
+    const { pictures, places } = await paintOut(docs.get('doc'), 0, words, canvas)
     // Nothing is at the second place: whatever shows there is no image's.
     assert.deepEqual(places, [{ x: 0, y: 0 }, null])
-    OPS.putRecognized(host, 'doc', [{ page: 0, hasHidden: false, text: [], pictures }])
+    OPS.putRecognized(docs, 'doc', [{ page: 0, hasHidden: false, text: [], pictures }])
     assert.deepEqual([grays(0, FIRST), grays(0, SECOND), grays(1, FIRST)], [[paper], ink, ink])
   })
 
@@ -107,14 +107,14 @@ test('a JPEG keeps all its pixels but those round the word', async () => {
   )
   const doc = await PDFDocument.create()
   doc.addPage([side, side]).drawImage(await doc.embedJpg(jpeg), { width: side, height: side })
-  const host = await openHost()
-  host.open('doc', await doc.save())
-  const tones = () => OPS.render(host, 'doc', 0, { scale: 1 }).data.filter((_, i) => i % 4 === 0)
+  const docs = await startDocuments()
+  docs.open('doc', await doc.save())
+  const tones = () => OPS.render(docs, 'doc', 0, { scale: 1 }).data.filter((_, i) => i % 4 === 0)
   const before = tones()
   const canvas = { w: side, h: side, scale: 1 }
   const word = { letters: pixelsOf(box, side), stain: pixelsOf(box, side) }
-  const { pictures } = await paintOut(host, 'doc', 0, [word], canvas)
-  OPS.putRecognized(host, 'doc', [{ page: 0, hasHidden: false, text: [], pictures }])
+  const { pictures } = await paintOut(docs.get('doc'), 0, [word], canvas)
+  OPS.putRecognized(docs, 'doc', [{ page: 0, hasHidden: false, text: [], pictures }])
   const after = tones()
   for (const [i, tone] of after.entries()) {
     const [x, y] = [i % side, Math.floor(i / side)]
@@ -127,21 +127,21 @@ test(
   'typed and invisible text stand in reading order, with all their glyphs',
   needs('pdftotext'),
   async () => {
-    const host = await openHost()
-    host.open('doc', pdf([scan]))
-    OPS.addOcrText(host, 'doc', 0, [{ ...FIRST, text: 'earlier' }])
+    const docs = await startDocuments()
+    docs.open('doc', pdf([scan]))
+    OPS.addOcrText(docs, 'doc', 0, [{ ...FIRST, text: 'earlier' }])
     const run = { y: 80, font: 'Helvetica', size: 10, sx: 1, angle: 0, color: '#000000' }
     const text = [
       { ...run, x: 5, text: 'one' },
       { x: 40, y: 72, w: 25, h: 10, text: 'two' },
       { ...run, x: 75, text: '“Жук”' }
     ]
-    const { hasHidden } = OPS.pageWriting(host, 'doc', 0)
-    OPS.putRecognized(host, 'doc', [{ page: 0, hasHidden, text, fonts: { embed: true } }])
-    const read = judge('pdftotext', '-raw', OPS.save(host, 'doc', {}), '-')
+    const { hasHidden } = OPS.pageWriting(docs, 'doc', 0)
+    OPS.putRecognized(docs, 'doc', [{ page: 0, hasHidden, text, fonts: { embed: true } }])
+    const read = judge('pdftotext', '-raw', OPS.save(docs, 'doc', {}), '-')
     assert.deepEqual(read.trim().split(/\s+/), ['one', 'two', '“Жук”'])
     assert.equal(
-      OPS.pageWriting(host, 'doc', 0)
+      OPS.pageWriting(docs, 'doc', 0)
         .shown.map(char => char.text)
         .join(''),
       'one“Жук”'

@@ -4,12 +4,13 @@ import { type LoadedPage, objectsOf } from '../content/loaded-page'
 import { pageMatrix } from '../content/objects/object-edits'
 import { lastFilterOf, pixelSizeOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
-import type { EngineHost } from '../host'
 import { losslessStream } from '../images/image-swap'
 import { type ImageStream, ImageXObjects } from '../images/image-xobjects'
 import { fileOfImage, hasTransparency, readPixels, renderedAt } from '../images/images'
 import { readJpeg, writeJpeg } from '../images/jpeg'
 import { JpegPlane } from '../images/jpeg-plane'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { boundsOf, mapped, rectangle } from '../polygons'
 import type { PagePixels, Point, Rect } from '../types'
 import { drawnImages } from './cleaning'
@@ -76,18 +77,17 @@ const [KEPT, PAPER, PAPER_OVER_LETTER] = [0, 1, 2]
  * for words that no image holds, since letters that the page itself draws can't be painted out.
  */
 export async function paintOut(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   words: Stain[],
   canvas: Canvas
 ): Promise<{ pictures: Repainted[]; places: (Point | null)[] }> {
-  const stored = new ImageXObjects(host, id)
+  const stored = new ImageXObjects(doc)
   const boxes = words.map(({ stain }) => boxOf(stain, canvas))
-  const images = withPage(host, id, page, ctx =>
-    picturesOn(host, id, page, ctx, stored).flatMap(picture => {
+  const images = withPage(doc, page, ctx =>
+    picturesOn(doc, page, ctx, stored).flatMap(picture => {
       const isCovered = boxes.some(box => picture.places.some(place => liesOn(box, place)))
-      const image = isCovered ? openImage(host, ctx, picture, stored) : null
+      const image = isCovered ? openImage(doc.engine, ctx, picture, stored) : null
       return image ? { ...image, places: picture.places } : []
     })
   )
@@ -156,17 +156,16 @@ function boxOf(pixels: number[], { w: width, scale }: Canvas): Rect {
 }
 
 function picturesOn(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   ctx: LoadedPage,
   stored: ImageXObjects
 ): Picture[] {
-  const toPage = invert(pageMatrix(host.geo(id, page)))
+  const toPage = invert(pageMatrix(doc.geo(page)))
   const pictures = new Map<number | string, Picture>()
-  for (const { object, path, matrix } of drawnImages(host, objectsOf(host, ctx))) {
+  for (const { object, path, matrix } of drawnImages(doc.engine, objectsOf(doc.engine, ctx))) {
     const num = stored.numberOf(page, object)
-    const sizes = [pixelSizeOf(host, object), num ? stored.maskSize(num) : null]
+    const sizes = [pixelSizeOf(doc.engine, object), num ? stored.maskSize(num) : null]
     if (!sizes.some(size => size && size[0] * size[1] >= LEAST_PIXELS)) continue
     // PDFium doesn't write the content of a form XObject anew.
     if (!num && path.length > 1) continue
@@ -187,13 +186,13 @@ const cornersOf = ({ x, y, w, h }: Rect) =>
 
 /** An image's channels, and what makes a stream of them again. */
 function openImage(
-  host: EngineHost,
+  engine: PdfEngine,
   ctx: LoadedPage,
   { object, num, k }: Picture,
   stored: ImageXObjects
 ): { planes: Plane[]; encode: () => Promise<Repainted> } | null {
-  const isMasked = hasTransparency(host, ctx, object)
-  const file = num && !isMasked ? fileOfImage(host, ctx, object) : null
+  const isMasked = hasTransparency(engine, ctx, object)
+  const file = num && !isMasked ? fileOfImage(engine, ctx, object) : null
   const jpeg = file && 'jpeg' in file ? readJpeg(file.jpeg) : null
   if (num && jpeg) {
     const { width, height, components } = jpeg
@@ -213,16 +212,16 @@ function openImage(
   // A masked image comes in the size of its mask, which in a layered scan is much the finer one.
   const maskSize = isMasked && num ? stored.maskSize(num) : null
   const pixels = maskSize
-    ? renderedAt(host, ctx, object, ...maskSize)
-    : readPixels(host, ctx, object)
+    ? renderedAt(engine, ctx, object, ...maskSize)
+    : readPixels(engine, ctx, object)
   if (!pixels) return null
   const encode = async (): Promise<Repainted> => {
-    if (!num) return { k, png: await host.encodePicture(pixels, 'image/png', 1) }
+    if (!num) return { k, png: await engine.encodePicture(pixels, 'image/png', 1) }
     if (isMasked) return maskOf(num, pixels, stored.isStencilMask(num))
     // What PDFium alone can decode would be many times as large without loss.
-    if (!/DCT|JPX/.test(lastFilterOf(host, object))) return { num, image: losslessStream(pixels) }
+    if (!/DCT|JPX/.test(lastFilterOf(engine, object))) return { num, image: losslessStream(pixels) }
     const { w, h } = pixels
-    const data = await host.encodePicture(pixels, 'image/jpeg', JPEG_QUALITY)
+    const data = await engine.encodePicture(pixels, 'image/jpeg', JPEG_QUALITY)
     return { num, image: { w, h, colorSpace: '/DeviceRGB', filter: '/DCTDecode', data } }
   }
   return { planes: [0, 1, 2, 3].map(channel => planeOf(pixels, channel)), encode }

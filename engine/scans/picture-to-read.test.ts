@@ -3,17 +3,17 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { scannedPdf } from '../../tests/scanned'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
 const PROSE = Array(24).fill('The quick brown fox jumps over the lazy dog again')
 /** The scanner's own resolution. */
 const SCALE = 100 / 72
 
 async function opened(tilt: number) {
-  const host = await openHost()
-  host.encodePicture = async ({ data }) => data
-  host.open('scan', await scannedPdf([{ text: PROSE, tilt }]))
-  return host
+  const docs = await startDocuments()
+  docs.engine.encodePicture = async ({ data }) => data
+  docs.open('scan', await scannedPdf([{ text: PROSE, tilt }]))
+  return docs
 }
 const toneAt = (data: Uint8Array, i: number) => data[4 * i]
 
@@ -28,12 +28,12 @@ test('a very crooked page is to be levelled, a straight one not', async () => {
 })
 
 test('a scan that was straightened is read in its own pixels', async () => {
-  const host = await opened(0)
-  const before = await OPS.pictureToRead(host, 'scan', 0, SCALE)
-  OPS.levelContent(host, 'scan', { page: 0, angle: 1 })
-  const after = await OPS.pictureToRead(host, 'scan', 0, SCALE)
+  const docs = await opened(0)
+  const before = await OPS.pictureToRead(docs, 'scan', 0, SCALE)
+  OPS.levelContent(docs, 'scan', { page: 0, angle: 1 })
+  const after = await OPS.pictureToRead(docs, 'scan', 0, SCALE)
   assert.ok(Math.abs(after.tilt + 1) < 0.01, String(after.tilt))
-  const turned = OPS.render(host, 'scan', 0, { scale: SCALE }).data
+  const turned = OPS.render(docs, 'scan', 0, { scale: SCALE }).data
   const difference = (data: Uint8Array) => {
     let sum = 0
     for (let i = 0; i < before.w * before.h; i++)

@@ -4,7 +4,7 @@ import { invert, type Matrix, multiply } from '../../common/matrix'
 import { objectsOf } from '../content/loaded-page'
 import { pageMatrix } from '../content/objects/object-edits'
 import { withPage } from '../content/page-edit'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { copied, MATRIX_BYTES, paint, RGBA } from '../reading/rendering'
 import type { EncodedPage, PagePixels } from '../types'
 import { eraseBrokenRules } from './broken-rules'
@@ -27,17 +27,16 @@ const SCAN_COVER = 0.5
 const SKEW_PX = 1000
 
 export async function pictureToRead(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   scale: number
 ): Promise<PictureToRead> {
-  const { m, mem } = host
-  const geo = host.geo(id, page)
+  const { m, mem } = doc.engine
+  const geo = doc.geo(page)
   const { w, h } = geo
-  const image = withPage(host, id, page, ctx => {
+  const image = withPage(doc, page, ctx => {
     const toPage = invert(pageMatrix(geo))
-    const places = Array.from(drawnImages(host, objectsOf(host, ctx)), ({ matrix }) =>
+    const places = Array.from(drawnImages(doc.engine, objectsOf(doc.engine, ctx)), ({ matrix }) =>
       multiply(matrix, toPage)
     )
     const tilt = tiltOf(places, w * h)
@@ -48,14 +47,14 @@ export async function pictureToRead(
       mem.withF32(multiply(upright, [sx, 0, 0, sy, 0, 0]), matrix =>
         m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, plain + MATRIX_BYTES, RGBA)
       )
-    const pixels = paint(host, { area: { x: 0, y: 0, w, h }, scale }, draw, copied)
+    const pixels = paint(doc.engine, { area: { x: 0, y: 0, w, h }, scale }, draw, copied)
     return { tilt, pixels }
   })
   const { tilt, pixels } = image
   eraseBrokenRules(pixels, 72 * scale)
   // The browser encodes it meanwhile.
-  const encoded = host.encodePicture(pixels, 'image/png', 1)
-  const { angle, sure } = isTypeset(host, id, page)
+  const encoded = doc.engine.encodePicture(pixels, 'image/png', 1)
+  const { angle, sure } = isTypeset(doc, page)
     ? { angle: 0, sure: false }
     : skewOf(thumbnailOf(pixels))
   const skew = sure && Math.abs(angle) > LEVEL_ENOUGH ? angle : 0

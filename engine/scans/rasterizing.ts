@@ -5,7 +5,7 @@ import { editDocument, putChanges, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
 import { removeUnpainted } from '../redaction/superseded-objects'
@@ -19,13 +19,13 @@ const STAYING = ['/Link', '/Redact']
 const HIDDEN = 2
 
 /** Hides the redaction marks while the pages are rendered; `replaceWithPictures` shows them again. */
-export function hideRedactionMarks(host: EngineHost, id: string, pages: number[]): true {
-  const numbers = pageNumbers(host, id)
+export function hideRedactionMarks(doc: OpenDocument, pages: number[]): true {
+  const numbers = pageNumbers(doc)
   const hide = (file: EditedFile) => {
     const refs = pageRefs(file, numbers)
     for (const page of pages) setMarksHidden(file, refs[page], true)
   }
-  editDocument(host, id, hide, true)
+  editDocument(doc, hide, true)
   return true
 }
 
@@ -51,16 +51,12 @@ function setMarksHidden(file: EditedFile, page: Ref, hidden: boolean): void {
  * `pictures` has a JPEG for each page. Only links and redaction marks stay; tags go, because they may
  * repeat the text.
  */
-export function replaceWithPictures(
-  host: EngineHost,
-  id: string,
-  pictures: Map<number, EncodedPage>
-): true {
-  removeFromPages(host, id, pictures.keys(), (file, { annots }) =>
+export function replaceWithPictures(doc: OpenDocument, pictures: Map<number, EncodedPage>): true {
+  removeFromPages(doc, pictures.keys(), (file, { annots }) =>
     annots.filter(annot => !STAYING.includes(String(file.dict(annot).get('Subtype'))))
   )
-  const file = readableFile(host, id)
-  const refs = pageRefs(file, pageNumbers(host, id))
+  const file = readableFile(doc)
+  const refs = pageRefs(file, pageNumbers(doc))
   const pages = Array.from(pictures.keys(), page => refs[page])
   for (const page of pages) setMarksHidden(file, page, false)
   const staying = pages.flatMap(page => file.list(file.dict(page).get('Annots')))
@@ -71,7 +67,7 @@ export function replaceWithPictures(
 
   const oldXObjects = new Set(pages.flatMap(page => xobjectsOf(file, page)))
   for (const [page, picture] of pictures) {
-    const geo = host.geo(id, page)
+    const geo = doc.geo(page)
     const matrix = frameMatrix(geo, { x: 0, y: 0, w: geo.w, h: geo.h }).map(decimal)
     const dict = without(file.dict(refs[page]), OLD_CONTENT)
       .set('Contents', file.addCompressed(new Map(), `q ${matrix.join(' ')} cm /Page Do Q`))
@@ -80,7 +76,7 @@ export function replaceWithPictures(
   }
   // Resources that other pages share would keep the old images and forms in the file.
   removeUnpainted(file, refs, oldXObjects)
-  putChanges(host, id, file)
+  putChanges(doc, file)
   return true
 }
 

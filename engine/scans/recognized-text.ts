@@ -5,9 +5,9 @@ import { editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
 import { pdfRectToPage } from '../geometry'
-import type { EngineHost } from '../host'
 import { describeImage, newImageStream, replaceXObjects } from '../images/image-xobjects'
 import { replaceImage } from '../images/images'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { addJpeg } from '../redaction/image-blanking'
 import { dropHiddenText, INVISIBLE, layerWords, makeWords } from '../text/text-layer'
@@ -30,12 +30,12 @@ export interface RecognizedPage {
 }
 
 /** The characters that the page shows as real text, by their centres. */
-export function pageWriting(host: EngineHost, id: string, page: number) {
-  const { m, mem } = host
-  const geo = host.geo(id, page)
+export function pageWriting(doc: OpenDocument, page: number) {
+  const { m, mem } = doc.engine
+  const geo = doc.geo(page)
   const shown: (Point & { text: string })[] = []
   let hasHidden = false
-  withPage(host, id, page, ctx =>
+  withPage(doc, page, ctx =>
     mem.with(16, ptr => {
       const textPage = ctx.getTextPage()
       for (let i = 0, count = m.FPDFText_CountChars(textPage); i < count; i++) {
@@ -55,12 +55,12 @@ export function pageWriting(host: EngineHost, id: string, page: number) {
 }
 
 /** Each kind of change is made for all pages together, because going to the next kind loads the document anew. */
-export function putRecognized(host: EngineHost, id: string, pages: RecognizedPage[]): true {
+export function putRecognized(doc: OpenDocument, pages: RecognizedPage[]): true {
   for (const { page, pictures = [] } of pages)
     for (const picture of pictures)
-      if ('png' in picture) replaceImage(host, id, page, picture.k, picture.png, 'image/png')
+      if ('png' in picture) replaceImage(doc, page, picture.k, picture.png, 'image/png')
   if (pages.some(({ pictures }) => pictures?.length)) {
-    const numbers = pageNumbers(host, id)
+    const numbers = pageNumbers(doc)
     const put = (file: EditedFile) => {
       // Page by page: pages that share an image may have had different words painted out of it.
       for (const { page, pictures = [] } of pages) {
@@ -68,13 +68,13 @@ export function putRecognized(host: EngineHost, id: string, pages: RecognizedPag
         replaceXObjects(file, [numbers[page]], new Map(added), true)
       }
     }
-    editDocument(host, id, put, true)
+    editDocument(doc, put, true)
   }
-  for (const { page, hasHidden } of pages) if (hasHidden) dropHiddenText(host, id, page)
-  for (const page of pages) addText(host, id, page)
+  for (const { page, hasHidden } of pages) if (hasHidden) dropHiddenText(doc, page)
+  for (const page of pages) addText(doc, page)
   const crooked = pages.flatMap(({ page, skew }) => (skew ? { page, angle: skew } : []))
-  for (const page of crooked) levelContent(host, id, page)
-  if (crooked.length) levelAnnots(host, id, crooked)
+  for (const page of crooked) levelContent(doc, page)
+  if (crooked.length) levelAnnots(doc, crooked)
   return true
 }
 
@@ -91,18 +91,18 @@ function addRepainted(
   return [num, file.add(dict, file.stream(new Ref(num))!.data)]
 }
 
-function addText(host: EngineHost, id: string, { page, text, fonts = {} }: RecognizedPage): void {
-  const geo = host.geo(id, page)
+function addText(doc: OpenDocument, { page, text, fonts = {} }: RecognizedPage): void {
+  const geo = doc.geo(page)
   const words = text.filter(item => 'w' in item)
   const hidden = new Map(words.flatMap(word => layerWords([word]).map(set => [set, word] as const)))
-  addToPage(host, id, page, {}, inserter => {
+  addToPage(doc, page, {}, inserter => {
     const objects = new Map<TypedWord | OcrWord, number[]>(text.map(item => [item, []]))
     if (hidden.size)
-      makeWords(host, geo, inserter.docPtr, [...hidden.keys()], (object, word) =>
+      makeWords(doc.engine, geo, inserter.docPtr, [...hidden.keys()], (object, word) =>
         objects.get(hidden.get(word)!)!.push(object)
       )
     const typed = text.filter(item => 'size' in item)
-    typeWords(host, inserter.docPtr, geo, typed, fonts, (object, word) =>
+    typeWords(doc.engine, inserter.docPtr, geo, typed, fonts, (object, word) =>
       objects.get(word)!.push(object)
     )
     for (const made of objects.values()) for (const object of made) inserter.add(object)

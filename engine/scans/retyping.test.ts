@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
 import { makePng } from '../../tests/picture-files'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { setGlyphlessFont } from '../text/text-layer'
 import type { PagePixels, Rect } from '../types'
 
@@ -37,9 +37,9 @@ async function printed(): Promise<Uint8Array> {
   return doc.save()
 }
 
-const host = await openHost()
-host.open('paper', await printed())
-const words = OPS.pageWords(host, 'paper', 0)
+const docs = await startDocuments()
+docs.open('paper', await printed())
+const words = OPS.pageWords(docs, 'paper', 0)
 const rest = [...words]
 const lines = LINES.map(([text]) => {
   const own = rest.splice(0, text.split(' ').length)
@@ -62,7 +62,7 @@ const boxOf = (text: string) => words.find(word => word.text === text)!
 
 /** A pen stroke across a word, a picture under another, and paper with a grain. */
 function scanned(): Uint8Array {
-  const { w, h, data } = OPS.render(host, 'paper', 0, { scale: SCALE })
+  const { w, h, data } = OPS.render(docs, 'paper', 0, { scale: SCALE })
   const isIn = ({ x, y, w, h }: Rect, px: number, py: number) =>
     px >= x * SCALE && px < (x + w) * SCALE && py >= y * SCALE && py < (y + h) * SCALE
   const { x, y, h: high } = boxOf('return')
@@ -81,7 +81,7 @@ function scanned(): Uint8Array {
 
 /** Out of focus: each pixel is the mean of those round it, twice. */
 function blurred(): Uint8Array {
-  const { w, h, data } = OPS.render(host, 'paper', 0, { scale: SCALE })
+  const { w, h, data } = OPS.render(docs, 'paper', 0, { scale: SCALE })
   const reach = 2
   let tones = Float64Array.from({ length: w * h }, (_, i) => data[4 * i])
   for (const step of [1, w, 1, w])
@@ -102,11 +102,11 @@ test('a word becomes text like its print, or stays untouched', async () => {
   const doc = await PDFDocument.create()
   const scan = await doc.embedPng(scanned())
   doc.addPage([WIDTH, HEIGHT]).drawImage(scan, { width: WIDTH, height: HEIGHT })
-  host.open('scan', await doc.save())
-  const before = tonesOf(OPS.render(host, 'scan', 0, { scale: SCALE }))
+  docs.open('scan', await doc.save())
+  const before = tonesOf(OPS.render(docs, 'scan', 0, { scale: SCALE }))
 
   const how = { family: 'serif', leastConf: 75, fonts: { embed: true } } as const
-  const { typed, pictures, skew } = await OPS.retype(host, 'scan', 0, lines, how)
+  const { typed, pictures, skew } = await OPS.retype(docs, 'scan', 0, lines, how)
   assert.equal(Math.abs(skew), 0)
   const all = lines.flatMap(line => line.words)
   const stays = all.filter((_, i) => !typed[i]).map(({ text }) => text)
@@ -131,8 +131,8 @@ test('a word becomes text like its print, or stays untouched', async () => {
   }
 
   const text = all.map((word, i) => typed[i] ?? word)
-  OPS.putRecognized(host, 'scan', [{ page: 0, hasHidden: false, text, pictures, fonts: how.fonts }])
-  const { w, data } = OPS.render(host, 'scan', 0, { scale: SCALE })
+  OPS.putRecognized(docs, 'scan', [{ page: 0, hasHidden: false, text, pictures, fonts: how.fonts }])
+  const { w, data } = OPS.render(docs, 'scan', 0, { scale: SCALE })
   const replaced = all.filter((_, i) => typed[i])
   const margin = 3
   for (let i = 0; i < before.length; i++) {
@@ -150,9 +150,9 @@ test('letters that are only blurred are not set in bold', async () => {
   const doc = await PDFDocument.create()
   const scan = await doc.embedPng(blurred())
   doc.addPage([WIDTH, HEIGHT]).drawImage(scan, { width: WIDTH, height: HEIGHT })
-  host.open('blurred', await doc.save())
+  docs.open('blurred', await doc.save())
   const how = { family: 'serif', leastConf: 75, fonts: { embed: true } } as const
-  const { typed } = await OPS.retype(host, 'blurred', 0, [lines[0], lines[2]], how)
+  const { typed } = await OPS.retype(docs, 'blurred', 0, [lines[0], lines[2]], how)
   const fonts = typed.flatMap(word => word?.font ?? [])
   assert.ok(fonts.length > 8, fonts.join())
   assert.deepEqual([...new Set(fonts)].toSorted(), ['Times-Italic', 'Times-Roman'])

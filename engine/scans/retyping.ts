@@ -4,7 +4,8 @@
 import { hasRightToLeft } from '../../common/bidi'
 import { median } from '../../common/median'
 import type { OcrWord, TextFonts } from '../content/content-types'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
 import { MATRIX_BYTES, paint, RGBA, render } from '../reading/rendering'
 import { forgetFonts } from '../text/fonts'
@@ -113,15 +114,14 @@ const SLANT = 0.22
  * read with less than `leastConf` stay.
  */
 export async function retype(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   lines: ScannedLine[],
   { family, leastConf, fonts }: { family: 'serif' | 'sans'; leastConf: number; fonts: TextFonts }
 ): Promise<RetypedPage> {
-  const { w, h } = host.geo(id, page)
+  const { w, h } = doc.geo(page)
   const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
-  const shown = render(host, id, page, { scale, forms: false })
+  const shown = render(doc, page, { scale, forms: false })
   const skew = skewOf(lines)
   const found = lines.flatMap(line => measured(shown, scale, line, skew))
   const words = found.filter(word => !!word)
@@ -132,12 +132,18 @@ export async function retype(
       word.ink.unevenness <= DIRT &&
       !hasUnreadPoint(word, shown.w)
   )
-  const typed = fit(host, plain, looksOf(host, plain, shown, scale, fonts), family, fonts)
+  const typed = fit(
+    doc.engine,
+    plain,
+    looksOf(doc.engine, plain, shown, scale, fonts),
+    family,
+    fonts
+  )
   dropParts(words, typed, shown)
 
   const replaced = [...typed.keys()]
   const inks = replaced.map(({ ink }) => ink)
-  const { pictures, places } = await paintOut(host, id, page, inks, { ...shown, scale })
+  const { pictures, places } = await paintOut(doc, page, inks, { ...shown, scale })
   for (const [i, word] of replaced.entries()) {
     const [set, place] = [typed.get(word)!, places[i]]
     if (place) typed.set(word, { ...set, x: set.x + place.x, y: set.y + place.y })
@@ -268,7 +274,7 @@ function setAt(
 
 /** How each word is printed; null for those that are in no printed face. */
 function looksOf(
-  host: EngineHost,
+  engine: PdfEngine,
   words: Word[],
   shown: PagePixels,
   scale: number,
@@ -283,9 +289,9 @@ function looksOf(
   const isSlanted = lines.flatMap(line => settled(line.map(slantAt), [0, 0]))
   const matches = FAMILIES.map(family => {
     const fontsOf = words.map((_, i) => fontOf(family, { isBold: false, isSlanted: isSlanted[i] }))
-    const boxes = boxesOf(host, words, fontsOf, { ...fonts, embed: true })
+    const boxes = boxesOf(engine, words, fontsOf, { ...fonts, embed: true })
     const set = words.flatMap((word, i) => (boxes[i] ? setOver(word, boxes[i], fontsOf[i]) : []))
-    const drawn = drawWords(host, set, shown, scale, fonts)
+    const drawn = drawWords(engine, set, shown, scale, fonts)
     return words.map(({ ink }) => matchOf(ink.letters, letters, drawn, shown.w))
   })
   const best = words.map((_, i) =>
@@ -327,36 +333,36 @@ function settled(values: number[], [low, high]: [number, number]): boolean[] {
 }
 
 /** The ink of each word in its font, in ems. */
-function boxesOf(host: EngineHost, words: Word[], names: string[], fonts: TextFonts) {
+function boxesOf(engine: PdfEngine, words: Word[], names: string[], fonts: TextFonts) {
   const boxes = words.map((): Bounds | null => null)
   for (const name of new Set(names)) {
     const some = [...words.keys()].filter(i => names[i] === name)
     const texts = some.map(i => words[i].text)
-    for (const [n, box] of inkBoxes(host, texts, name, fonts).entries()) boxes[some[n]] = box
+    for (const [n, box] of inkBoxes(engine, texts, name, fonts).entries()) boxes[some[n]] = box
   }
   return boxes
 }
 
 /** The words as they look on an empty page: 1 for each pixel of ink. */
 function drawWords(
-  host: EngineHost,
+  engine: PdfEngine,
   words: TypedWord[],
   shown: PagePixels,
   scale: number,
   fonts: TextFonts
 ): Uint8Array {
-  const { m } = host
+  const { m } = engine
   const docPtr = m.FPDF_CreateNewDocument()
   const [w, h] = [shown.w / scale, shown.h / scale]
   const pagePtr = m.FPDFPage_New(docPtr, 0, w, h)
   const geo = { w, h, rot: 0, ox: 0, oy: 0 }
   try {
-    typeWords(host, docPtr, geo, words, { ...fonts, embed: true }, object =>
+    typeWords(engine, docPtr, geo, words, { ...fonts, embed: true }, object =>
       m.FPDFPage_InsertObject(pagePtr, object)
     )
     const area = { x: 0, y: 0, w, h }
     return paint(
-      host,
+      engine,
       { area, scale },
       (bitmap, matrix) =>
         m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, matrix, matrix + MATRIX_BYTES, RGBA),
@@ -368,7 +374,7 @@ function drawWords(
     )
   } finally {
     m.FPDF_ClosePage(pagePtr)
-    forgetFonts(host, docPtr)
+    forgetFonts(engine, docPtr)
     m.FPDF_CloseDocument(docPtr)
   }
 }
@@ -408,7 +414,7 @@ function matchOf(own: number[], letters: Uint8Array, drawn: Uint8Array, width: n
 
 /** The words as they are typed, without those that would look distorted or out of place. */
 function fit(
-  host: EngineHost,
+  engine: PdfEngine,
   words: Word[],
   looks: (Look | null)[],
   family: 'serif' | 'sans',
@@ -417,7 +423,7 @@ function fit(
   const names = looks.map(look =>
     look ? fontOf(look.isTypewritten ? 'typewriter' : family, look) : ''
   )
-  const boxes = boxesOf(host, words, names, fonts)
+  const boxes = boxesOf(engine, words, names, fonts)
   const natural = words.map((word, i) => {
     const ink = looks[i] && boxes[i]
     return ink ? { ...setOver(word, ink, names[i]), ink } : null

@@ -1,6 +1,6 @@
 // How crooked a page is, by projection profiles: along the angle of its lines of text, the dark pixels
 // pile up in few rows.
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { grayAt } from '../pages/page-measures'
 import { render } from '../reading/rendering'
 import type { PagePixels } from '../types'
@@ -28,12 +28,12 @@ const SURE = 1.04
 const WIDEST = 10.5
 const UNSURE: Skew = { angle: 0, sure: false }
 
-export function pageSkew(host: EngineHost, id: string, page: number): Skew {
+export function pageSkew(doc: OpenDocument, page: number): Skew {
   // A chart or a photo on such a page may slant, but the page doesn't.
-  if (isTypeset(host, id, page)) return UNSURE
-  const { w, h } = host.geo(id, page)
+  if (isTypeset(doc, page)) return UNSURE
+  const { w, h } = doc.geo(page)
   const scale = Math.min(2, 1000 / Math.max(w, h))
-  return skewOf(render(host, id, page, { scale, forms: false }))
+  return skewOf(render(doc, page, { scale, forms: false }))
 }
 
 export function skewOf({ w, h, data }: PagePixels): Skew {

@@ -7,7 +7,7 @@ import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { pageToPdf } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { movedGeometry, transformedPoints } from '../pages/transformed-annots'
 import { type Bounds, boundsOf, rectangle } from '../polygons'
@@ -27,21 +27,19 @@ function levelling(geo: PageGeometry, angle: number): Matrix {
 }
 
 /** Answers whether the page had anything to turn. */
-export function levelContent(host: EngineHost, id: string, { page, angle }: CrookedPage): boolean {
-  const matrix = levelling(host.geo(id, page), angle)
-  return editPage(host, id, page, ctx => {
-    const objects = objectsOf(host, ctx)
-    for (const object of objects) moveObject(host, ctx, object, matrix)
+export function levelContent(doc: OpenDocument, { page, angle }: CrookedPage): boolean {
+  const matrix = levelling(doc.geo(page), angle)
+  return editPage(doc, page, ctx => {
+    const objects = objectsOf(doc.engine, ctx)
+    for (const object of objects) moveObject(doc.engine, ctx, object, matrix)
     return objects.length > 0
   })
 }
 
 /** Moves annotations as `levelContent` moved what they mark: a redaction mark must cover the same words. */
-export function levelAnnots(host: EngineHost, id: string, pages: CrookedPage[]): true {
-  const numbers = pageNumbers(host, id)
-  const turns = pages.map(
-    ({ page, angle }) => [page, levelling(host.geo(id, page), angle)] as const
-  )
+export function levelAnnots(doc: OpenDocument, pages: CrookedPage[]): true {
+  const numbers = pageNumbers(doc)
+  const turns = pages.map(({ page, angle }) => [page, levelling(doc.geo(page), angle)] as const)
   const level = (file: EditedFile) => {
     const refs = pageRefs(file, numbers)
     for (const [page, matrix] of turns) {
@@ -56,7 +54,7 @@ export function levelAnnots(host: EngineHost, id: string, pages: CrookedPage[]):
       if (annots.length) file.set(refs[page].num, new Map(dict).set('Annots', annots))
     }
   }
-  editDocument(host, id, level, true)
+  editDocument(doc, level, true)
   return true
 }
 

@@ -1,7 +1,7 @@
 // Words as text objects that stand where a scan had them.
 import type { TextFonts } from '../content/content-types'
 import { placeText, turn } from '../content/placing'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { withFonts } from '../text/text'
 import type { PageGeometry, Point } from '../types'
 
@@ -19,14 +19,14 @@ export interface TypedWord extends Point {
 
 /** Makes the text objects of each word: mostly one, but some words need several fonts. */
 export function typeWords(
-  host: EngineHost,
+  engine: PdfEngine,
   docPtr: number,
   geo: PageGeometry,
   words: TypedWord[],
   fonts: TextFonts,
   add: (object: number, word: TypedWord) => void
 ): void {
-  withFonts(host, docPtr, fonts, layOut => {
+  withFonts(engine, docPtr, fonts, layOut => {
     // All before the first object is made: that embeds the font with the glyphs used so far.
     const laid = words.map(({ text, font }) => layOut(text, font))
     for (const [i, word] of words.entries())
@@ -35,7 +35,7 @@ export function typeWords(
         const object = font.newObject(docPtr, size, clusters)
         if (!object) continue
         const origin = turn({ x: word.x + start * size * sx, y: word.y }, word, angle)
-        placeText(host, geo, object, origin, { color, angle, sx })
+        placeText(engine, geo, object, origin, { color, angle, sx })
         add(object, word)
       }
   })

@@ -9,10 +9,10 @@ import { idOf, type Signing, signBytes } from '../../tests/signing'
 import { changeDict } from '../file/document-edit'
 import { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, readValue, toBytes, toText } from '../file/pdf-syntax'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { checkSignatures } from './checking'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 const form = (content: string) =>
   stream(content, '/Subtype/Form/BBox[0 0 200 40]/Resources<</Font<</F1 5 0 R>>>>')
@@ -92,7 +92,7 @@ const both =
     edits.map(edit => edit(file))
 
 const update = (pdf: Uint8Array, edit: Edit) => {
-  const file = new EditedFile(host, pdf)
+  const file = new EditedFile(docs.engine, pdf)
   edit(file)
   return file.finish()
 }
@@ -216,13 +216,13 @@ describe('changes after a signature', needs('openssl'), async () => {
   const ann = idOf(authority.issue('Ann', { key: 'ec' }), authority.root)
   const plain = fileOf(Object.values(CONTRACT))
   const verdicts = async (pdf: Uint8Array) =>
-    (await checkSignatures(host, pdf, '', [authority.root.cert.fingerprint])).map(
+    (await checkSignatures(docs.engine, pdf, '', [authority.root.cert.fingerprint])).map(
       ({ status, integrity, since }) => `${status} ${integrity} ${since ?? ''}`
     )
 
   for (const [name, edit, expected, how] of UPDATES)
     test(name, async () => {
-      const signed = await signBytes(host, plain, ann, how)
+      const signed = await signBytes(docs, plain, ann, how)
       assert.match((await verdicts(update(signed, edit)))[0], expected)
     })
 
@@ -234,7 +234,7 @@ describe('changes after a signature', needs('openssl'), async () => {
   ]
   for (const [role, prepare] of ROLES)
     test(`a change to a comment that is ${role} too`, async () => {
-      const signed = await signBytes(host, update(plain, prepare), ann)
+      const signed = await signBytes(docs, update(plain, prepare), ann)
       const [verdict] = await verdicts(update(signed, set('disguised', '/F 5')))
       assert.match(verdict, /pages were changed|drawings that were signed/)
     })
@@ -298,7 +298,7 @@ describe('changes after a signature', needs('openssl'), async () => {
   ]
   for (const [name, prepare, edit, expected] of SHADOWS)
     test(name, async () => {
-      const signed = await signBytes(host, update(plain, prepare), ann)
+      const signed = await signBytes(docs, update(plain, prepare), ann)
       assert.match((await verdicts(update(signed, edit)))[0], expected)
     })
 
@@ -327,27 +327,27 @@ describe('changes after a signature', needs('openssl'), async () => {
   ]
   for (const [name, append, expected] of TAILS)
     test(name, async () =>
-      assert.match((await verdicts(append(await signBytes(host, plain, ann))))[0], expected)
+      assert.match((await verdicts(append(await signBytes(docs, plain, ann))))[0], expected)
     )
 
   test('a later signature is fine, but vouches for nothing that it covers', async () => {
-    const once = await signBytes(host, plain, ann, { certify: 2 })
+    const once = await signBytes(docs, plain, ann, { certify: 2 })
     const image = { w: 5, h: 1, rgba: new Uint8Array(20).fill(255) }
     const at = (y: number): Signing => ({
       rect: [60, y, 260, y + 40],
       look: { w: 200, h: 40, lines: [], image }
     })
-    const [first, second] = await verdicts(await signBytes(host, update(once, fill), ann, at(50)))
+    const [first, second] = await verdicts(await signBytes(docs, update(once, fill), ann, at(50)))
     assert.match(first, /^ok .* answers,signatures$/)
     assert.match(second, /^ok The document has not been changed/)
-    assert.match((await verdicts(await signBytes(host, once, ann, at(690))))[0], COVERED)
-    const commented = update(await signBytes(host, once, ann), note)
+    assert.match((await verdicts(await signBytes(docs, once, ann, at(690))))[0], COVERED)
+    const commented = update(await signBytes(docs, once, ann), note)
     for (const verdict of await verdicts(commented)) assert.match(verdict, FORBIDDEN)
   })
 
   test('a cover counts against the signatures before it, and no others', async () => {
     const signTwice = async (pdf: Uint8Array) =>
-      signBytes(host, await signBytes(host, pdf, ann), ann)
+      signBytes(docs, await signBytes(docs, pdf, ann), ann)
     const covered = update(await signTwice(plain), add(`/Subtype/Square${OVER_AMOUNT}`, WHITE))
     const all = await verdicts(update(await signTwice(covered), note))
     assert.deepEqual(

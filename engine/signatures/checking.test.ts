@@ -13,10 +13,10 @@ import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import { idOf, nssDatabase, type Signing, signBytes } from '../../tests/signing'
 import { toBytes, toText } from '../file/pdf-syntax'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { checkSignatures } from './checking'
 
-const host = await openHost()
+const docs = await startDocuments()
 const plain = await makePdf([{ text: ['Pay 100'] }])
 const hash = (name: string, data: Uint8Array) => createHash(name).update(data).digest()
 
@@ -29,14 +29,14 @@ describe('checking a signature', needs('openssl'), async () => {
   const [ann, bob] = [issue('Zoë 李', { key: 'rsa' }), issue('Bob')]
   const sign = (how?: Signing, ...holders: Holder[]) =>
     signBytes(
-      host,
+      docs,
       plain,
       holders.length ? idOf(holders[0], ...holders.slice(1)) : idOf(bob, root),
       how
     )
   const check = async (pdf: Uint8Array | Promise<Uint8Array>, trusted = [root]) => {
     const fingerprints = trusted.map(({ cert }) => cert.fingerprint)
-    const [verdict] = await checkSignatures(host, await pdf, '', fingerprints)
+    const [verdict] = await checkSignatures(docs.engine, await pdf, '', fingerprints)
     return verdict
   }
   const said = async (...args: Parameters<typeof check>) => {

@@ -4,7 +4,8 @@ import { readSignedData, type SignedData } from '../../common/crypto/cms'
 import { readCertificate } from '../../common/crypto/x509'
 import { readableFile } from '../file/document-edit'
 import { parsePdfDate } from '../file/pdf-dates'
-import type { EngineHost } from '../host'
+import { openDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import type { SignatureInfo } from '../types'
 import { checkIdentity } from './identity'
 import { checkIntegrity, fitsFile, type Integrity, signedLength } from './integrity'
@@ -33,7 +34,7 @@ const UNCOMPARED: LaterChanges = { changes: ['unreadable'], obscured: [], level:
  * certificates, `decrypted` is its plain copy.
  */
 export async function checkSignatures(
-  host: EngineHost,
+  engine: PdfEngine,
   bytes: Uint8Array,
   password: string,
   trusted: string[],
@@ -41,10 +42,9 @@ export async function checkSignatures(
   keptCertificates: string[] = [],
   decrypted?: Uint8Array
 ): Promise<SignatureCheck[]> {
-  const id = `checked ${++checks}`
-  host.open(id, decrypted ?? bytes, password, 1)
+  const doc = openDocument(engine, `checked ${++checks}`, decrypted ?? bytes, password, 1)
   try {
-    const signatures = distinct(host.signatureFields(id).signatures)
+    const signatures = distinct(doc.signatureFields().signatures)
       .map(info => ({ info, length: fitsFile(bytes, info) ? signedLength(info) : 0 }))
       .sort((a, b) => a.length - b.length)
     const ranges = signatures.flatMap(({ info, length }) => (length ? [info.byteRange] : []))
@@ -52,10 +52,10 @@ export async function checkSignatures(
     let revisions: Revisions | undefined
     const changesAfter = (length: number) => {
       if (decrypted) return UNCOMPARED
-      revisions ??= new Revisions(host, host.docPtr(id), bytes, password, ranges)
+      revisions ??= new Revisions(engine, doc.settle().ptr, bytes, password, ranges)
       return revisions.changesAfter(length, intact)
     }
-    const store = readSecurityStore(host.reading(() => readableFile(host, id)))
+    const store = readSecurityStore(doc.read(() => readableFile(doc)))
     store.certificates.push(...keptCertificates.map(readCertificate))
     const read: (Read | Verdict)[] = []
     const intact: number[][] = []
@@ -94,7 +94,7 @@ export async function checkSignatures(
     }
     return verdicts
   } finally {
-    host.close(id)
+    doc.close()
   }
 }
 

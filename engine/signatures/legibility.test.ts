@@ -8,10 +8,10 @@ import { idOf, signBytes } from '../../tests/signing'
 import { changeDict } from '../file/document-edit'
 import { EditedFile } from '../file/edited-file'
 import { type PdfDict, Ref, readValue } from '../file/pdf-syntax'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { checkSignatures } from './checking'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 const FONTS = '/Resources<</Font<</F1 5 0 R/F2 6 0 R>>/XObject<</Scan 7 0 R>>>>'
 const LOOK = `/Subtype/Form/BBox[0 0 612 792]${FONTS.replace('<<', '<</ExtGState<</GS<</BM/Multiply>>>>')}`
@@ -63,7 +63,7 @@ interface Later {
 
 /** Adds comments whose appearance streams lie over the whole page. */
 function comment(pdf: Uint8Array, added: Later[]): Uint8Array {
-  const file = new EditedFile(host, pdf)
+  const file = new EditedFile(docs.engine, pdf)
   const dictOf = (text: string) => readValue(`<<${text}>>`, 0)!.value as PdfDict
   for (const { draws, entries = '/Subtype/FreeText' } of added) {
     const { num } = file.addCompressed(dictOf(LOOK), draws)
@@ -220,11 +220,11 @@ describe('additions to a signed page', needs('openssl'), async () => {
   after(authority.close)
   const ann = idOf(authority.issue('Ann', { key: 'ec' }), authority.root)
   const verdictOn = async ([, content, added, page, picture]: Case) => {
-    const signed = await signBytes(host, pageOf(content, page, picture), ann)
+    const signed = await signBytes(docs, pageOf(content, page, picture), ann)
     const comments = added.map(it => (typeof it === 'string' ? { draws: it } : it))
     const trusted = [authority.root.cert.fingerprint]
     const [{ status, integrity }] = await checkSignatures(
-      host,
+      docs.engine,
       comment(signed, comments),
       '',
       trusted
@@ -241,12 +241,12 @@ describe('additions to a signed page', needs('openssl'), async () => {
     test(`a second signature: ${where}`, async () => {
       const sign = (pdf: Uint8Array, rect: number[], lines: string[]) => {
         const look = { w: rect[2] - rect[0], h: rect[3] - rect[1], lines }
-        return signBytes(host, pdf, ann, { rect: rect as [number, number, number, number], look })
+        return signBytes(docs, pdf, ann, { rect: rect as [number, number, number, number], look })
       }
       const first = [72, 600, 272, 640]
       const once = await sign(pageOf(says('EUR 100')), first, ['Digitally signed by Ann'])
       const trusted = [authority.root.cert.fingerprint]
-      const checks = await checkSignatures(host, await sign(once, rect, lines), '', trusted)
+      const checks = await checkSignatures(docs.engine, await sign(once, rect, lines), '', trusted)
       assert.match(`${checks[0].status} ${checks[0].integrity}`, expected)
       assert.equal(checks[1].status, 'ok')
     })

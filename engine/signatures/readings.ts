@@ -3,7 +3,7 @@
 import { EditedFile } from '../file/edited-file'
 import { eachRef, Ref } from '../file/pdf-syntax'
 import { openSaved, type SavedFile } from '../file/saved-file'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { hasAmbiguousKeys } from './updates'
 import { ValueComparison } from './value-comparison'
 
@@ -30,7 +30,7 @@ export class Readings {
 
   /** `written` is what PDFium has made of `shortened`, which is `bytes` with shorter signature values. */
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly bytes: Uint8Array,
     private readonly shortened: Uint8Array,
     private readonly password: string,
@@ -60,9 +60,9 @@ export class Readings {
   }
 
   private isAlike(whole: SavedFile, num: number): boolean {
-    const { host, shortened, password, written } = this
+    const { engine, shortened, password, written } = this
     if (placeOf(openSaved(shortened, password), num) !== this.places[num]) return false
-    this.stored ??= new EditedFile(host, shortened, password)
+    this.stored ??= new EditedFile(engine, shortened, password)
     const value = this.stored.object(num)?.value
     if (!written.object(num)) return (value ?? 'null') === 'null' || !this.isReferenced(num)
     // A cross-reference stream is never encrypted, so it comes out garbled as an ordinary object.

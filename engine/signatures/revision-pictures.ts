@@ -2,7 +2,7 @@
 import { FILE_ATTACHMENT, NOTE, SOUND } from '../../common/annot-subtypes'
 import { withAnnots } from '../annots/layered-annots'
 import { HIDDEN } from '../fields/widget-look'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { Spot } from '../polygons'
 import { charBox } from '../reading/char-boxes'
 import { copied, NORMAL_APPEARANCE, paint, RGBA } from '../reading/rendering'
@@ -50,19 +50,19 @@ export interface RevisionPage {
 }
 
 export function withRevisionPage<T>(
-  host: EngineHost,
+  engine: PdfEngine,
   docPtr: number,
   index: number,
   use: (page: RevisionPage) => T
 ): T {
-  const { m } = host
+  const { m } = engine
   const page = m.FPDF_LoadPage(docPtr, index)
   if (!page) throw new Error('The page cannot be drawn.')
   const info = m.PDFiumExt_OpenFormFillInfo()
   const form = m.PDFiumExt_InitFormFillEnvironment(docPtr, info)
   try {
     m.FORM_OnAfterLoadPage(page, form)
-    return use(picturesOf(host, page, form))
+    return use(picturesOf(engine, page, form))
   } finally {
     m.FORM_OnBeforeClosePage(page, form)
     m.PDFiumExt_ExitFormFillEnvironment(form)
@@ -71,8 +71,8 @@ export function withRevisionPage<T>(
   }
 }
 
-function picturesOf(host: EngineHost, page: number, form: number): RevisionPage {
-  const { m, mem } = host
+function picturesOf(engine: PdfEngine, page: number, form: number): RevisionPage {
+  const { m, mem } = engine
   const [w, h] = [m.FPDF_GetPageWidthF(page), m.FPDF_GetPageHeightF(page)]
   const scale = Math.min(PIXELS_PER_POINT, MAX_PIXELS / Math.max(w, h))
   const [width, height] = [w, h].map(length => Math.max(1, Math.round(length * scale)))
@@ -85,7 +85,7 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
       m.FPDF_RenderPageBitmap(bitmap, page, -left, -top, width, height, 0, flags)
       m.FPDF_FFLDraw(form, bitmap, page, -left, -top, width, height, 0, flags)
     }
-    return paint(host, { area, scale: 1 }, drawOn, copied)
+    return paint(engine, { area, scale: 1 }, drawOn, copied)
   }
   const alone = <T>(annots: number[], use: () => T): T => {
     const content = Array.from({ length: m.FPDFPage_CountObjects(page) }, (_, i) =>
@@ -95,7 +95,7 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
     try {
       const flagsOf = (at: number, flags: number) =>
         annots.includes(at) ? flags & SHOWN : flags | HIDDEN
-      return withFlags(host, page, flagsOf, use)
+      return withFlags(engine, page, flagsOf, use)
     } finally {
       for (const object of content) m.FPDFPageObj_SetIsActive(object, true)
     }
@@ -107,9 +107,9 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
     })
   const boxesOf = (annots: number[], isWanted = (_: number) => true) => {
     const boxes: AnnotArea[] = []
-    withAnnots(host, page, all => {
+    withAnnots(engine, page, all => {
       for (const annot of annots.filter(at => all[at] && isWanted(all[at]))) {
-        const spots = spotsOf(host, all[annot]).map(toPixel)
+        const spots = spotsOf(engine, all[annot]).map(toPixel)
         const [xs, ys] = [0, 1].map(i => spots.map(spot => spot[i]))
         const [left, top] = [xs, ys].map(sides => Math.min(...sides))
         boxes.push({ annot, left, top, right: Math.max(...xs), bottom: Math.max(...ys) })
@@ -120,14 +120,14 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
   return {
     without: (annots, part) =>
       withFlags(
-        host,
+        engine,
         page,
         (at, flags) => (annots.includes(at) ? flags | HIDDEN : flags),
         () => draw(WHITE, part)
       ),
     layerOf(annots, part) {
       const [onWhite, onBlack] = alone(annots, () => [draw(WHITE, part), draw(BLACK, part)])
-      const symbols = boxesOf(annots, annot => isSymbolOfReaders(host, annot))
+      const symbols = boxesOf(annots, annot => isSymbolOfReaders(engine, annot))
       for (const { left, top } of symbols)
         for (const picture of [onWhite, onBlack])
           paintSymbol(picture, left - part.left, top - part.top, Math.round(SYMBOL * scale))
@@ -148,7 +148,7 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
       const boxes: PixelBox[] = []
       for (let i = m.FPDFText_CountChars(textPage) - 1; i >= 0; i--) {
         const char = String.fromCodePoint(m.FPDFText_GetUnicode(textPage, i))
-        const box = wanted.test(char) && charBox(host, textPage, i)
+        const box = wanted.test(char) && charBox(engine, textPage, i)
         if (!box) continue
         const [a, b] = [toPixel([box.left, box.top]), toPixel([box.right, box.bottom])]
         boxes.push({
@@ -163,7 +163,7 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
 }
 
 /** Of notes and attachments without an appearance, readers show a symbol of their own, which PDFium leaves out. */
-function isSymbolOfReaders({ m }: EngineHost, annot: number): boolean {
+function isSymbolOfReaders({ m }: PdfEngine, annot: number): boolean {
   const isSymbol = [NOTE, FILE_ATTACHMENT, SOUND].includes(m.FPDFAnnot_GetSubtype(annot))
   const isReply = m.FPDFAnnot_HasKey(annot, 'IRT')
   return isSymbol && !isReply && !m.EPDFAnnot_HasAppearanceStream(annot, NORMAL_APPEARANCE)
@@ -176,8 +176,8 @@ function paintSymbol({ w, h, data }: PagePixels, left: number, top: number, size
 }
 
 /** In user space: the corners between which an annotation shows. */
-function spotsOf(host: EngineHost, annot: number): Spot[] {
-  const { m, mem } = host
+function spotsOf(engine: PdfEngine, annot: number): Spot[] {
+  const { m, mem } = engine
   const [left, top, right, bottom] = mem.with(16, ptr => {
     m.FPDFAnnot_GetRect(annot, ptr)
     return [0, 1, 2, 3].map(side => mem.f32(ptr, side))
@@ -202,14 +202,14 @@ function spotsOf(host: EngineHost, annot: number): Spot[] {
 
 /** Runs `draw` while the page's annotations have other flags. */
 function withFlags<T>(
-  host: EngineHost,
+  engine: PdfEngine,
   page: number,
   flagsOf: (at: number, flags: number) => number,
   draw: () => T
 ): T {
-  const { m } = host
+  const { m } = engine
   let drawn: T
-  withAnnots(host, page, annots => {
+  withAnnots(engine, page, annots => {
     const flags = annots.map(annot => (annot ? m.FPDFAnnot_GetFlags(annot) : 0))
     const set = (flagOf: (at: number) => number) =>
       annots.forEach((annot, at) => void (annot && m.FPDFAnnot_SetFlags(annot, flagOf(at))))

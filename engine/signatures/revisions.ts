@@ -5,7 +5,7 @@ import { NO_SECURITY } from '../file/file-writer'
 import { toBytes, toText } from '../file/pdf-syntax'
 import { openSaved, SavedFile } from '../file/saved-file'
 import { readSignatureFields } from '../file/signature-fields'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { type Change, compareRevisions, type PageOverlays } from './changes'
 import { permittedLevel } from './form-changes'
@@ -37,7 +37,7 @@ export class Revisions {
 
   /** `docPtr` is the whole file, open in PDFium. `byteRanges` are those that fit it. */
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly docPtr: number,
     private readonly file: Uint8Array,
     private readonly password: string,
@@ -46,8 +46,8 @@ export class Revisions {
     this.firstLength = Math.min(...byteRanges.map(([, , start, length]) => start + length))
     this.updates = this.updatesAfter(this.firstLength)
     this.bytes = withShortContents(file, password, byteRanges, this.updates ?? [])
-    this.objects = withTempDoc(host, this.bytes, password, whole => this.objectsOf(whole))
-    this.readings = new Readings(host, file, this.bytes, password, this.objects)
+    this.objects = withTempDoc(engine, this.bytes, password, whole => this.objectsOf(whole))
+    this.readings = new Readings(engine, file, this.bytes, password, this.objects)
   }
 
   /**
@@ -55,14 +55,14 @@ export class Revisions {
    * that draws the pages that says what the file holds.
    */
   private objectsOf(docPtr: number): EditedFile {
-    return new EditedFile(this.host, this.host.write(docPtr, NO_SECURITY))
+    return new EditedFile(this.engine, this.engine.write(docPtr, NO_SECURITY))
   }
 
   /** What follows the first `length` bytes. `intact` has the byte ranges of the signatures that verify. */
   changesAfter(length: number, intact: number[][]): LaterChanges {
-    const { host, bytes, password } = this
+    const { engine, bytes, password } = this
     try {
-      return withTempDoc(host, bytes.subarray(0, length), password, signed => {
+      return withTempDoc(engine, bytes.subarray(0, length), password, signed => {
         const old = this.objectsOf(signed)
         const later = new Set(intact.filter(([, gap]) => gap > length).map(String))
         const { changes, doubtful, overlays } = compareRevisions(old, this.objects, later)
@@ -85,15 +85,15 @@ export class Revisions {
   /** Apart from the annotations that differ. */
   private looksTheSame(signed: number, page: number, overlays?: PageOverlays): boolean {
     const draw = (docPtr: number, annots: number[] = []) =>
-      withRevisionPage(this.host, docPtr, page, ({ without }) => without(annots).data)
+      withRevisionPage(this.engine, docPtr, page, ({ without }) => without(annots).data)
     return equal(draw(signed, overlays?.before), draw(this.docPtr, overlays?.after))
   }
 
   private staysLegible(signed: number, page: number, overlays: PageOverlays): boolean {
-    const { host, docPtr, legibility } = this
+    const { engine, docPtr, legibility } = this
     return legibility.isKept(page, overlays, use =>
-      withRevisionPage(host, docPtr, page, now =>
-        withRevisionPage(host, signed, page, then => use(then, now))
+      withRevisionPage(engine, docPtr, page, now =>
+        withRevisionPage(engine, signed, page, then => use(then, now))
       )
     )
   }
@@ -101,7 +101,7 @@ export class Revisions {
   /** Each reader mends a broken file in its own way, and may then show something else. */
   private isUnambiguous(length: number, signed: EditedFile): boolean {
     try {
-      if (!this.host.m.FPDF_DocumentHasValidCrossReferenceTable(this.docPtr)) return false
+      if (!this.engine.m.FPDF_DocumentHasValidCrossReferenceTable(this.docPtr)) return false
       const start = this.startOf(length)
       const isRead = this.updates?.some(({ startxref }) => startxref === start.startxref)
       const updates =

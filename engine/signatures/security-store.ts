@@ -12,7 +12,7 @@ import { dictionary, EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { isReadable, SavedFile } from '../file/saved-file'
 import { readSignatureFields } from '../file/signature-fields'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { DAMAGED_END } from './signing'
 
 export interface ValidationData {
@@ -60,17 +60,17 @@ interface SignatureCertificates {
   certificates: { cert: ParsedCertificate; issuer?: ParsedCertificate }[]
 }
 
-function appendableFile(host: EngineHost, bytes: Uint8Array, password: string): EditedFile {
+function appendableFile(engine: PdfEngine, bytes: Uint8Array, password: string): EditedFile {
   if (!isReadable(bytes)) throw new Error(DAMAGED_END)
-  return new EditedFile(host, bytes, password)
+  return new EditedFile(engine, bytes, password)
 }
 
 export async function signatureCertificates(
-  host: EngineHost,
+  engine: PdfEngine,
   bytes: Uint8Array,
   password: string
 ): Promise<SignatureCertificates[]> {
-  const known = readSecurityStore(appendableFile(host, bytes, password)).certificates
+  const known = readSecurityStore(appendableFile(engine, bytes, password)).certificates
   const found: SignatureCertificates[] = []
   for (const { contents } of readSignatureFields(new SavedFile(bytes, password)).signatures) {
     const certs = readable(() => certificatesIn(contents))
@@ -100,7 +100,7 @@ function certificatesIn(cms: Uint8Array): ParsedCertificate[] {
 
 /** Revocation lists run to megabytes, so they are read here and not on the page. */
 export function readRevocationAnswer(
-  _: EngineHost,
+  _: PdfEngine,
   answer: RevocationAnswer,
   cert: ParsedCertificate,
   issuer: ParsedCertificate
@@ -110,12 +110,12 @@ export function readRevocationAnswer(
 
 /** The file with one more update, which adds each signature's data to what the store has already. */
 export function withValidationData(
-  host: EngineHost,
+  engine: PdfEngine,
   bytes: Uint8Array,
   password: string,
   byKey: Map<string, ValidationData>
 ): Uint8Array {
-  const file = appendableFile(host, bytes, password)
+  const file = appendableFile(engine, bytes, password)
   const entries = {
     cert: stored(file, 'cert'),
     ocsp: stored(file, 'ocsp'),

@@ -1,7 +1,7 @@
 // The appearance stream of a visible signature: a picture, lines of text in any script, or both.
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { RunFonts } from '../text/appearance-fonts'
 import { normalizeText } from '../text/fonts'
 import { breakOpportunities } from '../text/line-breaking'
@@ -27,7 +27,7 @@ const WRAPPED_SIZE = 8
 
 /** The form XObject, which stands upright on a page with this rotation in degrees. */
 export function signatureAppearance(
-  host: EngineHost,
+  engine: PdfEngine,
   file: EditedFile,
   { w, h, lines: given, image, textLeft, fallbacks }: SignatureLook,
   rot: number
@@ -49,7 +49,7 @@ export function signatureAppearance(
     else left += areaW
   }
   if (lines.length) {
-    const fonts = new RunFonts(host, lines.join(''), 'Helvetica', fallbacks)
+    const fonts = new RunFonts(engine, lines.join(''), 'Helvetica', fallbacks)
     const { rows, size } = fitted(lines, text => fonts.width(text), w - left - MARGIN, top - MARGIN)
     // Beside a picture, which is centred, text that hung from the top would look lost.
     if (image && left > MARGIN) top = Math.min(top, (h + rows.length * LEADING * size) / 2)

@@ -21,7 +21,8 @@ import {
 } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import { wasDamaged } from '../file/saving'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { type SignatureLook, signatureAppearance } from './signature-appearance'
 
 export interface SignatureSpec {
@@ -63,12 +64,11 @@ const SIGNATURES_EXIST_AND_APPEND_ONLY = 3
 
 /** The document as it would be saved, with one more update for a signature. The document stays as it is. */
 export async function prepareSignature(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   spec: SignatureSpec,
   incremental: boolean
 ): Promise<PreparedSignature> {
-  return reserveSpace(withOwnLooks(host, id, () => withSignature(host, id, spec, incremental)))
+  return reserveSpace(withOwnLooks(doc, () => withSignature(doc, spec, incremental)))
 }
 
 export async function reserveSpace({
@@ -89,14 +89,14 @@ export async function reserveSpace({
 }
 
 /** Readers draw the fields of some forms each in their own way, and once it is signed, that can't be mended. */
-function withOwnLooks<Result>(host: EngineHost, id: string, work: () => Result): Result {
-  const [before, file] = [host.snapshot(id), host.version(id)]
+function withOwnLooks<Result>(doc: OpenDocument, work: () => Result): Result {
+  const [before, file] = [doc.snapshot(), doc.version()]
   try {
-    fillForm(host, id, completeAppearances)
+    fillForm(doc, completeAppearances)
     return work()
   } finally {
-    if (host.version(id) !== file) host.restore(id, before)
-    host.dropSnapshot(id, before)
+    if (doc.version() !== file) doc.restore(before)
+    doc.snaps.delete(before)
   }
 }
 
@@ -106,26 +106,25 @@ interface UnfinishedFile {
 }
 
 export function withSignature(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   spec: SignatureSpec,
   incremental: boolean
 ): UnfinishedFile {
-  const { pw } = host.peek(id)
-  const earlier = incremental ? host.signatureFields(id).signatures : []
+  const { pw } = doc
+  const earlier = incremental ? doc.signatureFields().signatures : []
   if (earlier.some(({ docMDP }) => docMDP === 1))
     throw new Error('Its author has certified this PDF and allows no changes, not even signatures.')
   if (earlier.length && spec.sign.certify)
     throw new Error('Only the first signature of a PDF can certify it.')
-  const isDamaged = wasDamaged(host, id)
+  const isDamaged = wasDamaged(doc)
   if (earlier.length && isDamaged) throw new Error(DAMAGED_END)
   // Nothing can be appended to a damaged file, and without signatures nothing is lost by mending it.
-  const saved = isDamaged ? compacted(host, host.version(id), pw) : host.save(id, { incremental })
-  const file = new EditedFile(host, saved, pw)
+  const saved = isDamaged ? compacted(doc.engine, doc.version(), pw) : doc.save({ incremental })
+  const file = new EditedFile(doc.engine, saved, pw)
   const empty = spec.existing === undefined ? undefined : takeField(file, spec.existing)
   const lock = empty && lockOf(file, empty)
   const signature = file.add(signatureDictionary(spec.sign, referencesOf(file, spec.sign, lock)))
-  const field = empty ? showIn(host, file, empty, spec) : addField(host, id, file, spec)
+  const field = empty ? showIn(doc.engine, file, empty, spec) : addField(doc, file, spec)
   changeDict(file, field, [], dict => dict.set('V', signature))
   changeCatalog(file, ['AcroForm'], form => {
     const flags = Number(file.resolve(form.get('SigFlags'))) | SIGNATURES_EXIST_AND_APPEND_ONLY
@@ -176,15 +175,15 @@ function referencesOf(
   return [...references, reference('/FieldMDP', params, data)]
 }
 
-function appearanceOf(host: EngineHost, file: EditedFile, spec: SignatureSpec): PdfDict {
+function appearanceOf(engine: PdfEngine, file: EditedFile, spec: SignatureSpec): PdfDict {
   const { rect, look, rot = 0 } = spec
   if (!rect || !look) return new Map()
-  return dictionary({ AP: dictionary({ N: signatureAppearance(host, file, look, rot) }) })
+  return dictionary({ AP: dictionary({ N: signatureAppearance(engine, file, look, rot) }) })
 }
 
 /** A new field that is its own widget. */
-function addField(host: EngineHost, id: string, file: EditedFile, spec: SignatureSpec): Ref {
-  const page = new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(host.docPtr(id), spec.page))
+function addField(doc: OpenDocument, file: EditedFile, spec: SignatureSpec): Ref {
+  const page = new Ref(doc.engine.m.EPDFDoc_GetPageObjectNumberByIndex(doc.settle().ptr, spec.page))
   if (page.num <= 0 || !file.dict(page).size) throw new Error('That page is not in the file.')
   const entries = dictionary({
     Type: '/Annot',
@@ -195,7 +194,7 @@ function addField(host: EngineHost, id: string, file: EditedFile, spec: Signatur
     F: String(PRINT_AND_LOCKED),
     P: page
   })
-  const widget = file.add(new Map([...entries, ...appearanceOf(host, file, spec)]))
+  const widget = file.add(new Map([...entries, ...appearanceOf(doc.engine, file, spec)]))
   // Into a list of their own: pages may share one.
   changeDict(file, page, [], dict => dict.set('Annots', [...file.list(dict.get('Annots')), widget]))
   changeCatalog(file, ['AcroForm'], form =>
@@ -217,10 +216,10 @@ function takeField(file: EditedFile, name: string): Field {
 }
 
 /** Gives the field's widget the appearance. */
-function showIn(host: EngineHost, file: EditedFile, field: Field, spec: SignatureSpec): Ref {
+function showIn(engine: PdfEngine, file: EditedFile, field: Field, spec: SignatureSpec): Ref {
   const [num] = field.nums
   changeDict(file, new Ref(field.widgets[0]?.num ?? num), [], dict => {
-    for (const [key, value] of appearanceOf(host, file, spec)) dict.set(key, value)
+    for (const [key, value] of appearanceOf(engine, file, spec)) dict.set(key, value)
     dict.set('F', String(Number(file.resolve(dict.get('F'))) | PRINT_AND_LOCKED))
   })
   return new Ref(num)

@@ -7,10 +7,10 @@ import { judge, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { idOf, signBytes } from '../../tests/signing'
 import { toBytes, toText } from '../file/pdf-syntax'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { checkSignatures } from './checking'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 const pay = (sum: number) => stream(`BT /F1 24 Tf 72 700 Td (Pay ${sum} euros) Tj ET`)
 const [HONEST, FORGED] = [pay(100), pay(900)]
@@ -219,10 +219,12 @@ describe('the structure of updates after a signature', needs('openssl'), async (
       toText(CONTRACT).replace(/\d{10} 00000 n(?= \n.{19}\ntrailer)/, '0000000000 00000 f')
     )
     prepare?.(plain)
-    const tail = new Tail(toText(await signBytes(host, toBytes(plain.text), ann)))
+    const tail = new Tail(toText(await signBytes(docs, toBytes(plain.text), ann)))
     append(tail)
     const trusted = [authority.root.cert.fingerprint]
-    const checks = await checkSignatures(host, toBytes(tail.text), '', trusted).catch(() => [])
+    const checks = await checkSignatures(docs.engine, toBytes(tail.text), '', trusted).catch(
+      () => []
+    )
     return checks[0]?.status
   }
 
@@ -230,9 +232,9 @@ describe('the structure of updates after a signature', needs('openssl'), async (
     const path = authority.put('encrypted.pdf', new Uint8Array())
     const encrypt = ['--encrypt', '', 'owner', '256', '--']
     judge('qpdf', '--object-streams=generate', ...encrypt, CONTRACT, path)
-    const once = await signBytes(host, new Uint8Array(readFileSync(path)), ann)
-    const twice = await signBytes(host, once, ann)
-    const checks = await checkSignatures(host, twice, '', [authority.root.cert.fingerprint])
+    const once = await signBytes(docs, new Uint8Array(readFileSync(path)), ann)
+    const twice = await signBytes(docs, once, ann)
+    const checks = await checkSignatures(docs.engine, twice, '', [authority.root.cert.fingerprint])
     assert.deepEqual(
       checks.map(({ status }) => status),
       ['ok', 'ok']

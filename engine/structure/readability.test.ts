@@ -2,9 +2,9 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { drawnPdf } from '../../tests/drawn-page'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 const gray = (value: number) => `${value / 255} g`
 const text = (size: number, color: string) => `${color} BT /F1 ${size} Tf 20 100 Td (Words) Tj ET`
@@ -21,8 +21,8 @@ const PALE: [name: string, content: string, isPale: boolean][] = [
 ]
 
 test('pale text is found by its contrast', async () => {
-  host.open('a', await drawnPdf(...PALE.map(([, content]) => ({ content }))))
-  const { pale } = await OPS.readability(host, 'a')
+  docs.open('a', await drawnPdf(...PALE.map(([, content]) => ({ content }))))
+  const { pale } = await OPS.readability(docs, 'a')
   assert.deepEqual(
     PALE.filter((_, page) => pale.includes(page)).map(([name]) => name),
     PALE.filter(([, , isPale]) => isPale).map(([name]) => name)
@@ -32,6 +32,6 @@ test('pale text is found by its contrast', async () => {
 test('a scan is only a picture of text until its words were recognised', async () => {
   const scan = 'q 400 0 0 300 0 0 cm /Photo Do Q'
   const pages = [scan, `${scan} 3 Tr ${text(12, gray(0))}`, 'q 200 0 0 300 0 0 cm /Photo Do Q', '']
-  host.open('a', await drawnPdf(...pages.map(content => ({ content }))))
-  assert.deepEqual((await OPS.readability(host, 'a')).scanned, [0])
+  docs.open('a', await drawnPdf(...pages.map(content => ({ content }))))
+  assert.deepEqual((await OPS.readability(docs, 'a')).scanned, [0])
 })

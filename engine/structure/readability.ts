@@ -7,8 +7,9 @@ import { fillOf, fontSizeOf, isActive, matrixOf } from '../content/objects/objec
 import { readFont } from '../content/objects/objects'
 import { withPage } from '../content/page-edit'
 import { pdfToPage } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
+import type { PdfEngine } from '../pdf-engine'
 import { render } from '../reading/rendering'
 import type { PageGeometry, PagePixels, Rect } from '../types'
 
@@ -31,21 +32,17 @@ const SCAN_SHARE = 0.5
 const WHITE: Rgb = [255, 255, 255]
 const MAX_DEPTH = 12
 
-export async function readability(
-  host: EngineHost,
-  id: string,
-  progress?: number
-): Promise<Readability> {
-  const pace = pacer(host, id, progress)
-  const userPermissions = host.m.FPDF_GetDocUserPermissions(host.docPtr(id)) >>> 0
+export async function readability(doc: OpenDocument, progress?: number): Promise<Readability> {
+  const pace = pacer(doc, progress)
+  const userPermissions = doc.engine.m.FPDF_GetDocUserPermissions(doc.settle().ptr) >>> 0
   const found: Readability = { scanned: [], pale: [], userPermissions }
-  const count = host.peek(id).pages.length
+  const count = doc.pages.length
   for (let page = 0; page < count; page++) {
     await pace(page, count)
-    host.reading(() => {
-      const { isScan, pale } = readPage(host, id, page)
+    doc.read(() => {
+      const { isScan, pale } = readPage(doc, page)
       if (isScan) found.scanned.push(page)
-      if (pale.length && isPaleWhereItLies(host, id, page, pale)) found.pale.push(page)
+      if (pale.length && isPaleWhereItLies(doc, page, pale)) found.pale.push(page)
     })
   }
   return found
@@ -57,25 +54,25 @@ interface PaleText {
   needed: number
 }
 
-function readPage(host: EngineHost, id: string, page: number) {
-  const geo = host.geo(id, page)
-  const { m } = host
+function readPage(doc: OpenDocument, page: number) {
+  const geo = doc.geo(page)
+  const { m } = doc.engine
   const bold = new Map<number, boolean>()
   const isBold = (object: number) => {
     const font = m.FPDFTextObj_GetFont(object)
-    if (!bold.has(font)) bold.set(font, !!readFont(host, font).bold)
+    if (!bold.has(font)) bold.set(font, !!readFont(doc.engine, font).bold)
     return bold.get(font)!
   }
   const pale: PaleText[] = []
   let [hasText, hasHiddenText, hasScan] = [false, false, false]
   const visit = (object: number, outer: Matrix, depth: number) => {
     const type = m.FPDFPageObj_GetType(object)
-    if (!isActive(host, object)) return
+    if (!isActive(doc.engine, object)) return
     if (type === OBJECT.form && depth < MAX_DEPTH) {
-      const matrix = multiply(matrixOf(host, object), outer)
-      for (const inner of objectsOfForm(host, object)) visit(inner, matrix, depth + 1)
+      const matrix = multiply(matrixOf(doc.engine, object), outer)
+      for (const inner of objectsOfForm(doc.engine, object)) visit(inner, matrix, depth + 1)
     } else if (type === OBJECT.image) {
-      const box = shownBox(host, geo, object, outer)
+      const box = shownBox(doc.engine, geo, object, outer)
       if (box && box.w * box.h > SCAN_SHARE * geo.w * geo.h) hasScan = true
     } else if (type === OBJECT.text) {
       if (HIDDEN_MODES.includes(m.FPDFTextObj_GetTextRenderMode(object))) {
@@ -83,26 +80,26 @@ function readPage(host: EngineHost, id: string, page: number) {
         return
       }
       hasText = true
-      const fill = fillOf(host, object)
+      const fill = fillOf(doc.engine, object)
       if (!fill || fill[3] < 255 * LEAST_OPACITY) return
       const color = fill.slice(0, 3)
       if (contrast(color) >= 4.5) return
-      const [, , c, d] = multiply(matrixOf(host, object), outer)
-      const size = fontSizeOf(host, object, 12) * Math.hypot(c, d)
+      const [, , c, d] = multiply(matrixOf(doc.engine, object), outer)
+      const size = fontSizeOf(doc.engine, object, 12) * Math.hypot(c, d)
       const needed = size >= 18 || (size >= 14 && isBold(object)) ? 3 : 4.5
-      const box = shownBox(host, geo, object, outer)
+      const box = shownBox(doc.engine, geo, object, outer)
       if (contrast(color) < needed && box) pale.push({ color, box, needed })
     }
   }
-  withPage(host, id, page, ctx => {
-    for (const object of objectsOf(host, ctx)) visit(object, IDENTITY, 0)
+  withPage(doc, page, ctx => {
+    for (const object of objectsOf(doc.engine, ctx)) visit(object, IDENTITY, 0)
   })
   return { isScan: hasScan && !hasText && !hasHiddenText, pale }
 }
 
 /** The part of an object's box that lies on the page. */
 function shownBox(
-  { m, mem }: EngineHost,
+  { m, mem }: PdfEngine,
   geo: PageGeometry,
   object: number,
   outer: Matrix
@@ -120,8 +117,8 @@ function shownBox(
 }
 
 /** White text on a dark heading is easy to read. */
-function isPaleWhereItLies(host: EngineHost, id: string, page: number, pale: PaleText[]): boolean {
-  const paper = render(host, id, page, { scale: 1, forms: false, hideText: true })
+function isPaleWhereItLies(doc: OpenDocument, page: number, pale: PaleText[]): boolean {
+  const paper = render(doc, page, { scale: 1, forms: false, hideText: true })
   return pale.some(({ color, box, needed }) => contrast(color, meanColor(paper, box)) < needed)
 }
 

@@ -3,9 +3,9 @@ import { test } from 'node:test'
 import { judgeBytes, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 const WORDS = ['Title', 'See ', 'this', 'One', 'Two', 'Next', 'Art']
 const shown = WORDS.map(
@@ -36,45 +36,45 @@ const FILE = fileOf([
 ])
 
 const partsOn = (number: number) =>
-  OPS.pageParts(host, 'a', number)!.map(({ s, text, alt }) => `${s} ${alt || text}`)
+  OPS.pageParts(docs, 'a', number)!.map(({ s, text, alt }) => `${s} ${alt || text}`)
 
 test('a page lists its parts in reading order', () => {
-  host.open('a', FILE)
+  docs.open('a', FILE)
   const first = ['H1 Title', 'P See this', 'LBody One', 'LBody Two', 'P Next']
   assert.deepEqual(partsOn(0), first)
   assert.deepEqual(partsOn(1), ['P Next', 'Figure Badge', 'Figure A (red) dot'])
-  const [title] = OPS.pageParts(host, 'a', 0)!
+  const [title] = OPS.pageParts(docs, 'a', 0)!
   assert.equal(title.earlier, null)
   assert.ok(title.box!.y < 40 && title.box!.h < 20)
-  host.open(
+  docs.open(
     'a',
     fileOf(['<</Type/Catalog/Pages 2 0 R>>', '<</Type/Pages/Count 1/Kids[3 0 R]>>', page('[]')])
   )
-  assert.equal(OPS.pageParts(host, 'a', 0), null)
+  assert.equal(OPS.pageParts(docs, 'a', 0), null)
 })
 
 test('parts change their kind and description, and move past what the page shows', () => {
-  host.open('a', FILE)
-  const part = (text: string) => OPS.pageParts(host, 'a', 0)!.find(one => one.text === text)!
-  OPS.changeStructure(host, 'a', [{ ref: part('See this').ref, s: 'H2' }], [part('Two').earlier!])
+  docs.open('a', FILE)
+  const part = (text: string) => OPS.pageParts(docs, 'a', 0)!.find(one => one.text === text)!
+  OPS.changeStructure(docs, 'a', [{ ref: part('See this').ref, s: 'H2' }], [part('Two').earlier!])
   const changed = ['H1 Title', 'H2 See this', 'LBody Two', 'LBody One', 'P Next']
   assert.deepEqual(partsOn(0), changed)
-  OPS.changeStructure(host, 'a', [{ ref: '99 0 R', s: 'P' }], [part('Title').later!])
+  OPS.changeStructure(docs, 'a', [{ ref: '99 0 R', s: 'P' }], [part('Title').later!])
   assert.deepEqual(partsOn(0).slice(0, 2), ['H2 See this', 'H1 Title'])
-  const [badge, picture] = OPS.figures(host, 'a')
+  const [badge, picture] = OPS.figures(docs, 'a')
   assert.deepEqual([badge.alt, picture.page, picture.alt], ['Badge', 1, 'A (red) dot'])
-  OPS.changeStructure(host, 'a', [{ ref: picture.ref, alt: ' Zoë’s dot ' }], [])
-  assert.equal(OPS.figures(host, 'a')[1].alt, 'Zoë’s dot')
-  OPS.changeStructure(host, 'a', [{ ref: picture.ref, alt: ' ' }], [])
-  assert.equal(OPS.figures(host, 'a')[1].alt, '')
+  OPS.changeStructure(docs, 'a', [{ ref: picture.ref, alt: ' Zoë’s dot ' }], [])
+  assert.equal(OPS.figures(docs, 'a')[1].alt, 'Zoë’s dot')
+  OPS.changeStructure(docs, 'a', [{ ref: picture.ref, alt: ' ' }], [])
+  assert.equal(OPS.figures(docs, 'a')[1].alt, '')
 })
 
 test('descriptions in an encrypted file are readable, and stay so', needs('qpdf'), () => {
   const options = ['--encrypt', 'u', 'o', '128', '--use-aes=y', '--']
-  host.open('a', new Uint8Array(judgeBytes('qpdf', ...options, FILE, '-')), 'u')
-  const [, { ref, alt }] = OPS.figures(host, 'a')
+  docs.open('a', new Uint8Array(judgeBytes('qpdf', ...options, FILE, '-')), 'u')
+  const [, { ref, alt }] = OPS.figures(docs, 'a')
   assert.equal(alt, 'A (red) dot')
-  OPS.changeStructure(host, 'a', [{ ref, alt: 'Blue' }], [])
-  host.open('b', host.save('a'), 'u')
-  assert.equal(OPS.figures(host, 'b')[1].alt, 'Blue')
+  OPS.changeStructure(docs, 'a', [{ ref, alt: 'Blue' }], [])
+  docs.open('b', docs.get('a').save(), 'u')
+  assert.equal(OPS.figures(docs, 'b')[1].alt, 'Blue')
 })

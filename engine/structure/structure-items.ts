@@ -7,8 +7,9 @@ import { withPage } from '../content/page-edit'
 import { changeCatalog, editDocument, readableFile } from '../file/document-edit'
 import { decodeName, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, textIfString, textString } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
+import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry, Rect } from '../types'
 import type {
   PagePart,
@@ -96,8 +97,8 @@ function readStructure(file: EditedFile, pages: number[]): StructItem[] {
 }
 
 /** What a page's readers are told, in order; null for a document without a structure. */
-export function pageParts(host: EngineHost, id: string, page: number): PagePart[] | null {
-  const items = readStructure(readableFile(host, id), pageNumbers(host, id))
+export function pageParts(doc: OpenDocument, page: number): PagePart[] | null {
+  const items = readStructure(readableFile(doc), pageNumbers(doc))
   if (!items.length) return null
   const byRef = new Map(items.map(item => [item.ref, item]))
   const parts = items.filter(
@@ -115,7 +116,7 @@ export function pageParts(host: EngineHost, id: string, page: number): PagePart[
   for (const part of parts)
     for (let item: StructItem | undefined = part; item; item = byRef.get(item.parent))
       places.set(item.parent, (places.get(item.parent) ?? new Set()).add(item.index))
-  const { boxes, texts } = readContents(host, id, page)
+  const { boxes, texts } = readContents(doc, page)
   return parts.map(part => {
     const { ref, s, alt, contents } = part
     const mcids = contents.flatMap(content => (content.page === page ? content.mcid : []))
@@ -138,15 +139,15 @@ export function pageParts(host: EngineHost, id: string, page: number): PagePart[
 }
 
 /** The box of each piece of marked content, and the MCID of each object, by its handle. */
-function placedContents(host: EngineHost, geo: PageGeometry, ctx: LoadedPage) {
+function placedContents(engine: PdfEngine, geo: PageGeometry, ctx: LoadedPage) {
   const boxes = new Map<number, Rect>()
   const owners = new Map<number, number>()
-  for (const object of objectsOf(host, ctx)) {
-    const mcid = marksOf(host, object).reduce<number | undefined>(
-      (outer, mark) => mcidOf(host, mark) ?? outer,
+  for (const object of objectsOf(engine, ctx)) {
+    const mcid = marksOf(engine, object).reduce<number | undefined>(
+      (outer, mark) => mcidOf(engine, mark) ?? outer,
       undefined
     )
-    const box = boxOf(host, geo, object)
+    const box = boxOf(engine, geo, object)
     if (mcid === undefined || !box) continue
     owners.set(object, mcid)
     const known = boxes.get(mcid)
@@ -156,11 +157,11 @@ function placedContents(host: EngineHost, geo: PageGeometry, ctx: LoadedPage) {
 }
 
 /** Where a page's marked content lies and what it says, by MCID. */
-function readContents(host: EngineHost, id: string, page: number) {
-  const { m } = host
+function readContents(doc: OpenDocument, page: number) {
+  const { m } = doc.engine
   const texts = new Map<number, string>()
-  return withPage(host, id, page, ctx => {
-    const { boxes, owners } = placedContents(host, host.geo(id, page), ctx)
+  return withPage(doc, page, ctx => {
+    const { boxes, owners } = placedContents(doc.engine, doc.geo(page), ctx)
     const textPage = ctx.getTextPage()
     let owner: number | undefined
     for (let i = 0; i < m.FPDFText_CountChars(textPage); i++) {
@@ -178,8 +179,7 @@ function readContents(host: EngineHost, id: string, page: number) {
 
 /** Changes elements first, and moves them then. What can't be found any more stays as it is. */
 export function changeStructure(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   changes: StructChange[],
   moves: StructMove[]
 ): void {
@@ -204,7 +204,7 @@ export function changeStructure(
         })
     }
   }
-  editDocument(host, id, edit, true)
+  editDocument(doc, edit, true)
 }
 
 /** Changes the dictionary of the element with this ref, which may lie within another object. */
@@ -233,8 +233,8 @@ function changeElement(file: EditedFile, ref: string, change: (element: PdfDict)
 }
 
 /** The tagged pictures, in the order in which they are read. */
-export function figures(host: EngineHost, id: string): TaggedFigure[] {
-  return readStructure(readableFile(host, id), pageNumbers(host, id))
+export function figures(doc: OpenDocument): TaggedFigure[] {
+  return readStructure(readableFile(doc), pageNumbers(doc))
     .filter(({ s }) => s === 'Figure')
     .map(({ ref, page, alt, contents }) => {
       const mcids = contents.flatMap(content => (content.page === page ? content.mcid : []))
@@ -243,13 +243,8 @@ export function figures(host: EngineHost, id: string): TaggedFigure[] {
 }
 
 /** Where these pieces of marked content lie on a page; null when nothing of them shows. */
-export function contentBox(
-  host: EngineHost,
-  id: string,
-  page: number,
-  mcids: number[]
-): Rect | null {
-  const { boxes } = withPage(host, id, page, ctx => placedContents(host, host.geo(id, page), ctx))
+export function contentBox(doc: OpenDocument, page: number, mcids: number[]): Rect | null {
+  const { boxes } = withPage(doc, page, ctx => placedContents(doc.engine, doc.geo(page), ctx))
   const found = mcids.flatMap(mcid => boxes.get(mcid) ?? [])
   return found.length ? unionRects(found) : null
 }

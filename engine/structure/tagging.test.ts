@@ -3,10 +3,10 @@ import { test } from 'node:test'
 import { judge, judgeBytes, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import type { TagBlock } from './structure-types'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 const FONT = '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'
 
@@ -37,7 +37,7 @@ const structureOf = (bytes: Uint8Array) =>
     .map(line => line.trim().replace(/ \((block|inline)\)$/, ''))
     .filter(Boolean)
 
-const rendering = () => OPS.render(host, 'a', 0, { scale: 2 }).data
+const rendering = () => OPS.render(docs, 'a', 0, { scale: 2 }).data
 
 const HEADING = block('H1', 10, 10, 100, 20)
 const TEXT = block('P', 10, 40, 100, 40)
@@ -81,33 +81,33 @@ const CASES: [name: string, content: string, structure: string[]][] = [
 
 for (const [name, content, structure] of CASES)
   test(`${name}: tagged, and drawn as before`, needs('pdfinfo', 'qpdf'), async () => {
-    host.open('a', pageOf(content))
+    docs.open('a', pageOf(content))
     const before = rendering()
-    await OPS.tagDocument(host, 'a', [[HEADING, TEXT]])
+    await OPS.tagDocument(docs, 'a', [[HEADING, TEXT]])
     assert.deepEqual(rendering(), before)
-    const bytes = host.save('a')
+    const bytes = docs.get('a').save()
     assert.deepEqual(structureOf(bytes), ['Document', ...structure])
     judge('qpdf', '--check', bytes)
     // Tagging again makes the same of it.
-    host.open('a', bytes)
-    await OPS.tagDocument(host, 'a', [[HEADING, TEXT]])
-    assert.deepEqual(structureOf(host.save('a')), ['Document', ...structure])
+    docs.open('a', bytes)
+    await OPS.tagDocument(docs, 'a', [[HEADING, TEXT]])
+    assert.deepEqual(structureOf(docs.get('a').save()), ['Document', ...structure])
   })
 
 test(
   'a table row that is one operation gets a cell for each of its texts',
   needs('pdfinfo'),
   async () => {
-    host.open('a', pageOf('BT /F 12 Tf 10 145 Td [(one)-3000(two)-20(!)-2000 -1000(3)] TJ ET'))
+    docs.open('a', pageOf('BT /F 12 Tf 10 145 Td [(one)-3000(two)-20(!)-2000 -1000(3)] TJ ET'))
     const before = rendering()
     const cells = [10, 60, 120].map((x, i) => ({
       ...{ x, y: 40, w: 50, h: 20, rowSpan: 1 },
       heading: i === 0,
       colSpan: i + 1
     }))
-    await OPS.tagDocument(host, 'a', [[{ ...block('Table', 10, 40, 170, 20), rows: [cells] }]])
+    await OPS.tagDocument(docs, 'a', [[{ ...block('Table', 10, 40, 170, 20), rows: [cells] }]])
     assert.deepEqual(rendering(), before)
-    assert.deepEqual(structureOf(host.save('a')), [
+    assert.deepEqual(structureOf(docs.get('a').save()), [
       ...['Document', 'Table', 'TR', 'TH:', '/Scope /Column', '"one"'],
       ...['TD:', '/ColSpan 2', '"two!"', 'TD:', '/ColSpan 3', '"3"']
     ])
@@ -122,10 +122,10 @@ const ANNOTS = [
 
 test('links and fields take their place in the text', needs('pdfinfo'), async () => {
   const content = 'BT /F 12 Tf 10 145 Td (See ) Tj 28 0 Td (this) Tj 22 0 Td ( now) Tj ET'
-  host.open('a', pageOf(content, '/Annots[7 0 R 8 0 R 9 0 R]', ANNOTS))
+  docs.open('a', pageOf(content, '/Annots[7 0 R 8 0 R 9 0 R]', ANNOTS))
   const blocks = [TEXT, block('LBody', 10, 90, 100, 20)]
-  await OPS.tagDocument(host, 'a', [blocks])
-  const bytes = host.save('a')
+  await OPS.tagDocument(docs, 'a', [blocks])
+  const bytes = docs.get('a').save()
   assert.deepEqual(structureOf(bytes), [
     ...['Document', 'P', '"See "', 'Link', '"this"', 'Object 7 0', '" now"'],
     ...['P', 'Form', 'Object 8 0']
@@ -140,9 +140,9 @@ test('a signed or encrypted file stays one', needs('qpdf', 'pdfinfo'), async () 
   const plain = pageOf('BT /F 12 Tf 10 145 Td (one) Tj ET')
   const options = ['--encrypt', 'u', 'o', '256', '--']
   const locked = new Uint8Array(judgeBytes('qpdf', ...options, plain, '-'))
-  host.open('a', locked, 'u')
-  await OPS.tagDocument(host, 'a', [[TEXT]])
-  const bytes = host.save('a', { incremental: true })
+  docs.open('a', locked, 'u')
+  await OPS.tagDocument(docs, 'a', [[TEXT]])
+  const bytes = docs.get('a').save({ incremental: true })
   assert.deepEqual(bytes.subarray(0, locked.length), locked)
   const open = new Uint8Array(judgeBytes('qpdf', '--password=u', '--decrypt', bytes, '-'))
   assert.deepEqual(structureOf(open), ['Document', 'P', '"one"'])

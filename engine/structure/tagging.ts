@@ -12,9 +12,10 @@ import { type AddObject, dictionary, type EditedFile } from '../file/edited-file
 import { pageRefs } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
 import { pdfRectToPage } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
+import type { PdfEngine } from '../pdf-engine'
 import { type Element, writeElement } from './elements'
 import { PageMarks, splitAtGaps } from './marked-content'
 import { ARTIFACT, type Owner, PageElements, type PlacedAnnot } from './page-elements'
@@ -25,21 +26,20 @@ const HIDDEN = 2
 
 /** Tags all pages anew, after what the layout analysis found on each in reading order. */
 export async function tagDocument(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   plan: TagBlock[][],
   progress?: number
 ): Promise<TagCounts> {
-  const pace = pacer(host, id, progress)
-  const file = readableFile(host, id)
-  const pages = pageRefs(file, pageNumbers(host, id))
+  const pace = pacer(doc, progress)
+  const file = readableFile(doc)
+  const pages = pageRefs(file, pageNumbers(doc))
   const tree = new TreeWriter(file, plan.length)
   for (const [page, blocks] of plan.entries()) {
     await pace(page, plan.length)
-    tree.addPage(host, id, page, pages[page], blocks)
+    tree.addPage(doc, page, pages[page], blocks)
   }
   tree.finish()
-  putChanges(host, id, file)
+  putChanges(doc, file)
   return tree.counts
 }
 
@@ -62,17 +62,17 @@ class TreeWriter {
     this.top = file.add('null')
   }
 
-  addPage(host: EngineHost, id: string, page: number, ref: Ref, blocks: TagBlock[]): void {
+  addPage(doc: OpenDocument, page: number, ref: Ref, blocks: TagBlock[]): void {
     const { file } = this
     const owners: Element[] = []
     // Some files show one page twice.
     if (!this.seen.has(ref.num)) {
       this.seen.add(ref.num)
-      const annots = this.annotsOf(host, id, page, ref)
+      const annots = this.annotsOf(doc, page, ref)
       const elements = new PageElements(blocks, annots)
       const dict = new Map(file.dict(ref))
       this.dropOldKeys(file.inherited(dict, 'Resources'))
-      const text = markedText(host, id, page, file, ref, elements, owners)
+      const text = markedText(doc, page, file, ref, elements, owners)
       if (text !== null) dict.set('Contents', file.addCompressed(new Map(), text))
       file.set(ref.num, dict.set('StructParents', String(page)).set('Tabs', '/S'))
       elements.placeAnnots()
@@ -99,9 +99,9 @@ class TreeWriter {
   }
 
   /** The page's links and fields. Every annotation loses its place in the old tree. */
-  private annotsOf(host: EngineHost, id: string, page: number, ref: Ref): PlacedAnnot[] {
+  private annotsOf(doc: OpenDocument, page: number, ref: Ref): PlacedAnnot[] {
     const { file } = this
-    const geo = host.geo(id, page)
+    const geo = doc.geo(page)
     return file.list(file.dict(ref).get('Annots')).flatMap((annot): PlacedAnnot[] => {
       if (!(annot instanceof Ref)) return []
       const dict = file.dict(annot)
@@ -161,8 +161,7 @@ class TreeWriter {
 
 /** The page's content with its marks; null when it has none. Fills `owners` with the element of each MCID. */
 function markedText(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   file: EditedFile,
   ref: Ref,
@@ -177,14 +176,14 @@ function markedText(
     elements.take(owner, mcid)
     return `/${owner.type} <</MCID ${mcid}>> BDC`
   }
-  const geo = host.geo(id, page)
+  const geo = doc.geo(page)
   /** Gives each object its owner; null when PDFium finds other objects than our parser, or one needs splitting. */
   const assign = (content: PageContent, mustFit: boolean) => (ctx: LoadedPage) => {
-    if (!matches(host, ctx, content.objects)) return null
-    const objects = objectsOf(host, ctx).map((object, k) => ({
+    if (!matches(doc.engine, ctx, content.objects)) return null
+    const objects = objectsOf(doc.engine, ctx).map((object, k) => ({
       type: content.objects[k].type,
-      box: boxOf(host, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 },
-      isBlank: () => !textOf(host, ctx, object).trim()
+      box: boxOf(doc.engine, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 },
+      isBlank: () => !textOf(doc.engine, ctx, object).trim()
     }))
     if (mustFit && objects.some(object => elements.isAcross(object))) return null
     const marks = new PageMarks(stream, content)
@@ -197,12 +196,12 @@ function markedText(
   const split = () => {
     const apart = stream.read(splitAtGaps(content.text))
     const isNew = apart.objects.length > content.objects.length
-    return isNew ? onScratchPage(host, stream, apart.text, assign(apart, false)) : null
+    return isNew ? onScratchPage(doc.engine, stream, apart.text, assign(apart, false)) : null
   }
   const write =
-    withPage(host, id, page, assign(content, true)) ??
+    withPage(doc, page, assign(content, true)) ??
     split() ??
-    withPage(host, id, page, assign(content, false))
+    withPage(doc, page, assign(content, false))
   if (write) return write()
   // The whole page becomes one element.
   const { before, after } = isolateState(content.text)
@@ -212,12 +211,12 @@ function markedText(
 
 /** Has PDFium read another content stream with the page's resources. */
 function onScratchPage<T>(
-  host: EngineHost,
+  engine: PdfEngine,
   { file, resources }: PageStream,
   text: string,
   use: (page: LoadedPage) => T
 ): T {
-  const { m } = host
+  const { m } = engine
   const page = (add: AddObject) => {
     const contents = add(dictionary({ Length: String(text.length) }), toBytes(text))
     const box = ['0', '0', '612', '792']

@@ -6,14 +6,14 @@ import { textInset } from '../../common/text-box'
 import { makePdf } from '../../tests/pdf'
 import { EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocuments } from '../open-documents'
 import { OPS } from '../ops'
-import { findFont, openHost, untagged } from '../testing'
+import { findFont, startDocuments, untagged } from '../testing'
 
-const host = await openHost()
-const withoutKorean = await openHost(name => (name.includes('KR') ? null : findFont(name)))
+const docs = await startDocuments()
+const withoutKorean = await startDocuments(name => (name.includes('KR') ? null : findFont(name)))
 after(() => {
-  host.closeAll()
+  docs.closeAll()
   withoutKorean.closeAll()
 })
 
@@ -21,15 +21,15 @@ const TIMES = 8
 const HELVETICA = 4
 const look = { type: FREE_TEXT, fontSize: 12, strokeWidth: 1, strokeColor: '#000000' }
 
-async function addBox(to: EngineHost, contents: string, fontFamily = HELVETICA, width = 400) {
+async function addBox(to: OpenDocuments, contents: string, fontFamily = HELVETICA, width = 400) {
   to.open('doc', await makePdf([{}]))
   const rect = { origin: { x: 50, y: 50 }, size: { width, height: 60 } }
   OPS.createAnnot(to, 'doc', 0, { ...look, rect, contents, fontFamily })
 }
 
 /** The fonts of the saved file by their names, but for Helvetica, which the page has anyway. */
-function fontsOf(from: EngineHost): string {
-  const file = new EditedFile(from, from.save('doc'))
+function fontsOf(from: OpenDocuments): string {
+  const file = new EditedFile(from.engine, from.get('doc').save())
   const all = Array.from({ length: file.size }, (_, num) => file.dict(new Ref(num)))
   const names = all
     .filter(font => ['/Type0', '/Type1'].includes(String(font.get('Subtype'))))
@@ -46,9 +46,9 @@ const SET_IN: [text: string, fontFamily: number, fonts: string][] = [
 ]
 for (const [text, fontFamily, fonts] of SET_IN)
   test(`"${text}" is set in ${fonts}`, async () => {
-    await addBox(host, text, fontFamily)
-    assert.equal(fontsOf(host), fonts)
-    assert.deepEqual(OPS.charactersWithoutFont(host, text), [])
+    await addBox(docs, text, fontFamily)
+    assert.equal(fontsOf(docs), fonts)
+    assert.deepEqual(OPS.charactersWithoutFont(docs, text), [])
   })
 
 test('what no font has is named, and left to readers that have one', async () => {
@@ -63,14 +63,14 @@ for (const contents of LINES)
   for (const strokeColor of ['#ff0000', undefined])
     test(`"${contents}" is drawn as it was measured, ${strokeColor ? 'with' : 'without'} a border`, async () => {
       const box = { ...look, strokeColor, strokeWidth: strokeColor ? 1 : 0, contents }
-      const text = OPS.textBoxExtent(host, box, 1000)
+      const text = OPS.textBoxExtent(docs, box, 1000)
       const frame = 2 * textInset(box)
       const size = { width: text.w + frame + 0.1, height: text.h + frame }
-      host.open('doc', await makePdf([{}]))
+      docs.open('doc', await makePdf([{}]))
       const rect = { origin: { x: 50, y: 50 }, size }
-      OPS.createAnnot(host, 'doc', 0, { ...box, fontFamily: HELVETICA, rect })
-      OPS.flattenAnnots(host, 'doc', 0, OPS.annots(host, 'doc', 0))
-      host.open('flat', host.save('doc'))
-      const shown = OPS.extractText(host, 'flat', [0])[0].trim()
+      OPS.createAnnot(docs, 'doc', 0, { ...box, fontFamily: HELVETICA, rect })
+      OPS.flattenAnnots(docs, 'doc', 0, OPS.annots(docs, 'doc', 0))
+      docs.open('flat', docs.get('doc').save())
+      const shown = OPS.extractText(docs, 'flat', [0])[0].trim()
       assert.equal(shown.split(/\s*\n/).length, contents.split('\n').length, shown)
     })

@@ -6,7 +6,7 @@ import { isCjk } from '../../common/scripts'
 import { libFileFor } from '../../common/standard-fonts'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { hex, hexCid, toUnicodeCMap } from './cid-fonts'
 import { CJK_FILES, notoFiles } from './font-choice'
 import { faceNamed, fitsWinAnsi, measuringDoc, normalizeText, STD_FONTS } from './fonts'
@@ -50,7 +50,7 @@ const textOf = ({ line, from, to, rtl }: Stretch) => {
 const WIN_ANSI_HIGH = '€ ‚ƒ„…†‡ˆ‰Š‹Œ Ž  ‘’“”•–—˜™š›œ žŸ'
 
 /** The widths of characters in the standard fonts; measuring a font takes longer than drawing a field. */
-const measured = new WeakMap<EngineHost, Map<string, Map<string, number>>>()
+const measured = new WeakMap<PdfEngine, Map<string, Map<string, number>>>()
 
 const written = new WeakMap<EditedFile, Map<string, PdfValue>>()
 
@@ -58,11 +58,11 @@ class StandardFont implements RunFont {
   private readonly widths: Map<string, number>
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly name: string
   ) {
-    const known = measured.get(host) ?? new Map<string, Map<string, number>>()
-    measured.set(host, known)
+    const known = measured.get(engine) ?? new Map<string, Map<string, number>>()
+    measured.set(engine, known)
     this.widths = known.get(name) ?? new Map()
     known.set(name, this.widths)
   }
@@ -72,11 +72,11 @@ class StandardFont implements RunFont {
   }
 
   width({ line, from, to }: Stretch): number {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     const chars = Array.from(line.slice(from, to))
     const missing = chars.filter(char => !this.widths.has(char))
     if (missing.length) {
-      const object = m.FPDFPageObj_NewTextObj(measuringDoc(this.host), this.name, 1)
+      const object = m.FPDFPageObj_NewTextObj(measuringDoc(this.engine), this.name, 1)
       const font = m.FPDFTextObj_GetFont(object)
       mem.with(4, ptr => {
         for (const char of missing) {
@@ -232,15 +232,15 @@ export class RunFonts implements TextFonts {
 
   /** `text` is all that will be written; `standard` names the font whose style it has. */
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly text: string,
     standard = STD_FONTS[0],
     /** Registered faces to choose from besides the installed ones. */
     others: string[] = []
   ) {
-    this.standard = new StandardFont(host, standard)
+    this.standard = new StandardFont(engine, standard)
     const [isBold, isItalic] = [/bold/i.test(standard), /italic|oblique/i.test(standard)]
-    const installed = [...host.fontData.keys()].filter(name => name.startsWith('sys:'))
+    const installed = [...engine.fontData.keys()].filter(name => name.startsWith('sys:'))
     this.files = [
       libFileFor(standard) ?? '',
       ...notoFiles(isBold, isItalic),
@@ -273,7 +273,7 @@ export class RunFonts implements TextFonts {
 
   private open(name: string): RunFont | undefined {
     try {
-      const face = faceNamed(this.host, name)
+      const face = faceNamed(this.engine, name)
       if (face && !this.opened.has(face)) this.opened.set(face, new EmbeddedFont(face, this.text))
       return face && this.opened.get(face)
     } catch {
@@ -357,8 +357,8 @@ export class RunFonts implements TextFonts {
 export const appearanceText = (text: string) => normalizeText(text).replace(/\p{EMod}/gu, '')
 
 /** The characters of a text that no font here has, those that the page has registered included. */
-export function charactersWithoutFont(host: EngineHost, text: string): string[] {
-  return new RunFonts(host, appearanceText(text)).missing
+export function charactersWithoutFont(engine: PdfEngine, text: string): string[] {
+  return new RunFonts(engine, appearanceText(text)).missing
 }
 
 function embedded(

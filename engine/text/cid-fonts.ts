@@ -1,11 +1,11 @@
 // CID fonts with our own CIDToGIDMap and ToUnicode CMap (ISO 32000-1, 9.10.3). The CMap that PDFium
 // writes maps the hyphen to the soft hyphen, because the two share a glyph.
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import type { CidEntry } from './opentype/subset'
 
 /** Loads a font with these CIDs, in ascending order; 0 when it can't be used. */
 export function loadCidFont(
-  { m, mem }: EngineHost,
+  { m, mem }: PdfEngine,
   docPtr: number,
   font: Uint8Array,
   entries: CidEntry[]

@@ -4,8 +4,8 @@ import { charactersNamed } from '../../common/character-names'
 import { isCjk, scriptOf } from '../../common/scripts'
 import { libFileFor } from '../../common/standard-fonts'
 import { type FontChoice, OBJECT, type TextFonts } from '../content/content-types'
-import type { EngineHost } from '../host'
 import { codedError } from '../layer'
+import type { PdfEngine } from '../pdf-engine'
 import { faceNamed, fitsWinAnsi, normalizeText, STD_FONTS } from './fonts'
 import { GlyphCheck } from './glyph-check'
 import { itemize, type Paragraph } from './itemize'
@@ -35,9 +35,9 @@ export function notoFiles(bold: boolean, italic: boolean): string[] {
 export const CJK_FILES = ['SC', 'JP', 'KR', 'TC'].map(code => `cjk/NotoSans${code}-Regular.otf`)
 
 /** The characters of a text for which an installed face is needed, because no shipped font has them. */
-export function missingCharacters(host: EngineHost, text: string): string {
+export function missingCharacters(engine: PdfEngine, text: string): string {
   const files = notoFiles(false, false)
-  const isShipped = (char: string) => files.some(file => faceNamed(host, file)?.has(char))
+  const isShipped = (char: string) => files.some(file => faceNamed(engine, file)?.has(char))
   return [...new Set(normalizeText(text))]
     .filter(char => !fitsWinAnsi(char) && !isShipped(char))
     .join('')
@@ -53,12 +53,12 @@ export class FontChooser {
   private readonly missing = new Set<string>()
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly docPtr: number,
     private readonly objects: number[],
     private readonly options: TextFonts
   ) {
-    this.glyphs = new GlyphCheck(host)
+    this.glyphs = new GlyphCheck(engine)
   }
 
   /** Shapes a stretch of a paragraph; answers its parts in logical order. */
@@ -89,7 +89,7 @@ export class FontChooser {
   }
 
   close(): void {
-    for (const object of this.holders) this.host.m.FPDFPageObj_Destroy(object)
+    for (const object of this.holders) this.engine.m.FPDFPageObj_Destroy(object)
   }
 
   private sourceOf(font: TextFont, { likeK, face }: FontChoice): ShapedText['source'] {
@@ -137,29 +137,29 @@ export class FontChooser {
 
   private own(k: number | undefined): TextFont | undefined {
     const object = k === undefined ? undefined : this.objects[k]
-    const { m } = this.host
+    const { m } = this.engine
     if (!object || m.FPDFPageObj_GetType(object) !== OBJECT.text) return undefined
     const handle = m.FPDFTextObj_GetFont(object)
     if (!handle) return undefined
-    return this.remember(handle, () => new PdfiumFont(this.host, this.glyphs, handle))
+    return this.remember(handle, () => new PdfiumFont(this.engine, this.glyphs, handle))
   }
 
   private file(name: string | undefined): TextFont | undefined {
     if (!name) return undefined
     return this.remember(`file ${name}`, () => {
-      const face = faceNamed(this.host, name)
-      return face && new FileFont(this.host, face, this.options.unshaped)
+      const face = faceNamed(this.engine, name)
+      return face && new FileFont(this.engine, face, this.options.unshaped)
     })
   }
 
   private standard(name: string): TextFont {
     return this.remember(name, () => {
-      const { m } = this.host
+      const { m } = this.engine
       const holder = m.FPDFPageObj_NewTextObj(this.docPtr, name, 12)
       this.holders.push(holder)
       // Symbol and ZapfDingbats have encodings of their own.
       const encodes = libFileFor(name) ? fitsWinAnsi : () => true
-      return new PdfiumFont(this.host, this.glyphs, m.FPDFTextObj_GetFont(holder), encodes)
+      return new PdfiumFont(this.engine, this.glyphs, m.FPDFTextObj_GetFont(holder), encodes)
     })
   }
 }

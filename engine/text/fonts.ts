@@ -1,7 +1,7 @@
 // The fonts that new text is set in: the standard fonts by name, and font files, which are embedded.
 
 import { needsShaping } from '../../common/scripts'
-import { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { loadCidFont } from './cid-fonts'
 import { Face } from './opentype/face'
 import type { Subset } from './opentype/subset'
@@ -54,25 +54,25 @@ const faces = new WeakMap<Uint8Array, Face>()
 
 /** Keeps a font file under a name, by which requests can ask for it. */
 export function registerFont(
-  host: EngineHost,
+  engine: PdfEngine,
   name: string,
   file: Uint8Array | ArrayBuffer,
   index = 0
 ): true {
   const bytes = new Uint8Array(file)
-  host.fontData.set(name, bytes)
+  engine.fontData.set(name, bytes)
   faceIndexes.set(bytes, index)
   return true
 }
 
 /** A registered face, or one from the program's fonts folder; undefined when there is none. */
-export function faceNamed(host: EngineHost, name: string): Face | undefined {
+export function faceNamed(engine: PdfEngine, name: string): Face | undefined {
   const isFile = /\.[ot]tf$/.test(name)
-  const bytes = host.fontData.get(name) ?? (isFile ? host.e.loadFont(name) : null)
+  const bytes = engine.fontData.get(name) ?? (isFile ? engine.e.loadFont(name) : null)
   if (!bytes) return undefined
   try {
     if (!faces.has(bytes))
-      faces.set(bytes, new Face(host.e.loadFont, bytes, faceIndexes.get(bytes)))
+      faces.set(bytes, new Face(engine.e.loadFont, bytes, faceIndexes.get(bytes)))
   } catch (cause) {
     throw new Error(`Vellumora could not use the font ${name}.`, { cause })
   }
@@ -80,37 +80,32 @@ export function faceNamed(host: EngineHost, name: string): Face | undefined {
 }
 
 /** The handles of the subsets that were loaded into each PDFium document. */
-const loaded = new WeakMap<EngineHost, Map<number, Map<Subset, number>>>()
-
-EngineHost.closeHooks.push((host, id) => {
-  const ctx = host.e.cache.getContext(id)
-  if (ctx) forgetFonts(host, ctx.docPtr)
-})
+const loaded = new WeakMap<PdfEngine, Map<number, Map<Subset, number>>>()
 
 /** Closes the fonts that were loaded into a PDFium document. */
-export function forgetFonts(host: EngineHost, docPtr: number): void {
-  const documents = loaded.get(host)
-  for (const handle of documents?.get(docPtr)?.values() ?? []) host.m.FPDFFont_Close(handle)
+export function forgetFonts(engine: PdfEngine, docPtr: number): void {
+  const documents = loaded.get(engine)
+  for (const handle of documents?.get(docPtr)?.values() ?? []) engine.m.FPDFFont_Close(handle)
   documents?.delete(docPtr)
 }
 
 /** A subset's font handle in this document; it is embedded on first use. */
-export function loadFont(host: EngineHost, docPtr: number, subset: Subset): number {
-  const documents = loaded.get(host) ?? new Map<number, Map<Subset, number>>()
-  loaded.set(host, documents)
+export function loadFont(engine: PdfEngine, docPtr: number, subset: Subset): number {
+  const documents = loaded.get(engine) ?? new Map<number, Map<Subset, number>>()
+  loaded.set(engine, documents)
   const fonts = documents.get(docPtr) ?? new Map<Subset, number>()
   documents.set(docPtr, fonts)
-  const handle = fonts.get(subset) ?? loadCidFont(host, docPtr, subset.bytes, subset.entries)
+  const handle = fonts.get(subset) ?? loadCidFont(engine, docPtr, subset.bytes, subset.entries)
   if (!handle) throw new Error('Vellumora could not embed the font.')
   fonts.set(subset, handle)
   return handle
 }
 
-const measuring = new WeakMap<EngineHost, number>()
+const measuring = new WeakMap<PdfEngine, number>()
 
 /** An empty PDFium document in which text can be measured without leaving a trace. */
-export function measuringDoc(host: EngineHost): number {
-  const docPtr = measuring.get(host) ?? host.m.FPDF_CreateNewDocument()
-  measuring.set(host, docPtr)
+export function measuringDoc(engine: PdfEngine): number {
+  const docPtr = measuring.get(engine) ?? engine.m.FPDF_CreateNewDocument()
+  measuring.set(engine, docPtr)
   return docPtr
 }

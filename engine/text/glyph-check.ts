@@ -1,6 +1,6 @@
 // Whether a font really has a glyph for a character, and how wide it is. Embedded fonts are
 // often subsets that hold only the glyphs their text needs.
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 
 /** Characters that few fonts have: the outline that two of them share is that of .notdef. */
 const RARE = [0xe123, 0xe124, 0xa4, 0xac, 0xfe, 0xb6, 0x2021, 0xf0]
@@ -28,11 +28,11 @@ export class GlyphCheck {
   private readonly notdefs = new Map<string, string | null>()
   private readonly spaces = new Map<string, Space>()
 
-  constructor(private readonly host: EngineHost) {}
+  constructor(private readonly engine: PdfEngine) {}
 
   /** The glyph's advance as a fraction of the em. */
   width(font: number, code: number): number {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     return remember(this.widths, `${font} ${code}`, () =>
       mem.with(4, ptr =>
         m.FPDFFont_GetGlyphWidth(font, code, 1000, ptr) ? mem.f32(ptr) / 1000 : 0
@@ -42,7 +42,7 @@ export class GlyphCheck {
 
   /** A fingerprint of the glyph's outline: "" when it is empty, null when there is none. */
   private outline(font: number, code: number): string | null {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     return remember(this.outlines, `${font} ${code}`, () => {
       const path = m.FPDFFont_GetGlyphPath(font, code, 100)
       if (!path) return null
@@ -79,7 +79,7 @@ export class GlyphCheck {
       const w = this.width(font, SPACE)
       // Only an embedded subset may lack the space glyph.
       const isNotdef =
-        this.host.m.FPDFFont_GetIsEmbedded(font) === 1 &&
+        this.engine.m.FPDFFont_GetIsEmbedded(font) === 1 &&
         w === this.width(font, RARE[0]) &&
         this.outline(font, SPACE) === this.outline(font, RARE[0])
       if (w > 0 && !isNotdef) return { real: true, w }

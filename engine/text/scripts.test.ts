@@ -5,23 +5,23 @@ import { judge, judgeBytes, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import type { TypesetSpec } from '../content/content-types'
 import { OPS } from '../ops'
-import { findFont, openHost, untagged } from '../testing'
+import { findFont, startDocuments, untagged } from '../testing'
 import { faceNamed } from './fonts'
 import { breakOpportunities } from './line-breaking'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const BLOCK = { x: 50, y: 100, size: 20, font: 'Helvetica', embed: true }
-const objects = () => OPS.objects(host, 'doc', 0)
-const pageText = () => OPS.extractText(host, 'doc', [0])[0]
+const objects = () => OPS.objects(docs, 'doc', 0)
+const pageText = () => OPS.extractText(docs, 'doc', [0])[0]
 
 /** Sets text on an empty page, and opens the saved file. */
 async function saved(spec: Partial<TypesetSpec>): Promise<Uint8Array> {
-  host.open('doc', await makePdf([{}]))
-  OPS.typeset(host, 'doc', 0, { ...BLOCK, ...spec })
-  const file = host.save('doc')
-  host.open('doc', file)
+  docs.open('doc', await makePdf([{}]))
+  OPS.typeset(docs, 'doc', 0, { ...BLOCK, ...spec })
+  const file = docs.get('doc').save()
+  docs.open('doc', file)
   return file
 }
 
@@ -62,11 +62,11 @@ for (const text of MIXED)
     test(`"${text}" at ${angle} degrees is copied and found in the order it is read`, async () => {
       await saved({ text, angle, y: 500 })
       assert.equal(pageText(), text)
-      assert.equal(OPS.pageText(host, 'doc', 0).chars.join(''), text)
+      assert.equal(OPS.pageText(docs, 'doc', 0).chars.join(''), text)
       const phrase = text.split(' ').slice(1, 3).join(' ')
-      const [{ start, count, rects }, more] = OPS.search(host, 'doc', 0, phrase.toUpperCase())
-      assert.deepEqual([OPS.textRange(host, 'doc', 0, start, count), more], [phrase, undefined])
-      assert.deepEqual(OPS.textRects(host, 'doc', 0, start, count), rects)
+      const [{ start, count, rects }, more] = OPS.search(docs, 'doc', 0, phrase.toUpperCase())
+      assert.deepEqual([OPS.textRange(docs, 'doc', 0, start, count), more], [phrase, undefined])
+      assert.deepEqual(OPS.textRects(docs, 'doc', 0, start, count), rects)
     })
 
 const COLUMNS: [left: string, right: string][] = [
@@ -76,27 +76,27 @@ const COLUMNS: [left: string, right: string][] = [
 ]
 for (const [left, right] of COLUMNS)
   test(`"${left}" beside "${right}" is a column of its own`, async () => {
-    host.open('doc', await makePdf([{}]))
+    docs.open('doc', await makePdf([{}]))
     for (const y of [100, 130, 160]) {
-      OPS.typeset(host, 'doc', 0, { ...BLOCK, y, text: left })
-      OPS.typeset(host, 'doc', 0, { ...BLOCK, y, x: 300, text: right })
+      OPS.typeset(docs, 'doc', 0, { ...BLOCK, y, text: left })
+      OPS.typeset(docs, 'doc', 0, { ...BLOCK, y, x: 300, text: right })
     }
-    host.open('doc', host.save('doc'))
+    docs.open('doc', docs.get('doc').save())
     for (const column of [left, right])
-      assert.equal(OPS.search(host, 'doc', 0, column).length, 3, pageText())
+      assert.equal(OPS.search(docs, 'doc', 0, column).length, 3, pageText())
   })
 
 test('a match of Latin words in an Arabic line lies on those words', async () => {
   await saved({ text: MIXED[0] })
   const latin = objects().find(({ text }) => text?.includes('self'))!.box
-  const [{ rects }] = OPS.search(host, 'doc', 0, 'self test')
+  const [{ rects }] = OPS.search(docs, 'doc', 0, 'self test')
   const [left, right] = [Math.min(...rects.map(r => r.x)), Math.max(...rects.map(r => r.x + r.w))]
   assert.ok(Math.abs(left - latin.x) < 1 && Math.abs(right - latin.x - latin.w) < 1)
-  assert.deepEqual(OPS.search(host, 'doc', 0, 'test self'), [])
+  assert.deepEqual(OPS.search(docs, 'doc', 0, 'test self'), [])
 })
 
 test('Arabic letters join, also across a change of colour', () => {
-  const face = faceNamed(host, 'NotoNaskhArabic-Regular.ttf')!
+  const face = faceNamed(docs.engine, 'NotoNaskhArabic-Regular.ttf')!
   const glyphs = (text: string, from: number, to: number) =>
     face.shape(text, from, to, true).map(({ glyphs }) => glyphs[0].id)
   const [last, middle, first] = glyphs('ههه', 0, 3)
@@ -151,18 +151,18 @@ test(
   needs('qpdf', 'pdffonts'),
   async () => {
     const encrypt = ['--encrypt', '', 'owner', '256', '--', '-']
-    host.open('doc', judgeBytes('qpdf', await makePdf([{}]), ...encrypt))
-    OPS.typeset(host, 'doc', 0, { ...BLOCK, text: '中文' })
-    const file = host.save('doc')
+    docs.open('doc', judgeBytes('qpdf', await makePdf([{}]), ...encrypt))
+    OPS.typeset(docs, 'doc', 0, { ...BLOCK, text: '中文' })
+    const file = docs.get('doc').save()
     assert.match(judge('pdffonts', file), /CID Type 0C/)
-    assert.equal(host.open('doc', file).encrypted, true)
+    assert.equal(docs.open('doc', file).encrypted, true)
     assert.equal(pageText(), '中文')
   }
 )
 
 test('a registered fallback serves only what the matching face lacks', async () => {
-  OPS.registerFont(host, 'Korean', findFont('cjk/NotoSansKR-Regular.otf')!)
-  assert.equal(OPS.missingCharacters(host, 'ż한 ש'), '한')
+  OPS.registerFont(docs, 'Korean', findFont('cjk/NotoSansKR-Regular.otf')!)
+  assert.equal(OPS.missingCharacters(docs, 'ż한 ש'), '한')
   await saved({ text: 'ż한', font: 'Times-Bold', fallbacks: ['Korean'] })
   assert.deepEqual(
     objects().map(({ font }) => untagged(font)),
@@ -171,16 +171,16 @@ test('a registered fallback serves only what the matching face lacks', async () 
 })
 
 test('characters that no font has are named, and nothing is written', async () => {
-  host.open('doc', await makePdf([{}]))
+  docs.open('doc', await makePdf([{}]))
   const failure = { code: 'no-glyph', message: /“ไ” \(U\+0E44\), “ท”/ }
-  assert.throws(() => OPS.typeset(host, 'doc', 0, { ...BLOCK, text: 'in ไทย' }), failure)
+  assert.throws(() => OPS.typeset(docs, 'doc', 0, { ...BLOCK, text: 'in ไทย' }), failure)
   const lines = [{ text: 'in ไทย', x: 50, y: 50 }]
-  assert.throws(() => OPS.addText(host, 'doc', 0, { ...BLOCK, lines }), failure)
+  assert.throws(() => OPS.addText(docs, 'doc', 0, { ...BLOCK, lines }), failure)
   assert.deepEqual(objects(), [])
 })
 
 test('later text in the same face embeds no second font', async () => {
   const { length } = await saved({ text: 'First' })
-  OPS.typeset(host, 'doc', 0, { ...BLOCK, y: 200, text: 'Second' })
-  assert.ok(host.save('doc').length - length < 1500)
+  OPS.typeset(docs, 'doc', 0, { ...BLOCK, y: 200, text: 'Second' })
+  assert.ok(docs.get('doc').save().length - length < 1500)
 })

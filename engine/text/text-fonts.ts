@@ -2,7 +2,7 @@
 // standard ones), and font files, which are shaped and then embedded as subsets.
 import { mirrored } from '../../common/bidi'
 import { needsShaping } from '../../common/scripts'
-import type { EngineHost } from '../host'
+import type { PdfEngine } from '../pdf-engine'
 import { loadFont } from './fonts'
 import type { GlyphCheck } from './glyph-check'
 import type { Face, GlyphCluster } from './opentype/face'
@@ -42,7 +42,7 @@ export class PdfiumFont implements TextFont {
 
   /** `encodes` tells which text the font can write, where its glyphs needn't be looked at. */
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly glyphs: GlyphCheck,
     private readonly handle: number,
     private readonly encodes?: (text: string) => boolean
@@ -66,7 +66,7 @@ export class PdfiumFont implements TextFont {
   }
 
   newObject(docPtr: number, size: number, clusters: Cluster[]): number {
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     const object = m.FPDFPageObj_CreateTextObj(docPtr, this.handle, size)
     const text = clusters.map(({ text }) => text).join('')
     if (object) mem.withUtf16(text, ptr => m.FPDFText_SetText(object, ptr))
@@ -81,7 +81,7 @@ export class FileFont implements TextFont {
   private subset?: Subset
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     readonly face: Face,
     private readonly unshaped = false
   ) {
@@ -109,9 +109,9 @@ export class FileFont implements TextFont {
 
   newObject(docPtr: number, size: number, clusters: Cluster[]): number {
     if (!clusters.length) return 0
-    const { m, mem } = this.host
+    const { m, mem } = this.engine
     const subset = (this.subset ??= subsetFont(this.face, this.used))
-    const object = m.FPDFPageObj_CreateTextObj(docPtr, loadFont(this.host, docPtr, subset), size)
+    const object = m.FPDFPageObj_CreateTextObj(docPtr, loadFont(this.engine, docPtr, subset), size)
     const cids = Uint32Array.from(clusters, ({ shaped }) => subset.cids.get(clusterKey(shaped!))!)
     if (object)
       mem.withBytes(new Uint8Array(cids.buffer), ptr =>

@@ -4,83 +4,83 @@ import { after, test } from 'node:test'
 import { makePdf } from '../../tests/pdf'
 import { makePng } from '../../tests/picture-files'
 import { OPS } from '../ops'
-import { findFont, openHost, untagged } from '../testing'
+import { findFont, startDocuments, untagged } from '../testing'
 import { dropHiddenText, setGlyphlessFont } from './text-layer'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const SCAN = await makePdf([{ rotate: 90, crop: [50, 60, 400, 300] }], async doc => {
   const picture = await doc.embedPng(makePng(20, 20, () => [250, 250, 250]))
   doc.getPage(0).drawImage(picture, { x: 50, y: 60, width: 400, height: 300 })
 })
-const reopen = () => host.open('doc', host.save('doc'))
-const text = () => OPS.extractText(host, 'doc', [0])[0].trim()
+const reopen = () => docs.open('doc', docs.get('doc').save())
+const text = () => OPS.extractText(docs, 'doc', [0])[0].trim()
 const word = (text: string, x: number) => ({ text, x, y: 100, w: 40, h: 10 })
 
 test('words are laid over a scan once there is a font for them', () => {
-  host.open('doc', SCAN)
-  assert.throws(() => OPS.addOcrText(host, 'doc', 0, [word('a', 50)]), {
+  docs.open('doc', SCAN)
+  assert.throws(() => OPS.addOcrText(docs, 'doc', 0, [word('a', 50)]), {
     message: 'The text-layer font is missing.'
   })
   setGlyphlessFont(readFileSync('fonts/GlyphLess.ttf'))
-  assert.deepEqual(OPS.needsOcr(host, 'doc', 0), { chars: 0, images: 1 })
-  const before = OPS.render(host, 'doc', 0, { scale: 1 })
+  assert.deepEqual(OPS.needsOcr(docs, 'doc', 0), { chars: 0, images: 1 })
+  const before = OPS.render(docs, 'doc', 0, { scale: 1 })
   const words = [
     word('Ωμ', 50),
     word(' ', 100),
     { ...word('flat', 100), h: 0 },
     { ...word('שלום', 50), y: 130 }
   ]
-  assert.equal(OPS.addOcrText(host, 'doc', 0, words), 2)
+  assert.equal(OPS.addOcrText(docs, 'doc', 0, words), 2)
   reopen()
   assert.deepEqual(text().split(/\s+/), ['Ωμ', 'שלום'])
-  assert.deepEqual(OPS.render(host, 'doc', 0, { scale: 1 }).data, before.data)
-  const [{ rects }] = OPS.search(host, 'doc', 0, 'Ωμ', 0)
+  assert.deepEqual(OPS.render(docs, 'doc', 0, { scale: 1 }).data, before.data)
+  const [{ rects }] = OPS.search(docs, 'doc', 0, 'Ωμ', 0)
   const { x, y, w, h } = rects[0]
   assert.ok(Math.abs(x - 50) < 1 && Math.abs(w - 40) < 4, `${x} ${w}`)
   assert.ok(y > 97 && y + h < 113, `${y} ${h}`)
 })
 
 test('a word is corrected where it stands', async () => {
-  host.open('doc', await makePdf([{ text: ['A printed word'] }]))
+  docs.open('doc', await makePdf([{ text: ['A printed word'] }]))
   // Neither the place nor the height tells PDFium the order of these.
   const three = { ...word('three', 20), y: 90 }
-  OPS.addOcrText(host, 'doc', 0, [word('one', 50), word('tow', 100), three])
+  OPS.addOcrText(docs, 'doc', 0, [word('one', 50), word('tow', 100), three])
   const replace = (x: number, from: string, to: string) =>
-    OPS.replaceWord(host, 'doc', 0, word('', x), from, to)
+    OPS.replaceWord(docs, 'doc', 0, word('', x), from, to)
   assert.deepEqual([replace(300, 'tow', 'two'), replace(100, 'one', 'two')], [0, 0])
   assert.equal(replace(100, 'tow', 'two'), 1)
   const printed = { x: 72, y: 62, w: 60, h: 12 }
-  assert.equal(OPS.replaceWord(host, 'doc', 0, printed, 'printed', 'painted'), 1)
+  assert.equal(OPS.replaceWord(docs, 'doc', 0, printed, 'printed', 'painted'), 1)
   reopen()
   assert.equal(text().replace(/\s+/g, ' '), 'A painted word one two three')
-  assert.equal(dropHiddenText(host, 'doc', 0), 3)
+  assert.equal(dropHiddenText(docs.get('doc'), 0), 3)
   assert.equal(text(), 'A painted word')
 })
 
 test('a word that is set in another font keeps its place in the reading order', async () => {
-  host.open('doc', await makePdf([{ text: ['A printed word', 'The next line'] }]))
-  OPS.registerFont(host, 'Hebrew', findFont('NotoSansHebrew-Regular.ttf')!)
+  docs.open('doc', await makePdf([{ text: ['A printed word', 'The next line'] }]))
+  OPS.registerFont(docs, 'Hebrew', findFont('NotoSansHebrew-Regular.ttf')!)
   const printed = { x: 72, y: 62, w: 60, h: 12 }
-  assert.equal(OPS.replaceWord(host, 'doc', 0, printed, 'printed', 'שלום'), 1)
+  assert.equal(OPS.replaceWord(docs, 'doc', 0, printed, 'printed', 'שלום'), 1)
   reopen()
-  assert.equal(OPS.objects(host, 'doc', 0).at(-1)!.text?.trim(), 'The next line')
+  assert.equal(OPS.objects(docs, 'doc', 0).at(-1)!.text?.trim(), 'The next line')
   assert.doesNotMatch(text(), /printed/)
 })
 
 test('a word that its font cannot write is set in another', async () => {
-  host.open('doc', await makePdf([{}]))
-  OPS.registerFont(host, 'Hebrew', findFont('NotoSansHebrew-Regular.ttf')!)
+  docs.open('doc', await makePdf([{}]))
+  OPS.registerFont(docs, 'Hebrew', findFont('NotoSansHebrew-Regular.ttf')!)
   const line = { text: 'שלום עולם', x: 50, y: 100 }
-  OPS.addText(host, 'doc', 0, { font: 'Hebrew', size: 12, color: '#ff0000', lines: [line] })
-  const rect = OPS.objects(host, 'doc', 0)[0].box
-  const replace = (to: string) => OPS.replaceWord(host, 'doc', 0, rect, 'שלום', to)
+  OPS.addText(docs, 'doc', 0, { font: 'Hebrew', size: 12, color: '#ff0000', lines: [line] })
+  const rect = OPS.objects(docs, 'doc', 0)[0].box
+  const replace = (to: string) => OPS.replaceWord(docs, 'doc', 0, rect, 'שלום', to)
   assert.throws(() => replace('ไทย'), { code: 'no-glyph' })
   assert.equal(replace('world'), 1)
   reopen()
   assert.deepEqual(
-    OPS.objects(host, 'doc', 0)
+    OPS.objects(docs, 'doc', 0)
       .map(({ text, font, color }) => [text, untagged(font), color])
       .sort(),
     [

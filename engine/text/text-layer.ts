@@ -6,7 +6,8 @@ import { objectsOf, objectsOfForm, removeObject } from '../content/loaded-page'
 import { ARTIFACT, marksOf, nameOf } from '../content/marks'
 import { addToPage, editPage, withPage } from '../content/page-edit'
 import { placeText, turn } from '../content/placing'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry } from '../types'
 import { loadCidFont } from './cid-fonts'
 
@@ -24,12 +25,12 @@ export function setGlyphlessFont(bytes: Uint8Array | ArrayBuffer): void {
 }
 
 /** Lays recognised words over the image of a page; answers how many. */
-export function addOcrText(host: EngineHost, id: string, page: number, words: OcrWord[]): number {
-  const geo = host.geo(id, page)
+export function addOcrText(doc: OpenDocument, page: number, words: OcrWord[]): number {
+  const geo = doc.geo(page)
   const set = layerWords(words)
   if (!set.length) return 0
-  return addToPage(host, id, page, {}, inserter => {
-    makeWords(host, geo, inserter.docPtr, set, object => inserter.add(object))
+  return addToPage(doc, page, {}, inserter => {
+    makeWords(doc.engine, geo, inserter.docPtr, set, object => inserter.add(object))
     return inserter.count
   })
 }
@@ -44,14 +45,14 @@ export function layerWords(words: OcrWord[]): OcrWord[] {
 
 /** Makes an invisible text object of every word. */
 export function makeWords(
-  host: EngineHost,
+  engine: PdfEngine,
   geo: PageGeometry,
   docPtr: number,
   words: OcrWord[],
   add: (object: number, word: OcrWord) => void
 ): void {
-  const { m, mem } = host
-  const font = loadLayerFont(host, docPtr, glyphless!, words)
+  const { m, mem } = engine
+  const font = loadLayerFont(engine, docPtr, glyphless!, words)
   try {
     for (const word of words) {
       const { text, angle = 0 } = word
@@ -69,7 +70,7 @@ export function makeWords(
         m.FPDFText_SetCharcodes(object, ptr, codes.length)
       )
       const sx = w / (text.length * 0.5 * size)
-      placeText(host, geo, object, origin, { mode: INVISIBLE, sx, angle })
+      placeText(engine, geo, object, origin, { mode: INVISIBLE, sx, angle })
       add(object, word)
     }
   } finally {
@@ -79,7 +80,7 @@ export function makeWords(
 
 /** The layer's font in this document: all its characters are the empty glyph. */
 function loadLayerFont(
-  host: EngineHost,
+  engine: PdfEngine,
   docPtr: number,
   font: Uint8Array,
   words: OcrWord[]
@@ -93,43 +94,39 @@ function loadLayerFont(
     text: String.fromCharCode(i + 1),
     glyph: EMPTY_GLYPH
   }))
-  const handle = loadCidFont(host, docPtr, font, layerCodes)
+  const handle = loadCidFont(engine, docPtr, font, layerCodes)
   if (!handle) throw new Error('Vellumora could not add the text layer.')
   return handle
 }
 
 /** Removes the page's invisible text; answers how many objects it was. */
-export function dropHiddenText(host: EngineHost, id: string, page: number): number {
-  return editPage(host, id, page, ctx => {
-    const hidden = objectsOf(host, ctx).filter(object => isHiddenText(host, object))
-    for (const object of hidden.toReversed()) removeObject(host, ctx, object)
+export function dropHiddenText(doc: OpenDocument, page: number): number {
+  return editPage(doc, page, ctx => {
+    const hidden = objectsOf(doc.engine, ctx).filter(object => isHiddenText(doc.engine, object))
+    for (const object of hidden.toReversed()) removeObject(doc.engine, ctx, object)
     return hidden.length
   })
 }
 
 /** Other programs wrap their text layer in a form XObject. */
-function isHiddenText(host: EngineHost, object: number): boolean {
-  const type = host.m.FPDFPageObj_GetType(object)
-  if (type === OBJECT.text) return host.m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
-  const inner = type === OBJECT.form ? objectsOfForm(host, object) : []
-  return inner.length > 0 && inner.every(part => isHiddenText(host, part))
+function isHiddenText(engine: PdfEngine, object: number): boolean {
+  const type = engine.m.FPDFPageObj_GetType(object)
+  if (type === OBJECT.text) return engine.m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
+  const inner = type === OBJECT.form ? objectsOfForm(engine, object) : []
+  return inner.length > 0 && inner.every(part => isHiddenText(engine, part))
 }
 
 /**
  * Whether recognising text would help: the page's own characters, without those of stamped page numbers
  * and watermarks, and its images.
  */
-export function needsOcr(
-  host: EngineHost,
-  id: string,
-  page: number
-): { chars: number; images: number } {
-  const { m } = host
-  return withPage(host, id, page, ctx => {
-    const objects = objectsOf(host, ctx)
+export function needsOcr(doc: OpenDocument, page: number): { chars: number; images: number } {
+  const { m } = doc.engine
+  return withPage(doc, page, ctx => {
+    const objects = objectsOf(doc.engine, ctx)
     const textPage = ctx.getTextPage()
     let chars = Math.max(0, m.FPDFText_CountChars(textPage))
-    const marks = new Set(objects.flatMap(object => textOfArtifact(host, object)))
+    const marks = new Set(objects.flatMap(object => textOfArtifact(doc.engine, object)))
     for (let i = marks.size ? chars - 1 : -1; i >= 0; i--) {
       const object = m.FPDFText_GetTextObject(textPage, i)
       // Generated spaces and line breaks belong to no object.
@@ -141,12 +138,13 @@ export function needsOcr(
 }
 
 /** The visible text objects of an artifact (ISO 32000-1, 14.8.2.2). */
-function textOfArtifact(host: EngineHost, object: number, isInside = false): number[] {
-  const { m } = host
+function textOfArtifact(engine: PdfEngine, object: number, isInside = false): number[] {
+  const { m } = engine
   const type = m.FPDFPageObj_GetType(object)
   if (type !== OBJECT.text && type !== OBJECT.form) return []
-  const isArtifact = isInside || marksOf(host, object).some(mark => nameOf(host, mark) === ARTIFACT)
+  const isArtifact =
+    isInside || marksOf(engine, object).some(mark => nameOf(engine, mark) === ARTIFACT)
   if (type === OBJECT.form)
-    return objectsOfForm(host, object).flatMap(inner => textOfArtifact(host, inner, isArtifact))
-  return isArtifact && !isHiddenText(host, object) ? [object] : []
+    return objectsOfForm(engine, object).flatMap(inner => textOfArtifact(engine, inner, isArtifact))
+  return isArtifact && !isHiddenText(engine, object) ? [object] : []
 }

@@ -3,16 +3,16 @@ import { after, test } from 'node:test'
 import { makePdf } from '../../tests/pdf'
 import type { AddTextSpec } from '../content/content-types'
 import { OPS } from '../ops'
-import { findFont, openHost, untagged } from '../testing'
+import { findFont, startDocuments, untagged } from '../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 const NOTO = findFont('NotoSans-Regular.ttf')!
-OPS.registerFont(host, 'Noto', NOTO)
-OPS.registerFont(host, 'Broken', new Uint8Array(500))
+OPS.registerFont(docs, 'Noto', NOTO)
+OPS.registerFont(docs, 'Broken', new Uint8Array(500))
 
-const reopen = () => host.open('doc', host.save('doc'))
-const objects = () => OPS.objects(host, 'doc', 0)
+const reopen = () => docs.open('doc', docs.get('doc').save())
+const objects = () => OPS.objects(docs, 'doc', 0)
 
 const FONTS: [string, string, Partial<AddTextSpec>, string][] = [
   ['a standard font', 'Times-Bold', {}, 'Times-Bold'],
@@ -21,9 +21,9 @@ const FONTS: [string, string, Partial<AddTextSpec>, string][] = [
 ]
 for (const [name, font, spec, used] of FONTS)
   test(`a line is written in ${name}`, async () => {
-    host.open('doc', await makePdf([{}]))
+    docs.open('doc', await makePdf([{}]))
     const lines = [{ text: 'Text', x: 50, y: 100 }]
-    assert.equal(OPS.addText(host, 'doc', 0, { font, size: 10, lines, ...spec }), 1)
+    assert.equal(OPS.addText(docs, 'doc', 0, { font, size: 10, lines, ...spec }), 1)
     reopen()
     assert.deepEqual(
       objects().map(({ text, font, base }) => [text, untagged(font), base?.map(Math.round)]),
@@ -32,7 +32,7 @@ for (const [name, font, spec, used] of FONTS)
   })
 
 test('lines have fonts and colours of their own, and lie in order under the page', async () => {
-  host.open('doc', await makePdf([{ text: ['Old'] }]))
+  docs.open('doc', await makePdf([{ text: ['Old'] }]))
   const lines = [
     { text: 'Жук', x: 50, y: 100, color: '#0f0' },
     { text: '', x: 50, y: 120 },
@@ -40,7 +40,7 @@ test('lines have fonts and colours of their own, and lie in order under the page
     { text: 'No font', x: 50, y: 160, font: 'Missing' }
   ]
   const look = { font: 'Helvetica', size: 10, color: '#ff0000' }
-  assert.equal(OPS.addText(host, 'doc', 0, { ...look, lines, behind: true }), 2)
+  assert.equal(OPS.addText(docs, 'doc', 0, { ...look, lines, behind: true }), 2)
   reopen()
   assert.deepEqual(
     objects().map(({ text, font, color }) => [text, untagged(font), color]),
@@ -53,19 +53,19 @@ test('lines have fonts and colours of their own, and lie in order under the page
 })
 
 test('a font that is none changes nothing', async () => {
-  host.open('doc', await makePdf([{ text: ['Old'] }]))
+  docs.open('doc', await makePdf([{ text: ['Old'] }]))
   const lines = [{ text: 'New', x: 50, y: 100 }]
-  const add = () => OPS.addText(host, 'doc', 0, { font: 'Broken', size: 10, lines })
+  const add = () => OPS.addText(docs, 'doc', 0, { font: 'Broken', size: 10, lines })
   assert.throws(add, { message: 'Vellumora could not use the font Broken.' })
   assert.equal(objects().length, 1)
 })
 
 test('widths are measured without leaving a trace', async () => {
-  host.open('doc', await makePdf([{}]))
-  const width = (font: string) => Math.round(OPS.measureText(host, 'doc', font, 100, 'HHHH'))
+  docs.open('doc', await makePdf([{}]))
+  const width = (font: string) => Math.round(OPS.measureText(docs, 'doc', font, 100, 'HHHH'))
   assert.deepEqual([width('Courier'), width('Noto'), width('Missing')], [234, 277, 0])
   assert.throws(
-    () => OPS.measureText(host, 'none', 'Courier', 10, 'H'),
+    () => OPS.measureText(docs, 'none', 'Courier', 10, 'H'),
     /This document is not open/
   )
 })

@@ -3,7 +3,8 @@ import { visualOrder } from '../../common/bidi'
 import type { AddTextSpec, TextFonts } from '../content/content-types'
 import { addToPage } from '../content/page-edit'
 import { alphaOf, placeText, turn } from '../content/placing'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
 import { FontChooser } from './font-choice'
 import { composeText, faceNamed, measuringDoc, plainSpacing, STD_FONTS } from './fonts'
@@ -19,14 +20,14 @@ interface Stretch {
 
 /** Runs `use` with a function that lays a line out from left to right; an unknown font gives nothing. */
 export function withFonts<T>(
-  host: EngineHost,
+  engine: PdfEngine,
   docPtr: number,
   options: TextFonts,
   use: (layOut: (text: string, font: string) => Stretch[], fonts: FontChooser) => T
 ): T {
-  const fonts = new FontChooser(host, docPtr, [], options)
+  const fonts = new FontChooser(engine, docPtr, [], options)
   const layOut = (text: string, name: string) => {
-    if (!STD_FONTS.includes(name) && !faceNamed(host, name)) return []
+    if (!STD_FONTS.includes(name) && !faceNamed(engine, name)) return []
     const line = paragraphOf(plainSpacing(composeText(text)), !options.unshaped)
     const stretches: Stretch[] = []
     let start = 0
@@ -48,12 +49,12 @@ export function withFonts<T>(
 }
 
 /** Adds lines of text; answers how many could be set. */
-export function addText(host: EngineHost, id: string, page: number, spec: AddTextSpec): number {
-  const geo = host.geo(id, page)
+export function addText(doc: OpenDocument, page: number, spec: AddTextSpec): number {
+  const geo = doc.geo(page)
   const { size, sx = 1, angle = 0 } = spec
   const alpha = alphaOf(spec.opacity)
-  return addToPage(host, id, page, spec, inserter =>
-    withFonts(host, inserter.docPtr, spec, (layOut, fonts) => {
+  return addToPage(doc, page, spec, inserter =>
+    withFonts(doc.engine, inserter.docPtr, spec, (layOut, fonts) => {
       const laid = spec.lines.map(line => layOut(line.text, line.font ?? spec.font))
       fonts.requireGlyphs()
       for (const [i, line] of spec.lines.entries())
@@ -61,7 +62,11 @@ export function addText(host: EngineHost, id: string, page: number, spec: AddTex
           const object = font.newObject(inserter.docPtr, size, clusters)
           if (!object) continue
           const origin = turn({ x: line.x + start * size * sx, y: line.y }, line, angle)
-          placeText(host, geo, object, origin, { ...spec, color: line.color ?? spec.color, alpha })
+          placeText(doc.engine, geo, object, origin, {
+            ...spec,
+            color: line.color ?? spec.color,
+            alpha
+          })
           inserter.add(object)
         }
       return laid.filter(stretches => stretches.length).length
@@ -71,27 +76,26 @@ export function addText(host: EngineHost, id: string, page: number, spec: AddTex
 
 /** How wide the text's outlines are in this font, in points; 0 when it can't be measured. */
 export function measureText(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   font: string,
   size: number,
   text: string,
   options: TextFonts = {}
 ): number {
-  host.peek(id)
-  const [ink] = inkBoxes(host, [text], font, options)
+  doc
+  const [ink] = inkBoxes(doc.engine, [text], font, options)
   return ink ? (ink.right - ink.left) * size : 0
 }
 
 /** The box round each text's outlines, in ems from the start of its baseline; null when it has none. */
 export function inkBoxes(
-  host: EngineHost,
+  engine: PdfEngine,
   texts: string[],
   font: string,
   options: TextFonts
 ): (Bounds | null)[] {
-  return withFonts(host, measuringDoc(host), options, layOut =>
-    texts.map(text => united(layOut(text, font).flatMap(stretch => inkOf(host, stretch))))
+  return withFonts(engine, measuringDoc(engine), options, layOut =>
+    texts.map(text => united(layOut(text, font).flatMap(stretch => inkOf(engine, stretch))))
   )
 }
 
@@ -106,7 +110,7 @@ function united(boxes: Bounds[]): Bounds | null {
 }
 
 /** The boxes round a stretch's outlines, in ems from the line's start. */
-function inkOf(host: EngineHost, { font, clusters, start }: Stretch): Bounds[] {
+function inkOf(engine: PdfEngine, { font, clusters, start }: Stretch): Bounds[] {
   if (font instanceof FileFont) {
     const { face } = font
     const ems = (units: number) => units / face.unitsPerEm
@@ -128,8 +132,8 @@ function inkOf(host: EngineHost, { font, clusters, start }: Stretch): Bounds[] {
       })
     })
   }
-  const { m, mem } = host
-  const object = font.newObject(measuringDoc(host), 1, clusters)
+  const { m, mem } = engine
+  const object = font.newObject(measuringDoc(engine), 1, clusters)
   try {
     return mem.with(16, ptr => {
       if (!m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)) return []

@@ -6,15 +6,15 @@ import type { TypesetSpec } from '../content/content-types'
 import { Ref } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import { OPS } from '../ops'
-import { findFont, openHost, untagged } from '../testing'
+import { findFont, startDocuments, untagged } from '../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
-OPS.registerFont(host, 'Noto', findFont('NotoSans-Regular.ttf')!)
-OPS.registerFont(host, 'Hebrew', findFont('NotoSansHebrew-Regular.ttf')!)
+const docs = await startDocuments()
+after(() => docs.closeAll())
+OPS.registerFont(docs, 'Noto', findFont('NotoSans-Regular.ttf')!)
+OPS.registerFont(docs, 'Hebrew', findFont('NotoSansHebrew-Regular.ttf')!)
 
-const reopen = () => host.open('doc', host.save('doc'))
-const objects = (page = 0) => OPS.objects(host, 'doc', page)
+const reopen = () => docs.open('doc', docs.get('doc').save())
+const objects = (page = 0) => OPS.objects(docs, 'doc', page)
 const texts = () => objects().map(({ text }) => text)
 
 /** Every glyph of 10-point Courier is 6 points wide. */
@@ -36,18 +36,18 @@ const LINES: [string, Partial<TypesetSpec>, number[]][] = [
 ]
 for (const [name, spec, widths] of LINES)
   test(name, async () => {
-    host.open('doc', await makePdf([{}]))
-    const measured = OPS.typeset(host, 'doc', 0, { ...COURIER, ...spec, measure: true })
+    docs.open('doc', await makePdf([{}]))
+    const measured = OPS.typeset(docs, 'doc', 0, { ...COURIER, ...spec, measure: true })
     assert.deepEqual(measured.lineWidths.map(Math.round), widths)
     assert.deepEqual(objects(), [])
-    const set = OPS.typeset(host, 'doc', 0, { ...COURIER, ...spec })
+    const set = OPS.typeset(docs, 'doc', 0, { ...COURIER, ...spec })
     assert.deepEqual(set.lineWidths, measured.lineWidths)
   })
 
 test('paragraphs stand apart', async () => {
-  host.open('doc', await makePdf([{}]))
+  docs.open('doc', await makePdf([{}]))
   const spec = { ...COURIER, text: 'one\n\ntwo', paraSpace: 6 }
-  assert.equal(OPS.typeset(host, 'doc', 0, spec).height, 54)
+  assert.equal(OPS.typeset(docs, 'doc', 0, spec).height, 54)
   assert.deepEqual(
     objects().map(({ base }) => base!.map(Math.round)),
     [
@@ -67,8 +67,8 @@ const STARTS: [string, Partial<TypesetSpec>, number[]][] = [
 ]
 for (const [name, spec, starts] of STARTS)
   test(`${name} lines start where they should`, async () => {
-    host.open('doc', await makePdf([{}]))
-    OPS.typeset(host, 'doc', 0, { ...COURIER, text: 'aa bb cc', width: 42, ...spec })
+    docs.open('doc', await makePdf([{}]))
+    OPS.typeset(docs, 'doc', 0, { ...COURIER, text: 'aa bb cc', width: 42, ...spec })
     assert.deepEqual(
       objects().map(({ base }) => Math.round(base![0])),
       starts
@@ -76,14 +76,14 @@ for (const [name, spec, starts] of STARTS)
   })
 
 test('underlines go on over words of one style', async () => {
-  host.open('doc', await makePdf([{}]))
+  docs.open('doc', await makePdf([{}]))
   const line = { underline: true }
   const runs = [
     { text: 'aa bb', ...line },
     { text: ' cc', color: '#ff0000', ...line },
     { text: ' dd', strike: true }
   ]
-  OPS.typeset(host, 'doc', 0, { ...COURIER, runs })
+  OPS.typeset(docs, 'doc', 0, { ...COURIER, runs })
   const bars = objects().filter(({ type }) => type === 2)
   assert.deepEqual(
     bars.map(({ box, color }) => [Math.round(box.x), Math.round(box.w), color]),
@@ -98,18 +98,18 @@ test('underlines go on over words of one style', async () => {
 
 for (const rotate of [0, 90, 180, 270])
   test(`a rotated block keeps its origin on a page rotated by ${rotate} degrees`, async () => {
-    host.open('doc', await makePdf([{ rotate, crop: [30, 40, 500, 600] }]))
-    OPS.typeset(host, 'doc', 0, { ...COURIER, text: 'aa\nbb', angle: 90 })
+    docs.open('doc', await makePdf([{ rotate, crop: [30, 40, 500, 600] }]))
+    OPS.typeset(docs, 'doc', 0, { ...COURIER, text: 'aa\nbb', angle: 90 })
     const [first, second] = objects()
     assert.deepEqual([first.angle, second.angle], [-90, -90])
     assert.deepEqual(second.base!.map(Math.round), [62, 100])
   })
 
 test('words get the first font that has all their glyphs', async () => {
-  host.open('doc', await makePdf([{}]))
-  OPS.addText(host, 'doc', 0, { font: 'Hebrew', size: 10, lines: [{ text: 'שלום', x: 50, y: 50 }] })
+  docs.open('doc', await makePdf([{}]))
+  OPS.addText(docs, 'doc', 0, { font: 'Hebrew', size: 10, lines: [{ text: 'שלום', x: 50, y: 50 }] })
   const set = (spec: Partial<TypesetSpec>) => {
-    const { original, installed, substituted, words } = OPS.typeset(host, 'doc', 0, {
+    const { original, installed, substituted, words } = OPS.typeset(docs, 'doc', 0, {
       ...COURIER,
       ...spec
     })
@@ -128,10 +128,10 @@ test('words get the first font that has all their glyphs', async () => {
 })
 
 test('readers find the characters that were written', async () => {
-  host.open('doc', await makePdf([{}]))
+  docs.open('doc', await makePdf([{}]))
   const text = 'fifty-two; Ωμέγα'
-  OPS.typeset(host, 'doc', 0, { ...COURIER, face: 'Noto', text })
-  const file = new SavedFile(host.save('doc'))
+  OPS.typeset(docs, 'doc', 0, { ...COURIER, face: 'Noto', text })
+  const file = new SavedFile(docs.get('doc').save())
   const streams = Array.from({ length: Number(file.trailer.get('Size')) }, (_, num) => {
     const data = file.resolve(new Ref(num)) && file.object(num)?.data
     try {
@@ -153,8 +153,8 @@ test('readers find the characters that were written', async () => {
 })
 
 test('odd spaces and hyphens are written as plain ones', async () => {
-  host.open('doc', await makePdf([{}]))
-  OPS.typeset(host, 'doc', 0, { ...COURIER, text: 'a\u00a0b\tc e\u0301 \u00ad' })
+  docs.open('doc', await makePdf([{}]))
+  OPS.typeset(docs, 'doc', 0, { ...COURIER, text: 'a\u00a0b\tc e\u0301 \u00ad' })
   reopen()
   assert.deepEqual(texts(), ['a b c é -'])
 })

@@ -9,7 +9,8 @@ import { WINDING } from '../content/objects/path-points'
 import { addToPage, editPage, withPage } from '../content/page-edit'
 import { alphaOf, Inserter, placeText, turn } from '../content/placing'
 import { pageToPdf, parseHexColor } from '../geometry'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry } from '../types'
 import { FontChooser, type ShapedText } from './font-choice'
 import { measuringDoc } from './fonts'
@@ -28,17 +29,12 @@ interface SetPiece extends Piece, ShapedText {
 /** How many substituted words a result names. */
 const NAMED_WORDS = 8
 
-export function typeset(
-  host: EngineHost,
-  id: string,
-  page: number,
-  spec: TypesetSpec
-): TypesetResult {
-  const geo = host.geo(id, page)
+export function typeset(doc: OpenDocument, page: number, spec: TypesetSpec): TypesetResult {
+  const geo = doc.geo(page)
   const lay = (docPtr: number, objects: number[], inserter?: Inserter) => {
-    const fonts = new FontChooser(host, docPtr, objects, spec)
+    const fonts = new FontChooser(doc.engine, docPtr, objects, spec)
     try {
-      return setLines(host, geo, spec, fonts, inserter)
+      return setLines(doc.engine, geo, spec, fonts, inserter)
     } finally {
       fonts.close()
     }
@@ -46,18 +42,22 @@ export function typeset(
   const usesPageFonts = [spec, ...(spec.runs ?? [])].some(({ likeK }) => likeK !== undefined)
   if (spec.measure)
     return usesPageFonts
-      ? withPage(host, id, page, ctx => lay(measuringDoc(host), objectsOf(host, ctx)))
-      : lay(measuringDoc(host), [])
+      ? withPage(doc, page, ctx => lay(measuringDoc(doc.engine), objectsOf(doc.engine, ctx)))
+      : lay(measuringDoc(doc.engine), [])
   // Text in the page's own fonts can only be written on that page.
   return usesPageFonts
-    ? editPage(host, id, page, ctx =>
-        lay(ctx.docPtr, objectsOf(host, ctx), new Inserter(host, ctx, spec, spec.beforeK))
+    ? editPage(doc, page, ctx =>
+        lay(
+          ctx.docPtr,
+          objectsOf(doc.engine, ctx),
+          new Inserter(doc.engine, ctx, spec, spec.beforeK)
+        )
       )
-    : addToPage(host, id, page, spec, inserter => lay(inserter.docPtr, [], inserter))
+    : addToPage(doc, page, spec, inserter => lay(inserter.docPtr, [], inserter))
 }
 
 function setLines(
-  host: EngineHost,
+  engine: PdfEngine,
   geo: PageGeometry,
   spec: TypesetSpec,
   fonts: FontChooser,
@@ -105,7 +105,7 @@ function setLines(
     words: []
   }
   result.width = Math.max(...result.lineWidths)
-  const setter = inserter && new LineSetter(host, geo, spec, inserter, result)
+  const setter = inserter && new LineSetter(engine, geo, spec, inserter, result)
   for (const line of lines) {
     setter?.set(line, spec.y + result.height)
     result.height +=
@@ -140,7 +140,7 @@ class LineSetter {
   private readonly wantsOwnFont: boolean
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly geo: PageGeometry,
     private readonly spec: TypesetSpec,
     private readonly inserter: Inserter,
@@ -236,7 +236,7 @@ class LineSetter {
     const object = piece.font.newObject(this.inserter.docPtr, piece.size, clusters)
     if (!object) return
     placeText(
-      this.host,
+      this.engine,
       this.geo,
       object,
       turn({ x, y: baseline - piece.rise }, this.spec, angle),
@@ -252,7 +252,7 @@ class LineSetter {
 
   /** A bar over these points of the line, `height` ems and `rise` points above its baseline. */
   private drawBar({ from, to, piece }: Bar, baseline: number, height: number, rise: number): void {
-    const { m } = this.host
+    const { m } = this.engine
     const middle = baseline - height * piece.size - rise
     const half = Math.max(0.5, 0.055 * piece.size) / 2
     const [first, ...rest] = [

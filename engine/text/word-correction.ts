@@ -6,7 +6,7 @@ import { deleteObjects } from '../content/objects/object-edits'
 import { boxOf, textOf } from '../content/objects/object-reading'
 import { objects } from '../content/objects/objects'
 import { editPage, withPage } from '../content/page-edit'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import type { Rect } from '../types'
 import { STD_FONTS } from './fonts'
 import { GlyphCheck } from './glyph-check'
@@ -19,23 +19,22 @@ const MIN_COVER = 0.3
 
 /** Corrects a word in place, or writes it anew when it is invisible; answers 1 when it was found. */
 export function replaceWord(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   rect: Omit<OcrWord, 'text'>,
   oldText: string,
   newText: string
 ): number {
-  const { m } = host
-  const geo = host.geo(id, page)
-  const found = withPage(host, id, page, ctx => {
-    const objects = objectsOf(host, ctx)
+  const { m } = doc.engine
+  const geo = doc.geo(page)
+  const found = withPage(doc, page, ctx => {
+    const objects = objectsOf(doc.engine, ctx)
     for (let k = objects.length - 1; k >= 0; k--) {
       const object = objects[k]
       if (m.FPDFPageObj_GetType(object) !== OBJECT.text) continue
-      const box = boxOf(host, geo, object)
+      const box = boxOf(doc.engine, geo, object)
       if (!box || overlap(box, rect) < MIN_COVER * rect.w * rect.h) continue
-      const text = textOf(host, ctx, object)
+      const text = textOf(doc.engine, ctx, object)
       const invisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
       if (invisible && text.trim() === oldText) return { k, text: null }
       if (text.includes(oldText)) return { k, text: text.replace(oldText, () => newText) }
@@ -44,37 +43,37 @@ export function replaceWord(
   })
   if (!found) return 0
   if (found.text !== null) {
-    replaceObjectText(host, id, page, found.k, found.text)
+    replaceObjectText(doc, page, found.k, found.text)
     return 1
   }
   const word = layerWords([{ ...rect, text: newText }])
-  editPage(host, id, page, ctx => {
-    const object = objectsOf(host, ctx)[found.k]
+  editPage(doc, page, ctx => {
+    const object = objectsOf(doc.engine, ctx)[found.k]
     // At the old object's index, so that the reading order stays.
     if (word.length)
-      makeWords(host, geo, ctx.docPtr, word, made =>
+      makeWords(doc.engine, geo, ctx.docPtr, word, made =>
         m.FPDFPage_InsertObjectAtIndex(ctx.pagePtr, made, found.k)
       )
-    removeObject(host, ctx, object)
+    removeObject(doc.engine, ctx, object)
   })
   return 1
 }
 
-function replaceObjectText(host: EngineHost, id: string, page: number, k: number, text: string) {
+function replaceObjectText(doc: OpenDocument, page: number, k: number, text: string) {
   const shown = inVisualOrder(text)
-  const fitsOwnFont = withPage(host, id, page, ctx => {
-    const font = host.m.FPDFTextObj_GetFont(objectsOf(host, ctx)[k])
-    return isOneGlyphEach(text) && new GlyphCheck(host).hasAll(font, shown)
+  const fitsOwnFont = withPage(doc, page, ctx => {
+    const font = doc.engine.m.FPDFTextObj_GetFont(objectsOf(doc.engine, ctx)[k])
+    return isOneGlyphEach(text) && new GlyphCheck(doc.engine).hasAll(font, shown)
   })
   if (fitsOwnFont) {
-    editPage(host, id, page, ctx => changeText(host, ctx, objectsOf(host, ctx)[k], shown))
+    editPage(doc, page, ctx => changeText(doc.engine, ctx, objectsOf(doc.engine, ctx)[k], shown))
     return
   }
   // Word by word, each in the text's own font or else in one like it.
-  const old = objects(host, id, page)[k]
+  const old = objects(doc, page)[k]
   const family = old.mono ? 'Courier' : old.serif ? 'Times' : 'Helvetica'
   const first = STD_FONTS.findIndex(name => name.startsWith(family))
-  typeset(host, id, page, {
+  typeset(doc, page, {
     x: old.base![0],
     y: old.base![1],
     size: old.size!,
@@ -88,7 +87,7 @@ function replaceObjectText(host: EngineHost, id: string, page: number, k: number
     beforeK: k + 1,
     text
   })
-  deleteObjects(host, id, page, [k])
+  deleteObjects(doc, page, [k])
 }
 
 /** The area that two rectangles share; below 0 or 0 when they don't. */

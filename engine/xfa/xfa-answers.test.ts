@@ -5,15 +5,15 @@ import { acroForm } from '../fields/field-tree'
 import { readableFile } from '../file/document-edit'
 import { toBytes } from '../file/pdf-syntax'
 import { OPS } from '../ops'
-import { openHost } from '../testing'
+import { startDocuments } from '../testing'
 import { xfaChange } from './xfa-changes'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 /** The packets of the document after saving and opening it again, joined. */
 function savedXml(): string {
-  host.open('saved', host.save('doc'))
-  const file = readableFile(host, 'saved')
+  docs.open('saved', docs.get('doc').save())
+  const file = readableFile(docs.get('saved'))
   const streams = file.items(acroForm(file).get('XFA')).filter(part => file.stream(part))
   return new TextDecoder().decode(toBytes(file.joined(streams)))
 }
@@ -60,26 +60,26 @@ const BINDINGS: [what: string, body: string, data: string, path: string, after: 
 
 for (const [what, body, data, path, after] of BINDINGS)
   test(`an answer finds its place in the data: ${what}`, () => {
-    host.open('doc', xfaPdf(body, { data }))
-    OPS.setXfaAnswers(host, 'doc', [{ path: `form1[0].${path}`, value: 'x', touched: true }])
+    docs.open('doc', xfaPdf(body, { data }))
+    OPS.setXfaAnswers(docs, 'doc', [{ path: `form1[0].${path}`, value: 'x', touched: true }])
     assert.equal(savedData(), after)
   })
 
 test('untouched answers complete the data, and change nothing that it has', () => {
-  host.open('doc', xfaPdf(A + xfaField('B'), { data: '<A>1.50</A>' }))
+  docs.open('doc', xfaPdf(A + xfaField('B'), { data: '<A>1.50</A>' }))
   const answers = ['A', 'B'].map(path => ({ path, value: '1.5', touched: false }))
-  OPS.setXfaAnswers(host, 'doc', answers)
+  OPS.setXfaAnswers(docs, 'doc', answers)
   assert.equal(savedData(), '<A>1.50</A><B>1.5</B>')
-  const { length } = host.written('doc')
-  OPS.setXfaAnswers(host, 'doc', answers)
-  assert.equal(host.written('doc').length, length)
+  const { length } = docs.get('doc').written()
+  OPS.setXfaAnswers(docs, 'doc', answers)
+  assert.equal(docs.get('doc').written().length, length)
 })
 
 for (const single of [false, true])
   test(`a form without data gets some, in ${single ? 'its one stream' : 'a packet'}`, () => {
-    host.open('doc', xfaPdf(A, { single }))
+    docs.open('doc', xfaPdf(A, { single }))
     for (const value of ['first', '<$& 李>'])
-      OPS.setXfaAnswers(host, 'doc', [{ path: 'A', value, touched: true }])
+      OPS.setXfaAnswers(docs, 'doc', [{ path: 'A', value, touched: true }])
     assert.match(
       savedXml(),
       /<\/template>\s*<xfa:datasets [^>]*><xfa:data><form1><A>&lt;\$&amp; 李&gt;<\/A><\/form1><\/xfa:data><\/xfa:datasets>\s*<\/xdp:xdp\n>$/
@@ -90,10 +90,10 @@ test('an ordinary form that carries XFA gets the template’s words for a check 
   const items = '<items><text>yes</text><text>no</text></items>'
   const name = 'form1[0].#subform[0].A[0]'
   const widget = `/FT/Btn/T(${name})/AS/Off/AP<</N<</1 5 0 R>>>>`
-  host.open('doc', xfaPdf(`<subform>${xfaField('A', items)}</subform>`, { data: '', widget }))
+  docs.open('doc', xfaPdf(`<subform>${xfaField('A', items)}</subform>`, { data: '', widget }))
   const saved = ['1', 'Off'].map(state => {
-    OPS.fillFields(host, 'doc', new Map([[name, state]]))
-    OPS.copyAnswersToXfa(host, 'doc', [name])
+    OPS.fillFields(docs, 'doc', new Map([[name, state]]))
+    OPS.copyAnswersToXfa(docs, 'doc', [name])
     return savedData()
   })
   assert.deepEqual(saved, ['<A>yes</A>', '<A>no</A>'])
@@ -101,13 +101,13 @@ test('an ordinary form that carries XFA gets the template’s words for a check 
 
 test('new fields and new names end the XFA that comes with an ordinary form, for it has no such fields', () => {
   const formType = (change: () => unknown) => {
-    host.open('doc', xfaPdf(A, { data: '', widget: '/FT/Tx/T(A)' }))
+    docs.open('doc', xfaPdf(A, { data: '', widget: '/FT/Tx/T(A)' }))
     change()
-    return OPS.info(host, 'doc').formType
+    return OPS.info(docs, 'doc').formType
   }
-  const rename = () => OPS.changeFields(host, 'doc', new Map([['A', { name: 'B' }]]))
-  const move = () => OPS.changeFields(host, 'doc', new Map([['A', { tooltip: 'B' }]]))
-  const copy = () => OPS.duplicatePages(host, 'doc', [0])
+  const rename = () => OPS.changeFields(docs, 'doc', new Map([['A', { name: 'B' }]]))
+  const move = () => OPS.changeFields(docs, 'doc', new Map([['A', { tooltip: 'B' }]]))
+  const copy = () => OPS.duplicatePages(docs, 'doc', [0])
   assert.deepEqual([rename, copy, move].map(formType), [1, 1, 3])
 })
 
@@ -120,7 +120,7 @@ const LATER: [body: string, data: string, change: string][] = [
 
 for (const [body, data, change] of LATER)
   test(`after a signature, the data "${data}" counts as ${change}`, () => {
-    host.open('signed', xfaPdf(A, { data: '<A>1</A><A/>' }))
-    host.open('doc', xfaPdf(body, { data }))
-    assert.equal(xfaChange(readableFile(host, 'signed'), readableFile(host, 'doc')), change)
+    docs.open('signed', xfaPdf(A, { data: '<A>1</A><A/>' }))
+    docs.open('doc', xfaPdf(body, { data }))
+    assert.equal(xfaChange(readableFile(docs.get('signed')), readableFile(docs.get('doc'))), change)
   })

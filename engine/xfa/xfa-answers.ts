@@ -14,7 +14,7 @@ import { OFF, onStateOf, optionsOf, storedValue } from '../fields/field-values'
 import { fillForm } from '../fields/open-form'
 import { editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 import { type Binding, bindingOf, isXmlName, type TemplateNode, templateRoot } from './xfa-binding'
 import { readDatasets, readTemplate, writeDatasets } from './xfa-packets'
 
@@ -129,7 +129,7 @@ function isMultiSelect({ element }: TemplateNode): boolean {
  * For a form that builds its own pages. It takes the untouched answers too, because a form that has
  * data builds only the rows that are in it. Several choices of a list stand on lines of their own.
  */
-export function setXfaAnswers(host: EngineHost, id: string, answers: XfaAnswer[]): void {
+export function setXfaAnswers(doc: OpenDocument, answers: XfaAnswer[]): void {
   const change = (file: EditedFile) => {
     const data = XfaData.of(file)
     if (!data) throw new Error(UNREADABLE)
@@ -142,12 +142,12 @@ export function setXfaAnswers(host: EngineHost, id: string, answers: XfaAnswer[]
     }
     data.write()
   }
-  editDocument(host, id, change, true)
+  editDocument(doc, change, true)
 }
 
 /** By SOM expression. Fails for a form whose answers could not be saved. */
-export function unboundXfaAnswers(host: EngineHost, id: string): Map<string, string> {
-  const file = readableFile(host, id)
+export function unboundXfaAnswers(doc: OpenDocument): Map<string, string> {
+  const file = readableFile(doc)
   const datasets = readDatasets(file)
   if (!datasets || !readTemplate(file)) throw new Error(UNREADABLE)
   const answers = childrenNamed(childrenNamed(datasets, UNBOUND)[0], 'answer')
@@ -155,8 +155,8 @@ export function unboundXfaAnswers(host: EngineHost, id: string): Map<string, str
 }
 
 /** The answers to these lists, which the renderer doesn't tell when there are several choices. */
-export function xfaChoices(host: EngineHost, id: string, paths: string[]): Map<string, string> {
-  const data = XfaData.of(readableFile(host, id))
+export function xfaChoices(doc: OpenDocument, paths: string[]): Map<string, string> {
+  const data = XfaData.of(readableFile(doc))
   return new Map(
     paths.flatMap(path => {
       const binding = data && bindingOf(data.root, path, true)
@@ -184,8 +184,8 @@ function dataValue(file: EditedFile, field: Field, { element }: TemplateNode): F
  * For an ordinary form that also carries XFA. Programs that know XFA show its data in place of the fields'
  * values, so the answers to these fields go there too. Their names are SOM expressions.
  */
-export function copyAnswersToXfa(host: EngineHost, id: string, names: string[]): void {
-  fillForm(host, id, ({ file, fields }) => {
+export function copyAnswersToXfa(doc: OpenDocument, names: string[]): void {
+  fillForm(doc, ({ file, fields }) => {
     const data = XfaData.of(file)
     if (!data) return
     for (const field of names.flatMap(name => fields.get(name) ?? [])) {

@@ -6,7 +6,7 @@ import { acroForm, textOf } from '../fields/field-tree'
 import { changeCatalog, editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import type { OpenDocument } from '../open-document'
 
 const DATASETS = /<((?:[\w.-]+:)?datasets)(?:(?:\s[^>]*)?\/>|[\s>][\s\S]*?<\/\1\s*>)/
 const XDP_END = /<\/(?:[\w.-]+:)?xdp\s*>(?=[\s\0]*$)/
@@ -65,10 +65,10 @@ export function writeDatasets(file: EditedFile, datasets: XmlElement): void {
 }
 
 /** Leaves the ordinary form alone: the entries that make readers look for the XFA form go. */
-export function removeXfa(host: EngineHost, id: string): void {
+export function removeXfa(doc: OpenDocument): void {
   const write = (file: EditedFile) => {
     changeCatalog(file, ['AcroForm'], form => form.delete('XFA'))
     changeCatalog(file, [], catalog => catalog.delete('NeedsRendering'))
   }
-  editDocument(host, id, write, true)
+  editDocument(doc, write, true)
 }

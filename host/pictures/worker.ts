@@ -2,7 +2,8 @@
 // it doesn't expect ends it, because the engine may be broken then; the service starts another.
 import { readFileSync } from 'node:fs'
 import { parentPort } from 'node:worker_threads'
-import { EngineHost } from '../../engine/host'
+import { OpenDocuments } from '../../engine/open-documents'
+import { PdfEngine } from '../../engine/pdf-engine'
 import { render } from '../../engine/reading/rendering'
 import { setGlyphlessFont } from '../../engine/text/text-layer'
 import { addressedFile } from '../addresses'
@@ -22,7 +23,7 @@ const loadFont = (name: string) =>
   read(name.startsWith('cjk/') ? 'data' : 'bundle', `fonts/${name}`)
 
 const wasm = new WebAssembly.Module(read('bundle', 'pdfium.wasm')!)
-const engine = await EngineHost.create(wasm, loadFont)
+const docs = new OpenDocuments(await PdfEngine.create(wasm, loadFont))
 const glyphless = loadFont('GlyphLess.ttf')
 if (glyphless) setGlyphlessFont(glyphless)
 
@@ -32,9 +33,9 @@ const held = new Set<string>()
 /** The status of a file that can't be opened. */
 function open(id: string, file: Uint8Array): number | null {
   held.delete(id)
-  engine.close(id)
+  docs.close(id)
   try {
-    engine.open(id, file, '', FIRST_PAGES)
+    docs.open(id, file, '', FIRST_PAGES)
     return null
   } catch (failure) {
     const { code } = failure as { code?: unknown }
@@ -55,15 +56,16 @@ function draw({ version, key, file, page, ...most }: PictureRequest): PictureRep
   held.add(id)
   for (const oldest of [...held].slice(0, -HELD_FILES)) {
     held.delete(oldest)
-    engine.close(oldest)
+    docs.close(oldest)
   }
 
-  const { pageCount } = engine.docs.get(id)!.obj
+  const doc = docs.get(id)
+  const { pageCount } = doc.obj
   const shown = Math.min(page, pageCount - 1)
-  const { w, h } = engine.geo(id, shown)
+  const { w, h } = doc.geo(shown)
   if (!(w > 0 && h > 0)) return withoutPicture(STATUS.failed)
   const scale = Math.min(maxW / w, maxH! / h)
-  const picture = engine.reading(() => render(engine, id, shown, { scale, annots: true }))
+  const picture = doc.read(() => render(doc, shown, { scale, annots: true }))
   return { status: STATUS.picture, ...picture, pageCount, pixels: toBgra(picture.data) }
 }
 

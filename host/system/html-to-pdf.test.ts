@@ -6,7 +6,7 @@ import { resolve } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { OPS } from '../../engine/ops'
-import { openHost } from '../../engine/testing'
+import { startDocuments } from '../../engine/testing'
 import { closePrinters } from '../runtime/html-printer'
 import { htmlToPdf } from './html-to-pdf'
 
@@ -15,10 +15,10 @@ after(closePrinters)
 const LOCAL_FILE = pathToFileURL(resolve('LICENSE'))
 
 async function read(pdf: Uint8Array) {
-  const host = await openHost()
-  const info = host.open('printed', pdf)
-  const text = OPS.pageText(host, 'printed', 0).chars.join('').replace(/\s+/g, ' ').trim()
-  return { info, text, outline: OPS.bookmarks(host, 'printed') }
+  const docs = await startDocuments()
+  const info = docs.open('printed', pdf)
+  const text = OPS.pageText(docs, 'printed', 0).chars.join('').replace(/\s+/g, ' ').trim()
+  return { info, text, outline: OPS.bookmarks(docs, 'printed') }
 }
 
 async function listen(t: TestContext, html: string, type = 'text/html') {

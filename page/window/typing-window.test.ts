@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { PDFName, PDFString } from '@cantoo/pdf-lib'
 import type { KeyInput } from 'puppeteer-core'
 import { OPS } from '../../engine/ops'
-import { openHost } from '../../engine/testing'
+import { startDocuments } from '../../engine/testing'
 import { testFolder } from '../../host/testing'
 import { makePdf } from '../../tests/pdf'
 import { openProgram } from '../../tests/window'
@@ -69,14 +69,14 @@ async function save(): Promise<void> {
 
 /** What the saved file says, wherever in it. */
 async function saidIn(file: string): Promise<string> {
-  const host = await openHost()
-  host.open('doc', new Uint8Array(readFileSync(file)))
+  const docs = await startDocuments()
+  docs.open('doc', new Uint8Array(readFileSync(file)))
   const found = [
-    OPS.pageText(host, 'doc', 0).chars.join(''),
-    await OPS.annots(host, 'doc', 0),
-    OPS.bookmarks(host, 'doc')
+    OPS.pageText(docs, 'doc', 0).chars.join(''),
+    await OPS.annots(docs, 'doc', 0),
+    OPS.bookmarks(docs, 'doc')
   ]
-  host.closeAll()
+  docs.closeAll()
   return JSON.stringify(found)
 }
 

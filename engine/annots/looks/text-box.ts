@@ -2,7 +2,7 @@
 
 import { textInset } from '../../../common/text-box'
 import { dictionary, type EditedFile } from '../../file/edited-file'
-import type { EngineHost } from '../../host'
+import type { PdfEngine } from '../../pdf-engine'
 import { appearanceText, RunFonts } from '../../text/appearance-fonts'
 import { AppearanceText, type Area } from '../../text/appearance-text'
 import type { Annot, EngineRect } from '../../types'
@@ -22,7 +22,7 @@ const TEXT_BOX_FONTS = [
 
 const DEFAULT_FONT_SIZE = 12
 
-export function drawTextBox(annot: Annot, file: EditedFile, host: EngineHost): Appearance {
+export function drawTextBox(annot: Annot, file: EditedFile, host: PdfEngine): Appearance {
   const { calloutLine: leader = [], strokeWidth = 0, fontColor = '#000000' } = annot
   const fill = annot.color ?? annot.backgroundColor
   const look = paintOf({ ...annot, color: fill, strokeWidth })
@@ -73,12 +73,12 @@ function borderPath(
 
 /** The room that a text box's text needs when its lines wrap at `width`. */
 export function textBoxExtent(
-  host: EngineHost,
+  engine: PdfEngine,
   { contents = '', fontFamily, fontSize }: Pick<Annot, 'contents' | 'fontFamily' | 'fontSize'>,
   width: number
 ): { w: number; h: number } {
   const text = appearanceText(contents)
   const shown = { text, size: fontSize || DEFAULT_FONT_SIZE, wraps: true }
-  const fonts = new RunFonts(host, text, TEXT_BOX_FONTS[fontFamily ?? -1])
+  const fonts = new RunFonts(engine, text, TEXT_BOX_FONTS[fontFamily ?? -1])
   return new AppearanceText([0, 0, width, 0], shown, fonts).extent()
 }

@@ -1,7 +1,7 @@
 // Works out what an edit did to a page's objects by comparing PDFium's view before and after it.
 
 import { decimal } from '../../file/pdf-syntax'
-import type { EngineHost } from '../../host'
+import type { PdfEngine } from '../../pdf-engine'
 import type { ObjectChange } from '../content-rewriting'
 import { OBJECT } from '../content-types'
 import { type LoadedPage, objectsOf } from '../loaded-page'
@@ -27,28 +27,28 @@ interface ObjectSnapshot {
   mode: DrawMode | null
 }
 
-function snapshotOf(host: EngineHost, object: number): ObjectSnapshot {
-  const type = host.m.FPDFPageObj_GetType(object)
-  const [, , , , x, y] = matrixOf(host, object)
+function snapshotOf(engine: PdfEngine, object: number): ObjectSnapshot {
+  const type = engine.m.FPDFPageObj_GetType(object)
+  const [, , , , x, y] = matrixOf(engine, object)
   return {
     object,
     origin: [x, y],
-    fill: fillOf(host, object),
-    stroke: strokeOf(host, object),
-    width: strokeWidthOf(host, object),
-    mode: type === OBJECT.path ? drawModeOf(host, object) : null
+    fill: fillOf(engine, object),
+    stroke: strokeOf(engine, object),
+    width: strokeWidthOf(engine, object),
+    mode: type === OBJECT.path ? drawModeOf(engine, object) : null
   }
 }
 
 /** Whether our parse of the content stream found the same objects as PDFium's. */
-export function matches(host: EngineHost, page: LoadedPage, parsed: GraphicsObject[]): boolean {
-  const objects = objectsOf(host, page)
+export function matches(engine: PdfEngine, page: LoadedPage, parsed: GraphicsObject[]): boolean {
+  const objects = objectsOf(engine, page)
   return (
     objects.length === parsed.length &&
     parsed.every(({ type, state }, i) => {
-      if (host.m.FPDFPageObj_GetType(objects[i]) !== type) return false
+      if (engine.m.FPDFPageObj_GetType(objects[i]) !== type) return false
       if (type !== OBJECT.path && type !== OBJECT.image) return true
-      const matrix = matrixOf(host, objects[i])
+      const matrix = matrixOf(engine, objects[i])
       return state.matrix.every(
         (value, n) => Math.abs(value - matrix[n]) < 0.01 + Math.abs(value) * 0.001
       )
@@ -73,11 +73,11 @@ export interface ObjectChanges {
 
 /** Snapshots a page's objects. The returned function gives the changes since, or null if it can't. */
 export function watchObjects(
-  host: EngineHost,
+  engine: PdfEngine,
   page: LoadedPage,
   parsed: GraphicsObject[]
 ): () => ObjectChanges | null {
-  const before = objectsOf(host, page).map(object => snapshotOf(host, object))
+  const before = objectsOf(engine, page).map(object => snapshotOf(engine, object))
   const indices = new Map(before.map(({ object }, k) => [object, k]))
   return () => {
     const result: ObjectChanges = {
@@ -86,7 +86,7 @@ export function watchObjects(
       redrawn: new Map(),
       originOf: k => before[k].origin
     }
-    for (const object of objectsOf(host, page)) {
+    for (const object of objectsOf(engine, page)) {
       const original = page.edits?.redrawn.get(object) ?? object
       const k = indices.get(original)
       if (k === undefined) {
@@ -94,7 +94,7 @@ export function watchObjects(
         continue
       }
       result.order.push(k)
-      const now = snapshotOf(host, object)
+      const now = snapshotOf(engine, object)
       // PDFium gives new pixels to every use of an image XObject; only the edited use is written anew.
       const isOther = page.edits?.redrawn.has(object)
       const takesPlace = original !== object
@@ -111,8 +111,8 @@ export function watchObjects(
           !move.clipsStay &&
           (fillsClip ||
             move.wasClipped ||
-            isClipped(host, object) ||
-            leavesClip(host, object, parsed[k].state))
+            isClipped(engine, object) ||
+            leavesClip(engine, object, parsed[k].state))
       }
       if (Object.keys(change).length) result.changes.set(k, change)
     }

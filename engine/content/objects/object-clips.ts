@@ -1,6 +1,6 @@
 // Clip paths of page objects: whether they cut something off.
 import { apply } from '../../../common/matrix'
-import type { EngineHost } from '../../host'
+import type { PdfEngine } from '../../pdf-engine'
 import { type Bounds, boundsOf, type Spot } from '../../polygons'
 import { ContentScanner } from '../content-scanner'
 import type { GraphicsState } from '../page-content'
@@ -10,8 +10,8 @@ import { readPoints } from './path-points'
 const SLACK = 0.5
 
 /** Whether a clip path cuts something off the object, as far as boxes tell. */
-export function isClipped(host: EngineHost, object: number): boolean {
-  const { m, mem } = host
+export function isClipped(engine: PdfEngine, object: number): boolean {
+  const { m, mem } = engine
   const clip = m.FPDFPageObj_GetClipPath(object)
   const paths = m.FPDFClipPath_CountPaths(clip)
   if (paths < 1) return false
@@ -21,7 +21,7 @@ export function isClipped(host: EngineHost, object: number): boolean {
       : []
   )
   for (let path = 0; path < paths; path++) {
-    const points = readPoints(host, m.FPDFClipPath_CountPathSegments(clip, path), i =>
+    const points = readPoints(engine, m.FPDFClipPath_CountPathSegments(clip, path), i =>
       m.FPDFClipPath_GetPathSegment(clip, path, i)
     )
     const xs = points.map(point => point.x)
@@ -67,7 +67,7 @@ function pointsOf(path: string): Spot[] {
 }
 
 /** Whether the object reaches out of the clipping paths of this graphics state. */
-export function leavesClip({ m, mem }: EngineHost, object: number, state: GraphicsState): boolean {
+export function leavesClip({ m, mem }: PdfEngine, object: number, state: GraphicsState): boolean {
   const clip = clipBoxOf(state)
   return mem.with(16, ptr => {
     m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)

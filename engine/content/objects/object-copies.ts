@@ -1,7 +1,8 @@
 // Copies page objects, to the same page or another, by repeating the operators of the originals.
 
 import { invert, type Matrix, multiply } from '../../../common/matrix'
-import type { EngineHost } from '../../host'
+import type { OpenDocument } from '../../open-document'
+import type { PdfEngine } from '../../pdf-engine'
 import { ContentRewriter, UNCHANGED } from '../content-rewriting'
 import { OBJECT } from '../content-types'
 import { transform } from '../graphics-state'
@@ -15,8 +16,7 @@ import { matrixOf } from './object-reading'
 
 /** Copies objects onto a page, offset in page space; returns the indices of the copies. */
 export function duplicateObjects(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   source: number,
   ks: number[],
   target: number,
@@ -24,23 +24,23 @@ export function duplicateObjects(
   dy: number
 ): { made: number[]; skipped: number } {
   // Through page space, as the two pages may differ in size, crop box and rotation.
-  const shifted = multiply(invert(pageMatrix(host.geo(id, source))), [1, 0, 0, 1, dx, dy])
-  const matrix = multiply(shifted, pageMatrix(host.geo(id, target)))
-  const first = withPage(host, id, target, page => objectsOf(host, page).length)
-  return withPage(host, id, source, from => {
-    const objects = objectsOf(host, from)
+  const shifted = multiply(invert(pageMatrix(doc.geo(source))), [1, 0, 0, 1, dx, dy])
+  const matrix = multiply(shifted, pageMatrix(doc.geo(target)))
+  const first = withPage(doc, target, page => objectsOf(doc.engine, page).length)
+  return withPage(doc, source, from => {
+    const objects = objectsOf(doc.engine, from)
     const present = [...new Set(ks)].sort((a, b) => a - b).filter(k => objects[k] !== undefined)
-    const writer = present.length ? writerFor(host, id) : null
+    const writer = present.length ? writerFor(doc) : null
     const copied = writer?.copy(source, target, stream =>
-      operatorsFor(host, from, stream, present, matrix)
+      operatorsFor(doc.engine, from, stream, present, matrix)
     )
     const made = copied
       ? present
       : present.filter(k =>
-          addToPage(host, id, target, {}, inserter => {
-            const form = objectAsForm(host, inserter.docPtr, from, k)
+          addToPage(doc, target, {}, inserter => {
+            const form = objectAsForm(doc.engine, inserter.docPtr, from, k)
             if (!form) return false
-            host.mem.withF32(matrix, ptr => host.m.FPDFPageObj_TransformF(form, ptr))
+            doc.engine.mem.withF32(matrix, ptr => doc.engine.m.FPDFPageObj_TransformF(form, ptr))
             inserter.add(form)
             return true
           })
@@ -54,19 +54,19 @@ export function duplicateObjects(
  * PDFium's.
  */
 function operatorsFor(
-  host: EngineHost,
+  engine: PdfEngine,
   page: LoadedPage,
   stream: PageStream,
   ks: number[],
   matrix: Matrix
 ): string[] | null {
   const { content } = stream
-  if (!matches(host, page, content.objects)) return null
-  const objects = objectsOf(host, page)
+  if (!matches(engine, page, content.objects)) return null
+  const objects = objectsOf(engine, page)
   const rewriter = new ContentRewriter(content, {
     ...UNCHANGED,
     asForm: operators => stream.asForm(operators),
-    originOf: k => matrixOf(host, objects[k]).slice(4) as [number, number]
+    originOf: k => matrixOf(engine, objects[k]).slice(4) as [number, number]
   })
   return ks.map(k => {
     // Optional content goes with the copy; a tag's marked-content identifier can't be used twice.
@@ -81,8 +81,8 @@ function operatorsFor(
 }
 
 /** A form XObject with one object of a page, as PDFium writes it; 0 when it can't be made. */
-function objectAsForm(host: EngineHost, docPtr: number, from: LoadedPage, k: number): number {
-  const { m, mem } = host
+function objectAsForm(engine: PdfEngine, docPtr: number, from: LoadedPage, k: number): number {
+  const { m, mem } = engine
   const single = m.FPDF_CreateNewDocument()
   let xobject = 0
   try {
@@ -92,8 +92,8 @@ function objectAsForm(host: EngineHost, docPtr: number, from: LoadedPage, k: num
     if (!isCopied) return 0
     const pagePtr = m.FPDF_LoadPage(single, 0)
     const copy = { pagePtr } as LoadedPage
-    const all = objectsOf(host, copy)
-    for (const object of all.toReversed()) if (object !== all[k]) removeObject(host, copy, object)
+    const all = objectsOf(engine, copy)
+    for (const object of all.toReversed()) if (object !== all[k]) removeObject(engine, copy, object)
     const isWritten = m.FPDFPage_GenerateContent(pagePtr)
     m.FPDF_ClosePage(pagePtr)
     if (isWritten) xobject = m.FPDF_NewXObjectFromPage(docPtr, single, 0)

@@ -4,17 +4,17 @@ import { type DrawnPage, drawnPdf } from '../../../tests/drawn-page'
 import { makeJpeg } from '../../../tests/picture-files'
 import { fileOfImage, withImage } from '../../images/images'
 import { OPS } from '../../ops'
-import { openHost } from '../../testing'
+import { startDocuments } from '../../testing'
 import type { PagePixels, Rect } from '../../types'
 import type { PageObject, PathStyle } from '../content-types'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
-const objects = (page = 0): PageObject[] => OPS.objects(host, 'doc', page)
-const rendering = (): PagePixels => OPS.render(host, 'doc', 0, { scale: 1 })
+const objects = (page = 0): PageObject[] => OPS.objects(docs, 'doc', page)
+const rendering = (): PagePixels => OPS.render(docs, 'doc', 0, { scale: 1 })
 /** What an edit leaves must also be in the saved file. */
-const reopen = () => host.open('doc', host.save('doc'))
+const reopen = () => docs.open('doc', docs.get('doc').save())
 
 /** Every kind of object, and graphics state that the later ones inherit. */
 const ALL_KINDS = `Q q 10 10 380 280 re W n
@@ -48,31 +48,31 @@ const moved = (all: PageObject[], k: number, to: number) =>
 
 const EDITS: Record<string, Edit> = {
   'moving an object': {
-    run: k => OPS.transformObjects(host, 'doc', 0, [k], [1, 0, 0, 1, 15, 15]),
+    run: k => OPS.transformObjects(docs, 'doc', 0, [k], [1, 0, 0, 1, 15, 15]),
     moves: 15
   },
   'coloring an object': {
-    run: k => OPS.setObjectsColor(host, 'doc', 0, [k], '#ff00ff'),
+    run: k => OPS.setObjectsColor(docs, 'doc', 0, [k], '#ff00ff'),
     shows: { color: '#ff00ff' }
   },
   'making an object translucent': {
-    run: k => OPS.setObjectsAlpha(host, 'doc', 0, [k], 51),
+    run: k => OPS.setObjectsAlpha(docs, 'doc', 0, [k], 51),
     shows: { opacity: 0.2 }
   },
   'deleting an object': {
-    run: k => OPS.deleteObjects(host, 'doc', 0, [k]),
+    run: k => OPS.deleteObjects(docs, 'doc', 0, [k]),
     order: (all, k) => all.toSpliced(k, 1)
   },
   'bringing an object to the front': {
-    run: k => OPS.arrangeObjects(host, 'doc', 0, [k], 'front'),
+    run: k => OPS.arrangeObjects(docs, 'doc', 0, [k], 'front'),
     order: (all, k) => moved(all, k, all.length - 1)
   },
   'moving an object up': {
-    run: k => OPS.arrangeObjects(host, 'doc', 0, [k], 'forward'),
+    run: k => OPS.arrangeObjects(docs, 'doc', 0, [k], 'forward'),
     order: (all, k) => moved(all, k, Math.min(k + 1, all.length - 1))
   },
   'copying an object': {
-    run: k => OPS.duplicateObjects(host, 'doc', 0, [k], 0, 15, 15),
+    run: k => OPS.duplicateObjects(docs, 'doc', 0, [k], 0, 15, 15),
     order: (all, k) => [...all, { ...all[k], k: -1 }],
     moves: 15
   }
@@ -81,14 +81,14 @@ const EDITS: Record<string, Edit> = {
 for (const [where, page] of PAGES)
   for (const [name, edit] of Object.entries(EDITS))
     test(`${name} leaves the rest of ${where} as it is`, async () => {
-      host.open('doc', await drawnPdf(page))
+      docs.open('doc', await drawnPdf(page))
       // Saving compresses images, so the comparison starts from a saved file.
-      const bytes = host.save('doc')
-      host.open('doc', bytes)
+      const bytes = docs.get('doc').save()
+      docs.open('doc', bytes)
       const before = objects()
       const drawn = rendering()
       for (const { k } of before) {
-        host.open('doc', bytes)
+        docs.open('doc', bytes)
         edit.run(k)
         reopen()
         const now = objects()
@@ -160,30 +160,30 @@ const STACKED: [how: string, ks: number[], order: string, places: number[]][] = 
 
 for (const [how, ks, order, places] of STACKED)
   test(`${ks} of ABCDE moved to "${how}" gives ${order}`, async () => {
-    host.open('doc', await squares(5))
-    assert.deepEqual(OPS.arrangeObjects(host, 'doc', 0, ks, how), places)
+    docs.open('doc', await squares(5))
+    assert.deepEqual(OPS.arrangeObjects(docs, 'doc', 0, ks, how), places)
     assert.equal(letters(), order)
   })
 
 test('each object is deleted once, whatever the list', async () => {
-  host.open('doc', await squares(6))
-  OPS.deleteObjects(host, 'doc', 0, [4, 2, 4, 17])
+  docs.open('doc', await squares(6))
+  OPS.deleteObjects(docs, 'doc', 0, [4, 2, 4, 17])
   assert.equal(letters(), 'ABDF')
 })
 
 test('hidden objects keep their places, and all come back together', async () => {
-  host.open('doc', await squares(3))
+  docs.open('doc', await squares(3))
   const whole = rendering()
-  OPS.setObjectsActive(host, 'doc', 0, [1, 2], false)
+  OPS.setObjectsActive(docs, 'doc', 0, [1, 2], false)
   const isShown = () => objects().map(({ active }) => active)
   assert.deepEqual(isShown(), [true, false, false])
   assert.ok(differences(whole, rendering(), []) > 0)
   // Hiding is no part of the file, also not while others edit the page.
-  OPS.setObjectsColor(host, 'doc', 0, [0], '#ff0000')
+  OPS.setObjectsColor(docs, 'doc', 0, [0], '#ff0000')
   assert.deepEqual(isShown(), [true, false, false])
-  host.open('saved', host.save('doc'))
-  assert.equal(OPS.objects(host, 'saved', 0).length, 3)
-  OPS.setObjectsActive(host, 'doc', 0, [1], true)
+  docs.open('saved', docs.get('doc').save())
+  assert.equal(OPS.objects(docs, 'saved', 0).length, 3)
+  OPS.setObjectsActive(docs, 'doc', 0, [1], true)
   assert.deepEqual(isShown(), [true, true, true])
 })
 
@@ -204,8 +204,8 @@ const STYLED: [content: string, style: PathStyle, expected: Partial<PageObject>]
 
 for (const [content, style, expected] of STYLED)
   test(`"${content}" with ${JSON.stringify(style)}`, async () => {
-    host.open('doc', await drawnPdf({ content: `${content} BT /F1 9 Tf (text) Tj ET` }))
-    OPS.setPathStyle(host, 'doc', 0, [0, 1], style)
+    docs.open('doc', await drawnPdf({ content: `${content} BT /F1 9 Tf (text) Tj ET` }))
+    OPS.setPathStyle(docs, 'doc', 0, [0, 1], style)
     reopen()
     const [path, text] = objects()
     assert.deepEqual({ ...path, ...expected }, path)
@@ -214,20 +214,20 @@ for (const [content, style, expected] of STYLED)
 
 test('text that begins with a TJ adjustment stays where it is when the text before it goes', async () => {
   const content = 'BT /F1 10 Tf 50 100 Td (one) Tj [() -900 (two)] TJ [-900 (three)] TJ ET'
-  host.open('doc', await drawnPdf({ content }))
+  docs.open('doc', await drawnPdf({ content }))
   const places = () => objects().map(({ box }) => Math.round(box.x * 10))
   const [, two, three] = places()
-  OPS.deleteObjects(host, 'doc', 0, [0])
+  OPS.deleteObjects(docs, 'doc', 0, [0])
   assert.deepEqual(places(), [two, three])
-  OPS.setObjectsColor(host, 'doc', 0, [0], '#ff0000')
-  OPS.arrangeObjects(host, 'doc', 0, [0], 'front')
+  OPS.setObjectsColor(docs, 'doc', 0, [0], '#ff0000')
+  OPS.arrangeObjects(docs, 'doc', 0, [0], 'front')
   assert.deepEqual(places(), [three, two])
 })
 
 test('a path in which the content breaks off stays out of what comes after it', async () => {
-  host.open('doc', await drawnPdf({ content: '0 0 10 10 re f 0 0 10 10 re f 100 100 m 150 1' }))
-  OPS.arrangeObjects(host, 'doc', 0, [0], 'front')
-  OPS.addRect(host, 'doc', 0, { rect: { x: 0, y: 0, w: 10, h: 10 }, fill: '#ff0000' })
+  docs.open('doc', await drawnPdf({ content: '0 0 10 10 re f 0 0 10 10 re f 100 100 m 150 1' }))
+  OPS.arrangeObjects(docs, 'doc', 0, [0], 'front')
+  OPS.addRect(docs, 'doc', 0, { rect: { x: 0, y: 0, w: 10, h: 10 }, fill: '#ff0000' })
   assert.deepEqual(
     objects().map(({ box }) => Math.round(box.w)),
     [10, 10, 10]
@@ -235,39 +235,41 @@ test('a path in which the content breaks off stays out of what comes after it', 
 })
 
 test('a moved object takes its clip along', async () => {
-  host.open('doc', await drawnPdf({ content: 'q 0 0 30 30 re W n 0 0 90 90 re f Q' }))
-  OPS.transformObjects(host, 'doc', 0, [0], [1, 0, 0, 1, 100, -100])
+  docs.open('doc', await drawnPdf({ content: 'q 0 0 30 30 re W n 0 0 90 90 re f Q' }))
+  OPS.transformObjects(docs, 'doc', 0, [0], [1, 0, 0, 1, 100, -100])
   const { w, data } = rendering()
   const redAt = (x: number, y: number) => data[(y * w + x) * 4]
   assert.deepEqual([redAt(115, 185), redAt(150, 150), redAt(15, 285)], [0, 255, 255])
 })
 
 test('an object that lies within its clip is still seen when it is moved out of it', async () => {
-  host.open('doc', await drawnPdf({ content: 'q 0 0 30 30 re W n 5 5 20 20 re f Q' }))
-  OPS.transformObjects(host, 'doc', 0, [0], [1, 0, 0, 1, 100, -100])
+  docs.open('doc', await drawnPdf({ content: 'q 0 0 30 30 re W n 5 5 20 20 re f Q' }))
+  OPS.transformObjects(docs, 'doc', 0, [0], [1, 0, 0, 1, 100, -100])
   const { w, data } = rendering()
   assert.equal(data[(185 * w + 115) * 4], 0)
 })
 
 test('copies go to pages where the same names mean other things', async () => {
   const jpeg = makeJpeg(8, 8)
-  host.open('doc', await drawnPdf({ content: '/Spot cs 1 scn 0 0 20 20 re f' }, { content: '' }))
-  OPS.addImage(host, 'doc', 0, {
+  docs.open('doc', await drawnPdf({ content: '/Spot cs 1 scn 0 0 20 20 re f' }, { content: '' }))
+  OPS.addImage(docs, 'doc', 0, {
     data: jpeg,
     mime: 'image/jpeg',
     rect: { x: 0, y: 0, w: 40, h: 40 }
   })
-  const { made, skipped } = OPS.duplicateObjects(host, 'doc', 0, [1, 0, 7], 1, 0, 0)
+  const { made, skipped } = OPS.duplicateObjects(docs, 'doc', 0, [1, 0, 7], 1, 0, 0)
   assert.deepEqual([made, skipped], [[0, 1], 0])
   reopen()
   assert.deepEqual([objects(1)[0].color, objects(1)[0].marks], ['#ff8000', undefined])
-  const copy = withImage(host, 'doc', 1, 1, (page, image) => fileOfImage(host, page, image))
+  const copy = withImage(docs.get('doc'), 1, 1, (page, image) =>
+    fileOfImage(docs.engine, page, image)
+  )
   assert.deepEqual(copy, { jpeg })
 })
 
 test('the copy of a shading is a form XObject', async () => {
-  host.open('doc', await drawnPdf({ content: 'q 0 0 40 40 re W n /Fade sh Q' }))
-  assert.deepEqual(OPS.duplicateObjects(host, 'doc', 0, [0], 0, 100, -50).made, [1])
+  docs.open('doc', await drawnPdf({ content: 'q 0 0 40 40 re W n /Fade sh Q' }))
+  assert.deepEqual(OPS.duplicateObjects(docs, 'doc', 0, [0], 0, 100, -50).made, [1])
   reopen()
   assert.deepEqual(
     objects().map(({ type }) => type),
@@ -282,7 +284,7 @@ test('the copy of a shading is a form XObject', async () => {
 
 test('what text clips stays clipped, also in a copy', async () => {
   const content = 'BT /F1 90 Tf 7 Tr 20 100 Td (O) Tj ET 0 0 400 300 re f'
-  host.open('doc', await drawnPdf({ content }))
+  docs.open('doc', await drawnPdf({ content }))
   const share = (left: number) => {
     const { w, data } = rendering()
     let dark = 0
@@ -290,9 +292,9 @@ test('what text clips stays clipped, also in a copy', async () => {
     return dark
   }
   const before = share(0)
-  OPS.setObjectsColor(host, 'doc', 0, [1], '#ff0000')
+  OPS.setObjectsColor(docs, 'doc', 0, [1], '#ff0000')
   assert.ok(Math.abs(share(0) - before) < before / 20)
-  assert.deepEqual(OPS.duplicateObjects(host, 'doc', 0, [1], 0, 200, 0).made, [2])
+  assert.deepEqual(OPS.duplicateObjects(docs, 'doc', 0, [1], 0, 200, 0).made, [2])
   reopen()
   assert.ok(share(200) > before / 2 && share(200) < before * 2, `${share(200)} of ${before}`)
 })

@@ -2,7 +2,7 @@
 
 import { invert, type Matrix, meanScale, multiply } from '../../../common/matrix'
 import { pageToPdf, parseHexColor } from '../../geometry'
-import type { EngineHost } from '../../host'
+import type { OpenDocument } from '../../open-document'
 import type { PageGeometry } from '../../types'
 import { OBJECT, type PathStyle } from '../content-types'
 import { moveObject, objectsAt, objectsOf, removeObject } from '../loaded-page'
@@ -13,40 +13,40 @@ import { WINDING } from './path-points'
 
 /** Hides objects from rendering while they are edited. Showing one again shows them all. */
 export function setObjectsActive(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   ks: number[],
   active: boolean
 ): true {
-  host.page(id, page)
-  for (const object of objectsAt(host, holdPage(host, id, page), ks))
-    host.m.FPDFPageObj_SetIsActive(object, active)
-  if (active) releaseHold(host, id, page)
+  doc.page(page)
+  for (const object of objectsAt(doc.engine, holdPage(doc, page), ks))
+    doc.engine.m.FPDFPageObj_SetIsActive(object, active)
+  if (active) releaseHold(doc, page)
   return true
 }
 
-export function deleteObjects(host: EngineHost, id: string, page: number, ks: number[]): true {
+export function deleteObjects(doc: OpenDocument, page: number, ks: number[]): true {
   // Hidden objects would be left out of the content that is written.
-  releaseHold(host, id, page)
-  editPage(host, id, page, ctx => {
-    for (const object of objectsAt(host, ctx, new Set(ks))) removeObject(host, ctx, object)
+  releaseHold(doc, page)
+  editPage(doc, page, ctx => {
+    for (const object of objectsAt(doc.engine, ctx, new Set(ks)))
+      removeObject(doc.engine, ctx, object)
   })
   return true
 }
 
 /** Applies a page-space matrix to the objects. */
 export function transformObjects(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   ks: number[],
   matrix: Matrix
 ): true {
-  const toPdf = pageMatrix(host.geo(id, page))
+  const toPdf = pageMatrix(doc.geo(page))
   const pdfMatrix = multiply(multiply(invert(toPdf), matrix), toPdf)
-  editPage(host, id, page, ctx => {
-    for (const object of objectsAt(host, ctx, ks)) moveObject(host, ctx, object, pdfMatrix)
+  editPage(doc, page, ctx => {
+    for (const object of objectsAt(doc.engine, ctx, ks))
+      moveObject(doc.engine, ctx, object, pdfMatrix)
   })
   return true
 }
@@ -61,73 +61,75 @@ export function pageMatrix(geo: PageGeometry): Matrix {
 
 /** Sets the constant alpha of the objects, from 0 (transparent) to 255 (opaque). */
 export function setObjectsAlpha(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   ks: number[],
   alpha: number
 ): true {
-  editPage(host, id, page, ctx => {
-    for (const object of objectsAt(host, ctx, ks)) {
-      const [r, g, b] = fillOf(host, object) ?? [0, 0, 0]
-      host.m.FPDFPageObj_SetFillColor(object, r, g, b, alpha)
-      const stroke = strokeOf(host, object)
-      if (stroke) host.m.FPDFPageObj_SetStrokeColor(object, stroke[0], stroke[1], stroke[2], alpha)
+  editPage(doc, page, ctx => {
+    for (const object of objectsAt(doc.engine, ctx, ks)) {
+      const [r, g, b] = fillOf(doc.engine, object) ?? [0, 0, 0]
+      doc.engine.m.FPDFPageObj_SetFillColor(object, r, g, b, alpha)
+      const stroke = strokeOf(doc.engine, object)
+      if (stroke)
+        doc.engine.m.FPDFPageObj_SetStrokeColor(object, stroke[0], stroke[1], stroke[2], alpha)
     }
   })
   return true
 }
 
 export function setObjectsColor(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   ks: number[],
   color: string,
   stroke = false
 ): true {
-  const { m } = host
+  const { m } = doc.engine
   const set = stroke ? m.FPDFPageObj_SetStrokeColor : m.FPDFPageObj_SetFillColor
-  editPage(host, id, page, ctx => {
-    for (const object of objectsAt(host, ctx, ks)) set(object, ...parseHexColor(color), 255)
+  editPage(doc, page, ctx => {
+    for (const object of objectsAt(doc.engine, ctx, ks)) set(object, ...parseHexColor(color), 255)
   })
   return true
 }
 
 export function setPathStyle(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   ks: number[],
   style: PathStyle
 ): true {
-  const { m, mem } = host
-  editPage(host, id, page, ctx => {
-    for (const path of objectsAt(host, ctx, ks)) {
+  const { m, mem } = doc.engine
+  editPage(doc, page, ctx => {
+    for (const path of objectsAt(doc.engine, ctx, ks)) {
       if (m.FPDFPageObj_GetType(path) !== OBJECT.path) continue
-      const mode = drawModeOf(host, path) ?? { fill: 0, stroke: false }
+      const mode = drawModeOf(doc.engine, path) ?? { fill: 0, stroke: false }
       // A new colour keeps the opacity, unless nothing would be seen.
       const alphaOf = (color: Rgba | null) => color?.[3] || 255
       if (style.fill === null) mode.fill = 0
       else if (style.fill !== undefined) {
-        m.FPDFPageObj_SetFillColor(path, ...parseHexColor(style.fill), alphaOf(fillOf(host, path)))
+        m.FPDFPageObj_SetFillColor(
+          path,
+          ...parseHexColor(style.fill),
+          alphaOf(fillOf(doc.engine, path))
+        )
         mode.fill ||= WINDING
       }
       if (style.stroke === null) mode.stroke = false
       else if (style.stroke !== undefined || style.width !== undefined) {
-        const old = strokeOf(host, path)
+        const old = strokeOf(doc.engine, path)
         const [r, g, b] = style.stroke ? parseHexColor(style.stroke) : (old ?? [0, 0, 0])
         m.FPDFPageObj_SetStrokeColor(path, r, g, b, alphaOf(old))
         // Line widths are in user space, which many producers scale by a tenth or less.
-        const scale = meanScale(matrixOf(host, path)) || 1
-        const isNew = !mode.stroke && strokeWidthOf(host, path) === 1
-        if (style.width !== undefined || isNew || !(strokeWidthOf(host, path) > 0))
+        const scale = meanScale(matrixOf(doc.engine, path)) || 1
+        const isNew = !mode.stroke && strokeWidthOf(doc.engine, path) === 1
+        if (style.width !== undefined || isNew || !(strokeWidthOf(doc.engine, path) > 0))
           m.FPDFPageObj_SetStrokeWidth(path, (style.width ?? 1) / scale)
         mode.stroke = true
       }
       if (!mode.fill && !mode.stroke) {
         // A path that isn't painted at all would be gone from the page, and couldn't get a colour again.
-        const [r, g, b] = strokeOf(host, path) ?? [0, 0, 0]
+        const [r, g, b] = strokeOf(doc.engine, path) ?? [0, 0, 0]
         m.FPDFPageObj_SetStrokeColor(path, r, g, b, 0)
         mode.stroke = true
       }
@@ -141,16 +143,15 @@ export function setPathStyle(
 
 /** Changes the z-order: "front", "back", "forward", else backward. Returns the new indices. */
 export function arrangeObjects(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   ks: number[],
   how: string
 ): number[] {
-  const { m } = host
+  const { m } = doc.engine
   const sorted = [...new Set(ks)].sort((a, b) => a - b)
-  return editPage(host, id, page, ctx => {
-    const all = objectsOf(host, ctx)
+  return editPage(doc, page, ctx => {
+    const all = objectsOf(doc.engine, ctx)
     const present = sorted.filter(k => all[k] !== undefined)
     if (!present.length) return sorted
     const move = (object: number, index?: number) => {
@@ -167,7 +168,7 @@ export function arrangeObjects(
     else if (how === 'forward') {
       if (highest < last) move(all[highest + 1], lowest)
     } else if (lowest > 0) move(all[lowest - 1], highest === last ? undefined : highest)
-    const now = objectsOf(host, ctx)
+    const now = objectsOf(doc.engine, ctx)
     return group.map(object => now.indexOf(object))
   })
 }

@@ -1,7 +1,7 @@
 // Imports indirect objects from scratch PDFs that PDFium has written into the document's file.
 import { EditedFile } from '../../file/edited-file'
 import { mapValue, type PdfDict, type PdfValue, Ref, writeValue } from '../../file/pdf-syntax'
-import type { EngineHost } from '../../host'
+import type { PdfEngine } from '../../pdf-engine'
 import { repairCffFont } from '../../text/cff-fonts'
 import type { Resources } from '../page-stream'
 
@@ -18,7 +18,7 @@ export class ObjectImport {
   private readonly offered = new Set<number>()
 
   constructor(
-    private readonly host: EngineHost,
+    private readonly engine: PdfEngine,
     private readonly target: EditedFile
   ) {}
 
@@ -27,11 +27,11 @@ export class ObjectImport {
    * Objects numbered below `ownUpTo` are the document's own and are not copied.
    */
   pagesOf(docPtr: number, ownUpTo = 0): (index: number) => WrittenPage {
-    const { host } = this
-    const written = new EditedFile(host, host.write(docPtr))
+    const { engine } = this
+    const written = new EditedFile(engine, engine.write(docPtr))
     const copy = this.copierFrom(written, ownUpTo)
     return index => {
-      const page = written.dict(new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, index)))
+      const page = written.dict(new Ref(engine.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, index)))
       const resources: Resources = new Map()
       for (const font of written.dict(written.dict(page.get('Resources')).get('Font')).values())
         if (font instanceof Ref && font.num >= ownUpTo) repairCffFont(written, font)

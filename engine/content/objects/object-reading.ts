@@ -2,7 +2,7 @@
 
 import { IDENTITY, type Matrix } from '../../../common/matrix'
 import { pdfRectToPage } from '../../geometry'
-import type { EngineHost } from '../../host'
+import type { PdfEngine } from '../../pdf-engine'
 import type { PageGeometry, Rect } from '../../types'
 import type { LoadedPage } from '../loaded-page'
 
@@ -12,7 +12,7 @@ export type Rgba = [number, number, number, number]
 // A drawing may have hundreds of thousands of objects. So these read the answers from the heap's scratch
 // room, which takes a tenth of the time of an allocation for each.
 
-export function matrixOf({ m, mem }: EngineHost, object: number): Matrix {
+export function matrixOf({ m, mem }: PdfEngine, object: number): Matrix {
   const ptr = mem.scratch
   if (!m.FPDFPageObj_GetMatrix(object, ptr)) return IDENTITY
   const at = (index: number) => mem.f32(ptr, index)
@@ -20,12 +20,12 @@ export function matrixOf({ m, mem }: EngineHost, object: number): Matrix {
 }
 
 /** Whether a page object is shown; true when PDFium can't tell. */
-export function isActive({ m, mem }: EngineHost, object: number): boolean {
+export function isActive({ m, mem }: PdfEngine, object: number): boolean {
   return !m.FPDFPageObj_GetIsActive(object, mem.scratch) || mem.i32(mem.scratch) !== 0
 }
 
 /** The object's box in page space, or null when PDFium can't tell. */
-export function boxOf({ m, mem }: EngineHost, geo: PageGeometry, object: number): Rect | null {
+export function boxOf({ m, mem }: PdfEngine, geo: PageGeometry, object: number): Rect | null {
   const ptr = mem.scratch
   return m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
     ? pdfRectToPage(geo, mem.f32(ptr), mem.f32(ptr, 1), mem.f32(ptr, 2), mem.f32(ptr, 3))
@@ -34,19 +34,19 @@ export function boxOf({ m, mem }: EngineHost, geo: PageGeometry, object: number)
 
 type ColorCall = (object: number, r: number, g: number, b: number, a: number) => boolean
 
-function readColor({ mem }: EngineHost, call: ColorCall, object: number): Rgba | null {
+function readColor({ mem }: PdfEngine, call: ColorCall, object: number): Rgba | null {
   const ptr = mem.scratch
   return call(object, ptr, ptr + 4, ptr + 8, ptr + 12)
     ? [mem.u32(ptr), mem.u32(ptr, 1), mem.u32(ptr, 2), mem.u32(ptr, 3)]
     : null
 }
 
-export function fillOf(host: EngineHost, object: number): Rgba | null {
-  return readColor(host, host.m.FPDFPageObj_GetFillColor, object)
+export function fillOf(engine: PdfEngine, object: number): Rgba | null {
+  return readColor(engine, engine.m.FPDFPageObj_GetFillColor, object)
 }
 
-export function strokeOf(host: EngineHost, object: number): Rgba | null {
-  return readColor(host, host.m.FPDFPageObj_GetStrokeColor, object)
+export function strokeOf(engine: PdfEngine, object: number): Rgba | null {
+  return readColor(engine, engine.m.FPDFPageObj_GetStrokeColor, object)
 }
 
 export function hexColor([r, g, b]: ArrayLike<number> & Iterable<number>): string {
@@ -54,7 +54,7 @@ export function hexColor([r, g, b]: ArrayLike<number> & Iterable<number>): strin
 }
 
 /** 0 when it can't be read. */
-export function strokeWidthOf({ m, mem }: EngineHost, object: number): number {
+export function strokeWidthOf({ m, mem }: PdfEngine, object: number): number {
   return m.FPDFPageObj_GetStrokeWidth(object, mem.scratch) ? mem.f32(mem.scratch) : 0
 }
 
@@ -64,7 +64,7 @@ export interface DrawMode {
   stroke: boolean
 }
 
-export function drawModeOf({ m, mem }: EngineHost, path: number): DrawMode | null {
+export function drawModeOf({ m, mem }: PdfEngine, path: number): DrawMode | null {
   const ptr = mem.scratch
   return m.FPDFPath_GetDrawMode(path, ptr, ptr + 4)
     ? { fill: mem.i32(ptr), stroke: mem.i32(ptr, 1) !== 0 }
@@ -77,7 +77,7 @@ const utf16 = new TextDecoder('utf-16le')
 const TEXT_BYTES = 2048
 
 /** A text object's text in Unicode, without the NUL characters at its end. */
-export function textOf({ m, mem }: EngineHost, page: LoadedPage, object: number): string {
+export function textOf({ m, mem }: PdfEngine, page: LoadedPage, object: number): string {
   const textPage = page.getTextPage()
   const read = (room: number): string | number =>
     mem.with(room, ptr => {
@@ -90,19 +90,19 @@ export function textOf({ m, mem }: EngineHost, page: LoadedPage, object: number)
 }
 
 /** The nominal font size, or `fallback` when it can't be read. */
-export function fontSizeOf({ m, mem }: EngineHost, text: number, fallback: number): number {
+export function fontSizeOf({ m, mem }: PdfEngine, text: number, fallback: number): number {
   return mem.with(4, ptr => (m.FPDFTextObj_GetFontSize(text, ptr) ? mem.f32(ptr) : fallback))
 }
 
 /** The last filter of an image's stream, such as "DCTDecode"; "" when it has none. */
-export function lastFilterOf({ m, mem }: EngineHost, image: number): string {
+export function lastFilterOf({ m, mem }: PdfEngine, image: number): string {
   const count = m.FPDFImageObj_GetImageFilterCount(image)
   if (count < 1) return ''
   return mem.readUtf8((ptr, size) => m.FPDFImageObj_GetImageFilter(image, count - 1, ptr, size))
 }
 
 /** Width and height in pixels. */
-export function pixelSizeOf({ m, mem }: EngineHost, image: number): [number, number] | null {
+export function pixelSizeOf({ m, mem }: PdfEngine, image: number): [number, number] | null {
   return mem.with(8, ptr =>
     m.FPDFImageObj_GetImagePixelSize(image, ptr, ptr + 4) ? [mem.u32(ptr), mem.u32(ptr, 1)] : null
   )

@@ -2,15 +2,15 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { drawnPdf } from '../../../tests/drawn-page'
 import { OPS } from '../../ops'
-import { openHost } from '../../testing'
+import { startDocuments } from '../../testing'
 import type { PageObject } from '../content-types'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const open = async (content: string, rotate = 0) =>
-  host.open('doc', await drawnPdf({ content, rotate }))
-const objects = () => OPS.objects(host, 'doc', 0)
+  docs.open('doc', await drawnPdf({ content, rotate }))
+const objects = () => OPS.objects(docs, 'doc', 0)
 const text = (operators: string) => `BT /F1 10 Tf ${operators} ET`
 
 const LISTED: [string, string, Partial<PageObject>][] = [
@@ -64,6 +64,6 @@ test('marks tell what the program knows of them', async () => {
 
 test('a page that is not there lists nothing', async () => {
   await open('')
-  assert.deepEqual([objects(), OPS.objects(host, 'doc', 5)], [[], []])
-  assert.throws(() => OPS.objects(host, 'none', 0), { message: 'This document is not open.' })
+  assert.deepEqual([objects(), OPS.objects(docs, 'doc', 5)], [[], []])
+  assert.throws(() => OPS.objects(docs, 'none', 0), { message: 'This document is not open.' })
 })

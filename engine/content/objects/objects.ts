@@ -1,8 +1,9 @@
 // What a page is made of: its objects with their fonts, colours and paths, and the style of its text.
 
 import { pdfToPage } from '../../geometry'
-import type { EngineHost } from '../../host'
 import type { PageContext } from '../../layer'
+import type { OpenDocument } from '../../open-document'
+import type { PdfEngine } from '../../pdf-engine'
 import type { PageGeometry } from '../../types'
 import { OBJECT, type PageObject } from '../content-types'
 import { objectsOf } from '../loaded-page'
@@ -42,52 +43,46 @@ type FontFacts = Pick<
 >
 
 /** A page's objects, in order. */
-export function objects(
-  host: EngineHost,
-  id: string,
-  page: number,
-  from = 0,
-  to?: number
-): PageObject[] {
-  if (!host.peek(id).pages[page]) return []
-  const geo = host.geo(id, page)
+export function objects(doc: OpenDocument, page: number, from = 0, to?: number): PageObject[] {
+  if (!doc.pages[page]) return []
+  const geo = doc.geo(page)
   const fonts = new Map<number, FontFacts>()
   const fontFacts = (font: number): FontFacts => {
     const known = fonts.get(font)
     if (known) return known
-    const facts = readFont(host, font)
+    const facts = readFont(doc.engine, font)
     fonts.set(font, facts)
     return facts
   }
-  return withPage(host, id, page, ctx =>
-    objectsOf(host, ctx, from, to).map((object, i) => {
+  return withPage(doc, page, ctx =>
+    objectsOf(doc.engine, ctx, from, to).map((object, i) => {
       const k = from + i
-      const type = host.m.FPDFPageObj_GetType(object)
-      const marks = readMarks(host, object)
+      const type = doc.engine.m.FPDFPageObj_GetType(object)
+      const marks = readMarks(doc.engine, object)
       const item: PageObject = {
         k,
         type,
-        box: boxOf(host, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 },
-        active: isActive(host, object)
+        box: boxOf(doc.engine, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 },
+        active: isActive(doc.engine, object)
       }
       if (marks.length) item.marks = marks
       if (type === OBJECT.text)
         Object.assign(
           item,
-          fontFacts(host.m.FPDFTextObj_GetFont(object)),
-          readText(host, ctx, geo, object)
+          fontFacts(doc.engine.m.FPDFTextObj_GetFont(object)),
+          readText(doc.engine, ctx, geo, object)
         )
       if (type === OBJECT.text || type === OBJECT.path) {
-        const fill = fillOf(host, object)
+        const fill = fillOf(doc.engine, object)
         if (fill) {
           item.color = hexColor(fill)
           item.opacity = fill[3] / 255
         }
       }
-      if (type === OBJECT.path) readPath(host, object, item)
+      if (type === OBJECT.path) readPath(doc.engine, object, item)
       if (type === OBJECT.image) {
-        const px = pixelSizeOf(host, object)
-        const filter = lastFilterOf(host, object)
+        const px = pixelSizeOf(doc.engine, object)
+        const filter = lastFilterOf(doc.engine, object)
         if (px) item.px = px
         if (filter) item.filter = filter
       }
@@ -101,22 +96,21 @@ export function objects(
  * came in one piece; the page stays loaded for the next part.
  */
 export function objectsFrom(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   page: number,
   from: number,
   count: number
 ): PageObject[] {
-  if (!host.peek(id).pages[page]) return []
-  const ctx = host.ctx(id).acquirePage(page)
+  if (!doc.pages[page]) return []
+  const ctx = doc.settle().context.acquirePage(page)
   try {
-    return objects(host, id, page, from, from + count)
+    return objects(doc, page, from, from + count)
   } finally {
     ctx.release()
   }
 }
 
-export function readFont({ m, mem }: EngineHost, font: number): FontFacts {
+export function readFont({ m, mem }: PdfEngine, font: number): FontFacts {
   if (!font) return {}
   const name = mem.readUtf8((ptr, size) => m.FPDFFont_GetBaseFontName(font, ptr, size))
   const family = mem.readUtf8((ptr, size) => m.FPDFFont_GetFamilyName(font, ptr, size))
@@ -140,32 +134,32 @@ const round = (value: number, digits: number): number => {
 }
 
 function readText(
-  host: EngineHost,
+  engine: PdfEngine,
   ctx: PageContext,
   geo: PageGeometry,
   object: number
 ): Partial<PageObject> {
-  const [a, b, c, d, e, f] = matrixOf(host, object)
+  const [a, b, c, d, e, f] = matrixOf(engine, object)
   const height = Math.hypot(c, d)
   const base = pdfToPage(geo, e, f)
   const end = pdfToPage(geo, e + a, f + b)
   const degrees = Math.round((Math.atan2(end[1] - base[1], end[0] - base[0]) * 180) / Math.PI)
   return {
-    text: textOf(host, ctx, object).replace(/[\s\0]+$/, ''),
-    size: round(fontSizeOf(host, object, 0) * height, 2),
+    text: textOf(engine, ctx, object).replace(/[\s\0]+$/, ''),
+    size: round(fontSizeOf(engine, object, 0) * height, 2),
     sx: height ? round(Math.hypot(a, b) / height, 3) : 1,
     base,
     // Not -0 for upright text.
     angle: degrees || 0,
-    mode: host.m.FPDFTextObj_GetTextRenderMode(object)
+    mode: engine.m.FPDFTextObj_GetTextRenderMode(object)
   }
 }
 
-function readPath(host: EngineHost, path: number, item: PageObject): void {
-  const stroke = strokeOf(host, path)
-  const mode = drawModeOf(host, path)
+function readPath(engine: PdfEngine, path: number, item: PageObject): void {
+  const stroke = strokeOf(engine, path)
+  const mode = drawModeOf(engine, path)
   if (stroke) item.stroke = hexColor(stroke)
-  item.strokeW = strokeWidthOf(host, path)
+  item.strokeW = strokeWidthOf(engine, path)
   if (!mode) return
   item.filled = mode.fill !== 0
   // A path without fill and stroke is kept as one with an invisible stroke.

@@ -1,5 +1,5 @@
 // The points of paths and glyph outlines, read from PDFium and written into new paths.
-import type { EngineHost } from '../../host'
+import type { PdfEngine } from '../../pdf-engine'
 
 /** PDFium's kinds of path segments. A curve has three points of its kind. */
 export const LINE = 0
@@ -20,7 +20,7 @@ export interface PathPoint {
 
 /** Reads `count` segments; those whose point can't be read are left out. */
 export function readPoints(
-  { m, mem }: EngineHost,
+  { m, mem }: PdfEngine,
   count: number,
   segmentAt: (index: number) => number
 ): PathPoint[] {
@@ -41,7 +41,7 @@ export function readPoints(
 }
 
 /** Appends to a path, or starts one when `path` is 0; returns the path. */
-export function addPoints({ m }: EngineHost, path: number, points: PathPoint[]): number {
+export function addPoints({ m }: PdfEngine, path: number, points: PathPoint[]): number {
   for (let i = 0; i < points.length; i++) {
     const { type, x, y } = points[i]
     const end = points[i + 2]

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { drawnPdf } from '../../../tests/drawn-page'
 import { OPS } from '../../ops'
-import { openHost } from '../../testing'
+import { startDocuments } from '../../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const text = (operators: string) => `BT /F1 40 Tf 20 100 Td ${operators} ET`
 
@@ -22,19 +22,19 @@ const CASES: [string, string, replaced: number, types: number[]][] = [
 
 for (const [name, content, replaced, types] of CASES)
   test(`${name} look the same as outlines`, async () => {
-    host.open('doc', await drawnPdf({ content }))
+    docs.open('doc', await drawnPdf({ content }))
     const dark = () => {
-      const { data } = OPS.render(host, 'doc', 0, { scale: 1 })
+      const { data } = OPS.render(docs, 'doc', 0, { scale: 1 })
       let sum = 0
       for (let i = 2; i < data.length; i += 4) sum += 255 - data[i]
       return sum
     }
     const before = dark()
-    const objects = OPS.objects(host, 'doc', 0)
+    const objects = OPS.objects(docs, 'doc', 0)
     const ks = objects.map(({ k }) => k)
-    assert.equal(OPS.textToOutlines(host, 'doc', 0, [...ks, 9]), replaced)
-    host.open('doc', host.save('doc'))
-    const now = OPS.objects(host, 'doc', 0)
+    assert.equal(OPS.textToOutlines(docs, 'doc', 0, [...ks, 9]), replaced)
+    docs.open('doc', docs.get('doc').save())
+    const now = OPS.objects(docs, 'doc', 0)
     assert.deepEqual(
       now.map(({ type }) => type),
       types

@@ -2,11 +2,11 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { type Pen, printedForm } from '../../../tests/printed-form'
 import { OPS } from '../../ops'
-import { openHost } from '../../testing'
+import { startDocuments } from '../../testing'
 import { cleanLabel, kindFor } from './labels'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
   [
@@ -454,18 +454,18 @@ test('an area with a tint in a cell leaves the cell whole', async () => {
     box(172, 100, 60, 20, [0.8, 0.8, 0.8])
     box(72, 100, 300, 20)
   }
-  await host.open('tint', await printedForm(draw))
+  await docs.open('tint', await printedForm(draw))
   assert.deepEqual(
-    OPS.findBlanks(host, 'tint', 0).map(({ rect }) => Math.round(rect.w)),
+    OPS.findBlanks(docs, 'tint', 0).map(({ rect }) => Math.round(rect.w)),
     [298]
   )
 })
 
 for (const [what, draw, found] of PAGES)
   test(`blanks: ${what}`, async () => {
-    await host.open(what, await printedForm(draw))
+    await docs.open(what, await printedForm(draw))
     assert.deepEqual(
-      OPS.findBlanks(host, what, 0).map(({ kind, name, option = '' }) =>
+      OPS.findBlanks(docs, what, 0).map(({ kind, name, option = '' }) =>
         `${kind} ${name} ${option.replace(/^Choice.*/, '')}`.trimEnd()
       ),
       found

@@ -3,7 +3,7 @@ import { WIDGET } from '../../../common/annot-subtypes'
 import { overlaps } from '../../../common/rects'
 import { eachAnnot } from '../../annots/annotations'
 import { pdfRectToPage } from '../../geometry'
-import type { EngineHost } from '../../host'
+import type { OpenDocument } from '../../open-document'
 import type { Rect } from '../../types'
 import { captionsOf, phrasesBetween } from './captions'
 import { cellSpots } from './cell-blanks'
@@ -17,8 +17,8 @@ import { readCells } from './table-headers'
 import { circleSpots, circlesOf, inRows, squareSpots } from './tick-marks'
 
 /** The places that have no field yet, row after row, which is the order to tab through them. */
-export function findBlanks(host: EngineHost, id: string, page: number): Blank[] {
-  const drawing = readDrawing(host, id, page)
+export function findBlanks(doc: OpenDocument, page: number): Blank[] {
+  const drawing = readDrawing(doc, page)
   const rules = ruleLines(drawing)
   const frames = cellsOf(drawing, rules)
   const circles = circlesOf(drawing)
@@ -42,7 +42,7 @@ export function findBlanks(host: EngineHost, id: string, page: number): Blank[] 
   }
   const captions = { all: captionsOf(phrases), rules, spots, pageWidth: drawing.w }
   // Places that have a field keep their captions from naming others.
-  const taken = widgetRects(host, id, page)
+  const taken = widgetRects(doc, page)
   const free = nameSpots(spots, captions, cells).filter(
     ({ rect }) => !taken.some(widget => collides(widget, rect))
   )
@@ -55,12 +55,12 @@ function collides(a: Rect, b: Rect): boolean {
   return overlaps(a, { x: b.x + 0.5, y: b.y + graze, w: b.w - 1, h: b.h - 2 * graze })
 }
 
-function widgetRects(host: EngineHost, id: string, page: number): Rect[] {
-  const { m, mem } = host
-  const geo = host.geo(id, page)
+function widgetRects(doc: OpenDocument, page: number): Rect[] {
+  const { m, mem } = doc.engine
+  const geo = doc.geo(page)
   const rects: Rect[] = []
   mem.with(16, ptr =>
-    eachAnnot(host, host.docPtr(id), page, (annot, subtype) => {
+    eachAnnot(doc.engine, doc.settle().ptr, page, (annot, subtype) => {
       if (subtype !== WIDGET || !m.FPDFAnnot_GetRect(annot, ptr)) return
       const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
       rects.push(pdfRectToPage(geo, left, bottom, right, top))

@@ -14,9 +14,10 @@ import {
 import { BEZIER, LINE, MOVE, type PathPoint, readPoints } from '../../content/objects/path-points'
 import { withPage } from '../../content/page-edit'
 import { pdfToPage } from '../../geometry'
-import type { EngineHost } from '../../host'
 import { type Glyph, readGlyphs } from '../../layout/glyphs'
 import { turnedBox } from '../../layout/phrases'
+import type { OpenDocument } from '../../open-document'
+import type { PdfEngine } from '../../pdf-engine'
 import type { PageGeometry, Point, Rect } from '../../types'
 
 export interface Char extends Rect {
@@ -49,13 +50,13 @@ export interface Drawing {
 const MOST_SEGMENTS = 4000
 const MOST_SHAPES = 20_000
 
-export function readDrawing(host: EngineHost, id: string, page: number): Drawing {
-  const geo = host.geo(id, page)
+export function readDrawing(doc: OpenDocument, page: number): Drawing {
+  const geo = doc.geo(page)
   const { w, h } = geo
-  return withPage(host, id, page, ctx => {
+  return withPage(doc, page, ctx => {
     if (!ctx.pagePtr) return { w, h, glyphs: [], chars: [], shapes: [] }
-    const glyphs = readGlyphs(host, ctx.getTextPage(), geo)
-    const shapes = readShapes(host, objectsOf(host, ctx), geo)
+    const glyphs = readGlyphs(doc.engine, ctx.getTextPage(), geo)
+    const shapes = readShapes(doc.engine, objectsOf(doc.engine, ctx), geo)
     return { w, h, glyphs, chars: glyphs.map(charOf), shapes }
   })
 }
@@ -71,17 +72,17 @@ function charOf({ text, x, w, base, angle, look: { size } }: Glyph): Char {
 
 const isInk = (color: Rgba | null) => !!color?.[3] && Math.min(...color.slice(0, 3)) < 253
 
-function readShapes(host: EngineHost, objects: Iterable<number>, geo: PageGeometry): Shape[] {
-  const { m } = host
+function readShapes(engine: PdfEngine, objects: Iterable<number>, geo: PageGeometry): Shape[] {
+  const { m } = engine
   const shapes: Shape[] = []
   const tints: Rect[] = []
   const addPath = (path: number, matrix: Matrix) => {
     const count = m.FPDFPath_CountSegments(path)
-    const mode = drawModeOf(host, path)
+    const mode = drawModeOf(engine, path)
     if (count > MOST_SEGMENTS || !mode) return
-    const stroked = mode.stroke && isInk(strokeOf(host, path))
-    const tinted = mode.fill > 0 && isInk(fillOf(host, path))
-    const points = readPoints(host, count, i => m.FPDFPath_GetPathSegment(path, i)).map(point => {
+    const stroked = mode.stroke && isInk(strokeOf(engine, path))
+    const tinted = mode.fill > 0 && isInk(fillOf(engine, path))
+    const points = readPoints(engine, count, i => m.FPDFPath_GetPathSegment(path, i)).map(point => {
       const [x, y] = pdfToPage(geo, ...apply(matrix, point.x, point.y))
       return { ...point, x, y }
     })
@@ -96,10 +97,10 @@ function readShapes(host: EngineHost, objects: Iterable<number>, geo: PageGeomet
   const visit = (object: number, outer: Matrix) => {
     const type = m.FPDFPageObj_GetType(object)
     if (type !== OBJECT.path && type !== OBJECT.form) return
-    if (shapes.length > MOST_SHAPES || !isActive(host, object)) return
-    const matrix = multiply(matrixOf(host, object), outer)
+    if (shapes.length > MOST_SHAPES || !isActive(engine, object)) return
+    const matrix = multiply(matrixOf(engine, object), outer)
     if (type === OBJECT.path) addPath(object, matrix)
-    else for (const inner of objectsOfForm(host, object)) visit(inner, matrix)
+    else for (const inner of objectsOfForm(engine, object)) visit(inner, matrix)
   }
   for (const object of objects) visit(object, IDENTITY)
   const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }

@@ -6,10 +6,10 @@ import { judge, needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
 import { EditedFile } from '../../file/edited-file'
 import { OPS } from '../../ops'
-import { openHost } from '../../testing'
+import { startDocuments } from '../../testing'
 import type { BookmarkNode } from '../../types'
 
-const host = await openHost()
+const docs = await startDocuments()
 
 /**
  * Three pages that share one resource dictionary. Each paints a form XObject of its own and has a field
@@ -45,26 +45,26 @@ async function book(letter: string, signed = false): Promise<Uint8Array> {
     pages[0].node.addAnnot(signature)
     pdf.getForm().acroForm.addField(signature)
   })
-  host.open('book', bytes)
+  docs.open('book', bytes)
   const bookmarks = [0, 1, 2].map((pageIndex): BookmarkNode => {
     const destination = { pageIndex, zoom: { mode: 2 }, view: [] }
     return { title: `mark-${letter}${pageIndex + 1}`, target: { type: 'destination', destination } }
   })
-  OPS.setBookmarks(host, 'book', bookmarks)
-  return host.save('book')
+  OPS.setBookmarks(docs, 'book', bookmarks)
+  return docs.get('book').save()
 }
 
 const [A, B] = [await book('A'), await book('B')]
 
 function combine(bookmarkFiles: boolean, ...files: [Uint8Array, number[] | null][]): Uint8Array {
   for (const [i, [bytes, pages]] of files.entries())
-    OPS.combineAdd(host, bytes, `file ${i + 1}`, pages)
-  const bytes = OPS.combineFinish(host, bookmarkFiles)
-  host.open('out', bytes)
+    OPS.combineAdd(docs, bytes, `file ${i + 1}`, pages)
+  const bytes = OPS.combineFinish(docs, bookmarkFiles)
+  docs.open('out', bytes)
   return bytes
 }
 
-function outline(nodes = OPS.bookmarks(host, 'out')): string {
+function outline(nodes = OPS.bookmarks(docs, 'out')): string {
   const line = ({ title, target, children }: BookmarkNode) => {
     const page = target?.type === 'destination' ? target.destination.pageIndex + 1 : '?'
     return `${title}>${page}${children?.length ? ` (${outline(children)})` : ''}`
@@ -82,14 +82,14 @@ test('combined files keep their bookmarks, links and fields', needs('qpdf', 'pdf
   const bytes = combine(true, [A, null], [B, null])
   judge('qpdf', '--check', bytes)
   assert.equal(texts(bytes), 'A1 A2 A3 B1 B2 B3')
-  assert.equal(host.info('out').metadata.title, 'Book A')
+  assert.equal(docs.get('out').info().metadata.title, 'Book A')
   assert.equal(
     outline(),
     'file 1>1 (mark-A1>1, mark-A2>2, mark-A3>3), file 2>4 (mark-B1>4, mark-B2>5, mark-B3>6)'
   )
-  const { target } = OPS.annots(host, 'out', 3).find(annot => annot.target)!
+  const { target } = OPS.annots(docs, 'out', 3).find(annot => annot.target)!
   assert.equal(target?.type === 'destination' && target.destination.pageIndex, 5)
-  assert.equal(new Set(OPS.fields(host, 'out').map(({ field }) => field.name)).size, 6)
+  assert.equal(new Set(OPS.fields(docs, 'out').map(({ field }) => field.name)).size, 6)
 })
 
 test('pages come in the listed order, also twice', needs('qpdf', 'pdftotext'), () => {
@@ -103,8 +103,8 @@ test('nothing of a page that was left out is in the file', needs('qpdf'), () => 
   const combined = everything(combine(true, [A, [0]], [B, [0]]))
   assert.deepEqual(combined.match(/text-\w+/g)?.sort(), ['text-A1', 'text-B1'])
   assert.doesNotMatch(combined, /mark-[AB][23]/)
-  host.open('a', A)
-  assert.deepEqual(everything(OPS.extractPages(host, 'a', [1])).match(/text-\w+/g), ['text-A2'])
+  docs.open('a', A)
+  assert.deepEqual(everything(OPS.extractPages(docs, 'a', [1])).match(/text-\w+/g), ['text-A2'])
 })
 
 test('a reference to a missing object does not lead into the next file', async () => {
@@ -113,7 +113,7 @@ test('a reference to a missing object does not lead into the next file', async (
     pdf.getPage(0).node.set(PDFName.of('Extra'), pdf.context.obj(beyond))
   })
   const bytes = combine(true, [dangling, null], [B, null])
-  const file = new EditedFile(host, bytes)
+  const file = new EditedFile(docs.engine, bytes)
   const [first] = file.list(file.dict(file.catalog.get('Pages')).get('Kids'))
   const targets = file.list(file.dict(first).get('Extra')).map(ref => file.resolve(ref))
   assert.deepEqual(targets, Array(30).fill('null'))
@@ -121,21 +121,21 @@ test('a reference to a missing object does not lead into the next file', async (
 
 test('a signed first file leaves no broken signature behind', async () => {
   const signed = await book('A', true)
-  assert.equal(host.open('signed', signed).signatureCount, 1)
+  assert.equal(docs.open('signed', signed).signatureCount, 1)
   combine(true, [signed, null], [B, [0]])
-  const { signatureCount, pageCount, metadata } = host.info('out')
+  const { signatureCount, pageCount, metadata } = docs.get('out').info()
   assert.deepEqual([signatureCount, pageCount, metadata.title], [0, 4, 'Book A'])
-  assert.equal(host.info('out').pages[1].label, 'ii')
+  assert.equal(docs.get('out').info().pages[1].label, 'ii')
 })
 
 test('replacing every page keeps bookmarks and field names', needs('qpdf', 'pdftotext'), () => {
-  host.open('out', A)
-  OPS.replacePages(host, 'out', [0, 1, 2], B, [0, 1, 2])
-  const bytes = host.save('out')
+  docs.open('out', A)
+  OPS.replacePages(docs, 'out', [0, 1, 2], B, [0, 1, 2])
+  const bytes = docs.get('out').save()
   judge('qpdf', '--check', bytes)
   assert.equal(texts(bytes), 'B1 B2 B3')
   assert.equal(outline(), 'mark-A1>1, mark-A2>2, mark-A3>3')
-  const names = OPS.fields(host, 'out').map(({ field }) => field.name)
+  const names = OPS.fields(docs, 'out').map(({ field }) => field.name)
   assert.deepEqual(names, ['field1', 'field2', 'field3'])
 })
 
@@ -149,7 +149,7 @@ test('the attachments of every file come along, also those of one name', async (
   const attaching = (text: string) =>
     makePdf([{}], pdf => pdf.attach(new TextEncoder().encode(text), 'data.txt'))
   combine(true, [await attaching('one'), null], [A, null], [await attaching('two'), null])
-  const files = OPS.attachments(host, 'out').map(file => OPS.attachmentData(host, 'out', file))
+  const files = OPS.attachments(docs, 'out').map(file => OPS.attachmentData(docs, 'out', file))
   assert.deepEqual(files.map(data => new TextDecoder().decode(data)).sort(), ['one', 'two'])
 })
 
@@ -166,7 +166,7 @@ test('what would hide the other files, or is no longer true, goes', needs('qpdf'
 
 test('a dynamic XFA form is refused, rather than combined as its placeholder page', async () => {
   const form = await withCatalog(() => ({ NeedsRendering: true, AcroForm: { XFA: [] } }))
-  assert.throws(() => OPS.combineAdd(host, form, 'form', null), /dynamic form/)
+  assert.throws(() => OPS.combineAdd(docs, form, 'form', null), /dynamic form/)
 })
 
 test('the calculations of a second copy of a form use its own fields', needs('qpdf'), async () => {
@@ -188,8 +188,8 @@ test(
   'the parts of a split are whole files, though what they share is sent once',
   needs('qpdf', 'pdftotext'),
   () => {
-    host.open('a', A)
-    const { files, bytes } = OPS.extractParts(host, 'a', [[0, 1], [1], [2, 0]])
+    docs.open('a', A)
+    const { files, bytes } = OPS.extractParts(docs, 'a', [[0, 1], [1], [2, 0]])
     const parts = files.map(ranges => Buffer.concat(ranges.map(range => bytes.subarray(...range))))
     for (const part of parts) judge('qpdf', '--check', part)
     assert.deepEqual(parts.map(texts), ['A1 A2', 'A2', 'A3 A1'])

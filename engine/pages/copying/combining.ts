@@ -7,7 +7,7 @@ import { dictionary, type EditedFile } from '../../file/edited-file'
 import { pagesOf, setPages } from '../../file/page-tree'
 import { type PdfValue, Ref, textString } from '../../file/pdf-syntax'
 import { withPages } from '../../file/read-back'
-import type { EngineHost } from '../../host'
+import type { PdfEngine } from '../../pdf-engine'
 import { copyAttachments } from '../copied-attachments'
 import { emptyPdf, writeReachable } from '../new-pdf'
 import { moveLabelRanges } from '../page-labels'
@@ -32,36 +32,36 @@ const BEYOND_ALL_NUMBERS = 2 ** 23
 /** The catalog entries of a signed first file, which is copied rather than kept. */
 const SHOWN_AS_BEFORE = ['PageLabels', 'PageMode', 'PageLayout', 'OutputIntents']
 
-const combinations = new WeakMap<EngineHost, Combination>()
+const combinations = new WeakMap<PdfEngine, Combination>()
 
 /** Appends pages of a PDF, all unless some are listed, to the engine's combination. */
 export function combineAdd(
-  host: EngineHost,
+  engine: PdfEngine,
   data: Uint8Array,
   title: string,
   pages: number[] | null,
   password = ''
 ): true {
-  const source = openSource(host, data, password)
+  const source = openSource(engine, data, password)
   if (!source.pages.length || pages?.length === 0 || pages?.some(page => !source.pages[page]))
     throw new Error('Vellumora could not copy pages from that PDF.')
   const { file } = source
   if (file.resolve(file.catalog.get('NeedsRendering')) === 'true' && !fieldNames(file, []).size)
     throw new Error('It is a dynamic form, whose pages exist only while it is open.')
   const order = pages ?? source.pages.map((_, page) => page)
-  const combination = combinations.get(host)
+  const combination = combinations.get(engine)
   if (combination) append(combination, source, order, title)
-  else combinations.set(host, start(host, source, order, title))
+  else combinations.set(engine, start(engine, source, order, title))
   return true
 }
 
-function start(host: EngineHost, source: Source, order: number[], title: string): Combination {
+function start(engine: PdfEngine, source: Source, order: number[], title: string): Combination {
   const { file } = source
   file.skipTo(BEYOND_ALL_NUMBERS)
   const info = file.trailer.get('Info')
   if (isSigned(source)) {
     // Its signatures would show as broken. Copied, they become plain stamps as those of later files do.
-    const empty = emptyPdf(host, file)
+    const empty = emptyPdf(engine, file)
     const copier = new ObjectCopier(file, empty)
     const inventory = { fields: new Set<string>(), streams: new Map(), takesTags: true }
     const combination = { file: empty, info: info && copier.copy(info), inventory, parts: [] }
@@ -137,10 +137,10 @@ function append(combination: Combination, source: Source, order: number[], title
 }
 
 /** The combined PDF. With `bookmarkFiles`, each file's own bookmarks stand under one for the file. */
-export function combineFinish(host: EngineHost, bookmarkFiles: boolean): Uint8Array<ArrayBuffer> {
-  const combination = combinations.get(host)
+export function combineFinish(engine: PdfEngine, bookmarkFiles: boolean): Uint8Array<ArrayBuffer> {
+  const combination = combinations.get(engine)
   if (!combination) throw new Error('None of the files could be read.')
-  combinations.delete(host)
+  combinations.delete(engine)
   const { file, info, parts } = combination
   setPages(
     file,
@@ -154,7 +154,7 @@ export function combineFinish(host: EngineHost, bookmarkFiles: boolean): Uint8Ar
   writeOutline(file, items)
   if (parts.length > 1) forgetSingleFile(file)
   const count = parts.reduce((sum, { pages }) => sum + pages.length, 0)
-  return withPages(host, writeReachable(file, info), count)
+  return withPages(engine, writeReachable(file, info), count)
 }
 
 /** Removes what is true of the first file alone. */

@@ -5,10 +5,10 @@ import { textOf } from '../../fields/field-tree'
 import { readableFile } from '../../file/document-edit'
 import type { PdfValue } from '../../file/pdf-syntax'
 import { OPS } from '../../ops'
-import { openHost } from '../../testing'
+import { startDocuments } from '../../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 const script = (text: string) => `<</S/JavaScript/JS(${text})>>`
 const widget = (entries: string) => `<</Subtype/Widget/F 4/Rect[20 20 80 40]/FT/Tx${entries}>>`
@@ -30,36 +30,36 @@ const ORDER = fileOf([
 ])
 
 const fill = (name: string, value: string) =>
-  Object.fromEntries(OPS.fillFields(host, 'doc', new Map([[name, value]])).after)
+  Object.fromEntries(OPS.fillFields(docs, 'doc', new Map([[name, value]])).after)
 
 beforeEach(() => {
-  host.open('doc', ORDER)
+  docs.open('doc', ORDER)
   fill('Stück', '1')
 })
 
 test('each copy of a form calculates with its own fields, a copy of a copy too', () => {
-  OPS.duplicatePages(host, 'doc', [0, 1])
-  OPS.duplicatePages(host, 'doc', [1, 3])
-  host.open('doc', host.save('doc'))
+  OPS.duplicatePages(docs, 'doc', [0, 1])
+  OPS.duplicatePages(docs, 'doc', [1, 3])
+  docs.open('doc', docs.get('doc').save())
   assert.deepEqual(fill('Stück', '2'), { Stück: '2', net: '10', sum: '13' })
   assert.deepEqual(fill('Stück_2', '3'), { Stück_2: '3', net_2: '15', sum_2: '18' })
   assert.deepEqual(fill('Stück_2_2', '4'), { Stück_2_2: '4', net_2_2: '20', sum_2_2: '23' })
 })
 
 test('a copied page goes on adding what stands on pages that were not copied', () => {
-  OPS.duplicatePages(host, 'doc', [1])
+  OPS.duplicatePages(docs, 'doc', [1])
   assert.deepEqual(fill('Stück', '2'), { Stück: '2', net: '10', sum: '13', sum_2: '13' })
   assert.deepEqual(fill('amount_2.b', '20'), { 'amount_2.b': '20', sum_2: '31' })
 })
 
 test('a total whose fields stay behind in another file keeps its value', () => {
-  const part = OPS.extractPages(host, 'doc', [1])
-  OPS.combineAdd(host, host.save('doc'), 'order', [1])
-  const combined = OPS.combineFinish(host, false)
-  OPS.importPages(host, 'doc', host.save('doc'), 2, [1])
+  const part = OPS.extractPages(docs, 'doc', [1])
+  OPS.combineAdd(docs, docs.get('doc').save(), 'order', [1])
+  const combined = OPS.combineFinish(docs, false)
+  OPS.importPages(docs, 'doc', docs.get('doc').save(), 2, [1])
   assert.deepEqual(fill('Stück', '10'), { Stück: '10', net: '50', sum: '53' })
   for (const file of [part, combined]) {
-    host.open('doc', file)
+    docs.open('doc', file)
     assert.deepEqual(fill('amount.b', '7'), { 'amount.b': '7' })
     assert.deepEqual(fill('sum', '13'), { sum: '13' })
   }
@@ -78,9 +78,9 @@ test('the buttons, links, locks and page scripts of a copy mean its own fields',
     `<</Subtype/Link/Rect[0 0 9 9]/A${reset}>>`,
     reset
   ])
-  host.open('doc', form)
-  OPS.duplicatePages(host, 'doc', [0])
-  const file = readableFile(host, 'doc')
+  docs.open('doc', form)
+  OPS.duplicatePages(docs, 'doc', [0])
+  const file = readableFile(docs.get('doc'))
   const [, copy] = file.list(file.dict(file.catalog.get('Pages')).get('Kids'))
   const [field, button, signature, link] = file.list(file.dict(copy).get('Annots'))
   const at = (value: PdfValue, ...path: string[]) =>
@@ -107,16 +107,16 @@ test('fields that only their page leads to keep their values apart from those of
     widget('/T(a)')
   ])
   const copies = [
-    () => OPS.duplicatePages(host, 'doc', [0]),
-    () => OPS.importPages(host, 'doc', form, 1)
+    () => OPS.duplicatePages(docs, 'doc', [0]),
+    () => OPS.importPages(docs, 'doc', form, 1)
   ]
   for (const copy of copies) {
-    host.open('doc', form)
+    docs.open('doc', form)
     copy()
     assert.deepEqual(fill('a', '1'), { a: '1' })
     assert.deepEqual(fill('a_2', '2'), { a_2: '2' })
   }
-  for (let i = 0; i < 2; i++) OPS.combineAdd(host, form, 'form', null)
-  host.open('doc', OPS.combineFinish(host, false))
+  for (let i = 0; i < 2; i++) OPS.combineAdd(docs, form, 'form', null)
+  docs.open('doc', OPS.combineFinish(docs, false))
   assert.deepEqual(fill('a_2', '2'), { a_2: '2' })
 })

@@ -5,10 +5,10 @@ import { LINK } from '../../../common/annot-subtypes'
 import { makePdf } from '../../../tests/pdf'
 import { toText } from '../../file/pdf-syntax'
 import { OPS } from '../../ops'
-import { openHost } from '../../testing'
+import { startDocuments } from '../../testing'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 /** Three pages: a filled field, a hidden layer, and links to pages two and three on the first. */
 function form(answer: string): Promise<Uint8Array> {
@@ -36,18 +36,18 @@ function form(answer: string): Promise<Uint8Array> {
 }
 
 /** Field names and values, where links lead, and whether anything is drawn in the corner. */
-function seen(bytes = host.save('a'), password = '') {
-  host.open('saved', bytes, password)
-  const { pageCount } = host.info('saved')
+function seen(bytes = docs.get('a').save(), password = '') {
+  docs.open('saved', bytes, password)
+  const { pageCount } = docs.get('saved').info()
   const pages = Array.from({ length: pageCount }, (_, page) => page)
-  const { data } = OPS.render(host, 'saved', pageCount > 3 ? 3 : 0, {
+  const { data } = OPS.render(docs, 'saved', pageCount > 3 ? 3 : 0, {
     scale: 1,
     rect: { x: 100, y: 700, w: 1, h: 1 }
   })
   return {
-    fields: OPS.fields(host, 'saved').map(({ field }) => `${field.name}=${field.value}`),
+    fields: OPS.fields(docs, 'saved').map(({ field }) => `${field.name}=${field.value}`),
     links: pages.flatMap(page =>
-      OPS.annots(host, 'saved', page).flatMap(({ type, target }) => {
+      OPS.annots(docs, 'saved', page).flatMap(({ type, target }) => {
         if (type !== LINK) return []
         if (target?.type === 'destination') return [target.destination.pageIndex]
         const action = target?.type === 'action' ? target.action : undefined
@@ -59,8 +59,8 @@ function seen(bytes = host.save('a'), password = '') {
 }
 
 test('imported pages keep their field values, links and hidden layers', async () => {
-  host.open('a', await form('Ann'))
-  OPS.importPages(host, 'a', await form('Bob'), 3, [0, 2])
+  docs.open('a', await form('Ann'))
+  OPS.importPages(docs, 'a', await form('Bob'), 3, [0, 2])
   assert.deepEqual(seen(), {
     fields: ['Person.Name=Ann', 'Person_2.Name=Bob'],
     // What one of the links leads to was not imported.
@@ -79,18 +79,18 @@ test('copies of one form share their image XObjects, but not their field values'
     page.node.setXObject(PDFName.of('P'), doc.context.register(picture))
     doc.getForm().createTextField('f').addToPage(page)
   })
-  host.open('a', await makePdf([{}]))
-  for (let copy = 0; copy < 5; copy++) OPS.importPages(host, 'a', file, copy)
-  const bytes = host.save('a')
+  docs.open('a', await makePdf([{}]))
+  for (let copy = 0; copy < 5; copy++) OPS.importPages(docs, 'a', file, copy)
+  const bytes = docs.get('a').save()
   assert.ok(bytes.length < 80_000, String(bytes.length))
   assert.equal(new Set(seen(bytes).fields).size, 5)
 })
 
 test('so do duplicated and extracted pages', async () => {
-  host.open('a', await form('Ann'))
-  const copy = OPS.extractPages(host, 'a', [1, 0])
+  docs.open('a', await form('Ann'))
+  const copy = OPS.extractPages(docs, 'a', [1, 0])
   assert.deepEqual(seen(copy), { fields: ['Person.Name=Ann'], links: [0, null], corner: 255 })
-  OPS.duplicatePages(host, 'a', [0, 0])
+  OPS.duplicatePages(docs, 'a', [0, 0])
   assert.deepEqual(seen(), {
     fields: ['Person.Name=Ann', 'Person_2.Name=Ann', 'Person_3.Name=Ann'],
     links: [3, 4, 3, 4, 3, 4],
@@ -100,28 +100,28 @@ test('so do duplicated and extracted pages', async () => {
 
 test('pages come into protected documents readable, and out of them unprotected', async () => {
   const file = await form('Ann')
-  host.open('a', file)
-  OPS.encrypt(host, 'a', 'user', 'owner', -1)
-  host.open('a', host.save('a'), 'owner')
-  OPS.importPages(host, 'a', await form('Bob'), 0)
-  OPS.duplicatePages(host, 'a', [3])
-  OPS.deletePages(host, 'a', [1])
+  docs.open('a', file)
+  OPS.encrypt(docs, 'a', 'user', 'owner', -1)
+  docs.open('a', docs.get('a').save(), 'owner')
+  OPS.importPages(docs, 'a', await form('Bob'), 0)
+  OPS.duplicatePages(docs, 'a', [3])
+  OPS.deletePages(docs, 'a', [1])
   const fields = ['Person_2.Name=Bob', 'Person.Name=Ann', 'Person_3.Name=Ann']
-  const bytes = host.save('a')
+  const bytes = docs.get('a').save()
   assert.deepEqual(seen(bytes, 'user').fields, fields)
   assert.equal(
-    OPS.extractText(host, 'saved', [0, 2, 3]).join('').replace(/\s+/g, ' ').trim(),
+    OPS.extractText(docs, 'saved', [0, 2, 3]).join('').replace(/\s+/g, ' ').trim(),
     'oneoneone'
   )
-  assert.deepEqual(seen(OPS.extractPages(host, 'a', [2])).fields, ['Person.Name=Ann'])
-  host.open('b', await makePdf([{}]))
+  assert.deepEqual(seen(OPS.extractPages(docs, 'a', [2])).fields, ['Person.Name=Ann'])
+  docs.open('b', await makePdf([{}]))
   for (const password of ['', 'wrong'])
-    assert.throws(() => OPS.importPages(host, 'b', bytes, 0, null, password), {
+    assert.throws(() => OPS.importPages(docs, 'b', bytes, 0, null, password), {
       message: 'That PDF is protected by a password.',
       code: 'password'
     })
-  OPS.importPages(host, 'b', bytes, 0, [2], 'user')
-  assert.deepEqual(seen(host.save('b')).fields, ['Person.Name=Ann'])
+  OPS.importPages(docs, 'b', bytes, 0, [2], 'user')
+  assert.deepEqual(seen(docs.get('b').save()).fields, ['Person.Name=Ann'])
 })
 
 /** Two pages, each with an image that has alternate text in the structure tree. */
@@ -145,26 +145,26 @@ function tagged(...descriptions: string[]): Promise<Uint8Array> {
 }
 
 test('structure elements go with their pages', async () => {
-  host.open('a', await tagged('A cat', 'A dog'))
+  docs.open('a', await tagged('A cat', 'A dog'))
   const described = (id: string, bytes: Uint8Array) =>
-    host
+    docs
       .open(id, bytes)
-      .pages.map((_, page) => OPS.structTree(host, id, page)[0]?.children[0]?.alt ?? null)
-  assert.deepEqual(described('b', OPS.extractPages(host, 'a', [1])), ['A dog'])
-  OPS.importPages(host, 'a', await tagged('A cow', 'A pig'), 1, [1])
-  OPS.duplicatePages(host, 'a', [2])
-  const changed = host.save('a')
+      .pages.map((_, page) => OPS.structTree(docs, id, page)[0]?.children[0]?.alt ?? null)
+  assert.deepEqual(described('b', OPS.extractPages(docs, 'a', [1])), ['A dog'])
+  OPS.importPages(docs, 'a', await tagged('A cow', 'A pig'), 1, [1])
+  OPS.duplicatePages(docs, 'a', [2])
+  const changed = docs.get('a').save()
   assert.deepEqual(described('b', changed), ['A cat', 'A pig', 'A dog', 'A dog'])
-  OPS.deletePages(host, 'a', [0])
-  const bytes = host.save('a')
+  OPS.deletePages(docs, 'a', [0])
+  const bytes = docs.get('a').save()
   assert.deepEqual(described('b', bytes), ['A pig', 'A dog', 'A dog'])
   assert.ok(!toText(bytes).includes('A cat'))
 })
 
 test('deleted pages take their fields with them', async () => {
-  host.open('a', await form('Ann'))
-  OPS.deletePages(host, 'a', [0])
-  const bytes = host.save('a')
+  docs.open('a', await form('Ann'))
+  OPS.deletePages(docs, 'a', [0])
+  const bytes = docs.get('a').save()
   const doc = await PDFDocument.load(bytes)
   assert.deepEqual(doc.getForm().getFields(), [])
   assert.equal(seen(bytes).links.length, 0)

@@ -5,11 +5,13 @@ import { EditedFile } from '../../file/edited-file'
 import { soundFile } from '../../file/file-repair'
 import { FileVersion } from '../../file/file-version'
 import { NO_SECURITY } from '../../file/file-writer'
+import type { LoadedFile } from '../../file/loaded-file'
 import { pageRefs } from '../../file/page-tree'
 import type { Ref } from '../../file/pdf-syntax'
 import { withPages } from '../../file/read-back'
 import { joinPieces, type Piece } from '../../file/xref-writer'
-import type { DocState, EngineHost } from '../../host'
+import type { OpenDocument } from '../../open-document'
+import type { PdfEngine } from '../../pdf-engine'
 import { withTempDoc } from '../../temp-doc'
 import type { SourceInfo } from '../../types'
 import { newPdfInPieces } from '../new-pdf'
@@ -19,13 +21,13 @@ import { copyPages, type TargetInventory } from './page-copier'
 
 type Bytes = Uint8Array | ArrayBuffer
 
-export function sourcePageCount(host: EngineHost, data: Bytes, password = ''): number {
-  return withTempDoc(host, data, password, source => host.m.FPDF_GetPageCount(source))
+export function sourcePageCount(engine: PdfEngine, data: Bytes, password = ''): number {
+  return withTempDoc(engine, data, password, source => engine.m.FPDF_GetPageCount(source))
 }
 
-export function sourceInfo(host: EngineHost, data: Bytes, password = ''): SourceInfo {
-  const { m } = host
-  return withTempDoc(host, data, password, docPtr => ({
+export function sourceInfo(engine: PdfEngine, data: Bytes, password = ''): SourceInfo {
+  const { m } = engine
+  return withTempDoc(engine, data, password, docPtr => ({
     pageCount: m.FPDF_GetPageCount(docPtr),
     encrypted: !!m.EPDF_IsEncrypted(docPtr),
     ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
@@ -46,19 +48,19 @@ export function sourceOf(file: EditedFile, numbers: number[]): Source {
 }
 
 /** The document's own objects and pages, to copy from. */
-export function openDocument(host: EngineHost, id: string): Source {
-  return sourceOf(readableFile(host, id), pageNumbers(host, id))
+export function openDocument(doc: OpenDocument): Source {
+  return sourceOf(readableFile(doc), pageNumbers(doc))
 }
 
-export function openSource(host: EngineHost, data: Bytes, password: string): Source {
-  const { m } = host
-  const file = soundFile(host, FileVersion.of(data), password)
-  return withTempDoc(host, file, password, docPtr => {
-    const bytes = m.EPDF_IsEncrypted(docPtr) ? host.write(docPtr, NO_SECURITY) : file
+export function openSource(engine: PdfEngine, data: Bytes, password: string): Source {
+  const { m } = engine
+  const file = soundFile(engine, FileVersion.of(data), password)
+  return withTempDoc(engine, file, password, docPtr => {
+    const bytes = m.EPDF_IsEncrypted(docPtr) ? engine.write(docPtr, NO_SECURITY) : file
     const numbers = Array.from({ length: m.FPDF_GetPageCount(docPtr) }, (_, page) =>
       m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, page)
     )
-    return sourceOf(new EditedFile(host, bytes), numbers)
+    return sourceOf(new EditedFile(engine, bytes), numbers)
   })
 }
 
@@ -67,43 +69,41 @@ const parts = new WeakMap<FileVersion, TargetInventory>()
 
 /** Edits the page list, keeping the cache of field names and streams up to date. */
 function addCopies(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   change: (all: Ref[], file: EditedFile, present: TargetInventory) => Ref[]
 ): void {
-  const version = host.version(id)
+  const version = doc.version()
   const inventory = () => {
-    const { file, pages } = openDocument(host, id)
+    const { file, pages } = openDocument(doc)
     return { fields: fieldNames(file, pages), streams: new Map() }
   }
   const present = parts.get(version) ?? inventory()
   // If the change failed, the cache would name copies that don't exist.
   parts.delete(version)
   let isEncrypted = false
-  editPages(host, id, (all, file) => {
+  editPages(doc, (all, file) => {
     isEncrypted = file.trailer.has('Encrypt')
     return change(all, file, present)
   })
-  const { current } = host.peek(id)
+  const { current } = doc
   // Objects are renumbered when they are encrypted, so the cached references would be wrong.
   if (current && !isEncrypted) parts.set(current, present)
 }
 
 /** Copies pages of another PDF in before the page `at`, all of them unless some are listed. */
 export function importPages(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   data: Bytes,
   at: number,
   pages?: number[] | null,
   password = ''
 ): number {
-  const { length } = host.peek(id).pages
-  const source = openSource(host, data, password)
+  const { length } = doc.pages
+  const source = openSource(doc.engine, data, password)
   const listed = pages?.length ? pages.map(page => source.pages[page]) : source.pages
   if (!(at >= 0 && at <= length) || !listed.every(page => page))
     throw new Error('Vellumora could not copy pages from that PDF.')
-  addCopies(host, id, (all, file, present) =>
+  addCopies(doc, (all, file, present) =>
     all.toSpliced(at, 0, ...copyPages(source.file, file, listed, present))
   )
   return listed.length
@@ -111,20 +111,19 @@ export function importPages(
 
 /** Puts pages of another PDF where the first of `pages` stands, and deletes those. */
 export function replacePages(
-  host: EngineHost,
-  id: string,
+  doc: OpenDocument,
   pages: number[],
   data: Bytes,
   sourcePages: number[],
   password = ''
 ): true {
-  for (const page of pages) host.page(id, page)
-  const source = openSource(host, data, password)
+  for (const page of pages) doc.page(page)
+  const source = openSource(doc.engine, data, password)
   const listed = sourcePages.map(page => source.pages[page])
   if (!pages.length || !listed.length || !listed.every(page => page))
     throw new Error('Vellumora could not copy pages from that PDF.')
   const replaced = new Set(pages)
-  editPages(host, id, (all, file) => {
+  editPages(doc, (all, file) => {
     const gone = all.filter((_, page) => replaced.has(page))
     const kept = all.filter((_, page) => !replaced.has(page))
     // First, so that new fields may have the names of those that they replace.
@@ -140,46 +139,42 @@ export function replacePages(
 }
 
 /** A document that is split is parsed and decrypted once for all its parts. */
-const extracting = new WeakMap<DocState, { version: FileVersion; source: Source }>()
+const extracting = new WeakMap<LoadedFile, { version: FileVersion; source: Source }>()
 
-function extractionSource(host: EngineHost, id: string): Source {
-  const version = host.version(id)
-  const known = extracting.get(host.peek(id))
+function extractionSource(doc: OpenDocument): Source {
+  const version = doc.version()
+  const known = extracting.get(doc.loaded)
   if (known?.version === version) return known.source
-  const source = openDocument(host, id)
-  extracting.set(host.peek(id), { version, source })
+  const source = openDocument(doc)
+  extracting.set(doc.loaded, { version, source })
   return source
 }
 
-function extractedPieces(host: EngineHost, id: string, pages: number[]): Piece[] {
-  const { file, pages: all } = extractionSource(host, id)
+function extractedPieces(doc: OpenDocument, pages: number[]): Piece[] {
+  const { file, pages: all } = extractionSource(doc)
   const listed = pages.map(page => all[page])
   if (!listed.length || !listed.every(page => page))
     throw new Error('Vellumora could not copy those pages.')
-  return newPdfInPieces(host, file, to => copyPages(file, to, listed))
+  return newPdfInPieces(doc.engine, file, to => copyPages(file, to, listed))
 }
 
 /** A new PDF of these pages, in the list's order. */
-export function extractPages(
-  host: EngineHost,
-  id: string,
-  pages: number[]
-): Uint8Array<ArrayBuffer> {
-  return withPages(host, joinPieces(extractedPieces(host, id, pages)), pages.length)
+export function extractPages(doc: OpenDocument, pages: number[]): Uint8Array<ArrayBuffer> {
+  return withPages(doc.engine, joinPieces(extractedPieces(doc, pages)), pages.length)
 }
 
 /**
  * A PDF for each list of pages, as byte ranges of one array. Most of every part is the same fonts, and
  * this way they travel to the disk's side once.
  */
-export function extractParts(host: EngineHost, id: string, parts: number[][]) {
+export function extractParts(doc: OpenDocument, parts: number[][]) {
   const pool: Piece[] = []
   const streams = new Map<Piece, number>()
   let size = 0
   const files = parts.map(pages => {
     const ranges: [start: number, end: number][] = []
-    const pieces = extractedPieces(host, id, pages)
-    withPages(host, joinPieces(pieces), pages.length)
+    const pieces = extractedPieces(doc, pages)
+    withPages(doc.engine, joinPieces(pieces), pages.length)
     for (const piece of pieces) {
       const isStream = typeof piece !== 'string'
       const start = (isStream ? streams.get(piece) : undefined) ?? size
@@ -197,17 +192,17 @@ export function extractParts(host: EngineHost, id: string, parts: number[][]) {
   return { files, bytes: joinPieces(pool) }
 }
 
-export function extractedSize(host: EngineHost, id: string, pages: number[]): number {
-  return extractedPieces(host, id, pages).reduce((sum, { length }) => sum + length, 0)
+export function extractedSize(doc: OpenDocument, pages: number[]): number {
+  return extractedPieces(doc, pages).reduce((sum, { length }) => sum + length, 0)
 }
 
 /** Puts a copy of each page right after it; a page listed twice is copied twice. */
-export function duplicatePages(host: EngineHost, id: string, pages: number[]): true {
-  for (const page of pages) host.page(id, page)
+export function duplicatePages(doc: OpenDocument, pages: number[]): true {
+  for (const page of pages) doc.page(page)
   if (!pages.length) return true
   const sorted = pages.toSorted((a, b) => a - b)
-  const source = openDocument(host, id)
-  addCopies(host, id, (all, file, present) => {
+  const source = openDocument(doc)
+  addCopies(doc, (all, file, present) => {
     const listed = sorted.map(page => source.pages[page])
     const copies = copyPages(source.file, file, listed, present, true)
     let next = 0

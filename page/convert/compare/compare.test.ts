@@ -2,9 +2,9 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { deflateSync } from 'node:zlib'
 import { diff } from '../../../common/diff'
-import type { EngineHost } from '../../../engine/host'
+import type { OpenDocuments } from '../../../engine/open-documents'
 import { OPS } from '../../../engine/ops'
-import { openHost } from '../../../engine/testing'
+import { startDocuments } from '../../../engine/testing'
 import { judge, needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
 import { compareVersions } from './asides'
@@ -106,15 +106,15 @@ test('an accent and a hyphen that are written in another way are the same', () =
 })
 
 test('a word that another line end divides is the same word', async () => {
-  const host = await openHost()
+  const docs = await startDocuments()
   const read = async (...text: string[]) => {
-    host.open('doc', await makePdf([{ text }]))
-    const page = OPS.packedPageText(host, 'doc', 0)
+    docs.open('doc', await makePdf([{ text }]))
+    const page = OPS.packedPageText(docs, 'doc', 0)
     return pageWords({ ...page, chars: page.chars.split('\0') }, 0)
   }
   const older = await read('By the contrac-', 'tual terms of a well-', 'known house')
   const newer = await read('By the contractual terms', 'of a well-known mouse')
-  host.closeAll()
+  docs.closeAll()
   assert.deepEqual(
     compareWords(older, newer).map(it => [it.oldText, it.newText]),
     [['house', 'mouse']]
@@ -125,7 +125,7 @@ const CLAUSE = 'Each party keeps this clause until the term ends. It binds both.
 
 /** Five lines a page, with a header, a note in small type and a page number. */
 async function contract(
-  host: EngineHost,
+  docs: OpenDocuments,
   lines: string[],
   title: string,
   note: string,
@@ -140,9 +140,9 @@ async function contract(
     for (const [i, page] of pdf.getPages().entries())
       page.drawText(`Page ${i + 1}`, { x: 72, y: 30, size: 12 })
   })
-  host.open('doc', bytes)
+  docs.open('doc', bytes)
   return pages.flatMap((_, page) => {
-    const text = OPS.packedPageText(host, 'doc', page)
+    const text = OPS.packedPageText(docs, 'doc', page)
     return pageWords({ ...text, chars: text.chars.split('\0') }, page)
   })
 }
@@ -171,10 +171,10 @@ const EDITIONS: [string, string[], string, string, string[]][] = [
 
 for (const [i, [name, lines, title, note, changes]] of EDITIONS.entries())
   test(`${name} moves no header, page number or note of later pages`, async () => {
-    const host = await openHost()
-    const older = await contract(host, LINES, 'Lease', NOTE, 90 * i)
-    const newer = await contract(host, lines, title, note, 90 * i)
-    host.closeAll()
+    const docs = await startDocuments()
+    const older = await contract(docs, LINES, 'Lease', NOTE, 90 * i)
+    const newer = await contract(docs, lines, title, note, 90 * i)
+    docs.closeAll()
     assert.deepEqual(
       compareVersions(older, newer).map(it => `${it.oldText}>${it.newText}`),
       changes

@@ -2,12 +2,12 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { PDFDocument, type PDFFont, type PDFPage, rgb, StandardFonts } from '@cantoo/pdf-lib'
 import { OPS } from '../../../engine/ops'
-import { openHost } from '../../../engine/testing'
+import { startDocuments } from '../../../engine/testing'
 import type { Rect } from '../../../engine/types'
 import { CLOSER, doubtfulArea, lookAt, lookCloser, markDifferences } from './pixel-diff'
 
-const host = await openHost()
-after(() => host.closeAll())
+const docs = await startDocuments()
+after(() => docs.closeAll())
 
 type Draw = (page: PDFPage, font: PDFFont) => void
 
@@ -40,8 +40,8 @@ const SCALE = 100 / 72
 
 function changedShare(older: Uint8Array, newer: Uint8Array): number {
   const versions = [older, newer].map((file, i) => {
-    host.open(`v${i}`, file)
-    return (options: { scale: number; rect?: Rect }) => OPS.render(host, `v${i}`, 0, options)
+    docs.open(`v${i}`, file)
+    return (options: { scale: number; rect?: Rect }) => OPS.render(docs, `v${i}`, 0, options)
   })
   const [was, is] = versions.map(render => render({ scale: SCALE }))
   const look = lookAt(was!, is!)

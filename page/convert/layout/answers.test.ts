@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { degrees, PDFString } from '@cantoo/pdf-lib'
 import { OPS } from '../../../engine/ops'
-import { openHost } from '../../../engine/testing'
+import { startDocuments } from '../../../engine/testing'
 import { type Decorate, type Placed, placedPdf, sourcesOf } from '../../../tests/laid-out'
 import { pageModel } from './page-model'
 
@@ -58,9 +58,9 @@ for (const turn of [0, 90])
   })
 
 test('flowing text has the answers in their places', async () => {
-  const host = await openHost()
-  await OPS.open(host, 'form', await placedPdf([PRINTED], fill))
-  assert.deepEqual(OPS.textWithAnswers(host, 'form', 0).split('\n'), LINES)
+  const docs = await startDocuments()
+  await OPS.open(docs, 'form', await placedPdf([PRINTED], fill))
+  assert.deepEqual(OPS.textWithAnswers(docs, 'form', 0).split('\n'), LINES)
 })
 
 test('answers in neighbouring fields are apart, and small ones are no footnote marks', async () => {

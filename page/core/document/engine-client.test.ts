@@ -9,6 +9,8 @@ import {
   withEngine
 } from './engine-client'
 
+const FACTS = { bitmap: ['endsSoon', 'draws'], encodePage: ['endsSoon', 'draws'] }
+
 /** Keeps the requests until the test answers them. */
 class Worker implements EngineWorker {
   onmessage: EngineWorker['onmessage'] = null
@@ -16,7 +18,7 @@ class Worker implements EngineWorker {
   requests: EngineRequest[] = []
   ended = false
   postMessage(request: EngineRequest): void {
-    if (request.op === 'init') this.answer(request.id, true)
+    if (request.op === 'init') this.answer(request.id, FACTS)
     else this.requests.push(request)
   }
   terminate(): void {

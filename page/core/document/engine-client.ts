@@ -1,6 +1,6 @@
 // The page's side of an engine worker: numbered requests, progress reports, and what happens when
 // the engine dies or never comes back from a damaged file. Also the queue of page pictures.
-import type { EngineOps } from '../../../engine/ops'
+import type { EngineOps, OpFacts } from '../../../engine/ops'
 import type { EngineProgress, EngineReply, EngineRequest } from '../../../engine/types'
 import { appUrl } from '../velm'
 
@@ -38,66 +38,25 @@ interface Waiting {
 const ABORTED = /RuntimeError|unreachable|memory access out of bounds|Aborted\(/i
 const DEAD = 'The PDF engine stopped working on this document. Close it and open it again.'
 
-/**
- * Requests that end by themselves on every sound file. Damaged ones can keep the engine busy for
- * ever, so it is stopped after this much work on one page of them.
- */
-const LIMIT_SECONDS = 20
-const LIMITED: ReadonlySet<string> = new Set([
-  'open',
-  'fileTexts',
-  'info',
-  'bitmap',
-  'annotBitmaps',
-  'encodePage',
-  'render',
-  'renderInto',
-  'renderAnnots',
-  'sheetPixels',
-  'annots',
-  'pageText',
-  'extractText',
-  'search',
-  'textRects',
-  'textRange',
-  'webLinks',
-  'pageSource',
-  'textWithAnswers',
-  'objects',
-  'objectsFrom',
-  'pageFields',
-  'findBlanks',
-  'needsOcr',
-  'pageStats',
-  'hasWriting',
-  'fineTones',
-  'pageSkew',
-  'structTree',
-  'bookmarks'
-])
+/** What each operation is like. The first engine tells it when it starts. */
+let facts: OpFacts = {}
 
-/** Requests that draw a page: when one of them stops the engine, the others would too. */
-const DRAWING: ReadonlySet<string> = new Set([
-  'bitmap',
-  'annotBitmaps',
-  'encodePage',
-  'render',
-  'renderInto',
-  'renderAnnots'
-])
+/** Damaged files can keep the engine busy for ever, so it is stopped after this much work on one page. */
+const LIMIT_SECONDS = 20
 
 /** What a request does to a page, as `Engine.refused` lists it; null for requests without a page. */
 function pageWork({ op, args = [] }: EngineRequest): string | null {
   const page = args[1]
-  if (!LIMITED.has(op) || typeof page !== 'number') return null
-  return `${DRAWING.has(op) ? 'draw' : op} ${page}`
+  if (!facts[op]?.includes('endsSoon') || typeof page !== 'number') return null
+  // When one request that draws a page stops the engine, the others would too.
+  return `${facts[op].includes('draws') ? 'draw' : op} ${page}`
 }
 
 /** Changes may take their time, but not for ever: the document could be neither saved nor closed. */
 const CHANGE_LIMIT_SECONDS = 300
 
 function limitOf({ op, args: [, pages] = [] }: EngineRequest): number {
-  if (!LIMITED.has(op)) return CHANGE_LIMIT_SECONDS
+  if (!facts[op]?.includes('endsSoon')) return CHANGE_LIMIT_SECONDS
   return LIMIT_SECONDS * (Array.isArray(pages) ? pages.length : 1)
 }
 
@@ -158,7 +117,7 @@ export class Engine {
 
   async #start(): Promise<void> {
     const module = await Engine.loadModule()
-    await this.call('init', module, appUrl('bundle', ''), appUrl('data', ''))
+    facts = await this.call('init', module, appUrl('bundle', ''), appUrl('data', ''))
   }
 
   call<Name extends OpName>(op: Name, ...args: OpArgs<Name>): Promise<OpResult<Name>> {

@@ -6,7 +6,7 @@ import { PageStream } from '../../../engine/content/page-stream'
 import type { BlockChange } from '../../../engine/editing/editing-types'
 import { EditedFile } from '../../../engine/file/edited-file'
 import type { Ref } from '../../../engine/file/pdf-syntax'
-import { openHost, untagged } from '../../../engine/testing'
+import { startDocuments, untagged } from '../../../engine/testing'
 import { drawnPdf } from '../../../tests/drawn-page'
 import { judge, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
@@ -43,9 +43,9 @@ async function change(wanted: BlockChange, family?: string): Promise<string[]> {
 const replace = async (from: string, to: string) =>
   change({ runs: [{ text: (await read()).replace(from, to) }] })
 
-const host = await openHost()
+const docs = await startDocuments()
 async function contentStream(): Promise<string> {
-  const file = new EditedFile(host, await doc.saveBytes())
+  const file = new EditedFile(docs.engine, await doc.saveBytes())
   const [page] = file.list(file.dict(file.catalog.get('Pages')).get('Kids'))
   return new PageStream(file, page as Ref).content.text
 }

@@ -7,7 +7,7 @@ import { after, test } from 'node:test'
 import { FIELD } from '../../../common/annot-subtypes'
 import type { FieldFormat, NewField } from '../../../common/forms/form-types'
 import { OPS } from '../../../engine/ops'
-import { openHost } from '../../../engine/testing'
+import { startDocuments } from '../../../engine/testing'
 import { judge, needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
 import { openProgram } from '../../../tests/window'
@@ -36,10 +36,10 @@ const FIELDS: Partial<NewField>[] = [
 const folder = mkdtempSync(join(tmpdir(), 'filling-'))
 after(() => rmSync(folder, { recursive: true }))
 const path = join(folder, 'form.pdf')
-const host = await openHost()
-host.open('doc', await makePdf([{}, {}, {}, {}, {}]))
+const docs = await startDocuments()
+docs.open('doc', await makePdf([{}, {}, {}, {}, {}]))
 OPS.addFields(
-  host,
+  docs,
   'doc',
   FIELDS.map((own, i) => {
     return {
@@ -51,8 +51,8 @@ OPS.addFields(
     }
   })
 )
-writeFileSync(path, host.save('doc'))
-host.closeAll()
+writeFileSync(path, docs.get('doc').save())
+docs.closeAll()
 
 const { page } = await openProgram([path])
 const { keyboard } = page

@@ -7,7 +7,7 @@ import { buildSignedData } from '../../../common/crypto/cms-writer'
 import { digest } from '../../../common/crypto/keys'
 import { certPem } from '../../../common/crypto/x509'
 import { OPS } from '../../../engine/ops'
-import { openHost } from '../../../engine/testing'
+import { startDocuments } from '../../../engine/testing'
 import type { MovedDocument } from '../../../host/contract'
 import { type Holder, PASSWORD, startAuthority } from '../../../tests/authority'
 import { needs } from '../../../tests/judges'
@@ -134,7 +134,7 @@ describe('encryption for certificates', needs('openssl'), async () => {
 
   /** As other programs make it: the signature is over the encrypted bytes. */
   async function signedUnderLock(perms: number): Promise<Uint8Array> {
-    const engine = await openHost()
+    const engine = await startDocuments()
     const signed = await signBytes(engine, await makePdf([{ text: ['Hello'] }]), idOf(ann))
     const { seed, envelopes } = newLock([{ cert: bob.cert, perms }])
     const file = Buffer.from(OPS.encryptForRecipients(engine, signed, seed, envelopes))

@@ -1,0 +1,494 @@
+// An open document: what PDFium has loaded of it, its versions for undo, and the way to its file.
+import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
+import { badFormat, type OpenedFile, openFile, openOrRepair } from './file/file-opening'
+import { FileVersion } from './file/file-version'
+import { compacted, LoadedFile } from './file/loaded-file'
+import { withoutMissingPages } from './file/page-tree-repair'
+import { openSaved } from './file/saved-file'
+import { type Origin, originOf, repairedOrigin, type SaveOptions, savedBytes } from './file/saving'
+import { readSignatureFields, type SignatureFields } from './file/signature-fields'
+import { pageToPdf, pdfToPage } from './geometry'
+import { type DocContext, type PageContext, settled } from './layer'
+import { type PageReading, readPages } from './pages/page-reading'
+import type { PdfEngine } from './pdf-engine'
+import { HardPages } from './reading/hard-pages'
+import { forgetFonts } from './text/fonts'
+import type { DocInfo, DocMetadata, PageGeometry, PageInfo } from './types'
+
+/** A version of the document that undo or redo can bring back. */
+interface Snapshot {
+  file: FileVersion
+  /** The document may have been given another one since. */
+  password: string
+  /** What it is appended to, so that signatures outlive an undone full rewrite. */
+  origin: Origin
+}
+
+/** Page content that isn't in the document yet; a run of additions is batched to be quick. */
+export interface PendingContent {
+  /** Puts it into the document. */
+  settle(): void
+  /** Drops it. */
+  close(): void
+}
+
+/** What PDFium has open. Whatever puts another file in its place starts a new one. */
+interface Loaded {
+  /** The engine layer's record of the document. */
+  obj: PdfDocumentObject
+  pages: PageInfo[]
+  geo: PageGeometry[]
+  file: LoadedFile
+  /** Pages that stay loaded while some of their objects are hidden. */
+  hold: Map<number, PageContext>
+  /** PDFium's form-fill environment, if the document can't have changed since it was made. */
+  form?: { handle: number; info: number }
+  /** The document as a file, if it can't have changed since it was written. */
+  current?: FileVersion
+  pending?: PendingContent
+  /** It goes on waiting whatever is asked of the document. */
+  isHeldBack?: boolean
+  signatureFields?: SignatureFields
+}
+
+/** For what snapshots take beside the open document. */
+const SNAPSHOT_BUDGET = 600_000_000
+
+/** How many bytes incremental updates may always add before a full save. */
+const SPARE = 10_000_000
+
+export class OpenDocument {
+  /** Bytes of the file as opened or last replaced. */
+  size: number
+  /** By snapshot id, oldest first. */
+  readonly snaps = new Map<number, Snapshot>()
+  hard = new HardPages()
+  /** The password that opens the document; "" for none. */
+  pw = ''
+  origin!: Origin
+  private nextSnap = 1
+  /** The file's size after its last full save, without superseded objects. */
+  private compactSize: number
+  private loadedNow!: Loaded
+  private isOpen = false
+
+  constructor(
+    readonly engine: PdfEngine,
+    readonly id: string,
+    opened: OpenedFile
+  ) {
+    this.size = opened.file.length
+    this.compactSize = opened.file.length
+    this.take(opened)
+  }
+
+  // Reading and changing
+
+  /** Runs what leaves the document as it is: the next change needn't write it anew. */
+  read<T>(work: () => T): T {
+    return this.engine.read(work)
+  }
+
+  /**
+   * Makes PDFium's document complete: changes that wait are put into it. Unless this happens within `read`,
+   * it may be changed from here on, so a damaged file is repaired first, and the document has to be written
+   * anew before it is a file again.
+   */
+  settle(): this {
+    const { engine } = this
+    const pending = this.due
+    if (pending) this.now.pending = undefined
+    if (!engine.isReading) this.closeForm()
+    pending?.settle()
+    const repair = !engine.isReading && this.repaired()
+    if (repair) this.reload(repair)
+    // Settling has reloaded the document.
+    engine.inUse = this.now.file
+    if (engine.isReading) return this
+    this.now.current = undefined
+    this.now.file.mayBeChanged = true
+    return this
+  }
+
+  private get due(): PendingContent | undefined {
+    const { pending, isHeldBack } = this.now
+    return isHeldBack ? undefined : pending
+  }
+
+  /** Runs `use` on a loaded page, while changes to others go on waiting: applying them would reload it. */
+  holdingBack<T>(use: () => T): T {
+    const { now } = this
+    const before = now.isHeldBack
+    now.isHeldBack = true
+    try {
+      return use()
+    } finally {
+      now.isHeldBack = before
+    }
+  }
+
+  /** What a damaged file is repaired to. The document goes on from there. */
+  private repaired(): FileVersion | null {
+    const { file } = this.now
+    const result = file.repair
+    if (result && this.origin.repair?.result !== result)
+      this.origin = repairedOrigin(this.origin, file.file, result)
+    return result
+  }
+
+  // What PDFium has of it. Changes may still wait: `settle` comes first where these matter.
+
+  private get now(): Loaded {
+    if (!this.isOpen) throw new Error('This document is not open.')
+    return this.loadedNow
+  }
+
+  /** The same, with all pages: when a document opens, maybe only the first ones are read. */
+  private get whole(): Loaded {
+    const { obj, pages, geo } = this.now
+    if (pages.length < obj.pageCount) {
+      const { m, mem } = this.engine
+      if (!readPages(m, mem, this.ptr, { records: obj.pages, pages, geo }, obj.pageCount))
+        this.repairPageTree()
+    }
+    return this.now
+  }
+
+  /** Goes on with the pages that are there, when the page tree promises one that isn't. */
+  private repairPageTree(): void {
+    const { engine, pw, origin } = this
+    const { file } = this.now
+    const result = withoutMissingPages(openSaved(file.repair ?? file.file, pw))
+    const opened = openFile(engine, result, pw)
+    if (opened.read.pages.length < opened.count) {
+      engine.m.FPDF_CloseDocument(opened.docPtr)
+      throw badFormat()
+    }
+    this.take(opened)
+    this.compactSize = result.length
+    this.origin = { ...repairedOrigin(origin, file.file, result), lacksPages: true }
+  }
+
+  /** The layer's cache of loaded pages. */
+  get context(): DocContext {
+    const context = this.isOpen && this.engine.e.cache.getContext(this.id)
+    if (!context) throw new Error('This document is not open.')
+    return context
+  }
+
+  /** PDFium's handle. */
+  get ptr(): number {
+    return this.context.docPtr
+  }
+
+  get obj(): PdfDocumentObject {
+    return this.whole.obj
+  }
+
+  get pages(): PageInfo[] {
+    return this.whole.pages
+  }
+
+  get geometries(): PageGeometry[] {
+    return this.whole.geo
+  }
+
+  get loaded(): LoadedFile {
+    return this.whole.file
+  }
+
+  get hold(): Map<number, PageContext> {
+    return this.whole.hold
+  }
+
+  get current(): FileVersion | undefined {
+    return this.whole.current
+  }
+
+  get pending(): PendingContent | undefined {
+    return this.whole.pending
+  }
+
+  set pending(content: PendingContent | undefined) {
+    this.whole.pending = content
+  }
+
+  page(page: number): PdfPageObject {
+    const record = this.now.obj.pages[page] ?? this.obj.pages[page]
+    if (!record) throw new Error(`There is no page ${page + 1}.`)
+    return record
+  }
+
+  geo(page: number): PageGeometry {
+    this.page(page)
+    return this.now.geo[page]
+  }
+
+  // Its file
+
+  /** Puts another file in the document's place. */
+  private exchange(file: FileVersion, password: string, known?: PageReading): void {
+    this.read(() => this.settle())
+    const opened = openFile(this.engine, file, password, known)
+    // What the new file is appended to is for the caller to say.
+    const { origin } = this
+    this.take(opened)
+    this.origin = origin
+  }
+
+  /** Goes on with a file that PDFium has opened. */
+  private take({ file, docPtr, pw, count, read, origin, isUnproven }: OpenedFile): void {
+    const { engine, id } = this
+    const { m } = engine
+    this.close()
+    // The layer would free a copy of the file, which there isn't.
+    engine.e.cache.setDocument(id, 0, docPtr)
+    this.loadedNow = {
+      obj: {
+        id,
+        pageCount: count,
+        pages: read.records,
+        isEncrypted: !!m.EPDF_IsEncrypted(docPtr),
+        isOwnerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
+        permissions: m.FPDF_GetDocPermissions(docPtr),
+        normalizedRotation: false
+      },
+      pages: read.pages,
+      geo: read.geo,
+      file: new LoadedFile(engine, file, docPtr, pw, !isUnproven),
+      hold: new Map()
+    }
+    this.pw = pw
+    this.origin = origin
+    this.isOpen = true
+  }
+
+  /** Takes the document out of PDFium. */
+  close(): void {
+    if (!this.isOpen) return
+    const { engine, id, loadedNow } = this
+    const { file, hold, pending } = loadedNow
+    attempt(() => pending?.close())
+    attempt(() => forgetFonts(engine, file.docPtr))
+    for (const page of hold.values()) attempt(() => page.release())
+    this.closeForm()
+    attempt(() => engine.e.cache.closeDocument(id))
+    if (engine.inUse === file) engine.inUse = undefined
+    this.isOpen = false
+  }
+
+  /** The versions of its file that are kept. */
+  get files(): FileVersion[] {
+    return [this.loadedNow.file.file, ...Array.from(this.snaps.values(), snap => snap.file)]
+  }
+
+  /** The document as a file; written anew only when it may have changed. */
+  version(): FileVersion {
+    if (this.due) this.read(() => this.settle())
+    const { whole } = this
+    if (!whole.current) {
+      this.repaired()
+      whole.current = this.withChanges()
+    }
+    return whole.current
+  }
+
+  /** The same in one piece, for which a large document is copied. */
+  written(): Uint8Array<ArrayBuffer> {
+    return this.version().whole()
+  }
+
+  private withChanges(): FileVersion {
+    const file = this.now.file.withChanges()
+    if (!this.hasOutgrown(file)) return file
+    const short = compacted(this.engine, file, this.pw)
+    this.compactSize = short.length
+    return FileVersion.of(short)
+  }
+
+  /** A signed file never has: a signature covers a byte range, which must stay at its start. */
+  private hasOutgrown({ length }: FileVersion): boolean {
+    return length > 2 * this.compactSize + SPARE && !this.signatureFields().signatures.length
+  }
+
+  save(options: SaveOptions = {}): Uint8Array<ArrayBuffer> {
+    return this.read(() => savedBytes(this, options))
+  }
+
+  /** Reloads the document without the objects that are deleted or superseded. It breaks signatures. */
+  compact(): void {
+    this.reload(compacted(this.engine, this.version(), this.pw), true)
+  }
+
+  /**
+   * Exchanges the document's file for a changed one of the same pages, unnoticed by whoever has it open. When
+   * their sizes, rotations and labels are the same too, they aren't read again.
+   */
+  reload(file: Uint8Array<ArrayBuffer> | FileVersion, samePages = false, pw = this.pw): void {
+    const { obj, pages, geo } = this.whole
+    const known = samePages ? { records: obj.pages, pages, geo } : undefined
+    const version = FileVersion.of(file)
+    this.exchange(version, pw, known)
+    if (!this.hasOutgrown(version)) this.now.current = version
+  }
+
+  /** Goes on with another file, which counts as the user's own from here on. */
+  replace(bytes: Uint8Array | ArrayBuffer, password = ''): DocInfo {
+    const file = FileVersion.of(bytes)
+    this.exchange(file, password || this.pw)
+    this.origin = originOf(file)
+    this.size = file.length
+    this.compactSize = file.length
+    return this.info()
+  }
+
+  // Snapshots
+
+  snapshot(): number {
+    const file = this.version()
+    const { snaps, pw, origin } = this
+    const snap = this.nextSnap++
+    snaps.set(snap, { file, password: pw, origin })
+    const taken = () => file.sizeOfOthers(Array.from(snaps.values(), ({ file }) => file))
+    for (const old of snaps.keys()) {
+      if (snaps.size <= 2 || taken() <= SNAPSHOT_BUDGET) break
+      snaps.delete(old)
+    }
+    return snap
+  }
+
+  hasSnapshot(snap: number): boolean {
+    return this.snaps.has(snap)
+  }
+
+  restore(snap: number): DocInfo {
+    const snapshot = this.snaps.get(snap)
+    if (!snapshot) throw new Error('That change can no longer be undone.')
+    const { file, password, origin } = snapshot
+    this.exchange(file, password)
+    this.now.current = file
+    this.origin = origin
+    return this.info()
+  }
+
+  // Pages and forms
+
+  /** Closes a held page; its next use shows it as stored, without hidden objects. */
+  reloadPage(page: number): void {
+    const { hold } = this.settle()
+    hold.get(page)?.disposeImmediate()
+    hold.delete(page)
+  }
+
+  /**
+   * Runs `use` with a form-fill environment that knows the page. Making one reads the whole form, so it
+   * stays for the next page while the document is only read.
+   */
+  withForm({ pagePtr }: { pagePtr: number }, use: (form: number) => void): void {
+    const { m, isReading } = this.engine
+    const handle = this.form()
+    m.FORM_OnAfterLoadPage(pagePtr, handle)
+    try {
+      use(handle)
+    } finally {
+      m.FORM_OnBeforeClosePage(pagePtr, handle)
+      if (!isReading) this.closeForm()
+    }
+  }
+
+  /** The environment that the document has until something may change it. */
+  form(): number {
+    const { m } = this.engine
+    this.settle()
+    const { now } = this
+    if (!now.form) {
+      const info = m.PDFiumExt_OpenFormFillInfo()
+      now.form = { info, handle: m.PDFiumExt_InitFormFillEnvironment(this.ptr, info) }
+    }
+    return now.form.handle
+  }
+
+  private closeForm(): void {
+    const { form } = this.loadedNow
+    if (!form) return
+    this.engine.m.PDFiumExt_ExitFormFillEnvironment(form.handle)
+    this.engine.m.PDFiumExt_CloseFormFillInfo(form.info)
+    this.loadedNow.form = undefined
+  }
+
+  // Points
+
+  toDev(page: number, x: number, y: number): [number, number] {
+    return pdfToPage(this.geo(page), x, y)
+  }
+
+  toPdf(page: number, x: number, y: number): [number, number] {
+    return pageToPdf(this.geo(page), x, y)
+  }
+
+  // Information
+
+  /** Of its pages all are told, or those that were read until now. */
+  info(allPages = true): DocInfo {
+    return this.read(() => this.settle().describe(allPages ? this.whole : this.now))
+  }
+
+  private describe({ obj, pages }: Loaded): DocInfo {
+    const { m, mem, e } = this.engine
+    const { id, size, ptr } = this
+    const { count, signatures } = this.signatureFields()
+    return {
+      id,
+      pageCount: obj.pageCount,
+      pages,
+      encrypted: !!m.EPDF_IsEncrypted(ptr),
+      ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(ptr),
+      permissions: m.FPDF_GetDocPermissions(ptr) >>> 0,
+      securityRevision: m.FPDF_GetSecurityHandlerRevision(ptr),
+      version: mem.with(4, at => (m.FPDF_GetFileVersion(ptr, at) ? mem.i32(at) : 0)),
+      formType: m.FPDF_GetFormType(ptr),
+      signatureCount: signatures.length,
+      signatureFields: count,
+      jsCount: Math.max(0, m.FPDFDoc_GetJavaScriptActionCount(ptr)),
+      attachmentCount: Math.max(0, m.FPDFDoc_GetAttachmentCount(ptr)),
+      tagged: !!m.FPDFCatalog_IsTagged(ptr),
+      lang: attempt(() => this.language()) ?? null,
+      pageMode: m.FPDFDoc_GetPageMode(ptr),
+      metadata: (attempt(() => settled(e.getMetadata(obj))) ?? {}) as Partial<DocMetadata>,
+      fileSize: size
+    }
+  }
+
+  signatureFields(): SignatureFields {
+    const { now } = this
+    const hasForm = this.engine.m.FPDF_GetFormType(this.ptr) !== 0
+    const read = () => attempt(() => now.file.read(readSignatureFields))
+    // Read on first need: only reloading changes them.
+    now.signatureFields ??= (hasForm && read()) || { count: 0, signatures: [] }
+    return now.signatureFields
+  }
+
+  private language(): string | null {
+    const { m, mem } = this.engine
+    const read = (buffer: number, size: number) => m.EPDFCatalog_GetLanguage(this.ptr, buffer, size)
+    return read(0, 0) ? mem.readUtf16(read) : null
+  }
+}
+
+/** Opens a user's file for as long as something is taken from it. Whoever gets it closes it. */
+export const openDocument = (
+  engine: PdfEngine,
+  id: string,
+  file: Uint8Array | ArrayBuffer,
+  password = '',
+  firstPages = Number.POSITIVE_INFINITY
+) => new OpenDocument(engine, id, openOrRepair(engine, file, password, firstPages))
+
+/** For steps whose failure must not stop what comes after them, such as closing. */
+function attempt<T>(step: () => T): T | undefined {
+  try {
+    return step()
+  } catch {
+    return undefined
+  }
+}

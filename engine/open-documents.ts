@@ -1,0 +1,66 @@
+// The documents that are open in one engine, by the ids that a page gives them.
+import { type OpenedFile, openOrRepair } from './file/file-opening'
+import type { FileVersion } from './file/file-version'
+import { OpenDocument } from './open-document'
+import type { PdfEngine } from './pdf-engine'
+import type { DocInfo } from './types'
+
+export class OpenDocuments {
+  private readonly all = new Map<string, OpenDocument>()
+
+  constructor(readonly engine: PdfEngine) {}
+
+  get(id: string): OpenDocument {
+    const doc = this.all.get(id)
+    if (!doc) throw new Error('This document is not open.')
+    return doc
+  }
+
+  /** The answer tells of `firstPages` at most; the others are read when something needs them. */
+  open(
+    id: string,
+    bytes: Uint8Array | ArrayBuffer,
+    password = '',
+    firstPages = Number.POSITIVE_INFINITY
+  ): DocInfo {
+    const opened = openOrRepair(this.engine, bytes, password, firstPages)
+    const lacksPages = opened.read.pages.length < Math.min(opened.count, firstPages)
+    try {
+      return this.add(id, opened).info(lacksPages)
+    } catch (error) {
+      this.close(id)
+      throw error
+    }
+  }
+
+  /** Opens a file whose pages are only to be read. The answer is their number. */
+  openPages(id: string, bytes: Uint8Array, password = ''): number {
+    return this.add(id, openOrRepair(this.engine, bytes, password, 1)).pages.length
+  }
+
+  private add(id: string, opened: OpenedFile): OpenDocument {
+    this.close(id)
+    const doc = new OpenDocument(this.engine, id, opened)
+    this.all.set(id, doc)
+    return doc
+  }
+
+  close(id: string): void {
+    this.all.get(id)?.close()
+    this.all.delete(id)
+  }
+
+  /** A document that has closed meanwhile has none. */
+  dropSnapshot(id: string, snap: number): void {
+    this.all.get(id)?.snaps.delete(snap)
+  }
+
+  /** The versions of a document's file that are kept for it. */
+  filesOf(id: string): FileVersion[] {
+    return this.all.get(id)?.files ?? []
+  }
+
+  closeAll(): void {
+    for (const id of this.all.keys()) this.close(id)
+  }
+}

@@ -1,0 +1,40 @@
+// The operations on open documents as such: opening and closing, saving, snapshots.
+
+import type { SaveOptions } from './file/saving'
+import type { OpenDocument } from './open-document'
+import type { OpenDocuments } from './open-documents'
+import { changes, opens, reads } from './table'
+
+type Bytes = Uint8Array | ArrayBuffer
+
+export const engineOpenOps = {
+  ...opens(
+    {
+      open: (docs: OpenDocuments, id: string, bytes: Bytes, password?: string, first?: number) =>
+        docs.open(id, bytes, password, first)
+    },
+    'endsSoon',
+    'keepsFile'
+  ),
+  ...opens({
+    close: (docs: OpenDocuments, id: string) => docs.close(id),
+    dropSnapshot: (docs: OpenDocuments, id: string, snap: number) => docs.dropSnapshot(id, snap)
+  }),
+  ...reads({ info: (doc: OpenDocument) => doc.info() }, 'endsSoon'),
+  ...reads({
+    save: (doc: OpenDocument, options?: SaveOptions) => doc.save(options),
+    hasSnapshot: (doc: OpenDocument, snap: number) => doc.hasSnapshot(snap),
+    checkNextObjects: (doc: OpenDocument) => doc.loaded.checkNext(),
+    toPdf: (doc: OpenDocument, page: number, x: number, y: number) => doc.toPdf(page, x, y)
+  }),
+  ...changes({
+    snapshot: (doc: OpenDocument) => doc.snapshot(),
+    restore: (doc: OpenDocument, snap: number) => doc.restore(snap)
+  }),
+  ...changes(
+    {
+      replace: (doc: OpenDocument, bytes: Bytes, password?: string) => doc.replace(bytes, password)
+    },
+    'keepsFile'
+  )
+}
