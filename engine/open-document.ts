@@ -61,10 +61,10 @@ export class OpenDocument {
   /** Bytes of the file as opened or last replaced. */
   size: number
   /** By snapshot id, oldest first. */
-  readonly snaps = new Map<number, Snapshot>()
-  hard = new HardPages()
+  readonly snapshots = new Map<number, Snapshot>()
+  hardPages = new HardPages()
   /** The password that opens the document; "" for none. */
-  pw = ''
+  password = ''
   origin!: Origin
   private nextSnap = 1
   /** The file's size after its last full save, without superseded objects. */
@@ -148,7 +148,7 @@ export class OpenDocument {
     const { obj, pages, geo } = this.now
     if (pages.length < obj.pageCount) {
       const { m, mem } = this.engine
-      if (!readPages(m, mem, this.ptr, { records: obj.pages, pages, geo }, obj.pageCount))
+      if (!readPages(m, mem, this.docPtr, { records: obj.pages, pages, geo }, obj.pageCount))
         this.repairPageTree()
     }
     return this.now
@@ -156,10 +156,10 @@ export class OpenDocument {
 
   /** Goes on with the pages that are there, when the page tree promises one that isn't. */
   private repairPageTree(): void {
-    const { engine, pw, origin } = this
+    const { engine, password, origin } = this
     const { file } = this.now
-    const result = withoutMissingPages(openSaved(file.repair ?? file.file, pw))
-    const opened = openFile(engine, result, pw)
+    const result = withoutMissingPages(openSaved(file.repair ?? file.file, password))
+    const opened = openFile(engine, result, password)
     if (opened.read.pages.length < opened.count) {
       engine.m.FPDF_CloseDocument(opened.docPtr)
       throw badFormat()
@@ -171,17 +171,17 @@ export class OpenDocument {
 
   /** The layer's cache of loaded pages. */
   get context(): DocContext {
-    const context = this.isOpen && this.engine.e.cache.getContext(this.id)
+    const context = this.isOpen && this.engine.layer.cache.getContext(this.id)
     if (!context) throw new Error('This document is not open.')
     return context
   }
 
   /** PDFium's handle. */
-  get ptr(): number {
+  get docPtr(): number {
     return this.context.docPtr
   }
 
-  get obj(): PdfDocumentObject {
+  get record(): PdfDocumentObject {
     return this.whole.obj
   }
 
@@ -197,7 +197,7 @@ export class OpenDocument {
     return this.whole.file
   }
 
-  get hold(): Map<number, PageContext> {
+  get heldPages(): Map<number, PageContext> {
     return this.whole.hold
   }
 
@@ -214,7 +214,7 @@ export class OpenDocument {
   }
 
   page(page: number): PdfPageObject {
-    const record = this.now.obj.pages[page] ?? this.obj.pages[page]
+    const record = this.now.obj.pages[page] ?? this.record.pages[page]
     if (!record) throw new Error(`There is no page ${page + 1}.`)
     return record
   }
@@ -242,7 +242,7 @@ export class OpenDocument {
     const { m } = engine
     this.close()
     // The layer would free a copy of the file, which there isn't.
-    engine.e.cache.setDocument(id, 0, docPtr)
+    engine.layer.cache.setDocument(id, 0, docPtr)
     this.loadedNow = {
       obj: {
         id,
@@ -258,7 +258,7 @@ export class OpenDocument {
       file: new LoadedFile(engine, file, docPtr, pw, !isUnproven),
       hold: new Map()
     }
-    this.pw = pw
+    this.password = pw
     this.origin = origin
     this.isOpen = true
   }
@@ -272,14 +272,14 @@ export class OpenDocument {
     attempt(() => forgetFonts(engine, file.docPtr))
     for (const page of hold.values()) attempt(() => page.release())
     this.closeForm()
-    attempt(() => engine.e.cache.closeDocument(id))
+    attempt(() => engine.layer.cache.closeDocument(id))
     if (engine.inUse === file) engine.inUse = undefined
     this.isOpen = false
   }
 
   /** The versions of its file that are kept. */
   get files(): FileVersion[] {
-    return [this.loadedNow.file.file, ...Array.from(this.snaps.values(), snap => snap.file)]
+    return [this.loadedNow.file.file, ...Array.from(this.snapshots.values(), snap => snap.file)]
   }
 
   /** The document as a file; written anew only when it may have changed. */
@@ -301,7 +301,7 @@ export class OpenDocument {
   private withChanges(): FileVersion {
     const file = this.now.file.withChanges()
     if (!this.hasOutgrown(file)) return file
-    const short = compacted(this.engine, file, this.pw)
+    const short = compacted(this.engine, file, this.password)
     this.compactSize = short.length
     return FileVersion.of(short)
   }
@@ -317,14 +317,14 @@ export class OpenDocument {
 
   /** Reloads the document without the objects that are deleted or superseded. It breaks signatures. */
   compact(): void {
-    this.reload(compacted(this.engine, this.version(), this.pw), true)
+    this.reload(compacted(this.engine, this.version(), this.password), true)
   }
 
   /**
    * Exchanges the document's file for a changed one of the same pages, unnoticed by whoever has it open. When
    * their sizes, rotations and labels are the same too, they aren't read again.
    */
-  reload(file: Uint8Array<ArrayBuffer> | FileVersion, samePages = false, pw = this.pw): void {
+  reload(file: Uint8Array<ArrayBuffer> | FileVersion, samePages = false, pw = this.password): void {
     const { obj, pages, geo } = this.whole
     const known = samePages ? { records: obj.pages, pages, geo } : undefined
     const version = FileVersion.of(file)
@@ -335,7 +335,7 @@ export class OpenDocument {
   /** Goes on with another file, which counts as the user's own from here on. */
   replace(bytes: Uint8Array | ArrayBuffer, password = ''): DocInfo {
     const file = FileVersion.of(bytes)
-    this.exchange(file, password || this.pw)
+    this.exchange(file, password || this.password)
     this.origin = originOf(file)
     this.size = file.length
     this.compactSize = file.length
@@ -346,23 +346,23 @@ export class OpenDocument {
 
   snapshot(): number {
     const file = this.version()
-    const { snaps, pw, origin } = this
+    const { snapshots, password, origin } = this
     const snap = this.nextSnap++
-    snaps.set(snap, { file, password: pw, origin })
-    const taken = () => file.sizeOfOthers(Array.from(snaps.values(), ({ file }) => file))
-    for (const old of snaps.keys()) {
-      if (snaps.size <= 2 || taken() <= SNAPSHOT_BUDGET) break
-      snaps.delete(old)
+    snapshots.set(snap, { file, password: password, origin })
+    const taken = () => file.sizeOfOthers(Array.from(snapshots.values(), ({ file }) => file))
+    for (const old of snapshots.keys()) {
+      if (snapshots.size <= 2 || taken() <= SNAPSHOT_BUDGET) break
+      snapshots.delete(old)
     }
     return snap
   }
 
   hasSnapshot(snap: number): boolean {
-    return this.snaps.has(snap)
+    return this.snapshots.has(snap)
   }
 
   restore(snap: number): DocInfo {
-    const snapshot = this.snaps.get(snap)
+    const snapshot = this.snapshots.get(snap)
     if (!snapshot) throw new Error('That change can no longer be undone.')
     const { file, password, origin } = snapshot
     this.exchange(file, password)
@@ -375,9 +375,9 @@ export class OpenDocument {
 
   /** Closes a held page; its next use shows it as stored, without hidden objects. */
   reloadPage(page: number): void {
-    const { hold } = this.settle()
-    hold.get(page)?.disposeImmediate()
-    hold.delete(page)
+    const { heldPages } = this.settle()
+    heldPages.get(page)?.disposeImmediate()
+    heldPages.delete(page)
   }
 
   /**
@@ -403,7 +403,7 @@ export class OpenDocument {
     const { now } = this
     if (!now.form) {
       const info = m.PDFiumExt_OpenFormFillInfo()
-      now.form = { info, handle: m.PDFiumExt_InitFormFillEnvironment(this.ptr, info) }
+      now.form = { info, handle: m.PDFiumExt_InitFormFillEnvironment(this.docPtr, info) }
     }
     return now.form.handle
   }
@@ -434,34 +434,34 @@ export class OpenDocument {
   }
 
   private describe({ obj, pages }: Loaded): DocInfo {
-    const { m, mem, e } = this.engine
-    const { id, size, ptr } = this
+    const { m, mem, layer } = this.engine
+    const { id, size, docPtr } = this
     const { count, signatures } = this.signatureFields()
     return {
       id,
       pageCount: obj.pageCount,
       pages,
-      encrypted: !!m.EPDF_IsEncrypted(ptr),
-      ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(ptr),
-      permissions: m.FPDF_GetDocPermissions(ptr) >>> 0,
-      securityRevision: m.FPDF_GetSecurityHandlerRevision(ptr),
-      version: mem.with(4, at => (m.FPDF_GetFileVersion(ptr, at) ? mem.i32(at) : 0)),
-      formType: m.FPDF_GetFormType(ptr),
+      encrypted: !!m.EPDF_IsEncrypted(docPtr),
+      ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
+      permissions: m.FPDF_GetDocPermissions(docPtr) >>> 0,
+      securityRevision: m.FPDF_GetSecurityHandlerRevision(docPtr),
+      version: mem.with(4, at => (m.FPDF_GetFileVersion(docPtr, at) ? mem.i32(at) : 0)),
+      formType: m.FPDF_GetFormType(docPtr),
       signatureCount: signatures.length,
       signatureFields: count,
-      jsCount: Math.max(0, m.FPDFDoc_GetJavaScriptActionCount(ptr)),
-      attachmentCount: Math.max(0, m.FPDFDoc_GetAttachmentCount(ptr)),
-      tagged: !!m.FPDFCatalog_IsTagged(ptr),
+      jsCount: Math.max(0, m.FPDFDoc_GetJavaScriptActionCount(docPtr)),
+      attachmentCount: Math.max(0, m.FPDFDoc_GetAttachmentCount(docPtr)),
+      tagged: !!m.FPDFCatalog_IsTagged(docPtr),
       lang: attempt(() => this.language()) ?? null,
-      pageMode: m.FPDFDoc_GetPageMode(ptr),
-      metadata: (attempt(() => settled(e.getMetadata(obj))) ?? {}) as Partial<DocMetadata>,
+      pageMode: m.FPDFDoc_GetPageMode(docPtr),
+      metadata: (attempt(() => settled(layer.getMetadata(obj))) ?? {}) as Partial<DocMetadata>,
       fileSize: size
     }
   }
 
   signatureFields(): SignatureFields {
     const { now } = this
-    const hasForm = this.engine.m.FPDF_GetFormType(this.ptr) !== 0
+    const hasForm = this.engine.m.FPDF_GetFormType(this.docPtr) !== 0
     const read = () => attempt(() => now.file.read(readSignatureFields))
     // Read on first need: only reloading changes them.
     now.signatureFields ??= (hasForm && read()) || { count: 0, signatures: [] }
@@ -470,7 +470,8 @@ export class OpenDocument {
 
   private language(): string | null {
     const { m, mem } = this.engine
-    const read = (buffer: number, size: number) => m.EPDFCatalog_GetLanguage(this.ptr, buffer, size)
+    const read = (buffer: number, size: number) =>
+      m.EPDFCatalog_GetLanguage(this.docPtr, buffer, size)
     return read(0, 0) ? mem.readUtf16(read) : null
   }
 }

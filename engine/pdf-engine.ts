@@ -43,7 +43,7 @@ export class PdfEngine {
   private constructor(
     readonly m: WrappedPdfiumModule,
     readonly files: FileReader,
-    readonly e: EngineLayer,
+    readonly layer: EngineLayer,
     /** Font files by name: those the page registered and fallback fonts that were needed. */
     readonly fontData: Map<string, Uint8Array>
   ) {

@@ -17,7 +17,9 @@ export function changeAnnotDict(
   change: (dict: PdfDict, file: EditedFile) => PdfDict | null
 ): void {
   const [index] = annotIndices(doc, page, [{ id: name }])
-  const pageRef = new Ref(doc.engine.m.EPDFDoc_GetPageObjectNumberByIndex(doc.settle().ptr, page))
+  const pageRef = new Ref(
+    doc.engine.m.EPDFDoc_GetPageObjectNumberByIndex(doc.settle().docPtr, page)
+  )
   const write = (file: EditedFile) => {
     const list = file.dict(pageRef).get('Annots')
     const own = file.list(list)[index]

@@ -118,12 +118,12 @@ const READ: Record<number, Read> = {
     return { ...markColor(annot, YELLOW), state, stateModel, name, icon: name }
   },
   [LINK]: (annot, docPtr) => {
-    const { e, m } = annot.engine
+    const { layer, m } = annot.engine
     const link = m.FPDFAnnot_GetLink(annot.ptr)
     const action = m.FPDFLink_GetAction(link)
     const target =
       otherFile(annot.engine, action, () => m.EPDFAnnot_GetObjectNumber(annot.ptr)) ??
-      e.readPdfLinkAnnoTarget(
+      layer.readPdfLinkAnnoTarget(
         docPtr,
         () => action,
         () => m.FPDFLink_GetDest(docPtr, link)
@@ -315,18 +315,18 @@ function richText(annot: OpenAnnot): string | undefined {
 
 function widget(annot: OpenAnnot, form: number): Partial<FieldWidget> {
   const { engine, ptr } = annot
-  const { e } = engine
-  const exportValue = e.readButtonExportValue(ptr)
+  const { layer } = engine
+  const exportValue = layer.readButtonExportValue(ptr)
   const style = defaultStyle(annot)
   return {
     fontFamily: style?.fontFamily ?? -1,
     fontSize: style?.fontSize ?? DEFAULT_FONT_SIZE,
     fontColor: style?.fontColor ?? '#000000',
-    field: e.readPdfWidgetAnnoField(form, ptr),
+    field: layer.readPdfWidgetAnnoField(form, ptr),
     ...(exportValue !== undefined && { exportValue }),
     strokeWidth: annot.has('BS') || annot.has('Border') ? annot.border.width : 0,
-    strokeColor: e.getMKColor(ptr, 0) ?? 'transparent',
-    color: e.getMKColor(ptr, 1) ?? 'transparent'
+    strokeColor: layer.getMKColor(ptr, 0) ?? 'transparent',
+    color: layer.getMKColor(ptr, 1) ?? 'transparent'
   }
 }
 

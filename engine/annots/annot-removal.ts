@@ -29,10 +29,10 @@ function removeNamed(doc: OpenDocument, page: number, list: Named[]): boolean {
   const indices = annotIndices(doc, page, list)
   if (!indices.length) return false
   let hasFields = false
-  eachAnnot(doc.engine, doc.settle().ptr, page, (_, subtype, index) => {
+  eachAnnot(doc.engine, doc.settle().docPtr, page, (_, subtype, index) => {
     hasFields ||= subtype === WIDGET && indices.includes(index)
   })
-  if (hasFields || m.FPDFCatalog_IsTagged(doc.settle().ptr)) {
+  if (hasFields || m.FPDFCatalog_IsTagged(doc.settle().docPtr)) {
     removeFromPages(doc, [page], (_, { annots }) => indices.map(index => annots[index]))
     return true
   }
@@ -60,7 +60,7 @@ function removePopup(doc: OpenDocument, page: number, annot: Named): void {
 export function annotIndices(doc: OpenDocument, page: number, list: Named[]): number[] {
   const names = new Set(list.map(annot => annot.id))
   const indices: number[] = []
-  eachAnnot(doc.engine, doc.settle().ptr, page, (annot, _, index) => {
+  eachAnnot(doc.engine, doc.settle().docPtr, page, (annot, _, index) => {
     if (names.has(annotId(doc.engine, annot))) indices.push(index)
   })
   return indices

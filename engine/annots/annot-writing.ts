@@ -61,7 +61,7 @@ function writeDetails(open: OpenAnnot, annot: Annot, changed: Changed): void {
   if (changed('rotation', 'unrotatedRect') && (rotation || unrotatedRect))
     open.unrotatedRect = unrotatedRect ?? annot.rect
   if (changed('name', 'icon') && (type === NOTE || type === STAMP)) writeIcon(open, annot)
-  if (changed('target') && target) engine.e.applyLinkTarget(engine.inUse!.docPtr, ptr, target)
+  if (changed('target') && target) engine.layer.applyLinkTarget(engine.inUse!.docPtr, ptr, target)
 }
 
 function writeCustom(open: OpenAnnot, { custom }: Annot): void {

@@ -107,7 +107,7 @@ function cleanWidget(engine: PdfEngine, annot: Annot, ptr: number): FieldWidget 
 
 /** The comments of the pages from `first` to the one before `end`. */
 export function allComments(doc: OpenDocument, first = 0, end?: number): Annot[] {
-  const { pages } = doc.settle().obj
+  const { pages } = doc.settle().record
   const comments: Annot[] = []
   for (const { index } of pages.slice(first, end)) {
     const place = placeOf(doc, index)
@@ -121,7 +121,7 @@ export function allComments(doc: OpenDocument, first = 0, end?: number): Annot[]
 }
 
 export function placeOf(doc: OpenDocument, page: number): AnnotPlace {
-  return { docPtr: doc.settle().ptr, page, geometry: doc.geo(page) }
+  return { docPtr: doc.settle().docPtr, page, geometry: doc.geo(page) }
 }
 
 /** Runs `use` with the annotation of that name; null when the page has none. */

@@ -27,9 +27,9 @@ export function flattenAnnots(doc: OpenDocument, page: number, list: { id: strin
 /** Leaves no form; answers how many fields' places it had. */
 export function flattenFields(doc: OpenDocument): number {
   const chosen: AnnotsByPage = new Map()
-  for (const { index } of doc.settle().obj.pages) {
+  for (const { index } of doc.settle().record.pages) {
     const indices: number[] = []
-    eachAnnot(doc.engine, doc.settle().ptr, index, (_, subtype, at) => {
+    eachAnnot(doc.engine, doc.settle().docPtr, index, (_, subtype, at) => {
       if (subtype === WIDGET) indices.push(at)
     })
     if (indices.length) chosen.set(index, indices)

@@ -18,7 +18,7 @@ export function withLayers(
 ): void {
   withAnnots(doc.engine, page.ptr, annots => {
     const geometry = doc.geo(page.index)
-    showBareAnnots(doc.engine, { docPtr: doc.settle().ptr, page: page.index, geometry }, annots)
+    showBareAnnots(doc.engine, { docPtr: doc.settle().docPtr, page: page.index, geometry }, annots)
     const hidden = annots.some(annot => annot && doc.engine.m.FPDFAnnot_HasKey(annot, 'OC'))
       ? hiddenAnnots(doc, page.index, use).flatMap(at => annots[at] || [])
       : []

@@ -191,8 +191,8 @@ export class ContentWriter implements PendingContent {
     const { doc, file } = this
     this.collect()
     this.close()
-    const { hold } = doc
-    const hidden = Array.from(hold, ([page, ctx]) => {
+    const { heldPages } = doc
+    const hidden = Array.from(heldPages, ([page, ctx]) => {
       const moved = this.pages.get(page)?.objectsUnder ?? 0
       const ks = objectsOf(doc.engine, ctx).flatMap((object, k) =>
         isActive(doc.engine, object) ? [] : [k + moved]

@@ -16,7 +16,7 @@ export function withPage<T>(doc: OpenDocument, page: number, use: (ctx: PageCont
   let borrowed: PageContext | undefined
   try {
     return doc.holdingBack(() => {
-      const held = doc.hold.get(page)
+      const held = doc.heldPages.get(page)
       if (held) return use(held)
       return doc.context.borrowPage(page, ctx => use((borrowed = ctx)))
     })
@@ -36,7 +36,7 @@ export function editPage<T>(doc: OpenDocument, page: number, edit: (page: Loaded
   const done = writer.edit(page, edit, shown)
   if (done) return done.result
   // PDFium and our parser disagree about this page: let PDFium rewrite the file, then try again.
-  doc.reload(withTempDoc(doc.engine, doc.version(), doc.pw, ptr => doc.engine.write(ptr)))
+  doc.reload(withTempDoc(doc.engine, doc.version(), doc.password, ptr => doc.engine.write(ptr)))
   return writerFor(doc).edit(page, edit)!.result
 }
 

@@ -6,20 +6,20 @@ import { objectsOf, resetTextPage } from './loaded-page'
 
 /** Keeps the page loaded until `releaseHold`. */
 export function holdPage(doc: OpenDocument, page: number): PageContext {
-  const { hold } = doc.settle()
-  const ctx = hold.get(page) ?? doc.settle().context.acquirePage(page)
-  hold.set(page, ctx)
+  const { heldPages } = doc.settle()
+  const ctx = heldPages.get(page) ?? doc.settle().context.acquirePage(page)
+  heldPages.set(page, ctx)
   return ctx
 }
 
 /** Shows every hidden object of the page again and lets the page go. */
 export function releaseHold(doc: OpenDocument, page: number): void {
-  const { hold } = doc
-  const ctx = hold.get(page)
+  const { heldPages } = doc
+  const ctx = heldPages.get(page)
   if (!ctx) return
   for (const object of objectsOf(doc.engine, ctx))
     doc.engine.m.FPDFPageObj_SetIsActive(object, true)
   resetTextPage(doc.engine, ctx)
-  hold.delete(page)
+  heldPages.delete(page)
   ctx.release()
 }

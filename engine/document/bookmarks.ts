@@ -13,7 +13,7 @@ const MOST_LEVELS = 200
 /** Damaged files may lead in circles, so no bookmark is read twice. */
 export function bookmarks(doc: OpenDocument): BookmarkNode[] {
   const { m, mem } = doc.engine
-  const docPtr = doc.settle().ptr
+  const docPtr = doc.settle().docPtr
   const seen = new Set<number>()
   const top: BookmarkNode[] = []
   /** The next bookmark of each level, and the list that it goes into. */
@@ -31,7 +31,7 @@ export function bookmarks(doc: OpenDocument): BookmarkNode[] {
     const action = m.FPDFBookmark_GetAction(bookmark)
     const target =
       otherFile(doc.engine, action, () => lookInto(doc, outlineItems)[at]?.num) ??
-      doc.engine.e.readPdfBookmarkTarget(
+      doc.engine.layer.readPdfBookmarkTarget(
         docPtr,
         () => action,
         () => m.FPDFBookmark_GetDest(docPtr, bookmark)

@@ -10,9 +10,9 @@ import { updateXmp } from './xmp'
 /** What is missing stays as it is; null removes an entry. */
 export function setMetadata(doc: OpenDocument, metadata: Partial<DocMetadata>): true {
   ensureInfo(doc)
-  const { obj, engine } = doc.settle()
-  const before: Record<string, unknown> = { ...settled(engine.e.getMetadata(obj)) }
-  settled(engine.e.setMetadata(obj, metadata))
+  const { record, engine } = doc.settle()
+  const before: Record<string, unknown> = { ...settled(engine.layer.getMetadata(record)) }
+  settled(engine.layer.setMetadata(record, metadata))
   const changed = Object.entries(metadata).filter(
     ([key, value]) => String(value ?? '') !== String(before[key] ?? '')
   )
@@ -22,7 +22,7 @@ export function setMetadata(doc: OpenDocument, metadata: Partial<DocMetadata>): 
 
 /** PDFium makes an information dictionary where there is none, but leaves it out of the trailer. */
 export function ensureInfo(doc: OpenDocument): void {
-  const file = openSaved(doc.version(), doc.pw)
+  const file = openSaved(doc.version(), doc.password)
   const info = file.trailer.get('Info')
   if (info instanceof Ref && file.resolve(info) instanceof Map) return
   const objects = new Map([[file.size, { value: file.dict(info) }]])

@@ -20,7 +20,7 @@ export function encrypt(
   const owner = stated || (user && crypto.randomUUID())
   if (!owner) throw new Error('Vellumora could not protect the document with that password.')
   if ([user, owner].some(isTooLong)) throw new Error(TOO_LONG)
-  const plain = new SavedFile(compacted(doc.engine, doc.version(), doc.pw, true))
+  const plain = new SavedFile(compacted(doc.engine, doc.version(), doc.password, true))
   const bytes = fullSave(plain, { encryption: passwordEncryption(user, owner, permissions) })
   mustSayAllOf(plain, new SavedFile(bytes, owner))
   // Whoever protects the document stays its owner for as long as it is open.
@@ -30,16 +30,16 @@ export function encrypt(
 
 export function decrypt(doc: OpenDocument): true {
   mustOwn(doc)
-  doc.reload(compacted(doc.engine, doc.version(), doc.pw, true), true)
+  doc.reload(compacted(doc.engine, doc.version(), doc.password, true), true)
   return true
 }
 
 /** PDFium itself would change the protection for everyone who can open the document. */
 function mustOwn(doc: OpenDocument): void {
   const { m } = doc.engine
-  const docPtr = doc.settle().ptr
+  const docPtr = doc.settle().docPtr
   if (!m.EPDF_IsEncrypted(docPtr) || m.EPDF_IsOwnerUnlocked(docPtr)) return
-  if (!isOpeningEnough(m.FPDF_GetDocPermissions(docPtr), doc.pw))
+  if (!isOpeningEnough(m.FPDF_GetDocPermissions(docPtr), doc.password))
     throw new Error(
       'Removing security needs the permissions (owner) password set by whoever protected the file.'
     )
@@ -47,10 +47,10 @@ function mustOwn(doc: OpenDocument): void {
 
 /** Whether this is the owner's password; the document is open with the owner's rights from then on. */
 export function unlockOwner(doc: OpenDocument, ownerPassword: string): boolean {
-  const unlocked = !!doc.engine.m.EPDF_UnlockOwnerPermissions(doc.settle().ptr, ownerPassword)
+  const unlocked = !!doc.engine.m.EPDF_UnlockOwnerPermissions(doc.settle().docPtr, ownerPassword)
   if (unlocked) {
-    doc.settle().obj.isOwnerUnlocked = true
-    doc.settle().pw = ownerPassword
+    doc.settle().record.isOwnerUnlocked = true
+    doc.settle().password = ownerPassword
   }
   return unlocked
 }

@@ -46,15 +46,15 @@ export async function repairedCopy(
     changeDict(file, page, [], dict => dict.set('Type', '/Page'))
     walker.page(page)
   }
-  const { pw } = doc
-  const facts = pageFacts(doc.engine, doc.settle().ptr)
+  const { password } = doc
+  const facts = pageFacts(doc.engine, doc.settle().docPtr)
   try {
     const mended = FileVersion.of(file.finish())
-    return readBack(doc.engine, pw, { pages: facts, file: mended }, [
-      () => fullSave(openSaved(mended, pw), { afresh: true })
+    return readBack(doc.engine, password, { pages: facts, file: mended }, [
+      () => fullSave(openSaved(mended, password), { afresh: true })
     ])
   } catch {
-    return compacted(doc.engine, doc.version(), pw, false, facts)
+    return compacted(doc.engine, doc.version(), password, false, facts)
   }
 }
 

@@ -4,9 +4,9 @@ import { settled } from '../layer'
 import type { OpenDocument } from '../open-document'
 
 export function javascript(doc: OpenDocument): { name: string; script: string }[] {
-  const { obj, engine } = doc.settle()
+  const { record, engine } = doc.settle()
   try {
-    const actions = settled(engine.e.getDocumentJavaScriptActions(obj))
+    const actions = settled(engine.layer.getDocumentJavaScriptActions(record))
     return actions.map(({ name = '', script }) => ({ name, script }))
   } catch {
     // A document whose scripts can't be read runs none.

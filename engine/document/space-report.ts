@@ -20,7 +20,7 @@ export async function spaceReport(doc: OpenDocument, options: SaveOptions): Prom
   const pace = pacer(doc)
   const saved = doc.save(options)
   // A damaged file that wasn't changed is saved as it came.
-  const file = new SavedFile(isReadable(saved) ? saved : doc.written(), doc.pw)
+  const file = new SavedFile(isReadable(saved) ? saved : doc.written(), doc.password)
   const { length: total } = file.bytes
   /** The kinds of streams that don't say it themselves, by their numbers. */
   const known = new Map<number, SpaceKind>()

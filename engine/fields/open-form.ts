@@ -65,7 +65,7 @@ export function fillForm<T>(doc: OpenDocument, change: (form: Form) => T): T {
   const { updates, start } = run ?? { updates: 0, start: before }
   const appended = form.file.update()
   const joins = updates >= MOST_UPDATES
-  const version = joins ? withOneUpdate(appended, start, doc.pw) : appended
+  const version = joins ? withOneUpdate(appended, start, doc.password) : appended
   doc.reload(version, true)
   indexes.set(version, {
     fields,

@@ -68,7 +68,7 @@ export function changeDict(
 
 /** The document's objects with all strings and streams decrypted, to be copied from. */
 export function readableFile(doc: OpenDocument): EditedFile {
-  return new EditedFile(doc.engine, doc.version(), doc.pw)
+  return new EditedFile(doc.engine, doc.version(), doc.password)
 }
 
 /**
@@ -76,7 +76,7 @@ export function readableFile(doc: OpenDocument): EditedFile {
  * would have to be asked.
  */
 export function lookInto<T>(doc: OpenDocument, look: (file: EditedFile) => T, asLoaded = false): T {
-  const { current, loaded, pw } = doc
+  const { current, loaded, password } = doc
   if (current || !asLoaded) return look(readableFile(doc))
-  return loaded.read(file => look(new EditedFile(doc.engine, file.bytes, pw)))
+  return loaded.read(file => look(new EditedFile(doc.engine, file.bytes, password)))
 }

@@ -63,7 +63,7 @@ export function wasDamaged(doc: OpenDocument): boolean {
 export type Loss = 'end' | 'pages' | 'parts'
 
 export function lossOf(doc: OpenDocument): Loss | null {
-  const { origin, pw } = doc
+  const { origin, password } = doc
   const { damaged, result } = origin.repair ?? {}
   if (damaged && wasDamaged(doc)) {
     const end = toText(damaged.subarray(damaged.length - LONGEST_END))
@@ -71,7 +71,7 @@ export function lossOf(doc: OpenDocument): Loss | null {
   }
   if (origin.lacksPages) return 'pages'
   if (!result || !wasDamaged(doc)) return null
-  const file = openSaved(result, pw)
+  const file = openSaved(result, password)
   let isLost = false
   const read = (num: number) => {
     const object = file.object(num)
@@ -100,12 +100,12 @@ export function savedBytes(
   doc: OpenDocument,
   { removeSecurity, incremental, rewrite, unchecked }: SaveOptions
 ): Uint8Array<ArrayBuffer> {
-  if (unchecked) return doc.engine.write(doc.settle().ptr)
+  if (unchecked) return doc.engine.write(doc.settle().docPtr)
   const file = doc.version()
-  const { origin, pw, loaded } = doc
-  const pages = () => pageFacts(doc.engine, doc.settle().ptr)
+  const { origin, password, loaded } = doc
+  const pages = () => pageFacts(doc.engine, doc.settle().docPtr)
   const changedPages = () => (loaded.isJust(file) ? undefined : pages())
-  const whole = () => compacted(doc.engine, file, pw, removeSecurity, changedPages())
+  const whole = () => compacted(doc.engine, file, password, removeSecurity, changedPages())
   if (removeSecurity || rewrite) return whole()
   // A repair that only served to open the file is no change.
   const { repair } = origin
@@ -113,15 +113,15 @@ export function savedBytes(
   // Replaced by a whole new file, it has no bytes that a signature covers.
   if (!startsWith(file, origin)) return whole()
   if (file.length === origin.length && (incremental || origin.isUnchanged)) return file.copy()
-  const now = openSaved(file, pw)
-  const base = openSaved(file.upTo(origin.length), pw)
+  const now = openSaved(file, password)
+  const base = openSaved(file.upTo(origin.length), password)
   const numbers = now.numbersFrom(origin.length)
   const isBack = (incremental || origin.isUnchanged) && saysTheSame(base, now, numbers)
-  if (isBack && hasPages(doc.engine, base.bytes, pw, pages()))
+  if (isBack && hasPages(doc.engine, base.bytes, password, pages()))
     return (repair?.damaged ?? base.bytes).copy()
   if (!incremental) return whole()
   // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
-  return readBack(doc.engine, pw, { file, pages: changedPages() }, [
+  return readBack(doc.engine, password, { file, pages: changedPages() }, [
     () => withDifferences(base, now, numbers),
     () => withUsedObjects(base, now, numbers)
   ])

@@ -1,6 +1,6 @@
 // Finding the clip behind a Movie, Screen or RichMedia annotation (ISO 32000-2, 13.2, 13.4 and 13.7).
 import { type ClipKind, clipKind, isPlayable, mimeOf } from '../../common/clip-types'
-import { textAt } from '../comments/comment-entries'
+import { textAt } from '../comment-exchange/comment-entries'
 import { decodeName, type EditedFile } from '../file/edited-file'
 import { embeddedStreams, fileNameIn } from '../file/file-specification'
 import { nameTreeEntries } from '../file/name-tree'

@@ -35,7 +35,7 @@ export function openCopy(doc: OpenDocument): Copy {
   const { m } = doc.engine
   // A full save finds the objects that aren't where the cross-reference table says.
   doc.compact()
-  for (const { index } of doc.settle().obj.pages) {
+  for (const { index } of doc.settle().record.pages) {
     const place = doc.read(() => placeOf(doc, index))
     eachAnnot(doc.engine, place.docPtr, index, (annot, subtype) => {
       if ((subtype !== NOTE && subtype !== REDACTION) || m.FPDFAnnot_HasKey(annot, 'AP')) return

@@ -46,7 +46,7 @@ export async function sheetPng(
   const writer = writable.getWriter()
   const data: Uint8Array[] = []
   const deflated = readable.pipeTo(new WritableStream({ write: piece => void data.push(piece) }))
-  const address = doc.engine.e.memoryManager.malloc(4 * w * bandRows)
+  const address = doc.engine.layer.memoryManager.malloc(4 * w * bandRows)
   try {
     for (let top = 0; top < h; top += bandRows) {
       const rows = Math.min(bandRows, h - top)
@@ -63,7 +63,7 @@ export async function sheetPng(
       }
     }
   } finally {
-    doc.engine.e.memoryManager.free(address)
+    doc.engine.layer.memoryManager.free(address)
     await Promise.all([writer.close(), deflated])
   }
   return writePng({ w, h, components, data })

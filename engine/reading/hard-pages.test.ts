@@ -13,10 +13,10 @@ const draw = () => OPS.render(docs, 'a', 0, { scale: 1, annots: true }).data
 /** The page as it is drawn when nothing is kept. */
 function drawPlainly(): Uint8Array {
   const state = docs.get('a')
-  const { hard } = state
-  state.hard = new HardPages(Number.POSITIVE_INFINITY)
+  const { hardPages } = state
+  state.hardPages = new HardPages(Number.POSITIVE_INFINITY)
   const pixels = draw()
-  state.hard = hard
+  state.hardPages = hardPages
   return pixels
 }
 
@@ -25,7 +25,7 @@ const highlight = { type: 9, rect, segmentRects: [rect], strokeColor: '#ffff00',
 
 test('a page that is hard to draw keeps the picture of its content only while that is the same', async () => {
   docs.open('a', await makePdf([{ text: ['Plan of the house'] }, { text: ['Next'] }]))
-  docs.get('a').hard = new HardPages(0)
+  docs.get('a').hardPages = new HardPages(0)
   draw()
   const before = OPS.snapshot(docs, 'a')
   const steps: [string, keepsContent: boolean, () => unknown][] = [
@@ -45,7 +45,7 @@ test('a page that is hard to draw keeps the picture of its content only while th
   ]
   for (const [name, keepsContent, change] of steps) {
     change()
-    assert.equal(docs.get('a').hard.has(docs.get('a'), 0), keepsContent, name)
+    assert.equal(docs.get('a').hardPages.has(docs.get('a'), 0), keepsContent, name)
     assert.deepEqual(draw(), drawPlainly(), name)
   }
 })

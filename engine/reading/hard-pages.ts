@@ -41,14 +41,14 @@ export class HardPages {
   has(doc: OpenDocument, page: number): boolean {
     const known = this.pages.get(page)
     if (!known) return false
-    const isSame = !doc.hold.has(page) && isUnchanged(doc, page, known)
+    const isSame = !doc.heldPages.has(page) && isUnchanged(doc, page, known)
     if (!isSame) this.forget(page)
     return isSame
   }
 
   /** Notes how long drawing a page took. Whether that makes it a hard one. */
   note(doc: OpenDocument, page: number, tookMs: number): boolean {
-    if (tookMs < this.leastMs || doc.hold.has(page)) return false
+    if (tookMs < this.leastMs || doc.heldPages.has(page)) return false
     const { objectNumber } = doc.page(page)
     if (!objectNumber) return false
     this.pages.set(page, { version: versionOf(doc), objectNumber })
@@ -124,13 +124,13 @@ function isUnchanged(doc: OpenDocument, page: number, known: HardPage): boolean 
   if (version === known.version) return true
   const shared = version.sharedLength(known.version)
   if (!shared) return false
-  const { pw } = doc
+  const { password } = doc
   known.content ??= contentOf(
-    new EditedFile(doc.engine, known.version, pw),
+    new EditedFile(doc.engine, known.version, password),
     new Ref(known.objectNumber)
   )
   const { entries, objects } = known.content
-  const files = [version, known.version].map(one => openSaved(one, pw))
+  const files = [version, known.version].map(one => openSaved(one, password))
   const changed = files.flatMap(file => file.numbersFrom(shared))
   if (changed.some(num => objects.has(num))) return false
   const { objectNumber = 0 } = doc.page(page)
@@ -147,11 +147,11 @@ export function withBarePage(
 ): boolean {
   const { m, files } = doc.engine
   const { objectNumber = 0 } = doc.page(page)
-  const { pw } = doc
-  const file = openSaved(doc.version(), pw)
+  const { password } = doc
+  const file = openSaved(doc.version(), password)
   const value = new Map(file.dict(new Ref(objectNumber)))
   value.delete('Contents')
-  const docPtr = files.open(file.updatedWith(new Map([[objectNumber, { value }]])), pw)
+  const docPtr = files.open(file.updatedWith(new Map([[objectNumber, { value }]])), password)
   const pagePtr = docPtr && m.FPDF_LoadPage(docPtr, page)
   try {
     if (!pagePtr || hasWidgets(doc.engine, pagePtr)) return false

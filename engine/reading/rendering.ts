@@ -47,9 +47,9 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
   const scale = Math.max(0.01, options.scale || 0)
   const { rect: area = { x: 0, y: 0, w: pageW, h: pageH }, transparent } = options
   const flags = RGBA | (options.annots ? ANNOTATIONS : 0)
-  const { hard } = doc
+  const { hardPages } = doc
   const mayBeHard = doc.engine.isReading && !transparent && !options.hideText
-  if (mayBeHard && hard.has(doc, page)) {
+  if (mayBeHard && hardPages.has(doc, page)) {
     const drawn = drawOnContent(doc, page, { area, scale }, flags, take)
     if (drawn) return drawn.result
   }
@@ -78,9 +78,9 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
     withLayers(doc, { index: page, ptr: ctx.pagePtr }, 'View', () => drawOn(...target))
   const drawsAnnots = options.annots || options.forms !== false
   const finish: Take<T> = image => {
-    const isHard = mayBeHard && hard.note(doc, page, performance.now() - begun)
+    const isHard = mayBeHard && hardPages.note(doc, page, performance.now() - begun)
     if (isHard && !doc.engine.m.FPDFPage_GetAnnotCount(ctx.pagePtr))
-      hard.keep(page, lookOf({ area, scale }), image.data)
+      hardPages.keep(page, lookOf({ area, scale }), image.data)
     return take(image)
   }
   try {
@@ -101,25 +101,25 @@ function drawOnContent<T>(
   take: Take<T>
 ): { result: T } | null {
   const { m } = doc.engine
-  const { hard } = doc
+  const { hardPages } = doc
   let isDone = false
   const draw: Draw = (bitmap, matrix) => {
     const paintPage = (pagePtr: number, how: number) =>
       m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, matrix, matrix + MATRIX_BYTES, how)
     isDone = withBarePage(doc, page, bare => {
-      const content = hard.picture(page, lookOf(canvas))
+      const content = hardPages.picture(page, lookOf(canvas))
       const from = m.FPDFBitmap_GetBuffer(bitmap)
       if (content) m.pdfium.HEAPU8.set(content, from)
       else {
         doc.settle().context.borrowPage(page, ctx => paintPage(ctx.pagePtr, RGBA))
         const size = 4 * m.FPDFBitmap_GetWidth(bitmap) * m.FPDFBitmap_GetHeight(bitmap)
-        hard.keep(page, lookOf(canvas), m.pdfium.HEAPU8.subarray(from, from + size))
+        hardPages.keep(page, lookOf(canvas), m.pdfium.HEAPU8.subarray(from, from + size))
       }
       withLayers(doc, { index: page, ptr: bare }, 'View', () => paintPage(bare, flags))
     })
   }
   const result = paint(doc.engine, canvas, draw, image => (isDone ? { result: take(image) } : null))
-  if (!result) hard.forget(page)
+  if (!result) hardPages.forget(page)
   return result
 }
 
@@ -144,7 +144,7 @@ export function paint<T>(
   take: Take<T>
 ): T {
   const { m, mem } = engine
-  const { memoryManager: heap } = engine.e
+  const { memoryManager: heap } = engine.layer
   const w = Math.max(1, Math.round(area.w * scale))
   const h = Math.max(1, Math.round(area.h * scale))
   const [sx, sy] = [w / area.w, h / area.h]

@@ -139,10 +139,10 @@ export async function sanitize(
 
 /** The information dictionary may lie in the trailer itself, where no change of objects reaches it. */
 function compactWithoutInfo(doc: OpenDocument): void {
-  const { pw } = doc
-  const file = openSaved(doc.version(), pw)
+  const { password } = doc
+  const file = openSaved(doc.version(), password)
   const left = file.updatedWith(new Map(), new Map([['Info', 'null']]))
-  doc.reload(compacted(doc.engine, left, pw), true)
+  doc.reload(compacted(doc.engine, left, password), true)
 }
 
 /** Those of the chosen kinds, and those in hidden layers that are about to go. */

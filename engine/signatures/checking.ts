@@ -52,7 +52,7 @@ export async function checkSignatures(
     let revisions: Revisions | undefined
     const changesAfter = (length: number) => {
       if (decrypted) return UNCOMPARED
-      revisions ??= new Revisions(engine, doc.settle().ptr, bytes, password, ranges)
+      revisions ??= new Revisions(engine, doc.settle().docPtr, bytes, password, ranges)
       return revisions.changesAfter(length, intact)
     }
     const store = readSecurityStore(doc.read(() => readableFile(doc)))

@@ -96,7 +96,7 @@ function withOwnLooks<Result>(doc: OpenDocument, work: () => Result): Result {
     return work()
   } finally {
     if (doc.version() !== file) doc.restore(before)
-    doc.snaps.delete(before)
+    doc.snapshots.delete(before)
   }
 }
 
@@ -110,7 +110,7 @@ export function withSignature(
   spec: SignatureSpec,
   incremental: boolean
 ): UnfinishedFile {
-  const { pw } = doc
+  const { password } = doc
   const earlier = incremental ? doc.signatureFields().signatures : []
   if (earlier.some(({ docMDP }) => docMDP === 1))
     throw new Error('Its author has certified this PDF and allows no changes, not even signatures.')
@@ -119,8 +119,10 @@ export function withSignature(
   const isDamaged = wasDamaged(doc)
   if (earlier.length && isDamaged) throw new Error(DAMAGED_END)
   // Nothing can be appended to a damaged file, and without signatures nothing is lost by mending it.
-  const saved = isDamaged ? compacted(doc.engine, doc.version(), pw) : doc.save({ incremental })
-  const file = new EditedFile(doc.engine, saved, pw)
+  const saved = isDamaged
+    ? compacted(doc.engine, doc.version(), password)
+    : doc.save({ incremental })
+  const file = new EditedFile(doc.engine, saved, password)
   const empty = spec.existing === undefined ? undefined : takeField(file, spec.existing)
   const lock = empty && lockOf(file, empty)
   const signature = file.add(signatureDictionary(spec.sign, referencesOf(file, spec.sign, lock)))
@@ -183,7 +185,9 @@ function appearanceOf(engine: PdfEngine, file: EditedFile, spec: SignatureSpec):
 
 /** A new field that is its own widget. */
 function addField(doc: OpenDocument, file: EditedFile, spec: SignatureSpec): Ref {
-  const page = new Ref(doc.engine.m.EPDFDoc_GetPageObjectNumberByIndex(doc.settle().ptr, spec.page))
+  const page = new Ref(
+    doc.engine.m.EPDFDoc_GetPageObjectNumberByIndex(doc.settle().docPtr, spec.page)
+  )
   if (page.num <= 0 || !file.dict(page).size) throw new Error('That page is not in the file.')
   const entries = dictionary({
     Type: '/Annot',

@@ -34,7 +34,7 @@ const MAX_DEPTH = 12
 
 export async function readability(doc: OpenDocument, progress?: number): Promise<Readability> {
   const pace = pacer(doc, progress)
-  const userPermissions = doc.engine.m.FPDF_GetDocUserPermissions(doc.settle().ptr) >>> 0
+  const userPermissions = doc.engine.m.FPDF_GetDocUserPermissions(doc.settle().docPtr) >>> 0
   const found: Readability = { scanned: [], pale: [], userPermissions }
   const count = doc.pages.length
   for (let page = 0; page < count; page++) {

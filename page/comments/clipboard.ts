@@ -1,6 +1,6 @@
 // Copying comments, and pasting them, or a picture or text from the system's clipboard, as new comments.
 import { FREE_TEXT, STAMP } from '../../common/annot-subtypes'
-import type { CopiedComment } from '../../engine/comments/comment-clipboard'
+import type { CopiedComment } from '../../engine/comment-exchange/comment-clipboard'
 import type { Point, Rect, StampSource } from '../../engine/types'
 import type { ClipboardContent } from '../../host/contract'
 import { app } from '../core/app'

@@ -1,5 +1,5 @@
 // Pictures as the pages of a new PDF, made in an engine of its own.
-import type { PictureFile } from '../../../engine/pictures/pictures-pdf'
+import type { PictureFile } from '../../../engine/picture-import/pictures-pdf'
 import { EngineError, withEngine } from '../../core/document/engine-client'
 import { Refusal } from '../../core/errors'
 import { type Job, reporterOf } from '../../core/job'

@@ -1,8 +1,8 @@
 // The operations on form fields.
 
-import { flattenFields } from './annots/flattening'
-import { findBlanks } from './fields/detection/blanks'
-import { fdfValues } from './fields/fdf-values'
+import { flattenFields } from '../annots/flattening'
+import { findBlanks } from '../fields/detection/blanks'
+import { fdfValues } from '../fields/fdf-values'
 import {
   addFields,
   changeFields,
@@ -10,14 +10,14 @@ import {
   setCalculationOrder,
   setTabOrder,
   setWidgetRects
-} from './fields/field-design'
-import { putFieldPicture } from './fields/field-pictures'
-import { fields, pageFields } from './fields/fields'
-import { clearForm, fieldAnswers, fillFields, hideFields, restoreFields } from './fields/filling'
-import { formLogic } from './fields/form-logic'
+} from '../fields/field-design'
+import { putFieldPicture } from '../fields/field-pictures'
+import { fields, pageFields } from '../fields/fields'
+import { clearForm, fieldAnswers, fillFields, hideFields, restoreFields } from '../fields/filling'
+import { formLogic } from '../fields/form-logic'
+import { copyAnswersToXfa, setXfaAnswers, unboundXfaAnswers, xfaChoices } from '../xfa/xfa-answers'
+import { removeXfa } from '../xfa/xfa-packets'
 import { apart, changes, reads } from './table'
-import { copyAnswersToXfa, setXfaAnswers, unboundXfaAnswers, xfaChoices } from './xfa/xfa-answers'
-import { removeXfa } from './xfa/xfa-packets'
 
 export const engineFormOps = {
   ...reads({ findBlanks, pageFields }, 'endsSoon'),

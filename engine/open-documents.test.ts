@@ -129,13 +129,13 @@ test('old snapshots make room, but two always stay', async () => {
   const left = (...sizes: number[]) => {
     docs.open('doc', empty)
     const doc = docs.get('doc')
-    const { snaps, origin } = doc
+    const { snapshots, origin } = doc
     for (const size of sizes) {
       const file = FileVersion.of(new Uint8Array(size))
-      snaps.set(doc.snapshot(), { file, password: '', origin })
+      snapshots.set(doc.snapshot(), { file, password: '', origin })
     }
     doc.snapshot()
-    return [...snaps.keys()]
+    return [...snapshots.keys()]
   }
   assert.deepEqual(left(250e6, 250e6, 250e6), [2, 3, 4])
   assert.deepEqual(left(900e6, 900e6), [2, 3])
@@ -152,8 +152,8 @@ test('undo steps share what is the same, and lead back to the very file', async 
     steps.push(docs.get('doc').snapshot())
     OPS.rotatePages(docs, 'doc', [i % 2], 1)
   }
-  const { snaps, current } = docs.get('doc')
-  const others = Array.from(snaps.values(), snap => snap.file)
+  const { snapshots, current } = docs.get('doc')
+  const others = Array.from(snapshots.values(), snap => snap.file)
   assert.equal(current!.sizeOfOthers(others), 0)
   assert.ok(current!.length < picture + 100_000)
   // A change after an undo starts from there; what was undone can still come back.

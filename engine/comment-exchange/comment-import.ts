@@ -57,7 +57,7 @@ async function drawBare(
   let done = 0
   for (const page of new Set(bare.map(comment => comment.page))) {
     const places: number[] = []
-    eachAnnot(doc.engine, doc.settle().ptr, page, (annot, _, at) => {
+    eachAnnot(doc.engine, doc.settle().docPtr, page, (annot, _, at) => {
       if (ids.has(annotId(doc.engine, annot))) places.push(at)
     })
     for (const at of places) {

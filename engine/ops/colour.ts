@@ -1,8 +1,8 @@
 // The operations on colours.
-import { convertColors } from './colour/conversion'
-import { grayscale } from './colour/grayscale'
-import { inkPlates } from './colour/ink-plates'
-import type { OpenDocument } from './open-document'
+import { convertColors } from '../colour/conversion'
+import { grayscale } from '../colour/grayscale'
+import { inkPlates } from '../colour/ink-plates'
+import type { OpenDocument } from '../open-document'
 import { changes, reads } from './table'
 
 export const engineColourOps = {
@@ -11,7 +11,7 @@ export const engineColourOps = {
     /** The document with all its changes, for work in another engine. */
     workingFile: (doc: OpenDocument) => ({
       bytes: doc.version().copy(),
-      password: doc.pw
+      password: doc.password
     })
   }),
   ...changes({

@@ -1,8 +1,8 @@
 // The operations on sound comments, clips and portfolios.
-import { bundleFiles } from './document/portfolio'
-import { clipOf } from './media/clip-reading'
-import { addClip } from './media/clip-writing'
-import { addSound, soundOf } from './media/sounds'
+import { bundleFiles } from '../document/portfolio'
+import { clipOf } from '../media/clip-reading'
+import { addClip } from '../media/clip-writing'
+import { addSound, soundOf } from '../media/sounds'
 import { changes, reads } from './table'
 
 export const engineMediaOps = {

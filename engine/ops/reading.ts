@@ -1,8 +1,8 @@
 // The operations that draw pages and read their text.
 
-import { annotBitmaps, renderAnnots } from './annots/annot-rendering'
-import { pageSource, textWithAnswers } from './layout/page-source'
-import { bitmap, encodePage, render, renderInto } from './reading/rendering'
+import { annotBitmaps, renderAnnots } from '../annots/annot-rendering'
+import { pageSource, textWithAnswers } from '../layout/page-source'
+import { bitmap, encodePage, render, renderInto } from '../reading/rendering'
 import {
   extractText,
   fileTexts,
@@ -12,10 +12,10 @@ import {
   textRange,
   textRects,
   webLinks
-} from './reading/text-reading'
-import { textTurns } from './reading/text-turns'
+} from '../reading/text-reading'
+import { textTurns } from '../reading/text-turns'
+import { registerFont } from '../text/fonts'
 import { apart, opens, reads } from './table'
-import { registerFont } from './text/fonts'
 
 export const engineReadingOps = {
   ...reads(

@@ -1,5 +1,5 @@
 // The operations that draw sheets for a printer.
-import { sheetPixels, sheetPng } from './printing/sheet-pictures'
+import { sheetPixels, sheetPng } from '../printing/sheet-pictures'
 import { reads } from './table'
 
 export const enginePrintingOps = {

@@ -1,6 +1,6 @@
 // The operations on pages.
 
-import { combineAdd, combineFinish } from './pages/copying/combining'
+import { combineAdd, combineFinish } from '../pages/copying/combining'
 import {
   duplicatePages,
   extractedSize,
@@ -10,8 +10,8 @@ import {
   replacePages,
   sourceInfo,
   sourcePageCount
-} from './pages/copying/page-copies'
-import { booklet, nUp, stepRepeat } from './pages/imposition'
+} from '../pages/copying/page-copies'
+import { booklet, nUp, stepRepeat } from '../pages/imposition'
 import {
   addMargins,
   cropEach,
@@ -19,12 +19,12 @@ import {
   rotatePages,
   setPageBox,
   uncropPages
-} from './pages/page-boxes'
-import { contentBounds, pageStats } from './pages/page-measures'
-import { deletePages, insertBlank, pageNumbers, reorderPages } from './pages/page-order'
-import { resizePages } from './pages/page-resizing'
-import { foldOf, splitAtFold, splitPages } from './pages/page-splitting'
-import { userUnits } from './pages/user-units'
+} from '../pages/page-boxes'
+import { contentBounds, pageStats } from '../pages/page-measures'
+import { deletePages, insertBlank, pageNumbers, reorderPages } from '../pages/page-order'
+import { resizePages } from '../pages/page-resizing'
+import { foldOf, splitAtFold, splitPages } from '../pages/page-splitting'
+import { userUnits } from '../pages/user-units'
 import { apart, changes, reads } from './table'
 
 export const enginePageOps = {

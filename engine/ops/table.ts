@@ -1,8 +1,8 @@
 // The rows of the operation table: every operation that a page can ask of an engine worker, by name, with
 // what the worker and the page must know about it.
-import type { OpenDocument } from './open-document'
-import type { OpenDocuments } from './open-documents'
-import type { PdfEngine } from './pdf-engine'
+import type { OpenDocument } from '../open-document'
+import type { OpenDocuments } from '../open-documents'
+import type { PdfEngine } from '../pdf-engine'
 
 /**
  * `endsSoon`: on every sound file. Damaged ones can keep the engine busy for ever, so the page ends it when

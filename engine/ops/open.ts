@@ -1,8 +1,8 @@
 // The operations on open documents as such: opening and closing, saving, snapshots.
 
-import type { SaveOptions } from './file/saving'
-import type { OpenDocument } from './open-document'
-import type { OpenDocuments } from './open-documents'
+import type { SaveOptions } from '../file/saving'
+import type { OpenDocument } from '../open-document'
+import type { OpenDocuments } from '../open-documents'
 import { changes, opens, reads } from './table'
 
 type Bytes = Uint8Array | ArrayBuffer

@@ -1,0 +1,89 @@
+// The operations on a page's own content, as rows of the operation table.
+import { artifactSpec, removeArtifacts } from '../content/artifacts'
+import { duplicateObjects } from '../content/objects/object-copies'
+import {
+  arrangeObjects,
+  deleteObjects,
+  setObjectsActive,
+  setObjectsAlpha,
+  setObjectsColor,
+  setPathStyle,
+  transformObjects
+} from '../content/objects/object-edits'
+import { objects, objectsFrom } from '../content/objects/objects'
+import { textToOutlines } from '../content/objects/text-outlines'
+import { pageFonts } from '../content/page-fonts'
+import { removePieceInfo } from '../document/piece-info'
+import {
+  lineBreaks,
+  missingText,
+  readBlock,
+  readBlocks,
+  rewriteBlock,
+  rewriteBlocks,
+  screenText
+} from '../editing/block-editing'
+import { compress } from '../images/compression'
+import { adjustImage, cropImage, imageLie, imagePng } from '../images/image-edits'
+import { addImage, imagePixels, replaceImage } from '../images/images'
+import { addPdfPage } from '../images/placed-pages'
+import { addRect } from '../images/rectangles'
+import { overlayPdf } from '../marks/overlay'
+import { addPageMarks } from '../marks/page-marks'
+import { takenAreas } from '../marks/taken-areas'
+import { stopWork } from '../pacing'
+import { charactersWithoutFont } from '../text/appearance-fonts'
+import { missingCharacters } from '../text/font-choice'
+import { addText, measureText } from '../text/text'
+import { addOcrText, needsOcr } from '../text/text-layer'
+import { typeset } from '../text/typeset'
+import { replaceWord } from '../text/word-correction'
+import { apart, changes, reads } from './table'
+
+export const engineContentOps = {
+  ...reads({ objects, objectsFrom, needsOcr }, 'endsSoon'),
+  ...reads({
+    pageFonts,
+    setObjectsActive,
+    readBlock,
+    readBlocks,
+    screenText,
+    lineBreaks,
+    missingText,
+    measureText,
+    stopWork,
+    artifactSpec,
+    takenAreas,
+    imageLie,
+    imagePixels
+  }),
+  ...changes({
+    deleteObjects,
+    transformObjects,
+    setObjectsAlpha,
+    setObjectsColor,
+    setPathStyle,
+    arrangeObjects,
+    duplicateObjects,
+    textToOutlines,
+    rewriteBlock,
+    rewriteBlocks,
+    addText,
+    typeset,
+    addPageMarks,
+    removeArtifacts,
+    addImage,
+    addRect,
+    addPdfPage,
+    overlayPdf,
+    replaceImage,
+    adjustImage,
+    cropImage,
+    imagePng,
+    compress,
+    removePieceInfo,
+    addOcrText,
+    replaceWord
+  }),
+  ...apart({ charactersWithoutFont, missingCharacters })
+}

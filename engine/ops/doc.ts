@@ -1,0 +1,66 @@
+// The operations on the document as a whole.
+
+import { removeAllComments, removeLinks } from '../annots/annot-removal'
+import {
+  addAttachment,
+  attachmentData,
+  attachments,
+  removeAttachment
+} from '../document/attachments'
+import { setBookmarks } from '../document/bookmark-writing'
+import { bookmarks } from '../document/bookmarks'
+import { extras, setExtras } from '../document/extras'
+import { changeLayer, layers, mergeLayers, setLayers } from '../document/layers'
+import { setMetadata } from '../document/metadata'
+import {
+  addNamedDest,
+  namedDests,
+  removeNamedDest,
+  renameNamedDest
+} from '../document/named-destinations'
+import { openingFacts } from '../document/opening-facts'
+import { openingView, setOpeningView } from '../document/opening-view'
+import { repairedCopy } from '../document/repaired-copy'
+import { signatures } from '../document/signatures'
+import { spaceReport } from '../document/space-report'
+import { structTree } from '../document/structure'
+import { keptSignatures } from '../file/saving'
+import { pageLabels, setPageLabels } from '../pages/page-labels'
+import { slimDown } from '../sanitizing/slimming'
+import { changes, reads } from './table'
+
+export const engineDocOps = {
+  ...reads({ bookmarks, structTree }, 'endsSoon'),
+  ...reads({
+    attachments,
+    attachmentData,
+    extras,
+    layers,
+    repairedCopy,
+    spaceReport,
+    signatures,
+    keptSignatures,
+    namedDests,
+    pageLabels,
+    openingFacts,
+    openingView
+  }),
+  ...changes({
+    setBookmarks,
+    addAttachment,
+    removeAttachment,
+    setMetadata,
+    setExtras,
+    setLayers,
+    changeLayer,
+    mergeLayers,
+    slimDown,
+    removeAllComments,
+    removeLinks,
+    addNamedDest,
+    renameNamedDest,
+    removeNamedDest,
+    setPageLabels,
+    setOpeningView
+  })
+}

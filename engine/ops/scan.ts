@@ -1,0 +1,39 @@
+// The operations on pages as pictures: scans, and pages that become pictures.
+import { pictureFiles } from '../images/picture-files'
+import { picturesToPdf } from '../picture-import/pictures-pdf'
+import { flateImages, imageAsG4, putG4Images } from '../scans/bilevel'
+import { cleanScan, findScans, putScans } from '../scans/cleaning'
+import { fineTones, hasWriting } from '../scans/close-look'
+import { pageWords } from '../scans/page-words'
+import { pictureToRead } from '../scans/picture-to-read'
+import { hideRedactionMarks, replaceWithPictures } from '../scans/rasterizing'
+import { pageWriting, putRecognized } from '../scans/recognized-text'
+import { retype } from '../scans/retyping'
+import { pageSkew } from '../scans/skew'
+import { levelAnnots, levelContent } from '../scans/straightening'
+import { apart, changes, reads } from './table'
+
+export const engineScanOps = {
+  ...reads({ hasWriting, fineTones, pageSkew }, 'endsSoon'),
+  ...reads({
+    findScans,
+    cleanScan,
+    flateImages,
+    imageAsG4,
+    pageWords,
+    pageWriting,
+    pictureToRead,
+    retype,
+    pictureFiles
+  }),
+  ...changes({
+    levelContent,
+    levelAnnots,
+    putScans,
+    putG4Images,
+    putRecognized,
+    hideRedactionMarks,
+    replaceWithPictures
+  }),
+  ...apart({ picturesToPdf })
+}
