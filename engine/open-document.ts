@@ -35,12 +35,12 @@ export interface PendingContent {
 /** What PDFium has open. Whatever puts another file in its place starts a new one. */
 interface Loaded {
   /** The engine layer's record of the document. */
-  obj: PdfDocumentObject
+  record: PdfDocumentObject
   pages: PageInfo[]
-  geo: PageGeometry[]
+  geometries: PageGeometry[]
   file: LoadedFile
   /** Pages that stay loaded while some of their objects are hidden. */
-  hold: Map<number, PageContext>
+  heldPages: Map<number, PageContext>
   /** PDFium's form-fill environment, if the document can't have changed since it was made. */
   form?: { handle: number; info: number }
   /** The document as a file, if it can't have changed since it was written. */
@@ -145,11 +145,11 @@ export class OpenDocument {
 
   /** The same, with all pages: when a document opens, maybe only the first ones are read. */
   private get whole(): Loaded {
-    const { obj, pages, geo } = this.now
-    if (pages.length < obj.pageCount) {
+    const { record, pages, geometries: geo } = this.now
+    if (pages.length < record.pageCount) {
       const { m, mem } = this.engine
-      if (!readPages(m, mem, this.docPtr, { records: obj.pages, pages, geo }, obj.pageCount))
-        this.repairPageTree()
+      const read = { records: record.pages, pages, geo }
+      if (!readPages(m, mem, this.docPtr, read, record.pageCount)) this.repairPageTree()
     }
     return this.now
   }
@@ -182,7 +182,7 @@ export class OpenDocument {
   }
 
   get record(): PdfDocumentObject {
-    return this.whole.obj
+    return this.whole.record
   }
 
   get pages(): PageInfo[] {
@@ -190,7 +190,7 @@ export class OpenDocument {
   }
 
   get geometries(): PageGeometry[] {
-    return this.whole.geo
+    return this.whole.geometries
   }
 
   get loaded(): LoadedFile {
@@ -198,7 +198,7 @@ export class OpenDocument {
   }
 
   get heldPages(): Map<number, PageContext> {
-    return this.whole.hold
+    return this.whole.heldPages
   }
 
   get current(): FileVersion | undefined {
@@ -214,14 +214,14 @@ export class OpenDocument {
   }
 
   page(page: number): PdfPageObject {
-    const record = this.now.obj.pages[page] ?? this.record.pages[page]
+    const record = this.now.record.pages[page] ?? this.record.pages[page]
     if (!record) throw new Error(`There is no page ${page + 1}.`)
     return record
   }
 
   geo(page: number): PageGeometry {
     this.page(page)
-    return this.now.geo[page]
+    return this.now.geometries[page]
   }
 
   // Its file
@@ -237,14 +237,14 @@ export class OpenDocument {
   }
 
   /** Goes on with a file that PDFium has opened. */
-  private take({ file, docPtr, pw, count, read, origin, isUnproven }: OpenedFile): void {
+  private take({ file, docPtr, password, count, read, origin, isUnproven }: OpenedFile): void {
     const { engine, id } = this
     const { m } = engine
     this.close()
     // The layer would free a copy of the file, which there isn't.
     engine.layer.cache.setDocument(id, 0, docPtr)
     this.loadedNow = {
-      obj: {
+      record: {
         id,
         pageCount: count,
         pages: read.records,
@@ -254,11 +254,11 @@ export class OpenDocument {
         normalizedRotation: false
       },
       pages: read.pages,
-      geo: read.geo,
-      file: new LoadedFile(engine, file, docPtr, pw, !isUnproven),
-      hold: new Map()
+      geometries: read.geo,
+      file: new LoadedFile(engine, file, docPtr, password, !isUnproven),
+      heldPages: new Map()
     }
-    this.password = pw
+    this.password = password
     this.origin = origin
     this.isOpen = true
   }
@@ -267,10 +267,10 @@ export class OpenDocument {
   close(): void {
     if (!this.isOpen) return
     const { engine, id, loadedNow } = this
-    const { file, hold, pending } = loadedNow
+    const { file, heldPages, pending } = loadedNow
     attempt(() => pending?.close())
     attempt(() => forgetFonts(engine, file.docPtr))
-    for (const page of hold.values()) attempt(() => page.release())
+    for (const page of heldPages.values()) attempt(() => page.release())
     this.closeForm()
     attempt(() => engine.layer.cache.closeDocument(id))
     if (engine.inUse === file) engine.inUse = undefined
@@ -324,11 +324,15 @@ export class OpenDocument {
    * Exchanges the document's file for a changed one of the same pages, unnoticed by whoever has it open. When
    * their sizes, rotations and labels are the same too, they aren't read again.
    */
-  reload(file: Uint8Array<ArrayBuffer> | FileVersion, samePages = false, pw = this.password): void {
-    const { obj, pages, geo } = this.whole
-    const known = samePages ? { records: obj.pages, pages, geo } : undefined
+  reload(
+    file: Uint8Array<ArrayBuffer> | FileVersion,
+    samePages = false,
+    password = this.password
+  ): void {
+    const { record, pages, geometries: geo } = this.whole
+    const known = samePages ? { records: record.pages, pages, geo } : undefined
     const version = FileVersion.of(file)
-    this.exchange(version, pw, known)
+    this.exchange(version, password, known)
     if (!this.hasOutgrown(version)) this.now.current = version
   }
 
@@ -372,13 +376,6 @@ export class OpenDocument {
   }
 
   // Pages and forms
-
-  /** Closes a held page; its next use shows it as stored, without hidden objects. */
-  reloadPage(page: number): void {
-    const { heldPages } = this.settle()
-    heldPages.get(page)?.disposeImmediate()
-    heldPages.delete(page)
-  }
 
   /**
    * Runs `use` with a form-fill environment that knows the page. Making one reads the whole form, so it
@@ -433,13 +430,13 @@ export class OpenDocument {
     return this.read(() => this.settle().describe(allPages ? this.whole : this.now))
   }
 
-  private describe({ obj, pages }: Loaded): DocInfo {
+  private describe({ record, pages }: Loaded): DocInfo {
     const { m, mem, layer } = this.engine
     const { id, size, docPtr } = this
     const { count, signatures } = this.signatureFields()
     return {
       id,
-      pageCount: obj.pageCount,
+      pageCount: record.pageCount,
       pages,
       encrypted: !!m.EPDF_IsEncrypted(docPtr),
       ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
@@ -454,7 +451,7 @@ export class OpenDocument {
       tagged: !!m.FPDFCatalog_IsTagged(docPtr),
       lang: attempt(() => this.language()) ?? null,
       pageMode: m.FPDFDoc_GetPageMode(docPtr),
-      metadata: (attempt(() => settled(layer.getMetadata(obj))) ?? {}) as Partial<DocMetadata>,
+      metadata: (attempt(() => settled(layer.getMetadata(record))) ?? {}) as Partial<DocMetadata>,
       fileSize: size
     }
   }

@@ -24,4 +24,4 @@ export interface DrawnAnnot extends Annot {
   quads?: Quad[]
 }
 
-export type Draw = (annot: DrawnAnnot, file: EditedFile, host: PdfEngine) => Appearance
+export type Draw = (annot: DrawnAnnot, file: EditedFile, engine: PdfEngine) => Appearance

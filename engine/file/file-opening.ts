@@ -11,7 +11,7 @@ export interface OpenedFile {
   origin: Origin
   file: FileVersion
   docPtr: number
-  pw: string
+  password: string
   count: number
   read: PageReading
   /** Nobody knows yet whether all its objects can be read. */
@@ -22,18 +22,18 @@ export interface OpenedFile {
 export function openFile(
   engine: PdfEngine,
   file: FileVersion,
-  pw: string,
+  password: string,
   read = noPages(),
   firstPages = Number.POSITIVE_INFINITY
 ): OpenedFile {
   const { m, mem, files } = engine
-  const docPtr = files.open(file, pw)
+  const docPtr = files.open(file, password)
   try {
-    if (!docPtr) throw openingError(m.FPDF_GetLastError(), pw)
+    if (!docPtr) throw openingError(m.FPDF_GetLastError(), password)
     const count = m.FPDF_GetPageCount(docPtr)
-    if (count <= 0) throw openingError(BAD_FORMAT, pw)
+    if (count <= 0) throw openingError(BAD_FORMAT, password)
     readPages(m, mem, docPtr, read, Math.min(count, firstPages))
-    return { file, docPtr, pw, count, read, origin: originOf(file) }
+    return { file, docPtr, password, count, read, origin: originOf(file) }
   } catch (error) {
     if (docPtr) m.FPDF_CloseDocument(docPtr)
     throw error

@@ -22,7 +22,7 @@ const TEXT_BOX_FONTS = [
 
 const DEFAULT_FONT_SIZE = 12
 
-export function drawTextBox(annot: Annot, file: EditedFile, host: PdfEngine): Appearance {
+export function drawTextBox(annot: Annot, file: EditedFile, engine: PdfEngine): Appearance {
   const { calloutLine: leader = [], strokeWidth = 0, fontColor = '#000000' } = annot
   const fill = annot.color ?? annot.backgroundColor
   const look = paintOf({ ...annot, color: fill, strokeWidth })
@@ -45,7 +45,7 @@ export function drawTextBox(annot: Annot, file: EditedFile, host: PdfEngine): Ap
   const left = inner.origin.x - rect.origin.x
   const bottom = rect.origin.y + rect.size.height - inner.origin.y - height
   const area: Area = [left, bottom, width, height]
-  const fonts = new RunFonts(host, text, TEXT_BOX_FONTS[annot.fontFamily ?? -1])
+  const fonts = new RunFonts(engine, text, TEXT_BOX_FONTS[annot.fontFamily ?? -1])
   const size = annot.fontSize || DEFAULT_FONT_SIZE
   const { textAlign: align, verticalAlign: vertical } = annot
   const laid = new AppearanceText(area, { text, size, align, vertical, wraps: true }, fonts)
