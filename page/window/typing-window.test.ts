@@ -33,6 +33,12 @@ writeFileSync(xfa, xfaPdf(xfaField('Name'), { data: '<Name>Bob</Name>' }))
 const { page } = await openProgram([path])
 const { keyboard } = page
 const until = (condition: string) => page.waitForFunction(`(doc => ${condition})(__vellumora.doc)`)
+async function isOpen(): Promise<void> {
+  await page.waitForSelector('.page:not([data-blank])')
+  // It moves the page down.
+  await page.waitForSelector('::-p-text(This PDF is a form)')
+}
+await isOpen()
 
 async function press(keys: string): Promise<void> {
   const all = keys.split('+') as KeyInput[]
@@ -139,9 +145,7 @@ for (const [i, [name, open]] of FIELDS.entries())
     await until('!doc')
     assert.match(await saidIn(path), new RegExp(`one-!${i}`))
     await page.evaluate(path => void window.__vellumora.openPath(path), path)
-    await page.waitForSelector('.page:not([data-blank])')
-    // It moves the page down.
-    await page.waitForSelector('::-p-text(This PDF is a form)')
+    await isOpen()
   })
 
 test('typing in a form that builds its own pages goes on after a save', async () => {
