@@ -1,5 +1,5 @@
 // What npm test prints: each failure as it happens, what the tests themselves print, why some were
-// skipped, the slowest files, and the totals in TAP's form. Passing tests are only counted.
+// skipped, the slowest files, and the totals, also in TAP's form. Passing tests are only counted.
 import { existsSync, readFileSync } from 'node:fs'
 import { SourceMap } from 'node:module'
 import { dirname, join, relative, resolve, sep } from 'node:path'
@@ -72,6 +72,8 @@ export default async function* report(events) {
   }
   yield '\n'
   for (const [name, count] of Object.entries(totals)) yield `# ${name} ${count}\n`
+  const { tests, pass, fail, cancelled, skipped: without } = totals
+  yield `${tests} tests: ${pass} passed, ${fail + cancelled} failed, ${without} skipped\n`
 }
 
 function fileFailure({ failureType, exitCode, signal, cause }, running) {

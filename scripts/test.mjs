@@ -1,6 +1,6 @@
 // npm test: sets up what is missing, checks types and style, builds, then runs every *.test.ts with
 // Node's test runner. Arguments choose tests and skip the checks. One that is part of a test file's path
-// chooses files; any other is part of a test's name, as its source has it:
+// chooses files; any other is a test's name, or a part of it that its source has:
 //   npm test -- page/core
 //   npm test -- "goes on after a save"
 // With both, only tests of that name in those files run.
@@ -46,14 +46,23 @@ const all = ['common', 'engine', 'host', 'page', 'tests']
   .filter(name => /\.test\.tsx?$/.test(name))
   .map(name => name.split(sep).join('/'))
 const source = test => readFileSync(join(ROOT, test), 'utf8')
+const escaped = text => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
+/** Names are often put together from the rows of a table: `${count} pages are turned`. */
+const isMadeIn = (test, name) =>
+  [...source(test).matchAll(/\btest\(\s*`([^`]*)`/g)].some(([, made]) => {
+    const parts = made.split(/\$\{[^}]*\}/)
+    return (
+      parts.some(part => /\w{3}/.test(part)) &&
+      new RegExp(`^${parts.map(escaped).join('.*')}$`).test(name)
+    )
+  })
+const hasName = (test, name) => source(test).includes(name) || isMadeIn(test, name)
 const paths = wanted.filter(part => all.some(test => test.includes(part)))
 const names = wanted.filter(part => !paths.includes(part))
 const inPaths = all.filter(test => !paths.length || paths.some(part => test.includes(part)))
-const tests = inPaths.filter(
-  test => !names.length || names.some(name => source(test).includes(name))
-)
+const tests = inPaths.filter(test => !names.length || names.some(name => hasName(test, name)))
 for (const name of names)
-  if (!tests.some(test => source(test).includes(name))) {
+  if (!tests.some(test => hasName(test, name))) {
     console.error(`No test${paths.length ? ' there' : ''} has "${name}" in its path or name.`)
     process.exit(1)
   }
@@ -80,7 +89,7 @@ const { status } = spawnSync(
     '--test-timeout=300000',
     `--test-reporter=${pathToFileURL(join(ROOT, 'scripts', 'test-reporter.mjs'))}`,
     '--disable-warning=ExperimentalWarning',
-    ...names.map(name => `--test-name-pattern=${name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')}`),
+    ...names.map(name => `--test-name-pattern=${escaped(name)}`),
     ...tests.map(name => join(out, name.replace(/\.tsx?$/, '.js')))
   ],
   { cwd: ROOT, stdio: 'inherit' }
