@@ -51,14 +51,15 @@ function drawAnnots<T>(
   ids: string[] | null | undefined,
   take: (annot: DrawnAnnot, pixels: PagePixels) => T
 ): T[] {
-  const { m } = doc.engine
+  const { engine } = doc
+  const { m } = engine
   const geometry = doc.geo(page)
   const rendered: T[] = []
   doc.settle().context.borrowPage(page, ctx => {
     const draw = (annot: number): void => {
-      const name = annotId(doc.engine, annot)
+      const name = annotId(engine, annot)
       if (ids && !ids.includes(name)) return
-      const { rect, rotation, unrotatedRect } = new OpenAnnot(doc.engine, geometry, annot)
+      const { rect, rotation, unrotatedRect } = new OpenAnnot(engine, geometry, annot)
       // An annotation with a rotation of its own is drawn by the caller that rotates it.
       if (rotation && unrotatedRect) return
       if (m.FPDFAnnot_GetSubtype(annot) === WIDGET && !m.FPDFAnnot_HasKey(annot, 'AP'))
@@ -68,7 +69,7 @@ function drawAnnots<T>(
       if (!w || !h) return
       let drawn = false
       paint(
-        doc.engine,
+        engine,
         { area: { ...rect.origin, w, h }, scale: Math.max(0.01, scale), transparent: true },
         (bitmap, matrix) => {
           drawn = m.EPDF_RenderAnnotBitmap(bitmap, ctx.pagePtr, annot, NORMAL, matrix, RGBA)

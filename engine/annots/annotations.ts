@@ -62,23 +62,24 @@ function pageReader(
   page: number,
   wanted: (subtype: number, annot: number) => boolean
 ): { hasWidgets: boolean; read: (session?: FormSession) => Annot[] } {
+  const { engine } = doc
   const place = placeOf(doc, page)
   const { docPtr } = place
   let hasWidgets = false
   let hasLayers = false
-  eachAnnot(doc.engine, docPtr, page, (ptr, subtype) => {
+  eachAnnot(engine, docPtr, page, (ptr, subtype) => {
     hasWidgets ||= subtype === WIDGET
-    hasLayers ||= doc.engine.m.FPDFAnnot_HasKey(ptr, 'OC')
+    hasLayers ||= engine.m.FPDFAnnot_HasKey(ptr, 'OC')
   })
   const hidden = hasLayers ? hiddenAnnots(doc, page, 'View') : []
   const readAll = (form?: number): Annot[] => {
     const list: Annot[] = []
-    eachAnnot(doc.engine, docPtr, page, (ptr, subtype, index) => {
-      const annot = wanted(subtype, ptr) && readAnnot(doc.engine, place, ptr, form)
+    eachAnnot(engine, docPtr, page, (ptr, subtype, index) => {
+      const annot = wanted(subtype, ptr) && readAnnot(engine, place, ptr, form)
       if (!annot) return
       if (hidden.includes(index)) annot.isOnHiddenLayer = true
-      list.push(subtype === WIDGET ? cleanWidget(doc.engine, annot, ptr) : annot)
-      if (subtype === WIDGET) noteParentless(doc.engine, list[list.length - 1], ptr)
+      list.push(subtype === WIDGET ? cleanWidget(engine, annot, ptr) : annot)
+      if (subtype === WIDGET) noteParentless(engine, list[list.length - 1], ptr)
     })
     return list
   }
@@ -131,14 +132,15 @@ export function withAnnot<T>(
   name: string,
   use: (annot: OpenAnnot, pagePtr: number) => T
 ): T | null {
+  const { engine } = doc
   const geometry = doc.geo(page)
   return doc.settle().context.borrowPage(page, ({ pagePtr }) => {
-    const ptr = openAnnot(doc.engine, pagePtr, name)
+    const ptr = openAnnot(engine, pagePtr, name)
     if (!ptr) return null
     try {
-      return use(new OpenAnnot(doc.engine, geometry, ptr), pagePtr)
+      return use(new OpenAnnot(engine, geometry, ptr), pagePtr)
     } finally {
-      doc.engine.m.FPDFPage_CloseAnnot(ptr)
+      engine.m.FPDFPage_CloseAnnot(ptr)
     }
   })
 }

@@ -56,14 +56,15 @@ export function flatten(doc: OpenDocument, chosen: AnnotsByPage): void {
 
 /** Generates the missing appearance streams that a viewer would make up on display. */
 function generateMissing(doc: OpenDocument, page: number, indices: Set<number>): void {
+  const { engine } = doc
   const place = placeOf(doc, page)
   let hasFields = false
-  eachAnnot(doc.engine, place.docPtr, page, (annot, subtype, at) => {
+  eachAnnot(engine, place.docPtr, page, (annot, subtype, at) => {
     if (!indices.has(at)) return
-    doc.engine.touch(annot)
+    engine.touch(annot)
     hasFields ||= subtype === WIDGET
-    if (subtype !== WIDGET && new OpenAnnot(doc.engine, place.geometry, annot).isBare)
-      generateAppearance(doc.engine, place, annot)
+    if (subtype !== WIDGET && new OpenAnnot(engine, place.geometry, annot).isBare)
+      generateAppearance(engine, place, annot)
   })
   // PDFium generates widget appearances when a page joins the form-fill environment.
   if (hasFields) withForm(doc, ({ onPage }) => onPage(page, () => {}))

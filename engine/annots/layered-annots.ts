@@ -16,13 +16,14 @@ export function withLayers(
   use: LayerUse,
   draw: () => void
 ): void {
-  withAnnots(doc.engine, page.ptr, annots => {
+  const { engine } = doc
+  withAnnots(engine, page.ptr, annots => {
     const geometry = doc.geo(page.index)
-    showBareAnnots(doc.engine, { docPtr: doc.settle().docPtr, page: page.index, geometry }, annots)
-    const hidden = annots.some(annot => annot && doc.engine.m.FPDFAnnot_HasKey(annot, 'OC'))
+    showBareAnnots(engine, { docPtr: doc.settle().docPtr, page: page.index, geometry }, annots)
+    const hidden = annots.some(annot => annot && engine.m.FPDFAnnot_HasKey(annot, 'OC'))
       ? hiddenAnnots(doc, page.index, use).flatMap(at => annots[at] || [])
       : []
-    withHidden(doc.engine, hidden, draw)
+    withHidden(engine, hidden, draw)
   })
 }
 

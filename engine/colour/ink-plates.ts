@@ -31,17 +31,18 @@ export async function inkPlates(
   scale: number,
   options: ColorOptions | null
 ): Promise<InkPlates> {
+  const { engine } = doc
   const conv = options && colorConv(options)
   const { w: pageW, h: pageH } = doc.geo(page)
   const maxSidePx = Math.ceil(Math.max(pageW, pageH) * scale)
   const { file, dict } = withAppearances(doc, page)
   const bare = barePage(file, dict)
   const canvas = { area: { x: 0, y: 0, w: pageW, h: pageH }, scale }
-  if (conv && (await needsRgb(doc.engine, file, dict, conv)))
-    return asInks(renderPage(doc.engine, file, bare, canvas), conv)
+  if (conv && (await needsRgb(engine, file, dict, conv)))
+    return asInks(renderPage(engine, file, bare, canvas), conv)
   const images = { maxSidePx, samples: new Map() }
   const plates = [plateTargets(conv, [0, 1, 2], images), plateTargets(conv, [3, 3, 3], images)]
-  const [colors, black] = await renderRecolored(doc.engine, file, bare, plates, canvas)
+  const [colors, black] = await renderRecolored(engine, file, bare, plates, canvas)
   const [c, m, y] = [0, 1, 2].map(channel => plateOf(colors, channel))
   return { w: colors.w, h: colors.h, c, m, y, k: plateOf(black, 0) }
 }

@@ -51,21 +51,22 @@ async function drawBare(
   added: AddedComment[],
   pace: ReturnType<typeof pacer>
 ): Promise<void> {
+  const { engine } = doc
   const bare = added.filter(({ bare }) => bare)
   const ids = new Set(bare.map(comment => comment.id))
-  const { m } = doc.engine
+  const { m } = engine
   let done = 0
   for (const page of new Set(bare.map(comment => comment.page))) {
     const places: number[] = []
-    eachAnnot(doc.engine, doc.settle().docPtr, page, (annot, _, at) => {
-      if (ids.has(annotId(doc.engine, annot))) places.push(at)
+    eachAnnot(engine, doc.settle().docPtr, page, (annot, _, at) => {
+      if (ids.has(annotId(engine, annot))) places.push(at)
     })
     for (const at of places) {
       await pace(done++, bare.length)
       const place = placeOf(doc, page)
       const annot = m.EPDFPage_GetAnnotRaw(place.docPtr, page, at)
       try {
-        storeAppearance(doc.engine, place, annot)
+        storeAppearance(engine, place, annot)
       } catch {
         // What the engine can't draw stays as it came, for viewers to draw from its entries.
       } finally {

@@ -27,16 +27,17 @@ export function withPage<T>(doc: OpenDocument, page: number, use: (ctx: PageCont
 
 /** Changes a page's objects and writes its content. A failed change leaves no trace. */
 export function editPage<T>(doc: OpenDocument, page: number, edit: (page: LoadedPage) => T): T {
+  const { engine } = doc
   doc.page(page)
   if (waitingWriter(doc)?.hasAdditions(page)) doc.settle()
   const writer = writerFor(doc)
   const shown = writer.hasChanged(page)
     ? undefined
-    : withPage(doc, page, ctx => doc.engine.m.FPDFPage_CountObjects(ctx.pagePtr))
+    : withPage(doc, page, ctx => engine.m.FPDFPage_CountObjects(ctx.pagePtr))
   const done = writer.edit(page, edit, shown)
   if (done) return done.result
   // PDFium and our parser disagree about this page: let PDFium rewrite the file, then try again.
-  doc.reload(withTempDoc(doc.engine, doc.version(), doc.password, ptr => doc.engine.write(ptr)))
+  doc.reload(withTempDoc(engine, doc.version(), doc.password, ptr => engine.write(ptr)))
   return writerFor(doc).edit(page, edit)!.result
 }
 

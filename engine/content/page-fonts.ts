@@ -15,7 +15,8 @@ export function pageFonts(
   doc: OpenDocument,
   page: number
 ): [baseName: string, embedded: boolean][] {
-  const { m, mem } = doc.engine
+  const { engine } = doc
+  const { m, mem } = engine
   const fontsOf = (object: number): number[] => {
     const type = m.FPDFPageObj_GetType(object)
     if (type !== OBJECT.form) return type === OBJECT.text ? [m.FPDFTextObj_GetFont(object)] : []
@@ -29,8 +30,8 @@ export function pageFonts(
   const pageRef = new Ref(m.EPDFDoc_GetPageObjectNumberByIndex(doc.settle().docPtr, page))
   const subsets = subsetNames(file, file.dict(pageRef))
   return withPage(doc, page, loaded =>
-    Array.from(new Set(objectsOf(doc.engine, loaded).flatMap(fontsOf)), font => {
-      const { font: name = '', embedded } = readFont(doc.engine, font)
+    Array.from(new Set(objectsOf(engine, loaded).flatMap(fontsOf)), font => {
+      const { font: name = '', embedded } = readFont(engine, font)
       return [(embedded && subsets.get(name)) || name, embedded || isType3(font)]
     })
   )

@@ -14,12 +14,11 @@ export function holdPage(doc: OpenDocument, page: number): PageContext {
 
 /** Shows every hidden object of the page again and lets the page go. */
 export function releaseHold(doc: OpenDocument, page: number): void {
-  const { heldPages } = doc
+  const { engine, heldPages } = doc
   const ctx = heldPages.get(page)
   if (!ctx) return
-  for (const object of objectsOf(doc.engine, ctx))
-    doc.engine.m.FPDFPageObj_SetIsActive(object, true)
-  resetTextPage(doc.engine, ctx)
+  for (const object of objectsOf(engine, ctx)) engine.m.FPDFPageObj_SetIsActive(object, true)
+  resetTextPage(engine, ctx)
   heldPages.delete(page)
   ctx.release()
 }

@@ -12,7 +12,8 @@ const MOST_LEVELS = 200
 
 /** Damaged files may lead in circles, so no bookmark is read twice. */
 export function bookmarks(doc: OpenDocument): BookmarkNode[] {
-  const { m, mem } = doc.engine
+  const { engine } = doc
+  const { m, mem } = engine
   const docPtr = doc.settle().docPtr
   const seen = new Set<number>()
   const top: BookmarkNode[] = []
@@ -30,8 +31,8 @@ export function bookmarks(doc: OpenDocument): BookmarkNode[] {
     const title = mem.readUtf16((ptr, size) => m.FPDFBookmark_GetTitle(bookmark, ptr, size))
     const action = m.FPDFBookmark_GetAction(bookmark)
     const target =
-      otherFile(doc.engine, action, () => lookInto(doc, outlineItems)[at]?.num) ??
-      doc.engine.layer.readPdfBookmarkTarget(
+      otherFile(engine, action, () => lookInto(doc, outlineItems)[at]?.num) ??
+      engine.layer.readPdfBookmarkTarget(
         docPtr,
         () => action,
         () => m.FPDFBookmark_GetDest(docPtr, bookmark)

@@ -19,6 +19,7 @@ export async function repairedCopy(
   doc: OpenDocument,
   progress?: number
 ): Promise<Uint8Array<ArrayBuffer>> {
+  const { engine } = doc
   const pace = pacer(doc, progress)
   const file = readableFile(doc)
   const objects = reachable(num => file.object(num), file.trailer.get('Root')!)
@@ -47,14 +48,14 @@ export async function repairedCopy(
     walker.page(page)
   }
   const { password } = doc
-  const facts = pageFacts(doc.engine, doc.settle().docPtr)
+  const facts = pageFacts(engine, doc.settle().docPtr)
   try {
     const mended = FileVersion.of(file.finish())
-    return readBack(doc.engine, password, { pages: facts, file: mended }, [
+    return readBack(engine, password, { pages: facts, file: mended }, [
       () => fullSave(openSaved(mended, password), { afresh: true })
     ])
   } catch {
-    return compacted(doc.engine, doc.version(), password, false, facts)
+    return compacted(engine, doc.version(), password, false, facts)
   }
 }
 

@@ -72,11 +72,12 @@ function withPageText<T>(
   page: number,
   use: (open: (source: BlockSource) => Block) => T
 ): T {
+  const { engine } = doc
   const file = readableFile(doc)
   const stream = new PageStream(file, new Ref(doc.page(page).objectNumber!))
   return withPage(doc, page, loaded => {
-    if (!matches(doc.engine, loaded, stream.content.objects)) refuse(UNPARSED)
-    const glyphs = new PageGlyphs(doc.engine, stream, objectsOf(doc.engine, loaded))
+    if (!matches(engine, loaded, stream.content.objects)) refuse(UNPARSED)
+    const glyphs = new PageGlyphs(engine, stream, objectsOf(engine, loaded))
     return use(source => openBlock(glyphs, source))
   })
 }
@@ -184,12 +185,13 @@ export function rewriteBlock(
   change: BlockChange,
   supplied?: SuppliedText
 ): true {
+  const { engine } = doc
   withPage(doc, page, loaded => {
     const writer = writerFor(doc)
     writer.rewrite(page, stream => {
-      if (!matches(doc.engine, loaded, stream.content.objects)) refuse(UNPARSED)
-      const handles = objectsOf(doc.engine, loaded)
-      const glyphs = new PageGlyphs(doc.engine, stream, handles)
+      if (!matches(engine, loaded, stream.content.objects)) refuse(UNPARSED)
+      const handles = objectsOf(engine, loaded)
+      const glyphs = new PageGlyphs(engine, stream, handles)
       const block = openBlock(glyphs, source)
       const { frame, old } = block
       const { first, widths } = supplied ?? { first: handles.length, widths: [] }

@@ -100,12 +100,13 @@ export function savedBytes(
   doc: OpenDocument,
   { removeSecurity, incremental, rewrite, unchecked }: SaveOptions
 ): Uint8Array<ArrayBuffer> {
-  if (unchecked) return doc.engine.write(doc.settle().docPtr)
+  const { engine } = doc
+  if (unchecked) return engine.write(doc.settle().docPtr)
   const file = doc.version()
   const { origin, password, loaded } = doc
-  const pages = () => pageFacts(doc.engine, doc.settle().docPtr)
+  const pages = () => pageFacts(engine, doc.settle().docPtr)
   const changedPages = () => (loaded.isJust(file) ? undefined : pages())
-  const whole = () => compacted(doc.engine, file, password, removeSecurity, changedPages())
+  const whole = () => compacted(engine, file, password, removeSecurity, changedPages())
   if (removeSecurity || rewrite) return whole()
   // A repair that only served to open the file is no change.
   const { repair } = origin
@@ -117,11 +118,11 @@ export function savedBytes(
   const base = openSaved(file.upTo(origin.length), password)
   const numbers = now.numbersFrom(origin.length)
   const isBack = (incremental || origin.isUnchanged) && saysTheSame(base, now, numbers)
-  if (isBack && hasPages(doc.engine, base.bytes, password, pages()))
+  if (isBack && hasPages(engine, base.bytes, password, pages()))
     return (repair?.damaged ?? base.bytes).copy()
   if (!incremental) return whole()
   // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
-  return readBack(doc.engine, password, { file, pages: changedPages() }, [
+  return readBack(engine, password, { file, pages: changedPages() }, [
     () => withDifferences(base, now, numbers),
     () => withUsedObjects(base, now, numbers)
   ])

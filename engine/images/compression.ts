@@ -54,6 +54,7 @@ export async function compress(
   quality: number,
   progress?: number
 ): Promise<CompressResult> {
+  const { engine } = doc
   const file = readableFile(doc)
   const { resolutions, pagesWithInline } = imageUses(file, pageNumbers(doc))
   const exchanged = new Map<number, ImageStream>()
@@ -67,8 +68,8 @@ export async function compress(
       IMAGE_CODEC.test(filter) || !!decodedOrNull(file, { value: dict, data })?.length
     const pixels = () =>
       isSound()
-        ? withLoneImage(doc.engine, file, dict, data, (page, object) =>
-            readPixels(doc.engine, page, object)
+        ? withLoneImage(engine, file, dict, data, (page, object) =>
+            readPixels(engine, page, object)
           )
         : null
     const put = (made: ImageStream) => exchanged.set(num, made)
@@ -78,8 +79,8 @@ export async function compress(
 
   let saved = 0
   for (const [i, image] of images.entries()) {
-    if (progress) doc.engine.onProgress({ progress, done: i + 1, total: images.length })
-    const made = await recompress(doc.engine, image, maxPpi, quality)
+    if (progress) engine.onProgress({ progress, done: i + 1, total: images.length })
+    const made = await recompress(engine, image, maxPpi, quality)
     if (!made) continue
     image.put(made)
     saved += image.px[0] * image.px[1] * 3 - made.data.length

@@ -70,6 +70,7 @@ export async function cropImage(
   k: number,
   cut: ImageCut
 ): Promise<true> {
+  const { engine } = doc
   const { w, h, data } = changeablePixels(doc, page, k)
   const { l, t, r, b } = inImageSpace(cut, imageLie(doc, page, k))
   const [x0, x1, y0, y1] = [w * l, w * (1 - r), h * t, h * (1 - b)].map(Math.round)
@@ -83,9 +84,9 @@ export async function cropImage(
   const keptPart: Matrix = [keptW / w, 0, 0, keptH / h, x0 / w, 1 - y1 / h]
   await putPixels(doc, page, k, pixels)
   editPage(doc, page, ctx => {
-    const [image] = objectsAt(doc.engine, ctx, [k])
-    const matrix = matrixOf(doc.engine, image)
-    moveObject(doc.engine, ctx, image, multiply(invert(matrix), multiply(keptPart, matrix)), true)
+    const [image] = objectsAt(engine, ctx, [k])
+    const matrix = matrixOf(engine, image)
+    moveObject(engine, ctx, image, multiply(invert(matrix), multiply(keptPart, matrix)), true)
   })
   return true
 }

@@ -19,13 +19,14 @@ type PagePointers = Pick<LoadedPage, 'docPtr' | 'pagePtr'>
 type Bytes = Uint8Array | ArrayBuffer
 
 export function addImage(doc: OpenDocument, page: number, spec: AddImageSpec): true {
-  const { m, mem } = doc.engine
+  const { engine } = doc
+  const { m, mem } = engine
   const frame = frameMatrix(doc.geo(page), spec.rect, spec.angle)
   const matrix = multiply(uprightMatrix(new Uint8Array(spec.data)), frame)
   addToPage(doc, page, spec, inserter => {
-    const image = newImageObject(doc.engine, inserter.docPtr, spec.data, spec.mime)
+    const image = newImageObject(engine, inserter.docPtr, spec.data, spec.mime)
     mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(image, ptr))
-    setOpacity(doc.engine, image, spec.opacity)
+    setOpacity(engine, image, spec.opacity)
     inserter.add(image)
   })
   return true
@@ -68,15 +69,16 @@ export function replaceImage(
   bytes: Bytes,
   mime: string
 ): true {
+  const { engine } = doc
   editPage(doc, page, ctx => {
-    const [image] = objectsAt(doc.engine, ctx, [k])
-    if (!image || doc.engine.m.FPDFPageObj_GetType(image) !== OBJECT.image)
+    const [image] = objectsAt(engine, ctx, [k])
+    if (!image || engine.m.FPDFPageObj_GetType(image) !== OBJECT.image)
       throw new Error('That is not a picture.')
-    replaceImageData(doc.engine, ctx, image, bytes, mime)
+    replaceImageData(engine, ctx, image, bytes, mime)
     const turn = uprightMatrix(new Uint8Array(bytes))
     if (turn === IDENTITY) return
-    const matrix = matrixOf(doc.engine, image)
-    moveObject(doc.engine, ctx, image, multiply(invert(matrix), multiply(turn, matrix)))
+    const matrix = matrixOf(engine, image)
+    moveObject(engine, ctx, image, multiply(invert(matrix), multiply(turn, matrix)))
   })
   return true
 }
@@ -213,15 +215,16 @@ function takeBitmap({ m }: PdfEngine, bitmap: number): ImagePixels | null {
 
 /** Every image of a page. */
 export function imagesOn(doc: OpenDocument, page: number): ImageInfo[] {
+  const { engine } = doc
   return withPage(doc, page, ctx =>
-    objectsOf(doc.engine, ctx).flatMap((object, k) => {
-      if (doc.engine.m.FPDFPageObj_GetType(object) !== OBJECT.image) return []
-      const px = pixelSizeOf(doc.engine, object) ?? [0, 0]
+    objectsOf(engine, ctx).flatMap((object, k) => {
+      if (engine.m.FPDFPageObj_GetType(object) !== OBJECT.image) return []
+      const px = pixelSizeOf(engine, object) ?? [0, 0]
       // Along the image's own edge: its box is no measure when it is turned.
-      const [a, b] = matrixOf(doc.engine, object)
+      const [a, b] = matrixOf(engine, object)
       const width = Math.hypot(a, b)
       const ppi = width ? px[0] / (width / 72) : 0
-      return [{ page, k, px, ppi, filter: lastFilterOf(doc.engine, object) } satisfies ImageInfo]
+      return [{ page, k, px, ppi, filter: lastFilterOf(engine, object) } satisfies ImageInfo]
     })
   )
 }

@@ -21,10 +21,11 @@ export async function pictureFiles(
   leastSidePx: number,
   known: Set<string>
 ): Promise<PictureFile[]> {
+  const { engine } = doc
   const pictures = withPage(doc, page, ctx =>
-    imagesAmong(doc.engine, objectsOf(doc.engine, ctx))
-      .filter(image => pixelSizeOf(doc.engine, image)?.every(side => side >= leastSidePx))
-      .flatMap(image => fileOfImage(doc.engine, ctx, image) ?? [])
+    imagesAmong(engine, objectsOf(engine, ctx))
+      .filter(image => pixelSizeOf(engine, image)?.every(side => side >= leastSidePx))
+      .flatMap(image => fileOfImage(engine, ctx, image) ?? [])
   )
   const files = new Map<string, PictureFile>()
   for (const picture of pictures) {
@@ -33,7 +34,7 @@ export async function pictureFiles(
       ? await digestOf(picture.jpeg)
       : `${picture.w} ${await digestOf(picture.data)}`
     if (known.has(fingerprint) || files.has(fingerprint)) continue
-    const data = isJpeg ? picture.jpeg : await doc.engine.encodePicture(picture, 'image/png', 1)
+    const data = isJpeg ? picture.jpeg : await engine.encodePicture(picture, 'image/png', 1)
     files.set(fingerprint, { fingerprint, extension: isJpeg ? 'jpg' : 'png', data })
   }
   return [...files.values()]

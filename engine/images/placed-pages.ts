@@ -42,19 +42,15 @@ function place(
 }
 
 export function addPdfPage(doc: OpenDocument, page: number, spec: AddPdfPageSpec): true {
-  const { m } = doc.engine
+  const { engine } = doc
+  const { m } = engine
   const geo = doc.geo(page)
-  withTempDoc(doc.engine, spec.data, '', source => {
+  withTempDoc(engine, spec.data, '', source => {
     addToPage(doc, page, spec, inserter => {
       const xobject = m.FPDF_NewXObjectFromPage(inserter.docPtr, source, spec.page)
       if (!xobject) throw new Error('Vellumora could not use that PDF page.')
       try {
-        place(
-          doc.engine,
-          geo,
-          { ...spec, xobject, size: sizeOf(doc.engine, source, spec.page) },
-          inserter
-        )
+        place(engine, geo, { ...spec, xobject, size: sizeOf(engine, source, spec.page) }, inserter)
       } finally {
         m.FPDF_CloseXObject(xobject)
       }

@@ -32,21 +32,22 @@ export async function pageSource(
   page: number,
   { pictures = false, answers = false, asShown = false }: SourceOptions = {}
 ): Promise<PackedSource> {
+  const { engine } = doc
   const shown = doc.geo(page)
   const given = answers ? readAnswers(doc, page) : []
   const read = (ctx: PageContext) => {
     if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
     const unseen = unseenText(doc, page, ctx)
     const textPage = ctx.getTextPage()
-    let glyphs = readGlyphs(doc.engine, textPage, shown, unseen)
+    let glyphs = readGlyphs(engine, textPage, shown, unseen)
     const turns = asShown ? 0 : turnsToUpright(glyphs)
     const [w, h] = turns % 2 ? [shown.h, shown.w] : [shown.w, shown.h]
     const geo = { ...shown, w, h, rot: (shown.rot + turns) % 4 }
-    if (turns) glyphs = readGlyphs(doc.engine, textPage, geo, unseen)
-    const graphics = readGraphics(doc.engine, objectsOf(doc.engine, ctx), geo)
+    if (turns) glyphs = readGlyphs(engine, textPage, geo, unseen)
+    const graphics = readGraphics(engine, objectsOf(engine, ctx), geo)
     const { rules, fills } = graphics
     const written = turns || !mayHaveAddress(glyphs) ? [] : webLinks(doc, page)
-    const links = [...linkAnnots(doc.engine, ctx.docPtr, ctx.pagePtr, geo), ...written]
+    const links = [...linkAnnots(engine, ctx.docPtr, ctx.pagePtr, geo), ...written]
     const placed = turnedAnswers(given, shown, geo)
     const all = withoutRepeats(
       phrasesOf(
@@ -73,7 +74,7 @@ export async function pageSource(
     const png =
       pictures === 'places'
         ? new Uint8Array()
-        : await doc.engine.encodePicture(doc.read(draw), 'image/png', 1)
+        : await engine.encodePicture(doc.read(draw), 'image/png', 1)
     found.push({ x, y, w, h, png, behind, labels: labels.map(textOf).join(' ') })
   }
   return pack({ ...source, pictures: found })

@@ -117,7 +117,8 @@ function findSuspects(
   textPageOf: () => number,
   geo: PageGeometry
 ): Found {
-  const { m, mem } = doc.engine
+  const { engine } = doc
+  const { m, mem } = engine
   const hasLayers = mayHideLayers(doc)
   const sheet = boxBetween(pageToPdf(geo, 0, 0), pageToPdf(geo, geo.w, geo.h))
   const covers: Cover[] = []
@@ -158,7 +159,7 @@ function findSuspects(
         ? [mem.u32(ptr), mem.u32(ptr, 1), mem.u32(ptr, 2), mem.u32(ptr, 3)]
         : null
     const heightOf = (text: number, outer: Matrix): number => {
-      const [, , c, d] = multiply(matrixOf(doc.engine, text), outer)
+      const [, , c, d] = multiply(matrixOf(engine, text), outer)
       return m.FPDFTextObj_GetFontSize(text, ptr) ? mem.f32(ptr) * Math.hypot(c, d) : 0
     }
     const mayHide = (object: number, box: Rect | null, outer: Matrix): boolean => {
@@ -168,8 +169,7 @@ function findSuspects(
       if (UNPAINTED.includes(m.FPDFTextObj_GetTextRenderMode(object))) return true
       if (Math.min(box.w, box.h) < LOWEST_TEXT && heightOf(object, outer) < LOWEST_TEXT) return true
       const isOnLayer = () =>
-        outer !== IDENTITY ||
-        marksOf(doc.engine, object).some(mark => nameOf(doc.engine, mark) === 'OC')
+        outer !== IDENTITY || marksOf(engine, object).some(mark => nameOf(engine, mark) === 'OC')
       if (hasLayers && isOnLayer()) return true
       const color = fillOf(object)
       const paper = covers.findLast(cover => holdsCentre(cover, box))?.color ?? WHITE
@@ -182,8 +182,8 @@ function findSuspects(
       if (m.FPDFPageObj_GetIsActive(object, ptr) && !mem.i32(ptr)) return
       const type = m.FPDFPageObj_GetType(object)
       if (type === OBJECT.form) {
-        const matrix = multiply(matrixOf(doc.engine, object), outer)
-        for (const inner of objectsOfForm(doc.engine, object)) visit(inner, matrix)
+        const matrix = multiply(matrixOf(engine, object), outer)
+        for (const inner of objectsOfForm(engine, object)) visit(inner, matrix)
         return
       }
       const box = boxOf(object, outer)
@@ -194,7 +194,7 @@ function findSuspects(
       }
       if (!box || box.w < LEAST_COVER || box.h < LEAST_COVER) return
       const isPath = type === OBJECT.path
-      const fill = isPath && drawModeOf(doc.engine, object)?.fill ? fillOf(object) : null
+      const fill = isPath && drawModeOf(engine, object)?.fill ? fillOf(object) : null
       if (isPath && !fill?.[3]) return
       const clip = clipOf(object, outer)
       const area = clip && intersection(box, clip)

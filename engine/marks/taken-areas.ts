@@ -24,11 +24,12 @@ export function takenAreas(
   areas: Rect[],
   { color, leaving, scale }: { color: string; leaving: string[]; scale: number }
 ): boolean[] {
-  const { m } = doc.engine
+  const { engine } = doc
+  const { m } = engine
   const ctx = doc.settle().context.acquirePage(page)
   const names = new MarkNames(doc)
-  const hidden = objectsOf(doc.engine, ctx).filter((object, k) =>
-    artifactsOf(doc.engine, object, (mark, key) => names.find(page, k, mark, key)).some(
+  const hidden = objectsOf(engine, ctx).filter((object, k) =>
+    artifactsOf(engine, object, (mark, key) => names.find(page, k, mark, key)).some(
       ({ sub }) => sub !== undefined && (PAGE_WIDE.includes(sub) || leaving.includes(sub))
     )
   )

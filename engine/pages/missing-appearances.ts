@@ -39,6 +39,7 @@ const GENERATABLE = new Set([
 const NO_APPEARANCE = new Set<PdfValue | undefined>(['/Link', '/Popup'])
 
 export function openWithAppearances(doc: OpenDocument): Source {
+  const { engine } = doc
   const source = openDocument(doc)
   const { file } = source
   const form = file.dict(file.catalog.get('AcroForm'))
@@ -59,11 +60,11 @@ export function openWithAppearances(doc: OpenDocument): Source {
       .flatMap((annot, i) => (lacksAppearance(annot) ? i : []))
   )
   if (!bare.flat().length) return source
-  return withTempDoc(doc.engine, file.unencrypted, '', docPtr => {
+  return withTempDoc(engine, file.unencrypted, '', docPtr => {
     for (const [page, annots] of bare.entries())
       if (annots.length)
-        generateAppearances(doc.engine, { docPtr, page, geometry: doc.geo(page) }, annots)
-    return sourceOf(new EditedFile(doc.engine, doc.engine.write(docPtr)), pageNumbers(doc))
+        generateAppearances(engine, { docPtr, page, geometry: doc.geo(page) }, annots)
+    return sourceOf(new EditedFile(engine, engine.write(docPtr)), pageNumbers(doc))
   })
 }
 

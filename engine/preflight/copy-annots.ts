@@ -32,16 +32,17 @@ export const PRINT_MARKS = new Set(['TrapNet', 'PrinterMark'])
 
 /** The document's objects, with the appearance streams that a viewer would make up on display. */
 export function openCopy(doc: OpenDocument): Copy {
-  const { m } = doc.engine
+  const { engine } = doc
+  const { m } = engine
   // A full save finds the objects that aren't where the cross-reference table says.
   doc.compact()
   for (const { index } of doc.settle().record.pages) {
     const place = doc.read(() => placeOf(doc, index))
-    eachAnnot(doc.engine, place.docPtr, index, (annot, subtype) => {
+    eachAnnot(engine, place.docPtr, index, (annot, subtype) => {
       if ((subtype !== NOTE && subtype !== REDACTION) || m.FPDFAnnot_HasKey(annot, 'AP')) return
       doc.settle()
-      doc.engine.touch(annot)
-      generateAppearance(doc.engine, place, annot)
+      engine.touch(annot)
+      generateAppearance(engine, place, annot)
     })
   }
   return { ...openWithAppearances(doc), report: { changes: [], problems: [] } }

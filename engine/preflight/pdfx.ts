@@ -44,6 +44,7 @@ export async function makePdfx(
   options: PrintShopOptions,
   progress?: number
 ): Promise<CopyResult> {
+  const { engine } = doc
   const { std } = options
   const pace = pacer(doc, progress)
   const conv = colorConv(options.colors)
@@ -55,11 +56,11 @@ export async function makePdfx(
   drawChecks(copy)
   cleanUp(copy, 'Print')
   flattenForPrint(copy)
-  if (isOpaqueOnly(std)) await rasterizePages(doc.engine, copy, std, conv, stage(pace, 1, 7))
-  await embedFonts(doc.engine, copy, options.installed, stage(pace, 2, 7))
+  if (isOpaqueOnly(std)) await rasterizePages(engine, copy, std, conv, stage(pace, 1, 7))
+  await embedFonts(engine, copy, options.installed, stage(pace, 2, 7))
 
   const { changed, problems, kept } = await rgbToCmyk(
-    doc.engine,
+    engine,
     file,
     conv,
     stage(pace, 3, 7),
@@ -69,7 +70,7 @@ export async function makePdfx(
   report.problems.push(...problems)
   if (std === 'X-1a') removeProfiles(copy)
   if (isOpaqueOnly(std)) removeGroups(copy)
-  if (isOpaqueOnly(std)) await replaceNewerCodecs(doc.engine, copy, stage(pace, 4, 7))
+  if (isOpaqueOnly(std)) await replaceNewerCodecs(engine, copy, stage(pace, 4, 7))
   await replaceLzw(copy, stage(pace, 5, 7))
   await findLeftovers(copy, std, stage(pace, 6, 7))
   findObstacles(copy, 'print-shop')

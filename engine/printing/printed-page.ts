@@ -49,7 +49,8 @@ function drawLoadedPage(
   what: PrintContent,
   { bitmap, w, h, matrix }: PageTarget
 ): void {
-  const { m, mem } = doc.engine
+  const { engine } = doc
+  const { m, mem } = engine
   const annots = Array.from({ length: m.FPDFPage_GetAnnotCount(pagePtr) }, (_, i) =>
     m.FPDFPage_GetAnnot(pagePtr, i)
   ).filter(Boolean)
@@ -64,7 +65,7 @@ function drawLoadedPage(
     const widgets = printing.filter(({ subtype }) => subtype === WIDGET)
     const unwanted = what === 'stamps' ? printing.filter(({ subtype }) => subtype !== STAMP) : []
     const above = annotsAboveFields(
-      doc.engine,
+      engine,
       printing.map(({ annot }) => annot)
     )
     const later =
@@ -74,7 +75,7 @@ function drawLoadedPage(
     const flags = RGBA | PRINTING | (what === 'doc' ? 0 : ANNOTATIONS)
     mem.withF32([...matrix, 0, 0, w, h], at => {
       if (what !== 'forms')
-        without(doc.engine, [...unwanted, ...later], () =>
+        without(engine, [...unwanted, ...later], () =>
           m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, at, at + MATRIX_BYTES, flags)
         )
       if (!widgets.length) return

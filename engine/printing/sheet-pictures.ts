@@ -36,6 +36,7 @@ export async function sheetPng(
   sheet: Sheet,
   look: SheetLook
 ): Promise<Uint8Array> {
+  const { engine } = doc
   const { w, h } = sizeOf(sheet, look.dpi)
   const components = look.color ? 3 : 1
   const bandRows = Math.min(h, Math.ceil(BAND_PIXELS / w))
@@ -46,7 +47,7 @@ export async function sheetPng(
   const writer = writable.getWriter()
   const data: Uint8Array[] = []
   const deflated = readable.pipeTo(new WritableStream({ write: piece => void data.push(piece) }))
-  const address = doc.engine.layer.memoryManager.malloc(4 * w * bandRows)
+  const address = engine.layer.memoryManager.malloc(4 * w * bandRows)
   try {
     for (let top = 0; top < h; top += bandRows) {
       const rows = Math.min(bandRows, h - top)
@@ -54,16 +55,13 @@ export async function sheetPng(
       for (let row = 0; row < rows; row += stripRows) {
         const end = Math.min(rows, row + stripRows)
         // Asked for anew each time: other requests may have made the heap grow.
-        const rgba = doc.engine.m.pdfium.HEAPU8.subarray(
-          address + 4 * w * row,
-          address + 4 * w * end
-        )
+        const rgba = engine.m.pdfium.HEAPU8.subarray(address + 4 * w * row, address + 4 * w * end)
         await writer.write(strip.subarray(0, packRows(rgba, w, look.color, strip)))
         await pace(top + end, h)
       }
     }
   } finally {
-    doc.engine.layer.memoryManager.free(address)
+    engine.layer.memoryManager.free(address)
     await Promise.all([writer.close(), deflated])
   }
   return writePng({ w, h, components, data })

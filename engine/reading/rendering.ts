@@ -42,13 +42,14 @@ function draw<T>(doc: OpenDocument, page: number, options: RenderOptions, take: 
 }
 
 function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, take: Take<T>): T {
-  const { m } = doc.engine
+  const { engine } = doc
+  const { m } = engine
   const { w: pageW, h: pageH } = doc.geo(page)
   const scale = Math.max(0.01, options.scale || 0)
   const { rect: area = { x: 0, y: 0, w: pageW, h: pageH }, transparent } = options
   const flags = RGBA | (options.annots ? ANNOTATIONS : 0)
   const { hardPages } = doc
-  const mayBeHard = doc.engine.isReading && !transparent && !options.hideText
+  const mayBeHard = engine.isReading && !transparent && !options.hideText
   if (mayBeHard && hardPages.has(doc, page)) {
     const drawn = drawOnContent(doc, page, { area, scale }, flags, take)
     if (drawn) return drawn.result
@@ -58,17 +59,17 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
   const drawOn: Draw = (bitmap, matrix, sx, sy) => {
     const drawPage = () =>
       m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, matrix + MATRIX_BYTES, flags)
-    if (options.forms === false || !hasWidgets(doc.engine, ctx.pagePtr)) {
+    if (options.forms === false || !hasWidgets(engine, ctx.pagePtr)) {
       drawPage()
       return
     }
     const [x, y] = [-Math.round(area.x * sx), -Math.round(area.y * sy)]
     const w = Math.max(1, Math.round(pageW * sx))
     const h = Math.max(1, Math.round(pageH * sy))
-    withAnnots(doc.engine, ctx.pagePtr, annots => {
+    withAnnots(engine, ctx.pagePtr, annots => {
       const isShown = (annot: number) => annot && !(m.FPDFAnnot_GetFlags(annot) & UNSEEN)
-      const above = options.annots ? annotsAboveFields(doc.engine, annots.filter(isShown)) : []
-      withHidden(doc.engine, above, drawPage)
+      const above = options.annots ? annotsAboveFields(engine, annots.filter(isShown)) : []
+      withHidden(engine, above, drawPage)
       doc.withForm(ctx, form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
       for (const annot of above)
         m.EPDF_RenderAnnotBitmap(bitmap, ctx.pagePtr, annot, NORMAL_APPEARANCE, matrix, RGBA)
@@ -79,12 +80,12 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
   const drawsAnnots = options.annots || options.forms !== false
   const finish: Take<T> = image => {
     const isHard = mayBeHard && hardPages.note(doc, page, performance.now() - begun)
-    if (isHard && !doc.engine.m.FPDFPage_GetAnnotCount(ctx.pagePtr))
+    if (isHard && !engine.m.FPDFPage_GetAnnotCount(ctx.pagePtr))
       hardPages.keep(page, lookOf({ area, scale }), image.data)
     return take(image)
   }
   try {
-    return paint(doc.engine, { area, scale, transparent }, drawsAnnots ? drawShown : drawOn, finish)
+    return paint(engine, { area, scale, transparent }, drawsAnnots ? drawShown : drawOn, finish)
   } finally {
     ctx.release()
   }
@@ -187,17 +188,18 @@ export function copied({ w, h, data }: PagePixels): PagePixels {
 
 /** Shows or hides the page's text objects and answers what undoes it. */
 export function setTextActive(doc: OpenDocument, page: number, active: boolean): () => void {
-  const { m } = doc.engine
+  const { engine } = doc
+  const { m } = engine
   const ctx = doc.settle().context.acquirePage(page)
   const changed: number[] = []
   const visit = (object: number) => {
     const type = m.FPDFPageObj_GetType(object)
-    if (type === OBJECT.form) objectsOfForm(doc.engine, object).forEach(visit)
-    if (type !== OBJECT.text || isActive(doc.engine, object) === active) return
+    if (type === OBJECT.form) objectsOfForm(engine, object).forEach(visit)
+    if (type !== OBJECT.text || isActive(engine, object) === active) return
     m.FPDFPageObj_SetIsActive(object, active)
     changed.push(object)
   }
-  objectsOf(doc.engine, ctx).forEach(visit)
+  objectsOf(engine, ctx).forEach(visit)
   return () => {
     for (const object of changed) m.FPDFPageObj_SetIsActive(object, !active)
     ctx.release()

@@ -45,7 +45,8 @@ export function withText<T>(
 }
 
 export function pageText(doc: OpenDocument, page: number): PageText {
-  const { m, mem } = doc.engine
+  const { engine } = doc
+  const { m, mem } = engine
   return withText(doc, page, (textPage, n, geo) => {
     const text: PageText = {
       n,
@@ -54,7 +55,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
       sizes: new Float32Array(n),
       flags: new Uint8Array(n)
     }
-    const order = readingOrder(doc.engine, textPage, geo.rot)
+    const order = readingOrder(engine, textPage, geo.rot)
     mem.with(16, box => {
       for (let i = 0; i < n; i++) {
         const index = order ? order[i].index : i
@@ -88,7 +89,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
         text.flags[i] |= HAS_BOX
       }
     })
-    addDirections(doc.engine, textPage, geo.rot, text, i => (order ? order[i].index : i))
+    addDirections(engine, textPage, geo.rot, text, i => (order ? order[i].index : i))
     restoreBreaks(text)
     const hidden = doc.settle().context.borrowPage(page, ctx => hiddenTexts(doc, page, ctx))
     if (hidden.size) {
@@ -239,11 +240,12 @@ function readRects(
 }
 
 export function textRects(doc: OpenDocument, page: number, start: number, count: number): Rect[] {
+  const { engine } = doc
   return withText(doc, page, (textPage, _, geo) => {
-    const order = readingOrder(doc.engine, textPage, geo.rot)
-    if (!order) return rangeRects(doc.engine, textPage, geo, start, count)
+    const order = readingOrder(engine, textPage, geo.rot)
+    if (!order) return rangeRects(engine, textPage, geo, start, count)
     return charRects(
-      doc.engine,
+      engine,
       textPage,
       geo,
       order.slice(start, count < 0 ? undefined : start + count)
@@ -253,24 +255,25 @@ export function textRects(doc: OpenDocument, page: number, start: number, count:
 
 /** `flags`: 1 match case, 2 whole words, 4 matches may overlap. */
 export function search(doc: OpenDocument, page: number, query: string, flags = 0): SearchHit[] {
+  const { engine } = doc
   if (!query || surelyLacks(doc, page, query)) return []
-  const { m, mem } = doc.engine
+  const { m, mem } = engine
   return withText(doc, page, (textPage, n, geo) => {
     const hits: SearchHit[] = []
     if (!n) return hits
-    const order = readingOrder(doc.engine, textPage, geo.rot)
+    const order = readingOrder(engine, textPage, geo.rot)
     const add = (start: number, count: number) => {
       const from = Math.max(0, start - CONTEXT)
       const to = Math.min(n, start + count + CONTEXT)
       const context = order
         ? textOf(order.slice(from, to))
-        : readText(doc.engine, textPage, from, to - from)
+        : readText(engine, textPage, from, to - from)
       hits.push({
         start,
         count,
         rects: order
-          ? charRects(doc.engine, textPage, geo, order.slice(start, start + count))
-          : rangeRects(doc.engine, textPage, geo, start, count),
+          ? charRects(engine, textPage, geo, order.slice(start, start + count))
+          : rangeRects(engine, textPage, geo, start, count),
         context: context.replaceAll(LINE_END_HYPHEN, '').replace(/\s+/g, ' ')
       })
     }
@@ -287,7 +290,7 @@ export function search(doc: OpenDocument, page: number, query: string, flags = 0
     } finally {
       m.FPDFText_FindClose(find)
     }
-    const text = readText(doc.engine, textPage, 0, n)
+    const text = readText(engine, textPage, 0, n)
     keepSearched(doc, page, text)
     const hyphenated = findHyphenated(text, query, flags)
     for (const [start, count] of hyphenated) if (hits.length < MAX_HITS) add(start, count)

@@ -82,12 +82,13 @@ function isScan(engine: PdfEngine, geo: PageGeometry, image: number, matrix: Mat
 }
 
 export function findScans(doc: OpenDocument, pages: number[]): Scan[] {
+  const { engine } = doc
   const stored = new ImageXObjects(doc)
   const scans = new Map<number | string, Scan>()
   for (const page of new Set(pages))
     withPage(doc, page, ctx => {
-      for (const { object, path, matrix } of drawnImages(doc.engine, objectsOf(doc.engine, ctx))) {
-        if (!isScan(doc.engine, doc.geo(page), object, matrix)) continue
+      for (const { object, path, matrix } of drawnImages(engine, objectsOf(engine, ctx))) {
+        if (!isScan(engine, doc.geo(page), object, matrix)) continue
         const num = stored.numberOf(page, object)
         // PDFium doesn't write the content of a form XObject anew.
         if (!num && path.length > 1) continue
@@ -104,14 +105,11 @@ export function findScans(doc: OpenDocument, pages: number[]): Scan[] {
 
 /** Null for an image that is transparent or can't be decoded. */
 function pixelsOf(doc: OpenDocument, scan: Scan): PagePixels | null {
+  const { engine } = doc
   const { page, path } = scan.places[0]
   const pixels = withPage(doc, page, ctx => {
-    const inner = (form: number, k: number) => doc.engine.m.FPDFFormObj_GetObject(form, k)
-    return readPixels(
-      doc.engine,
-      ctx,
-      path.slice(1).reduce(inner, objectsOf(doc.engine, ctx)[path[0]])
-    )
+    const inner = (form: number, k: number) => engine.m.FPDFFormObj_GetObject(form, k)
+    return readPixels(engine, ctx, path.slice(1).reduce(inner, objectsOf(engine, ctx)[path[0]]))
   })
   if (!pixels?.alpha) return pixels
   return scan.isStencilMask ? inkOnWhite(pixels) : null

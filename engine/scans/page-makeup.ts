@@ -13,10 +13,9 @@ export function hasImages(doc: OpenDocument, page: number): boolean {
 
 /** Such an image leaves the page white here, but another program may show it. */
 export function hasUndecodableImage(doc: OpenDocument, page: number): boolean {
+  const { engine } = doc
   return withPage(doc, page, ctx =>
-    imagesAmong(doc.engine, objectsOf(doc.engine, ctx)).some(
-      image => !readUnmasked(doc.engine, image)
-    )
+    imagesAmong(engine, objectsOf(engine, ctx)).some(image => !readUnmasked(engine, image))
   )
 }
 
@@ -27,16 +26,17 @@ const LEVEL = 0.001
 
 /** Whether the page is no scan and most of its text runs exactly along its edges. */
 export function isTypeset(doc: OpenDocument, page: number): boolean {
+  const { engine } = doc
   const geo = doc.geo(page)
   return withPage(doc, page, ctx => {
     let [level, tilted, covered] = [0, 0, 0]
-    for (const object of objectsOf(doc.engine, ctx))
-      if (doc.engine.m.FPDFPageObj_GetType(object) === OBJECT.text) {
-        const [a, b] = matrixOf(doc.engine, object).map(Math.abs)
+    for (const object of objectsOf(engine, ctx))
+      if (engine.m.FPDFPageObj_GetType(object) === OBJECT.text) {
+        const [a, b] = matrixOf(engine, object).map(Math.abs)
         if (Math.min(a, b) <= LEVEL * Math.max(a, b)) level++
         else tilted++
-      } else if (imagesAmong(doc.engine, [object]).length) {
-        const box = boxOf(doc.engine, geo, object)
+      } else if (imagesAmong(engine, [object]).length) {
+        const box = boxOf(engine, geo, object)
         if (box) covered += box.w * box.h
       }
     return level > tilted && covered < SCAN_COVER * geo.w * geo.h

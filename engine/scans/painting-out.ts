@@ -161,11 +161,12 @@ function picturesOn(
   ctx: LoadedPage,
   stored: ImageXObjects
 ): Picture[] {
+  const { engine } = doc
   const toPage = invert(pageMatrix(doc.geo(page)))
   const pictures = new Map<number | string, Picture>()
-  for (const { object, path, matrix } of drawnImages(doc.engine, objectsOf(doc.engine, ctx))) {
+  for (const { object, path, matrix } of drawnImages(engine, objectsOf(engine, ctx))) {
     const num = stored.numberOf(page, object)
-    const sizes = [pixelSizeOf(doc.engine, object), num ? stored.maskSize(num) : null]
+    const sizes = [pixelSizeOf(engine, object), num ? stored.maskSize(num) : null]
     if (!sizes.some(size => size && size[0] * size[1] >= LEAST_PIXELS)) continue
     // PDFium doesn't write the content of a form XObject anew.
     if (!num && path.length > 1) continue

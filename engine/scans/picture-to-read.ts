@@ -31,12 +31,13 @@ export async function pictureToRead(
   page: number,
   scale: number
 ): Promise<PictureToRead> {
-  const { m, mem } = doc.engine
+  const { engine } = doc
+  const { m, mem } = engine
   const geo = doc.geo(page)
   const { w, h } = geo
   const image = withPage(doc, page, ctx => {
     const toPage = invert(pageMatrix(geo))
-    const places = Array.from(drawnImages(doc.engine, objectsOf(doc.engine, ctx)), ({ matrix }) =>
+    const places = Array.from(drawnImages(engine, objectsOf(engine, ctx)), ({ matrix }) =>
       multiply(matrix, toPage)
     )
     const tilt = tiltOf(places, w * h)
@@ -47,13 +48,13 @@ export async function pictureToRead(
       mem.withF32(multiply(upright, [sx, 0, 0, sy, 0, 0]), matrix =>
         m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, plain + MATRIX_BYTES, RGBA)
       )
-    const pixels = paint(doc.engine, { area: { x: 0, y: 0, w, h }, scale }, draw, copied)
+    const pixels = paint(engine, { area: { x: 0, y: 0, w, h }, scale }, draw, copied)
     return { tilt, pixels }
   })
   const { tilt, pixels } = image
   eraseBrokenRules(pixels, 72 * scale)
   // The browser encodes it meanwhile.
-  const encoded = doc.engine.encodePicture(pixels, 'image/png', 1)
+  const encoded = engine.encodePicture(pixels, 'image/png', 1)
   const { angle, sure } = isTypeset(doc, page)
     ? { angle: 0, sure: false }
     : skewOf(thumbnailOf(pixels))

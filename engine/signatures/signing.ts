@@ -110,7 +110,7 @@ export function withSignature(
   spec: SignatureSpec,
   incremental: boolean
 ): UnfinishedFile {
-  const { password } = doc
+  const { engine, password } = doc
   const earlier = incremental ? doc.signatureFields().signatures : []
   if (earlier.some(({ docMDP }) => docMDP === 1))
     throw new Error('Its author has certified this PDF and allows no changes, not even signatures.')
@@ -119,14 +119,12 @@ export function withSignature(
   const isDamaged = wasDamaged(doc)
   if (earlier.length && isDamaged) throw new Error(DAMAGED_END)
   // Nothing can be appended to a damaged file, and without signatures nothing is lost by mending it.
-  const saved = isDamaged
-    ? compacted(doc.engine, doc.version(), password)
-    : doc.save({ incremental })
-  const file = new EditedFile(doc.engine, saved, password)
+  const saved = isDamaged ? compacted(engine, doc.version(), password) : doc.save({ incremental })
+  const file = new EditedFile(engine, saved, password)
   const empty = spec.existing === undefined ? undefined : takeField(file, spec.existing)
   const lock = empty && lockOf(file, empty)
   const signature = file.add(signatureDictionary(spec.sign, referencesOf(file, spec.sign, lock)))
-  const field = empty ? showIn(doc.engine, file, empty, spec) : addField(doc, file, spec)
+  const field = empty ? showIn(engine, file, empty, spec) : addField(doc, file, spec)
   changeDict(file, field, [], dict => dict.set('V', signature))
   changeCatalog(file, ['AcroForm'], form => {
     const flags = Number(file.resolve(form.get('SigFlags'))) | SIGNATURES_EXIST_AND_APPEND_ONLY

@@ -55,24 +55,25 @@ interface PaleText {
 }
 
 function readPage(doc: OpenDocument, page: number) {
+  const { engine } = doc
   const geo = doc.geo(page)
-  const { m } = doc.engine
+  const { m } = engine
   const bold = new Map<number, boolean>()
   const isBold = (object: number) => {
     const font = m.FPDFTextObj_GetFont(object)
-    if (!bold.has(font)) bold.set(font, !!readFont(doc.engine, font).bold)
+    if (!bold.has(font)) bold.set(font, !!readFont(engine, font).bold)
     return bold.get(font)!
   }
   const pale: PaleText[] = []
   let [hasText, hasHiddenText, hasScan] = [false, false, false]
   const visit = (object: number, outer: Matrix, depth: number) => {
     const type = m.FPDFPageObj_GetType(object)
-    if (!isActive(doc.engine, object)) return
+    if (!isActive(engine, object)) return
     if (type === OBJECT.form && depth < MAX_DEPTH) {
-      const matrix = multiply(matrixOf(doc.engine, object), outer)
-      for (const inner of objectsOfForm(doc.engine, object)) visit(inner, matrix, depth + 1)
+      const matrix = multiply(matrixOf(engine, object), outer)
+      for (const inner of objectsOfForm(engine, object)) visit(inner, matrix, depth + 1)
     } else if (type === OBJECT.image) {
-      const box = shownBox(doc.engine, geo, object, outer)
+      const box = shownBox(engine, geo, object, outer)
       if (box && box.w * box.h > SCAN_SHARE * geo.w * geo.h) hasScan = true
     } else if (type === OBJECT.text) {
       if (HIDDEN_MODES.includes(m.FPDFTextObj_GetTextRenderMode(object))) {
@@ -80,19 +81,19 @@ function readPage(doc: OpenDocument, page: number) {
         return
       }
       hasText = true
-      const fill = fillOf(doc.engine, object)
+      const fill = fillOf(engine, object)
       if (!fill || fill[3] < 255 * LEAST_OPACITY) return
       const color = fill.slice(0, 3)
       if (contrast(color) >= 4.5) return
-      const [, , c, d] = multiply(matrixOf(doc.engine, object), outer)
-      const size = fontSizeOf(doc.engine, object, 12) * Math.hypot(c, d)
+      const [, , c, d] = multiply(matrixOf(engine, object), outer)
+      const size = fontSizeOf(engine, object, 12) * Math.hypot(c, d)
       const needed = size >= 18 || (size >= 14 && isBold(object)) ? 3 : 4.5
-      const box = shownBox(doc.engine, geo, object, outer)
+      const box = shownBox(engine, geo, object, outer)
       if (contrast(color) < needed && box) pale.push({ color, box, needed })
     }
   }
   withPage(doc, page, ctx => {
-    for (const object of objectsOf(doc.engine, ctx)) visit(object, IDENTITY, 0)
+    for (const object of objectsOf(engine, ctx)) visit(object, IDENTITY, 0)
   })
   return { isScan: hasScan && !hasText && !hasHiddenText, pale }
 }

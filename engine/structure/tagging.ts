@@ -168,6 +168,7 @@ function markedText(
   elements: PageElements,
   owners: Element[]
 ): string | null {
+  const { engine } = doc
   const stream = new PageStream(file, ref)
   if (!stream.content.objects.length) return null
   const open = (owner: Owner) => {
@@ -179,11 +180,11 @@ function markedText(
   const geo = doc.geo(page)
   /** Gives each object its owner; null when PDFium finds other objects than our parser, or one needs splitting. */
   const assign = (content: PageContent, mustFit: boolean) => (ctx: LoadedPage) => {
-    if (!matches(doc.engine, ctx, content.objects)) return null
-    const objects = objectsOf(doc.engine, ctx).map((object, k) => ({
+    if (!matches(engine, ctx, content.objects)) return null
+    const objects = objectsOf(engine, ctx).map((object, k) => ({
       type: content.objects[k].type,
-      box: boxOf(doc.engine, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 },
-      isBlank: () => !textOf(doc.engine, ctx, object).trim()
+      box: boxOf(engine, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 },
+      isBlank: () => !textOf(engine, ctx, object).trim()
     }))
     if (mustFit && objects.some(object => elements.isAcross(object))) return null
     const marks = new PageMarks(stream, content)
@@ -196,7 +197,7 @@ function markedText(
   const split = () => {
     const apart = stream.read(splitAtGaps(content.text))
     const isNew = apart.objects.length > content.objects.length
-    return isNew ? onScratchPage(doc.engine, stream, apart.text, assign(apart, false)) : null
+    return isNew ? onScratchPage(engine, stream, apart.text, assign(apart, false)) : null
   }
   const write =
     withPage(doc, page, assign(content, true)) ??

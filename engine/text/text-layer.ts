@@ -101,9 +101,10 @@ function loadLayerFont(
 
 /** Removes the page's invisible text; answers how many objects it was. */
 export function dropHiddenText(doc: OpenDocument, page: number): number {
+  const { engine } = doc
   return editPage(doc, page, ctx => {
-    const hidden = objectsOf(doc.engine, ctx).filter(object => isHiddenText(doc.engine, object))
-    for (const object of hidden.toReversed()) removeObject(doc.engine, ctx, object)
+    const hidden = objectsOf(engine, ctx).filter(object => isHiddenText(engine, object))
+    for (const object of hidden.toReversed()) removeObject(engine, ctx, object)
     return hidden.length
   })
 }
@@ -121,12 +122,13 @@ function isHiddenText(engine: PdfEngine, object: number): boolean {
  * and watermarks, and its images.
  */
 export function needsOcr(doc: OpenDocument, page: number): { chars: number; images: number } {
-  const { m } = doc.engine
+  const { engine } = doc
+  const { m } = engine
   return withPage(doc, page, ctx => {
-    const objects = objectsOf(doc.engine, ctx)
+    const objects = objectsOf(engine, ctx)
     const textPage = ctx.getTextPage()
     let chars = Math.max(0, m.FPDFText_CountChars(textPage))
-    const marks = new Set(objects.flatMap(object => textOfArtifact(doc.engine, object)))
+    const marks = new Set(objects.flatMap(object => textOfArtifact(engine, object)))
     for (let i = marks.size ? chars - 1 : -1; i >= 0; i--) {
       const object = m.FPDFText_GetTextObject(textPage, i)
       // Generated spaces and line breaks belong to no object.

@@ -30,11 +30,12 @@ interface SetPiece extends Piece, ShapedText {
 const NAMED_WORDS = 8
 
 export function typeset(doc: OpenDocument, page: number, spec: TypesetSpec): TypesetResult {
+  const { engine } = doc
   const geo = doc.geo(page)
   const lay = (docPtr: number, objects: number[], inserter?: Inserter) => {
-    const fonts = new FontChooser(doc.engine, docPtr, objects, spec)
+    const fonts = new FontChooser(engine, docPtr, objects, spec)
     try {
-      return setLines(doc.engine, geo, spec, fonts, inserter)
+      return setLines(engine, geo, spec, fonts, inserter)
     } finally {
       fonts.close()
     }
@@ -42,16 +43,12 @@ export function typeset(doc: OpenDocument, page: number, spec: TypesetSpec): Typ
   const usesPageFonts = [spec, ...(spec.runs ?? [])].some(({ likeK }) => likeK !== undefined)
   if (spec.measure)
     return usesPageFonts
-      ? withPage(doc, page, ctx => lay(measuringDoc(doc.engine), objectsOf(doc.engine, ctx)))
-      : lay(measuringDoc(doc.engine), [])
+      ? withPage(doc, page, ctx => lay(measuringDoc(engine), objectsOf(engine, ctx)))
+      : lay(measuringDoc(engine), [])
   // Text in the page's own fonts can only be written on that page.
   return usesPageFonts
     ? editPage(doc, page, ctx =>
-        lay(
-          ctx.docPtr,
-          objectsOf(doc.engine, ctx),
-          new Inserter(doc.engine, ctx, spec, spec.beforeK)
-        )
+        lay(ctx.docPtr, objectsOf(engine, ctx), new Inserter(engine, ctx, spec, spec.beforeK))
       )
     : addToPage(doc, page, spec, inserter => lay(inserter.docPtr, [], inserter))
 }

@@ -25,16 +25,17 @@ export function replaceWord(
   oldText: string,
   newText: string
 ): number {
-  const { m } = doc.engine
+  const { engine } = doc
+  const { m } = engine
   const geo = doc.geo(page)
   const found = withPage(doc, page, ctx => {
-    const objects = objectsOf(doc.engine, ctx)
+    const objects = objectsOf(engine, ctx)
     for (let k = objects.length - 1; k >= 0; k--) {
       const object = objects[k]
       if (m.FPDFPageObj_GetType(object) !== OBJECT.text) continue
-      const box = boxOf(doc.engine, geo, object)
+      const box = boxOf(engine, geo, object)
       if (!box || overlap(box, rect) < MIN_COVER * rect.w * rect.h) continue
-      const text = textOf(doc.engine, ctx, object)
+      const text = textOf(engine, ctx, object)
       const invisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
       if (invisible && text.trim() === oldText) return { k, text: null }
       if (text.includes(oldText)) return { k, text: text.replace(oldText, () => newText) }
@@ -48,25 +49,26 @@ export function replaceWord(
   }
   const word = layerWords([{ ...rect, text: newText }])
   editPage(doc, page, ctx => {
-    const object = objectsOf(doc.engine, ctx)[found.k]
+    const object = objectsOf(engine, ctx)[found.k]
     // At the old object's index, so that the reading order stays.
     if (word.length)
-      makeWords(doc.engine, geo, ctx.docPtr, word, made =>
+      makeWords(engine, geo, ctx.docPtr, word, made =>
         m.FPDFPage_InsertObjectAtIndex(ctx.pagePtr, made, found.k)
       )
-    removeObject(doc.engine, ctx, object)
+    removeObject(engine, ctx, object)
   })
   return 1
 }
 
 function replaceObjectText(doc: OpenDocument, page: number, k: number, text: string) {
+  const { engine } = doc
   const shown = inVisualOrder(text)
   const fitsOwnFont = withPage(doc, page, ctx => {
-    const font = doc.engine.m.FPDFTextObj_GetFont(objectsOf(doc.engine, ctx)[k])
-    return isOneGlyphEach(text) && new GlyphCheck(doc.engine).hasAll(font, shown)
+    const font = engine.m.FPDFTextObj_GetFont(objectsOf(engine, ctx)[k])
+    return isOneGlyphEach(text) && new GlyphCheck(engine).hasAll(font, shown)
   })
   if (fitsOwnFont) {
-    editPage(doc, page, ctx => changeText(doc.engine, ctx, objectsOf(doc.engine, ctx)[k], shown))
+    editPage(doc, page, ctx => changeText(engine, ctx, objectsOf(engine, ctx)[k], shown))
     return
   }
   // Word by word, each in the text's own font or else in one like it.

@@ -23,24 +23,25 @@ export function duplicateObjects(
   dx: number,
   dy: number
 ): { made: number[]; skipped: number } {
+  const { engine } = doc
   // Through page space, as the two pages may differ in size, crop box and rotation.
   const shifted = multiply(invert(pageMatrix(doc.geo(source))), [1, 0, 0, 1, dx, dy])
   const matrix = multiply(shifted, pageMatrix(doc.geo(target)))
-  const first = withPage(doc, target, page => objectsOf(doc.engine, page).length)
+  const first = withPage(doc, target, page => objectsOf(engine, page).length)
   return withPage(doc, source, from => {
-    const objects = objectsOf(doc.engine, from)
+    const objects = objectsOf(engine, from)
     const present = [...new Set(ks)].sort((a, b) => a - b).filter(k => objects[k] !== undefined)
     const writer = present.length ? writerFor(doc) : null
     const copied = writer?.copy(source, target, stream =>
-      operatorsFor(doc.engine, from, stream, present, matrix)
+      operatorsFor(engine, from, stream, present, matrix)
     )
     const made = copied
       ? present
       : present.filter(k =>
           addToPage(doc, target, {}, inserter => {
-            const form = objectAsForm(doc.engine, inserter.docPtr, from, k)
+            const form = objectAsForm(engine, inserter.docPtr, from, k)
             if (!form) return false
-            doc.engine.mem.withF32(matrix, ptr => doc.engine.m.FPDFPageObj_TransformF(form, ptr))
+            engine.mem.withF32(matrix, ptr => engine.m.FPDFPageObj_TransformF(form, ptr))
             inserter.add(form)
             return true
           })

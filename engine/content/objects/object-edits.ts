@@ -66,13 +66,14 @@ export function setObjectsAlpha(
   ks: number[],
   alpha: number
 ): true {
+  const { engine } = doc
   editPage(doc, page, ctx => {
-    for (const object of objectsAt(doc.engine, ctx, ks)) {
-      const [r, g, b] = fillOf(doc.engine, object) ?? [0, 0, 0]
-      doc.engine.m.FPDFPageObj_SetFillColor(object, r, g, b, alpha)
-      const stroke = strokeOf(doc.engine, object)
+    for (const object of objectsAt(engine, ctx, ks)) {
+      const [r, g, b] = fillOf(engine, object) ?? [0, 0, 0]
+      engine.m.FPDFPageObj_SetFillColor(object, r, g, b, alpha)
+      const stroke = strokeOf(engine, object)
       if (stroke)
-        doc.engine.m.FPDFPageObj_SetStrokeColor(object, stroke[0], stroke[1], stroke[2], alpha)
+        engine.m.FPDFPageObj_SetStrokeColor(object, stroke[0], stroke[1], stroke[2], alpha)
     }
   })
   return true
@@ -99,11 +100,12 @@ export function setPathStyle(
   ks: number[],
   style: PathStyle
 ): true {
-  const { m, mem } = doc.engine
+  const { engine } = doc
+  const { m, mem } = engine
   editPage(doc, page, ctx => {
-    for (const path of objectsAt(doc.engine, ctx, ks)) {
+    for (const path of objectsAt(engine, ctx, ks)) {
       if (m.FPDFPageObj_GetType(path) !== OBJECT.path) continue
-      const mode = drawModeOf(doc.engine, path) ?? { fill: 0, stroke: false }
+      const mode = drawModeOf(engine, path) ?? { fill: 0, stroke: false }
       // A new colour keeps the opacity, unless nothing would be seen.
       const alphaOf = (color: Rgba | null) => color?.[3] || 255
       if (style.fill === null) mode.fill = 0
@@ -111,25 +113,25 @@ export function setPathStyle(
         m.FPDFPageObj_SetFillColor(
           path,
           ...parseHexColor(style.fill),
-          alphaOf(fillOf(doc.engine, path))
+          alphaOf(fillOf(engine, path))
         )
         mode.fill ||= WINDING
       }
       if (style.stroke === null) mode.stroke = false
       else if (style.stroke !== undefined || style.width !== undefined) {
-        const old = strokeOf(doc.engine, path)
+        const old = strokeOf(engine, path)
         const [r, g, b] = style.stroke ? parseHexColor(style.stroke) : (old ?? [0, 0, 0])
         m.FPDFPageObj_SetStrokeColor(path, r, g, b, alphaOf(old))
         // Line widths are in user space, which many producers scale by a tenth or less.
-        const scale = meanScale(matrixOf(doc.engine, path)) || 1
-        const isNew = !mode.stroke && strokeWidthOf(doc.engine, path) === 1
-        if (style.width !== undefined || isNew || !(strokeWidthOf(doc.engine, path) > 0))
+        const scale = meanScale(matrixOf(engine, path)) || 1
+        const isNew = !mode.stroke && strokeWidthOf(engine, path) === 1
+        if (style.width !== undefined || isNew || !(strokeWidthOf(engine, path) > 0))
           m.FPDFPageObj_SetStrokeWidth(path, (style.width ?? 1) / scale)
         mode.stroke = true
       }
       if (!mode.fill && !mode.stroke) {
         // A path that isn't painted at all would be gone from the page, and couldn't get a colour again.
-        const [r, g, b] = strokeOf(doc.engine, path) ?? [0, 0, 0]
+        const [r, g, b] = strokeOf(engine, path) ?? [0, 0, 0]
         m.FPDFPageObj_SetStrokeColor(path, r, g, b, 0)
         mode.stroke = true
       }
@@ -148,10 +150,11 @@ export function arrangeObjects(
   ks: number[],
   how: string
 ): number[] {
-  const { m } = doc.engine
+  const { engine } = doc
+  const { m } = engine
   const sorted = [...new Set(ks)].sort((a, b) => a - b)
   return editPage(doc, page, ctx => {
-    const all = objectsOf(doc.engine, ctx)
+    const all = objectsOf(engine, ctx)
     const present = sorted.filter(k => all[k] !== undefined)
     if (!present.length) return sorted
     const move = (object: number, index?: number) => {
@@ -168,7 +171,7 @@ export function arrangeObjects(
     else if (how === 'forward') {
       if (highest < last) move(all[highest + 1], lowest)
     } else if (lowest > 0) move(all[lowest - 1], highest === last ? undefined : highest)
-    const now = objectsOf(doc.engine, ctx)
+    const now = objectsOf(engine, ctx)
     return group.map(object => now.indexOf(object))
   })
 }

@@ -44,45 +44,46 @@ type FontFacts = Pick<
 
 /** A page's objects, in order. */
 export function objects(doc: OpenDocument, page: number, from = 0, to?: number): PageObject[] {
+  const { engine } = doc
   if (!doc.pages[page]) return []
   const geo = doc.geo(page)
   const fonts = new Map<number, FontFacts>()
   const fontFacts = (font: number): FontFacts => {
     const known = fonts.get(font)
     if (known) return known
-    const facts = readFont(doc.engine, font)
+    const facts = readFont(engine, font)
     fonts.set(font, facts)
     return facts
   }
   return withPage(doc, page, ctx =>
-    objectsOf(doc.engine, ctx, from, to).map((object, i) => {
+    objectsOf(engine, ctx, from, to).map((object, i) => {
       const k = from + i
-      const type = doc.engine.m.FPDFPageObj_GetType(object)
-      const marks = readMarks(doc.engine, object)
+      const type = engine.m.FPDFPageObj_GetType(object)
+      const marks = readMarks(engine, object)
       const item: PageObject = {
         k,
         type,
-        box: boxOf(doc.engine, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 },
-        active: isActive(doc.engine, object)
+        box: boxOf(engine, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 },
+        active: isActive(engine, object)
       }
       if (marks.length) item.marks = marks
       if (type === OBJECT.text)
         Object.assign(
           item,
-          fontFacts(doc.engine.m.FPDFTextObj_GetFont(object)),
-          readText(doc.engine, ctx, geo, object)
+          fontFacts(engine.m.FPDFTextObj_GetFont(object)),
+          readText(engine, ctx, geo, object)
         )
       if (type === OBJECT.text || type === OBJECT.path) {
-        const fill = fillOf(doc.engine, object)
+        const fill = fillOf(engine, object)
         if (fill) {
           item.color = hexColor(fill)
           item.opacity = fill[3] / 255
         }
       }
-      if (type === OBJECT.path) readPath(doc.engine, object, item)
+      if (type === OBJECT.path) readPath(engine, object, item)
       if (type === OBJECT.image) {
-        const px = pixelSizeOf(doc.engine, object)
-        const filter = lastFilterOf(doc.engine, object)
+        const px = pixelSizeOf(engine, object)
+        const filter = lastFilterOf(engine, object)
         if (px) item.px = px
         if (filter) item.filter = filter
       }

@@ -30,24 +30,25 @@ type Outline = number | 'none'
 
 /** Returns how many text objects became paths; text without glyph outlines stays as it is. */
 export function textToOutlines(doc: OpenDocument, page: number, ks: number[]): number {
-  const { m } = doc.engine
+  const { engine } = doc
+  const { m } = engine
   return editPage(doc, page, ctx => {
-    const all = objectsOf(doc.engine, ctx)
+    const all = objectsOf(engine, ctx)
     const chosen = [...new Set(ks)]
       .sort((a, b) => b - a)
       .filter(k => all[k] !== undefined && m.FPDFPageObj_GetType(all[k]) === OBJECT.text)
-    const outlines = outlinesOf(doc.engine, ctx.getTextPage(), new Set(chosen.map(k => all[k])))
+    const outlines = outlinesOf(engine, ctx.getTextPage(), new Set(chosen.map(k => all[k])))
     let replaced = 0
     for (const k of chosen) {
-      const outline = outlines.get(all[k]) ?? outlineAlone(doc.engine, ctx, all[k])
+      const outline = outlines.get(all[k]) ?? outlineAlone(engine, ctx, all[k])
       if (outline === 'none') continue
       if (outline) {
-        paintLike(doc.engine, outline, all[k])
+        paintLike(engine, outline, all[k])
         m.FPDFPage_InsertObjectAtIndex(ctx.pagePtr, outline, k + 1)
         ctx.edits?.redrawn.set(outline, all[k])
         replaced++
       }
-      removeObject(doc.engine, ctx, all[k])
+      removeObject(engine, ctx, all[k])
     }
     return replaced
   })

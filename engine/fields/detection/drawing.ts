@@ -51,12 +51,13 @@ const MOST_SEGMENTS = 4000
 const MOST_SHAPES = 20_000
 
 export function readDrawing(doc: OpenDocument, page: number): Drawing {
+  const { engine } = doc
   const geo = doc.geo(page)
   const { w, h } = geo
   return withPage(doc, page, ctx => {
     if (!ctx.pagePtr) return { w, h, glyphs: [], chars: [], shapes: [] }
-    const glyphs = readGlyphs(doc.engine, ctx.getTextPage(), geo)
-    const shapes = readShapes(doc.engine, objectsOf(doc.engine, ctx), geo)
+    const glyphs = readGlyphs(engine, ctx.getTextPage(), geo)
+    const shapes = readShapes(engine, objectsOf(engine, ctx), geo)
     return { w, h, glyphs, chars: glyphs.map(charOf), shapes }
   })
 }
