@@ -1,7 +1,8 @@
 // Files and actions on their way from command lines to the page of the front window.
 import { pdfArgs, uiAction } from './command-line'
 import type { UiAction, WindowItem } from './contract'
-import { cur, type Handlers } from './handlers'
+import type { Handlers } from './handlers'
+import { cur } from './requests'
 import type { Start } from './single-instance'
 import { bringToFront, frontWindow, type HostWindow, isEnding, send } from './windows'
 

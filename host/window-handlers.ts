@@ -1,7 +1,8 @@
 // What a page asks of its window.
 import type { WindowCommands } from './contract'
 import { changeSettings } from './files/stores'
-import { cur, type Handlers } from './handlers'
+import type { Handlers } from './handlers'
+import { cur } from './requests'
 import { thisRun } from './this-run'
 import {
   closeWindow,

@@ -1,5 +1,6 @@
 // What a page may ask of the AI connector.
-import { cur, type Handlers } from '../handlers'
+import type { Handlers } from '../handlers'
+import { cur } from '../requests'
 import { isOpen, send } from '../windows'
 import { cancel, chat, listModels } from './connector'
 import { keyState, setKey } from './keys'

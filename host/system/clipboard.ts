@@ -1,7 +1,8 @@
 // The system's clipboard. A page in front reaches all of it, several kinds at once; when no page may,
 // the system's own tools still carry text.
 import type { ClipboardContent } from '../contract'
-import { cur, type Handlers } from '../handlers'
+import type { Handlers } from '../handlers'
+import { cur } from '../requests'
 import type { View } from '../runtime/view'
 import { viewOf } from '../windows'
 import { feedTool, runTool } from './tools'

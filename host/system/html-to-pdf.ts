@@ -1,6 +1,7 @@
 // Turning markup or a web page into a PDF.
 import type { HtmlToPdfRequest } from '../contract'
-import { cur, type Handlers, stoppable } from '../handlers'
+import type { Handlers } from '../handlers'
+import { cur, stoppable } from '../requests'
 import { printToPdf } from '../runtime/html-printer'
 import { fetchFile } from '../web/downloads'
 import { mustBeWebAddress } from '../web/request'

@@ -4,7 +4,8 @@ import { mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises
 import { delimiter, extname, isAbsolute, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { OfficeConversion } from '../contract'
-import { type Handlers, stoppable } from '../handlers'
+import type { Handlers } from '../handlers'
+import { stoppable } from '../requests'
 import { tempFolder } from '../this-run'
 import { ps, psq, runTool, type ToolError } from './tools'
 
