@@ -1,7 +1,7 @@
 // The window's one store: open documents, settings, interface state, dialogs, notices and long
 // tasks. Components read it and are drawn again after `notify`.
 import type { AppInfo, RecentEntry } from '../../host/contract'
-import type { MenuItem } from './controls'
+import type { MenuItem } from './controls/menu-item'
 import type { CertLock, Doc } from './document/doc'
 import { errorText, isQuiet, Refusal, sentenceOf } from './errors'
 import { hook, signal } from './hook'

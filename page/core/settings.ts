@@ -1,5 +1,5 @@
 // The user's settings: every key with its default. The host stores those that were changed.
-import type { PageFit, PageMode } from './document/doc'
+import type { PageFit, PageMode } from './document/view-state'
 import type { LengthUnit } from './util'
 
 /** Where a file was left, to be opened there again. */

@@ -1,5 +1,6 @@
 // Where a document was looked at before each jump, to go back there and forward again.
-import type { Doc, DocView, PageFit, PageMode } from '../core/document/doc'
+import type { Doc, DocView } from '../core/document/doc'
+import type { PageFit, PageMode } from '../core/document/view-state'
 import { clamp } from '../core/util'
 import { controllers, ctl } from './controller'
 import { isContinuous } from './layout'

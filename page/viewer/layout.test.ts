@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { PageInfo } from '../../engine/types'
-import type { ViewState } from '../core/document/doc'
+import type { ViewState } from '../core/document/view-state'
 import { PX } from '../core/util'
 import {
   computeLayout,

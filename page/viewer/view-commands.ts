@@ -2,7 +2,8 @@
 import { app } from '../core/app'
 import { type CommandDef, defs } from '../core/commands'
 import type { IconName } from '../core/controls/icons'
-import type { Doc, PageFit, PageMode } from '../core/document/doc'
+import type { Doc } from '../core/document/doc'
+import type { PageFit, PageMode } from '../core/document/view-state'
 import { velm } from '../core/velm'
 import { canBack, canForward, viewBack, viewForward } from './history'
 import {

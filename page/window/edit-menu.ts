@@ -1,6 +1,6 @@
 // The menu of a right click in a text field: other spellings, the clipboard, and "Select all".
 import { app } from '../core/app'
-import type { MenuItem } from '../core/controls/menu'
+import type { MenuItem } from '../core/controls/menu-item'
 import { velm } from '../core/velm'
 
 // The word list loads while somebody types, and is there when they ask.

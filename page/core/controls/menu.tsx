@@ -4,26 +4,10 @@ import { app, type OpenMenu } from '../app'
 import { onEscape } from './escape'
 import { useFocusReturn } from './focus'
 import { Icon } from './icon'
-import type { IconName } from './icons'
+import type { MenuItem } from './menu-item'
 import { onPressOutside } from './press-outside'
 import { recordKey } from './record-key'
 import './menu.css'
-
-export interface MenuItem {
-  label?: string
-  /** Shown in the mark column while the row is not checked. */
-  icon?: IconName
-  /** Shortcut, as shown at the right end. */
-  keys?: string
-  checked?: boolean
-  disabled?: boolean
-  /** A separator line; no other field counts. */
-  sep?: boolean
-  /** A sub-menu; its own rows open nothing further. */
-  sub?: MenuItem[]
-  /** Called after the menu has closed. */
-  run?: () => void
-}
 
 export function ContextMenu() {
   const { menu } = app

@@ -4,7 +4,7 @@ import { app } from '../app'
 import { Icon } from './icon'
 import type { IconName } from './icons'
 import { type Marked, marks } from './marks'
-import type { MenuItem } from './menu'
+import type { MenuItem } from './menu-item'
 import { closedByClick } from './press-outside'
 import './ribbon-button.css'
 

@@ -4,13 +4,7 @@ import type { Doc } from '../../core/document/doc'
 import type { ContentBlock } from '../blocks/blocks'
 import { mergeRuns, type RichRun } from './rich-runs'
 import { sourceOf } from './set-text'
-
-export interface OwnFonts {
-  /** Their CSS family. */
-  family: string
-  /** The letter spacing on the page, in ems. */
-  tracking: number
-}
+import type { OwnFonts } from './text-edit'
 
 /** Fails when the block can't be changed faithfully. */
 export async function readForEditor(

@@ -17,7 +17,6 @@ import {
 } from '../blocks/standard-fonts'
 import { cssName, facesNow } from '../fonts/fonts'
 import { matchPdfFont } from '../fonts/matching'
-import type { OwnFonts } from './own-fonts'
 import { allBaseLook, type RichRun, runText, type TextLook } from './rich-runs'
 
 /** As a family: keep the fonts of the PDF. */
@@ -32,6 +31,14 @@ export interface TextStyle {
   color: string
   /** 0 left, 1 centred, 2 right, 3 justified. */
   align: number
+}
+
+/** The PDF's own fonts, as the browser has them. */
+export interface OwnFonts {
+  /** Their CSS family. */
+  family: string
+  /** The letter spacing on the page, in ems. */
+  tracking: number
 }
 
 export interface TextEdit extends TextStyle, BlockSpacing {

@@ -1,7 +1,6 @@
 // Where dragged blocks go: handles, resizing and snapping.
 import type { Point, Rect } from '../../../engine/types'
 import type { ContentBlock } from '../blocks/grouping'
-import type { SnapGuide } from './state'
 
 /** The corners of a picture or shape; the width handle of a paragraph. */
 export function handlesOf({ kind, fixed }: ContentBlock, box: Rect): Point[] {
@@ -33,6 +32,9 @@ export function resizedBox(box: Rect, corner: number, pointer: Point, keepsShape
   }
   return { x: isLeft ? anchor.x - w : anchor.x, y: isTop ? anchor.y - h : anchor.y, w, h }
 }
+
+/** A line that a moved selection has snapped to. */
+export type SnapGuide = { x: number } | { y: number }
 
 export interface SnapLines {
   x: number[]

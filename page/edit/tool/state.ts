@@ -4,10 +4,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import type { ContentBlock } from '../blocks/grouping'
 import type { TextEdit, TextStyle } from '../text/text-edit'
-import type { SnapLines } from './drag-geometry'
-
-/** A line that a moved selection has snapped to. */
-export type SnapGuide = { x: number } | { y: number }
+import type { SnapGuide, SnapLines } from './drag-geometry'
 
 export interface EditDrag {
   kind: 'marquee' | 'move' | 'resize' | 'width'

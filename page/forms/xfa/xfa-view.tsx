@@ -1,8 +1,9 @@
 // The built pages of an XFA form, in place of the page viewer.
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
-import type { Doc, ViewState, XfaState } from '../../core/document/doc'
+import type { Doc, XfaState } from '../../core/document/doc'
 import { guardText } from '../../core/document/selected-text'
+import type { ViewState } from '../../core/document/view-state'
 import { clamp, PX } from '../../core/util'
 import { setZoom, zoomOf } from '../../viewer/navigate'
 import { builtForm, type Control, controlsIn, type XfaForm } from './xfa-form'
