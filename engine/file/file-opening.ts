@@ -4,7 +4,7 @@ import { noPages, type PageReading, readPages } from '../pages/page-reading'
 import type { PdfEngine } from '../pdf-engine'
 import { fromHeader, isInOrder, repairedFile } from './file-repair'
 import { FileVersion } from './file-version'
-import { type Origin, originOf } from './saving'
+import { type Origin, originOf } from './origin'
 
 /** A file that PDFium has open, before a document takes it. */
 export interface OpenedFile {

@@ -2,9 +2,9 @@
 
 import { IDENTITY, type Matrix } from '../../../common/matrix'
 import { pdfRectToPage } from '../../geometry'
+import type { PageContext } from '../../layer'
 import type { PdfEngine } from '../../pdf-engine'
 import type { PageGeometry, Rect } from '../../types'
-import type { LoadedPage } from '../loaded-page'
 
 /** Red, green, blue and alpha, 0 to 255. */
 export type Rgba = [number, number, number, number]
@@ -77,7 +77,11 @@ const utf16 = new TextDecoder('utf-16le')
 const TEXT_BYTES = 2048
 
 /** A text object's text in Unicode, without the NUL characters at its end. */
-export function textOf({ m, mem }: PdfEngine, page: LoadedPage, object: number): string {
+export function textOf(
+  { m, mem }: PdfEngine,
+  page: Pick<PageContext, 'getTextPage'>,
+  object: number
+): string {
   const textPage = page.getTextPage()
   const read = (room: number): string | number =>
     mem.with(room, ptr => {
