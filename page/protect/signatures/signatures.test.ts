@@ -108,9 +108,9 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
     assert.deepEqual(await verdicts(doc), [['ok', 'all']])
   })
 
-  const job = { step() {}, signal: new AbortController().signal }
+  const job = () => ({ step() {}, signal: new AbortController().signal })
   const gathered = async (doc: Doc, fetchAnswer: FetchAnswer) => {
-    const { bytes, report } = await withValidationData(doc, doc.bytes!, fetchAnswer, job)
+    const { bytes, report } = await withValidationData(doc, doc.bytes!, fetchAnswer, job())
     return { report, verdict: (await verifyAll(await open(bytes)))[0] }
   }
   const ocspBy =
@@ -138,7 +138,7 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
       ['a list by an impostor', async () => authority.crl(impostor), 0, 0]
     ]
     for (const [name, server, ocsp, crl] of SERVERS) {
-      const { report } = await withValidationData(doc, doc.bytes!, server, job)
+      const { report } = await withValidationData(doc, doc.bytes!, server, job())
       const missing = ocsp + crl ? [] : ['Ann']
       assert.deepEqual(report, { certs: 2, ocsp, crl, missing, revoked: [] }, name)
     }
