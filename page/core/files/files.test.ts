@@ -201,6 +201,24 @@ test('a save waits for the change that is under way', async () => {
   assert.deepEqual(await notes((await app.openPath('/docs/a.pdf'))!), ['one', 'two'])
 })
 
+test('a save writes what stands there when it is asked for', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('one'))
+  const { stat } = host.bridge
+  let undo: Promise<void> | undefined
+  host.bridge.stat = async path => {
+    // The disk answers slowly, and somebody undoes meanwhile.
+    await new Promise(setImmediate)
+    await (undo ??= doc.undo())
+    return stat!(path)
+  }
+  assert.equal(await saveDoc(doc), true)
+  host.bridge.stat = stat
+  assert.deepEqual([await notes(doc), doc.dirty], [[], true])
+  await app.closeDoc(doc, false)
+  assert.deepEqual(await notes((await app.openPath('/docs/a.pdf'))!), ['one'])
+})
+
 test('a failed save keeps the old file, the mark and the document', async () => {
   const doc = await open('/docs/a.pdf')
   await doc.addAnnot(0, note('unsaved'))

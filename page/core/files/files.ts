@@ -322,13 +322,17 @@ async function saveTo(
   signal: AbortSignal
 ): Promise<boolean | 'elsewhere'> {
   const oldPath = doc.path
+  // At once: an undo that comes while the disk is asked mustn't reach the file.
+  const taken = takeFile(doc)
+  // Whoever stops the save needs none.
+  taken.catch(() => {})
   const found = factsOf(path)
   const choice = asks && oldPath ? await askIfNewer(doc, oldPath, found) : 'replace'
   if (choice === 'cancel') return false
   if (choice === 'elsewhere') return choice
   if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
   if (path !== oldPath) await mustBeFree(path, doc)
-  await writeDoc(doc, path, await found, signal)
+  await writeDoc(doc, path, taken, await found, signal)
   if (path !== oldPath) await addToRecent(doc)
   app.dropSaveNotices(doc.id)
   app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
@@ -357,18 +361,29 @@ export async function mustBeFree(path: string, doc?: Doc): Promise<void> {
 
 const NO_FILE: FileStat = { size: 0, mtimeMs: 0, dir: false }
 
-/** `replaced` is the file that the user knows or has agreed to replace. */
-async function writeDoc(
-  doc: Doc,
-  path: string,
-  replaced: FileStat | null,
-  signal: AbortSignal
-): Promise<void> {
-  const { edits, bytes, file } = await doc.inTurn(async () => {
+/** The document as a file, in the clear and as it is written, with its `edits` at that moment. */
+interface TakenFile {
+  edits: number
+  bytes: Uint8Array
+  file: Uint8Array
+}
+
+const takeFile = (doc: Doc): Promise<TakenFile> =>
+  doc.inTurn(async () => {
     const { edits } = doc
     const bytes = await bytesToSave(doc)
     return { edits, bytes, file: await sealed(doc, bytes) }
   })
+
+/** `replaced` is the file that the user knows or has agreed to replace. */
+async function writeDoc(
+  doc: Doc,
+  path: string,
+  taken: Promise<TakenFile>,
+  replaced: FileStat | null,
+  signal: AbortSignal
+): Promise<void> {
+  const { edits, bytes, file } = await taken
   await backUp(path)
   signal.throwIfAborted()
   const key = `save ${doc.id}`
@@ -459,7 +474,9 @@ const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
       else save.control.abort(cancelled())
       ask &&= choice === 0
     }
-    if (ask && !lost && (doc.dirty || !settled) && !(await mayClose(doc))) return false
+    // The save may have waited for what wasn't settled before.
+    const isChanged = doc.dirty || !(settled || (await doc.settled(0)))
+    if (ask && !lost && isChanged && !(await mayClose(doc))) return false
     rememberView(doc)
     if (doc.path) app.closedPaths = [...app.closedPaths, doc.path].slice(-MAX_CLOSED_PATHS)
     if (app.ui.side === doc.id) app.ui.side = null
