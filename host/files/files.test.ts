@@ -74,6 +74,16 @@ test('temporary files of one name made at once are two files', async () => {
   )
 })
 
+test('a write says when it is the folder that is missing', async () => {
+  const gone = join(folder, 'gone')
+  const bytes = Buffer.from('1')
+  const missing = { code: 'NO_FOLDER' }
+  await assert.rejects(fileHandlers.writeFile(join(gone, 'a.pdf'), bytes), missing)
+  await assert.rejects(fileHandlers.writeNewFile(gone, 'a.pdf', bytes), missing)
+  const files = [{ name: 'a.pdf', ranges: [[0, 1]] as [number, number][] }]
+  await assert.rejects(fileHandlers.writeNewFiles(gone, files, bytes), missing)
+})
+
 test('renaming onto another file fails and changes neither', async () => {
   const [from, to] = ['from.pdf', 'to.pdf'].map(name => join(folder, name))
   writeFileSync(from, '1')

@@ -145,17 +145,28 @@ async function renameFile(from: string, to: string): Promise<true> {
   return true
 }
 
+/** Names the failure of a write whose folder isn't there: the system's words are those for a missing file. */
+async function intoFolder<Result>(write: Promise<Result>): Promise<Result> {
+  try {
+    return await write
+  } catch (error) {
+    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    throw isMissing ? Object.assign(error as Error, { code: 'NO_FOLDER' }) : error
+  }
+}
+
 export const fileHandlers = {
   readFile: path => askDisk(realPath(path), () => fileBytes(path)),
   async writeFile(path: string, bytes: Bytes, { key, replaces }: WriteOptions = {}): Promise<true> {
     const save = mayHang(realPath(path)) ? saveApart : saveFile
-    if (key) await stoppable(key, signal => save(path, bytes, { signal, replaces }))
-    else await save(path, bytes)
+    if (key) await intoFolder(stoppable(key, signal => save(path, bytes, { signal, replaces })))
+    else await intoFolder(save(path, bytes))
     return true
   },
   writeNewFile: (folder: string, name: string, bytes: Bytes) =>
-    saveNewFile(folder, newName(folder, name), bytes),
-  writeNewFiles,
+    intoFolder(saveNewFile(folder, newName(folder, name), bytes)),
+  writeNewFiles: (folder: string, files: NewFile[], bytes: Uint8Array) =>
+    intoFolder(writeNewFiles(folder, files, bytes)),
   isSameFile,
   stat: fileStat,
   exists: async path => Boolean(await fileStat(path)),

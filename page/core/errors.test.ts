@@ -5,6 +5,8 @@ import { HostError, Refusal, sentenceOf } from './errors'
 const FAILURES: [failure: unknown, sentence: RegExp][] = [
   // Other systems word it in their own language.
   [new HostError('Datei nicht gefunden', 'ENOENT'), /could not be found/],
+  [new HostError('Datei nicht gefunden', 'NO_FOLDER'), /^The folder could not be found/],
+  [new Error('Superperm.pdf is missing.'), /^Superperm.pdf is missing/],
   [new HostError('Server sagt nichts', 'ENETDOWN'), /internet connection/],
   [new HostError('That name is reserved by Windows.'), /^That name is reserved/],
   [new Error('eacces: open'), /not allowed to use that file/],

@@ -17,6 +17,10 @@ const KNOWN: Known[] = [
     sentence: 'The file could not be found. It may have been moved, renamed or deleted.'
   },
   {
+    codes: ['NO_FOLDER'],
+    sentence: 'The folder could not be found. It may have been moved, renamed or deleted.'
+  },
+  {
     codes: ['EACCES', 'EPERM'],
     words: /access is denied|permission denied|operation not permitted/i,
     sentence: onWindows
@@ -82,9 +86,9 @@ const KNOWN: Known[] = [
 
 /** The plain sentence for an error text, by the first row that knows it; the text itself when none does. */
 export function plainError(text: string): string {
-  const loud = text.toUpperCase()
+  const parts = text.toUpperCase().split(/\W+/)
   const known = KNOWN.find(
-    ({ codes = [], words }) => codes.some(code => loud.includes(code)) || words?.test(text)
+    ({ codes = [], words }) => codes.some(code => parts.includes(code)) || words?.test(text)
   )
   return known?.sentence ?? text
 }

@@ -172,7 +172,7 @@ test('a results folder that is gone is told apart from a file that is', async t 
   const { writeNewFile } = host.bridge
   t.after(() => Object.assign(host.bridge, { writeNewFile }))
   host.bridge.writeNewFile = async () => {
-    throw new HostError('ENOENT: no such file or directory', 'ENOENT')
+    throw new HostError('ENOENT: no such file or directory', 'NO_FOLDER')
   }
   const [result] = await run({ 'a.pdf': pdf }, { steps: [step('rotate')] })
   assert.match(result!.note, /folder for the results/)

@@ -134,17 +134,15 @@ async function resultOf(run: RecipeJob, path: string, context: StepContext, job:
     return { ...result, ok: true, note: notes.join('; ') }
   } catch (failure) {
     const reason = control.signal.aborted ? control.signal.reason : failure
-    const note = job.signal.aborted ? 'stopped' : await reasonAt(path, reason)
+    const note = job.signal.aborted ? 'stopped' : reasonAt(reason)
     return { ...result, ok: false, note }
   } finally {
     clearInterval(watch)
   }
 }
 
-async function reasonAt(path: string, failure: unknown): Promise<string> {
-  const isGone = codeOf(failure) === 'ENOENT'
-  // The system's words are the same for a file and for the folder of its results.
-  return isGone && (await velm.exists(path))
+function reasonAt(failure: unknown): string {
+  return codeOf(failure) === 'NO_FOLDER'
     ? 'The folder for the results could not be found.'
     : reasonOf(failure)
 }
