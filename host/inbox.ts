@@ -2,7 +2,7 @@
 import { pdfArgs, uiAction } from './command-line'
 import type { UiAction, WindowItem } from './contract'
 import type { Handlers } from './handlers'
-import { cur } from './requests'
+import { askingWindow } from './requests'
 import type { Start } from './single-instance'
 import { bringToFront, frontWindow, type HostWindow, isEnding, send } from './windows'
 
@@ -92,7 +92,7 @@ export const inbox = new Inbox({ frontWindow, send, bringToFront, isEnding })
 
 export const inboxHandlers = {
   ready() {
-    const window = cur()
+    const window = askingWindow()
     return window ? inbox.ready(window) : []
   }
 } satisfies Partial<Handlers>

@@ -5,12 +5,12 @@ import { frontWindow, type HostWindow, isOpen } from './windows'
 const asking = new AsyncLocalStorage<HostWindow | undefined>()
 
 /** The window that the running request acts on: the one that asked while it exists, else the front one. */
-export function cur(): HostWindow | undefined {
+export function askingWindow(): HostWindow | undefined {
   const window = asking.getStore()
   return window && isOpen(window) ? window : frontWindow()
 }
 
-/** Runs a request for a window; `cur` gives that window through all of its asynchronous steps. */
+/** Runs a request for a window; `askingWindow` gives that window through all of its asynchronous steps. */
 export function runFor<Result>(window: HostWindow | undefined, request: () => Result): Result {
   return asking.run(window, request)
 }
@@ -22,7 +22,7 @@ export async function stoppable<Result>(
   key: string,
   work: (signal: AbortSignal) => Promise<Result>
 ): Promise<Result> {
-  const request = { window: cur(), key, control: new AbortController() }
+  const request = { window: askingWindow(), key, control: new AbortController() }
   running.add(request)
   try {
     return await work(request.control.signal)
@@ -33,6 +33,6 @@ export async function stoppable<Result>(
 
 export function stopRequest(key: string): void {
   for (const request of running)
-    if (request.key === key && request.window === cur())
+    if (request.key === key && request.window === askingWindow())
       request.control.abort(new Error('Cancelled.'))
 }

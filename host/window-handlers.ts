@@ -2,7 +2,7 @@
 import type { WindowCommands } from './contract'
 import { changeSettings } from './files/stores'
 import type { Handlers } from './handlers'
-import { cur } from './requests'
+import { askingWindow } from './requests'
 import { thisRun } from './this-run'
 import {
   closeWindow,
@@ -74,7 +74,7 @@ export const windowHandlers = {
   },
   windowCount: () => windows.length,
   setSettings(patch) {
-    for (const other of windows) if (other !== cur()) send(other, 'onSettings', patch)
+    for (const other of windows) if (other !== askingWindow()) send(other, 'onSettings', patch)
     try {
       return changeSettings(patch)
     } catch (cause) {
@@ -82,35 +82,35 @@ export const windowHandlers = {
     }
   },
   async closeNow(): Promise<true> {
-    const window = cur()
+    const window = askingWindow()
     if (window) await closeWindow(window)
     return true
   },
   readyToEnd(): true {
-    cur()?.readyToEnd?.()
+    askingWindow()?.readyToEnd?.()
     return true
   },
   async win(command, argument): Promise<true> {
-    const window = cur()
+    const window = askingWindow()
     if (window && Object.hasOwn(COMMANDS, command))
       await COMMANDS[command](window, argument as never)
     return true
   },
   async windowPicture({ size } = {}) {
-    const window = cur()
+    const window = askingWindow()
     return window ? (await viewOf(window)).picture(size) : null
   },
   focused() {
-    const window = cur()
+    const window = askingWindow()
     if (window) focused(window)
   },
   async moved() {
-    const window = cur()
+    const window = askingWindow()
     // The window remembers its place for the time when it fills the screen.
     if (window) await (await viewOf(window)).place()
   },
   async filePath(held) {
-    const window = cur()
+    const window = askingWindow()
     return window ? (await viewOf(window)).filePath(`__velmFiles.get(${Number(held)})`) : ''
   }
 } satisfies Partial<Handlers>

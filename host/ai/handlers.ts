@@ -1,6 +1,6 @@
 // What a page may ask of the AI connector.
 import type { Handlers } from '../handlers'
-import { cur } from '../requests'
+import { askingWindow } from '../requests'
 import { isOpen, send } from '../windows'
 import { cancel, chat, listModels } from './connector'
 import { keyState, setKey } from './keys'
@@ -10,7 +10,7 @@ export const aiHandlers = {
   aiKeyState: keyState,
   aiModels: listModels,
   aiChat(id, request) {
-    const window = cur()
+    const window = askingWindow()
     return chat(id, request, piece => {
       if (window && isOpen(window)) send(window, 'onAiChunk', { id, piece })
       // Nobody is left to read it, and the service charges by the word.

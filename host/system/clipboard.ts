@@ -2,7 +2,7 @@
 // the system's own tools still carry text.
 import type { ClipboardContent } from '../contract'
 import type { Handlers } from '../handlers'
-import { cur } from '../requests'
+import { askingWindow } from '../requests'
 import type { View } from '../runtime/view'
 import { viewOf } from '../windows'
 import { feedTool, runTool } from './tools'
@@ -119,7 +119,7 @@ async function toPngInPage(picture: string): Promise<string> {
 }
 
 function front(): Promise<View> {
-  const window = cur()
+  const window = askingWindow()
   if (!window) throw new Error('No window is open.')
   return viewOf(window)
 }

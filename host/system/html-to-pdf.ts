@@ -1,7 +1,7 @@
 // Turning markup or a web page into a PDF.
 import type { HtmlToPdfRequest } from '../contract'
 import type { Handlers } from '../handlers'
-import { cur, stoppable } from '../requests'
+import { askingWindow, stoppable } from '../requests'
 import { printToPdf } from '../runtime/html-printer'
 import { fetchFile } from '../web/downloads'
 import { mustBeWebAddress } from '../web/request'
@@ -54,7 +54,7 @@ async function pdfAt(url: string, signal: AbortSignal): Promise<Uint8Array> {
 }
 
 async function printSelf({ pageSize }: HtmlToPdfRequest = {}): Promise<Uint8Array> {
-  const window = cur()
+  const window = askingWindow()
   if (!window) throw new Error('No window is open.')
   const edges = { marginTop: 0, marginBottom: 0, marginLeft: 0, marginRight: 0 }
   return (await viewOf(window)).toPdf({ ...paperOf(pageSize), ...edges, preferCSSPageSize: true })

@@ -8,7 +8,7 @@ import { promisify } from 'node:util'
 import zlib from 'node:zlib'
 import { writePng } from '../../common/png'
 import type { Handlers } from '../handlers'
-import { cur } from '../requests'
+import { askingWindow } from '../requests'
 import { tempFolder } from '../this-run'
 import { viewOf } from '../windows'
 import { ps, psq, runTool } from './tools'
@@ -93,7 +93,7 @@ async function pngOf(pixels: Buffer, w: number, h: number): Promise<Uint8Array> 
 }
 
 async function screenCapture(): Promise<Uint8Array | null> {
-  const window = cur()
+  const window = askingWindow()
   const view = window && (await viewOf(window))
   const before = (await view?.state()) ?? 'normal'
   try {

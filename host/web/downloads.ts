@@ -6,7 +6,7 @@ import { dirname } from 'node:path'
 import { safeJoin } from '../addresses'
 import { saveFile } from '../files/save-file'
 import type { Handlers } from '../handlers'
-import { cur, stoppable } from '../requests'
+import { askingWindow, stoppable } from '../requests'
 import { thisRun, userPath } from '../this-run'
 import { send } from '../windows'
 import { mustBeWebAddress, type WebAnswer, WebLimit, webRequest } from './request'
@@ -24,7 +24,7 @@ const TIMEOUT_MS = 60 * 60_000
 const REPORT_MS = 200
 
 function reporter(rel: string) {
-  const window = cur()
+  const window = askingWindow()
   let reported = Date.now()
   return (got: number, total: number) => {
     if (!window || Date.now() - reported <= REPORT_MS) return
