@@ -16,6 +16,9 @@ const LIB_FONTS: Record<string, string> = {
   'Courier-BoldOblique': 'LiberationMono-BoldItalic.ttf'
 }
 
+/** The standard fonts with letters: four styles of each of three families. */
+export const STD_TEXT_FONTS = Object.keys(LIB_FONTS)
+
 /** The file in the program's fonts folder for a standard font; Symbol and ZapfDingbats have none. */
 export function libFileFor(name: string): string | null {
   return Object.hasOwn(LIB_FONTS, name) ? LIB_FONTS[name] : null
@@ -23,12 +26,9 @@ export function libFileFor(name: string): string | null {
 
 /** The families with a standard font's widths, and its regular, bold, italic and bold italic names. */
 const FAMILIES: [RegExp, string[]][] = [
-  [
-    /^(Helvetica|Arial|LiberationSans|Arimo|NimbusSans|Helv\b)/i,
-    Object.keys(LIB_FONTS).slice(0, 4)
-  ],
-  [/^(Times|LiberationSerif|Tinos|NimbusRom)/i, Object.keys(LIB_FONTS).slice(4, 8)],
-  [/^(Courier|LiberationMono|Cousine|NimbusMono|Cour\b)/i, Object.keys(LIB_FONTS).slice(8)]
+  [/^(Helvetica|Arial|LiberationSans|Arimo|NimbusSans|Helv\b)/i, STD_TEXT_FONTS.slice(0, 4)],
+  [/^(Times|LiberationSerif|Tinos|NimbusRom)/i, STD_TEXT_FONTS.slice(4, 8)],
+  [/^(Courier|LiberationMono|Cousine|NimbusMono|Cour\b)/i, STD_TEXT_FONTS.slice(8)]
 ]
 
 /** The standard font that a base name such as "Arial,BoldItalic" stands for. */

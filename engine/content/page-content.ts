@@ -117,8 +117,8 @@ const STATE_OPERATORS: Record<string, readonly string[]> = {
 }
 const NUMERIC: Record<string, keyof GraphicsState> = { TL: 'leading', Ts: 'rise', Tr: 'textMode' }
 /** Path construction operators, and how many points each adds. */
-const POINTS: Record<string, number> = { m: 1, l: 1, c: 3, v: 3, y: 3, re: 4, h: 0 }
-const PAINTS = new Set(['f', 'F', 'f*', 'B', 'B*', 'b', 'b*', 'S', 's', 'n'])
+export const PATH_POINTS: Record<string, number> = { m: 1, l: 1, c: 3, v: 3, y: 3, re: 4, h: 0 }
+export const PATH_PAINTING = new Set(['f', 'F', 'f*', 'B', 'B*', 'b', 'b*', 'S', 's', 'n'])
 /** Text rendering modes from 4 on add the glyphs to the clipping path. */
 export const CLIPPING = 4
 
@@ -196,12 +196,12 @@ export class PageContent {
     const { op, start, end } = scan
     const sets = STATE_OPERATORS[op]
     if (sets) this.setBy(scan, sets)
-    else if (op in POINTS) {
+    else if (op in PATH_POINTS) {
       if (this.path.start < 0) this.path = { start, points: 0 }
       // Consecutive m operators leave only one point.
-      if (op !== 'm' || !this.path.points) this.path.points += POINTS[op]
+      if (op !== 'm' || !this.path.points) this.path.points += PATH_POINTS[op]
     } else if (op === 'W' || op === 'W*') this.clip = op
-    else if (PAINTS.has(op)) this.paint(scan)
+    else if (PATH_PAINTING.has(op)) this.paint(scan)
     else if (op === 'q') this.change({ outer: this.state, depth: this.state.depth + 1 })
     else if (op === 'Q') {
       if (this.state.outer) this.state = this.state.outer

@@ -7,6 +7,7 @@ import { ContentResources } from '../content/content-resources'
 import { ContentScanner } from '../content/content-scanner'
 import { INHERITED_FONT, positionedTexts, type TextState } from '../content/glyph-positions'
 import { inlineImage } from '../content/inline-images'
+import { CLIPPING } from '../content/page-content'
 import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 import {
@@ -87,8 +88,6 @@ const FILL_COLOR = /^(g|rg|k|cs|scn?)$/
 /** Path construction operators, and how many coordinates each takes. */
 const PATH_OPERANDS: Record<string, number> = { m: 2, l: 2, c: 6, v: 4, y: 4, re: 4 }
 const TEXT_STATE = new Set(['Tc', 'Tw', 'Tz', 'TL', 'Tr', 'Ts'])
-/** Text rendering modes from here on add the glyphs to the clipping path. */
-const CLIPPING = 4
 
 /** One pass over one content stream. */
 class Pass {

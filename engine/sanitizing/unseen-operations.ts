@@ -1,6 +1,7 @@
 // Finds the operations of a content stream that paint nothing a reader sees: invisible text, and what
 // lies in hidden layers.
 import { ContentScanner } from '../content/content-scanner'
+import { PATH_PAINTING, PATH_POINTS } from '../content/page-content'
 import type { HiddenTest } from '../document/layer-visibility'
 import { type EditedFile, named } from '../file/edited-file'
 import { type PdfDict, type PdfValue, readValue } from '../file/pdf-syntax'
@@ -50,8 +51,6 @@ export interface Findings {
 
 const SHOWING = new Set(['Tj', 'TJ', "'", '"'])
 const REPOSITIONING = new Set(['Td', 'TD', 'Tm', 'T*', 'BT', "'", '"'])
-const PATH_CONSTRUCTION = new Set(['m', 'l', 'c', 'v', 'y', 're', 'h'])
-const PATH_PAINTING = new Set(['f', 'F', 'f*', 'B', 'B*', 'b', 'b*', 'S', 's', 'n'])
 
 export function findUnseen(
   file: EditedFile,
@@ -132,7 +131,7 @@ export function findUnseen(
   while (scan.next()) {
     const { op } = scan
     if (REPOSITIONING.has(op)) followsRemoved = false
-    if (PATH_CONSTRUCTION.has(op)) path.operations.push(scan.start)
+    if (Object.hasOwn(PATH_POINTS, op)) path.operations.push(scan.start)
     else if (SHOWING.has(op)) showText()
     else if (PATH_PAINTING.has(op)) endPath()
     else if (op === 'W' || op === 'W*') path.clips = true

@@ -1,28 +1,14 @@
 // The fonts that new text is set in: the standard fonts by name, and font files, which are embedded.
 
 import { needsShaping } from '../../common/scripts'
+import { STD_TEXT_FONTS } from '../../common/standard-fonts'
 import type { PdfEngine } from '../pdf-engine'
 import { loadCidFont } from './cid-fonts'
 import { Face } from './opentype/face'
 import type { Subset } from './opentype/subset'
 
 /** The standard 14 fonts. Every reader has them, so text in them embeds nothing. */
-export const STD_FONTS = [
-  'Helvetica',
-  'Helvetica-Bold',
-  'Helvetica-Oblique',
-  'Helvetica-BoldOblique',
-  'Times-Roman',
-  'Times-Bold',
-  'Times-Italic',
-  'Times-BoldItalic',
-  'Courier',
-  'Courier-Bold',
-  'Courier-Oblique',
-  'Courier-BoldOblique',
-  'Symbol',
-  'ZapfDingbats'
-]
+export const STD_FONTS = [...STD_TEXT_FONTS, 'Symbol', 'ZapfDingbats']
 
 const WIN_ANSI = '\\r\\n\\x20-\\x7e\\xa0-\\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ'
 const FITS = new RegExp(`^[${WIN_ANSI}]*$`, 'u')

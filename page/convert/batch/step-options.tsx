@@ -2,7 +2,7 @@
 import type { ComponentChildren } from 'preact'
 import { CheckBox, ColorButton, NumberField, Segmented } from '../../core/controls'
 import { Hint, Select, TextField } from '../../core/controls/form'
-import type { Slot } from '../../pages/marks/mark-specs'
+import { SLOTS, type Slot } from '../../pages/marks/mark-specs'
 import { EXPORTS, type ExportKind } from '../export/kinds'
 import { kindOf, PATTERNS, type RecipeStep, type StepChoices, type StepId } from './step-kinds'
 
@@ -30,7 +30,6 @@ const PLACES: [Slot, string][] = [
   ['tr', 'Top right'],
   ['tl', 'Top left']
 ]
-const SLOT_ORDER: Slot[] = ['tl', 'tc', 'tr', 'bl', 'bc', 'br']
 const STAMPED = [
   ['first', 'First page'],
   ['last', 'Last page'],
@@ -148,7 +147,7 @@ const EDITORS: {
   'header-footer': ({ choices, set }) => (
     <>
       <div class="step-slots">
-        {SLOT_ORDER.map(slot => {
+        {SLOTS.map(slot => {
           const label = PLACES.find(([id]) => id === slot)![1]
           return (
             <TextField

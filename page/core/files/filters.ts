@@ -1,8 +1,14 @@
 // The kinds of files that the file dialogs offer.
 
-/** The usual kinds among those that Vellumora turns into PDFs. */
+/** Pictures that can be placed on a page. */
+export const PICTURE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'bmp', 'webp']
+
+/** Pictures that become pages of their own. */
+export const PICTURE_PAGE_EXTENSIONS = [...PICTURE_EXTENSIONS, 'tif', 'tiff']
+
+/** The usual kinds among all files that it turns into PDFs. */
 export const CONVERTIBLE_EXTENSIONS = [
-  ...['png', 'jpg', 'jpeg', 'gif', 'bmp', 'webp', 'tif', 'tiff'],
+  ...PICTURE_PAGE_EXTENSIONS,
   ...['txt', 'md', 'html', 'htm', 'csv', 'tsv', 'eml'],
   ...['docx', 'doc', 'rtf', 'odt', 'xlsx', 'xls', 'ods', 'pptx', 'ppt', 'odp']
 ]

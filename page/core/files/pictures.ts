@@ -3,8 +3,7 @@ import { exifOrientation } from '../../../common/exif'
 import type { Rect } from '../../../engine/types'
 import { basename, fileBytes } from '../util'
 import { velm } from '../velm'
-
-export const PICTURE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'bmp', 'webp']
+import { PICTURE_EXTENSIONS } from './filters'
 
 /** A picture as the engine takes it: PNG or JPEG, upright without any Exif orientation. */
 export interface Picture {

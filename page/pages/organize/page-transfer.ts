@@ -6,6 +6,7 @@ import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
 import { pagesText, selPages } from '../../core/document/page-selection'
 import { mustAllow } from '../../core/document/permissions'
+import { PICTURE_PAGE_EXTENSIONS } from '../../core/files/filters'
 import type { OtherPdf } from '../../core/files/other-pdf'
 import { openUnsaved, unprotectedNote } from '../../core/files/results'
 import { runJob } from '../../core/job'
@@ -13,7 +14,7 @@ import { basename, clamp, plural, rangesText, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { goPage } from '../../viewer/navigate'
 import { assemble, keepingPlace, removePages, shiftSelection } from './page-ops'
-import { openSourceFile, PICTURE_EXTENSIONS } from './source-file'
+import { openSourceFile } from './source-file'
 import { showFolder, writeParts } from './splitting'
 
 /** Inserts pages of a PDF before the page `at`, all of them unless some are listed. Answers how many. */
@@ -80,7 +81,7 @@ export async function insertPictures(doc: Doc): Promise<void> {
   const paths = await velm.openDialog({
     title: 'Insert pictures as pages',
     multi: true,
-    filters: [{ name: 'Pictures', extensions: PICTURE_EXTENSIONS }]
+    filters: [{ name: 'Pictures', extensions: PICTURE_PAGE_EXTENSIONS }]
   })
   if (!paths.length) return
   const bytes = await runJob('Making pages from the pictures', job => imagesToPdf(paths, {}, job))

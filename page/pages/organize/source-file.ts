@@ -7,8 +7,6 @@ import { looksLikePdf } from '../../core/files/files'
 import { type OtherPdf, openOtherPdf } from '../../core/files/other-pdf'
 import { basename, fileBytes } from '../../core/util'
 
-export const PICTURE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'bmp', 'webp', 'tif', 'tiff']
-
 export function isPdfName(path: string): boolean {
   return /\.pdf$/i.test(path)
 }
