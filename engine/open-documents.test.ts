@@ -84,11 +84,12 @@ test('a protected document opens with its password only', async () => {
   })
   const { encrypted, ownerUnlocked } = docs.open('enc', file, 'user')
   assert.deepEqual([encrypted, ownerUnlocked], [true, false])
+  const doc = docs.get('enc')
   // Undoing and replacing need no password again.
-  docs.get('enc').restore(docs.get('enc').snapshot())
-  docs.get('enc').replace(file)
+  doc.restore(doc.snapshot())
+  doc.replace(file)
   assert.equal(textOf('enc'), 'Secret')
-  docs.open('plain', docs.get('enc').save({ removeSecurity: true }))
+  docs.open('plain', doc.save({ removeSecurity: true }))
   assert.equal(textOf('plain'), 'Secret')
 })
 
@@ -109,16 +110,17 @@ test('what is no PDF is refused, and what was open stays open', async () => {
 test('snapshots bring back every state, in any order', async () => {
   const file = (text: string) => makePdf([{ text: [text] }])
   docs.open('doc', await file('One'))
-  const one = docs.get('doc').snapshot()
-  docs.get('doc').replace(await file('Two'))
-  const two = docs.get('doc').snapshot()
-  docs.get('doc').restore(one)
+  const doc = docs.get('doc')
+  const one = doc.snapshot()
+  doc.replace(await file('Two'))
+  const two = doc.snapshot()
+  doc.restore(one)
   assert.equal(textOf('doc'), 'One')
-  docs.get('doc').restore(two)
+  doc.restore(two)
   assert.equal(textOf('doc'), 'Two')
-  assert.equal(docs.get('doc').snapshot(), two + 1)
+  assert.equal(doc.snapshot(), two + 1)
   docs.dropSnapshot('doc', one)
-  assert.throws(() => docs.get('doc').restore(one), {
+  assert.throws(() => doc.restore(one), {
     message: 'That change can no longer be undone.'
   })
   assert.equal(textOf('doc'), 'Two')

@@ -226,10 +226,11 @@ test('a change of password can be undone', async () => {
   docs.open('a', await makePdf([{}]))
   OPS.encrypt(docs, 'a', '', 'first', -1)
   reopen('first')
-  const snap = docs.get('a').snapshot()
+  const doc = docs.get('a')
+  const snap = doc.snapshot()
   OPS.encrypt(docs, 'a', 'second', '2nd', -1)
-  docs.get('a').restore(snap)
-  assert.equal(docs.get('a').info().ownerUnlocked, true)
+  doc.restore(snap)
+  assert.equal(doc.info().ownerUnlocked, true)
 })
 
 test('the signed byte range survives all changes, also undone ones', async () => {

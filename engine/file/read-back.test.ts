@@ -123,13 +123,12 @@ test('a file that was encrypted for people is read back with their key', () => {
   const seed = new Uint8Array(20).fill(7)
   docs.open('a', FILE)
   OPS.setMetadata(docs, 'a', { title: 'Old' })
-  const encrypted = OPS.encryptForRecipients(docs, docs.get('a').save(), seed, [
-    toBytes('envelope')
-  ])
+  const doc = docs.get('a')
+  const encrypted = OPS.encryptForRecipients(docs, doc.save(), seed, [toBytes('envelope')])
   const written = new SavedFile(encrypted, toText(seed))
-  mustSayAllOf(openSaved(docs.get('a').version()), written)
+  mustSayAllOf(openSaved(doc.version()), written)
   OPS.setMetadata(docs, 'a', { title: 'New' })
-  assert.throws(() => mustSayAllOf(openSaved(docs.get('a').version()), written), {
+  assert.throws(() => mustSayAllOf(openSaved(doc.version()), written), {
     code: 'unreadable'
   })
 })

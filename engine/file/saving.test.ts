@@ -55,10 +55,11 @@ test('a document that was only looked at saves as the bytes it came with', () =>
   const damaged = toBytes(toText(FORM).replace(/startxref\n\d+/, 'startxref\n1'))
   for (const bytes of [FORM, damaged]) {
     openAndLook(bytes)
+    const doc = docs.get('a')
     // As a change would, that then changes nothing.
-    docs.get('a').settle()
-    assert.deepEqual(docs.get('a').save(), bytes)
-    assert.deepEqual(docs.get('a').save({ incremental: true }), bytes)
+    doc.settle()
+    assert.deepEqual(doc.save(), bytes)
+    assert.deepEqual(doc.save({ incremental: true }), bytes)
   }
 })
 

@@ -25,7 +25,8 @@ const highlight = { type: 9, rect, segmentRects: [rect], strokeColor: '#ffff00',
 
 test('a page that is hard to draw keeps the picture of its content only while that is the same', async () => {
   docs.open('a', await makePdf([{ text: ['Plan of the house'] }, { text: ['Next'] }]))
-  docs.get('a').hardPages = new HardPages(0)
+  const doc = docs.get('a')
+  doc.hardPages = new HardPages(0)
   draw()
   const before = OPS.snapshot(docs, 'a')
   const steps: [string, keepsContent: boolean, () => unknown][] = [
@@ -45,7 +46,7 @@ test('a page that is hard to draw keeps the picture of its content only while th
   ]
   for (const [name, keepsContent, change] of steps) {
     change()
-    assert.equal(docs.get('a').hardPages.has(docs.get('a'), 0), keepsContent, name)
+    assert.equal(doc.hardPages.has(doc, 0), keepsContent, name)
     assert.deepEqual(draw(), drawPlainly(), name)
   }
 })
