@@ -1,5 +1,6 @@
 // The records that cross the boundary between a page and its engine workers.
 // Page space: points, origin at the top-left corner of the page as displayed, y downwards.
+import type { ACTION } from '../common/actions'
 
 export interface Point {
   x: number
@@ -115,16 +116,15 @@ export interface Destination {
   view: number[]
 }
 
-/**
- * 0 not handled, 1 go to, 2 go to a place in another file, 3 web address, 4 launch or open a file, 5 go to a
- * place in an attached file, whose name may not be known.
- */
+type Actions = typeof ACTION
+
+/** 0 stands for whatever isn't handled. The name of an attached file may not be known. */
 type LinkAction =
   | { type: 0 }
-  | { type: 1; destination: Destination }
-  | { type: 2 | 5; path: string }
-  | { type: 3; uri: string }
-  | { type: 4; path: string }
+  | { type: Actions['goTo']; destination: Destination }
+  | { type: Actions['otherFile' | 'attachedFile']; path: string }
+  | { type: Actions['web']; uri: string }
+  | { type: Actions['launch']; path: string }
 
 /** Where a link, bookmark or named destination leads. */
 export type LinkTarget =

@@ -2,12 +2,12 @@
 // The content stream then keeps its original operators, and gets new ones only for what is new.
 
 import { meanScale } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
 import type { PdfEngine } from '../pdf-engine'
 import { forgetFonts } from '../text/fonts'
 import { ContentRewriter, type ObjectChange, UNCHANGED } from './content-rewriting'
-import { OBJECT } from './content-types'
 import { transform } from './graphics-state'
 import { type LoadedPage, type PageEdits, resetTextPage, writeContent } from './loaded-page'
 import { matches, type ObjectChanges, watchObjects } from './objects/object-changes'

@@ -3,8 +3,8 @@
 
 import { longestIncreasing } from '../../common/diff'
 import { apply, IDENTITY, invert, type Matrix, multiply } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
 import { ContentScanner } from './content-scanner'
-import { OBJECT } from './content-types'
 import {
   ALL_DEFAULTS,
   stateOperatorsOf,

@@ -13,9 +13,6 @@ export interface ObjectMark {
   spec?: string
 }
 
-/** PDFium's numbers for the kinds of page objects. */
-export const OBJECT = { text: 1, path: 2, image: 3, shading: 4, form: 5 } as const
-
 /** One object of a page's content. */
 export interface PageObject {
   /** Its place in the page's object list when it was listed. */

@@ -1,9 +1,9 @@
 // The objects of a loaded page, and writing its content from them.
 
 import { type Matrix, multiply } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
 import type { PageContext } from '../layer'
 import type { PdfEngine } from '../pdf-engine'
-import { OBJECT } from './content-types'
 import { isClipped } from './objects/object-clips'
 import { fillOf, strokeOf } from './objects/object-reading'
 

@@ -3,8 +3,8 @@
 // operators.
 
 import { IDENTITY, type Matrix, multiply } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
 import { ContentScanner } from './content-scanner'
-import { OBJECT } from './content-types'
 
 /** One operation that changes the graphics state, linked to the one before it. */
 export interface StateOperation {

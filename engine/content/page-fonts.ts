@@ -1,11 +1,11 @@
 // The fonts that a page's text is set in.
 
 import { withoutSubsetTag } from '../../common/font-names'
+import { OBJECT } from '../../common/page-objects'
 import { readableFile } from '../file/document-edit'
 import { decodeName, type EditedFile } from '../file/edited-file'
 import { type PdfDict, Ref } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
-import { OBJECT } from './content-types'
 import { objectsOf } from './loaded-page'
 import { readFont } from './objects/objects'
 import { withPage } from './page-edit'

@@ -1,6 +1,7 @@
 // Writing the document outline (ISO 32000-1, 12.3.3). Existing outline items keep their style and their
 // destination or action, even one that this program can't write itself.
 
+import { ACTION } from '../../common/actions'
 import { changeCatalog, editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import {
@@ -145,9 +146,9 @@ class BookmarkWriter {
   private targetOf(target: LinkTarget): [string, PdfValue] {
     if (target.type === 'destination') return ['Dest', this.destinationArray(target.destination)]
     const { action } = target
-    if (action.type === 1)
+    if (action.type === ACTION.goTo)
       return ['A', dictionary({ S: '/GoTo', D: this.destinationArray(action.destination) })]
-    if (action.type === 3)
+    if (action.type === ACTION.web)
       return [
         'A',
         dictionary({
@@ -155,7 +156,8 @@ class BookmarkWriter {
           URI: hexString(toText(new TextEncoder().encode(action.uri)))
         })
       ]
-    if (action.type === 4) return ['A', dictionary({ S: '/Launch', F: this.fileAt(action.path) })]
+    if (action.type === ACTION.launch)
+      return ['A', dictionary({ S: '/Launch', F: this.fileAt(action.path) })]
     throw refusal()
   }
 

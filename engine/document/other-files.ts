@@ -1,11 +1,9 @@
 // Links and bookmarks that lead into another file. PDFium gives the place that they name there as if it were
 // one in this file.
+import { ACTION } from '../../common/actions'
 import { Ref, textOfString } from '../file/pdf-syntax'
 import type { PdfEngine } from '../pdf-engine'
 import type { LinkTarget } from '../types'
-
-const REMOTE = 2
-const EMBEDDED = 5
 
 /** `owner` gives the object number of the link or bookmark that has the action. */
 export function otherFile(
@@ -15,7 +13,7 @@ export function otherFile(
 ): LinkTarget | undefined {
   const { m, mem } = engine
   const type = action ? m.FPDFAction_GetType(action) : 0
-  if (type !== REMOTE && type !== EMBEDDED) return undefined
+  if (type !== ACTION.otherFile && type !== ACTION.attachedFile) return undefined
   const path = mem.readUtf8((ptr, size) => m.FPDFAction_GetFilePath(action, ptr, size))
   return { type: 'action', action: { type, path: path || attachmentOf(engine, owner()) } }
 }

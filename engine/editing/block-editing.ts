@@ -1,8 +1,9 @@
 // The operations that read a block of page text and change it in place.
 
 import { apply, type Matrix } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
 import { needsShaping } from '../../common/scripts'
-import { OBJECT, type TypesetSpec } from '../content/content-types'
+import type { TypesetSpec } from '../content/content-types'
 import type { ContentWriter } from '../content/content-writer'
 import { type LoadedPage, objectsOf } from '../content/loaded-page'
 import { matches } from '../content/objects/object-changes'

@@ -1,6 +1,6 @@
 // Writes the marked content that keeps the lines of an edited block together.
 import { OPENS_LINE, readLineList, writeLineList, writeLineMark } from '../../common/line-marks'
-import { OBJECT } from '../content/content-types'
+import { OBJECT } from '../../common/page-objects'
 import { type MarkedSequence, openMarks } from '../content/page-content'
 import type { PageStream } from '../content/page-stream'
 import { stringBytes } from '../file/pdf-syntax'

@@ -2,8 +2,8 @@
 // "frame": PDF space turned so that the edited text runs along the x axis, with y upwards.
 import { OPENS_LINE } from '../../common/line-marks'
 import { apply, invert, type Matrix, multiply } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
 import { ContentScanner } from '../content/content-scanner'
-import { OBJECT } from '../content/content-types'
 import { matrixOf } from '../content/objects/object-reading'
 import { type GraphicsState, type MarkedSequence, openMarks } from '../content/page-content'
 import type { PageStream } from '../content/page-stream'

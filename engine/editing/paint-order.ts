@@ -1,7 +1,7 @@
 // Where in the paint order moved text belongs: after whatever would cover it at its new place. Many programs
 // paint a box behind each line, right before that line's text.
 import { apply, invert, type Matrix } from '../../common/matrix'
-import { OBJECT } from '../content/content-types'
+import { OBJECT } from '../../common/page-objects'
 import { clipBoxOf } from '../content/objects/object-clips'
 import { drawModeOf } from '../content/objects/object-reading'
 import { type Bounds, boundsOf, meet, type Spot } from '../polygons'

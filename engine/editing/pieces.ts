@@ -3,9 +3,9 @@
 
 import { bidiLevels, mirrored } from '../../common/bidi'
 import { fontKey, withoutSubsetTag } from '../../common/font-names'
+import { OBJECT } from '../../common/page-objects'
 import { needsShaping } from '../../common/scripts'
 import { SCRIPT_RISE, SCRIPT_SIZE } from '../../common/text-metrics'
-import { OBJECT } from '../content/content-types'
 import { readFont } from '../content/objects/objects'
 import { type BlockChange, type MissingText, type TextLook, UNKNOWN_CHAR } from './editing-types'
 import { type Cluster, type OldText, objectOf, readsFromRight, SOFT_HYPHEN } from './old-text'

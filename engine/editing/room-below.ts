@@ -1,6 +1,6 @@
 // Fits a block that has become longer into the free space below it, by setting its lines a little closer.
 import { apply, type Matrix } from '../../common/matrix'
-import { OBJECT } from '../content/content-types'
+import { OBJECT } from '../../common/page-objects'
 import { drawModeOf, matrixOf } from '../content/objects/object-reading'
 import { type Bounds, boundsOf, type Spot } from '../polygons'
 import type { OldText } from './old-text'

@@ -1,12 +1,8 @@
 // Image objects on a page: adding, replacing, reading and listing them.
 
 import { IDENTITY, invert, multiply } from '../../common/matrix'
-import {
-  type AddImageSpec,
-  type ImageInfo,
-  type ImagePixels,
-  OBJECT
-} from '../content/content-types'
+import { OBJECT } from '../../common/page-objects'
+import type { AddImageSpec, ImageInfo, ImagePixels } from '../content/content-types'
 import { type LoadedPage, moveObject, objectsAt, objectsOf } from '../content/loaded-page'
 import { fillOf, lastFilterOf, matrixOf, pixelSizeOf } from '../content/objects/object-reading'
 import { addToPage, editPage, withPage } from '../content/page-edit'

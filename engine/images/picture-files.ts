@@ -1,5 +1,5 @@
 // The images of a page as JPEG and PNG files.
-import { OBJECT } from '../content/content-types'
+import { OBJECT } from '../../common/page-objects'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { pixelSizeOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'

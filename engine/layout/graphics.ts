@@ -1,7 +1,7 @@
 // What a page draws besides text, sorted into rules, filled rectangles, images and artwork.
 import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
 import { intersection, unionRects } from '../../common/rects'
-import { OBJECT } from '../content/content-types'
 import { objectsOfForm } from '../content/loaded-page'
 import {
   drawModeOf,

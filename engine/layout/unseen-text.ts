@@ -11,9 +11,9 @@ import {
   STAMP
 } from '../../common/annot-subtypes'
 import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
 import { holdsCentre, intersection, overlaps, padRect, unionRects } from '../../common/rects'
 import { eachAnnot } from '../annots/annotations'
-import { OBJECT } from '../content/content-types'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { marksOf, nameOf } from '../content/marks'
 import { drawModeOf, matrixOf } from '../content/objects/object-reading'

@@ -1,8 +1,8 @@
 // Text on layers that are off. It is part of the page's text, so that search and redaction find it, but
 // nobody sees it to select it.
 
+import { OBJECT } from '../../common/page-objects'
 import { ContentScanner } from '../content/content-scanner'
-import { OBJECT } from '../content/content-types'
 import { type LoadedPage, objectsOf, objectsOfForm } from '../content/loaded-page'
 import { openMarks, PageContent } from '../content/page-content'
 import { hiddenByLayers } from '../document/layer-visibility'

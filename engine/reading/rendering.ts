@@ -1,8 +1,8 @@
 // Rendering pages: to RGBA pixels, to ImageBitmaps, or to image files.
 
+import { OBJECT } from '../../common/page-objects'
 import { annotsAboveFields } from '../annots/annots-above-fields'
 import { withAnnots, withHidden, withLayers } from '../annots/layered-annots'
-import { OBJECT } from '../content/content-types'
 import { dropSpoilt, objectsOf, objectsOfForm } from '../content/loaded-page'
 import { isActive } from '../content/objects/object-reading'
 import type { OpenDocument } from '../open-document'

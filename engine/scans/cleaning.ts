@@ -1,7 +1,7 @@
 // Cleaning the scanned images of pages. They are found at once, cleaned one by one so that the user can
 // cancel, and put back at once, because every change of a stream loads the document anew.
 import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
-import { OBJECT } from '../content/content-types'
+import { OBJECT } from '../../common/page-objects'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { isActive, matrixOf, pixelSizeOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'

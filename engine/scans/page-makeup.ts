@@ -1,5 +1,5 @@
 // What a page is made of, which tells a scan from a page that a program set.
-import { OBJECT } from '../content/content-types'
+import { OBJECT } from '../../common/page-objects'
 import { objectsOf } from '../content/loaded-page'
 import { boxOf, matrixOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'

@@ -1,6 +1,6 @@
 // Which structure element each object and annotation of a page belongs to.
+import { OBJECT } from '../../common/page-objects'
 import { bottomOf, holdsCentre, inRect, intersection, padRect, rightOf } from '../../common/rects'
-import { OBJECT } from '../content/content-types'
 import type { Ref } from '../file/pdf-syntax'
 import type { Rect } from '../types'
 import { type Element, elementOf } from './elements'

@@ -1,7 +1,7 @@
 // Whether people can read what a page says: as text instead of a picture of it, and dark enough.
 import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
 import { intersection, unionRects } from '../../common/rects'
-import { OBJECT } from '../content/content-types'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { fillOf, fontSizeOf, isActive, matrixOf } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'

@@ -1,9 +1,10 @@
 // Which font sets which part of a text. A word stays in one font if it can: the page's own, the matching
 // installed face, the standard font. Otherwise each character goes to the first font that has it.
 import { charactersNamed } from '../../common/character-names'
+import { OBJECT } from '../../common/page-objects'
 import { isCjk, scriptOf } from '../../common/scripts'
 import { libFileFor } from '../../common/standard-fonts'
-import { type FontChoice, OBJECT, type TextFonts } from '../content/content-types'
+import type { FontChoice, TextFonts } from '../content/content-types'
 import { codedError } from '../layer'
 import type { PdfEngine } from '../pdf-engine'
 import { faceNamed, fitsWinAnsi, normalizeText, STD_FONTS } from './fonts'

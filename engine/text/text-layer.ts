@@ -1,7 +1,8 @@
 // Invisible text over scanned pages, one object a word, so that they can be searched and selected.
 
 import { inVisualOrder } from '../../common/bidi'
-import { OBJECT, type OcrWord } from '../content/content-types'
+import { OBJECT } from '../../common/page-objects'
+import type { OcrWord } from '../content/content-types'
 import { objectsOf, objectsOfForm, removeObject } from '../content/loaded-page'
 import { ARTIFACT, marksOf, nameOf } from '../content/marks'
 import { addToPage, editPage, withPage } from '../content/page-edit'

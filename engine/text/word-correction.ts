@@ -1,6 +1,7 @@
 // Correcting a word that OCR misread, in the invisible text layer or in the page's visible text.
 import { inVisualOrder } from '../../common/bidi'
-import { OBJECT, type OcrWord } from '../content/content-types'
+import { OBJECT } from '../../common/page-objects'
+import type { OcrWord } from '../content/content-types'
 import { changeText, objectsOf, removeObject } from '../content/loaded-page'
 import { deleteObjects } from '../content/objects/object-edits'
 import { boxOf, textOf } from '../content/objects/object-reading'

@@ -1,9 +1,9 @@
 // Works out what an edit did to a page's objects by comparing PDFium's view before and after it.
 
+import { OBJECT } from '../../../common/page-objects'
 import { decimal } from '../../file/pdf-syntax'
 import type { PdfEngine } from '../../pdf-engine'
 import type { ObjectChange } from '../content-rewriting'
-import { OBJECT } from '../content-types'
 import { type LoadedPage, objectsOf } from '../loaded-page'
 import { FILL, type GraphicsObject, STROKE } from '../page-content'
 import { isClipped, leavesClip } from './object-clips'

@@ -1,10 +1,10 @@
 // Copies page objects, to the same page or another, by repeating the operators of the originals.
 
 import { invert, type Matrix, multiply } from '../../../common/matrix'
+import { OBJECT } from '../../../common/page-objects'
 import type { OpenDocument } from '../../open-document'
 import type { PdfEngine } from '../../pdf-engine'
 import { ContentRewriter, UNCHANGED } from '../content-rewriting'
-import { OBJECT } from '../content-types'
 import { transform } from '../graphics-state'
 import { type LoadedPage, objectsOf, removeObject } from '../loaded-page'
 import { openMarks } from '../page-content'

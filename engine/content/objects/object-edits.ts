@@ -1,10 +1,11 @@
 // Changing a page's own objects in place: hiding, deleting, moving, recolouring, restyling, stacking.
 
 import { invert, type Matrix, meanScale, multiply } from '../../../common/matrix'
+import { OBJECT } from '../../../common/page-objects'
 import { pageToPdf, parseHexColor } from '../../geometry'
 import type { OpenDocument } from '../../open-document'
 import type { PageGeometry } from '../../types'
-import { OBJECT, type PathStyle } from '../content-types'
+import type { PathStyle } from '../content-types'
 import { moveObject, objectsAt, objectsOf, removeObject } from '../loaded-page'
 import { editPage } from '../page-edit'
 import { holdPage, releaseHold } from '../page-hold'

@@ -1,11 +1,12 @@
 // What a page is made of: its objects with their fonts, colours and paths, and the style of its text.
 
+import { OBJECT } from '../../../common/page-objects'
 import { pdfToPage } from '../../geometry'
 import type { PageContext } from '../../layer'
 import type { OpenDocument } from '../../open-document'
 import type { PdfEngine } from '../../pdf-engine'
 import type { PageGeometry } from '../../types'
-import { OBJECT, type PageObject } from '../content-types'
+import type { PageObject } from '../content-types'
 import { objectsOf } from '../loaded-page'
 import { readMarks } from '../marks'
 import { withPage } from '../page-edit'

@@ -1,9 +1,9 @@
 // Converts text objects to paths made of their glyph outlines, which look the same without the
 // font.
 
+import { OBJECT } from '../../../common/page-objects'
 import type { OpenDocument } from '../../open-document'
 import type { PdfEngine } from '../../pdf-engine'
-import { OBJECT } from '../content-types'
 import { type LoadedPage, objectsOf, removeObject } from '../loaded-page'
 import { editPage } from '../page-edit'
 import { fillOf, isActive, strokeOf, strokeWidthOf } from './object-reading'

@@ -1,7 +1,7 @@
 // What field detection looks at: a page's characters and the outlines of its paths, in page points.
 import { apply, IDENTITY, type Matrix, multiply } from '../../../common/matrix'
+import { OBJECT } from '../../../common/page-objects'
 import { bottomOf, holdsCentre, overlaps, rightOf, unionRects } from '../../../common/rects'
-import { OBJECT } from '../../content/content-types'
 import { objectsOf, objectsOfForm } from '../../content/loaded-page'
 import {
   drawModeOf,

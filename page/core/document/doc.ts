@@ -1,5 +1,6 @@
 // An open PDF: its engine, view, selection, and what was read of its pages, kept until they change.
 
+import { ACTION } from '../../../common/actions'
 import { LINK } from '../../../common/annot-subtypes'
 import type {
   Annot,
@@ -426,7 +427,7 @@ export class Doc extends DocChanges {
         rects
           .filter(rect => !links.some(link => overlaps(link.rect, rect)))
           .map((rect): PageLink => {
-            return { rect, target: { type: 'action', action: { type: 3, uri: url } } }
+            return { rect, target: { type: 'action', action: { type: ACTION.web, uri: url } } }
           })
       )
       return [...links, ...found]

@@ -1,5 +1,6 @@
 // Blocks that were edited before: their text says which lines belong together (`common/line-marks.ts`).
 import { type LineMark, readLineList, readLineMark } from '../../../common/line-marks'
+import { OBJECT } from '../../../common/page-objects'
 import type { PageObject } from '../../../engine/content/content-types'
 import { type BlockLine, fromLeft, hasInk, lineOf, type TextObject } from './lines'
 
@@ -10,7 +11,6 @@ interface EditedBlock extends KnownLayout {
   lines: BlockLine[]
 }
 
-const TEXT = 1
 /** In ems. Lines that are further apart, or in another order, were moved one by one. */
 const MAX_STEP = 4
 
@@ -24,7 +24,7 @@ export function lineMarksOf(objects: PageObject[]): Map<number, LineMark> {
   }
   for (const { k, type, marks: own } of objects) {
     const text = own?.findLast(({ tc }) => tc)?.tc
-    if (type !== TEXT || !text) continue
+    if (type !== OBJECT.text || !text) continue
     if (!text.startsWith('lines ')) note(k, text)
     else if (!lists.get(text)?.push(k)) lists.set(text, [k])
   }

@@ -1,4 +1,5 @@
 // Turns a page's flat object list into the blocks that people edit: paragraphs, pictures and shapes.
+import { OBJECT } from '../../../common/page-objects'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
@@ -43,7 +44,6 @@ export interface ContentBlock {
   what?: 'picture' | 'line' | 'shape' | 'graphic' | 'shading'
 }
 
-const [TEXT, PATH, IMAGE, SHADING] = [1, 2, 3, 4]
 const INVISIBLE = 3
 /** Paths up to this thick may be the rules of a table. */
 const MAX_RULE = 3
@@ -57,7 +57,7 @@ export function groupBlocks(
 ): ContentBlock[] {
   const texts = objects.filter(isEditableText)
   const isStraight = ({ angle = 0 }: PageObject) => Math.abs(angle) < 2
-  const paths = objects.filter(({ type }) => type === PATH).map(({ box }) => box)
+  const paths = objects.filter(({ type }) => type === OBJECT.path).map(({ box }) => box)
   const straight = texts.filter(isStraight)
   const edited = editedBlocks(straight, lineMarksOf(objects))
   const known = new Set(edited.flatMap(({ lines }) => lines.flatMap(({ ks }) => ks)))
@@ -72,7 +72,7 @@ export function groupBlocks(
   for (const object of objects) {
     const block = graphicBlock(object, width, height)
     if (!block) continue
-    const isThin = object.type === PATH && object.box.h < 8
+    const isThin = object.type === OBJECT.path && object.box.h < 8
     const line = isThin && lines.find(above => isBarOf(above, object.box))
     if (line) line.bars.push(object.k)
     else graphics.push(block)
@@ -94,7 +94,7 @@ export function groupBlocks(
 
 export function isEditableText(object: PageObject): object is TextObject {
   const { type, active, mode, base, size = 0 } = object
-  return type === TEXT && active && mode !== INVISIBLE && !!base && size > 0.5
+  return type === OBJECT.text && active && mode !== INVISIBLE && !!base && size > 0.5
 }
 
 function textBlock(prefix: string, object: TextObject): ContentBlock {
@@ -153,11 +153,11 @@ function graphicBlock(object: PageObject, width: number, height: number): Conten
 function graphicKind(object: PageObject, width: number, height: number): ContentBlock['what'] {
   const { type, active, filled, stroked } = object
   const { x, y, w, h } = object.box
-  if (!active || type === TEXT || (w < 0.3 && h < 0.3)) return
-  if (type === IMAGE) return w > 2 && h > 2 ? 'picture' : undefined
+  if (!active || type === OBJECT.text || (w < 0.3 && h < 0.3)) return
+  if (type === OBJECT.image) return w > 2 && h > 2 ? 'picture' : undefined
   const isBackground = w > 0.92 * width && h > 0.92 * height
   const isOffPage = x > width + 1 || y > height + 1 || x + w < -1 || y + h < -1
   if (width && height && (isBackground || isOffPage)) return
-  if (type !== PATH) return type === SHADING ? 'shading' : 'graphic'
+  if (type !== OBJECT.path) return type === OBJECT.shading ? 'shading' : 'graphic'
   if (filled || stroked) return w < 1.5 || h < 1.5 ? 'line' : 'shape'
 }

@@ -1,4 +1,5 @@
 // Making, changing and removing link annotations.
+import { ACTION } from '../../../common/actions'
 import { BORDER, LINK } from '../../../common/annot-subtypes'
 import type { Annot, LinkTarget, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
@@ -19,7 +20,6 @@ export interface LinkInfo {
 
 const BORDER_COLOR = '#0066cc'
 const FIT_PAGE = 2
-const URI_ACTION = 3
 
 export function linkInfo({ target, strokeWidth = 0 }: Annot): LinkInfo {
   const goal = target?.type === 'action' ? target.action : target
@@ -37,7 +37,7 @@ function linkTarget({ url, page = 0 }: LinkInfo): LinkTarget {
   }
   // ISO 32000-1, 12.6.4.7: a URI is 7-bit ASCII.
   const uri = url.replace(/^www\./i, 'https://$&').replace(/[^ -~]+/g, encodeURIComponent)
-  return { type: 'action', action: { type: URI_ACTION, uri } }
+  return { type: 'action', action: { type: ACTION.web, uri } }
 }
 
 function lookOf({ border }: LinkInfo) {

@@ -1,5 +1,6 @@
 // Nothing on a page makes way for text that has grown, so the user is told when it no longer fits.
 import { WIDGET } from '../../../common/annot-subtypes'
+import { OBJECT } from '../../../common/page-objects'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { app } from '../../core/app'
@@ -51,12 +52,14 @@ function adjoins(a: Rect, b: Rect): boolean {
   return gap < WORD_GAP * Math.min(a.h, b.h) && h > 0.5 * Math.max(a.h, b.h)
 }
 
-const [TEXT, PATH, IMAGE] = [1, 2, 3]
 const MAX_RULE = 1.5
 
 /** Whether a picture lies under the text, or a rule crosses its letters. An underline is no such rule. */
 function crosses(text: Rect, { type, box, active }: PageObject): boolean {
-  if (!active || (type !== IMAGE && (type !== PATH || Math.min(box.w, box.h) > MAX_RULE)))
+  if (
+    !active ||
+    (type !== OBJECT.image && (type !== OBJECT.path || Math.min(box.w, box.h) > MAX_RULE))
+  )
     return false
   return overlaps(lettersIn(text), padRect(box, 0.1))
 }
@@ -82,10 +85,12 @@ function lostIn({ box, color }: PageObject, objects: PageObject[]): 'light' | 'd
   const toneBehind = (x: number) => {
     const behind = objects.findLast(
       ({ type, filled, box: area }) =>
-        type !== TEXT && (type !== PATH || filled) && inRect(area, x, box.y + box.h / 2)
+        type !== OBJECT.text &&
+        (type !== OBJECT.path || filled) &&
+        inRect(area, x, box.y + box.h / 2)
     )
     if (!behind) return 'light'
-    return behind.type === PATH ? toneOf(behind.color) : undefined
+    return behind.type === OBJECT.path ? toneOf(behind.color) : undefined
   }
   return [0.05, 0.5, 0.95].some(part => toneBehind(box.x + part * box.w) === tone)
     ? tone
@@ -120,7 +125,7 @@ export function overrunOf(
   if (fields.some(field => hasBegun(box => overlaps(lettersIn(box), field)))) return 'field'
   const lost = fresh.map(one => lostIn(one, after)).find(Boolean)
   if (lost && !gone.some(one => lostIn(one, before))) return lost
-  const drawn = new Set(before.filter(({ type }) => type !== TEXT).map(placeOf))
+  const drawn = new Set(before.filter(({ type }) => type !== OBJECT.text).map(placeOf))
   const isCrossed = (other: PageObject) =>
     drawn.has(placeOf(other)) && hasBegun(box => crosses(box, other))
   return after.some(isCrossed) ? 'graphic' : undefined

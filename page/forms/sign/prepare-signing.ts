@@ -1,5 +1,6 @@
 // A signature field and a date field for each person who is to sign, at the end of the document.
 import { POPUP } from '../../../common/annot-subtypes'
+import { OBJECT } from '../../../common/page-objects'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { mayBreakSignatures } from '../../core/document/permissions'
@@ -14,8 +15,6 @@ const TOP = 72
 const KEPT_FREE = 36 + 20
 /** On a narrower page the row shrinks to fit. */
 const ROW_WIDTH = 458
-/** PDFium's kinds of page objects. */
-const [TEXT, PATH] = [1, 2]
 const LABEL_SIZE = 9
 /** In ems, on the wide side. */
 const LETTER_WIDTH = 0.55
@@ -60,9 +59,11 @@ async function lowestContent(doc: Doc, page: number): Promise<number> {
     doc.engine.call('objects', doc.id, page),
     doc.annots(page)
   ])
-  const hasText = objects.some(({ type }) => type === TEXT)
+  const hasText = objects.some(({ type }) => type === OBJECT.text)
   // Beside text, a path is a frame or the page's background; without any, it may be outlined text.
-  const content = objects.filter(({ type }) => type !== PATH || !hasText).map(({ box }) => box)
+  const content = objects
+    .filter(({ type }) => type !== OBJECT.path || !hasText)
+    .map(({ box }) => box)
   const marks = annots.filter(({ type }) => type !== POPUP).map(({ rect }) => fromE(rect))
   return [...content, ...marks].reduce((lowest, { y, h }) => Math.max(lowest, y + h), 0)
 }

@@ -1,4 +1,5 @@
 // Following links, bookmarks and named places.
+import { ACTION } from '../../../common/actions'
 import type { Destination, LinkTarget, PageInfo, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -20,19 +21,15 @@ const PLACES: Record<number, [left: number | null, top: number | null]> = {
   5: [0, 3], // fit a rectangle
   7: [null, 0] // fit the width of what is on the page
 }
-const GO_TO = 1
-const OTHER_FILE = 2
-const WEB_ADDRESS = 3
-const LAUNCH = 4
-const ATTACHED_FILE = 5
 
 /** The tooltip of a link, or nothing. */
 export function linkTitle(target: LinkTarget): string | undefined {
   if (target.type === 'action') {
     const { action } = target
-    if (action.type === WEB_ADDRESS) return action.uri
-    if (action.type === OTHER_FILE) return `Another file: ${action.path}`
-    if (action.type === ATTACHED_FILE) return `Attached file: ${action.path}`.replace(/: $/, '')
+    if (action.type === ACTION.web) return action.uri
+    if (action.type === ACTION.otherFile) return `Another file: ${action.path}`
+    if (action.type === ACTION.attachedFile)
+      return `Attached file: ${action.path}`.replace(/: $/, '')
   }
   const destination = destinationOf(target)
   return destination && `Go to page ${destination.pageIndex + 1}`
@@ -40,7 +37,7 @@ export function linkTitle(target: LinkTarget): string | undefined {
 
 function destinationOf(target: LinkTarget): Destination | undefined {
   if (target.type === 'destination') return target.destination
-  return target.action.type === GO_TO ? target.action.destination : undefined
+  return target.action.type === ACTION.goTo ? target.action.destination : undefined
 }
 
 export async function followLink(
@@ -53,12 +50,12 @@ export async function followLink(
   if (destination) return goTo(doc, vc, destination)
   if (target.type !== 'action') return
   const { action } = target
-  if (action.type === WEB_ADDRESS) await openAddress(doc, target, action.uri)
-  else if (action.type === LAUNCH)
+  if (action.type === ACTION.web) await openAddress(doc, target, action.uri)
+  else if (action.type === ACTION.launch)
     app.toast(`Vellumora does not open this kind of link: ${action.path}`)
-  else if (action.type === OTHER_FILE)
+  else if (action.type === ACTION.otherFile)
     app.toast(`This leads to a place in another file. Open that file to see it: ${action.path}`)
-  else if (action.type === ATTACHED_FILE)
+  else if (action.type === ACTION.attachedFile)
     app.toast(
       `This leads to a place in an attached file. Open it from the Attachments pane${action.path && `: ${action.path}`}`
     )

@@ -1,5 +1,6 @@
 // Looking for words where page text doesn't reach: comments, bookmarks, form answers, names of
 // attached files, and the other open documents.
+import { ACTION } from '../../../common/actions'
 import type { BookmarkNode, LinkTarget } from '../../../engine/types'
 import type { Doc, SearchState } from '../../core/document/doc'
 import { wordsPattern } from '../../core/document/search-pattern'
@@ -110,7 +111,7 @@ async function searchBookmarks(doc: Doc, pattern: RegExp): Promise<PlaceHit[]> {
 
 function pageOf(target: LinkTarget | undefined): number {
   if (target?.type === 'destination') return target.destination.pageIndex
-  return target?.action.type === 1 ? target.action.destination.pageIndex : 0
+  return target?.action.type === ACTION.goTo ? target.action.destination.pageIndex : 0
 }
 
 async function searchFields(doc: Doc, pattern: RegExp): Promise<PlaceHit[]> {
