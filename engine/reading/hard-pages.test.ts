@@ -12,11 +12,11 @@ const draw = () => OPS.render(docs, 'a', 0, { scale: 1, annots: true }).data
 
 /** The page as it is drawn when nothing is kept. */
 function drawPlainly(): Uint8Array {
-  const state = docs.get('a')
-  const { hardPages } = state
-  state.hardPages = new HardPages(Number.POSITIVE_INFINITY)
+  const doc = docs.get('a')
+  const { hardPages } = doc
+  doc.hardPages = new HardPages(Number.POSITIVE_INFINITY)
   const pixels = draw()
-  state.hardPages = hardPages
+  doc.hardPages = hardPages
   return pixels
 }
 
