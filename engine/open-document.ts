@@ -353,7 +353,7 @@ export class OpenDocument {
     const file = this.version()
     const { snapshots, password, origin } = this
     const snap = this.nextSnap++
-    snapshots.set(snap, { file, password: password, origin })
+    snapshots.set(snap, { file, password, origin })
     const taken = () => file.sizeOfOthers(Array.from(snapshots.values(), ({ file }) => file))
     for (const old of snapshots.keys()) {
       if (snapshots.size <= 2 || taken() <= SNAPSHOT_BUDGET) break

@@ -19,7 +19,7 @@ export async function repairedCopy(
   doc: OpenDocument,
   progress?: number
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const { engine } = doc
+  const { engine, password } = doc
   const pace = pacer(doc, progress)
   const file = readableFile(doc)
   const objects = reachable(num => file.object(num), file.trailer.get('Root')!)
@@ -47,7 +47,6 @@ export async function repairedCopy(
     changeDict(file, page, [], dict => dict.set('Type', '/Page'))
     walker.page(page)
   }
-  const { password } = doc
   const facts = pageFacts(engine, doc.settle().docPtr)
   try {
     const mended = FileVersion.of(file.finish())

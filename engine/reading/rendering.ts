@@ -42,13 +42,12 @@ function draw<T>(doc: OpenDocument, page: number, options: RenderOptions, take: 
 }
 
 function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, take: Take<T>): T {
-  const { engine } = doc
+  const { engine, hardPages } = doc
   const { m } = engine
   const { w: pageW, h: pageH } = doc.geo(page)
   const scale = Math.max(0.01, options.scale || 0)
   const { rect: area = { x: 0, y: 0, w: pageW, h: pageH }, transparent } = options
   const flags = RGBA | (options.annots ? ANNOTATIONS : 0)
-  const { hardPages } = doc
   const mayBeHard = engine.isReading && !transparent && !options.hideText
   if (mayBeHard && hardPages.has(doc, page)) {
     const drawn = drawOnContent(doc, page, { area, scale }, flags, take)
