@@ -3,7 +3,8 @@
 // as they are read and encrypted as they are written.
 
 import { FileVersion } from './file-version'
-import { inflate } from './inflate'
+import { decodeFlate } from './flate-decode'
+import { ObjectStream } from './object-stream'
 import {
   eachRef,
   isStringToken,
@@ -179,7 +180,7 @@ export class SavedFile {
 
   private readXrefStream(start: number): PdfDict {
     const { value, data, isOdd } = this.read(start) ?? {}
-    const decoded = value && data && inflated(value, data)
+    const decoded = value && data && decodeFlate(value, data)
     if (!(value instanceof Map) || value.get('Type') !== '/XRef' || !decoded)
       throw new Error(BROKEN)
     const rows = decoded.bytes
@@ -509,7 +510,7 @@ export class SavedFile {
     const known = this.objectStreams.get(num)
     if (known) return known
     const stream = this.object(num)
-    const decoded = stream?.data && inflated(stream.value, stream.data)
+    const decoded = stream?.data && decodeFlate(stream.value, stream.data)
     if (!(stream?.value instanceof Map) || !decoded) throw new Error(BROKEN)
     const objectStream = new ObjectStream(
       toText(decoded.bytes),
@@ -659,140 +660,6 @@ interface ReadObject extends SavedObject {
 
 /** The keyword of a stream, up to its data. */
 const STREAM = /^\s*stream(?:[ \t]*(?:\r?\n|\r))?/
-
-/** A decoded object stream (ISO 32000-1, 7.5.7). */
-class ObjectStream {
-  private readonly header: number[]
-
-  constructor(
-    private readonly text: string,
-    private readonly first: number,
-    /** Its data have the right checksum, if any. */
-    readonly isIntact: boolean,
-    private readonly isCompressed: boolean
-  ) {
-    this.header = text.slice(0, first).trim().split(/\s+/).map(Number)
-  }
-
-  /** The numbers of its objects. */
-  get members(): number[] {
-    return this.header.filter((_, i) => i % 2 === 0)
-  }
-
-  copiesOf(num: number): number {
-    return this.members.filter(member => member === num).length
-  }
-
-  value(index: number, num: number): PdfValue | null {
-    return this.read(index, num)?.value ?? null
-  }
-
-  mentions(name: string): boolean {
-    return this.text.includes(name)
-  }
-
-  /** Whether the object is this text, on a line that ends with it. */
-  says(index: number, num: number, text: string): boolean {
-    const at = this.placeOf(index, num)
-    return at >= 0 && this.text.startsWith(`${text}\n`, this.first + this.header[at + 1])
-  }
-
-  /** Whether the object isn't there, or is damaged. */
-  isOdd(index: number, num: number): boolean {
-    // The checksum has told.
-    if (this.isCompressed) return this.placeOf(index, num) < 0
-    const read = this.read(index, num)
-    const next = this.header[2 * index + 3] ?? Number.POSITIVE_INFINITY
-    return !read || read.isOdd || read.end > this.first + next
-  }
-
-  private read(index: number, num: number): ReturnType<typeof readValue> {
-    const at = this.placeOf(index, num)
-    return at < 0 ? null : readValue(this.text, this.first + this.header[at + 1])
-  }
-
-  /** The place in the header. Some writers state a wrong index. */
-  private placeOf(index: number, num: number): number {
-    const isIt = (value: number, i: number) => value === num && i % 2 === 0
-    return this.header[index * 2] === num ? index * 2 : this.header.findIndex(isIt)
-  }
-}
-
-/** Whether Flate-compressed data end in the checksum of what they hold (RFC 1950, 2.2: Adler-32). */
-function hasChecksum(data: Uint8Array, plain: Uint8Array): boolean {
-  let [a, b] = [1, 0]
-  for (let from = 0; from < plain.length; from += SAFE_SUMS) {
-    const end = Math.min(plain.length, from + SAFE_SUMS)
-    for (let i = from; i < end; i++) b += a += plain[i]
-    a %= ADLER_PRIME
-    b %= ADLER_PRIME
-  }
-  const sum = [b >> 8, b & 255, a >> 8, a & 255]
-  // An end of line may follow, or the padding of an encrypted stream.
-  for (let at = data.length - 4; at >= data.length - 4 - MAX_PADDING; at--)
-    if (sum.every((byte, i) => data[at + i] === byte)) return true
-  return false
-}
-
-const ADLER_PRIME = 65_521
-const MAX_PADDING = 18
-/** So many bytes are summed up before the sums outgrow 31 bits. */
-const SAFE_SUMS = 2048
-
-/** Decodes a cross-reference or object stream; undefined for any filter but FlateDecode. */
-function inflated(
-  dict: PdfValue,
-  data: Uint8Array
-): { bytes: Uint8Array; isIntact: boolean } | undefined {
-  if (!(dict instanceof Map)) return undefined
-  const single = (key: string) => {
-    const value = dict.get(key)
-    return Array.isArray(value) && value.length < 2 ? value[0] : value
-  }
-  const filter = single('Filter')
-  if (filter === undefined) return { bytes: data, isIntact: true }
-  if (filter !== '/FlateDecode') return undefined
-  const params = single('DecodeParms')
-  const plain = inflate(data)
-  const isIntact = hasChecksum(data, plain)
-  if (!(params instanceof Map) || !(Number(params.get('Predictor')) > 1))
-    return { bytes: plain, isIntact }
-  const bits = Number(params.get('Colors') ?? 1) * Number(params.get('BitsPerComponent') ?? 8)
-  const columns = Number(params.get('Columns') ?? 1)
-  const bytes = unpredicted(plain, Math.ceil((bits * columns) / 8), Math.ceil(bits / 8))
-  return { bytes, isIntact }
-}
-
-/** The PNG predictors by filter type: None, Sub, Up, Average, Paeth. */
-const PREDICTORS: ((left: number, up: number, corner: number) => number)[] = [
-  () => 0,
-  left => left,
-  (_, up) => up,
-  (left, up) => (left + up) >> 1,
-  (left, up, corner) => {
-    const a = Math.abs(up - corner)
-    const b = Math.abs(left - corner)
-    const c = Math.abs(left + up - 2 * corner)
-    return a <= b && a <= c ? left : b <= c ? up : corner
-  }
-]
-
-/** Undoes PNG prediction (ISO 32000-1, 7.4.4.4). */
-function unpredicted(rows: Uint8Array, width: number, pixel: number): Uint8Array {
-  const count = Math.floor(rows.length / (width + 1))
-  const out = new Uint8Array(count * width)
-  for (let row = 0; row < count; row++) {
-    const predict = PREDICTORS[rows[row * (width + 1)]] ?? PREDICTORS[0]
-    const at = row * width
-    for (let i = 0; i < width; i++) {
-      const left = i >= pixel ? out[at + i - pixel] : 0
-      const up = row ? out[at + i - width] : 0
-      const corner = row && i >= pixel ? out[at + i - width - pixel] : 0
-      out[at + i] = rows[row * (width + 1) + 1 + i] + predict(left, up, corner)
-    }
-  }
-  return out
-}
 
 /** A new file: the header, these objects, a cross-reference table and the trailer. */
 export function writeObjects(

@@ -1,0 +1,59 @@
+// A decoded object stream (ISO 32000-1, 7.5.7).
+import { type PdfValue, readValue } from './pdf-syntax'
+
+export class ObjectStream {
+  private readonly header: number[]
+
+  constructor(
+    private readonly text: string,
+    private readonly first: number,
+    /** Its data have the right checksum, if any. */
+    readonly isIntact: boolean,
+    private readonly isCompressed: boolean
+  ) {
+    this.header = text.slice(0, first).trim().split(/\s+/).map(Number)
+  }
+
+  /** The numbers of its objects. */
+  get members(): number[] {
+    return this.header.filter((_, i) => i % 2 === 0)
+  }
+
+  copiesOf(num: number): number {
+    return this.members.filter(member => member === num).length
+  }
+
+  value(index: number, num: number): PdfValue | null {
+    return this.read(index, num)?.value ?? null
+  }
+
+  mentions(name: string): boolean {
+    return this.text.includes(name)
+  }
+
+  /** Whether the object is this text, on a line that ends with it. */
+  says(index: number, num: number, text: string): boolean {
+    const at = this.placeOf(index, num)
+    return at >= 0 && this.text.startsWith(`${text}\n`, this.first + this.header[at + 1])
+  }
+
+  /** Whether the object isn't there, or is damaged. */
+  isOdd(index: number, num: number): boolean {
+    // The checksum has told.
+    if (this.isCompressed) return this.placeOf(index, num) < 0
+    const read = this.read(index, num)
+    const next = this.header[2 * index + 3] ?? Number.POSITIVE_INFINITY
+    return !read || read.isOdd || read.end > this.first + next
+  }
+
+  private read(index: number, num: number): ReturnType<typeof readValue> {
+    const at = this.placeOf(index, num)
+    return at < 0 ? null : readValue(this.text, this.first + this.header[at + 1])
+  }
+
+  /** The place in the header. Some writers state a wrong index. */
+  private placeOf(index: number, num: number): number {
+    const isIt = (value: number, i: number) => value === num && i % 2 === 0
+    return this.header[index * 2] === num ? index * 2 : this.header.findIndex(isIt)
+  }
+}
