@@ -27,9 +27,6 @@ const SKEW_DEGREES = 6
 const NEAR_BLACK = 60
 /** With the places that symbolic fonts have for it in the Private Use Area. */
 const SPACES = [0x20, 0xa0, 0xe020, 0xf020]
-/** PDFium guesses a weight from the stems, which many writers get wrong: a telling name holds. */
-const PLAIN_NAME = /regular|roman|italic|oblique|light|MT$/i
-const BOLD_NAME = /bold|black|heavy|demi|medi/i
 const PDFIUM_HYPHEN = 2
 /** The text rendering mode. */
 const INVISIBLE = 3
@@ -139,12 +136,11 @@ function settingReader(engine: PdfEngine, textPage: number, geo: PageGeometry, p
       const { font = '', mono, serif, bold = false, italic = false } = fonts.get(handle)!
       // The font of a recognised scan's words has a fixed pitch only because it has no shapes.
       const generic = invisible ? 'serif' : mono ? 'mono' : serif ? 'serif' : 'sans'
-      const b = bold && (BOLD_NAME.test(font) || !PLAIN_NAME.test(font))
       looks.set(key, {
         font,
         generic,
         size,
-        b,
+        b: bold,
         i: italic,
         color,
         invisible,

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { drawnPdf } from '../../../tests/drawn-page'
+import { fileOf, stream } from '../../../tests/raw-pdf'
 import { OPS } from '../../ops'
 import { startDocuments } from '../../testing'
 import type { PageObject } from '../content-types'
@@ -37,6 +38,28 @@ for (const [name, content, facts] of LISTED)
     const [object] = objects()
     for (const [key, value] of Object.entries(facts))
       assert.deepEqual(object[key as keyof PageObject], value, key)
+  })
+
+const WEIGHTS: [name: string, stem: number, bold: boolean][] = [
+  ['TimesNewRomanPSMT', 141, false],
+  ['AAAAAA+Helvetica-Light', 141, false],
+  ['Helvetica-Bold', 80, true],
+  ['AAAAAA+F1', 141, true]
+]
+
+// Ghostscript, for one, guesses the stems of many a regular font too wide.
+for (const [name, stem, bold] of WEIGHTS)
+  test(`${name} with stems of ${stem} is ${bold ? 'bold' : 'not bold'}`, async () => {
+    const file = fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F1 5 0 R>>>>>>',
+      stream(text('(a) Tj')),
+      `<</Type/Font/Subtype/TrueType/BaseFont/${name}/FontDescriptor 6 0 R>>`,
+      `<</Type/FontDescriptor/FontName/${name}/Flags 32/StemV ${stem}>>`
+    ])
+    await docs.open('doc', file)
+    assert.equal(objects()[0].bold, bold)
   })
 
 test('text of a turned page has its direction as displayed', async () => {

@@ -27,6 +27,9 @@ import {
 
 // TeX's fonts set no descriptor flags and have terse names: CMR10, CMBX12, SFTT1000.
 const BOLD_NAME = /bold|black|heavy|semibold|demi|\b(CM|SF)(BX|SX|SSBX)|-Medi(Ital)?\b/i
+/** PDFium guesses a weight from the stems, which many writers get wrong: a telling name holds. */
+const PLAIN_NAME =
+  /^(?!.*medi).*(?:regular|roman|italic|oblique|light|MT$|\b(CM|SF)(R|RM|TI|SL)\d)/i
 const ITALIC_NAME = /italic|oblique/i
 const SERIF_NAME =
   /times|serif|roman|garamond|georgia|cambria|book|minion|palat|NimbusRom|Pallad|Termes|Pagella|Libertine|Charter|Utopia|\b(CM|SF)(R|RM|BX|TI|SL|CSC|MI)\d/i
@@ -119,16 +122,25 @@ export function readFont({ m, mem }: PdfEngine, font: number): FontFacts {
   const flags = Math.max(0, m.FPDFFont_GetFlags(font))
   const slanted = mem.with(4, ptr => m.FPDFFont_GetItalicAngle(font, ptr) && mem.i32(ptr) !== 0)
   const names = `${name} ${family}`
+  const looksBold = m.FPDFFont_GetWeight(font) >= 600 || !!(flags & FORCE_BOLD)
   return {
     font: name,
     family,
-    bold: m.FPDFFont_GetWeight(font) >= 600 || !!(flags & FORCE_BOLD) || BOLD_NAME.test(names),
+    bold: BOLD_NAME.test(names) || (looksBold && !isPlain(name, family)),
     italic: slanted || !!(flags & ITALIC) || ITALIC_NAME.test(names),
     serif: !!(flags & SERIF) || (SERIF_NAME.test(names) && !/sans/i.test(names)),
     mono: !!(flags & FIXED_PITCH) || MONO_NAME.test(names),
     embedded: m.FPDFFont_GetIsEmbedded(font) === 1
   }
 }
+
+/** Whether the name says so, or is that of its whole family: "LiberationSerif" has no other style. */
+function isPlain(name: string, family: string): boolean {
+  const own = name.replace(/^[A-Z]{6}\+/, '')
+  return PLAIN_NAME.test(own) || (/^[A-Z][a-z]{3,}[A-Za-z ]*$/.test(own) && isSameName(own, family))
+}
+
+const isSameName = (a: string, b: string) => a.replaceAll(' ', '') === b.replaceAll(' ', '')
 
 const round = (value: number, digits: number): number => {
   const unit = 10 ** digits
