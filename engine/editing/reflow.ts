@@ -306,7 +306,9 @@ class Reflow {
     if (this.align === JUSTIFY) return needed >= FULL_ENOUGH * (line.right - left)
     const from = pieces.findIndex((piece, i) => i >= next && !isSpace(piece))
     if (from < 0) return true
-    const end = pieces.findIndex((piece, i) => i > from && isSpace(piece))
+    // In Chinese, a line may end after most characters.
+    const endsBefore = (piece: Piece) => isSpace(piece) || this.breaks.has(piece.at)
+    const end = pieces.findIndex((piece, i) => i > from && endsBefore(piece))
     const word = sum(widths.slice(from, end < 0 ? undefined : end))
     // A reader takes the line for the end of a paragraph if the next word could have followed.
     return this.right - left - needed < word + MOVES_UP * line.size

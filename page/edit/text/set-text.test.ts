@@ -302,6 +302,25 @@ test('a longer number in a column keeps its right edge', async () => {
   assert.ok(Math.abs(now.x + now.w - box.x - box.w) < 0.5)
 })
 
+test('lines at the right edge grow to the left', async () => {
+  await draw(at(300, 250, 'Date: 1 May') + at(322.2, 238, 'No. 77'))
+  const [{ box }] = await blocks()
+  await replace('1 May', 'the twenty-first of September')
+  const [{ box: now, lines: rows }] = await blocks()
+  assert.equal(rows.length, 2)
+  assert.ok(Math.abs(now.x + now.w - box.x - box.w) < 0.5)
+})
+
+test('no line of Chinese text is left short when the one before it grows', async () => {
+  await draw(PARAGRAPH)
+  const chinese = '感谢您三月十四日的来信并将于星期二到达'.repeat(3)
+  await change({ runs: [{ text: chinese }], align: 0 })
+  await replace('感谢您', 'Now 感谢您')
+  const rights = (await blocks())[0].lines.slice(0, -1).map(({ right }) => right)
+  assert.ok(rights.length > 2)
+  assert.ok(Math.max(...rights) - Math.min(...rights) < 15, String(rights))
+})
+
 test('one word gets its own look, and the others keep theirs', async () => {
   await draw(text('(one two ) Tj 1 0 0 rg (three) Tj'))
   const substituted = await change({
