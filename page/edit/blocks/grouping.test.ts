@@ -103,6 +103,20 @@ const GROUPED: [string, Drawn[], string[]][] = [
     [`${FULL} end.`, `${FULL.slice(2)} z`]
   ],
   [
+    'the short last line of a list item flows on, whatever comes next',
+    [
+      ...lines(0, 9, `1. ${FULL}`),
+      ...lines(15, 21, 'x'),
+      ...lines(0, 33, `2. ${FULL.slice(0, 11)}`)
+    ],
+    [`1. ${FULL} x\n2. ${FULL.slice(0, 11)}`]
+  ],
+  [
+    'a line that is further down because of its superscript stays in its paragraph',
+    [...lines(0, 9, FULL, FULL), text('x', 0, 35.5), text('2', 5, 31, { size: 6 })],
+    [`${FULL} ${FULL} x2`]
+  ],
+  [
     'a larger gap starts a paragraph',
     [...lines(0, 9, FULL, FULL), ...lines(0, 38, FULL, 'z')],
     [`${FULL} ${FULL}`, `${FULL} z`]
@@ -177,6 +191,18 @@ for (const [name, drawn, align] of ALIGNED)
       [align]
     )
   )
+
+const AT_RIGHT: [string, Drawn[]][] = [
+  ['the date of a letter', [text('21 March 2026', 485, 50), ...lines(50, 80, 'a', 'bb', 'ccc')]],
+  ['amounts of one length', [text('2,100.00 €', 300, 50), text('3,540.00 €', 300, 90)]],
+  ['sums of nearly one width', [text('Net 12.50', 300, 50), text('VAT 17.10', 301.5, 62)]]
+]
+// The last line of sums ends where the first does: its letters are narrower.
+AT_RIGHT[2]![1][1]!.box.w -= 1.5
+
+for (const [name, drawn] of AT_RIGHT)
+  test(`${name} stay at the right when they change`, () =>
+    assert.equal(group(drawn).find(({ text }) => /\d/.test(text))!.align, 2))
 
 test('an underline belongs to its paragraph, and turned text is a block of its own', () => {
   const blocks = group([

@@ -81,7 +81,8 @@ export function groupBlocks(
   const paragraphs = byLine ? lines.map(line => [line]) : groupParagraphs(free, rules)
   const blocks = withSharedEdges(
     paragraphs.map(lines => paragraphBlock(lines)),
-    lines
+    lines,
+    width
   )
   if (!byLine) blocks.push(...edited.map(({ lines, ...known }) => paragraphBlock(lines, known)))
   const turned = texts.filter(object => !isStraight(object) && object.text.trim())

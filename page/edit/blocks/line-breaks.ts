@@ -84,6 +84,10 @@ function standsAlone(lines: BlockLine[], isFull: boolean[], isCentred: boolean):
   if (startAnew && (loose > full.length || (loose === full.length && isPaused))) return true
   if (isNarrow && loose && loose >= full.length && lines.every(({ inRow }) => inRow)) return true
   if (lines.some(hasNoSpaces)) return false
-  const counts = before.map(wordsOf).sort((a, b) => a - b)
+  // The short last line of a list item tells nothing.
+  const endsItem = (i: number) =>
+    isFull[i] && !isFull[i + 1] && wordsOf(lines[i - 1]!) >= MAX_STACK_WORDS
+  const counts = before.flatMap((line, i) => (endsItem(i) ? [] : wordsOf(line)))
+  counts.sort((a, b) => a - b)
   return counts[(counts.length - 1) >> 1]! <= MAX_LABEL_WORDS
 }

@@ -34,6 +34,8 @@ export interface BlockLine {
   leads: boolean
   /** Whether other text stands in its row, as in a table. */
   inRow: boolean
+  /** Whether it has raised or lowered text, for which many programs leave more room. */
+  hasScript: boolean
   /** Whether it flows on from the line before, instead of following a line break. */
   soft?: boolean
   /** Whether it does so without a space, when that is known. */
@@ -197,7 +199,8 @@ export function lineOf(objects: TextObject[]): BlockLine {
     fonts,
     bars: [],
     leads: isUnreadLeader || LEADER.test(text.trimEnd()),
-    inRow: false
+    inRow: false,
+    hasScript: inked.some(one => isSmaller(one, obj) && one.base[1] !== obj.base[1])
   }
 }
 

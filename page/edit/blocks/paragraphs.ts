@@ -68,7 +68,14 @@ function splitBefore(lines: BlockLine[], starts: (index: number) => boolean): Bl
 function splitAtGaps(lines: BlockLine[]): BlockLine[][] {
   const steps = lines.slice(1).map((line, i) => line.base[1] - lines[i].base[1])
   const leading = Math.min(...steps)
-  return splitBefore(lines, i => steps[i - 1] > leading + 0.15 * lines[i].size)
+  const right = Math.max(...lines.map(line => line.right))
+  return splitBefore(lines, i => {
+    const [before, line] = [lines[i - 1], lines[i]]
+    const isProse = wordsOf(before) >= MAX_STACK_WORDS && !endsSentence(before)
+    const flowsOn = isProse && !fitsAfter(before, line, right)
+    const isRaised = (before.hasScript || line.hasScript) && flowsOn
+    return steps[i - 1] > leading + (isRaised ? 0.4 : 0.15) * line.size
+  })
 }
 
 function splitAtIndents(lines: BlockLine[]): BlockLine[][] {
@@ -88,6 +95,17 @@ function splitAtIndents(lines: BlockLine[]): BlockLine[][] {
   })
 }
 
+/** Lines of nearly one width are flush at both edges. Those of sums are exactly so at the right only. */
+function areSums(lines: BlockLine[]): boolean {
+  const isExact = (edges: number[]) => spread(edges) < 0.05 * lines[0].size
+  return (
+    lines.every(line => wordsOf(line) <= MAX_STACK_WORDS && /\p{N}\P{L}*$/u.test(line.text)) &&
+    isExact(lines.map(line => line.right)) &&
+    !isExact(lines.map(({ box }) => box.x)) &&
+    !isExact(lines.map(({ base }) => base[0]))
+  )
+}
+
 function alignmentOf(lines: BlockLine[]): number {
   // The page numbers of a table of contents are flush right, but its entries start at the left.
   if (lines.some(line => line.leads)) return ALIGN.left
@@ -95,7 +113,7 @@ function alignmentOf(lines: BlockLine[]): number {
   const isFlush = (edges: number[]) => spread(edges) <= limit
   const rights = lines.map(line => line.right)
   const lefts = lines.map(line => line.box.x)
-  if (lines.length < 2 || isFlush(lefts)) return ALIGN.left
+  if (lines.length < 2 || isFlush(lefts)) return areSums(lines) ? ALIGN.right : ALIGN.left
   // A first-line indent doesn't make justified text flush right.
   if (lines.length > 2 && isFlush(lefts.slice(1))) return ALIGN.left
   if (isFlush(rights)) return ALIGN.right

@@ -12,10 +12,18 @@ const MOST_TITLES = 200
 /** The cells of a table have no more words than this on a line. */
 const MAX_CELL_WORDS = 4
 const NUMBERS = /^[^\p{L}]*\p{N}[^\p{L}]*$/u
+/** With two decimals, as "1,440.00 €" has. A date is none. */
+const AMOUNT = /^[^\p{L}\p{N}]*\d{1,3}(?:[.,'’\s]?\d{3})*[.,]\d{2}[^\p{L}\p{N}]*$/u
+/** So many lines that start at one place show where a page's left margin is. */
+const MARGIN_LINES = 3
 
 /** The blocks with the alignment that other `lines` of the page show. */
-export function withSharedEdges(blocks: ContentBlock[], lines: BlockLine[]): ContentBlock[] {
-  return withRightColumns(withCentredLines(blocks), lines)
+export function withSharedEdges(
+  blocks: ContentBlock[],
+  lines: BlockLine[],
+  pageWidth: number
+): ContentBlock[] {
+  return withRightColumns(withCentredLines(blocks), lines, pageWidth)
 }
 
 function withCentredLines(blocks: ContentBlock[]): ContentBlock[] {
@@ -34,14 +42,20 @@ function withCentredLines(blocks: ContentBlock[]): ContentBlock[] {
   })
 }
 
-/** The numbers in a column end at one edge, and start anywhere. */
-function withRightColumns(blocks: ContentBlock[], lines: BlockLine[]): ContentBlock[] {
+/** The numbers in a column end at one edge, and start anywhere. The date of a letter ends at the margin. */
+function withRightColumns(
+  blocks: ContentBlock[],
+  lines: BlockLine[],
+  pageWidth: number
+): ContentBlock[] {
   const [byLeft, byRight] = [new Map<number, BlockLine[]>(), new Map<number, BlockLine[]>()]
   for (const line of lines) {
     const [left, right] = [line.box.x, line.right].map(Math.round)
     if (!byLeft.get(left)?.push(line)) byLeft.set(left, [line])
     if (!byRight.get(right)?.push(line)) byRight.set(right, [line])
   }
+  const starts = [...byLeft].filter(([, some]) => some.length >= MARGIN_LINES)
+  const leftMargin = Math.min(...starts.flatMap(([, some]) => some.map(({ box }) => box.x)))
   return blocks.map(block => {
     const { align, box, size } = block
     const isCell = (line: BlockLine) =>
@@ -58,8 +72,11 @@ function withRightColumns(blocks: ContentBlock[], lines: BlockLine[]): ContentBl
     const endTogether = atRight.filter(line => !isAt(line.box.x, box.x)).length
     const startTogether = atLeft.filter(line => !isAt(line.right, right)).length
     const needed = NUMBERS.test(block.text) ? 1 : 2
-    return endTogether >= needed && endTogether > startTogether
-      ? { ...block, align: ALIGN.right }
-      : block
+    const isAtMargin = box.x > pageWidth / 2 && isAt(pageWidth - right, leftMargin)
+    // Amounts of one length end and start together.
+    const isAligned =
+      (endTogether >= needed && endTogether > startTogether) ||
+      (!startTogether && (isAtMargin || (atRight.length > 1 && AMOUNT.test(block.text))))
+    return isAligned ? { ...block, align: ALIGN.right } : block
   })
 }
