@@ -1,6 +1,5 @@
 // Breaks the lines in the open editor where the page breaks them, without a trace in the edited text: floats
 // beside it leave each line as much room as its words need.
-import { isRightToLeft } from '../../../common/bidi'
 import { SCRIPT_SIZE } from '../../../common/text-metrics'
 import { clamp } from '../../core/util'
 import { ALIGN } from '../blocks/paragraphs'
@@ -8,7 +7,7 @@ import { type ScreenFont, screenMetrics } from '../blocks/standard-fonts'
 import { editState } from '../tool/state'
 import type { RichRun } from './rich-runs'
 import { changeFromEdit, sourceOf } from './set-text'
-import { layoutKey, OWN_FONTS, roomFor, runsOf, type TextEdit } from './text-edit'
+import { layoutKey, OWN_FONTS, roomFor, runsFromRight, runsOf, type TextEdit } from './text-edit'
 
 /** Keeps the breaks with their words until the engine has laid the changed text out. */
 export function shiftBreaks(edit: TextEdit, before: string): void {
@@ -95,8 +94,7 @@ export function lineRooms(
   spacing: number
 ): { rooms: LineRoom[]; wider: number } {
   const { lines, text, size, lead, indent = 0, block, family } = edit
-  if (!lines || !block || family !== OWN_FONTS || isRightToLeft(text))
-    return { rooms: [], wider: 0 }
+  if (!lines || !block || family !== OWN_FONTS) return { rooms: [], wider: 0 }
   const runs = runsOf(edit)
   const widthOf = (from: number, to: number) => measureRuns(runs, from, to, { font, size, spacing })
   const starts = [0, ...lines.breaks]
@@ -167,5 +165,7 @@ function measureRuns(
 }
 
 /** Where the closed parts lie: at the right of text that is flush left, and on both sides of centred text. */
-export const closedSides = ({ align }: TextEdit): ('left' | 'right')[] =>
-  align === ALIGN.center ? ['left', 'right'] : align === ALIGN.right ? ['left'] : ['right']
+export function closedSides(edit: TextEdit): ('left' | 'right')[] {
+  if (edit.align === ALIGN.center) return ['left', 'right']
+  return edit.align === ALIGN.right || runsFromRight(edit) ? ['left'] : ['right']
+}

@@ -52,6 +52,12 @@ for (const [name, words, letters] of CASES)
     }
   })
 
+test('letters that join come from a font of the computer, which has all their forms', async () => {
+  const { fonts } = await screenText('BT /F1 10 Tf 20 250 Td (WAg) Tj ET', 'سلام 12')
+  const glyphs = fonts.map(({ data }) => new Face(findFont, data).glyphOf('س'))
+  assert.deepEqual(new Set(glyphs), new Set([0]))
+})
+
 test('spaced letters and narrow spaces keep their widths', async () => {
   const { fonts, tracking } = await screenText('BT /F1 10 Tf 1 Tc -1 Tw 20 250 Td (to be or) Tj ET')
   assert.ok(Math.abs(tracking - 0.1) < 0.005, `${tracking}`)

@@ -18,6 +18,7 @@ import {
   editorFont,
   editorLeft,
   editorWidth,
+  runsFromRight,
   runsOf,
   type TextEdit
 } from './text-edit'
@@ -89,7 +90,7 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
         aria-multiline="true"
         tabIndex={0}
         contentEditable
-        dir="auto"
+        dir={runsFromRight(edit) ? 'rtl' : 'auto'}
         style={{
           minHeight: `${Math.max(box.h, size * lead) * ppp + 2 * PADDING_PX}px`,
           paddingLeft: `${Math.max(0, -indent) * ppp + PADDING_PX}px`,

@@ -1,5 +1,6 @@
 // The record of a text that is being edited in place or added, and the font that shows it on screen.
 
+import { hasRightToLeft, isRightToLeft } from '../../../common/bidi'
 import { friendlyFont } from '../../../common/font-names'
 import { DEFAULT_LEAD } from '../../../common/text-metrics'
 import type { PageObject } from '../../../engine/content/content-types'
@@ -8,6 +9,7 @@ import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { clamp } from '../../core/util'
 import type { ContentBlock } from '../blocks/grouping'
+import { ALIGN } from '../blocks/paragraphs'
 import {
   cssFamily,
   type ScreenFont,
@@ -80,7 +82,7 @@ export interface TextEdit extends TextStyle, BlockSpacing {
 
 /** In ems. */
 export const ASCENT = 0.8
-/** How close to the page's right edge a growing line may come. */
+/** How close to the page's edge a growing line may come. */
 const PAGE_MARGIN = 36
 
 export function baseLook({ bold, italic, color, size }: TextStyle): TextLook {
@@ -105,9 +107,19 @@ export function keepRuns(edit: TextEdit, runs: RichRun[]): void {
   edit.rich = allBaseLook(runs, baseLook(edit)) ? undefined : runs
 }
 
+/** Whether the text runs from the right: a block keeps its direction while it has letters for it. */
+export const runsFromRight = ({ original, text }: TextEdit): boolean =>
+  isRightToLeft(runText(original)) ? hasRightToLeft(text) : isRightToLeft(text)
+
 /** How wide the lines of a block that has never wrapped may grow. */
-export function roomFor(doc: Doc, page: number, { box, size }: ContentBlock): number {
-  return Math.max(box.w + 0.35 * size, doc.pages[page].w - box.x - PAGE_MARGIN)
+export function roomFor(doc: Doc, page: number, block: ContentBlock): number {
+  const { box, size, align, rtl } = block
+  const toRight = doc.pages[page].w - box.x - PAGE_MARGIN
+  const toLeft = box.x + box.w - PAGE_MARGIN
+  const growsLeft = align === ALIGN.right || (rtl && align === ALIGN.left)
+  const free =
+    align === ALIGN.center ? 2 * Math.min(toLeft, toRight) - box.w : growsLeft ? toLeft : toRight
+  return Math.max(box.w + 0.35 * size, free)
 }
 
 /** `original` is the block's text as the engine reads it. */
