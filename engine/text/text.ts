@@ -82,7 +82,6 @@ export function measureText(
   text: string,
   options: TextFonts = {}
 ): number {
-  doc
   const [ink] = inkBoxes(doc.engine, [text], font, options)
   return ink ? (ink.right - ink.left) * size : 0
 }

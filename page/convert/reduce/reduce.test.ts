@@ -52,6 +52,13 @@ test('a cancelled reduction leaves no step', async () => {
   assert.deepEqual([doc.canUndo, await doc.saveBytes()], [false, withLeftovers()])
 })
 
+test('a document without colour, comments and fields counts as unchanged', async () => {
+  const doc = await open(await makePdf([{ text: ['Black'] }]))
+  assert.equal((await grayscaleDoc(doc, job)).hadColor, false)
+  assert.equal(await flattenDoc(doc), 0)
+  assert.deepEqual([doc.canUndo, doc.dirty], [false, false])
+})
+
 for (const [op, run] of [
   ['compress', (doc: Doc, job: Job) => reduceSize(doc, choice, job)],
   ['grayscale', grayscaleDoc]

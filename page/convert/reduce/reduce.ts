@@ -1,5 +1,6 @@
 // Making a document smaller, grey or flat.
 import type { GrayReport } from '../../../engine/colour/grayscale'
+import { countedChange } from '../../core/document/counted-change'
 import type { Doc } from '../../core/document/doc'
 import { mustHaveFilePages } from '../../core/document/file-pages'
 import { type Scratch, withScratch } from '../../core/document/scratch'
@@ -80,15 +81,18 @@ export async function reduceSize(doc: Doc, { ppi, quality, meta }: CompressChoic
 /** A document without colour stays as it is, and so does what can't be converted. */
 export async function grayscaleDoc(doc: Doc, job: Job): Promise<GrayReport> {
   mustHaveFilePages(doc, 'form')
+  let found!: GrayReport
   const convert = async () => {
     const { report, bytes } = await onCopy(doc, job, async ({ engine, id, report }) => ({
       report: await engine.withProgress('grayscale', report, id),
       ...(await engine.call('workingFile', id))
     }))
+    found = report
     if (report.hadColor) await doc.engine.callT('takeWorkingFile', [bytes.buffer], doc.id, bytes)
-    return report
+    return Number(report.hadColor)
   }
-  return doc.change('Convert to grayscale', convert, 'all')
+  await countedChange(doc, 'Convert to grayscale', convert, 'all')
+  return found
 }
 
 /** What keeps its colours, in words; empty when nothing does. */
@@ -114,7 +118,7 @@ export function keptColors({ kept }: GrayReport): string {
  */
 export async function flattenDoc(doc: Doc): Promise<number> {
   mustHaveFilePages(doc, 'form')
-  return doc.change('Flatten', async () => {
+  return countedChange(doc, 'Flatten', async () => {
     const fields = await doc.engine.call('flattenFields', doc.id)
     return fields + (await doc.engine.call('flattenComments', doc.id))
   })
