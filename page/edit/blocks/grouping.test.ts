@@ -43,6 +43,11 @@ const GROUPED: [string, Drawn[], string[]][] = [
     [`${FULL} ${FULL} x`, `${FULL} ${FULL} y`]
   ],
   [
+    'the cells of a table with high rows stay apart',
+    [9, 40, 71].flatMap(y => [text('40.50', 0, y), text('336.00', 42, y)]),
+    ['40.50', '336.00', '40.50', '336.00', '40.50', '336.00']
+  ],
+  [
     'a single space of a typewriter is no gutter',
     [0, 103].flatMap(x => [9, 21, 33].map(y => text(FULL, x, y, { mono: true }))),
     [Array(6).fill(FULL).join(' ')]

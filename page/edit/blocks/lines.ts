@@ -60,6 +60,8 @@ const MIN_TYPED_GUTTER = 1
 const MIN_LEADER = 3
 /** How far above or below a gap other lines must leave it free for it to be a gutter. */
 const GUTTER_REACH = 3.8
+/** The rows of a table may stand further apart; only justified words have such gaps between them. */
+const [TABLE_REACH, TABLE_GAP] = [8, 1.2]
 
 const rightOf = ({ box }: { box: Rect }) => box.x + box.w
 const textOf = (objects: TextObject[]) => objects.map(({ text }) => text).join('')
@@ -148,11 +150,19 @@ function sharesLine(main: TextObject, next: TextObject, gap: number, count: numb
 
 /** Whether the gap goes on through the lines above or below, with a column to the right of it. */
 function isGutter(all: TextObject[], from: number, to: number, y: number, size: number): boolean {
+  const reaches = to - from > TABLE_GAP * size ? [GUTTER_REACH, TABLE_REACH] : [GUTTER_REACH]
+  return reaches.some(reach => isFree(all, { from, to, y, size, reach }))
+}
+
+function isFree(
+  all: TextObject[],
+  { from, to, y, size, reach }: { from: number; to: number; y: number; size: number; reach: number }
+): boolean {
   // Above, below, or on both sides of the middle line of a short column.
   return [-1, 1, 0].some(side => {
     const near = all.filter(({ base }) => {
       const distance = (side ? side * (base[1] - y) : Math.abs(base[1] - y)) / size
-      return distance > 0.5 && distance < GUTTER_REACH
+      return distance > 0.5 && distance < reach
     })
     let [left, right] = [from, to]
     for (const object of near) {
