@@ -14,6 +14,7 @@ import { STD_FAMS } from '../blocks/standard-fonts'
 import { changeSel } from '../tool/selection'
 import { editState, redraw, takeLook } from '../tool/state'
 import { withMarksOnWords } from './marked-words'
+import { noteMissingLooks } from './missing-looks'
 import { noteOverrun } from './overrun'
 import { readForEditor } from './own-fonts'
 import { runText, sameLook } from './rich-runs'
@@ -229,6 +230,7 @@ async function finish(edit: TextEdit): Promise<void> {
     throw failure
   }
   await noteOverrun(doc, page, before, edit.isNew)
+  noteMissingLooks(runsOf(edit), edit.original, (await pageBlocks(doc, page)).objs)
 }
 
 async function reopen(edit: TextEdit): Promise<void> {

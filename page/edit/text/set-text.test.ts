@@ -14,6 +14,7 @@ import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { pageBlocks } from '../blocks/blocks'
 import '../fonts/prepare'
+import { missingLooks } from './missing-looks'
 import { overrunOf } from './overrun'
 import { runText } from './rich-runs'
 import { blockRuns, changeBlock, changeBlocks } from './set-text'
@@ -344,6 +345,21 @@ test('one word gets its own look, and the others keep theirs', async () => {
     ]
   )
 })
+
+const BOLDED: [name: string, words: string, missing: string[]][] = [
+  ['Latin words', 'one two', []],
+  ['Chinese words, for which no font here has bold glyphs,', '星期二 two', ['bold']]
+]
+
+for (const [name, words, missing] of BOLDED)
+  test(`${name} ${missing.length ? 'are told of' : 'become bold'}`, async () => {
+    await draw(HEADING)
+    await replace('Heading', words)
+    const had = await blockRuns(doc, 0, (await blocks())[0])
+    const wanted = had.map(run => ({ ...run, bold: true }))
+    await change({ runs: wanted })
+    assert.deepEqual(missingLooks(wanted, had, await objects()), missing)
+  })
 
 test('a list keeps its tab stop in a new item and in another font', async () => {
   await draw(text(`[(1.) -1166 (one two )] TJ T* [(2.) -1166 (three )] TJ`))
