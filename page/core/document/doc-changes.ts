@@ -17,8 +17,9 @@ import {
 import type { FillResult } from '../../../common/forms/form-types'
 import { withThreads } from '../../../common/threads'
 import type { Annot, DocInfo, StampSource } from '../../../engine/types'
-import type { Engine, OpArgs, RenderQueue } from './engine-client'
+import type { Engine, OpArgs } from './engine-client'
 import type { ChangeAct } from './permissions'
+import type { RenderQueue } from './render-queue'
 
 /** The pages that a change touches; "structure" when pages come, go, move or turn. */
 export type ChangeScope = 'structure' | 'all' | number[]

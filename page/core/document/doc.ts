@@ -15,7 +15,7 @@ import { cancelled, Refusal } from '../errors'
 import { hook } from '../hook'
 import { basename, clamp, copyBytes, fromE, overlaps, uid } from '../util'
 import { DocChanges } from './doc-changes'
-import { passOn, RenderQueue, takeEngine } from './engine-client'
+import { passOn, takeEngine } from './engine-client'
 import { PageReads } from './page-reads'
 import {
   type ChangeAct,
@@ -24,6 +24,7 @@ import {
   mustAllow,
   rightsUnder
 } from './permissions'
+import { RenderQueue } from './render-queue'
 import { seenText } from './text-geometry'
 import type { ViewState } from './view-state'
 

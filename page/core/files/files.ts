@@ -18,11 +18,10 @@ import {
   drawEarly,
   forgetFileText,
   isCertLocked,
-  keepSignedFile,
-  openForMe,
-  sealed
+  openForMe
 } from './hooks'
 import { clearRecovery, offerLastCopy, saveRecoveryCopy } from './recovery'
+import { keepSignedFile, sealed } from './sealing'
 import { makeThumbnail } from './thumbnail'
 
 declare global {

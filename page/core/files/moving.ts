@@ -9,8 +9,8 @@ import { calledOffBy, type Job, runJob } from '../job'
 import { fileBytes } from '../util'
 import { velm } from '../velm'
 import { knownFiles } from './file-facts'
-import { sealed } from './hooks'
 import { saveRecoveryCopy } from './recovery'
+import { sealed } from './sealing'
 
 /** How the new window tells the old one that it has the document, or couldn't open it. */
 interface Arrival {

@@ -11,7 +11,8 @@ import type { AnswerTo } from '../hook'
 import { basename, fileBytes, joinPath } from '../util'
 import { velm } from '../velm'
 import { knownFiles } from './file-facts'
-import { isCertLocked, openForMe, sealed } from './hooks'
+import { isCertLocked, openForMe } from './hooks'
+import { sealed } from './sealing'
 
 interface RecoveryRecord {
   name: string

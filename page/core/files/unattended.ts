@@ -4,7 +4,8 @@ import { Doc } from '../document/doc'
 import { EngineError } from '../document/engine-client'
 import { sentenceOf } from '../errors'
 import { basename, fileBytes, freeBytes } from '../util'
-import { isCertLocked, keepSignedFile, openForMe } from './hooks'
+import { isCertLocked, openForMe } from './hooks'
+import { keepSignedFile } from './sealing'
 
 // The memory of an engine never shrinks, so a new one takes its place after a large file, or after many.
 const LARGE_FILE = 2 ** 24
