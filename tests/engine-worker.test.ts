@@ -35,7 +35,7 @@ const docs = await startDocuments()
 after(() => docs.closeAll())
 
 /** Runs the operation on the open document; what it reports, and how the page looks then. */
-async function run(op: 'compress' | 'grayscale', ...args: unknown[]) {
+async function run(op: 'compress' | 'grayscale', ...args: [] | [ppi: number, quality: number]) {
   const { saved, ...report } = await page.evaluate(
     async (op, args) => {
       const { engine, id } = window.__vellumora.doc!

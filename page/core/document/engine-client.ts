@@ -149,12 +149,12 @@ export class Engine {
   async withProgress<Name extends OpName>(
     op: Name,
     report: ReportProgress,
-    ...args: unknown[]
+    ...args: OpArgs<Name>
   ): Promise<OpResult<Name>> {
     const id = ++this.seq + 1_000_000
     this.progress.set(id, report)
     try {
-      return await this.call(op, ...([...args, id] as OpArgs<Name>))
+      return await this.call(op, ...([...args, id] as unknown[] as OpArgs<Name>))
     } finally {
       this.progress.delete(id)
     }

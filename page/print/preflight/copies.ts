@@ -1,6 +1,7 @@
 // Making archival (PDF/A) and print-shop (PDF/X) copies of a document, without asking anything.
 import type { PdfxStandard } from '../../../common/print-standards'
 import type { CopyResult } from '../../../engine/preflight/copy'
+import type { CopyNames } from '../../../engine/preflight/copy-metadata'
 import type { InstalledFaces } from '../../../engine/preflight/font-embedding'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -28,7 +29,9 @@ export function mustBeUnprotected(doc: Doc, copy: 'An archival copy' | 'A print-
 export async function makeArchival(doc: Doc, job: Job): Promise<CopyResult> {
   mustBeUnprotected(doc, 'An archival copy')
   const colors = await colorOptions().catch(() => null)
-  return makeCopy(doc, job, 'makeArchival', { colors })
+  return makeCopy(doc, job, ({ engine, id, report }, common) =>
+    engine.withProgress('makeArchival', report, id, { ...common, colors })
+  )
 }
 
 export async function makePdfx(
@@ -37,21 +40,29 @@ export async function makePdfx(
   job: Job
 ): Promise<CopyResult> {
   mustBeUnprotected(doc, 'A print-shop copy')
-  return makeCopy(doc, job, 'makePdfx', { std, colors: await colorOptions(choices) })
+  const colors = await colorOptions(choices)
+  return makeCopy(doc, job, ({ engine, id, report }, common) =>
+    engine.withProgress('makePdfx', report, id, { ...common, std, colors })
+  )
 }
 
-async function makeCopy(doc: Doc, job: Job, op: 'makeArchival' | 'makePdfx', options: object) {
+/** What both kinds of copies are made with. */
+interface CommonOptions extends CopyNames {
+  installed: InstalledFaces
+}
+
+async function makeCopy(
+  doc: Doc,
+  job: Job,
+  make: (scratch: Scratch, common: CommonOptions) => Promise<CopyResult>
+): Promise<CopyResult> {
   const names = {
     title: stripExt(doc.name),
     producer: `Vellumora ${app.info.version ?? ''}`.trim()
   }
   return withScratch(await currentBytes(doc), doc.password, job, async scratch => {
     const installed = await registerInstalled(scratch)
-    return scratch.engine.withProgress(op, scratch.report, scratch.id, {
-      ...options,
-      ...names,
-      installed
-    })
+    return make(scratch, { ...names, installed })
   })
 }
 
