@@ -5,6 +5,7 @@ import { putChanges, readableFile } from '../file/document-edit'
 import { type EditedFile, named } from '../file/edited-file'
 import { type PdfDict, Ref } from '../file/pdf-syntax'
 import type { OpenDocument, PendingContent } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import { forgetFonts } from '../text/fonts'
 import { ChangedPage } from './changed-page'
 import type { Placement } from './content-types'
@@ -54,6 +55,7 @@ export class ContentWriter implements PendingContent {
     return writer
   }
 
+  private readonly engine: PdfEngine
   private docPtr: number
   private scratchPages: ScratchPage[] = []
   private readonly pages = new Map<number, PageAdditions>()
@@ -64,8 +66,9 @@ export class ContentWriter implements PendingContent {
     private readonly doc: OpenDocument,
     private readonly file: EditedFile
   ) {
-    this.docPtr = doc.engine.m.FPDF_CreateNewDocument()
-    this.imports = new ObjectImport(doc.engine, file)
+    this.engine = doc.engine
+    this.docPtr = this.engine.m.FPDF_CreateNewDocument()
+    this.imports = new ObjectImport(this.engine, file)
   }
 
   /** Whether the document doesn't show this page as it will be. */
@@ -78,8 +81,8 @@ export class ContentWriter implements PendingContent {
   }
 
   close(): void {
-    forgetFonts(this.doc.engine, this.docPtr)
-    this.doc.engine.m.FPDF_CloseDocument(this.docPtr)
+    forgetFonts(this.engine, this.docPtr)
+    this.engine.m.FPDF_CloseDocument(this.docPtr)
   }
 
   private refOf(page: number): Ref {
@@ -93,7 +96,7 @@ export class ContentWriter implements PendingContent {
   edit<T>(page: number, edit: (page: LoadedPage) => T, shown?: number): { result: T } | null {
     const ref = this.refOf(page)
     const before = this.file.changed.get(ref.num)
-    const done = new ChangedPage(this.doc.engine, this.file, this.imports, ref).run(edit, shown)
+    const done = new ChangedPage(this.engine, this.file, this.imports, ref).run(edit, shown)
     if (this.file.changed.get(ref.num) !== before) this.edited.add(page)
     return done
   }
@@ -114,7 +117,7 @@ export class ContentWriter implements PendingContent {
   }
 
   add<T>(page: number, { mark, behind }: Placement, draw: (inserter: Inserter) => T): T {
-    const { m } = this.doc.engine
+    const { m } = this.engine
     if (this.scratchPages.length === MAX_SCRATCH_PAGES) {
       this.collect()
       this.close()
@@ -123,7 +126,7 @@ export class ContentWriter implements PendingContent {
     const index = this.scratchPages.length
     const pagePtr = m.FPDFPage_New(this.docPtr, index, 612, 792)
     try {
-      const inserter = new Inserter(this.doc.engine, { docPtr: this.docPtr, pagePtr }, { mark })
+      const inserter = new Inserter(this.engine, { docPtr: this.docPtr, pagePtr }, { mark })
       const result = draw(inserter)
       if (inserter.count) {
         if (!m.FPDFPage_GenerateContent(pagePtr))
@@ -188,14 +191,14 @@ export class ContentWriter implements PendingContent {
 
   /** Puts the changes into the document. */
   settle(): void {
-    const { doc, file } = this
+    const { doc, engine, file } = this
     this.collect()
     this.close()
     const { heldPages } = doc
     const hidden = Array.from(heldPages, ([page, ctx]) => {
       const moved = this.pages.get(page)?.objectsUnder ?? 0
-      const ks = objectsOf(doc.engine, ctx).flatMap((object, k) =>
-        isActive(doc.engine, object) ? [] : [k + moved]
+      const ks = objectsOf(engine, ctx).flatMap((object, k) =>
+        isActive(engine, object) ? [] : [k + moved]
       )
       return { page, ks }
     })
@@ -203,8 +206,8 @@ export class ContentWriter implements PendingContent {
     if (!file.changed.size) return
     putChanges(doc, file)
     for (const { page, ks } of hidden) {
-      const objects = objectsOf(doc.engine, holdPage(doc, page))
-      for (const k of ks) if (objects[k]) doc.engine.m.FPDFPageObj_SetIsActive(objects[k], false)
+      const objects = objectsOf(engine, holdPage(doc, page))
+      for (const k of ks) if (objects[k]) engine.m.FPDFPageObj_SetIsActive(objects[k], false)
     }
   }
 

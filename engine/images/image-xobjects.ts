@@ -39,13 +39,14 @@ export class ImageXObjects {
 
   /** The object number of the XObject behind a PDFium image object; null when it can't be replaced. */
   numberOf(page: number, image: number): number | null {
-    const { file, doc } = this
-    const size = String(pixelSizeOf(doc.engine, image))
+    const { file } = this
+    const { engine } = this.doc
+    const size = String(pixelSizeOf(engine, image))
     const sameSize = this.on(page).filter(({ dict }) => size === String(sizeIn(file, dict)))
     if (!sameSize.length) return null
-    const data = dataOf(doc.engine, image)
+    const data = dataOf(engine, image)
     // A stream without a filter may have been compressed when the file was written.
-    const hasFilter = lastFilterOf(doc.engine, image) !== ''
+    const hasFilter = lastFilterOf(engine, image) !== ''
     const found = sameSize.filter(one =>
       equal(data, hasFilter ? one.data : file.decoded({ value: one.dict, data: one.data }))
     )
