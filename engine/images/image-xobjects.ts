@@ -39,11 +39,16 @@ export class ImageXObjects {
 
   /** The object number of the XObject behind a PDFium image object; null when it can't be replaced. */
   numberOf(page: number, image: number): number | null {
+    return this.numbersOf(page, image)[0] ?? null
+  }
+
+  /** Also those of the page's other XObjects that are equal to it, such as a scan's blank strips. */
+  numbersOf(page: number, image: number): number[] {
     const { file } = this
     const { engine } = this.doc
     const size = String(pixelSizeOf(engine, image))
     const sameSize = this.on(page).filter(({ dict }) => size === String(sizeIn(file, dict)))
-    if (!sameSize.length) return null
+    if (!sameSize.length) return []
     const data = dataOf(engine, image)
     // A stream without a filter may have been compressed when the file was written.
     const hasFilter = lastFilterOf(engine, image) !== ''
@@ -52,7 +57,7 @@ export class ImageXObjects {
     )
     // Two images with the same data may differ in colour space or Decode array.
     const dicts = new Set(found.map(({ dict }) => writeValue(dict)))
-    return dicts.size === 1 ? found[0].num : null
+    return dicts.size === 1 ? found.map(({ num }) => num) : []
   }
 
   isStencilMask(num: number): boolean {

@@ -15,32 +15,46 @@ import { boundsOf, rectangle } from '../polygons'
 import type { PageGeometry, PagePixels, Rect } from '../types'
 import { bilevelOf, bilevelStream } from './bilevel'
 import { type CleanScanOptions, cleanPixels } from './levels'
+import { evenLight } from './light'
 import { isPaper } from './paper'
 import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
+import { cut, join, joined, sizeOf } from './strips'
 
-/** An image that covers most of a page. */
+/** A picture that covers most of a page. */
 interface Scan {
   /** Where it is drawn; a duplicated page shares its scan. */
   places: Place[]
-  /** The object number of its XObject; null when it has none that can be replaced. */
-  num: number | null
+  /** One image, or the strips that it was cut into. */
+  parts: Part[]
   /** It has only the ink, and leaves the paper transparent. */
   isStencilMask: boolean
 }
 
 interface Place {
   page: number
-  /** Object indices: on the page, then in each form XObject that the image lies in. */
-  path: number[]
-  /** From the image's unit square to the page's user space. */
+  /** From the picture's unit square to the page's user space. */
   matrix: Matrix
 }
 
-export interface CleanedScan extends Scan {
+interface Part {
+  /** The object numbers of its XObject and of equal ones; none when they can't be replaced. */
+  nums: number[]
+  /** Object indices: on the first page, then in each form XObject that the image lies in. */
+  path: number[]
+  /** Its pixels in the whole picture. */
+  area: Rect
+}
+
+interface CleanedPart extends Part {
   /** A PNG or JPEG file where there is no XObject to take a stream. */
   image: ImageStream | { data: Uint8Array; mime: string }
+}
+
+export interface CleanedScan {
+  places: Place[]
+  parts: CleanedPart[]
   holes: number
-  /** The part to crop to, in the image's unit square. */
+  /** The part to crop to, in the picture's unit square. */
   paper: Rect | null
 }
 
@@ -75,8 +89,8 @@ export function* drawnImages(
 
 const WHOLE: Rect = { x: 0, y: 0, w: 1, h: 1 }
 
-function isScan(engine: PdfEngine, geo: PageGeometry, image: number, matrix: Matrix): boolean {
-  if (!pixelSizeOf(engine, image)?.every(side => side >= LEAST_SIDE_PX)) return false
+function isScan(geo: PageGeometry, [width, height]: [number, number], matrix: Matrix): boolean {
+  if (Math.min(width, height) < LEAST_SIDE_PX) return false
   const { w, h } = paperOnPage(geo, WHOLE, matrix)
   return w * h >= LEAST_COVER * geo.w * geo.h
 }
@@ -84,35 +98,54 @@ function isScan(engine: PdfEngine, geo: PageGeometry, image: number, matrix: Mat
 export function findScans(doc: OpenDocument, pages: number[]): Scan[] {
   const { engine } = doc
   const stored = new ImageXObjects(doc)
-  const scans = new Map<number | string, Scan>()
+  const scans = new Map<string, Scan>()
   for (const page of new Set(pages))
     withPage(doc, page, ctx => {
-      for (const { object, path, matrix } of drawnImages(engine, objectsOf(engine, ctx))) {
-        if (!isScan(engine, doc.geo(page), object, matrix)) continue
-        const num = stored.numberOf(page, object)
+      const images = Array.from(drawnImages(engine, objectsOf(engine, ctx)), image => {
+        const size = pixelSizeOf(engine, image.object) ?? [0, 0]
+        return { ...image, size, area: { x: 0, y: 0, w: size[0], h: size[1] } }
+      })
+      const covers = ({ size, matrix }: Pick<(typeof images)[0], 'size' | 'matrix'>) =>
+        isScan(doc.geo(page), size, matrix)
+      const whole = images.filter(covers).map(image => ({ matrix: image.matrix, parts: [image] }))
+      const strips = whole.length ? null : joined(images)
+      if (strips && covers({ size: sizeOf(strips.parts), matrix: strips.matrix }))
+        whole.push(strips)
+      for (const { matrix, parts: found } of whole) {
+        const parts = found.map(({ object, path, area }) => ({
+          nums: stored.numbersOf(page, object),
+          path,
+          area
+        }))
+        const numbers = parts.flatMap(({ nums }) => nums)
         // PDFium doesn't write the content of a form XObject anew.
-        if (!num && path.length > 1) continue
+        const isReplaceable = parts.length === 1 && parts[0].path.length === 1
+        if (parts.some(({ nums }) => !nums.length) && !isReplaceable) continue
         // Scanners see red, green and blue: inks come from whoever designed the page.
-        if (num && stored.isCmyk(num)) continue
-        const key = num ?? `${page} ${path}`
-        const isStencilMask = num !== null && stored.isStencilMask(num)
-        if (!scans.has(key)) scans.set(key, { num, isStencilMask, places: [] })
-        scans.get(key)!.places.push({ page, path, matrix })
+        if (numbers.some(num => stored.isCmyk(num))) continue
+        const masks = numbers.filter(num => stored.isStencilMask(num)).length
+        if (masks && masks < numbers.length) continue
+        const key = numbers.length ? `${numbers}` : `${page} ${parts[0].path}`
+        if (!scans.has(key)) scans.set(key, { parts, isStencilMask: masks > 0, places: [] })
+        scans.get(key)!.places.push({ page, matrix })
       }
     })
   return [...scans.values()]
 }
 
-/** Null for an image that is transparent or can't be decoded. */
-function pixelsOf(doc: OpenDocument, scan: Scan): PagePixels | null {
-  const { engine } = doc
-  const { page, path } = scan.places[0]
-  const pixels = withPage(doc, page, ctx => {
-    const inner = (form: number, k: number) => engine.m.FPDFFormObj_GetObject(form, k)
-    return readPixels(engine, ctx, path.slice(1).reduce(inner, objectsOf(engine, ctx)[path[0]]))
-  })
-  if (!pixels?.alpha) return pixels
-  return scan.isStencilMask ? inkOnWhite(pixels) : null
+/** Null for a picture that is transparent or can't be decoded. */
+function pixelsOf(doc: OpenDocument, { places, parts, isStencilMask }: Scan): PagePixels | null {
+  const images = withPage(doc, places[0].page, ctx =>
+    parts.flatMap(({ path }) => {
+      const inner = (form: number, k: number) => doc.engine.m.FPDFFormObj_GetObject(form, k)
+      const image = path.slice(1).reduce(inner, objectsOf(doc.engine, ctx)[path[0]])
+      return readPixels(doc.engine, ctx, image) ?? []
+    })
+  )
+  if (images.length < parts.length) return null
+  const pixels = parts.length > 1 ? join(images, parts) : images[0]
+  if (!images.some(({ alpha }) => alpha)) return pixels
+  return isStencilMask ? inkOnWhite(pixels) : null
 }
 
 /** A stencil mask as black on white; null where it paints most of its area, and so is no ink. */
@@ -137,7 +170,6 @@ export async function cleanScan(
   const pixels = pixelsOf(doc, scan)
   if (!pixels || !isPaper(pixels)) return null
   const { w, h } = pixels
-  const bits = () => bilevelOf(pixels.data, w * h, 4)
   const bounds = options.crop ? paperBounds(pixels) : null
   const paper = bounds && {
     x: bounds.x / w,
@@ -145,31 +177,42 @@ export async function cleanScan(
     w: bounds.w / w,
     h: bounds.h / h
   }
+  // A bilevel scan would be many times as large as a JPEG.
+  const bw = options.bw || bilevelOf(pixels.data, w * h, 4) !== null
+  if (options.whiten || options.bw) evenLight(pixels)
   if (options.edges) whitenEdges(pixels)
   const ppi = w / Math.max(1, Math.hypot(matrix[0], matrix[1]) / 72)
   const holes = options.holes ? removeHoles(pixels, ppi) : 0
-  // A bilevel scan would be many times as large as a JPEG.
-  const isBilevel = cleanPixels(pixels, { ...options, bw: options.bw || bits() !== null })
+  const isBilevel = cleanPixels(pixels, { ...options, bw })
 
-  const cleaned = { ...scan, holes, paper }
-  if (isBilevel && scan.num) return { ...cleaned, image: bilevelStream(bits()!, w, h) }
-  const mime = isBilevel ? 'image/png' : 'image/jpeg'
-  const data = await doc.engine.encodePicture(pixels, mime, JPEG_QUALITY)
-  const stream: ImageStream = { w, h, colorSpace: '/DeviceRGB', filter: '/DCTDecode', data }
-  return { ...cleaned, image: scan.num ? stream : { data, mime } }
+  const encoded = async (part: Part): Promise<CleanedPart> => {
+    const piece = scan.parts.length > 1 ? cut(pixels, part.area) : pixels
+    const { w, h } = piece
+    if (isBilevel && part.nums.length)
+      return { ...part, image: bilevelStream(bilevelOf(piece.data, w * h, 4)!, w, h) }
+    const mime = isBilevel ? 'image/png' : 'image/jpeg'
+    const data = await doc.engine.encodePicture(piece, mime, JPEG_QUALITY)
+    const stream: ImageStream = { w, h, colorSpace: '/DeviceRGB', filter: '/DCTDecode', data }
+    return { ...part, image: part.nums.length ? stream : { data, mime } }
+  }
+  const parts: CleanedPart[] = []
+  for (const part of scan.parts) parts.push(await encoded(part))
+  return { places: scan.places, parts, holes, paper }
 }
 
 /** Puts cleaned scans in the place of their originals; answers how many pages were cropped. */
 export function putScans(doc: OpenDocument, scans: CleanedScan[]): number {
   const streams = new Map<number, ImageStream>()
   const crops = new Map<number, Rect>()
-  for (const { num, image, paper, places } of scans)
-    for (const { page, path, matrix } of places) {
-      if ('mime' in image) replaceImage(doc, page, path[0], image.data, image.mime)
-      else streams.set(num!, image)
+  for (const { parts, paper, places } of scans) {
+    for (const { nums, path, image } of parts)
+      if ('mime' in image) replaceImage(doc, places[0].page, path[0], image.data, image.mime)
+      else for (const num of nums) streams.set(num, image)
+    for (const { page, matrix } of places) {
       const crop = paper && paperOnPage(doc.geo(page), paper, matrix)
       if (crop?.w && crop.h) crops.set(page, crop)
     }
+  }
   const pages = new Set(scans.flatMap(({ places }) => places.map(({ page }) => page)))
   replaceImageStreams(doc, pages, streams, true)
   if (crops.size)

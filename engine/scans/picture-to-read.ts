@@ -9,6 +9,7 @@ import { copied, MATRIX_BYTES, paint, RGBA } from '../reading/rendering'
 import type { EncodedPage, PagePixels } from '../types'
 import { eraseBrokenRules } from './broken-rules'
 import { drawnImages } from './cleaning'
+import { evenLight } from './light'
 import { isTypeset } from './page-makeup'
 import { skewOf } from './skew'
 
@@ -49,9 +50,10 @@ export async function pictureToRead(
         m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, plain + MATRIX_BYTES, RGBA)
       )
     const pixels = paint(engine, { area: { x: 0, y: 0, w, h }, scale }, draw, copied)
-    return { tilt, pixels }
+    return { tilt, pixels, hasImages: places.length > 0 }
   })
-  const { tilt, pixels } = image
+  const { tilt, pixels, hasImages } = image
+  if (hasImages) evenLight(pixels)
   eraseBrokenRules(pixels, 72 * scale)
   // The browser encodes it meanwhile.
   const encoded = engine.encodePicture(pixels, 'image/png', 1)

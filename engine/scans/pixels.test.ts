@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { PagePixels } from '../types'
 import { cleanPixels } from './levels'
+import { evenLight } from './light'
 import { lumaOf } from './marks'
 import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
 import { skewOf } from './skew'
@@ -99,3 +100,27 @@ test('the grain of an empty sheet does not turn black', () => {
   cleanPixels(image, { bw: true })
   assert.equal(darkCount(image), 0)
 })
+
+const SIDE = 400
+/** Lines of words on paper in this light. */
+const lit = (light: (x: number, y: number) => number) =>
+  toned(SIDE, SIDE, (x, y) => (y % 20 < 6 && x % 30 < 20 ? 60 : 240) * light(x, y))
+const inGutter = (x: number) => 1 - 0.6 * Math.exp(-x / 60)
+
+test('words in the shadow of a gutter can be read in black and white', () => {
+  const image = lit(x => inGutter(x))
+  cleanPixels(image, { bw: true })
+  assert.notEqual(darkCount(image), darkCount(lit(() => 1)), 'the shadow is black')
+  const evened = lit(x => inGutter(x))
+  assert.equal(evenLight(evened), true)
+  cleanPixels(evened, { bw: true })
+  assert.equal(darkCount(evened), darkCount(lit(() => 1)))
+})
+
+const PRINTED: [string, (x: number, y: number) => number][] = [
+  ['a gray column', x => (x < 100 ? 0.7 : 1)],
+  ['a picture that fades', (_, y) => y / SIDE],
+  ['the bed round the paper', (x, y) => (Math.min(x, y) < 40 ? 0.1 : 1)]
+]
+for (const [what, light] of PRINTED)
+  test(`${what} is no shadow`, () => assert.equal(evenLight(lit(light)), false))

@@ -114,8 +114,8 @@ export async function cleanPictures(
   const put = async () => {
     const count = await engine.call('putScans', id, cleaned)
     // Where no stream could take its place, a black-and-white scan is a colour picture by now.
-    if (cleaned.some(({ image }) => 'mime' in image && image.mime === 'image/png'))
-      await bwToG4(doc)
+    const images = cleaned.flatMap(({ parts }) => parts.map(({ image }) => image))
+    if (images.some(image => 'mime' in image && image.mime === 'image/png')) await bwToG4(doc)
     return count
   }
   const cropped = await doc.change('Clean up scans', put, options.crop ? 'structure' : pages)

@@ -150,6 +150,38 @@ test(
   }
 )
 
+test('a scan in strips is cleaned as one picture', needs('pdftoppm', 'qpdf'), async () => {
+  const [rows, height] = [170, 612 / 5]
+  const isHole = (x: number, y: number) => Math.hypot(x - 40, y - 2 * rows) < 12
+  const isWord = (x: number, y: number) => x > 100 && x % 50 < 30 && y % 40 < 10
+  const file = await PDFDocument.create()
+  // The last strip equals the first. On the second page they are photographs with gaps between them.
+  for (const gap of [0, 20]) {
+    const page = file.addPage([396, 612 + 4 * gap])
+    for (let k = 0; k < 5; k++) {
+      const strip = makePng(550, rows, (x, y) => {
+        const gray = isHole(x, k * rows + y) ? 20 : isWord(x, k * rows + y) ? 60 : 200
+        return [gray, gray, gray, 255]
+      })
+      const place = { y: (4 - k) * (height + gap), width: 396, height }
+      page.drawImage(await file.embedPng(strip), place)
+    }
+  }
+  const doc = await open(await file.save())
+  assert.equal(await cleanScans(doc, [0, 1], { bw: true, holes: true }), 1)
+  assert.equal(notice(), 'Cleaned 1 scanned picture, took out 1 punch hole.')
+  const saved = await checked(doc)
+  const pixels = judgeBytes('pdftoppm', '-gray', '-r', '100', '-l', '1', saved).subarray(-550 * 850)
+  const tones = (left: number, top: number) => {
+    const found = new Set<number>()
+    for (let y = top; y < 850; y += 40)
+      for (let x = left; x < 550; x += 50) found.add(pixels[y * 550 + x]!)
+    return [...found]
+  }
+  // The middles of the words, and the gaps between them, with the hole.
+  assert.deepEqual([tones(115, 5), tones(40, 20)], [[0], [255]])
+})
+
 test('a turned page is cropped to its paper', async () => {
   const scanner = (gray: number, _: number, y: number) => (y < 100 ? 20 : gray)
   const file = await PDFDocument.load(await scannedPdf([{ scanner }]))
