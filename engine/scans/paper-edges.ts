@@ -33,14 +33,25 @@ function paperSpan(size: number, isPaper: (at: number) => boolean): [number, num
 
 const EDGE_LUMA = 110
 const EDGE_BAND = 0.12
+/** Between a dark edge and the paper there is a blurred rim, so many pixels wide at most. */
+const RIM_PX = 4
+const RIM_LUMA = 220
 
 /** Whitens the dark runs that start at the image's edges; answers how many pixels they had. */
-export function whitenEdges({ w, h, data }: PagePixels): number {
+export function whitenEdges(image: PagePixels): number {
+  const { w, h, data } = image
   const [bandX, bandY] = [Math.round(EDGE_BAND * w), Math.round(EDGE_BAND * h)]
+  const isEdge = new Uint8Array(w * h)
   let count = 0
   const whitenRun = (first: number, step: number, longest: number) => {
-    for (let i = 0; i < longest && grayAt(data, first + i * step) < EDGE_LUMA; i++, count++)
-      whiten(data, first + i * step)
+    for (let i = 0, pixel = first; i < longest; i++, pixel += step) {
+      // Rows have whitened what columns begin with.
+      if (isEdge[pixel]) continue
+      if (grayAt(data, pixel) >= EDGE_LUMA) return
+      whiten(data, pixel)
+      isEdge[pixel] = 1
+      count++
+    }
   }
   for (let y = 0; y < h; y++) {
     whitenRun(y * w, 1, bandX)
@@ -50,7 +61,28 @@ export function whitenEdges({ w, h, data }: PagePixels): number {
     whitenRun(x, w, bandY)
     whitenRun((h - 1) * w + x, -w, bandY)
   }
+  if (count) whitenRim(image, isEdge)
   return count
+}
+
+/** Else a dashed line would stay round the paper. */
+function whitenRim({ w, data }: PagePixels, isEdge: Uint8Array): void {
+  const isRim = (pixel: number) => isEdge[pixel] === 0 && grayAt(data, pixel) < RIM_LUMA
+  const beside = (pixel: number) => [pixel - 1, pixel + 1, pixel - w, pixel + w].filter(isRim)
+  let rim: number[] = []
+  for (let pixel = 0; pixel < isEdge.length; pixel++)
+    if (
+      isEdge[pixel] &&
+      !(isEdge[pixel - 1] && isEdge[pixel + 1] && isEdge[pixel - w] && isEdge[pixel + w])
+    )
+      for (const next of beside(pixel)) rim.push(next)
+  for (let step = 0; step < RIM_PX; step++) {
+    for (const pixel of rim) {
+      whiten(data, pixel)
+      isEdge[pixel] = 1
+    }
+    rim = rim.flatMap(beside)
+  }
 }
 
 const HOLE_LUMA = 120

@@ -72,6 +72,13 @@ test('dark edges go, and ink near them stays', () => {
   assert.equal(darkCount(image), 1)
 })
 
+test('no dashed line stays round paper that lies a little askew', () => {
+  const paper = (x: number, y: number) => Math.min(x, y - x / 40) - 20
+  const image = toned(300, 300, (x, y) => Math.max(20, Math.min(240, 60 * paper(x, y))))
+  whitenEdges(image)
+  assert.ok(lumaOf(image).every(luma => luma > 200))
+})
+
 for (const bw of [false, true])
   test(`one or two pixels are a speck, three are not (${bw ? 'black and white' : 'gray'})`, () => {
     const image = inked(20, 20, (x, y) => y % 5 === 0 && x >= 5 && x < 5 + y / 5)
