@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { HIGHLIGHT } from '../../../common/annot-subtypes'
+import { HIGHLIGHT, LINK } from '../../../common/annot-subtypes'
 import type { Rect } from '../../../engine/types'
 import { drawnPdf } from '../../../tests/drawn-page'
 import { startPage } from '../../../tests/page'
@@ -58,3 +58,31 @@ for (const [name, from, to, follows] of CASES)
       )
     if (from === 'alpha') assert.ok(Math.abs(now.x - had.x) > 3)
   })
+
+test('a link goes with its words to the next line', async () => {
+  const lines = [
+    'some words in a line that is long',
+    'and then our site follows in it',
+    'to the end'
+  ]
+  const content = lines.map((words, i) => `BT /F1 10 Tf 20 ${250 - 12 * i} Td (${words}) Tj ET`)
+  await doc.open(await drawnPdf({ content: content.join(' ') }))
+  doc.invalidate('all')
+  const had = await placeOf('site')
+  const target = { type: 'action', action: { type: 3, uri: 'https://site.example/' } } as const
+  await doc.engine.call('createAnnot', doc.id, 0, {
+    id: 'link',
+    type: LINK,
+    rect: toE(had),
+    target
+  })
+  const [block] = (await pageBlocks(doc, 0)).blocks
+  const text = runText(await blockRuns(doc, 0, block)).replace('then', 'then, a good deal later,')
+  await withMarksOnWords(doc, [0], () => changeBlock(doc, 0, block, { runs: [{ text }] }))
+  await doc.open(await doc.saveBytes())
+  const [link] = await doc.engine.call('annots', doc.id, 0)
+  const [now, wanted] = [fromE(link.rect), await placeOf('site')]
+  assert.ok(wanted.y > had.y + 5)
+  assert.ok(Math.hypot(now.x - wanted.x, now.y - wanted.y) < 1, JSON.stringify([now, wanted]))
+  assert.deepEqual(link.target, target)
+})

@@ -1,8 +1,12 @@
-// Highlights, underlines and strike-outs stay on their words when an edit moves these along their line.
-import { TEXT_MARKUP } from '../../../common/annot-subtypes'
+// Highlights, underlines and strike-outs stay on their words when an edit moves these along their line, and
+// links wherever their words go.
+import { LINK, TEXT_MARKUP } from '../../../common/annot-subtypes'
 import type { Annot, PageText, Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import { fromE, toE, unionRects } from '../../core/util'
+import { fromE, inRect, toE, unionRects } from '../../core/util'
+
+/** Most pages of a manual have links, and reading all their text twice would slow a replacement down. */
+const MOST_WITH_LINKS = 20
 
 /** Runs what changes the text of these pages, and moves the comments that mark moved words. */
 export async function withMarksOnWords<T>(
@@ -13,14 +17,18 @@ export async function withMarksOnWords<T>(
   const { engine, id } = doc
   const marked: { page: number; marks: Annot[]; before: PageText }[] = []
   for (const page of pages) {
-    const marks = (await engine.call('annots', id, page)).filter(isFollowing)
+    const marks = (await engine.call('annots', id, page)).filter(
+      mark => isFollowing(mark) && (mark.type !== LINK || pages.length <= MOST_WITH_LINKS)
+    )
     if (marks.length) marked.push({ page, marks, before: await engine.call('pageText', id, page) })
   }
   const result = await write()
   for (const { page, marks, before } of marked) {
     const after = await engine.call('pageText', id, page)
+    const [old, now] = [before, after].map(lettersOf)
     for (const mark of marks) {
-      const moved = markOnWords(mark, before, after)
+      const moved =
+        mark.type === LINK ? linkOnWords(mark, old, now) : markOnWords(mark, before, after)
       if (moved) await engine.call('updateAnnot', id, page, moved)
     }
   }
@@ -29,7 +37,44 @@ export async function withMarksOnWords<T>(
 
 /** Those on level lines. */
 const isFollowing = ({ type, segmentRects, segmentCorners, flags }: Annot) =>
-  TEXT_MARKUP.has(type) && !!segmentRects?.length && !segmentCorners && !flags?.includes('locked')
+  (type === LINK || (TEXT_MARKUP.has(type) && !!segmentRects?.length && !segmentCorners)) &&
+  !flags?.includes('locked')
+
+/** The link where its words are now; undefined when they are where they were, or are gone. */
+function linkOnWords(link: Annot, old: Letter[], now: Letter[]): Annot | undefined {
+  const area = fromE(link.rect)
+  const isLinked = ({ x, y, w, h }: Rect) => inRect(area, x + w / 2, y + h / 2)
+  const first = old.findIndex(isLinked)
+  const length = old.findLastIndex(isLinked) + 1 - first
+  if (first < 0 || !old.slice(first, first + length).every(isLinked)) return undefined
+  const words = textOf(old.slice(first, first + length))
+  const startsIn = (letters: Letter[]) =>
+    letters.flatMap(({ char }, i) =>
+      char === old[first].char && textOf(letters.slice(i, i + length)) === words ? i : []
+    )
+  // An edit doesn't change the order of words.
+  const [had, has] = [old, now].map(startsIn)
+  const start = has[had.indexOf(first)]
+  if (had.length !== has.length || start === undefined) return undefined
+  const [from, to] = [old.slice(first, first + length), now.slice(start, start + length)].map(
+    unionRects
+  )
+  const [x, y, w] = [to.x - from.x, to.y - from.y, to.w - from.w]
+  // Words on two lines would need two links.
+  const isOneLine = Math.abs(to.h - from.h) < 0.5 * from.h
+  if (!isOneLine || Math.max(...[x, y, w].map(Math.abs)) < STILL) return undefined
+  const moved = { x: area.x + x, y: area.y + y, w: area.w + w, h: area.h }
+  return { ...link, rect: toE(moved) }
+}
+
+const textOf = (letters: Letter[]) => letters.map(({ char }) => char).join('\0')
+
+function lettersOf({ chars, boxes }: PageText): Letter[] {
+  return chars.flatMap((char, i) => {
+    const [x, y, w, h] = boxes.subarray(4 * i, 4 * i + 4)
+    return char.trim() ? { char, x, y, w, h } : []
+  })
+}
 
 /** The mark where its words are now; undefined when none of them has moved within its line. */
 export function markOnWords(mark: Annot, before: PageText, after: PageText): Annot | undefined {
@@ -52,7 +97,6 @@ function pieceOnWords(piece: Rect, before: PageText, after: PageText): Rect {
   const first = old.findIndex(isMarked)
   const last = old.findLastIndex(isMarked)
   if (first < 0) return piece
-  const textOf = (letters: Letter[]) => letters.map(({ char }) => char).join('\0')
   const words = textOf(old.slice(first, last + 1))
   const startsOf = (letters: Letter[]) =>
     letters.flatMap((_, i) => (textOf(letters.slice(i, i + last - first + 1)) === words ? i : []))
@@ -77,10 +121,6 @@ interface Letter extends Rect {
 }
 
 /** The letters that stand at the height of a piece, as they read. */
-function lineAt({ chars, boxes }: PageText, piece: Rect): Letter[] {
-  return chars.flatMap((char, i) => {
-    const [x, y, w, h] = boxes.subarray(4 * i, 4 * i + 4)
-    const middle = y + h / 2
-    return char.trim() && middle > piece.y && middle < piece.y + piece.h ? { char, x, y, w, h } : []
-  })
+function lineAt(text: PageText, piece: Rect): Letter[] {
+  return lettersOf(text).filter(({ y, h }) => y + h / 2 > piece.y && y + h / 2 < piece.y + piece.h)
 }
