@@ -9,6 +9,7 @@ import { pageModel } from './page-model'
 import { pageRows } from './page-rows'
 import { richModel } from './running-lines'
 import { tableCell } from './table-cells'
+import { unpack } from './unpack'
 
 const FULL =
   'These words make a line that is long enough to reach across the whole of the page from its left margin'
@@ -289,6 +290,31 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
       ['12', 400, 128, RIGHT]
     ],
     ['Pos|Description|Qty / 1|A longer name than the heading|4 / 2|Another long name of a thing|12']
+  ],
+  [
+    'rules between rows whose cells have several lines',
+    [
+      ['No.', 74, 97],
+      ['Risk', 94, 97],
+      ['Owner', 300, 97],
+      ['1', 80, 112],
+      ['The roof leaks in the', 94, 112],
+      ['north of the hall', 94, 124],
+      ['Smith', 300, 112],
+      ['2', 80, 142],
+      ['Paint peels', 94, 142],
+      ['Jones and', 300, 142],
+      ['the council', 300, 154],
+      ['10', 74.4, 172],
+      ['Frost', 94, 172],
+      ['IT', 300, 172]
+    ],
+    [
+      'No.|Risk|Owner / 1|The roof leaks in the north of the hall|Smith / 2|Paint peels|Jones and the council / 10|Frost|IT'
+    ],
+    page => {
+      for (const y of [100, 130, 160, 180]) drawRule(page, 72, y, 400, y)
+    }
   ]
 ]
 
@@ -404,3 +430,44 @@ for (const [name, pages, expected] of FOOTERS)
     const own = expected.length ? [] : lines[1].map(text => `p ${text}`)
     assert.deepEqual(page.blocks.map(summary), ['p Body', ...own])
   })
+
+test('the columns of a table that goes on are no running header', async () => {
+  const sources = await sourcesOf(
+    [1, 2, 3].map((n): Placed[] => [
+      ['Price', 240, 52],
+      ['Shop', 210, 72],
+      ['Trade', 310, 72],
+      [`Item ${n}`, 80, 160],
+      [`${n}.50`, 210, 160],
+      [`${n}.20`, 310, 160]
+    ]),
+    page => {
+      for (const y of [40, 60, 80, 180]) drawRule(page, y === 60 ? 200 : 72, y, 400, y)
+      for (const x of [72, 200, 300, 400]) drawRule(page, x, x === 300 ? 60 : 40, x, 180)
+    }
+  )
+  const [, { header, blocks }] = richModel(sources).pages
+  assert.deepEqual(header, [])
+  assert.deepEqual(blocks.map(summary), ['|Price< / |Shop|Trade / Item 2|2.50|2.20'])
+})
+
+test("a symbol font's bullet is a plain one", async () => {
+  const texts = '\uf095\nItem'
+  const numbers = new Float64Array([
+    ...[72, 90, 60, 10, 10, 100, 0, 0, 2],
+    ...[72, 5, 5, 100, 0, 0, 0, 0, 0],
+    ...[90, 30, 30, 100, 1, 0, 0, 1, 0]
+  ])
+  const [source] = await sourcesOf([[]])
+  const look = {
+    font: 'OpenSymbol',
+    generic: 'sans',
+    size: 10,
+    b: false,
+    i: false,
+    color: ''
+  } as const
+  const packed = { ...source, texts, numbers, looks: [look], hrefs: [] }
+  const [block] = pageModel(unpack(packed), 10).blocks
+  assert.equal(summary(block), 'li • Item')
+})

@@ -6,8 +6,7 @@ import type { Rect } from '../../../engine/types'
 import { hasMarker, hasSentence, isMidSentence, readsFromRight, runsOf, textOfRuns } from './lines'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
 
-/** With the bullets of the Symbol and Wingdings fonts. */
-const BULLET_START = /^([•◦▪▫‣⁃∙●○■□–—*\uf0b7\uf0a7-])\s+/
+const BULLET_START = /^([•◦▪▫‣⁃∙●○■□–—*-])\s+/
 const NUMBER_START = /^(\d{1,3}[.)])\s+/
 /** The dots that lead to a page number in a table of contents or an index. */
 export const LEADER = /\s*(?:\. ?){5,}\s*(?=[\dixv][\divxlc, –-]*$)/
@@ -166,7 +165,7 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
     text,
     runs: runs.filter(run => run.text),
     lines,
-    marker: marker?.[1].replace(/[\uf0b7\uf0a7]/, '•'),
+    marker: marker?.[1],
     size,
     bb,
     x,

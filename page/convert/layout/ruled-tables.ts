@@ -3,6 +3,7 @@
 import { bottomOf, clusters, holdsCentre, rightOf } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
+import { barredRows } from './barred-rows'
 import { linesOf, textOfWords } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
 import { tableCell } from './table-cells'
@@ -28,6 +29,12 @@ export function ruledTables(source: PageSource): { tables: TableBlock[]; rest: P
     tables.push(table)
     rest = rest.filter(phrase => !inside.has(phrase))
   }
+  for (const { box, bars, gutters, phrases, taken } of barredRows(source, rest)) {
+    const table = gridTable(source, box, bars, phrases, gutters)
+    if (!table) continue
+    tables.push(table)
+    rest = rest.filter(phrase => !taken.has(phrase))
+  }
   return { tables, rest }
 }
 
@@ -46,10 +53,17 @@ function slotOf(edges: number[], place: number): number {
   )
 }
 
-function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase[]) {
+/** `gutters`: where columns meet that no rule parts. */
+function gridTable(
+  source: PageSource,
+  box: Rect,
+  rules: Rect[],
+  phrases: Phrase[],
+  gutters: number[] = []
+) {
   const across = rules.filter(({ h }) => !h)
   const down = rules.filter(({ w }) => !w)
-  const xs = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x)])
+  const xs = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x), ...gutters])
   // Underlines are no edges of rows: those run from one column's edge to another's.
   const isEdge = (x: number) => xs.some(edge => Math.abs(edge - x) <= 2 * SNAP)
   const levels = across.filter(rule => isEdge(rule.x) || isEdge(rightOf(rule))).map(({ y }) => y)
@@ -103,7 +117,7 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
         end < width &&
         !hasLeft(r, end) &&
         !isTaken(end) &&
-        (!hasText(c, end) || !hasText(end, end + 1) || isCrossed(xs[end]))
+        ((!gutters.length && (!hasText(c, end) || !hasText(end, end + 1))) || isCrossed(xs[end]))
       )
         end++
       const goesOn = (row: number) =>

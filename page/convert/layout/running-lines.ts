@@ -2,6 +2,7 @@
 import { groupBy } from '../../../common/group-by'
 import { bottomOf, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource } from '../../../engine/layout/source-types'
+import type { Rect } from '../../../engine/types'
 import { noteCompounds } from './compounds'
 import { withWholeSentences } from './continued'
 import { bodySize, linesOf, textOfRuns } from './lines'
@@ -139,7 +140,7 @@ function candidatesOf(source: PageSource, body: number): Candidate[] {
       ({ x, y, w, h }) => !w && y < line.base && y + h > line.y && x > line.x && x < rightOf(line)
     )
     const isInTable = new Set(crossing.map(({ x }) => Math.round(x))).size > 1
-    if (isInTable) return []
+    if (isInTable || isInLongTable(line, side, source)) return []
     return {
       source,
       side,
@@ -150,6 +151,20 @@ function candidatesOf(source: PageSource, body: number): Candidate[] {
       isLarge: line.size > 1.3 * body
     }
   })
+}
+
+/** Whether the columns beside a line go on into the page's text. A heading over them crosses no rule. */
+function isInLongTable({ y, base, size }: TextLine, side: Side, { rules, h }: PageSource): boolean {
+  const end = (side === 'header' ? WIDEST_BAND : 1 - WIDEST_BAND) * h
+  const down = rules.filter(rule => !rule.w)
+  const reaches = (rule: Rect, place: number) => rule.y < place && bottomOf(rule) > place
+  const edges = down
+    .filter(rule => reaches(rule, (y + base) / 2))
+    .filter(({ x }) => down.some(rule => Math.abs(rule.x - x) < 1 && reaches(rule, end)))
+    .map(({ x }) => x)
+    .sort((a, b) => a - b)
+  // A frame around the page may be drawn double.
+  return edges.filter((x, i) => i && x - edges[i - 1] > 2 * size).length > 1
 }
 
 /** How many pages one line is after another by their numbers; null when these say nothing. */

@@ -1,8 +1,9 @@
 // The reverse of engine/layout/packing.ts.
+import { withPlainBullets } from '../../../common/bullets'
 import type { PackedSource, PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 
 export function unpack({ texts, looks, hrefs, numbers, ...rest }: PackedSource): PageSource {
-  const pieces = texts.split('\n')
+  const pieces = withPlainBullets(texts).split('\n')
   let [at, piece] = [0, 0]
   const next = () => numbers[at++]
   const word = (): Word => ({

@@ -1,4 +1,5 @@
 // Pages as plain text.
+import { withPlainBullets } from '../../../../common/bullets'
 import { addCompounds, withWholeWords } from '../../../../common/hyphens'
 import { bottomOf } from '../../../../common/rects'
 import type { PageSource } from '../../../../engine/layout/source-types'
@@ -24,6 +25,6 @@ export function linedUpText(source: PageSource): string {
 export function toText(pages: string[]): string {
   const compounds = new Set<string>()
   for (const page of pages) addCompounds(page, compounds)
-  const text = `${pages.map(page => withWholeWords(page, compounds)).join('\n\f\n')}\n`
+  const text = `${pages.map(page => withWholeWords(withPlainBullets(page), compounds)).join('\n\f\n')}\n`
   return `\ufeff${text.replace(/\r?\n/g, '\r\n')}`
 }
