@@ -129,6 +129,21 @@ test('other answers in the same form do not pass as no change', async () => {
   await shows('but their form answers differ')
 })
 
+test('other answers are told of beside changed words', async () => {
+  const both = await makePdf(
+    PAGES.map(text => ({ text: [text.replace('900', '950')] })),
+    pdf => {
+      const field = pdf.getForm().createTextField('rent')
+      field.setText('9000')
+      field.addToPage(pdf.getPage(0))
+    }
+  )
+  writeFileSync(join(folder, 'both.pdf'), both)
+  await compareWith(join(folder, 'both.pdf'), 'Leave out headers')
+  await shows('The form answers differ, too.')
+  await click('Close')
+})
+
 test('the look: a report with names in any script', needs('pdftotext'), async () => {
   await compareWith(newer, 'How the pages look')
   await page.waitForFunction('__vellumora.doc.dirty')

@@ -75,7 +75,7 @@ export async function compareDocs(
 ): Promise<void> {
   const { changes, hasWords, unread, others } = await runJob('Comparing', async job => {
     const found = await wordChanges(older, newer, noHeaders, job)
-    return { ...found, others: found.changes.length ? [] : await otherDifferences(older, newer) }
+    return { ...found, others: await otherDifferences(older, newer) }
   })
   const note = unread.length
     ? `The text of ${listed(unread, ' and ')} was not compared: recognize it first, or compare how the pages look.`
@@ -109,7 +109,9 @@ export async function compareDocs(
     setSide(olderCopy, newerCopy)
   }
   const names = { olderName: older.name, newerName: newer.name }
-  await app.dialog('compare-result', { changes, note, olderCopy, newerCopy, ...names })
+  const also = others.length ? `The ${listed(others, ' and ')} differ, too.` : ''
+  const notes = `${also} ${note}`.trim()
+  await app.dialog('compare-result', { changes, note: notes, olderCopy, newerCopy, ...names })
 }
 
 /** Null for a copy that didn't open. A failure or Cancel leaves no half-marked copy behind. */

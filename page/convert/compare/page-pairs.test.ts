@@ -4,7 +4,7 @@ import { test } from 'node:test'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { Doc } from '../../core/document/doc'
-import { matchingPages } from './page-pairs'
+import { matchingPages, pairsByText } from './page-pairs'
 
 startPage()
 
@@ -35,4 +35,20 @@ test('drawings without words are known by their looks', async () => {
     [1, 2],
     [2, 3]
   ])
+})
+
+test('an inserted page is known although all others have changed a little', () => {
+  const older = ['Rent and costs i', 'Pets in the house ii', 'Signed by both iii']
+  const newer = ['Rent and fees i', 'A new garden ii', 'Pets in the house iii', 'Signed by both iv']
+  const inserted = [
+    [0, 0],
+    [null, 1],
+    [1, 2],
+    [2, 3]
+  ]
+  assert.deepEqual(pairsByText(older, newer), inserted)
+  assert.deepEqual(
+    pairsByText(newer, older),
+    inserted.map(([a, b]) => [b, a])
+  )
 })

@@ -29,8 +29,44 @@ export function pairsByText(older: string[], newer: string[]): PagePair[] {
     editOf(older.length, older.length, newer.length, newer.length)
   ]) {
     while (a < a0) pairs.push([a++, b++])
-    while (a < a1 || b < b1) pairs.push([a < a1 ? a++ : null, b < b1 ? b++ : null])
+    for (const [i, j] of pairsByLikeness(older.slice(a, a1), newer.slice(b, b1)))
+      pairs.push([i === null ? null : a + i, j === null ? null : b + j])
+    a = a1
+    b = b1
   }
+  return pairs
+}
+
+/** More are paired in their order: each is a comparison of two pages' words. */
+const MOST_LIKENESSES = 5000
+
+/** Pages that all have changed, be it only in a page number such as "iv": those with most words in common belong together. */
+function pairsByLikeness(older: string[], newer: string[]): PagePair[] {
+  if (older.length > newer.length)
+    return pairsByLikeness(newer, older).map(([b, a]): PagePair => [a, b])
+  const spare = newer.length - older.length
+  if (!older.length || !spare || older.length * (spare + 1) > MOST_LIKENESSES)
+    return pairsByIndex(older.length, newer.length)
+  const [was, is] = [older, newer].map(texts => texts.map(text => new Set(text.split(/\s+/))))
+  const likeness = (i: number, j: number) => {
+    const [one, other] = [was![i]!, is![j]!]
+    let shared = 0
+    for (const word of one) if (other.has(word)) shared++
+    return shared / Math.max(one.size, other.size)
+  }
+  // best[i][skipped]: of the pages from i on, once so many new ones have been passed over.
+  const best = [...older, ''].map(() => new Float64Array(spare + 1))
+  const isPair = older.map(() => new Uint8Array(spare + 1))
+  for (let i = older.length - 1; i >= 0; i--)
+    for (let skipped = spare; skipped >= 0; skipped--) {
+      const paired = likeness(i, i + skipped) + best[i + 1]![skipped]!
+      const passed = skipped < spare ? best[i]![skipped + 1]! : -1
+      isPair[i]![skipped] = Number(paired >= passed)
+      best[i]![skipped] = Math.max(paired, passed)
+    }
+  const pairs: PagePair[] = []
+  for (let [i, j] = [0, 0]; j < newer.length; j++)
+    pairs.push([i < older.length && isPair[i]![j - i] ? i++ : null, j])
   return pairs
 }
 
@@ -52,10 +88,10 @@ export async function matchingPages(older: Doc, newer: Doc, { signal }: Job): Pr
 const LEAST_LETTERS = 40
 const SKETCH_WIDTH_PX = 40
 
-/** What a page looks like from afar, in letters. */
+/** What a page looks like from afar, in letters, with a word for each row. */
 async function sketchOf({ engine, id, pages }: Doc, page: number): Promise<string> {
   const scale = SKETCH_WIDTH_PX / pages[page]!.w
-  const { data } = await engine.call('render', id, page, { scale, annots: false })
+  const { w, data } = await engine.call('render', id, page, { scale, annots: false })
   const greens = data.filter((_, i) => i % 4 === 1)
-  return Array.from(greens, green => 'abcd'[green >> 6]).join('')
+  return Array.from(greens, (green, i) => (i % w ? '' : ' ') + 'abcd'[green >> 6]).join('')
 }

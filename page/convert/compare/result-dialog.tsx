@@ -12,7 +12,7 @@ import './compare.css'
 
 interface ResultProps extends DialogProps {
   changes: WordChange[]
-  /** What was not compared, as a sentence. */
+  /** What else differs, and what was not compared, as sentences. */
   note: string
   olderCopy: Doc | null
   newerCopy: Doc | null
