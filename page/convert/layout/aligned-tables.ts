@@ -49,9 +49,11 @@ export function findColumns(lines: TextLine[]): Column[] {
   }
   columns.sort((a, b) => a.x - b.x)
   // A heading at the left of its column may miss the figures at the right.
+  const isHeading = ({ lines: [line] }: Column, { lines: below }: Column) =>
+    line === lines[0] || (line.cells.length > 2 && [...below].every(({ base }) => base > line.base))
   for (let i = 0; i + 1 < columns.length; i++) {
     const [heading, next] = columns.slice(i)
-    const isAlone = heading.lines.size === 1 && heading.lines.has(lines[0])
+    const isAlone = heading.lines.size === 1 && isHeading(heading, next)
     if (isAlone && !shareLine(heading, next)) absorb(heading, next)
   }
   return columns

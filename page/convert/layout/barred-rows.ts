@@ -7,7 +7,8 @@ import { linesOf } from './lines'
 
 interface BarredRows {
   box: Rect
-  bars: Rect[]
+  /** The places of the rules, and of the edges of shaded rows. */
+  levels: number[]
   /** Where one column ends and the next begins. */
   gutters: number[]
   /** Divided at the gutters. */
@@ -17,6 +18,8 @@ interface BarredRows {
 }
 
 const LEAST_BARS = 3
+/** Rules this close are one. */
+const SNAP = 2.5
 /** In ems: the least gap between two columns. */
 const NARROWEST_GAP = 0.4
 /** In ems: the lines of a cell are no further apart. */
@@ -24,17 +27,39 @@ const WIDEST_PITCH = 1.7
 /** A phrase that takes more of the rules' length is no cell. */
 const WIDEST_CELL = 0.7
 
-export function barredRows({ rules }: PageSource, phrases: Phrase[]): BarredRows[] {
-  const across = rules.filter(({ w }) => w)
+export function barredRows({ rules, fills }: PageSource, phrases: Phrase[]): BarredRows[] {
+  const edges = fills.flatMap(({ x, y, w, h }) => [y, y + h].map(y => ({ x, y, w, h: 0 })))
+  const across = [...rules.filter(({ w }) => w), ...edges]
   if (across.length < LEAST_BARS) return []
-  const byPlace = groupBy(across, rule => `${Math.round(rule.x / 2)} ${Math.round(rule.w / 2)}`)
+  const byPlace = groupBy(
+    inOnePiece(across),
+    rule => `${Math.round(rule.x / 2)} ${Math.round(rule.w / 2)}`
+  )
   return [...byPlace.values()].flatMap(bars => rowsBetween(bars, phrases) ?? [])
+}
+
+/** From top to bottom. Many writers draw a rule for each cell. */
+function inOnePiece(across: Rect[]): Rect[] {
+  const bars: Rect[] = []
+  const byHeight = groupBy(
+    across.toSorted((a, b) => a.y - b.y),
+    ({ y }) => Math.round(y)
+  )
+  for (const pieces of byHeight.values()) {
+    let last: Rect | undefined
+    for (const piece of pieces.sort((a, b) => a.x - b.x)) {
+      if (last && piece.x <= rightOf(last) + SNAP)
+        last.w = Math.max(rightOf(last), rightOf(piece)) - last.x
+      else bars.push((last = { ...piece }))
+    }
+  }
+  return bars
 }
 
 function rowsBetween(all: Rect[], phrases: Phrase[]): BarredRows | null {
   if (all.length < LEAST_BARS) return null
   const [{ x, w }] = all
-  const bars = all.toSorted((a, b) => a.y - b.y)
+  const bars = all.filter(({ y }, i) => !i || y - all[i - 1]!.y > SNAP)
   const near = phrases.filter(
     one => !one.angle && one.x + one.w / 2 > x && one.x + one.w / 2 < x + w
   )
@@ -69,7 +94,8 @@ function rowsBetween(all: Rect[], phrases: Phrase[]): BarredRows | null {
   const taken = new Set([...header, ...body])
   const top = header.length ? unionRects(header).y - 2 : bars[0]!.y
   const box = { x, y: top, w, h: bars.at(-1)!.y - top }
-  return { box, bars, gutters, phrases: divided([...taken], gutters), taken }
+  const levels = bars.map(({ y }) => y)
+  return { box, levels, gutters, phrases: divided([...taken], gutters), taken }
 }
 
 /** The line of column names right above the first rule. */

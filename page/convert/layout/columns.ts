@@ -115,7 +115,10 @@ function regionsOf<Box extends Rect>(
     if (last?.across === across && (across || item.y < last.bottom + 6 * body)) {
       last.items.push(item)
       last.bottom = Math.max(last.bottom, bottomOf(item))
-    } else bands.push({ across, bottom: bottomOf(item), items: [item] })
+    } else {
+      const headings = across && last ? takeHeadings(last.items, body) : []
+      bands.push({ across, bottom: bottomOf(item), items: [...headings, item] })
+    }
   }
   const regions: Region<Box>[] = []
   const region = (members: (Phrase | Box)[]): Region<Box> => ({
@@ -138,6 +141,19 @@ function regionsOf<Box extends Rect>(
     regions.push(region([...before.phrases, ...before.boxes, ...items]))
   }
   return regions
+}
+
+/** Takes out the headings that stand below all columns: they belong to what lies across under them. */
+function takeHeadings<Item extends Rect>(items: Item[], body: number): Item[] {
+  let from = items.length
+  while (from) {
+    const { y } = items[from - 1]
+    const start = items.findIndex(item => bottomOf(item) > y)
+    const isHeading = (item: Rect) => isPhrase(item) && item.size > 1.15 * body
+    if (!items.slice(start, from).every(isHeading)) break
+    from = start
+  }
+  return items.splice(from)
 }
 
 interface Column {

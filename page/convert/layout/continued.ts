@@ -34,10 +34,11 @@ export function withWholeSentences(pages: PageBlock[][]): PageBlock[][] {
       }
       list.push(block)
       if (!isBody) continue
-      // A footnote is no end of the text above it.
-      const isFootnote = open && place === column && block.size < 0.93 * open.block.size
-      if (isParagraph(block) && !isFootnote) open = { list, at: list.length - 1, block }
-      else if (!isFootnote) open = undefined
+      // Neither a footnote nor a coloured box is an end of the text beside it.
+      const isBeside =
+        open && (block.size < 0.93 * open.block.size || (block.shade && !open.block.shade))
+      if (isParagraph(block) && !isBeside) open = { list, at: list.length - 1, block }
+      else if (!isBeside) open = undefined
     }
   }
   return found
@@ -45,6 +46,7 @@ export function withWholeSentences(pages: PageBlock[][]): PageBlock[][] {
 
 function goesOn(open: TextBlock, next: TextBlock): boolean {
   if (Math.abs(open.size - next.size) > 0.07 * open.size || !isOpenEnded(open.text)) return false
+  if (open.shade?.color !== next.shade?.color) return false
   if (isMidSentence(open.text, next.text)) return true
   // A name or a number may begin the next page, too, if the last line is full.
   const last = open.lines.at(-1)!

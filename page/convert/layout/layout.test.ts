@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { rgb } from '@cantoo/pdf-lib'
 import { type Decorate, drawRule, type Placed, sourcesOf, stacked } from '../../../tests/laid-out'
 import { makePng } from '../../../tests/picture-files'
 import { noteCompounds } from './compounds'
+import { withWholeSentences } from './continued'
 import { bodySize, pageLines, textOfRuns } from './lines'
 import type { PageBlock } from './model'
 import { pageModel } from './page-model'
@@ -313,7 +315,14 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
       'No.|Risk|Owner / 1|The roof leaks in the north of the hall|Smith / 2|Paint peels|Jones and the council / 10|Frost|IT'
     ],
     page => {
-      for (const y of [100, 130, 160, 180]) drawRule(page, 72, y, 400, y)
+      page.drawRectangle({ x: 72, y: 692, width: 328, height: 14, color: rgb(0.8, 0.9, 0.8) })
+      // One for each cell.
+      for (const y of [130, 160, 180])
+        for (const [from, to] of [
+          [72, 290],
+          [290, 400]
+        ])
+          drawRule(page, from, y, to, y)
     }
   ]
 ]
@@ -330,10 +339,17 @@ test('columns are read one after the other, whatever order they are drawn in', a
   const blocks = await blocksOf([
     ...rows,
     ['A title across the gutter', 200, 100, { size: 20 }],
-    [FULL, 72, 300]
+    ['What follows', 72, 225, { size: 15 }],
+    [FULL, 72, 250]
   ])
   const order = blocks.map(text => text.match(/[LR]\d/g)?.join('') ?? text)
-  assert.deepEqual(order, ['h1 A title across the gutter', 'L0L1L2L3L4', 'R0R1R2R3R4', `p ${FULL}`])
+  assert.deepEqual(order, [
+    'h1 A title across the gutter',
+    'L0L1L2L3L4',
+    'R0R1R2R3R4',
+    'h2 What follows',
+    `p ${FULL}`
+  ])
 })
 
 test('many centred lines above two columns do not hide the gutter', async () => {
@@ -392,6 +408,55 @@ test('rows keep their columns across a line between them, and a box narrows them
     ['Apples', '1,200'],
     ['Pears', '5']
   ])
+})
+
+test('figures stay under the heading at the left of their column', async () => {
+  const [source] = await sourcesOf([
+    [
+      ['Account 7', 80, 80],
+      ['Main branch', 290, 80],
+      ['Date', 80, 100],
+      ['Paid out', 180, 100],
+      ['Balance', 300, 100],
+      ['2 May', 80, 114],
+      ['7.10', 260, 114, RIGHT],
+      ['9.00', 340, 114, RIGHT],
+      ['3 May', 80, 128],
+      ['1.00', 260, 128, RIGHT],
+      ['8.00', 340, 128, RIGHT]
+    ]
+  ])
+  assert.deepEqual(pageRows(source).slice(1), [
+    ['Date', 'Paid out', 'Balance'],
+    ['2 May', '7.10', '9.00'],
+    ['3 May', '1.00', '8.00']
+  ])
+})
+
+test('a sentence goes on behind a coloured box', async () => {
+  const sources = await sourcesOf(
+    [
+      [
+        [FULL, 72, 100],
+        ['and the sentence has not yet come to the end of', 72, 112]
+      ],
+      [['Did you know that boxes have words of their own', 72, 100]],
+      [['what it says.', 72, 100]]
+    ],
+    (page, doc) => {
+      if (page === doc.getPage(1))
+        page.drawRectangle({ x: 60, y: 680, width: 400, height: 30, color: rgb(1, 0.9, 0.6) })
+    }
+  )
+  const pages = withWholeSentences(sources.map(source => pageModel(source, 10).blocks))
+  assert.deepEqual(
+    pages.map(blocks => blocks.map(summary)),
+    [
+      [`p ${FULL} and the sentence has not yet come to the end of what it says.`],
+      ['p Did you know that boxes have words of their own'],
+      []
+    ]
+  )
 })
 
 test("a footnote's mark is no digit of a figure", async () => {

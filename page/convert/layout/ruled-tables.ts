@@ -1,6 +1,6 @@
 // Tables that are drawn as a grid of rules.
 
-import { bottomOf, clusters, holdsCentre, rightOf } from '../../../common/rects'
+import { bottomOf, clusters, holdsCentre, padRect, rightOf } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { barredRows } from './barred-rows'
@@ -29,8 +29,9 @@ export function ruledTables(source: PageSource): { tables: TableBlock[]; rest: P
     tables.push(table)
     rest = rest.filter(phrase => !inside.has(phrase))
   }
-  for (const { box, bars, gutters, phrases, taken } of barredRows(source, rest)) {
-    const table = gridTable(source, box, bars, phrases, gutters)
+  for (const { box, phrases, taken, ...open } of barredRows(source, rest)) {
+    const rules = source.rules.filter(rule => rule.w && holdsCentre(padRect(box, SNAP), rule))
+    const table = gridTable(source, box, rules, phrases, open)
     if (!table) continue
     tables.push(table)
     rest = rest.filter(phrase => !taken.has(phrase))
@@ -53,20 +54,21 @@ function slotOf(edges: number[], place: number): number {
   )
 }
 
-/** `gutters`: where columns meet that no rule parts. */
+/** `open`: where the columns and the rows meet in a table that isn't ruled all around. */
 function gridTable(
   source: PageSource,
   box: Rect,
   rules: Rect[],
   phrases: Phrase[],
-  gutters: number[] = []
+  open?: { gutters: number[]; levels: number[] }
 ) {
   const across = rules.filter(({ h }) => !h)
   const down = rules.filter(({ w }) => !w)
-  const xs = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x), ...gutters])
+  const xs = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x), ...(open?.gutters ?? [])])
   // Underlines are no edges of rows: those run from one column's edge to another's.
   const isEdge = (x: number) => xs.some(edge => Math.abs(edge - x) <= 2 * SNAP)
-  const levels = across.filter(rule => isEdge(rule.x) || isEdge(rightOf(rule))).map(({ y }) => y)
+  const levels =
+    open?.levels ?? across.filter(rule => isEdge(rule.x) || isEdge(rightOf(rule))).map(({ y }) => y)
   // Under a heading over several columns, a row may show only in that the columns' rules begin.
   const goesUp = (rule: Rect) =>
     down.some(
@@ -117,10 +119,11 @@ function gridTable(
         end < width &&
         !hasLeft(r, end) &&
         !isTaken(end) &&
-        ((!gutters.length && (!hasText(c, end) || !hasText(end, end + 1))) || isCrossed(xs[end]))
+        ((!open && (!hasText(c, end) || !hasText(end, end + 1))) || isCrossed(xs[end]))
       )
         end++
       const goesOn = (row: number) =>
+        !open &&
         ruled.includes(ys[row]) &&
         xs.slice(c, end).every((_, k) => !hasTop(row, c + k) && (!k || !hasLeft(row, c + k)))
       let low = r + 1
