@@ -232,6 +232,18 @@ test('rich text is ASCII, with everything else escaped', async () => {
   assert.equal(all(rtf, /(\\page)\n/g).length, 1)
 })
 
+test('rich text has the paper of the PDF and counts its pages alike', async () => {
+  const pages = ['iii', 'iv', 'v'].map((n): Placed[] => [
+    ['Body', 72, 200],
+    [n, 300, 760]
+  ])
+  assert.ok(
+    toRtf(await sourcesOf(pages), OPTIONS).includes(
+      '\\paperw12240\\paperh15840\\margl1440\\margr1440\\margt1440\\margb1440\\pgnlcrm\\pgnstarts3\\pgnrestart'
+    )
+  )
+})
+
 const AMOUNTS: [string, number | null][] = [
   ['12%', 0.12],
   ['–38', -38],
