@@ -62,8 +62,10 @@ function sampled(map: ColorMap, inputs: number, outputs: number, points: number)
   return clutInterpolator(values, new Array(inputs).fill(points), outputs, sample)
 }
 
-/** A transform of three inputs as a 33³ grid. */
-export const table3 = (map: ColorMap, outputs: number) => sampled(map, 3, outputs, 33)
+/** A transform of three inputs as a 33³ grid, unless fewer points a side will do. */
+export const table3 = (map: ColorMap, outputs: number, points = 33) =>
+  sampled(map, 3, outputs, points)
 
-/** A transform of four inputs as a 17⁴ grid. */
-export const table4 = (map: ColorMap, outputs: number) => sampled(map, 4, outputs, 17)
+/** A transform of four inputs as a 17⁴ grid, unless fewer points a side will do. */
+export const table4 = (map: ColorMap, outputs: number, points = 17) =>
+  sampled(map, 4, outputs, points)

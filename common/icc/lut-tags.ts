@@ -35,7 +35,11 @@ export function curvesMap(curves: Curve[]): ColorMap {
 
 export function chain(...steps: (ColorMap | false)[]): ColorMap {
   const maps = steps.filter(step => step !== false)
-  return color => maps.reduce((value, map) => map(value), color)
+  return color => {
+    let value = color
+    for (let i = 0; i < maps.length; i++) value = maps[i](value)
+    return value
+  }
 }
 
 export function readLutTag(view: DataView, at: number): Lut {

@@ -9,17 +9,18 @@ import type { PdfEngine } from '../pdf-engine'
 import { mediaBoxOf } from '../preflight/boxes'
 import { blendOf, type PageScan, scanPage } from '../preflight/page-scan'
 import type { PagePixels } from '../types'
-import { type Plate, toByte } from './color-spaces'
-import type { ColorConv } from './converter'
-import type { Pace } from './images'
+import { type Plate, unitRanges } from './color-spaces'
+import { type ColorConv, colorsToCompare } from './converter'
+import { inkSamples, mapped, type Pace, paced } from './images'
 import { contentOf, renderRecolored } from './recolored-page'
 import { plateTargets, printedTargets } from './targets'
 
 const MAX_SIDE_PX = 400
-/** Each pixel is the mean of those it covers, so two make up for the side of a tile. */
-const IMAGE_SIDE_PX = MAX_SIDE_PX / 2
 /** Colours are compared as the means of squares with this many pixels a side. */
 const TILE_PX = 4
+const BAND_PX = 8 * TILE_PX
+/** Each pixel is the mean of those it covers, and on a full page as large as such a square. */
+const IMAGE_SIDE_PX = MAX_SIDE_PX / TILE_PX
 /** A distance in L*a*b*. Less is hard to see even side by side. */
 const VISIBLE = 8
 /** PDFium's render flags that turn smoothing off: on smooth edges all colours blend a little. */
@@ -35,12 +36,13 @@ export async function findBlends(
   pace: Pace
 ): Promise<Ref[]> {
   const samples: Plate['samples'] = new Map()
+  const compared = colorsToCompare(conv)
   const found: Ref[] = []
   for (const [i, [ref, scan]] of [...scans].entries()) {
     const page = file.dict(ref)
     if (!blendsElsewhere(file, page, scan, to)) continue
     await pace(i, scans.size)
-    if (await looksDifferent(engine, file, page, conv, samples)) found.push(ref)
+    if (await looksDifferent(engine, file, page, compared, samples)) found.push(ref)
   }
   return found
 }
@@ -53,7 +55,7 @@ export async function needsRgb(
   conv: ColorConv
 ): Promise<boolean> {
   const blendsInRgb = blendsElsewhere(file, page, scanPage(file, page), 'cmyk')
-  return blendsInRgb && looksDifferent(engine, file, page, conv, new Map())
+  return blendsInRgb && looksDifferent(engine, file, page, colorsToCompare(conv), new Map())
 }
 
 function blendsElsewhere(
@@ -79,7 +81,7 @@ async function looksDifferent(
   const area = { x: 0, y: 0, w: box.right - box.left, h: box.top - box.bottom }
   const scale = MAX_SIDE_PX / Math.max(area.w, area.h)
   const bare = contentOf(file, page)
-  const images = { maxSidePx: IMAGE_SIDE_PX, samples }
+  const images = { maxSidePx: IMAGE_SIDE_PX, samples, inks: new Map() }
   const recolorings = [
     plateTargets(conv, [0, 1, 2], images),
     plateTargets(conv, [3, 3, 3], images),
@@ -94,39 +96,40 @@ async function looksDifferent(
     canvas,
     UNSMOOTHED
   )
-  const inks = asPrinted(colors, black, conv)
-  for (let y = 0; y + TILE_PX <= printed.h; y += TILE_PX)
-    for (let x = 0; x + TILE_PX <= printed.w; x += TILE_PX)
-      if (distance(meanOf(inks, x, y), meanOf(printed, x, y)) > VISIBLE) return true
+  // In bands, because the first difference is enough.
+  for (let top = 0; top + TILE_PX <= printed.h; top += BAND_PX) {
+    const [found, wanted] = [await asPrinted(colors, black, conv, top), band(printed, top)]
+    for (let y = 0; y + TILE_PX <= wanted.h; y += TILE_PX)
+      for (let x = 0; x + TILE_PX <= wanted.w; x += TILE_PX)
+        if (distance(meanOf(found, x, y), meanOf(wanted, x, y)) > VISIBLE) return true
+  }
   return false
 }
 
-/** How the inks of the plates look together. */
-function asPrinted({ w, h, data: colors }: PagePixels, black: PagePixels, conv: ColorConv) {
-  const data = new Uint8Array(colors.length)
-  const known = new Map<number, number[]>()
-  let [last, rgb] = [-1, [0, 0, 0]]
-  for (let at = 0; at < data.length; at += 4) {
-    const key = ((colors[at] * 256 + colors[at + 1]) * 256 + colors[at + 2]) * 256 + black.data[at]
-    // Most pixels are as the one before.
-    if (key !== last) {
-      const paper = [colors[at], colors[at + 1], colors[at + 2], black.data[at]]
-      rgb = known.get(key) ?? conv.cmykToRgb(paper.map(value => 1 - value / 255)).map(toByte)
-      known.set(key, rgb)
-      last = key
-    }
-    data[at] = rgb[0]
-    data[at + 1] = rgb[1]
-    data[at + 2] = rgb[2]
-  }
-  return { w, h, data }
+type Bitmap = Pick<PagePixels, 'w' | 'h' | 'data'>
+
+function band({ w, h, data }: Bitmap, top: number): Bitmap {
+  const bottom = Math.min(h, top + BAND_PX)
+  return { w, h: bottom - top, data: data.subarray(top * w * 4, bottom * w * 4) }
 }
 
-function meanOf({ w, data }: PagePixels, left: number, top: number): number[] {
+/** How the inks of the plates look together, in one band. */
+function asPrinted(plates: PagePixels, black: PagePixels, conv: ColorConv, top: number) {
+  const [{ w, h, data: colors }, { data: blacks }] = [band(plates, top), band(black, top)]
+  const data = new Uint8Array(colors.length)
+  for (let at = 0; at < data.length; at += 4) {
+    for (let ink = 0; ink < 3; ink++) data[at + ink] = 255 - colors[at + ink]
+    data[at + 3] = 255 - blacks[at]
+  }
+  return paced(mapped(inkSamples({ w, h, data }), unitRanges(4), conv.cmykToRgb, 3))
+}
+
+function meanOf({ w, h, data }: Bitmap, left: number, top: number): number[] {
+  const step = data.length / (w * h)
   const sums = [0, 0, 0]
   for (let y = top; y < top + TILE_PX; y++)
     for (let x = left; x < left + TILE_PX; x++)
-      for (let k = 0; k < 3; k++) sums[k] += data[(y * w + x) * 4 + k]
+      for (let k = 0; k < 3; k++) sums[k] += data[(y * w + x) * step + k]
   return sums.map(sum => sum / (255 * TILE_PX ** 2))
 }
 

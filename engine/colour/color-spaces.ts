@@ -37,6 +37,8 @@ export interface Maps {
   solid: ColorMap
   /** For pixels and blends. */
   tone: ColorMap
+  /** On a plate, the first half of `tone`: the inks, which `Plate.show` makes colours of. */
+  inks?: ColorMap
 }
 
 export interface Target {
@@ -54,10 +56,13 @@ export interface Target {
 export interface Plate {
   /** The target's colour for the initial black. */
   black: number[]
+  /** The target's colour for these inks; masks have none. */
+  show?: ColorMap
   /** Images are thinned out to this many pixels a side. */
   maxSidePx: number
-  /** The thinned images, which the page's other plates need too. */
+  /** The thinned images, which the page's other plates need too, and their pixels as inks. */
   samples: Map<PdfDict, Samples>
+  inks: Map<PdfDict, Samples>
 }
 
 export interface Conversion extends Maps {

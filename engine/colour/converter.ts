@@ -23,6 +23,8 @@ export interface ColorConv {
   /** For pixels and blends, where such a grey would stand out among its neighbours. */
   rgbToCmykPx: ColorMap
   cmykToRgb: ColorMap
+  /** Few points for the grids, where colours are only compared: `colorsToCompare`. */
+  points?: number
 }
 
 /** Sampling the grids takes longer than converting a page. */
@@ -47,8 +49,17 @@ export function onDemand(make: () => ColorMap): ColorMap {
   }
 }
 
-function newConverter(profile: IccProfile, intent: Intent, keepBlack: boolean): ColorConv {
-  const forward = onDemand(() => table3(transform(srgb(), profile, intent), 4))
+/** The same conversion for blends that are compared: sampling the fine grids takes longer than drawing them. */
+export const colorsToCompare = ({ profile, intent, keepBlack }: ColorConv): ColorConv =>
+  newConverter(profile, intent, keepBlack, 9)
+
+function newConverter(
+  profile: IccProfile,
+  intent: Intent,
+  keepBlack: boolean,
+  points?: number
+): ColorConv {
+  const forward = onDemand(() => table3(transform(srgb(), profile, intent), 4, points))
   const rgbToCmykPx: ColorMap = rgb =>
     rgb[0] > 0.998 && rgb[1] > 0.998 && rgb[2] > 0.998 ? [0, 0, 0, 0] : withoutScum(forward(rgb))
   const ramp = [1]
@@ -64,7 +75,8 @@ function newConverter(profile: IccProfile, intent: Intent, keepBlack: boolean): 
       ramp[level] ??= blackAsLightAs(profile, forward([level / 255, level / 255, level / 255]))
       return [0, 0, 0, ramp[level]]
     },
-    cmykToRgb: onDemand(() => table4(transform(profile, srgb(), intent), 3))
+    cmykToRgb: onDemand(() => table4(transform(profile, srgb(), intent), 3, points)),
+    points
   }
 }
 

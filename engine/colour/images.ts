@@ -133,10 +133,7 @@ export async function inkImage(
   return file.add(value, data)
 }
 
-export async function paced<Result>(
-  steps: Steps<Result>,
-  pause: () => Promise<void>
-): Promise<Result> {
+export async function paced<Result>(steps: Steps<Result>, pause = async () => {}): Promise<Result> {
   for (let step = steps.next(); ; step = steps.next()) {
     if (step.done) return step.value
     await pause()
@@ -183,8 +180,15 @@ function* convertPixels(
   plate?.samples.set(image.value, samples)
   const own = !samples.areShown
   const decode = own ? decodeOf(file, image, conversion) : unitRanges(3)
-  const map = own ? conversion.tone : spaces.conversionOf('/DeviceRGB')?.tone
-  const pixels = yield* mapped(samples, decode, map ?? (rgb => rgb), device.channels)
+  const maps = own ? conversion : spaces.conversionOf('/DeviceRGB')
+  const toInks = plate?.show && maps?.inks
+  let pixels: Pixels
+  if (plate?.show && toInks) {
+    const inks =
+      plate.inks.get(image.value) ?? inkSamples(yield* mapped(samples, decode, toInks, 4))
+    plate.inks.set(image.value, inks)
+    pixels = yield* mapped(inks, unitRanges(4), plate.show, device.channels)
+  } else pixels = yield* mapped(samples, decode, maps?.tone ?? (rgb => rgb), device.channels)
 
   const value = described(new Map(image.value).set('ColorSpace', device.name), pixels)
   if (key.length) {
@@ -203,6 +207,14 @@ function* convertPixels(
   return { value, pixels }
 }
 
+export const inkSamples = ({ w, h, data }: Omit<Pixels, 'channels'>): Samples => ({
+  w,
+  h,
+  data,
+  step: 4,
+  max: 255
+})
+
 function described(dict: PdfDict, { w, h }: Pick<Pixels, 'w' | 'h'>): PdfDict {
   for (const key of ['Decode', 'SMaskInData']) dict.delete(key)
   return dict.set('Width', String(w)).set('Height', String(h)).set('BitsPerComponent', '8')
@@ -211,7 +223,8 @@ function described(dict: PdfDict, { w, h }: Pick<Pixels, 'w' | 'h'>): PdfDict {
 /** The cache of converted pixels has 2 to the power of this many places. */
 const CACHE_BITS = 20
 
-function* mapped(
+/** The pixels as `map` changes their colours, of which each is asked for about once. */
+export function* mapped(
   samples: Samples,
   decode: number[],
   map: ColorMap,
@@ -238,15 +251,21 @@ function* mapped(
   }
   cache[1] = convert(0)
   const convertRun = (first: number, end: number) => {
+    let [last, packed] = [0, cache[1]]
     for (let i = first; i < end; i++) {
       let pixel = 0
       for (let k = 0; k < inputs; k++) pixel |= data[i * step + k] << (k * 8)
-      const place = (Math.imul(pixel, 0x9e3779b1) >>> (32 - bits)) * 2
-      if (cache[place] !== pixel) {
-        cache[place] = pixel
-        cache[place + 1] = convert(pixel)
+      // Many are as the one before.
+      if (pixel !== last) {
+        const place = (Math.imul(pixel, 0x9e3779b1) >>> (32 - bits)) * 2
+        if (cache[place] !== pixel) {
+          cache[place] = pixel
+          cache[place + 1] = convert(pixel)
+        }
+        last = pixel
+        packed = cache[place + 1]
       }
-      for (let k = 0; k < outputs; k++) out[i * outputs + k] = cache[place + 1] >>> (k * 8)
+      for (let k = 0; k < outputs; k++) out[i * outputs + k] = packed >>> (k * 8)
     }
   }
   for (let first = 0; first < count; first += RUN) {

@@ -40,7 +40,7 @@ export async function inkPlates(
   const canvas = { area: { x: 0, y: 0, w: pageW, h: pageH }, scale }
   if (conv && (await needsRgb(engine, file, dict, conv)))
     return asInks(renderPage(engine, file, bare, canvas), conv)
-  const images = { maxSidePx, samples: new Map() }
+  const images = { maxSidePx, samples: new Map(), inks: new Map() }
   const plates = [plateTargets(conv, [0, 1, 2], images), plateTargets(conv, [3, 3, 3], images)]
   const [colors, black] = await renderRecolored(engine, file, bare, plates, canvas)
   const [c, m, y] = [0, 1, 2].map(channel => plateOf(colors, channel))

@@ -32,7 +32,7 @@ function rgbMaps(source: Source, conv: ColorConv | null): Maps {
   if (!conv) return both(cmykOf)
   const own = source.profile()
   if (!own || /sRGB/i.test(own.name)) return { solid: conv.rgbToCmyk, tone: conv.rgbToCmykPx }
-  const grid = onDemand(() => table3(transform(own, conv.profile, conv.intent), 4))
+  const grid = onDemand(() => table3(transform(own, conv.profile, conv.intent), 4, conv.points))
   const inSrgb = transform(own, srgb())
   const tone: ColorMap = rgb => withoutScum(grid(rgb))
   const solid: ColorMap = rgb => {
@@ -48,7 +48,11 @@ function labMaps(conv: ColorConv | null): Maps {
   if (!conv) return both(chain(labToXyz, fromXyz(srgb(), 1), cmykOf))
   const solid = chain(labToXyz, fromXyz(conv.profile, conv.intent), withoutScum)
   const grid = onDemand(() =>
-    table3(([lightness, a, b]) => solid([100 * lightness, 255 * a - 128, 255 * b - 128]), 4)
+    table3(
+      ([lightness, a, b]) => solid([100 * lightness, 255 * a - 128, 255 * b - 128]),
+      4,
+      conv?.points
+    )
   )
   const tone: ColorMap = ([lightness, a, b]) =>
     withoutScum(grid([lightness / 100, (a + 128) / 255, (b + 128) / 255]))
@@ -89,18 +93,17 @@ function inksOf(source: Source, conv: ColorConv | null): ColorMap {
   return (source.family === 'lab' ? labMaps(conv) : rgbMaps(source, conv)).tone
 }
 
+/** The part of a `Plate` that all plates of a page have in common. */
+type PlateImages = Pick<Plate, 'maxSidePx' | 'samples' | 'inks'>
+
 /** For a page that is only rendered: `show` makes a screen colour of each colour's inks. */
-function renderedTargets(
-  conv: ColorConv | null,
-  show: ColorMap,
-  images: Omit<Plate, 'black'>
-): Targets {
+function renderedTargets(conv: ColorConv | null, show: ColorMap, images: PlateImages): Targets {
+  const mapsFor = (source: Source) => {
+    const inks = inksOf(source, conv)
+    return { ...both(chain(inks, show)), inks }
+  }
   return {
-    main: {
-      family: 'rgb',
-      mapsFor: source => both(chain(inksOf(source, conv), show)),
-      plate: { black: show([0, 0, 0, 1]), ...images }
-    },
+    main: { family: 'rgb', mapsFor, plate: { black: show([0, 0, 0, 1]), show, ...images } },
     mask: { ...maskTarget(['gray', 'rgb', 'cmyk', 'lab']), plate: { black: [0], ...images } }
   }
 }
@@ -149,9 +152,9 @@ export function grayTargets(noteColor: () => void): Targets {
 export const plateTargets = (
   conv: ColorConv | null,
   inks: number[],
-  images: Omit<Plate, 'black'>
+  images: PlateImages
 ): Targets => renderedTargets(conv, cmyk => inks.map(ink => 1 - cmyk[ink]), images)
 
 /** The same colours as they look in print, which then blend as they do in an RGB group. */
-export const printedTargets = (conv: ColorConv, images: Omit<Plate, 'black'>): Targets =>
+export const printedTargets = (conv: ColorConv, images: PlateImages): Targets =>
   renderedTargets(conv, conv.cmykToRgb, images)

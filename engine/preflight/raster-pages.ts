@@ -91,7 +91,11 @@ async function inksOf(
 ): Promise<Ref> {
   const canvas = canvasOf(file, page)
   const { area, scale } = canvas
-  const images = { maxSidePx: Math.ceil(Math.max(area.w, area.h) * scale), samples: new Map() }
+  const images = {
+    maxSidePx: Math.ceil(Math.max(area.w, area.h) * scale),
+    samples: new Map(),
+    inks: new Map()
+  }
   const plates = [plateTargets(conv, [0, 1, 2], images), plateTargets(conv, [3, 3, 3], images)]
   const content = contentOf(file, page)
   const [colors, black] = await renderRecolored(engine, file, content, plates, canvas, PRINTING)
