@@ -26,7 +26,7 @@ const highlight = { type: 9, rect, segmentRects: [rect], strokeColor: '#ffff00',
 test('a page that is hard to draw keeps the picture of its content only while that is the same', async () => {
   docs.open('a', await makePdf([{ text: ['Plan of the house'] }, { text: ['Next'] }]))
   const doc = docs.get('a')
-  doc.hardPages = new HardPages(0)
+  doc.hardPages = new HardPages(0, 0)
   draw()
   const before = OPS.snapshot(docs, 'a')
   const steps: [string, keepsContent: boolean, () => unknown][] = [
@@ -49,4 +49,14 @@ test('a page that is hard to draw keeps the picture of its content only while th
     assert.equal(doc.hardPages.has(doc, 0), keepsContent, name)
     assert.deepEqual(draw(), drawPlainly(), name)
   }
+})
+
+test('a page of a long file that was slow only once is drawn anew after a comment', async () => {
+  docs.open('a', await makePdf(Array.from({ length: 300 }, (_, i) => ({ text: [`Page ${i}`] }))))
+  const doc = docs.get('a')
+  doc.hardPages = new HardPages(1)
+  assert.ok(doc.hardPages.note(doc, 0, 2))
+  OPS.createAnnot(docs, 'a', 0, { ...highlight, id: '', pageIndex: 0 })
+  assert.equal(doc.hardPages.has(doc, 0), false)
+  assert.equal(doc.hardPages.note(doc, 0, 2), false)
 })

@@ -10,7 +10,6 @@ import { openSaved } from '../file/saved-file'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 
-/** A page that takes no longer is drawn anew. */
 const HARD_MS = 150
 /** For the pictures of all pages of a document. */
 const MOST_BYTES = 80_000_000
@@ -19,6 +18,7 @@ interface HardPage {
   /** The newest version of the file in which the content is known to be the same. */
   version: FileVersion
   objectNumber: number
+  tookMs: number
   /** Read once there is another version. */
   content?: PageContent
 }
@@ -35,15 +35,24 @@ export class HardPages {
   /** RGBA pixels by page, size and part of the page; the one used last stands last. */
   private readonly pictures = new Map<string, Uint8Array>()
 
-  constructor(private readonly leastMs = HARD_MS) {}
+  /** Pages that take less time, or less than `checks` looks at the file, are drawn anew. */
+  constructor(
+    private leastMs = HARD_MS,
+    private readonly checks = 2
+  ) {}
 
   /** Whether a page is known to be hard, and its content is as it was. */
   has(doc: OpenDocument, page: number): boolean {
     const known = this.pages.get(page)
     if (!known) return false
+    const begun = performance.now()
     const isSame = !doc.heldPages.has(page) && isUnchanged(doc, page, known)
-    if (!isSame) this.forget(page)
-    return isSame
+    // The file is written for that after each change. In a long one this takes longer than most pages, and
+    // the first page often is slow only because the engine has just started.
+    this.leastMs = Math.max(this.leastMs, this.checks * (performance.now() - begun))
+    const isHard = isSame && known.tookMs >= this.leastMs
+    if (!isHard) this.forget(page)
+    return isHard
   }
 
   /** Notes how long drawing a page took. Whether that makes it a hard one. */
@@ -51,7 +60,7 @@ export class HardPages {
     if (tookMs < this.leastMs || doc.heldPages.has(page)) return false
     const { objectNumber } = doc.page(page)
     if (!objectNumber) return false
-    this.pages.set(page, { version: versionOf(doc), objectNumber })
+    this.pages.set(page, { version: versionOf(doc), objectNumber, tookMs })
     return true
   }
 
@@ -148,7 +157,7 @@ export function withBarePage(
   const { m, files } = doc.engine
   const { objectNumber = 0 } = doc.page(page)
   const { password } = doc
-  const file = openSaved(doc.version(), password)
+  const file = openSaved(versionOf(doc), password)
   const value = new Map(file.dict(new Ref(objectNumber)))
   value.delete('Contents')
   const docPtr = files.open(file.updatedWith(new Map([[objectNumber, { value }]])), password)
