@@ -158,9 +158,10 @@ function isInLongTable({ y, base, size }: TextLine, side: Side, { rules, h }: Pa
   const end = (side === 'header' ? WIDEST_BAND : 1 - WIDEST_BAND) * h
   const down = rules.filter(rule => !rule.w)
   const reaches = (rule: Rect, place: number) => rule.y < place && bottomOf(rule) > place
+  const longer = new Set(down.filter(rule => reaches(rule, end)).map(({ x }) => Math.round(x)))
   const edges = down
     .filter(rule => reaches(rule, (y + base) / 2))
-    .filter(({ x }) => down.some(rule => Math.abs(rule.x - x) < 1 && reaches(rule, end)))
+    .filter(({ x }) => [-1, 0, 1].some(by => longer.has(Math.round(x) + by)))
     .map(({ x }) => x)
     .sort((a, b) => a - b)
   // A frame around the page may be drawn double.
