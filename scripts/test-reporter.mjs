@@ -2,7 +2,7 @@
 // skipped, the slowest files, and the totals, also in TAP's form. Passing tests are only counted.
 import { existsSync, readFileSync } from 'node:fs'
 import { SourceMap } from 'node:module'
-import { dirname, join, relative, resolve, sep } from 'node:path'
+import { dirname, join, parse, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { inspect } from 'node:util'
 import { ROOT } from './root.mjs'
@@ -105,11 +105,15 @@ function toSources(text) {
 
 const maps = new Map()
 
+/** Of the sources in a built file, the one that it is named after. */
+const ownSource = ({ sources }, file) =>
+  sources.find(source => parse(source).name === parse(file).name) ?? sources.at(-1)
+
 /** The source file from which a built one was made, from the project's folder, and the line in it. */
 function sourceOf(file, line, column) {
   if (!maps.has(file)) {
     const map = existsSync(`${file}.map`) && JSON.parse(readFileSync(`${file}.map`, 'utf8'))
-    maps.set(file, map && { map: new SourceMap(map), own: map.sources.at(-1) })
+    maps.set(file, map && { map: new SourceMap(map), own: ownSource(map, file) })
   }
   const { map, own } = maps.get(file) || {}
   const { originalSource = own, originalLine = line - 1 } =
