@@ -17,6 +17,7 @@ import {
 import type { FillResult } from '../../../common/forms/form-types'
 import { withThreads } from '../../../common/threads'
 import type { Annot, DocInfo, StampSource } from '../../../engine/types'
+import { signal } from '../hook'
 import type { Engine, OpArgs } from './engine-client'
 import type { ChangeAct } from './permissions'
 import type { RenderQueue } from './render-queue'
@@ -71,6 +72,9 @@ interface OpStep {
 }
 
 type UndoRecord = SnapStep | AnnotStep | FieldStep | OpStep
+
+/** Told when a step was undone or redone: what was said of the document before may not hold any more. */
+export const stepTaken = signal<[docId: string]>()
 
 /**
  * Comments whose making undoes by replaying the opposite edit: notes, free text, lines, shapes, text markup,
@@ -362,6 +366,7 @@ export abstract class DocChanges {
     to.push(step)
     this.sel = null
     this.dirty = true
+    stepTaken(this.id)
     this.touch()
   }
 

@@ -136,7 +136,7 @@ test('saving writes the changes and clears the mark', async () => {
   assert.deepEqual(await notes((await app.openPath('/docs/a.pdf'))!), ['kept'])
 })
 
-test('a notice that asks to save goes with the next one, and with the save', async () => {
+test('a notice that asks to save goes with the next one, the save, an undo and the document', async () => {
   const [doc, other] = [await open('/docs/a.pdf'), await open('/docs/b.pdf')]
   app.toast('The other file will be smaller.', 'ok', saveAction(other))
   app.toast('The password is set.', 'ok', saveAction(doc))
@@ -145,6 +145,11 @@ test('a notice that asks to save goes with the next one, and with the save', asy
   assert.deepEqual(notices(), ['The other file will be smaller.', 'Security will be removed.'])
   assert.equal(await saveDoc(doc), true)
   assert.deepEqual(notices(), ['The other file will be smaller.', 'Saved a.pdf'])
+  await doc.addAnnot(0, note('undone'))
+  app.toast('A note was added.', 'ok', saveAction(doc))
+  await doc.undo()
+  await app.closeDoc(other, false)
+  assert.deepEqual(notices(), ['Saved a.pdf'])
 })
 
 test('a file that another program has changed is replaced only when the user wants that', async () => {

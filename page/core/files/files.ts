@@ -3,6 +3,7 @@
 import type { FileStat } from '../../../host/contract'
 import { app, type ToastAction } from '../app'
 import { type CertLock, Doc } from '../document/doc'
+import { stepTaken } from '../document/doc-changes'
 import { EngineError, warmEngine } from '../document/engine-client'
 import { bytesToSave, endTyping, storeTyping, typingSaved } from '../document/typing'
 import { cancelled, Refusal } from '../errors'
@@ -307,12 +308,13 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   return other ? saveDoc(doc, other) : false
 }
 
-/** For a notice about what reaches the file with the next save. It stands until then at most. */
+/** For a notice about what reaches the file with the next save. It stands until then, an undo or the end. */
 export const saveAction = (doc: Doc): ToastAction => ({
   label: 'Save',
   run: () => saveDoc(doc),
   saves: doc.id
 })
+stepTaken.listen(docId => app.dropSaveNotices(docId))
 
 async function saveTo(
   doc: Doc,
@@ -487,6 +489,7 @@ const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
     const index = app.docs.indexOf(doc)
     app.docs = app.docs.filter(other => other !== doc)
     doc.dispose()
+    app.dropSaveNotices(doc.id)
     const active = app.active > index ? app.active - 1 : app.active
     app.setActive(Math.min(active, app.docs.length - 1))
     // Its editor has nothing left to write to, and closes.
