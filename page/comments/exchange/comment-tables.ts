@@ -51,12 +51,17 @@ function asText(doc: Doc, [, ...rows]: Table): string {
   return `${[`Comments on ${doc.name}`, ...blocks].join('\n\n')}\n`.replaceAll('\n', '\r\n')
 }
 
-export async function exportCommentTable(doc: Doc, kind: TableKind): Promise<string | null> {
+/** Says so when there are no comments. */
+async function filledTable(doc: Doc): Promise<Table | null> {
   const rows = await commentRows(doc)
-  if (rows.length < 2) {
-    app.toast('This document has no comments.')
-    return null
-  }
+  if (rows.length > 1) return rows
+  app.toast('This document has no comments.')
+  return null
+}
+
+export async function exportCommentTable(doc: Doc, kind: TableKind): Promise<string | null> {
+  const rows = await filledTable(doc)
+  if (!rows) return null
   const data = kind === 'xlsx' ? writeXlsx(rows) : kind === 'csv' ? toCsv(rows) : asText(doc, rows)
   const path = await writeOut(doc, `${stripExt(doc.name)} comments.${kind}`, data, [FILTERS[kind]])
   if (!path) return null
@@ -66,6 +71,7 @@ export async function exportCommentTable(doc: Doc, kind: TableKind): Promise<str
 }
 
 export async function askForTable(doc: Doc): Promise<void> {
+  if (!(await filledTable(doc))) return
   const buttons = ['Excel (.xlsx)', 'CSV', 'Text', 'Cancel']
   const chosen = await app.ask('Comments as a table', 'Which kind of file?', buttons)
   const kind = (['xlsx', 'csv', 'txt'] as const)[chosen]
