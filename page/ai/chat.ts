@@ -122,7 +122,7 @@ export function mayRead(doc: Doc): boolean {
   app.toast(
     'The author of this PDF does not allow copying its text, so Vellumora will not send it to an AI service.',
     'error',
-    { label: 'Remove security', run: () => removeSecurity(doc) }
+    { label: 'Remove security', run: () => removeSecurity(doc), docId: doc.id }
   )
   return false
 }

@@ -60,8 +60,10 @@ interface UiState {
 export interface ToastAction {
   label: string
   run: () => unknown
-  /** The id of the document that must be saved for the notice to come true. */
-  saves?: string
+  /** The id of the document that it works on: the notice goes when that closes. */
+  docId?: string
+  /** The notice comes true with the document's next save. */
+  saves?: boolean
 }
 
 interface Toast {
@@ -267,7 +269,7 @@ export class AppStore {
       return
     }
     // Said again, it stands once.
-    if (action?.saves) this.dropSaveNotices(action.saves)
+    if (action?.saves) this.dropSaveNotices(action.docId)
     const others = this.toasts.filter(other => other.text !== text)
     this.toasts = [...others.slice(1 - MAX_TOASTS), toast]
     this.notify()
@@ -279,8 +281,13 @@ export class AppStore {
   }
 
   /** Takes away what asks to save the document, or says what its next save will bring. */
-  dropSaveNotices(docId: string): void {
-    this.toasts = this.toasts.filter(({ action }) => action?.saves !== docId)
+  dropSaveNotices(docId?: string): void {
+    this.toasts = this.toasts.filter(({ action }) => !action?.saves || action.docId !== docId)
+  }
+
+  /** Takes away what offers to work on a document that has closed. */
+  dropNotices(docId: string): void {
+    this.toasts = this.toasts.filter(({ action }) => action?.docId !== docId)
   }
 
   /** Shows and logs a failure. Quiet errors are neither. */

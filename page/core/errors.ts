@@ -132,7 +132,7 @@ export function isQuiet(error: unknown): boolean {
 export class Refusal extends Error {
   constructor(
     message: string,
-    readonly action?: { label: string; run: () => unknown }
+    readonly action?: { label: string; run: () => unknown; docId?: string }
   ) {
     super(message)
   }

@@ -52,7 +52,8 @@ function offerReview(doc: Doc): void {
   const { length } = ocrDoubts(doc)
   if (!length || doc.closed || isReviewing()) return
   const text = `${plural(length, 'recognized word was', 'recognized words were')} hard to read.`
-  app.toast(text, 'info', { label: 'Review them', run: () => reviewWords(doc) }, DOUBTS_SHOWN_MS)
+  const review = { label: 'Review them', run: () => reviewWords(doc), docId: doc.id }
+  app.toast(text, 'info', review, DOUBTS_SHOWN_MS)
 }
 
 export async function reviewWords(doc: Doc): Promise<void> {

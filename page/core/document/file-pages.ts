@@ -41,6 +41,7 @@ export function mustHaveFilePages(doc: Doc, use: FilePagesUse): void {
   if (!lacksFilePages(doc, use)) return
   throw new Refusal('This works with ordinary forms. Make a normal copy of this form first.', {
     label: 'Make a normal copy',
-    run: () => makeNormalCopy()
+    run: () => makeNormalCopy(),
+    docId: doc.id
   })
 }

@@ -47,7 +47,8 @@ export function mustAllow(doc: Doc, act: Act): void {
   if (allows(doc.info, act)) return
   throw new Refusal(refusalText(doc.name, act), {
     label: 'Remove security',
-    run: () => removeSecurity(doc)
+    run: () => removeSecurity(doc),
+    docId: doc.id
   })
 }
 

@@ -148,6 +148,7 @@ test('a notice that asks to save goes with the next one, the save, an undo and t
   await doc.addAnnot(0, note('undone'))
   app.toast('A note was added.', 'ok', saveAction(doc))
   await doc.undo()
+  app.toast('Words are marked.', 'ok', { label: 'Apply', run() {}, docId: other.id })
   await app.closeDoc(other, false)
   assert.deepEqual(notices(), ['Saved a.pdf'])
 })

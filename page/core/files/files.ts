@@ -308,11 +308,12 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   return other ? saveDoc(doc, other) : false
 }
 
-/** For a notice about what reaches the file with the next save. It stands until then, an undo or the end. */
+/** For a notice about what reaches the file with the next save. It stands until then or an undo. */
 export const saveAction = (doc: Doc): ToastAction => ({
   label: 'Save',
   run: () => saveDoc(doc),
-  saves: doc.id
+  docId: doc.id,
+  saves: true
 })
 stepTaken.listen(docId => app.dropSaveNotices(docId))
 
@@ -489,7 +490,7 @@ const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
     const index = app.docs.indexOf(doc)
     app.docs = app.docs.filter(other => other !== doc)
     doc.dispose()
-    app.dropSaveNotices(doc.id)
+    app.dropNotices(doc.id)
     const active = app.active > index ? app.active - 1 : app.active
     app.setActive(Math.min(active, app.docs.length - 1))
     // Its editor has nothing left to write to, and closes.

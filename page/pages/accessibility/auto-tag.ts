@@ -62,7 +62,7 @@ export async function addTags(doc: Doc): Promise<void> {
     app.toast(
       `Tagged ${plural(parts, 'part')} of the pages${pictures}. Check the order and the picture descriptions in Reading order.`,
       'ok',
-      { label: 'Reading order', run: () => app.dialog('reading-order', { doc }) }
+      { label: 'Reading order', run: () => app.dialog('reading-order', { doc }), docId: doc.id }
     )
   } catch (failure) {
     app.error(failure, 'Vellumora could not add the reading structure.')

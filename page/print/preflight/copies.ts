@@ -22,7 +22,7 @@ export function mustBeUnprotected(doc: Doc, copy: 'An archival copy' | 'A print-
   if (!isProtected(doc)) return
   throw new Refusal(
     `${copy} cannot have a password. Remove the password first (Protect > Remove security), then try again.`,
-    { label: 'Remove security', run: () => removeSecurity(doc) }
+    { label: 'Remove security', run: () => removeSecurity(doc), docId: doc.id }
   )
 }
 

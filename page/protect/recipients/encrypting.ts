@@ -15,7 +15,8 @@ export async function encryptForPeople(doc: Doc): Promise<void> {
       'This PDF has a password. Remove it first, then encrypt the file for people.',
       {
         label: 'Remove security',
-        run: () => removeSecurity(doc)
+        run: () => removeSecurity(doc),
+        docId: doc.id
       }
     )
   const signed =

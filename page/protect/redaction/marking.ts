@@ -48,7 +48,8 @@ async function marksOfRanges(doc: Doc, page: number, ranges: TextRange[]): Promi
 
 /** A notice that offers to apply the marks. */
 export function toastMarked(doc: Doc, text: string): void {
-  app.toast(text, 'ok', { label: 'Apply', run: () => attempt(() => applyRedactions(doc)) })
+  const run = () => attempt(() => applyRedactions(doc))
+  app.toast(text, 'ok', { label: 'Apply', run, docId: doc.id })
 }
 
 export async function redactSelection(doc: Doc): Promise<void> {
