@@ -1,7 +1,7 @@
 // A colour JPEG turns grey without being decoded: its luma is a component of its own, which stays as
 // it was compressed.
 import type { EditedFile } from '../file/edited-file'
-import { type Jpeg, type JpegComponent, readJpeg, writeJpeg } from '../images/jpeg'
+import { grayJpeg, type Jpeg, type JpegComponent, readJpeg } from '../images/jpeg'
 import { inverseDct } from '../images/jpeg-dct'
 import { codecOf, type Image } from './image-samples'
 
@@ -23,9 +23,8 @@ export function lumaOfJpeg(
   const jpeg = readJpeg(file.decoded(image))
   if (!jpeg || !hasLuma(jpeg)) return null
   const { width, height, components } = jpeg
-  const [luma, ...chroma] = components
-  const data = writeJpeg({ width, height, components: [{ ...luma, h: 1, v: 1 }] })
-  return { w: width, h: height, hasColor: chroma.some(hasColor), data }
+  const hasChroma = components.slice(1).some(hasColor)
+  return { w: width, h: height, hasColor: hasChroma, data: grayJpeg(jpeg) }
 }
 
 function hasLuma({ components, adobeSegment }: Jpeg): boolean {

@@ -407,6 +407,10 @@ export function writeJpeg(jpeg: Jpeg): Uint8Array {
   return out.finish()
 }
 
+/** The luma of a JPEG in YCbCr, just as it was compressed. */
+export const grayJpeg = ({ width, height, components: [luma] }: Jpeg): Uint8Array =>
+  writeJpeg({ width, height, components: [{ ...luma, h: 1, v: 1 }] })
+
 type SymbolUse = (
   component: number,
   kind: 'dc' | 'ac',

@@ -8,6 +8,7 @@ import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
 import { type ImageStream, ImageXObjects, replaceImageStreams } from '../images/image-xobjects'
 import { readPixels, replaceImage } from '../images/images'
+import { grayJpeg, readJpeg } from '../images/jpeg'
 import type { OpenDocument } from '../open-document'
 import { changeBoxes, pageRectToPdf } from '../pages/page-boxes'
 import type { PdfEngine } from '../pdf-engine'
@@ -184,6 +185,7 @@ export async function cleanScan(
   const ppi = w / Math.max(1, Math.hypot(matrix[0], matrix[1]) / 72)
   const holes = options.holes ? removeHoles(pixels, ppi) : 0
   const isBilevel = cleanPixels(pixels, { ...options, bw })
+  const isGray = !isBilevel && !hasColor(pixels)
 
   const encoded = async (part: Part): Promise<CleanedPart> => {
     const piece = scan.parts.length > 1 ? cut(pixels, part.area) : pixels
@@ -192,12 +194,22 @@ export async function cleanScan(
       return { ...part, image: bilevelStream(bilevelOf(piece.data, w * h, 4)!, w, h) }
     const mime = isBilevel ? 'image/png' : 'image/jpeg'
     const data = await doc.engine.encodePicture(piece, mime, JPEG_QUALITY)
-    const stream: ImageStream = { w, h, colorSpace: '/DeviceRGB', filter: '/DCTDecode', data }
-    return { ...part, image: part.nums.length ? stream : { data, mime } }
+    if (!part.nums.length) return { ...part, image: { data, mime } }
+    const jpeg = isGray ? readJpeg(data) : null
+    const colors: Pick<ImageStream, 'colorSpace' | 'data'> = jpeg
+      ? { colorSpace: '/DeviceGray', data: grayJpeg(jpeg) }
+      : { colorSpace: '/DeviceRGB', data }
+    return { ...part, image: { w, h, filter: '/DCTDecode', ...colors } }
   }
   const parts: CleanedPart[] = []
   for (const part of scan.parts) parts.push(await encoded(part))
   return { places: scan.places, parts, holes, paper }
+}
+
+function hasColor({ data }: PagePixels): boolean {
+  for (let at = 0; at < data.length; at += 4)
+    if (data[at] !== data[at + 1] || data[at] !== data[at + 2]) return true
+  return false
 }
 
 /** Puts cleaned scans in the place of their originals; answers how many pages were cropped. */

@@ -95,7 +95,10 @@ test('bilevel stays bilevel, and photos stay as they are', needs('pdfimages', 'q
 
   await cleanScans(doc, [0, 1, 2], { whiten: true, holes: true })
   assert.equal(notice(), 'Cleaned 2 scanned pictures, took out 1 punch hole.')
-  assert.deepEqual(imagesOf(await checked(doc)), ['ccitt', 'jpeg', 'image'])
+  const cleaned = await checked(doc)
+  assert.deepEqual(imagesOf(cleaned), ['ccitt', 'jpeg', 'image'])
+  // Paper without color takes no room for it.
+  assert.match(judge('pdfimages', '-list', cleaned), / gray +1 +8 +jpeg/)
   await doc.undo()
   await cleanScans(doc, [1], { bw: true })
   assert.deepEqual(imagesOf(await checked(doc)), ['image', 'ccitt', 'image'])
