@@ -1,5 +1,6 @@
 // The tones of a scan: white and black points, thresholding to black and white, and despeckling.
 import type { PagePixels } from '../types'
+import { clearShadows } from './light'
 import { darkerThan, histogramOf, lumaOf, quantile, whiten } from './marks'
 
 export interface CleanScanOptions {
@@ -26,7 +27,9 @@ export function cleanPixels(image: PagePixels, options: CleanScanOptions): boole
   const luma = lumaOf(image)
   const histogram = histogramOf(luma)
   if (options.bw) {
-    const black = darkerThan(luma, otsuThreshold(histogram) + 1)
+    const limit = otsuThreshold(histogram) + 1
+    const black = darkerThan(luma, limit)
+    clearShadows(image, luma, black, limit)
     if (options.specks) for (const pixel of specksOf(black, w)) black[pixel] = 0
     for (let i = 0, at = 0; i < black.length; i++, at += 4) {
       data[at] = data[at + 1] = data[at + 2] = black[i] ? 0 : 255

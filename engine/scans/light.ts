@@ -49,6 +49,81 @@ export function evenLight(image: PagePixels): boolean {
   return true
 }
 
+/** A shadow leaves the paper less than this share of its luma, on at least so many of the areas. */
+const SHADOWED = 0.8
+const LEAST_SHADOWED = 0.04
+/** The edge of a shadow is softer than this step (of the logarithm) between two areas; a printed one isn't. */
+const SOFT_STEP = 0.2
+/** So many areas around one tell of its paper where print covers it. */
+const REACH = 2
+
+/**
+ * Paper in a shadow may be darker than ink elsewhere. Clears what isn't ink there among the pixels that are
+ * darker than `limit`.
+ */
+export function clearShadows(image: PagePixels, luma: Uint8Array, dark: Uint8Array, limit: number) {
+  const light = lightOnPaper(paperTones(image))
+  const shadowed = light.flat().filter(share => share < SHADOWED)
+  if (shadowed.length < LEAST_SHADOWED * light.length * light[0].length) return
+  const { w, h } = image
+  const [across, down] = [placesOf(w, light[0].length), placesOf(h, light.length)]
+  for (let y = 0, i = 0; y < h; y++) {
+    const { before, after, between } = down[y]
+    const limits = light[before].map(
+      (share, x) => limit * (share + between * (light[after][x] - share))
+    )
+    for (let x = 0; x < w; x++, i++) {
+      if (!dark[i]) continue
+      const place = across[x]
+      const left = limits[place.before]
+      if (luma[i] >= left + place.between * (limits[place.after] - left)) dark[i] = 0
+    }
+  }
+}
+
+/**
+ * How light each area's paper is, where 1 is lit: the lightest tone around it tells, because print darkens
+ * some. Shadows are reached from lit paper by soft steps; what isn't is printed.
+ */
+function lightOnPaper(tones: number[][]): number[][] {
+  const near = (size: number, at: number) => [
+    Math.max(0, at - REACH),
+    Math.min(size, at + REACH + 1)
+  ]
+  const wide = tones.map(row => row.map((_, x) => Math.max(...row.slice(...near(row.length, x)))))
+  const paper = wide.map((row, y) =>
+    row.map((_, x) => Math.max(...wide.slice(...near(wide.length, y)).map(line => line[x])))
+  )
+  const lightest = Math.max(...paper.flat())
+  const isFound = paper.map(row => row.map(tone => tone > (1 - SAME_TONE) * lightest))
+  const open = isFound.flatMap((row, y) => row.flatMap((found, x) => (found ? [[x, y]] : [])))
+  for (let next = open.pop(); next; next = open.pop()) {
+    const [x, y] = next
+    for (const [toX, toY] of [
+      [x - 1, y],
+      [x + 1, y],
+      [x, y - 1],
+      [x, y + 1]
+    ]) {
+      const tone = paper[toY]?.[toX]
+      if (tone === undefined || isFound[toY][toX] || tone <= DARKEST_PAPER) continue
+      if (Math.abs(Math.log(tone / paper[y][x])) > SOFT_STEP) continue
+      isFound[toY][toX] = true
+      open.push([toX, toY])
+    }
+  }
+  return paper.map((row, y) => row.map((tone, x) => (isFound[y][x] ? tone / lightest : 1)))
+}
+
+/** For each pixel of a side the areas before and behind it, and how far it is between their middles. */
+function placesOf(size: number, areas: number) {
+  return Array.from({ length: size }, (_, i) => {
+    const at = Math.min(areas - 1, Math.max(0, ((i + 0.5) * areas) / size - 0.5))
+    const before = Math.floor(at)
+    return { before, after: Math.min(areas - 1, before + 1), between: at - before }
+  })
+}
+
 /** Rows of areas, each with the luma of its paper. Every second pixel of every second row will do. */
 function paperTones({ w, h, data }: PagePixels): number[][] {
   const [columns, rows] = [w, h].map(side => Math.min(AREAS, Math.ceil(side / LEAST_AREA_PX)))
@@ -79,10 +154,8 @@ function lightAlong(lines: number[][]): number[] {
 
 /** The factor for each pixel of a side, between the middles of its areas. */
 function gains(light: number[], size: number): Float32Array {
-  return Float32Array.from({ length: size }, (_, i) => {
-    const at = Math.min(light.length - 1, Math.max(0, ((i + 0.5) * light.length) / size - 0.5))
-    const before = Math.floor(at)
-    const after = Math.min(light.length - 1, before + 1)
-    return 1 / (light[before] + (at - before) * (light[after] - light[before]))
-  })
+  return Float32Array.from(
+    placesOf(size, light.length),
+    ({ before, after, between }) => 1 / (light[before] + between * (light[after] - light[before]))
+  )
 }

@@ -117,7 +117,7 @@ const inGutter = (x: number) => 1 - 0.6 * Math.exp(-x / 60)
 test('words in the shadow of a gutter can be read in black and white', () => {
   const image = lit(x => inGutter(x))
   cleanPixels(image, { bw: true })
-  assert.notEqual(darkCount(image), darkCount(lit(() => 1)), 'the shadow is black')
+  assert.equal(darkCount(image), darkCount(lit(() => 1)))
   const evened = lit(x => inGutter(x))
   assert.equal(evenLight(evened), true)
   cleanPixels(evened, { bw: true })
@@ -131,3 +131,14 @@ const PRINTED: [string, (x: number, y: number) => number][] = [
 ]
 for (const [what, light] of PRINTED)
   test(`${what} is no shadow`, () => assert.equal(evenLight(lit(light)), false))
+
+/** The shadow of a hand falls on the page's lower right corner; the box is printed, with light words. */
+test('words in any shadow, and light ones on a dark box, can be read in black and white', () => {
+  const light = (x: number, y: number) => 1 - 0.55 * Math.min(1, Math.max(0, (x + y - 500) / 150))
+  const isBox = (x: number, y: number) => x < 150 && y < 120
+  const isWord = (x: number, y: number) => y % 20 < 6 && x % 30 < 20
+  const page = toned(SIDE, SIDE, (x, y) => (isWord(x, y) === isBox(x, y) ? 240 : 60) * light(x, y))
+  cleanPixels(page, { bw: true })
+  const wanted = toned(SIDE, SIDE, (x, y) => (isWord(x, y) === isBox(x, y) ? 255 : 0))
+  assert.deepEqual(page, wanted)
+})
