@@ -4,7 +4,7 @@ import { test } from 'node:test'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { Doc } from '../../core/document/doc'
-import { matchingPages, pairsByText } from './page-pairs'
+import { matchingPages, type PagePair, pairsByText } from './page-pairs'
 
 startPage()
 
@@ -24,18 +24,48 @@ async function drawings(...places: number[]): Promise<Doc> {
   return doc
 }
 
-test('drawings without words are known by their looks', async () => {
-  const [older, newer] = [await drawings(1, 2, 3), await drawings(1, 7, 2, 3)]
-  const pairs = await matchingPages(older, newer, job)
-  older.dispose()
-  newer.dispose()
-  assert.deepEqual(pairs, [
-    [0, 0],
-    [null, 1],
-    [1, 2],
-    [2, 3]
-  ])
-})
+const VERSIONS: [string, number[], number[], PagePair[]][] = [
+  [
+    'one has come',
+    [1, 2, 3],
+    [1, 7, 2, 3],
+    [
+      [0, 0],
+      [null, 1],
+      [1, 2],
+      [2, 3]
+    ]
+  ],
+  [
+    'the first has gone and another has come at the end',
+    [1, 2, 3],
+    [2, 3, 7],
+    [
+      [0, null],
+      [1, 0],
+      [2, 1],
+      [null, 2]
+    ]
+  ],
+  [
+    'one was drawn anew',
+    [1, 2, 3],
+    [1, 7, 3],
+    [
+      [0, 0],
+      [1, 1],
+      [2, 2]
+    ]
+  ]
+]
+for (const [what, was, is, wanted] of VERSIONS)
+  test(`drawings without words are known by their looks when ${what}`, async () => {
+    const [older, newer] = [await drawings(...was), await drawings(...is)]
+    const pairs = await matchingPages(older, newer, job)
+    older.dispose()
+    newer.dispose()
+    assert.deepEqual(pairs, wanted)
+  })
 
 test('an inserted page is known although all others have changed a little', () => {
   const older = ['Rent and costs i', 'Pets in the house ii', 'Signed by both iii']

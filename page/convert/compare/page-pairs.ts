@@ -71,7 +71,6 @@ function pairsByLikeness(older: string[], newer: string[]): PagePair[] {
 }
 
 export async function matchingPages(older: Doc, newer: Doc, { signal }: Job): Promise<PagePair[]> {
-  if (older.count === newer.count) return pairsByIndex(older.count, newer.count)
   const marksOf = async (doc: Doc) => {
     const marks: string[] = []
     for (let page = 0; page < doc.count; page++) {
@@ -81,7 +80,14 @@ export async function matchingPages(older: Doc, newer: Doc, { signal }: Job): Pr
     }
     return marks
   }
-  return pairsByText(...(await Promise.all([marksOf(older), marksOf(newer)])))
+  const [was, is] = await Promise.all([marksOf(older), marksOf(newer)])
+  const pairs = pairsByText(was, is)
+  if (was.length !== is.length) return pairs
+  // One page may have gone and another come. Else they stay in their places.
+  const inPlace = pairsByIndex(was.length, is.length)
+  const alike = ([a, b]: PagePair) =>
+    a !== null && b !== null && withoutNumbers(was[a]!) === withoutNumbers(is[b]!)
+  return pairs.filter(alike).length > inPlace.filter(alike).length ? pairs : inPlace
 }
 
 /** Scans and drawings may have a stamped number, or a few words that all of them share. */
