@@ -231,12 +231,14 @@ test('a view that scrolls by itself obeys the keys, and stops at the end', async
   await says('down at speed 4')
   await page.keyboard.press('Space')
   await says('Scrolling paused')
-  // The way back up is a short one, however far it has come.
-  await page.$eval('.viewer', viewer => viewer.scrollTo(0, 5))
+  // Far enough from the top to be seen on its way there.
+  const scrollTo = (top: number) => page.$eval('.viewer', (el, top) => el.scrollTo(0, top), top)
+  await scrollTo(1000)
   await page.keyboard.press('Space')
   for (let i = 0; i < 5; i++) await page.keyboard.press('ArrowUp')
   await says('up at speed 1')
   // At the top there is nowhere to go.
+  await scrollTo(5)
   await page.waitForFunction(() => !window.__vellumora.ui.autoScroll)
   assert.equal(await page.evaluate(() => window.__vellumora.settings.scrollSpeed), 15)
 
