@@ -1,33 +1,8 @@
 // Between page space (as displayed, y downwards) and PDF user space, and colours as numbers.
+import { pageToPdf, pdfToPage } from '../common/page-space'
 import type { PageGeometry, Rect } from './types'
 
-export function pdfToPage(g: PageGeometry, x: number, y: number): [number, number] {
-  const dx = x - g.ox
-  const dy = y - g.oy
-  switch (g.rot) {
-    case 1:
-      return [dy, dx]
-    case 2:
-      return [g.w - dx, dy]
-    case 3:
-      return [g.w - dy, g.h - dx]
-    default:
-      return [dx, g.h - dy]
-  }
-}
-
-export function pageToPdf(g: PageGeometry, x: number, y: number): [number, number] {
-  switch (g.rot) {
-    case 1:
-      return [y + g.ox, x + g.oy]
-    case 2:
-      return [g.w - x + g.ox, y + g.oy]
-    case 3:
-      return [g.h - y + g.ox, g.w - x + g.oy]
-    default:
-      return [x + g.ox, g.h - y + g.oy]
-  }
-}
+export { pageToPdf, pdfToPage }
 
 export function pdfRectToPage(
   g: PageGeometry,

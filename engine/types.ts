@@ -56,6 +56,8 @@ export interface PageInfo {
   /** Clockwise quarter turns, 0 to 3. */
   rot: number
   label: string
+  /** Of the page's dictionary: the page keeps it wherever it moves. 0 for one that is no object yet. */
+  objectNumber: number
   /** Points in one unit of its lengths, when that isn't 1 (/UserUnit). Known once `userUnits` was asked. */
   unit?: number
   mediaBox?: PageBox

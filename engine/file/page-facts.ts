@@ -1,6 +1,6 @@
 // What tells whether a file shows the pages that it is to show, as PDFium and as our own parser read it.
 
-import { shownBox } from '../pages/page-reading'
+import { shownBox } from '../../common/page-space'
 import type { PdfEngine } from '../pdf-engine'
 import type { PageBox } from '../types'
 import { INHERITED } from './page-tree'

@@ -1,6 +1,7 @@
 // Sizes, boxes and labels of pages, read by index without parsing their content streams.
 import type { PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import { shownBox } from '../../common/page-space'
 import type { EngineHeap } from '../heap'
 import type { PageBox, PageGeometry, PageInfo } from '../types'
 
@@ -12,9 +13,6 @@ export interface PageReading {
 }
 
 export const noPages = (): PageReading => ({ records: [], pages: [], geo: [] })
-
-/** US Letter, which PDFium takes for pages that don't state their size. */
-const DEFAULT_BOX: PageBox = { left: 0, top: 792, right: 612, bottom: 0 }
 
 /** Room for a page label; longer ones are read again. */
 const LABEL_BYTES = 64
@@ -61,7 +59,8 @@ export function readPages(
         w = mem.f32(ptr)
         h = mem.f32(ptr, 1)
       }
-      const page: PageInfo = { w, h, rot, label: label(index) }
+      const objectNumber = m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, index)
+      const page: PageInfo = { w, h, rot, label: label(index), objectNumber }
       if (mediaBox) page.mediaBox = mediaBox
       if (cropBox) page.cropBox = cropBox
       reading.pages.push(page)
@@ -70,23 +69,10 @@ export function readPages(
         index,
         size: { width: w, height: h },
         rotation: rot,
-        objectNumber: m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, index),
+        objectNumber,
         boxes: { media: mediaBox ?? shown, crop: shown }
       })
     }
     return true
   })
-}
-
-/** The part of the page that is shown: a crop box may reach past the media box. */
-export function shownBox(mediaBox = DEFAULT_BOX, cropBox = mediaBox): PageBox {
-  return {
-    left: Math.max(Math.min(mediaBox.left, mediaBox.right), Math.min(cropBox.left, cropBox.right)),
-    bottom: Math.max(
-      Math.min(mediaBox.top, mediaBox.bottom),
-      Math.min(cropBox.top, cropBox.bottom)
-    ),
-    right: Math.min(Math.max(mediaBox.left, mediaBox.right), Math.max(cropBox.left, cropBox.right)),
-    top: Math.min(Math.max(mediaBox.top, mediaBox.bottom), Math.max(cropBox.top, cropBox.bottom))
-  }
 }

@@ -15,7 +15,7 @@ import {
   type ViewLayout
 } from './layout'
 
-const page = (w: number, h: number): PageInfo => ({ w, h, rot: 0, label: '' })
+const page = (w: number, h: number): PageInfo => ({ w, h, rot: 0, label: '', objectNumber: 0 })
 const VIEW: ViewState = { zoom: 1, fit: null, mode: 'continuous', cover: false, rot: 0, page: 0 }
 
 function docOf(sizes: [number, number][], view: Partial<ViewState> = {}): LaidOut {

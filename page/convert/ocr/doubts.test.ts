@@ -5,7 +5,7 @@ import { setGlyphlessFont } from '../../../engine/text/text-layer'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { Doc } from '../../core/document/doc'
-import { fixDoubt, noteDoubts, ocrDoubts } from './doubts'
+import { fixDoubt, noteDoubts, ocrDoubts, shareDoubts } from './doubts'
 
 startPage()
 setGlyphlessFont(readFileSync('fonts/GlyphLess.ttf'))
@@ -44,4 +44,35 @@ test('a correction is an undo step; a word that is gone only leaves the list', a
   assert.deepEqual([await fixDoubt(doc, there, 'Total'), await fixDoubt(doc, gone, 'x')], [1, 0])
   assert.equal((await doc.text(0)).chars.join('').trim(), 'Total')
   assert.deepEqual([texts(doc), doc.undoStack.length], [[], 1])
+})
+
+test('doubtful words go with their page when it moves, turns, is deleted, comes back or is cut', async () => {
+  const doc = await open()
+  noteDoubts(doc, 0, [word('left', 50)])
+  noteDoubts(doc, 1, [word('first', 50), { ...word('last', 50), x: 500, y: 700 }])
+  const { engine, id } = doc
+  const places = () =>
+    ocrDoubts(doc).map(({ text, page, x, y, angle }) => [text, page, x, y, angle])
+  const before = places()
+  const [, first, last] = before
+  await doc.change('Move', () => engine.call('reorderPages', id, [1, 0]))
+  assert.deepEqual(places(), [
+    ['first', 0, 50, 50, 0],
+    ['last', 0, 500, 700, 0],
+    ['left', 1, 50, 50, 0]
+  ])
+  await doc.change('Turn', () => engine.call('rotatePages', id, [0], 1))
+  assert.deepEqual(places()[1], ['last', 0, 792 - 700 - 12, 500, 270])
+  await doc.change('Delete', () => engine.call('deletePages', id, [1]))
+  assert.deepEqual(texts(doc), ['first', 'last'])
+  for (let steps = 0; steps < 3; steps++) await doc.undo()
+  assert.deepEqual(places(), before)
+  await doc.change('Split', () => engine.call('splitPages', id, [0, 1], 2, 1))
+  shareDoubts(doc, [0, 1], 2)
+  assert.deepEqual(places(), [
+    before[0],
+    ['first', 2, ...first!.slice(2)],
+    ['last', 3, 194, 700, 0]
+  ])
+  assert.equal(last![2], 500)
 })

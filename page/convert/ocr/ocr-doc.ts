@@ -70,6 +70,8 @@ export async function ocrDoc(
     }
     const label = editable ? 'Make scanned text editable' : 'Recognize text'
     await (asStep ? doc.change(label, put, [...found.keys()]) : put())
+    // Doubtful words are kept by the page's object, which a long or odd file may not have told yet.
+    if ([...found.keys()].some(page => !doc.pages[page]!.objectNumber)) await doc.refreshInfo()
     for (const [page, words] of found) noteDoubts(doc, page, words)
     if (editable && asStep) await doc.compact()
   }

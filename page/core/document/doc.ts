@@ -284,7 +284,7 @@ export class Doc extends DocChanges {
     const { pages, pageCount } = info
     this.#guessed = pages.length < pageCount ? pages : null
     while (pages.length < pageCount)
-      pages.push({ ...pages.at(-1)!, label: String(pages.length + 1) })
+      pages.push({ ...pages.at(-1)!, label: String(pages.length + 1), objectNumber: 0 })
     this.bytes = this.keepBytes(bytes) ? bytes : null
     this.password = password
     this.incremental = info.signatureCount > 0

@@ -1,4 +1,5 @@
 // Scans of two facing pages, cut into single pages at their folds.
+import { shareDoubts } from '../../convert/ocr/doubts'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { runJob } from '../../core/job'
@@ -26,6 +27,7 @@ export async function splitSpreads(doc: Doc, pages?: number[]): Promise<number[]
       return doc.engine.call('splitAtFold', doc.id, spreads, !!doc.view.rtl, found)
     })
   )
+  shareDoubts(doc, spreads, 2)
   doc.sel = null
   doc.touch()
   app.toast(`Split ${plural(spreads.length, 'spread')} into ${2 * spreads.length} pages.`, 'ok')

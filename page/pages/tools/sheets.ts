@@ -1,4 +1,5 @@
 // Pages cut into parts, folded into a booklet, or combined with the pages of another PDF.
+import { shareDoubts } from '../../convert/ocr/doubts'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
@@ -34,6 +35,7 @@ export async function splitTiles(
       gone: pages.includes(page)
     })
   )
+  shareDoubts(doc, pages, parts)
   const made = plural(pages.length * parts, 'page')
   app.toast(`Made ${made} from ${plural(pages.length, 'page')}.`, 'ok')
 }
