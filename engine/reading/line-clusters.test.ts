@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { gatherClusters, inLogicalOrder, type LineGlyph } from './line-clusters'
+
+type Drawn = [text: string, x: number, w: number, span?: { text: string }]
+
+/** Glyphs of size 10. */
+const glyphs = (drawn: Drawn[]) =>
+  drawn.map(([text, x, w, span]): LineGlyph => ({ text, x, w, size: 10, span }))
+
+const kha = { text: 'ข้' }
+const kri = { text: 'कृ' }
+
+const LINES: [what: string, drawn: Drawn[], clusters: string[]][] = [
+  [
+    'a Thai tone mark that is drawn after the line stands on its letter',
+    [
+      ['ส', 0, 7],
+      ['ิ', 7.1, 0],
+      ['น', 7, 7],
+      ['เ', 14, 3],
+      ['้', 7.1, 0]
+    ],
+    ['สิ้', 'น', 'เ']
+  ],
+  [
+    'an ActualText around two glyphs is said once, also when they are drawn apart',
+    [
+      ['', 0, 6, kha],
+      ['า', 6, 4],
+      ['้', 6.2, 0, kha]
+    ],
+    ['ข้', 'า']
+  ],
+  [
+    'a vowel sign is typed behind the consonants before which it is drawn',
+    [
+      ['ि', 0, 3],
+      ['न्', 3, 4],
+      ['त', 7, 6],
+      ['ं', 13.2, 0],
+      ['', 14, 6, kri]
+    ],
+    ['न्तिं', 'कृ']
+  ],
+  [
+    'a comma from a second font stands where it is seen',
+    [
+      ['a', 0, 5],
+      ['b', 8, 5],
+      [',', 5, 2]
+    ],
+    ['a', ',', 'b']
+  ],
+  [
+    'letters that are printed twice to look bold are said once',
+    [
+      ['a', 0, 5],
+      ['a', 0.3, 5],
+      ['a', 5, 5]
+    ],
+    ['a', 'a']
+  ],
+  [
+    'an accent that is set before its letter is part of it',
+    [
+      ['´', 1, 3],
+      ['e', 0.4, 4.4]
+    ],
+    ['é']
+  ]
+]
+
+for (const [what, drawn, clusters] of LINES)
+  test(what, () => {
+    const found = gatherClusters(glyphs(drawn))
+    assert.deepEqual(
+      found.map(({ text }) => text),
+      clusters
+    )
+    assert.equal(found.flatMap(({ glyphs }) => glyphs).length, drawn.length)
+  })
+
+const LOGICAL: [drawn: string, typed: string][] = [
+  ['(ג) 12-15 בא', 'אב 12-15 (ג)'],
+  ['-5 בא', 'אב -5'],
+  ['a (b) c', 'a (b) c']
+]
+
+for (const [drawn, typed] of LOGICAL)
+  test(`"${typed}" is read from its order on the page`, () => {
+    const clusters = gatherClusters(glyphs(Array.from(drawn, (char, i): Drawn => [char, i * 5, 5])))
+    const rtl = typed.startsWith('א')
+    const texts = inLogicalOrder(clusters, rtl).map(({ text }) => text)
+    assert.equal(texts.join(''), typed)
+  })

@@ -1,0 +1,215 @@
+// Which glyphs of a line belong together, what they say, and in which order that is typed. Letters and their
+// marks may be drawn in any order and by several text objects, and some only say what they mean in an
+// ActualText (ISO 32000-1, 14.9.4).
+import { hasRightToLeft, logicalOrder } from '../../common/bidi'
+
+export interface LineGlyph {
+  text: string
+  /** Its extent along the baseline, of any unit. Marks may have no width, and stand where the pen was. */
+  x: number
+  w: number
+  /** The font size, in the same unit. */
+  size: number
+  /** The ActualText that it stands in. Glyphs of one span share this object. */
+  span?: { text: string }
+}
+
+/** What is typed, selected and moved as one: a letter with its marks, a ligature, an ActualText. */
+export interface GlyphCluster<G extends LineGlyph = LineGlyph> {
+  text: string
+  glyphs: G[]
+  x: number
+  w: number
+}
+
+/** Accents that TeX sets as glyphs of their own, before the letter. */
+const SPACING_ACCENTS = '`´ˆ˜¯˘˙¨˚˝ˇ¸˛'
+const COMBINING = '\u0300\u0301\u0302\u0303\u0304\u0306\u0307\u0308\u030a\u030b\u030c\u0327\u0328'
+
+/** Vowel signs that are drawn to the left of the consonants that they are typed behind. */
+const DRAWN_BEFORE =
+  /^[\u093f\u09bf\u09c7\u09c8\u0a3f\u0abf\u0b47\u0bc6-\u0bc8\u0d46-\u0d48\u0dd9\u0ddb\u1031\u17c1-\u17c3]$/
+/** A consonant that ends in one of these goes on in the next. */
+const JOINS_NEXT = /[\u094d\u09cd\u0a4d\u0acd\u0b4d\u0bcd\u0d4d\u0dca\u1039\u17d2]$/
+
+/** By how many sizes a mark's pen position may lie beyond the letter before it. */
+const PEN_REACH = 0.1
+
+const isMark = (text: string) => /^\p{M}/u.test(text)
+const middle = ({ x, w }: { x: number; w: number }) => x + w / 2
+
+/** Some fonts map a right-to-left letter with marks from left to right: the marks come first. */
+const letterFirst = (text: string) =>
+  /^[\p{M}\p{Cf}]+\p{L}$/u.test(text) && hasRightToLeft(text)
+    ? Array.from(text).reverse().join('')
+    : text
+
+/** The clusters of one line from left to right. Its glyphs come in the order in which they are drawn. */
+export function gatherClusters<G extends LineGlyph>(glyphs: G[]): GlyphCluster<G>[] {
+  const clusters: GlyphCluster<G>[] = []
+  const spans = new Map<object, GlyphCluster<G>>()
+  /** The marks that were drawn apart from a letter, each with the cluster that was drawn before it. */
+  const marks: { mark: GlyphCluster<G>; before?: GlyphCluster<G> }[] = []
+  let last: GlyphCluster<G> | undefined
+  for (const glyph of glyphs) {
+    const { x, w, span } = glyph
+    const known = span && spans.get(span)
+    if (known) {
+      join(known, glyph)
+      continue
+    }
+    const text = span?.text ?? letterFirst(glyph.text)
+    const overlaps = !!last && w > 0 && x < last.x + last.w - Math.min(w, last.w) / 2
+    const isTwin = (other: GlyphCluster<G>) =>
+      other.text === text && Math.abs(other.x - x) < w / 4 && !other.glyphs[0].span
+    // Text that is printed twice to look bold reads once.
+    const twin = overlaps && !span && text.trim() ? clusters.findLast(isTwin) : undefined
+    const accent = overlaps && last?.text && COMBINING[SPACING_ACCENTS.indexOf(last.text)]
+    if (twin) join(twin, glyph)
+    else if (last && accent) {
+      join(last, glyph)
+      last.text = (text.replace('ı', 'i') + accent).normalize('NFC')
+    } else if (last && (!text || !last.text)) {
+      join(last, glyph)
+      last.text += text
+    } else {
+      const cluster = { text, glyphs: [glyph], x, w }
+      if (span) spans.set(span, cluster)
+      if (isMark(text)) marks.push({ mark: cluster, before: last })
+      else clusters.push((last = cluster))
+    }
+  }
+  attachMarks(clusters, marks)
+  return withVowelsBehind(clusters.sort((a, b) => middle(a) - middle(b)))
+}
+
+function join<G extends LineGlyph>(cluster: GlyphCluster<G>, ...glyphs: G[]): void {
+  for (const { x, w } of glyphs) {
+    if (!w) continue
+    const right = Math.max(cluster.w ? cluster.x + cluster.w : x, x + w)
+    cluster.x = cluster.w ? Math.min(cluster.x, x) : x
+    cluster.w = right - cluster.x
+  }
+  cluster.glyphs.push(...glyphs)
+}
+
+function attachMarks<G extends LineGlyph>(
+  clusters: GlyphCluster<G>[],
+  marks: { mark: GlyphCluster<G>; before?: GlyphCluster<G> }[]
+): void {
+  const letters = clusters.filter(({ text }) => /[\p{L}\p{N}\u25cc]/u.test(text))
+  const marked = new Set<GlyphCluster<G>>()
+  for (const { mark, before } of marks) {
+    const letter = DRAWN_BEFORE.test(mark.text) ? undefined : letterOf(mark, before, letters)
+    if (!letter) {
+      clusters.push(mark)
+      continue
+    }
+    const { x, w } = letter
+    join(letter, ...mark.glyphs)
+    // A mark may reach beyond its letter, and is no part of the line's width.
+    if (/^\p{Mn}+$/u.test(mark.text)) Object.assign(letter, { x, w })
+    letter.text += mark.text
+    marked.add(letter)
+  }
+  for (const letter of marked) letter.text = withMarksInOrder(letter.text)
+}
+
+function letterOf<G extends LineGlyph>(
+  mark: GlyphCluster<G>,
+  before: GlyphCluster<G> | undefined,
+  letters: GlyphCluster<G>[]
+): GlyphCluster<G> | undefined {
+  const reach = PEN_REACH * mark.glyphs[0].size
+  const at = middle(mark)
+  const distance = ({ x, w }: GlyphCluster<G>) => Math.max(x - at, at - x - w)
+  const nearest = () =>
+    letters.length ? letters.reduce((a, b) => (distance(b) < distance(a) ? b : a)) : undefined
+  if (hasRightToLeft(mark.text)) return nearest()
+  // Behind its letter in the content, and above, below or to the right of it on the page.
+  if (before && letters.includes(before) && distance(before) < reach + mark.w / 2) return before
+  const pen = mark.w ? at : at - reach
+  const left = letters.filter(({ x }) => x <= pen)
+  return left.length ? left.reduce((a, b) => (b.x >= a.x ? b : a)) : nearest()
+}
+
+/** The marks of one letter may be drawn in either order. Thai vowels and tones are typed as they are numbered. */
+function withMarksInOrder(text: string): string {
+  return text.replace(/\p{M}{2,}/gu, marks => {
+    if (/^[\u0e31-\u0e4e]+$/.test(marks)) return Array.from(marks).sort().join('')
+    const canonical = marks.normalize('NFD')
+    return Array.from(marks)
+      .sort((a, b) => canonical.indexOf(a) - canonical.indexOf(b))
+      .join('')
+  })
+}
+
+/** Puts the vowel signs that are drawn before their consonants behind them. */
+function withVowelsBehind<G extends LineGlyph>(clusters: GlyphCluster<G>[]): GlyphCluster<G>[] {
+  for (let i = clusters.length - 2; i >= 0; i--) {
+    if (!DRAWN_BEFORE.test(clusters[i].text)) continue
+    let end = i + 1
+    while (JOINS_NEXT.test(clusters[end].text) && end + 1 < clusters.length) end++
+    if (!/^\p{L}/u.test(clusters[end].text)) continue
+    const parts = clusters.slice(i + 1, end + 1)
+    const [vowel] = clusters.splice(i, end - i)
+    const whole = clusters[i]
+    const glyphs = [vowel, ...parts].flatMap(part => part.glyphs)
+    const right = whole.x + whole.w
+    // Other signs, such as a nasal dot, are typed behind the vowel.
+    const [, letters, signs] = /^(.*?)(\p{M}*)$/su.exec(parts.map(({ text }) => text).join(''))!
+    Object.assign(whole, { text: letters + vowel.text + signs, glyphs, x: vowel.x })
+    whole.w = right - vowel.x
+  }
+  return clusters
+}
+
+interface Unit<C> {
+  text: string
+  clusters: C[]
+}
+
+/** The clusters of a line as they are typed, from their order on the page. Brackets become those that are typed. */
+export function inLogicalOrder<C extends { text: string }>(visual: C[], rtl: boolean): C[] {
+  if (!rtl && !visual.some(({ text }) => hasRightToLeft(text))) return visual
+  const units = visual.map((cluster): Unit<C> => ({ text: cluster.text, clusters: [cluster] }))
+  return logicalOrder(withSignsAttached(withBracketsAsDrawn(units)), rtl).flatMap(
+    ({ text, clusters }) =>
+      clusters.length > 1 || clusters[0].text === text ? clusters : [{ ...clusters[0], text }]
+  )
+}
+
+/** A sign to the left of a number is read before it, although the algorithm would put it behind. */
+function withSignsAttached<C>(units: Unit<C>[]): Unit<C>[] {
+  const isSign = (i: number) =>
+    /^[-+\u2212]$/.test(units[i]?.text) &&
+    /^\d$/.test(units[i + 1]?.text) &&
+    !units[i - 1]?.text.trim()
+  return units.flatMap((unit, i) => {
+    if (isSign(i)) return []
+    return isSign(i - 1)
+      ? { ...unit, clusters: [...units[i - 1].clusters, ...unit.clusters] }
+      : unit
+  })
+}
+
+const BRACKETS = '()[]{}'
+
+/**
+ * Files disagree on whether a bracket in right-to-left text maps to the character that was typed or to
+ * the one that is drawn. Its neighbours tell: a bracket opens towards the word that it touches.
+ * Where that doesn't decide, it closes a bracket that is open.
+ */
+function withBracketsAsDrawn<C>(units: Unit<C>[]): Unit<C>[] {
+  const closeness = ({ text }: { text: string } = { text: ' ' }) =>
+    /[\p{L}\p{N}]/u.test(text) ? 2 : text.trim() ? 1 : 0
+  let open = 0
+  return units.map((unit, i) => {
+    const kind = unit.text.length === 1 ? BRACKETS.indexOf(unit.text) : -1
+    if (kind < 0) return unit
+    const towardsRight = closeness(units[i + 1]) - closeness(units[i - 1])
+    const opens = towardsRight ? towardsRight > 0 : !open
+    open = Math.max(0, open + (opens ? 1 : -1))
+    return { ...unit, text: BRACKETS[(kind & ~1) + (opens ? 0 : 1)] }
+  })
+}
