@@ -53,6 +53,10 @@ const LEADER = /(?:[.·…_] ?){5,}\S{0,8}$/u
 const SAME_BASELINE = 0.35
 const MAX_GAP = 2.2
 const MAX_OVERLAP = 0.6
+/** So few characters may belong into the gaps of other text. */
+const MAX_SCRAP = 2
+/** Hardly any text is wider than so many ems a character. */
+const MAX_WIDTH = 0.75
 const WORD_GAP = 0.18
 const MIN_GUTTER = 0.6
 /** A typewriter's single space is as wide as a letter, and some letters leave white beside them. */
@@ -80,19 +84,20 @@ export function groupLines(
   const inked = objects.filter(hasInk)
   const lines: TextObject[][] = []
   /** The lines that an object further right may still join. */
-  let open: { objects: TextObject[]; main: TextObject; right: number }[] = []
+  let open: { objects: TextObject[]; main: TextObject; right: number; isLoose: boolean }[] = []
   const free = objects.filter(({ k }) => !elsewhere.has(k))
   for (const object of free.toSorted(fromLeft)) {
     const left = hasInk(object) ? object.box.x : object.base[0]
     open = open.filter(({ right, main }) => object.base[0] - right < 2 * MAX_GAP * main.size)
     const distance = ({ main }: { main: TextObject }) => Math.abs(main.base[1] - object.base[1])
     const [line] = open
-      .filter(({ objects: joined, main, right }) => {
+      .filter(({ objects: joined, main, right, isLoose }) => {
         const size = Math.max(main.size, object.size)
         const gap = (left - right) / size
         if (!sharesLine(main, object, gap, joined.length)) return false
-        // Accents, and text that is printed twice to look bold, lie on top of other glyphs.
-        if (gap <= -MAX_OVERLAP) return object.text.trim().length <= 1
+        // Accents, and text that is printed twice to look bold, lie on top of other glyphs. What another font
+        // had to set is drawn into the gaps that it left.
+        if (gap <= -MAX_OVERLAP) return isScattered(object) || isLoose
         const y = main.base[1] - 0.3 * size
         const divides = ({ x, w, y: top, h }: Rect) =>
           x + w / 2 > right && x + w / 2 < left && top < y && top + h > y && h > size
@@ -107,8 +112,13 @@ export function groupLines(
       if (!hasInk(object)) continue
       line.right = Math.max(line.right, rightOf(object))
       if (isSmaller(line.main, object)) line.main = object
+      if (line.isLoose && !isScattered(object)) {
+        line.isLoose = false
+        if (!isSmaller(object, line.main)) line.main = object
+      }
     } else if (hasInk(object)) {
-      const started = { objects: [object], main: object, right: rightOf(object) }
+      const right = rightOf(object)
+      const started = { objects: [object], main: object, right, isLoose: isScattered(object) }
       lines.push(started.objects)
       open.push(started)
     }
@@ -117,6 +127,12 @@ export function groupLines(
     .map(lineOf)
     .filter(line => line.text.trim())
     .sort(byPlace)
+}
+
+/** Whether these are single characters, or ones with room for others between them. */
+function isScattered({ text, box, size }: TextObject): boolean {
+  const letters = text.replace(/[\s\p{M}]/gu, '').length
+  return letters <= MAX_SCRAP || box.w > MAX_WIDTH * letters * size
 }
 
 export const fromLeft = (a: TextObject, b: TextObject) => a.base[0] - b.base[0] || a.k - b.k
