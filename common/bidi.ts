@@ -85,25 +85,6 @@ export function logicalOrder<T extends Unit>(visual: T[], rtl: boolean): T[] {
   return readings.find(isFaithful) ?? readings[0]
 }
 
-/**
- * Text in visual order whose brackets are those that were typed, with a letter in the place of each bracket that
- * runs from right to left: these are the ones that close before they open.
- */
-export function withTurnedBrackets<T extends Unit>(visual: T[]): T[] {
-  const opened: number[] = []
-  const turned: number[] = []
-  const closed: number[] = []
-  for (const [i, { text }] of visual.entries())
-    if (/^[([{]$/.test(text)) opened.push(i)
-    else if (/^[)\]}]$/.test(text) && opened.pop() === undefined) closed.push(i)
-  for (const end of opened.reverse()) {
-    const start = closed.pop()
-    const inside = visual.slice(start, end).map(({ text }) => text)
-    if (start !== undefined && start < end && inside.some(hasRightToLeft)) turned.push(start, end)
-  }
-  return visual.map((unit, i) => (turned.includes(i) ? { ...unit, text: '\u05d0' } : unit))
-}
-
 const unitsOf = (text: string) => Array.from(text, char => ({ text: char }))
 const joined = (units: Unit[]) => units.map(({ text }) => text).join('')
 

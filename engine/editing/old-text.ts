@@ -1,16 +1,11 @@
 // A block's text as it stands on the page: lines of clusters, in logical order and with their looks.
 
-import {
-  hasRightToLeft,
-  isRightToLeft,
-  logicalOrder,
-  readsRightToLeft,
-  withTurnedBrackets
-} from '../../common/bidi'
+import { hasRightToLeft, isRightToLeft, readsRightToLeft } from '../../common/bidi'
 import { apply, type Matrix } from '../../common/matrix'
 import { median } from '../../common/median'
 import { drawModeOf, fillOf, hexColor } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'
+import { gatherClusters, inLogicalOrder } from '../reading/line-clusters'
 import { type BlockSource, JUSTIFY, type TextLook } from './editing-types'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 
@@ -86,7 +81,8 @@ const NO_SPACE = 0.05
 
 export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix): OldText {
   const lines = source.lines.map(({ ks, bars, soft = false }, i) => {
-    const glyphs = ks.flatMap(k => page.glyphsOf(k, frame))
+    const drawn = ks.toSorted((a, b) => a - b)
+    const glyphs = drawn.flatMap(k => page.glyphsOf(k, frame))
     const line = readLine(page, glyphs, soft && i > 0, !!source.lines[i + 1]?.soft)
     line.bars = bars.map(k => readBar(page, k, frame, line.baseline))
     for (const cluster of line.clusters) noteBars(cluster)
@@ -95,9 +91,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
   const textOf = (clusters: Cluster[]) => clusters.map(({ text }) => text).join('')
   const rtl = source.rtl ?? readsRightToLeft(textOf(lines.flatMap(line => line.clusters)))
   for (const [i, line] of lines.entries()) {
-    // A mirrored bracket's ToUnicode entry has the typed character already.
-    const units = line.clusters.map(cluster => ({ text: cluster.text, cluster }))
-    line.clusters = logicalOrder(withTurnedBrackets(units), rtl).map(({ cluster }) => cluster)
+    line.clusters = inLogicalOrder(line.clusters, rtl)
     while (!line.wraps && line.clusters.length > 1 && line.clusters.at(-1)!.text === ' ')
       line.trailing.push(...line.clusters.pop()!.glyphs)
     const endsInDash = /[-–—]$/.test(lines[i - 1]?.clusters.at(-1)?.text ?? '')
@@ -147,7 +141,7 @@ function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boole
     leading: []
   }
   const looks = new Map<number, TextLook>()
-  const clusters = gatherClusters(glyphs).map(({ text, glyphs, x, w }): Cluster => {
+  const clusters = clustersOf(glyphs).map(({ text, glyphs, x, w }): Cluster => {
     const like = glyphs.find(({ advance }) => advance > 0) ?? glyphs[0]
     if (!looks.has(like.k)) looks.set(like.k, lookOf(page, like, line))
     return { text, glyphs, like, x, w, kern: 0, look: looks.get(like.k)!, line }
@@ -198,51 +192,33 @@ function adoptNeighbour(space: Cluster, i: number, clusters: Cluster[]): void {
 
 type Gathered = Pick<Cluster, 'text' | 'glyphs' | 'x' | 'w'>
 
-/** Accents that TeX sets as glyphs of their own, before the letter. */
-const SPACING_ACCENTS = '`´ˆ˜¯˘˙¨˚˝ˇ¸˛'
-const COMBINING = '\u0300\u0301\u0302\u0303\u0304\u0306\u0307\u0308\u030a\u030b\u030c\u0327\u0328'
-
-function gatherClusters(glyphs: Glyph[]): Gathered[] {
+/** The clusters of a line from left to right. A right-to-left word is one, as its letters may join. */
+function clustersOf(glyphs: Glyph[]): Gathered[] {
+  const drawn = glyphs.map(glyph => {
+    const { text, x, span, style } = glyph
+    return { text, x, w: widthOf(glyph), size: sizeOf(style), span, glyph }
+  })
   const clusters: Gathered[] = []
-  for (const glyph of glyphs) {
-    const { x, span } = glyph
-    const w = widthOf(glyph)
-    const text = span?.text ?? letterFirst(glyph.text)
+  for (const { glyphs, ...cluster } of gatherClusters(drawn)) {
+    const { text, x, w } = cluster
     const last = clusters.at(-1)
-    const join = (cluster: Gathered, joined: string) => {
-      const right = Math.max(cluster.x + cluster.w, w ? x + w : Number.NEGATIVE_INFINITY)
-      if (w) cluster.x = Math.min(cluster.x, x)
-      Object.assign(cluster, { text: joined, w: right - cluster.x })
-      cluster.glyphs.push(glyph)
-    }
-    const overlaps = !!last && w > 0 && x < last.x + last.w - Math.min(w, last.w) / 2
-    const isSame = (other: Gathered) => other.text === text && Math.abs(other.x - x) < w / 4
-    // Text that is printed twice to look bold reads once.
-    const twin = span
-      ? clusters.findLast(({ glyphs }) => glyphs[0].span === span)
-      : overlaps && clusters.findLast(isSame)
-    const accent = overlaps && last.text ? COMBINING[SPACING_ACCENTS.indexOf(last.text)] : undefined
-    if (twin) join(twin, twin.text)
-    else if (last && accent) join(last, (text.replace('ı', 'i') + accent).normalize('NFC'))
-    else if (
+    const own = glyphs.map(({ glyph }) => glyph)
+    if (
       last &&
       hasRightToLeft(text) &&
       hasRightToLeft(last.text) &&
       isLetter(text + last.text) &&
-      x < last.x + last.w + WORD_GAP * sizeOf(glyph.style)
+      x < last.x + last.w + WORD_GAP * glyphs[0].size
     )
-      join(last, text + last.text)
-    else if (last && last.text !== ' ' && !hasRightToLeft(text) && /^\p{M}*$/u.test(text))
-      join(last, last.text + text)
-    else if (last && !last.text) join(last, text)
-    else clusters.push({ text, glyphs: [glyph], x, w })
+      Object.assign(last, {
+        text: text + last.text,
+        w: Math.max(last.w, x + w - last.x),
+        glyphs: [...last.glyphs, ...own]
+      })
+    else clusters.push({ ...cluster, glyphs: own })
   }
   return clusters
 }
-
-/** Our own fonts map a right-to-left letter with marks from left to right: the marks come first. */
-const letterFirst = (text: string) =>
-  /^[\p{M}\p{Cf}]+\p{L}$/u.test(text) ? Array.from(text).reverse().join('') : text
 
 const isLetter = (text: string) => /^[\p{L}\p{M}\u200c\u200d]+$/u.test(text)
 

@@ -84,7 +84,9 @@ for (const [what, drawn, clusters] of LINES)
 const LOGICAL: [drawn: string, typed: string][] = [
   ['(ג) 12-15 בא', 'אב 12-15 (ג)'],
   ['-5 בא', 'אב -5'],
-  ['a (b) c', 'a (b) c']
+  ['a (b) c', 'a (b) c'],
+  // Its font says of the brackets which ones were typed.
+  ['a )ב( א c', 'a א (ב) c']
 ]
 
 for (const [drawn, typed] of LOGICAL)

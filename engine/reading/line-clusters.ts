@@ -167,14 +167,19 @@ function withVowelsBehind<G extends LineGlyph>(clusters: GlyphCluster<G>[]): Gly
 interface Unit<C> {
   text: string
   clusters: C[]
+  /** The bracket that was typed, where the file shows that it runs from right to left. */
+  typed?: string
 }
+
+/** Stands for a bracket that is known to run from right to left. */
+const RIGHT_TO_LEFT_LETTER = '\u05d0'
 
 /** The clusters of a line as they are typed, from their order on the page. Brackets become those that are typed. */
 export function inLogicalOrder<C extends { text: string }>(visual: C[], rtl: boolean): C[] {
   if (!rtl && !visual.some(({ text }) => hasRightToLeft(text))) return visual
   const units = visual.map((cluster): Unit<C> => ({ text: cluster.text, clusters: [cluster] }))
   return logicalOrder(withSignsAttached(withBracketsAsDrawn(units)), rtl).flatMap(
-    ({ text, clusters }) =>
+    ({ text: read, clusters, typed: text = read }) =>
       clusters.length > 1 || clusters[0].text === text ? clusters : [{ ...clusters[0], text }]
   )
 }
@@ -210,6 +215,9 @@ function withBracketsAsDrawn<C>(units: Unit<C>[]): Unit<C>[] {
     const towardsRight = closeness(units[i + 1]) - closeness(units[i - 1])
     const opens = towardsRight ? towardsRight > 0 : !open
     open = Math.max(0, open + (opens ? 1 : -1))
-    return { ...unit, text: BRACKETS[(kind & ~1) + (opens ? 0 : 1)] }
+    const drawn = BRACKETS[(kind & ~1) + (opens ? 0 : 1)]
+    return towardsRight && drawn !== unit.text
+      ? { ...unit, text: RIGHT_TO_LEFT_LETTER, typed: unit.text }
+      : { ...unit, text: drawn }
   })
 }
