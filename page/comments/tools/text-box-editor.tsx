@@ -49,6 +49,7 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
       ref={box}
       class="text-box-editor"
       contentEditable="plaintext-only"
+      dir="auto"
       translate
       role="textbox"
       tabIndex={0}

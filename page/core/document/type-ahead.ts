@@ -5,26 +5,31 @@
 let waiting: HTMLTextAreaElement | null = null
 let starting: ReturnType<typeof setTimeout> | undefined
 
-/** Runs `make`, and takes the keys from now on until the field calls `goOnTyping`. */
+/**
+ * Runs `make`, and takes the keys from now on until the field calls `goOnTyping`. Where no field opens after
+ * all, `stopTypingAhead` gives them back.
+ */
 export async function typingAhead<Result>(make: () => Promise<Result>): Promise<Result> {
-  stop()
-  // The press of the mouse that leads here still takes the focus from whatever has it.
-  starting = setTimeout(() => {
-    waiting = document.createElement('textarea')
-    waiting.style.cssText = 'position: fixed; opacity: 0; pointer-events: none'
-    waiting.tabIndex = -1
-    document.body.append(waiting)
-    waiting.focus({ preventScroll: true })
-  })
+  stopTypingAhead()
+  const field = document.createElement('textarea')
+  field.style.cssText = 'position: fixed; opacity: 0; pointer-events: none'
+  field.tabIndex = -1
+  document.body.append(field)
+  waiting = field
+  const focus = () => field.focus({ preventScroll: true })
+  focus()
+  // The press of the mouse that leads here may still take the focus.
+  starting = setTimeout(focus)
   try {
     return await make()
   } catch (failure) {
-    stop()
+    stopTypingAhead()
     throw failure
   }
 }
 
-function stop(): string {
+/** Answers what was typed ahead. */
+export function stopTypingAhead(): string {
   clearTimeout(starting)
   const text = waiting?.value ?? ''
   waiting?.remove()
@@ -34,7 +39,7 @@ function stop(): string {
 
 /** Gives the field that has opened the focus, and what was typed ahead. */
 export function goOnTyping(field: HTMLElement): void {
-  const text = stop()
+  const text = stopTypingAhead()
   field.focus()
   // The field learns of it as of any other key.
   if (text) document.execCommand('insertText', false, text)

@@ -1,4 +1,5 @@
 // A line alone doesn't show how it is aligned, but those above and below it do.
+import type { Rect } from '../../../engine/types'
 import type { ContentBlock } from './grouping'
 import { wordsOf } from './line-breaks'
 import type { BlockLine } from './lines'
@@ -9,6 +10,8 @@ const REACH = 8
 const SAME_PLACE = 0.15
 /** A page with more lines that stand alone is a table or a form, and comparing them all takes time. */
 const MOST_TITLES = 200
+/** A line that stands alone on its page and fills more of it may be running text. */
+const MOST_ALONE = 0.7
 /** The cells of a table have no more words than this on a line. */
 const MAX_CELL_WORDS = 4
 const NUMBERS = /^[^\p{L}]*\p{N}[^\p{L}]*$/u
@@ -23,24 +26,48 @@ export function withSharedEdges(
   lines: BlockLine[],
   pageWidth: number
 ): ContentBlock[] {
-  return withRightColumns(withCentredLines(blocks), lines, pageWidth)
+  return withRightColumns(withCentredLines(blocks, lines, pageWidth), lines, pageWidth)
 }
 
-function withCentredLines(blocks: ContentBlock[]): ContentBlock[] {
+/** A title is centred on the page, over a paragraph, or over other titles. */
+function withCentredLines(
+  blocks: ContentBlock[],
+  lines: BlockLine[],
+  pageWidth: number
+): ContentBlock[] {
   const single = blocks.filter(({ lines }) => lines.length === 1 && !lines[0].leads)
   if (single.length > MOST_TITLES) return blocks
+  const page = { x: 0, w: pageWidth }
   return blocks.map(block => {
     if (!single.includes(block)) return block
     const { box, size } = block
-    const near = single.filter(
-      other => other !== block && Math.abs(other.box.y - box.y) < REACH * size
+    const near = blocks.filter(
+      other =>
+        other !== block &&
+        other.lines.length > 0 &&
+        Math.max(other.box.y - box.y - box.h, box.y - other.box.y - other.box.h) < REACH * size
     )
-    const sharesLeft = near.some(other => Math.abs(other.box.x - box.x) < 0.1 * size)
-    const offBy = ({ box: other }: ContentBlock) => other.x + other.w / 2 - box.x - box.w / 2
-    const sharing = near.filter(other => Math.abs(offBy(other)) < SAME_PLACE * size)
-    return sharing.length > 1 && !sharesLeft ? { ...block, align: ALIGN.center } : block
+    const sharesMiddle = (other: { x: number; w: number }) =>
+      Math.abs(other.x + other.w / 2 - box.x - box.w / 2) < SAME_PLACE * size
+    const sharesLeft = (other: { box: Rect }) => Math.abs(other.box.x - box.x) < 0.1 * size
+    const titles = near.filter(other => single.includes(other))
+    const isIndented = ({ x }: { x: number }) => box.x > x + size
+    const others = lines.filter(line => line !== block.lines[0])
+    const isOnPage =
+      sharesMiddle(page) &&
+      (others.length ? isIndented(leftmost(others)) : box.w < MOST_ALONE * pageWidth)
+    const isOverText = near.some(
+      ({ align, box: text }) => align === ALIGN.justify && sharesMiddle(text) && isIndented(text)
+    )
+    const isTitle = !block.lines[0].inRow && (isOnPage || isOverText) && !others.some(sharesLeft)
+    const isAmongTitles =
+      titles.filter(({ box }) => sharesMiddle(box)).length > 1 && !titles.some(sharesLeft)
+    return isTitle || isAmongTitles ? { ...block, align: ALIGN.center } : block
   })
 }
+
+const leftmost = (lines: BlockLine[]): Rect =>
+  lines.reduce((a, b) => (b.box.x < a.box.x ? b : a)).box
 
 /** The numbers in a column end at one edge, and start anywhere. The date of a letter ends at the margin. */
 function withRightColumns(

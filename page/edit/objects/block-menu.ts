@@ -5,7 +5,7 @@ import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import type { ContentBlock } from '../blocks/blocks'
-import { openText } from '../text/editing'
+import { openEditor, openText } from '../text/editing'
 import { deleteSel, isShape, shapeStyle, THICKNESSES } from '../tool/selection'
 import { editState, isStraightText, onePicture } from '../tool/state'
 import {
@@ -60,7 +60,7 @@ function textItems(doc: Doc, page: number, sels: ContentBlock[]): MenuItem[] {
   const items: MenuItem[] = []
   if (sels.length === 1) {
     const [block] = sels
-    const edit = () => openText(doc, page, block)
+    const edit = () => openEditor(() => openText(doc, page, block))
     items.push(
       item(block.fixed ? 'Change the words…' : 'Edit text', 'type', edit, 'Enter'),
       item('Copy the words', 'copy', () => copyWords(doc, page, block)),

@@ -61,6 +61,19 @@ test('Escape, and finishing without a change, leave no undo step', async () => {
   }
 })
 
+test('keys that follow the double click at once go into the text', async () => {
+  await page.waitForSelector('.edit-outlines rect')
+  await click(120, 68, 2)
+  await page.keyboard.type('vh')
+  await page.waitForSelector(`${EDITOR}:focus`)
+  await press('Control+Enter')
+  await closed()
+  assert.equal((await shown()).join().replace('vh', ''), 'Hello world')
+  assert.equal((await shown()).join().length, 'Hello worldvh'.length)
+  await press('Control+z')
+  await page.waitForFunction(() => !window.__vellumora.doc!.canUndo)
+})
+
 test('what Escape threw away can be kept after all', async () => {
   await openEditor()
   await page.keyboard.type('!')

@@ -3,6 +3,7 @@ import { DEFAULT_LEAD } from '../../../common/text-metrics'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { mayLoseSignatures } from '../../core/document/permissions'
+import { stopTypingAhead, typingAhead } from '../../core/document/type-ahead'
 import { setPageEditor } from '../../core/document/typing'
 import { cancelled } from '../../core/errors'
 import { clearRecovery } from '../../core/files/recovery'
@@ -59,6 +60,12 @@ async function addTyping(doc: Doc, file: Uint8Array, asks = false): Promise<Uint
   } finally {
     scratch.dispose()
   }
+}
+
+/** Runs what opens an editor. The keys that are pressed before it is there go into its text. */
+export async function openEditor(open: () => Promise<void>): Promise<void> {
+  await typingAhead(open)
+  if (!editState.editing) stopTypingAhead()
 }
 
 /** Opens a text block: straight text in the editor, with the caret near `caret`; turned text in a prompt. */

@@ -2,6 +2,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { stopTypingAhead } from '../../core/document/type-ahead'
 import { attempt } from '../../core/job'
 import { ctl } from '../../viewer/controller'
 import { screenMetrics } from '../blocks/standard-fonts'
@@ -168,6 +169,8 @@ function attach(element: HTMLElement, edit: TextEdit, ppp: number): () => void {
   if (pointed && element.contains(pointed.offsetNode))
     getSelection()?.collapse(pointed.offsetNode, pointed.offset)
   edit.caret = undefined
+  const typedAhead = stopTypingAhead()
+  if (typedAhead) type(typedAhead)
 
   const ended = new AbortController()
   const { signal } = ended

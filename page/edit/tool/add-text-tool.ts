@@ -2,7 +2,7 @@
 import { attempt } from '../../core/job'
 import { boxTool } from '../../viewer/tools/box-tool'
 import { registerTool } from '../../viewer/tools/tools'
-import { commitEdit, startNewText } from '../text/editing'
+import { commitEdit, openEditor, startNewText } from '../text/editing'
 import { editorOn } from '../text/text-edit-box'
 import { editState } from './state'
 import './outlines.css'
@@ -19,7 +19,8 @@ const dragging = boxTool({
   html: editorOn,
   hover: () => 'text',
   deactivate: () => void attempt(commitEdit),
-  done: ({ x, y, w }, _, { doc, page }) => startNewText(doc, page, x, y, w > MIN_WIDTH ? w : 0)
+  done: ({ x, y, w }, _, { doc, page }) =>
+    openEditor(() => startNewText(doc, page, x, y, w > MIN_WIDTH ? w : 0))
 })
 
 registerTool({

@@ -9,7 +9,7 @@ import { cachedBlocks, pageBlocks } from '../blocks/blocks'
 import { whyFixed } from '../blocks/other-text'
 import { blockMenu, pasteMenu, shortcutFor } from '../objects/block-menu'
 import { canPaste, duplicateSel, pasteClip } from '../objects/copies'
-import { commitEdit, openText } from '../text/editing'
+import { commitEdit, openEditor, openText } from '../text/editing'
 import { editorOn } from '../text/text-edit-box'
 import { drag, hover, press, release, selectOnly } from './gestures'
 import { blockOutlines } from './outlines'
@@ -26,7 +26,7 @@ registerTool({
     void attempt(commitEdit)
     return false
   },
-  dbl: event => attempt(() => openTextAt(event)),
+  dbl: event => attempt(() => openEditor(() => openTextAt(event))),
   move: drag,
   up: event => attempt(() => release(event)),
   hover,
@@ -112,7 +112,7 @@ function key(event: KeyboardEvent, doc: Doc): boolean {
   else if (shortcut) void attempt(shortcut)
   else if (key === 'Delete' || key === 'Backspace') void attempt(() => deleteSel(doc))
   else if (key === 'Enter' && isOnPages && sels.length === 1 && sels[0].kind === 'text')
-    void attempt(() => openText(doc, editState.page, sels[0]))
+    void attempt(() => openEditor(() => openText(doc, editState.page, sels[0])))
   else return false
   redraw(doc)
   return true
