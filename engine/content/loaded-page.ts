@@ -28,7 +28,7 @@ export interface PageEdits {
 /** PDFium's handles of all objects of the page, in order. */
 export function objectsOf(
   { m }: PdfEngine,
-  { pagePtr }: LoadedPage,
+  { pagePtr }: Pick<LoadedPage, 'pagePtr'>,
   from = 0,
   to = Number.POSITIVE_INFINITY
 ): number[] {

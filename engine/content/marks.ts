@@ -34,7 +34,7 @@ function bytesOf({ m, mem }: PdfEngine, mark: number, key: string): Uint8Array {
 }
 
 /** A text parameter. PDFium reads texts beyond ASCII wrongly, so its bytes are read here. */
-function paramOf(engine: PdfEngine, mark: number, key: string): string | undefined {
+export function textParam(engine: PdfEngine, mark: number, key: string): string | undefined {
   if (engine.m.FPDFPageObjMark_GetParamValueType(mark, key) !== TEXT_PARAM) return undefined
   const bytes = bytesOf(engine, mark, key)
   const encoding = bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : 'utf-8'
@@ -50,9 +50,9 @@ export function mcidOf({ m, mem }: PdfEngine, mark: number): number | undefined 
 export function readMarks(engine: PdfEngine, object: number): ObjectMark[] {
   return marksOf(engine, object).map(mark => {
     const name = nameOf(engine, mark)
-    const sub = paramOf(engine, mark, 'Subtype')
-    const tc = paramOf(engine, mark, 'TCVellumora')
-    const spec = name === ARTIFACT ? paramOf(engine, mark, 'TCSpec') : undefined
+    const sub = textParam(engine, mark, 'Subtype')
+    const tc = textParam(engine, mark, 'TCVellumora')
+    const spec = name === ARTIFACT ? textParam(engine, mark, 'TCSpec') : undefined
     return {
       name,
       ...(sub !== undefined && { sub }),

@@ -1,6 +1,7 @@
 // A page's characters in logical order, each with its place on its baseline and its look.
 import type { Matrix } from '../../common/matrix'
 import { isCjk } from '../../common/scripts'
+import type { LoadedPage } from '../content/loaded-page'
 import { hexColor } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'
 import { pdfToPage } from '../geometry'
@@ -48,13 +49,14 @@ function baselineMatrix(geo: PageGeometry, angle: number): Matrix {
 /** `unseen`: the indices of characters to leave out. Numbers are read one by one: pages have thousands. */
 export function readGlyphs(
   engine: PdfEngine,
-  textPage: number,
+  page: Pick<LoadedPage, 'pagePtr' | 'getTextPage'>,
   geo: PageGeometry,
   unseen: ReadonlySet<number> = new Set()
 ): Glyph[] {
   const { m, mem } = engine
-  const count = textPage ? m.FPDFText_CountChars(textPage) : 0
-  const order = readingOrder(engine, textPage, geo.rot)
+  const textPage = page.getTextPage()
+  const order = readingOrder(engine, page, geo.rot)
+  const count = order?.length ?? (textPage ? m.FPDFText_CountChars(textPage) : 0)
   const glyphs: Glyph[] = []
   const { ox, oy } = geo
   const [right, top] = geo.rot % 2 ? [ox + geo.h, oy + geo.w] : [ox + geo.w, oy + geo.h]
@@ -77,17 +79,27 @@ export function readGlyphs(
       if (!setting || !m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)) continue
       const { look, angle } = setting
       const { size } = look
-      const px = mem.f64(ptr)
-      const py = mem.f64(ptr, 1)
+      const span = order?.[i].span
+      const px = span ? span.origin[0] : mem.f64(ptr)
+      const py = span ? span.origin[1] : mem.f64(ptr, 1)
       // Text beside the crop box is no part of the page.
       if (px < ox - size || px > right + size || py < oy - size || py > top + size) continue
       if (angle !== direction) [a, b, c, d, e, f] = baselineMatrix(geo, (direction = angle))
-      const x = a * px + c * py + e
       const base = b * px + d * py + f
-      m.FPDFText_GetLooseCharBox(textPage, index, ptr)
-      const one = a * mem.f32(ptr) + c * mem.f32(ptr, 1)
-      const other = a * mem.f32(ptr, 2) + c * mem.f32(ptr, 3)
-      const w = Math.max(0, Math.max(one, other) + e - x)
+      let x = a * px + c * py + e
+      let w = 0
+      if (span && span === order[i - 1]?.span) {
+        // The first character of an ActualText stands for its whole place.
+        const before = glyphs.at(-1)
+        if (before) x = before.x + before.w
+      } else {
+        if (span)
+          mem.setF32(ptr, [span.cell.left, span.cell.top, span.cell.right, span.cell.bottom])
+        else m.FPDFText_GetLooseCharBox(textPage, index, ptr)
+        const one = a * mem.f32(ptr) + c * mem.f32(ptr, 1)
+        const other = a * mem.f32(ptr, 2) + c * mem.f32(ptr, 3)
+        w = Math.max(0, Math.max(one, other) + e - x)
+      }
       glyphs.push({ text: isHyphen ? '-' : textOf(code), x, w, base, angle, look, space })
       space = null
     }

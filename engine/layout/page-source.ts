@@ -38,12 +38,12 @@ export async function pageSource(
   const read = (ctx: PageContext) => {
     if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
     const unseen = unseenText(doc, page, ctx)
-    const textPage = ctx.getTextPage()
-    let glyphs = readGlyphs(engine, textPage, shown, unseen)
+
+    let glyphs = readGlyphs(engine, ctx, shown, unseen)
     const turns = asShown ? 0 : turnsToUpright(glyphs)
     const [w, h] = turns % 2 ? [shown.h, shown.w] : [shown.w, shown.h]
     const geo = { ...shown, w, h, rot: (shown.rot + turns) % 4 }
-    if (turns) glyphs = readGlyphs(engine, textPage, geo, unseen)
+    if (turns) glyphs = readGlyphs(engine, ctx, geo, unseen)
     const graphics = readGraphics(engine, objectsOf(engine, ctx), geo)
     const { rules, fills } = graphics
     const written = turns || !mayHaveAddress(glyphs) ? [] : webLinks(doc, page)
@@ -86,7 +86,7 @@ export function textWithAnswers(doc: OpenDocument, page: number): string {
   const glyphs = withPage(doc, page, ctx => {
     const unseen = unseenText(doc, page, ctx)
     if (!given.length && !unseen.size) return null
-    return readGlyphs(doc.engine, ctx.getTextPage(), doc.geo(page), unseen)
+    return readGlyphs(doc.engine, ctx, doc.geo(page), unseen)
   })
   if (!glyphs) return extractText(doc, [page])[0]
   const phrases = phrasesOf(withoutBlanks(glyphs, given), [], [])

@@ -59,11 +59,13 @@ export function gatherClusters<G extends LineGlyph>(glyphs: G[]): GlyphCluster<G
       continue
     }
     const text = span?.text ?? letterFirst(glyph.text)
-    const overlaps = !!last && w > 0 && x < last.x + last.w - Math.min(w, last.w) / 2
+    const narrower = last ? Math.min(w, last.w) : 0
+    const isBehind = !last || x > last.x + last.w - narrower / 2
     const isTwin = (other: GlyphCluster<G>) =>
       other.text === text && Math.abs(other.x - x) < w / 4 && !other.glyphs[0].span
     // Text that is printed twice to look bold reads once.
-    const twin = overlaps && !span && text.trim() ? clusters.findLast(isTwin) : undefined
+    const twin = isBehind || !w || span || !text.trim() ? undefined : clusters.findLast(isTwin)
+    const overlaps = !isBehind && narrower > 0 && x + w > last!.x + narrower / 2
     const accent = overlaps && last?.text && COMBINING[SPACING_ACCENTS.indexOf(last.text)]
     if (twin) join(twin, glyph)
     else if (last && accent) {
@@ -100,7 +102,9 @@ function attachMarks<G extends LineGlyph>(
   const letters = clusters.filter(({ text }) => /[\p{L}\p{N}\u25cc]/u.test(text))
   const marked = new Set<GlyphCluster<G>>()
   for (const { mark, before } of marks) {
-    const letter = DRAWN_BEFORE.test(mark.text) ? undefined : letterOf(mark, before, letters)
+    const isBeside = !!mark.w && (!before || middle(mark) > before.x + before.w)
+    const letter =
+      isBeside && DRAWN_BEFORE.test(mark.text) ? undefined : letterOf(mark, before, letters)
     if (!letter) {
       clusters.push(mark)
       continue

@@ -187,8 +187,8 @@ test('text on a layer that is off is told from what people see, also inside a fo
   )
 })
 
-/** A page of Arabic in which each of the letters A to H stands for a glyph, as word processors write it. */
-function arabicPage(content: string): Uint8Array {
+/** A page on which each of the letters A to K stands for a glyph, as word processors write it. */
+function glyphPage(content: string): Uint8Array {
   const glyphs = {
     A: '06440627',
     B: '0644',
@@ -197,7 +197,10 @@ function arabicPage(content: string): Uint8Array {
     E: '062F',
     F: '0633',
     G: '0627',
-    H: '06440645'
+    H: '06440645',
+    I: '0E22',
+    J: '0E23',
+    K: '0E49'
   }
   const map = Object.entries(glyphs).map(
     ([letter, text]) => `<${letter.charCodeAt(0).toString(16)}> <${text}>`
@@ -214,20 +217,41 @@ function arabicPage(content: string): Uint8Array {
   ])
 }
 
-const ARABIC: [string, string, string][] = [
+const SPAN = '/Span <</ActualText <FEFF0E230E35>>> BDC'
+
+const PLACED: [string, string, string][] = [
   ['a ligature of lam and alef', '/A 12 Tf 72 700 Td (BAC) Tj', 'خلال'],
   ['a ligature of lam and meem', '/A 12 Tf 72 700 Td (BHG) Tj', 'المل'],
   [
     'a raised mark before the rest of its line',
     '/L 12 Tf 1 0 0 1 140 700 Tm (North) Tj /A 12 Tf 1 0 0 1 73 703 Tm (D) Tj 1 0 0 1 72 700 Tm (GEF) Tj 1 0 0 1 104 700 Tm (BC) Tj',
     'North خل سداً'
+  ],
+  [
+    'a raised mark between two parts of a right-to-left line',
+    '/A 12 Tf 1 0 0 1 120 700 Tm (GEF) Tj 1 0 0 1 121 703 Tm (D) Tj 1 0 0 1 72 700 Tm (BC ) Tj',
+    'سداً خل'
+  ],
+  [
+    'a letter whose mark is drawn beyond the next one',
+    `/A 12 Tf ${SPAN} 1 0 0 1 72 700 Tm (J) Tj /A 4 Tf 1 0 0 1 78.5 700 Tm (K) Tj EMC /A 12 Tf 1 0 0 1 78 700 Tm (I) Tj`,
+    'รีย'
+  ],
+  [
+    'a mark that is drawn after its line',
+    '/A 12 Tf 1 0 0 1 72 700 Tm (IJI) Tj /A 4 Tf 1 0 0 1 72.3 699 Tm (K) Tj',
+    'ย้รย'
   ]
 ]
 
-for (const [what, content, text] of ARABIC)
-  test(`${what} keeps its place in right-to-left text`, () => {
-    docs.open('doc', arabicPage(`BT ${content} ET`))
+for (const [what, content, text] of PLACED)
+  test(`${what} keeps its place`, () => {
+    docs.open('doc', glyphPage(`BT ${content} ET`))
     assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').trim(), text)
+    assert.equal(OPS.extractText(docs, 'doc', [0])[0].trim(), text)
+    const [{ rects }] = OPS.search(docs, 'doc', 0, text)
+    // One for each part of the line, not for each glyph.
+    assert.ok(rects.length < 3)
   })
 
 test('characters that a second font draws into the gaps of a line stand where they are seen', async () => {

@@ -1,8 +1,11 @@
 // A page's text: its characters with their boxes, search, plain text and the web addresses in it.
+import { needsShaping } from '../../common/scripts'
+import type { LoadedPage } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import type { OpenDocuments } from '../open-documents'
 import type { PdfEngine } from '../pdf-engine'
+import { type Bounds, include } from '../polygons'
 import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
 import { cellRects } from './char-boxes'
 import { hiddenTexts } from './hidden-text'
@@ -31,7 +34,7 @@ const CONTEXT = 40
 export function withText<T>(
   doc: OpenDocument,
   page: number,
-  read: (textPage: number, count: number, geo: PageGeometry) => T
+  read: (textPage: number, count: number, geo: PageGeometry, loaded: LoadedPage) => T
 ): T {
   const geo = doc.geo(page)
   return doc.settle().context.borrowPage(page, ctx => {
@@ -39,7 +42,8 @@ export function withText<T>(
     return read(
       textPage,
       textPage ? Math.max(0, doc.engine.m.FPDFText_CountChars(textPage)) : 0,
-      geo
+      geo,
+      ctx
     )
   })
 }
@@ -47,7 +51,9 @@ export function withText<T>(
 export function pageText(doc: OpenDocument, page: number): PageText {
   const { engine } = doc
   const { m, mem } = engine
-  return withText(doc, page, (textPage, n, geo) => {
+  return withText(doc, page, (textPage, count, geo, loaded) => {
+    const order = readingOrder(engine, loaded, geo.rot)
+    const n = order?.length ?? count
     const text: PageText = {
       n,
       chars: new Array(n),
@@ -55,7 +61,6 @@ export function pageText(doc: OpenDocument, page: number): PageText {
       sizes: new Float32Array(n),
       flags: new Uint8Array(n)
     }
-    const order = readingOrder(engine, textPage, geo.rot)
     mem.with(16, box => {
       for (let i = 0; i < n; i++) {
         const index = order ? order[i].index : i
@@ -74,12 +79,13 @@ export function pageText(doc: OpenDocument, page: number): PageText {
           if (m.FPDFText_IsHyphen(textPage, index) === 1) text.flags[i] |= HYPHEN
         }
         text.sizes[i] = m.FPDFText_GetFontSize(textPage, index)
-        if (!m.FPDFText_GetLooseCharBox(textPage, index, box)) continue
+        const cell = order?.[i].span?.cell
+        if (!cell && !m.FPDFText_GetLooseCharBox(textPage, index, box)) continue
         // No arrays here: this runs for every character of a document.
-        const left = mem.f32(box)
-        const top = mem.f32(box, 1)
-        const right = mem.f32(box, 2)
-        const bottom = mem.f32(box, 3)
+        const left = cell ? cell.left : mem.f32(box)
+        const top = cell ? cell.top : mem.f32(box, 1)
+        const right = cell ? cell.right : mem.f32(box, 2)
+        const bottom = cell ? cell.bottom : mem.f32(box, 3)
         if (right <= left || top <= bottom) continue
         const { x, y, w, h } = pdfRectToPage(geo, left, bottom, right, top)
         text.boxes[i * 4] = x
@@ -151,25 +157,8 @@ function readText(engine: PdfEngine, textPage: number, start: number, count: num
 
 const textOf = (chars: TextChar[]) => chars.map(({ text }) => text).join('')
 
-/** A range of the text in logical order. */
-function logicalText(
-  engine: PdfEngine,
-  textPage: number,
-  turns: number,
-  start: number,
-  count: number
-): string {
-  const order = count > 0 && readingOrder(engine, textPage, turns)
-  if (!order) return readText(engine, textPage, start, count)
-  return textOf(order.slice(start, start + count)).replaceAll('\0', '')
-}
-
 export function extractText(doc: OpenDocument, pages: number[]): string[] {
-  return pages.map(page =>
-    withText(doc, page, (textPage, count, { rot }) =>
-      logicalText(doc.engine, textPage, rot, 0, count)
-    )
-  )
+  return pages.map(page => textRange(doc, page, 0))
 }
 
 /**
@@ -183,10 +172,13 @@ export function fileTexts(docs: OpenDocuments, id: string, bytes: Uint8Array, pa
   return { count, texts: doc.read(() => extractText(doc, present)) }
 }
 
-export function textRange(doc: OpenDocument, page: number, start: number, count: number): string {
-  return withText(doc, page, (textPage, _, { rot }) =>
-    logicalText(doc.engine, textPage, rot, start, count)
-  )
+/** A range of the text in logical order; without a `count`, up to its end. */
+export function textRange(doc: OpenDocument, page: number, start: number, count?: number): string {
+  return withText(doc, page, (textPage, all, { rot }, loaded) => {
+    const order = count === 0 ? null : readingOrder(doc.engine, loaded, rot)
+    if (!order) return readText(doc.engine, textPage, start, count ?? all)
+    return textOf(order.slice(start, start + (count ?? order.length))).replaceAll('\0', '')
+  })
 }
 
 function rangeRects(
@@ -210,6 +202,7 @@ function charRects(
   geo: PageGeometry,
   chars: TextChar[]
 ): Rect[] {
+  if (needsShaping(textOf(chars))) return joinedCells(engine, textPage, geo, chars)
   const ranges: [start: number, count: number][] = []
   for (const index of chars.map(char => char.index).sort((a, b) => a - b)) {
     const last = ranges.at(-1)
@@ -217,6 +210,47 @@ function charRects(
     else ranges.push([index, 1])
   }
   return ranges.flatMap(range => rangeRects(engine, textPage, geo, ...range))
+}
+
+/** One rectangle for each piece of a line, whose letters and marks may be drawn by many text objects. */
+function joinedCells(
+  { m, mem }: PdfEngine,
+  textPage: number,
+  geo: PageGeometry,
+  chars: TextChar[]
+): Rect[] {
+  const isUpright = Math.abs(Math.sin(m.FPDFText_GetCharAngle(textPage, chars[0].index))) > 0.7
+  const pieces: Bounds[] = []
+  for (const { index, text, span } of chars) {
+    if (!text.trim()) continue
+    const cell = span ? { ...span.cell } : looseBox(m, mem, textPage, index)
+    const last = pieces.at(-1)
+    if (last && goOnInLine(last, cell, isUpright)) {
+      include(last, cell.left, cell.bottom)
+      include(last, cell.right, cell.top)
+    } else pieces.push(cell)
+  }
+  return pieces.map(({ left, bottom, right, top }) => pdfRectToPage(geo, left, bottom, right, top))
+}
+
+function looseBox(
+  m: PdfEngine['m'],
+  mem: PdfEngine['mem'],
+  textPage: number,
+  index: number
+): Bounds {
+  return mem.with(16, ptr => {
+    m.FPDFText_GetLooseCharBox(textPage, index, ptr)
+    const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+    return { left, bottom, right, top }
+  })
+}
+
+function goOnInLine(a: Bounds, b: Bounds, isUpright: boolean): boolean {
+  const across = Math.min(a.top, b.top) - Math.max(a.bottom, b.bottom)
+  const along = Math.min(a.right, b.right) - Math.max(a.left, b.left)
+  const [height, width] = [b.top - b.bottom, b.right - b.left]
+  return isUpright ? along > width / 2 && across > -width : across > height / 2 && along > -height
 }
 
 /** Rectangles that PDFium gives as four 64-bit floats: left, top, right, bottom. */
@@ -241,8 +275,8 @@ function readRects(
 
 export function textRects(doc: OpenDocument, page: number, start: number, count: number): Rect[] {
   const { engine } = doc
-  return withText(doc, page, (textPage, _, geo) => {
-    const order = readingOrder(engine, textPage, geo.rot)
+  return withText(doc, page, (textPage, _, geo, loaded) => {
+    const order = readingOrder(engine, loaded, geo.rot)
     if (!order) return rangeRects(engine, textPage, geo, start, count)
     return charRects(
       engine,
@@ -258,10 +292,10 @@ export function search(doc: OpenDocument, page: number, query: string, flags = 0
   const { engine } = doc
   if (!query || surelyLacks(doc, page, query)) return []
   const { m, mem } = engine
-  return withText(doc, page, (textPage, n, geo) => {
+  return withText(doc, page, (textPage, n, geo, loaded) => {
     const hits: SearchHit[] = []
     if (!n) return hits
-    const order = readingOrder(engine, textPage, geo.rot)
+    const order = readingOrder(engine, loaded, geo.rot)
     const add = (start: number, count: number) => {
       const from = Math.max(0, start - CONTEXT)
       const to = Math.min(n, start + count + CONTEXT)

@@ -56,7 +56,7 @@ export function readDrawing(doc: OpenDocument, page: number): Drawing {
   const { w, h } = geo
   return withPage(doc, page, ctx => {
     if (!ctx.pagePtr) return { w, h, glyphs: [], chars: [], shapes: [] }
-    const glyphs = readGlyphs(engine, ctx.getTextPage(), geo)
+    const glyphs = readGlyphs(engine, ctx, geo)
     const shapes = readShapes(engine, objectsOf(engine, ctx), geo)
     return { w, h, glyphs, chars: glyphs.map(charOf), shapes }
   })

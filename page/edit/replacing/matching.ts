@@ -1,5 +1,5 @@
 // Finds in a text what is to be replaced, and says what takes its place.
-import { asWholeWord, customExpression, wordsPattern } from '../../core/document/search-pattern'
+import { asWholeWord, customExpression, wordsPattern } from '../../../common/words-pattern'
 
 export interface FindSpec {
   find: string

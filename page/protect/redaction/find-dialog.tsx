@@ -1,11 +1,11 @@
 // The dialog "Find & redact".
 import { useState } from 'preact/hooks'
+import { customExpression, type WordOptions } from '../../../common/words-pattern'
 import { app } from '../../core/app'
 import { Button, CheckBox } from '../../core/controls'
 import { FormDialog, Hint, Row, TextField } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
-import { customExpression, type WordOptions } from '../../core/document/search-pattern'
 import { attempt, runJob } from '../../core/job'
 import { plural, rangesText } from '../../core/util'
 import { SavedChoices, type SavedChoicesWords } from '../saved-choices'

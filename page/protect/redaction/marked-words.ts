@@ -1,5 +1,5 @@
 // The texts that were redacted, as an expression that finds them elsewhere.
-import { UNSPACED, wordsPattern } from '../../core/document/search-pattern'
+import { UNSPACED, wordsPattern } from '../../../common/words-pattern'
 import { withPlainForms } from './readings'
 
 /** What the mark of a whole page says in place of its text. */

@@ -1,9 +1,5 @@
 // What Find & redact looks for: words, kinds of personal information and the user's own expression.
-import {
-  customExpression,
-  type WordOptions,
-  wordsPattern
-} from '../../core/document/search-pattern'
+import { customExpression, type WordOptions, wordsPattern } from '../../../common/words-pattern'
 import { withPlainForms } from './readings'
 
 /** A search as it is typed, and saved under a name. */

@@ -1,7 +1,8 @@
 // The ways in which a page's text can be read where lines end. A hyphen there may break a word
 // ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
+
+import { UNSPACED } from '../../../common/words-pattern'
 import type { PageText } from '../../../engine/types'
-import { UNSPACED } from '../../core/document/search-pattern'
 import { box, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
 
 interface Reading {

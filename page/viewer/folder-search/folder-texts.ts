@@ -1,7 +1,7 @@
 // Finding words in the texts of many PDFs, and the index that keeps those texts for the next search. It
 // runs in a worker.
 import { withWholeWords } from '../../../common/hyphens'
-import { wordsPattern } from '../../core/document/search-pattern'
+import { wordsPattern } from '../../../common/words-pattern'
 
 /** What the host stores of a folder, as JSON. */
 interface FolderIndex {

@@ -1,6 +1,7 @@
 // What the find bar has found, marked in the reading view's text.
+
+import { wordsPattern } from '../../../common/words-pattern'
 import type { Doc } from '../../core/document/doc'
-import { wordsPattern } from '../../core/document/search-pattern'
 import { hitAt, hitIndexOf, MATCH_CASE, WHOLE_WORDS } from '../search/search'
 
 const [HIT, CURRENT] = ['reading-hit', 'reading-hit-current']

@@ -1,9 +1,9 @@
 // Looking for words where page text doesn't reach: comments, bookmarks, form answers, names of
 // attached files, and the other open documents.
 import { ACTION } from '../../../common/actions'
+import { wordsPattern } from '../../../common/words-pattern'
 import type { BookmarkNode, LinkTarget } from '../../../engine/types'
 import type { Doc, SearchState } from '../../core/document/doc'
-import { wordsPattern } from '../../core/document/search-pattern'
 import { MATCH_CASE, runSearch, WHOLE_WORDS } from './search'
 
 const CONTEXT_BEFORE = 30

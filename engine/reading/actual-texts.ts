@@ -1,0 +1,101 @@
+// Glyphs that read as an ActualText (ISO 32000-1, 14.9.4), such as a letter with its marks. PDFium gives such a
+// text the place of one of its objects, says it again for each object that isn't the next on its line, and turns
+// it around in right-to-left text.
+import { apply, IDENTITY, invert, type Matrix, multiply } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
+import { objectsOf, objectsOfForm } from '../content/loaded-page'
+import { marksOf, textParam } from '../content/marks'
+import { fontSizeOf, matrixOf } from '../content/objects/object-reading'
+import type { PdfEngine } from '../pdf-engine'
+import { type Bounds, boundsOf, include, type Spot } from '../polygons'
+
+export interface ActualText {
+  text: string
+  /** Around the cells of all its glyphs, in user space. */
+  cell: Bounds
+  /** Where its widest object begins. */
+  origin: Spot
+}
+
+interface Span extends ActualText {
+  width: number
+  /** The direction of its baseline. */
+  along: Spot
+  /** Whether its glyphs stand on more than one line. */
+  isBroken?: boolean
+}
+
+/** In ems, of fonts that state less than the height of their letters. */
+const [ASCENT, DESCENT] = [1, -0.35]
+
+/** Forms may draw each other in circles. */
+const MAX_DEPTH = 12
+
+/** The ActualText of each text object that stands in one. */
+export function actualTexts(engine: PdfEngine, page: { pagePtr: number }): Map<number, ActualText> {
+  const spans = new Map<number, Span | null>()
+  const texts = new Map<number, Span>()
+  const walk = (objects: number[], outer: Matrix, depth: number) => {
+    for (const object of objects) {
+      const type = engine.m.FPDFPageObj_GetType(object)
+      if (type === OBJECT.form && depth < MAX_DEPTH)
+        walk(objectsOfForm(engine, object), multiply(matrixOf(engine, object), outer), depth + 1)
+      if (type !== OBJECT.text) continue
+      const mark = marksOf(engine, object).findLast(mark => hasActualText(engine, mark))
+      if (!mark || spans.get(mark) === null) continue
+      const span = spans.get(mark)
+      const text = span?.text ?? textParam(engine, mark, 'ActualText')!
+      const placed = isOneCluster(text) ? { text, ...placeOf(engine, object, outer) } : null
+      if (span && placed) addTo(span, placed)
+      else spans.set(mark, placed)
+      if (placed) texts.set(object, span ?? placed)
+    }
+  }
+  walk(objectsOf(engine, page), IDENTITY, 0)
+  for (const [object, { isBroken }] of texts) if (isBroken) texts.delete(object)
+  return texts
+}
+
+const hasActualText = ({ m }: PdfEngine, mark: number) =>
+  m.FPDFPageObjMark_GetParamValueType(mark, 'ActualText') > 0
+
+/** Others are several words, whose text can't be shared out among their glyphs, hyphens and dots of leaders. */
+const isOneCluster = (text: string) => /^[\p{L}\p{M}\p{N}\u200c\u200d]+$/u.test(text)
+
+function placeOf(engine: PdfEngine, object: number, outer: Matrix) {
+  const { m, mem } = engine
+  const own = matrixOf(engine, object)
+  const size = fontSizeOf(engine, object, 1)
+  const font = m.FPDFTextObj_GetFont(object)
+  const matrix = multiply(own, outer)
+  const ink = mem.with(16, ptr => {
+    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+    const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+    const back = invert(own)
+    return boundsOf([apply(back, left, bottom), apply(back, right, top)])
+  })
+  const [ascent, descent] = mem.with(8, ptr => {
+    m.FPDFFont_GetAscent(font, size, ptr)
+    m.FPDFFont_GetDescent(font, size, ptr + 4)
+    const stated = [mem.f32(ptr), mem.f32(ptr, 1)]
+    return Math.abs(stated[0] - stated[1]) >= Math.abs(size)
+      ? stated
+      : [ASCENT * size, DESCENT * size]
+  })
+  const heights = [ascent, descent, ink.top, ink.bottom]
+  const [top, bottom] = [Math.max(...heights), Math.min(...heights)]
+  const cell = boundsOf([apply(matrix, ink.left, bottom), apply(matrix, ink.right, top)])
+  const origin: Spot = [matrix[4], matrix[5]]
+  const along: Spot = [matrix[0], matrix[1]]
+  return { cell, origin, along, width: ink.right - ink.left }
+}
+
+function addTo(span: Span, { cell, origin, width }: Omit<Span, 'text'>): void {
+  const height = Math.max(span.cell.top - span.cell.bottom, cell.top - cell.bottom)
+  const [x, y] = [origin[0] - span.origin[0], origin[1] - span.origin[1]]
+  const [a, b] = span.along
+  if (Math.abs(x * b - y * a) > (Math.hypot(a, b) * height) / 2) span.isBroken = true
+  include(span.cell, cell.left, cell.bottom)
+  include(span.cell, cell.right, cell.top)
+  if (width > span.width) Object.assign(span, { origin, width })
+}
