@@ -222,7 +222,7 @@ function layOut(
 ): NewLine[] {
   const lines = reflow(old, source.align, change, pieces)
   if (change.lead !== undefined || change.paraSpace !== undefined) return lines
-  const own = new Set(source.lines.flatMap(({ ks, bars }) => [...ks, ...bars]))
+  const own = new Set(source.lines.flatMap(({ ks, bars, bullet }) => [...ks, ...bars, bullet]))
   const others = [...glyphs.handles.keys()].filter(k => k < first && !own.has(k))
   return fitAbove(glyphs, frame, others, old, lines)
 }

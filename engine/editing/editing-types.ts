@@ -30,6 +30,8 @@ export interface BlockSource {
     ks: number[]
     /** Paths that underline the line or strike it out. */
     bars: number[]
+    /** The path that is its bullet. */
+    bullet?: number
     /** Whether it flows on from the line before. */
     soft?: boolean
     /** Whether it does so without a space. */

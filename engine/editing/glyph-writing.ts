@@ -3,7 +3,7 @@
 // space. Objects whose glyphs haven't changed keep their operators byte for byte.
 import { groupBy } from '../../common/group-by'
 import { apply, invert, type Matrix } from '../../common/matrix'
-import { ContentRewriter, type ObjectChange } from '../content/content-rewriting'
+import { ContentRewriter, type ObjectChange, UNCHANGED } from '../content/content-rewriting'
 import { stateOperatorsOf, TEXT, transform } from '../content/graphics-state'
 import { clipBoxOf } from '../content/objects/object-clips'
 import { matrixOf } from '../content/objects/object-reading'
@@ -94,6 +94,7 @@ export function changeLines(
     const path = `${transform(invert(frame))} ${fillColor(color)} ${box.join(' ')} re f`
     return `/Artifact BMC q ${opacity}${path} Q EMC`
   })
+  bars.push(...moveBullets(page, frame, old, lines, { changes, removed }))
   const wrapped = new Map<number, string>()
   for (const [k, [{ mark }]] of has) if (mark && !changed.has(k)) wrapped.set(k, mark)
   return { ks: [...had.keys()], changes, removed, bars, stale, wrapped, landings }
@@ -225,6 +226,42 @@ function cutOff({ stream }: PageGlyphs, k: number, glyphs: Glyph[], frame: Matri
       apply(back, glyph.x + 0.8 * w, glyph.y + 0.6 * size)
     ].some(([x, y]) => x < clip.left || x > clip.right || y < clip.bottom || y > clip.top)
   }).length
+}
+
+/**
+ * The drawn bullets go with the lines that they belong to. Where one line has become several, each of them gets
+ * a copy; these are returned as operators.
+ */
+function moveBullets(
+  { stream, engine, handles }: PageGlyphs,
+  frame: Matrix,
+  old: OldText,
+  lines: NewLine[],
+  { changes, removed }: Pick<BlockChanges, 'changes' | 'removed'>
+): string[] {
+  const unused = new Set(old.lines.flatMap(({ bullet }) => bullet ?? []))
+  const copies: string[] = []
+  for (const { placed, baseline, soft } of lines) {
+    const piece = placed.find(({ piece }) => piece.text.trim())?.piece
+    if (!piece || soft) continue
+    const owner = old.lines.slice(0, old.lines.indexOf(piece.owner.line) + 1)
+    const item = owner.findLast(line => !line.soft)
+    if (item?.bullet === undefined) continue
+    const [x, y] = apply(invert(frame), 0, baseline - item.baseline)
+    const matrix: Matrix = [1, 0, 0, 1, x, y]
+    if (unused.delete(item.bullet)) {
+      if (!isNear(baseline, item.baseline)) changes.set(item.bullet, { matrix })
+    } else {
+      const rewriter = new ContentRewriter(stream.content, {
+        ...UNCHANGED,
+        asForm: operators => stream.asForm(operators),
+        originOf: k => matrixOf(engine, handles[k]).slice(4) as [number, number]
+      })
+      copies.push(`q ${transform(matrix)} ${rewriter.alone(item.bullet, [])} Q`)
+    }
+  }
+  for (const k of unused) removed.add(k)
+  return copies
 }
 
 interface NewBar {

@@ -52,6 +52,8 @@ export interface OldLine {
   /** The usual gap between two letters. */
   tracking: number
   bars: (Bar & { k: number })[]
+  /** The path that is its bullet. */
+  bullet?: number
   /** The spaces that word processors leave at a paragraph's end. They are no part of its text. */
   trailing: Glyph[]
   /** Nor are those before a line that flows on, with which some programs indent it. */
@@ -84,6 +86,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     const drawn = ks.toSorted((a, b) => a - b)
     const glyphs = drawn.flatMap(k => page.glyphsOf(k, frame))
     const line = readLine(page, glyphs, soft && i > 0, !!source.lines[i + 1]?.soft)
+    line.bullet = source.lines[i].bullet
     line.bars = bars.map(k => readBar(page, k, frame, line.baseline))
     for (const cluster of line.clusters) noteBars(cluster)
     return line

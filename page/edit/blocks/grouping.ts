@@ -9,6 +9,7 @@ import {
   byPlace,
   groupLines,
   isBarOf,
+  isBulletOf,
   noteRows,
   type TextObject,
   type TextPart
@@ -21,7 +22,7 @@ export interface ContentBlock {
   /** Unique within one grouping of a page. */
   id: string
   kind: 'text' | 'image' | 'path'
-  /** All its objects; for a paragraph the text in line order, then its underlines. */
+  /** All its objects; for a paragraph the text in line order, then its underlines and drawn bullets. */
   ks: number[]
   box: Rect
   /** Empty for everything but paragraphs. */
@@ -74,7 +75,9 @@ export function groupBlocks(
     if (!block) continue
     const isThin = object.type === OBJECT.path && object.box.h < 8
     const line = isThin && lines.find(above => isBarOf(above, object.box))
+    const item = isThin && !line && lines.find(one => isBulletOf(one, object))
     if (line) line.bars.push(object.k)
+    else if (item && item.bullet === undefined) item.bullet = object.k
     else graphics.push(block)
   }
   const rules = graphics.map(({ box }) => box).filter(({ w, h }) => h < MAX_RULE && w > h)
@@ -121,7 +124,11 @@ function textBlock(prefix: string, object: TextObject): ContentBlock {
 function paragraphBlock(lines: BlockLine[], known?: KnownLayout): ContentBlock {
   return {
     ...textBlock('b', lines[0].obj),
-    ks: [...lines.flatMap(line => line.ks), ...lines.flatMap(line => line.bars)],
+    ks: [
+      ...lines.flatMap(line => line.ks),
+      ...lines.flatMap(line => line.bars),
+      ...lines.flatMap(line => line.bullet ?? [])
+    ],
     box: unionRects(lines.map(line => line.box)),
     lines,
     ...finishParagraph(lines, known)

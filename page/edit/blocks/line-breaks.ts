@@ -17,6 +17,7 @@ const PAUSE = /[.!?:;,—–]["”“’)]*\s*$/
 const isHyphenated = ({ text }: BlockLine) => /\p{L}[-\u00ad]\s*$/u.test(text)
 /** Thai, Chinese and Japanese don't show where a word ends. */
 const hasNoSpaces = ({ text }: BlockLine) => /[\u0e00-\u0eff\u1000-\u109f\u2e80-\ud7af]/.test(text)
+const startsItem = ({ text, bullet }: BlockLine) => bullet !== undefined || LIST_MARKER.test(text)
 /** Whether it starts with a capital, a number or a sign, as a new entry does. */
 const startsAnew = ({ text }: BlockLine) => /^\P{L}*(?:\p{Lu}|$)|^\s*\p{N}/u.test(text)
 
@@ -47,9 +48,7 @@ export function flowingLines(
   const isFull = lines.map((line, i) => i > 0 && !fitsAfter(lines[i - 1], line, right, left))
   if (standsAlone(lines, isFull, isCentred)) return lines.map(() => false)
   const isNext = countedLines(lines)
-  return lines.map(
-    (line, i) => isFull[i] && !lines[i - 1].leads && !isNext[i] && !LIST_MARKER.test(line.text)
-  )
+  return lines.map((line, i) => isFull[i] && !lines[i - 1].leads && !isNext[i] && !startsItem(line))
 }
 
 /** For each line whether it starts with the next number, as the rows of a form do: "1 Income", "2 Tax". */

@@ -30,6 +30,8 @@ export interface BlockLine {
   fonts: Map<string, number>
   /** Thin paths that underline it or strike it out. */
   bars: number[]
+  /** The path that is its bullet, as browsers draw them. */
+  bullet?: number
   /** Whether dots lead to its end, as in a table of contents. */
   leads: boolean
   /** Whether other text stands in its row, as in a table. */
@@ -236,4 +238,14 @@ export function isBarOf({ base, size, box, right }: BlockLine, path: Rect): bool
   const isAtHeight = (drop > 0.02 && drop < 0.3) || (drop > -0.38 && drop < -0.18)
   const isWithin = path.x > box.x - 0.25 * size && path.x + path.w < right + 0.45 * size
   return isAtHeight && isWithin && path.h < 0.22 * size && path.w > 0.3 * size
+}
+
+/** Whether a path is drawn as the bullet of the line, in its color. */
+export function isBulletOf({ base, size, box, obj }: BlockLine, path: PageObject): boolean {
+  const { x, y, w, h } = path.box
+  const rise = (base[1] - y - h / 2) / size
+  const gap = (box.x - x - w) / size
+  const isDot = Math.min(w, h) > 0.15 * size && Math.max(w, h) < 0.6 * size
+  const isBeside = rise > 0.1 && rise < 0.6 && gap > 0.15 && gap < 3
+  return isDot && isBeside && Math.abs(w - h) < 0.1 * size && path.color === obj.color
 }

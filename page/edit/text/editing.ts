@@ -110,7 +110,10 @@ async function beginEdit(
 async function showBlock({ doc, page, block }: TextEdit, shown: boolean): Promise<void> {
   redraw(doc)
   if (!block || doc.closed) return
-  await doc.engine.call('setObjectsActive', doc.id, page, block.ks, shown)
+  // The editor doesn't show drawn bullets.
+  const bullets = block.lines.map(line => line.bullet)
+  const ks = block.ks.filter(k => !bullets.includes(k))
+  await doc.engine.call('setObjectsActive', doc.id, page, ks, shown)
   doc.invalidate([page])
 }
 

@@ -624,3 +624,29 @@ test('Thai lines join without a space', async () => {
   await open(handwritten(text("(aaaaaa) Tj (aa)'"), '1 beginbfchar <61> <0E01> endbfchar'))
   assert.equal(await read(), 'ก'.repeat(8))
 })
+
+test('a new entry gets a dot of its own, and those below keep theirs', async () => {
+  const dot = (y: number) => `14 ${y} 4 4 re f`
+  await draw(`${dot(251)} ${dot(239)} ${dot(227)} ${text("(one) Tj (two) ' (three) '")}`)
+  const rows = async () => {
+    const [{ lines }] = await blocks()
+    const all = await objects()
+    return lines.map(({ text, bullet }) => [text, Math.round(all[bullet!].box.y)])
+  }
+  const [first] = await rows()
+  await replace('two', 'two\nnew')
+  const top = Number(first[1])
+  assert.deepEqual(await rows(), [
+    ['one', top],
+    ['two', top + 12],
+    ['new', top + 24],
+    ['three', top + 36]
+  ])
+  await replace('one\n', '')
+  assert.deepEqual(await rows(), [
+    ['two', top],
+    ['new', top + 12],
+    ['three', top + 24]
+  ])
+  assert.equal((await objects()).filter(({ text }) => !text).length, 3)
+})

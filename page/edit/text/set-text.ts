@@ -31,9 +31,10 @@ export async function sourceOf(
   { lines, ks, align, rtl }: ContentBlock
 ): Promise<BlockSource> {
   await noteCompounds(doc, page, lines)
-  const own = lines.map(({ ks, bars, soft, joined, compound }) => ({
+  const own = lines.map(({ ks, bars, bullet, soft, joined, compound }) => ({
     ks,
     bars,
+    bullet,
     soft,
     joined,
     compound
@@ -223,7 +224,8 @@ export function findAgain(
   const lines = block.lines.map(line => ({
     ...line,
     ks: renumber(line.ks),
-    bars: renumber(line.bars)
+    bars: renumber(line.bars),
+    bullet: line.bullet === undefined ? undefined : keys.get(line.bullet)
   }))
   return { ...block, ks: renumber(block.ks), lines }
 }
