@@ -2,6 +2,7 @@
 // character. PDFium knows every encoding and font format, but has no call that takes a code, so it is shown
 // the codes on a scratch page and asked about the objects.
 
+import { scriptOf } from '../../common/scripts'
 import { readPoints } from '../content/objects/path-points'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { hexString, type PdfValue, Ref, toBytes, toText } from '../file/pdf-syntax'
@@ -29,6 +30,9 @@ const PRIVATE_USE = 0xe000
 const MAX_OUTLINES = 1000
 /** Bounds that so many codes of a simple font share are those of .notdef. */
 const NOTDEF_SHARE = 24
+
+/** The stroke that widens Arabic words in justified lines is no higher than so many ems. */
+const MAX_KASHIDA = 0.15
 
 /** What was found out about a font, which holds for all pages that use it. */
 interface Findings {
@@ -215,7 +219,9 @@ export class PageFont {
             const isBlank = right - left < 0.02 || top - bottom < 0.02
             const ink = isBlank ? '' : [left, right, top - bottom].map(n => n.toFixed(2)).join()
             const text = this.toUnicode.get(codeNumber(code)) ?? texts.get(first)
-            this.found.known.set(code, { text: readable(text, isBlank, advance), advance, ink })
+            const isKashida = text === undefined && top - bottom < MAX_KASHIDA * PROBE_SIZE
+            const read = isKashida && this.isArabic ? '' : readable(text, isBlank, advance)
+            this.found.known.set(code, { text: read, advance, ink })
           })
         )
         m.FPDF_ClosePage(page)
@@ -223,10 +229,17 @@ export class PageFont {
     )
   }
 
+  private get isArabic(): boolean {
+    return [...this.toUnicode.values()].some(text => scriptOf(text[0] ?? '') === 'arabic')
+  }
+
   /** The text of each object whose characters PDFium can tell from the font's encoding. */
   private textsOn(page: number): Map<number, string> {
     const { m } = this.engine
     const texts = new Map<number, string>()
+    // A subset without an encoding numbers its glyphs as they come, so a code that isn't mapped says nothing.
+    const isEncoded = !this.isSimple || this.file.dict(this.value).has('Encoding')
+    if (!isEncoded && this.toUnicode.size) return texts
     const textPage = m.FPDFText_LoadPage(page)
     for (let i = 0, count = m.FPDFText_CountChars(textPage); i < count; i++) {
       if (m.FPDFText_IsGenerated(textPage, i)) continue

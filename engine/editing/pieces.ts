@@ -3,15 +3,16 @@
 
 import { bidiLevels, mirrored } from '../../common/bidi'
 import { fontKey, withoutSubsetTag } from '../../common/font-names'
+import { groupBy } from '../../common/group-by'
 import { OBJECT } from '../../common/page-objects'
-import { needsShaping } from '../../common/scripts'
+import { needsShaping, scriptOf } from '../../common/scripts'
 import { SCRIPT_RISE, SCRIPT_SIZE } from '../../common/text-metrics'
 import { readFont } from '../content/objects/objects'
 import { type BlockChange, type MissingText, type TextLook, UNKNOWN_CHAR } from './editing-types'
 import { type Cluster, type OldText, objectOf, readsFromRight, SOFT_HYPHEN } from './old-text'
 import { plainText } from './page-font'
 import { type Glyph, type PageGlyphs, type Span, sizeOf, widthOf } from './page-glyphs'
-import { matchText, tokensOf } from './text-matching'
+import { matchText } from './text-matching'
 
 export interface Piece {
   text: string
@@ -50,7 +51,8 @@ export function piecesOf(
   const text = change.runs.map(run => run.text).join('')
   const wanted = change.runs.flatMap(run => new Array<typeof run>(run.text.length).fill(run))
   const clusterAt = old.clusters.flatMap(one => new Array<Cluster>(one.text.length).fill(one))
-  const { from, owner } = matchText(old.clusters.map(cluster => cluster.text).join(''), text)
+  const before = old.clusters.map(cluster => cluster.text).join('')
+  const { from, owner, words } = matchText(before, text)
   const maker = new PieceMaker(page, change, ownObjects)
   const levels = bidiLevels(text, readsFromRight(old, text))
   const pieces: Piece[] = []
@@ -70,7 +72,7 @@ export function piecesOf(
     return isSign || (keepsFont && !/^\p{M}/u.test(text.slice(end, end + 2))) ? cluster : undefined
   }
 
-  for (const token of tokensOf(text)) {
+  for (const token of words) {
     const end = token.at + token.text.length
     const first = pieces.length
     const last = pieces.at(-1)
@@ -85,6 +87,7 @@ export function piecesOf(
             [clusterAt[owner[token.at - 1]], clusterAt[owner[end]], clusterAt[owner[end + 1]]].find(
               other => other && sameFace(wanted[at], other.look)
             ) ?? cluster
+        cluster = withWordFont(cluster, token.text)
         const rest = text.slice(at, end)
         const own = needsShaping(rest) ? rest : /^.\p{M}*/su.exec(rest)![0]
         const isMirrored = levels[at] % 2 === 1 && mirrored(own) !== own
@@ -100,6 +103,28 @@ export function piecesOf(
   }
   dropStaleKerning(pieces, old)
   return pieces
+}
+
+/**
+ * The cluster with the font of the word that it stands in or behind. Its own may be a second font that only has the
+ * signs or letters which the first one lacks.
+ */
+function withWordFont(cluster: Cluster, word: string): Cluster {
+  const [letter] = /\p{L}/u.exec(word) ?? []
+  if (!letter) return cluster
+  const { clusters } = cluster.line
+  const isAlike = ({ text, look }: Cluster) =>
+    /\p{L}/u.test(text) && scriptOf(text[0]) === scriptOf(letter) && sameLook(look, cluster.look)
+  const at = clusters.indexOf(cluster)
+  let end = clusters.findLastIndex((one, i) => i <= at && isAlike(one))
+  if (end < 0) end = clusters.findIndex(isAlike)
+  if (end < 0) return cluster
+  let start = end
+  while (start > 0 && isAlike(clusters[start - 1])) start--
+  while (end + 1 < clusters.length && isAlike(clusters[end + 1])) end++
+  const fonts = groupBy(clusters.slice(start, end + 1), ({ like }) => like.style.font)
+  const [[{ like }]] = [...fonts.values()].sort((a, b) => b.length - a.length)
+  return like.style.font === cluster.like.style.font ? cluster : { ...cluster, like }
 }
 
 const isLetters = ({ text }: Piece) => /^[\p{L}\p{M}\p{N}'’\u00ad]+$/u.test(text)

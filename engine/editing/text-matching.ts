@@ -8,6 +8,13 @@ interface CharMatch {
   from: number[]
   /** The offset of the old character whose font and place in the content stream it takes. */
   owner: number[]
+  /** The words of the new text, with the spaces and punctuation between them. */
+  words: Token[]
+}
+
+interface Token {
+  text: string
+  at: number
 }
 
 /** Beyond this many differences the text counts as replaced as a whole. */
@@ -16,7 +23,7 @@ const MAX_STEPS = 6000
 let segmenter: Intl.Segmenter | undefined
 
 /** Words, spaces and punctuation; also in scripts that are written without spaces. */
-export function tokensOf(text: string): { text: string; at: number }[] {
+function tokensOf(text: string): Token[] {
   segmenter ??= new Intl.Segmenter('en', { granularity: 'word' })
   return Array.from(segmenter.segment(text), ({ segment, index }) => ({ text: segment, at: index }))
 }
@@ -30,20 +37,29 @@ export function matchText(before: string, after: string): CharMatch {
   }
   const [oldTexts, newTexts] = [old, now].map(tokens => tokens.map(({ text }) => text))
   const edits = diff(oldTexts, newTexts, MAX_STEPS) ?? [editOf(0, old.length, 0, now.length)]
+  const words: Token[] = []
   let equalFrom = 0
   for (const [, a0, a1, b0, b1] of [
     ...edits,
     editOf(old.length, old.length, now.length, now.length)
   ]) {
     for (let b = equalFrom; b < b0; b++) keep(old[a0 - b0 + b].at, now[b].at, now[b].text.length)
+    words.push(...now.slice(equalFrom, b0))
     equalFrom = b1
-    for (let n = 0; n < b1 - b0 && a1 > a0; n++) {
-      const was = old[Math.min(a0 + n, a1 - 1)]
-      const { text, at } = now[b0 + n]
+    const replaced = { was: old.slice(a0, a1), now: now.slice(b0, b1) }
+    const { head, tail } = sharedWords(replaced.was, replaced.now)
+    keep(startOf(replaced.was), startOf(replaced.now), head)
+    keep(endOf(replaced.was) - tail, endOf(replaced.now) - tail, tail)
+    const [first, made, last] = cut(replaced.now, head, tail)
+    words.push(...first, ...made, ...last)
+    const [, gone] = cut(replaced.was, head, tail)
+    for (let n = 0; n < made.length && gone.length; n++) {
+      const was = gone[Math.min(n, gone.length - 1)]
+      const { text, at } = made[n]
       if (!was.text.trim() || !text.trim()) continue
       // Further words come behind all of the last one, whose end may be in the next line's object: other
       // programs read the text in the order in which it is painted.
-      const isFurther = a0 + n >= a1
+      const isFurther = n >= gone.length
       owner.fill(isFurther ? was.at + was.text.length - 1 : was.at, at, at + text.length)
       // Joining letters change their shapes with their neighbours, so such a word is set anew.
       if (isFurther || needsShaping(was.text + text)) continue
@@ -58,7 +74,45 @@ export function matchText(before: string, after: string): CharMatch {
     if (offset >= 0) nearest = offset
     owner[i] = nearest
   })
-  return { from, owner }
+  return { from, owner, words }
+}
+
+const startOf = (tokens: Token[]) => tokens[0]?.at ?? 0
+const endOf = (tokens: Token[]) => {
+  const last = tokens.at(-1)
+  return last ? last.at + last.text.length : 0
+}
+
+/**
+ * In scripts without spaces, what stands beside a word has a say in where others end. How many characters of such
+ * a stretch are whole words that nobody has touched, at its start and at its end.
+ */
+function sharedWords(was: Token[], now: Token[]): { head: number; tail: number } {
+  const [a, b] = [was, now].map(tokens => tokens.map(({ text }) => text).join(''))
+  if (!a || !b || !SPACELESS.test(a + b)) return { head: 0, tail: 0 }
+  let [head, tail] = commonEnds(a, b)
+  const breaks = (tokens: Token[], offset: (at: number) => number) =>
+    tokens.flatMap(({ at, text }) => [offset(at), offset(at + text.length)])
+  const fromStart = [was, now].flatMap(tokens => breaks(tokens, at => at - startOf(tokens)))
+  const fromEnd = [was, now].flatMap(tokens => breaks(tokens, at => endOf(tokens) - at))
+  const isWhole = (at: number, text: string) => !/^\p{M}/u.test(text.slice(at))
+  while (head && !(fromStart.includes(head) && isWhole(head, a) && isWhole(head, b))) head--
+  while (tail && !(fromEnd.includes(tail) && isWhole(a.length - tail, a))) tail--
+  return { head, tail }
+}
+
+/** Thai, Lao, Burmese and Khmer. */
+const SPACELESS = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff]/
+
+/** The tokens in three parts, of which the first and the last have so many characters. */
+function cut(tokens: Token[], head: number, tail: number): [Token[], Token[], Token[]] {
+  const edges = [startOf(tokens), startOf(tokens) + head, endOf(tokens) - tail, endOf(tokens)]
+  const within = (from: number, to: number) =>
+    tokens.flatMap(({ text, at }) => {
+      const part = text.slice(Math.max(0, from - at), Math.max(0, to - at))
+      return part ? { text: part, at: Math.max(at, from) } : []
+    })
+  return [within(edges[0], edges[1]), within(edges[1], edges[2]), within(edges[2], edges[3])]
 }
 
 /** How many characters two words share at their starts, and then at their ends. */

@@ -85,21 +85,21 @@ export function groupLines(
 ): BlockLine[] {
   const inked = objects.filter(hasInk)
   const lines: TextObject[][] = []
-  /** The lines that an object further right may still join. */
-  let open: { objects: TextObject[]; main: TextObject; right: number; isLoose: boolean }[] = []
+  /** The lines that an object further right may still join. Their text is `solid` up to there. */
+  let open: { objects: TextObject[]; main: TextObject; right: number; solid: number }[] = []
   const free = objects.filter(({ k }) => !elsewhere.has(k))
   for (const object of free.toSorted(fromLeft)) {
     const left = hasInk(object) ? object.box.x : object.base[0]
     open = open.filter(({ right, main }) => object.base[0] - right < 2 * MAX_GAP * main.size)
     const distance = ({ main }: { main: TextObject }) => Math.abs(main.base[1] - object.base[1])
     const [line] = open
-      .filter(({ objects: joined, main, right, isLoose }) => {
+      .filter(({ objects: joined, main, right, solid }) => {
         const size = Math.max(main.size, object.size)
         const gap = (left - right) / size
         if (!sharesLine(main, object, gap, joined.length)) return false
         // Accents, and text that is printed twice to look bold, lie on top of other glyphs. What another font
         // had to set is drawn into the gaps that it left.
-        if (gap <= -MAX_OVERLAP) return isScattered(object) || isLoose
+        if (gap <= -MAX_OVERLAP) return isScattered(object) || left - solid > -MAX_OVERLAP * size
         const y = main.base[1] - 0.3 * size
         const divides = ({ x, w, y: top, h }: Rect) =>
           x + w / 2 > right && x + w / 2 < left && top < y && top + h > y && h > size
@@ -114,13 +114,14 @@ export function groupLines(
       if (!hasInk(object)) continue
       line.right = Math.max(line.right, rightOf(object))
       if (isSmaller(line.main, object)) line.main = object
-      if (line.isLoose && !isScattered(object)) {
-        line.isLoose = false
-        if (!isSmaller(object, line.main)) line.main = object
-      }
+      if (isScattered(object)) continue
+      if (line.solid === Number.NEGATIVE_INFINITY && !isSmaller(object, line.main))
+        line.main = object
+      line.solid = Math.max(line.solid, rightOf(object))
     } else if (hasInk(object)) {
       const right = rightOf(object)
-      const started = { objects: [object], main: object, right, isLoose: isScattered(object) }
+      const solid = isScattered(object) ? Number.NEGATIVE_INFINITY : right
+      const started = { objects: [object], main: object, right, solid }
       lines.push(started.objects)
       open.push(started)
     }
