@@ -6,6 +6,3 @@ export const DEFAULT_LEAD = 1.2
 export const SCRIPT_SIZE = 0.6
 /** Text rise in ems: of a superscript (1), of ordinary text (0) and of a subscript (-1). */
 export const SCRIPT_RISE: Record<number, number> = { 1: 0.33, 0: 0, [-1]: -0.14 }
-
-/** The bullet or number with which a line of a page begins a list item, as the source of a pattern. */
-export const LIST_MARKER_SOURCE = /^(?:[•·▪◦‣○●■□–—\uf0b7\uf0a7-]|\(?(?:\d+|\p{L})[.)])/u.source

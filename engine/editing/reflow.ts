@@ -2,8 +2,9 @@
 // the same stays exactly as it was, and a changed line keeps its old break while its words still fit.
 
 import { bidiLevels, visualOrder } from '../../common/bidi'
+import { LIST_MARKERS } from '../../common/list-markers'
 import { median } from '../../common/median'
-import { DEFAULT_LEAD, LIST_MARKER_SOURCE } from '../../common/text-metrics'
+import { DEFAULT_LEAD } from '../../common/text-metrics'
 import { breakOpportunities } from '../text/line-breaking'
 import { type BlockChange, CENTER, JUSTIFY, LEFT, RIGHT } from './editing-types'
 import { type OldLine, type OldText, readsFromRight, SOFT_HYPHEN } from './old-text'
@@ -40,7 +41,7 @@ const SHRINK = 0.35
 const FULL_ENOUGH = 0.85
 /** How many ems must be left beside the next word for it to move up to a ragged line. */
 const MOVES_UP = 0.6
-const LIST_MARKER = new RegExp(`${LIST_MARKER_SOURCE} `, 'u')
+const LIST_MARKER = new RegExp(`^${LIST_MARKERS} `, 'u')
 
 /** Dots up to the page number, or up to the edge. */
 const LEADER = /(?<=.)(?:[.·] ?){5,}\S{0,8} ?$/u

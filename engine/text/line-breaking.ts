@@ -1,4 +1,5 @@
 // Breaking runs of text into paragraphs, words and lines. Fonts are chosen and measured by the caller.
+import { LIST_MARKERS } from '../../common/list-markers'
 import type { TypesetRun } from '../content/content-types'
 import { composeText, plainSpacing } from './fonts'
 import { type Paragraph, paragraphOf } from './itemize'
@@ -32,8 +33,7 @@ export interface Line<P extends Piece> {
   last: boolean
 }
 
-const LIST_MARKER =
-  /^(?:[\u2022\u25e6\u25aa\u25ab\u2023\u2043\u2013\u2014*-]|\(?(?:\d{1,3}|[a-z]|[ivx]{1,4})[.)])$/i
+const LIST_MARKER = new RegExp(`^${LIST_MARKERS}$`, 'u')
 
 /** Thai, Lao, Myanmar and Khmer have no spaces between words, so finding them takes a dictionary. */
 const UNSPACED = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff]{2,}/g

@@ -1,4 +1,5 @@
 // Lines to paragraphs, headings and list items, with their indents and alignment.
+import { BULLETS, COUNTERS } from '../../../common/list-markers'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
 import type { Fill, PageSource } from '../../../engine/layout/source-types'
@@ -6,8 +7,8 @@ import type { Rect } from '../../../engine/types'
 import { hasMarker, hasSentence, isMidSentence, readsFromRight, runsOf, textOfRuns } from './lines'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
 
-const BULLET_START = /^([•◦▪▫‣⁃∙●○■□–—*-])\s+/
-const NUMBER_START = /^(\d{1,3}[.)])\s+/
+const BULLET_START = new RegExp(`^(${BULLETS})\\s+`)
+const NUMBER_START = new RegExp(`^(${COUNTERS})\\s+`)
 /** The dots that lead to a page number in a table of contents or an index. */
 export const LEADER = /\s*(?:\. ?){5,}\s*(?=[\dixv][\divxlc, –-]*$)/
 

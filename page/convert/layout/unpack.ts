@@ -1,5 +1,5 @@
 // The reverse of engine/layout/packing.ts.
-import { withPlainBullets } from '../../../common/bullets'
+import { withPlainBullets } from '../../../common/list-markers'
 import type { PackedSource, PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 
 export function unpack({ texts, looks, hrefs, numbers, ...rest }: PackedSource): PageSource {

@@ -1,6 +1,7 @@
 // Joins a page's text objects into lines, without joining across the gutter between two columns.
+
+import { LIST_MARKERS } from '../../../common/list-markers'
 import { median } from '../../../common/median'
-import { LIST_MARKER_SOURCE } from '../../../common/text-metrics'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
@@ -46,7 +47,7 @@ export interface BlockLine {
   compound?: boolean
 }
 
-export const LIST_MARKER = new RegExp(`${LIST_MARKER_SOURCE}(?:\\s|$)`, 'u')
+export const LIST_MARKER = new RegExp(`^${LIST_MARKERS}(?:\\s|$)`, 'u')
 
 /** Dots up to the page number, or up to the edge. */
 const LEADER = /(?:[.·…_] ?){5,}\S{0,8}$/u

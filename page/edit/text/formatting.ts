@@ -8,6 +8,7 @@ import { withMarksOnWords } from './marked-words'
 import { noteOverrun } from './overrun'
 import {
   BULLET,
+  isNumber,
   lineStartsIn,
   listMarker,
   nextMarker,
@@ -163,7 +164,7 @@ export function toggleList(doc: Doc, kind: 'bullet' | 'number'): void {
   const { text } = edit
   const starts = lineStartsIn(text, ...selectionOf(edit))
   const markers = starts.map(start => listMarker(lineAt(text, start)))
-  const isThere = markers.every(marker => marker && (marker === BULLET) === (kind === 'bullet'))
+  const isThere = markers.every(marker => marker && isNumber(marker) === (kind === 'number'))
   const last = starts[starts.length - 1]
   const rest = text.length - last - lineAt(text, last).length
   // From the end, so that the earlier offsets stay right.

@@ -1,4 +1,5 @@
 // Text as a flat list of runs, each with one look, and the markers of lists in it.
+import { BULLETS, COUNTERS } from '../../../common/list-markers'
 import type { RichRun, TextLook } from '../../../engine/editing/editing-types'
 
 export type { RichRun, TextLook }
@@ -62,11 +63,11 @@ export function cssColorToHex(color: string | null | undefined): string {
 }
 
 export const BULLET = '• '
-const NUMBER_MARKER = /^\d{1,3}[.)] /
+const MARKER = new RegExp(`^(?:${BULLETS}|${COUNTERS}) `)
 
-export function listMarker(line: string): string {
-  return line.startsWith(BULLET) ? BULLET : (NUMBER_MARKER.exec(line)?.[0] ?? '')
-}
+export const listMarker = (line: string): string => MARKER.exec(line)?.[0] ?? ''
+
+export const isNumber = (marker: string): boolean => /^\d/.test(marker)
 
 export function nextMarker(marker: string): string {
   return marker.replace(/^\d+/, number => String(Number(number) + 1))

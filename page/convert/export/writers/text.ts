@@ -1,6 +1,7 @@
 // Pages as plain text.
-import { withPlainBullets } from '../../../../common/bullets'
+
 import { addCompounds, withWholeWords } from '../../../../common/hyphens'
+import { withPlainBullets } from '../../../../common/list-markers'
 import { bottomOf } from '../../../../common/rects'
 import type { PageSource } from '../../../../engine/layout/source-types'
 import { pageLines } from '../../layout/lines'
