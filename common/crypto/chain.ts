@@ -41,9 +41,10 @@ export async function issuersOf(cert: ParsedCertificate, pool: ParsedCertificate
 }
 
 export interface Path {
-  /** From the certificate upwards. Unless `isTrusted`, the links are only those that are named. */
+  /** From the certificate upwards. Unless it is `trusted`, the links are only those that are named. */
   links: ParsedCertificate[]
-  isTrusted: boolean
+  /** The link that the user trusts: the certificate itself or an issuer. */
+  trusted?: ParsedCertificate
   /** An issuer was there, but it hadn't signed its link or had no right to. */
   isBroken: boolean
 }
@@ -73,13 +74,13 @@ export async function buildPath(
     return null
   }
   const found = await climb([leaf])
-  const links = found ?? [leaf]
+  const links = [...(found ?? [leaf])]
   while (links.length < MAX_LINKS && !isSelfIssued(links.at(-1)!)) {
     const [issuer] = namedAsIssuer(links.at(-1)!, pool).filter(other => !links.includes(other))
     if (!issuer) break
     links.push(issuer)
   }
-  return { links, isTrusted: !!found, isBroken: !found && isBroken }
+  return { links, trusted: found?.at(-1), isBroken: !found && isBroken }
 }
 
 /** `below` is the number of authorities between it and the leaf. */

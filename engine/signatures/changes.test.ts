@@ -26,12 +26,13 @@ const widget = (name: string, y: number, more = '') =>
 
 /** The contract's objects by name, numbered from 1 in this order. */
 const CONTRACT = {
-  catalog: `<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[6 0 R 7 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R]>>
+  catalog: `<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[6 0 R 7 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R 20 0 R]>>
     /OCProperties<</OCGs[16 0 R]/D<</OFF[16 0 R]>>>>>>`,
   pages: '<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 612 792]>>',
   page: `<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 17 0 R
-    /Annots[6 0 R 7 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R 13 0 R 14 0 R]>>`,
-  content: stream(`BT /F1 24 Tf 72 700 Td (Pay 100 euros) Tj ET /Later Do /Absent Do
+    /Annots[6 0 R 7 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R 13 0 R 14 0 R 20 0 R]>>`,
+  content:
+    stream(`BT /F1 24 Tf 72 700 Td (Pay 100 euros) Tj ET /Later Do /Absent Do /G1 gs /Span /M1 BDC EMC
     BT /F1 24 Tf 305 210 Td (and a car) Tj ET 300 120 200 1 re f`),
   font: '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
   blank: widget('blank', 600, '/AP<</N 18 0 R>>'),
@@ -48,7 +49,8 @@ const CONTRACT = {
   layer: '<</Type/OCG/Name(Fine print)>>',
   resources: '<</Font<</F1 5 0 R>>/XObject<</Later 99 0 R>>>>',
   emptyLook: form(''),
-  whiteLook: form(WHITE)
+  whiteLook: form(`${WHITE} /F8 9 Tf`),
+  tick: `<</Subtype/Widget/F 4/FT/Btn/T(tick)/Rect[30 600 50 620]/AS/Off/AP<</N<</Yes 15 0 R/Off 18 0 R>>>>>>`
 }
 
 type Part = keyof typeof CONTRACT
@@ -79,6 +81,7 @@ const add =
     const annot = entries(`/F 4${text}${content === null ? '' : look(file, content)}`)
     setAnnots(file, [...annots(file), file.add(annot)])
   }
+const lastAnnot = (file: EditedFile) => `${(annots(file).at(-1) as Ref).num} 0 R`
 const remove =
   (part: Part): Edit =>
   file =>
@@ -99,29 +102,32 @@ const update = (pdf: Uint8Array, edit: Edit) => {
 
 const FORGED = toBytes('BT /F1 24 Tf 72 700 Td (Pay 900 euros) Tj ET')
 const PAGES = /^bad .*Its pages were changed/
-const COVERED = /^warn .*On page 1, .* hides what was signed/
+const RESOURCES = /^warn .*defined only afterwards/
 const FORM = /^warn .*by more than filling it in/
 const FORBIDDEN = /^bad .*certification does not allow/
 const LOCKED = /^bad .*that were locked/
 const SIGNED_ANSWERS = /^warn .*answers that were signed/
+const SIGNED_COMMENTS = /^warn .*drawings that were signed/
 const OTHER = /^warn .*Other things/
+const UNPROVEN = /^warn .*could not be confirmed/
 const UNKNOWN = /^warn .*cannot tell/
+/** Nothing but these changes, with the tick or with the blue sign. */
+const ok = (changes = '') => new RegExp(`^ok .* ${changes}$`)
+const added = (changes: string) => new RegExp(`^added .* ${changes}$`)
 
 const fill = answer('blank', 'Bob')
 const note = add('/Subtype/Text/Rect[30 700 50 720]', box('1 1 0 rg'))
+const tick = set('tick', '/V/Yes/AS/Yes')
 
-/** A box over the amount, whose appearance has these entries. */
-const coverWith =
-  (text: string, content: string): Edit =>
-  file => {
-    const { num } = file.addCompressed(entries(`/Subtype/Form/BBox[0 0 200 40]${text}`), content)
-    add(`/Subtype/Square${OVER_AMOUNT}/AP<</N ${num} 0 R>>`, null)(file)
-  }
-const veil = coverWith('/Resources<</ExtGState<</G<</ca 0.2>>>>>>', `/G gs ${box('0.8 g')}`)
-const printedLayer = coverWith(
-  '/Resources<</Properties<</L<</Type/OCG/Usage<</View<</ViewState/OFF>>/Print<</PrintState/ON>>>>>>>>>>',
-  `/OC /L BDC ${WHITE} EMC`
-)
+const printedLayer: Edit = file => {
+  const usage = '/Usage<</View<</ViewState/OFF>>/Print<</PrintState/ON>>>>'
+  const resources = `/Resources<</Properties<</L<</Type/OCG${usage}>>>>>>`
+  const { num } = file.addCompressed(
+    entries(`/Subtype/Form/BBox[0 0 200 40]${resources}`),
+    `/OC /L BDC ${WHITE} EMC`
+  )
+  add(`/Subtype/Square${OVER_AMOUNT}/AP<</N ${num} 0 R>>`, null)(file)
+}
 const firstField =
   (make: (file: EditedFile) => PdfValue): Edit =>
   file =>
@@ -135,22 +141,35 @@ const copied = firstField(file => {
 
 // biome-ignore format: one case a row
 const UPDATES: [string, Edit, RegExp, Signing?][] = [
-  ['the same objects written again', both(set('page', ''), set('font', '')), /^ok /],
-  ['an answer', fill, /^ok .* answers$/],
-  ['an answer and its total', both(fill, answer('total', '5')), /^ok /],
-  ['a note beside the text', note, /^ok .*comments$/],
-  ['a highlight on the text', add(`/Subtype/Highlight${OVER_AMOUNT}/C[1 1 0]/QuadPoints[60 730 260 730 60 690 260 690]`, null), /^ok /],
-  ['pen strokes across the text', add(`/Subtype/Ink${OVER_AMOUNT}`, '2 w 0 0 m 30 40 l 60 0 l 90 40 l 200 9 l S'), COVERED],
-  ['a white text box over a rule', add(`/Subtype/FreeText${BESIDE}`, WHITE), /^ok /],
-  ['a font that the page never names', set('resources', '/F2 5 0 R', 'Font'), /^ok /],
-  ['an answer under level 2', fill, /^ok /, { certify: 2 }],
-  ['a note under level 3', note, /^ok /, { certify: 3 }],
-  ['validation data under level 1', set('catalog', '/DSS<</Certs[]>>'), /^ok /, { certify: 1 }],
+  // The green tick: no page shows, does or says anything new.
+  ['the same objects written again', both(set('page', ''), set('font', '')), ok()],
+  ['metadata', both(set('catalog', '/Metadata 4 0 R/Version/2.0'), set('page', '/LastModified(D:2026)')), ok()],
+  ['a font that the page never names', set('resources', '/F2 5 0 R', 'Font'), ok()],
+  ['validation data under level 1', set('catalog', '/DSS<</Certs[]>>'), ok('validationData'), { certify: 1 }],
+  ['fields locked', both(set('answered', '/Ff 1'), set('blank', '/F 196')), ok('lockedFields')],
 
+  // The blue sign: additions, whatever they look like.
+  ['an answer', fill, added('answers')],
+  ['an answer over the amount', answer('overAmount', 'Pay 900', WHITE), added('answers')],
+  ['an answer and its total', both(fill, answer('total', '5')), added('answers,calculated')],
+  ['an answer whose field another program described anew', both(fill, set('blank', '/BS<</W 1>>/TU()')), added('answers')],
+  ['a tick', tick, added('ticks')],
+  ['a note beside the text', note, added('comments')],
+  ['a text box over the amount', add(`/Subtype/FreeText${OVER_AMOUNT}`, WHITE + says('Pay 900')), added('comments')],
+  ['a wavy underline without an appearance', add(`/Subtype/Squiggly${OVER_AMOUNT}/QuadPoints[60 730 260 730 60 690 260 690]`, null), added('comments')],
+  ['a note with its window open', both(note, file => add(`/Subtype/Popup${OVER_AMOUNT}/Open true/Parent ${lastAnnot(file)}`, null)(file)), added('comments')],
+  ['a signed note opened', set('typed', '/Open true'), added('noteWindows')],
+  ['an empty signature field', add(`/Subtype/Widget/FT/Sig/T(new)${BESIDE}/MK<</BG[1]>>`, null), added('emptySignatureFields')],
+  ['a new font for the answers to come', set('catalog', '/DR<</Font<</Helv 5 0 R>>>>', 'AcroForm'), ok()],
+  ['the same as the default, which a signed answer has none of its own for', set('catalog', '/DA(/Helv 0 Tf)', 'AcroForm'), FORM],
+
+  // A certification draws its own line.
+  ['an answer under level 2', fill, added('answers'), { certify: 2 }],
+  ['another answer in the place of one, under level 2', answer('answered', 'Eve'), added('changedAnswers'), { certify: 2 }],
+  ['a signed answer drawn as another, under level 2', set('answered', file => look(file, says('Eve'))), SIGNED_ANSWERS, { certify: 2 }],
+  ['a note under level 3', note, added('comments'), { certify: 3 }],
   ['an answer under level 1', fill, FORBIDDEN, { certify: 1 }],
   ['a note under level 2', note, FORBIDDEN, { certify: 2 }],
-  ['a field that only looks signed', add(`/Subtype/Widget/FT/Sig${BESIDE}/V<</ByteRange[0 1 2 3]>>`), FORBIDDEN, { certify: 2 }],
-  ['a second box for the same signature', add(`/Subtype/Widget/FT/Sig/Parent 12 0 R${BESIDE}`), FORBIDDEN, { certify: 2, existing: 'box' }],
   ['a note, with the certification taken out', both(note, set('catalog', '/Perms null')), FORBIDDEN, { certify: 2 }],
 
   ['new content', file => file.set(ref('content').num, new Map(), FORGED), PAGES],
@@ -161,53 +180,55 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a second page', set('pages', '/Count 2/Kids[3 0 R 3 0 R]'), PAGES],
   ['a layer switched on', set('catalog', '/OFF[]', 'OCProperties', 'D'), PAGES],
   ['an object for a reference that led nowhere', file => file.set(99, file.dict(ref('look')), FORGED), PAGES],
-  ['a resource for a name that was undefined', set('resources', '/Absent 15 0 R', 'XObject'), PAGES],
 
-  ['a text box over the amount', add(`/Subtype/FreeText${OVER_AMOUNT}`, WHITE + says('Pay 900')), COVERED],
-  ['a highlight that paints white', add(`/Subtype/Highlight${OVER_AMOUNT}`, WHITE), COVERED],
-  ['an answer over the amount', answer('overAmount', 'Pay 900', WHITE), COVERED],
-  ['a grey box over the amount', add(`/Subtype/FreeText${OVER_AMOUNT}`, `${box('0.85 g')} ${says('Pay 900')}`), COVERED],
-  ['a row of note icons', both(...[70, 100, 130].map(x => add(`/Subtype/Text/Rect[${x} 695 ${x + 30} 725]`, box('0 g')))), COVERED],
-  ['a black box over the amount', add(`/Subtype/Square${OVER_AMOUNT}`, box('0 g')), COVERED],
-  ['a pale note icon over a digit', add('/Subtype/Text/Rect[118 695 136 722]', box('0.88 g')), COVERED],
-  ['veils that hide the amount together', both(...Array(12).fill(veil)), COVERED],
-  ['a box over typed text', add('/Subtype/FreeText/Rect[60 300 260 340]', WHITE), COVERED],
-  ['a box over an answer', add('/Subtype/Stamp/Rect[60 400 260 440]', WHITE), COVERED],
-  ['a highlight without appearance, far from its rectangle', add(`/Subtype/Highlight${BESIDE}/C[0]/QuadPoints[60 730 260 730 60 690 260 690]`, null), COVERED],
-  ['a cover taken away', remove('disguised'), COVERED],
-  ['typed text changed', set('typed', file => look(file, says('Eve'))), /^warn .*drawings that were signed/],
-  ['typed text removed', remove('typed'), /^warn .*drawings that were signed/],
+  // Names that the page uses, and that nothing defined.
+  ['a form XObject', set('resources', '/Absent 15 0 R', 'XObject'), RESOURCES],
+  ['a font in a graphics state', set('resources', '/ExtGState<</G1<</Font[5 0 R 24]>>>>'), RESOURCES],
+  ['other words for marked content', set('resources', '/Properties<</M1<</ActualText(Pay 900)>>>>'), RESOURCES],
+  ['the same under an escaped name', set('resources', '/Properties<</M#31<</ActualText(Pay 900)>>>>'), RESOURCES],
+  ['a name that only a signed appearance uses', set('resources', '/F8 5 0 R', 'Font'), RESOURCES],
+  ['a default colour space', set('resources', '/ColorSpace<</DefaultGray[/Separation/All/DeviceGray 18 0 R]>>'), RESOURCES],
 
-  ['an answer replaced', answer('answered', 'Eve'), SIGNED_ANSWERS],
-  ['an answer drawn as another', set('answered', file => look(file, says('Eve'))), SIGNED_ANSWERS],
-  ['an answer to a field that showed one already', answer('showing', 'Eve'), SIGNED_ANSWERS],
-  ['a read-only field answered', answer('readOnly', 'Eve'), LOCKED],
-  ['a total that moves by itself', answer('total', '900'), LOCKED],
-  ['an answer to a field that the signature locks', fill, LOCKED, { existing: 'box' }],
-  ['a field drawn anew without an answer', set('blank', file => look(file, says('Eve'))), FORM],
-  ['a field moved', both(fill, set('blank', OVER_AMOUNT)), /^warn /],
+  ['typed text changed', set('typed', file => look(file, says('Eve'))), SIGNED_COMMENTS],
+  ['typed text removed', remove('typed'), SIGNED_COMMENTS],
+  ['a cover taken away', remove('disguised'), SIGNED_COMMENTS],
+  ['typed text laid under other text', file => setAnnots(file, annots(file).reverse()), SIGNED_COMMENTS],
+
+  // The rule for fields, row by row.
+  ['a namesake of an answered field', firstField(file => file.add(entries('/FT/Tx/T(answered)/V(Eve)/Kids[]'))), FORM],
+  ['a namesake that is a direct object', firstField(() => entries('/FT/Tx/T(answered)/V(Eve)')), FORM],
+  ['a new text field', add(`/Subtype/Widget/FT/Tx/T(new)${BESIDE}`), FORM],
+  ['a new signature field with a script', add(`/Subtype/Widget/FT/Sig/T(new)${BESIDE}/AA<</E<</S/JavaScript/JS(go)>>>>`), FORM],
+  ['a field moved', both(fill, set('blank', OVER_AMOUNT)), FORM],
   ['a field hidden', set('answered', '/F 6'), FORM],
   ['a field unlocked', set('readOnly', '/Ff 0'), FORM],
   ['a field taken off its page', remove('answered'), FORM],
-  ['a namesake of an answered field', firstField(file => file.add(entries('/FT/Tx/T(answered)/V(Eve)/Kids[]'))), FORM],
-  ['a namesake that is a direct object', firstField(() => entries('/FT/Tx/T(answered)/V(Eve)')), FORM],
-  ['an answer that has the signed ones drawn anew', both(fill, set('catalog', '/NeedAppearances true', 'AcroForm')), FORM],
-  ['a copy of the signature with another reason', copied, /^warn .*copy of this signature/, { existing: 'box' }],
-  ['a new text field', add(`/Subtype/Widget/FT/Tx/T(new)${BESIDE}`), FORM],
-  ['all fields drawn from their values', set('catalog', '/NeedAppearances true', 'AcroForm'), FORM],
   ['the signature box drawn anew', set('box', file => look(file, says('Eve'))), FORM, { existing: 'box' }],
   ['the reason rewritten', set('box', '/Reason(I owe Eve)', 'V'), FORM, { existing: 'box' }],
+  ['a read-only field answered', answer('readOnly', 'Eve'), LOCKED],
+  ['an answer to a field that the signature locks', fill, LOCKED, { existing: 'box' }],
+  ['an answer replaced', answer('answered', 'Eve'), SIGNED_ANSWERS],
+  ['an answer drawn as another', set('answered', file => look(file, says('Eve'))), SIGNED_ANSWERS],
+  ['an answer to a field that showed one already', answer('showing', 'Eve'), SIGNED_ANSWERS],
+  ['a field drawn anew without an answer', set('blank', file => look(file, says('Eve'))), FORM],
+  ['a total that moves by itself', answer('total', '900'), LOCKED],
+
+  // The form's own entries.
+  ['an answer that has the signed ones drawn anew', both(fill, set('catalog', '/NeedAppearances true', 'AcroForm')), FORM],
+  ['all fields drawn from their values', set('catalog', '/NeedAppearances true', 'AcroForm'), FORM],
+
+  ['a field that only looks signed', add(`/Subtype/Widget/FT/Sig${BESIDE}/V<</ByteRange[0 1 2 3]>>`), UNPROVEN],
+  ['the same under level 2', add(`/Subtype/Widget/FT/Sig${BESIDE}/V<</ByteRange[0 1 2 3]>>`), FORBIDDEN, { certify: 2 }],
+  ['a second box for the same signature', add(`/Subtype/Widget/FT/Sig/Parent 12 0 R${BESIDE}`), UNPROVEN, { existing: 'box' }],
+  ['a copy of the signature with another reason', copied, /^warn .*copy of this signature/, { existing: 'box' }],
 
   ['a script', set('catalog', '/OpenAction<</S/JavaScript/JS(go)>>'), OTHER],
-  ['a cover that only prints', add(`/Subtype/FreeText/F 36${OVER_AMOUNT}`, WHITE), COVERED],
-  ['a cover in a layer that only prints', printedLayer, OTHER],
-  ['a cover that shows under the pointer', file => add(`/Subtype/Square${OVER_AMOUNT}/AP<</N 18 0 R/R 19 0 R>>`, null)(file), OTHER],
-  ['a cover that another state shows', file => add(`/Subtype/Square${OVER_AMOUNT}/AS/Off/AP<</N<</Off 18 0 R/On 19 0 R>>>>`, null)(file), OTHER],
-  ['a cover that wipes out gray only', coverWith('/Resources<</ExtGState<</G<</BM/ColorDodge>>>>>>', `/G gs ${box('0.5 g')}`), OTHER],
-  ['notes whose symbols other readers draw on the amount', both(...[70, 90, 110].map(x => add(`/Subtype/Text/Rect[${x} 695 ${x + 20} 715]`, null))), COVERED],
-  ['a note beside the text whose symbol other readers draw', add('/Subtype/Text/Rect[30 700 50 720]', null), /^ok .*comments$/],
-  ['a cover that only other readers draw', add(`/Subtype/Popup${OVER_AMOUNT}`, WHITE), UNKNOWN],
-  ['a link', add(`/Subtype/Link${BESIDE}/A<</S/URI/URI(https://example.org)>>`), OTHER]
+  ['a link', add(`/Subtype/Link${BESIDE}/A<</S/URI/URI(https://example.org)>>`), OTHER],
+  ['a note with an action', add('/Subtype/Text/Rect[30 700 50 720]/A<</S/Launch/F(go)>>'), OTHER],
+  ['a note that only prints', add('/Subtype/Text/F 36/Rect[30 700 50 720]'), OTHER],
+  ['a note in a layer that only prints', printedLayer, OTHER],
+  ['a note that takes the window of a signed one', add('/Subtype/Text/Rect[30 700 50 720]/Popup 13 0 R'), OTHER],
+  ['a note that becomes a part of a field', add('/Subtype/Text/Rect[30 700 50 720]/Parent 7 0 R'), OTHER]
 ]
 
 describe('changes after a signature', needs('openssl'), async () => {
@@ -217,7 +238,8 @@ describe('changes after a signature', needs('openssl'), async () => {
   const plain = fileOf(Object.values(CONTRACT))
   const verdicts = async (pdf: Uint8Array) =>
     (await checkSignatures(docs.engine, pdf, '', [authority.root.cert.fingerprint])).map(
-      ({ status, integrity, since }) => `${status} ${integrity} ${since ?? ''}`
+      ({ status, integrity, additions = [] }) =>
+        `${status} ${integrity} ${additions.map(({ change }) => change).sort()}`
     )
 
   for (const [name, edit, expected, how] of UPDATES)
@@ -242,12 +264,6 @@ describe('changes after a signature', needs('openssl'), async () => {
   const redrawn = (value: boolean) => set('catalog', `/NeedAppearances ${value}`, 'AcroForm')
   const drawnWithF9 = set('answered', '/DA(/F9 24 Tf)')
   const fonts = (text: string) => set('catalog', `/DR<</Font<<${text}>>>>`, 'AcroForm')
-  const writes =
-    (text: string): Edit =>
-    file =>
-      file.set(ref('content').num, new Map(), toBytes(`BT /F1 24 Tf 72 700 Td (${text}) Tj ET`))
-  const typed = (x: number, text: string) =>
-    add(`/Subtype/FreeText/Rect[${x - 4} 690 ${x + 196} 730]`, says(text))
   const tagsOf = (file: EditedFile) => file.dict(file.catalog.get('StructTreeRoot'))
   const addTag =
     (text: string): Edit =>
@@ -270,31 +286,16 @@ describe('changes after a signature', needs('openssl'), async () => {
   // biome-ignore format: one case a row
   const SHADOWS: [string, before: Edit, after: Edit, RegExp][] = [
     ['text that poses as a highlight', set('typed', '/Subtype/Highlight'), set('typed', file => look(file, says('Eve'))), /^warn .*that were signed/],
-    ['a decimal point wiped out', writes('1.00 euros'), add('/Subtype/Square/Rect[85 698 92 705]', WHITE), COVERED],
-    ['an 8 opened to a 3', writes('800 euros'), both(add('/Subtype/Square/Rect[72 703 76.5 705]', WHITE), add('/Subtype/Square/Rect[72 711 76.5 713]', WHITE)), COVERED],
-    ['a 1 that typed text makes a 4', writes('100 euros'), typed(72, '4'), COVERED],
-    ['a 1 in a signed answer made a 4', answer('blank', '100'), add('/Subtype/FreeText/Rect[60 600 260 640]', says('4')), COVERED],
-    ['a 1 that an answer makes a 4', writes('100 euros'), answer('overAmount', ' 4'), COVERED],
-    ['a 3 that strokes make an 8', writes('300 euros'), add('/Subtype/Ink/FT/Btn/Rect[72 700 272 740]', '2 w 2 12 m 1.5 10.5 2 9.5 4 9 c S 1.5 6 m 1.5 3 2 2 4 1 c S'), COVERED],
-    ['one more 0', writes('Pay 100'), typed(72 + 24 * 3.336, '0'), COVERED],
-    ['a digit on an icon', writes('100 euros'), add('/Subtype/Text/Rect[72 695 90 722]', '11.11 0 0 1.481 0 0 cm 1 1 0 rg 0 0 18 27 re f 0 g BT /F1 24 Tf 0 5 Td (9) Tj ET'), COVERED],
-    ['digits on a blank behind others', writes('On 5 May 20____'), typed(72 + 24 * 6, '26'), COVERED],
-    ['a word after a number', writes('Room 12'), typed(72 + 24 * 4.3, 'B'), COVERED],
-    ['red text over a number', writes('100 euros'), add('/Subtype/FreeText/Rect[68 690 268 730]', `1 0 0 rg ${says('4')}`), COVERED],
-    ['a number struck out', writes('100 euros'), add('/Subtype/StrikeOut/Rect[68 690 268 730]', '4 18 41 1.5 re f'), COVERED],
-    ['a number in a ring', writes('1 2 3'), add('/Subtype/Circle/Rect[68 690 268 730]', '1 w 21 4 20 30 re S'), /^ok /],
-    ['a white text box just below a line', writes('jumping'), add('/Subtype/FreeText/Rect[60 640 240 694]', WHITE), /^ok /],
-    ['a white text box over a row of dots', writes('Name ............'), add('/Subtype/FreeText/Rect[140 695 240 720]', WHITE), /^ok /],
     ['a clause that was struck out', set('typed', '/Subtype/StrikeOut'), remove('typed'), /^warn .*that were signed/],
     ['an appearance that the signer never saw', both(redrawn(true), set('answered', file => look(file, says('Eve')))), redrawn(false), FORM],
-    ['a font that an answer was waiting for', both(redrawn(true), drawnWithF9, fonts('')), fonts(LYING_FONT), PAGES],
-    ['an honest answer in a form without appearances', both(redrawn(true), drawnWithF9), fill, /^ok /],
-    ['a note with a tag of its own', addTag(SPOKEN), both(note, addTag('/Alt(A note)/K<</Type/OBJR/Obj 14 0 R>>')), /^ok /],
+    ['a font that an answer was waiting for', both(redrawn(true), drawnWithF9, fonts('')), fonts(LYING_FONT), RESOURCES],
+    ['an honest answer in a form without appearances', both(redrawn(true), drawnWithF9), fill, added('answers')],
+    ['a note with a tag of its own', addTag(SPOKEN), both(note, file => addTag(`/Alt(A note)/K<</Type/OBJR/Obj ${lastAnnot(file)}>>`)(file)), added('comments')],
     ['a note, and other words for a tag', addTag(SPOKEN), both(note, changeTag('/Pg 3 0 R/K 0/ActualText(Pay 900 euros)')), TAGS],
     ['other words for a tag', addTag(SPOKEN), changeTag('/Pg 3 0 R/K 0/ActualText(Pay 900 euros)'), TAGS],
     ['a note, and a second tag for signed text', addTag(SPOKEN), both(note, addTag('/Pg 3 0 R/K 0/ActualText(Pay 900 euros)')), TAGS],
     ['a note, and the tags taken out', addTag(SPOKEN), both(note, set('catalog', '/StructTreeRoot null')), TAGS],
-    ['a cover that a turned page swings over the text', set('page', '/Rotate 90'), add('/Subtype/Square/F 20/Rect[60 650 100 690]', WHITE), COVERED]
+    ['a tag for a signed note', addTag(SPOKEN), addTag('/Alt(Eve)/K<</Type/OBJR/Obj 13 0 R>>'), TAGS]
   ]
   for (const [name, prepare, edit, expected] of SHADOWS)
     test(name, async () => {
@@ -330,29 +331,36 @@ describe('changes after a signature', needs('openssl'), async () => {
       assert.match((await verdicts(append(await signBytes(docs, plain, ann))))[0], expected)
     )
 
-  test('a later signature is fine, but vouches for nothing that it covers', async () => {
+  test('a later signature is an addition, and vouches for nothing that it covers', async () => {
     const once = await signBytes(docs, plain, ann, { certify: 2 })
     const image = { w: 5, h: 1, rgba: new Uint8Array(20).fill(255) }
-    const at = (y: number): Signing => ({
-      rect: [60, y, 260, y + 40],
-      look: { w: 200, h: 40, lines: [], image }
-    })
-    const [first, second] = await verdicts(await signBytes(docs, update(once, fill), ann, at(50)))
-    assert.match(first, /^ok .* answers,signatures$/)
+    const look = { w: 200, h: 40, lines: [], image }
+    const twice = await signBytes(docs, update(once, fill), ann, { rect: [60, 50, 260, 90], look })
+    const [first, second] = await verdicts(twice)
+    assert.match(first, added('answers,signatures'))
     assert.match(second, /^ok The document has not been changed/)
-    assert.match((await verdicts(await signBytes(docs, once, ann, at(690))))[0], COVERED)
     const commented = update(await signBytes(docs, once, ann), note)
     for (const verdict of await verdicts(commented)) assert.match(verdict, FORBIDDEN)
   })
 
-  test('a cover counts against the signatures before it, and no others', async () => {
+  test('an addition shows at the signatures before it, and at no others', async () => {
     const signTwice = async (pdf: Uint8Array) =>
       signBytes(docs, await signBytes(docs, pdf, ann), ann)
-    const covered = update(await signTwice(plain), add(`/Subtype/Square${OVER_AMOUNT}`, WHITE))
-    const all = await verdicts(update(await signTwice(covered), note))
+    const all = await verdicts(await signTwice(update(await signTwice(plain), note)))
     assert.deepEqual(
       all.map(verdict => verdict.split(' ')[0]),
-      ['warn', 'warn', 'ok', 'ok']
+      ['added', 'added', 'ok', 'ok']
     )
+  })
+
+  test('additions are counted by page, and say where they are and who signed', async () => {
+    const [x, y, w, h] = [30, 72, 20, 20]
+    const notes = both(note, add(`/Subtype/Text/Rect[${x} 600 50 620]`))
+    const twice = await signBytes(docs, update(await signBytes(docs, plain, ann), notes), ann)
+    const [{ additions }] = await checkSignatures(docs.engine, twice, '', [])
+    assert.deepEqual(additions, [
+      { change: 'comments', count: 2, page: 0, rect: { x, y, w, h }, signer: undefined },
+      { change: 'unseenSignatures', count: 1, signer: 'Ann' }
+    ])
   })
 })

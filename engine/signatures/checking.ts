@@ -4,14 +4,23 @@ import { readSignedData, type SignedData } from '../../common/crypto/cms'
 import { readCertificate } from '../../common/crypto/x509'
 import { readableFile } from '../file/document-edit'
 import { parsePdfDate } from '../file/pdf-dates'
+import { pdfRectToPage } from '../geometry'
 import { openDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 import type { SignatureInfo } from '../types'
+import type { Difference } from './changes'
 import { checkIdentity } from './identity'
 import { checkIntegrity, fitsFile, type Integrity, signedLength } from './integrity'
-import { type LaterChanges, Revisions } from './revisions'
+import { Revisions, UNREADABLE } from './revisions'
 import { readSecurityStore, type ValidationData } from './security-store'
-import { CERTIFIED, type SignatureCheck, type Verdict, verdictOn } from './verdict'
+import {
+  type Addition,
+  CERTIFIED,
+  type SignatureCheck,
+  signerName,
+  type Verdict,
+  verdictOn
+} from './verdict'
 
 const SUB_FILTERS = [
   'adbe.pkcs7.detached',
@@ -25,9 +34,6 @@ const STRAY_BYTES = 3
 const SPACE = 0x20
 
 let checks = 0
-
-/** PDFium, which draws the revisions to compare them, cannot open a file encrypted for certificates. */
-const UNCOMPARED: LaterChanges = { changes: ['unreadable'], obscured: [], level: 3 }
 
 /**
  * One verdict for each signature, in the order in which they were made. For a file that is encrypted for
@@ -50,22 +56,28 @@ export async function checkSignatures(
     const ranges = signatures.flatMap(({ info, length }) => (length ? [info.byteRange] : []))
     // Most files have one signature at their end, and nothing to compare.
     let revisions: Revisions | undefined
-    const changesAfter = (length: number) => {
-      if (decrypted) return UNCOMPARED
+    const changesAfter = (length: number, { docMDP }: SignatureInfo) => {
+      // PDFium, which reads the revisions, cannot open a file encrypted for certificates.
+      if (decrypted) return UNREADABLE
       revisions ??= new Revisions(engine, doc.settle().docPtr, bytes, password, ranges)
-      return revisions.changesAfter(length, intact)
+      return revisions.changesAfter(length, signers, docMDP > 1)
     }
     const store = readSecurityStore(doc.read(() => readableFile(doc)))
     store.certificates.push(...keptCertificates.map(readCertificate))
     const read: (Read | Verdict)[] = []
-    const intact: number[][] = []
+    const signers = new Map<string, string>()
     for (const { info, length } of signatures) {
       const found = length ? await readSignature(bytes, info, store).catch(unchecked) : MISFIT
       if ('data' in found && found.integrity.digest && found.integrity.signature)
-        intact.push(info.byteRange)
+        signers.set(info.byteRange.join(), signerName(found.data))
       read.push(found)
     }
 
+    const shown = ({ sides, ...addition }: Addition): Addition => {
+      const [x1, y1, x2, y2] = sides ?? []
+      if (addition.page === undefined || y2 === undefined) return addition
+      return { ...addition, rect: pdfRectToPage(doc.geo(addition.page), x1, y1, x2, y2) }
+    }
     const verdicts: SignatureCheck[] = []
     for (const [index, { info, length }] of signatures.entries()) {
       const stray = index === signatures.length - 1 ? STRAY_BYTES : 0
@@ -74,14 +86,15 @@ export async function checkSignatures(
       const covers = !length ? 'unknown' : isAll ? 'all' : 'earlier'
       const judge = async ({ data, integrity }: Read) => {
         const identity = await checkIdentity(data, parsePdfDate(info.time), store, trusted)
-        const later = covers === 'all' ? undefined : changesAfter(length)
-        if (
-          signatures.some(
-            other => other.info !== info && other.info.byteRange[1] === info.byteRange[1]
-          )
-        )
-          later?.changes.push('copiedSignature')
-        return verdictOn(integrity, identity, later)
+        if (covers === 'all') return verdictOn(integrity, identity)
+        const { differences, level } = changesAfter(length, info)
+        const isCopy = ({ info: { byteRange } }: (typeof signatures)[0]) =>
+          byteRange[1] === info.byteRange[1]
+        const copied: Difference[] =
+          signatures.filter(isCopy).length > 1 ? [{ change: 'copiedSignature' }] : []
+        const later = { differences: [...differences, ...copied], level }
+        const verdict = verdictOn(integrity, identity, later, signers)
+        return { ...verdict, additions: verdict.additions?.map(shown) }
       }
       const found = read[index]
       verdicts.push({

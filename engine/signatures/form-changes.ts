@@ -1,9 +1,8 @@
-// What was changed in the form after a signature, and what the signatures before allow
+// What has become of a form since a signature was made, and what the signatures before that allow
 // (ISO 32000-1, 12.8.2.2 DocMDP and 12.8.2.4 FieldMDP).
 
 import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { acroForm, dictAt, textOf, walkFields } from '../fields/field-tree'
-import { HIDDEN, NO_VIEW } from '../fields/widget-look'
 import type { EditedFile } from '../file/edited-file'
 import {
   isStringToken,
@@ -13,197 +12,266 @@ import {
   tokens
 } from '../file/pdf-syntax'
 import { xfaChange } from '../xfa/xfa-changes'
-import type { Change, Widgets } from './changes'
+import type { Difference, LaterSignatures, Widgets } from './changes'
+import { isLayered, isPlainField } from './plain-annotations'
+import { namesIn, namesUsedBy, resourceChange, type UsedNames } from './resources'
+import type { Change } from './rule'
 import type { ValueComparison } from './value-comparison'
 
 const { READONLY, PUSHBUTTON, COMBO } = FIELD_FLAGS
-/** The annotation flags Print, ReadOnly and Locked, which signing and locking set. */
-const LOCKING_FLAGS = 4 | 64 | 128
+/** The annotation flags ReadOnly and Locked. */
+const LOCKING_FLAGS = 64 | 128
+const PRINT = 4
 
-const UPKEEP = ['M', 'P', 'NM', 'StructParent', 'Type', 'Kids', 'V', 'Ff', 'F']
-/** The entries that show an answer, and change with it. */
-const SHOWING = ['AP', 'AS', 'DA', 'MK', 'I', 'TI', 'RV', 'DR', 'Lock']
+/** A field or widget that isn't as it was signed. */
+interface FieldChange {
+  /** It wasn't there, or is no longer where it was, or has another name. */
+  isNew: boolean
+  isMoved: boolean
+  /** A new one that shares its name, and so its value, with a signed one. */
+  isNamesake: boolean
+  /** It only groups others. */
+  isBranch: boolean
 
-/** The entries that lead to an optional content group, or say when it shows. */
-const LAYER_KEYS = ['OC', 'OCGs', 'Usage']
+  isSignature: boolean
+  isButton: boolean
+  isTick: boolean
+  isCalculated: boolean
+  isReadOnly: boolean
+  /** A signature has locked it. */
+  isLocked: boolean
+  /** The signer saw no answer in it. */
+  wasBlank: boolean
+  wasSigned: boolean
+  /** It had no appearance, or one that readers were to make anew. */
+  hadNoLook: boolean
+
+  /** Its value isn't what it was. */
+  isAnswered: boolean
+  /** It was locked, and nothing else. */
+  isOnlyLocked: boolean
+  /** More than its answer was changed, such as its place or its script. */
+  isRebuilt: boolean
+  /** It has come to look one way on the screen and another on paper. */
+  isTwoFaced: boolean
+}
+
+/** "signature": what it is depends on the signature that it holds. */
+type Outcome = Change | 'signature' | null
+
+/** The first row that fits says what became of a field. `mayRefill`: the certification allows it. */
+const FIELD_RULE: [Outcome, (field: FieldChange, mayRefill: boolean) => boolean][] = [
+  ['form', it => it.isNamesake],
+  [null, it => it.isNew && it.isBranch],
+  ['signature', it => it.isNew && it.isSignature && !it.isTwoFaced],
+  ['form', it => it.isNew || it.isMoved || it.isRebuilt],
+  ['lockedFields', it => it.isOnlyLocked],
+
+  ['form', it => it.isSignature && (it.wasSigned || !it.isAnswered)],
+  ['signature', it => it.isSignature],
+
+  ['lockedAnswers', it => it.isAnswered && (it.isLocked || (it.isReadOnly && !it.isCalculated))],
+  ['form', it => it.isLocked || (it.isReadOnly && !it.isCalculated)],
+  ['signedAnswers', (it, mayRefill) => !it.wasBlank && !(mayRefill && it.isAnswered)],
+  ['form', it => it.isButton || it.isTwoFaced],
+  // A field that looks different without an answer is the mark of a shadow attack.
+  ['form', it => !it.isAnswered && !it.hadNoLook],
+
+  ['calculated', it => it.isReadOnly],
+  ['changedAnswers', it => !it.wasBlank],
+  ['ticks', it => it.isTick],
+  ['answers', () => true]
+]
+
+/** The entries that show an answer or a signature, and change with it. */
+const SHOWING = 'AP AS DA DS MK BS I TI RV DR Lock'.split(' ')
+/** These are compared by themselves. */
+const APART = 'M Kids V Ff F'.split(' ')
+/** These may come to a field that had none. */
+const NEW_IN_FIELD = 'Type P NM StructParent'.split(' ')
 
 const inheritedIn = (file: EditedFile, dict: PdfDict, key: string) =>
   file.resolve(file.inherited(dict, key))
 
-export const isSignatureField = (file: EditedFile, dict: PdfDict) =>
+const isSignatureField = (file: EditedFile, dict: PdfDict) =>
   inheritedIn(file, dict, 'FT') === '/Sig'
 
-/** It does nothing, and always looks as it does on the screen now. */
-export function isPlainAnnotation(file: EditedFile, annot: PdfDict): boolean {
-  const isOnlyPrinted = (Number(file.resolve(annot.get('F'))) & (NO_VIEW | HIDDEN)) === NO_VIEW
-  const looks = file.dict(annot.get('AP'))
-  return (
-    !isOnlyPrinted &&
-    !['A', 'AA', 'OC'].some(key => annot.has(key)) &&
-    // Another look under the pointer, or in another state, could say something else.
-    (!looks.size || (looks.size === 1 && !!file.stream(looks.get('N')))) &&
-    !isBlended(file, annot) &&
-    !hasOtherLooks(file, annot)
-  )
+const flagsOf = (file: EditedFile, dict: PdfDict, key: string) =>
+  Number(inheritedIn(file, dict, key)) || 0
+
+/** The forms of both revisions, and what their fields are judged by. */
+interface Forms {
+  values: ValueComparison
+  /** By object number: the names of all fields and widgets, and the pages of the widgets. */
+  names: Record<'before' | 'after', Map<number, string>>
+  widgets: Widgets
+  /** Readers were to draw all fields from their values. */
+  wasRedrawn: boolean
+  isLocked(name: string): boolean
 }
 
-/** The blend modes of which two pictures, on white and on black, tell the look on every colour. */
-const PLAIN_BLENDING = ['/Normal', '/Compatible', '/Multiply']
-
-const isBlended = (file: EditedFile, dict: PdfDict) =>
-  file.items(dict.get('BM')).some(mode => !PLAIN_BLENDING.includes(String(file.resolve(mode))))
-
-/** Optional content in an appearance may show only on paper or at some zoom, and blending on some colours. */
-function hasOtherLooks(file: EditedFile, annot: PdfDict): boolean {
-  const met = new Set<PdfValue | undefined>([file.resolve(annot.get('AP'))])
-  for (const value of met) {
-    if (value === '/OCG') return true
-    if (value instanceof Map && (LAYER_KEYS.some(key => value.has(key)) || isBlended(file, value)))
-      return true
-    if (value instanceof Map || Array.isArray(value))
-      for (const item of value.values()) met.add(file.resolve(item))
-  }
-  return false
-}
-
-interface FormDifference {
-  changes: Change[]
-  /** The widgets that were added or changed, from both revisions. */
-  differing: PdfDict[]
-  /** The pages whose signed answers are drawn from a form that has changed. */
-  doubtful: number[]
-}
-
-/** `intact` has the byte ranges, joined by commas, of the later signatures that verify. */
+/** `mayRefill`: the signature certifies the file, and lets answers change. */
 export function formChanges(
-  old: EditedFile,
-  now: EditedFile,
   values: ValueComparison,
   widgets: Widgets,
-  intact: Set<string>
-): FormDifference {
-  const [oldForm, newForm] = [old, now].map(acroForm)
-  const [oldNames, newNames] = [old, now].map(file => walkFields(file, []).names)
-  const wasRedrawn = old.resolve(oldForm.get('NeedAppearances')) === 'true'
-  const isLocked = lockedFields(old)
-  const changes: Change[] = []
-  const differing: PdfDict[] = []
-
-  const unclaimed = new Set(intact)
-  const newSignature = (dict: PdfDict): Change => {
-    const signature = now.dict(inheritedIn(now, dict, 'V'))
-    const byteRange = now.numbers(signature.get('ByteRange')).join()
-    // One signature answers for one box.
-    const isSigned = takesRoom(now, dict) ? unclaimed.delete(byteRange) : intact.has(byteRange)
-    if (!isSigned) return 'emptySignatureFields'
-    const isStamp = now.resolve(signature.get('SubFilter')) === '/ETSI.RFC3161'
-    return isStamp && !takesRoom(now, dict) ? 'timeStamps' : 'signatures'
+  later: LaterSignatures,
+  mayRefill: boolean
+): Difference[] {
+  const { old, now } = values
+  const [before, after] = [old, now].map(file => walkFields(file, []).names)
+  const forms: Forms = {
+    values,
+    names: { before, after },
+    widgets,
+    wasRedrawn: needsAppearances(old),
+    isLocked: lockedFields(old)
   }
-
-  const takenNames = new Set(oldNames.values())
-  const isEverySignatureField = (name: string) =>
-    [...oldNames].every(([num, it]) => it !== name || isSignatureField(old, dictAt(old, num)))
-  const added = (dict: PdfDict, isWidget: boolean, name = ''): Change | null => {
-    // Fields of one name share their value, so a new one could lend its own to a signed one.
-    const isBranch = !isWidget && dict.has('Kids')
-    if (isBranch && !isSignatureField(now, dict))
-      return takenNames.has(name) || dict.has('V') ? 'form' : null
-    if (dict.has('T') && takenNames.has(name) && !isEverySignatureField(name)) return 'form'
-    if (isBranch) return null
-    if (!isSignatureField(now, dict) || !isPlainAnnotation(now, dict)) return 'form'
-    return newSignature(dict)
-  }
-
-  const changed = (before: PdfDict, after: PdfDict, name: string): Change | null => {
-    const flags = (file: EditedFile, dict: PdfDict, key: string) =>
-      Number(inheritedIn(file, dict, key)) || 0
-    const hasOnlyGained = (key: string, bits: number) =>
-      (flags(old, before, key) | (flags(now, after, key) & bits)) === flags(now, after, key)
-    const keys = values.changedKeys(before, after, UPKEEP)
-    const isTampered =
-      !hasOnlyGained('Ff', READONLY) ||
-      !hasOnlyGained('F', LOCKING_FLAGS) ||
-      keys.some(key => !SHOWING.includes(key))
-    const oldValue = old.inherited(before, 'V')
-    const isAnswered = !values.isSame(oldValue, now.inherited(after, 'V'))
-    if (!isAnswered && !keys.length) return isTampered ? 'form' : null
-    if (isSignatureField(old, before)) {
-      const isSigned = isAnswered && !isTampered && !old.dict(oldValue).has('Contents')
-      return isSigned ? newSignature(after) : 'form'
-    }
-    const fieldFlags = flags(old, before, 'Ff')
-    const isCalculated = old.dict(old.inherited(before, 'AA')).has('C')
-    const isReadOnly = (fieldFlags & READONLY) !== 0
-    if (isLocked(name) || (isReadOnly && !isCalculated))
-      return isAnswered ? 'lockedAnswers' : 'form'
-    if (!wasBlank(old, before, isCalculated)) return 'signedAnswers'
-    if (isTampered || (hasOtherLooks(now, after) && !hasOtherLooks(old, before))) return 'form'
-    if (inheritedIn(old, before, 'FT') === '/Btn' && fieldFlags & PUSHBUTTON) return 'form'
-    // A field that looks different without an answer is the mark of a shadow attack.
-    if (!isAnswered && before.has('AP') && !wasRedrawn) return 'form'
-    return isReadOnly ? 'calculated' : 'answers'
-  }
-
-  const known = [oldNames, widgets.before, newNames, widgets.after]
+  const signatureOf = signatureReader(now, later)
+  const found: Difference[] = []
+  const known = [before, widgets.before, after, widgets.after]
   for (const num of new Set(known.flatMap(numbers => [...numbers.keys()]))) {
-    const [before, after] = [dictAt(old, num), dictAt(now, num)]
-    const [oldPages, newPages] = [widgets.before.get(num), widgets.after.get(num)]
-    const [oldName, newName] = [oldNames.get(num), newNames.get(num)]
-    const change =
-      oldName === undefined && !oldPages
-        ? added(after, !!newPages, newName)
-        : String(oldPages) !== String(newPages) || (oldName ?? newName) !== newName
-          ? 'form'
-          : changed(before, after, oldName ?? textOf(old, old.inherited(before, 'T')))
-    if (!change) continue
-    changes.push(change)
-    if (takesRoom(now, after)) differing.push(after)
-    if (oldPages && takesRoom(old, before)) differing.push(before)
+    const field = fieldChange(forms, num)
+    const outcome = field && FIELD_RULE.find(([, fits]) => fits(field, mayRefill))![0]
+    if (!outcome) continue
+    const dict = dictAt(now, num)
+    const place = {
+      page: (widgets.after.get(num) ?? widgets.before.get(num))?.[0],
+      rect: now.numbers(dict.get('Rect')),
+      name: after.get(num) ?? before.get(num)
+    }
+    found.push({ ...place, ...(outcome === 'signature' ? signatureOf(dict) : { change: outcome }) })
   }
+  const changes = found.map(({ change }) => change)
+  const isAnswered = ANSWERS.some(change => changes.includes(change))
   // A read-only total may follow the answers that it is calculated from, but not move by itself.
-  if (changes.includes('calculated') && !changes.includes('answers')) changes.push('lockedAnswers')
+  if (changes.includes('calculated') && !isAnswered) found.push({ change: 'lockedAnswers' })
+  if (!keepsOrder(forms)) found.push({ change: 'form' })
+  for (const change of entryChanges(forms, isAnswered, mayRefill)) found.push({ change })
+  return found
+}
 
-  const inOrder = (names: Map<number, string>, other: Map<number, string>) =>
-    [...names].filter(([num]) => other.has(num))
-  // Of two fields with one name, readers take the first.
-  const firsts = (names: [number, string][]) =>
-    new Map(names.reverse().map(([num, it]) => [it, num]))
-  const newFirsts = firsts(inOrder(newNames, oldNames))
-  if (
-    [...firsts(inOrder(oldNames, newNames))].some(([name, num]) => newFirsts.get(name) !== num) ||
-    !values.isSame(directFields(old, oldNames), directFields(now, newNames))
-  )
-    changes.push('form')
+const ANSWERS: Change[] = ['answers', 'ticks', 'changedAnswers']
 
-  const formKeys = values.changedKeys(oldForm, newForm, ['Fields', 'SigFlags'])
-  const signedAnswers = () =>
-    [...widgets.before].filter(([num]) => {
-      const widget = dictAt(old, num)
-      const isTyped = ['/Tx', '/Ch'].includes(String(inheritedIn(old, widget, 'FT')))
-      return isTyped && !wasBlank(old, widget, false)
-    })
-  const isRedrawn = now.resolve(newForm.get('NeedAppearances')) === 'true'
-  for (const key of formKeys) {
-    const [before, after] = [oldForm.get(key), newForm.get(key)]
-    const isNew = before === undefined
-    if (key === 'NeedAppearances') {
-      // It decides whether a field shows its value or its appearance, and the two may disagree.
-      const isIdle = isRedrawn && !changes.includes('answers')
-      if (isRedrawn !== wasRedrawn && (isIdle || signedAnswers().length)) changes.push('form')
-    } else if (key === 'DR') {
-      if (!isNew && values.compare(before, after, true) === 'different') changes.push('form')
-    } else if (key === 'XFA') {
-      const change = xfaChange(old, now)
-      // Its data doesn't tell whose answer a value is: it may be that of a locked field.
-      const isInDoubt = change === 'answers' && [...oldNames.values()].some(isLocked)
-      changes.push(isInDoubt ? 'signedAnswers' : change)
-    } else if (key !== 'DA' || !isNew) changes.push('form')
+/** What has become of a field or widget; null when nothing has. */
+function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): FieldChange | null {
+  const { old, now } = values
+  const [before, after] = [dictAt(old, num), dictAt(now, num)]
+  const [oldPages, newPages] = [widgets.before.get(num), widgets.after.get(num)]
+  const [oldName, newName] = [names.before.get(num), names.after.get(num)]
+  const isNew = oldName === undefined && !oldPages
+  const isMoved =
+    !isNew && (String(oldPages) !== String(newPages) || (oldName ?? newName) !== newName)
+  const isAnswered = !values.isSame(old.inherited(before, 'V'), now.inherited(after, 'V'))
+  const usedNames = () => namesInField(old, before)
+  const keys = isNew
+    ? []
+    : values
+        .changedKeys(before, after, APART)
+        .filter(key => before.has(key) || !NEW_IN_FIELD.includes(key))
+        .filter(
+          key => key !== 'DR' || resourceChange(values, before.get(key), after.get(key), usedNames)
+        )
+        // Some programs blank out the description of each field that they fill in.
+        .filter(key => !(isAnswered && key === 'TU' && !textOf(now, after.get('TU'))))
+  const [oldFlags, newFlags] = [
+    [flagsOf(old, before, 'Ff'), Number(old.resolve(before.get('F'))) || 0],
+    [flagsOf(now, after, 'Ff'), Number(now.resolve(after.get('F'))) || 0]
+  ]
+  const isFlagged = String(oldFlags) !== String(newFlags)
+  if (!isNew && !isMoved && !isAnswered && !keys.length && !isFlagged) return null
+
+  const [file, dict] = isNew ? [now, after] : [old, before]
+  const type = inheritedIn(file, dict, 'FT')
+  const isSignature = type === '/Sig'
+  const isBranch = isNew && !newPages && after.has('Kids')
+  // Whoever signs in a box has it printed.
+  const mayGain = [READONLY, isSignature ? LOCKING_FLAGS | PRINT : LOCKING_FLAGS]
+  const isCalculated = old.dict(old.inherited(before, 'AA')).has('C')
+  return {
+    isNew,
+    isMoved,
+    isNamesake: isNew && isNamesake(values, names.before, after, newName ?? '', isBranch),
+    isBranch,
+    isSignature,
+    isButton: type === '/Btn' && (oldFlags[0] & PUSHBUTTON) !== 0,
+    isTick: type === '/Btn',
+    isCalculated,
+    isReadOnly: (oldFlags[0] & READONLY) !== 0,
+    isLocked: forms.isLocked(oldName ?? textOf(old, old.inherited(before, 'T'))),
+    wasBlank: wasBlank(old, before, isCalculated),
+    wasSigned: old.dict(old.inherited(before, 'V')).has('Contents'),
+    hadNoLook: !before.has('AP') || forms.wasRedrawn,
+    isAnswered,
+    isOnlyLocked: !isAnswered && !keys.length,
+    isRebuilt:
+      keys.some(key => !SHOWING.includes(key)) ||
+      oldFlags.some((flags, i) => (flags | (newFlags[i] & mayGain[i])) !== newFlags[i]),
+    isTwoFaced: isNew
+      ? !isPlainField(now, after)
+      : isLayered(now, after.get('AP')) && !isLayered(old, before.get('AP'))
   }
-  const mayRedraw = isRedrawn === wasRedrawn && (formKeys.length || changes.includes('answers'))
-  const doubtful = (mayRedraw ? signedAnswers() : [])
-    .filter(([num]) => wasRedrawn || !dictAt(old, num).has('AP'))
-    .flatMap(([, pages]) => pages)
-  return { changes, differing, doubtful }
+}
+
+const namesInField = (file: EditedFile, field: PdfDict): UsedNames[] => [
+  { names: namesIn(textOf(file, file.inherited(field, 'DA'))) },
+  ...namesUsedBy(file, [field.get('AP')])
+]
+
+/** Fields of one name share their value, so a new one could lend its own to a signed one. */
+function isNamesake(
+  { old, now }: ValueComparison,
+  signedNames: Map<number, string>,
+  field: PdfDict,
+  name: string,
+  isBranch: boolean
+): boolean {
+  const signed = [...signedNames].filter(([, it]) => it === name)
+  if (isBranch && !isSignatureField(now, field)) return signed.length > 0 || field.has('V')
+  return field.has('T') && signed.some(([num]) => !isSignatureField(old, dictAt(old, num)))
+}
+
+/** Names each later signature once for the box that shows it: a second box shows something else. */
+function signatureReader(now: EditedFile, later: LaterSignatures) {
+  const unclaimed = new Set(later.keys())
+  return (field: PdfDict): Pick<Difference, 'change' | 'signature'> => {
+    const signature = now.dict(inheritedIn(now, field, 'V'))
+    if (!signature.size) return { change: 'emptySignatureFields' }
+    const byteRange = now.numbers(signature.get('ByteRange')).join()
+    const isSeen = takesRoom(now, field)
+    if (!(isSeen ? unclaimed.delete(byteRange) : later.has(byteRange)))
+      return { change: 'unprovenSignatures' }
+    const isStamp = now.resolve(signature.get('SubFilter')) === '/ETSI.RFC3161'
+    const change = isSeen ? 'signatures' : isStamp ? 'timeStamps' : 'unseenSignatures'
+    return { change, signature: byteRange }
+  }
+}
+
+/** Whether a signature shows anything on its page, be it only a border. */
+function takesRoom(file: EditedFile, widget: PdfDict): boolean {
+  const [left, bottom, right, top] = file.numbers(widget.get('Rect'))
+  const content = file.joined(file.dict(widget.get('AP')).get('N')).replace(/%.*/g, '')
+  return (
+    left !== right ||
+    bottom !== top ||
+    file.dict(widget.get('MK')).size > 0 ||
+    !/^[\sqQ]*$/.test(content)
+  )
+}
+
+/** Whether readers find the same field under each name: of two, they take the first. */
+function keepsOrder({ values, names: { before, after } }: Forms): boolean {
+  const firsts = (names: Map<number, string>, other: Map<number, string>) =>
+    new Map(
+      [...names]
+        .filter(([num]) => other.has(num))
+        .reverse()
+        .map(([num, it]) => [it, num])
+    )
+  const newFirsts = firsts(after, before)
+  return (
+    [...firsts(before, after)].every(([name, num]) => newFirsts.get(name) === num) &&
+    values.isSame(directFields(values.old, before), directFields(values.now, after))
+  )
 }
 
 /** Fields must be indirect objects. Readers take the others too, but `walkFields` doesn't. */
@@ -212,6 +280,66 @@ function directFields(file: EditedFile, names: Map<number, string>): PdfValue[] 
   return [acroForm(file).get('Fields'), ...kids]
     .flatMap(list => file.list(list))
     .filter(field => field instanceof Map)
+}
+
+const needsAppearances = (file: EditedFile) =>
+  file.resolve(acroForm(file).get('NeedAppearances')) === 'true'
+
+/** The changes among the entries of the form itself. */
+function entryChanges(
+  { values, widgets, names, wasRedrawn, isLocked }: Forms,
+  isAnswered: boolean,
+  mayRefill: boolean
+): Change[] {
+  const { old, now } = values
+  const [before, after] = [old, now].map(acroForm)
+  const isRedrawn = needsAppearances(now)
+  const signedWidgets = [...widgets.before.keys()].map(num => dictAt(old, num))
+  const answers = signedWidgets.filter(
+    widget =>
+      ['/Tx', '/Ch'].includes(String(inheritedIn(old, widget, 'FT'))) &&
+      !wasBlank(old, widget, false)
+  )
+  /** Those that readers draw from their values, with what the form states for all fields. */
+  const drawn = answers.filter(widget => wasRedrawn || isRedrawn || !widget.has('AP'))
+  const usedNames = () => [
+    ...namesUsedBy(
+      old,
+      signedWidgets.map(widget => widget.get('AP'))
+    ),
+    ...drawn.map(widget => ({ names: namesIn(textOf(old, old.inherited(widget, 'DA'))) }))
+  ]
+  const judge: Record<string, () => Change | null> = {
+    Fields: () => null,
+    SigFlags: () => 'upkeep',
+    // It decides whether a field shows its value or its appearance, and the two may disagree.
+    NeedAppearances: () =>
+      isRedrawn === wasRedrawn || (isAnswered && answers.every(it => showsItsValue(old, it)))
+        ? 'upkeep'
+        : 'form',
+    DR() {
+      const change = resourceChange(values, before.get('DR'), after.get('DR'), usedNames)
+      return change === 'pages' ? 'form' : change
+    },
+    DA: () => (before.has('DA') || drawn.some(it => !old.inherited(it, 'DA')) ? 'form' : 'upkeep'),
+    XFA() {
+      const change = xfaChange(old, now)
+      // Its data doesn't tell whose answer a value is: it may be that of a locked field.
+      if (change === 'answers' && [...names.before.values()].some(isLocked)) return 'signedAnswers'
+      return change === 'signedAnswers' && mayRefill ? 'changedAnswers' : change
+    }
+  }
+  return values
+    .changedKeys(before, after)
+    .flatMap(key => (judge[key] ? (judge[key]() ?? []) : 'form'))
+}
+
+/** Whether the text of a field's appearance stream is its value. */
+function showsItsValue(file: EditedFile, widget: PdfDict): boolean {
+  const look = tokens(file.joined(file.dict(widget.get('AP')).get('N')))
+  const shown = [...look].filter(isStringToken).map(textOfString).join('')
+  const value = textOf(file, file.inherited(widget, 'V'))
+  return shown.replace(/\s/g, '') === value.replace(/\s/g, '')
 }
 
 /** Whether the signer saw no answer in the field. A total of nothing yet counts as none. */
@@ -228,11 +356,6 @@ function wasBlank(file: EditedFile, field: PdfDict, isCalculated: boolean): bool
   const isList = field.has('Opt') && !(Number(inheritedIn(file, field, 'Ff')) & COMBO)
   const shown = isList ? [] : [...tokens(file.joined(file.dict(field.get('AP')).get('N')))]
   return shown.every(token => token !== 'Do' && (!/^(\(|<[^<])/.test(token) || isBlank(token)))
-}
-
-function takesRoom(file: EditedFile, widget: PdfDict): boolean {
-  const [left, bottom, right, top] = file.numbers(widget.get('Rect'))
-  return left !== right && bottom !== top
 }
 
 /** The transform parameters of this method, and the lock dictionaries, of all signed fields. */

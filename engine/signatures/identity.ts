@@ -131,5 +131,5 @@ async function checkToken(
   const path = await buildPath(authority, known.certificates, trusted, time)
   const isFit = isForTimeStamps(authority) && isInForce(authority, time)
   if (!isFit || (await findRevocation(path, known))) return { state: 'invalid', time }
-  return { state: path.isTrusted ? 'trusted' : 'untrusted', time }
+  return { state: path.trusted ? 'trusted' : 'untrusted', time }
 }

@@ -1,5 +1,5 @@
-// The revisions of a signed file, opened side by side and compared as the viewer would show them.
-import { equal, randomBytes, toHex } from '../../common/crypto/bytes'
+// The revisions of a signed file, opened side by side.
+import { randomBytes, toHex } from '../../common/crypto/bytes'
 import { EditedFile } from '../file/edited-file'
 import { NO_SECURITY } from '../file/file-writer'
 import { toBytes, toText } from '../file/pdf-syntax'
@@ -7,23 +7,18 @@ import { openSaved, SavedFile } from '../file/saved-file'
 import { readSignatureFields } from '../file/signature-fields'
 import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
-import { type Change, compareRevisions, type PageOverlays } from './changes'
+import { compareRevisions, type Difference, type LaterSignatures } from './changes'
 import { permittedLevel } from './form-changes'
-import { LegibilityCheck } from './legibility'
 import { Readings } from './readings'
-import { withRevisionPage } from './revision-pictures'
 import { readUpdates, type Update } from './updates'
 
 export interface LaterChanges {
-  changes: Change[]
-  /** The pages on which something that was added hides signed marks, or stands in a line with them. */
-  obscured: number[]
+  differences: Difference[]
   /** The DocMDP level in force when the signature was made. */
   level: number
 }
 
-/** More pages than this aren't drawn, and what they would show counts as unknown. */
-const MAX_DRAWN = 1000
+export const UNREADABLE: LaterChanges = { differences: [{ change: 'unreadable' }], level: 3 }
 
 export class Revisions {
   /** The objects of the whole file. */
@@ -33,7 +28,6 @@ export class Revisions {
   private readonly firstLength: number
   private readonly updates: Update[] | null
   private readonly bytes: Uint8Array
-  private readonly legibility = new LegibilityCheck()
 
   /** `docPtr` is the whole file, open in PDFium. `byteRanges` are those that fit it. */
   constructor(
@@ -52,50 +46,31 @@ export class Revisions {
 
   /**
    * Written anew by PDFium. Forgers rely on two parsers reading one file differently, so it is the one
-   * that draws the pages that says what the file holds.
+   * that shows the pages that says what the file holds.
    */
   private objectsOf(docPtr: number): EditedFile {
     return new EditedFile(this.engine, this.engine.write(docPtr, NO_SECURITY))
   }
 
-  /** What follows the first `length` bytes. `intact` has the byte ranges of the signatures that verify. */
-  changesAfter(length: number, intact: number[][]): LaterChanges {
+  /**
+   * What follows the first `length` bytes. `signers` has all signatures that verify; `mayRefill` says that the
+   * one that ends there lets answers change.
+   */
+  changesAfter(length: number, signers: LaterSignatures, mayRefill: boolean): LaterChanges {
     const { engine, bytes, password } = this
     try {
       return withTempDoc(engine, bytes.subarray(0, length), password, signed => {
         const old = this.objectsOf(signed)
-        const later = new Set(intact.filter(([, gap]) => gap > length).map(String))
-        const { changes, doubtful, overlays } = compareRevisions(old, this.objects, later)
-        if (!this.isUnambiguous(length, old)) changes.add('unreadable')
-        const isRedrawn = (page: number) => !this.looksTheSame(signed, page, overlays.get(page))
-        const obscured: number[] = []
-        if (doubtful.size + overlays.size > MAX_DRAWN) changes.add('unreadable')
-        else if (changes.has('pages') || [...doubtful].some(isRedrawn)) changes.add('pages')
-        else
-          for (const [page, its] of overlays)
-            if (!this.staysLegible(signed, page, its)) obscured.push(page)
-        if (obscured.length) changes.add('obscured')
-        return { changes: [...changes], obscured, level: permittedLevel(old) }
+        const later = new Map(
+          [...signers].filter(([range]) => Number(range.split(',')[1]) > length)
+        )
+        const differences = compareRevisions(old, this.objects, later, mayRefill)
+        if (!this.isUnambiguous(length, old)) differences.push({ change: 'unreadable' })
+        return { differences, level: permittedLevel(old) }
       })
     } catch {
-      return { changes: ['unreadable'], obscured: [], level: 3 }
+      return UNREADABLE
     }
-  }
-
-  /** Apart from the annotations that differ. */
-  private looksTheSame(signed: number, page: number, overlays?: PageOverlays): boolean {
-    const draw = (docPtr: number, annots: number[] = []) =>
-      withRevisionPage(this.engine, docPtr, page, ({ without }) => without(annots).data)
-    return equal(draw(signed, overlays?.before), draw(this.docPtr, overlays?.after))
-  }
-
-  private staysLegible(signed: number, page: number, overlays: PageOverlays): boolean {
-    const { engine, docPtr, legibility } = this
-    return legibility.isKept(page, overlays, use =>
-      withRevisionPage(engine, docPtr, page, now =>
-        withRevisionPage(engine, signed, page, then => use(then, now))
-      )
-    )
   }
 
   /** Each reader mends a broken file in its own way, and may then show something else. */

@@ -8,6 +8,9 @@ import { ValueComparison } from './value-comparison'
 /** A structure element has /S; marked content and references to annotations don't. */
 const isTag = (file: EditedFile, value: PdfValue) => file.dict(value).has('S')
 
+/** What follows from the tags. */
+const UPKEEP = ['Type', 'K', 'ParentTree', 'ParentTreeNextKey', 'IDTree']
+
 const rootOf = (file: EditedFile) => file.dict(file.catalog.get('StructTreeRoot'))
 
 /** `isApart` is for the objects that are compared elsewhere, such as pages. */
@@ -20,17 +23,20 @@ export function keepsTags(
   const signed = new Set<number>()
   for (const tag of tagsBelow(old, oldRoot)) if (tag instanceof Ref) signed.add(tag.num)
   const values = new ValueComparison(old, now, num => isApart(num) || signed.has(num))
+  const isForAdditions = (tag: PdfValue) =>
+    isForAnnotations(now, tag, num => signed.has(num) || isApart(num))
+  /** The signed ones must stay in their order, which is that of reading. */
   const sameKids = (before: PdfDict, after: PdfDict) => {
-    const added = [...now.items(after.get('K'))]
-    for (const kid of old.items(before.get('K'))) {
-      const at = added.findIndex(other => values.isSame(kid, other))
-      if (at < 0) return false
-      added.splice(at, 1)
-    }
-    return added.every(kid => isForAnnotations(now, kid, signed))
+    const kept = old.items(before.get('K'))
+    let place = 0
+    for (const kid of now.items(after.get('K')))
+      if (place < kept.length && values.isSame(kept[place], kid)) place++
+      else if (!isForAdditions(kid)) return false
+    return place === kept.length
   }
 
   // Readers may go from a piece of content to its tag, too.
+  const signedOwners = new Map(numberTreeEntries(old, oldRoot.get('ParentTree')))
   const owners = new Map(numberTreeEntries(now, newRoot.get('ParentTree')))
   return (
     sameKids(oldRoot, newRoot) &&
@@ -38,14 +44,9 @@ export function keepsTags(
       const [before, after] = [old, now].map(file => file.dict(new Ref(num)))
       return !values.changedKeys(before, after, ['K']).length && sameKids(before, after)
     }) &&
-    numberTreeEntries(old, oldRoot.get('ParentTree')).every(([key, owner]) =>
-      values.isSame(owner, owners.get(key))
-    ) &&
-    [...oldRoot.keys()].every(
-      key =>
-        ['K', 'ParentTree', 'ParentTreeNextKey', 'IDTree'].includes(key) ||
-        values.compare(oldRoot.get(key), newRoot.get(key), true) !== 'different'
-    )
+    [...signedOwners].every(([key, owner]) => values.isSame(owner, owners.get(key))) &&
+    [...owners].every(([key, owner]) => signedOwners.has(key) || isForAdditions(owner)) &&
+    !values.changedKeys(oldRoot, newRoot, UPKEEP).length
   )
 }
 
@@ -60,13 +61,22 @@ function* tagsBelow(file: EditedFile, root: PdfDict): Generator<PdfValue> {
       }
 }
 
-/** Whether a new entry of /K holds no signed content, neither directly nor by a signed tag. */
-function isForAnnotations(file: EditedFile, kid: PdfValue, signed: Set<number>): boolean {
-  const isNew = (value: PdfValue) =>
-    !(value instanceof Ref && signed.has(value.num)) &&
-    (isTag(file, value) || file.resolve(file.dict(value).get('Type')) === '/OBJR')
-  if (!isNew(kid)) return false
-  return [kid, ...tagsBelow(file, file.dict(kid))].every(
-    tag => !isTag(file, tag) || file.items(file.dict(tag).get('K')).every(isNew)
-  )
+/** Whether a new tag belongs to annotations that are new as well, and to nothing that was signed. */
+function isForAnnotations(
+  file: EditedFile,
+  tag: PdfValue,
+  wasThere: (num: number) => boolean
+): boolean {
+  const isNew = (value: PdfValue | undefined) => !(value instanceof Ref && wasThere(value.num))
+  const isForOne = (kid: PdfValue) =>
+    file.resolve(file.dict(kid).get('Type')) === '/OBJR' && isNew(file.dict(kid).get('Obj'))
+  return [tag, ...tagsBelow(file, file.dict(tag))].every(one => {
+    const kids = file.items(file.dict(one).get('K'))
+    return (
+      isTag(file, one) &&
+      isNew(one) &&
+      kids.length > 0 &&
+      kids.every(kid => isTag(file, kid) || isForOne(kid))
+    )
+  })
 }

@@ -241,7 +241,8 @@ describe('the structure of updates after a signature', needs('openssl'), async (
     )
   })
   for (const row of HONEST_UPDATES)
-    test(`valid: ${row[0]}`, async () => assert.equal(await statusAfter(row), 'ok'))
+    test(`valid: ${row[0]}`, async () => assert.match((await statusAfter(row))!, /ok|added/))
   for (const row of FORGERIES)
-    test(`not valid: ${row[0]}`, async () => assert.notEqual(await statusAfter(row), 'ok'))
+    test(`not valid: ${row[0]}`, async () =>
+      assert.doesNotMatch(String(await statusAfter(row)), /ok|added/))
 })

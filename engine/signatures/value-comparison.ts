@@ -4,11 +4,9 @@ import type { EditedFile } from '../file/edited-file'
 import { sameToken } from '../file/object-diff'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
+import { keysOf, namesUsedBy, resourceChange } from './resources'
 
 type Value = PdfValue | undefined
-
-/** "grown": a resource dictionary that is the same but for new resources. */
-type Likeness = 'same' | 'grown' | 'different'
 
 /** How a stream is stored; its decoded data is compared. */
 const ENCODING = ['Length', 'Filter', 'DL']
@@ -19,20 +17,18 @@ const DRAWN = ['AP', 'OC', 'Contents', 'Group', 'OCProperties']
 export class ValueComparison {
   /** Pairs of object numbers that were found alike. */
   private readonly alike = new Set<string>()
+  /** Those that are being compared. */
+  private met?: Set<string>
   /** Compares all that is drawn, even an object that passes for an annotation or a field too. */
   readonly drawn: ValueComparison
 
   /** Objects that are apart are compared by the caller: here a reference to one needs only its number. */
   constructor(
-    private readonly old: EditedFile,
-    private readonly now: EditedFile,
+    readonly old: EditedFile,
+    readonly now: EditedFile,
     private readonly isApart?: (num: number) => boolean
   ) {
     this.drawn = isApart ? new ValueComparison(old, now) : this
-  }
-
-  isSame(before: Value, after: Value): boolean {
-    return this.compare(before, after, false) === 'same'
   }
 
   /** The keys whose values aren't the same in both. */
@@ -44,40 +40,47 @@ export class ValueComparison {
     )
   }
 
-  compare(before: Value, after: Value, mayGrow: boolean): Likeness {
+  isSame(before: Value, after: Value): boolean {
+    if (this.met) return this.areAlike(before, after, this.met)
+    this.met = new Set()
+    try {
+      const isSame = this.areAlike(before, after, this.met)
+      // Only now is it certain: the pairs on the way were taken on trust.
+      if (isSame) for (const key of this.met) this.alike.add(key)
+      return isSame
+    } finally {
+      this.met = undefined
+    }
+  }
+
+  private areAlike(before: Value, after: Value, met: Set<string>): boolean {
     const { old, now } = this
-    const met = new Set<string>()
-    let hasGrown = false
     // Not by recursion: outlines and threads are chains of any length.
-    const pending: [Value, Value, depth: number][] = [[before, after, 0]]
+    const pending: [Value, Value][] = [[before, after]]
     for (let pair = pending.pop(); pair; pair = pending.pop()) {
-      const [a, b, depth] = pair
-      // Below the dictionaries that name the resources lie the resources themselves.
-      const isOpen = mayGrow && depth < 2
+      const [a, b] = pair
       if (a instanceof Ref && b instanceof Ref) {
         const key = `${a.num} ${b.num}`
         if ((a.num === b.num && this.isApart?.(a.num)) || this.alike.has(key) || met.has(key))
           continue
-        if (!isOpen) met.add(key)
+        met.add(key)
       }
       const [x, y] = [present(old.resolve(a)), present(now.resolve(b))]
       const [oldStream, newStream] = [old.stream(target(old, a)), now.stream(target(now, b))]
-      if ((oldStream || newStream) && !this.haveSameData(oldStream, newStream)) return 'different'
+      if ((oldStream || newStream) && !this.haveSameData(oldStream, newStream)) return false
       if (x instanceof Map && y instanceof Map) {
         for (const key of keysOf(x, y)) {
           if (oldStream && ENCODING.includes(key)) continue
-          if (isOpen && !x.has(key)) hasGrown = true
-          else pending.push([x.get(key), y.get(key), depth + 1])
+          const [was, is] = [x.get(key), y.get(key)]
+          if (!oldStream || key !== 'Resources') pending.push([was, is])
+          else if (resourceChange(this, was, is, () => namesUsedBy(old, [a]))) return false
         }
       } else if (Array.isArray(x) && Array.isArray(y)) {
-        if (x.length !== y.length) return 'different'
-        for (let i = 0; i < x.length; i++) pending.push([x[i], y[i], depth + 1])
-      } else if (!isSameToken(x, y)) return 'different'
+        if (x.length !== y.length) return false
+        for (let i = 0; i < x.length; i++) pending.push([x[i], y[i]])
+      } else if (!isSameToken(x, y)) return false
     }
-    if (hasGrown) return 'grown'
-    // Only now is it certain: the pairs on the way were taken on trust.
-    for (const key of met) this.alike.add(key)
-    return 'same'
+    return true
   }
 
   private haveSameData(a: SavedObject | null, b: SavedObject | null): boolean {
@@ -92,8 +95,6 @@ export class ValueComparison {
     )
   }
 }
-
-const keysOf = (a: PdfDict, b: PdfDict): string[] => [...new Set([...a.keys(), ...b.keys()])]
 
 /** Null is as good as missing (ISO 32000-1, 7.3.9). */
 const present = (value: Value) => (value === 'null' ? undefined : value)

@@ -1,10 +1,13 @@
 // The verdict on a signature, in the words that the user reads. What can't be checked is never "ok".
+import type { SignedData } from '../../common/crypto/cms'
 import { NAME_OIDS } from '../../common/crypto/oids'
 import { certPem, displayName, isSelfIssued } from '../../common/crypto/x509'
-import type { Change } from './changes'
+import type { Rect } from '../types'
+import type { LaterSignatures } from './changes'
 import type { Identity, Stamp } from './identity'
 import type { Integrity } from './integrity'
 import type { LaterChanges } from './revisions'
+import { type Change, RULE, type Status } from './rule'
 
 interface ChainLink {
   name: string
@@ -15,15 +18,28 @@ interface ChainLink {
   serial: string
 }
 
+/** Things of one kind that were added to one page, or a signature. */
+export interface Addition {
+  change: Change
+  count: number
+  /** The place of the topmost; missing for what no page shows. */
+  page?: number
+  rect?: Rect
+  /** The same in PDF user space. */
+  sides?: number[]
+  /** Who signed. */
+  signer?: string
+}
+
 export interface SignatureCheck {
-  status: 'ok' | 'warn' | 'bad'
+  status: Status
   title: string
   /** What it says about the bytes, and about the signer. */
   integrity: string
   identity: string
   covers: 'all' | 'earlier' | 'unknown'
   /** What was added afterwards, when all of that is allowed. */
-  since?: Change[]
+  additions?: Addition[]
   signer?: string
   email?: string
   issuer?: string
@@ -51,61 +67,33 @@ export const CERTIFIED = [
   'Filling in, signing and commenting allowed'
 ]
 
-/** The changes that a signature tolerates, with the lowest DocMDP level that allows each. */
-const ALLOWED: Partial<Record<Change, number>> = {
-  answers: 2,
-  calculated: 2,
-  comments: 3,
-  emptySignatureFields: 3,
-  signatures: 2,
-  timeStamps: 1,
-  validationData: 1
+/** The gravest of the changes, as the rule has them in order. */
+function gravestOf({ differences, level }: LaterChanges) {
+  const found = new Set<Change>(differences.map(({ change }) => change))
+  if ([...found].some(change => RULE[change].level > level)) found.add('forbidden')
+  const gravest = (Object.keys(RULE) as Change[]).findLast(change => found.has(change))
+  return RULE[gravest ?? 'upkeep']
 }
 
-/** The others, the gravest first. "forbidden" stands for any that the certification doesn't allow. */
-const OBJECTIONS: [Change | 'forbidden', 'warn' | 'bad', string][] = [
-  ['pages', 'bad', 'Its pages were changed afterwards, so what you see is not what was signed.'],
-  ['lockedAnswers', 'bad', 'Form fields that were locked have been changed afterwards.'],
-  ['forbidden', 'bad', 'It was changed afterwards in a way that its certification does not allow.'],
-  [
-    'copiedSignature',
-    'warn',
-    'The file has a copy of this signature with other details, such as its reason.'
-  ],
-  ['signedAnswers', 'warn', 'Form answers that were signed have been changed since.'],
-  [
-    'obscured',
-    'warn',
-    'something that was added afterwards hides what was signed, or stands in a line with it.'
-  ],
-  [
-    'tags',
-    'warn',
-    'What a screen reader says for a part of it, or what is copied, was changed afterwards.'
-  ],
-  ['signedComments', 'warn', 'Comments or drawings that were signed have been changed since.'],
-  ['form', 'warn', 'Its form was changed afterwards, by more than filling it in.'],
-  ['other', 'warn', 'Other things were changed afterwards, such as links, attachments or scripts.'],
-  ['unreadable', 'warn', 'Vellumora cannot tell what the data that was added afterwards changes.']
-]
-
-/** From these levels on, such a change may be one that the certification allows. */
-const DOUBTFUL: Partial<Record<Change, number>> = {
-  unreadable: 1,
-  obscured: 1,
-  signedAnswers: 2,
-  form: 2
-}
-
-function objectionTo({ changes, obscured, level }: LaterChanges) {
-  const isForbidden = (change: Change) => (ALLOWED[change] ?? DOUBTFUL[change] ?? 3) > level
-  const all = [...changes, ...(changes.some(isForbidden) ? ['forbidden'] : [])]
-  const found = OBJECTIONS.find(([change]) => all.includes(change))
-  if (!found) return null
-  const [change, status, sentence] = found
-  const where = obscured.length > 1 ? 'On pages' : 'On page'
-  const pages = obscured.map(page => page + 1).join(', ')
-  return { status, sentence: change === 'obscured' ? `${where} ${pages}, ${sentence}` : sentence }
+/** Fields are counted by their names, since one may show in several places. */
+function additionsIn({ differences }: LaterChanges, signers: LaterSignatures): Addition[] {
+  const groups = new Map<string, Addition & { names: Set<string> }>()
+  const onPages = new Set(differences.filter(it => it.page !== undefined).map(({ name }) => name))
+  for (const { change, page, rect, name, signature } of differences) {
+    // A field that has its widgets apart is there without a place, too.
+    if (change === 'upkeep' || (page === undefined && name !== undefined && onPages.has(name)))
+      continue
+    const isSeen = RULE[change].status === 'added'
+    const place = isSeen && page !== undefined ? { page, sides: rect } : {}
+    const key = [change, signature ?? place.page].join(' ')
+    const group = groups.get(key) ?? { change, count: 0, names: new Set() }
+    if (name === undefined || !group.names.has(name)) group.count++
+    if (name !== undefined) group.names.add(name)
+    if ((rect?.[3] ?? 0) > (group.sides?.[3] ?? Number.NEGATIVE_INFINITY))
+      Object.assign(group, place)
+    groups.set(key, { ...group, signer: signature && signers.get(signature) })
+  }
+  return [...groups.values()].map(({ names, ...addition }) => addition)
 }
 
 const STAMPS: Record<Stamp['state'], (time: string) => string> = {
@@ -117,9 +105,12 @@ const STAMPS: Record<Stamp['state'], (time: string) => string> = {
 
 const day = (date: Date) => date.toLocaleDateString()
 
+export const signerName = ({ signer }: Pick<SignedData, 'signer'>) =>
+  (signer && displayName(signer.subject)) || 'Unknown signer'
+
 function detailsOf({ cert, time, stamp, path }: Identity): Partial<Verdict> {
   return {
-    signer: displayName(cert.subject) || 'Unknown signer',
+    signer: signerName({ signer: cert }),
     email: cert.subject[NAME_OIDS.email],
     issuer: displayName(cert.issuer),
     validTo: day(cert.notAfter),
@@ -140,7 +131,12 @@ function detailsOf({ cert, time, stamp, path }: Identity): Partial<Verdict> {
 }
 
 /** `later` is missing when the signature covers the whole file. */
-export function verdictOn(bytes: Integrity, who: Identity, later?: LaterChanges): Verdict {
+export function verdictOn(
+  bytes: Integrity,
+  who: Identity,
+  later?: LaterChanges,
+  signers: LaterSignatures = new Map()
+): Verdict {
   const kind = who.isTimeStamp ? 'Timestamp' : 'Signature'
   const details = detailsOf(who)
   if (bytes.digest === false || bytes.signature === false) {
@@ -153,10 +149,10 @@ export function verdictOn(bytes: Integrity, who: Identity, later?: LaterChanges)
     return { ...details, status: 'bad', title: `${kind} is not valid`, integrity, identity: '' }
   }
   const signer = { ...details, ...aboutSigner(who, kind) }
-  const objection = later && objectionTo(later)
+  const gravest = later ? gravestOf(later) : RULE.upkeep
   const isChecked = bytes.digest && bytes.signature
-  if (objection) {
-    const { status, sentence } = objection
+  if (gravest.sentence) {
+    const { status, sentence } = gravest
     const integrity = isChecked ? `The signed version is intact. ${sentence}` : sentence
     if (signer.status === 'bad') return { ...signer, integrity }
     return { ...signer, status, title: 'Document changed after signing', integrity }
@@ -173,11 +169,13 @@ export function verdictOn(bytes: Integrity, who: Identity, later?: LaterChanges)
     }
   if (!later)
     return { ...signer, integrity: 'The document has not been changed since it was signed.' }
+  const isGrown = gravest.status === 'added' && signer.status === 'ok'
   return {
     ...signer,
+    ...(isGrown && { status: 'added', title: `${signer.title}; additions were made later` }),
     integrity:
       'The signed version is intact; changes were saved after this signature (such as later signatures or filled-in fields).',
-    since: (Object.keys(ALLOWED) as Change[]).filter(change => later.changes.includes(change))
+    additions: additionsIn(later, signers)
   }
 }
 
@@ -201,19 +199,22 @@ function aboutSigner(who: Identity, kind: string): AboutSigner {
       canTrust: false
     }
   const afterwards = revoked ? ` ${revocation}, after the trusted time of this signature.` : ''
-  if (!who.isFit && (path.isTrusted || who.isTimeStamp))
+  if (!who.isFit && (path.trusted || who.isTimeStamp))
     return {
       status: 'warn',
       title: `${kind} is valid, but the certificate is not meant for this`,
       identity: `The certificate was not issued for ${who.isTimeStamp ? 'time stamps' : 'signing documents'}.`,
       canTrust: !who.isTimeStamp
     }
-  if (path.isTrusted)
+  if (path.trusted) {
+    const isOwn = path.trusted === cert
+    const issuer = displayName(path.trusted.subject) || 'an authority'
     return {
       status: 'ok',
       title: `${kind} is valid`,
-      identity: `You trust this signer.${afterwards}`
+      identity: `${isOwn ? 'You trust this signer.' : `You trust ${issuer}, which vouches for this signer.`}${afterwards}`
     }
+  }
   const origin = isSelfIssued(cert)
     ? 'The signer made this certificate themselves, so Vellumora cannot confirm who they are.'
     : 'Vellumora does not know the authority that issued this certificate.'

@@ -1,6 +1,5 @@
 // The side pane with the verdict on each certificate signature.
 import { useEffect, useState } from 'preact/hooks'
-import type { Change } from '../../../engine/signatures/changes'
 import { app } from '../../core/app'
 import { can, run } from '../../core/commands'
 import { Icon, IconButton } from '../../core/controls'
@@ -8,15 +7,16 @@ import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
 import { errorText } from '../../core/errors'
 import { attempt } from '../../core/job'
-import { listed } from '../../core/listed'
 import { PaneHeader } from '../../viewer/panes/pane-header'
 import { trust } from '../ids/id-files'
+import { Additions, isAddedTo } from './additions'
 import { compareWithSigned, openSignedVersion, removeLastSignature } from './signed-versions'
 import { type SignatureCheck, verifyAll } from './verify'
 import './signatures-pane.css'
 
 const ICONS: Record<SignatureCheck['status'], IconName> = {
   ok: 'badge-check',
+  added: 'badge-plus',
   warn: 'triangle-alert',
   bad: 'circle-x'
 }
@@ -83,21 +83,12 @@ function SignatureList({ doc, checks }: { doc: Doc; checks: SignatureCheck[] }) 
         <section key={index} class={`signature signature-${check.status}`}>
           <Title {...check} />
           <Facts {...check} />
+          {!!check.additions?.length && <Additions doc={doc} check={check} index={index} />}
           <Actions doc={doc} check={check} index={index} isLast={index === checks.length - 1} />
         </section>
       ))}
     </>
   )
-}
-
-const ADDED: Partial<Record<Change, { words: string }>> = {
-  answers: { words: 'form answers' },
-  calculated: { words: 'calculated values' },
-  comments: { words: 'comments' },
-  emptySignatureFields: { words: 'empty signature fields' },
-  signatures: { words: 'signatures' },
-  timeStamps: { words: 'time stamps' },
-  validationData: { words: 'validation data' }
 }
 
 function Title({ status, title }: Pick<SignatureCheck, 'status' | 'title'>) {
@@ -110,7 +101,7 @@ function Title({ status, title }: Pick<SignatureCheck, 'status' | 'title'>) {
 }
 
 function Facts(check: SignatureCheck) {
-  const { signer, email, time, stamp, reason, certified, since, identity, issuer, validTo } = check
+  const { signer, email, time, stamp, reason, certified, identity, issuer, validTo } = check
   return (
     <>
       <div>
@@ -137,7 +128,6 @@ function Facts(check: SignatureCheck) {
         </p>
       )}
       <p>{check.integrity}</p>
-      {since && <p>Added since: {listed(since.map(change => ADDED[change]!.words))}.</p>}
       {identity && <p>{identity}</p>}
       {issuer && (
         <p class="signature-aside">
@@ -165,7 +155,9 @@ function Actions({ doc, check, index, isLast }: ActionsProps) {
   return (
     <div class="signature-actions">
       {canTrust && action('Trust this signer', () => trust(fingerprint))}
-      {byteRange && action('Open as signed', () => openSignedVersion(doc, index))}
+      {byteRange &&
+        !isAddedTo(check) &&
+        action('Open as signed', () => openSignedVersion(doc, index))}
       {byteRange &&
         (covers !== 'all' || doc.dirty) &&
         action('What changed since', () => compareWithSigned(doc, index))}

@@ -60,7 +60,10 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
   const open = async (bytes = form, password = '') =>
     (await app.openBytes(bytes, 'a.pdf', null, password))!
   const verdicts = async (doc: Doc) =>
-    (await verifyAll(doc)).map(({ status, covers, since }) => [status, since?.join() ?? covers])
+    (await verifyAll(doc)).map(({ status, covers, additions }) => [
+      status,
+      additions?.map(({ change }) => change).join() ?? covers
+    ])
 
   for (const password of ['', 'user'])
     test(`is stamped, validated, filled in and signed again${password && ', encrypted'}`, async () => {
@@ -78,7 +81,7 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
       await saveDoc(doc)
       await sign(doc, eve)
       assert.deepEqual(await verdicts(doc), [
-        ['ok', 'answers,signatures,validationData'],
+        ['added', 'validationData,answers,unseenSignatures'],
         ['ok', 'all']
       ])
       const judged = pdfsigVerdicts(authority, doc.bytes!, '-upw', password)

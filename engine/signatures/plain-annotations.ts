@@ -1,0 +1,74 @@
+// Which annotations are comments and nothing else: they do nothing, and look the same wherever they show.
+import { HIDDEN, NO_VIEW } from '../fields/widget-look'
+import type { EditedFile } from '../file/edited-file'
+import type { PdfDict, PdfValue } from '../file/pdf-syntax'
+
+const REMARKS = 'Text Popup Highlight Underline Squiggly StrikeOut Caret FileAttachment Sound'
+const DRAWINGS = 'FreeText Stamp Ink Line Square Circle Polygon PolyLine Redact'
+const COMMENTS = `${REMARKS} ${DRAWINGS}`.split(' ')
+
+/** What comments are made of (ISO 32000-2, 12.5.2 and 12.5.6). */
+const ENTRIES = new Set(
+  `Type Subtype Rect Contents P NM M F AP AS Border C StructParent BM CA ca Lang
+  T Popup RC CreationDate IRT Subj RT IT Open Name State StateModel FS Sound
+  DA Q DS CL BE BS RD LE L LL LLE LLO Cap CP CO Measure IC Vertices Path InkList QuadPoints Sy
+  RO OverlayText Repeat`.split(/\s+/)
+)
+
+/** ToggleNoView shows what was hidden, or hides it, under the pointer. */
+const TOGGLE_NO_VIEW = 256
+
+export const isSubtype = (file: EditedFile, annot: PdfDict, subtype: string) =>
+  file.resolve(annot.get('Subtype')) === `/${subtype}`
+
+export const isComment = (file: EditedFile, annot: PdfDict) =>
+  COMMENTS.some(subtype => isSubtype(file, annot, subtype))
+
+/** Data that a program keeps for itself (ISO 32000-1, annex E), here those of Preview and PDF-XChange, too. */
+const PRIVATE = /^([A-Z]{4}[:_]|XX|TrnCustomData$)/
+
+/** An entry that only some program knows can't do anything if it leads nowhere. */
+const isSimple = (file: EditedFile, value: PdfValue) =>
+  file.items(value).every(item => typeof file.resolve(item) === 'string')
+
+/** Its looks have no states to choose from. */
+const hasSingleLooks = (file: EditedFile, annot: PdfDict) =>
+  [...file.dict(annot.get('AP')).values()].every(look => file.stream(look))
+
+export function isPlainComment(file: EditedFile, annot: PdfDict): boolean {
+  const isPopup = isSubtype(file, annot, 'Popup')
+  // Only a note's window has a parent. Any other annotation would become a part of a form field.
+  const isKnown = (key: string) =>
+    key === 'Parent' ? isPopup : key === 'AP' ? !isPopup : ENTRIES.has(key) || PRIVATE.test(key)
+  return (
+    isComment(file, annot) &&
+    [...annot].every(([key, value]) => isKnown(key) || isSimple(file, value)) &&
+    hasSingleLooks(file, annot) &&
+    hasPlainLook(file, annot)
+  )
+}
+
+/** Whether a field does nothing by itself. */
+export const isPlainField = (file: EditedFile, field: PdfDict): boolean =>
+  !['A', 'AA', 'OC'].some(key => field.has(key)) && hasPlainLook(file, field)
+
+/** Whether it shows on paper what it shows on the screen. */
+function hasPlainLook(file: EditedFile, annot: PdfDict): boolean {
+  const flags = Number(file.resolve(annot.get('F'))) || 0
+  const isOnlyPrinted = (flags & (NO_VIEW | HIDDEN)) === NO_VIEW
+  return !isOnlyPrinted && !(flags & TOGGLE_NO_VIEW) && !isLayered(file, annot.get('AP'))
+}
+
+const LAYER_KEYS = ['OC', 'OCGs', 'Usage']
+
+/** Whether optional content is in it, which may show only on paper or at some zoom. */
+export function isLayered(file: EditedFile, look: PdfValue | undefined): boolean {
+  const met = new Set([file.resolve(look)])
+  for (const value of met) {
+    if (value === '/OCG' || value === '/OCMD') return true
+    if (value instanceof Map && LAYER_KEYS.some(key => value.has(key))) return true
+    if (value instanceof Map || Array.isArray(value))
+      for (const item of value.values()) met.add(file.resolve(item))
+  }
+  return false
+}

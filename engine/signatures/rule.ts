@@ -1,0 +1,116 @@
+// The rule for signed files: what may differ between the version that was signed and the file as it is now.
+// Objects alone decide. All that the document shows, does or says is compared by value, and each difference
+// has a name here. What has none is "other", and warns. How anything looks is judged by nobody: whoever wants
+// to know what was signed opens the signed version.
+
+/** "ok" is the green tick, "added" the calm blue sign. */
+export type Status = 'ok' | 'added' | 'warn' | 'bad'
+
+interface Row {
+  status: Status
+  /** The lowest DocMDP level that allows it (ISO 32000-1, 12.8.2.2). Without a certification it is 3. */
+  level: 1 | 2 | 3
+  /** What the user reads. The additions are listed instead. */
+  sentence?: string
+}
+
+const ok = (level: Row['level']): Row => ({ status: 'ok', level })
+const added = (level: Row['level']): Row => ({ status: 'added', level })
+const warn = (sentence: string, level: Row['level'] = 3): Row => ({
+  status: 'warn',
+  level,
+  sentence
+})
+const bad = (sentence: string): Row => ({ status: 'bad', level: 3, sentence })
+
+/** From the harmless to the grave: the last one that is found decides. */
+export const RULE = {
+  // No page shows, does or says anything new.
+  upkeep: ok(1),
+  validationData: ok(1),
+  timeStamps: ok(1),
+  unseenSignatures: ok(2),
+  lockedFields: ok(2),
+
+  // The signed version is intact, and people have added to it.
+  answers: added(2),
+  ticks: added(2),
+  calculated: added(2),
+  /** Answers that were there. Only a certification that allows filling in lets them change. */
+  changedAnswers: added(2),
+  signatures: added(2),
+  emptySignatureFields: added(3),
+  comments: added(3),
+  /** The windows of signed notes, which were moved or opened. */
+  noteWindows: added(3),
+
+  unreadable: warn('Vellumora cannot tell what the data that was added afterwards changes.', 1),
+  other: warn('Other things were changed afterwards, such as links, attachments or scripts.'),
+  form: warn('Its form was changed afterwards, by more than filling it in.', 2),
+  signedComments: warn('Comments or drawings that were signed have been changed since.'),
+  tags: warn(
+    'What a screen reader says for a part of it, or what is copied, was changed afterwards.'
+  ),
+  resources: warn(
+    'Its pages use something, such as a font or an image, that was defined only afterwards.'
+  ),
+  signedAnswers: warn('Form answers that were signed have been changed since.', 2),
+  unprovenSignatures: warn('A signature that was added afterwards could not be confirmed.'),
+  copiedSignature: warn(
+    'The file has a copy of this signature with other details, such as its reason.'
+  ),
+  forbidden: bad('It was changed afterwards in a way that its certification does not allow.'),
+  lockedAnswers: bad('Form fields that were locked have been changed afterwards.'),
+  pages: bad('Its pages were changed afterwards, so what you see is not what was signed.')
+} satisfies Record<string, Row>
+
+export type Change = keyof typeof RULE
+
+/** Entries of a dictionary that may differ, and what it is when they do. Null: their own rules say that. */
+export interface Entries {
+  [key: string]: Change | Entries | null
+}
+
+/** Any other entry of the catalog that differs is "other". */
+export const CATALOG: Entries = {
+  Pages: null,
+  AcroForm: null,
+  StructTreeRoot: null,
+  Type: 'upkeep',
+  Version: 'upkeep',
+  Extensions: 'upkeep',
+  Metadata: 'upkeep',
+  PieceInfo: 'upkeep',
+  DSS: 'validationData',
+  // Readers take the looks of new annotations from this store, and show none by themselves.
+  Names: { AP: 'upkeep' },
+  // Layers decide what a page shows.
+  OCProperties: 'pages'
+}
+
+/** Any other entry of a page that differs is "pages". */
+export const PAGE: Entries = {
+  Annots: null,
+  Resources: null,
+  LastModified: 'upkeep',
+  Metadata: 'upkeep',
+  PieceInfo: 'upkeep',
+  Tabs: 'upkeep'
+}
+
+/** The same of a node between the catalog and the pages. */
+export const NODE: Entries = { Kids: null, Resources: null }
+
+/** Any other entry of a signed comment that differs is "signedComments", and of a link "other". */
+export const COMMENT: Entries = { M: 'upkeep', Open: 'noteWindows' }
+/** A popup is the window of a note. */
+export const POPUP: Entries = { M: 'upkeep', Open: 'noteWindows', Rect: 'noteWindows' }
+
+/** These may come to a signed annotation that had none. */
+export const NEW_IN_ANNOTATION: Entries = {
+  Type: 'upkeep',
+  P: 'upkeep',
+  NM: 'upkeep',
+  StructParent: 'upkeep',
+  Popup: 'noteWindows'
+}
