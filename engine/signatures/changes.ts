@@ -26,7 +26,7 @@ export interface Difference {
   /** Where it is, in PDF user space. */
   page?: number
   rect?: number[]
-  /** Of a field, fully qualified. */
+  /** Of a field, fully qualified; of a comment and its popup, the object number. It counts once. */
   name?: string
   /** The byte range of a signature that was added, joined by commas. */
   signature?: string
@@ -178,8 +178,8 @@ function annotChanges(
   note(now, after, widgets.after)
 
   const found: Difference[] = []
-  const add = (change: Change, annot: PdfDict) =>
-    found.push({ change, page, rect: now.numbers(annot.get('Rect')) })
+  const add = (change: Change, annot: PdfDict, name?: string) =>
+    found.push({ change, page, rect: now.numbers(annot.get('Rect')), name })
   const added = new Set(after.filter(annot => now.dict(annot).size))
   let lastPlace = -1
   for (const annot of before.filter(annot => old.dict(annot).size)) {
@@ -213,7 +213,12 @@ function annotChanges(
   for (const annot of added) {
     const is = now.dict(annot)
     if (isWidget(now, annot)) continue
-    add(isPlainComment(now, is) && !isStandIn(is) ? 'comments' : 'other', is)
+    const owner = isSubtype(now, is, 'Popup') ? is.get('Parent') : annot
+    add(
+      isPlainComment(now, is) && !isStandIn(is) ? 'comments' : 'other',
+      is,
+      String(numberOf(owner) || found.length)
+    )
   }
   return found
 }

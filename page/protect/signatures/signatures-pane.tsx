@@ -1,4 +1,5 @@
 // The side pane with the verdict on each certificate signature.
+import type { ComponentChildren } from 'preact'
 import { useEffect, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { can, run } from '../../core/commands'
@@ -82,8 +83,9 @@ function SignatureList({ doc, checks }: { doc: Doc; checks: SignatureCheck[] }) 
       {checks.map((check, index) => (
         <section key={index} class={`signature signature-${check.status}`}>
           <Title {...check} />
-          <Facts {...check} />
-          {!!check.additions?.length && <Additions doc={doc} check={check} index={index} />}
+          <Facts {...check}>
+            {!!check.additions?.length && <Additions doc={doc} check={check} index={index} />}
+          </Facts>
           <Actions doc={doc} check={check} index={index} isLast={index === checks.length - 1} />
         </section>
       ))}
@@ -100,7 +102,8 @@ function Title({ status, title }: Pick<SignatureCheck, 'status' | 'title'>) {
   )
 }
 
-function Facts(check: SignatureCheck) {
+/** The children follow what is said of the file. */
+function Facts({ children, ...check }: SignatureCheck & { children?: ComponentChildren }) {
   const { signer, email, time, stamp, reason, certified, identity, issuer, validTo } = check
   return (
     <>
@@ -128,6 +131,7 @@ function Facts(check: SignatureCheck) {
         </p>
       )}
       <p>{check.integrity}</p>
+      {children}
       {identity && <p>{identity}</p>}
       {issuer && (
         <p class="signature-aside">
