@@ -157,6 +157,14 @@ function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boole
   const inWords = gaps.filter((_, i) => isLetter(clusters[i].text + clusters[i + 1].text))
   const usual = inWords.length > 2 ? median(inWords)! : 0
   if (Math.abs(usual) > 0.015 * size && usual < 0.22 * size) line.tracking = usual
+  // Some programs justify a line by what they add before its blanks. All of a gap belongs to the space.
+  for (const [i, space] of clusters.slice(1).entries()) {
+    if (space.text !== ' ' || clusters[i].text === ' ') continue
+    const added = gaps[i] - line.tracking
+    space.x -= added
+    space.w += added
+    gaps[i] = line.tracking
+  }
   clusters.forEach((cluster, i) => {
     const gap = gaps[i] ?? 0
     const hasSpace = cluster.text === ' ' || clusters[i + 1]?.text === ' '

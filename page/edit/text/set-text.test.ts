@@ -650,3 +650,27 @@ test('a new entry gets a dot of its own, and those below keep theirs', async () 
   ])
   assert.equal((await objects()).filter(({ text }) => !text).length, 3)
 })
+
+test('a justified line has even gaps after an edit, wherever its program has put the room', async () => {
+  const line = (words: string, ...added: number[]) =>
+    `[${words
+      .split(' ')
+      .map((word, i) => `(${i ? ' ' : ''}${word}) ${-added[i] || 0}`)
+      .join('')}] TJ`
+  const rows = [
+    line('some words are here for it', 500, 100, 200, 300, 0),
+    line('some words are here for it', 100, 500, 0, 200, 300),
+    line('some words are here for it', 300, 0, 500, 100, 200),
+    '(and an end) Tj'
+  ]
+  await draw(text(rows.join(' T* ')))
+  assert.equal((await blocks())[0].align, 3)
+  await replace('for it some', 'for it same')
+  const { chars, boxes } = await doc.engine.call('pageText', doc.id, 0)
+  const start = chars.join('').indexOf('same')
+  const gaps = [...chars.keys()]
+    .filter(i => i > start && i < start + 25 && chars[i] === ' ')
+    .map(i => boxes[4 * (i + 1)] - boxes[4 * (i - 1)] - boxes[4 * (i - 1) + 2])
+  assert.equal(gaps.length, 5)
+  assert.ok(Math.max(...gaps) - Math.min(...gaps) < 0.05, gaps.join())
+})
