@@ -1,8 +1,13 @@
-// The regular expressions that find typed words, in any script, and those that users write themselves.
+// What matches words that somebody typed: the one rule for the find bar, the search pane, a folder's files, Find &
+// replace and Find & redact. It is a regular expression, so that it runs on any text and a match lies where it was
+// found. The same word may be stored in many ways: composed or not, with ligatures, soft hyphens, curly quotes, or
+// divided by a line's end.
 
 export interface WordOptions {
   matchCase: boolean
   wholeWords: boolean
+  /** For texts without line ends, or for very many words: the expression gets much shorter. */
+  inLine?: boolean
 }
 
 /** Scripts in which nothing parts a word from the next, or from its endings. */
@@ -11,33 +16,175 @@ export const UNSPACED =
 
 const IS_UNSPACED = new RegExp(UNSPACED, 'u')
 
+const IS_EAST_ASIAN = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Hangul}]/u
+
 /** `\w` and `\b` know only ASCII: to them "José" ends after the "s". */
 const WORD_CHARACTER = `(?!${UNSPACED})[\\p{L}\\p{M}\\p{Nd}_]`
 
 /** What people type one way and typesetters set another. */
-const LOOK_ALIKES = ["['’ʼ]", '["“”]', '[\\-‐‑‒–−]'].map(set => new RegExp(set, 'u'))
+const LOOK_ALIKES = ["['‘’‛ʼ＇]", '["“”„‟＂]', '[\\-‐‑‒–−－\\ufffe]'].map(
+  set => new RegExp(set, 'u')
+)
+const HYPHEN = LOOK_ALIKES[2]
 
-function characterSource(char: string): string {
-  if (char === ' ') return '\\s+'
+/** Ligatures, Arabic presentation forms, full-width forms, and radicals that stand for ideographs. */
+export const PRESENTATION_FORMS = /[\ufb00-\ufdff\ufe70-\ufefc\uff01-\uff9f\u2e80-\u2fdf]/g
+
+export const plainForm = (form: string) => form.normalize('NFKC')
+
+/** A text in plain letters. */
+export const withPlainForms = (text: string) => text.replace(PRESENTATION_FORMS, plainForm)
+
+/** Vowel signs that are mostly left out, and what stretches a word or tells its direction. */
+const ARABIC_SIGNS = '\\u0640\\u064b-\\u0652\\u0670\\u200c-\\u200f'
+const HEBREW_SIGNS = '\\u0591-\\u05bd\\u05bf\\u05c1\\u05c2\\u05c4\\u05c5\\u05c7\\u200c-\\u200f'
+/** They say nothing: a soft hyphen, spaces without a width, joiners. */
+const SILENT = '\\u00ad\\u200b\\u2060'
+const NEEDLESS = new RegExp(`[${ARABIC_SIGNS}${HEBREW_SIGNS}${SILENT}]`, 'gu')
+
+/** A line may end here without a sign of it. */
+const LINE_END = '(?:[ \\t]*[\\r\\n]\\s*)?'
+/** U+FFFE stands for a hyphen that the engine has found at a line's end. */
+const DIVIDED = `(?:[${SILENT}\\ufffe]\\s*|[-‐][ \\t]*[\\r\\n]\\s*)?`
+
+interface Forms {
+  /** The characters that stand for one letter. */
+  letters: Map<string, string>
+  /** The characters that stand for several. */
+  ligatures: Map<string, string>
+  /** The Greek letters that differ only in their accents. */
+  greek: Map<string, string>
+}
+
+const add = (map: Map<string, string>, key: string, char: string) =>
+  map.set(key, (map.get(key) ?? '') + char)
+
+function readForms(): Forms {
+  const forms: Forms = { letters: new Map(), ligatures: new Map(), greek: new Map() }
+  const eachOf = (ranges: [from: number, to: number][], visit: (char: string) => void) => {
+    for (const [from, to] of ranges)
+      for (let code = from; code <= to; code++) visit(String.fromCharCode(code))
+  }
+  const presented: [number, number][] = [
+    [0xfb00, 0xfdff],
+    [0xfe70, 0xfefc],
+    [0xff01, 0xff9f],
+    [0x2e80, 0x2fdf]
+  ]
+  eachOf(presented, char => {
+    const plain = plainForm(char)
+    if (plain === char || /[\s\p{M}]/u.test(plain)) return
+    if (plain.length === 1) add(forms.letters, plain, char)
+    // Texts use no others of the Arabic ligatures.
+    else if (char < '\ufb07' || char > '\ufef4') add(forms.ligatures, plain, char)
+  })
+  const greek: [number, number][] = [
+    [0x386, 0x3ce],
+    [0x1f00, 0x1ffc]
+  ]
+  eachOf(greek, char => {
+    if (/\p{L}/u.test(char)) add(forms.greek, bareGreek(char), char)
+  })
+  return forms
+}
+
+const bareGreek = (char: string) => char.normalize('NFD')[0]!.toLowerCase().replace('ς', 'σ')
+
+let known: Forms | undefined
+const forms = () => (known ??= readForms())
+
+const LONGEST_LIGATURE = 4
+
+function letterSource(char: string, matchCase: boolean): string {
+  if (!matchCase && /[iIıİ]/.test(char)) return '[iıİｉ]\\u0307?'
+  const greek = matchCase ? undefined : forms().greek.get(bareGreek(char))
+  if (greek) return `[${greek}][\\u0300-\\u0345]*`
   const alike = LOOK_ALIKES.find(set => set.test(char))
   if (alike) return alike.source
-  // A text may hold an accented letter as one character, or as the letter and its accent.
+  const others = forms().letters.get(char) ?? ''
+  const escaped = char.replace(/[\\^$.*+?()[\]{}|/-]/, '\\$&')
+  if (others) return `[${escaped}${others}]`
+  // A text may hold an accented letter as one character, or as the letter and its accents.
   const parts = char.normalize('NFD')
-  return parts === char ? char.replace(/[\\^$.*+?()[\]{}|]/, '\\$&') : `(?:${char}|${parts})`
+  if (parts === char) return escaped
+  const half = parts.length > 2 ? `|${parts.slice(0, 2).normalize('NFC')}${parts.slice(2)}` : ''
+  return `(?:${char}|${parts}${half})`
+}
+
+/** What may stand between two characters of a word. */
+function jointSource(before: string, after: string): string {
+  if (HYPHEN!.test(before) || /[@/_.]/.test(before) || /[@.]/.test(after)) return LINE_END
+  const areUnspaced = [before, after].map(char => IS_UNSPACED.test(char))
+  if (areUnspaced[0] && areUnspaced[1]) return LINE_END
+  // Typesetters put a little room between ideographs and Latin letters or digits.
+  if (IS_EAST_ASIAN.test(before) !== IS_EAST_ASIAN.test(after)) return '\\s*'
+  return DIVIDED
+}
+
+function signsAfter(char: string): string {
+  if (/\p{Script=Arabic}/u.test(char)) return `[${ARABIC_SIGNS}]*`
+  return /\p{Script=Hebrew}/u.test(char) ? `[${HEBREW_SIGNS}]*` : ''
+}
+
+/** All ways to write a few letters, with ligatures and without: "ffi" may be an "ff" and an "i". */
+function spellings(chars: string[], options: WordOptions): string[] {
+  if (!chars.length) return ['']
+  return chars.flatMap((_, i) => {
+    const rest = chars.slice(i + 1)
+    const ligature = forms().ligatures.get(chars.slice(0, i + 1).join(''))
+    if (i && !ligature) return []
+    const own = i ? `[${ligature}]` : letterSource(chars[0]!, options.matchCase)
+    const joint = rest.length && !options.inLine ? jointSource(chars[i]!, rest[0]!) : ''
+    return spellings(rest, options).map(other => own + signsAfter(chars[i]!) + joint + other)
+  })
+}
+
+/** The characters one by one, but those of a ligature together. */
+function partsOf(chars: string[]): string[][] {
+  const parts: string[][] = []
+  for (let at = 0; at < chars.length; at += parts.at(-1)!.length) {
+    let length = LONGEST_LIGATURE
+    while (length > 1 && !forms().ligatures.has(chars.slice(at, at + length).join(''))) length--
+    parts.push(chars.slice(at, at + length))
+  }
+  return parts
+}
+
+function sourceOf(chars: string[], options: WordOptions): string {
+  const parts = partsOf(chars)
+  return parts
+    .map((part, i) => {
+      if (part[0] === ' ') return '\\s+'
+      const ways = spellings(part, options)
+      const own = ways.length > 1 ? `(?:${ways.join('|')})` : ways[0]!
+      const next = parts[i + 1]?.[0]
+      if (!next || next === ' ') return own
+      // Some layout programs put a blank behind each ligature: "Offi ce".
+      const blank = /^f./i.test(part.join('')) && /\p{L}/u.test(next) ? ' ?' : ''
+      return own + blank + (options.inLine ? '' : jointSource(part.at(-1)!, next))
+    })
+    .join('')
 }
 
 /** Any run of white space stands for any other. The expression isn't global. */
-export function wordsPattern(words: string, { matchCase, wholeWords }: WordOptions): RegExp {
-  const chars = [...words.normalize('NFC').trim().replace(/\s+/g, ' ')]
+export function wordsPattern(words: string, options: WordOptions): RegExp {
+  const typed = withPlainForms(words).normalize('NFC').trim().replace(/\s+/g, ' ')
+  const chars = [...(typed.replace(NEEDLESS, '') || typed)]
+  const { matchCase, wholeWords } = options
   const isBounded = (edge = '') => wholeWords && !IS_UNSPACED.test(edge)
-  const before = isBounded(chars[0]) ? `(?<!${WORD_CHARACTER})` : ''
-  const after = isBounded(chars.at(-1)) ? `(?!${WORD_CHARACTER})` : ''
-  // Some layout programs put a blank behind each ligature: "Offi ce".
-  const body = chars
-    .map(characterSource)
-    .join('')
-    .replace(/f[fil]+(?=\p{L})/giu, '$& ?')
-  return new RegExp(before + body + after, matchCase ? 'u' : 'iu')
+  const before = isBounded(chars[0]) ? `(?<!${WORD_CHARACTER}(?:[\\u00ad\\ufffe]\\s*)?)` : ''
+  const after = isBounded(chars.at(-1)) ? `(?!(?:[\\u00ad\\ufffe]\\s*)?${WORD_CHARACTER})` : ''
+  // A letter with an accent is another letter.
+  const whole = /[a-z]$/i.test(typed) ? '(?![\\u0300-\\u036f])' : ''
+  return new RegExp(before + sourceOf(chars, options) + whole + after, matchCase ? 'u' : 'iu')
+}
+
+/** As `wordsPattern`, but blanks at the ends count too. */
+export function typedPattern(typed: string, options: WordOptions): RegExp {
+  const [, before, words, after] = /^(\s*)(.*?)(\s*)$/su.exec(typed)!
+  if (!words) return new RegExp(typed.replace(/\s/g, '\\s'), 'u')
+  const { source, flags } = wordsPattern(words, options)
+  return new RegExp(`${before && '\\s+'}${source}${after && '\\s+'}`, flags)
 }
 
 /** An expression that matches only where no word goes on before or behind. */

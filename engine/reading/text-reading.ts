@@ -1,5 +1,6 @@
 // A page's text: its characters with their boxes, search, plain text and the web addresses in it.
 import { needsShaping } from '../../common/scripts'
+import { typedPattern } from '../../common/words-pattern'
 import type { LoadedPage } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
@@ -10,7 +11,7 @@ import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink }
 import { cellRects } from './char-boxes'
 import { hiddenTexts } from './hidden-text'
 import { LINE_END_HYPHEN, readingOrder, type TextChar } from './reading-order'
-import { keepSearched, surelyLacks } from './searched-pages'
+import { keepSearched, searchedText } from './searched-pages'
 import { addDirections } from './text-directions'
 
 const GENERATED = 1
@@ -290,106 +291,79 @@ export function textRects(doc: OpenDocument, page: number, start: number, count:
 /** `flags`: 1 match case, 2 whole words, 4 matches may overlap. */
 export function search(doc: OpenDocument, page: number, query: string, flags = 0): SearchHit[] {
   const { engine } = doc
-  if (!query || surelyLacks(doc, page, query)) return []
-  const { m, mem } = engine
+  if (!query) return []
+  const pattern = patternOf(query, flags)
+  const known = searchedText(doc, page)
+  if (known !== undefined && known.search(pattern) < 0) return []
   return withText(doc, page, (textPage, n, geo, loaded) => {
-    const hits: SearchHit[] = []
-    if (!n) return hits
+    if (!n) return []
     const order = readingOrder(engine, loaded, geo.rot)
-    const add = (start: number, count: number) => {
-      const from = Math.max(0, start - CONTEXT)
-      const to = Math.min(n, start + count + CONTEXT)
-      const context = order
-        ? textOf(order.slice(from, to))
-        : readText(engine, textPage, from, to - from)
-      hits.push({
-        start,
-        count,
-        rects: order
-          ? charRects(engine, textPage, geo, order.slice(start, start + count))
-          : rangeRects(engine, textPage, geo, start, count),
-        context: context.replaceAll(LINE_END_HYPHEN, '').replace(/\s+/g, ' ')
-      })
-    }
-    if (order) {
-      for (const match of findInOrder(order, query, flags)) add(...match)
-      return hits
-    }
-    const find = mem.withUtf16(query, ptr => m.FPDFText_FindStart(textPage, ptr, flags, 0))
-    if (!find) return hits
-    try {
-      while (hits.length < MAX_HITS && m.FPDFText_FindNext(find)) {
-        add(m.FPDFText_GetSchResultIndex(find), m.FPDFText_GetSchCount(find))
-      }
-    } finally {
-      m.FPDFText_FindClose(find)
-    }
-    const text = readText(engine, textPage, 0, n)
+    const text = order ? textOf(order) : readText(engine, textPage, 0, n)
     keepSearched(doc, page, text)
-    const hyphenated = findHyphenated(text, query, flags)
-    for (const [start, count] of hyphenated) if (hits.length < MAX_HITS) add(start, count)
-    return hyphenated.length ? hits.sort((a, b) => a.start - b.start) : hits
+    const matches = matchesIn(text, pattern, (flags & OVERLAPPING) > 0)
+    if (!matches.length) return []
+    const charAt = charIndices(engine, textPage, text, order)
+    return matches.map(([from, to]) => {
+      const start = charAt(from)
+      const end = charAt(to - 1) + 1
+      const context = text.slice(Math.max(0, from - CONTEXT), to + CONTEXT)
+      return {
+        start,
+        count: end - start,
+        rects: order
+          ? charRects(engine, textPage, geo, order.slice(start, end))
+          : rangeRects(engine, textPage, geo, start, end - start),
+        context: context.replaceAll(LINE_END_HYPHEN, '').replace(/\s+/g, ' ')
+      }
+    })
   })
 }
 
-/** Matches on a page whose characters PDFium has in the wrong order, so that its search can't serve. */
-function findInOrder(
-  order: TextChar[],
-  query: string,
-  flags: number
-): [start: number, count: number][] {
-  const fold = (text: string) => (flags & MATCH_CASE ? text : text.toLowerCase())
-  const wanted = fold(query.normalize('NFC')).replace(/\s+/g, ' ')
-  // The text as it is searched, and for each of its code units the character that it came from.
-  let text = ''
-  const origins: number[] = []
-  for (const [i, char] of order.entries()) {
-    const isSpace = /\s/.test(char.text)
-    if (char.text === LINE_END_HYPHEN || (isSpace && text.endsWith(' '))) continue
-    text += isSpace ? ' ' : fold(char.text)
-    while (origins.length < text.length) origins.push(i)
+/** Every page of a document is asked for the same words. */
+let lastPattern = { key: '', pattern: /$/g }
+
+function patternOf(query: string, flags: number): RegExp {
+  const key = `${flags} ${query}`
+  if (lastPattern.key !== key) {
+    const options = { matchCase: !!(flags & MATCH_CASE), wholeWords: !!(flags & WHOLE_WORDS) }
+    const { source, flags: own } = typedPattern(query, options)
+    lastPattern = { key, pattern: new RegExp(source, `${own}g`) }
   }
+  return lastPattern.pattern
+}
+
+function matchesIn(
+  text: string,
+  pattern: RegExp,
+  mayOverlap: boolean
+): [from: number, to: number][] {
   const found: [number, number][] = []
-  for (let at = text.indexOf(wanted); at >= 0 && found.length < MAX_HITS; ) {
-    const end = at + wanted.length
-    const isPart = /[\p{L}\p{M}\p{N}]/u.test(`${text[at - 1] ?? ''}${text[end] ?? ''}`)
-    const counts = !(flags & WHOLE_WORDS && isPart)
-    if (counts) found.push([origins[at], origins[end - 1] + 1 - origins[at]])
-    at = text.indexOf(wanted, counts && !(flags & OVERLAPPING) ? end : at + 1)
+  pattern.lastIndex = 0
+  for (
+    let match = pattern.exec(text);
+    match && found.length < MAX_HITS;
+    match = pattern.exec(text)
+  ) {
+    found.push([match.index, pattern.lastIndex])
+    if (mayOverlap) pattern.lastIndex = match.index + 1
   }
   return found
 }
 
-/** Matches within words hyphenated at a line end, which PDFium's search misses. */
-function findHyphenated(
+/** Tells which of a page's characters a UTF-16 unit of its text comes from. */
+function charIndices(
+  { m }: PdfEngine,
+  textPage: number,
   text: string,
-  query: string,
-  flags: number
-): [start: number, count: number][] {
-  const found: [number, number][] = []
-  const fold = (part: string) => (flags & MATCH_CASE ? part : part.toLowerCase())
-  const wanted = fold(query)
-  const { length } = query
-  for (
-    let at = text.indexOf(LINE_END_HYPHEN);
-    at >= 0;
-    at = text.indexOf(LINE_END_HYPHEN, at + 1)
-  ) {
-    const from = Math.max(0, at - length)
-    const before = text.slice(from, at)
-    // The hyphen may belong to the word.
-    for (const hyphen of ['', '-']) {
-      const around = fold(before + hyphen + text.slice(at + 1, at + 1 + length))
-      const start = around.indexOf(wanted, Math.max(0, before.length - length + 1))
-      const end = start + length
-      if (start < 0 || start >= before.length || end <= before.length + hyphen.length) continue
-      const isPart = /[\p{L}\p{N}]/u.test(`${around[start - 1] ?? ''}${around[end] ?? ''}`)
-      if (flags & WHOLE_WORDS && isPart) continue
-      found.push([from + start, length + 1 - hyphen.length])
-      break
-    }
+  order: TextChar[] | null
+): (at: number) => number {
+  if (order) {
+    const indices = order.flatMap(({ text }, i) => Array<number>(text.length).fill(i))
+    return at => indices[at]
   }
-  return found
+  if (text.length === m.FPDFText_CountChars(textPage)) return at => at
+  return at =>
+    m.FPDFText_GetCharIndexFromTextIndex(textPage, Array.from(text.slice(0, at + 1)).length - 1)
 }
 
 export function webLinks(doc: OpenDocument, page: number): WebLink[] {

@@ -1,5 +1,5 @@
 // Finds in a text what is to be replaced, and says what takes its place.
-import { asWholeWord, customExpression, wordsPattern } from '../../../common/words-pattern'
+import { asWholeWord, customExpression, typedPattern } from '../../../common/words-pattern'
 
 export interface FindSpec {
   find: string
@@ -26,10 +26,7 @@ function findRegex({ find, matchCase, whole, regex }: FindSpec): RegExp {
     const own = customExpression(find, flags) ?? new RegExp(find, flags)
     return whole ? new RegExp(asWholeWord(own.source), own.flags) : own
   }
-  const [, before, words, after] = /^(\s*)(.*?)(\s*)$/su.exec(find)!
-  if (!words) return new RegExp(find.replace(/\s/g, '\\s'), flags)
-  const { source } = wordsPattern(words, { matchCase, wholeWords: whole })
-  return new RegExp(`${before && '\\s+'}${source}${after && '\\s+'}`, `${flags}u`)
+  return new RegExp(typedPattern(find, { matchCase, wholeWords: whole }), `${flags}u`)
 }
 
 /** Answers why a search can't be made; empty when it can. */

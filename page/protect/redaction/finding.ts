@@ -1,4 +1,5 @@
 // Searching all pages for what is to be redacted.
+import { withPlainForms } from '../../../common/words-pattern'
 import type { PageText } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { type Engine, EngineError, withEngine } from '../../core/document/engine-client'
@@ -7,7 +8,7 @@ import { type TextRange, textOf } from '../../core/document/text-geometry'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type BoxMatch, misreadMatches } from './misread'
-import { matchedRanges, readingsOf, withPlainForms } from './readings'
+import { matchedRanges, readingsOf } from './readings'
 
 export interface FindResult {
   page: number

@@ -1,6 +1,5 @@
 // The texts that were redacted, as an expression that finds them elsewhere.
-import { UNSPACED, wordsPattern } from '../../../common/words-pattern'
-import { withPlainForms } from './readings'
+import { UNSPACED, withPlainForms, wordsPattern } from '../../../common/words-pattern'
 
 /** What the mark of a whole page says in place of its text. */
 export const WHOLE_PAGE = 'Whole page'
@@ -17,7 +16,9 @@ const LETTER = `(?!${UNSPACED})\\p{L}`
 const NUMBER_EDGE = '(?!(?<=\\p{Nd})\\p{Nd})'
 
 const anyOf = (texts: string[]) =>
-  texts.map(text => wordsPattern(text, { matchCase: false, wholeWords: false }).source).join('|')
+  texts
+    .map(text => wordsPattern(text, { matchCase: false, wholeWords: false, inLine: true }).source)
+    .join('|')
 
 /** A global expression; none when the marks cover only areas. */
 export function markedWords(marks: { annot: { contents?: string } }[]): RegExp | undefined {

@@ -1,6 +1,5 @@
 // What Find & redact looks for: words, kinds of personal information and the user's own expression.
 import { customExpression, type WordOptions, wordsPattern } from '../../../common/words-pattern'
-import { withPlainForms } from './readings'
 
 /** A search as it is typed, and saved under a name. */
 export interface RedactList {
@@ -47,9 +46,7 @@ export function expressionsOf(list: RedactList, options: WordOptions): RegExp[] 
   const flags = options.matchCase ? 'g' : 'gi'
   const own = list.custom.trim() ? customExpression(list.custom, flags) : []
   if (!own) return null
-  const lines = withPlainForms(list.words)
-    .split('\n')
-    .filter(line => line.trim())
+  const lines = list.words.split('\n').filter(line => line.trim())
   const kinds = REDACT_PATTERNS.filter(({ id }) => list.pats.includes(id))
   const sources = [...lines.map(line => wordsPattern(line, options)), ...kinds]
   const all = sources.map(({ source }) => new RegExp(source, `${flags}u`)).concat(own)

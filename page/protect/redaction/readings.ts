@@ -1,7 +1,7 @@
 // The ways in which a page's text can be read where lines end. A hyphen there may break a word
 // ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
 
-import { UNSPACED } from '../../../common/words-pattern'
+import { PRESENTATION_FORMS, plainForm, UNSPACED } from '../../../common/words-pattern'
 import type { PageText } from '../../../engine/types'
 import { box, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
 
@@ -32,14 +32,6 @@ const BREAK_IN_WORD = new RegExp(
   ].join('|'),
   'gu'
 )
-
-/** Ligatures, Arabic presentation forms, full-width forms, and radicals that stand for ideographs. */
-const PRESENTATION_FORMS = /[\ufb00-\ufdff\ufe70-\ufefc\uff01-\uff5e\u2e80-\u2fdf]/g
-
-const plainForm = (form: string) => form.normalize('NFKC')
-
-/** Typed words in the plain letters that the readings have. */
-export const withPlainForms = (words: string) => words.replace(PRESENTATION_FORMS, plainForm)
 
 function replaced(reading: Reading, pattern: RegExp, by: (found: string) => string): Reading {
   const origins: number[] = []

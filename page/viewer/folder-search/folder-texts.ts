@@ -1,7 +1,7 @@
 // Finding words in the texts of many PDFs, and the index that keeps those texts for the next search. It
 // runs in a worker.
 import { withWholeWords } from '../../../common/hyphens'
-import { wordsPattern } from '../../../common/words-pattern'
+import { typedPattern } from '../../../common/words-pattern'
 
 /** What the host stores of a folder, as JSON. */
 interface FolderIndex {
@@ -48,20 +48,19 @@ const [CUT_BEFORE, CUT_AFTER] = [/^\S{0,20}\s/, /\s\S{0,20}$/]
 const MOST_TEXT = 200_000_000
 
 export function hitsIn(file: string, pages: string[], { query, matchCase, whole }: Words) {
-  const { source, flags } = wordsPattern(query, { matchCase, wholeWords: whole })
+  const { source, flags } = typedPattern(query, { matchCase, wholeWords: whole })
   const pattern = new RegExp(source, `${flags}g`)
-  return pages.flatMap((raw, page): FolderHit[] => {
-    const text = withWholeWords(raw).replace(/\s+/g, ' ')
+  return pages.flatMap((text, page): FolderHit[] => {
     const hits: FolderHit[] = []
     for (const { 0: match, index } of text.matchAll(pattern)) {
       const end = index + match.length
-      const before = text.slice(Math.max(0, index - CONTEXT), index)
-      const after = text.slice(end, end + CONTEXT)
+      const before = shown(text.slice(Math.max(0, index - CONTEXT), index))
+      const after = shown(text.slice(end, end + CONTEXT))
       hits.push({
         file,
         page,
         before: index > CONTEXT ? before.replace(CUT_BEFORE, '') : before,
-        match,
+        match: shown(match),
         after: end + CONTEXT < text.length ? after.replace(CUT_AFTER, '') : after
       })
       if (hits.length === MOST_ON_PAGE) break
@@ -69,6 +68,8 @@ export function hitsIn(file: string, pages: string[], { query, matchCase, whole 
     return hits
   })
 }
+
+const shown = (text: string) => withWholeWords(text).replace(/\s+/g, ' ')
 
 export class FolderTexts {
   readonly #index: FolderIndex

@@ -1,6 +1,6 @@
 // What the find bar has found, marked in the reading view's text.
 
-import { wordsPattern } from '../../../common/words-pattern'
+import { typedPattern } from '../../../common/words-pattern'
 import type { Doc } from '../../core/document/doc'
 import { hitAt, hitIndexOf, MATCH_CASE, WHOLE_WORDS } from '../search/search'
 
@@ -17,7 +17,7 @@ export function markFound(view: HTMLElement, doc: Doc): Range | undefined {
   const { search } = doc
   const current = search && hitAt(doc, search.index)
   if (!current) return undefined
-  const { source, flags } = wordsPattern(search.query, {
+  const { source, flags } = typedPattern(search.query, {
     matchCase: (search.flags & MATCH_CASE) > 0,
     wholeWords: (search.flags & WHOLE_WORDS) > 0
   })

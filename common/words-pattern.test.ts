@@ -1,0 +1,72 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { typedPattern } from './words-pattern'
+
+const SAME: [typed: string, text: string][] = [
+  ["O'Brien", 'Mr O’Brien'],
+  ['“doesn’t”', '"doesn\'t"'],
+  ['Annex A-3', 'Annex A‑3'],
+  ['2019-2020', '2019–2020'],
+  ['José', 'Jose\u0301'],
+  ['Nguyễn', 'Nguye\u0302\u0303n'],
+  ['Nguye\u0302\u0303n', 'NGUYỄN'],
+  ['office', 'oﬃce'],
+  ['office', 'oﬀice'],
+  ['office', 'offi ce'],
+  ['oﬃce', 'office'],
+  ['two words', 'two\u00a0\u2009words'],
+  ['hyphenated', 'hyphen\u00adated'],
+  ['hyphenated', 'hyphen\ufffeated'],
+  ['hyphenated', 'hyphen-\r\nated'],
+  ['FAA-approved', 'FAA\ufffeapproved'],
+  ['FAA-approved', 'FAA-\r\napproved'],
+  ['me@example.org', 'me@\r\nexample.org'],
+  ['πελάτης', 'ΠΕΛΑΤΗΣ'],
+  ['ΠΕΛΑΤΗΣ', 'πελάτης'],
+  ['Γιώργος', 'ΓΙΩΡΓΟΣ'],
+  ['ışık', 'IŞIK'],
+  ['istanbul', 'İSTANBUL'],
+  ['شكراً', 'شكرا'],
+  ['محمد', 'مـحـمّد'],
+  ['الإيجار', 'اﻹيجار'],
+  ['שלום', 'שָׁלוֹם'],
+  ['銀行口座', '銀行\r\n口座'],
+  ['3월', '3 월'],
+  ['ＡＢＣ', 'abc'],
+  ['一', '⼀'],
+  ['a (b)', 'a (b)'],
+  ['end ', 'the end\r\n']
+]
+
+for (const [typed, text] of SAME)
+  test(`"${typed}" is found in ${JSON.stringify(text)}`, () => {
+    for (const inLine of /[\r\ufffe\u00ad]|3 월/.test(text) ? [false] : [false, true])
+      assert.match(text, typedPattern(typed, { matchCase: false, wholeWords: false, inLine }))
+  })
+
+const OTHER: [typed: string, text: string, options?: { matchCase?: true; wholeWords?: true }][] = [
+  ['cafe', 'cafe\u0301'],
+  ['a.b', 'axb'],
+  ['end ', 'ending'],
+  ['well known', 'wellknown'],
+  ['Cat', 'cat', { matchCase: true }],
+  ['ışık', 'IŞIK', { matchCase: true }],
+  ['ΠΕΛΑΤΗΣ', 'πελάτης', { matchCase: true }],
+  ['number', 'num\ufffebers', { wholeWords: true }],
+  ['num', 'num\ufffebers', { wholeWords: true }],
+  ['ber', 'über', { wholeWords: true }]
+]
+
+for (const [typed, text, options] of OTHER)
+  test(`"${typed}" isn't found in ${JSON.stringify(text)}${options ? ' so' : ''}`, () =>
+    assert.doesNotMatch(
+      text,
+      typedPattern(typed, { matchCase: false, wholeWords: false, ...options })
+    ))
+
+for (const [typed, text] of [
+  ['ค่าเช่า', 'จ่ายค่าเช่าแล้ว'],
+  ['口座', '銀行口座に']
+])
+  test(`"${typed}" is a whole word where words have no spaces between them`, () =>
+    assert.match(text, typedPattern(typed, { matchCase: true, wholeWords: true })))
