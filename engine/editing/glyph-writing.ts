@@ -68,6 +68,7 @@ export function changeLines(
   const stale = new Set([...changed, ...dropped].flatMap(k => page.actualTextMarks(k)))
   for (const k of had.keys())
     if (page.actualTextMarks(k).some(one => stale.has(one))) changed.add(k)
+  addPartners(changed, after)
   const shown = groupBy(
     after.filter(glyph => changed.has(glyph.k)),
     ({ span, k }) => (span && changed.has(span.k) ? span.k : k)
@@ -98,6 +99,20 @@ export function changeLines(
   const wrapped = new Map<number, string>()
   for (const [k, [{ mark }]] of has) if (mark && !changed.has(k)) wrapped.set(k, mark)
   return { ks: [...had.keys()], changes, removed, bars, stale, wrapped, landings }
+}
+
+/** Adds the objects that share a letter with a changed one: its glyphs are written together. */
+function addPartners(changed: Set<number>, glyphs: Glyph[]): void {
+  const spans = groupBy(
+    glyphs.filter(({ span }) => span),
+    ({ span }) => span
+  )
+  const shared = Array.from(spans.values(), of => new Set(of.map(({ k }) => k)))
+  for (let before = -1; before < changed.size; ) {
+    before = changed.size
+    for (const ks of shared)
+      if ([...ks].some(k => changed.has(k))) for (const k of ks) changed.add(k)
+  }
 }
 
 /** The page's content stream with the changes of several blocks; null when it can't be written. */

@@ -1,7 +1,7 @@
 // Turns a block's new text into pieces that can be laid out. A piece keeps the glyphs of the old text where
 // it can, takes new ones from the page's fonts, or is noted as missing.
 
-import { bidiLevels, mirrored } from '../../common/bidi'
+import { bidiLevels, hasRightToLeft, mirrored } from '../../common/bidi'
 import { fontKey, withoutSubsetTag } from '../../common/font-names'
 import { groupBy } from '../../common/group-by'
 import { OBJECT } from '../../common/page-objects'
@@ -188,8 +188,14 @@ class PieceMaker {
     const { scale, rise } = this.geometry(owner, look)
     const { tracking } = this.change
     const color = look.color === owner.look.color ? undefined : look.color
+    const k = owner.like.k
+    // Other programs would read such marks apart from their letter. They turn what they are told of a word that
+    // runs from right to left.
+    const isScattered = /\p{L}/u.test(owner.text) && owner.glyphs.some(glyph => glyph.k !== k)
+    const joint = isScattered && !hasRightToLeft(owner.text) ? { text: owner.text, k } : undefined
     const glyphs = owner.glyphs.map(glyph => ({
       ...glyph,
+      span: joint ?? glyph.span,
       style: { ...glyph.style, fontSize: glyph.style.fontSize * scale },
       x: (glyph.x - owner.x) * scale,
       y: (glyph.y - owner.like.y) * scale + rise,
