@@ -44,7 +44,8 @@ export function interleavedOrder(
   if (all.length !== engine.m.FPDFText_CountChars(textPage)) return null
   const changed: { from: number; order: number[] }[] = []
   const spaces: RowOrder['spaces'] = new Map()
-  for (const { index: from, 0: line } of all.matchAll(/[^\r\n]+/g)) {
+  // U+FFFE is a hyphen, behind which the text goes on in the next line.
+  for (const { index: from, 0: line } of all.matchAll(/[^\r\n\ufffe]+/g)) {
     const to = from + line.length
     if (!RARE.test(line) || !turnsBack(engine, textPage, all, from, to)) continue
     const order = mergedLine(engine, textPage, from, to, spaces)

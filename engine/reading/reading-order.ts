@@ -56,19 +56,25 @@ const joined = (parts: { text: string }[]) => parts.map(({ text }) => text).join
 /** Whether letters of the text may have marks, or run to the left. */
 const mayHaveClusters = (text: string) => needsShaping(text) || /\p{M}/u.test(text)
 
+type Page = Pick<LoadedPage, 'pagePtr' | 'getTextPage'>
+
 /**
  * All characters of a page in logical order; null where PDFium's own order is right. `turns` is the page's
  * rotation in quarters.
  */
-export function readingOrder(
+export const readingOrder = (engine: PdfEngine, page: Page, turns: number) =>
+  readInOrder(engine, page, turns).order
+
+/** As `readingOrder`, with the page's text. */
+export function readInOrder(
   engine: PdfEngine,
-  page: Pick<LoadedPage, 'pagePtr' | 'getTextPage'>,
+  page: Page,
   turns: number
-): TextChar[] | null {
+): { text: string; order: TextChar[] | null } {
   const { m, mem } = engine
   const textPage = page.pagePtr ? page.getTextPage() : 0
   const count = textPage ? m.FPDFText_CountChars(textPage) : 0
-  if (count <= 0) return null
+  if (count <= 0) return { text: '', order: null }
   const all = mem.with((count * 2 + 1) * 2, ptr =>
     m.FPDFText_GetText(textPage, 0, count, ptr) > 1 ? m.pdfium.UTF16ToString(ptr) : ''
   )
@@ -76,9 +82,10 @@ export function readingOrder(
   const rows =
     rowOrder(engine, textPage, turns) ??
     (!hasRightToLeft(all) && !turns ? interleavedOrder(engine, textPage, all) : null)
-  if (!rows && !hasClusters) return null
+  if (!rows && !hasClusters) return { text: all, order: null }
   const spans = hasClusters ? actualTexts(engine, page) : new Map<number, ActualText>()
-  return orderedLines({ engine, textPage, count, spans }, rows, all)
+  const order = orderedLines({ engine, textPage, count, spans }, rows, all)
+  return { text: joined(order), order }
 }
 
 interface TextPage {

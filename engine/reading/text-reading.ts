@@ -10,7 +10,7 @@ import { type Bounds, include } from '../polygons'
 import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
 import { cellRects } from './char-boxes'
 import { hiddenTexts } from './hidden-text'
-import { LINE_END_HYPHEN, readingOrder, type TextChar } from './reading-order'
+import { LINE_END_HYPHEN, readInOrder, readingOrder, type TextChar } from './reading-order'
 import { keepSearched, searchedText } from './searched-pages'
 import { addDirections } from './text-directions'
 
@@ -297,8 +297,7 @@ export function search(doc: OpenDocument, page: number, query: string, flags = 0
   if (known !== undefined && known.search(pattern) < 0) return []
   return withText(doc, page, (textPage, n, geo, loaded) => {
     if (!n) return []
-    const order = readingOrder(engine, loaded, geo.rot)
-    const text = order ? textOf(order) : readText(engine, textPage, 0, n)
+    const { text, order } = readInOrder(engine, loaded, geo.rot)
     keepSearched(doc, page, text)
     const matches = matchesIn(text, pattern, (flags & OVERLAPPING) > 0)
     if (!matches.length) return []
