@@ -100,7 +100,6 @@ function attachMarks<G extends LineGlyph>(
   marks: { mark: GlyphCluster<G>; before?: GlyphCluster<G> }[]
 ): void {
   const letters = clusters.filter(({ text }) => /[\p{L}\p{N}\u25cc]/u.test(text))
-  const marked = new Set<GlyphCluster<G>>()
   for (const { mark, before } of marks) {
     const isBeside = !!mark.w && (!before || middle(mark) > before.x + before.w)
     const letter =
@@ -114,9 +113,8 @@ function attachMarks<G extends LineGlyph>(
     // A mark may reach beyond its letter, and is no part of the line's width.
     if (/^\p{Mn}+$/u.test(mark.text)) Object.assign(letter, { x, w })
     letter.text += mark.text
-    marked.add(letter)
   }
-  for (const letter of marked) letter.text = withMarksInOrder(letter.text)
+  for (const letter of letters) if (!letter.glyphs[0].span) letter.text = inMarkOrder(letter.text)
 }
 
 function letterOf<G extends LineGlyph>(
@@ -138,7 +136,7 @@ function letterOf<G extends LineGlyph>(
 }
 
 /** The marks of one letter may be drawn in either order. Thai vowels and tones are typed as they are numbered. */
-function withMarksInOrder(text: string): string {
+function inMarkOrder(text: string): string {
   return text.replace(/\p{M}{2,}/gu, marks => {
     if (/^[\u0e31-\u0e4e]+$/.test(marks)) return Array.from(marks).sort().join('')
     const canonical = marks.normalize('NFD')
