@@ -8,8 +8,8 @@ import { ROOT } from './root.mjs'
 
 const EM = 1000
 const ADVANCE = 500
-const ASCENT = 800
-const DESCENT = -200
+const ASCENT = 880
+const DESCENT = -240
 const NAME = 'GlyphLessFont'
 
 const u16 = (...values) => {

@@ -1,6 +1,6 @@
 // The records of a page's own content: its objects, their marks, and what can be added to a page.
 // Points and rectangles are in page space. Angles are in degrees, counter-clockwise as displayed.
-import type { Rect } from '../types'
+import type { Point, Rect } from '../types'
 
 /** One marked-content mark of an object. */
 export interface ObjectMark {
@@ -220,4 +220,15 @@ export interface OcrWord extends Rect {
   text: string
   /** Of its baseline, counter-clockwise as displayed: 0, 90, 180 or 270 degrees. */
   angle?: number
+  /** How it stands in its line. Without it, the box alone says that. */
+  baseline?: WordBaseline
+}
+
+/** The part of a line's baseline that a word takes, from where its first letter begins. */
+export interface WordBaseline extends Point {
+  /** Counter-clockwise degrees: those of the word, and how far its line slopes. */
+  angle: number
+  length: number
+  /** Of the type: all words of a line have the same. */
+  size: number
 }

@@ -4,6 +4,7 @@ import { picturesToPdf } from '../picture-import/pictures-pdf'
 import { flateImages, imageAsG4, putG4Images } from '../scans/bilevel'
 import { cleanScan, findScans, putScans } from '../scans/cleaning'
 import { fineTones, hasWriting } from '../scans/close-look'
+import { fitLines } from '../scans/line-fit'
 import { pageWords } from '../scans/page-words'
 import { pictureToRead } from '../scans/picture-to-read'
 import { hideRedactionMarks, replaceWithPictures } from '../scans/rasterizing'
@@ -17,6 +18,7 @@ export const engineScanOps = {
   ...reads({ hasWriting, fineTones, pageSkew }, 'endsSoon'),
   ...reads({
     findScans,
+    fitLines,
     cleanScan,
     flateImages,
     imageAsG4,

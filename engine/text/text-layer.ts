@@ -2,7 +2,7 @@
 
 import { inVisualOrder } from '../../common/bidi'
 import { OBJECT } from '../../common/page-objects'
-import type { OcrWord } from '../content/content-types'
+import type { OcrWord, WordBaseline } from '../content/content-types'
 import { objectsOf, objectsOfForm, removeObject } from '../content/loaded-page'
 import { ARTIFACT, marksOf, nameOf } from '../content/marks'
 import { addToPage, editPage, withPage } from '../content/page-edit'
@@ -17,6 +17,8 @@ export const INVISIBLE = 3
 /** What stands for characters beyond 16 bits: the replacement character. */
 const UNKNOWN = 0xfffd
 const EMPTY_GLYPH = 1
+/** What readers take for its extents, in ems. */
+export const GLYPH = { advance: 0.5, ascent: 0.88, descent: 0.24 }
 
 let glyphless: Uint8Array | null = null
 
@@ -56,27 +58,31 @@ export function makeWords(
   const font = loadLayerFont(engine, docPtr, glyphless!, words)
   try {
     for (const word of words) {
-      const { text, angle = 0 } = word
-      const [w, h] = angle % 180 ? [word.h, word.w] : [word.w, word.h]
-      const centre = { x: word.x + word.w / 2, y: word.y + word.h / 2 }
-      const origin = turn({ x: centre.x - w / 2, y: centre.y + 0.3 * h }, centre, angle)
-      const size = Math.max(1, 0.9 * h)
+      const { angle, length, size, ...origin } = word.baseline ?? baselineIn(word)
       const object = m.FPDFPageObj_CreateTextObj(docPtr, font, size)
       if (!object) continue
-      const codes = Uint32Array.from(`${text} `, char => {
+      const codes = Uint32Array.from(`${word.text} `, char => {
         const code = char.codePointAt(0)!
         return code > 0xffff ? UNKNOWN : code
       })
       mem.withBytes(new Uint8Array(codes.buffer), ptr =>
         m.FPDFText_SetCharcodes(object, ptr, codes.length)
       )
-      const sx = w / (text.length * 0.5 * size)
+      const sx = length / ((codes.length - 1) * GLYPH.advance * size)
       placeText(engine, geo, object, origin, { mode: INVISIBLE, sx, angle })
       add(object, word)
     }
   } finally {
     m.FPDFFont_Close(font)
   }
+}
+
+/** The line that a word's box would have. */
+function baselineIn({ angle = 0, ...box }: OcrWord): WordBaseline {
+  const [w, h] = angle % 180 ? [box.h, box.w] : [box.w, box.h]
+  const centre = { x: box.x + box.w / 2, y: box.y + box.h / 2 }
+  const start = turn({ x: centre.x - w / 2, y: centre.y + 0.3 * h }, centre, angle)
+  return { ...start, angle, length: w, size: Math.max(1, 0.9 * h) }
 }
 
 /** The layer's font in this document: all its characters are the empty glyph. */

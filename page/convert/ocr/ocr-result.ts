@@ -1,5 +1,6 @@
 // What text recognition read in a picture, and how Tesseract's blocks become that.
 import { apply, IDENTITY, type Matrix, meanScale } from '../../../common/matrix'
+import type { WordPlace } from '../../../engine/scans/line-fit'
 import type { Point, Rect } from '../../../engine/types'
 
 export interface OcrWord extends Rect {
@@ -127,6 +128,15 @@ export function mapResult(result: OcrResult, matrix: Matrix): OcrResult {
   })
   const words = lines.flatMap(line => line.words)
   return { ...result, words, lines }
+}
+
+/** The result with the places that its words have in the picture, line by line. */
+export function withPlaces(result: OcrResult, places: WordPlace[][]): OcrResult {
+  const lines = result.lines.map((line, i) => ({
+    ...line,
+    words: line.words.map((word, n) => ({ ...word, ...places[i]![n] }))
+  }))
+  return { ...result, lines, words: lines.flatMap(line => line.words) }
 }
 
 /** The result turned clockwise about a point. Boxes stay upright, round the same words. */

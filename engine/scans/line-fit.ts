@@ -1,0 +1,383 @@
+// Where recognised words lie. A recogniser's boxes differ in height from word to word, and cut into the
+// first and last letters. So each line is looked at in the picture: its letters say where the baseline runs
+// and how large the type is, and their ink where each word begins and ends.
+import { median } from '../../common/median'
+import type { OcrWord, WordBaseline } from '../content/content-types'
+import type { OpenDocument } from '../open-document'
+import { render } from '../reading/rendering'
+import { GLYPH } from '../text/text-layer'
+import type { Point, Rect } from '../types'
+import { lumaOf, type Mark, quantile, takeMarks } from './marks'
+
+interface RecognizedLine {
+  words: OcrWord[]
+  /** Its two ends, from left to right for someone who reads the line. */
+  baseline: [Point, Point]
+  /** From the descenders to the ascenders. */
+  size: number
+}
+
+/** A word's box, which holds all its ink, and its part of the line. */
+export interface WordPlace extends Rect {
+  baseline: WordBaseline
+}
+
+const PPI = 300
+const LONGEST_PX = 4000
+
+/** In ems: how far letters reach over their baseline and under it, accents and brackets too. */
+const [ABOVE, BELOW] = [1.05, 0.4]
+/** The heights of letters in ems, for common typefaces. */
+const TALL = 0.7
+const SMALL = 0.48
+/** From the descenders to the ascenders. */
+const ROW = 0.92
+/** Letters as high as capitals, and those that reach under the baseline. */
+const IS_TALL = /[\p{Lu}\p{N}bdfhkl&?!%$€£]/u
+const IS_SMALL = /^[acemnorsuvwxz.,:]+$/
+const HANGS = /[gjpqy,;()[\]{}Q]/
+/** Degrees by which a baseline that is as crooked as its page may seem to differ. */
+const NOISE = 3
+/** Marks that are lower, in ems, are points, dashes and accents. */
+const LETTER = 0.3
+/** How far a letter's lower edge may be from the baseline, in ems, to tell where that runs. */
+const ON_LINE = 0.15
+/** Smaller marks are specks. */
+const SPECK = 0.04
+/** How thin a mark is, and how long, that is a rule and no letter. */
+const [RULE_WIDTH, RULE_LENGTH] = [0.14, 1.5]
+/** The ink that belongs to a word lies at most so far beside its box. */
+const BESIDE = 0.6
+/** Letters stand closer than this. */
+const LETTER_GAP = 0.12
+/** Words that differ by more from the rest of their line are set in another size. */
+const OTHER_SIZE = 0.3
+/** Lines whose sizes differ by less are in the same one. */
+const SAME_SIZE = 0.07
+
+/** From this slope on, in degrees, a line's words slope too. */
+const STEEP = 6
+/** The paper that belongs to a letter at each side, in ems: a scan blurs ink into it. */
+const BEARING = 0.03
+/** How far type may be enlarged, and lowered in ems, to hold all ink of its line. */
+const [LARGER, LOWER] = [1.25, 0.15]
+
+/** How much of the way from the paper's luma to the ink's makes a pixel ink, and the least such way. */
+const INK_FROM = 0.35
+const LEAST_CONTRAST = 32
+/** The share of a word's box that is surely ink. */
+const INK_SHARE = 0.05
+
+interface Picture {
+  luma: Uint8Array
+  w: number
+  h: number
+}
+
+/** A line cut out of the picture so that it runs from left to right, with its words, in pixels. */
+interface Strip extends Picture {
+  /** The row of the baseline that the recogniser reported. */
+  base: number
+  /** The type's size as its boxes tell it. */
+  em: number
+  words: Span[]
+}
+
+interface Span {
+  text: string
+  from: number
+  to: number
+}
+
+interface Ink extends Span {
+  top: number
+  bottom: number
+  /** Its letters, without what only touches it. */
+  marks: Mark[]
+}
+
+/** What its ink says of a line. */
+interface Fitted {
+  inks: Ink[]
+  /** The baseline's row at a column. */
+  baseAt: (column: number) => number
+  /** In pixels, of each word; all but a few have their line's. */
+  sizes: number[]
+  /** From the line's own pixels to the page's points. */
+  toPage: (column: number, row: number) => Point
+  /** Counter-clockwise degrees. */
+  angle: number
+}
+
+/** Where the words of each line lie. Everything is in page points. */
+export function fitLines(doc: OpenDocument, page: number, lines: RecognizedLine[]): WordPlace[][] {
+  if (!lines.length) return []
+  const { w, h } = doc.geo(page)
+  const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
+  const shown = render(doc, page, { scale, forms: false })
+  const picture = { luma: lumaOf(shown), w: shown.w, h: shown.h }
+  const skew = skewOf(lines)
+  const fitted = lines.map(line => fitLine(picture, scale, line, skew))
+  const sizeOf = usualSizes(fitted)
+  return fitted.map(line => placesOf(line, scale, sizeOf))
+}
+
+const degreesOf = ([from, to]: [Point, Point]) =>
+  (Math.atan2(from.y - to.y, to.x - from.x) * 180) / Math.PI
+const quarterOf = (angle: number) => 90 * Math.round(angle / 90)
+const lengthOf = ([a, b]: [Point, Point]) => Math.hypot(a.x - b.x, a.y - b.y)
+
+/** How far the page's baselines are turned from the nearest quarter turn, counter-clockwise. */
+function skewOf(lines: RecognizedLine[]): number {
+  const slopes = lines.flatMap(({ baseline, size }) => {
+    const angle = degreesOf(baseline)
+    // A long line says more, and more exactly.
+    const weight = Math.ceil(lengthOf(baseline) / Math.max(1, size))
+    return Array(Math.min(weight, 200)).fill(angle - quarterOf(angle)) as number[]
+  })
+  return median(slopes) ?? 0
+}
+
+function fitLine(picture: Picture, scale: number, line: RecognizedLine, skew: number): Fitted {
+  const own = degreesOf(line.baseline)
+  const quarter = quarterOf(own)
+  const angle = Math.abs(own - quarter - skew) < NOISE ? quarter + skew : own
+  const radians = (angle * Math.PI) / 180
+  const [cos, sin] = [Math.cos(radians), Math.sin(radians)]
+  const isUpright = quarter % 180 !== 0
+  const middle = {
+    x: (scale * (line.baseline[0].x + line.baseline[1].x)) / 2,
+    y: (scale * (line.baseline[0].y + line.baseline[1].y)) / 2
+  }
+  const spans = line.words.map(({ text, x, y, w, h }) => {
+    const [dx, dy] = [scale * (x + w / 2) - middle.x, scale * (y + h / 2) - middle.y]
+    const along = dx * cos - dy * sin
+    const half = (scale * (isUpright ? h : w)) / 2
+    return { text, from: along - half, to: along + half }
+  })
+  const heights = line.words.map(({ text, w, h }) => (scale * (isUpright ? w : h)) / heightOf(text))
+  const em = Math.max(4, median(heights)!)
+  const start = Math.min(...spans.map(({ from }) => from)) - em
+  const end = Math.max(...spans.map(({ to }) => to)) + em
+  const base = Math.ceil((ABOVE + ON_LINE) * em)
+  const [w, h] = [Math.ceil(end - start), base + Math.ceil((BELOW + ON_LINE) * em)]
+  const toPicture = (column: number, row: number): Point => {
+    const [along, across] = [start + column, row - base]
+    return { x: middle.x + along * cos + across * sin, y: middle.y - along * sin + across * cos }
+  }
+  const words = spans.map(({ text, from, to }) => ({ text, from: from - start, to: to - start }))
+  const strip = { luma: cutOut(picture, w, h, toPicture), w, h, base, em, words }
+  const inks = words.map((_, i) => inkOf(strip, i))
+  const { baseAt, slope } = baselineOf(strip, inks)
+  return {
+    inks,
+    baseAt,
+    sizes: sizesOf(strip, inks, baseAt),
+    toPage: (column, row) => {
+      const { x, y } = toPicture(column, row)
+      return { x: x / scale, y: y / scale }
+    },
+    angle: angle - (Math.atan(slope) * 180) / Math.PI
+  }
+}
+
+/** How high this text is, in ems. */
+function heightOf(text: string): number {
+  const letters = text.replace(/[^\p{L}\p{N}]/gu, '')
+  if (!letters) return 1
+  return (IS_TALL.test(letters) ? TALL : SMALL) + (HANGS.test(text) ? ROW - TALL : 0)
+}
+
+/** The nearest pixel for each place; white beyond the picture. */
+function cutOut(
+  picture: Picture,
+  w: number,
+  h: number,
+  toPicture: (column: number, row: number) => Point
+): Uint8Array {
+  const strip = new Uint8Array(w * h).fill(255)
+  const origin = toPicture(0.5, 0.5)
+  const next = toPicture(1.5, 0.5)
+  const [stepX, stepY] = [next.x - origin.x, next.y - origin.y]
+  for (let row = 0, at = 0; row < h; row++) {
+    let { x, y } = toPicture(0.5, row + 0.5)
+    for (let column = 0; column < w; column++, at++, x += stepX, y += stepY)
+      if (x >= 0 && y >= 0 && x < picture.w && y < picture.h)
+        strip[at] = picture.luma[(y | 0) * picture.w + (x | 0)]
+  }
+  return strip
+}
+
+/** The letters that belong to a word, and where they lie. */
+function inkOf(strip: Strip, index: number): Ink {
+  const { w, h, base, em, words } = strip
+  const word = words[index]
+  const left = Math.max(0, Math.floor(word.from - BESIDE * em))
+  const right = Math.min(w, Math.ceil(word.to + BESIDE * em))
+  const width = right - left
+  const dark = inkIn(strip, left, right, word)
+  const isText = /[\p{L}\p{N}]/u.test(word.text)
+  const found = (dark ? takeMarks(dark, width) : []).map(mark => ({ ...mark, x: mark.x + left }))
+  const marks = found.filter(({ x, y, w: long, h: high }) => {
+    if (Math.max(long, high) < SPECK * em) return false
+    // A rule beside the word or under it.
+    if (high >= h - 1) return false
+    if (isText && high < RULE_WIDTH * em && long > RULE_LENGTH * em) return false
+    const middle = y + high / 2
+    if (middle < base - 0.95 * em || middle > base + 0.3 * em) return false
+    return ownerOf({ from: x, to: x + long }, words, em) === index
+  })
+  // Too pale to tell: the recogniser's box must do.
+  if (!marks.length) return { ...word, marks, top: base - Math.round(TALL * em), bottom: base }
+  const [from, to] = [
+    Math.min(...marks.map(mark => mark.x)),
+    Math.max(...marks.map(mark => mark.x + mark.w))
+  ]
+  return {
+    text: word.text,
+    marks,
+    from: Math.max(from, word.from - BESIDE * em),
+    to: Math.min(to, word.to + BESIDE * em),
+    top: Math.min(...marks.map(({ y }) => y)),
+    bottom: Math.max(...marks.map(({ y, h: high }) => y + high))
+  }
+}
+
+/** 1 for each pixel that differs from the word's paper, between two columns of the strip. */
+function inkIn(
+  { luma, w, h, base, em }: Strip,
+  left: number,
+  right: number,
+  word: Span
+): Uint8Array | null {
+  const width = right - left
+  const [top, bottom] = [Math.floor(base - TALL * em), base]
+  const histogram = new Uint32Array(256)
+  let count = 0
+  for (let y = top; y < bottom; y++)
+    for (let x = Math.max(left, word.from | 0); x < Math.min(right, word.to); x++, count++)
+      histogram[luma[y * w + x]]++
+  const paper = quantile(histogram, 0.6)
+  const [darkest, lightest] = [quantile(histogram, INK_SHARE), quantile(histogram, 1 - INK_SHARE)]
+  // Letters on a dark band are lighter than their paper.
+  const depth = lightest - paper > paper - darkest ? lightest - paper : darkest - paper
+  if (!count || Math.abs(depth) < LEAST_CONTRAST) return null
+  const dark = new Uint8Array(width * h)
+  for (let y = 0, at = 0; y < h; y++)
+    for (let x = left; x < right; x++, at++)
+      dark[at] = (luma[y * w + x] - paper) / depth > INK_FROM ? 1 : 0
+  return dark
+}
+
+/** The word whose box holds most of a mark, or is so near that the mark is one of its letters. */
+function ownerOf({ from, to }: Omit<Span, 'text'>, words: Span[], em: number): number {
+  let [owner, most] = [-1, -LETTER_GAP * em]
+  for (const [i, word] of words.entries()) {
+    const shared = Math.min(to, word.to) - Math.max(from, word.from)
+    if (shared > most) [owner, most] = [i, shared]
+  }
+  return owner
+}
+
+/** Most letters stand on the baseline; the lower edges of the others are farther from it. */
+function baselineOf({ base, em }: Strip, inks: Ink[]) {
+  const feet = inks
+    .flatMap(ink => ink.marks)
+    .filter(({ h }) => h >= LETTER * em)
+    .map(({ x, y, w, h }) => ({ x: x + w / 2, y: y + h }))
+    .filter(({ y }) => Math.abs(y - base) < ON_LINE * em)
+  const row = median(feet.map(({ y }) => y)) ?? base
+  return { baseAt: (_column: number) => row, slope: 0 }
+}
+
+/** Each word's size in pixels: the line's, unless it is clearly set in another. */
+function sizesOf({ em }: Strip, inks: Ink[], baseAt: Fitted['baseAt']): number[] {
+  const own = inks.map(ink => {
+    const letters = ink.text.replace(/[^\p{L}\p{N}]/gu, '')
+    const tops = ink.marks.filter(({ h }) => h >= LETTER * em).map(({ y }) => y)
+    if (!letters || !tops.length) return null
+    const rise = baseAt(ink.from) - Math.min(...tops)
+    const isTall = IS_TALL.test(letters)
+    if (!isTall && !IS_SMALL.test(letters)) return null
+    return { isTall, size: rise / (isTall ? TALL : SMALL), letters: letters.length }
+  })
+  const sure = own.filter(it => it?.isTall)
+  const telling = (sure.length ? sure : own).flatMap(it =>
+    it ? (Array(it.letters).fill(it.size) as number[]) : []
+  )
+  const size = median(telling) ?? em
+  return own.map(it => (it && Math.abs(it.size / size - 1) > OTHER_SIZE ? it.size : size))
+}
+
+/** Lines of nearly one size are set in one. */
+function usualSizes(lines: Fitted[]): (size: number) => number {
+  const all = lines
+    .flatMap(({ sizes, inks }) => sizes.map((size, i) => ({ size, n: inks[i].text.length })))
+    .sort((a, b) => a.size - b.size)
+  const usual = new Map<number, number>()
+  while (all.length) {
+    // The span of sizes that has the most letters.
+    let best = { from: 0, to: 1, count: -1 }
+    for (let from = 0, to = 0, count = 0; from < all.length; count -= all[from++].n) {
+      while (to < all.length && all[to].size <= (1 + 2 * SAME_SIZE) * all[from].size)
+        count += all[to++].n
+      if (count > best.count) best = { from, to, count }
+    }
+    const same = all.splice(best.from, best.to - best.from)
+    const middle = median(same.flatMap(({ size, n }) => Array(n + 1).fill(size) as number[]))!
+    for (const { size } of same) usual.set(size, middle)
+  }
+  return size => usual.get(size) ?? size
+}
+
+/**
+ * Words on a line that slopes a little stay level, each a step higher or lower: readers of text take one
+ * that slopes itself apart. All of a line are as large as the one needs that reaches farthest.
+ */
+function placesOf(
+  { inks, baseAt, sizes, toPage, angle }: Fitted,
+  scale: number,
+  sizeOf: (size: number) => number
+): WordPlace[] {
+  const quarter = quarterOf(angle)
+  const own = Math.abs(angle - quarter) < STEEP ? quarter : angle
+  const radians = (own * Math.PI) / 180
+  const [cos, sin] = [Math.cos(radians), Math.sin(radians)]
+  const words = inks.map(({ from, to, top, bottom }, i) => {
+    const level = ({ x, y }: Point) => ({ along: x * cos - y * sin, across: x * sin + y * cos })
+    const corners = [from, to].flatMap(x => [top, bottom].map(y => level(toPage(x, y))))
+    const along = corners.map(corner => corner.along)
+    const across = corners.map(corner => corner.across)
+    const size = sizeOf(sizes[i]) / scale
+    const middle = (from + to) / 2
+    const base = level(toPage(middle, baseAt(middle))).across
+    return {
+      centre: toPage(middle, (top + bottom) / 2),
+      length: (to - from) / scale,
+      height: (bottom - top) / scale,
+      from: Math.min(...along) - BEARING * size,
+      to: Math.max(...along) + BEARING * size,
+      above: base - Math.min(...across),
+      below: Math.max(...across) - base,
+      base,
+      size
+    }
+  })
+  const tallest = Math.max(...words.map(({ above, below, size }) => (above + below) / size))
+  const larger = Math.min(LARGER, Math.max(1, tallest / (GLYPH.ascent + GLYPH.descent)))
+  const deepest = Math.max(...words.map(({ below, size }) => below / size / larger))
+  const lower = Math.min(LOWER, Math.max(0, deepest - GLYPH.descent))
+  return words.map(({ centre, length, height, ...word }) => {
+    const [w, h] = quarter % 180 ? [height, length] : [length, height]
+    const size = larger * word.size
+    const base = word.base + lower * size
+    const baseline = {
+      x: word.from * cos + base * sin,
+      y: base * cos - word.from * sin,
+      angle: own,
+      length: word.to - word.from,
+      size
+    }
+    return { x: centre.x - w / 2, y: centre.y - h / 2, w, h, baseline }
+  })
+}
