@@ -16,20 +16,34 @@ export interface LineMark {
   joined: boolean
   /** Whether the hyphen at its end stays when the line breaks elsewhere. */
   compound: boolean
+  /** What the block has pushed down the page, from first to last; its first line says so. */
+  pushed: Push[]
+}
+
+/** What made room for a block that had grown, in points from the upper edge of the page as it shows. */
+export interface Push {
+  by: number
+  /** The top of what stayed where it was; 0 when nothing has moved. */
+  end: number
+  /** The space that was left above it. */
+  rest: number
 }
 
 /** The operation that opens a line's marked content. */
 export const OPENS_LINE = /^\/Span\s*<<\s*\/TCVellumora\s*\((line [^)]*)\)/
 
 export const writeLineMark = (mark: LineMark): string => {
-  const { block, line, align, rtl, soft, joined, compound } = mark
+  const { block, line, align, rtl, soft, joined, compound, pushed } = mark
   const flags = [rtl && 'r', soft && 's', joined && 'j', compound && 'c'].filter(Boolean)
-  return `line ${block} ${line} ${align}${flags.join('')}`
+  const pushes = pushed.map(({ by, end, rest }) => ` ${[by, end, rest].map(short).join('/')}`)
+  return `line ${block} ${line} ${align}${flags.join('')}${pushes.join('')}`
 }
 
+const short = (value: number) => String(Math.round(value * 1000) / 1000)
+
 export function readLineMark(text = ''): LineMark | undefined {
-  const [, block, line, align, rtl, soft, joined, compound] =
-    /^line (\w+) (\d+) ([0-3])(r?)(s?)(j?)(c?)$/.exec(text) ?? []
+  const [, block, line, align, rtl, soft, joined, compound, pushes = ''] =
+    /^line (\w+) (\d+) ([0-3])(r?)(s?)(j?)(c?)((?: [-\d./]+)*)$/.exec(text) ?? []
   if (!block) return undefined
   return {
     block,
@@ -38,7 +52,11 @@ export function readLineMark(text = ''): LineMark | undefined {
     rtl: !!rtl,
     soft: !!soft,
     joined: !!joined,
-    compound: !!compound
+    compound: !!compound,
+    pushed: pushes.split(' ').flatMap(push => {
+      const [by, end, rest] = push.split('/').map(Number)
+      return push ? { by, end, rest } : []
+    })
   }
 }
 

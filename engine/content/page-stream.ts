@@ -24,7 +24,7 @@ export type Resources = Map<string, PdfDict>
 export class PageStream {
   readonly content: PageContent
   readonly resources: Resources
-  private readonly entries: PdfDict
+  private entries: PdfDict
   private readonly alphaStates = new Map<string, string>()
 
   constructor(
@@ -42,6 +42,11 @@ export class PageStream {
   /** An entry of the page, its own or one that it inherits. */
   entry(key: string): PdfValue | undefined {
     return this.file.inherited(this.entries, key)
+  }
+
+  /** Changes an entry of the page, which is written with its content stream. */
+  setEntry(key: string, value: PdfValue): void {
+    this.entries = new Map(this.entries).set(key, value)
   }
 
   /** Parses a content stream that uses the page's resources. */

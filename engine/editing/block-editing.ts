@@ -14,7 +14,6 @@ import { readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
 import { pageToPdf, textAxes } from '../geometry'
 import type { OpenDocument } from '../open-document'
-import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry } from '../types'
 import {
   type BlockChange,
@@ -31,9 +30,9 @@ import { changeLines, writeChanges } from './glyph-writing'
 import { openLineMarks } from './line-marks'
 import { type OldText, objectOf, readOldText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
+import { type Edit, roomFor } from './page-room'
 import { type Piece, piecesOf } from './pieces'
-import { type NewLine, reflow } from './reflow'
-import { fitAbove } from './room-below'
+import { reflow } from './reflow'
 import { screenTextOf } from './screen-text'
 
 function refuse(reason: string): never {
@@ -193,8 +192,7 @@ export function rewriteBlock(
       if (!matches(engine, loaded, stream.content.objects)) refuse(UNPARSED)
       const handles = objectsOf(engine, loaded)
       const glyphs = new PageGlyphs(engine, stream, handles)
-      const block = openBlock(glyphs, source)
-      const { frame, old } = block
+      const { frame, old } = openBlock(glyphs, source)
       const { first, widths } = supplied ?? { first: handles.length, widths: [] }
       const pieces = piecesOf(glyphs, old, change, first)
       const supply = suppliedGlyphs(glyphs, doc.geo(page), first)
@@ -204,28 +202,40 @@ export function rewriteBlock(
           if (!supply[i]) throw new Error(`Vellumora has no font for “${piece.text}”.`)
           fill(piece, supply[i], widths[i], change.tracking)
         })
-      const lines = layOut(block, change, pieces, first)
-      const marks = openLineMarks(old, source, change, lines)
-      const changes = changeLines(glyphs, frame, old, lines, marks, first)
-      return writeChanges(glyphs, [changes]) ?? refuse(UNPARSED)
+      const lines = reflow(old, source.align, change, pieces)
+      return written(glyphs, doc.geo(page), [{ source, frame, old, change, lines }], first)
     })
   })
   return true
 }
 
-/** The block's new lines. Only the objects before `first` are the page's; the others show supplied text. */
-function layOut(
-  { source, glyphs, frame, old }: Block,
-  change: BlockChange,
-  pieces: Piece[],
+/** A block with the lines that it is to have. */
+type LaidOut = Edit & { frame: Matrix; change: BlockChange }
+
+/** The page's content stream with the new lines of these blocks, for which it has made room. */
+function written(
+  glyphs: PageGlyphs,
+  geo: PageGeometry,
+  blocks: LaidOut[],
   first = glyphs.handles.length
-): NewLine[] {
-  const lines = reflow(old, source.align, change, pieces)
-  if (change.lead !== undefined || change.paraSpace !== undefined) return lines
-  const own = new Set(source.lines.flatMap(({ ks, bars, bullet }) => [...ks, ...bars, bullet]))
-  const others = [...glyphs.handles.keys()].filter(k => k < first && !own.has(k))
-  return fitAbove(glyphs, frame, others, old, lines)
+): string {
+  const [x, y] = textAxes(geo)
+  const upright = frameAlong(x, y)
+  const isUpright = ({ frame }: LaidOut) => frame.every((value, i) => isNear(value, upright[i]))
+  const level = blocks.filter(isUpright)
+  const room = roomFor(glyphs, upright, level, first)
+  const changes = blocks.map(block => {
+    const { source, frame, old, change } = block
+    const { lines, pushed } = room.edits[level.indexOf(block)] ?? { lines: block.lines, pushed: [] }
+    const marks = openLineMarks(old, source, change, lines, pushed)
+    return changeLines(glyphs, frame, old, lines, marks, first, room.shifts)
+  })
+  const text = writeChanges(glyphs, changes, room.changes) ?? refuse(UNPARSED)
+  room.moveAnnots()
+  return text
 }
+
+const isNear = (a: number, b: number) => Math.abs(a - b) < 0.01
 
 /** What several blocks of a page are to become. */
 export interface PageRewriting {
@@ -247,34 +257,33 @@ export function rewriteBlocks(doc: OpenDocument, pages: PageRewriting[]): number
         return withAll()
       })
     const writer = writerFor(doc)
-    return pages.map((rewriting, i) => rewritePage(doc.engine, writer, rewriting, loaded[i]))
+    return pages.map((rewriting, i) => rewritePage(doc, writer, rewriting, loaded[i]))
   }
   return withAll()
 }
 
 function rewritePage(
-  engine: PdfEngine,
+  doc: OpenDocument,
   writer: ContentWriter,
   { page, edits }: PageRewriting,
   loaded: LoadedPage
 ): number[] {
+  const { engine } = doc
+  const geo = doc.geo(page)
   const left: number[] = []
   writer.rewrite(page, stream => {
     if (!matches(engine, loaded, stream.content.objects)) refuse(UNPARSED)
     const glyphs = new PageGlyphs(engine, stream, objectsOf(engine, loaded))
-    const changes = edits.flatMap(({ source, change }, i) => {
-      const block = openBlock(glyphs, source)
-      const { frame, old } = block
+    const blocks = edits.flatMap(({ source, change }, i): LaidOut[] => {
+      const { frame, old } = openBlock(glyphs, source)
       const pieces = piecesOf(glyphs, old, change)
       if (pieces.some(({ missing }) => missing)) {
         left.push(i)
         return []
       }
-      const lines = layOut(block, change, pieces)
-      const marks = openLineMarks(old, source, change, lines)
-      return changeLines(glyphs, frame, old, lines, marks, glyphs.handles.length)
+      return [{ source, frame, old, change, lines: reflow(old, source.align, change, pieces) }]
     })
-    return writeChanges(glyphs, changes) ?? refuse(UNPARSED)
+    return written(glyphs, geo, blocks)
   })
   return left
 }

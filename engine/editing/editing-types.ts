@@ -1,4 +1,5 @@
 // The records by which the page asks for a block of page text to be read and changed.
+import type { Push } from '../../common/line-marks'
 import type { TypesetSpec } from '../content/content-types'
 
 export interface TextLook {
@@ -45,6 +46,8 @@ export interface BlockSource {
   rtl?: boolean
   /** Whether it is a line of its own, whatever paragraph it stands in. */
   single?: boolean
+  /** What it has pushed down the page before. */
+  pushed?: Push[]
 }
 
 export interface BlockSpacing {

@@ -40,7 +40,9 @@ export function changeLines(
   old: OldText,
   lines: NewLine[],
   marks: (string | undefined)[],
-  dropFrom: number
+  dropFrom: number,
+  /** How far other objects move up. */
+  shifts: Map<number, number>
 ): BlockChanges {
   const { stream } = page
   const { objects } = stream.content
@@ -74,7 +76,7 @@ export function changeLines(
     ({ span, k }) => (span && changed.has(span.k) ? span.k : k)
   )
   const moved = Array.from(shown, ([k, has]) => ({ k, had: had.get(k) ?? [], has }))
-  const landings = landingsOf(page, frame, moved)
+  const landings = landingsOf(page, frame, moved, shifts)
   const changes = new Map<number, ObjectChange>()
   const removed = new Set(dropped)
   for (const k of changed) {
@@ -115,8 +117,12 @@ function addPartners(changed: Set<number>, glyphs: Glyph[]): void {
   }
 }
 
-/** The page's content stream with the changes of several blocks; null when it can't be written. */
-export function writeChanges(page: PageGlyphs, blocks: BlockChanges[]): string | null {
+/** The page's content stream with the changes of several blocks and of `others`; null when it can't be written. */
+export function writeChanges(
+  page: PageGlyphs,
+  blocks: BlockChanges[],
+  others: Map<number, ObjectChange>
+): string | null {
   const { stream, engine, handles } = page
   const removed = new Set(blocks.flatMap(block => [...block.removed]))
   const stale = new Set(blocks.flatMap(block => [...block.stale]))
@@ -125,7 +131,7 @@ export function writeChanges(page: PageGlyphs, blocks: BlockChanges[]): string |
   const lists = new Set(listed.tags)
   const left = stream.content.objects.map((_, k) => k).filter(k => !removed.has(k))
   const rewriting = {
-    changes: new Map(blocks.flatMap(({ changes }) => [...changes])),
+    changes: new Map([...others, ...blocks.flatMap(({ changes }) => [...changes])]),
     reopened: new Map(
       Array.from(new Set([...stale, ...lists]), mark => {
         const { tag, properties } = page.propertiesOf(mark)

@@ -1,5 +1,11 @@
 // Writes the marked content that keeps the lines of an edited block together.
-import { OPENS_LINE, readLineList, writeLineList, writeLineMark } from '../../common/line-marks'
+import {
+  OPENS_LINE,
+  type Push,
+  readLineList,
+  writeLineList,
+  writeLineMark
+} from '../../common/line-marks'
 import { OBJECT } from '../../common/page-objects'
 import { type MarkedSequence, openMarks } from '../content/page-content'
 import type { PageStream } from '../content/page-stream'
@@ -14,7 +20,8 @@ export function openLineMarks(
   old: OldText,
   source: BlockSource,
   change: BlockChange,
-  lines: NewLine[]
+  lines: NewLine[],
+  pushed: Push[]
 ): (string | undefined)[] {
   if (source.single) return []
   const block = Math.random().toString(36).slice(2, 8)
@@ -29,7 +36,17 @@ export function openLineMarks(
     end = pieces.at(-1)?.text ?? ''
     if (!last) return undefined
     const compound = last === '-'
-    const mark = writeLineMark({ block, line: line++, align, rtl, soft, joined, compound })
+    const own = line ? [] : pushed
+    const mark = writeLineMark({
+      block,
+      line: line++,
+      align,
+      rtl,
+      soft,
+      joined,
+      compound,
+      pushed: own
+    })
     return openingOf(mark)
   })
 }

@@ -18,7 +18,9 @@ interface MovedText {
 export function landingsOf(
   page: PageGlyphs,
   frame: Matrix,
-  texts: MovedText[]
+  texts: MovedText[],
+  /** How far other objects move up. */
+  shifts: Map<number, number>
 ): Map<number, number> {
   const back = invert(frame)
   const spotsOf = (glyphs: Glyph[]) =>
@@ -33,7 +35,7 @@ export function landingsOf(
   const landings = new Map<number, number>()
   if (!all.length) return landings
   const first = Math.min(...moved.map(({ k }) => k))
-  const covers = coversAfter(page, first, boundsOf(all))
+  const covers = coversAfter(page, first, boundsOf(all), by => apply(back, 0, by), shifts)
   for (const { k, old, spots } of moved) {
     // What lay over the text before, and left it legible, is a tint or a watermark.
     const isOverlay = ({ bounds }: Cover) =>
@@ -58,17 +60,20 @@ const holds = ({ left, right, bottom, top }: Bounds, [x, y]: Spot) =>
 function coversAfter(
   { engine, handles, stream }: PageGlyphs,
   first: number,
-  area: Bounds
+  area: Bounds,
+  toPage: (by: number) => Spot,
+  shifts: Map<number, number>
 ): Cover[] {
   const { m, mem } = engine
   const covers: Cover[] = []
   for (const [k, { type, state }] of stream.content.objects.entries()) {
     if (k <= first || type === OBJECT.text || !state.alphas[0]) continue
     if (type === OBJECT.path && !drawModeOf(engine, handles[k])?.fill) continue
+    const [x, y] = toPage(shifts.get(k) ?? 0)
     const bounds = mem.with(16, ptr => {
       m.FPDFPageObj_GetBounds(handles[k], ptr, ptr + 4, ptr + 8, ptr + 12)
       const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-      return { left, bottom, right, top }
+      return { left: left + x, bottom: bottom + y, right: right + x, top: top + y }
     })
     if (!meet(bounds, area)) continue
     const clip = clipBoxOf(state)

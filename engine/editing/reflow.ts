@@ -330,15 +330,27 @@ class Reflow {
         .filter(({ piece }) => !isSpace(piece))
         .map(({ piece }) => piece.look.size)
       const size = sizes.length ? Math.max(...sizes) : old[0].size
-      const oldSize = old[n] && Math.max(...old[n].clusters.map(({ look }) => look.size))
-      const span = old[0].baseline - old[old.length - 1].baseline
-      const lead = old.length > 1 ? span / (old.length - 1) / old[0].size : DEFAULT_LEAD
-      const staysApart = change.lead === undefined && Math.abs(size - oldSize) < 0.05 * size
-      const step = staysApart ? old[n - 1].baseline - old[n].baseline : (change.lead ?? lead) * size
+      const step = change.lead === undefined ? this.stepTo(start > 0, size) : change.lead * size
       baseline = lines[n - 1].baseline - step - (start ? 0 : (change.paraSpace ?? 0))
     }
     lines.push({ placed, baseline, at: paragraph[start]?.at ?? 0, soft: start > 0 })
     return lines[n]
+  }
+
+  /** From the last baseline to the next: as far as there before, or else as between other lines of its kind. */
+  private stepTo(soft: boolean, size: number): number {
+    const old = this.old.lines
+    const sizeOf = (line: OldLine) => Math.max(...line.clusters.map(({ look }) => look.size))
+    const steps = old.slice(1).map((line, i) => ({
+      step: old[i].baseline - line.baseline,
+      isAlike: line.soft === soft,
+      size: sizeOf(line)
+    }))
+    const there = steps[this.lines.length - 1]
+    if (there?.isAlike && Math.abs(size - there.size) < 0.05 * size) return there.step
+    const alike = steps.filter(({ isAlike }) => isAlike)
+    const leads = (alike.length ? alike : steps).map(({ step, size }) => step / size)
+    return (median(leads) ?? DEFAULT_LEAD) * size
   }
 }
 

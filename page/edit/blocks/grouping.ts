@@ -1,4 +1,5 @@
 // Turns a page's flat object list into the blocks that people edit: paragraphs, pictures and shapes.
+import type { Push } from '../../../common/line-marks'
 import { OBJECT } from '../../../common/page-objects'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
@@ -40,6 +41,8 @@ export interface ContentBlock {
   pdfFont: string
   /** Whether it reads from the right, when that is known. */
   rtl?: boolean
+  /** What it has pushed down the page, when it was edited before. */
+  pushed?: Push[]
   /** Turned text: its words change only as a whole. */
   fixed?: boolean
   what?: 'picture' | 'line' | 'shape' | 'graphic' | 'shading'

@@ -26,7 +26,12 @@ export async function withMarksOnWords<T>(
   for (const { page, marks, before } of marked) {
     const after = await engine.call('pageText', id, page)
     const [old, now] = [before, after].map(lettersOf)
+    // Those on text that has made room for the edit have moved with it.
+    const places = new Map(
+      (await engine.call('annots', id, page)).map(({ id, rect }) => [id, rect.origin.y])
+    )
     for (const mark of marks) {
+      if (Math.abs(places.get(mark.id)! - mark.rect.origin.y) > STILL) continue
       const moved =
         mark.type === LINK ? linkOnWords(mark, old, now) : markOnWords(mark, before, after)
       if (moved) await engine.call('updateAnnot', id, page, moved)

@@ -1,4 +1,5 @@
-// Nothing on a page makes way for text that has grown, so the user is told when it no longer fits.
+// What stands below makes way for text that has grown (`engine/editing/making-room.ts`). Where that isn't
+// possible, the user is told.
 import { WIDGET } from '../../../common/annot-subtypes'
 import { OBJECT } from '../../../common/page-objects'
 import type { PageObject } from '../../../engine/content/content-types'
@@ -13,13 +14,14 @@ import { hasInk } from '../blocks/lines'
 
 const NOTICES = {
   edge: 'The text now runs off the page. Shorten it, make it smaller or move it.',
-  text: 'The text now runs into other text. Shorten it, make it smaller or move one of them.',
-  field: 'The text now runs behind a form field. Shorten it, make it smaller or move one of them.',
+  text: 'The text now runs into other text, which has no room to make way. Shorten it, make it smaller or move one of them.',
+  field:
+    'The text now runs behind a form field, which has no room to make way. Shorten it, make it smaller or move one of them.',
   light:
     'The text now runs off its background, where such a light colour can hardly be seen. Shorten it, or give it another colour.',
   dark: 'The text now runs onto a dark background, where it can hardly be seen. Shorten it, or give it another colour.',
   graphic:
-    'The text now runs over a line or a picture. Shorten it, make it smaller or move one of them.'
+    'The text now runs over a line or a picture, which has no room to make way. Shorten it, make it smaller or move one of them.'
 }
 
 const placeOf = ({ box }: PageObject) => [box.x, box.y, box.w, box.h].map(n => n.toFixed(1)).join()
@@ -97,6 +99,20 @@ function lostIn({ box, color }: PageObject, objects: PageObject[]): 'light' | 'd
     : undefined
 }
 
+/** Only what was written anew, without the text that has made room for it. */
+function changedText(
+  gone: PageObject[],
+  fresh: PageObject[],
+  isEdited: (object: PageObject) => boolean
+): { gone: PageObject[]; fresh: PageObject[] } {
+  const edited = fresh.filter(isEdited)
+  if (!edited.length) return { gone, fresh }
+  const lookOf = ({ text, font, box }: PageObject) =>
+    [text, font, box.x.toFixed(1), box.w.toFixed(1)].join()
+  const moved = new Set(fresh.filter(object => !isEdited(object)).map(lookOf))
+  return { gone: gone.filter(object => !moved.has(lookOf(object))), fresh: edited }
+}
+
 /** What changed text has run into that it was clear of before. `fields` are the boxes of form fields. */
 export function overrunOf(
   before: PageObject[],
@@ -104,12 +120,17 @@ export function overrunOf(
   { w, h }: { w: number; h: number },
   fields: Rect[] = []
 ): keyof typeof NOTICES | undefined {
+  const known = new Set(Array.from(lineMarksOf(before).values(), ({ block }) => block))
   // PDFium reads no text in what lies exactly on its like.
   const [old, now] = [before, after].map(objects =>
     objects.filter(one => isEditableText(one) && hasInk(one) && Math.abs(one.angle ?? 0) < 2)
   )
-  const gone = withoutTwins(old, now)
-  const fresh = withoutTwins(now, old)
+  const marks = lineMarksOf(after)
+  const editedBlockOf = ({ k }: PageObject) => marks.get(k)?.block
+  const { gone, fresh } = changedText(withoutTwins(old, now), withoutTwins(now, old), object => {
+    const block = editedBlockOf(object)
+    return !!block && !known.has(block)
+  })
   const hasBegun = (holds: (box: Rect) => boolean) =>
     fresh.some(({ box }) => holds(box)) && !gone.some(({ box }) => holds(box))
   if (hasBegun(box => box.x < -1 || box.y < -1 || box.x + box.w > w + 1 || box.y + box.h > h + 1))
@@ -117,8 +138,6 @@ export function overrunOf(
   const isFresh = new Set(fresh)
   const stayed = now.filter(one => !isFresh.has(one))
   if (stayed.some(other => hasBegun(box => overprints(box, other.box)))) return 'text'
-  const marks = lineMarksOf(after)
-  const editedBlockOf = ({ k }: PageObject) => marks.get(k)?.block
   const edited = new Set(fresh.map(editedBlockOf))
   const others = edited.has(undefined) ? [] : stayed.filter(one => !edited.has(editedBlockOf(one)))
   if (others.some(other => hasBegun(box => adjoins(box, other.box)))) return 'text'

@@ -205,18 +205,21 @@ test('the first space of a typewritten line is as wide as its letters', async ()
   assert.ok(Math.abs(box.w - 6 * 'WARDEN, et al'.length) < 2, String(box.w))
 })
 
-const BELOW: [gap: number, name: string, bottom: number][] = [
-  [30, 'takes the free space below', 202],
-  [20, 'sets its lines closer where a little space is missing', 207],
-  [13.6, 'keeps its leading where there is none', 202]
+const BELOW: [gap: number, name: string, moves: boolean][] = [
+  [50, 'takes the free space below', false],
+  [20, 'moves the next one down', true]
 ]
 
-for (const [gap, name, bottom] of BELOW)
+for (const [gap, name, moves] of BELOW)
   test(`a paragraph that grows by a line ${name}`, async () => {
     await draw(`${PARAGRAPH} BT /F1 10 Tf 20 ${214 - gap} Td (Another paragraph) Tj ET`)
     await replace('a second', 'a second and then much longer')
-    const [{ lines: now }] = await blocks()
-    assert.deepEqual([now.length, Math.round(300 - now[4].base[1])], [5, bottom])
+    const [{ lines: now }, next] = await blocks()
+    assert.deepEqual(
+      now.map(line => Math.round(300 - line.base[1])),
+      [250, 238, 226, 214, 202]
+    )
+    assert.equal(Math.round(300 - next.lines[0].base[1]), 214 - gap - (moves ? 12 : 0))
   })
 
 const at = (x: number, y: number, words: string) => `BT /F1 10 Tf ${x} ${y} Td (${words}) Tj ET `
@@ -538,8 +541,8 @@ test('what cannot be set faithfully says so', async () => {
 
 const OVERRUNS: [string, string, string | undefined][] = [
   ['one gyp', 'fits', undefined],
-  ['one\ngyp', 'stands close above the next', undefined],
-  ['one\ntwo\nthree', 'runs into the next', 'text'],
+  ['one\ngyp', 'moves the next down', undefined],
+  [`one${'\ntwo'.repeat(17)}`, 'runs into the next, for which the page has no room', 'text'],
   [`one${'\n'.repeat(25)}two`, 'runs off the page', 'edge']
 ]
 

@@ -28,7 +28,7 @@ import {
 export async function sourceOf(
   doc: Doc,
   page: number,
-  { lines, ks, align, rtl }: ContentBlock
+  { lines, ks, align, rtl, pushed }: ContentBlock
 ): Promise<BlockSource> {
   await noteCompounds(doc, page, lines)
   const own = lines.map(({ ks, bars, bullet, soft, joined, compound }) => ({
@@ -40,7 +40,7 @@ export async function sourceOf(
     compound
   }))
   const single = !own.length || app.settings.editByLine
-  return { lines: own.length ? own : [{ ks, bars: [] }], align, rtl, single }
+  return { lines: own.length ? own : [{ ks, bars: [] }], align, rtl, single, pushed }
 }
 
 /** A text block's words and looks as they are typed. Fails when the block can't be changed faithfully. */

@@ -1,0 +1,122 @@
+// Tells the columns beside a paragraph, which go on by themselves, from the cells in its rows, which don't.
+import { median } from '../../common/median'
+import type { Area, Paragraph, Thing } from './making-room'
+
+// In sizes of the text.
+const GUTTER = 0.8
+const WORD_GAP = 1
+const SAME_ROW = 0.2
+const RUNNING_WIDTH = 11
+/** Comparing more texts than this takes time, and no page to read has them. */
+const MOST = 20_000
+
+interface Line extends Area {
+  baseline: number
+}
+
+/** What stands in other columns than the paragraph. */
+export function columnsBeside(paragraph: Paragraph, things: Thing[]): Set<Thing> {
+  const texts = things.filter(({ kind }) => kind === 'text')
+  if (texts.length > MOST) return new Set()
+  const toLeft = mirrored(paragraph, things)
+  return new Set([
+    ...columnBeside(paragraph, things),
+    ...Array.from(columnBeside(toLeft.paragraph, toLeft.things), thing => toLeft.of.get(thing)!)
+  ])
+}
+
+function mirrored(paragraph: Paragraph, things: Thing[]) {
+  const turn = <T extends Area>(area: T): T => ({ ...area, left: -area.right, right: -area.left })
+  const of = new Map(things.map(thing => [turn(thing), thing]))
+  const { old, now } = paragraph
+  return { paragraph: { ...paragraph, old: turn(old), now: turn(now) }, things: [...of.keys()], of }
+}
+
+/** The column at the right. */
+function columnBeside({ old, size, baselines }: Paragraph, things: Thing[]): Thing[] {
+  const isBehind = ({ kind, left, top, bottom }: Thing) =>
+    kind === 'mark' || (kind !== 'text' && left < old.right && top < old.top && bottom > old.bottom)
+  const others = things.filter(thing => !isBehind(thing))
+  const gutter = { left: old.right, right: Number.POSITIVE_INFINITY }
+  /** Narrows the gutter, unless that closes it. */
+  const passes = ({ left, right }: Thing) => {
+    const isLeft = left < gutter.left + GUTTER * size
+    const [from, to] = isLeft
+      ? [Math.max(gutter.left, right), gutter.right]
+      : [gutter.left, Math.min(gutter.right, left)]
+    if (to - from < GUTTER * size) return false
+    Object.assign(gutter, { left: from, right: to })
+    return true
+  }
+  const level = others.filter(({ top, bottom }) => top < old.bottom && bottom > old.top)
+  if (!level.every(passes)) return []
+  const under = others.filter(({ top }) => top >= old.bottom).sort((a, b) => a.top - b.top)
+  const end = under.find(thing => !passes(thing))?.top ?? Number.POSITIVE_INFINITY
+  const over = others.filter(({ bottom }) => bottom <= old.top).sort((a, b) => b.bottom - a.bottom)
+  const start = over.find(thing => !passes(thing))?.bottom ?? Number.NEGATIVE_INFINITY
+  const between = things.filter(({ top, bottom }) => top >= start && bottom <= end + 0.01)
+  const column = between.filter(({ left }) => left >= gutter.right - 0.01)
+  const own = between.filter(({ right }) => right <= gutter.left + 0.01)
+  const [lines, beside] = [own, column].map(some => linesOf(some, size))
+  for (const baseline of baselines) lines.push({ ...old, baseline })
+  if (isRunning(lines, size) && isRunning(beside, size)) return column
+  if (beside.length > 2 && !sharesRows(lines, beside, size)) return column
+  return withCaptions(column, old, size)
+}
+
+function linesOf(things: Thing[], size: number): Line[] {
+  const texts = things.filter(({ kind }) => kind === 'text')
+  const lines: Line[] = []
+  let row = 0
+  for (const text of texts.sort((a, b) => a.baseline! - b.baseline! || a.left - b.left)) {
+    while (row < lines.length && text.baseline! - lines[row].baseline > SAME_ROW * size) row++
+    const line = lines
+      .slice(row)
+      .find(
+        other =>
+          text.left - other.right < WORD_GAP * size && other.left - text.right < WORD_GAP * size
+      )
+    if (!line) lines.push({ ...text, baseline: text.baseline! })
+    else {
+      line.left = Math.min(line.left, text.left)
+      line.right = Math.max(line.right, text.right)
+    }
+  }
+  return lines
+}
+
+/** Whether these are the lines of text that runs on, and no cells. */
+function isRunning(lines: Line[], size: number): boolean {
+  const widths = lines.map(({ left, right }) => right - left)
+  const widest = Math.max(...widths)
+  const full = widths.filter(width => width > 0.75 * widest)
+  return (
+    lines.length > 3 && median(widths)! > RUNNING_WIDTH * size && full.length > 0.55 * lines.length
+  )
+}
+
+/** Whether most lines beside have one of the others on their baseline. */
+function sharesRows(lines: Line[], beside: Line[], size: number): boolean {
+  const [top, bottom] = [Math.min, Math.max].map(pick => pick(...lines.map(line => line.baseline)))
+  const near = beside.filter(({ baseline }) => baseline > top - size && baseline < bottom + size)
+  const level = near.filter(({ baseline }) =>
+    lines.some(line => Math.abs(line.baseline - baseline) < SAME_ROW * size)
+  )
+  return level.length > 0.7 * near.length
+}
+
+/** A picture that reaches from beside the paragraph to below it stays there, with the lines under it. */
+function withCaptions(column: Thing[], old: Area, size: number): Thing[] {
+  const apart = column.filter(
+    ({ kind, top, bottom }) => kind === 'picture' && top < old.bottom && bottom > old.bottom
+  )
+  for (const thing of column.toSorted((a, b) => a.top - b.top)) {
+    const isUnder = (other: Thing) =>
+      thing.top > other.top &&
+      thing.top - other.bottom < 1.2 * size &&
+      thing.left > other.left - size &&
+      thing.right < other.right + size
+    if (!apart.includes(thing) && apart.some(isUnder)) apart.push(thing)
+  }
+  return apart
+}

@@ -1,0 +1,105 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { makeRoom, type Paragraph, type Thing } from './making-room'
+
+const PAGE = { left: 0, top: 0, right: 600, bottom: 800 }
+/** A line of text in 10 points. */
+const line = (baseline: number, left = 60, width = 480, text = 'words'): Thing => ({
+  kind: 'text',
+  left,
+  right: left + width,
+  top: baseline - 7.5,
+  bottom: baseline + 2.2,
+  baseline,
+  size: 10,
+  text
+})
+const lines = (from: number, count: number, left?: number, width?: number) =>
+  Array.from({ length: count }, (_, i) => line(from + 12 * i, left, width))
+const box = (kind: Thing['kind'], left: number, top: number, w: number, h: number): Thing => ({
+  kind,
+  left,
+  top,
+  right: left + w,
+  bottom: top + h
+})
+
+/** A paragraph of three lines from 100 on that gets so many more. */
+function paragraph(more: number, left = 60, width = 480): Paragraph {
+  const old = { left, right: left + width, top: 92.5, bottom: 126.2 }
+  return {
+    old,
+    now: { ...old, bottom: old.bottom + 12 * more },
+    baselines: [100, 112, 124],
+    size: 10,
+    lead: 12,
+    pushed: []
+  }
+}
+
+const NEXT = lines(144, 3)
+const FAR = lines(300, 2)
+const FOOTER = line(770, 250, 80, 'Page 1')
+const FRAME = box('path', 50, 85, 500, 47)
+const COLUMN = lines(100, 50, 320, 220)
+const AMOUNTS = [144, 156, 168].map(y => line(y, 480, 40))
+const LABELS = [144, 156, 168].map(y => line(y, 60, 90))
+const PICTURE = box('picture', 320, 90, 200, 100)
+const CAPTION = line(202, 340, 120)
+
+// biome-ignore format: one case a row
+const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: [left: number, width: number]][] = [
+  ['the next paragraph moves, and what stands far below stays', 2, [...NEXT, ...FAR], NEXT],
+  ['all stays when the space below takes it', 2, FAR, []],
+  ['a footer stays', 2, [...lines(144, 49), FOOTER], lines(144, 49)],
+  ['another column stays', 2, [...lines(144, 3, 60, 220), ...COLUMN], lines(144, 3, 60, 220), [60, 220]],
+  ['the other cells of the rows below go along', 2, [...LABELS, ...AMOUNTS], [...LABELS, ...AMOUNTS], [60, 90]],
+  ['a picture beside it stays with its caption', 2, [...lines(144, 3, 60, 220), PICTURE, CAPTION], lines(144, 3, 60, 220), [60, 220]]
+]
+
+const isSame = (a: Thing, b: Thing) => a.top === b.top && a.left === b.left
+
+for (const [name, more, things, moved, at = []] of CASES)
+  test(`when a paragraph grows, ${name}`, () => {
+    const room = makeRoom(paragraph(more, ...at), things, PAGE, () => true)
+    const found = [...room.moves]
+    assert.equal(found.length, moved.length)
+    for (const [thing, by] of found) {
+      assert.ok(moved.some(other => isSame(other, thing)))
+      assert.ok(Math.abs(by - 12 * more) < 0.001)
+    }
+  })
+
+test('the frame around a paragraph grows with it when that bends nothing, or else all stays', () => {
+  const things = [FRAME, ...NEXT]
+  const room = makeRoom(paragraph(1), things, PAGE, () => true)
+  assert.deepEqual([...room.stretches.keys()], [FRAME])
+  assert.equal(room.moves.size, 3)
+  const torn = makeRoom(paragraph(1), things, PAGE, () => false)
+  assert.deepEqual([torn.lacks, torn.moves.size], ['whole things', 0])
+})
+
+test('on a full page all stays', () => {
+  const room = makeRoom(paragraph(3), [...lines(144, 50), FOOTER], PAGE, () => true)
+  assert.deepEqual([room.lacks, room.moves.size], ['space', 0])
+})
+
+test('a paragraph that is shortened again draws up what it has pushed, and nothing else', () => {
+  // The space between the two just takes the growth, and is then like any other.
+  const below = lines(213, 3)
+  const things = [...NEXT, ...below]
+  const long = paragraph(2)
+  const { moves, pushed } = makeRoom(long, things, PAGE, () => true)
+  assert.deepEqual([...moves.keys()], NEXT)
+  const now = things.map(thing => {
+    const by = moves.get(thing) ?? 0
+    return { ...thing, top: thing.top + by, bottom: thing.bottom + by }
+  })
+  const short = { ...long, old: long.now, now: long.old, pushed }
+  const back = makeRoom(short, now, PAGE, () => true)
+  assert.deepEqual(
+    Array.from(back.moves, ([thing, by]) => [thing, Math.round(by)]),
+    now.slice(0, 3).map(thing => [thing, -24])
+  )
+  assert.deepEqual(back.pushed, [])
+})

@@ -1,0 +1,325 @@
+// Plans how a page makes room for a paragraph that has grown, and closes up again when one has shrunk: what
+// stands below moves, up to the first free space that takes the difference. Here y grows downwards.
+import type { Push } from '../../common/line-marks'
+import { columnsBeside } from './columns-beside'
+
+export interface Area {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
+/** Something on the page. Text has a baseline. */
+export interface Thing extends Area {
+  kind: 'text' | 'path' | 'picture' | 'mark'
+  baseline?: number
+  size?: number
+  text?: string
+  /** Whether the file calls it a running header or footer. */
+  isRunning?: boolean
+  /** Whether it can't be moved, as the words of a scan, which belong to a picture. */
+  isStuck?: boolean
+}
+
+export interface Paragraph {
+  old: Area
+  now: Area
+  /** Those that it had. */
+  baselines: number[]
+  size: number
+  /** From baseline to baseline. */
+  lead: number
+  /** What it has pushed down so far. */
+  pushed: Push[]
+}
+
+export interface Room {
+  moves: Map<Thing, number>
+  /** The frames and rules around the paragraph of which only what lies below `cut` moves. */
+  stretches: Map<Thing, number>
+  cut: number
+  pushed: Push[]
+  /** Why nothing moves. */
+  lacks?: 'space' | 'whole things'
+}
+
+// In sizes of the text, or in lines where it says so.
+const LINE_SLACK = 0.3
+const EDGE_SLACK = 0.06
+/** In lines: wider gaps than this are free space and no part of the layout. */
+const WIDEST_GAP = 2.6
+/** In lines: a shorter paragraph draws up what follows within this distance. */
+const FOLLOWS = 3
+const LEAST_REST = 0.5
+const STILL = 0.05
+
+interface Band extends Area {
+  things: Thing[]
+}
+
+export function makeRoom(
+  paragraph: Paragraph,
+  things: Thing[],
+  page: Area,
+  canStretch: (thing: Thing, cut: number) => boolean
+): Room {
+  const { old, now, size } = paragraph
+  const nothing: Room = { moves: new Map(), stretches: new Map(), cut: 0, pushed: paragraph.pushed }
+  if (Math.abs(now.bottom - old.bottom) < STILL) return nothing
+  const apart = columnsBeside(paragraph, things)
+  const flow = things.filter(thing => !apart.has(thing) && !thing.isRunning)
+  const solid = flow.filter(({ kind }) => kind !== 'mark')
+  const isFrame = (thing: Thing) =>
+    thing.kind !== 'text' && thing.bottom - thing.top > 0.6 * (page.bottom - page.top)
+  const {
+    floor,
+    end: foot,
+    footer
+  } = floorOf(
+    solid.filter(thing => !isFrame(thing)),
+    things.filter(thing => thing.isRunning && thing.top > old.bottom),
+    paragraph,
+    page
+  )
+  const isBelow = ({ kind, top }: Area & { kind: string }) =>
+    top >= old.bottom - (kind === 'text' ? LINE_SLACK : EDGE_SLACK) * size
+  const below = solid.filter(thing => isBelow(thing) && !footer.has(thing))
+  const beside = matesOf(paragraph, solid, below)
+  const edges = new Map<Thing, Thing>()
+  for (const thing of solid)
+    if (!isBelow(thing) && !isFrame(thing) && isAround(thing, paragraph))
+      edges.set({ ...thing, top: thing.bottom }, thing)
+  const bands = bandsOf([...below.filter(thing => !beside.has(thing)), ...edges.keys()])
+  const ends = Array.from(beside, ({ bottom }) => bottom)
+  const [from, to] = [old.bottom, now.bottom].map(end => Math.max(end, ...ends))
+  const gaps = [...bands, { top: floor }].map(({ top }, i) => top - (bands[i - 1]?.bottom ?? from))
+  const growth = to - from
+  if (!bands.length || Math.abs(growth) < STILL) return nothing
+  const steps =
+    growth > 0
+      ? stepDown(paragraph, growth, { bands, gaps, usual: usualGap(solid, paragraph), edges, foot })
+      : stepsUp(paragraph, -growth, { bands, gaps, edges, foot })
+  // What it has taken without moving anything it gives back in the same way.
+  const taken = { ...nothing, pushed: [...paragraph.pushed, { by: growth, end: 0, rest: 0 }] }
+  if (!steps) return { ...taken, lacks: 'space' }
+  if (!steps.moves.length) return growth > 0 ? taken : { ...nothing, pushed: steps.pushed }
+  const cut = Math.min(from + Math.max(0, gaps[0]) / 2, bands[0].top - 0.001)
+  const room: Room = { moves: new Map(), stretches: new Map(), cut, pushed: steps.pushed }
+  for (const { by, count } of steps.moves)
+    for (const thing of bands.slice(0, count).flatMap(band => band.things)) {
+      const around = edges.get(thing)
+      const [target, key] = around ? [room.stretches, around] : [room.moves, thing]
+      target.set(key, (target.get(key) ?? 0) + by)
+    }
+  const isTorn =
+    [...room.moves.keys()].some(({ isStuck }) => isStuck) ||
+    [...room.stretches.keys()].some(thing => thing.kind !== 'path' || !canStretch(thing, cut)) ||
+    hitsOthers(room, things)
+  if (isTorn) return { ...(growth > 0 ? taken : nothing), lacks: 'whole things' }
+  const last = Math.max(...steps.moves.map(({ count }) => count))
+  const end = bands[last - 1]?.bottom ?? from
+  for (const mark of flow) {
+    if (mark.kind !== 'mark') continue
+    const middle = (mark.top + mark.bottom) / 2
+    if (middle <= cut || middle > end) continue
+    const under = bands.findIndex(({ bottom }) => bottom >= middle)
+    const by = steps.moves.reduce((sum, step) => sum + (under < step.count ? step.by : 0), 0)
+    if (by) room.moves.set(mark, by)
+  }
+  return room
+}
+
+/** Whether a frame, a background or a rule goes on from beside the paragraph's lines to below them. */
+function isAround(thing: Thing, { old, size }: Paragraph): boolean {
+  const { kind, left, right, top, bottom } = thing
+  if (kind === 'text' || bottom < old.bottom + EDGE_SLACK * size) return false
+  // What is painted behind a single line of several belongs to that line.
+  if (kind === 'path') return top < old.top + LINE_SLACK * size
+  return left < old.right && right > old.left
+}
+
+function bandsOf(things: Thing[]): Band[] {
+  const bands: Band[] = []
+  for (const thing of things.toSorted((a, b) => a.top - b.top)) {
+    const last = bands.at(-1)
+    if (last && thing.top < last.bottom + 0.01) {
+      last.things.push(thing)
+      last.bottom = Math.max(last.bottom, thing.bottom)
+    } else bands.push({ ...thing, things: [thing] })
+  }
+  return bands
+}
+
+/** The largest gap that is part of the page's layout, such as that above a heading. */
+function usualGap(things: Thing[], { old, lead }: Paragraph): number {
+  const bands = bandsOf([...things.filter(isLevel(lead)), { ...old, kind: 'text' }])
+  const gaps = bands.slice(1).map(({ top }, i) => top - bands[i].bottom)
+  return Math.max(LEAST_REST * lead, ...gaps.filter(gap => gap < WIDEST_GAP * lead))
+}
+
+/** Backgrounds would hide the gaps between what stands on them. */
+const isLevel =
+  (lead: number) =>
+  ({ kind, top, bottom }: Thing) =>
+    kind !== 'path' || bottom - top < 2 * lead
+
+interface Below {
+  bands: Band[]
+  /** Above each band, and below the last one. */
+  gaps: number[]
+  edges: Map<Thing, Thing>
+  /** The top of the footer, or else the page's lower edge. */
+  foot: number
+}
+
+interface Steps {
+  /** How many of the bands move, and how far. */
+  moves: { by: number; count: number }[]
+  pushed: Push[]
+}
+
+function stepDown(
+  { lead, size, pushed }: Paragraph,
+  by: number,
+  { bands, gaps, edges, foot, usual }: Below & { usual: number }
+): Steps | undefined {
+  const isEdge = (i: number) => !!bands[i]?.things.every(thing => edges.has(thing))
+  const leastAt = (i: number) => (!bands[i] ? 0 : isEdge(i) ? LEAST_REST * size : usual)
+  let count = gaps.findIndex((gap, i) => gap - by >= leastAt(i) - STILL)
+  if (count < 0) {
+    const widest = gaps.indexOf(Math.max(...gaps.slice(0, -1)))
+    if (gaps[widest] - by < LEAST_REST * lead) return undefined
+    count = widest
+  }
+  if (!count) return { moves: [], pushed }
+  const push = { by, end: bands[count]?.top ?? foot, rest: gaps[count] - by }
+  const last = pushed.at(-1)
+  const isSame = last && Math.abs(last.end - push.end) < STILL
+  const before = isSame ? pushed.slice(0, -1) : pushed
+  if (isSame) push.by += last.by
+  return { moves: [{ by, count }], pushed: [...before, push] }
+}
+
+/** What was pushed down comes back first; the rest follows a paragraph that is shorter than it was. */
+function stepsUp({ lead, pushed }: Paragraph, by: number, { bands, gaps, foot }: Below): Steps {
+  const left = [...pushed]
+  const steps: Steps = { moves: [], pushed: left }
+  const now = [...gaps]
+  const ends = [...bands.map(({ top }) => top), foot]
+  while (by > STILL) {
+    const last = left.pop()
+    const found = last ? countOf(last, now, ends) : undefined
+    if (last && found === undefined) continue
+    const wide = now.findIndex((gap, i) => i > 0 && gap > FOLLOWS * lead)
+    const count = found ?? (wide < 0 ? bands.length : wide)
+    const step = last && last.by < by + STILL ? last.by : by
+    if (count) steps.moves.push({ by: -step, count })
+    now[count] += step
+    if (last && last.by > step + STILL)
+      left.push({ ...last, by: last.by - step, rest: last.rest && last.rest + step })
+    by -= step
+  }
+  return steps
+}
+
+/** How many bands a push has moved, as far as they are still there. */
+function countOf({ end, rest }: Push, gaps: number[], ends: number[]): number | undefined {
+  if (!end) return 0
+  const last = ends.length - 1
+  if (Math.abs(ends[last] - end) < STILL) return last
+  const alike = [...gaps.keys()].filter(i => i > 0 && i < last && Math.abs(gaps[i] - rest) < 0.2)
+  return alike.sort((a, b) => Math.abs(ends[a] - end) - Math.abs(ends[b] - end))[0]
+}
+
+/**
+ * What stands beside the paragraph, above all that is below it: the other cells of its row. Their lines stay,
+ * also those that are lower than the paragraph.
+ */
+function matesOf({ old, size }: Paragraph, things: Thing[], below: Thing[]): Set<Thing> {
+  const isUnder = ({ left, right }: Area) => left < old.right && right > old.left
+  const next = Math.min(...below.filter(isUnder).map(({ top }) => top))
+  const mates = new Set<Thing>()
+  const candidates = things
+    .filter(thing => thing.kind !== 'path' && !isUnder(thing) && thing.bottom > old.top)
+    .filter(({ bottom }) => bottom < next + LINE_SLACK * size)
+    .sort((a, b) => a.top - b.top)
+  for (const thing of candidates) {
+    const follows = (mate: Thing) =>
+      thing.top - mate.bottom < 0.6 * size && thing.left < mate.right && thing.right > mate.left
+    if (thing.top < old.bottom - LINE_SLACK * size || [...mates].some(follows)) mates.add(thing)
+  }
+  return mates
+}
+
+/** How far down text may go, and the page number or footer that stays below. */
+function floorOf(
+  things: Thing[],
+  running: Thing[],
+  { old, now, lead, size, pushed }: Paragraph,
+  page: Area
+): { floor: number; end: number; footer: Set<Thing> } {
+  const bands = bandsOf(things.filter(isLevel(lead)))
+  const lowest = Math.max(old.bottom, ...things.map(({ bottom }) => bottom))
+  if (running.length) {
+    const top = Math.min(...running.map(thing => thing.top))
+    return { floor: Math.max(lowest, top - lead), end: top, footer: new Set() }
+  }
+  const height = page.bottom - page.top
+  // What has made room before is no footer, however low it stands now.
+  const least = Math.max(old.bottom, (pushed.at(-1)?.end ?? 0) - STILL)
+  let first = bands.length
+  while (first > 0 && bands[first - 1].top > page.bottom - LOWEST_PART * height) {
+    first--
+    const gap = bands[first].top - (bands[first - 1]?.bottom ?? page.top)
+    if (gap > 0.8 * lead && first) {
+      const foot = bands.slice(first)
+      const found = foot.flatMap(band => band.things)
+      const texts = found.filter(({ kind }) => kind === 'text')
+      const looksSo =
+        texts.some(({ text = '' }) => /\p{N}|[|·•©]|https?:|www\./u.test(text)) ||
+        texts.every(text => text.size! < 0.92 * size)
+      const isLow = foot.at(-1)!.bottom - foot[0].top < 4 * lead
+      if (texts.length && looksSo && isLow && foot[0].top > least) {
+        const above = Math.max(old.bottom, bands[first - 1].bottom)
+        return {
+          floor: Math.max(above, foot[0].top - 0.8 * lead),
+          end: foot[0].top,
+          footer: new Set(found)
+        }
+      }
+    }
+  }
+  const side = Math.min(...things.map(({ left }) => left), now.left) - page.left
+  const top = Math.min(...things.map(thing => thing.top), old.top) - page.top
+  const margin = Math.min(Math.max(Math.min(side, top), 28), 72)
+  return { floor: Math.max(lowest, page.bottom - margin), end: page.bottom, footer: new Set() }
+}
+
+/** Footers stand in this part of a page's height. */
+const LOWEST_PART = 0.2
+
+/** Whether something that moves lands on what stays. */
+function hitsOthers({ moves, stretches }: Room, things: Thing[]): boolean {
+  if (!moves.size) return false
+  const isFirm = ({ kind }: Thing) => kind === 'text' || kind === 'picture'
+  const moved = [...moves.keys()].filter(isFirm)
+  const [top, bottom] = [
+    Math.min(...moved.map(thing => thing.top + Math.min(0, moves.get(thing)!))),
+    Math.max(...moved.map(thing => thing.bottom + Math.max(0, moves.get(thing)!)))
+  ]
+  const staying = things.filter(
+    thing =>
+      isFirm(thing) &&
+      !moves.has(thing) &&
+      !stretches.has(thing) &&
+      thing.bottom > top &&
+      thing.top < bottom
+  )
+  const meets = (a: Area, b: Area, by: number) =>
+    Math.min(a.right, b.right) - Math.max(a.left, b.left) > 1 &&
+    Math.min(a.bottom + by, b.bottom) - Math.max(a.top + by, b.top) > 1
+  return staying.some(other =>
+    moved.some(thing => meets(thing, other, moves.get(thing)!) && !meets(thing, other, 0))
+  )
+}

@@ -1,0 +1,191 @@
+// Moves what stands below edited text, so that the page has room for it. Page objects keep their operators, and
+// the comments, links and fields on them come along.
+import type { Push } from '../../common/line-marks'
+import { apply, invert, type Matrix } from '../../common/matrix'
+import type { ObjectChange } from '../content/content-rewriting'
+import { type PdfValue, Ref } from '../file/pdf-syntax'
+import { movedGeometry } from '../pages/transformed-annots'
+import type { BlockSource } from './editing-types'
+import { makeRoom, type Paragraph, type Thing } from './making-room'
+import type { OldText } from './old-text'
+import type { PageGlyphs } from './page-glyphs'
+import { ASCENT, DESCENT, type PageThing, PageThings } from './page-things'
+import { type PathShift, shiftedPath } from './path-shifts'
+import type { NewLine } from './reflow'
+
+/** A block with the lines that it is to have. */
+export interface Edit {
+  source: BlockSource
+  old: OldText
+  lines: NewLine[]
+}
+
+export interface PageRoom {
+  /** The lines of each edit, which another one above may have moved, and what it has pushed down. */
+  edits: { lines: NewLine[]; pushed: Push[] }[]
+  /** Of the objects that move. */
+  changes: Map<number, ObjectChange>
+  /** How far they move up. */
+  shifts: Map<number, number>
+  /** Moves the annotations. */
+  moveAnnots(): void
+}
+
+/** A drawing with more objects than this is no text to make room in. */
+const MOST_OBJECTS = 30_000
+const STILL = 0.05
+
+/**
+ * Makes room for edits of text that runs along the page as it shows, for which `upright` turns PDF space. The
+ * objects from `first` on aren't the page's own.
+ */
+export function roomFor(page: PageGlyphs, upright: Matrix, edits: Edit[], first: number): PageRoom {
+  const room: PageRoom = {
+    edits: edits.map(({ lines, source }) => ({ lines, pushed: source.pushed ?? [] })),
+    changes: new Map(),
+    shifts: new Map(),
+    moveAnnots: () => {}
+  }
+  const changesHeight = ({ old, lines }: Edit) =>
+    Math.abs(lines.at(-1)!.baseline - old.lines.at(-1)!.baseline) > STILL
+  if (!edits.some(changesHeight) || first > MOST_OBJECTS) return room
+  const reader = new PageThings(page, upright)
+  const steps = pushAll(page, reader, edits, first, room)
+  const back = invert(upright)
+  const annots = new Map<number, Matrix>()
+  for (const [{ k, annot }, shifts] of steps) {
+    const by = shifts.reduce((sum, shift) => sum + shift.by, 0)
+    const matrix: Matrix = [1, 0, 0, 1, ...apply(back, 0, -by)]
+    const isBent = shifts.some(({ cut }) => cut !== undefined)
+    if (!isBent && Math.abs(by) < 0.001) continue
+    if (annot !== undefined) annots.set(annot, matrix)
+    if (k === undefined) continue
+    room.shifts.set(k, -by)
+    const isCut = reader.isCutBy(k, matrix)
+    room.changes.set(
+      k,
+      isBent
+        ? { operators: shiftedPath(page, reader.frame, k, shifts), unclipped: isCut }
+        : { matrix, movesClips: isCut }
+    )
+  }
+  room.moveAnnots = () => moveAnnots(page, annots)
+  return room
+}
+
+/** Lets each edit push what is below it, from the top down, and answers how everything else has moved. */
+function pushAll(
+  page: PageGlyphs,
+  reader: PageThings,
+  edits: Edit[],
+  first: number,
+  room: PageRoom
+): Map<PageThing, PathShift[]> {
+  const editOf = new Map<number, number>()
+  for (const [i, { source }] of edits.entries())
+    for (const { ks, bars, bullet } of source.lines)
+      for (const k of [...ks, ...bars, bullet ?? -1]) editOf.set(k, i)
+  let things: PageThing[] = [...reader.annots()]
+  for (let k = 0; k < first; k++) {
+    const thing = reader.objectAt(k)
+    if (thing) things.push(thing)
+  }
+  const shifts = new Map<PageThing, PathShift[]>()
+  const shift = (thing: PageThing, step: PathShift) => {
+    shifts.set(thing, [...(shifts.get(thing) ?? []), step])
+    if (step.cut === undefined) thing.top += step.by
+    thing.bottom += step.by
+    if (thing.baseline !== undefined) thing.baseline += step.by
+  }
+  const canStretch = (thing: Thing, cut: number) => {
+    const { k } = thing as PageThing
+    const steps = [...(shifts.get(thing) ?? []), { cut, by: 0 }]
+    return k !== undefined && !!shiftedPath(page, reader.frame, k, steps)
+  }
+  const order = [...edits.keys()].sort(
+    (a, b) => edits[b].old.lines[0].baseline - edits[a].old.lines[0].baseline
+  )
+  for (const i of order) {
+    const { old, lines, source } = edits[i]
+    const own = things.filter(({ k = -1 }) => k >= 0 && editOf.get(k) === i)
+    const by = (shifts.get(own[0]!) ?? []).reduce((sum, step) => sum + step.by, 0)
+    for (const thing of own) shifts.delete(thing)
+    things = things.filter(thing => !own.includes(thing))
+    const placed = by ? lines.map(line => ({ ...line, baseline: line.baseline - by })) : lines
+    const now = lineThings(placed, reader.frame)
+    const paragraph = paragraphOf(old, now, by, reader.frame, source.pushed ?? [])
+    const { moves, stretches, cut, pushed } = makeRoom(paragraph, things, reader.page, canStretch)
+    for (const [thing, by] of moves) shift(thing, { by })
+    for (const [thing, by] of stretches) shift(thing, { by, cut })
+    room.edits[i] = { lines: placed, pushed }
+    things.push(...now)
+  }
+  return shifts
+}
+
+/** How the planner sees a block that stands `by` lower than it did. */
+function paragraphOf(
+  old: OldText,
+  now: Thing[],
+  by: number,
+  [, , , , x0, y0]: Matrix,
+  pushed: Push[]
+): Paragraph {
+  const baselines = old.lines.map(({ baseline }) => by - baseline - y0)
+  const { size } = old.lines[0]
+  const last = old.lines.at(-1)!
+  const steps = now.slice(1).map(({ baseline }, i) => baseline! - now[i].baseline!)
+  const top = baselines[0] - ASCENT * size
+  return {
+    old: {
+      left: x0 + Math.min(...old.lines.map(({ left }) => left)),
+      right: x0 + Math.max(...old.lines.map(({ right }) => right)),
+      top,
+      bottom: baselines.at(-1)! + DESCENT * last.size
+    },
+    now: {
+      left: Math.min(...now.map(({ left }) => left)),
+      right: Math.max(...now.map(({ right }) => right)),
+      top,
+      bottom: now.at(-1)!.bottom
+    },
+    baselines,
+    size,
+    lead: Math.max(size, steps.length ? Math.min(...steps) : 1.2 * size),
+    pushed
+  }
+}
+
+/** Lines are placed in the upright frame, whose origin is no corner of the page. */
+function lineThings(lines: NewLine[], [, , , , x0, y0]: Matrix): PageThing[] {
+  return lines
+    .filter(({ placed }) => placed.length)
+    .map(({ placed, baseline: up }) => {
+      const size = Math.max(...placed.map(({ piece }) => piece.look.size))
+      const baseline = -up - y0
+      return {
+        kind: 'text',
+        left: x0 + Math.min(...placed.map(({ x }) => x)),
+        right: x0 + Math.max(...placed.map(({ x, w }) => x + w)),
+        top: baseline - ASCENT * size,
+        bottom: baseline + DESCENT * size,
+        baseline,
+        size,
+        text: ''
+      }
+    })
+}
+
+function moveAnnots({ stream }: PageGlyphs, moves: Map<number, Matrix>): void {
+  if (!moves.size) return
+  const { file } = stream
+  const annots = file.list(stream.entry('Annots')).map((annot, i): PdfValue => {
+    const matrix = moves.get(i)
+    if (!matrix) return annot
+    const moved = movedGeometry(file, file.dict(annot), matrix)
+    if (!(annot instanceof Ref)) return moved
+    file.set(annot.num, moved)
+    return annot
+  })
+  if (annots.some(annot => !(annot instanceof Ref))) stream.setEntry('Annots', annots)
+}
