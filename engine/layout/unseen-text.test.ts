@@ -160,23 +160,42 @@ test('text in a comment that only frames it stays', async () => {
   assert.equal(text, 'framed')
 })
 
+/** A page-sized picture with ink all over, but for a strip in the middle. */
+const scan = async (page: PDFPage) => {
+  const hasInk = (x: number, y: number) => (x + y) % 5 === 0 && (y < 180 || y > 210)
+  const png = makePng(306, 396, (x, y) => (hasInk(x, y) ? [20, 20, 20] : [250, 250, 250]))
+  page.drawImage(await page.doc.embedPng(png), { x: 0, y: 0, width: 612, height: 792 })
+}
+const recognised = (page: PDFPage, text: string, y: number) => {
+  page.pushOperators(pushGraphicsState(), setTextRenderingMode(3))
+  page.drawText(text, { x: 50, y })
+  page.pushOperators(popGraphicsState())
+}
+
+test('the recognised words of a scan stay where the picture shows them, whatever else is on the page', async () => {
+  const text = await seenText(async page => {
+    await scan(page)
+    page.drawText('Most of this page has been typed over the scan', { x: 50, y: 600, size: 14 })
+    recognised(page, 'scanned', 700)
+    recognised(page, 'blank', 400)
+  })
+  assert.equal(text, 'Most of this page has been typed over the scan scanned')
+})
+
 test("the recognised text of a scan goes where a comment's box covers the picture", async () => {
   const text = await seenText(async page => {
-    const scan = makePng(306, 396, (x, y) => ((x + y) % 5 ? [250, 250, 250] : [20, 20, 20]))
-    page.drawImage(await page.doc.embedPng(scan), { x: 0, y: 0, width: 612, height: 792 })
-    within(page, [setTextRenderingMode(3)], 'secret')
-    page.pushOperators(pushGraphicsState(), setTextRenderingMode(3))
-    page.drawText('recognised words', { x: 50, y: 500 })
-    page.pushOperators(popGraphicsState())
+    await scan(page)
+    recognised(page, 'secret', 700)
+    recognised(page, 'recognised words', 500)
     comment(page, true)
   })
   assert.equal(text, 'recognised words')
 })
 
-test('the recognised text of a scan stays', async () => {
+test('text under the picture of a scan stays as well', async () => {
   const text = await seenText(async page => {
-    await picture(page, { x: 0, y: 0, width: 612, height: 792 })
-    within(page, [setTextRenderingMode(3)], 'recognised')
+    page.drawText('recognised', { x: 50, y: 700 })
+    await scan(page)
   })
   assert.equal(text, 'recognised')
 })

@@ -31,6 +31,10 @@ const UNPAINTED = [3, 7]
 const LEAST_CONTRAST = 48
 /** Ink that changes no component of a pixel by more can't be seen. */
 const FAINTEST = 3
+/** Printed letters differ by more from the paper of a scan, which has its grain. */
+const LEAST_INK = 40
+/** The share of a word's height that is left out at each side. */
+const WORD_RIM = 0.25
 const RENDER_SCALE = 1.5
 const LONGEST_SIDE_PX = 2000
 /** In points: nobody can read lower text, whose ink is no more than a hairline. */
@@ -47,20 +51,22 @@ interface Suspect extends Rect {
   index: number
   /** No letter and no digit. */
   isSign: boolean
+  /** Its text rendering mode paints nothing. */
+  isUnpainted: boolean
 }
 
 interface Found {
   suspects: Suspect[]
   images: Rect[]
-  /** What comments may cover. */
-  covered: Rect[]
+  /** Whether comments may cover some of the text. */
+  hasCovers: boolean
   count: number
 }
 
 /**
  * The indices of a page's characters that are invisible, hidden behind something or under a comment, of
- * the colour of what is behind them, clipped away or on a hidden layer. The recognised text of a scan isn't
- * among them, unless a comment covers its picture.
+ * the colour of what is behind them, clipped away or on a hidden layer. The recognised words of a scan
+ * aren't among them, as long as its picture shows them.
  */
 export function unseenText(doc: OpenDocument, page: number, ctx: PageContext): ReadonlySet<number> {
   if (!ctx.pagePtr) return new Set()
@@ -71,11 +77,13 @@ export function unseenText(doc: OpenDocument, page: number, ctx: PageContext): R
   const found = findSuspects(doc, { objects, covered }, textPageOf, geo)
   if (!found.suspects.length) return new Set()
   const unseen = withoutInk(doc, page, found, geo)
-  const isRecognised = 2 * unseen.length > found.count
-  const hidden = isRecognised
-    ? unseen.filter(char => char.isBlank || !found.images.some(image => holdsCentre(image, char)))
-    : unseen
-  return new Set(hidden.map(({ index }) => index))
+  // Some scans have their text painted, under the picture. Among other text it was covered up.
+  const isUnderScan = 2 * unseen.length > found.count
+  const isRecognised = (char: Unseen) =>
+    char.isOnInk &&
+    (char.isUnpainted || isUnderScan) &&
+    found.images.some(image => holdsCentre(image, char))
+  return new Set(unseen.filter(char => !isRecognised(char)).map(({ index }) => index))
 }
 
 /** Opening the file for every page would take long; any change of its layers loads it anew. */
@@ -105,7 +113,7 @@ function commentAreas(doc: OpenDocument, page: number): Rect[] {
   return areas.filter(({ w, h }) => Math.min(w, h) >= LEAST_COVER)
 }
 
-const NONE: Found = { suspects: [], images: [], covered: [], count: 0 }
+const NONE: Found = { suspects: [], images: [], hasCovers: false, count: 0 }
 
 /**
  * Looks at whole text objects first, as nearly all pages show all their text. Boxes are in the page's user
@@ -124,6 +132,7 @@ function findSuspects(
   const covers: Cover[] = []
   const images: Rect[] = []
   const suspected = new Set<number>()
+  const unpainted = new Set<number>()
   /** The other texts, as long as something may still cover them. */
   const texts: { object: number; box: Rect }[] = []
   const find = (ptr: number) => {
@@ -166,7 +175,10 @@ function findSuspects(
       if (!box) return true
       // Spaces alone have no box.
       if (!box.w || !box.h) return false
-      if (UNPAINTED.includes(m.FPDFTextObj_GetTextRenderMode(object))) return true
+      if (UNPAINTED.includes(m.FPDFTextObj_GetTextRenderMode(object))) {
+        unpainted.add(object)
+        return true
+      }
       if (Math.min(box.w, box.h) < LOWEST_TEXT && heightOf(object, outer) < LOWEST_TEXT) return true
       const isOnLayer = () =>
         outer !== IDENTITY || marksOf(engine, object).some(mark => nameOf(engine, mark) === 'OC')
@@ -216,15 +228,17 @@ function findSuspects(
     for (let index = 0; index < count; index++) {
       const code = m.FPDFText_GetUnicode(textPage, index)
       const text = code > LAST_CODE_POINT ? '' : String.fromCodePoint(code)
-      if (!text.trim() || !suspected.has(m.FPDFText_GetTextObject(textPage, index))) continue
+      const object = m.FPDFText_GetTextObject(textPage, index)
+      if (!text.trim() || !suspected.has(object)) continue
       if (!m.FPDFText_GetLooseCharBox(textPage, index, ptr)) continue
       const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
       const isSign = !/[\p{L}\p{N}]/u.test(text)
-      suspects.push({ ...pdfRectToPage(geo, left, bottom, right, top), index, isSign })
+      const isUnpainted = unpainted.has(object)
+      suspects.push({ ...pdfRectToPage(geo, left, bottom, right, top), index, isSign, isUnpainted })
     }
   })
-  const onPage = (areas: Rect[]) => areas.map(area => pageRect(geo, area))
-  return { suspects, images: onPage(images), covered: onPage(covered), count }
+  const areas = images.map(area => pageRect(geo, area))
+  return { suspects, images: areas, hasCovers: covered.length > 0, count }
 }
 
 const isFaint = (color: number[], on: number[]) =>
@@ -253,48 +267,74 @@ const LAST_CODE_POINT = 0x10ffff
 const WHITE = [255, 255, 255]
 
 interface Unseen extends Suspect {
-  /** A comment lies on it, and its place has one colour. */
-  isBlank: boolean
+  /** What lies behind its word has more than one colour. */
+  isOnInk: boolean
 }
 
 /** Those characters whose places look the same without any text. */
 function withoutInk(
   doc: OpenDocument,
   page: number,
-  { suspects: chars, covered }: Found,
+  { suspects: chars, hasCovers }: Found,
   { w, h }: PageGeometry
 ): Unseen[] {
   const sheet = { x: 0, y: 0, w, h }
   const rect = intersection(sheet, padRect(unionRects(chars), 1))
-  if (!rect) return chars.map(char => ({ ...char, isBlank: false }))
+  if (!rect) return chars.map(char => ({ ...char, isOnInk: false }))
   const scale = Math.min(RENDER_SCALE, LONGEST_SIDE_PX / Math.max(rect.w, rect.h))
   const [shown, bare] = [false, true].map(hideText =>
-    render(doc, page, { rect, scale, forms: false, annots: covered.length > 0, hideText })
+    render(doc, page, { rect, scale, forms: false, annots: hasCovers, hideText })
   )
-  /** Whether any pixel of a character differs from the one that `other` names. */
-  const differs = ({ x, y, w, h }: Suspect, other: (at: number, first: number) => number) => {
-    // The edges of a character's box may have its neighbours' ink.
-    const left = Math.max(0, Math.floor((x + 0.15 * w - rect.x) * scale))
-    const right = Math.min(shown.w, Math.ceil((x + 0.85 * w - rect.x) * scale))
-    const top = Math.max(0, Math.floor((y + 0.15 * h - rect.y) * scale))
-    const bottom = Math.min(shown.h, Math.ceil((y + 0.85 * h - rect.y) * scale))
-    const first = 4 * (top * shown.w + left)
-    for (let y = top; y < bottom; y++)
-      for (let at = 4 * (y * shown.w + left); at < 4 * (y * shown.w + right); at++)
-        if (Math.abs(shown.data[at] - other(at, first)) > FAINTEST) return true
-    return false
+  /** The bytes in which the pixels of a part begin, without this share of it at each side. */
+  const pixelsOf = ({ x, y, w, h }: Rect, [across, down]: [number, number]) => {
+    const left = Math.max(0, Math.floor((x + across * w - rect.x) * scale))
+    const right = Math.min(shown.w, Math.ceil((x + (1 - across) * w - rect.x) * scale))
+    const top = Math.max(0, Math.floor((y + down * h - rect.y) * scale))
+    const bottom = Math.min(shown.h, Math.ceil((y + (1 - down) * h - rect.y) * scale))
+    return { left: 4 * left, right: 4 * right, top, bottom, row: 4 * shown.w }
   }
   const hasInk = (char: Suspect) => {
     // Some fonts don't tell how large their characters are.
     if (!char.w || !char.h) return true
-    return Math.max(char.w, char.h) >= LOWEST_TEXT && differs(char, at => bare.data[at])
+    if (Math.max(char.w, char.h) < LOWEST_TEXT) return false
+    // The edges of a character's box may have its neighbours' ink.
+    const { left, right, top, bottom, row } = pixelsOf(char, [0.15, 0.15])
+    for (let y = top; y < bottom; y++)
+      for (let at = y * row + left; at < y * row + right; at++)
+        if (Math.abs(shown.data[at] - bare.data[at]) > FAINTEST) return true
+    return false
   }
-  const isBlank = (char: Suspect) =>
-    covered.some(area => holdsCentre(area, char)) &&
-    !differs(char, (at, first) => shown.data[first + (at % 4)])
+  const isOnInk = (word: Rect) => {
+    // What covers a word may leave the rim of its box free.
+    const rim: [number, number] = word.w < word.h ? [WORD_RIM, 0.1] : [0.1, WORD_RIM]
+    const { left, right, top, bottom, row } = pixelsOf(word, rim)
+    const [least, most] = [
+      [255, 255, 255, 255],
+      [0, 0, 0, 0]
+    ]
+    for (let y = top; y < bottom; y++)
+      for (let at = y * row + left; at < y * row + right; at++) {
+        least[at % 4] = Math.min(least[at % 4], bare.data[at])
+        most[at % 4] = Math.max(most[at % 4], bare.data[at])
+      }
+    return most.some((value, i) => value - least[i] > LEAST_INK)
+  }
   const seen = chars.map(hasInk)
   // A full stop may have its ink outside of the middle of its box, so signs go with the letters beside them.
   for (const [i, { isSign, index }] of chars.entries())
     if (isSign && !seen[i]) seen[i] = chars[i - 1]?.index === index - 1 ? seen[i - 1] : seen[i + 1]
-  return chars.flatMap((char, i) => (seen[i] ? [] : { ...char, isBlank: isBlank(char) }))
+  const unseen = chars.filter((_, i) => !seen[i])
+  return wordsOf(unseen).flatMap(word => {
+    const isWordOnInk = isOnInk(unionRects(word))
+    return word.map(char => ({ ...char, isOnInk: isWordOnInk }))
+  })
+}
+
+/** A space, or anything else between them, parts two words. */
+function wordsOf(chars: Suspect[]): Suspect[][] {
+  const words: Suspect[][] = []
+  for (const [i, char] of chars.entries())
+    if (i && chars[i - 1].index === char.index - 1) words.at(-1)!.push(char)
+    else words.push([char])
+  return words
 }
