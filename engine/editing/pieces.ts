@@ -124,7 +124,10 @@ function withWordFont(cluster: Cluster, word: string): Cluster {
   while (end + 1 < clusters.length && isAlike(clusters[end + 1])) end++
   const fonts = groupBy(clusters.slice(start, end + 1), ({ like }) => like.style.font)
   const [[{ like }]] = [...fonts.values()].sort((a, b) => b.length - a.length)
-  return like.style.font === cluster.like.style.font ? cluster : { ...cluster, like }
+  if (like.style.font === cluster.like.style.font) return cluster
+  // Its place in the content stream stays that of the cluster.
+  const glyphs = cluster.glyphs.length ? cluster.glyphs : [cluster.like]
+  return { ...cluster, like, glyphs }
 }
 
 const isLetters = ({ text }: Piece) => /^[\p{L}\p{M}\p{N}'’\u00ad]+$/u.test(text)
