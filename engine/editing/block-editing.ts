@@ -18,6 +18,8 @@ import type { PageGeometry } from '../types'
 import {
   type BlockChange,
   type BlockSource,
+  JUSTIFY,
+  LEFT,
   type MissingText,
   type RichRun,
   type ScreenText,
@@ -32,7 +34,7 @@ import { type OldText, objectOf, readOldText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Edit, roomFor } from './page-room'
 import { type Piece, piecesOf } from './pieces'
-import { reflow } from './reflow'
+import { isJustified, reflow } from './reflow'
 import { screenTextOf } from './screen-text'
 
 function refuse(reason: string): never {
@@ -62,7 +64,8 @@ function openBlock(glyphs: PageGlyphs, source: BlockSource): Block {
   const letters = old.clusters.filter(({ text }) => text.trim())
   const unknown = letters.filter(({ text }) => text.includes(UNKNOWN_CHAR))
   if (2 * unknown.length >= letters.length) refuse('the PDF does not say which letters it shows')
-  return { source, glyphs, frame, old }
+  const align = source.align === JUSTIFY && !isJustified(old) ? LEFT : source.align
+  return { source: { ...source, align }, glyphs, frame, old }
 }
 
 const UNPARSED = 'the page is written in a way that Vellumora cannot follow'
@@ -133,11 +136,15 @@ export function lineBreaks(
   change: BlockChange
 ): number[] {
   return withPageText(doc, page, open => {
-    const { glyphs, old } = open(source)
+    const {
+      glyphs,
+      old,
+      source: { align }
+    } = open(source)
     const pieces = piecesOf(glyphs, old, change)
     for (const piece of pieces)
       if (piece.missing) piece.w = UNKNOWN_WIDTH * piece.missing.size * piece.text.length
-    return reflow(old, source.align, change, pieces)
+    return reflow(old, align, change, pieces)
       .filter(({ soft }) => soft)
       .map(({ at }) => at)
   })
@@ -192,7 +199,8 @@ export function rewriteBlock(
       if (!matches(engine, loaded, stream.content.objects)) refuse(UNPARSED)
       const handles = objectsOf(engine, loaded)
       const glyphs = new PageGlyphs(engine, stream, handles)
-      const { frame, old } = openBlock(glyphs, source)
+      const block = openBlock(glyphs, source)
+      const { old } = block
       const { first, widths } = supplied ?? { first: handles.length, widths: [] }
       const pieces = piecesOf(glyphs, old, change, first)
       const supply = suppliedGlyphs(glyphs, doc.geo(page), first)
@@ -202,8 +210,8 @@ export function rewriteBlock(
           if (!supply[i]) throw new Error(`Vellumora has no font for “${piece.text}”.`)
           fill(piece, supply[i], widths[i], change.tracking)
         })
-      const lines = reflow(old, source.align, change, pieces)
-      return written(glyphs, doc.geo(page), [{ source, frame, old, change, lines }], first)
+      const lines = reflow(old, block.source.align, change, pieces)
+      return written(glyphs, doc.geo(page), [{ ...block, change, lines }], first)
     })
   })
   return true
@@ -275,13 +283,14 @@ function rewritePage(
     if (!matches(engine, loaded, stream.content.objects)) refuse(UNPARSED)
     const glyphs = new PageGlyphs(engine, stream, objectsOf(engine, loaded))
     const blocks = edits.flatMap(({ source, change }, i): LaidOut[] => {
-      const { frame, old } = openBlock(glyphs, source)
-      const pieces = piecesOf(glyphs, old, change)
+      const block = openBlock(glyphs, source)
+      const pieces = piecesOf(glyphs, block.old, change)
       if (pieces.some(({ missing }) => missing)) {
         left.push(i)
         return []
       }
-      return [{ source, frame, old, change, lines: reflow(old, source.align, change, pieces) }]
+      const lines = reflow(block.old, block.source.align, change, pieces)
+      return [{ ...block, change, lines }]
     })
     return written(glyphs, geo, blocks)
   })

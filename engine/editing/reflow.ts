@@ -35,6 +35,8 @@ export interface NewLine {
 const DEFAULT_SPACE = 0.28
 /** How far, in ems, a ragged line may reach beyond the longest old one. */
 const OVERHANG = 0.35
+/** By how many ems the usual spaces of unstretched lines may differ. */
+const EVEN_SPACES = 0.004
 /** How much of its width a space can give up. */
 const SHRINK = 0.35
 /** An old break of a justified line is kept while its words fill this part of the width. */
@@ -365,6 +367,12 @@ function wasBreak({ kept, owner }: Piece, next: Piece): boolean {
   const { line } = next.owner
   const startsLine = next.kept && line.soft && next.owner === line.clusters[0]
   return kept && wraps && (owner === clusters.at(-1) || (startsLine && owner.text === ' '))
+}
+
+/** Whether lines that end flush were stretched for it. Those of a ragged paragraph may only happen to. */
+export function isJustified({ lines }: OldText): boolean {
+  const spaces = lines.flatMap(line => usualSpace(line) ?? [])
+  return spaces.length < 2 || Math.max(...spaces) - Math.min(...spaces) > EVEN_SPACES
 }
 
 /** The usual width of a line's spaces, in ems. */

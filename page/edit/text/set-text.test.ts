@@ -213,7 +213,7 @@ const BELOW: [gap: number, name: string, moves: boolean][] = [
 for (const [gap, name, moves] of BELOW)
   test(`a paragraph that grows by a line ${name}`, async () => {
     await draw(`${PARAGRAPH} BT /F1 10 Tf 20 ${214 - gap} Td (Another paragraph) Tj ET`)
-    await replace('a second', 'a second and then much longer')
+    await replace('a second', 'a second and then a very much longer')
     const [{ lines: now }, next] = await blocks()
     assert.deepEqual(
       now.map(line => Math.round(300 - line.base[1])),
