@@ -28,6 +28,9 @@ interface Span extends ActualText {
 /** In ems, of fonts that state less than the height of their letters. */
 const [ASCENT, DESCENT] = [1, -0.35]
 
+/** In ems: hardly a letter has more room beside it. */
+const SIDE_BEARING = 0.15
+
 /** Forms may draw each other in circles. */
 const MAX_DEPTH = 12
 
@@ -74,6 +77,11 @@ function placeOf(engine: PdfEngine, object: number, outer: Matrix) {
     const back = invert(own)
     return boundsOf([apply(back, left, bottom), apply(back, right, top)])
   })
+  // A letter's cell begins where the pen does, a little before its ink, and has as much room behind it.
+  if (ink.left > 0 && ink.left < SIDE_BEARING * size) {
+    ink.right += ink.left
+    ink.left = 0
+  }
   const [ascent, descent] = mem.with(8, ptr => {
     m.FPDFFont_GetAscent(font, size, ptr)
     m.FPDFFont_GetDescent(font, size, ptr + 4)

@@ -80,7 +80,7 @@ export function readInOrder(
   )
   const hasClusters = mayHaveClusters(all)
   const rows =
-    rowOrder(engine, textPage, turns) ??
+    rowOrder(engine, textPage, turns, all) ??
     (!hasRightToLeft(all) && !turns ? interleavedOrder(engine, textPage, all) : null)
   if (!rows && !hasClusters) return { text: all, order: null }
   const spans = hasClusters ? actualTexts(engine, page) : new Map<number, ActualText>()
@@ -144,7 +144,8 @@ function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextC
     const index = indexAt(i)
     const space = rows?.spaces.get(index)
     if (space !== undefined) {
-      if (space) line.push({ index, text: ' ' })
+      if (space === '\n') endLine()
+      if (space) (space === '\n' ? ordered : line).push({ index, text: space })
       continue
     }
     if (goesOn(i)) {

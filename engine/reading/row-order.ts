@@ -1,10 +1,11 @@
 // PDFium sorts text objects that begin level with each other from left to right. That reverses the words of
-// upside-down lines, and the lines of text that runs down the page.
+// upside-down lines, and the lines of text that runs down the page, be it turned or vertical writing.
 import type { PdfEngine } from '../pdf-engine'
 import { charAngle } from './text-directions'
 
 /** Every how many characters the text's direction is looked at, before anything is sorted. */
 const SAMPLE = 5
+const IDEOGRAPHS = /[\u3040-\u30ff\u3400-\u9fff]/
 const SPACE = 32
 const SAME_ANGLE = 0.01
 
@@ -17,6 +18,8 @@ interface Run {
   start: number
   end: number
   angle: number
+  /** Vertical writing, whose characters stand upright below each other. */
+  isVertical?: boolean
   /** Where it begins on the displayed page, and about how large its text is. */
   x: number
   y: number
@@ -32,17 +35,22 @@ export interface RowOrder {
   /** PDFium's indices in the order in which the text reads. */
   order: number[]
   /** Characters that PDFium put between the runs of one line, and what should be there. */
-  spaces: Map<number, ' ' | ''>
+  spaces: Map<number, ' ' | '\n' | ''>
 }
 
-/** Null where PDFium's own order and spaces are right. */
-export function rowOrder(engine: PdfEngine, textPage: number, turns: number): RowOrder | null {
+/** Null where PDFium's own order and spaces are right. `all` is the page's text. */
+export function rowOrder(
+  engine: PdfEngine,
+  textPage: number,
+  turns: number,
+  all: string
+): RowOrder | null {
   const { m } = engine
   const count = m.FPDFText_CountChars(textPage)
   const angleOf = (i: number) => charAngle(engine, textPage, i, turns)
   let isLevel = !turns
   for (let i = 0; i < count && isLevel; i += SAMPLE) isLevel = !angleOf(i)
-  if (isLevel) return null
+  if (isLevel && !(IDEOGRAPHS.test(all) && hasVerticalWriting(engine, textPage, count))) return null
   const runs = textRuns(engine, textPage, count, turns, angleOf)
   const order = [...Array(runs[0]?.start ?? count).keys()]
   /** What follows each run. */
@@ -62,9 +70,13 @@ export function rowOrder(engine: PdfEngine, textPage: number, turns: number): Ro
   const spaces: RowOrder['spaces'] = new Map()
   for (const [i, next] of runs.entries()) {
     const [start, end] = gaps[i - 1] ?? []
-    const space = start < end ? spaceBetween(engine, textPage, runs[i - 1], next) : null
-    const isRight = space && end === start + 1 && m.FPDFText_GetUnicode(textPage, start) === SPACE
-    if (space === null || isRight) continue
+    if (!(start < end)) continue
+    const isSpace = end === start + 1 && m.FPDFText_GetUnicode(textPage, start) === SPACE
+    const before = runs[i - 1]
+    // PDFium takes the end of a vertical line for a space.
+    const endsLine = isSpace && before.isVertical && !isOnLineOf(before, next)
+    const space = endsLine ? '\n' : spaceBetween(engine, textPage, before, next)
+    if (space === null || (space === ' ' && isSpace)) continue
     for (let at = start; at < end; at++) spaces.set(at, at === start ? space : '')
   }
   if (isSorted && !spaces.size) return null
@@ -76,6 +88,28 @@ export function rowOrder(engine: PdfEngine, textPage: number, turns: number): Ro
     add(...gaps[i])
   }
   return { order, spaces }
+}
+
+/** Whether neighbours of one text object stand below each other. */
+function hasVerticalWriting(engine: PdfEngine, textPage: number, count: number): boolean {
+  const { m } = engine
+  for (let i = 0; i + 1 < count; i += SAMPLE) {
+    const object = m.FPDFText_GetTextObject(textPage, i)
+    if (object && object === m.FPDFText_GetTextObject(textPage, i + 1))
+      if (runsDown(engine, textPage, i, i + 1)) return true
+  }
+  return false
+}
+
+/** Whether upright characters of one text object run down, and not along a turned baseline. */
+function runsDown({ m, mem }: PdfEngine, textPage: number, start: number, last: number): boolean {
+  if (start === last || m.FPDFText_GetCharAngle(textPage, start) !== 0) return false
+  return mem.with(32, ptr => {
+    m.FPDFText_GetCharOrigin(textPage, start, ptr, ptr + 8)
+    m.FPDFText_GetCharOrigin(textPage, last, ptr + 16, ptr + 24)
+    const [x, y, lastX, lastY] = [0, 1, 2, 3].map(i => mem.f64(ptr, i))
+    return y - lastY > Math.abs(lastX - x)
+  })
 }
 
 /** What parts two runs of one line; null for others. PDFium looks for the next run where it would be in level text. */
@@ -116,7 +150,11 @@ function textRuns(
     else runs.push({ start: i, end: i + 1, angle: angleOf(i), x: 0, y: 0, size: 0, from: 0, to: 0 })
     object = own
   }
-  for (const run of runs) measure(engine, textPage, turns, run)
+  for (const run of runs) {
+    run.isVertical = runsDown(engine, textPage, run.start, run.end - 1)
+    if (run.isVertical) run.angle += Math.PI / 2
+    measure(engine, textPage, turns, run)
+  }
   return runs
 }
 

@@ -254,6 +254,25 @@ for (const [what, content, text] of PLACED)
     assert.ok(rects.length < 3)
   })
 
+test('columns of vertical writing are read from right to left', () => {
+  const cmap = `begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 4 beginbfchar
+    <0001> <4E00> <0002> <4E8C> <0003> <4E09> <0004> <56DB> endbfchar endcmap`
+  const columns = '1 0 0 1 200 700 Tm <00010002> Tj 1 0 0 1 180 700 Tm <00030004> Tj'
+  docs.open(
+    'doc',
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
+      stream(`BT /A 12 Tf ${columns} ET`),
+      '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-V/DescendantFonts[7 0 R]/ToUnicode 6 0 R>>',
+      stream(cmap),
+      '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>'
+    ])
+  )
+  assert.match(OPS.extractText(docs, 'doc', [0])[0], /^一二\s+三四$/)
+})
+
 test('characters that a second font draws into the gaps of a line stand where they are seen', async () => {
   const file = await makePdf([{}], doc => {
     const { context } = doc

@@ -59,6 +59,11 @@ for (const [x, y, caret] of CARETS)
 test('a page without characters has its caret at the start', () =>
   assert.equal(caretAt(textFrom(''), 5, 5), 0))
 
+test('no caret comes between a letter and its marks', () => {
+  const text = textFrom('กี่ข')
+  assert.deepEqual([caretAt(text, 9, 5), caretAt(text, 21, 5), caretAt(text, 31, 5)], [3, 0, 3])
+})
+
 test('the character under a point, with some tolerance', () => {
   assert.equal(charUnder(two, 5, 5), 0)
   assert.equal(charUnder(two, 71.4, 5), 6)

@@ -125,7 +125,19 @@ export function caretAt(text: PageText, x: number, y: number): number {
     isBehind = seen.along > 0
   }
   if (nearest < 0) return 0
-  return isBehind !== RIGHT_TO_LEFT.test(text.chars[nearest]!) ? nearest + 1 : nearest
+  let caret = nearest
+  if (isBehind !== RIGHT_TO_LEFT.test(text.chars[nearest]!)) {
+    caret++
+    while (caret < text.n && isWithinLetter(text, caret)) caret++
+  } else while (caret > 0 && isWithinLetter(text, caret)) caret--
+  return caret
+}
+
+/** Whether a letter goes on with this character: a mark, or a part of what has one glyph or ActualText. */
+function isWithinLetter(text: PageText, i: number): boolean {
+  if (/\p{M}/u.test(text.chars[i]!)) return true
+  const [own, before] = [box(text, i), box(text, i - 1)]
+  return !!own.w && own.x === before.x && own.w === before.w && own.y === before.y
 }
 
 export function wordAt(text: PageText, index: number): TextRange {
