@@ -1,11 +1,11 @@
 // The differences between the version that a signature covers and the whole file, each named by the rule
 // (`rule.ts`). Objects are compared by their values, by the part that they play.
 
-import { textOf, walkFields } from '../fields/field-tree'
+import { textOf } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
 import { INHERITED } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import { formChanges } from './form-changes'
+import { fieldNames, formChanges } from './form-changes'
 import { isComment, isPlainComment, isSubtype } from './plain-annotations'
 import { namesUsedBy, resourceChange, type UsedNames } from './resources'
 import {
@@ -51,7 +51,7 @@ export function compareRevisions(
     old.trailer.get('Root'),
     ...oldTree.flatMap(node => [node.ref, ...(node.isPage ? annotsOf(old, node) : [])])
   ]
-  const numbers = new Set([...apart.map(numberOf), ...walkFields(old, []).names.keys()])
+  const numbers = new Set([...apart.map(numberOf), ...fieldNames(old).keys()])
   const isApart = (num: number) => numbers.has(num)
   const values = new ValueComparison(old, now, isApart)
   const widgets: Widgets = { before: new Map(), after: new Map() }

@@ -99,6 +99,15 @@ const isSignatureField = (file: EditedFile, dict: PdfDict) =>
 const flagsOf = (file: EditedFile, dict: PdfDict, key: string) =>
   Number(inheritedIn(file, dict, key)) || 0
 
+const knownNames = new WeakMap<EditedFile, Map<number, string>>()
+
+/** The names of all fields and widgets, by object number. */
+export function fieldNames(file: EditedFile): Map<number, string> {
+  const names = knownNames.get(file) ?? walkFields(file, []).names
+  knownNames.set(file, names)
+  return names
+}
+
 /** The forms of both revisions, and what their fields are judged by. */
 interface Forms {
   values: ValueComparison
@@ -118,7 +127,7 @@ export function formChanges(
   mayRefill: boolean
 ): Difference[] {
   const { old, now } = values
-  const [before, after] = [old, now].map(file => walkFields(file, []).names)
+  const [before, after] = [old, now].map(fieldNames)
   const forms: Forms = {
     values,
     names: { before, after },
@@ -282,8 +291,11 @@ function directFields(file: EditedFile, names: Map<number, string>): PdfValue[] 
     .filter(field => field instanceof Map)
 }
 
+/** Some readers take anything but "false" for "true". */
 const needsAppearances = (file: EditedFile) =>
-  file.resolve(acroForm(file).get('NeedAppearances')) === 'true'
+  !['false', 'null', undefined].includes(
+    file.resolve(acroForm(file).get('NeedAppearances')) as string | undefined
+  )
 
 /** The changes among the entries of the form itself. */
 function entryChanges(
@@ -323,6 +335,7 @@ function entryChanges(
     },
     DA: () => (before.has('DA') || drawn.some(it => !old.inherited(it, 'DA')) ? 'form' : 'upkeep'),
     XFA() {
+      if (!before.has('XFA') || !after.has('XFA')) return 'form'
       const change = xfaChange(old, now)
       // Its data doesn't tell whose answer a value is: it may be that of a locked field.
       if (change === 'answers' && [...names.before.values()].some(isLocked)) return 'signedAnswers'
@@ -360,7 +373,7 @@ function wasBlank(file: EditedFile, field: PdfDict, isCalculated: boolean): bool
 
 /** The transform parameters of this method, and the lock dictionaries, of all signed fields. */
 function restrictions(file: EditedFile, method: string): PdfDict[] {
-  return [...walkFields(file, []).names.keys()].flatMap(num => {
+  return [...fieldNames(file).keys()].flatMap(num => {
     const dict = dictAt(file, num)
     const signature = file.dict(dict.get('V'))
     if (!signature.has('Contents')) return []

@@ -15,6 +15,12 @@ const ENTRIES = new Set(
   RO OverlayText Repeat`.split(/\s+/)
 )
 
+/** The same of a signature field and its widget (ISO 32000-2, 12.5.6.19 and 12.7.5.5). */
+const FIELD_ENTRIES = new Set(
+  `Type Subtype Rect Contents P NM M F AP AS Border BS C StructParent Lang MK H
+  FT Parent Kids T TU TM Ff V DV Lock SV DA DR Q DS RV`.split(/\s+/)
+)
+
 /** ToggleNoView shows what was hidden, or hides it, under the pointer. */
 const TOGGLE_NO_VIEW = 256
 
@@ -39,18 +45,21 @@ export function isPlainComment(file: EditedFile, annot: PdfDict): boolean {
   const isPopup = isSubtype(file, annot, 'Popup')
   // Only a note's window has a parent. Any other annotation would become a part of a form field.
   const isKnown = (key: string) =>
-    key === 'Parent' ? isPopup : key === 'AP' ? !isPopup : ENTRIES.has(key) || PRIVATE.test(key)
+    key === 'Parent' ? isPopup : key === 'AP' ? !isPopup : ENTRIES.has(key)
   return (
     isComment(file, annot) &&
-    [...annot].every(([key, value]) => isKnown(key) || isSimple(file, value)) &&
+    hasOnly(file, annot, isKnown) &&
     hasSingleLooks(file, annot) &&
     hasPlainLook(file, annot)
   )
 }
 
-/** Whether a field does nothing by itself. */
+/** Whether a signature field does nothing but hold its signature. */
 export const isPlainField = (file: EditedFile, field: PdfDict): boolean =>
-  !['A', 'AA', 'OC'].some(key => field.has(key)) && hasPlainLook(file, field)
+  hasOnly(file, field, key => FIELD_ENTRIES.has(key)) && hasPlainLook(file, field)
+
+const hasOnly = (file: EditedFile, annot: PdfDict, isKnown: (key: string) => boolean): boolean =>
+  [...annot].every(([key, value]) => isKnown(key) || PRIVATE.test(key) || isSimple(file, value))
 
 /** Whether it shows on paper what it shows on the screen. */
 function hasPlainLook(file: EditedFile, annot: PdfDict): boolean {

@@ -197,6 +197,7 @@ const FORGERIES: Case[] = [
   ['another /Root', t => t.table(t.otherDocument(), t.trailer().replace('1 0 R', '50 0 R'))],
   ['/Root twice', t => t.table(t.otherDocument(), `/Root 50 0 R${t.trailer()}`)],
   ['/Root twice, once escaped', t => t.table(t.otherDocument(), `/R#6fot 50 0 R${t.trailer()}`)],
+  ['a trailer that has strings decrypted', t => t.table([], t.trailer('/ID[(a)(a)]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O(12345678901234567890123456789012)/U(12345678901234567890123456789012)>>'))],
   ['a second trailer', t => t.table(t.otherDocument(), `${t.trailer()}>>\ntrailer\n<</Size 100/Root 50 0 R`)],
 
   ['a startxref that leads nowhere', t => { t.object(4, FORGED); t.end(t.text.length - 9) }],

@@ -40,6 +40,8 @@ export interface SignatureCheck {
   covers: 'all' | 'earlier' | 'unknown'
   /** What was added afterwards, when all of that is allowed. */
   additions?: Addition[]
+  /** Something else was changed, too. */
+  isChanged?: boolean
   signer?: string
   email?: string
   issuer?: string
@@ -154,8 +156,9 @@ export function verdictOn(
   if (gravest.sentence) {
     const { status, sentence } = gravest
     const integrity = isChecked ? `The signed version is intact. ${sentence}` : sentence
-    if (signer.status === 'bad') return { ...signer, integrity }
-    return { ...signer, status, title: 'Document changed after signing', integrity }
+    const changed = { ...signer, integrity, isChanged: true }
+    if (signer.status === 'bad') return changed
+    return { ...changed, status, title: 'Document changed after signing' }
   }
   if (!isChecked)
     return {

@@ -181,13 +181,28 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
     assert.match(app.toasts.at(-1)!.text, /in one piece/)
   })
 
-  test('removing a signature promises nothing for an earlier one that is broken', async t => {
+  const signOverCover = async () => {
     const doc = await open()
     await sign(doc, ann)
     await doc.change('Cover', () =>
       doc.engine.call('addRect', doc.id, 0, { rect: { x: 0, y: 0, w: 99, h: 99 }, fill: '#000000' })
     )
-    await sign(doc, eve)
+    return sign(doc, eve)
+  }
+
+  test('the message bar tells by itself that a signed page was changed', async () => {
+    const doc = await open((await signOverCover()).bytes!)
+    const warned = new Promise<void>(resolve =>
+      doc.listeners.add(() => messagesOf(doc)[0]?.kind === 'warn' && resolve())
+    )
+    announceSignatures(doc)
+    assert.equal(messagesOf(doc)[0].text, 'This PDF is signed with 2 certificate signatures.')
+    await warned
+    assert.equal(messagesOf(doc)[0].text, 'This PDF was changed after it was signed.')
+  })
+
+  test('removing a signature promises nothing for an earlier one that is broken', async t => {
+    const doc = await signOverCover()
     const confirm = t.mock.method(app, 'confirm', async () => false)
     assert.equal(await removeLastSignature(doc), false)
     assert.doesNotMatch(String(confirm.mock.calls[0].arguments.at(1)), /stay valid/)
