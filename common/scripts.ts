@@ -43,3 +43,10 @@ export function scriptOf(char: string): Script {
   if (!needsShaping(char)) return 'latin'
   return (Object.entries(SCRIPTS).find(([, block]) => block.test(char))?.[0] as Script) ?? 'latin'
 }
+
+/** Whether these letters look the same whatever stands beside them. Their marks may still move. */
+export function hasOneForm(text: string): boolean {
+  return Array.from(text).every(
+    char => !needsShaping(char) || ['hebrew', 'thai', 'lao'].includes(scriptOf(char))
+  )
+}

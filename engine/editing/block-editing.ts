@@ -33,7 +33,7 @@ import { openLineMarks } from './line-marks'
 import { type OldText, objectOf, readOldText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Edit, roomFor } from './page-room'
-import { type Piece, piecesOf } from './pieces'
+import { type Piece, piecesOf, unreadWord } from './pieces'
 import { isJustified, reflow } from './reflow'
 import { screenTextOf } from './screen-text'
 
@@ -179,7 +179,13 @@ export function missingText(
 ): { missing: MissingText[]; grid: TypesetSpec } {
   const pieces = withPageText(doc, page, open => {
     const { glyphs, old } = open(source)
-    return piecesOf(glyphs, old, change)
+    const pieces = piecesOf(glyphs, old, change)
+    const unread = unreadWord(pieces)
+    if (unread)
+      throw new Error(
+        `The PDF does not say which letters “${unread}” has, so it can stay or go, but not change.`
+      )
+    return pieces
   })
   return { missing: pieces.flatMap(({ missing }) => missing ?? []), grid: SUPPLY_GRID }
 }
@@ -285,7 +291,7 @@ function rewritePage(
     const blocks = edits.flatMap(({ source, change }, i): LaidOut[] => {
       const block = openBlock(glyphs, source)
       const pieces = piecesOf(glyphs, block.old, change)
-      if (pieces.some(({ missing }) => missing)) {
+      if (pieces.some(({ missing }) => missing) || unreadWord(pieces)) {
         left.push(i)
         return []
       }

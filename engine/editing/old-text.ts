@@ -75,6 +75,14 @@ export const readsFromRight = (old: OldText, text: string): boolean =>
 const ENDS_WITHOUT_SPACE =
   /[ \-–—\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u2e80-\u9fff\uff00-\uffef]$/
 
+/** Thai and its relatives have spaces beside figures and Latin words, and behind some signs. */
+const PHRASE_ENDS = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff]$/
+const OTHER_STARTS = /^[\p{Script=Latin}\p{Nd}(]/u
+
+const hasSpaceBetween = (line: string, next: string) =>
+  !ENDS_WITHOUT_SPACE.test(line) ||
+  (PHRASE_ENDS.test(line) && (OTHER_STARTS.test(next) || /[ฯๆ]$/.test(line)))
+
 /** A gap of more ems than this is a space. */
 const WORD_GAP = 0.15
 
@@ -113,7 +121,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     const hasSpaceGlyphs = line.clusters.some(({ text, glyphs }) => text === ' ' && glyphs.length)
     const hyphenates = !source.lines[i].compound && (source.align === JUSTIFY || !hasSpaceGlyphs)
     if (hyphenates && isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
-    else if (!source.lines[i + 1].joined && !ENDS_WITHOUT_SPACE.test(before))
+    else if (!source.lines[i + 1].joined && hasSpaceBetween(before, after))
       line.clusters.push(joint(' '))
     return line.clusters
   })

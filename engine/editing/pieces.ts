@@ -5,9 +5,10 @@ import { bidiLevels, hasRightToLeft, mirrored } from '../../common/bidi'
 import { fontKey, withoutSubsetTag } from '../../common/font-names'
 import { groupBy } from '../../common/group-by'
 import { OBJECT } from '../../common/page-objects'
-import { needsShaping, scriptOf } from '../../common/scripts'
+import { hasOneForm, needsShaping, scriptOf } from '../../common/scripts'
 import { SCRIPT_RISE, SCRIPT_SIZE } from '../../common/text-metrics'
 import { readFont } from '../content/objects/objects'
+import { graphemesOf } from '../text/itemize'
 import { type BlockChange, type MissingText, type TextLook, UNKNOWN_CHAR } from './editing-types'
 import { type Cluster, type OldText, objectOf, readsFromRight, SOFT_HYPHEN } from './old-text'
 import { plainText } from './page-font'
@@ -41,6 +42,19 @@ const SAME_IN_EVERY_FONT = /^[ •▪◦‣○●■□]$|[\p{Co}\ufffd]/u
 const sameFace = (a: Partial<TextLook>, b: TextLook) =>
   (a.bold ?? b.bold) === b.bold && (a.italic ?? b.italic) === b.italic
 
+/** The word of the new text in which a glyph would have to be set anew that nobody can read. */
+export function unreadWord(pieces: Piece[]): string | undefined {
+  const at = pieces.findIndex(({ text, kept }) => !kept && text.includes(UNKNOWN_CHAR))
+  if (at < 0) return undefined
+  const isBreak = ({ text }: Piece) => !text.trim()
+  const end = pieces.findIndex((piece, i) => i > at && isBreak(piece))
+  const word = pieces.slice(
+    pieces.findLastIndex((piece, i) => i < at && isBreak(piece)) + 1,
+    end < 0 ? undefined : end
+  )
+  return word.map(({ text }) => text).join('')
+}
+
 /** Only the fonts of the first `ownObjects` objects are the page's; the others show supplied text. */
 export function piecesOf(
   page: PageGlyphs,
@@ -53,7 +67,7 @@ export function piecesOf(
   const clusterAt = old.clusters.flatMap(one => new Array<Cluster>(one.text.length).fill(one))
   const before = old.clusters.map(cluster => cluster.text).join('')
   const { from, owner, words } = matchText(before, text)
-  const maker = new PieceMaker(page, change, ownObjects)
+  const maker = new PieceMaker(page, old, change, ownObjects)
   const levels = bidiLevels(text, readsFromRight(old, text))
   const pieces: Piece[] = []
   const lookAt = (at: number, like: Cluster): TextLook => {
@@ -89,7 +103,7 @@ export function piecesOf(
             ) ?? cluster
         cluster = withWordFont(cluster, token.text)
         const rest = text.slice(at, end)
-        const own = needsShaping(rest) ? rest : /^.\p{M}*/su.exec(rest)![0]
+        const own = hasOneForm(rest) ? graphemesOf(rest)[0] : rest
         const isMirrored = levels[at] % 2 === 1 && mirrored(own) !== own
         pieces.push(maker.made(own, token.text, cluster, at, lookAt(at, cluster), isMirrored))
       }
@@ -169,10 +183,13 @@ function dropStaleKerning(pieces: Piece[], old: OldText): void {
 }
 
 class PieceMaker {
+  /** The block's clusters of letters that have one form, by their text and font. */
+  private letters?: Map<string, Cluster>
   private families?: { name: string; baseName: string; bold: boolean; italic: boolean }[]
 
   constructor(
     private readonly page: PageGlyphs,
+    private readonly old: OldText,
     private readonly change: BlockChange,
     private readonly ownObjects: number
   ) {}
@@ -225,7 +242,9 @@ class PieceMaker {
     const plain = plainText(text).normalize('NFC')
     const char = isMirrored ? mirrored(plain) : plain
     if (isMirrored) piece.span = { text, k: objectOf(owner) }
-    for (const name of needsShaping(text) ? [] : this.fontsFor(owner, look)) {
+    const copy = needsShaping(text) && this.copied(piece)
+    if (copy) return copy
+    for (const name of hasOneForm(text) ? this.fontsFor(owner, look) : []) {
       const font = this.page.font(name)!
       const code = font.codeFor(char)
       if (code === undefined) continue
@@ -244,6 +263,29 @@ class PieceMaker {
       return { ...piece, glyphs: [glyph], w }
     }
     return char === ' ' || /^\p{Cf}*$/u.test(char) ? piece : this.missing(piece, word)
+  }
+
+  /** The piece with the glyphs of the same letter and marks elsewhere in the block. */
+  private copied(piece: Piece): Piece | undefined {
+    const { text, owner, look, at } = piece
+    if (this.change.replacesFont || hasRightToLeft(text)) return undefined
+    this.letters ??= new Map(
+      this.old.clusters
+        .filter(({ text }) => needsShaping(text) && hasOneForm(text))
+        .map(cluster => [cluster.text + cluster.like.style.font, cluster])
+    )
+    const like = this.letters.get(text + owner.like.style.font)
+    if (!like || !sameFace(like.look, look)) return undefined
+    const { glyphs, w } = this.kept(like, at, look)
+    const k = objectOf(owner)
+    const span = glyphs.length > 1 ? { text, k } : undefined
+    const color = look.color === owner.look.color ? undefined : look.color
+    const { scale } = this.geometry(like, look)
+    return {
+      ...piece,
+      glyphs: glyphs.map(glyph => ({ ...glyph, k, span, color })),
+      w: w - like.kern * scale + this.trackingFor(owner, scale)
+    }
   }
 
   /** The piece without glyphs, to be typeset. */

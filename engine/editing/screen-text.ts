@@ -1,5 +1,5 @@
 // A block's fonts and spacing for a browser, so that its text looks the same while it is edited.
-import { needsShaping, scriptOf } from '../../common/scripts'
+import { hasOneForm } from '../../common/scripts'
 import { type OutlineGlyph, outlineFont } from '../text/opentype/outline-font'
 import type { ScreenText, TextLook } from './editing-types'
 import type { Cluster, OldText } from './old-text'
@@ -27,6 +27,7 @@ export function screenTextOf(
     const style = [look.bold, look.italic].join()
     const { glyphs: chosen } = styles.get(style) ?? { glyphs: new Map<string, OutlineGlyph>() }
     styles.set(style, { look, glyphs: chosen })
+    // The browser needs a font of its own for letters that join or stack: the PDF has only some of their forms.
     for (const glyph of glyphs.font(like.style.font)!.outlines())
       if (!chosen.has(glyph.char) && hasOneForm(glyph.char)) chosen.set(glyph.char, glyph)
   }
@@ -38,10 +39,6 @@ export function screenTextOf(
     })
   return { fonts, tracking }
 }
-
-/** The browser needs a font of its own for letters that join or stack: the PDF has only some of their forms. */
-const hasOneForm = (char: string) =>
-  !needsShaping(char) || ['hebrew', 'thai', 'lao'].includes(scriptOf(char))
 
 const emsOf = (length: number, { like }: Cluster) => length / sizeOf(like.style)
 

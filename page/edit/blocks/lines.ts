@@ -39,6 +39,8 @@ export interface BlockLine {
   inRow: boolean
   /** Whether it has raised or lowered text, for which many programs leave more room. */
   hasScript: boolean
+  /** Whether objects stand in the gaps of others, so that `text` has their letters in another order. */
+  isMixed: boolean
   /** Whether it flows on from the line before, instead of following a line break. */
   soft?: boolean
   /** Whether it does so without a space, when that is known. */
@@ -204,6 +206,7 @@ export function lineOf(objects: TextObject[]): BlockLine {
   const fonts = new Map<string, number>()
   let text = ''
   let right = Number.POSITIVE_INFINITY
+  let isMixed = false
   for (const object of inked) {
     // PDFium reports a hyphen at the end of a line as U+0002.
     const own = object.text.replaceAll('\x02', '-')
@@ -211,6 +214,7 @@ export function lineOf(objects: TextObject[]): BlockLine {
     if (isApart && !/\s$/.test(text) && /^\S/.test(own)) text += ' '
     parts.push({ k: object.k, at: text.length, len: own.length })
     text += own
+    isMixed ||= object !== inked[0] && object.box.x < right - MAX_OVERLAP * object.size
     right = object === inked[0] ? rightOf(object) : Math.max(right, rightOf(object))
     fonts.set(object.font ?? '', (fonts.get(object.font ?? '') ?? 0) + own.length)
   }
@@ -230,6 +234,7 @@ export function lineOf(objects: TextObject[]): BlockLine {
     bars: [],
     leads: isUnreadLeader || LEADER.test(text.trimEnd()),
     inRow: false,
+    isMixed,
     hasScript: inked.some(one => isSmaller(one, obj) && one.base[1] !== obj.base[1])
   }
 }

@@ -92,10 +92,13 @@ async function pageTexts(
 ): Promise<SearchedText[]> {
   const letters = squashed(find)
   const { objs, blocks: all } = await pageBlocks(doc, page)
-  const mayMatch = ({ kind, text, ks }: ContentBlock) =>
+  const mayMatch = ({ kind, text, ks, lines }: ContentBlock) =>
     kind === 'text' &&
     !isTurnedLetter(objs[ks[0]!]!) &&
-    (regex || hasRightToLeft(text) || squashed(text).includes(letters))
+    (regex ||
+      hasRightToLeft(text) ||
+      lines.some(({ isMixed }) => isMixed) ||
+      squashed(text).includes(letters))
   const blocks = all.filter(mayMatch)
   const other = await otherText(doc, page)
   const others = other ? [{ id: 'other', ...other }] : []
