@@ -38,9 +38,14 @@ export interface Content {
   resources: PdfDict
 }
 
-export interface RedactTask extends Content {
-  /** In the user space in which the content stream begins. */
+/** What loses its content, in the user space in which a content stream begins. */
+export interface Redacted {
   areas: Polygon[]
+  /** The same for images, which keep the words beside the marked ones whole. */
+  inPictures: Polygon[]
+}
+
+export interface RedactTask extends Content, Redacted {
   state: TextState
   /** The stream's StructParents key in the parent tree. */
   structParents?: number
@@ -52,6 +57,11 @@ export interface RedactTask extends Content {
 export function redactContent(redactor: ContentRedactor, task: RedactTask): Content | null {
   return new Pass(redactor, task).run()
 }
+
+export const allMappedBack = ({ areas, inPictures }: Redacted, matrix: Matrix): Redacted => ({
+  areas: mappedBack(areas, matrix),
+  inPictures: mappedBack(inPictures, matrix)
+})
 
 /** The areas mapped through the inverse of a matrix; none when it is singular. */
 export function mappedBack(areas: Polygon[], matrix: Matrix): Polygon[] {
@@ -104,7 +114,7 @@ class Pass {
   private clip = ''
   /** For a text object that clips: whether glyphs were removed, and whether some are left. */
   private clipping = { taken: false, left: false }
-  private here: { matrix: Matrix; areas: Polygon[] } | undefined
+  private here: ({ matrix: Matrix } & Redacted) | undefined
 
   constructor(
     private readonly redactor: ContentRedactor,
@@ -134,10 +144,13 @@ class Pass {
 
   /** The areas in the current user space. */
   private get areas(): Polygon[] {
+    return this.redacted.areas
+  }
+
+  private get redacted(): Redacted {
     const { matrix } = this.state
-    if (this.here?.matrix !== matrix)
-      this.here = { matrix, areas: mappedBack(this.task.areas, matrix) }
-    return this.here.areas
+    if (this.here?.matrix !== matrix) this.here = { matrix, ...allMappedBack(this.task, matrix) }
+    return this.here
   }
 
   /** Writes something else in the place of the operation, or of all since `from`. */
@@ -280,7 +293,7 @@ class Pass {
   }
 
   private drawXObject(): void {
-    const { scan, redactor, areas } = this
+    const { scan, redactor } = this
     const { file } = redactor
     this.usePattern()
     const ref = this.resources.find('XObject', scan.operand())
@@ -289,7 +302,7 @@ class Pass {
     const kind = file.resolve(file.dict(object.value).get('Subtype'))
     if (kind === '/Image') this.drawImage(object, ref)
     if (kind !== '/Form') return
-    const rest = redactor.redactForm(ref, areas, this.task, this.state.text)
+    const rest = redactor.redactForm(ref, this.redacted, this.task, this.state.text)
     if (rest) this.replace(`${this.resources.add('XObject', rest)} Do`)
   }
 
@@ -302,7 +315,7 @@ class Pass {
   private drawImage(image: SavedObject, ref?: Ref): void {
     const { redactor } = this
     const { engine, file, replaced } = redactor
-    const areas = this.areas.filter(area => meet(boundsOf(area), UNIT_BOUNDS))
+    const areas = this.redacted.inPictures.filter(area => meet(boundsOf(area), UNIT_BOUNDS))
     if (!areas.length) return
     const isCovered = areas.some(area => coveredPart(UNIT, [area]) > ALL)
     const rest = isCovered ? null : blankImage(engine, file, image, areas)
@@ -330,7 +343,7 @@ class Pass {
     const mask = file.dict(entries.get('SMask'))
     const group = mask.get('G')
     if (!(group instanceof Ref)) return
-    const rest = redactor.redactForm(group, this.areas, this.task, state.text)
+    const rest = redactor.redactForm(group, this.redacted, this.task, state.text)
     if (!rest) return
     if (value instanceof Ref) redactor.replaced.add(value.num)
     const changed = new Map(entries).set('SMask', new Map(mask).set('G', rest))

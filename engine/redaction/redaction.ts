@@ -14,6 +14,7 @@ import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
 import { hull, isInside, type Polygon, rectangle, type Spot } from '../polygons'
+import { areasOnPictures } from './picture-areas'
 import { type RedactedPage, verifyRedaction } from './read-back'
 import { removeCovered } from './redact-annots'
 import { removeAlternateText, removePrivateData, removeXfa, withoutComments } from './redact-traces'
@@ -47,11 +48,11 @@ const marksOf = (file: EditedFile, page: PdfDict) =>
 
 /** Pauses twice for each page: after reading its marks, and after redacting it. */
 function* redactionSteps(doc: OpenDocument, pages: number[]): Generator<void> {
-  const marked: { page: number; colors: string[] }[] = []
+  const marked: { page: number; boxes: Box[] }[] = []
   for (const page of new Set(pages)) {
     // Otherwise each page with layers would have the whole file written anew.
-    const colors = doc.read(() => boxColors(doc, page))
-    if (colors.length) marked.push({ page, colors })
+    const boxes = doc.read(() => boxesOn(doc, page))
+    if (boxes.length) marked.push({ page, boxes })
     yield
   }
   if (!marked.length) return
@@ -59,8 +60,8 @@ function* redactionSteps(doc: OpenDocument, pages: number[]): Generator<void> {
   const redactor = new ContentRedactor(doc.engine, file)
   const refs = pageRefs(file, pageNumbers(doc))
   const redacted: RedactedPage[] = []
-  for (const { page, colors } of marked) {
-    const areas = redactPage(redactor, refs[page], colors, doc.page(page).rotation)
+  for (const { page, boxes } of marked) {
+    const areas = redactPage(redactor, refs[page], boxes, doc.page(page).rotation)
     redacted.push({ page, areas })
     yield
   }
@@ -82,32 +83,47 @@ function* redactionSteps(doc: OpenDocument, pages: number[]): Generator<void> {
   }
 }
 
-/** The colour that each mark of a page leaves behind. */
-function boxColors(doc: OpenDocument, page: number): string[] {
-  return annots(doc, page)
+/** What a mark leaves behind. */
+interface Box {
+  /** As they were marked. */
+  areas: Polygon[]
+  /** For each, what is painted over and taken out of pictures: there, the whole ink of its words. */
+  covered: Polygon[][]
+  color: string
+}
+
+/** The boxes of a page's marks. */
+function boxesOn(doc: OpenDocument, page: number): Box[] {
+  const colors = annots(doc, page)
     .filter(({ type }) => type === REDACTION)
     .map(({ overlayColor }) =>
       !overlayColor || overlayColor === 'transparent' ? '#000000' : overlayColor
     )
+  if (!colors.length) return []
+  const file = readableFile(doc)
+  const dict = file.dict(pageRefs(file, pageNumbers(doc))[page])
+  const marks = marksOf(file, dict).map(mark => areasOf(file, mark))
+  const all = marks.flat()
+  const grown = coversPage(file, dict, all)
+    ? all.map(area => [area])
+    : areasOnPictures(doc, page, all)
+  return marks.map((areas, i) => ({
+    areas,
+    covered: areas.map(() => grown.shift()!),
+    color: colors[i]
+  }))
 }
 
 /** Returns the areas that were redacted. */
-function redactPage(
-  redactor: ContentRedactor,
-  ref: Ref,
-  colors: string[],
-  turns: number
-): Polygon[] {
+function redactPage(redactor: ContentRedactor, ref: Ref, boxes: Box[], turns: number): Polygon[] {
   const { file } = redactor
   const page = file.dict(ref)
-  const marks = marksOf(file, page)
-  const boxes = marks.map((mark, i) => ({ areas: areasOf(file, mark), color: colors[i] }))
-  const areas = withCroppedAway(
-    file,
-    page,
-    boxes.flatMap(box => box.areas)
-  )
-  const { left, tags, drawings } = removeCovered(file, page, areas, turns)
+  const marked = boxes.flatMap(({ areas }) => areas)
+  const covered = boxes.flatMap(box => box.covered.flat())
+  const isWhole = coversPage(file, page, marked)
+  const sheet = isWhole ? [EVERYTHING] : null
+  const areas = sheet ?? [...new Set([...marked, ...covered])]
+  const { left, tags, drawings } = removeCovered(file, page, sheet ?? marked, turns)
   for (const tag of tags) redactor.noteTag(tag, 0)
   const resources = new ContentResources(file, file.dict(file.inherited(page, 'Resources')))
   const drawn = drawings.map(
@@ -116,11 +132,12 @@ function redactPage(
   const content = file.joined(page.get('Contents'))
   const { before, after } = isolateState(content)
   const whole = { text: [before, content, after, ...drawn].join('\n'), resources: resources.all }
+  const under = { areas, inPictures: sheet ?? covered }
   const structParents = page.has('StructParents') ? Number(page.get('StructParents')) : undefined
   const state = { settings: {} }
-  const rest = redactor.redact({ ...whole, areas, state, structParents, depth: 0 }) ?? whole
+  const rest = redactor.redact({ ...whole, ...under, state, structParents, depth: 0 }) ?? whole
   redactor.noteContents(page.get('Contents'), rest !== whole)
-  const painted = boxes.map(({ areas, color }) => paint(areas, color))
+  const painted = boxes.map(({ covered, color }) => paint(covered, color))
   const changed = new Map(page)
     .set('Annots', left)
     .set(
@@ -133,20 +150,18 @@ function redactPage(
   return areas
 }
 
-/** The longest side that a page may have (ISO 32000-1, C.2). */
-const PAGE_LIMIT = 14_400
+/** Pages have no sides longer than 14,400 units (ISO 32000-1, C.2). */
+const EVERYTHING = hull(rectangle({ left: -30_000, bottom: -30_000, right: 30_000, top: 30_000 }))
 
 /** Whoever covers all of a page also means what its crop box hides, where no mark can be drawn. */
-function withCroppedAway(file: EditedFile, page: PdfDict, areas: Polygon[]): Polygon[] {
+function coversPage(file: EditedFile, page: PdfDict, areas: Polygon[]): boolean {
   const media = file.inherited(page, 'MediaBox')
   const [sheet, crop] = [media, file.inherited(page, 'CropBox') ?? media].map(box => file.box(box))
   const [left, bottom] = [Math.max(sheet.left, crop.left), Math.max(sheet.bottom, crop.bottom)]
   const [right, top] = [Math.min(sheet.right, crop.right), Math.min(sheet.top, crop.top)]
-  if (right <= left || top <= bottom) return areas
-  const grown = (by: number) =>
-    rectangle({ left: left - by, bottom: bottom - by, right: right + by, top: top + by })
-  const isWhole = areas.some(area => grown(-1).every(corner => isInside(area, corner)))
-  return isWhole ? [hull(grown(PAGE_LIMIT))] : areas
+  if (right <= left || top <= bottom) return false
+  const inner = { left: left + 1, bottom: bottom + 1, right: right - 1, top: top - 1 }
+  return areas.some(area => rectangle(inner).every(corner => isInside(area, corner)))
 }
 
 /** The areas of a Redact annotation: its QuadPoints, or else its Rect. */
@@ -159,11 +174,16 @@ function areasOf(file: EditedFile, mark: PdfDict): Polygon[] {
   return quads.length ? quads : [whole].filter(({ length }) => length)
 }
 
-function paint(areas: Polygon[], color: string): string {
+/** Each area may have several parts, which are filled together so that no seams show between them. */
+function paint(areas: Polygon[][], color: string): string {
   const rgb = parseHexColor(color).map(part => (part / 255).toFixed(3))
-  const outlines = areas.map(area => {
-    const [first, ...others] = area.map(([x, y]) => `${x.toFixed(3)} ${y.toFixed(3)}`)
-    return [`${first} m`, ...others.map(corner => `${corner} l`), 'h f'].join(' ')
-  })
+  const outlineOf = ([first, ...others]: string[]) =>
+    [`${first} m`, ...others.map(corner => `${corner} l`), 'h'].join(' ')
+  const outlines = areas.map(parts =>
+    [
+      ...parts.map(part => outlineOf(part.map(([x, y]) => `${x.toFixed(3)} ${y.toFixed(3)}`))),
+      'f'
+    ].join(' ')
+  )
   return `/Artifact BMC q ${rgb.join(' ')} rg\n${outlines.join('\n')}\nQ EMC`
 }

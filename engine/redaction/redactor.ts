@@ -15,7 +15,14 @@ import {
   rectangle,
   type Spot
 } from '../polygons'
-import { type Content, mappedBack, type RedactTask, redactContent } from './redact-content'
+import {
+  allMappedBack,
+  type Content,
+  mappedBack,
+  type Redacted,
+  type RedactTask,
+  redactContent
+} from './redact-content'
 
 /** No real file nests form XObjects this deep. */
 const MAX_DEPTH = 20
@@ -74,17 +81,17 @@ export class ContentRedactor {
     return redactContent(this, task)
   }
 
-  /** The form without what lies in the areas, which are in the space that it is drawn in. */
-  redactForm(ref: Ref, areas: Polygon[], outer: RedactTask, state: TextState): Ref | null {
+  /** The form without what lies under the areas, which are in the space that it is drawn in. */
+  redactForm(ref: Ref, under: Redacted, outer: RedactTask, state: TextState): Ref | null {
     const { file } = this
     const form = file.stream(ref)
     if (!form) return null
     const dict = file.dict(form.value)
-    const inner = mappedBack(areas, file.matrix(dict.get('Matrix')))
+    const inner = allMappedBack(under, file.matrix(dict.get('Matrix')))
     const box = file.box(dict.get('BBox'))
     const text = toText(file.decoded(form))
     // Text that the BBox clips away can still be searched and copied.
-    if (!inner.some(area => meet(boundsOf(area), box)) && !/BT|Do/.test(text)) return null
+    if (!inner.areas.some(area => meet(boundsOf(area), box)) && !/BT|Do/.test(text)) return null
     const own = dict.get('Resources')
     const structParents = dict.has('StructParents') ? Number(dict.get('StructParents')) : undefined
     const rest =
@@ -92,7 +99,7 @@ export class ContentRedactor {
         ? this.redact({
             text,
             resources: own ? file.dict(own) : outer.resources,
-            areas: inner,
+            ...inner,
             state,
             structParents,
             depth: outer.depth + 1
@@ -124,6 +131,7 @@ export class ContentRedactor {
       text: toText(file.decoded(pattern)),
       resources: file.dict(dict.get('Resources')),
       areas: covered,
+      inPictures: covered,
       state: { settings: {} },
       depth: outer.depth + 1
     })

@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { dictionary } from '../file/edited-file'
+import { Ref, readValue, toBytes } from '../file/pdf-syntax'
+import { writeObjects } from '../file/saved-file'
+import { OPS } from '../ops'
+import { startDocuments } from '../testing'
+
+const docs = await startDocuments()
+after(() => docs.closeAll())
+
+/** A scan of three lines of three words of four letters, each an H of 14 by 20 pixels. Two pixels make a point. */
+const [WIDTH, HEIGHT] = [400, 160]
+const WORD = { x: 150, y: 70, w: 4 * 18 - 4, h: 20 }
+const LETTERS = [30, 70, 110].flatMap(y =>
+  [60, 150, 240].flatMap(x => [0, 1, 2, 3].map(i => ({ x: x + 18 * i, y })))
+)
+
+type Draw = (x: number, y: number, w: number, h: number, tone: number) => void
+
+function scan(ink: number, paper: number, more: (draw: Draw) => void) {
+  const pixels = new Uint8Array(WIDTH * HEIGHT).fill(paper)
+  const draw: Draw = (x, y, w, h, tone) => {
+    for (let row = y; row < y + h; row++) pixels.fill(tone, row * WIDTH + x, row * WIDTH + x + w)
+  }
+  more(draw)
+  for (const { x, y } of LETTERS) {
+    draw(x, y, 3, 20, ink)
+    draw(x + 11, y, 3, 20, ink)
+    draw(x, y + 9, 14, 3, ink)
+  }
+  return pixels
+}
+
+function pdfOf(pixels: Uint8Array, rotate: number): Uint8Array {
+  const read = (text: string, data?: Uint8Array) => ({ value: readValue(text, 0)!.value, data })
+  const content = toBytes('q 200 0 0 80 0 0 cm /I Do Q')
+  const size = `/Width ${WIDTH} /Height ${HEIGHT} /Length ${pixels.length}`
+  const objects = new Map([
+    [1, read('<</Type /Catalog /Pages 2 0 R>>')],
+    [2, read('<</Type /Pages /Count 1 /Kids [3 0 R]>>')],
+    [
+      3,
+      read(
+        `<</Type /Page /Parent 2 0 R /MediaBox [0 0 200 80] /Rotate ${rotate} /Contents 4 0 R
+          /Resources <</XObject <</I 5 0 R>>>>>>`
+      )
+    ],
+    [4, read(`<</Length ${content.length}>>`, content)],
+    [5, read(`<</Subtype /Image ${size} /ColorSpace /DeviceGray /BitsPerComponent 8>>`, pixels)]
+  ])
+  return writeObjects(toBytes('%PDF-1.7\n'), objects, dictionary({ Root: new Ref(1), Size: '6' }))
+}
+
+interface Case {
+  /** By how many pixels the mark's left, top, right and bottom are off the word's. */
+  off: [left: number, top: number, right: number, bottom: number]
+  rotate?: number
+  ink?: number
+  paper?: number
+  more?: (draw: Draw) => void
+}
+
+const CASES: Record<string, Case> = {
+  'that begins below the tops of the letters': { off: [0, 5, 0, 0] },
+  'that ends within the last letter': { off: [0, 2, -9, 0] },
+  'that is a letter too far to the left, into the next word': { off: [-17, 0, -17, 0] },
+  'that is too high': { off: [0, -9, 0, -9] },
+  'that grazes the line below': { off: [0, 0, 0, 23] },
+  'on a page that is turned': { off: [3, 4, 3, 4], rotate: 90 },
+  'between the rules of a table': {
+    off: [0, -2, 0, 5],
+    more(draw) {
+      for (const y of [64, 94]) draw(20, y, 360, 2, 0)
+    }
+  },
+  'of white letters on a dark band': {
+    off: [4, 3, 4, 3],
+    ink: 250,
+    paper: 250,
+    more: draw => draw(0, 62, WIDTH, 36, 40)
+  }
+}
+
+for (const [place, { off, rotate = 0, ink = 20, paper = 240, more = () => {} }] of Object.entries(
+  CASES
+))
+  test(`a mark ${place} takes the whole word out of a picture, and no other`, async () => {
+    const before = scan(ink, paper, more)
+    docs.open('doc', pdfOf(before, rotate))
+    const [left, top] = [WORD.x + off[0], WORD.y + off[1]]
+    const [right, bottom] = [WORD.x + WORD.w + off[2], WORD.y + WORD.h + off[3]]
+    const shown = { x: left / 2, y: top / 2, width: (right - left) / 2, height: (bottom - top) / 2 }
+    const rect = rotate
+      ? {
+          origin: { x: 80 - shown.y - shown.height, y: shown.x },
+          size: { width: shown.height, height: shown.width }
+        }
+      : { origin: shown, size: shown }
+    const mark = { type: 28, rect, segmentRects: [rect], overlayColor: '#00ff00' }
+    OPS.createAnnot(docs, 'doc', 0, mark)
+    await OPS.redact(docs, 'doc', [0])
+    OPS.rotatePages(docs, 'doc', [0], rotate ? 3 : 0)
+    const { data } = OPS.render(docs, 'doc', 0, { scale: 2 })
+    for (let y = 0; y < HEIGHT; y++)
+      for (let x = 0; x < WIDTH; x++) {
+        const at = y * WIDTH + x
+        const [red, green] = data.subarray(4 * at)
+        const isInWord = x >= WORD.x && x < WORD.x + WORD.w && y >= WORD.y && y < WORD.y + WORD.h
+        const isInk = LETTERS.some(it => x >= it.x && x < it.x + 14 && y >= it.y && y < it.y + 20)
+        if (isInWord) assert.deepEqual([red, green], [0, 255], `${x}, ${y} is left`)
+        else if (isInk) assert.equal(red, before[at], `${x}, ${y} is gone`)
+      }
+  })

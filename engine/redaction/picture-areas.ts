@@ -1,0 +1,220 @@
+// Marked areas on pictures, such as scans: how far each grows to hold the whole ink of its words.
+import { apply, invert, type Matrix, multiply } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
+import { type LoadedPage, objectsOf } from '../content/loaded-page'
+import { pageMatrix } from '../content/objects/object-edits'
+import { pixelSizeOf } from '../content/objects/object-reading'
+import { withPage } from '../content/page-edit'
+import type { OpenDocument } from '../open-document'
+import {
+  type Bounds,
+  boundsOf,
+  mapped,
+  meet,
+  type Polygon,
+  rectangle,
+  type Spot
+} from '../polygons'
+import { charBox } from '../reading/char-boxes'
+import { copied, MATRIX_BYTES, paint, RGBA, setTextActive } from '../reading/rendering'
+import { drawnImages } from '../scans/cleaning'
+import { INVISIBLE } from '../text/text-layer'
+import type { PagePixels, Rect } from '../types'
+import { type MarkedWords, markedInk } from './marked-ink'
+
+/** Pixels for each point: those of the image, but no more than these. */
+const MOST_PIXELS = 400 / 72
+/** How far above and below an area letters are looked for, as a share of its shorter side, and in points. */
+const REACH = 1.5
+const FARTHEST = 30
+/** How far ink runs into the paper round it, in points and pixels. */
+const BLUR = 0.3
+const BLUR_PX = 1.3
+
+/** A drawn part of a page, and the matrix from PDF user space to its pixels. */
+interface Drawing extends PagePixels {
+  toPixels: Matrix
+}
+
+/** For each area, in PDF user space, what covers its words on the page's pictures. */
+export function areasOnPictures(doc: OpenDocument, page: number, areas: Polygon[]): Polygon[][] {
+  const { engine } = doc
+  const places = withPage(doc, page, ctx =>
+    Array.from(drawnImages(engine, objectsOf(engine, ctx)), ({ object, matrix }) => ({
+      matrix,
+      size: pixelSizeOf(engine, object) ?? [1, 1]
+    }))
+  )
+  const onPicture = areas.map(area =>
+    places.filter(({ matrix }) => meet(boundsOf(area), boundsOf(mapped(rectangle(UNIT), matrix))))
+  )
+  const touched = areas.filter((_, i) => onPicture[i].length)
+  if (!touched.length) return areas.map(area => [area])
+  const drawing = draw(doc, page, touched, onPicture.flat())
+  const words = wordsUnder(doc, page, touched)
+  return areas.map((area, i) =>
+    onPicture[i].length ? grownArea(drawing, area, words[touched.indexOf(area)]) : [area]
+  )
+}
+
+const UNIT: Bounds = { left: 0, bottom: 0, right: 1, top: 1 }
+
+interface Place {
+  matrix: Matrix
+  size: number[]
+}
+
+/** Draws the surroundings of these areas without text, so that the largest image has its own pixels. */
+function draw(doc: OpenDocument, page: number, areas: Polygon[], places: Place[]): Drawing {
+  const { engine } = doc
+  const { m, mem } = engine
+  const geo = doc.geo(page)
+  const areaOf = ([a, b, c, d]: Matrix) => Math.abs(a * d - b * c)
+  const [{ matrix, size }] = places.toSorted((a, b) => areaOf(b.matrix) - areaOf(a.matrix))
+  const scale = Math.min(MOST_PIXELS, size[0] / Math.hypot(matrix[0], matrix[1]))
+  const toPage = invert(pageMatrix(geo))
+  // PDFium draws images aside that are turned a little: they are drawn level.
+  const [a, b] = multiply(matrix, toPage)
+  const angle = Math.atan2(b, a)
+  const tilt = angle - (Math.PI / 2) * Math.round(angle / (Math.PI / 2))
+  const [cos, sin] = [Math.cos(tilt), Math.sin(tilt)]
+  const level = multiply(toPage, [cos, -sin, sin, cos, 0, 0])
+  const { left, bottom, right, top } = boundsOf(areas.flatMap(area => mapped(area, level)))
+  const reach = 2 * FARTHEST
+  const area = {
+    x: left - reach,
+    y: bottom - reach,
+    w: right - left + 2 * reach,
+    h: top - bottom + 2 * reach
+  }
+  const turned: Matrix = [cos, -sin, sin, cos, 0, 0]
+  const render = (ctx: LoadedPage) => {
+    const paintLevel = (bitmap: number, plain: number, sx: number, sy: number) =>
+      mem.withF32(multiply(turned, [sx, 0, 0, sy, -area.x * sx, -area.y * sy]), at =>
+        m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, at, plain + MATRIX_BYTES, RGBA)
+      )
+    return paint(engine, { area, scale }, paintLevel, copied)
+  }
+  const hasText = withPage(doc, page, ctx =>
+    objectsOf(engine, ctx).some(
+      object =>
+        m.FPDFPageObj_GetType(object) === OBJECT.text &&
+        m.FPDFTextObj_GetTextRenderMode(object) !== INVISIBLE
+    )
+  )
+  const showText = hasText ? setTextActive(doc, page, false) : undefined
+  try {
+    const pixels = withPage(doc, page, render)
+    const [sx, sy] = [pixels.w / area.w, pixels.h / area.h]
+    return { ...pixels, toPixels: multiply(level, [sx, 0, 0, sy, -area.x * sx, -area.y * sy]) }
+  } finally {
+    showText?.()
+  }
+}
+
+/** What the text layer says of the words in each area. */
+interface LayerWords {
+  /** From the first of its characters towards the last, in PDF user space; null for fewer than two. */
+  direction: Spot | null
+  goesOn: MarkedWords['goesOn']
+}
+
+function wordsUnder(doc: OpenDocument, page: number, areas: Polygon[]): LayerWords[] {
+  const { engine } = doc
+  const { m } = engine
+  return withPage(doc, page, ctx => {
+    const textPage = ctx.getTextPage()
+    const boxes = Array.from({ length: m.FPDFText_CountChars(textPage) }, (_, i) =>
+      charBox(engine, textPage, i)
+    )
+    const middle = ({ left, bottom, right, top }: Bounds): Spot => [
+      (left + right) / 2,
+      (bottom + top) / 2
+    ]
+    return areas.map(area => {
+      const bounds = boundsOf(area)
+      const isIn = (i: number) => {
+        const box = boxes[i]
+        if (!box) return false
+        const [x, y] = middle(box)
+        return x > bounds.left && x < bounds.right && y > bounds.bottom && y < bounds.top
+      }
+      const inside = boxes.flatMap((_, i) => (isIn(i) ? [i] : []))
+      const [first, last] = [inside[0], inside.at(-1)!]
+      if (!inside.length) return { direction: null, goesOn: [false, false] }
+      const [from, to] = [middle(boxes[first]!), middle(boxes[last]!)]
+      const direction: Spot | null = first < last ? [to[0] - from[0], to[1] - from[1]] : null
+      // A single letter more or less is no more than a hand or a layer may be off.
+      const goesOn = (next: number, step: number) => !!boxes[next] && !!boxes[next + step]
+      return { direction, goesOn: [goesOn(first - 1, -1), goesOn(last + 1, 1)] }
+    })
+  })
+}
+
+/** An area that is this much longer than wide holds words that run along it. */
+const LONG = 1.6
+
+function grownArea(drawing: Drawing, area: Polygon, words: LayerWords): Polygon[] {
+  const corners = area.map(([x, y]) => apply(drawing.toPixels, x, y))
+  const turn = turnOf(corners, words.direction && along(drawing.toPixels, words.direction))
+  const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
+  const level: Matrix = [cos, -sin, sin, cos, 0, 0]
+  const { left, bottom, right, top } = boundsOf(corners.map(([x, y]) => apply(level, x, y)))
+  const [w, h] = [right - left, top - bottom]
+  const scale = Math.hypot(drawing.toPixels[0], drawing.toPixels[1])
+  const reach = Math.ceil(Math.min(FARTHEST * scale, REACH * Math.min(w, h)))
+  const [x, y] = [Math.floor(left) - 2 * reach, Math.floor(bottom) - reach]
+  const toWindow = multiply(level, [1, 0, 0, 1, -x, -y])
+  const window = cutOut(drawing, invert(toWindow), {
+    x: 0,
+    y: 0,
+    w: Math.ceil(right) + 2 * reach - x,
+    h: Math.ceil(top) + reach - y
+  })
+  const inWindow = { x: left - x, y: bottom - y, w, h }
+  const blur = Math.ceil(BLUR * scale + BLUR_PX)
+  const isLevel = !!words.direction || w > LONG * h
+  const ink = markedInk(window, inWindow, blur, { isLevel, goesOn: words.goesOn })
+  if (!ink) return [area]
+  const back = invert(multiply(drawing.toPixels, toWindow))
+  return ink.boxes.map(({ x, y, w, h }) =>
+    mapped(rectangle({ left: x, bottom: y, right: x + w, top: y + h }), back)
+  )
+}
+
+const along = ([a, b, c, d]: Matrix, [x, y]: Spot): Spot => [a * x + c * y, b * x + d * y]
+
+/** The angle by which the area and its words are turned in the picture. */
+function turnOf(corners: Polygon, direction: Spot | null): number {
+  const sides = corners.map(([x, y], i): Spot => {
+    const [nextX, nextY] = corners[(i + 1) % corners.length]
+    return [nextX - x, nextY - y]
+  })
+  const [longest] = sides.toSorted((a, b) => Math.hypot(...b) - Math.hypot(...a))
+  const angle = Math.atan2(longest[1], longest[0])
+  const quarter = Math.PI / 2
+  const slant = angle - quarter * Math.round(angle / quarter)
+  const { left, bottom, right, top } = boundsOf(corners)
+  const main = direction
+    ? Math.atan2(direction[1], direction[0])
+    : top - bottom > LONG * (right - left)
+      ? quarter
+      : 0
+  const level = Math.abs(slant) < 0.002 ? 0 : slant
+  return level + quarter * Math.round((main - slant) / quarter)
+}
+
+/** A part of the drawing, upright: `toDrawing` leads from its pixels to those of the drawing. */
+function cutOut(drawing: PagePixels, toDrawing: Matrix, { w, h }: Rect): PagePixels {
+  const from = new Uint32Array(drawing.data.buffer, drawing.data.byteOffset, drawing.w * drawing.h)
+  const pixels = new Uint32Array(w * h).fill(0xffffffff)
+  const [a, b, c, d, e, f] = toDrawing
+  for (let y = 0, to = 0; y < h; y++)
+    for (let x = 0; x < w; x++, to++) {
+      const column = Math.floor(a * (x + 0.5) + c * (y + 0.5) + e)
+      const row = Math.floor(b * (x + 0.5) + d * (y + 0.5) + f)
+      if (column >= 0 && column < drawing.w && row >= 0 && row < drawing.h)
+        pixels[to] = from[row * drawing.w + column]
+    }
+  return { w, h, data: new Uint8Array(pixels.buffer) }
+}
