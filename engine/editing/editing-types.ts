@@ -70,6 +70,8 @@ export interface BlockChange extends BlockSpacing {
   width?: number
   /** How wide the lines of a block that has never wrapped may grow. */
   room?: number
+  /** The same up to what stands beside it. A single word may be wider, rather than break. */
+  roomBeside?: number
   /** The offsets in the text at which lines start that flow on, when somebody has already seen them so. */
   breaks?: number[]
 }

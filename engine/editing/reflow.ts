@@ -52,6 +52,9 @@ const isDot = (text: string) => text === '.' || text === '·'
 const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)
 const sum = (values: number[]) => values.reduce((a, b) => a + b, 0)
 
+/** In ems: single entries that are further apart than this are no lines of one text. */
+const WIDEST_LEAD = 1.5
+
 /** No space shrinks below this many ems: readers would take its two words for one. */
 const MIN_SPACE = 0.17
 
@@ -277,9 +280,14 @@ class Reflow {
   /** How many of these pieces go on the line. */
   private lengthOf(pieces: Piece[], widths: number[], left: number): number {
     if (this.change.breaks && pieces.length) return this.knownLength(pieces)
-    const { room = Number.POSITIVE_INFINITY } = this.change
-    const right = this.grows ? Math.max(this.right, this.left + room) : this.right
-    const available = right - left + this.overhang + 0.01
+    const { room = Number.POSITIVE_INFINITY, roomBeside = room } = this.change
+    const availableIn = (room: number) =>
+      (this.grows ? Math.max(this.right, this.left + room) : this.right) -
+      left +
+      this.overhang +
+      0.01
+    const available = availableIn(Math.min(room, roomBeside))
+    const widest = availableIn(room)
     const shrinks = !this.grows && (this.tight || this.align === JUSTIFY)
     let [width, inked, spare, give] = [0, 0, 0, 0]
     let best = 0
@@ -291,7 +299,9 @@ class Reflow {
       else if (shrinks && !isTab(piece))
         spare += Math.max(0, Math.min(SHRINK * widths[i], widths[i] - MIN_SPACE * piece.look.size))
       // Without a break so far, a word is wider than the block and breaks at the edge.
-      if (inked > available + give) return best || Math.max(1, i)
+      if (inked > available + give && (best || inked > widest + give)) return best || Math.max(1, i)
+      if (inked > available + give && next && !isSpace(next) && this.breaks.has(next.at))
+        return i + 1
       const needed = inked + (piece.text === SOFT_HYPHEN ? piece.w : 0)
       if (!next || isSpace(next) || needed > available + give) continue
       if (!this.resets && wasBreak(piece, next) && this.isFull(needed, left, pieces, widths, i + 1))
@@ -352,7 +362,9 @@ class Reflow {
     if (there?.isAlike && Math.abs(size - there.size) < 0.05 * size) return there.step
     const alike = steps.filter(({ isAlike }) => isAlike)
     const leads = (alike.length ? alike : steps).map(({ step, size }) => step / size)
-    return (median(leads) ?? DEFAULT_LEAD) * size
+    const lead = median(leads) ?? DEFAULT_LEAD
+    // The rows of a table are further apart than the lines in its cells.
+    return (soft && !alike.length && lead > WIDEST_LEAD ? DEFAULT_LEAD : lead) * size
   }
 }
 

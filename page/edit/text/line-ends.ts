@@ -6,6 +6,7 @@ import { ALIGN } from '../blocks/paragraphs'
 import { type ScreenFont, screenMetrics } from '../blocks/standard-fonts'
 import { editState } from '../tool/state'
 import type { RichRun } from './rich-runs'
+import { roomBeside } from './room-beside'
 import { changeFromEdit, sourceOf } from './set-text'
 import { layoutKey, OWN_FONTS, roomFor, runsFromRight, runsOf, type TextEdit } from './text-edit'
 
@@ -72,7 +73,11 @@ async function breaksOnPage(edit: TextEdit): Promise<number[]> {
   const { doc, page } = edit
   const block = edit.block!
   const source = await sourceOf(doc, page, block)
-  const change = { ...changeFromEdit(edit), room: roomFor(doc, page, block) }
+  const change = {
+    ...changeFromEdit(edit),
+    room: roomFor(doc, page, block),
+    roomBeside: roomBeside(doc, page, block)
+  }
   return doc.engine.call('lineBreaks', doc.id, page, source, change)
 }
 

@@ -582,9 +582,18 @@ for (const [drawing, name, expected] of CROSSED)
   test(`text that runs over ${name} is ${expected ? '' : 'not '}reported`, async () => {
     await draw(`${drawing} ${text('(one) Tj')}`)
     const before = await objects()
-    await replace('one', 'one and two and three and four')
+    await replace('one', 'oneandtwoandthreeandfour12')
     assert.equal(overrunOf(before, await objects(), doc.pages[0]), expected)
   })
+
+test('the words of a cell wrap before the next cell, a rule or a frame', async () => {
+  const others = [at(110, 250, 'Next'), '110 200 0.5 80 re f', '10 200 100 80 re S']
+  for (const other of others) {
+    await draw(`${text('(one) Tj')} ${other}`)
+    await replace('one', 'one and two and three and four')
+    assert.deepEqual(await lines(), ['one and two and', 'three and four'], other)
+  }
+})
 
 test('white text that runs off its dark box is reported', async () => {
   await draw(`0 g 15 245 60 15 re f 1 g ${text('(one) Tj')}`)

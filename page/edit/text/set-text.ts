@@ -15,6 +15,7 @@ import { systemFonts, useFace } from '../fonts/fonts'
 import { matchPdfFont, pickFace } from '../fonts/matching'
 import { noteCompounds } from './compounds'
 import { mergeRuns, type RichRun } from './rich-runs'
+import { roomBeside } from './room-beside'
 import {
   ASCENT,
   editorWidth,
@@ -98,8 +99,10 @@ async function completed(
   wanted: BlockChange,
   family: string
 ): Promise<BlockChange> {
-  const room = block.fixed ? undefined : roomFor(doc, page, block)
-  return { ...wanted, room, replacesFont: await replacementFor(family) }
+  const rooms = block.fixed
+    ? {}
+    : { room: roomFor(doc, page, block), roomBeside: roomBeside(doc, page, block) }
+  return { ...wanted, ...rooms, replacesFont: await replacementFor(family) }
 }
 
 /**

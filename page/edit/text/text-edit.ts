@@ -20,6 +20,7 @@ import {
 import { cssName, facesNow } from '../fonts/fonts'
 import { matchPdfFont } from '../fonts/matching'
 import { allBaseLook, type RichRun, runText, type TextLook } from './rich-runs'
+import { roomBeside } from './room-beside'
 
 /** As a family: keep the fonts of the PDF. */
 export const OWN_FONTS = '='
@@ -151,7 +152,12 @@ export function editFromBlock(
     lead: lines.length > 1 ? clamp(step / size, 1, 2) : DEFAULT_LEAD,
     indent: lines[1]?.soft && block.align % 3 === 0 ? lines[0].box.x - lines[1].box.x : 0,
     isNew: false,
-    wrapW: grow ? roomFor(doc, page, block) : box.w + 0.35 * size,
+    wrapW: grow
+      ? Math.max(
+          box.w + 0.35 * size,
+          Math.min(roomFor(doc, page, block), roomBeside(doc, page, block))
+        )
+      : box.w + 0.35 * size,
     grow,
     touched: {},
     original

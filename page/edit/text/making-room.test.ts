@@ -1,0 +1,80 @@
+// A page that makes room for a paragraph, with all that lies on it.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { HIGHLIGHT, LINK } from '../../../common/annot-subtypes'
+import { drawnPdf } from '../../../tests/drawn-page'
+import { startPage } from '../../../tests/page'
+import { Doc } from '../../core/document/doc'
+import { fromE, toE } from '../../core/util'
+import { pageBlocks } from '../blocks/blocks'
+import { withMarksOnWords } from './marked-words'
+import { runText } from './rich-runs'
+import { blockRuns, changeBlock } from './set-text'
+
+const { bridge } = startPage()
+bridge.fonts = async () => []
+const doc = new Doc()
+
+const line = (y: number, words: string, x = 20) => `BT /F1 10 Tf ${x} ${y} Td (${words}) Tj ET `
+const CONTENT = [
+  line(270, 'A paragraph that has two lines of some words'),
+  line(258, 'and ends on its second'),
+  '0.8 g 15 222 200 14 re f 0 g',
+  line(225, 'Shaded row') + line(225, 'with a cell', 120),
+  '15 220 200 0.5 re f',
+  // Word processors clip each line.
+  `q 15 200 200 14 re W n ${line(204, 'Clipped text')} Q`,
+  'q 20 0 0 20 20 175 cm /Photo Do Q',
+  line(60, 'Far below')
+].join('\n')
+
+async function setText(change: (text: string) => string): Promise<void> {
+  const [block] = (await pageBlocks(doc, 0)).blocks
+  const text = change(runText(await blockRuns(doc, 0, block)))
+  await withMarksOnWords(doc, [0], () => changeBlock(doc, 0, block, { runs: [{ text }] }))
+  await doc.open(await doc.saveBytes())
+  doc.invalidate('all')
+}
+
+/** Where everything stands, by kind and text. */
+async function places(): Promise<Map<string, number>> {
+  const { objs } = await pageBlocks(doc, 0)
+  const annots = await doc.engine.call('annots', doc.id, 0)
+  return new Map([
+    ...objs.map(({ type, text, box }) => [`${type} ${text ?? box.h.toFixed(1)}`, box.y] as const),
+    ...annots.map(({ type, rect }) => [`annotation ${type}`, rect.origin.y] as const)
+  ])
+}
+
+const MORE = ' with quite a few more words, which need another line, or rather two of them'
+
+for (const rotate of [0, 90])
+  test(`text, shading, rules, pictures and annotations make room and come back, turned by ${rotate}°`, async () => {
+    // The content runs along the page as it shows.
+    const content = rotate ? `q 0 1 -1 0 300 0 cm ${CONTENT} Q` : CONTENT
+    await doc.open(await drawnPdf({ content, rotate }))
+    doc.invalidate('all')
+    const [{ rects }] = await doc.engine.call('search', doc.id, 0, 'Clipped', 0)
+    const rect = toE(rects[0])
+    const target = { type: 'action', action: { type: 3, uri: 'https://a.example/' } } as const
+    const { engine, id } = doc
+    await engine.call('createAnnot', id, 0, { id: 'link', type: LINK, rect, target })
+    const mark = { id: 'mark', type: HIGHLIGHT, rect, segmentRects: [rect], color: '#ffff00' }
+    await engine.call('createAnnot', id, 0, mark)
+    const before = await places()
+    await setText(text => text + MORE)
+    const longer = await places()
+    for (const [name, y] of before) {
+      if (/paragraph|second/.test(name)) continue
+      const by = name.includes('Far') ? 0 : 24
+      assert.ok(Math.abs(longer.get(name)! - y - by) < 0.1, `${name}: ${y}, ${longer.get(name)}`)
+    }
+    const [{ rects: now }] = await doc.engine.call('search', doc.id, 0, 'Clipped', 0)
+    const found = (await doc.engine.call('annots', doc.id, 0)).find(
+      ({ type }) => type === HIGHLIGHT
+    )
+    assert.ok(Math.abs(fromE(found!.segmentRects![0]).y - now[0].y) < 0.1)
+    await setText(text => text.replace(MORE, ''))
+    for (const [name, y] of await places())
+      assert.ok(Math.abs(before.get(name)! - y) < 0.05, `${name}: ${before.get(name)}, ${y}`)
+  })

@@ -1,0 +1,48 @@
+// How wide the lines of a cell or a label may become before they run into what stands beside them.
+import { OBJECT } from '../../../common/page-objects'
+import type { PageObject } from '../../../engine/content/content-types'
+import type { Doc } from '../../core/document/doc'
+import { cachedBlocks } from '../blocks/blocks'
+import { type ContentBlock, isEditableText } from '../blocks/grouping'
+import { hasInk } from '../blocks/lines'
+import { ALIGN } from '../blocks/paragraphs'
+
+// In sizes of the text.
+const GAP = 0.6
+const PADDING = 0.3
+/** The rules between the columns of a table are thinner than this. */
+const MAX_RULE = 3
+
+/** In points; no limit where nothing stands beside the block. */
+export function roomBeside(doc: Doc, page: number, block: ContentBlock): number {
+  const { box, ks, size, align, rtl } = block
+  const own = new Set(ks)
+  const [left, right] = [box.x, box.x + box.w]
+  let [from, to] = [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY]
+  for (const object of cachedBlocks(doc, page)?.objs ?? []) {
+    const { y, h, x, w } = object.box
+    if (y + h < box.y + PADDING * size || y > box.y + box.h - PADDING * size || own.has(object.k))
+      continue
+    const gap = gapBefore(object)
+    if (gap !== undefined) {
+      if (x >= right) to = Math.min(to, x - gap * size)
+      else if (x + w <= left) from = Math.max(from, x + w + gap * size)
+    } else if (isFrame(object) && x < left && x + w > right) {
+      to = Math.min(to, x + w - PADDING * size)
+      from = Math.max(from, x + PADDING * size)
+    }
+  }
+  const growsLeft = align === ALIGN.right || (rtl && align === ALIGN.left)
+  if (align === ALIGN.center) return box.w + 2 * Math.min(left - from, to - right)
+  return growsLeft ? right - from : to - left
+}
+
+function gapBefore(object: PageObject): number | undefined {
+  if (isEditableText(object)) return hasInk(object) ? GAP : undefined
+  const { type, box, active } = object
+  const isRule = type === OBJECT.path && box.w < MAX_RULE && box.h > 2 * MAX_RULE
+  return active && (isRule || type === OBJECT.image) ? PADDING : undefined
+}
+
+const isFrame = ({ type, stroked, active }: PageObject) =>
+  type === OBJECT.path && !!stroked && active
