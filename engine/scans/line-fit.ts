@@ -42,12 +42,14 @@ const NOISE = 3
 const LETTER = 0.3
 /** How far a letter's lower edge may be from the baseline, in ems, to tell where that runs. */
 const ON_LINE = 0.15
-/** Smaller marks are specks. */
+/** Smaller marks are specks, and so wide is the blurred edge of a rule. */
 const SPECK = 0.04
-/** How thin a mark is, and how long, that is a rule and no letter. */
-const [RULE_WIDTH, RULE_LENGTH] = [0.14, 1.5]
+/** No stroke of a letter is longer, in ems; rules are. */
+const RULE = 1.25
 /** The ink that belongs to a word lies at most so far beside its box. */
 const BESIDE = 0.6
+/** From this gap on, in ems, words may stand in another column, and by such a step in another line. */
+const [COLUMN_GAP, STEP] = [1.5, 0.2]
 /** Letters stand closer than this. */
 const LETTER_GAP = 0.12
 /** Words that differ by more from the rest of their line are set in another size. */
@@ -117,9 +119,11 @@ export function fitLines(doc: OpenDocument, page: number, lines: RecognizedLine[
   const shown = render(doc, page, { scale, forms: false })
   const picture = { luma: lumaOf(shown), w: shown.w, h: shown.h }
   const skew = skewOf(lines)
-  const fitted = lines.map(line => fitLine(picture, scale, line, skew))
-  const sizeOf = usualSizes(fitted)
-  return fitted.map(line => placesOf(line, scale, sizeOf))
+  const fitted = lines.map(line =>
+    partsOf(line, skew).map(part => fitLine(picture, scale, part, skew))
+  )
+  const sizeOf = usualSizes(fitted.flat())
+  return fitted.map(parts => parts.flatMap(part => placesOf(part, scale, sizeOf)))
 }
 
 const degreesOf = ([from, to]: [Point, Point]) =>
@@ -138,25 +142,68 @@ function skewOf(lines: RecognizedLine[]): number {
   return median(slopes) ?? 0
 }
 
-function fitLine(picture: Picture, scale: number, line: RecognizedLine, skew: number): Fitted {
-  const own = degreesOf(line.baseline)
+/** How a line runs, and its words along it: `foot` is how far under the baseline a word's letters stand. */
+function frameOf({ baseline: [left, right], words, size }: RecognizedLine, skew: number) {
+  const own = degreesOf([left, right])
   const quarter = quarterOf(own)
   const angle = Math.abs(own - quarter - skew) < NOISE ? quarter + skew : own
   const radians = (angle * Math.PI) / 180
   const [cos, sin] = [Math.cos(radians), Math.sin(radians)]
-  const isUpright = quarter % 180 !== 0
-  const middle = {
-    x: (scale * (line.baseline[0].x + line.baseline[1].x)) / 2,
-    y: (scale * (line.baseline[0].y + line.baseline[1].y)) / 2
-  }
-  const spans = line.words.map(({ text, x, y, w, h }) => {
-    const [dx, dy] = [scale * (x + w / 2) - middle.x, scale * (y + h / 2) - middle.y]
-    const along = dx * cos - dy * sin
-    const half = (scale * (isUpright ? h : w)) / 2
-    return { text, from: along - half, to: along + half }
+  const middle = { x: (left.x + right.x) / 2, y: (left.y + right.y) / 2 }
+  const boxes = words.map(({ text, x, y, w, h }) => {
+    const [dx, dy] = [x + w / 2 - middle.x, y + h / 2 - middle.y]
+    const [along, across] = [dx * cos - dy * sin, dx * sin + dy * cos]
+    const [length, height] = quarter % 180 ? [h, w] : [w, h]
+    return {
+      text,
+      from: along - length / 2,
+      to: along + length / 2,
+      height,
+      low: across + height / 2
+    }
   })
-  const heights = line.words.map(({ text, w, h }) => (scale * (isUpright ? w : h)) / heightOf(text))
-  const em = Math.max(4, median(heights)!)
+  const ems = boxes.map(({ text, height }) => height / heightOf(text)).concat(size / ROW)
+  // Some boxes hold a rule as well.
+  const em = ems.sort((a, b) => a - b)[(ems.length - 1) >> 1]
+  const spans = boxes.map(({ text, from, to, height, low }) => {
+    const isTelling = /[\p{L}\p{N}]/u.test(text) && height < 1.2 * em * heightOf(text)
+    const foot = isTelling ? low - (HANGS.test(text) ? (ROW - TALL) * em : 0) : null
+    return { text, from, to, foot }
+  })
+  return { angle, cos, sin, middle, em, spans }
+}
+
+/** Lines of two columns may have been read as one, though they stand at different heights. */
+function partsOf(line: RecognizedLine, skew: number): RecognizedLine[] {
+  const { spans, em, cos, sin } = frameOf(line, skew)
+  const stretches: number[][] = []
+  for (const [i, { from }] of spans.entries())
+    if (i && from - spans[i - 1].to < COLUMN_GAP * em) stretches.at(-1)!.push(i)
+    else stretches.push([i])
+  const feet = stretches.map(stretch => median(stretch.flatMap(i => spans[i].foot ?? [])) ?? 0)
+  if (feet.every(foot => Math.abs(foot) < STEP * em)) return [line]
+  return stretches.map((stretch, n) => {
+    const step = Math.abs(feet[n]) < STEP * em ? 0 : feet[n]
+    const lower = ({ x, y }: Point) => ({ x: x + step * sin, y: y + step * cos })
+    const [left, right] = line.baseline
+    return {
+      ...line,
+      words: stretch.map(i => line.words[i]),
+      baseline: [lower(left), lower(right)]
+    }
+  })
+}
+
+function fitLine(picture: Picture, scale: number, line: RecognizedLine, skew: number): Fitted {
+  const frame = frameOf(line, skew)
+  const { angle, cos, sin } = frame
+  const middle = { x: scale * frame.middle.x, y: scale * frame.middle.y }
+  const em = Math.max(4, scale * frame.em)
+  const spans = frame.spans.map(({ text, from, to }) => ({
+    text,
+    from: scale * from,
+    to: scale * to
+  }))
   const start = Math.min(...spans.map(({ from }) => from)) - em
   const end = Math.max(...spans.map(({ to }) => to)) + em
   const base = Math.ceil((ABOVE + ON_LINE) * em)
@@ -210,19 +257,18 @@ function cutOut(
 
 /** The letters that belong to a word, and where they lie. */
 function inkOf(strip: Strip, index: number): Ink {
-  const { w, h, base, em, words } = strip
+  const { w, base, em, words } = strip
   const word = words[index]
   const left = Math.max(0, Math.floor(word.from - BESIDE * em))
   const right = Math.min(w, Math.ceil(word.to + BESIDE * em))
   const width = right - left
   const dark = inkIn(strip, left, right, word)
-  const isText = /[\p{L}\p{N}]/u.test(word.text)
+  if (dark && /[\p{L}\p{N}]/u.test(word.text)) clearRules(dark, width, em)
   const found = (dark ? takeMarks(dark, width) : []).map(mark => ({ ...mark, x: mark.x + left }))
   const marks = found.filter(({ x, y, w: long, h: high }) => {
-    if (Math.max(long, high) < SPECK * em) return false
-    // A rule beside the word or under it.
-    if (high >= h - 1) return false
-    if (isText && high < RULE_WIDTH * em && long > RULE_LENGTH * em) return false
+    if (Math.max(long, high) < SPECK * em || high > RULE * em) return false
+    // What a rule leaves of its blurred edge.
+    if (high < SPECK * em && long > LETTER * em) return false
     const middle = y + high / 2
     if (middle < base - 0.95 * em || middle > base + 0.3 * em) return false
     return ownerOf({ from: x, to: x + long }, words, em) === index
@@ -241,6 +287,30 @@ function inkOf(strip: Strip, index: number): Ink {
     top: Math.min(...marks.map(({ y }) => y)),
     bottom: Math.max(...marks.map(({ y, h: high }) => y + high))
   }
+}
+
+/** Table rules and underlines often touch letters. Their blurred edges go with them. */
+function clearRules(dark: Uint8Array, width: number, em: number): void {
+  const height = dark.length / width
+  const edge = Math.ceil(SPECK * em)
+  const rules: [from: number, to: number][] = []
+  const find = (start: number, step: number, count: number, across: number, room: number[]) => {
+    for (let i = 0, run = 0; i <= count; i++)
+      if (i < count && dark[start + i * step]) run++
+      else {
+        const [before, after] = room.map(size => Math.min(size, edge))
+        for (let k = run > RULE * em ? run : 0; k > 0; k--) {
+          const at = start + (i - k) * step
+          rules.push([at - before * across, at + after * across])
+        }
+        run = 0
+      }
+  }
+  for (let y = 0; y < height; y++) find(y * width, 1, width, width, [y, height - 1 - y])
+  const rows = rules.length
+  for (let x = 0; x < width; x++) find(x, width, height, 1, [x, width - 1 - x])
+  for (const [i, [from, to]] of rules.entries())
+    for (let at = from; at <= to; at += i < rows ? width : 1) dark[at] = 0
 }
 
 /** 1 for each pixel that differs from the word's paper, between two columns of the strip. */
