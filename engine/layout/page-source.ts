@@ -16,6 +16,7 @@ import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
 import { pack } from './packing'
 import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
+import { isScan, levelText, scannedRules, slopeOf } from './scanned-paper'
 import type { Fill, PackedSource, Phrase, SourceOptions, SourcePicture } from './source-types'
 import { unseenText } from './unseen-text'
 
@@ -45,6 +46,11 @@ export async function pageSource(
     const geo = { ...shown, w, h, rot: (shown.rot + turns) % 4 }
     if (turns) glyphs = readGlyphs(engine, ctx, geo, unseen)
     const graphics = readGraphics(engine, objectsOf(engine, ctx), geo)
+    if (glyphs.length && isScan(graphics, geo)) {
+      const slope = asShown ? 0 : slopeOf(glyphs)
+      if (slope) levelText(glyphs, slope, geo)
+      graphics.rules.push(...scannedRules(doc, page, { geo, turns, slope }))
+    }
     const { rules, fills } = graphics
     const written = turns || !mayHaveAddress(glyphs) ? [] : webLinks(doc, page)
     const links = [...linkAnnots(engine, ctx.docPtr, ctx.pagePtr, geo), ...written]

@@ -14,13 +14,13 @@ after(() => docs.closeAll())
 setGlyphlessFont(readFileSync('fonts/GlyphLess.ttf'))
 
 const HEIGHT = 612
-/** Twelve-point words of a line, and where their letters begin and end. */
-const WORDS: [string, number, number][] = [
-  ['Early', 72, 100],
-  ['–', 104, 110],
-  ['sun', 114, 133],
-  ['gypsy', 137, 169],
-  ['31926819', 173, 226]
+/** Twelve-point words of a line, where their letters begin and end, and how high they are. */
+const WORDS: [string, number, number, number][] = [
+  ['Early', 72, 100, 11],
+  ['–', 104, 110, 2],
+  ['sun', 114, 133, 7],
+  ['gypsy', 137, 169, 8],
+  ['31926819', 173, 226, 9]
 ]
 const TEXT = WORDS.map(([text]) => text).join(' ')
 
@@ -41,15 +41,15 @@ for (const { tilt, rotate } of [
       if (rotate === 90) return { x: h - at.y, y: at.x }
       return rotate === 270 ? { x: at.y, y: w - at.x } : at
     }
-    const words = WORDS.map(([text, from, to], i) => {
+    const words = WORDS.map(([text, from, to, high]) => {
       // As recognisers do: each as high as it is itself, without some ink at both ends.
       const middle = onPage((from + to) / 2, 68)
-      const [long, high] = [to - from - 4, 6 + (i % 3)]
+      const long = to - from - 4
       const box = rotate ? { w: high, h: long } : { w: long, h: high }
       return { text, x: middle.x - box.w / 2, y: middle.y - box.h / 2, ...box }
     })
     const baseline: [Point, Point] = [onPage(72, 71), onPage(226, 71)]
-    const [places] = OPS.fitLines(docs, 'doc', 0, [{ words, baseline, size: 9 }])
+    const [places] = OPS.fitLines(docs, 'doc', 0, [{ words, baseline, size: 11 }])
     OPS.addOcrText(
       docs,
       'doc',

@@ -1,0 +1,148 @@
+// A scanned page for the layout analysis: its text made level, and the rules that only its picture has.
+import { median } from '../../common/median'
+import { overlaps, padRect, turnRect } from '../../common/rects'
+import type { OpenDocument } from '../open-document'
+import { render } from '../reading/rendering'
+import { histogramOf, lumaOf, quantile, takeMarks } from '../scans/marks'
+import type { PageGeometry, Point, Rect } from '../types'
+import type { Glyph } from './glyphs'
+import type { Graphics } from './graphics'
+
+/** The share of the page that the picture of a scan covers at least. */
+const SCAN_COVER = 0.5
+/** The slope is measured over so many words, and is no larger. */
+const [AHEAD, STEEPEST] = [5, 0.1]
+/** Pixels per point in which rules are looked for. */
+const SCALE = 2
+/** How light paper is, and how much of such a page it is. */
+const [LIGHTEST_INK, PAPER_SHARE] = [150, 0.7]
+
+/** All in points: how far from a rule its paper is, and how thick the rule may be. */
+const BESIDE = 2.5
+const THICKEST = 4
+/** The shortest rules. Strokes of letters are shorter, unless they are in large type: those touch no other rule. */
+const ACROSS = 30
+const DOWN = 14
+const ALONE = 60
+/** How much darker a rule is than the paper on both sides. */
+const CONTRAST = 28
+/** So many pixels of a rule may be missing in a row. */
+const FADED_PX = 2
+/** Rules that end closer to each other meet. */
+const MEETS = 3
+
+/** Whether the page is little else than a picture. */
+export const isScan = ({ images }: Graphics, { w, h }: PageGeometry): boolean =>
+  images.some(image => image.w * image.h >= SCAN_COVER * w * h)
+
+/** The glyphs between two spaces, and the middle of their place on the baseline. */
+function wordsOf(glyphs: Glyph[]): { word: Glyph[]; x: number; base: number }[] {
+  const words: Glyph[][] = []
+  for (const glyph of glyphs) {
+    const last = words.at(-1)
+    // The letters of a word that slopes itself have different baselines: each is levelled alone.
+    if (last && !glyph.space && glyph.base === last[0].base) last.push(glyph)
+    else words.push([glyph])
+  }
+  return words
+    .filter(([{ angle }]) => !angle)
+    .map(word => {
+      const last = word.at(-1)!
+      return { word, x: (word[0].x + last.x + last.w) / 2, base: last.base }
+    })
+}
+
+/** How much the lines fall to the right, as a slope. Level text gives 0. */
+export function slopeOf(glyphs: Glyph[]): number {
+  const words = wordsOf(glyphs)
+  const slopes = words.flatMap(({ x, base, word }, i) => {
+    const { size } = word[0].look
+    const later = words.slice(i + 1, i + 1 + AHEAD).findLast(other => {
+      const run = other.x - x
+      return run > size && Math.abs(other.base - base) < Math.min(STEEPEST * run, size)
+    })
+    return later ? [(later.base - base) / (later.x - x)] : []
+  })
+  return median(slopes) ?? 0
+}
+
+/** Turns the text so that its lines are level. */
+export function levelText(glyphs: Glyph[], slope: number, { w, h }: PageGeometry): void {
+  for (const { word, x, base } of wordsOf(glyphs))
+    for (const glyph of word) {
+      glyph.x += slope * (base - h / 2)
+      glyph.base -= slope * (x - w / 2)
+    }
+}
+
+/** The rules in the picture of a scan whose lines have this slope, as they lie once it is level. */
+export function scannedRules(
+  doc: OpenDocument,
+  page: number,
+  { geo, turns, slope }: { geo: PageGeometry; turns: number; slope: number }
+): Rect[] {
+  const shown = render(doc, page, { scale: SCALE, forms: false, hideText: true })
+  const luma = lumaOf(shown)
+  // A photograph has edges that look like rules.
+  if (quantile(histogramOf(luma, 7), 1 - PAPER_SHARE) < LIGHTEST_INK) return []
+  const placeOf = (x: number, y: number): Point => {
+    const [dx, dy] = [x - geo.w / 2, y - geo.h / 2]
+    const crooked = { x: x - slope * dy, y: y + slope * dx, w: 0, h: 0 }
+    return turnRect(crooked, geo, 4 - turns)
+  }
+  const [w, h] = [Math.floor(geo.w * SCALE), Math.floor(geo.h * SCALE)]
+  const level = new Uint8Array(w * h).fill(255)
+  const [origin, right, down] = [placeOf(0, 0), placeOf(1, 0), placeOf(0, 1)]
+  for (let row = 0, at = 0; row < h; row++) {
+    let x = SCALE * origin.x + (row + 0.5) * (down.x - origin.x) + 0.5 * (right.x - origin.x)
+    let y = SCALE * origin.y + (row + 0.5) * (down.y - origin.y) + 0.5 * (right.y - origin.y)
+    for (let column = 0; column < w; column++, at++) {
+      if (x >= 0 && y >= 0 && x < shown.w && y < shown.h)
+        level[at] = luma[(y | 0) * shown.w + (x | 0)]
+      x += right.x - origin.x
+      y += right.y - origin.y
+    }
+  }
+  const across = linesIn(level, { w, h, step: 1, side: w }, ACROSS)
+  const upright = linesIn(level, { w, h, step: w, side: 1 }, DOWN)
+  const rules = [
+    ...across.map(({ x, y, w, h }) => ({ x, y: y + h / 2, w, h: 0 })),
+    ...upright.map(({ x, y, w, h }) => ({ x: x + w / 2, y, w: 0, h }))
+  ]
+  const meets = (rule: Rect) =>
+    rules.some(other => !other.w !== !rule.w && overlaps(padRect(rule, MEETS), padRect(other, 0.1)))
+  return rules.filter(rule => Math.max(rule.w, rule.h) >= ALONE || meets(rule))
+}
+
+/** Thin dark lines with paper on both sides, that run along `step`. */
+function linesIn(
+  luma: Uint8Array,
+  { w, h, step, side }: { w: number; h: number; step: number; side: number },
+  shortest: number
+): Rect[] {
+  const reach = BESIDE * SCALE
+  const [length, count] = step === 1 ? [w, h] : [h, w]
+  const found = new Uint8Array(luma.length)
+  for (let line = reach; line < count - reach; line++) {
+    const start = line * side
+    let [from, last] = [-1, -1]
+    for (let i = 0; i <= length; i++) {
+      const at = start + i * step
+      const isDark =
+        i < length &&
+        luma[at] + CONTRAST < luma[at - reach * side] &&
+        luma[at] + CONTRAST < luma[at + reach * side]
+      if (isDark) {
+        if (from < 0) from = i
+        last = i
+      } else if (from >= 0 && (i === length || i - last > FADED_PX)) {
+        if (last - from >= shortest * SCALE)
+          for (let k = from; k <= last; k++) found[start + k * step] = 1
+        from = -1
+      }
+    }
+  }
+  return takeMarks(found, w)
+    .map(({ x, y, w, h }) => ({ x: x / SCALE, y: y / SCALE, w: w / SCALE, h: h / SCALE }))
+    .filter(mark => Math.min(mark.w, mark.h) <= THICKEST)
+}
