@@ -252,7 +252,8 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['a resource of the page', set('resources', '/Properties<</Both 14 0 R>>')],
     ['the parent of the page', set('page', '/Parent 14 0 R')],
     ['the configuration of the layers', set('catalog', '/D 14 0 R', 'OCProperties')],
-    ['a part of typed text', set('typed', '/D 14 0 R', 'AP')]
+    ['a part of typed text', set('typed', '/D 14 0 R', 'AP')],
+    ['a graphics state', set('resources', '/ExtGState<</G2 14 0 R>>')]
   ]
   for (const [role, prepare] of ROLES)
     test(`a change to a comment that is ${role} too`, async () => {
@@ -286,6 +287,9 @@ describe('changes after a signature', needs('openssl'), async () => {
   // biome-ignore format: one case a row
   const SHADOWS: [string, before: Edit, after: Edit, RegExp][] = [
     ['text that poses as a highlight', set('typed', '/Subtype/Highlight'), set('typed', file => look(file, says('Eve'))), /^warn .*that were signed/],
+    ['a script that poses as a note', file => { const { num } = file.add(entries('/Subtype/Text/Rect[0 0 9 9]/Length 6'), toBytes('wait()')); setAnnots(file, [...annots(file), new Ref(num)]); set('catalog', `/OpenAction<</S/JavaScript/JS ${num} 0 R>>`)(file) }, file => { const poser = annots(file).find(annot => file.stream(annot)) as Ref; file.set(poser.num, file.dict(poser), toBytes('play()')) }, OTHER],
+    ['page labels that pose as a field', both(firstField(file => file.add(entries('/FT/Tx/T(labels)/Kids[]'))), file => set('catalog', `/PageLabels ${(file.list(file.dict(file.catalog.get('AcroForm')).get('Fields'))[0] as Ref).num} 0 R`)(file)), file => { const [poser] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')); const kid = file.add(entries('/Kids[]/Nums[0<</P(9)>>]')); changeDict(file, poser as Ref, [], dict => dict.set('Kids', [kid])) }, FORM],
+    ['a font that a text box was waiting for', set('typed', '/AP null/DA(/F7 9 Tf)'), fonts('/F7 5 0 R'), RESOURCES],
     ['a clause that was struck out', set('typed', '/Subtype/StrikeOut'), remove('typed'), /^warn .*that were signed/],
     ['an appearance that the signer never saw', both(redrawn(true), set('answered', file => look(file, says('Eve')))), redrawn(false), FORM],
     ['a font that an answer was waiting for', both(redrawn(true), drawnWithF9, fonts('')), fonts(LYING_FONT), RESOURCES],

@@ -7,7 +7,7 @@ import { INHERITED } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { fieldNames, formChanges } from './form-changes'
 import { isComment, isPlainComment, isSubtype } from './plain-annotations'
-import { namesUsedBy, resourceChange, type UsedNames } from './resources'
+import { namesInAnnot, namesUsedBy, resourceChange, type UsedNames } from './resources'
 import {
   CATALOG,
   type Change,
@@ -52,10 +52,13 @@ export function compareRevisions(
     ...oldTree.flatMap(node => [node.ref, ...(node.isPage ? annotsOf(old, node) : [])])
   ]
   const numbers = new Set([...apart.map(numberOf), ...fieldNames(old).keys()])
-  const isApart = (num: number) => numbers.has(num)
+  // What else a stream is used for depends on its data, too.
+  const isStream = (num: number) => [old, now].some(file => file.stream(new Ref(num)))
+  const isApart = (num: number) => numbers.has(num) && !isStream(num)
   const values = new ValueComparison(old, now, isApart)
   const widgets: Widgets = { before: new Map(), after: new Map() }
   const pages = oldTree.filter(({ isPage }) => isPage)
+  const annots = pages.flatMap(page => annotsOf(old, page).map(annot => old.dict(annot)))
   const changes = oldTree.flatMap((node, i) =>
     nodeChanges(values, node.dict, newTree[i].dict, node.isPage ? [node] : pages)
   )
@@ -66,7 +69,7 @@ export function compareRevisions(
     ...oldTree.flatMap((node, i) =>
       node.isPage ? annotChanges(values, node, newTree[i], widgets) : []
     ),
-    ...formChanges(values, widgets, later, mayRefill)
+    ...formChanges(values, widgets, annots, later, mayRefill)
   ]
 }
 
@@ -136,7 +139,8 @@ function nodeChanges(
   const { old, now } = values
   const [was, is] = [withInherited(old, before), withInherited(now, after)]
   const usedNames = () => pages.flatMap(page => namesOn(old, page))
-  const resources = resourceChange(values, was.get('Resources'), is.get('Resources'), usedNames)
+  const [a, b] = [was.get('Resources'), is.get('Resources')]
+  const resources = resourceChange(values.drawn, a, b, usedNames)
   const entries = entryChanges(values, was, is, before.has('Kids') ? NODE : PAGE, 'pages')
   return resources ? [...entries, resources] : entries
 }
@@ -150,13 +154,11 @@ function withInherited(file: EditedFile, page: PdfDict): PdfDict {
   return whole
 }
 
-/** Appearances may take what they lack from the page, too. */
-const namesOn = (file: EditedFile, page: TreeNode): UsedNames[] =>
-  namesUsedBy(file, [
-    page.dict.get('Contents'),
-    file.inherited(page.dict, 'Resources'),
-    ...annotsOf(file, page).map(annot => file.dict(annot).get('AP'))
-  ])
+/** Annotations may take what they lack from the page, too. */
+const namesOn = (file: EditedFile, page: TreeNode): UsedNames[] => [
+  ...namesUsedBy(file, [page.dict.get('Contents'), file.inherited(page.dict, 'Resources')]),
+  ...annotsOf(file, page).flatMap(annot => namesInAnnot(file, file.dict(annot)))
+]
 
 /** The changes among one page's annotations. Its widgets are only noted, for `formChanges`. */
 function annotChanges(

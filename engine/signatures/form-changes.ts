@@ -13,8 +13,8 @@ import {
 } from '../file/pdf-syntax'
 import { xfaChange } from '../xfa/xfa-changes'
 import type { Difference, LaterSignatures, Widgets } from './changes'
-import { isLayered, isPlainField } from './plain-annotations'
-import { namesIn, namesUsedBy, resourceChange, type UsedNames } from './resources'
+import { isLayered, isPlainField, isSubtype } from './plain-annotations'
+import { namesInAnnot, namesUsedBy, resourceChange } from './resources'
 import type { Change } from './rule'
 import type { ValueComparison } from './value-comparison'
 
@@ -62,7 +62,7 @@ type Outcome = Change | 'signature' | null
 /** The first row that fits says what became of a field. `mayRefill`: the certification allows it. */
 const FIELD_RULE: [Outcome, (field: FieldChange, mayRefill: boolean) => boolean][] = [
   ['form', it => it.isNamesake],
-  [null, it => it.isNew && it.isBranch],
+  [null, it => it.isNew && it.isBranch && !it.isTwoFaced],
   ['signature', it => it.isNew && it.isSignature && !it.isTwoFaced],
   ['form', it => it.isNew || it.isMoved || it.isRebuilt],
   ['lockedFields', it => it.isOnlyLocked],
@@ -85,10 +85,13 @@ const FIELD_RULE: [Outcome, (field: FieldChange, mayRefill: boolean) => boolean]
 
 /** The entries that show an answer or a signature, and change with it. */
 const SHOWING = 'AP AS DA DS MK BS I TI RV DR Lock'.split(' ')
-/** These are compared by themselves. */
-const APART = 'M Kids V Ff F'.split(' ')
+/** These are compared by themselves, flags as far as they are numbers. */
+const [APART, FLAGS] = [
+  ['M', 'Kids', 'V'],
+  ['Ff', 'F']
+]
 /** These may come to a field that had none. */
-const NEW_IN_FIELD = 'Type P NM StructParent'.split(' ')
+const NEW_IN_FIELD = ['Type', 'P', 'NM']
 
 const inheritedIn = (file: EditedFile, dict: PdfDict, key: string) =>
   file.resolve(file.inherited(dict, key))
@@ -108,6 +111,12 @@ export function fieldNames(file: EditedFile): Map<number, string> {
   return names
 }
 
+const hasLook = (file: EditedFile, annot: PdfDict) =>
+  file.dict(file.dict(annot.get('AP')).get('N')).size > 0
+
+const isFlags = (file: EditedFile, dict: PdfDict, key: string) =>
+  /^\d+$/.test(String(file.resolve(dict.get(key)) ?? 0))
+
 /** The forms of both revisions, and what their fields are judged by. */
 interface Forms {
   values: ValueComparison
@@ -123,6 +132,7 @@ interface Forms {
 export function formChanges(
   values: ValueComparison,
   widgets: Widgets,
+  signedAnnots: PdfDict[],
   later: LaterSignatures,
   mayRefill: boolean
 ): Difference[] {
@@ -155,7 +165,8 @@ export function formChanges(
   // A read-only total may follow the answers that it is calculated from, but not move by itself.
   if (changes.includes('calculated') && !isAnswered) found.push({ change: 'lockedAnswers' })
   if (!keepsOrder(forms)) found.push({ change: 'form' })
-  for (const change of entryChanges(forms, isAnswered, mayRefill)) found.push({ change })
+  for (const change of entryChanges(forms, signedAnnots, isAnswered, mayRefill))
+    found.push({ change })
   return found
 }
 
@@ -171,12 +182,15 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
   const isMoved =
     !isNew && (String(oldPages) !== String(newPages) || (oldName ?? newName) !== newName)
   const isAnswered = !values.isSame(old.inherited(before, 'V'), now.inherited(after, 'V'))
-  const usedNames = () => namesInField(old, before)
+  const usedNames = () => namesInAnnot(old, before)
   const keys = isNew
     ? []
     : values
         .changedKeys(before, after, APART)
         .filter(key => before.has(key) || !NEW_IN_FIELD.includes(key))
+        .filter(
+          key => !(FLAGS.includes(key) && isFlags(old, before, key) && isFlags(now, after, key))
+        )
         .filter(
           key => key !== 'DR' || resourceChange(values, before.get(key), after.get(key), usedNames)
         )
@@ -209,7 +223,7 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
     isLocked: forms.isLocked(oldName ?? textOf(old, old.inherited(before, 'T'))),
     wasBlank: wasBlank(old, before, isCalculated),
     wasSigned: old.dict(old.inherited(before, 'V')).has('Contents'),
-    hadNoLook: !before.has('AP') || forms.wasRedrawn,
+    hadNoLook: !hasLook(old, before) || forms.wasRedrawn,
     isAnswered,
     isOnlyLocked: !isAnswered && !keys.length,
     isRebuilt:
@@ -220,11 +234,6 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
       : isLayered(now, after.get('AP')) && !isLayered(old, before.get('AP'))
   }
 }
-
-const namesInField = (file: EditedFile, field: PdfDict): UsedNames[] => [
-  { names: namesIn(textOf(file, file.inherited(field, 'DA'))) },
-  ...namesUsedBy(file, [field.get('AP')])
-]
 
 /** Fields of one name share their value, so a new one could lend its own to a signed one. */
 function isNamesake(
@@ -299,27 +308,27 @@ const needsAppearances = (file: EditedFile) =>
 
 /** The changes among the entries of the form itself. */
 function entryChanges(
-  { values, widgets, names, wasRedrawn, isLocked }: Forms,
+  { values, names, wasRedrawn, isLocked }: Forms,
+  signedAnnots: PdfDict[],
   isAnswered: boolean,
   mayRefill: boolean
 ): Change[] {
   const { old, now } = values
   const [before, after] = [old, now].map(acroForm)
   const isRedrawn = needsAppearances(now)
-  const signedWidgets = [...widgets.before.keys()].map(num => dictAt(old, num))
-  const answers = signedWidgets.filter(
-    widget =>
-      ['/Tx', '/Ch'].includes(String(inheritedIn(old, widget, 'FT'))) &&
-      !wasBlank(old, widget, false)
+  const answers = signedAnnots.filter(
+    annot =>
+      ['/Tx', '/Ch'].includes(String(inheritedIn(old, annot, 'FT'))) && !wasBlank(old, annot, false)
   )
   /** Those that readers draw from their values, with what the form states for all fields. */
-  const drawn = answers.filter(widget => wasRedrawn || isRedrawn || !widget.has('AP'))
+  const drawn = answers.filter(field => wasRedrawn || isRedrawn || !hasLook(old, field))
+  const typed = signedAnnots.filter(
+    annot => isSubtype(old, annot, 'FreeText') && !hasLook(old, annot)
+  )
+  const looks = signedAnnots.map(annot => annot.get('AP'))
   const usedNames = () => [
-    ...namesUsedBy(
-      old,
-      signedWidgets.map(widget => widget.get('AP'))
-    ),
-    ...drawn.map(widget => ({ names: namesIn(textOf(old, old.inherited(widget, 'DA'))) }))
+    ...namesUsedBy(old, looks),
+    ...[...drawn, ...typed].flatMap(annot => namesInAnnot(old, annot))
   ]
   const judge: Record<string, () => Change | null> = {
     Fields: () => null,

@@ -1,5 +1,6 @@
 // What has become of the resources of signed content. Names that nothing signed uses may come: other programs
 // put the fonts of their additions there. But whoever defines a name that signed content uses changes that.
+import { textOf } from '../fields/field-tree'
 import { decodeName, type EditedFile, named } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
 import type { Change } from './rule'
@@ -46,7 +47,7 @@ export interface UsedNames {
 }
 
 /** Wherever a reader might see a name, also in a string or in the data of an inline image. */
-export const namesIn = (text: string): Set<string> =>
+const namesIn = (text: string): Set<string> =>
   new Set(Array.from(text.matchAll(/\/([^\0\s()<>[\]{}/%]+)/g), ([, name]) => decodeName(name)))
 
 /** What these entries of fonts and of streams lead to paints nothing. */
@@ -86,3 +87,9 @@ export function namesUsedBy(file: EditedFile, content: (PdfValue | undefined)[])
   }
   return [...found, { names: stated }]
 }
+
+/** Those in its appearance streams, and in the default appearance that stands in for a missing one. */
+export const namesInAnnot = (file: EditedFile, annot: PdfDict): UsedNames[] => [
+  { names: namesIn(textOf(file, file.inherited(annot, 'DA'))) },
+  ...namesUsedBy(file, [annot.get('AP')])
+]

@@ -40,6 +40,8 @@ export const RULE = {
   changedAnswers: added(2),
   signatures: added(2),
   emptySignatureFields: added(3),
+  /** Programs that add fields or comments choose in which order the Tab key finds them. */
+  tabOrder: added(2),
   comments: added(3),
   /** The windows of signed notes, which were moved or opened. */
   noteWindows: added(3),
@@ -95,7 +97,7 @@ export const PAGE: Entries = {
   LastModified: 'upkeep',
   Metadata: 'upkeep',
   PieceInfo: 'upkeep',
-  Tabs: 'upkeep'
+  Tabs: 'tabOrder'
 }
 
 /** The same of a node between the catalog and the pages. */
@@ -111,6 +113,5 @@ export const NEW_IN_ANNOTATION: Entries = {
   Type: 'upkeep',
   P: 'upkeep',
   NM: 'upkeep',
-  StructParent: 'upkeep',
   Popup: 'noteWindows'
 }
