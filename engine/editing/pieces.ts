@@ -104,6 +104,13 @@ export function piecesOf(
         cluster = withWordFont(cluster, token.text)
         const rest = text.slice(at, end)
         const own = hasOneForm(rest) ? graphemesOf(rest)[0] : rest
+        const sign = own.trim() && SAME_IN_EVERY_FONT.test(own)
+        const same = sign && old.clusters.find(({ text, glyphs }) => text === own && glyphs.length)
+        // A list's next bullet is like the one before, which often is the only text in its font.
+        if (same) {
+          const y = same.like.y + cluster.line.baseline - same.line.baseline
+          cluster = { ...cluster, like: { ...same.like, y } }
+        }
         const isMirrored = levels[at] % 2 === 1 && mirrored(own) !== own
         pieces.push(maker.made(own, token.text, cluster, at, lookAt(at, cluster), isMirrored))
       }

@@ -111,7 +111,7 @@ class Reflow {
     this.right = change.width === undefined ? right : this.left + change.width
     const spacesOf = (lines: OldLine[]) => lines.flatMap(line => usualSpace(line) ?? [])
     const loose = spacesOf(old.lines.filter(line => !this.isStretched(line)))
-    const usual = median(loose) ?? spacesOf(old.lines).sort((a, b) => a - b)[0]
+    const usual = median(loose) ?? narrowestSpace(old.lines)
     this.space = change.replacesFont?.space ?? (usual && usual < 0.7 ? usual : undefined)
   }
 
@@ -224,13 +224,19 @@ class Reflow {
     const { lines } = this.old
     const [first] = paragraph
     const own = (paragraph[start] ?? first)?.owner.line ?? lines[0]
-    const opening = lines.slice(0, lines.indexOf(own) + 1).findLast(line => !line.soft)!
+    const opening = this.openingOf(own)
     if (!start) return opening.clusters[0].x
     const flowing = this.flowingLine(own)
     if (flowing) return flowing.left
     // The later lines of a list item start under its text.
     const hang = this.widthsFrom(paragraph, 0, opening.left).slice(0, markerLength(paragraph))
     return opening.left + sum(hang)
+  }
+
+  /** The line with which its paragraph begins. */
+  private openingOf(own: OldLine): OldLine {
+    const { lines } = this.old
+    return lines.slice(0, lines.indexOf(own) + 1).findLast(line => !line.soft)!
   }
 
   /** The old line that shows where a later line of the same paragraph starts. */
@@ -245,6 +251,7 @@ class Reflow {
     const home = paragraph[start]?.owner.line
     const hasStops = !!home && !this.old.rtl && this.isFlushLeft && this.change.indent === undefined
     const markerEnd = start ? 0 : markerLength(paragraph)
+    const item = home ? this.openingOf(home).clusters : []
     let x = left
     return paragraph.slice(start).map((piece, i) => {
       const { owner, kept, text } = piece
@@ -252,7 +259,7 @@ class Reflow {
       if (isSpace(piece)) {
         const usual = this.spaceOf(piece) + (tracking ?? owner.line.tracking) - owner.line.tracking
         // What follows a tab stays at its stop, and a new list item lines up with the one before.
-        const listTab = i + 1 === markerEnd && home.clusters[markerLength(home.clusters) - 1]
+        const listTab = i + 1 === markerEnd && item[markerLength(item) - 1]
         const tab = listTab || (isTab(piece) && owner.line === home && owner)
         const wasLast = owner === owner.line.clusters.at(-1)
         const isStale = wasLast || replacesFont || this.isStretched(owner.line)
@@ -385,6 +392,16 @@ function wasBreak({ kept, owner }: Piece, next: Piece): boolean {
 export function isJustified({ lines }: OldText): boolean {
   const spaces = lines.flatMap(line => usualSpace(line) ?? [])
   return spaces.length < 2 || Math.max(...spaces) - Math.min(...spaces) > EVEN_SPACES
+}
+
+/** In ems, for a justified block whose lines are all stretched. The font's own space is as wide as it was typed. */
+function narrowestSpace(lines: OldLine[]): number | undefined {
+  const own = lines.flatMap(({ clusters, size }) =>
+    clusters.filter(isSpace).flatMap(({ glyphs }) => glyphs.map(glyph => widthOf(glyph) / size))
+  )
+  const widths = [...lines.flatMap(line => usualSpace(line) ?? []), median(own) || Infinity]
+  const least = Math.min(...widths)
+  return Number.isFinite(least) ? least : undefined
 }
 
 /** The usual width of a line's spaces, in ems. */

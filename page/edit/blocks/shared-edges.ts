@@ -26,7 +26,25 @@ export function withSharedEdges(
   lines: BlockLine[],
   pageWidth: number
 ): ContentBlock[] {
-  return withRightColumns(withCentredLines(blocks, lines, pageWidth), lines, pageWidth)
+  const titled = withCentredLines(withJustifiedLines(blocks), lines, pageWidth)
+  return withRightColumns(titled, lines, pageWidth)
+}
+
+/** A paragraph of two lines has only one that can reach its right edge; the paragraphs around it show that edge. */
+function withJustifiedLines(blocks: ContentBlock[]): ContentBlock[] {
+  const edges = blocks
+    .filter(({ align }) => align === ALIGN.justify)
+    .map(({ box }) => box.x + box.w)
+  return blocks.map(block => {
+    const { align, lines, size } = block
+    const full = lines.filter((_, i) => lines[i + 1]?.soft)
+    const isAtEdge = edges.some(edge =>
+      full.every(({ right }) => Math.abs(right - edge) < SAME_PLACE * size)
+    )
+    return align === ALIGN.left && full.length && isAtEdge
+      ? { ...block, align: ALIGN.justify }
+      : block
+  })
 }
 
 /** A title is centred on the page, over a paragraph, or over other titles. */

@@ -1,7 +1,7 @@
 // Changing blocks of page text, from the page through to the real engine.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
+import { PDFDocument, PDFName, StandardFonts } from '@cantoo/pdf-lib'
 import { PageStream } from '../../../engine/content/page-stream'
 import type { BlockChange } from '../../../engine/editing/editing-types'
 import { EditedFile } from '../../../engine/file/edited-file'
@@ -685,4 +685,27 @@ test('a justified line has even gaps after an edit, wherever its program has put
     .map(i => boxes[4 * (i + 1)] - boxes[4 * (i - 1)] - boxes[4 * (i - 1) + 2])
   assert.equal(gaps.length, 5)
   assert.ok(Math.max(...gaps) - Math.min(...gaps) < 0.05, gaps.join())
+})
+
+test('the next entry of a list has the bullet of the last one, though no other text has its font', async () => {
+  const bullet = '/F2 10 Tf (\\267) Tj'
+  const item = (words: string) => `BT ${bullet} /F1 10 Tf 18 0 Td (${words}) Tj ET`
+  const pdf = await PDFDocument.create()
+  const [helvetica, symbol] = [StandardFonts.Helvetica, StandardFonts.Symbol].map(name =>
+    pdf.embedStandardFont(name)
+  )
+  const page = pdf.addPage([300, 300])
+  page.node.setFontDictionary(PDFName.of('F1'), helvetica.ref)
+  page.node.setFontDictionary(PDFName.of('F2'), symbol.ref)
+  const content = `1 0 0 1 20 250 cm ${item('First')}`
+  page.node.set(PDFName.of('Contents'), pdf.context.register(pdf.context.stream(content)))
+  await open(await pdf.save())
+  const [mark] = await read()
+  const look = { bold: false, italic: false, underline: false, strike: false, script: 0, size: 10 }
+  await change({ runs: [{ ...look, text: `${await read()}\n${mark} Second` }] })
+  const [first, next] = (await blocks())[0].lines
+  assert.equal(next.text.replace(/\s+/, ' '), `${mark} Second`)
+  assert.ok(Math.abs(first.base[0] - next.base[0]) < 0.1)
+  const texts = (await objects()).filter(({ text }) => /First|Second/.test(text ?? ''))
+  assert.ok(Math.abs(texts[0].box.x - texts[1].box.x) < 1, 'their words line up')
 })
