@@ -1,6 +1,12 @@
 // A block's text as it stands on the page: lines of clusters, in logical order and with their looks.
 
-import { hasRightToLeft, isRightToLeft, readsRightToLeft } from '../../common/bidi'
+import {
+  bidiLevels,
+  hasRightToLeft,
+  isRightToLeft,
+  mirrored,
+  readsRightToLeft
+} from '../../common/bidi'
 import { apply, type Matrix } from '../../common/matrix'
 import { median } from '../../common/median'
 import { drawModeOf, fillOf, hexColor } from '../content/objects/object-reading'
@@ -65,6 +71,8 @@ export interface OldText {
   /** All clusters, with the line breaks between the lines. */
   clusters: Cluster[]
   rtl: boolean
+  /** The fonts whose brackets read as they were typed in right-to-left text, not as they look. */
+  turnedFonts: Set<string>
 }
 
 /** The base direction of a block's new text: that of the old, while there are letters for it. */
@@ -125,7 +133,21 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
       line.clusters.push(joint(' '))
     return line.clusters
   })
-  return { lines, clusters, rtl }
+  return { lines, clusters, rtl, turnedFonts: turnedFontsOf(clusters, rtl) }
+}
+
+function turnedFontsOf(clusters: Cluster[], rtl: boolean): Set<string> {
+  const text = clusters.map(cluster => cluster.text).join('')
+  const fonts = new Set<string>()
+  if (!hasRightToLeft(text)) return fonts
+  const levels = bidiLevels(text, rtl)
+  let at = 0
+  for (const { text, glyphs } of clusters) {
+    if (levels[at] % 2 && glyphs[0]?.text === text && mirrored(text) !== text)
+      fonts.add(glyphs[0].style.font)
+    at += text.length
+  }
+  return fonts
 }
 
 /** Whether the hyphen at the end of a line only divides a word, and must go when the word is whole again. */

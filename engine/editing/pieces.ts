@@ -247,12 +247,12 @@ class PieceMaker {
     const { like } = owner
     const { scale, rise } = this.geometry(owner, look)
     const plain = plainText(text).normalize('NFC')
-    const char = isMirrored ? mirrored(plain) : plain
     if (isMirrored) piece.span = { text, k: objectOf(owner) }
     const copy = needsShaping(text) && this.copied(piece)
     if (copy) return copy
     for (const name of hasOneForm(text) ? this.fontsFor(owner, look) : []) {
       const font = this.page.font(name)!
+      const char = isMirrored && !this.old.turnedFonts.has(name) ? mirrored(plain) : plain
       const code = font.codeFor(char)
       if (code === undefined) continue
       const glyph: Glyph = {
@@ -269,7 +269,7 @@ class PieceMaker {
       const w = char === ' ' ? 0 : widthOf(glyph) + this.trackingFor(owner, scale)
       return { ...piece, glyphs: [glyph], w }
     }
-    return char === ' ' || /^\p{Cf}*$/u.test(char) ? piece : this.missing(piece, word)
+    return plain === ' ' || /^\p{Cf}*$/u.test(plain) ? piece : this.missing(piece, word)
   }
 
   /** The piece with the glyphs of the same letter and marks elsewhere in the block. */

@@ -1,4 +1,5 @@
 // A block's fonts and spacing for a browser, so that its text looks the same while it is edited.
+import { mirrored } from '../../common/bidi'
 import { hasOneForm } from '../../common/scripts'
 import { type OutlineGlyph, outlineFont } from '../text/opentype/outline-font'
 import type { ScreenText, TextLook } from './editing-types'
@@ -7,7 +8,7 @@ import { type PageGlyphs, sizeOf } from './page-glyphs'
 
 export function screenTextOf(
   glyphs: PageGlyphs,
-  { clusters }: OldText
+  { clusters, turnedFonts }: OldText
 ): Omit<ScreenText, 'runs' | 'breaks'> {
   const tracking = trackingIn(clusters)
   const space = spaceIn(clusters) - tracking
@@ -27,9 +28,12 @@ export function screenTextOf(
     const style = [look.bold, look.italic].join()
     const { glyphs: chosen } = styles.get(style) ?? { glyphs: new Map<string, OutlineGlyph>() }
     styles.set(style, { look, glyphs: chosen })
+    const isTurned = turnedFonts.has(like.style.font)
     // The browser needs a font of its own for letters that join or stack: the PDF has only some of their forms.
-    for (const glyph of glyphs.font(like.style.font)!.outlines())
+    for (const outline of glyphs.font(like.style.font)!.outlines()) {
+      const glyph = isTurned ? { ...outline, char: mirrored(outline.char) } : outline
       if (!chosen.has(glyph.char) && hasOneForm(glyph.char)) chosen.set(glyph.char, glyph)
+    }
   }
   const fonts = [...styles.values()]
     .filter(style => style.glyphs.size)
