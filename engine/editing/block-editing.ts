@@ -183,7 +183,7 @@ export function missingText(
     const unread = unreadWord(pieces)
     if (unread)
       throw new Error(
-        `The PDF does not say which letters “${unread}” has, so it can stay or go, but not change.`
+        `The PDF does not say which letters “${unread}” has, so Vellumora can't write it anew.`
       )
     return pieces
   })
