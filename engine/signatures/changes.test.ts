@@ -163,6 +163,10 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a new font for the answers to come', set('catalog', '/DR<</Font<</Helv 5 0 R>>>>', 'AcroForm'), ok()],
   ['the same as the default, which a signed answer has none of its own for', set('catalog', '/DA(/Helv 0 Tf)', 'AcroForm'), FORM],
 
+  ['another side pane to open with', set('catalog', '/PageMode/UseAttachments'), added('sidePane')],
+  ['a full screen to open with', set('catalog', '/PageMode/FullScreen'), OTHER],
+  ['another order of the Tab key', set('page', '/Tabs/S'), added('tabOrder')],
+
   // A certification draws its own line.
   ['an answer under level 2', fill, added('answers'), { certify: 2 }],
   ['another answer in the place of one, under level 2', answer('answered', 'Eve'), added('changedAnswers'), { certify: 2 }],

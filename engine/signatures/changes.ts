@@ -85,8 +85,17 @@ function entryChanges(
   return values.changedKeys(before, after, apart).flatMap(key => {
     const row = Object.hasOwn(rows, key) ? rows[key]! : otherwise
     if (typeof row === 'string') return row
-    const [a, b] = [values.old.dict(before.get(key)), values.now.dict(after.get(key))]
-    return entryChanges(values, a, b, row, otherwise)
+    const value = values.now.resolve(after.get(key))
+    const named = typeof value === 'string' && Object.hasOwn(row, value) && row[value]
+    if (typeof named === 'string') return named
+    if (typeof value === 'string') return otherwise
+    return entryChanges(
+      values,
+      values.old.dict(before.get(key)),
+      values.now.dict(value),
+      row,
+      otherwise
+    )
   })
 }
 

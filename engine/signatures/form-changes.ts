@@ -272,6 +272,8 @@ function takesRoom(file: EditedFile, widget: PdfDict): boolean {
     left !== right ||
     bottom !== top ||
     file.dict(widget.get('MK')).size > 0 ||
+    widget.has('BS') ||
+    file.numbers(widget.get('Border')).some(length => length !== 0) ||
     !/^[\sqQ]*$/.test(content)
   )
 }
@@ -364,6 +366,9 @@ function showsItsValue(file: EditedFile, widget: PdfDict): boolean {
   return shown.replace(/\s/g, '') === value.replace(/\s/g, '')
 }
 
+/** Operators that paint more than the frame of a field: images, shadings, and curves such as those of letters. */
+const DRAWING = ['Do', 'BI', 'sh', 'c', 'v', 'y']
+
 /** Whether the signer saw no answer in the field. A total of nothing yet counts as none. */
 function wasBlank(file: EditedFile, field: PdfDict, isCalculated: boolean): boolean {
   const isNothing = (text: string) => (isCalculated ? /^[^1-9\p{L}]*$/u : /^[\s\0]*$/).test(text)
@@ -377,7 +382,9 @@ function wasBlank(file: EditedFile, field: PdfDict, isCalculated: boolean): bool
   // Its appearance may show what its value doesn't say. A list box shows its choices, though.
   const isList = field.has('Opt') && !(Number(inheritedIn(file, field, 'Ff')) & COMBO)
   const shown = isList ? [] : [...tokens(file.joined(file.dict(field.get('AP')).get('N')))]
-  return shown.every(token => token !== 'Do' && (!/^(\(|<[^<])/.test(token) || isBlank(token)))
+  return shown.every(
+    token => !DRAWING.includes(token) && (!/^(\(|<[^<])/.test(token) || isBlank(token))
+  )
 }
 
 /** The transform parameters of this method, and the lock dictionaries, of all signed fields. */

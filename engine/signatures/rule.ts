@@ -42,6 +42,8 @@ export const RULE = {
   emptySignatureFields: added(3),
   /** Programs that add fields or comments choose in which order the Tab key finds them. */
   tabOrder: added(2),
+  /** Some programs have readers show the attachments, if there are any. */
+  sidePane: added(2),
   comments: added(3),
   /** The windows of signed notes, which were moved or opened. */
   noteWindows: added(3),
@@ -68,7 +70,10 @@ export const RULE = {
 
 export type Change = keyof typeof RULE
 
-/** Entries of a dictionary that may differ, and what it is when they do. Null: their own rules say that. */
+/**
+ * Entries of a dictionary that may differ, and what it is when they do. Below an entry come those of its own
+ * dictionary, or the names that it may change to. Null: their own rules say what it is.
+ */
 export interface Entries {
   [key: string]: Change | Entries | null
 }
@@ -86,6 +91,7 @@ export const CATALOG: Entries = {
   DSS: 'validationData',
   // Readers take the looks of new annotations from this store, and show none by themselves.
   Names: { AP: 'upkeep' },
+  PageMode: { '/UseNone': 'sidePane', '/UseAttachments': 'sidePane' },
   // Layers decide what a page shows.
   OCProperties: 'pages'
 }

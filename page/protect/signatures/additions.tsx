@@ -22,6 +22,7 @@ const WORDS: { [change in Addition['change']]?: (count: number) => string } = {
   changedAnswers: count => plural(count, 'changed answer'),
   emptySignatureFields: count => plural(count, 'empty signature field'),
   comments: count => plural(count, 'comment'),
+  sidePane: () => 'The side pane to open with',
   tabOrder: () => 'Order of the Tab key',
   noteWindows: count => `${plural(count, 'note')} moved or opened`
 }
