@@ -262,7 +262,7 @@ class Reflow {
         const listTab = i + 1 === markerEnd && item[markerLength(item) - 1]
         const tab = listTab || (isTab(piece) && owner.line === home && owner)
         const wasLast = owner === owner.line.clusters.at(-1)
-        const isStale = wasLast || replacesFont || this.isStretched(owner.line)
+        const isStale = wasLast || replacesFont || this.align === JUSTIFY
         if (tab && hasStops) w = Math.max(Math.min(usual, tab.w), tab.x + tab.w - x)
         else if (!kept || (isStale && !isTab(piece))) w = usual
       }
