@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { typedPattern } from './words-pattern'
+import { bareLetters, typedPattern } from './words-pattern'
 
 const SAME: [typed: string, text: string][] = [
   ["O'Brien", 'Mr O’Brien'],
@@ -42,6 +42,7 @@ for (const [typed, text] of SAME)
   test(`"${typed}" is found in ${JSON.stringify(text)}`, () => {
     for (const inLine of /[\r\ufffe\u00ad]|3 월/.test(text) ? [false] : [false, true])
       assert.match(text, typedPattern(typed, { matchCase: false, wholeWords: false, inLine }))
+    assert.ok(bareLetters(text).includes(bareLetters(typed)))
   })
 
 const OTHER: [typed: string, text: string, options?: { matchCase?: true; wholeWords?: true }][] = [

@@ -187,6 +187,15 @@ export function typedPattern(typed: string, options: WordOptions): RegExp {
   return new RegExp(`${before && '\\s+'}${source}${after && '\\s+'}`, flags)
 }
 
+/** The letters and digits alone. Words that match a text are in it so, too: this is quick to look at first. */
+export const bareLetters = (text: string) =>
+  text
+    .normalize('NFKD')
+    .replace(/[^\p{L}\p{N}]|\u0640/gu, '')
+    .toLowerCase()
+    .replace(/ı/g, 'i')
+    .replace(/ς/g, 'σ')
+
 /** An expression that matches only where no word goes on before or behind. */
 export const asWholeWord = (source: string) =>
   `(?<!${WORD_CHARACTER})(?:${source})(?!${WORD_CHARACTER})`

@@ -248,17 +248,17 @@ function visualClusters({ engine, textPage }: TextPage, line: TextChar[]): Clust
   // PDFium measures this angle clockwise.
   const [cos, sin] = [Math.cos(angle), -Math.sin(angle)]
   const isLeftToRight = !hasRightToLeft(joined(line))
-  const units = new Map<string | ActualText, Unit>()
+  const units: Unit[] = []
+  /** The latest of each origin. */
+  const latest = new Map<string | ActualText, Unit>()
   const spaces: TextChar[] = []
   let [top, bottom] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY]
   mem.with(16, ptr => {
     for (const char of line) {
       const { index, text, span } = char
       m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)
-      // A mark may stand where the next letter begins, but then another object draws that.
-      const object = isLeftToRight ? m.FPDFText_GetTextObject(textPage, index) : 0
-      const key = span ?? `${mem.f64(ptr)} ${mem.f64(ptr, 1)} ${text === ' '} ${object}`
-      const known = span && units.get(span)
+      const key = span ?? `${mem.f64(ptr)} ${mem.f64(ptr, 1)} ${text === ' '}`
+      const known = span && latest.get(span)
       if (known) {
         known.chars.push(char)
         continue
@@ -281,23 +281,29 @@ function visualClusters({ engine, textPage }: TextPage, line: TextChar[]): Clust
       const size = Math.max(...across) - Math.min(...across)
       const x = Math.min(...along)
       const w = Math.max(...along) - x
-      const unit = units.get(key)
-      if (unit) {
+      const unit = latest.get(key)
+      // Behind a letter, its mark may stand where the next one begins.
+      const isNext = isLeftToRight && !!unit && isMark(unit.text) && !isMark(text)
+      if (unit && !isNext) {
         const right = Math.max(unit.x + unit.w, x + w)
         unit.x = Math.min(unit.x, x)
         unit.w = right - unit.x
         unit.chars.push(char)
         unit.text += text
-      } else units.set(key, { text: span?.text ?? text, chars: [char], x, w, size, span })
+      } else {
+        const own = { text: span?.text ?? text, chars: [char], x, w, size, span }
+        units.push(own)
+        latest.set(key, own)
+      }
     }
   })
   if (bottom > top) return null
-  for (const unit of units.values())
+  for (const unit of units)
     if (!unit.span && isTurned(unit.text)) {
       unit.chars.reverse()
       unit.text = joined(unit.chars)
     }
-  return withSpaces(gatherClusters([...units.values()]), spaces)
+  return withSpaces(gatherClusters(units), spaces)
 }
 
 /**

@@ -1,5 +1,6 @@
 // Find and replace in the text of the pages. Edited blocks are set as the text editor sets them.
-import { hasRightToLeft } from '../../../common/bidi'
+import { needsShaping } from '../../../common/scripts'
+import { bareLetters } from '../../../common/words-pattern'
 import type { BlockSource, RichRun } from '../../../engine/editing/editing-types'
 import type { Doc } from '../../core/document/doc'
 import { Refusal } from '../../core/errors'
@@ -78,27 +79,21 @@ interface SearchedText {
   reasonAt?(offset: number): string
 }
 
-const squashed = (text: string) =>
-  text
-    .normalize('NFKC')
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]/gu, '')
-
 /** The texts in which the search may find something: reading one exactly takes time. */
 async function pageTexts(
   doc: Doc,
   page: number,
   { find, regex }: FindSpec
 ): Promise<SearchedText[]> {
-  const letters = squashed(find)
+  const letters = bareLetters(find)
   const { objs, blocks: all } = await pageBlocks(doc, page)
   const mayMatch = ({ kind, text, ks, lines }: ContentBlock) =>
     kind === 'text' &&
     !isTurnedLetter(objs[ks[0]!]!) &&
     (regex ||
-      hasRightToLeft(text) ||
+      needsShaping(text) ||
       lines.some(({ isMixed }) => isMixed) ||
-      squashed(text).includes(letters))
+      bareLetters(text).includes(letters))
   const blocks = all.filter(mayMatch)
   const other = await otherText(doc, page)
   const others = other ? [{ id: 'other', ...other }] : []

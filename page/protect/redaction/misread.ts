@@ -1,4 +1,5 @@
 // Matches that the engine's text extraction misreads or misses, but that other programs would find.
+import { bareLetters } from '../../../common/words-pattern'
 import type { GlyphRange } from '../../../engine/redaction/glyph-text'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
@@ -9,12 +10,6 @@ export interface BoxMatch {
   rects: Rect[]
   text: string
 }
-
-const lettersOf = (text: string) =>
-  text
-    .normalize('NFKD')
-    .replace(/[^\p{L}\p{N}]/gu, '')
-    .toLowerCase()
 
 /**
  * Of the matches in a page's `glyphTexts`, those whose letters are nowhere in its extracted text. About
@@ -28,11 +23,11 @@ export async function misreadMatches(
   extracted: string
 ): Promise<BoxMatch[]> {
   if (!matches.some(ranges => ranges.length)) return []
-  const letters = lettersOf(extracted)
+  const letters = bareLetters(extracted)
   const textOf = ({ reading, start, end }: GlyphRange) => glyphTexts[reading]!.slice(start, end)
   const missed = matches
     .flatMap((ranges, reading) => ranges.map(([start, end]) => ({ reading, start, end })))
-    .filter(range => !letters.includes(lettersOf(textOf(range))))
+    .filter(range => !letters.includes(bareLetters(textOf(range))))
   if (!missed.length) return []
   const found = (await doc.engine.call('glyphRects', doc.id, page, missed))
     .map((rects, i) => ({ rects, text: textOf(missed[i]!) }))
