@@ -4,6 +4,7 @@ import type { Doc } from '../../core/document/doc'
 import { inRect } from '../../core/util'
 import { pageBlocks } from './blocks'
 import { isEditableText } from './grouping'
+import { verticalText } from './vertical-text'
 
 const [TEXT, FORM] = [1, 5]
 const INVISIBLE = 3
@@ -14,6 +15,7 @@ const IN_SCAN =
   'This text cannot be changed: it is the invisible text behind a scan, whose words are a picture.'
 const IN_LETTERS =
   'This text cannot be changed: each of its letters is turned and stands for itself.'
+const IN_COLUMNS = 'This text cannot be changed: its lines run down the page.'
 const OTHER = 'This text cannot be changed: the page does not show it as text of its own.'
 
 /** A letter of text that runs down the page, for example: its block holds no more than it. */
@@ -25,9 +27,12 @@ const hides = (object: PageObject) =>
   isTurnedLetter(object) ||
   (object.type === TEXT && object.mode === INVISIBLE && !!object.text?.trim())
 
-function reasonAt(objects: PageObject[], x: number, y: number): string {
-  const holder = objects.find(object => hides(object) && inRect(object.box, x, y, 1))
+function reasonAt(objects: PageObject[], vertical: Set<number>, x: number, y: number): string {
+  const holder = objects.find(
+    object => (hides(object) || vertical.has(object.k)) && inRect(object.box, x, y, 1)
+  )
   if (!holder) return OTHER
+  if (vertical.has(holder.k)) return IN_COLUMNS
   return holder.type === FORM ? IN_GRAPHIC : isTurnedLetter(holder) ? IN_LETTERS : IN_SCAN
 }
 
@@ -40,10 +45,13 @@ interface OtherText {
 /** Null for a page all of whose text lies in blocks. */
 export async function otherText(doc: Doc, page: number): Promise<OtherText | null> {
   const { objs } = await pageBlocks(doc, page)
-  if (!objs.some(hides)) return null
+  const vertical = verticalText(objs)
+  if (!vertical.size && !objs.some(hides)) return null
   // Not by way of the document, which would keep the text of all pages that are searched.
   const { chars, boxes } = await doc.engine.call('pageText', doc.id, page)
-  const own = objs.filter(one => isEditableText(one) && !isTurnedLetter(one)).map(({ box }) => box)
+  const isOwn = (one: PageObject) =>
+    isEditableText(one) && !isTurnedLetter(one) && !vertical.has(one.k)
+  const own = objs.filter(isOwn).map(({ box }) => box)
   let text = ''
   const from: number[] = []
   let isKept = false
@@ -66,7 +74,9 @@ export async function otherText(doc: Doc, page: number): Promise<OtherText | nul
     const [x, y, w, h] = boxes.subarray(4 * from[offset]!)
     return [x! + w! / 2, y! + h! / 2] as const
   }
-  return text.trim() ? { text, reasonAt: offset => reasonAt(objs, ...spot(offset)) } : null
+  return text.trim()
+    ? { text, reasonAt: offset => reasonAt(objs, vertical, ...spot(offset)) }
+    : null
 }
 
 /** Why the text at this point can't be changed; undefined where there is none outside of the blocks. */
@@ -83,5 +93,5 @@ export async function whyFixed(
     const [left, top, w, h] = boxes.subarray(4 * i, 4 * i + 4)
     return char.trim() !== '' && inRect({ x: left!, y: top!, w: w!, h: h! }, x, y, 1)
   })
-  return isThere ? reasonAt(objs, x, y) : undefined
+  return isThere ? reasonAt(objs, verticalText(objs), x, y) : undefined
 }

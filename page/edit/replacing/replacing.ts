@@ -8,6 +8,7 @@ import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { isTurnedLetter, otherText } from '../blocks/other-text'
+import { verticalText } from '../blocks/vertical-text'
 import { withMarksOnWords } from '../text/marked-words'
 import { pageOverrun } from '../text/overrun'
 import { mergeRuns, runText } from '../text/rich-runs'
@@ -87,9 +88,11 @@ async function pageTexts(
 ): Promise<SearchedText[]> {
   const letters = bareLetters(find)
   const { objs, blocks: all } = await pageBlocks(doc, page)
+  const vertical = verticalText(objs)
   const mayMatch = ({ kind, text, ks, lines }: ContentBlock) =>
     kind === 'text' &&
     !isTurnedLetter(objs[ks[0]!]!) &&
+    !vertical.has(ks[0]!) &&
     (regex ||
       needsShaping(text) ||
       lines.some(({ isMixed }) => isMixed) ||
