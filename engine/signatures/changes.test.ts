@@ -47,7 +47,7 @@ const CONTRACT = {
   disguised: '<</Subtype/Highlight/F 4/Rect[300 200 500 240]/AP<</N 19 0 R>>>>',
   look: form(says('Ann')),
   layer: '<</Type/OCG/Name(Fine print)>>',
-  resources: '<</Font<</F1 5 0 R>>/XObject<</Later 99 0 R>>>>',
+  resources: '<</Font<</F1 5 0 R>>/XObject<</Later 99 0 R/Spare 15 0 R>>>>',
   emptyLook: form(''),
   whiteLook: form(`${WHITE} /F8 9 Tf`),
   tick: `<</Subtype/Widget/F 4/FT/Btn/T(tick)/Rect[30 600 50 620]/AS/Off/AP<</N<</Yes 15 0 R/Off 18 0 R>>>>>>`
@@ -166,6 +166,8 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['another side pane to open with', set('catalog', '/PageMode/UseAttachments'), added('sidePane')],
   ['a full screen to open with', set('catalog', '/PageMode/FullScreen'), OTHER],
   ['another order of the Tab key', set('page', '/Tabs/S'), added('tabOrder')],
+
+  ['another look for a name that nothing uses', set('resources', '/Spare 18 0 R', 'XObject'), ok()],
 
   // A certification draws its own line.
   ['an answer under level 2', fill, added('answers'), { certify: 2 }],
@@ -293,6 +295,8 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['text that poses as a highlight', set('typed', '/Subtype/Highlight'), set('typed', file => look(file, says('Eve'))), /^warn .*that were signed/],
     ['a script that poses as a note', file => { const { num } = file.add(entries('/Subtype/Text/Rect[0 0 9 9]/Length 6'), toBytes('wait()')); setAnnots(file, [...annots(file), new Ref(num)]); set('catalog', `/OpenAction<</S/JavaScript/JS ${num} 0 R>>`)(file) }, file => { const poser = annots(file).find(annot => file.stream(annot)) as Ref; file.set(poser.num, file.dict(poser), toBytes('play()')) }, OTHER],
     ['page labels that pose as a field', both(firstField(file => file.add(entries('/FT/Tx/T(labels)/Kids[]'))), file => set('catalog', `/PageLabels ${(file.list(file.dict(file.catalog.get('AcroForm')).get('Fields'))[0] as Ref).num} 0 R`)(file)), file => { const [poser] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')); const kid = file.add(entries('/Kids[]/Nums[0<</P(9)>>]')); changeDict(file, poser as Ref, [], dict => dict.set('Kids', [kid])) }, FORM],
+    ['a drawing that an unused one shares', set('look', '/Resources<</XObject<</Unused 19 0 R>>/Pattern<</P 19 0 R>>>>'), file => file.setCompressed(ref('whiteLook').num, file.dict(ref('whiteLook')), says('Eve')), /^warn .*that were signed/],
+    ['another font for the answers to come', both(set('blank', '/DA(/F7 9 Tf)'), fonts('/F7 5 0 R')), fonts(LYING_FONT.replace('F9', 'F7')), FORM],
     ['a font that a text box was waiting for', set('typed', '/AP null/DA(/F7 9 Tf)'), fonts('/F7 5 0 R'), RESOURCES],
     ['a clause that was struck out', set('typed', '/Subtype/StrikeOut'), remove('typed'), /^warn .*that were signed/],
     ['an appearance that the signer never saw', both(redrawn(true), set('answered', file => look(file, says('Eve')))), redrawn(false), FORM],

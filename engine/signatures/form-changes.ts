@@ -14,7 +14,7 @@ import {
 import { xfaChange } from '../xfa/xfa-changes'
 import type { Difference, LaterSignatures, Widgets } from './changes'
 import { isLayered, isPlainField, isSubtype } from './plain-annotations'
-import { namesInAnnot, namesUsedBy, resourceChange } from './resources'
+import { namesInAnnot, resourceChange } from './resources'
 import type { Change } from './rule'
 import type { ValueComparison } from './value-comparison'
 
@@ -327,11 +327,10 @@ function entryChanges(
   const typed = signedAnnots.filter(
     annot => isSubtype(old, annot, 'FreeText') && !hasLook(old, annot)
   )
-  const looks = signedAnnots.map(annot => annot.get('AP'))
-  const usedNames = () => [
-    ...namesUsedBy(old, looks),
-    ...[...drawn, ...typed].flatMap(annot => namesInAnnot(old, annot))
-  ]
+  const usedNames = () =>
+    signedAnnots.flatMap(annot =>
+      namesInAnnot(old, annot, !drawn.includes(annot) && !typed.includes(annot))
+    )
   const judge: Record<string, () => Change | null> = {
     Fields: () => null,
     SigFlags: () => 'upkeep',

@@ -19,10 +19,11 @@ export function resourceChange(
   signed: () => UsedNames[]
 ): Change | null {
   const { old, now } = values
-  const isUsed = (category: string, name: string) =>
-    signed().some(({ names, own }) => {
+  const isUsed = (category: string, name: string, isNew: boolean) =>
+    DEFAULT_SPACE.test(decodeName(name)) ||
+    signed().some(({ names, own, isBlank }) => {
       const isDefined = named(old.dict(own?.get(category)), `/${name}`) !== undefined
-      return names.has(decodeName(name)) && !isDefined
+      return names.has(decodeName(name)) && !isDefined && !(isBlank && isNew)
     })
   let change: Change | null = null
   const [oldCategories, newCategories] = [old.dict(before), now.dict(after)]
@@ -31,11 +32,12 @@ export function resourceChange(
     if (category === 'ProcSet') continue
     const was = old.dict(oldCategories.get(category))
     const is = now.dict(newCategories.get(category))
-    for (const name of keysOf(was, is))
-      if (was.has(name)) {
-        if (!values.isSame(was.get(name), is.get(name))) return 'pages'
-      } else if (DEFAULT_SPACE.test(decodeName(name)) || isUsed(category, name))
-        change = 'resources'
+    for (const name of keysOf(was, is)) {
+      const isNew = !was.has(name)
+      if (values.isSame(was.get(name), is.get(name)) || !isUsed(category, name, isNew)) continue
+      if (!isNew) return 'pages'
+      change = 'resources'
+    }
   }
   return change
 }
@@ -44,6 +46,8 @@ export function resourceChange(
 export interface UsedNames {
   names: Set<string>
   own?: PdfDict
+  /** Nothing shows yet: another program may define what it lacks, but not change what it has. */
+  isBlank?: boolean
 }
 
 /** Wherever a reader might see a name, also in a string or in the data of an inline image. */
@@ -89,7 +93,7 @@ export function namesUsedBy(file: EditedFile, content: (PdfValue | undefined)[])
 }
 
 /** Those in its appearance streams, and in the default appearance that stands in for a missing one. */
-export const namesInAnnot = (file: EditedFile, annot: PdfDict): UsedNames[] => [
-  { names: namesIn(textOf(file, file.inherited(annot, 'DA'))) },
+export const namesInAnnot = (file: EditedFile, annot: PdfDict, isBlank?: boolean): UsedNames[] => [
+  { names: namesIn(textOf(file, file.inherited(annot, 'DA'))), isBlank },
   ...namesUsedBy(file, [annot.get('AP')])
 ]

@@ -17,8 +17,9 @@ const DRAWN = ['AP', 'OC', 'Contents', 'Group', 'OCProperties']
 export class ValueComparison {
   /** Pairs of object numbers that were found alike. */
   private readonly alike = new Set<string>()
-  /** Those that are being compared. */
-  private met?: Set<string>
+  /** Those that are being compared, which includes resources that may differ. */
+  private readonly met = new Set<string>()
+  private depth = 0
   /** Compares all that is drawn, even an object that passes for an annotation or a field too. */
   readonly drawn: ValueComparison
 
@@ -41,20 +42,22 @@ export class ValueComparison {
   }
 
   isSame(before: Value, after: Value): boolean {
-    if (this.met) return this.areAlike(before, after, this.met)
-    this.met = new Set()
-    try {
-      const isSame = this.areAlike(before, after, this.met)
-      // Only now is it certain: the pairs on the way were taken on trust.
-      if (isSame) for (const key of this.met) this.alike.add(key)
-      return isSame
-    } finally {
-      this.met = undefined
+    const { met } = this
+    const known = met.size
+    this.depth++
+    const isSame = this.areAlike(before, after)
+    this.depth--
+    // The pairs on the way were taken on trust, and only now it is certain whether rightly.
+    if (!isSame) for (const key of [...met].slice(known)) met.delete(key)
+    else if (!this.depth) {
+      for (const key of met) this.alike.add(key)
+      met.clear()
     }
+    return isSame
   }
 
-  private areAlike(before: Value, after: Value, met: Set<string>): boolean {
-    const { old, now } = this
+  private areAlike(before: Value, after: Value): boolean {
+    const { old, now, met } = this
     // Not by recursion: outlines and threads are chains of any length.
     const pending: [Value, Value][] = [[before, after]]
     for (let pair = pending.pop(); pair; pair = pending.pop()) {

@@ -77,23 +77,24 @@ function gravestOf({ differences, level }: LaterChanges) {
   return RULE[gravest ?? 'upkeep']
 }
 
-/** Fields are counted by their names, since one may show in several places. */
+/** What has a name counts once: a field may show in several places, and a signature in its field and its box. */
 function additionsIn({ differences }: LaterChanges, signers: LaterSignatures): Addition[] {
   const groups = new Map<string, Addition & { names: Set<string> }>()
   const onPages = new Set(differences.filter(it => it.page !== undefined).map(({ name }) => name))
-  for (const { change, page, rect, name, signature } of differences) {
+  for (const { change, page, rect, signature, name = signature } of differences) {
     // A field that has its widgets apart is there without a place, too.
     if (change === 'upkeep' || (page === undefined && name !== undefined && onPages.has(name)))
       continue
     const isSeen = RULE[change].status === 'added'
     const place = isSeen && page !== undefined ? { page, sides: rect } : {}
-    const key = [change, signature ?? place.page].join(' ')
-    const group = groups.get(key) ?? { change, count: 0, names: new Set() }
+    const signer = signature && signers.get(signature)
+    const key = [change, place.page, signer].join()
+    const group = groups.get(key) ?? { change, count: 0, signer, names: new Set() }
     if (name === undefined || !group.names.has(name)) group.count++
     if (name !== undefined) group.names.add(name)
     if ((rect?.[3] ?? 0) > (group.sides?.[3] ?? Number.NEGATIVE_INFINITY))
       Object.assign(group, place)
-    groups.set(key, { ...group, signer: signature && signers.get(signature) })
+    groups.set(key, group)
   }
   return [...groups.values()].map(({ names, ...addition }) => addition)
 }

@@ -33,7 +33,8 @@ function Words({ change, count, signer, page }: Addition) {
   if (words || !signer) return <>{`${words ?? 'Signature'}${place}`}</>
   return (
     <>
-      Signed by <bdi translate={false}>{signer}</bdi>
+      {count > 1 ? `${count} signatures by ` : 'Signed by '}
+      <bdi translate={false}>{signer}</bdi>
       {place}
     </>
   )
