@@ -240,8 +240,7 @@ function clustersOf(glyphs: Glyph[]): Gathered[] {
     return { text, x, w: widthOf(glyph), size: sizeOf(style), span, glyph }
   })
   const clusters: Gathered[] = []
-  for (const { glyphs, ...cluster } of gatherClusters(drawn)) {
-    const { text, x, w } = cluster
+  for (const { text, glyphs, x, w } of gatherClusters(drawn)) {
     const last = clusters.at(-1)
     const own = glyphs.map(({ glyph }) => glyph)
     if (
@@ -256,7 +255,7 @@ function clustersOf(glyphs: Glyph[]): Gathered[] {
         w: Math.max(last.w, x + w - last.x),
         glyphs: [...last.glyphs, ...own]
       })
-    else clusters.push({ ...cluster, glyphs: own })
+    else clusters.push({ text, glyphs: own, x, w })
   }
   return clusters
 }

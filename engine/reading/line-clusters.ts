@@ -35,12 +35,14 @@ const JOINS_NEXT = /[\u094d\u09cd\u0a4d\u0acd\u0b4d\u0bcd\u0d4d\u0dca\u1039\u17d
 /** By how many sizes a mark's pen position may lie beyond the letter before it. */
 const PEN_REACH = 0.1
 
-const isMark = (text: string) => /^\p{M}/u.test(text)
+// Most text has neither marks nor such vowels, and comparing is faster than an expression.
+const isMark = (text: string) => text >= '\u0300' && /^\p{M}/u.test(text)
+const isDrawnBefore = (text: string) => text >= '\u0900' && DRAWN_BEFORE.test(text)
 const middle = ({ x, w }: { x: number; w: number }) => x + w / 2
 
 /** Some fonts map a right-to-left letter with marks from left to right: the marks come first. */
 const letterFirst = (text: string) =>
-  /^[\p{M}\p{Cf}]+\p{L}$/u.test(text) && hasRightToLeft(text)
+  text.length > 1 && /^[\p{M}\p{Cf}]+\p{L}$/u.test(text) && hasRightToLeft(text)
     ? Array.from(text).reverse().join('')
     : text
 
@@ -103,7 +105,7 @@ function attachMarks<G extends LineGlyph>(
   for (const { mark, before } of marks) {
     const isBeside = !!mark.w && (!before || middle(mark) > before.x + before.w)
     const letter =
-      isBeside && DRAWN_BEFORE.test(mark.text) ? undefined : letterOf(mark, before, letters)
+      isBeside && isDrawnBefore(mark.text) ? undefined : letterOf(mark, before, letters)
     if (!letter) {
       clusters.push(mark)
       continue
@@ -114,7 +116,8 @@ function attachMarks<G extends LineGlyph>(
     if (/^\p{Mn}+$/u.test(mark.text)) Object.assign(letter, { x, w })
     letter.text += mark.text
   }
-  for (const letter of letters) if (!letter.glyphs[0].span) letter.text = inMarkOrder(letter.text)
+  for (const letter of letters)
+    if (letter.text.length > 2 && !letter.glyphs[0].span) letter.text = inMarkOrder(letter.text)
 }
 
 function letterOf<G extends LineGlyph>(
@@ -149,7 +152,7 @@ function inMarkOrder(text: string): string {
 /** Puts the vowel signs that are drawn before their consonants behind them. */
 function withVowelsBehind<G extends LineGlyph>(clusters: GlyphCluster<G>[]): GlyphCluster<G>[] {
   for (let i = clusters.length - 2; i >= 0; i--) {
-    if (!DRAWN_BEFORE.test(clusters[i].text)) continue
+    if (!isDrawnBefore(clusters[i].text)) continue
     let end = i + 1
     while (JOINS_NEXT.test(clusters[end].text) && end + 1 < clusters.length) end++
     if (!/^\p{L}/u.test(clusters[end].text)) continue
