@@ -15,10 +15,8 @@ import type { PdfEngine } from '../pdf-engine'
 import { boundsOf, rectangle } from '../polygons'
 import type { PageGeometry, PagePixels, Rect } from '../types'
 import { bilevelOf, bilevelStream } from './bilevel'
-import { type CleanScanOptions, cleanPixels } from './levels'
-import { evenLight } from './light'
-import { isPaper } from './paper'
-import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
+import type { CleanScanOptions } from './levels'
+import { cleanPicture } from './picture-cleaning'
 import { cut, join, joined, sizeOf } from './strips'
 
 /** A picture that covers most of a page. */
@@ -169,22 +167,20 @@ export async function cleanScan(
 ): Promise<CleanedScan | null> {
   const [{ matrix }] = scan.places
   const pixels = pixelsOf(doc, scan)
-  if (!pixels || !isPaper(pixels)) return null
+  if (!pixels) return null
   const { w, h } = pixels
-  const bounds = options.crop ? paperBounds(pixels) : null
+  // A bilevel scan would be many times as large as a JPEG.
+  const bw = options.bw || bilevelOf(pixels.data, w * h, 4) !== null
+  const ppi = w / Math.max(1, Math.hypot(matrix[0], matrix[1]) / 72)
+  const cleaned = cleanPicture(pixels, { ...options, bw }, ppi)
+  if (!cleaned) return null
+  const { holes, isBilevel, paper: bounds } = cleaned
   const paper = bounds && {
     x: bounds.x / w,
     y: 1 - (bounds.y + bounds.h) / h,
     w: bounds.w / w,
     h: bounds.h / h
   }
-  // A bilevel scan would be many times as large as a JPEG.
-  const bw = options.bw || bilevelOf(pixels.data, w * h, 4) !== null
-  if (options.whiten || options.bw) evenLight(pixels)
-  if (options.edges) whitenEdges(pixels)
-  const ppi = w / Math.max(1, Math.hypot(matrix[0], matrix[1]) / 72)
-  const holes = options.holes ? removeHoles(pixels, ppi) : 0
-  const isBilevel = cleanPixels(pixels, { ...options, bw })
   const isGray = !isBilevel && !hasColor(pixels)
 
   const encoded = async (part: Part): Promise<CleanedPart> => {

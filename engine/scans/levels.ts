@@ -1,7 +1,8 @@
 // The tones of a scan: white and black points, thresholding to black and white, and despeckling.
 import type { PagePixels } from '../types'
-import { clearShadows } from './light'
+
 import { darkerThan, histogramOf, lumaOf, quantile, whiten } from './marks'
+import { paperColor } from './paper'
 
 export interface CleanScanOptions {
   /** Whiter paper. */
@@ -21,15 +22,22 @@ export interface CleanScanOptions {
 
 const SPECK_LUMA = 160
 
-/** Changes the pixels in place; answers whether they are pure black and white now. */
-export function cleanPixels(image: PagePixels, options: CleanScanOptions): boolean {
+/**
+ * Changes the pixels in place; answers whether they are pure black and white now. Without the colour of its
+ * paper a scan doesn't get lighter.
+ */
+export function cleanPixels(
+  image: PagePixels,
+  options: CleanScanOptions,
+  paper: number[] | null = paperColor(image)
+): boolean {
   const { w, data } = image
   const luma = lumaOf(image)
   const histogram = histogramOf(luma)
   if (options.bw) {
     const limit = otsuThreshold(histogram) + 1
     const black = darkerThan(luma, limit)
-    clearShadows(image, luma, black, limit)
+
     if (options.specks) for (const pixel of specksOf(black, w)) black[pixel] = 0
     for (let i = 0, at = 0; i < black.length; i++, at += 4) {
       data[at] = data[at + 1] = data[at + 2] = black[i] ? 0 : 255
@@ -38,15 +46,14 @@ export function cleanPixels(image: PagePixels, options: CleanScanOptions): boole
     return true
   }
   const blackPoint = options.contrast ? Math.min(90, quantile(histogram, 0.02)) : 0
-  const levelsFor = (tones: Uint32Array) =>
-    levelsTable(blackPoint, options.whiten ? Math.max(150, quantile(tones, 0.9)) : 255)
+  const levelsFor = (white = 255) => levelsTable(blackPoint, options.whiten ? white : 255)
   // Each channel has a white point of its own; with one for all, yellow paper would stay yellow.
   for (const channel of [0, 1, 2]) {
-    const levels = levelsFor(histogramOf(data.subarray(channel), 4))
+    const levels = levelsFor(paper?.[channel])
     for (let at = channel; at < data.length; at += 4) data[at] = levels[data[at]]
   }
   if (options.specks) {
-    const limit = levelsFor(histogram).findIndex(value => value >= SPECK_LUMA)
+    const limit = levelsFor(paper?.[1]).findIndex(value => value >= SPECK_LUMA)
     for (const pixel of specksOf(darkerThan(luma, limit), w)) whiten(data, pixel)
   }
   return false

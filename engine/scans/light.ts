@@ -1,161 +1,275 @@
-// Evening out the light of a scan: the shadow in a book's gutter, or a lamp that shines from one side.
-// One white point for the whole page would turn what lies in the shadow black.
-import { median } from '../../common/median'
+// Evening out the light of a scan: the shadow in a book's gutter, of a hand, or of a lamp that shines from one
+// side. One white point for the whole page would turn what lies in the shadow black.
 import { grayAt } from '../pages/page-measures'
 import type { PagePixels } from '../types'
 import { quantile } from './marks'
+import { isOn, type Sheet } from './sheet'
 
-/** The light is measured in so many areas a side. */
-const AREAS = 96
+/** The light is measured in so many areas on the longer side. */
+const AREAS = 160
 const LEAST_AREA_PX = 4
 /** The share of an area's pixels that are darker than its paper; ink covers less. */
 const BELOW_PAPER = 0.8
-/** The share of a row's or column's areas that are darker than its light; pictures cover less. */
-const BELOW_LIGHT = 0.75
-/** Light changes by less from one area to the next: a larger step (of the logarithm) is printed. */
-const LARGEST_STEP = 0.12
-/** What is darker shows the scanner's bed, not paper. */
-const DARKEST_PAPER = 50
+/** Print fills up to so many areas on both sides of one. */
+const REACH = 2
+/** What is darker shows no paper, and light of another tint is print. */
+const [DARKEST_PAPER, SAME_TINT] = [24, 0.07]
+/** Light changes softly: a step is an edge if it has so many times the change beside it. */
+const SHARP = 4
+/** Steps (of the logarithm) that don't matter, and the largest that light makes from area to area. */
+const [FAINT, LARGEST] = [0.04, 0.5]
+/** The least share of the areas that is looked at. */
+const LEAST_PART = 0.004
+/** So many steps into other tints, as a share of a square area's side, make a photograph. */
+const RUNS_ON = 0.8
 /** Weaker shadows do no harm. */
-const LEAST_SHADOW = 0.1
-/** How light the middle of a page is at least; a picture may well fade from side to side. */
-const LEAST_LIT = 0.7
-/** How far paper may be from the tone that the light explains, and the least share of such areas. */
-const SAME_TONE = 0.1
-const LEAST_EXPLAINED = 0.6
+const LEAST_SHADOW = 0.07
+/** Deep shadows are narrow: where this share of the paper is so dark, the picture itself fades. */
+const DEEP = { share: 0.1, light: Math.log(0.25) }
+/** So many rounds, each going a little beyond what it finds. */
+const [ROUNDS, BEYOND] = [40, 1.8]
 
-/** Brightens what lies in shadows that run along the page's sides; answers whether there were any. */
-export function evenLight(image: PagePixels): boolean {
+interface Areas {
+  columns: number
+  rows: number
+  /** Logarithms of the paper's luma. */
+  tones: Float32Array
+  /** 1 where the paper can be seen. */
+  isPaper: Uint8Array
+  /** The shares of red and blue to green. */
+  tints: Float32Array
+}
+
+/** Brightens what lies in shadows, and darkens nothing; answers whether there were any. */
+export function evenLight(image: PagePixels, sheet: Sheet | null = null): boolean {
+  const areas = areasOf(image, sheet)
+  const light = lightOn(areas)
+  if (!light) return false
   const { w, h, data } = image
-  const tones = paperTones(image)
-  const columns = tones[0].map((_, x) => tones.map(row => row[x]))
-  const across = lightAlong(columns)
-  const down = lightAlong(tones.map(row => row.map((tone, x) => tone / across[x])))
-  const shadow = Math.min(...across) * Math.min(...down)
-  if (shadow > 1 - LEAST_SHADOW || median(across)! * median(down)! < LEAST_LIT) return false
-  // A photograph has shades that no light along the sides explains.
-  const evened = tones.flatMap((row, y) => row.map((tone, x) => tone / across[x] / down[y]))
-  const paper = median(evened)!
-  const isPaper = (tone: number) => Math.abs(tone - paper) < SAME_TONE * paper
-  if (evened.filter(isPaper).length < LEAST_EXPLAINED * evened.length) return false
-
-  const [gainsAcross, gainsDown] = [gains(across, w), gains(down, h)]
-  for (let y = 0, at = 0; y < h; y++)
+  const { columns, rows } = areas
+  const gains = light.map(value => Math.exp(-value))
+  const [across, down] = [placesOf(w, columns), placesOf(h, rows)]
+  const line = new Float32Array(columns)
+  for (let y = 0, at = 0; y < h; y++) {
+    const { before, after, between } = down[y]
+    for (let x = 0; x < columns; x++) {
+      const gain = gains[before * columns + x]
+      line[x] = gain + between * (gains[after * columns + x] - gain)
+    }
     for (let x = 0; x < w; x++, at += 4) {
-      const gain = gainsAcross[x] * gainsDown[y]
+      const place = across[x]
+      const gain = line[place.before] + place.between * (line[place.after] - line[place.before])
+      if (gain <= 1) continue
       for (let channel = at; channel < at + 3; channel++)
         data[channel] = Math.min(255, data[channel] * gain + 0.5)
     }
+  }
   return true
 }
 
-/** A shadow leaves the paper less than this share of its luma, on at least so many of the areas. */
-const SHADOWED = 0.8
-const LEAST_SHADOWED = 0.04
-/** The edge of a shadow is softer than this step (of the logarithm) between two areas; a printed one isn't. */
-const SOFT_STEP = 0.2
-/** So many areas around one tell of its paper where print covers it. */
-const REACH = 2
-
-/**
- * Paper in a shadow may be darker than ink elsewhere. Clears what isn't ink there among the pixels that are
- * darker than `limit`.
- */
-export function clearShadows(image: PagePixels, luma: Uint8Array, dark: Uint8Array, limit: number) {
-  const light = lightOnPaper(paperTones(image))
-  const shadowed = light.flat().filter(share => share < SHADOWED)
-  if (shadowed.length < LEAST_SHADOWED * light.length * light[0].length) return
-  const { w, h } = image
-  const [across, down] = [placesOf(w, light[0].length), placesOf(h, light.length)]
-  for (let y = 0, i = 0; y < h; y++) {
-    const { before, after, between } = down[y]
-    const limits = light[before].map(
-      (share, x) => limit * (share + between * (light[after][x] - share))
-    )
-    for (let x = 0; x < w; x++, i++) {
-      if (!dark[i]) continue
-      const place = across[x]
-      const left = limits[place.before]
-      if (luma[i] >= left + place.between * (limits[place.after] - left)) dark[i] = 0
-    }
-  }
-}
-
-/**
- * How light each area's paper is, where 1 is lit: the lightest tone around it tells, because print darkens
- * some. Shadows are reached from lit paper by soft steps; what isn't is printed.
- */
-function lightOnPaper(tones: number[][]): number[][] {
-  const near = (size: number, at: number) => [
-    Math.max(0, at - REACH),
-    Math.min(size, at + REACH + 1)
-  ]
-  const wide = tones.map(row => row.map((_, x) => Math.max(...row.slice(...near(row.length, x)))))
-  const paper = wide.map((row, y) =>
-    row.map((_, x) => Math.max(...wide.slice(...near(wide.length, y)).map(line => line[x])))
+/** The logarithm of the light on each area, where 0 is lit; null if it is even. */
+function lightOn(areas: Areas): Float32Array | null {
+  const { columns, tones, isPaper } = areas
+  const lit = quantileOf(
+    tones.filter((_, i) => isPaper[i]),
+    0.9
   )
-  const lightest = Math.max(...paper.flat())
-  const isFound = paper.map(row => row.map(tone => tone > (1 - SAME_TONE) * lightest))
-  const open = isFound.flatMap((row, y) => row.flatMap((found, x) => (found ? [[x, y]] : [])))
-  for (let next = open.pop(); next; next = open.pop()) {
-    const [x, y] = next
-    for (const [toX, toY] of [
-      [x - 1, y],
-      [x + 1, y],
-      [x, y - 1],
-      [x, y + 1]
-    ]) {
-      const tone = paper[toY]?.[toX]
-      if (tone === undefined || isFound[toY][toX] || tone <= DARKEST_PAPER) continue
-      if (Math.abs(Math.log(tone / paper[y][x])) > SOFT_STEP) continue
-      isFound[toY][toX] = true
-      open.push([toX, toY])
+  if (!tones.some((tone, i) => isPaper[i] && tone < lit - LEAST_SHADOW)) return null
+  const sheets = softAreas(areas)
+  if (!sheets.length) return null
+  const isFound = new Uint8Array(tones.length)
+  const light = new Float32Array(tones.length)
+  const follow = (areas: number[]) => {
+    for (const i of areas) {
+      isFound[i] = 1
+      light[i] = Math.min(0, tones[i] - lit)
     }
   }
-  return paper.map((row, y) => row.map((tone, x) => (isFound[y][x] ? tone / lightest : 1)))
+  // Paper is the largest area whose tone changes softly. Others may be photographs and panels, unless they
+  // are as light as paper would be there.
+  const [largest, ...others] = sheets.toSorted((a, b) => b.length - a.length)
+  follow(largest)
+  if (!light.some(value => value < -LEAST_SHADOW)) return null
+  const followed = Float32Array.from(largest, i => light[i])
+  if (quantileOf(followed, DEEP.share) < DEEP.light) return null
+  fillIn(light, isFound, columns)
+  const isLit = (areas: number[]) => {
+    const off = Float32Array.from(areas, i => Math.abs(tones[i] - lit - light[i]))
+    return quantileOf(off, 0.5) < LEAST_SHADOW
+  }
+  const more = others.filter(isLit)
+  for (const areas of more) follow(areas)
+  if (more.length) fillIn(light, isFound, columns)
+  return light
 }
 
-/** For each pixel of a side the areas before and behind it, and how far it is between their middles. */
+/** The parts of the sheet in which the tone changes softly, if at all. */
+function softAreas({ tones, isPaper, tints, columns, rows }: Areas): number[][] {
+  const [right, below] = [
+    softSteps(tones, columns, 1, rows, columns),
+    softSteps(tones, rows, columns, columns, 1)
+  ]
+  /** Whether the tint is another one soon, without an edge. */
+  const isDrift = (i: number, next: number) =>
+    tones[next] > Math.log(2 * DARKEST_PAPER) &&
+    [0, 1].every(k => Math.abs(tints[2 * i + k] - tints[2 * next + k]) < SAME_TINT / 3)
+  const left = Uint8Array.from(isPaper)
+  const parts: number[][] = []
+  for (let seed = 0; seed < left.length; seed++) {
+    if (!left[seed]) continue
+    const part = [seed]
+    left[seed] = 0
+    let tinted = 0
+    // It grows while it is walked.
+    for (const i of part) {
+      const beside = [
+        right[i] ? i + 1 : -1,
+        i % columns && right[i - 1] ? i - 1 : -1,
+        below[i] ? i + columns : -1,
+        i >= columns && below[i - columns] ? i - columns : -1
+      ]
+      for (const next of beside)
+        if (next >= 0 && left[next]) {
+          left[next] = 0
+          part.push(next)
+        } else if (next >= 0 && !isPaper[next] && isDrift(i, next)) tinted++
+    }
+    // Where paper ends there is an edge. Photographs run on in other tints.
+    const isSheet = tinted < RUNS_ON * Math.sqrt(part.length)
+    if (isSheet && part.length >= LEAST_PART * tones.length) parts.push(part)
+  }
+  return parts
+}
+
+function quantileOf(values: Float32Array, share: number): number {
+  return values.toSorted()[Math.floor(share * (values.length - 1))] ?? 0
+}
+
+/** 1 where the tone changes softly, if at all, to the next area of a line. */
+function softSteps(
+  tones: Float32Array,
+  length: number,
+  step: number,
+  lines: number,
+  toNext: number
+) {
+  const found = new Uint8Array(tones.length)
+  const line = new Float32Array(length - 1)
+  const size = (i: number) => Math.abs(line[Math.max(0, Math.min(length - 2, i))])
+  /** Whether an edge lies in so many steps from this one. */
+  const isEdge = (i: number, steps: number) => {
+    let change = 0
+    for (let k = 0; k < steps; k++) change += size(i + k)
+    return change > FAINT && change > SHARP * Math.max(size(i - 1), size(i + steps))
+  }
+  const hasEdge = (i: number) =>
+    isEdge(i, 2) || isEdge(i - 1, 2) || isEdge(i, 3) || isEdge(i - 1, 3) || isEdge(i - 2, 3)
+  for (let k = 0; k < lines; k++) {
+    const first = k * toNext
+    for (let i = 0; i < length - 1; i++)
+      line[i] = tones[first + (i + 1) * step] - tones[first + i * step]
+    for (let i = 0; i < length - 1; i++)
+      if (size(i) < LARGEST && !hasEdge(i)) found[first + i * step] = 1
+  }
+  return found
+}
+
+/** The light runs on smoothly under print. */
+function fillIn(light: Float32Array, isFound: Uint8Array, columns: number): void {
+  const rest = Array.from(light.keys()).filter(i => !isFound[i])
+  const isInside = (i: number, next: number) =>
+    next >= 0 &&
+    next < light.length &&
+    (Math.abs(next - i) > 1 || Math.floor(next / columns) === Math.floor(i / columns))
+  for (let round = 0; round < ROUNDS; round++)
+    for (const i of rest) {
+      let [sum, count] = [0, 0]
+      for (const next of [i - 1, i + 1, i - columns, i + columns])
+        if (isInside(i, next)) {
+          sum += light[next]
+          count++
+        }
+      light[i] = Math.min(0, light[i] + BEYOND * (sum / count - light[i]))
+    }
+}
+
+/** Every second pixel of every second row will do. */
+function areasOf({ w, h, data }: PagePixels, sheet: Sheet | null): Areas {
+  const size = Math.max(LEAST_AREA_PX, Math.max(w, h) / AREAS)
+  const [columns, rows] = [Math.ceil(w / size), Math.ceil(h / size)]
+  const count = columns * rows
+  const tones = new Float32Array(count)
+  const tints = new Float32Array(2 * count)
+  const isPaper = new Uint8Array(count).fill(1)
+  for (let row = 0; row < rows; row++) {
+    const histograms = Array.from({ length: columns }, () => new Uint32Array(256))
+    const sums = new Float64Array(3 * columns)
+    const end = Math.min(h, Math.floor(((row + 1) * h) / rows))
+    for (let y = Math.floor((row * h) / rows); y < end; y += 2)
+      for (let x = 0; x < w; x += 2) {
+        const column = Math.floor((x * columns) / w)
+        if (sheet && !isOn(sheet, x, y)) isPaper[row * columns + column] = 0
+        const at = 4 * (y * w + x)
+        histograms[column][grayAt(data, y * w + x) | 0]++
+        for (let channel = 0; channel < 3; channel++)
+          sums[3 * column + channel] += data[at + channel]
+      }
+    for (let column = 0; column < columns; column++) {
+      const area = row * columns + column
+      tones[area] = quantile(histograms[column], BELOW_PAPER)
+      const [red, green, blue] = sums.subarray(3 * column)
+      tints[2 * area] = red / (green + 1)
+      tints[2 * area + 1] = blue / (green + 1)
+    }
+  }
+  const closed = withoutPrint(tones, isPaper, columns, rows)
+  const lightest = quantileOf(
+    closed.filter((_, i) => isPaper[i]),
+    0.8
+  )
+  const usual = [0, 1].map(k =>
+    quantileOf(
+      tints.filter((_, i) => i % 2 === k && isPaper[i >> 1] && closed[i >> 1] >= lightest),
+      0.5
+    )
+  )
+  for (let i = 0; i < count; i++) {
+    const off = Math.max(Math.abs(tints[2 * i] - usual[0]), Math.abs(tints[2 * i + 1] - usual[1]))
+    if (closed[i] < DARKEST_PAPER || off > SAME_TINT) isPaper[i] = 0
+  }
+  return {
+    columns,
+    rows,
+    tones: closed.map(tone => Math.log(Math.max(1, tone))),
+    isPaper,
+    tints
+  }
+}
+
+/** A morphological closing: print narrower than its reach takes the tone of the paper around it. */
+function withoutPrint(tones: Float32Array, isPaper: Uint8Array, columns: number, rows: number) {
+  // With a margin, or shadows along the picture's edges would be taken for print.
+  const [width, height] = [columns + 2 * REACH, rows + 2 * REACH]
+  const placeOf = (i: number) => (Math.floor(i / columns) + REACH) * width + (i % columns) + REACH
+  const spread = (from: Float32Array, length: number, step: number, pick: typeof Math.max) =>
+    from.map((value, i) => {
+      const place = Math.floor(i / step) % length
+      const last = Math.min(REACH, length - 1 - place)
+      for (let k = -Math.min(REACH, place); k <= last; k++) value = pick(value, from[i + k * step])
+      return value
+    })
+  let closed = new Float32Array(width * height)
+  for (let i = 0; i < tones.length; i++) if (isPaper[i]) closed[placeOf(i)] = tones[i]
+  for (const pick of [Math.max, Math.min])
+    closed = spread(spread(closed, width, 1, pick), height, width, pick)
+  return tones.map((_, i) => closed[placeOf(i)])
+}
+
+/** For each pixel of a side two areas beside each other, and how far it is between or beyond their middles. */
 function placesOf(size: number, areas: number) {
   return Array.from({ length: size }, (_, i) => {
-    const at = Math.min(areas - 1, Math.max(0, ((i + 0.5) * areas) / size - 0.5))
-    const before = Math.floor(at)
+    const at = ((i + 0.5) * areas) / size - 0.5
+    const before = Math.max(0, Math.min(areas - 2, Math.floor(at)))
     return { before, after: Math.min(areas - 1, before + 1), between: at - before }
   })
-}
-
-/** Rows of areas, each with the luma of its paper. Every second pixel of every second row will do. */
-function paperTones({ w, h, data }: PagePixels): number[][] {
-  const [columns, rows] = [w, h].map(side => Math.min(AREAS, Math.ceil(side / LEAST_AREA_PX)))
-  return Array.from({ length: rows }, (_, row) => {
-    const histograms = Array.from({ length: columns }, () => new Uint32Array(256))
-    for (let y = Math.floor((row * h) / rows); y < Math.floor(((row + 1) * h) / rows); y += 2)
-      for (let x = 0; x < w; x += 2)
-        histograms[Math.floor((x * columns) / w)][grayAt(data, y * w + x) | 0]++
-    return histograms.map(histogram => quantile(histogram, BELOW_PAPER))
-  })
-}
-
-/** How light each line of areas is, where 1 is the lightest. */
-function lightAlong(lines: number[][]): number[] {
-  const tones = lines.map(
-    line => line.toSorted((a, b) => a - b)[Math.floor(BELOW_LIGHT * line.length)]
-  )
-  let sum = 0
-  const logs = tones.map((tone, i) => {
-    const before = tones[Math.max(0, i - 1)]
-    const step = Math.log(tone / before)
-    if (Math.min(tone, before) > DARKEST_PAPER && Math.abs(step) < LARGEST_STEP) sum += step
-    return sum
-  })
-  const lightest = Math.max(...logs)
-  return logs.map(log => Math.exp(log - lightest))
-}
-
-/** The factor for each pixel of a side, between the middles of its areas. */
-function gains(light: number[], size: number): Float32Array {
-  return Float32Array.from(
-    placesOf(size, light.length),
-    ({ before, after, between }) => 1 / (light[before] + between * (light[after] - light[before]))
-  )
 }

@@ -2,87 +2,51 @@
 import { grayAt } from '../pages/page-measures'
 import type { PagePixels, Rect } from '../types'
 import { darkerThan, lumaOf, type Mark, takeMarks, whiten } from './marks'
+import { boundsOfSheet, type Sheet } from './sheet'
 
 export const MM_PER_INCH = 25.4
 
-const PAPER_LUMA = 165
-
-/** Where the paper lies, in pixels; null when so little is around it that cropping isn't worth it. */
-export function paperBounds({ w, h, data }: PagePixels): Rect | null {
-  /** Looks at every second one of `count` pixels that lie `step` apart. */
-  const isPaper = (first: number, step: number, count: number) => {
-    let light = 0
-    for (let i = 0; i < count; i += 2) if (grayAt(data, first + i * step) > PAPER_LUMA) light++
-    return count > 0 && light >= Math.ceil(count / 2) / 2
-  }
-  const [top, bottom] = paperSpan(h, y => isPaper(y * w, 1, w))
-  const [left, right] = paperSpan(w, x => isPaper(top * w + x, w, bottom - top))
-  const margins = [left / w, top / h, (w - 1 - right) / w, (h - 1 - bottom) / h]
-  if (margins.filter(margin => margin > 0.01).length < 3 && Math.max(...margins) <= 0.08)
-    return null
-  return { x: left, y: top, w: right - left + 1, h: bottom - top + 1 }
+/** Where to crop a scan to its sheet; null when so little is around it that cropping isn't worth it. */
+export function paperBounds({ w, h }: PagePixels, sheet: Sheet): Rect | null {
+  const bounds = boundsOfSheet(sheet)
+  const margins = [
+    bounds.x / w,
+    bounds.y / h,
+    (w - bounds.x - bounds.w) / w,
+    (h - bounds.y - bounds.h) / h
+  ]
+  const isWorthIt =
+    margins.filter(margin => margin > 0.01).length > 2 || Math.max(...margins) > 0.08
+  return isWorthIt ? bounds : null
 }
 
-/** The first and last row or column of paper; the middle fifth always counts. */
-function paperSpan(size: number, isPaper: (at: number) => boolean): [number, number] {
-  let [first, last] = [0, size - 1]
-  while (first < 0.4 * size && !isPaper(first)) first++
-  while (last > 0.6 * size && !isPaper(last)) last--
-  return [first, last]
-}
+/** The sheet's edge may run this share of the longer side beside its line. */
+const RIM = 0.006
+const PAPER_LUMA = 200
 
-const EDGE_LUMA = 110
-const EDGE_BAND = 0.12
-/** Between a dark edge and the paper there is a blurred rim, so many pixels wide at most. */
-const RIM_PX = 4
-const RIM_LUMA = 220
-
-/** Whitens the dark runs that start at the image's edges; answers how many pixels they had. */
-export function whitenEdges(image: PagePixels): number {
-  const { w, h, data } = image
-  const [bandX, bandY] = [Math.round(EDGE_BAND * w), Math.round(EDGE_BAND * h)]
-  const isEdge = new Uint8Array(w * h)
-  let count = 0
-  const whitenRun = (first: number, step: number, longest: number) => {
-    for (let i = 0, pixel = first; i < longest; i++, pixel += step) {
-      // Rows have whitened what columns begin with.
-      if (isEdge[pixel]) continue
-      if (grayAt(data, pixel) >= EDGE_LUMA) return
-      whiten(data, pixel)
-      isEdge[pixel] = 1
-      count++
-    }
+/** Whitens what lies beyond the sheet, with the dark rim along its edge. */
+export function whitenEdges({ w, h, data }: PagePixels, { left, right, top, bottom }: Sheet): void {
+  const rim = Math.max(4, Math.round(RIM * Math.max(w, h)))
+  /** Where the paper begins; the line itself where print does. */
+  const paperFrom = (first: number, step: number, from: number, length: number) => {
+    const start = Math.max(0, Math.ceil(from))
+    if (!start) return 0
+    for (let i = start; i < Math.min(length, start + rim); i++)
+      if (grayAt(data, first + i * step) >= PAPER_LUMA) return i
+    return start
   }
-  for (let y = 0; y < h; y++) {
-    whitenRun(y * w, 1, bandX)
-    whitenRun(y * w + w - 1, -1, bandX)
-  }
-  for (let x = 0; x < w; x++) {
-    whitenRun(x, w, bandY)
-    whitenRun((h - 1) * w + x, -w, bandY)
-  }
-  if (count) whitenRim(image, isEdge)
-  return count
-}
-
-/** Else a dashed line would stay round the paper. */
-function whitenRim({ w, data }: PagePixels, isEdge: Uint8Array): void {
-  const isRim = (pixel: number) => isEdge[pixel] === 0 && grayAt(data, pixel) < RIM_LUMA
-  const beside = (pixel: number) => [pixel - 1, pixel + 1, pixel - w, pixel + w].filter(isRim)
-  let rim: number[] = []
-  for (let pixel = 0; pixel < isEdge.length; pixel++)
-    if (
-      isEdge[pixel] &&
-      !(isEdge[pixel - 1] && isEdge[pixel + 1] && isEdge[pixel - w] && isEdge[pixel + w])
-    )
-      for (const next of beside(pixel)) rim.push(next)
-  for (let step = 0; step < RIM_PX; step++) {
-    for (const pixel of rim) {
-      whiten(data, pixel)
-      isEdge[pixel] = 1
-    }
-    rim = rim.flatMap(beside)
-  }
+  const rows = Array.from({ length: h }, (_, y) => [
+    paperFrom(y * w, 1, left[y], w),
+    w - paperFrom(y * w + w - 1, -1, w - right[y], w)
+  ])
+  const columns = Array.from({ length: w }, (_, x) => [
+    paperFrom(x, w, top[x], h),
+    h - paperFrom((h - 1) * w + x, -w, h - bottom[x], h)
+  ])
+  for (let y = 0, pixel = 0; y < h; y++)
+    for (let x = 0; x < w; x++, pixel++)
+      if (x < rows[y][0] || x >= rows[y][1] || y < columns[x][0] || y >= columns[x][1])
+        whiten(data, pixel)
 }
 
 const HOLE_LUMA = 120
@@ -95,7 +59,9 @@ export function removeHoles(image: PagePixels, ppi: number): number {
   const { w, h } = image
   const dark = darkerThan(lumaOf(image), HOLE_LUMA)
   const marks = takeMarks(dark, w, Math.round(HOLE_ZONE * Math.min(w, h)))
-  const holes = marks.filter(mark => hasHoleSize(mark, ppi) && isDisc(image, mark))
+  const holes = marks.filter(
+    mark => hasHoleSize(mark, ppi) && isDisc(image, mark) && isOnPaper(image, mark)
+  )
   for (const hole of holes) whitenDisc(image, hole, Math.max(2, ppi / 100))
   return holes.length
 }
@@ -109,6 +75,8 @@ function hasHoleSize({ w, h, area }: Mark, ppi: number): boolean {
 
 /** The least share of its inscribed ellipse that a hole fills. */
 const DISC_FILL = 0.92
+/** The most that is dark around a hole. */
+const MOST_BESIDE = 0.1
 
 /** A bold "n" in a headline has the size and the weight of a hole, but is not solid. */
 function isDisc({ w, data }: PagePixels, box: Rect): boolean {
@@ -120,6 +88,20 @@ function isDisc({ w, data }: PagePixels, box: Rect): boolean {
       if (grayAt(data, (box.y + y) * w + box.x + x) < HOLE_LUMA) dark++
     }
   return dark >= DISC_FILL * inside
+}
+
+/** The counter of a white letter on a dark band is a disc too, but not in the middle of paper. */
+function isOnPaper({ w, h, data }: PagePixels, box: Rect): boolean {
+  const [cx, cy, size] = [box.x + box.w / 2, box.y + box.h / 2, Math.max(box.w, box.h)]
+  let [around, dark] = [0, 0]
+  for (let y = Math.max(0, Math.floor(cy - size)); y < Math.min(h, cy + size); y++)
+    for (let x = Math.max(0, Math.floor(cx - size)); x < Math.min(w, cx + size); x++) {
+      const away = Math.hypot(x + 0.5 - cx, y + 0.5 - cy) / size
+      if (away < 0.65 || away > 1) continue
+      around++
+      if (grayAt(data, y * w + x) < HOLE_LUMA) dark++
+    }
+  return dark <= MOST_BESIDE * around
 }
 
 function whitenDisc({ w, h, data }: PagePixels, box: Rect, rimPx: number): void {

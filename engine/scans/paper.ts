@@ -1,42 +1,48 @@
-// Whether a picture shows a sheet of paper, rather than a photograph or a drawing that fills its page.
+// The colour of a scan's paper, which tells how much lighter it may get.
 import type { PagePixels } from '../types'
+import { histogramOf, lumaOf, quantile } from './marks'
+import { isOn, type Sheet } from './sheet'
 
-/** The picture is looked at in so many areas a side, whose means have no noise. */
-const AREAS = 48
-/** The least luma of paper. */
-const LEAST_LUMA = 96
-/** Ink and shadows have the paper's tint, give or take this much. */
-const SAME_TINT = 16
-/** A larger share of other tints makes a colour photograph. */
-const MOST_COLORED = 0.4
+/** The luma of paper is its usual one, give or take this much, on at least this share of the sheet. */
+const [SAME_TONE, LEAST_SHARE] = [8, 0.12]
+/** If more of the sheet is lighter by so much, the tone is printed, and what is lighter is the paper. */
+const [LIGHTER, MOST_LIGHTER] = [24, 0.03]
+/** The least luma of paper; darker paper than the second is gray. */
+const [LEAST_LUMA, GRAY_BELOW] = [80, 150]
+/** The largest differences of the channels, as a share of the lightest one. */
+const [MOST_COLOR, MOST_GRAY] = [0.45, 0.2]
 
-export function isPaper(image: PagePixels): boolean {
-  const means = meansOf(image)
-  const light = means.toSorted((a, b) => lumaOf(b) - lumaOf(a)).slice(0, means.length / 2)
-  const paper = [0, 1, 2].map(channel => middle(light.map(mean => mean[channel])))
-  const luma = lumaOf(paper)
-  const isColored = (mean: number[]) => {
-    const shade = lumaOf(mean) / luma
-    const rest = mean.map((value, channel) => value - paper[channel] * shade)
-    return Math.max(...rest) - Math.min(...rest) > SAME_TINT
-  }
-  return luma >= LEAST_LUMA && means.filter(isColored).length <= MOST_COLORED * means.length
-}
+/** The paper's red, green and blue; null for a photograph, or a sheet that is printed all over. */
+export function paperColor(image: PagePixels, sheet: Sheet | null = null): number[] | null {
+  const { w, h, data } = image
+  const step = Math.max(1, Math.floor(Math.max(w, h) / 600))
+  const pixels: number[] = []
+  for (let y = 0; y < h; y += step)
+    for (let x = 0; x < w; x += step) if (!sheet || isOn(sheet, x, y)) pixels.push(y * w + x)
+  const sample = new Uint8Array(4 * pixels.length)
+  for (const [i, pixel] of pixels.entries())
+    sample.set(data.subarray(4 * pixel, 4 * pixel + 4), 4 * i)
+  const luma = lumaOf({ w: pixels.length, h: 1, data: sample })
+  const histogram = histogramOf(luma)
 
-const lumaOf = ([r, g, b]: number[]) => 0.299 * r + 0.587 * g + 0.114 * b
-const middle = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]
+  const around = (tone: number) =>
+    histogram
+      .subarray(Math.max(0, tone - SAME_TONE), tone + SAME_TONE + 1)
+      .reduce((a, b) => a + b, 0)
+  let tone = 255
+  while (tone >= LEAST_LUMA && around(tone) < LEAST_SHARE * pixels.length) tone--
+  while (around(tone - 1) > around(tone)) tone--
+  if (tone < LEAST_LUMA) return null
+  const lighter = histogram.subarray(tone + LIGHTER).reduce((a, b) => a + b, 0)
+  if (lighter > MOST_LIGHTER * pixels.length) return null
 
-function meansOf({ w, h, data }: PagePixels): number[][] {
-  const sums = Array.from({ length: AREAS * AREAS }, () => [0, 0, 0, 0])
-  for (let y = 0, at = 0; y < h; y++) {
-    const row = Math.floor((y * AREAS) / h) * AREAS
-    for (let x = 0; x < w; x++, at += 4) {
-      const sum = sums[row + Math.floor((x * AREAS) / w)]
-      sum[0] += data[at]
-      sum[1] += data[at + 1]
-      sum[2] += data[at + 2]
-      sum[3]++
-    }
-  }
-  return sums.flatMap(([r, g, b, count]) => (count ? [[r / count, g / count, b / count]] : []))
+  const color = [0, 1, 2].map(channel => {
+    const values = new Uint32Array(256)
+    for (let i = 0; i < luma.length; i++)
+      if (Math.abs(luma[i] - tone) <= SAME_TONE) values[sample[4 * i + channel]]++
+    return quantile(values, 0.7)
+  })
+  const most = Math.max(...color)
+  const isPaper = most - Math.min(...color) <= (tone < GRAY_BELOW ? MOST_GRAY : MOST_COLOR) * most
+  return isPaper ? color : null
 }

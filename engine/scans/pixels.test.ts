@@ -5,7 +5,8 @@ import type { PagePixels } from '../types'
 import { cleanPixels } from './levels'
 import { evenLight } from './light'
 import { lumaOf } from './marks'
-import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
+import { removeHoles } from './paper-edges'
+import { cleanPicture } from './picture-cleaning'
 import { skewOf } from './skew'
 
 type Shape = (x: number, y: number) => boolean
@@ -60,24 +61,55 @@ for (const [what, shape, holes] of HOLES)
     assert.equal(darkCount(image), holes ? 0 : before)
   })
 
-test('a dark band of 9% is cropped, one of 5% is not', () => {
-  const banded = (width: number) => paperBounds(inked(200, 100, x => x < width))
-  assert.deepEqual(banded(18), { x: 18, y: 0, w: 182, h: 100 })
-  assert.equal(banded(10), null)
-})
+/** A letter on a bed of this tone, which shows this far around it. */
+function onBed(bed: number, [left, top, right, bottom]: number[], tilt = 0) {
+  const [w, h] = [420 + left + right, 594 + top + bottom]
+  return toned(w, h, (x, y) => {
+    const [u, v] = [x - left + tilt * (y - h / 2), y - top - tilt * (x - w / 2)]
+    if (u < 0 || v < 0 || u >= 420 || v >= 594) return bed
+    return u > 50 && u < 370 && v > 60 && v < 500 && v % 14 < 5 && (u + v) % 9 < 6 ? 50 : 240
+  })
+}
 
-test('dark edges go, and ink near them stays', () => {
-  const image = inked(100, 100, (x, y) => x < 5 || y > 96 || (x === 8 && y === 50))
-  assert.equal(whitenEdges(image), 5 * 100 + 3 * 95)
-  assert.equal(darkCount(image), 1)
-})
+const BEDS: [string, PagePixels][] = [
+  ['a dark lid', onBed(20, [30, 30, 30, 30])],
+  ['a gray lid, askew', onBed(140, [40, 50, 40, 50], 0.03)],
+  ['darkness on two sides', onBed(15, [0, 0, 50, 60])],
+  ['darkness below', onBed(15, [0, 0, 0, 120])]
+]
+for (const [what, scan] of BEDS)
+  test(`${what} goes, and all that is written stays`, () => {
+    const words = lumaOf(scan).filter(luma => luma === 50).length
+    const { paper } = cleanPicture(scan, { edges: true, crop: true }, PPI)!
+    const luma = lumaOf(scan)
+    assert.equal(luma.filter(value => value < 100).length, words)
+    assert.ok(luma.filter(value => value < 200).length < 1.02 * words)
+    assert.ok(paper && paper.w >= 420 && paper.h >= 594 && paper.w * paper.h < scan.w * scan.h)
+  })
 
-test('no dashed line stays round paper that lies a little askew', () => {
-  const paper = (x: number, y: number) => Math.min(x, y - x / 40) - 20
-  const image = toned(300, 300, (x, y) => Math.max(20, Math.min(240, 60 * paper(x, y))))
-  whitenEdges(image)
-  assert.ok(lumaOf(image).every(luma => luma > 200))
-})
+/** What is printed on a letter up to its edges. */
+const PRINTS: [string, (x: number, y: number) => number | null][] = [
+  ['a black band', (_, y) => (y < 50 ? 20 : null)],
+  [
+    'a band with a name',
+    (x, y) => (y < 50 ? (y > 20 && y < 32 && x % 12 < 5 && x < 200 ? 240 : 20) : null)
+  ],
+  ['a gray bar', x => (x < 40 ? 90 : null)],
+  ['bands above and below', (_, y) => (y < 40 || y > 550 ? 30 : null)],
+  ['a frame', (x, y) => (Math.min(x, y, 419 - x, 593 - y) < 14 ? 10 : null)],
+  ['a photograph', (x, y) => (y < 200 ? 60 + y / 3 + 50 * Math.sin(x / 9) * Math.cos(y / 7) : null)]
+]
+for (const [what, print] of PRINTS)
+  test(`${what} that reaches the paper's edge stays`, () => {
+    const letter = onBed(0, [0, 0, 0, 0])
+    const luma = lumaOf(letter)
+    const scan = toned(420, 594, (x, y) => print(x, y) ?? luma[y * 420 + x])
+    const before = lumaOf(scan)
+    const all = { whiten: true, edges: true, holes: true, crop: true }
+    assert.equal(cleanPicture(scan, all, PPI)?.paper, null)
+    const after = lumaOf(scan)
+    assert.equal(after.filter((value, i) => before[i] < 200 && value > 225).length, 0)
+  })
 
 for (const bw of [false, true])
   test(`one or two pixels are a speck, three are not (${bw ? 'black and white' : 'gray'})`, () => {
@@ -114,14 +146,12 @@ const lit = (light: (x: number, y: number) => number) =>
   toned(SIDE, SIDE, (x, y) => (y % 20 < 6 && x % 30 < 20 ? 60 : 240) * light(x, y))
 const inGutter = (x: number) => 1 - 0.6 * Math.exp(-x / 60)
 
-test('words in the shadow of a gutter can be read in black and white', () => {
+test('a gutter goes whole, and its words stay', () => {
   const image = lit(x => inGutter(x))
-  cleanPixels(image, { bw: true })
+  assert.equal(evenLight(image), true)
+  const luma = lumaOf(image)
+  assert.ok(luma.every(value => value < 110 || value > 205))
   assert.equal(darkCount(image), darkCount(lit(() => 1)))
-  const evened = lit(x => inGutter(x))
-  assert.equal(evenLight(evened), true)
-  cleanPixels(evened, { bw: true })
-  assert.equal(darkCount(evened), darkCount(lit(() => 1)))
 })
 
 const PRINTED: [string, (x: number, y: number) => number][] = [
@@ -138,7 +168,7 @@ test('words in any shadow, and light ones on a dark box, can be read in black an
   const isBox = (x: number, y: number) => x < 150 && y < 120
   const isWord = (x: number, y: number) => y % 20 < 6 && x % 30 < 20
   const page = toned(SIDE, SIDE, (x, y) => (isWord(x, y) === isBox(x, y) ? 240 : 60) * light(x, y))
-  cleanPixels(page, { bw: true })
+  cleanPicture(page, { bw: true }, PPI)
   const wanted = toned(SIDE, SIDE, (x, y) => (isWord(x, y) === isBox(x, y) ? 255 : 0))
   assert.deepEqual(page, wanted)
 })

@@ -186,12 +186,12 @@ test('a scan in strips is cleaned as one picture', needs('pdftoppm', 'qpdf'), as
 })
 
 test('a turned page is cropped to its paper', async () => {
-  const scanner = (gray: number, _: number, y: number) => (y < 100 ? 20 : gray)
+  const scanner = (gray: number, x: number, y: number) => (y < 100 || x < 50 ? 20 : gray)
   const file = await PDFDocument.load(await scannedPdf([{ scanner }]))
   file.getPage(0).setRotation(degrees(90))
   const doc = await open(await file.save())
   await cleanScans(doc, [0], { bw: true, crop: true })
-  assert.deepEqual(doc.pages[0]!.cropBox, { left: 0, bottom: 0, right: 396, top: 540 })
+  assert.deepEqual(doc.pages[0]!.cropBox, { left: 36, bottom: 0, right: 396, top: 540 })
 })
 
 test('a colour photograph that fills its page, and a picture in inks, are no scans', async () => {

@@ -1,0 +1,45 @@
+// The steps of cleaning a scan, on its pixels.
+import type { PagePixels, Rect } from '../types'
+import { type CleanScanOptions, cleanPixels } from './levels'
+import { evenLight } from './light'
+import { histogramOf, lumaOf } from './marks'
+import { paperColor } from './paper'
+import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
+import { findSheet } from './sheet'
+
+interface CleanedPicture {
+  isBilevel: boolean
+  holes: number
+  /** Where to crop it. */
+  paper: Rect | null
+}
+
+/** A larger share of the pixels in one tone makes print of a picture that shows no paper. */
+const PRINTED = 0.3
+
+/** Changes the pixels in place. Null for a picture that shows nothing to clean, such as a photograph. */
+export function cleanPicture(
+  image: PagePixels,
+  options: CleanScanOptions,
+  ppi: number
+): CleanedPicture | null {
+  const sheet = findSheet(image)
+  const paper = options.crop && sheet ? paperBounds(image, sheet) : null
+  if (options.whiten || options.bw) evenLight(image, sheet)
+  const color = paperColor(image, sheet)
+  if (!color && !sheet && !isPrinted(image)) return null
+  if (options.edges && sheet) whitenEdges(image, sheet)
+  const holes = options.holes ? removeHoles(image, ppi) : 0
+  const isBilevel = cleanPixels(image, options, color)
+  return { isBilevel, holes, paper }
+}
+
+function isPrinted(image: PagePixels): boolean {
+  const histogram = histogramOf(lumaOf(image))
+  const most = Math.max(
+    ...Array.from(histogram.keys(), tone =>
+      histogram.subarray(Math.max(0, tone - 8), tone + 9).reduce((sum, count) => sum + count, 0)
+    )
+  )
+  return most > PRINTED * image.w * image.h
+}
