@@ -1,9 +1,10 @@
 // A scanned page for the layout analysis: its text made level, and the rules that only its picture has.
 import { median } from '../../common/median'
-import { overlaps, padRect, turnRect } from '../../common/rects'
+import { turnRect } from '../../common/rects'
 import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
-import { histogramOf, lumaOf, quantile, takeMarks } from '../scans/marks'
+import { findRules } from '../scans/full-rules'
+import { histogramOf, lumaOf, quantile } from '../scans/marks'
 import type { PageGeometry, Point, Rect } from '../types'
 import type { Glyph } from './glyphs'
 import type { Graphics } from './graphics'
@@ -16,20 +17,6 @@ const [AHEAD, STEEPEST] = [5, 0.1]
 const SCALE = 2
 /** How light paper is, and how much of such a page it is. */
 const [LIGHTEST_INK, PAPER_SHARE] = [150, 0.7]
-
-/** All in points: how far from a rule its paper is, and how thick the rule may be. */
-const BESIDE = 2.5
-const THICKEST = 4
-/** The shortest rules. Strokes of letters are shorter, unless they are in large type: those touch no other rule. */
-const ACROSS = 30
-const DOWN = 14
-const ALONE = 60
-/** How much darker a rule is than the paper on both sides. */
-const CONTRAST = 28
-/** So many pixels of a rule may be missing in a row. */
-const FADED_PX = 2
-/** Rules that end closer to each other meet. */
-const MEETS = 3
 
 /** Whether the page is little else than a picture. */
 export const isScan = ({ images }: Graphics, { w, h }: PageGeometry): boolean =>
@@ -103,46 +90,10 @@ export function scannedRules(
       y += right.y - origin.y
     }
   }
-  const across = linesIn(level, { w, h, step: 1, side: w }, ACROSS)
-  const upright = linesIn(level, { w, h, step: w, side: 1 }, DOWN)
-  const rules = [
-    ...across.map(({ x, y, w, h }) => ({ x, y: y + h / 2, w, h: 0 })),
-    ...upright.map(({ x, y, w, h }) => ({ x: x + w / 2, y, w: 0, h }))
-  ]
-  const meets = (rule: Rect) =>
-    rules.some(other => !other.w !== !rule.w && overlaps(padRect(rule, MEETS), padRect(other, 0.1)))
-  return rules.filter(rule => Math.max(rule.w, rule.h) >= ALONE || meets(rule))
-}
-
-/** Thin dark lines with paper on both sides, that run along `step`. */
-function linesIn(
-  luma: Uint8Array,
-  { w, h, step, side }: { w: number; h: number; step: number; side: number },
-  shortest: number
-): Rect[] {
-  const reach = BESIDE * SCALE
-  const [length, count] = step === 1 ? [w, h] : [h, w]
-  const found = new Uint8Array(luma.length)
-  for (let line = reach; line < count - reach; line++) {
-    const start = line * side
-    let [from, last] = [-1, -1]
-    for (let i = 0; i <= length; i++) {
-      const at = start + i * step
-      const isDark =
-        i < length &&
-        luma[at] + CONTRAST < luma[at - reach * side] &&
-        luma[at] + CONTRAST < luma[at + reach * side]
-      if (isDark) {
-        if (from < 0) from = i
-        last = i
-      } else if (from >= 0 && (i === length || i - last > FADED_PX)) {
-        if (last - from >= shortest * SCALE)
-          for (let k = from; k <= last; k++) found[start + k * step] = 1
-        from = -1
-      }
-    }
-  }
-  return takeMarks(found, w)
-    .map(({ x, y, w, h }) => ({ x: x / SCALE, y: y / SCALE, w: w / SCALE, h: h / SCALE }))
-    .filter(mark => Math.min(mark.w, mark.h) <= THICKEST)
+  return findRules(level, w, SCALE).map(({ x, y, w, h, isUpright }) => {
+    const [left, top, width, height] = [x, y, w, h].map(px => px / SCALE)
+    return isUpright
+      ? { x: left + width / 2, y: top, w: 0, h: height }
+      : { x: left, y: top + height / 2, w: width, h: 0 }
+  })
 }

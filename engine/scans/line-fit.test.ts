@@ -54,7 +54,7 @@ for (const { tilt, rotate } of [
       docs,
       'doc',
       0,
-      words.map((word, i) => ({ ...word, ...places[i] }))
+      words.map((word, i) => ({ ...word, ...places[i]! }))
     )
     docs.open('doc', docs.get('doc').save())
 

@@ -28,13 +28,15 @@ const LONGEST_PX = 4000
 /** In ems: how far letters reach over their baseline and under it, accents and brackets too. */
 const [ABOVE, BELOW] = [1.05, 0.4]
 /** The heights of letters in ems, for common typefaces. */
-const TALL = 0.7
-const SMALL = 0.48
+const TALL = 0.73
+const SMALL = 0.5
 /** From the descenders to the ascenders. */
-const ROW = 0.92
+const ROW = 0.95
 /** Letters as high as capitals, and those that reach under the baseline. */
 const IS_TALL = /[\p{Lu}\p{N}bdfhkl&?!%$€£]/u
 const IS_SMALL = /^[acemnorsuvwxz.,:]+$/
+/** What upright rules are taken for. */
+const LIKE_RULES = /^[|Il1!()[\]{}]{1,2}$/
 const HANGS = /[gjpqy,;()[\]{}Q]/
 /** Degrees by which a baseline that is as crooked as its page may seem to differ. */
 const NOISE = 3
@@ -61,6 +63,10 @@ const SAME_SIZE = 0.07
 const STEEP = 6
 /** The paper that belongs to a letter at each side, in ems: a scan blurs ink into it. */
 const BEARING = 0.03
+/** In points: smaller type comes in half sizes too. */
+const SMALL_TYPE = 8
+/** The share of the words whose needs count: some boxes hold a smudge. */
+const NEARLY_ALL = 0.97
 /** How far type may be enlarged, and lowered in ems, to hold all ink of its line. */
 const [LARGER, LOWER] = [1.25, 0.15]
 
@@ -96,13 +102,15 @@ interface Ink extends Span {
   bottom: number
   /** Its letters, without what only touches it. */
   marks: Mark[]
+  /** The upright rule of a table, taken for a letter. */
+  isRule?: boolean
 }
 
 /** What its ink says of a line. */
 interface Fitted {
   inks: Ink[]
-  /** The baseline's row at a column. */
-  baseAt: (column: number) => number
+  /** The baseline's row. */
+  base: number
   /** In pixels, of each word; all but a few have their line's. */
   sizes: number[]
   /** From the line's own pixels to the page's points. */
@@ -111,8 +119,12 @@ interface Fitted {
   angle: number
 }
 
-/** Where the words of each line lie. Everything is in page points. */
-export function fitLines(doc: OpenDocument, page: number, lines: RecognizedLine[]): WordPlace[][] {
+/** Where the words of each line lie, in page points; null for those that are the rules of a table. */
+export function fitLines(
+  doc: OpenDocument,
+  page: number,
+  lines: RecognizedLine[]
+): (WordPlace | null)[][] {
   if (!lines.length) return []
   const { w, h } = doc.geo(page)
   const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
@@ -122,8 +134,10 @@ export function fitLines(doc: OpenDocument, page: number, lines: RecognizedLine[
   const fitted = lines.map(line =>
     partsOf(line, skew).map(part => fitLine(picture, scale, part, skew))
   )
-  const sizeOf = usualSizes(fitted.flat())
-  return fitted.map(parts => parts.flatMap(part => placesOf(part, scale, sizeOf)))
+  const sizeOf = usualSizes(fitted.flat(), scale)
+  const measured = fitted.map(parts => parts.map(part => measure(part, scale, sizeOf)))
+  const room = roomFor(measured.flat(2))
+  return fitted.map((parts, i) => parts.flatMap((part, n) => placesOf(part, measured[i][n], room)))
 }
 
 const degreesOf = ([from, to]: [Point, Point]) =>
@@ -215,16 +229,16 @@ function fitLine(picture: Picture, scale: number, line: RecognizedLine, skew: nu
   const words = spans.map(({ text, from, to }) => ({ text, from: from - start, to: to - start }))
   const strip = { luma: cutOut(picture, w, h, toPicture), w, h, base, em, words }
   const inks = words.map((_, i) => inkOf(strip, i))
-  const { baseAt, slope } = baselineOf(strip, inks)
+  const row = baselineOf(strip, inks)
   return {
     inks,
-    baseAt,
-    sizes: sizesOf(strip, inks, baseAt),
+    base: row,
+    sizes: sizesOf(strip, inks, row),
     toPage: (column, row) => {
       const { x, y } = toPicture(column, row)
       return { x: x / scale, y: y / scale }
     },
-    angle: angle - (Math.atan(slope) * 180) / Math.PI
+    angle
   }
 }
 
@@ -263,7 +277,7 @@ function inkOf(strip: Strip, index: number): Ink {
   const right = Math.min(w, Math.ceil(word.to + BESIDE * em))
   const width = right - left
   const dark = inkIn(strip, left, right, word)
-  if (dark && /[\p{L}\p{N}]/u.test(word.text)) clearRules(dark, width, em)
+  if (dark) clearRules(dark, width, em)
   const found = (dark ? takeMarks(dark, width) : []).map(mark => ({ ...mark, x: mark.x + left }))
   const marks = found.filter(({ x, y, w: long, h: high }) => {
     if (Math.max(long, high) < SPECK * em || high > RULE * em) return false
@@ -273,8 +287,11 @@ function inkOf(strip: Strip, index: number): Ink {
     if (middle < base - 0.95 * em || middle > base + 0.3 * em) return false
     return ownerOf({ from: x, to: x + long }, words, em) === index
   })
-  // Too pale to tell: the recogniser's box must do.
-  if (!marks.length) return { ...word, marks, top: base - Math.round(TALL * em), bottom: base }
+  if (!marks.length) {
+    // Where the ink is too pale to tell, the recogniser's box must do.
+    const isRule = !!dark && LIKE_RULES.test(word.text)
+    return { ...word, marks, isRule, top: base - Math.round(TALL * em), bottom: base }
+  }
   const [from, to] = [
     Math.min(...marks.map(mark => mark.x)),
     Math.max(...marks.map(mark => mark.x + mark.w))
@@ -292,25 +309,26 @@ function inkOf(strip: Strip, index: number): Ink {
 /** Table rules and underlines often touch letters. Their blurred edges go with them. */
 function clearRules(dark: Uint8Array, width: number, em: number): void {
   const height = dark.length / width
+  const longest = RULE * em
   const edge = Math.ceil(SPECK * em)
-  const rules: [from: number, to: number][] = []
-  const find = (start: number, step: number, count: number, across: number, room: number[]) => {
-    for (let i = 0, run = 0; i <= count; i++)
-      if (i < count && dark[start + i * step]) run++
+  const rules: Rect[] = []
+  for (let y = 0; y < height; y++)
+    for (let x = 0, run = 0; x <= width; x++)
+      if (x < width && dark[y * width + x]) run++
       else {
-        const [before, after] = room.map(size => Math.min(size, edge))
-        for (let k = run > RULE * em ? run : 0; k > 0; k--) {
-          const at = start + (i - k) * step
-          rules.push([at - before * across, at + after * across])
-        }
+        if (run > longest) rules.push({ x: x - run, y: y - edge, w: run, h: 2 * edge + 1 })
         run = 0
       }
-  }
-  for (let y = 0; y < height; y++) find(y * width, 1, width, width, [y, height - 1 - y])
-  const rows = rules.length
-  for (let x = 0; x < width; x++) find(x, width, height, 1, [x, width - 1 - x])
-  for (const [i, [from, to]] of rules.entries())
-    for (let at = from; at <= to; at += i < rows ? width : 1) dark[at] = 0
+  for (let x = 0; x < width; x++)
+    for (let y = 0, run = 0; y <= height; y++)
+      if (y < height && dark[y * width + x]) run++
+      else {
+        if (run > longest) rules.push({ x: x - edge, y: y - run, w: 2 * edge + 1, h: run })
+        run = 0
+      }
+  for (const { x, y, w, h } of rules)
+    for (let row = Math.max(0, y); row < Math.min(height, y + h); row++)
+      dark.fill(0, row * width + Math.max(0, x), row * width + Math.min(width, x + w))
 }
 
 /** 1 for each pixel that differs from the word's paper, between two columns of the strip. */
@@ -349,26 +367,24 @@ function ownerOf({ from, to }: Omit<Span, 'text'>, words: Span[], em: number): n
   return owner
 }
 
-/** Most letters stand on the baseline; the lower edges of the others are farther from it. */
-function baselineOf({ base, em }: Strip, inks: Ink[]) {
+/** The baseline's row: most letters stand on it, and the lower edges of the others are farther away. */
+function baselineOf({ base, em }: Strip, inks: Ink[]): number {
   const feet = inks
     .flatMap(ink => ink.marks)
-    .filter(({ h }) => h >= LETTER * em)
-    .map(({ x, y, w, h }) => ({ x: x + w / 2, y: y + h }))
-    .filter(({ y }) => Math.abs(y - base) < ON_LINE * em)
-  const row = median(feet.map(({ y }) => y)) ?? base
-  return { baseAt: (_column: number) => row, slope: 0 }
+    .flatMap(({ y, h }) => (h >= LETTER * em ? y + h : []))
+    .filter(foot => Math.abs(foot - base) < ON_LINE * em)
+  return median(feet) ?? base
 }
 
 /** Each word's size in pixels: the line's, unless it is clearly set in another. */
-function sizesOf({ em }: Strip, inks: Ink[], baseAt: Fitted['baseAt']): number[] {
+function sizesOf({ em }: Strip, inks: Ink[], base: number): number[] {
   const own = inks.map(ink => {
     const letters = ink.text.replace(/[^\p{L}\p{N}]/gu, '')
     const tops = ink.marks.filter(({ h }) => h >= LETTER * em).map(({ y }) => y)
     if (!letters || !tops.length) return null
-    const rise = baseAt(ink.from) - Math.min(...tops)
+    const rise = base - Math.min(...tops)
     const isTall = IS_TALL.test(letters)
-    if (!isTall && !IS_SMALL.test(letters)) return null
+    if (!isTall && !IS_SMALL.test(ink.text)) return null
     return { isTall, size: rise / (isTall ? TALL : SMALL), letters: letters.length }
   })
   const sure = own.filter(it => it?.isTall)
@@ -379,8 +395,8 @@ function sizesOf({ em }: Strip, inks: Ink[], baseAt: Fitted['baseAt']): number[]
   return own.map(it => (it && Math.abs(it.size / size - 1) > OTHER_SIZE ? it.size : size))
 }
 
-/** Lines of nearly one size are set in one. */
-function usualSizes(lines: Fitted[]): (size: number) => number {
+/** In page points: lines of nearly one size are set in one, as type mostly is in whole points. */
+function usualSizes(lines: Fitted[], scale: number): (size: number) => number {
   const all = lines
     .flatMap(({ sizes, inks }) => sizes.map((size, i) => ({ size, n: inks[i].text.length })))
     .sort((a, b) => a.size - b.size)
@@ -395,59 +411,80 @@ function usualSizes(lines: Fitted[]): (size: number) => number {
     }
     const same = all.splice(best.from, best.to - best.from)
     const middle = median(same.flatMap(({ size, n }) => Array(n + 1).fill(size) as number[]))!
-    for (const { size } of same) usual.set(size, middle)
+    const points = middle / scale
+    const step = points < SMALL_TYPE ? 0.5 : 1
+    for (const { size } of same) usual.set(size, Math.max(1, step * Math.round(points / step)))
   }
-  return size => usual.get(size) ?? size
+  return size => usual.get(size)!
 }
 
-/**
- * Words on a line that slopes a little stay level, each a step higher or lower: readers of text take one
- * that slopes itself apart. All of a line are as large as the one needs that reaches farthest.
- */
-function placesOf(
-  { inks, baseAt, sizes, toPage, angle }: Fitted,
-  scale: number,
-  sizeOf: (size: number) => number
-): WordPlace[] {
+interface Measured {
+  /** The box of its ink, upright. */
+  box: Rect
+  /** In points along and across a level baseline, from its ink's corners. */
+  from: number
+  to: number
+  base: number
+  above: number
+  below: number
+  size: number
+}
+
+/** The direction in which a line's words are set: one that slopes a little has level ones, each a step higher or lower. */
+function directionOf({ angle }: Fitted) {
   const quarter = quarterOf(angle)
+  // Readers of text take words apart that slope themselves.
   const own = Math.abs(angle - quarter) < STEEP ? quarter : angle
   const radians = (own * Math.PI) / 180
-  const [cos, sin] = [Math.cos(radians), Math.sin(radians)]
-  const words = inks.map(({ from, to, top, bottom }, i) => {
-    const level = ({ x, y }: Point) => ({ along: x * cos - y * sin, across: x * sin + y * cos })
-    const corners = [from, to].flatMap(x => [top, bottom].map(y => level(toPage(x, y))))
-    const along = corners.map(corner => corner.along)
-    const across = corners.map(corner => corner.across)
-    const size = sizeOf(sizes[i]) / scale
-    const middle = (from + to) / 2
-    const base = level(toPage(middle, baseAt(middle))).across
+  return { angle: own, cos: Math.cos(radians), sin: Math.sin(radians) }
+}
+
+function measure(line: Fitted, scale: number, sizeOf: (size: number) => number): Measured[] {
+  const { inks, base, sizes, toPage, angle } = line
+  const { cos, sin } = directionOf(line)
+  const acrossOf = ({ x, y }: Point) => x * sin + y * cos
+  return inks.map(({ from, to, top, bottom }, i) => {
+    const corners = [from, to].flatMap(x => [top, bottom].map(y => toPage(x, y)))
+    const along = corners.map(({ x, y }) => x * cos - y * sin)
+    const across = corners.map(acrossOf)
+    const own = acrossOf(toPage((from + to) / 2, base))
+    const middle = toPage((from + to) / 2, (top + bottom) / 2)
+    const [length, height] = [(to - from) / scale, (bottom - top) / scale]
+    const [w, h] = quarterOf(angle) % 180 ? [height, length] : [length, height]
     return {
-      centre: toPage(middle, (top + bottom) / 2),
-      length: (to - from) / scale,
-      height: (bottom - top) / scale,
-      from: Math.min(...along) - BEARING * size,
-      to: Math.max(...along) + BEARING * size,
-      above: base - Math.min(...across),
-      below: Math.max(...across) - base,
-      base,
-      size
+      box: { x: middle.x - w / 2, y: middle.y - h / 2, w, h },
+      from: Math.min(...along),
+      to: Math.max(...along),
+      base: own,
+      above: own - Math.min(...across),
+      below: Math.max(...across) - own,
+      size: sizeOf(sizes[i])
     }
   })
-  const tallest = Math.max(...words.map(({ above, below, size }) => (above + below) / size))
-  const larger = Math.min(LARGER, Math.max(1, tallest / (GLYPH.ascent + GLYPH.descent)))
-  const deepest = Math.max(...words.map(({ below, size }) => below / size / larger))
+}
+
+/** How large each size must be set for its words to hold their ink: on a crooked page, that takes more. */
+function roomFor(words: Measured[]): Map<number, number> {
+  const needs = new Map<number, number[]>()
+  for (const { above, below, size } of words)
+    needs.set(size, [...(needs.get(size) ?? []), (above + below) / (GLYPH.ascent + GLYPH.descent)])
+  const enlarged = (size: number, all: number[]) => {
+    const most = all.sort((a, b) => a - b)[Math.floor(NEARLY_ALL * (all.length - 1))]
+    return Math.min(LARGER * size, Math.max(size, Math.ceil(2 * most) / 2))
+  }
+  return new Map(Array.from(needs, ([size, all]) => [size, enlarged(size, all)]))
+}
+
+function placesOf(line: Fitted, measured: Measured[], room: Map<number, number>) {
+  const { angle, cos, sin } = directionOf(line)
+  const words = measured.map(word => ({ ...word, size: room.get(word.size)! }))
+  const deepest = Math.max(...words.map(({ below, size }) => below / size))
   const lower = Math.min(LOWER, Math.max(0, deepest - GLYPH.descent))
-  return words.map(({ centre, length, height, ...word }) => {
-    const [w, h] = quarter % 180 ? [height, length] : [length, height]
-    const size = larger * word.size
+  return words.map(({ box, size, ...word }, i): WordPlace | null => {
+    if (line.inks[i].isRule) return null
+    const from = word.from - BEARING * size
     const base = word.base + lower * size
-    const baseline = {
-      x: word.from * cos + base * sin,
-      y: base * cos - word.from * sin,
-      angle: own,
-      length: word.to - word.from,
-      size
-    }
-    return { x: centre.x - w / 2, y: centre.y - h / 2, w, h, baseline }
+    const start = { x: from * cos + base * sin, y: base * cos - from * sin }
+    return { ...box, baseline: { ...start, angle, length: word.to + BEARING * size - from, size } }
   })
 }

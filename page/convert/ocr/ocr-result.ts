@@ -130,11 +130,14 @@ export function mapResult(result: OcrResult, matrix: Matrix): OcrResult {
   return { ...result, words, lines }
 }
 
-/** The result with the places that its words have in the picture, line by line. */
-export function withPlaces(result: OcrResult, places: WordPlace[][]): OcrResult {
+/** The result with the places that its words have in the picture, line by line; null for what is no word. */
+export function withPlaces(result: OcrResult, places: (WordPlace | null)[][]): OcrResult {
   const lines = result.lines.map((line, i) => ({
     ...line,
-    words: line.words.map((word, n) => ({ ...word, ...places[i]![n] }))
+    words: line.words.flatMap((word, n) => {
+      const place = places[i]![n]
+      return place ? { ...word, ...place } : []
+    })
   }))
   return { ...result, lines, words: lines.flatMap(line => line.words) }
 }

@@ -1,0 +1,70 @@
+// The rules of printed tables and forms: thin, straight and dark, with paper on both sides.
+import { overlaps, padRect } from '../../common/rects'
+import { type Mark, takeMarks } from './marks'
+
+interface FoundRule extends Mark {
+  isUpright: boolean
+}
+
+/** All in points: how far from a rule its paper is, and how thick the rule may be. */
+const BESIDE = 2.5
+const THICKEST = 3
+/** The shortest rules. Strokes of letters are shorter, unless they are in large type: those meet no other rule. */
+const ACROSS = 30
+const DOWN = 14
+const ALONE = 60
+/** How much darker a rule is than the paper on both sides. */
+const CONTRAST = 28
+/** So much of a rule, in points, may be missing in a row. */
+const FADED = 1
+/** Rules that end closer to each other meet. */
+const MEETS = 3
+
+/** `scale` is in pixels per point, as the places of the rules are in pixels. */
+export function findRules(luma: Uint8Array, width: number, scale: number): FoundRule[] {
+  const height = luma.length / width
+  const across = runsIn(luma, { length: width, count: height, step: 1, side: width }, ACROSS, scale)
+  const down = runsIn(luma, { length: height, count: width, step: width, side: 1 }, DOWN, scale)
+  const all = [across, down].flatMap((map, isUpright) =>
+    takeMarks(map, width)
+      // A crooked one is as thick as its pixels, not as its box.
+      .filter(({ w, h, area }) => area / Math.max(w, h) <= THICKEST * scale)
+      .map((mark): FoundRule => ({ ...mark, isUpright: isUpright === 1 }))
+  )
+  const meets = (rule: FoundRule) =>
+    all.some(
+      other => other.isUpright !== rule.isUpright && overlaps(padRect(rule, MEETS * scale), other)
+    )
+  return all.filter(rule => Math.max(rule.w, rule.h) >= ALONE * scale || meets(rule))
+}
+
+/** 1 for each pixel of the long thin runs of ink along `step`. */
+function runsIn(
+  luma: Uint8Array,
+  { length, count, step, side }: { length: number; count: number; step: number; side: number },
+  shortest: number,
+  scale: number
+): Uint8Array {
+  const reach = Math.round(BESIDE * scale)
+  const found = new Uint8Array(luma.length)
+  for (let line = reach; line < count - reach; line++) {
+    const start = line * side
+    let [from, last] = [-1, -1]
+    for (let i = 0; i <= length; i++) {
+      const at = start + i * step
+      const isDark =
+        i < length &&
+        luma[at] + CONTRAST < luma[at - reach * side] &&
+        luma[at] + CONTRAST < luma[at + reach * side]
+      if (isDark) {
+        if (from < 0) from = i
+        last = i
+      } else if (from >= 0 && (i === length || i - last > FADED * scale)) {
+        if (last - from >= shortest * scale)
+          for (let k = from; k <= last; k++) found[start + k * step] = 1
+        from = -1
+      }
+    }
+  }
+  return found
+}
