@@ -6,8 +6,8 @@ interface FoundRule extends Mark {
   isUpright: boolean
 }
 
-/** All in points: how far from a rule its paper is, and how thick the rule may be. */
-const BESIDE = 2.5
+/** All in points: how far from a rule its paper is, unless a letter stands there, and how thick the rule may be. */
+const BESIDE = [1.5, 2.5, 3.5]
 const THICKEST = 3
 /** The shortest rules. Strokes of letters are shorter, unless they are in large type: those meet no other rule. */
 const ACROSS = 30
@@ -45,17 +45,20 @@ function runsIn(
   shortest: number,
   scale: number
 ): Uint8Array {
-  const reach = Math.round(BESIDE * scale)
+  const steps = BESIDE.map(points => Math.round(points * scale))
+  const reach = Math.max(...steps)
+  const [near, middle, far] = steps.map(step => step * side)
   const found = new Uint8Array(luma.length)
   for (let line = reach; line < count - reach; line++) {
     const start = line * side
     let [from, last] = [-1, -1]
     for (let i = 0; i <= length; i++) {
       const at = start + i * step
+      const tone = luma[at] + CONTRAST
       const isDark =
         i < length &&
-        luma[at] + CONTRAST < luma[at - reach * side] &&
-        luma[at] + CONTRAST < luma[at + reach * side]
+        (tone < luma[at - near] || tone < luma[at - middle] || tone < luma[at - far]) &&
+        (tone < luma[at + near] || tone < luma[at + middle] || tone < luma[at + far])
       if (isDark) {
         if (from < 0) from = i
         last = i

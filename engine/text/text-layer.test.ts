@@ -50,7 +50,17 @@ test('a word is corrected where it stands', async () => {
   const replace = (x: number, from: string, to: string) =>
     OPS.replaceWord(docs, 'doc', 0, word('', x), from, to)
   assert.deepEqual([replace(300, 'tow', 'two'), replace(100, 'one', 'two')], [0, 0])
-  assert.equal(replace(100, 'tow', 'two'), 1)
+  const placeOf = (text: string) => {
+    const { base, size } = OPS.objects(docs, 'doc', 0).find(object => object.text?.trim() === text)!
+    return [...base!, size!].map(Math.round)
+  }
+  const before = placeOf('tow')
+  // The box of a doubtful word holds its ink, and says nothing of its line.
+  assert.equal(
+    OPS.replaceWord(docs, 'doc', 0, { ...word('', 101), w: 38, y: 102, h: 5 }, 'tow', 'two'),
+    1
+  )
+  assert.deepEqual(placeOf('two'), before)
   const printed = { x: 72, y: 62, w: 60, h: 12 }
   assert.equal(OPS.replaceWord(docs, 'doc', 0, printed, 'printed', 'painted'), 1)
   reopen()

@@ -48,7 +48,12 @@ export function replaceWord(
     replaceObjectText(doc, page, found.k, found.text)
     return 1
   }
-  const word = layerWords([{ ...rect, text: newText }])
+  const { base, angle = 0, size } = objects(doc, page)[found.k]
+  // On the line of the old word, and as high as that.
+  const length = Math.round(angle / 90) % 2 ? rect.h : rect.w
+  const baseline =
+    base && size ? { x: base[0], y: base[1], angle: -angle, length, size } : undefined
+  const word = layerWords([{ ...rect, text: newText, baseline }])
   editPage(doc, page, ctx => {
     const object = objectsOf(engine, ctx)[found.k]
     // At the old object's index, so that the reading order stays.

@@ -11,8 +11,8 @@ const INVISIBLE = 3
 
 const IN_GRAPHIC =
   'This text cannot be changed: it is part of a graphic that the page shows as a whole.'
-const IN_SCAN =
-  'This text cannot be changed: it is the invisible text behind a scan, whose words are a picture.'
+export const IN_SCAN =
+  'This text cannot be changed yet: its words are part of a scanned picture. “Make scanned text editable” turns them into text.'
 const IN_LETTERS =
   'This text cannot be changed: each of its letters is turned and stands for itself.'
 const IN_COLUMNS = 'This text cannot be changed: its lines run down the page.'

@@ -1,12 +1,13 @@
 // The tool "Edit text & pictures": its row, its keys and its context menu.
 import { app } from '../../core/app'
+import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { velm } from '../../core/velm'
 import type { ToolEvent } from '../../viewer/controller'
 import { ARROWS, registerTool, setTool } from '../../viewer/tools/tools'
 import { cachedBlocks, pageBlocks } from '../blocks/blocks'
-import { whyFixed } from '../blocks/other-text'
+import { IN_SCAN, whyFixed } from '../blocks/other-text'
 import { blockMenu, pasteMenu, shortcutFor } from '../objects/block-menu'
 import { canPaste, duplicateSel, pasteClip } from '../objects/copies'
 import { commitEdit, openEditor, openText } from '../text/editing'
@@ -58,7 +59,8 @@ async function openTextAt({ doc, i, x, y, e }: ToolEvent): Promise<void> {
   const block = blockAt(doc, i, x, y)
   if (block?.kind === 'text') return openText(doc, i, block, { x: e.clientX, y: e.clientY })
   const reason = await whyFixed(doc, i, x, y)
-  if (reason) app.toast(reason, 'info')
+  const wayOn = { label: 'Make editable', run: () => run('ocr-editable'), docId: doc.id }
+  if (reason) app.toast(reason, 'info', reason === IN_SCAN ? wayOn : undefined)
 }
 
 function context({ doc, i, x, y, e }: ToolEvent): void {

@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { after, test } from 'node:test'
+import { makePdf } from '../../tests/pdf'
+import { makePng } from '../../tests/picture-files'
+import { OPS } from '../ops'
+import { startDocuments } from '../testing'
+import { setGlyphlessFont } from '../text/text-layer'
+
+const docs = await startDocuments()
+after(() => docs.closeAll())
+setGlyphlessFont(readFileSync('fonts/GlyphLess.ttf'))
+
+const SIDE = 300
+/** The edges of a table's columns and rows, in points. */
+const [COLUMNS, ROWS] = [
+  [40, 140, 180, 260],
+  [60, 80, 100, 120]
+]
+const isOn = (edges: number[], place: number) => edges.some(edge => Math.abs(place - edge) < 0.5)
+const isIn = ([first, ...rest]: number[], place: number) =>
+  place > first - 0.5 && place < rest.at(-1)! + 0.5
+
+for (const slope of [0, 0.03])
+  test(`the rules of a scanned table are found, and its rows level, where lines fall by ${slope}`, async () => {
+    const middle = SIDE / 2
+    const scan = makePng(2 * SIDE, 2 * SIDE, (px, py) => {
+      const [dx, dy] = [(px + 0.5) / 2 - middle, (py + 0.5) / 2 - middle]
+      const [x, y] = [middle + dx + slope * dy, middle + dy - slope * dx]
+      const isRule = (isOn(COLUMNS, x) && isIn(ROWS, y)) || (isOn(ROWS, y) && isIn(COLUMNS, x))
+      const isLetter = ROWS.some(row => y > row + 8 && y < row + 14 && Math.floor(x) % 3 === 0)
+      return isRule || (isLetter && isIn(COLUMNS, x) && y < 120) ? [60, 60, 60] : [240, 238, 235]
+    })
+    const file = await makePdf([{ size: [SIDE, SIDE] }], async doc => {
+      const place = { x: 0, y: 0, width: SIDE, height: SIDE }
+      doc.getPage(0).drawImage(await doc.embedPng(scan), place)
+    })
+    docs.open('doc', file)
+    const words = ROWS.slice(0, 3).flatMap(row =>
+      COLUMNS.slice(0, 3).map((column, i) => {
+        const [x, y] = [column + 5, row + 14]
+        const lower = slope * (x + 10 - middle)
+        return { text: `${row}-${i}`, x: x - slope * (y - middle), y: y - 8 + lower, w: 20, h: 10 }
+      })
+    )
+    OPS.addOcrText(docs, 'doc', 0, words)
+    const { rules } = await OPS.pageSource(docs, 'doc', 0)
+    const places = (side: 'x' | 'y', size: 'w' | 'h') =>
+      rules
+        .filter(rule => !rule[size])
+        .map(rule => Math.round(rule[side]))
+        .sort((a, b) => a - b)
+    assert.deepEqual([places('x', 'w'), places('y', 'h')], [COLUMNS, ROWS])
+  })
