@@ -167,7 +167,6 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a full screen to open with', set('catalog', '/PageMode/FullScreen'), OTHER],
   ['another order of the Tab key', set('page', '/Tabs/S'), added('tabOrder')],
 
-  ['another look for a name that nothing uses', set('resources', '/Spare 18 0 R', 'XObject'), ok()],
 
   // A certification draws its own line.
   ['an answer under level 2', fill, added('answers'), { certify: 2 }],
@@ -185,6 +184,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a smaller crop box from the parent', set('pages', '/CropBox[0 0 612 600]'), PAGES],
   ['a second page', set('pages', '/Count 2/Kids[3 0 R 3 0 R]'), PAGES],
   ['a layer switched on', set('catalog', '/OFF[]', 'OCProperties', 'D'), PAGES],
+  ['another look for a name that nothing uses', set('resources', '/Spare 18 0 R', 'XObject'), PAGES],
   ['an object for a reference that led nowhere', file => file.set(99, file.dict(ref('look')), FORGED), PAGES],
 
   // Names that the page uses, and that nothing defined.
@@ -295,7 +295,9 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['text that poses as a highlight', set('typed', '/Subtype/Highlight'), set('typed', file => look(file, says('Eve'))), /^warn .*that were signed/],
     ['a script that poses as a note', file => { const { num } = file.add(entries('/Subtype/Text/Rect[0 0 9 9]/Length 6'), toBytes('wait()')); setAnnots(file, [...annots(file), new Ref(num)]); set('catalog', `/OpenAction<</S/JavaScript/JS ${num} 0 R>>`)(file) }, file => { const poser = annots(file).find(annot => file.stream(annot)) as Ref; file.set(poser.num, file.dict(poser), toBytes('play()')) }, OTHER],
     ['page labels that pose as a field', both(firstField(file => file.add(entries('/FT/Tx/T(labels)/Kids[]'))), file => set('catalog', `/PageLabels ${(file.list(file.dict(file.catalog.get('AcroForm')).get('Fields'))[0] as Ref).num} 0 R`)(file)), file => { const [poser] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')); const kid = file.add(entries('/Kids[]/Nums[0<</P(9)>>]')); changeDict(file, poser as Ref, [], dict => dict.set('Kids', [kid])) }, FORM],
-    ['a drawing that an unused one shares', set('look', '/Resources<</XObject<</Unused 19 0 R>>/Pattern<</P 19 0 R>>>>'), file => file.setCompressed(ref('whiteLook').num, file.dict(ref('whiteLook')), says('Eve')), /^warn .*that were signed/],
+    ['a drawing that an unused one shares', set('look', '/Resources<</XObject<</Unused 19 0 R>>/Pattern<</P 19 0 R>>>>'), file => file.setCompressed(ref('whiteLook').num, file.dict(ref('whiteLook')), says('Eve')), PAGES],
+    ['another look in the store of the form', set('catalog', '/DR<</XObject<</FRM 15 0 R>>>>', 'AcroForm'), set('catalog', '/DR<</XObject<</FRM 18 0 R>>>>', 'AcroForm'), ok()],
+    ['a name for content that not every reader can read', file => file.set(ref('emptyLook').num, new Map([...file.dict(ref('emptyLook'))].filter(([key]) => key !== 'Resources')).set('Filter', '/JPXDecode'), toBytes('/F6 9 Tf')), set('resources', '/F6 5 0 R', 'Font'), RESOURCES],
     ['another font for the answers to come', both(set('blank', '/DA(/F7 9 Tf)'), fonts('/F7 5 0 R')), fonts(LYING_FONT.replace('F9', 'F7')), FORM],
     ['a font that a text box was waiting for', set('typed', '/AP null/DA(/F7 9 Tf)'), fonts('/F7 5 0 R'), RESOURCES],
     ['a clause that was struck out', set('typed', '/Subtype/StrikeOut'), remove('typed'), /^warn .*that were signed/],

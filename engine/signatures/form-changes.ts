@@ -192,7 +192,8 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
           key => !(FLAGS.includes(key) && isFlags(old, before, key) && isFlags(now, after, key))
         )
         .filter(
-          key => key !== 'DR' || resourceChange(values, before.get(key), after.get(key), usedNames)
+          key =>
+            key !== 'DR' || resourceChange(values, before.get(key), after.get(key), usedNames, true)
         )
         // Some programs blank out the description of each field that they fill in.
         .filter(key => !(isAnswered && key === 'TU' && !textOf(now, after.get('TU'))))
@@ -340,7 +341,7 @@ function entryChanges(
         ? 'upkeep'
         : 'form',
     DR() {
-      const change = resourceChange(values, before.get('DR'), after.get('DR'), usedNames)
+      const change = resourceChange(values, before.get('DR'), after.get('DR'), usedNames, true)
       return change === 'pages' ? 'form' : change
     },
     DA: () => (before.has('DA') || drawn.some(it => !old.inherited(it, 'DA')) ? 'form' : 'upkeep'),
