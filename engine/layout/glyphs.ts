@@ -177,7 +177,10 @@ function mendSizes(glyphs: Glyph[]): void {
   }
 }
 
-/** Turns three or more ideographs that stand close below each other into a line that runs down. */
+/**
+ * Turns three or more ideographs that stand close below each other into a line that runs down. On a page with
+ * such a line two are enough.
+ */
 function markVertical(glyphs: Glyph[]): void {
   const isBelow = (above: Glyph, glyph?: Glyph) => {
     if (!glyph || glyph.angle || above.angle) return false
@@ -185,11 +188,15 @@ function markVertical(glyphs: Glyph[]): void {
     const step = glyph.base - above.base
     return Math.abs(glyph.x - above.x) < 0.7 * size && step > 0.3 * size && step < 1.7 * size
   }
+  const columns: Glyph[][] = []
   for (let from = 0, to = 1; from < glyphs.length; from = to++) {
     while (isBelow(glyphs[to - 1], glyphs[to])) to++
-    if (to - from < 3) continue
+    if (to - from < 2) continue
     const column = glyphs.slice(from, to)
-    if (2 * column.filter(({ text }) => isCjk(text)).length < column.length) continue
+    if (2 * column.filter(({ text }) => isCjk(text)).length >= column.length) columns.push(column)
+  }
+  if (!columns.some(column => column.length > 2)) return
+  for (const column of columns) {
     const base = -(column[0].x + 0.2 * column[0].look.size)
     for (const glyph of column) {
       const { size } = glyph.look
