@@ -206,6 +206,7 @@ class Reflow {
       }))
     )
     if (this.rtl) x -= sum(widths.slice(count, pieces.length))
+    if (this.rtl && align === RIGHT && !stretch) x += this.offsetOf(pieces[0], x + sum(widths))
     const placed = ordered.flatMap(({ piece, w }) => {
       x += w
       const isHidden = piece.text === SOFT_HYPHEN && !(hasHyphen && piece === pieces[count - 1])
@@ -214,6 +215,14 @@ class Reflow {
     const line = this.add(placed, paragraph, start)
     if (start && !this.resets) line.indentedBy = this.flowingLine(paragraph[start]!.owner.line)
     return end
+  }
+
+  /** What puts the first word of a right-to-left line exactly where it was: lines end a little apart. */
+  private offsetOf(first: Piece | undefined, right: number): number {
+    const { x, w, line } = first?.owner ?? { x: 0, w: 0 }
+    const offset = x + w - right
+    const wasFirst = first?.intact && first.owner === line?.clusters[0]
+    return wasFirst && Math.abs(offset) < 0.05 * line!.size ? offset : 0
   }
 
   /** Where a line starts when it is flush left. */
