@@ -26,7 +26,6 @@ export class PageThings {
   readonly page: Area
   /** From PDF space to the page's upper left corner, with y upwards. */
   readonly frame: Matrix
-  private readonly clips = new Map<unknown, Bounds>()
 
   /** `upright` turns PDF space so that the page stands as it shows. */
   constructor(
@@ -48,12 +47,6 @@ export class PageThings {
     return { left, top: -top, right, bottom: -bottom }
   }
 
-  private clipOf(k: number): Bounds {
-    const { state } = this.glyphs.stream.content.objects[k]
-    if (!this.clips.has(state.settings)) this.clips.set(state.settings, clipBoxOf(state))
-    return this.clips.get(state.settings)!
-  }
-
   private boundsAt(k: number): Bounds {
     const { m, mem } = this.glyphs.engine
     const ptr = mem.scratch
@@ -66,7 +59,7 @@ export class PageThings {
   objectAt(k: number): PageThing | undefined {
     const { type, state } = this.glyphs.stream.content.objects[k]
     if (type === OBJECT.text) return this.textAt(k)
-    const shown = common(this.boundsAt(k), this.clipOf(k))
+    const shown = common(this.boundsAt(k), clipBoxOf(state))
     if (shown.right < shown.left || shown.top < shown.bottom || !state.alphas[0]) return undefined
     const kind = type === OBJECT.path ? 'path' : 'picture'
     return { ...this.areaOf(shown), k, kind, isRunning: this.isRunning(k) }
@@ -123,7 +116,7 @@ export class PageThings {
     // A shading fills its whole clip.
     if (stream.content.objects[k].type === OBJECT.shading) return true
     const { left, bottom, right, top } = this.boundsAt(k)
-    const clip = this.clipOf(k)
+    const clip = clipBoxOf(stream.content.objects[k].state)
     const leaves =
       left + x < clip.left ||
       right + x > clip.right ||

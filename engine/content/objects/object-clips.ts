@@ -35,20 +35,31 @@ export function isClipped(engine: PdfEngine, object: number): boolean {
   return false
 }
 
+const EVERYWHERE: Bounds = { left: -Infinity, bottom: -Infinity, right: Infinity, top: Infinity }
+const clipBoxes = new WeakMap<object, Bounds>()
+
 /**
  * The box in PDF space that the clipping paths of a graphics state have in common. It is read from the
  * content stream, because PDFium forgets a clipping rectangle that cuts nothing off an object.
  */
 export function clipBoxOf({ settings }: GraphicsState): Bounds {
-  const box = { left: -Infinity, bottom: -Infinity, right: Infinity, top: Infinity }
-  for (let at = settings; at; at = at.before) {
-    if (!at.pathCtm) continue
-    const ctm = at.pathCtm
-    const path = boundsOf(pointsOf(at.text).map(([x, y]) => apply(ctm, x, y)))
-    box.left = Math.max(box.left, path.left)
-    box.bottom = Math.max(box.bottom, path.bottom)
-    box.right = Math.min(box.right, path.right)
-    box.top = Math.min(box.top, path.top)
+  // Thousands of objects may share a long way back to the last clip.
+  const unread = []
+  let at = settings
+  for (; at && !clipBoxes.has(at); at = at.before) unread.push(at)
+  let box = at ? clipBoxes.get(at)! : EVERYWHERE
+  for (const operation of unread.reverse()) {
+    const { pathCtm, text } = operation
+    if (pathCtm) {
+      const path = boundsOf(pointsOf(text).map(([x, y]) => apply(pathCtm, x, y)))
+      box = {
+        left: Math.max(box.left, path.left),
+        bottom: Math.max(box.bottom, path.bottom),
+        right: Math.min(box.right, path.right),
+        top: Math.min(box.top, path.top)
+      }
+    }
+    clipBoxes.set(operation, box)
   }
   return box
 }
