@@ -16,7 +16,7 @@ bridge.fonts = async () => []
 const doc = new Doc()
 
 const placeOf = async (word: string): Promise<Rect> =>
-  (await doc.engine.call('search', doc.id, 0, word, 0))[0].rects[0]
+  unionRects((await doc.engine.call('search', doc.id, 0, word, 0))[0].rects)
 
 const CASES: [name: string, from: string, to: string, follows: boolean][] = [
   ['moves with it', 'alpha', 'a', true],
@@ -58,6 +58,39 @@ for (const [name, from, to, follows] of CASES)
       )
     if (from === 'alpha') assert.ok(Math.abs(now.x - had.x) > 3)
   })
+
+test('a highlight goes with its words to the next line, and takes in what is written between them', async () => {
+  const lines = [
+    'some words in a line that is long',
+    'and then our site follows in it',
+    'to the end'
+  ]
+  const content = lines.map((words, i) => `BT /F1 10 Tf 20 ${250 - 12 * i} Td (${words}) Tj ET`)
+  await doc.open(await drawnPdf({ content: content.join(' ') }))
+  doc.invalidate('all')
+  const rect = toE(await placeOf('our site'))
+  const record = { id: 'mark', type: HIGHLIGHT, rect, segmentRects: [rect], color: '#ffff00' }
+  await doc.engine.call('createAnnot', doc.id, 0, record)
+  for (const [from, to, marked] of [
+    ['then', 'then, a good deal later,', ['our', 'site']],
+    ['our site', 'our new site', ['our', 'new site']]
+  ] as const) {
+    const [block] = (await pageBlocks(doc, 0)).blocks
+    const text = runText(await blockRuns(doc, 0, block)).replace(from, to)
+    await withMarksOnWords(doc, [0], () => changeBlock(doc, 0, block, { runs: [{ text }] }))
+    await doc.open(await doc.saveBytes())
+    doc.invalidate('all')
+    const [mark] = await doc.engine.call('annots', doc.id, 0)
+    const wanted = await Promise.all(marked.map(placeOf))
+    const found = mark.segmentRects!.map(fromE)
+    assert.equal(found.length, wanted.length, JSON.stringify(found))
+    // Letters without ascenders are less high than their line.
+    for (const [i, { x, y, w, h }] of found.entries()) {
+      const by = [x - wanted[i].x, w - wanted[i].w, y + h - wanted[i].y - wanted[i].h]
+      assert.ok(Math.hypot(...by) < 1, String(by))
+    }
+  }
+})
 
 test('a link goes with its words to the next line', async () => {
   const lines = [
