@@ -16,7 +16,7 @@ import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
 import { pack } from './packing'
 import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
-import { isScan, levelText, scannedRules, slopeOf } from './scanned-paper'
+import { evenSizes, isScan, levelText, scannedRules, slopeOf } from './scanned-paper'
 import type { Fill, PackedSource, Phrase, SourceOptions, SourcePicture } from './source-types'
 import { unseenText } from './unseen-text'
 
@@ -49,6 +49,7 @@ export async function pageSource(
     if (glyphs.length && isScan(graphics, geo)) {
       const slope = asShown ? 0 : slopeOf(glyphs)
       if (slope) levelText(glyphs, slope, geo)
+      evenSizes(glyphs)
       graphics.rules.push(...scannedRules(doc, page, { geo, turns, slope }))
     }
     const { rules, fills } = graphics

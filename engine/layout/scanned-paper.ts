@@ -4,15 +4,19 @@ import { turnRect } from '../../common/rects'
 import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import { findRules } from '../scans/full-rules'
+import { heightOf } from '../scans/line-fit'
 import { histogramOf, lumaOf, quantile } from '../scans/marks'
 import type { PageGeometry, Point, Rect } from '../types'
 import type { Glyph } from './glyphs'
 import type { Graphics } from './graphics'
+import type { Look } from './source-types'
 
 /** The share of the page that the picture of a scan covers at least. */
 const SCAN_COVER = 0.5
 /** The slope is measured over so many words, and is no larger. */
 const [AHEAD, STEEPEST] = [5, 0.1]
+/** Sizes of a line that differ by this factor were taken from its words' ink: the size is this share of its height. */
+const [UNEVEN, INK_SHARE] = [1.15, 0.9]
 /** Pixels per point in which rules are looked for. */
 const SCALE = 2
 /** How light paper is, and how much of such a page it is. */
@@ -60,6 +64,44 @@ export function levelText(glyphs: Glyph[], slope: number, { w, h }: PageGeometry
       glyph.x += slope * (base - h / 2)
       glyph.base -= slope * (x - w / 2)
     }
+}
+
+/**
+ * Some text layers set each word as high as its own ink, so that "not" is smaller than the words beside it.
+ * Gives each line of such a layer one size.
+ */
+export function evenSizes(glyphs: Glyph[]): void {
+  const lines: Glyph[][][] = []
+  let last: ReturnType<typeof wordsOf>[number] | undefined
+  for (const next of wordsOf(glyphs).filter(({ word }) => word[0].look.invisible)) {
+    const isOnLine =
+      last && next.x > last.x && Math.abs(next.base - last.base) < next.word[0].look.size / 2
+    if (isOnLine) lines.at(-1)!.push(next.word)
+    else lines.push([next.word])
+    last = next
+  }
+  const telling = lines.filter(({ length }) => length > 2)
+  const isUneven = (words: Glyph[][]) => {
+    const sizes = words.map(([{ look }]) => look.size)
+    return Math.max(...sizes) > UNEVEN * Math.min(...sizes)
+  }
+  if (2 * telling.filter(isUneven).length <= telling.length) return
+  const looks = new Map<string, Look>()
+  const keys = new Map<Look, number>()
+  for (const words of lines) {
+    const ems = words.flatMap(word => {
+      const text = word.map(({ text }) => text).join('')
+      return word.map(({ look }) => look.size / INK_SHARE / heightOf(text))
+    })
+    const size = Math.max(1, Math.round(median(ems)!))
+    for (const glyph of words.flat()) {
+      const { look } = glyph
+      if (!keys.has(look)) keys.set(look, keys.size)
+      const key = `${keys.get(look)} ${size}`
+      if (!looks.has(key)) looks.set(key, { ...look, size })
+      glyph.look = looks.get(key)!
+    }
+  }
 }
 
 /** The rules in the picture of a scan whose lines have this slope, as they lie once it is level. */

@@ -243,7 +243,7 @@ function fitLine(picture: Picture, scale: number, line: RecognizedLine, skew: nu
 }
 
 /** How high this text is, in ems. */
-function heightOf(text: string): number {
+export function heightOf(text: string): number {
   const letters = text.replace(/[^\p{L}\p{N}]/gu, '')
   if (!letters) return 1
   return (IS_TALL.test(letters) ? TALL : SMALL) + (HANGS.test(text) ? ROW - TALL : 0)
