@@ -47,10 +47,24 @@ const LINE_END = '(?:[ \\t]*[\\r\\n]\\s*)?'
 /** U+FFFE stands for a hyphen that the engine has found at a line's end. */
 const DIVIDED = `(?:[${SILENT}\\ufffe]\\s*|[-‐][ \\t]*[\\r\\n]\\s*)?`
 
+/** The Thai and Lao vowel "am", its two halves, and the tone marks that may stand between them. */
+const AM = [
+  ['\u0e33', '\u0e4d', '\u0e32', '\u0e48\u0e49\u0e4a\u0e4b'],
+  ['\u0eb3', '\u0ecd', '\u0eb2', '\u0ec8\u0ec9\u0eca\u0ecb']
+] as const
+
+/** Many files have the halves in place of the vowel. */
+const withWholeVowels = (text: string) =>
+  AM.reduce(
+    (text, [am, ring, aa, tones]) =>
+      text.replace(new RegExp(`${ring}([${tones}]?)${aa}`, 'g'), `$1${am}`),
+    text
+  )
+
 interface Forms {
   /** The characters that stand for one letter. */
   letters: Map<string, string>
-  /** The characters that stand for several. */
+  /** The sources of what else may stand for several letters, mostly one character. */
   ligatures: Map<string, string>
   /** The Greek letters that differ only in their accents. */
   greek: Map<string, string>
@@ -78,6 +92,9 @@ function readForms(): Forms {
     // Texts use no others of the Arabic ligatures.
     else if (char < '\ufb07' || char > '\ufef4') add(forms.ligatures, plain, char)
   })
+  for (const [plain, chars] of forms.ligatures) forms.ligatures.set(plain, `[${chars}]`)
+  for (const [am, ring, aa, tones] of AM)
+    for (const tone of tones) forms.ligatures.set(tone + am, ring + tone + aa)
   const greek: [number, number][] = [
     [0x386, 0x3ce],
     [0x1f00, 0x1ffc]
@@ -97,6 +114,8 @@ const LONGEST_LIGATURE = 4
 
 function letterSource(char: string, matchCase: boolean): string {
   if (!matchCase && /[iIıİ]/.test(char)) return '[iıİｉ]\\u0307?'
+  const vowel = AM.find(([am]) => am === char)
+  if (vowel) return `(?:${char}|${vowel[1]}${vowel[2]})`
   const greek = matchCase ? undefined : forms().greek.get(bareGreek(char))
   if (greek) return `[${greek}][\\u0300-\\u0345]*`
   const alike = LOOK_ALIKES.find(set => set.test(char))
@@ -133,7 +152,7 @@ function spellings(chars: string[], options: WordOptions): string[] {
     const rest = chars.slice(i + 1)
     const ligature = forms().ligatures.get(chars.slice(0, i + 1).join(''))
     if (i && !ligature) return []
-    const own = i ? `[${ligature}]` : letterSource(chars[0]!, options.matchCase)
+    const own = i ? ligature! : letterSource(chars[0]!, options.matchCase)
     const joint = rest.length && !options.inLine ? jointSource(chars[i]!, rest[0]!) : ''
     return spellings(rest, options).map(other => own + signsAfter(chars[i]!) + joint + other)
   })
@@ -168,7 +187,8 @@ function sourceOf(chars: string[], options: WordOptions): string {
 
 /** Any run of white space stands for any other. The expression isn't global. */
 export function wordsPattern(words: string, options: WordOptions): RegExp {
-  const typed = withPlainForms(words).normalize('NFC').trim().replace(/\s+/g, ' ')
+  const plain = withWholeVowels(withPlainForms(words).normalize('NFC'))
+  const typed = plain.trim().replace(/\s+/g, ' ')
   const chars = [...(typed.replace(NEEDLESS, '') || typed)]
   const { matchCase, wholeWords } = options
   const isBounded = (edge = '') => wholeWords && !IS_UNSPACED.test(edge)

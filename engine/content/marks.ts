@@ -21,6 +21,7 @@ export function nameOf({ m, mem }: PdfEngine, mark: number): string {
 }
 
 const TEXT_PARAM = 3
+const [utf16, utf8] = ['utf-16be', 'utf-8'].map(encoding => new TextDecoder(encoding))
 
 function bytesOf({ m, mem }: PdfEngine, mark: number, key: string): Uint8Array {
   return mem.with(4, needed => {
@@ -37,8 +38,7 @@ function bytesOf({ m, mem }: PdfEngine, mark: number, key: string): Uint8Array {
 export function textParam(engine: PdfEngine, mark: number, key: string): string | undefined {
   if (engine.m.FPDFPageObjMark_GetParamValueType(mark, key) !== TEXT_PARAM) return undefined
   const bytes = bytesOf(engine, mark, key)
-  const encoding = bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : 'utf-8'
-  return new TextDecoder(encoding).decode(bytes)
+  return (bytes[0] === 0xfe && bytes[1] === 0xff ? utf16 : utf8).decode(bytes)
 }
 
 export function mcidOf({ m, mem }: PdfEngine, mark: number): number | undefined {

@@ -36,31 +36,38 @@ const MAX_DEPTH = 12
 
 /** The ActualText of each text object that stands in one. */
 export function actualTexts(engine: PdfEngine, page: { pagePtr: number }): Map<number, ActualText> {
-  const spans = new Map<number, Span | null>()
+  /** What PDFium's marks say; null for those without an ActualText. */
+  const said = new Map<number, string | null>()
+  const spans = new Map<number, Span>()
   const texts = new Map<number, Span>()
+  const textOf = (mark: number) => {
+    let text = said.get(mark)
+    if (text === undefined) {
+      text = textParam(engine, mark, 'ActualText') ?? null
+      said.set(mark, text)
+    }
+    return text
+  }
   const walk = (objects: number[], outer: Matrix, depth: number) => {
     for (const object of objects) {
       const type = engine.m.FPDFPageObj_GetType(object)
       if (type === OBJECT.form && depth < MAX_DEPTH)
         walk(objectsOfForm(engine, object), multiply(matrixOf(engine, object), outer), depth + 1)
       if (type !== OBJECT.text) continue
-      const mark = marksOf(engine, object).findLast(mark => hasActualText(engine, mark))
-      if (!mark || spans.get(mark) === null) continue
+      const mark = marksOf(engine, object).findLast(mark => textOf(mark) !== null)
+      const text = mark && textOf(mark)
+      if (!text || !isOneCluster(text)) continue
+      const placed = { text, ...placeOf(engine, object, outer) }
       const span = spans.get(mark)
-      const text = span?.text ?? textParam(engine, mark, 'ActualText')!
-      const placed = isOneCluster(text) ? { text, ...placeOf(engine, object, outer) } : null
-      if (span && placed) addTo(span, placed)
+      if (span) addTo(span, placed)
       else spans.set(mark, placed)
-      if (placed) texts.set(object, span ?? placed)
+      texts.set(object, span ?? placed)
     }
   }
   walk(objectsOf(engine, page), IDENTITY, 0)
   for (const [object, { isBroken }] of texts) if (isBroken) texts.delete(object)
   return texts
 }
-
-const hasActualText = ({ m }: PdfEngine, mark: number) =>
-  m.FPDFPageObjMark_GetParamValueType(mark, 'ActualText') > 0
 
 /** Others are several words, whose text can't be shared out among their glyphs, hyphens and dots of leaders. */
 const isOneCluster = (text: string) => /^[\p{L}\p{M}\p{N}\u200c\u200d]+$/u.test(text)
