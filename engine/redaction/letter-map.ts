@@ -49,7 +49,7 @@ const DEEP = 0.5
 /** The size of the largest dot or accent, as a share of a capital's height. */
 const SMALL = 0.42
 
-/** Null where there is nothing but paper. The tone of paper is that which prevails in the area. */
+/** Null where there is nothing but paper. The tone of paper is that which prevails round the area. */
 export function lettersIn(picture: PagePixels, area: Rect): LetterMap | null {
   const { w, h } = picture
   const inner = {
@@ -59,13 +59,19 @@ export function lettersIn(picture: PagePixels, area: Rect): LetterMap | null {
     bottom: Math.min(h, Math.round(area.y + area.h))
   }
   if (inner.left >= inner.right || inner.top >= inner.bottom) return null
-  const depths = depthsOf(picture, inner)
+  const lineHeight = Math.min(inner.right - inner.left, inner.bottom - inner.top)
+  // Bold letters may fill most of an area that fits them closely.
+  const depths = depthsOf(picture, {
+    left: Math.max(0, inner.left - lineHeight),
+    top: Math.max(0, inner.top - Math.round(lineHeight / 4)),
+    right: Math.min(w, inner.right + lineHeight),
+    bottom: Math.min(h, inner.bottom + Math.round(lineHeight / 4))
+  })
   const depth = inkDepth(depths, w, inner)
   if (depth < LEAST_CONTRAST) return null
   const from = Math.min(SURELY_INK, INK_FROM * depth)
   const labels = new Int32Array(w * h)
   for (let i = 0; i < labels.length; i++) if (depths[i] > from) labels[i] = INK
-  const lineHeight = Math.min(inner.right - inner.left, inner.bottom - inner.top)
   limitToPaper(labels, w, h, inner, THICK * lineHeight)
   takeRules(labels, w, h, lineHeight)
   takeSolids(labels, w, h, Math.max(4, SOLID * lineHeight))
