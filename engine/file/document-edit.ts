@@ -21,8 +21,8 @@ export function editDocument<T>(
   return result
 }
 
-/** Applies the changes made to a `readableFile` to the document, whose pages keep their sizes, rotations and labels. */
-export function putChanges(doc: OpenDocument, copy: EditedFile): void {
+/** Applies the changes made to a `readableFile` to the document; for `samePages` see `editDocument`. */
+export function putChanges(doc: OpenDocument, copy: EditedFile, samePages = true): void {
   const put = (file: EditedFile) => {
     // The document may have got new objects of its own meanwhile.
     const newRefs = new Map<number, Ref>()
@@ -31,7 +31,7 @@ export function putChanges(doc: OpenDocument, copy: EditedFile): void {
     for (const [num, { value, data }] of copy.changed)
       file.set(newRefs.get(num)?.num ?? num, mapValue(value, renumber), data)
   }
-  editDocument(doc, put, true)
+  editDocument(doc, put, samePages)
 }
 
 /** Changes the dictionary at this path of keys from the document catalog; see `changeDict`. */

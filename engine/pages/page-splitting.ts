@@ -1,22 +1,29 @@
 // One page becomes several: tiles of a large sheet, or the two halves of a scanned spread.
+import { putChanges, readableFile } from '../file/document-edit'
+import { pagesOf, setPages } from '../file/page-tree'
 import type { OpenDocument } from '../open-document'
+import { pacer } from '../pacing'
+import { ContentRedactor } from '../redaction/redactor'
 import type { Rect } from '../types'
 import { boxEntry, pageRectToPdf } from './page-boxes'
+import { moveLabelRanges } from './page-labels'
 import { grayAt, renderSmall } from './page-measures'
-import { editPages } from './page-order'
+import { pageNumbers } from './page-order'
+import { dropUnseen, partOfContent } from './part-content'
 import { splitAnnots } from './split-annots'
 
 /** Cuts pages into equal tiles, a page each; answers how many pages they became. */
-export function splitPages(
+export async function splitPages(
   doc: OpenDocument,
   pages: number[],
   columns: number,
   rows: number,
-  rightToLeft = false
-): number {
+  rightToLeft = false,
+  progress?: number
+): Promise<number> {
   const tiles = columns * rows
   if (tiles < 2) return 0
-  return split(doc, pages, page => {
+  const cut = (page: number) => {
     const { w, h } = doc.geo(page)
     const [tileW, tileH] = [w / columns, h / rows]
     return Array.from({ length: tiles }, (_, tile) => {
@@ -24,18 +31,20 @@ export function splitPages(
       const x = (rightToLeft ? columns - 1 - column : column) * tileW
       return { x, y: Math.floor(tile / columns) * tileH, w: tileW, h: tileH }
     })
-  })
+  }
+  return split(doc, pages, cut, progress)
 }
 
 /** Cuts scanned spreads at their folds, found now unless `known`; answers them in page order. */
-export function splitAtFold(
+export async function splitAtFold(
   doc: OpenDocument,
   pages: number[],
   swap = false,
-  known?: Map<number, number>
-): number[] {
+  known?: Map<number, number>,
+  progress?: number
+): Promise<number[]> {
   const folds: number[] = []
-  split(doc, pages, page => {
+  const cut = (page: number) => {
     const fold = Math.round(known?.get(page) ?? foldOf(doc, page))
     const { w, h } = doc.geo(page)
     const halves = [
@@ -44,52 +53,60 @@ export function splitAtFold(
     ]
     folds.push(fold)
     return swap ? halves.reverse() : halves
-  })
+  }
+  await split(doc, pages, cut, progress)
   return folds
 }
 
 /** Page entries that stay with the first part only. */
-const FIRST_PART_ONLY = [
-  'Annots',
-  'StructParents',
-  'B',
-  'DPart',
-  'ID',
-  'LastModified',
-  'PieceInfo',
-  'Thumb'
-]
+const FIRST_PART_ONLY = ['Annots', 'StructParents', 'B', 'DPart', 'ID', 'LastModified']
+/** Those that may show or tell of the whole page. */
+const OF_WHOLE_PAGE = ['PieceInfo', 'Thumb', 'Metadata']
 
-/** Replaces each page by one page for each rectangle of `cut`; they differ in their crop boxes. */
-function split(doc: OpenDocument, pages: number[], cut: (page: number) => Rect[]): number {
+/** Replaces each page by one page for each rectangle of `cut`, which keeps only what lies there. */
+async function split(
+  doc: OpenDocument,
+  pages: number[],
+  cut: (page: number) => Rect[],
+  progress?: number
+): Promise<number> {
+  const pace = pacer(doc, progress)
   const listed = [...new Set(pages)].sort((a, b) => a - b)
   for (const page of listed) doc.page(page)
-  const cuts = new Map(listed.map(page => [page, cut(page)]))
+  const cuts = new Map(listed.map(page => [page, doc.read(() => cut(page))]))
   const { geometries: geo } = doc
-  let count = 0
-  editPages(doc, (all, file) => {
-    const lists = all.map((page, index) => {
-      const rects = cuts.get(index)
-      if (!rects) return [page]
-      const dict = file.dict(page)
-      const shared = new Map(dict)
-      for (const key of FIRST_PART_ONLY) shared.delete(key)
-      const parts = rects.map((rect, i) => ({
-        page: i ? file.add(shared) : page,
-        box: pageRectToPdf(geo[index], rect)
-      }))
-      const annots = splitAnnots(file, file.list(dict.get('Annots')), parts)
-      parts.forEach((part, i) => {
-        const own = new Map(i ? shared : dict).set('CropBox', boxEntry(part.box))
-        if (dict.has('Annots')) own.set('Annots', annots[i])
-        file.set(part.page.num, own)
-      })
-      count += parts.length
-      return parts.map(part => part.page)
-    })
-    return lists.flat()
-  })
-  return count
+  const file = readableFile(doc)
+  const before = pagesOf(file, pageNumbers(doc))
+  const redactor = new ContentRedactor(doc.engine, file)
+  const after = before.map(page => [page])
+  let done = 0
+  for (const [index, rects] of cuts) {
+    const page = before[index]
+    const dict = new Map(file.dict(page))
+    for (const key of OF_WHOLE_PAGE) dict.delete(key)
+    const shared = new Map(dict)
+    for (const key of FIRST_PART_ONLY) shared.delete(key)
+    const parts = rects.map((rect, i) => ({
+      page: i ? file.add(shared) : page,
+      box: pageRectToPdf(geo[index], rect)
+    }))
+    const whole = pageRectToPdf(geo[index], { x: 0, y: 0, w: geo[index].w, h: geo[index].h })
+    const annots = splitAnnots(file, file.list(dict.get('Annots')), parts)
+    for (const [i, part] of parts.entries()) {
+      const own = new Map(i ? shared : dict).set('CropBox', boxEntry(part.box))
+      if (dict.has('Annots')) own.set('Annots', annots[i])
+      file.set(part.page.num, partOfContent(redactor, own, part.box, whole))
+      await pace(done++, listed.length * rects.length)
+    }
+    redactor.noteContents(dict.get('Contents'), true)
+    after[index] = parts.map(({ page }) => page)
+  }
+  const all = after.flat()
+  setPages(file, all)
+  moveLabelRanges(file, before, all)
+  dropUnseen(redactor, all)
+  putChanges(doc, file, false)
+  return done
 }
 
 /** How far from the middle a fold may lie, as a share of the width. */

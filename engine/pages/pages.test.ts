@@ -1,6 +1,16 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { PDFDocument, PDFName, rgb } from '@cantoo/pdf-lib'
+import {
+  concatTransformationMatrix,
+  decodePDFRawStream,
+  drawObject,
+  PDFDocument,
+  PDFName,
+  PDFRawStream,
+  popGraphicsState,
+  pushGraphicsState,
+  rgb
+} from '@cantoo/pdf-lib'
 import { makePdf, type TestPage } from '../../tests/pdf'
 import type { OpenDocuments } from '../open-documents'
 import { OPS } from '../ops'
@@ -35,14 +45,14 @@ const ORDERS: [string, Change, string][] = [
   ['reordering', h => OPS.reorderPages(h, 'a', [2, 0, 3, 1]), 'CADB'],
   ['blank pages', h => OPS.insertBlank(h, 'a', 0, 100, 200, 2), '--ABCD'],
   ['duplicating', h => OPS.duplicatePages(h, 'a', [2, 0, 0]), 'AAABCCD'],
-  ['splitting', h => OPS.splitPages(h, 'a', [0, 2], 2, 1), 'AABCCD'],
+  ['splitting', h => OPS.splitPages(h, 'a', [0, 2], 2, 1), 'A-BC-D'],
   ['splitting into one', h => OPS.splitPages(h, 'a', [0, 2], 1, 1), 'ABCD']
 ]
 
 for (const [name, change, pages] of ORDERS)
   test(`${name} gives the pages ${pages}`, async () => {
     docs.open('a', await named('ABCD'))
-    change(docs)
+    await change(docs)
     assert.equal(saved().names, pages)
   })
 
@@ -253,7 +263,7 @@ test('fields and comments go with their part of a split page, labels with the fi
     doc.catalog.set(PDFName.of('PageLabels'), doc.context.obj({ Nums: labels as never }))
   })
   docs.open('a', file)
-  OPS.splitPages(docs, 'a', [0], 1, 2)
+  await OPS.splitPages(docs, 'a', [0], 1, 2)
   docs.open('a', docs.get('a').save())
   const names = (page: number) => OPS.pageFields(docs, 'a', page).map(({ field }) => field.name)
   assert.deepEqual([names(0), names(1)], [['top'], ['bottom']])
@@ -282,10 +292,69 @@ test('the fold of a spread is found by its shadow or by the gap between texts', 
       shadow.drawRectangle({ x: 384 + i, y: 0, width: 24 - i * 2, height: 500, opacity: 0.04 })
   })
   docs.open('a', file)
-  const [shadow, gap] = OPS.splitAtFold(docs, 'a', [0, 1])
+  const [shadow, gap] = await OPS.splitAtFold(docs, 'a', [0, 1])
   assert.ok(Math.abs(shadow - 396) < 6, String(shadow))
   assert.ok(gap > 360 && gap < 470, String(gap))
   assert.equal(saved().frames.length, 4)
+})
+
+test('the parts of a split page hold nothing that only the other part shows', async () => {
+  const file = await makePdf([{ size: [400, 200] }], async doc => {
+    const [page] = doc.getPages()
+    const pixels = new Uint8Array(40 * 20 * 3).fill(255)
+    // Magenta on the left half, cyan on the right.
+    for (let i = 0; i < pixels.length; i += 3) pixels[i + ((i / 3) % 40 < 20 ? 1 : 0)] = 0
+    const dict = { Type: 'XObject', Subtype: 'Image', Width: 40, Height: 20 }
+    const color = { ColorSpace: 'DeviceRGB', BitsPerComponent: 8 }
+    const image = doc.context.register(doc.context.stream(pixels, { ...dict, ...color }))
+    page.node.setXObject(PDFName.of('I'), image)
+    page.pushOperators(
+      pushGraphicsState(),
+      concatTransformationMatrix(400, 0, 0, 200, 0, 0),
+      drawObject('I'),
+      popGraphicsState()
+    )
+    page.drawText('Evenpage', { x: 20, y: 100, size: 12 })
+    page.drawText('Oddpage', { x: 300, y: 100, size: 12 })
+    page.drawText('Across', { x: 180, y: 50, size: 12 })
+    page.drawRectangle({ x: 150, y: 10, width: 100, height: 10 })
+    page.node.set(PDFName.of('Thumb'), image)
+  })
+  docs.open('a', file)
+  const seen = (page: number, x: number, y: number) => [
+    ...OPS.render(docs, 'a', page, { scale: 1, rect: { x, y, w: 1, h: 1 } }).data.slice(0, 3)
+  ]
+  assert.deepEqual(await OPS.splitAtFold(docs, 'a', [0], false, new Map([[0, 200]])), [200])
+  const words = OPS.extractText(docs, 'a', [0, 1]).map(text => text.split(/\s+/).filter(Boolean))
+  assert.deepEqual(
+    words.flat().filter(word => word.length > 6),
+    ['Evenpage', 'Oddpage']
+  )
+  assert.equal(words[0].join(' '), 'Evenpage Acro')
+  assert.deepEqual(
+    [seen(0, 190, 20), seen(1, 10, 20)],
+    [
+      [255, 0, 255],
+      [0, 255, 255]
+    ]
+  )
+  assert.deepEqual(
+    [seen(0, 190, 185), seen(1, 10, 185)],
+    [
+      [0, 0, 0],
+      [0, 0, 0]
+    ]
+  )
+  OPS.deletePages(docs, 'a', [1])
+  const left = await PDFDocument.load(docs.get('a').save())
+  const streams = left.context
+    .enumerateIndirectObjects()
+    .flatMap(([, object]) =>
+      object instanceof PDFRawStream ? [decodePDFRawStream(object).decode()] : []
+    )
+  assert.ok(streams.some(data => data.length === 2400))
+  for (const data of streams.filter(({ length }) => length === 2400))
+    assert.ok(!Buffer.from(data).includes(Buffer.from([0, 255, 255, 0, 255, 255])))
 })
 
 const WRONG: [string, RegExp, Change][] = [

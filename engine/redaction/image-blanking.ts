@@ -7,6 +7,7 @@ import { type Jpeg, readJpeg, writeJpeg } from '../images/jpeg'
 import { forwardDct, inverseDct, newJpeg } from '../images/jpeg-dct'
 import type { PdfEngine } from '../pdf-engine'
 import { boundsOf, type Polygon } from '../polygons'
+import { encodeG4 } from '../scans/g4'
 
 /** For each row, the samples to take out: from, to, from, to. */
 type Spans = number[][]
@@ -46,8 +47,10 @@ export function blankImage(
   }
   const isBilevel = filter === '/CCITTFaxDecode' || filter === '/JBIG2Decode'
   const pixels = decodeImage(engine, file, isBilevel ? asPlainGray(dict) : dict, image.data!)
-  if (isBilevel)
-    return file.addCompressed(entries, blankPixels(packBits(pixels), spans, pixels.w, 1))
+  if (isBilevel) {
+    const bits = blankPixels(packBits(pixels), spans, pixels.w, 1)
+    return addBilevel(file, entries, bits, pixels)
+  }
   const { w, h, colors } = pixels
   const blank = blankPixels(pixels.data, spansIn(areas, w, h, h), w, colors * 8)
   entries.delete('Decode')
@@ -95,6 +98,28 @@ function spansIn(areas: Polygon[], width: number, height: number, rows: number):
   })
 }
 
+/** Pages of text take less than this in Group 4; halftones can take more than their plain bits. */
+const TEXT_BITS_PER_PIXEL = 0.2
+
+/** Adds an image with these entries and 1-bit samples, in rows of whole bytes. */
+function addBilevel(
+  file: EditedFile,
+  entries: PdfDict,
+  bits: Uint8Array,
+  { w, h }: Pick<Pixels, 'w' | 'h'>
+): Ref {
+  const stride = Math.ceil(w / 8)
+  const black = new Uint8Array(w * h)
+  for (let y = 0, to = 0; y < h; y++)
+    for (let x = 0; x < w; x++, to++)
+      black[to] = (bits[y * stride + (x >> 3)] << (x & 7)) & 128 ? 0 : 1
+  const data = encodeG4(black, w, h)
+  if (8 * data.length > TEXT_BITS_PER_PIXEL * w * h) return file.addCompressed(entries, bits)
+  const parms = dictionary({ K: '-1', Columns: String(w), Rows: String(h) })
+  const dict = new Map(entries).set('Filter', '/CCITTFaxDecode').set('DecodeParms', parms)
+  return file.add(dict.set('Length', String(data.length)), data)
+}
+
 /** Adds an image with these entries, whose samples are now a JPEG file. */
 export function addJpeg(file: EditedFile, entries: PdfDict, data: Uint8Array): Ref {
   const dict = new Map(entries)
@@ -116,25 +141,49 @@ function blankJpeg(jpeg: Jpeg, areas: Polygon[]): Jpeg {
     const spans = spansIn(areas, width, (jpeg.height * component.v) / v, component.rows * 8)
     const whole: number[] = []
     const means: number[] = []
-    for (let row = 0; row < component.rows; row++)
+    // The padding of the last blocks repeats the image's edge.
+    for (const row of spans)
+      if (row.length && row.at(-1)! >= Math.floor(width))
+        row[row.length - 1] = component.columns * 8
+    for (let row = 0; row < component.rows; row++) {
+      const rows = spans.slice(row * 8, row * 8 + 8)
+      if (rows.every(pairs => !pairs.length)) continue
       for (let column = 0; column < component.columns; column++) {
-        const covered = new Set<number>()
-        for (let y = 0; y < 8; y++)
-          eachPair(spans[row * 8 + y], (from, to) => {
-            // The padding of the last blocks repeats the image's edge.
-            const end = to >= Math.floor(width) ? component.columns * 8 : to
-            for (let x = Math.max(from - column * 8, 0); x < Math.min(end - column * 8, 8); x++)
-              covered.add(y * 8 + x)
-          })
         const at = (row * component.columns + column) * 64
-        if (covered.size === 64) whole.push(at)
-        else if (covered.size) means.push(blankBlock(component, at, covered))
+        const left = column * 8
+        // Most blocks are wholly in or out, which is told without looking at their samples.
+        if (rows.every(pairs => hasPair(pairs, (from, to) => from <= left && to >= left + 8)))
+          whole.push(at)
+        else if (rows.some(pairs => hasPair(pairs, (from, to) => from < left + 8 && to > left))) {
+          const covered = coveredIn(rows, left)
+          if (covered.size === 64) whole.push(at)
+          else means.push(blankBlock(component, at, covered))
+        }
       }
+    }
     // The colour that is usual around the area: that of the paper, in a scan.
     const usual = means.sort((a, b) => a - b)[means.length >> 1] ?? 0
-    for (const at of whole) forwardDct(component, at, new Float64Array(64).fill(usual))
+    const { coefficients } = component
+    for (const at of whole)
+      if (at === whole[0]) forwardDct(component, at, new Float64Array(64).fill(usual))
+      else coefficients.copyWithin(at, whole[0], whole[0] + 64)
   }
   return jpeg
+}
+
+function hasPair(spans: number[], test: (from: number, to: number) => boolean): boolean {
+  for (let i = 0; i < spans.length; i += 2) if (test(spans[i], spans[i + 1])) return true
+  return false
+}
+
+/** Which samples of a block are covered. */
+function coveredIn(rows: Spans, left: number): Set<number> {
+  const covered = new Set<number>()
+  for (const [y, pairs] of rows.entries())
+    eachPair(pairs, (from, to) => {
+      for (let x = Math.max(from - left, 0); x < Math.min(to - left, 8); x++) covered.add(y * 8 + x)
+    })
+  return covered
 }
 
 /** Gives covered samples the mean of the others, so that these keep their looks; answers that. */

@@ -51,6 +51,20 @@ export function cutStrokes(subpaths: Subpath[], areas: Polygon[], dashed = false
   return cutAll(subpaths, areas, (subpath, area) => cutStroke(subpath, area, dashed))
 }
 
+/** The subpaths that aren't wholly in one of the areas, with lines of this width. */
+export function withoutUnseen(subpaths: Subpath[], areas: Polygon[], lineWidth: number): Subpath[] {
+  return subpaths.filter(({ from, segments }) => {
+    const { left, bottom, right, top } = boundsOf([from, ...segments.flat()])
+    const corners = rectangle({
+      left: left - lineWidth,
+      bottom: bottom - lineWidth,
+      right: right + lineWidth,
+      top: top + lineWidth
+    })
+    return !areas.some(area => corners.every(corner => isInside(area, corner)))
+  })
+}
+
 function cutAll(
   subpaths: Subpath[],
   areas: Polygon[],

@@ -28,6 +28,7 @@ import {
   isRectangle,
   readPath,
   type Subpath,
+  withoutUnseen,
   writePath
 } from './path-cutting'
 import type { ContentRedactor } from './redactor'
@@ -43,6 +44,8 @@ export interface Redacted {
   areas: Polygon[]
   /** The same for images, which keep the words beside the marked ones whole. */
   inPictures: Polygon[]
+  /** Letters and patterns of which a part can be seen beside the areas stay whole. */
+  onlyUnseen?: boolean
 }
 
 export interface RedactTask extends Content, Redacted {
@@ -58,7 +61,11 @@ export function redactContent(redactor: ContentRedactor, task: RedactTask): Cont
   return new Pass(redactor, task).run()
 }
 
-export const allMappedBack = ({ areas, inPictures }: Redacted, matrix: Matrix): Redacted => ({
+export const allMappedBack = (
+  { areas, inPictures, onlyUnseen }: Redacted,
+  matrix: Matrix
+): Redacted => ({
+  onlyUnseen,
   areas: mappedBack(areas, matrix),
   inPictures: mappedBack(inPictures, matrix)
 })
@@ -89,11 +96,14 @@ interface GraphicsState {
   written: string
   /** The dash array and phase. */
   dashes: [pattern: string, phase: number]
+  lineWidth: number
 }
 
 const FILLING = /^([fF]|[bB])\*?$/
 const STROKING = /^([sS]|[bB]\*?)$/
 const CLOSING = /^(s|b\*?)$/
+/** The painting operators that don't close the last subpath, for those that do. */
+const OPEN_PAINTING: Record<string, string> = { s: 'S', b: 'B', 'b*': 'B*' }
 const FILL_COLOR = /^(g|rg|k|cs|scn?)$/
 /** Path construction operators, and how many coordinates each takes. */
 const PATH_OPERANDS: Record<string, number> = { m: 2, l: 2, c: 6, v: 4, y: 4, re: 4 }
@@ -121,7 +131,7 @@ class Pass {
     private readonly task: RedactTask
   ) {
     const { engine, file } = redactor
-    const { text, resources, areas, state, structParents } = task
+    const { text, resources, areas, onlyUnseen, state, structParents } = task
     this.scan = new ContentScanner(text)
     this.resources = new ContentResources(file, resources)
     this.marks = new MarkedContentStack(
@@ -129,8 +139,16 @@ class Pass {
       properties => this.resources.add('Properties', properties),
       number => structParents !== undefined && redactor.noteTag(structParents, number)
     )
-    this.cutter = TextCutter.under(positionedTexts(engine, file, text, resources, state), areas)
-    this.state = { matrix: IDENTITY, text: state, pattern: '', written: '', dashes: ['[]', 0] }
+    const texts = positionedTexts(engine, file, text, resources, state)
+    this.cutter = TextCutter.under(texts, areas, onlyUnseen)
+    this.state = {
+      matrix: IDENTITY,
+      text: state,
+      pattern: '',
+      written: '',
+      dashes: ['[]', 0],
+      lineWidth: 1
+    }
   }
 
   run(): Content | null {
@@ -169,6 +187,7 @@ class Pass {
     else if (op === 'Q') this.state = this.saved.pop() ?? state
     else if (op === 'cm') state.matrix = multiply(scan.numbers(6) as Matrix, state.matrix)
     else if (op === 'd') state.dashes = [scan.operand(1), scan.numbers(1)[0]]
+    else if (op === 'w') state.lineWidth = scan.numbers(1)[0]
     else if (op === 'W' || op === 'W*') this.clip = op
     else if (op === 'n' || FILLING.test(op) || STROKING.test(op)) this.paint()
     else if (FILL_COLOR.test(op)) this.chooseColor()
@@ -261,6 +280,13 @@ class Pass {
     const { subpaths, others } = readPath(this.task.text.slice(path.start, scan.start))
     const last = subpaths.at(-1)
     if (last && CLOSING.test(op)) last.closed = true
+    if (this.task.onlyUnseen) {
+      const left = withoutUnseen(subpaths, areas, STROKING.test(op) ? state.lineWidth : 0)
+      if (clip || left.length === subpaths.length) return
+      const painted = left.length ? [writePath(left), OPEN_PAINTING[op] ?? op] : []
+      this.replace([others, ...painted].filter(part => part).join('\n'), path.start)
+      return
+    }
     const filled = cutFills(subpaths, areas)
     const strokes = STROKING.test(op) ? cutStrokes(subpaths, areas, this.isDashed) : subpaths
     if (filled === subpaths && strokes === subpaths) return

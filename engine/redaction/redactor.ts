@@ -119,7 +119,7 @@ export class ContentRedactor {
   redactPattern(ref: Ref, areas: Polygon[], shape: Polygon, outer: RedactTask): Ref | null {
     const { file } = this
     const pattern = file.stream(ref)
-    if (!pattern || outer.depth > MAX_DEPTH) return null
+    if (!pattern || outer.depth > MAX_DEPTH || outer.onlyUnseen) return null
     const dict = file.dict(pattern.value)
     const matrix = file.matrix(dict.get('Matrix'))
     const steps = ['XStep', 'YStep'].map(key => Number(file.resolve(dict.get(key))))

@@ -42,12 +42,14 @@ export class TextCutter {
     private readonly removed: Set<Glyph>
   ) {}
 
-  /** Removes the glyphs that lie in the areas. */
-  static under(texts: ShownTexts, areas: Polygon[]): TextCutter {
+  /** Removes the glyphs that lie in the areas; with `wholeOnly`, just those of which nothing else shows. */
+  static under(texts: ShownTexts, areas: Polygon[], wholeOnly = false): TextCutter {
     const glyphs = Array.from(texts.values()).flatMap(text =>
       text.filter(item => typeof item !== 'number')
     )
-    const covered = glyphs.filter((glyph, i) => isCovered(glyph, glyphs[i + 1]?.place, areas))
+    const covered = glyphs.filter((glyph, i) =>
+      isCovered(glyph, glyphs[i + 1]?.place, areas, wholeOnly)
+    )
     return new TextCutter(texts, new Set(covered))
   }
 
@@ -98,7 +100,8 @@ const originOf = ({ matrix }: GlyphPosition): Spot => [matrix[4], matrix[5]]
 function isCovered(
   { place, font }: Glyph,
   next: GlyphPosition | undefined,
-  areas: Polygon[]
+  areas: Polygon[],
+  wholeOnly: boolean
 ): boolean {
   if (!place) return false
   const { matrix, size } = place
@@ -120,6 +123,7 @@ function isCovered(
       const [width, height] = coveredSides(box, near)
       return width > WIDTH_PART && height > part
     }
+    if (wholeOnly) return rectangle(body).every(corner => isInside(near, corner))
     return isUnder(body, HEIGHT_PART) || (isUpright && isUnder(band, BAND_PART))
   })
 }

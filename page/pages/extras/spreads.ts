@@ -2,6 +2,7 @@
 import { shareDoubts } from '../../convert/ocr/doubts'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { engineJob } from '../../core/document/engine-job'
 import { runJob } from '../../core/job'
 import { plural } from '../../core/util'
 
@@ -24,7 +25,7 @@ export async function splitSpreads(doc: Doc, pages?: number[]): Promise<number[]
         job.step(found.size, spreads.length)
         found.set(page, await doc.engine.call('foldOf', doc.id, page))
       }
-      return doc.engine.call('splitAtFold', doc.id, spreads, !!doc.view.rtl, found)
+      return engineJob(doc, job, 'splitAtFold', doc.id, spreads, !!doc.view.rtl, found)
     })
   )
   shareDoubts(doc, spreads, 2)

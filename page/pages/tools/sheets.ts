@@ -19,9 +19,7 @@ export async function splitTiles(
 ): Promise<void> {
   const parts = columns * rows
   const split = async (job: Job) => {
-    await doc.engine.call('splitPages', doc.id, pages, columns, rows, rightFirst)
-    // The engine splits all pages in one edit, so Cancel takes that edit back.
-    job.signal.throwIfAborted()
+    await engineJob(doc, job, 'splitPages', doc.id, pages, columns, rows, rightFirst)
     doc.sel = null
   }
   await keepingPlace(
