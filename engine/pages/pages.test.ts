@@ -301,9 +301,9 @@ test('the fold of a spread is found by its shadow or by the gap between texts', 
 test('the parts of a split page hold nothing that only the other part shows', async () => {
   const file = await makePdf([{ size: [400, 200] }], async doc => {
     const [page] = doc.getPages()
-    const pixels = new Uint8Array(40 * 20 * 3).fill(255)
-    // Magenta on the left half, cyan on the right.
-    for (let i = 0; i < pixels.length; i += 3) pixels[i + ((i / 3) % 40 < 20 ? 1 : 0)] = 0
+    const pixels = new Uint8Array(40 * 20 * 3).fill(200)
+    // Dark on the right half.
+    for (let row = 0; row < 20; row++) pixels.fill(70, row * 120 + 60, row * 120 + 120)
     const dict = { Type: 'XObject', Subtype: 'Image', Width: 40, Height: 20 }
     const color = { ColorSpace: 'DeviceRGB', BitsPerComponent: 8 }
     const image = doc.context.register(doc.context.stream(pixels, { ...dict, ...color }))
@@ -334,8 +334,8 @@ test('the parts of a split page hold nothing that only the other part shows', as
   assert.deepEqual(
     [seen(0, 190, 20), seen(1, 10, 20)],
     [
-      [255, 0, 255],
-      [0, 255, 255]
+      [200, 200, 200],
+      [70, 70, 70]
     ]
   )
   assert.deepEqual(
@@ -353,8 +353,7 @@ test('the parts of a split page hold nothing that only the other part shows', as
       object instanceof PDFRawStream ? [decodePDFRawStream(object).decode()] : []
     )
   assert.ok(streams.some(data => data.length === 2400))
-  for (const data of streams.filter(({ length }) => length === 2400))
-    assert.ok(!Buffer.from(data).includes(Buffer.from([0, 255, 255, 0, 255, 255])))
+  for (const data of streams) if (data.length === 2400) assert.ok(!data.includes(70))
 })
 
 const WRONG: [string, RegExp, Change][] = [
