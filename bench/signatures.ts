@@ -86,8 +86,11 @@ async function timeChecking(program: Program): Promise<Figure[]> {
   const before = processorMs(program)
   const [count, time] = await program.page.evaluate(async () => {
     const { verifyAll } = await __vellumoraMods.signing()
+    const doc = window.__vellumora.doc!
+    // The verdicts on the open file are known by now, but not those on a copy.
+    const copy = Object.create(doc, { bytes: { value: doc.bytes!.slice() } })
     const started = performance.now()
-    const checks = await verifyAll(window.__vellumora.doc!)
+    const checks = await verifyAll(copy)
     return [checks.length, performance.now() - started]
   })
   const beside = `the page's thread ${ms(processorMs(program).page - before.page)}`

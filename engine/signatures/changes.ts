@@ -5,9 +5,10 @@ import { textOf } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
 import { INHERITED } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import { fieldNames, formChanges } from './form-changes'
+import { formChanges } from './form-changes'
 import { isComment, isPlainComment, isSubtype } from './plain-annotations'
 import { namesInAnnot, namesUsedBy, resourceChange, type UsedNames } from './resources'
+import { fieldNames } from './restrictions'
 import {
   CATALOG,
   type Change,
@@ -228,7 +229,7 @@ function annotChanges(
     add(
       isPlainComment(now, is) && !isStandIn(is) ? 'comments' : 'other',
       is,
-      String(numberOf(owner) || found.length)
+      `comment ${numberOf(owner) || found.length}`
     )
   }
   return found

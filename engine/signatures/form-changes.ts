@@ -1,8 +1,7 @@
-// What has become of a form since a signature was made, and what the signatures before that allow
-// (ISO 32000-1, 12.8.2.2 DocMDP and 12.8.2.4 FieldMDP).
+// What has become of a form since a signature was made. Each field is judged by the table below.
 
 import { FIELD_FLAGS } from '../../common/forms/form-types'
-import { acroForm, dictAt, textOf, walkFields } from '../fields/field-tree'
+import { acroForm, dictAt, textOf } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
 import {
   isStringToken,
@@ -15,6 +14,7 @@ import { xfaChange } from '../xfa/xfa-changes'
 import type { Difference, LaterSignatures, Widgets } from './changes'
 import { isLayered, isPlainField, isSubtype } from './plain-annotations'
 import { namesInAnnot, resourceChange } from './resources'
+import { fieldNames, lockedFields } from './restrictions'
 import type { Change } from './rule'
 import type { ValueComparison } from './value-comparison'
 
@@ -101,15 +101,6 @@ const isSignatureField = (file: EditedFile, dict: PdfDict) =>
 
 const flagsOf = (file: EditedFile, dict: PdfDict, key: string) =>
   Number(inheritedIn(file, dict, key)) || 0
-
-const knownNames = new WeakMap<EditedFile, Map<number, string>>()
-
-/** The names of all fields and widgets, by object number. */
-export function fieldNames(file: EditedFile): Map<number, string> {
-  const names = knownNames.get(file) ?? walkFields(file, []).names
-  knownNames.set(file, names)
-  return names
-}
 
 const hasLook = (file: EditedFile, annot: PdfDict) =>
   file.dict(file.dict(annot.get('AP')).get('N')).size > 0
@@ -385,38 +376,4 @@ function wasBlank(file: EditedFile, field: PdfDict, isCalculated: boolean): bool
   return shown.every(
     token => !DRAWING.includes(token) && (!/^(\(|<[^<])/.test(token) || isBlank(token))
   )
-}
-
-/** The transform parameters of this method, and the lock dictionaries, of all signed fields. */
-function restrictions(file: EditedFile, method: string): PdfDict[] {
-  return [...fieldNames(file).keys()].flatMap(num => {
-    const dict = dictAt(file, num)
-    const signature = file.dict(dict.get('V'))
-    if (!signature.has('Contents')) return []
-    const parameters = file
-      .list(signature.get('Reference'))
-      .map(reference => file.dict(reference))
-      .filter(reference => file.resolve(reference.get('TransformMethod')) === method)
-      .map(reference => new Map([['P', '2'], ...file.dict(reference.get('TransformParams'))]))
-    return [...parameters, file.dict(dict.get('Lock'))]
-  })
-}
-
-/** The strictest DocMDP level that the file's signatures state; 3 allows what no level does too. */
-export function permittedLevel(file: EditedFile): number {
-  const levels = restrictions(file, '/DocMDP').map(dict => Number(file.resolve(dict.get('P'))))
-  return Math.min(3, ...levels.filter(level => level >= 1))
-}
-
-/** Whether a signature has locked the field of this name. */
-function lockedFields(file: EditedFile): (name: string) => boolean {
-  const locks = restrictions(file, '/FieldMDP').map(lock => ({
-    action: file.resolve(lock.get('Action')),
-    names: file.list(lock.get('Fields')).map(name => textOf(file, name))
-  }))
-  return name =>
-    locks.some(({ action, names }) => {
-      const isListed = names.some(listed => name === listed || name.startsWith(`${listed}.`))
-      return action === '/All' || action === (isListed ? '/Include' : '/Exclude')
-    })
 }

@@ -8,8 +8,8 @@ import { readSignatureFields } from '../file/signature-fields'
 import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { compareRevisions, type Difference, type LaterSignatures } from './changes'
-import { permittedLevel } from './form-changes'
 import { Readings } from './readings'
+import { permittedLevel } from './restrictions'
 import { readUpdates, type Update } from './updates'
 
 export interface LaterChanges {
