@@ -164,6 +164,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['the same as the default, which a signed answer has none of its own for', set('catalog', '/DA(/Helv 0 Tf)', 'AcroForm'), FORM],
 
   ['another side pane to open with', set('catalog', '/PageMode/UseAttachments'), added('sidePane')],
+  ['something else in the place of a dictionary', set('catalog', '/Names(nothing)'), OTHER],
   ['a full screen to open with', set('catalog', '/PageMode/FullScreen'), OTHER],
   ['another order of the Tab key', set('page', '/Tabs/S'), added('tabOrder')],
 
@@ -196,6 +197,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a default colour space', set('resources', '/ColorSpace<</DefaultGray[/Separation/All/DeviceGray 18 0 R]>>'), RESOURCES],
 
   ['typed text changed', set('typed', file => look(file, says('Eve'))), SIGNED_COMMENTS],
+  ['the font of typed text taken away', set('look', '/Resources null'), PAGES],
   ['typed text removed', remove('typed'), SIGNED_COMMENTS],
   ['a cover taken away', remove('disguised'), SIGNED_COMMENTS],
   ['typed text laid under other text', file => setAnnots(file, annots(file).reverse()), SIGNED_COMMENTS],

@@ -86,17 +86,11 @@ function entryChanges(
   return values.changedKeys(before, after, apart).flatMap(key => {
     const row = Object.hasOwn(rows, key) ? rows[key]! : otherwise
     if (typeof row === 'string') return row
-    const value = values.now.resolve(after.get(key))
-    const named = typeof value === 'string' && Object.hasOwn(row, value) && row[value]
-    if (typeof named === 'string') return named
-    if (typeof value === 'string') return otherwise
-    return entryChanges(
-      values,
-      values.old.dict(before.get(key)),
-      values.now.dict(value),
-      row,
-      otherwise
-    )
+    const [was, is] = [values.old.resolve(before.get(key)), values.now.resolve(after.get(key))]
+    if (was instanceof Map || is instanceof Map)
+      return entryChanges(values, values.old.dict(was), values.now.dict(is), row, otherwise)
+    const named = typeof is === 'string' && Object.hasOwn(row, is) && row[is]
+    return typeof named === 'string' ? named : otherwise
   })
 }
 
