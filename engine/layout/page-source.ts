@@ -16,7 +16,7 @@ import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
 import { pack } from './packing'
 import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
-import { evenSizes, isScan, levelText, scannedRules, slopeOf } from './scanned-paper'
+import { blendIn, evenSizes, isScan, levelText, scannedRules, slopeOf } from './scanned-paper'
 import type { Fill, PackedSource, Phrase, SourceOptions, SourcePicture } from './source-types'
 import { unseenText } from './unseen-text'
 
@@ -50,6 +50,7 @@ export async function pageSource(
       const slope = asShown ? 0 : slopeOf(glyphs)
       if (slope) levelText(glyphs, slope, geo)
       evenSizes(glyphs)
+      blendIn(glyphs)
       graphics.rules.push(...scannedRules(doc, page, { geo, turns, slope }))
     }
     const { rules, fills } = graphics

@@ -52,3 +52,29 @@ for (const slope of [0, 0.03])
         .sort((a, b) => a - b)
     assert.deepEqual([places('x', 'w'), places('y', 'h')], [COLUMNS, ROWS])
   })
+
+test('the words of a scan have one size a line, and look like the typed ones beside them', async () => {
+  const ink = makePng(2 * SIDE, 2 * SIDE, (x, y) => ((x + y) % 5 ? [240, 240, 240] : [20, 20, 20]))
+  const draw = (typed: string) =>
+    makePdf([{ size: [SIDE, SIDE] }], async doc => {
+      const page = doc.getPage(0)
+      const place = { x: 0, y: 0, width: SIDE, height: SIDE }
+      page.drawImage(await doc.embedPng(ink), place)
+      if (typed) page.drawText(typed, { x: 200, y: SIDE - 110, size: 12 })
+    })
+  // Each box is as high as its word's own ink in type of 12 points.
+  const high: [string, number, number][] = [
+    ['Pay', 20, 11.4],
+    ['now', 50, 6],
+    ['30', 90, 8.8],
+    ['euros', 120, 6]
+  ]
+  const words = high.map(([text, x, h]) => ({ text, x, y: 110 - Math.min(h, 8.8), w: 25, h }))
+  for (const typed of ['', 'typed']) {
+    docs.open('doc', await draw(typed))
+    OPS.addOcrText(docs, 'doc', 0, words)
+    const { looks } = await OPS.pageSource(docs, 'doc', 0)
+    assert.deepEqual([...new Set(looks.map(({ size }) => size))], [12])
+    if (typed) assert.deepEqual([...new Set(looks.map(({ font }) => font))], ['Helvetica'])
+  }
+})

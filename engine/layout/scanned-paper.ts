@@ -17,6 +17,8 @@ const SCAN_COVER = 0.5
 const [AHEAD, STEEPEST] = [5, 0.1]
 /** Sizes of a line that differ by this factor were taken from its words' ink: the size is this share of its height. */
 const [UNEVEN, INK_SHARE] = [1.15, 0.9]
+/** Words that differ more in size aren't alike. How much farther another line is than the same way along one. */
+const [OTHER_SIZE, FAR] = [0.3, 10]
 /** Pixels per point in which rules are looked for. */
 const SCALE = 2
 /** How light paper is, and how much of such a page it is. */
@@ -101,6 +103,25 @@ export function evenSizes(glyphs: Glyph[]): void {
       if (!looks.has(key)) looks.set(key, { ...look, size })
       glyph.look = looks.get(key)!
     }
+  }
+}
+
+/** The words that stayed as scanned among typed ones look like those beside them. */
+export function blendIn(glyphs: Glyph[]): void {
+  const words = wordsOf(glyphs)
+  const shown = words.filter(({ word }) => !word[0].look.invisible)
+  if (!shown.length) return
+  const looks = new Map<Look, Look>()
+  for (const { word, x, base } of words) {
+    const own = word[0].look
+    if (!own.invisible) continue
+    const distance = (other: (typeof words)[number]) =>
+      Math.abs(other.x - x) + FAR * Math.abs(other.base - base)
+    const { look } = shown.reduce((a, b) => (distance(b) < distance(a) ? b : a)).word[0]
+    const isAlike = Math.abs(look.size / own.size - 1) < OTHER_SIZE
+    const size = isAlike ? look.size : own.size
+    if (looks.get(look)?.size !== size) looks.set(look, { ...look, size, invisible: true })
+    for (const glyph of word) glyph.look = looks.get(look)!
   }
 }
 
