@@ -76,12 +76,12 @@ test('the frame around a paragraph grows with it when that bends nothing, or els
   assert.deepEqual([...room.stretches.keys()], [FRAME])
   assert.equal(room.moves.size, 3)
   const torn = makeRoom(paragraph(1), things, PAGE, () => false)
-  assert.deepEqual([torn.lacks, torn.moves.size], ['whole things', 0])
+  assert.equal(torn.moves.size + torn.stretches.size, 0)
 })
 
 test('on a full page all stays', () => {
   const room = makeRoom(paragraph(3), [...lines(144, 50), FOOTER], PAGE, () => true)
-  assert.deepEqual([room.lacks, room.moves.size], ['space', 0])
+  assert.equal(room.moves.size, 0)
 })
 
 test('a paragraph that is shortened again draws up what it has pushed, and nothing else', () => {

@@ -40,8 +40,6 @@ export interface Room {
   stretches: Map<Thing, number>
   cut: number
   pushed: Push[]
-  /** Why nothing moves. */
-  lacks?: 'space' | 'whole things'
 }
 
 // In sizes of the text, or in lines where it says so.
@@ -70,14 +68,14 @@ export function makeRoom(
   const apart = columnsBeside(paragraph, things)
   const flow = things.filter(thing => !apart.has(thing) && !thing.isRunning)
   const solid = flow.filter(({ kind }) => kind !== 'mark')
-  const isFrame = (thing: Thing) =>
-    thing.kind !== 'text' && thing.bottom - thing.top > 0.6 * (page.bottom - page.top)
+  const isTall = ({ kind, top, bottom }: Thing) =>
+    kind !== 'text' && bottom - top > 0.6 * (page.bottom - page.top)
   const {
     floor,
     end: foot,
     footer
   } = floorOf(
-    solid.filter(thing => !isFrame(thing)),
+    solid.filter(thing => !isTall(thing)),
     things.filter(thing => thing.isRunning && thing.top > old.bottom),
     paragraph,
     page
@@ -86,9 +84,10 @@ export function makeRoom(
     top >= old.bottom - (kind === 'text' ? LINE_SLACK : EDGE_SLACK) * size
   const below = solid.filter(thing => isBelow(thing) && !footer.has(thing))
   const beside = matesOf(paragraph, solid, below)
+  const isPageFrame = (thing: Thing) => isTall(thing) && thing.bottom > floor - size
   const edges = new Map<Thing, Thing>()
   for (const thing of solid)
-    if (!isBelow(thing) && !isFrame(thing) && isAround(thing, paragraph))
+    if (!isBelow(thing) && !isPageFrame(thing) && isAround(thing, paragraph))
       edges.set({ ...thing, top: thing.bottom }, thing)
   const bands = bandsOf([...below.filter(thing => !beside.has(thing)), ...edges.keys()])
   const ends = Array.from(beside, ({ bottom }) => bottom)
@@ -102,7 +101,7 @@ export function makeRoom(
       : stepsUp(paragraph, -growth, { bands, gaps, edges, foot })
   // What it has taken without moving anything it gives back in the same way.
   const taken = { ...nothing, pushed: [...paragraph.pushed, { by: growth, end: 0, rest: 0 }] }
-  if (!steps) return { ...taken, lacks: 'space' }
+  if (!steps) return taken
   if (!steps.moves.length) return growth > 0 ? taken : { ...nothing, pushed: steps.pushed }
   const cut = Math.min(from + Math.max(0, gaps[0]) / 2, bands[0].top - 0.001)
   const room: Room = { moves: new Map(), stretches: new Map(), cut, pushed: steps.pushed }
@@ -116,7 +115,7 @@ export function makeRoom(
     [...room.moves.keys()].some(({ isStuck }) => isStuck) ||
     [...room.stretches.keys()].some(thing => thing.kind !== 'path' || !canStretch(thing, cut)) ||
     hitsOthers(room, things)
-  if (isTorn) return { ...(growth > 0 ? taken : nothing), lacks: 'whole things' }
+  if (isTorn) return growth > 0 ? taken : nothing
   const last = Math.max(...steps.moves.map(({ count }) => count))
   const end = bands[last - 1]?.bottom ?? from
   for (const mark of flow) {

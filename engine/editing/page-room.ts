@@ -61,12 +61,14 @@ export function roomFor(page: PageGlyphs, upright: Matrix, edits: Edit[], first:
     if (annot !== undefined) annots.set(annot, matrix)
     if (k === undefined) continue
     room.shifts.set(k, -by)
-    const isCut = reader.isCutBy(k, matrix)
     room.changes.set(
       k,
       isBent
-        ? { operators: shiftedPath(page, reader.frame, k, shifts), unclipped: isCut }
-        : { matrix, movesClips: isCut }
+        ? {
+            operators: shiftedPath(page, reader.frame, k, shifts),
+            unclipped: reader.isCutWhenStretched(k, matrix)
+          }
+        : { matrix, movesClips: reader.isCutBy(k, matrix) }
     )
   }
   room.moveAnnots = () => moveAnnots(page, annots)

@@ -110,19 +110,28 @@ export class PageThings {
     })
   }
 
-  /** Whether the clipping paths around an object would cut something off it after this move in PDF space. */
+  /** Whether the clipping paths around an object cut something off it after this move in PDF space. */
   isCutBy(k: number, [, , , , x, y]: Matrix): boolean {
     const { engine, handles, stream } = this.glyphs
     // A shading fills its whole clip.
-    if (stream.content.objects[k].type === OBJECT.shading) return true
+    const isShading = stream.content.objects[k].type === OBJECT.shading
+    return isShading || !this.fitsClip(k, x, y) || isClipped(engine, handles[k])
+  }
+
+  /** The same for a path of which a part moves, unless it has always been cut. */
+  isCutWhenStretched(k: number, [, , , , x, y]: Matrix): boolean {
+    return this.fitsClip(k, 0, 0) && !this.fitsClip(k, x, y)
+  }
+
+  private fitsClip(k: number, x: number, y: number): boolean {
     const { left, bottom, right, top } = this.boundsAt(k)
-    const clip = clipBoxOf(stream.content.objects[k].state)
-    const leaves =
-      left + x < clip.left ||
-      right + x > clip.right ||
-      bottom + y < clip.bottom ||
-      top + y > clip.top
-    return leaves || isClipped(engine, handles[k])
+    const clip = clipBoxOf(this.glyphs.stream.content.objects[k].state)
+    return (
+      left + x >= clip.left &&
+      right + x <= clip.right &&
+      bottom + y >= clip.bottom &&
+      top + y <= clip.top
+    )
   }
 
   annots(): PageThing[] {

@@ -1,12 +1,13 @@
 // What stands below makes way for text that has grown (`engine/editing/making-room.ts`). Where that isn't
 // possible, the user is told.
 import { WIDGET } from '../../../common/annot-subtypes'
+import { groupBy } from '../../../common/group-by'
 import { OBJECT } from '../../../common/page-objects'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { fromE, inRect, overlaps, padRect } from '../../core/util'
+import { fromE, inRect, overlaps, padRect, unionRects } from '../../core/util'
 import { pageBlocks } from '../blocks/blocks'
 import { lineMarksOf } from '../blocks/edited-blocks'
 import { isEditableText } from '../blocks/grouping'
@@ -113,6 +114,26 @@ function changedText(
   return { gone: gone.filter(object => !moved.has(lookOf(object))), fresh: edited }
 }
 
+/** Whether blocks that were edited together have run into each other. */
+function meetEachOther(
+  texts: PageObject[],
+  blockOf: (object: PageObject) => string | undefined
+): boolean {
+  const blocks = Array.from(
+    groupBy(texts, text => blockOf(text) ?? ''),
+    ([, own]) => ({ own, box: unionRects(own.map(({ box }) => box)) })
+  )
+  return blocks.some((one, i) =>
+    blocks
+      .slice(i + 1)
+      .some(
+        other =>
+          overlaps(one.box, other.box) &&
+          one.own.some(({ box }) => other.own.some(text => overprints(box, text.box)))
+      )
+  )
+}
+
 /** What changed text has run into that it was clear of before. `fields` are the boxes of form fields. */
 export function overrunOf(
   before: PageObject[],
@@ -138,6 +159,7 @@ export function overrunOf(
   const isFresh = new Set(fresh)
   const stayed = now.filter(one => !isFresh.has(one))
   if (stayed.some(other => hasBegun(box => overprints(box, other.box)))) return 'text'
+  if (meetEachOther(fresh, editedBlockOf)) return 'text'
   const edited = new Set(fresh.map(editedBlockOf))
   const others = edited.has(undefined) ? [] : stayed.filter(one => !edited.has(editedBlockOf(one)))
   if (others.some(other => hasBegun(box => adjoins(box, other.box)))) return 'text'
