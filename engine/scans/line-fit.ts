@@ -339,13 +339,13 @@ function inkIn(
   word: Span
 ): Uint8Array | null {
   const width = right - left
-  const [top, bottom] = [Math.floor(base - TALL * em), base]
+  const [top, bottom] = [Math.floor(base - em), Math.ceil(base + (ROW - TALL) * em)]
   const histogram = new Uint32Array(256)
   let count = 0
   for (let y = top; y < bottom; y++)
     for (let x = Math.max(left, word.from | 0); x < Math.min(right, word.to); x++, count++)
       histogram[luma[y * w + x]]++
-  const paper = quantile(histogram, 0.6)
+  const paper = quantile(histogram, 0.5)
   const [darkest, lightest] = [quantile(histogram, INK_SHARE), quantile(histogram, 1 - INK_SHARE)]
   // Letters on a dark band are lighter than their paper.
   const depth = lightest - paper > paper - darkest ? lightest - paper : darkest - paper
