@@ -97,11 +97,21 @@ const WORD_GAP = 0.15
 /** A blank that is followed by its next letter within so many ems parts no words. */
 const NO_SPACE = 0.05
 
+/** Whether an object has only blanks, and others write over them. They part no words. */
+function isUnder(blanks: Glyph[], _: number, drawn: Glyph[][]): boolean {
+  if (blanks.length < 3 || blanks.some(({ text }) => text !== ' ')) return false
+  const [left, right] = [blanks[0].x, blanks[blanks.length - 1].x]
+  const isOver = ({ x, text }: Glyph) => text !== ' ' && x > left && x < right
+  return drawn.some(other => other.some(isOver))
+}
+
 export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix): OldText {
   const lines = source.lines.map(({ ks, bars, soft = false }, i) => {
-    const drawn = ks.toSorted((a, b) => a - b)
-    const glyphs = drawn.flatMap(k => page.glyphsOf(k, frame))
+    const drawn = ks.toSorted((a, b) => a - b).map(k => page.glyphsOf(k, frame))
+    const blanks = drawn.filter(isUnder)
+    const glyphs = drawn.filter(one => !blanks.includes(one)).flat()
     const line = readLine(page, glyphs, soft && i > 0, !!source.lines[i + 1]?.soft)
+    line.trailing = blanks.flat()
     line.bullet = source.lines[i].bullet
     line.bars = bars.map(k => readBar(page, k, frame, line.baseline))
     for (const cluster of line.clusters) noteBars(cluster)

@@ -62,6 +62,18 @@ const LINES: [what: string, drawn: Drawn[], clusters: string[]][] = [
     ['a', 'a']
   ],
   [
+    'words that are printed twice are said once, with the blanks between them',
+    [
+      ['a', 0, 5],
+      [' ', 5, 3],
+      ['b', 8, 5],
+      ['a', 0, 5],
+      [' ', 5, 3],
+      ['b', 8, 5]
+    ],
+    ['a', ' ', 'b']
+  ],
+  [
     'an accent that is set before its letter is part of it',
     [
       ['´', 1, 3],

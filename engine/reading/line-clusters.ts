@@ -66,7 +66,7 @@ export function gatherClusters<G extends LineGlyph>(glyphs: G[]): GlyphCluster<G
     const isTwin = (other: GlyphCluster<G>) =>
       other.text === text && Math.abs(other.x - x) < w / 4 && !other.glyphs[0].span
     // Text that is printed twice to look bold reads once.
-    const twin = isBehind || !w || span || !text.trim() ? undefined : clusters.findLast(isTwin)
+    const twin = isBehind || !w || span || !text ? undefined : clusters.findLast(isTwin)
     const overlaps = !isBehind && narrower > 0 && x + w > last!.x + narrower / 2
     const accent = overlaps && last?.text && COMBINING[SPACING_ACCENTS.indexOf(last.text)]
     if (twin) join(twin, glyph)

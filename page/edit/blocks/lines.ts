@@ -102,7 +102,10 @@ export function groupLines(
         if (!sharesLine(main, object, gap, joined.length)) return false
         // Accents, and text that is printed twice to look bold, lie on top of other glyphs. What another font
         // had to set is drawn into the gaps that it left.
-        if (gap <= -MAX_OVERLAP) return isScattered(object) || left - solid > -MAX_OVERLAP * size
+        if (gap <= -MAX_OVERLAP) {
+          const fits = left - solid > -MAX_OVERLAP * size
+          return fits || isScrap(object) || hasRoom(object)
+        }
         const y = main.base[1] - 0.3 * size
         const divides = ({ x, w, y: top, h }: Rect) =>
           x + w / 2 > right && x + w / 2 < left && top < y && top + h > y && h > size
@@ -117,13 +120,13 @@ export function groupLines(
       if (!hasInk(object)) continue
       line.right = Math.max(line.right, rightOf(object))
       if (isSmaller(line.main, object)) line.main = object
-      if (isScattered(object)) continue
+      if (hasRoom(object)) continue
       if (line.solid === Number.NEGATIVE_INFINITY && !isSmaller(object, line.main))
         line.main = object
       line.solid = Math.max(line.solid, rightOf(object))
     } else if (hasInk(object)) {
       const right = rightOf(object)
-      const solid = isScattered(object) ? Number.NEGATIVE_INFINITY : right
+      const solid = hasRoom(object) ? Number.NEGATIVE_INFINITY : right
       const started = { objects: [object], main: object, right, solid }
       lines.push(started.objects)
       open.push(started)
@@ -135,11 +138,12 @@ export function groupLines(
     .sort(byPlace)
 }
 
-/** Whether these are single characters, or ones with room for others between them. */
-function isScattered({ text, box, size }: TextObject): boolean {
-  const letters = text.replace(/[\s\p{M}]/gu, '').length
-  return letters <= MAX_SCRAP || box.w > MAX_WIDTH * letters * size
-}
+/** Whether these are a few characters, which another font may have lacked. */
+const isScrap = ({ text }: TextObject) => text.replace(/[\s\p{M}]/gu, '').length <= MAX_SCRAP
+
+/** Whether there is room for others between these characters. */
+const hasRoom = ({ text, box, size }: TextObject) =>
+  box.w > MAX_WIDTH * text.replace(/[\s\p{M}]/gu, '').length * size
 
 export const fromLeft = (a: TextObject, b: TextObject) => a.base[0] - b.base[0] || a.k - b.k
 
