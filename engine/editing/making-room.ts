@@ -275,8 +275,14 @@ function floorOf(
       const foot = bands.slice(first)
       const found = foot.flatMap(band => band.things)
       const texts = found.filter(({ kind }) => kind === 'text')
+      const words = texts
+        .sort((a, b) => a.baseline! - b.baseline! || a.left - b.left)
+        .map(({ text }) => text)
+        .join('')
+      const isInMargin = foot.at(-1)!.bottom > page.bottom - MARGIN_PART * height
       const looksSo =
-        texts.some(({ text = '' }) => /\p{N}|[|·•©]|https?:|www\./u.test(text)) ||
+        PAGE_NUMBER.test(words) ||
+        (isInMargin && /\p{N}|[|·•©]|https?:|www\./u.test(words)) ||
         texts.every(text => text.size! < 0.92 * size)
       const isLow = foot.at(-1)!.bottom - foot[0].top < 4 * lead
       if (texts.length && looksSo && isLow && foot[0].top > least) {
@@ -295,8 +301,10 @@ function floorOf(
   return { floor: Math.max(lowest, page.bottom - margin), end: page.bottom, footer: new Set() }
 }
 
-/** Footers stand in this part of a page's height. */
+/** Footers stand in this part of a page's height, and most of them in its margin. */
 const LOWEST_PART = 0.2
+const MARGIN_PART = 0.1
+const PAGE_NUMBER = /^[^\p{L}]*\p{N}+[^\p{L}]*$|\bpage\s*\d/iu
 
 /** Whether something that moves lands on what stays. */
 function hitsOthers({ moves, stretches }: Room, things: Thing[]): boolean {
