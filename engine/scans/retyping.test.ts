@@ -110,17 +110,19 @@ test('a word becomes text like its print, or stays untouched', async () => {
   assert.equal(Math.abs(skew), 0)
   const all = lines.flatMap(line => line.words)
   const stays = all.filter((_, i) => !typed[i]).map(({ text }) => text)
-  // Crossed out, doubtful, on a picture, without their points, and much larger than the other words.
+  // Crossed out, doubtful, on a picture, with letters that touch, without their points, and much larger
+  // than the other words.
   assert.deepEqual(stays, [
     'return',
     'late',
     'interest',
+    'office',
     ...FIGURES.map(text => text.replace('.', '')),
     'LOGO'
   ])
   const set = typed.filter(word => !!word)
   const fontOf = (text: string) => set.find(word => word.text.trim() === text)?.font
-  assert.deepEqual(['form', 'payment', 'office'].map(fontOf), [
+  assert.deepEqual(['form', 'payment', 'closed'].map(fontOf), [
     'Times-Roman',
     'Times-Bold',
     'Times-Italic'
@@ -157,3 +159,66 @@ test('letters that are only blurred are not set in bold', async () => {
   assert.ok(fonts.length > 8, fonts.join())
   assert.deepEqual([...new Set(fonts)].toSorted(), ['Times-Italic', 'Times-Roman'])
 })
+
+/** Figures as they are printed, and how they are read if that differs. */
+const TABLE: [printed: string, read?: string[]][] = [
+  ['537.56', ['937.56']],
+  ['866.26', ['806.26']],
+  ['178.9', ['173.9']],
+  ['723.27', ['123.27']],
+  ['45.82', ['4582']],
+  ['16.5', ['16:5']],
+  ['1294.17', ['1294.', '17']],
+  ...'190.25 641.38 702.94 358.16 289.07 475.63 913.80 624.59 830.41 567.92 105.73 348.26'
+    .split(' ')
+    .map((text): [string] => [text])
+]
+
+for (const font of [StandardFonts.Helvetica, StandardFonts.TimesRoman, StandardFonts.Courier])
+  test(`no figure in ${font} is changed`, async () => {
+    const paper = await PDFDocument.create()
+    const page = paper.addPage([WIDTH, HEIGHT])
+    const face = await paper.embedFont(font)
+    const rows = TABLE.map(([printed, read = [printed]], i) => {
+      const [x, y] = [30 + 120 * (i % 3), 180 - 24 * Math.floor(i / 3)]
+      page.drawText(printed, { x, y, size: 11, font: face })
+      let start = 0
+      const words = read.map(text => {
+        const end = read.length > 1 ? start + text.length : printed.length
+        const from = x + face.widthOfTextAtSize(printed.slice(0, start), 11)
+        const w = face.widthOfTextAtSize(printed.slice(start, end), 11)
+        start = end
+        return { text, conf: 95, x: from, y: HEIGHT - y - 8.5, w, h: 9 }
+      })
+      const base = HEIGHT - y
+      return {
+        words,
+        baseline: [
+          { x, y: base },
+          { x: x + 50, y: base }
+        ] as [{ x: number; y: number }, { x: number; y: number }],
+        size: 11
+      }
+    })
+    docs.open('table', await paper.save())
+    const { w, h, data } = OPS.render(docs, 'table', 0, { scale: SCALE })
+    const scan = await PDFDocument.create()
+    const image = await scan.embedPng(
+      makePng(w, h, (x, y) => {
+        const tone = data[4 * (y * w + x)]
+        return [tone, tone, tone, 255]
+      })
+    )
+    scan.addPage([WIDTH, HEIGHT]).drawImage(image, { width: WIDTH, height: HEIGHT })
+    docs.open('table', await scan.save())
+    const how = { family: 'sans', leastConf: 75, fonts: { embed: true } } as const
+    const { typed, misread } = await OPS.retype(docs, 'table', 0, rows, how)
+    const texts = typed.flatMap(word => word?.text.trim() ?? [])
+    assert.deepEqual(
+      texts,
+      TABLE.flatMap(([printed, read]) => (read ? [] : printed))
+    )
+    const read = rows.flatMap(({ words }) => words)
+    const named = read.filter((_, i) => misread[i]).map(({ text }) => text)
+    assert.deepEqual(named, ['937.56', '806.26', '173.9', '16:5'])
+  })

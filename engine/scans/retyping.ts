@@ -1,18 +1,19 @@
 // Scanned words become real text, each as a whole or not at all. What decides is the ink: a word is
-// retyped if nothing else is mixed with its letters, and if the same letters in a common typeface cover
-// the same ink.
+// retyped if nothing else is mixed with its letters, and if each letter looks like what was read.
 import { hasRightToLeft } from '../../common/bidi'
+import { groupBy } from '../../common/group-by'
 import { median } from '../../common/median'
 import type { OcrWord, TextFonts } from '../content/content-types'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
-import { MATRIX_BYTES, paint, RGBA, render } from '../reading/rendering'
-import { forgetFonts } from '../text/fonts'
+import { render } from '../reading/rendering'
 import { inkBoxes } from '../text/text'
 import type { PagePixels, Point } from '../types'
+import { type Canvas, SLANT } from './letter-shapes'
+import { areJoined, checkLetters } from './letters'
 import { paintOut, type Repainted } from './painting-out'
-import { type TypedWord, typeWords } from './typed-words'
+import { drawWords, type TypedWord } from './typed-words'
 import { type Color, inkOfWord, type WordInk } from './word-ink'
 
 interface ScannedLine {
@@ -27,6 +28,8 @@ interface ScannedLine {
 interface RetypedPage {
   /** For each word in turn what takes its place; null for one that stays as it is. */
   typed: (TypedWord | null)[]
+  /** For each word whether a letter of it looks like another one. */
+  misread: boolean[]
   pictures: Repainted[]
   /** Clockwise degrees. */
   skew: number
@@ -57,15 +60,13 @@ interface Line {
 
 const PPI = 300
 const LONGEST_PX = 4000
+/** The least height of ink beside a word that may belong to it, as a share of the word's: beside a figure also a point. */
+const [LETTER, POINT] = [0.35, 0.06]
 /** Widths in line heights: of the space between letters, and of the blur round them, in points. */
 const LETTER_GAP = 0.1
 const BLUR = 0.7
 /** So much of something else in a word's box, or of the paper round it, is only dirt. */
 const DIRT = 0.04
-/** Letters of any printed text face cover each other so far. Handwriting and logos don't. */
-const ALIKE = 0.7
-/** On a page in another typeface, so much less than its usual words do. */
-const LESS_ALIKE = 0.27
 /** Larger words, in sizes of the page's usual text, belong to titles, logos and pictures. */
 const LARGEST = 2.1
 /** Sizes and colours that are so close are the same. */
@@ -89,12 +90,15 @@ type Family = keyof typeof FACES
 const FAMILIES = Object.keys(FACES) as Family[]
 
 interface Look {
+  /** The family that is most like the page's words. */
+  closest: Family
   isTypewritten: boolean
   isBold: boolean
   isSlanted: boolean
 }
-const fontOf = (family: Family, { isBold, isSlanted }: Omit<Look, 'isTypewritten'>) =>
+const fontOf = (family: Family, { isBold, isSlanted }: Pick<Look, 'isBold' | 'isSlanted'>) =>
   FACES[family][Number(isBold) + 2 * Number(isSlanted)]
+const closestFont = (look: Look) => fontOf(look.isTypewritten ? 'typewriter' : look.closest, look)
 
 /** By this share typewritten letters must cover a line better than others. */
 const TYPEWRITTEN = 0.03
@@ -106,8 +110,6 @@ const DARKEST = 0.45
 const SOFT = 1
 /** Other letters have no upright strokes that could slant. */
 const STEMS = /[bdfhijklmnprtuBDEFHIJKLMNPRTU1]/
-/** The slope of slanted letters. */
-const SLANT = 0.22
 
 /**
  * Leaves the document as it is. `family` is for all words but those of a typewriter; words that were
@@ -126,30 +128,33 @@ export async function retype(
   const found = lines.flatMap(line => measured(shown, scale, line, skew))
   const words = found.filter(word => !!word)
   const plain = words.filter(
-    word =>
-      word.conf >= leastConf &&
-      word.ink.foreign <= DIRT &&
-      word.ink.unevenness <= DIRT &&
-      !hasUnreadPoint(word, shown.w)
+    ({ conf, ink }) => conf >= leastConf && ink.foreign <= DIRT && ink.unevenness <= DIRT
   )
-  const typed = fit(
-    doc.engine,
-    plain,
-    looksOf(doc.engine, plain, shown, scale, fonts),
-    family,
-    fonts
-  )
+  const canvas = { w: shown.w, h: shown.h, scale }
+  const looks = looksOf(doc.engine, plain, canvas, fonts)
+  const set = plain.map((word, i) => ({ ...word, ...looks[i], font: closestFont(looks[i]) }))
+  const readings = checkLetters(doc.engine, set, canvas, { ...fonts, embed: true })
+  const isRight = (_: unknown, i: number) => readings[i] === 'right'
+  const typed = fit(doc.engine, plain.filter(isRight), looks.filter(isRight), family, fonts)
+  const fontNames = new Map(plain.map((word, i) => [word, set[i].font]))
+  dropJoined(doc.engine, words, typed, fontNames, fonts)
   dropParts(words, typed, shown)
 
   const replaced = [...typed.keys()]
   const inks = replaced.map(({ ink }) => ink)
-  const { pictures, places } = await paintOut(doc, page, inks, { ...shown, scale })
+  const { pictures, places } = await paintOut(doc, page, inks, canvas)
   for (const [i, word] of replaced.entries()) {
     const [set, place] = [typed.get(word)!, places[i]]
     if (place) typed.set(word, { ...set, x: set.x + place.x, y: set.y + place.y })
     else typed.delete(word)
   }
-  return { typed: found.map(word => (word && typed.get(word)) ?? null), pictures, skew: -skew }
+  const misread = new Set(plain.filter((_, i) => readings[i] === 'misread'))
+  return {
+    typed: found.map(word => (word && typed.get(word)) ?? null),
+    misread: found.map(word => !!word && misread.has(word)),
+    pictures,
+    skew: -skew
+  }
 }
 
 const degreesOf = ([from, to]: [Point, Point]) =>
@@ -186,36 +191,14 @@ function measured(
   }
   return words.map(({ text, conf, x, y, w, h }, i) => {
     const box = { x: x * scale, y: y * scale, w: w * scale, h: h * scale }
-    const ink = inkOfWord(shown, box, look)
+    const least = /\d/.test(text) ? POINT : LETTER
+    const ink = inkOfWord(shown, box, { ...look, least })
     if (!ink) return null
     const [from, to, top, bottom] = edgesAlong(line, ink.letters, shown.w).map(px => px / scale)
     const slant = slantOf(ink.letters, shown.w, line)
     const end = words[i + 1] && hasSpace(text, words[i + 1].text) ? ' ' : ''
     return { text, conf, end, ink, line, slant, from, to, top, bottom }
   })
-}
-
-/** The least width of a decimal point, and its greatest height, in heights of the digits beside it. */
-const POINT = [0.06, 0.4]
-
-/** Whether a number has a point that wasn't read: "31" covers the ink of "3.1" well, and is another number. */
-function hasUnreadPoint({ text, ink, line }: Word, width: number): boolean {
-  if (!/\d/.test(text) || /[.,:;]/.test(text)) return false
-  const [, , top, bottom] = edgesAlong(line, ink.letters, width)
-  const height = bottom - top
-  const rest = new Set(ink.letters)
-  for (const start of rest) {
-    const piece = [start]
-    rest.delete(start)
-    for (const at of piece)
-      for (const next of [at - 1, at + 1, at - width, at + width])
-        if (rest.delete(next)) piece.push(next)
-    const [from, to, high, low] = edgesAlong(line, piece, width)
-    const isSmall = low - high < POINT[1] * height && to - from < POINT[1] * height
-    if (isSmall && to - from > POINT[0] * height && (high + low) / 2 > bottom - height / 4)
-      return true
-  }
-  return false
 }
 
 /** Scripts that are written without spaces, in which Tesseract finds "words" nevertheless. */
@@ -272,15 +255,9 @@ function setAt(
   return { text, font, size, sx, x, y, angle: line.angle, color: '#000000' }
 }
 
-/** How each word is printed; null for those that are in no printed face. */
-function looksOf(
-  engine: PdfEngine,
-  words: Word[],
-  shown: PagePixels,
-  scale: number,
-  fonts: TextFonts
-): (Look | null)[] {
-  const letters = new Uint8Array(shown.w * shown.h)
+/** How each word is printed. */
+function looksOf(engine: PdfEngine, words: Word[], canvas: Canvas, fonts: TextFonts): Look[] {
+  const letters = new Uint8Array(canvas.w * canvas.h)
   for (const { ink } of words) for (const pixel of ink.letters) letters[pixel] = 1
   const lines = Array.from(new Set(words.map(({ line }) => line)), line =>
     [...words.keys()].filter(i => words[i].line === line)
@@ -291,13 +268,12 @@ function looksOf(
     const fontsOf = words.map((_, i) => fontOf(family, { isBold: false, isSlanted: isSlanted[i] }))
     const boxes = boxesOf(engine, words, fontsOf, { ...fonts, embed: true })
     const set = words.flatMap((word, i) => (boxes[i] ? setOver(word, boxes[i], fontsOf[i]) : []))
-    const drawn = drawWords(engine, set, shown, scale, fonts)
-    return words.map(({ ink }) => matchOf(ink.letters, letters, drawn, shown.w))
+    const drawn = drawWords(engine, set, canvas, fonts).map(ink => (ink > 127 ? 1 : 0))
+    return words.map(({ ink }) => matchOf(ink.letters, letters, drawn, canvas.w))
   })
   const best = words.map((_, i) =>
     matches.map(match => match[i]).reduce((a, b) => (b.share > a.share ? b : a))
   )
-  const alike = Math.min(ALIKE, (median(best.map(({ share }) => share)) ?? 0) - LESS_ALIKE)
   // Ink spreads by the same width in all sizes.
   const spreads = best.map(({ strokes: [scanned, drawn] }) => scanned - drawn)
   const usual = median(best.map(({ strokes: [, drawn] }) => drawn)) ?? 1
@@ -308,6 +284,10 @@ function looksOf(
     const [scanned, drawn] = best[i].strokes
     return (scanned - blur) / drawn
   }
+  const likeness = matches.map(match =>
+    match.reduce((sum, { share }, i) => sum + share * words[i].text.length, 0)
+  )
+  const closest = FAMILIES[likeness.indexOf(Math.max(...likeness))]
   return lines.flatMap(line => {
     const isBold = settled(line.map(boldnessOf), BOLD)
     const [serif, sans, typewriter] = matches.map(match =>
@@ -315,9 +295,12 @@ function looksOf(
     )
     const length = line.reduce((sum, i) => sum + words[i].text.length, 0)
     const isTypewritten = typewriter > Math.max(serif, sans) + TYPEWRITTEN * length
-    return line.map((i, n) =>
-      best[i].share < alike ? null : { isTypewritten, isBold: isBold[n], isSlanted: isSlanted[i] }
-    )
+    return line.map((i, n) => ({
+      closest,
+      isTypewritten,
+      isBold: isBold[n],
+      isSlanted: isSlanted[i]
+    }))
   })
 }
 
@@ -341,42 +324,6 @@ function boxesOf(engine: PdfEngine, words: Word[], names: string[], fonts: TextF
     for (const [n, box] of inkBoxes(engine, texts, name, fonts).entries()) boxes[some[n]] = box
   }
   return boxes
-}
-
-/** The words as they look on an empty page: 1 for each pixel of ink. */
-function drawWords(
-  engine: PdfEngine,
-  words: TypedWord[],
-  shown: PagePixels,
-  scale: number,
-  fonts: TextFonts
-): Uint8Array {
-  const { m } = engine
-  const docPtr = m.FPDF_CreateNewDocument()
-  const [w, h] = [shown.w / scale, shown.h / scale]
-  const pagePtr = m.FPDFPage_New(docPtr, 0, w, h)
-  const geo = { w, h, rot: 0, ox: 0, oy: 0 }
-  try {
-    typeWords(engine, docPtr, geo, words, { ...fonts, embed: true }, object =>
-      m.FPDFPage_InsertObject(pagePtr, object)
-    )
-    const area = { x: 0, y: 0, w, h }
-    return paint(
-      engine,
-      { area, scale },
-      (bitmap, matrix) =>
-        m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, matrix, matrix + MATRIX_BYTES, RGBA),
-      ({ w, h, data }) => {
-        const ink = new Uint8Array(w * h)
-        for (let i = 0; i < ink.length; i++) ink[i] = data[4 * i] < 128 ? 1 : 0
-        return ink
-      }
-    )
-  } finally {
-    m.FPDF_ClosePage(pagePtr)
-    forgetFonts(engine, docPtr)
-    m.FPDF_CloseDocument(docPtr)
-  }
 }
 
 /** How well a word's ink and the drawn letters cover each other, give or take a pixel. */
@@ -416,16 +363,14 @@ function matchOf(own: number[], letters: Uint8Array, drawn: Uint8Array, width: n
 function fit(
   engine: PdfEngine,
   words: Word[],
-  looks: (Look | null)[],
+  looks: Look[],
   family: 'serif' | 'sans',
   fonts: TextFonts
 ): Map<Word, TypedWord> {
-  const names = looks.map(look =>
-    look ? fontOf(look.isTypewritten ? 'typewriter' : family, look) : ''
-  )
+  const names = looks.map(look => fontOf(look.isTypewritten ? 'typewriter' : family, look))
   const boxes = boxesOf(engine, words, names, fonts)
   const natural = words.map((word, i) => {
-    const ink = looks[i] && boxes[i]
+    const ink = boxes[i]
     return ink ? { ...setOver(word, ink, names[i]), ink } : null
   })
   const set = natural.filter(word => !!word)
@@ -479,6 +424,46 @@ const median3 = (colors: Color[]) =>
 const distanceOf = (a: Color, b: Color) => Math.max(...a.map((value, i) => Math.abs(value - b[i])))
 const hexOf = (color: Color) =>
   `#${color.map(value => value.toString(16).padStart(2, '0')).join('')}`
+
+/** Leaves out the halves of what is written without a space: "148." and "27" are another figure than "148.27". */
+function dropJoined(
+  engine: PdfEngine,
+  words: Word[],
+  typed: Map<Word, TypedWord>,
+  fontNames: Map<Word, string>,
+  fonts: TextFonts
+): void {
+  const pairs = words.flatMap(word => {
+    const next = nextOf(word, words)
+    const known = next && [word, next].find(it => typed.has(it))
+    if (!known) return []
+    const gap = (next.from - word.to) / typed.get(known)!.size
+    return [
+      { word, next, texts: [word.text, next.text] as const, font: fontNames.get(known)!, gap }
+    ]
+  })
+  for (const [font, some] of groupBy(pairs, ({ font }) => font))
+    for (const [i, isJoined] of areJoined(engine, some, font, fonts).entries()) {
+      if (!isJoined) continue
+      typed.delete(some[i].word)
+      typed.delete(some[i].next)
+    }
+}
+
+/** The word that follows in the same row, in whatever line it was read. */
+function nextOf(word: Word, words: Word[]): Word | undefined {
+  const middle = (word.from + word.to) / 2
+  const reach = 0.3 * (word.bottom - word.top)
+  let next: Word | undefined
+  for (const other of words) {
+    const isBeside =
+      other.from > middle &&
+      Math.min(other.bottom, word.bottom) > Math.max(other.top, word.top) - reach &&
+      Math.abs(other.line.angle - word.line.angle) < NOISE
+    if (isBeside && !(next && next.from <= other.from)) next = other
+  }
+  return next
+}
 
 /**
  * Leaves out the words that are only a part of what is written there, since the rest would stay as it

@@ -5,6 +5,8 @@ import type { Stain } from './painting-out'
 export type Color = [r: number, g: number, b: number]
 
 export interface WordInk extends Stain {
+  /** For each pixel of the stain how much of the full ink it has, from 0 to 255. */
+  tones: Uint8Array
   near: Neighbour[]
   color: Color
   /** How much of something else lies in the word's box, as a share of its letters. */
@@ -20,6 +22,16 @@ interface Neighbour {
   pixels: number[]
   /** Whether it stands as close to the word as the letters to each other. */
   isClose: boolean
+}
+
+/** What ink beside a word may belong to it. */
+interface Beside {
+  /** The width of a space between letters, in pixels. */
+  gap: number
+  /** Whether the word runs up or down the page. */
+  isUpright: boolean
+  /** The least height, as a share of the word's. */
+  least: number
 }
 
 /** How far round its box a word is looked at, as a share of the box's shorter side. */
@@ -42,8 +54,6 @@ const DEEPER = 1.1
 
 /** The space before a letter, as a share of the widest between the word's other letters. */
 const SPACING = 1.1
-/** The least height of a letter, as a share of the word's: the others are commas, hyphens and specks. */
-const LEAST_LETTER = 0.35
 
 /** What a pixel of the area round the word is. */
 const [PAPER, INK, OTHER, LETTER] = [0, 1, 2, 3]
@@ -59,14 +69,11 @@ interface Area {
   to: [x: number, y: number]
 }
 
-/**
- * `box` is in pixels, and so are `gap`, the width of a space between letters, and `blur`, how far ink
- * runs into the paper. Null where there is nothing but paper.
- */
+/** `box` is in pixels, and so is `blur`, how far ink runs into the paper. Null where there is nothing but paper. */
 export function inkOfWord(
   image: PagePixels,
   box: Rect,
-  { gap, blur, isUpright }: { gap: number; blur: number; isUpright: boolean }
+  { blur, ...beside }: { blur: number } & Beside
 ): WordInk | null {
   const area = areaRound(image, box)
   const { w, h, from, to } = area
@@ -84,24 +91,30 @@ export function inkOfWord(
     return x >= from[0] && x < to[0] && y >= from[1] && y < to[1]
   }
   const own: number[] = []
+  const others: number[][] = []
   let foreign = 0
   for (let y = from[1]; y < to[1]; y++)
     for (let x = from[0]; x < to[0]; x++) {
       if (kinds[y * w + x] !== INK) continue
       const part = takePart(kinds, w, y * w + x)
       const within = part.filter(isWithin).length
-      if (leavesArea(part, area) || within < LEAST_WITHIN * part.length) foreign += within
-      else for (const at of part) own.push(at)
+      if (leavesArea(part, area) || within < LEAST_WITHIN * part.length) {
+        foreign += within
+        if (!leavesArea(part, area)) others.push(part)
+      } else for (const at of part) own.push(at)
     }
   if (!own.length) return null
   for (const at of own) kinds[at] = LETTER
   const stain = stainOf(kinds, own, area, blur)
+  // Half in the box, as the comma under the last digit is, they may belong to the word all the same.
+  for (const part of others) for (const at of part) kinds[at] = INK
   const inPicture = (at: number) => (Math.floor(at / w) + area.top) * image.w + (at % w) + area.left
   const letters = own.map(inPicture)
   return {
     letters,
     stain: stain.map(inPicture),
-    near: neighbours(kinds, own, area, gap, isUpright).map(it => ({
+    tones: Uint8Array.from(stain, at => Math.min(255, (255 * depths[at]) / depth)),
+    near: neighbours(kinds, own, area, beside).map(it => ({
       ...it,
       pixels: it.pixels.map(inPicture)
     })),
@@ -250,8 +263,7 @@ function neighbours(
   kinds: Uint8Array,
   own: number[],
   { w, h }: Area,
-  gap: number,
-  isUpright: boolean
+  { gap, isUpright, least }: Beside
 ): Neighbour[] {
   // Along the line, and across it.
   const placeOf = (at: number) =>
@@ -281,7 +293,7 @@ function neighbours(
     const part = takePart(kinds, w, at)
     const [[left, right], [high, low]] = [spanOf(part, 0), spanOf(part, 1)]
     const isRule = high === 0 && low === height - 1
-    if (isRule || low - high < LEAST_LETTER * (bottom - top)) continue
+    if (isRule || low - high < least * (bottom - top)) continue
     found.push({ pixels: part, isClose: Math.max(left - to, from - right) <= close })
   }
   return found

@@ -86,6 +86,23 @@ export function measureText(
   return ink ? (ink.right - ink.left) * size : 0
 }
 
+/** The box round the outlines of some text, in ems from the start of its baseline. */
+export interface ClusterInk extends Bounds {
+  text: string
+}
+
+/** Where each text's clusters have their outlines, from left to right; blank ones are left out. */
+export function clusterInks(
+  engine: PdfEngine,
+  texts: string[],
+  font: string,
+  options: TextFonts
+): ClusterInk[][] {
+  return withFonts(engine, measuringDoc(engine), options, layOut =>
+    texts.map(text => layOut(text, font).flatMap(stretch => inkOf(engine, stretch)))
+  )
+}
+
 /** The box round each text's outlines, in ems from the start of its baseline; null when it has none. */
 export function inkBoxes(
   engine: PdfEngine,
@@ -93,9 +110,7 @@ export function inkBoxes(
   font: string,
   options: TextFonts
 ): (Bounds | null)[] {
-  return withFonts(engine, measuringDoc(engine), options, layOut =>
-    texts.map(text => united(layOut(text, font).flatMap(stretch => inkOf(engine, stretch))))
-  )
+  return clusterInks(engine, texts, font, options).map(united)
 }
 
 function united(boxes: Bounds[]): Bounds | null {
@@ -108,16 +123,16 @@ function united(boxes: Bounds[]): Bounds | null {
   }
 }
 
-/** The boxes round a stretch's outlines, in ems from the line's start. */
-function inkOf(engine: PdfEngine, { font, clusters, start }: Stretch): Bounds[] {
+/** The boxes round a stretch's outlines, in ems from the line's start: of each cluster, if a file has the font. */
+function inkOf(engine: PdfEngine, { font, clusters, start }: Stretch): ClusterInk[] {
   if (font instanceof FileFont) {
     const { face } = font
     const ems = (units: number) => units / face.unitsPerEm
     let pen = start
-    return clusters.flatMap(({ shaped, width }) => {
+    return clusters.flatMap(({ text, shaped, width }) => {
       const origin = pen
       pen += width
-      return shaped!.glyphs.flatMap(({ id, x, y }) => {
+      const boxes = shaped!.glyphs.flatMap(({ id, x, y }) => {
         const { left, bottom, right, top } = face.inkOf(id)
         const hasInk = right > left
         return hasInk
@@ -129,6 +144,8 @@ function inkOf(engine: PdfEngine, { font, clusters, start }: Stretch): Bounds[] 
             }
           : []
       })
+      const ink = united(boxes)
+      return ink ? { text, ...ink } : []
     })
   }
   const { m, mem } = engine
@@ -137,7 +154,8 @@ function inkOf(engine: PdfEngine, { font, clusters, start }: Stretch): Bounds[] 
     return mem.with(16, ptr => {
       if (!m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)) return []
       const [left, bottom, right, top] = [0, 1, 2, 3].map(edge => mem.f32(ptr, edge))
-      return [{ left: start + left, bottom, right: start + right, top }]
+      const text = clusters.map(cluster => cluster.text).join('')
+      return [{ text, left: start + left, bottom, right: start + right, top }]
     })
   } finally {
     m.FPDFPageObj_Destroy(object)

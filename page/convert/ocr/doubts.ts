@@ -25,6 +25,12 @@ interface StoredDoubt {
 
 export const DOUBT_BELOW = 75
 
+/** The word for review, however sure its recognition was. */
+export const doubted = (word: OcrWord): OcrWord => ({
+  ...word,
+  conf: Math.min(word.conf, DOUBT_BELOW - 1)
+})
+
 const stored = new WeakMap<Doc, StoredDoubt[]>()
 /** The stored words behind those that were handed out. */
 const originals = new WeakMap<OcrDoubt, StoredDoubt>()

@@ -11,17 +11,23 @@ export type EditableStyle = 'sans' | 'serif'
 /** Degrees of skew from which the page is straightened, since Edit text takes only level lines. */
 const CROOKED = 1
 
-/** What makes the page editable, for `putRecognized`. `result` is in page points. */
+type RetypedLayer = Omit<RecognizedPage, 'page' | 'hasHidden'>
+
+/**
+ * What makes the page editable, for `putRecognized`, and for each word whether its ink shows another one.
+ * `result` is in page points.
+ */
 export async function retypedLayer(
   doc: Doc,
   page: number,
   { words, lines }: OcrResult,
   style: EditableStyle
-): Promise<Omit<RecognizedPage, 'page' | 'hasHidden'>> {
+): Promise<{ layer: RetypedLayer; misread: boolean[] }> {
   const { engine, id } = doc
   const fonts = await textFonts(engine, words)
   const how = { family: style === 'serif' ? style : 'sans', leastConf: DOUBT_BELOW, fonts } as const
-  const { typed, pictures, skew } = await engine.call('retype', id, page, lines, how)
+  const { typed, misread, pictures, skew } = await engine.call('retype', id, page, lines, how)
   const text = words.map((word, i) => typed[i] ?? word)
-  return { text, fonts, pictures, skew: Math.abs(skew) < CROOKED ? undefined : skew }
+  const turn = Math.abs(skew) < CROOKED ? undefined : skew
+  return { layer: { text, fonts, pictures, skew: turn }, misread }
 }

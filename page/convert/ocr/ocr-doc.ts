@@ -4,7 +4,7 @@ import type { RecognizedPage } from '../../../engine/scans/recognized-text'
 import type { Doc } from '../../core/document/doc'
 import type { Job } from '../../core/job'
 import { inRect } from '../../core/util'
-import { noteDoubts } from './doubts'
+import { doubted, noteDoubts } from './doubts'
 import { type EditableStyle, retypedLayer } from './editable'
 import { mapResult, type OcrResult, type OcrWord, turnBox, turned, withPlaces } from './ocr-result'
 import { prepareOcr, recognize } from './recognize'
@@ -123,12 +123,13 @@ async function readPage(
     return editable ? !real.length : !spells(real, word.text)
   })
   if (all.words.length && !result.words.length) return null
-  const layer: RecognizedPage = editable
-    ? { page, hasHidden, ...(await retypedLayer(doc, page, result, editable)) }
-    : { page, hasHidden, text: result.words }
+  if (!editable) return { words: result.words, layer: { page, hasHidden, text: result.words } }
+  const { layer, misread } = await retypedLayer(doc, page, result, editable)
   const { skew } = layer
-  const words = result.words.map(word => (skew ? turnBox(word, -skew, centre) : word))
-  return { words, layer }
+  const words = result.words
+    .map((word, i) => (misread[i] ? doubted(word) : word))
+    .map(word => (skew ? turnBox(word, -skew, centre) : word))
+  return { words, layer: { page, hasHidden, ...layer } }
 }
 
 /** Whether these characters are most of the word's. */

@@ -116,7 +116,7 @@ test('made editable in a downloaded language, no text is there twice', async () 
     const { engine, id } = window.__vellumora.doc!
     return (await engine.call('pageWriting', id, 0)).shown.map(({ text }) => text).join('')
   })
-  assert.match(shown, /quickbrownfox/)
+  assert.match(shown, /jumpsoverthelazydog/)
   const objects = await page.evaluate(() => {
     const { engine, id } = window.__vellumora.doc!
     return engine.call('objects', id, 3)
