@@ -184,6 +184,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['other text to copy and search', set('font', '/ToUnicode 18 0 R'), PAGES],
   ['a smaller crop box from the parent', set('pages', '/CropBox[0 0 612 600]'), PAGES],
   ['a second page', set('pages', '/Count 2/Kids[3 0 R 3 0 R]'), PAGES],
+  ['a copy in the place of the page', both(file => file.set(30, file.dict(ref('page'))), set('pages', '/Kids[30 0 R]')), PAGES],
   ['a layer switched on', set('catalog', '/OFF[]', 'OCProperties', 'D'), PAGES],
   ['another look for a name that nothing uses', set('resources', '/Spare 18 0 R', 'XObject'), PAGES],
   ['an object for a reference that led nowhere', file => file.set(99, file.dict(ref('look')), FORGED), PAGES],

@@ -126,7 +126,9 @@ function pageTree(file: EditedFile): TreeNode[] {
   return nodes
 }
 
-const shapeOf = (tree: TreeNode[]) => tree.map(({ depth, isPage }) => `${depth} ${isPage}`).join()
+/** Links and bookmarks lead to pages by their object numbers. */
+const shapeOf = (tree: TreeNode[]) =>
+  tree.map(({ ref, depth, isPage }) => `${numberOf(ref)} ${depth} ${isPage}`).join()
 
 /** 0 for a direct object. */
 const numberOf = (value: PdfValue | undefined) => (value instanceof Ref ? value.num : 0)
