@@ -43,6 +43,7 @@ function Words({ change, count, signer, page }: Addition) {
 async function goTo(doc: Doc, { change, page, rect }: Addition): Promise<void> {
   if (page === undefined || !rect) return
   ctl(doc)?.reveal(page, rect)
+  doc.touch()
   if (change !== 'comments') return
   const isThere = ({ x, y }: { x: number; y: number }) => Math.hypot(x - rect.x, y - rect.y) < 1
   const comment = (await doc.annots(page)).find(({ rect: { origin } }) => isThere(origin))
