@@ -8,6 +8,7 @@ import { render } from '../reading/rendering'
 import { GLYPH } from '../text/text-layer'
 import type { Point, Rect } from '../types'
 import { lumaOf, type Mark, quantile, takeMarks } from './marks'
+import { takeLastRead } from './picture-to-read'
 
 interface RecognizedLine {
   words: OcrWord[]
@@ -127,9 +128,13 @@ export function fitLines(
 ): (WordPlace | null)[][] {
   if (!lines.length) return []
   const { w, h } = doc.geo(page)
-  const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
-  const shown = render(doc, page, { scale, forms: false })
-  const picture = { luma: lumaOf(shown), w: shown.w, h: shown.h }
+  const draw = (): Picture => {
+    const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
+    const shown = render(doc, page, { scale, forms: false })
+    return { luma: lumaOf(shown), w: shown.w, h: shown.h }
+  }
+  const picture = takeLastRead(doc, page) ?? draw()
+  const scale = picture.w / w
   const skew = skewOf(lines)
   const fitted = lines.map(line =>
     partsOf(line, skew).map(part => fitLine(picture, scale, part, skew))

@@ -4,12 +4,14 @@ import { invert, type Matrix, multiply } from '../../common/matrix'
 import { objectsOf } from '../content/loaded-page'
 import { pageMatrix } from '../content/objects/object-edits'
 import { withPage } from '../content/page-edit'
+import type { LoadedFile } from '../file/loaded-file'
 import type { OpenDocument } from '../open-document'
 import { copied, MATRIX_BYTES, paint, RGBA } from '../reading/rendering'
 import type { EncodedPage, PagePixels } from '../types'
 import { eraseBrokenRules } from './broken-rules'
 import { drawnImages } from './cleaning'
 import { evenLight } from './light'
+import { lumaOf } from './marks'
 import { isTypeset } from './page-makeup'
 import { skewOf } from './skew'
 
@@ -26,6 +28,22 @@ const LEVEL_ENOUGH = 1.1
 const SCAN_COVER = 0.5
 /** The pixels of the longer side in which the skew is measured. */
 const SKEW_PX = 1000
+
+interface LumaPicture {
+  luma: Uint8Array
+  w: number
+  h: number
+}
+
+/** The picture of each document that is being read: rendering it takes as long as finding its lines. */
+const lastRead = new WeakMap<OpenDocument, LumaPicture & { page: number; loaded: LoadedFile }>()
+
+/** The page as it was read, once; null where that was turned, or is gone. */
+export function takeLastRead(doc: OpenDocument, page: number): LumaPicture | null {
+  const last = lastRead.get(doc)
+  lastRead.delete(doc)
+  return last?.page === page && last.loaded === doc.loaded ? last : null
+}
 
 export async function pictureToRead(
   doc: OpenDocument,
@@ -57,6 +75,9 @@ export async function pictureToRead(
   eraseBrokenRules(pixels, 72 * scale)
   // The browser encodes it meanwhile.
   const encoded = engine.encodePicture(pixels, 'image/png', 1)
+  if (tilt) lastRead.delete(doc)
+  else
+    lastRead.set(doc, { page, loaded: doc.loaded, luma: lumaOf(pixels), w: pixels.w, h: pixels.h })
   const { angle, sure } = isTypeset(doc, page)
     ? { angle: 0, sure: false }
     : skewOf(thumbnailOf(pixels))
