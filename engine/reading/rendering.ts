@@ -185,8 +185,13 @@ export function copied({ w, h, data }: PagePixels): PagePixels {
   return { w, h, data: data.slice() }
 }
 
-/** Shows or hides the page's text objects and answers what undoes it. */
-export function setTextActive(doc: OpenDocument, page: number, active: boolean): () => void {
+/** Shows or hides the page's text objects, or those of other types, and answers what undoes it. */
+export function setTextActive(
+  doc: OpenDocument,
+  page: number,
+  active: boolean,
+  types: number[] = [OBJECT.text]
+): () => void {
   const { engine } = doc
   const { m } = engine
   const ctx = doc.settle().context.acquirePage(page)
@@ -194,7 +199,7 @@ export function setTextActive(doc: OpenDocument, page: number, active: boolean):
   const visit = (object: number) => {
     const type = m.FPDFPageObj_GetType(object)
     if (type === OBJECT.form) objectsOfForm(engine, object).forEach(visit)
-    if (type !== OBJECT.text || isActive(engine, object) === active) return
+    if (!types.includes(type) || isActive(engine, object) === active) return
     m.FPDFPageObj_SetIsActive(object, active)
     changed.push(object)
   }

@@ -15,8 +15,9 @@ export interface MarkedWords {
 export interface MarkedInk {
   /** What is to be covered, as rectangles in pixels that don't overlap. */
   boxes: Rect[]
-  /** The height of a capital or digit. */
-  size: number
+  /** Pixels of the words' ink: some that are covered, and those with which it goes on beside the boxes. */
+  within: number[]
+  beyond: number[]
 }
 
 /** The share of a line's height from which an area is about that line. */
@@ -50,7 +51,35 @@ export function markedInk(
   for (const letter of whole) if (isWellInside(letter, area, size)) owned.add(letter)
   // Dots, accents and commas go with their letters.
   for (const letter of letters) if (letter.host && owned.has(letter.host)) owned.add(letter)
-  return { boxes: boxesRound(map, owned, area, blur), size }
+  const boxes = boxesRound(map, owned, area, blur)
+  return { boxes, ...spotsOf(map, owned, boxes) }
+}
+
+/** Enough to tell whether the ink is still there. */
+const MANY_SPOTS = 200
+/** A connected drawing that is higher than so many capitals is no word. */
+const DRAWING = 4
+
+function spotsOf(map: LetterMap, owned: Set<Letter>, boxes: Rect[]) {
+  const { w, h, labels, letters, size } = map
+  const isWord = new Uint8Array(letters.length + 1)
+  for (const letter of letters)
+    if (owned.has(letter) || letter.isVast)
+      isWord[letter.label] = letter.bottom - letter.top <= DRAWING * size ? 1 : 0
+  const isInk = (at: number) => labels[at] > 0 && isWord[labels[at]] > 0
+  const covered = new Uint8Array(w * h)
+  for (const { x, y, w: width, h: height } of boxes)
+    for (let row = y; row < y + height; row++) covered.fill(1, row * w + x, row * w + x + width)
+  const within: number[] = []
+  const beyond: number[] = []
+  for (let at = 0; at < labels.length; at++) {
+    if (!isInk(at)) continue
+    if (covered[at]) within.push(at)
+    else if ([-1, 1, -w, w].some(step => covered[at + step] && labels[at + step] === labels[at]))
+      beyond.push(at)
+  }
+  const every = Math.ceil(within.length / MANY_SPOTS)
+  return { within: within.filter((_, i) => i % every === 0), beyond }
 }
 
 /** Whether no inexact layer can have brought it into the area. */

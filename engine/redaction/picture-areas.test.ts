@@ -4,7 +4,9 @@ import { dictionary } from '../file/edited-file'
 import { Ref, readValue, toBytes } from '../file/pdf-syntax'
 import { writeObjects } from '../file/saved-file'
 import { OPS } from '../ops'
+import { rectangle } from '../polygons'
 import { startDocuments } from '../testing'
+import { areasOnPictures, showsMarkedInk } from './picture-areas'
 
 const docs = await startDocuments()
 after(() => docs.closeAll())
@@ -112,3 +114,33 @@ for (const [place, { off, rotate = 0, ink = 20, paper = 240, more = () => {} }] 
         else if (isInk) assert.equal(red, before[at], `${x}, ${y} is gone`)
       }
   })
+
+test('a letter that runs into the line below is named, since a part of it still shows', async () => {
+  const joined = scan(20, 240, draw => {
+    draw(WORD.x + 4, 82, 6, 20, 20)
+    draw(WORD.x + 4, 98, 16, 6, 20)
+    draw(WORD.x + 18, 100, 6, 20, 20)
+  })
+  const rect = { origin: { x: 75, y: 35 }, size: { width: 34, height: 10 } }
+  for (const [pixels, showing] of [
+    [joined, [0]],
+    [scan(20, 240, () => {}), []]
+  ] as const) {
+    docs.open('doc', pdfOf(pixels, 0))
+    OPS.createAnnot(docs, 'doc', 0, { type: 28, rect, segmentRects: [rect] })
+    assert.deepEqual(await OPS.redact(docs, 'doc', [0]), showing)
+  }
+})
+
+test('looking at a picture again finds ink that was not taken out of it', () => {
+  docs.open(
+    'doc',
+    pdfOf(
+      scan(20, 240, () => {}),
+      0
+    )
+  )
+  const area = rectangle({ left: 75, bottom: 35, right: 109, top: 45 })
+  const covered = areasOnPictures(docs.get('doc'), 0, [area])
+  assert.equal(showsMarkedInk(docs.get('doc'), 0, covered), true)
+})

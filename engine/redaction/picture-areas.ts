@@ -36,24 +36,70 @@ interface Drawing extends PagePixels {
   toPixels: Matrix
 }
 
-/** For each area, in PDF user space, what covers its words on the page's pictures. */
-export function areasOnPictures(doc: OpenDocument, page: number, areas: Polygon[]): Polygon[][] {
+/** A spot of ink in a picture, in PDF user space. */
+interface InkSpot {
+  at: Spot
+  color: number[]
+}
+
+/** What a marked area covers, in PDF user space. */
+export interface CoveredArea {
+  parts: Polygon[]
+  /** Some of the ink that it covers in pictures. */
+  within: InkSpot[]
+  /** Where that ink goes on beside it: letters that run into others, or into a drawing. */
+  beyond: InkSpot[]
+}
+
+export const coverAll = (area: Polygon): CoveredArea => ({ parts: [area], within: [], beyond: [] })
+
+function placesOn(doc: OpenDocument, page: number): Place[] {
   const { engine } = doc
-  const places = withPage(doc, page, ctx =>
+  return withPage(doc, page, ctx =>
     Array.from(drawnImages(engine, objectsOf(engine, ctx)), ({ object, matrix }) => ({
       matrix,
       size: pixelSizeOf(engine, object) ?? [1, 1]
     }))
   )
+}
+
+/** For each area, in PDF user space, what covers its words on the page's pictures. */
+export function areasOnPictures(doc: OpenDocument, page: number, areas: Polygon[]): CoveredArea[] {
+  const places = placesOn(doc, page)
   const onPicture = areas.map(area =>
     places.filter(({ matrix }) => meet(boundsOf(area), boundsOf(mapped(rectangle(UNIT), matrix))))
   )
   const touched = areas.filter((_, i) => onPicture[i].length)
-  if (!touched.length) return areas.map(area => [area])
+  if (!touched.length) return areas.map(coverAll)
   const drawing = draw(doc, page, touched, onPicture.flat())
   const words = wordsUnder(doc, page, touched)
   return areas.map((area, i) =>
-    onPicture[i].length ? grownArea(drawing, area, words[touched.indexOf(area)]) : [area]
+    onPicture[i].length ? grownArea(drawing, area, words[touched.indexOf(area)]) : coverAll(area)
+  )
+}
+
+/** How much a colour may change where a picture is only stored anew. */
+const SAME_COLOR = 40
+/** The share of its spots from which ink counts as left, and the fewest that anyone sees beside a box. */
+const LEFT = 0.3
+const FEWEST_BEYOND = 2
+
+/** Whether the page's pictures still show ink that these areas were to take away. */
+export function showsMarkedInk(doc: OpenDocument, page: number, areas: CoveredArea[]): boolean {
+  const inked = areas.filter(({ within }) => within.length)
+  const places = placesOn(doc, page)
+  if (!inked.length || !places.length) return false
+  const parts = inked.flatMap(area => area.parts)
+  const { w, h, data, toPixels } = draw(doc, page, parts, places)
+  const isLeft = ({ at, color }: InkSpot) => {
+    const [x, y] = apply(toPixels, ...at).map(Math.floor)
+    if (x < 0 || y < 0 || x >= w || y >= h) return false
+    return color.every((value, i) => Math.abs(value - data[4 * (y * w + x) + i]) <= SAME_COLOR)
+  }
+  return inked.some(
+    ({ within, beyond }) =>
+      within.filter(isLeft).length > LEFT * within.length ||
+      beyond.filter(isLeft).length >= FEWEST_BEYOND
   )
 }
 
@@ -64,7 +110,7 @@ interface Place {
   size: number[]
 }
 
-/** Draws the surroundings of these areas without text, so that the largest image has its own pixels. */
+/** Draws what pictures show round these areas, so that the largest image has its own pixels. */
 function draw(doc: OpenDocument, page: number, areas: Polygon[], places: Place[]): Drawing {
   const { engine } = doc
   const { m, mem } = engine
@@ -95,20 +141,22 @@ function draw(doc: OpenDocument, page: number, areas: Polygon[], places: Place[]
       )
     return paint(engine, { area, scale }, paintLevel, copied)
   }
-  const hasText = withPage(doc, page, ctx =>
-    objectsOf(engine, ctx).some(
-      object =>
-        m.FPDFPageObj_GetType(object) === OBJECT.text &&
-        m.FPDFTextObj_GetTextRenderMode(object) !== INVISIBLE
-    )
+  const others: number[] = [OBJECT.text, OBJECT.path, OBJECT.shading]
+  // The page has to be loaded anew afterwards, which invisible text isn't worth.
+  const hasOthers = withPage(doc, page, ctx =>
+    objectsOf(engine, ctx).some(object => {
+      const type = m.FPDFPageObj_GetType(object)
+      if (type === OBJECT.text) return m.FPDFTextObj_GetTextRenderMode(object) !== INVISIBLE
+      return type === OBJECT.form || others.includes(type)
+    })
   )
-  const showText = hasText ? setTextActive(doc, page, false) : undefined
+  const showOthers = hasOthers ? setTextActive(doc, page, false, others) : undefined
   try {
     const pixels = withPage(doc, page, render)
     const [sx, sy] = [pixels.w / area.w, pixels.h / area.h]
     return { ...pixels, toPixels: multiply(level, [sx, 0, 0, sy, -area.x * sx, -area.y * sy]) }
   } finally {
-    showText?.()
+    showOthers?.()
   }
 }
 
@@ -154,7 +202,7 @@ function wordsUnder(doc: OpenDocument, page: number, areas: Polygon[]): LayerWor
 /** An area that is this much longer than wide holds words that run along it. */
 const LONG = 1.6
 
-function grownArea(drawing: Drawing, area: Polygon, words: LayerWords): Polygon[] {
+function grownArea(drawing: Drawing, area: Polygon, words: LayerWords): CoveredArea {
   const corners = area.map(([x, y]) => apply(drawing.toPixels, x, y))
   const turn = turnOf(corners, words.direction && along(drawing.toPixels, words.direction))
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
@@ -175,11 +223,19 @@ function grownArea(drawing: Drawing, area: Polygon, words: LayerWords): Polygon[
   const blur = Math.ceil(BLUR * scale + BLUR_PX)
   const isLevel = !!words.direction || w > LONG * h
   const ink = markedInk(window, inWindow, blur, { isLevel, goesOn: words.goesOn })
-  if (!ink) return [area]
+  if (!ink) return coverAll(area)
   const back = invert(multiply(drawing.toPixels, toWindow))
-  return ink.boxes.map(({ x, y, w, h }) =>
-    mapped(rectangle({ left: x, bottom: y, right: x + w, top: y + h }), back)
-  )
+  const spotAt = (pixel: number): InkSpot => ({
+    at: apply(back, (pixel % window.w) + 0.5, Math.floor(pixel / window.w) + 0.5),
+    color: [...window.data.subarray(4 * pixel, 4 * pixel + 3)]
+  })
+  return {
+    parts: ink.boxes.map(({ x, y, w, h }) =>
+      mapped(rectangle({ left: x, bottom: y, right: x + w, top: y + h }), back)
+    ),
+    within: ink.within.map(spotAt),
+    beyond: ink.beyond.map(spotAt)
+  }
 }
 
 const along = ([a, b, c, d]: Matrix, [x, y]: Spot): Spot => [a * x + c * y, b * x + d * y]

@@ -14,7 +14,7 @@ import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
 import { hull, isInside, type Polygon, rectangle, type Spot } from '../polygons'
-import { areasOnPictures } from './picture-areas'
+import { areasOnPictures, type CoveredArea, coverAll, showsMarkedInk } from './picture-areas'
 import { type RedactedPage, verifyRedaction } from './read-back'
 import { removeCovered } from './redact-annots'
 import { removeAlternateText, removePrivateData, removeXfa, withoutComments } from './redact-traces'
@@ -25,11 +25,18 @@ import { removeUnusedCharProcs } from './type3-glyphs'
 /**
  * Applies all redaction marks of these pages, or fails and leaves the document as it was. It can be
  * called off between two pages.
+ * Answers the pages whose pictures still show ink of the marked words.
  */
-export async function redact(doc: OpenDocument, pages: number[], progress?: number) {
+export async function redact(
+  doc: OpenDocument,
+  pages: number[],
+  progress?: number
+): Promise<number[]> {
   const pace = pacer(doc, progress)
+  const showing: number[] = []
   let done = 0
-  for (const _ of redactionSteps(doc, pages)) await pace(done++, 2 * pages.length)
+  for (const _ of redactionSteps(doc, pages, showing)) await pace(done++, 3 * pages.length)
+  return showing
 }
 
 /** The pages that have redaction marks. No page has to be loaded to find them. */
@@ -46,8 +53,8 @@ const marksOf = (file: EditedFile, page: PdfDict) =>
     .map(annot => file.dict(annot))
     .filter(annot => annot.get('Subtype') === '/Redact')
 
-/** Pauses twice for each page: after reading its marks, and after redacting it. */
-function* redactionSteps(doc: OpenDocument, pages: number[]): Generator<void> {
+/** Pauses three times for each page: after reading its marks, redacting it, and looking at it again. */
+function* redactionSteps(doc: OpenDocument, pages: number[], showing: number[]): Generator<void> {
   const marked: { page: number; boxes: Box[] }[] = []
   for (const page of new Set(pages)) {
     // Otherwise each page with layers would have the whole file written anew.
@@ -81,6 +88,11 @@ function* redactionSteps(doc: OpenDocument, pages: number[]): Generator<void> {
     doc.reload(before, true)
     throw error
   }
+  for (const { page, boxes } of marked) {
+    const covered = boxes.flatMap(box => box.covered)
+    if (doc.read(() => showsMarkedInk(doc, page, covered))) showing.push(page)
+    yield
+  }
 }
 
 /** What a mark leaves behind. */
@@ -88,7 +100,7 @@ interface Box {
   /** As they were marked. */
   areas: Polygon[]
   /** For each, what is painted over and taken out of pictures: there, the whole ink of its words. */
-  covered: Polygon[][]
+  covered: CoveredArea[]
   color: string
 }
 
@@ -104,9 +116,7 @@ function boxesOn(doc: OpenDocument, page: number): Box[] {
   const dict = file.dict(pageRefs(file, pageNumbers(doc))[page])
   const marks = marksOf(file, dict).map(mark => areasOf(file, mark))
   const all = marks.flat()
-  const grown = coversPage(file, dict, all)
-    ? all.map(area => [area])
-    : areasOnPictures(doc, page, all)
+  const grown = coversPage(file, dict, all) ? all.map(coverAll) : areasOnPictures(doc, page, all)
   return marks.map((areas, i) => ({
     areas,
     covered: areas.map(() => grown.shift()!),
@@ -119,7 +129,7 @@ function redactPage(redactor: ContentRedactor, ref: Ref, boxes: Box[], turns: nu
   const { file } = redactor
   const page = file.dict(ref)
   const marked = boxes.flatMap(({ areas }) => areas)
-  const covered = boxes.flatMap(box => box.covered.flat())
+  const covered = boxes.flatMap(box => box.covered.flatMap(({ parts }) => parts))
   const isWhole = coversPage(file, page, marked)
   const sheet = isWhole ? [EVERYTHING] : null
   const areas = sheet ?? [...new Set([...marked, ...covered])]
@@ -137,7 +147,12 @@ function redactPage(redactor: ContentRedactor, ref: Ref, boxes: Box[], turns: nu
   const state = { settings: {} }
   const rest = redactor.redact({ ...whole, ...under, state, structParents, depth: 0 }) ?? whole
   redactor.noteContents(page.get('Contents'), rest !== whole)
-  const painted = boxes.map(({ covered, color }) => paint(covered, color))
+  const painted = boxes.map(({ covered, color }) =>
+    paint(
+      covered.map(({ parts }) => parts),
+      color
+    )
+  )
   const changed = new Map(page)
     .set('Annots', left)
     .set(

@@ -26,7 +26,7 @@ import { blankOf, pageStats } from '../../pages/tools/page-sets'
 import { lastPrinter, printerDefaults } from '../../print/paper/options'
 import { isStopped, printDoc } from '../../print/paper/printing'
 import { becomeOwner, setPassword, takeOffPassword } from '../../protect/passwords/security'
-import { applyChosen, redactionMarks } from '../../protect/redaction/applying'
+import { applyChosen, leftInPictures, redactionMarks } from '../../protect/redaction/applying'
 import { countOf, findForRedaction } from '../../protect/redaction/finding'
 import { markedWords } from '../../protect/redaction/marked-words'
 import { markFound } from '../../protect/redaction/marking'
@@ -250,13 +250,14 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     await markFound(doc, found, job)
     const pages = new Set(found.map(({ page }) => page))
     const marks = (await redactionMarks(doc)).filter(({ page }) => pages.has(page))
-    await applyChosen(doc, marks, [], null, job)
+    const { showing } = await applyChosen(doc, marks, [], null, job)
     const mentions = markedWords(marks)
     if (mentions) {
       await sanitize(doc, { mentions }, job)
       context.redacted.push(mentions)
     }
-    return `${found.reduce((sum, result) => sum + countOf(result), 0)} redacted`
+    const redacted = `${found.reduce((sum, result) => sum + countOf(result), 0)} redacted`
+    return [redacted, leftInPictures(showing)].filter(Boolean).join('. ')
   },
 
   async sanitize({ doc, job }) {

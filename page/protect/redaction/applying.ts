@@ -9,7 +9,7 @@ import { buildsOwnPages } from '../../core/document/file-pages'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
 import { saveAction } from '../../core/files/files'
 import { type Job, runJob } from '../../core/job'
-import { plural } from '../../core/util'
+import { plural, rangesText } from '../../core/util'
 import { forgetAnswers } from '../../forms/fill/remembered'
 import { clearSearch } from '../../viewer/search/search'
 import { renewTraces } from '../traces'
@@ -68,25 +68,41 @@ export async function applyRedactions(doc: Doc): Promise<void> {
     `${what}. Text, pictures and drawings under ${marks.length === 1 ? 'it' : 'them'} are removed for good and replaced with a black box.` +
     '\n\nAfter you save, this cannot be undone.'
   if (!(await mayRedact(doc, question))) return
-  await runJob('Removing marked content', job => applyChosen(doc, marks, [], null, job))
-  await offerCleaning(doc, marks, 'Redacted. Save the file to keep the change.')
+  const { showing } = await runJob('Removing marked content', job =>
+    applyChosen(doc, marks, [], null, job)
+  )
+  await offerCleaning(doc, marks, 'Redacted. Save the file to keep the change.', showing)
+}
+
+/** Says where a picture still shows some of the marked words; '' when none does. */
+export function leftInPictures(showing: number[]): string {
+  if (!showing.length) return ''
+  const where = `page${showing.length > 1 ? 's' : ''} ${rangesText(showing)}`
+  return `On ${where}, ink that runs out of a redacted area still shows beside it. Look there, and mark what is left.`
 }
 
 /** Shows the notice unless the user goes on to clean up. */
-export async function offerCleaning(doc: Doc, applied: Mark[], notice: string): Promise<void> {
+export async function offerCleaning(
+  doc: Doc,
+  applied: Mark[],
+  notice: string,
+  showing: number[]
+): Promise<void> {
   const cleans = await app.confirm(
     'Also clean hidden information?',
     'The visible content is gone. Do you also want to remove hidden information such as document properties, attachments and scripts that might mention it?',
     'Clean up…',
     'Not now'
   )
+  if (showing.length) app.toast(leftInPictures(showing), 'error')
   if (cleans) await app.dialog('sanitize', { doc, redacted: markedWords(applied) })
   else app.toast(notice, 'ok', saveAction(doc))
 }
 
 /**
  * Takes the `dropped` marks away and applies the `chosen` ones, as one undo step; together they are all
- * the document's marks. Without a look, each leaves a box of its own colour. Answers how many were applied.
+ * the document's marks. Without a look, each leaves a box of its own colour. Answers how many were applied,
+ * and the pages whose pictures still show ink of what was marked.
  */
 export async function applyChosen(
   doc: Doc,
@@ -94,8 +110,8 @@ export async function applyChosen(
   dropped: Mark[],
   look: RedactLook | null,
   job: Job
-): Promise<number> {
-  await doc.change('Apply redactions', async () => {
+): Promise<{ applied: number; showing: number[] }> {
+  const showing = await doc.change('Apply redactions', async () => {
     const { engine, id } = doc
     await doc.syncXfa()
     // An incremental update would keep all that was removed.
@@ -105,8 +121,9 @@ export async function applyChosen(
     for (const { page, annot } of chosen)
       if (look && fillOf(annot) !== look.fill)
         await engine.call('updateAnnot', id, page, { ...annot, overlayColor: look.fill })
-    await engineJob(doc, job, 'redact', id, pagesOf(chosen))
+    const left = await engineJob(doc, job, 'redact', id, pagesOf(chosen))
     if (look?.reason.trim()) await writeReason(doc, chosen, look)
+    return left
   })
   doc.makeLastStepFinal()
   doc.sel = null
@@ -115,7 +132,7 @@ export async function applyChosen(
   await renewTraces(doc)
   const words = markedWords(chosen)
   if (words) await forgetAnswers(words)
-  return chosen.length
+  return { applied: chosen.length, showing }
 }
 
 const annotsOn = (marks: Mark[], page: number) =>

@@ -58,14 +58,15 @@ export function ReviewDialog({ doc, close }: DialogProps & { doc: Doc }) {
     await attempt(async () => {
       if (!(await mayRedact(doc, questionOf(ticked.length, unticked.size)))) return
       await app.setToolProps('redactLook', look)
-      const count = await runJob('Removing marked content', job =>
+      const { applied, showing } = await runJob('Removing marked content', job =>
         applyChosen(doc, ticked, [...unticked], look, job)
       )
       close()
       await offerCleaning(
         doc,
         ticked,
-        `Redacted ${plural(count, 'area')}. Save the file to keep the change.`
+        `Redacted ${plural(applied, 'area')}. Save the file to keep the change.`,
+        showing
       )
     }, 'Vellumora could not apply the redactions.')
     setApplying(false)
