@@ -282,9 +282,11 @@ function withoutInk(
   const rect = intersection(sheet, padRect(unionRects(chars), 1))
   if (!rect) return chars.map(char => ({ ...char, isOnInk: false }))
   const scale = Math.min(RENDER_SCALE, LONGEST_SIDE_PX / Math.max(rect.w, rect.h))
-  const [shown, bare] = [false, true].map(hideText =>
+  const draw = (hideText: boolean) =>
     render(doc, page, { rect, scale, forms: false, annots: hasCovers, hideText })
-  )
+  const bare = draw(true)
+  // Invisible text leaves the page as it is.
+  const shown = chars.every(({ isUnpainted }) => isUnpainted) ? bare : draw(false)
   /** The bytes in which the pixels of a part begin, without this share of it at each side. */
   const pixelsOf = ({ x, y, w, h }: Rect, [across, down]: [number, number]) => {
     const left = Math.max(0, Math.floor((x + across * w - rect.x) * scale))
