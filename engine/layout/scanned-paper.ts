@@ -21,6 +21,7 @@ const [UNEVEN, INK_SHARE] = [1.15, 0.9]
 const [OTHER_SIZE, FAR] = [0.3, 10]
 /** Pixels per point in which rules are looked for. */
 const SCALE = 2
+const LONGEST_PX = 4000
 /** How light paper is, and how much of such a page it is. */
 const [LIGHTEST_INK, PAPER_SHARE] = [150, 0.7]
 
@@ -131,7 +132,8 @@ export function scannedRules(
   page: number,
   { geo, turns, slope }: { geo: PageGeometry; turns: number; slope: number }
 ): Rect[] {
-  const shown = render(doc, page, { scale: SCALE, forms: false, hideText: true })
+  const scale = Math.min(SCALE, LONGEST_PX / Math.max(geo.w, geo.h))
+  const shown = render(doc, page, { scale, forms: false, hideText: true })
   const luma = lumaOf(shown)
   // A photograph has edges that look like rules.
   if (quantile(histogramOf(luma, 7), 1 - PAPER_SHARE) < LIGHTEST_INK) return []
@@ -140,12 +142,12 @@ export function scannedRules(
     const crooked = { x: x - slope * dy, y: y + slope * dx, w: 0, h: 0 }
     return turnRect(crooked, geo, 4 - turns)
   }
-  const [w, h] = [Math.floor(geo.w * SCALE), Math.floor(geo.h * SCALE)]
+  const [w, h] = [Math.floor(geo.w * scale), Math.floor(geo.h * scale)]
   const level = new Uint8Array(w * h).fill(255)
   const [origin, right, down] = [placeOf(0, 0), placeOf(1, 0), placeOf(0, 1)]
   for (let row = 0, at = 0; row < h; row++) {
-    let x = SCALE * origin.x + (row + 0.5) * (down.x - origin.x) + 0.5 * (right.x - origin.x)
-    let y = SCALE * origin.y + (row + 0.5) * (down.y - origin.y) + 0.5 * (right.y - origin.y)
+    let x = scale * origin.x + (row + 0.5) * (down.x - origin.x) + 0.5 * (right.x - origin.x)
+    let y = scale * origin.y + (row + 0.5) * (down.y - origin.y) + 0.5 * (right.y - origin.y)
     for (let column = 0; column < w; column++, at++) {
       if (x >= 0 && y >= 0 && x < shown.w && y < shown.h)
         level[at] = luma[(y | 0) * shown.w + (x | 0)]
@@ -153,8 +155,8 @@ export function scannedRules(
       y += right.y - origin.y
     }
   }
-  return findRules(level, w, SCALE).map(({ x, y, w, h, isUpright }) => {
-    const [left, top, width, height] = [x, y, w, h].map(px => px / SCALE)
+  return findRules(level, w, scale).map(({ x, y, w, h, isUpright }) => {
+    const [left, top, width, height] = [x, y, w, h].map(px => px / scale)
     return isUpright
       ? { x: left + width / 2, y: top, w: 0, h: height }
       : { x: left, y: top + height / 2, w: width, h: 0 }
