@@ -83,6 +83,21 @@ const LINES: [what: string, drawn: Drawn[], clusters: string[]][] = [
   ]
 ]
 
+test('a mark that takes room of its own widens its letter', () => {
+  const drawn = glyphs([
+    ['ত', 0, 8],
+    ['ঁ', 8, 3],
+    ['দ', 11, 7]
+  ])
+  assert.deepEqual(
+    gatherClusters(drawn).map(({ text, w }) => [text, w]),
+    [
+      ['তঁ', 11],
+      ['দ', 7]
+    ]
+  )
+})
+
 for (const [what, drawn, clusters] of LINES)
   test(what, () => {
     const found = gatherClusters(glyphs(drawn))

@@ -112,8 +112,8 @@ function attachMarks<G extends LineGlyph>(
     }
     const { x, w } = letter
     join(letter, ...mark.glyphs)
-    // A mark may reach beyond its letter, and is no part of the line's width.
-    if (/^\p{Mn}+$/u.test(mark.text)) Object.assign(letter, { x, w })
+    // A mark may reach beyond the letter that it stands on, and is then no part of the line's width.
+    if (/^\p{Mn}+$/u.test(mark.text) && mark.x < x + w - 0.01) Object.assign(letter, { x, w })
     letter.text += mark.text
   }
   for (const letter of letters)
