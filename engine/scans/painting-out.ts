@@ -1,5 +1,6 @@
 // Painting the ink of words out of a page's images, so that they can be set again as text.
-import { apply, invert, type Matrix, multiply } from '../../common/matrix'
+import { groupBy } from '../../common/group-by'
+import { invert, type Matrix, multiply } from '../../common/matrix'
 import { type LoadedPage, objectsOf } from '../content/loaded-page'
 import { pageMatrix } from '../content/objects/object-edits'
 import { lastFilterOf, pixelSizeOf } from '../content/objects/object-reading'
@@ -60,6 +61,8 @@ const JPEG_QUALITY = 0.88
 const GRAIN = 16
 /** The share of a word's letters that the images must show. */
 const HELD = 0.5
+/** So many samples show what the paper round a word is like. */
+const MOST_OTHERS = 8000
 /** How far PDFium may draw an image aside, and the way there. */
 const FARTHEST_PX = 8
 const STEPS = [
@@ -95,7 +98,14 @@ export async function paintOut(
   /** By image. */
   const patchesAt = (box: Rect, kinds: Uint8Array, shift: Point) =>
     images.map(({ planes, places }) =>
-      places.flatMap(place => planes.map(plane => patchOf(plane, place, box, canvas, kinds, shift)))
+      places.flatMap(place => {
+        // The channels of an image mostly have one size, and then the same samples.
+        const sizes = groupBy(planes, ({ w, h }) => `${w} ${h}`)
+        return [...sizes.values()].flatMap(some => {
+          const spots = spotsOf(some[0], place, box, canvas, kinds, shift)
+          return some.map(plane => patchOf(plane, spots))
+        })
+      })
     )
   const all = kindsOf(words, canvas)
   const shareAt = (box: Rect, shift: Point) =>
@@ -252,7 +262,7 @@ function maskOf(num: number, { w, h, data }: PagePixels, isStencil: boolean): Re
 /** The part of a channel round a word. */
 interface Patch {
   plane: Plane
-  stained: [x: number, y: number][]
+  stained: number[]
   /** How many letter pixels there are on the page, and how many of them are no paper here. */
   letters: number
   inked: number
@@ -260,39 +270,53 @@ interface Patch {
   paper: number[]
 }
 
-function patchOf(
-  plane: Plane,
+/** Which samples of a channel lie under a word and round it, by their index. */
+interface Spots {
+  stained: number[]
+  letters: number[]
+  others: number[]
+  /** With those that lie on the next strip of a scan. */
+  count: number
+}
+
+function spotsOf(
+  size: { w: number; h: number },
   place: Matrix,
   box: Rect,
   canvas: Canvas,
   kinds: Uint8Array,
   shift: Point
-): Patch {
+): Spots {
   // The first row of an image is at the top of its unit square.
-  const toPage = multiply([1 / plane.w, 0, 0, -1 / plane.h, 0, 1], place)
+  const toPage = multiply([1 / size.w, 0, 0, -1 / size.h, 0, 1], place)
   const { left, bottom, right, top } = boundsOf(mapped(cornersOf(box), invert(toPage)))
-  const stained: [x: number, y: number][] = []
-  const letters: number[] = []
-  const others: number[] = []
-  let count = 0
+  const [a, b, c, d, e, f] = toPage.map(value => value * canvas.scale)
+  const spots: Spots = { stained: [], letters: [], others: [], count: 0 }
+  const step = Math.ceil(((right - left) * (top - bottom)) / MOST_OTHERS)
+  let seen = 0
   for (let y = Math.floor(bottom); y < top; y++)
     for (let x = Math.floor(left); x < right; x++) {
-      const [pageX, pageY] = apply(toPage, x + 0.5, y + 0.5)
-      const column = Math.floor(pageX * canvas.scale - shift.x)
-      const row = Math.floor(pageY * canvas.scale - shift.y)
-      const isOnPage = column >= 0 && column < canvas.w
-      const kind = isOnPage ? (kinds[row * canvas.w + column] ?? KEPT) : KEPT
-      if (kind === PAPER_OVER_LETTER) count++
-      // The rest of the word may lie on the next strip of a scan.
-      if (x < 0 || y < 0 || x >= plane.w || y >= plane.h) continue
-      if (kind !== KEPT) stained.push([x, y])
-      if (kind === PAPER_OVER_LETTER) letters.push(plane.get(x, y))
-      if (kind === KEPT) others.push(plane.get(x, y))
+      const column = Math.floor(a * (x + 0.5) + c * (y + 0.5) + e - shift.x)
+      const row = Math.floor(b * (x + 0.5) + d * (y + 0.5) + f - shift.y)
+      const isOnPage = column >= 0 && column < canvas.w && row >= 0 && row < canvas.h
+      const kind = isOnPage ? kinds[row * canvas.w + column] : KEPT
+      if (kind === PAPER_OVER_LETTER) spots.count++
+      if (x < 0 || y < 0 || x >= size.w || y >= size.h) continue
+      const at = y * size.w + x
+      if (kind !== KEPT) spots.stained.push(at)
+      else if (seen++ % step === 0) spots.others.push(at)
+      if (kind === PAPER_OVER_LETTER) spots.letters.push(at)
     }
-  const usual = usualOf(others)
+  return spots
+}
+
+function patchOf(plane: Plane, { stained, letters, others, count }: Spots): Patch {
+  const get = (at: number) => plane.get(at % plane.w, Math.floor(at / plane.w))
+  const around = others.map(get)
+  const usual = usualOf(around)
   const isPaper = (value: number) => Math.abs(value - usual) <= GRAIN
-  const inked = letters.filter(value => !isPaper(value)).length
-  return { plane, stained, letters: count, inked, paper: others.filter(isPaper) }
+  const inked = letters.filter(at => !isPaper(get(at))).length
+  return { plane, stained, letters: count, inked, paper: around.filter(isPaper) }
 }
 
 /** The median of 8-bit samples. */
@@ -309,6 +333,10 @@ const inkShare = ({ letters, inked }: Patch) => (letters ? inked / letters : 0)
 /** Scattered samples of the paper, so that its grain has no pattern. */
 function layPaper({ plane, stained, paper }: Patch): void {
   if (!paper.length) return
-  for (const [i, [x, y]] of stained.entries())
-    plane.set(x, y, paper[(Math.imul(i + 1, 0x9e3779b1) >>> 8) % paper.length])
+  for (const [i, at] of stained.entries())
+    plane.set(
+      at % plane.w,
+      Math.floor(at / plane.w),
+      paper[(Math.imul(i + 1, 0x9e3779b1) >>> 8) % paper.length]
+    )
 }
