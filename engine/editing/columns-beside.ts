@@ -6,6 +6,7 @@ import type { Area, Paragraph, Thing } from './making-room'
 const GUTTER = 0.8
 const WORD_GAP = 1
 const SAME_ROW = 0.2
+const LINE_GAP = 0.6
 const RUNNING_WIDTH = 11
 /** Comparing more texts than this takes time, and no page to read has them. */
 const MOST = 20_000
@@ -55,7 +56,11 @@ function columnBeside({ old, size, baselines }: Paragraph, things: Thing[]): Thi
   const over = others.filter(({ bottom }) => bottom <= old.top).sort((a, b) => b.bottom - a.bottom)
   const start = over.find(thing => !passes(thing))?.bottom ?? Number.NEGATIVE_INFINITY
   const between = things.filter(({ top, bottom }) => top >= start && bottom <= end + 0.01)
-  const column = between.filter(({ left }) => left >= gutter.right - 0.01)
+  const column = withoutCutText(
+    between.filter(({ left }) => left >= gutter.right - 0.01),
+    under.filter(({ top }) => top >= end),
+    size
+  )
   const own = between.filter(({ right }) => right <= gutter.left + 0.01)
   const [lines, beside] = [own, column].map(some => linesOf(some, size))
   for (const baseline of baselines) lines.push({ ...old, baseline })
@@ -63,6 +68,24 @@ function columnBeside({ old, size, baselines }: Paragraph, things: Thing[]): Thi
   if (beside.length > 2 && !sharesRows(lines, beside, size)) return column
   return withCaptions(column, old, size)
 }
+
+/** Text that goes on below the end of a column doesn't belong to it. */
+function withoutCutText(column: Thing[], below: Thing[], size: number): Thing[] {
+  const cut = below.filter(({ kind }) => kind === 'text')
+  const left: Thing[] = []
+  for (const thing of column.toSorted((a, b) => b.bottom - a.bottom)) {
+    const goesOn = thing.kind === 'text' && cut.some(next => isNextLine(thing, next, size))
+    const to = goesOn ? cut : left
+    to.push(thing)
+  }
+  return left
+}
+
+/** Whether these look like two lines of one text. */
+export const isNextLine = (line: Thing, next: Thing, size: number): boolean =>
+  next.top >= line.bottom - LINE_GAP * size &&
+  next.top - line.bottom < LINE_GAP * size &&
+  Math.abs(next.left - line.left) < 2 * size
 
 function linesOf(things: Thing[], size: number): Line[] {
   const texts = things.filter(({ kind }) => kind === 'text')

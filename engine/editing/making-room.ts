@@ -1,7 +1,7 @@
 // Plans how a page makes room for a paragraph that has grown, and closes up again when one has shrunk: what
 // stands below moves, up to the first free space that takes the difference. Here y grows downwards.
 import type { Push } from '../../common/line-marks'
-import { columnsBeside } from './columns-beside'
+import { columnsBeside, isNextLine } from './columns-beside'
 
 export interface Area {
   left: number
@@ -48,7 +48,7 @@ const EDGE_SLACK = 0.06
 /** In lines: wider gaps than this are free space and no part of the layout. */
 const WIDEST_GAP = 2.6
 /** In lines: a shorter paragraph draws up what follows within this distance. */
-const FOLLOWS = 3
+const FOLLOWS = 6
 const LEAST_REST = 0.5
 const STILL = 0.05
 
@@ -114,7 +114,8 @@ export function makeRoom(
   const isTorn =
     [...room.moves.keys()].some(({ isStuck }) => isStuck) ||
     [...room.stretches.keys()].some(thing => thing.kind !== 'path' || !canStretch(thing, cut)) ||
-    hitsOthers(room, things)
+    hitsOthers(room, things) ||
+    partsLines(room, [...apart, ...solid.filter(thing => !beside.has(thing))], paragraph)
   if (isTorn) return growth > 0 ? taken : nothing
   const last = Math.max(...steps.moves.map(({ count }) => count))
   const end = bands[last - 1]?.bottom ?? from
@@ -305,6 +306,21 @@ function floorOf(
 const LOWEST_PART = 0.2
 const MARGIN_PART = 0.1
 const PAGE_NUMBER = /^[^\p{L}]*\p{N}+[^\p{L}]*$|\bpage\s*\d/iu
+
+/** Whether a text beside the paragraph would be torn between two of its lines. Rows may move apart. */
+function partsLines({ moves }: Room, things: Thing[], { old, baselines, size }: Paragraph): boolean {
+  const isText = ({ kind }: Thing) => kind === 'text'
+  const near = things.filter(
+    thing =>
+      isText(thing) &&
+      !moves.has(thing) &&
+      thing.bottom > old.bottom - 2 * size &&
+      !baselines.some(baseline => Math.abs(baseline - thing.baseline!) < LINE_SLACK * size)
+  )
+  const top = Math.max(...near.map(({ bottom }) => bottom)) + size
+  const moved = [...moves.keys()].filter(thing => isText(thing) && thing.top < top)
+  return near.some(line => moved.some(next => isNextLine(line, next, size)))
+}
 
 /** Whether something that moves lands on what stays. */
 function hitsOthers({ moves, stretches }: Room, things: Thing[]): boolean {
