@@ -64,7 +64,8 @@ function columnBeside({ old, size, baselines }: Paragraph, things: Thing[]): Thi
   const own = between.filter(({ right }) => right <= gutter.left + 0.01)
   const [lines, beside] = [own, column].map(some => linesOf(some, size))
   for (const baseline of baselines) lines.push({ ...old, baseline })
-  if (isRunning(lines, size) && isRunning(beside, size)) return column
+  if (isRunning(lines, size) && isRunning(beside, size) && !startTogether(lines, beside, size))
+    return column
   if (beside.length > 2 && !sharesRows(lines, beside, size)) return column
   return withCaptions(column, old, size)
 }
@@ -116,6 +117,18 @@ function isRunning(lines: Line[], size: number): boolean {
   return (
     lines.length > 3 && median(widths)! > RUNNING_WIDTH * size && full.length > 0.55 * lines.length
   )
+}
+
+/** Whether the paragraphs of both start at the same heights, as those in the rows of a table do. */
+function startTogether(lines: Line[], beside: Line[], size: number): boolean {
+  const [starts, others] = [lines, beside].map(some => {
+    const baselines = some.map(({ baseline }) => baseline).sort((a, b) => a - b)
+    const steps = baselines.slice(1).map((baseline, i) => baseline - baselines[i])
+    const usual = Math.min(...steps.filter(step => step > 0.8 * size))
+    return baselines.slice(1).filter((_, i) => steps[i] > 1.2 * usual)
+  })
+  const isShared = (one: number) => starts.some(other => Math.abs(one - other) < SAME_ROW * size)
+  return others.length > 1 && starts.length === others.length && others.every(isShared)
 }
 
 /** Whether most lines beside have one of the others on their baseline. */

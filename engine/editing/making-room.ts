@@ -241,7 +241,7 @@ function matesOf({ old, size }: Paragraph, things: Thing[], below: Thing[]): Set
   const next = Math.min(...below.filter(isUnder).map(({ top }) => top))
   const mates = new Set<Thing>()
   const candidates = things
-    .filter(thing => thing.kind !== 'path' && !isUnder(thing) && thing.bottom > old.top)
+    .filter(thing => thing.kind === 'text' && !isUnder(thing) && thing.bottom > old.top)
     .filter(({ bottom }) => bottom < next + LINE_SLACK * size)
     .sort((a, b) => a.top - b.top)
   for (const thing of candidates) {
@@ -308,7 +308,11 @@ const MARGIN_PART = 0.1
 const PAGE_NUMBER = /^[^\p{L}]*\p{N}+[^\p{L}]*$|\bpage\s*\d/iu
 
 /** Whether a text beside the paragraph would be torn between two of its lines. Rows may move apart. */
-function partsLines({ moves }: Room, things: Thing[], { old, baselines, size }: Paragraph): boolean {
+function partsLines(
+  { moves }: Room,
+  things: Thing[],
+  { old, baselines, size }: Paragraph
+): boolean {
   const isText = ({ kind }: Thing) => kind === 'text'
   const near = things.filter(
     thing =>
