@@ -121,7 +121,10 @@ const FIELDS: [name: string, open: () => Promise<unknown>][] = [
 for (const [i, [name, open]] of FIELDS.entries())
   test(`typing in ${name} goes on after a save`, async () => {
     await open()
-    const field = await page.waitForSelector(':is(input, textarea, [contenteditable]):focus')
+    // Not the one that takes the keys until the editor is there.
+    const field = await page.waitForSelector(
+      ':is(input, textarea, [contenteditable]):focus:not([tabindex="-1"])'
+    )
     await press('End')
     await keyboard.type(`one${i}`)
     await page.waitForSelector('.doc-tab [aria-label="Not saved"]')
