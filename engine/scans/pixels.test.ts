@@ -27,9 +27,20 @@ for (const degrees of [-7.3, 0.4, 2.5])
     assert.ok(sure && Math.abs(angle - degrees) < 0.15, `${angle}`)
   })
 
-test('the skew of a level, a nearly empty or a mostly dark page is not sure', () => {
-  const pages: Shape[] = [(_, y) => y % 20 < 5, (x, y) => x === y, (x, y) => (y + x / 9) % 20 < 15]
+test('the skew of a level or a nearly empty page is not sure', () => {
+  const pages: Shape[] = [(_, y) => y % 20 < 5, (x, y) => x === y]
   for (const ink of pages) assert.equal(skewOf(inked(250, 250, ink)).sure, false)
+})
+
+test('two columns whose lines are not in step, and light words on a dark bar, tell the skew', () => {
+  const slope = Math.tan(Math.PI / 180)
+  const page = toned(700, 500, (x, y) => {
+    const line = y + 200 - x * slope + (x > 350 ? 7 : 0)
+    const isWord = line % 20 < 6 && x % 11 < 6
+    return x < 200 ? (isWord ? 250 : 40) : isWord ? 40 : 250
+  })
+  const { angle, sure } = skewOf(page)
+  assert.ok(sure && Math.abs(angle - 1) < 0.15, `${angle}`)
 })
 
 const PPI = 100

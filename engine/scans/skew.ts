@@ -1,9 +1,9 @@
-// How crooked a page is, by projection profiles: along the angle of its lines of text, the dark pixels
-// pile up in few rows.
+// How crooked a page is, by projection profiles: along the angle of its lines of text, the lower ends of
+// their strokes pile up in few rows. Photographs, bars and the edges of the paper have no such strokes.
 import type { OpenDocument } from '../open-document'
-import { grayAt } from '../pages/page-measures'
 import { render } from '../reading/rendering'
 import type { PagePixels } from '../types'
+import { lumaOf } from './marks'
 import { isTypeset } from './page-makeup'
 
 interface Skew {
@@ -13,19 +13,21 @@ interface Skew {
 }
 
 const BORDER = 0.03
-const DARK = 150
-const FEWEST_PIXELS = 300
-const SAMPLES = 80_000
-/** How far each pass looks to either side of the best angle so far, and in which steps. */
+/** Ink differs so much from the mean luma of the square around it, which has this share of the longer side. */
+const [INK, AROUND] = [20, 0.02]
+/** Strokes are at least so many pixels long, and at most this share of the longer side. */
+const [SHORTEST, LONGEST] = [2, 0.02]
+const FEWEST_STROKES = 150
+/** How far each pass looks to either side of the best angle so far, in which steps, and with how many strokes. */
 const PASSES = [
-  [10, 0.5],
-  [0.5, 0.1],
-  [0.1, 0.02]
+  { reach: 10, step: 0.25, rows: 3, strokes: 8000 },
+  { reach: 0.3, step: 0.1, rows: 1, strokes: 30_000 },
+  { reach: 0.1, step: 0.02, rows: 1, strokes: 30_000 }
 ]
 /** By this factor the best angle must beat 0°. */
 const SURE = 1.04
 /** A score that still rises this far out has no peak: it follows a shape, not lines of text. */
-const WIDEST = 10.5
+const WIDEST = 10.2
 const UNSURE: Skew = { angle: 0, sure: false }
 
 export function pageSkew(doc: OpenDocument, page: number): Skew {
@@ -36,63 +38,119 @@ export function pageSkew(doc: OpenDocument, page: number): Skew {
   return skewOf(render(doc, page, { scale, forms: false }))
 }
 
-export function skewOf({ w, h, data }: PagePixels): Skew {
-  const [borderX, borderY] = [Math.round(BORDER * w), Math.round(BORDER * h)]
-  const dark: number[] = []
-  for (let y = borderY; y < h - borderY; y++)
-    for (let x = borderX; x < w - borderX; x++)
-      if (grayAt(data, y * w + x) < DARK) dark.push(y * w + x)
-  if (dark.length < FEWEST_PIXELS || dark.length > (w * h) / 2) return UNSURE
-
-  const stride = Math.max(1, Math.floor(dark.length / SAMPLES))
-  // Scattered: every n-th pixel of a dark area would form a lattice, with lines of its own.
-  const used = dark.filter(pixel => scrambled(pixel) % stride === 0)
-  const xs = Float64Array.from(used, pixel => (pixel % w) - w / 2)
-  const ys = Float64Array.from(used, pixel => Math.floor(pixel / w) - h / 2)
-  const bins = new Float64Array(Math.ceil(Math.hypot(w, h)) + 2)
-  const profileAt = (degrees: number) => {
-    const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
-    bins.fill(0)
-    for (let i = 0; i < xs.length; i++)
-      bins[Math.round(ys[i] * cos - xs[i] * sin + bins.length / 2)]++
-    return bins
-  }
-
-  const rows = searchSkew(profileAt)
+export function skewOf(image: PagePixels): Skew {
+  const ink = inkOf(image)
+  const { w, h } = image
+  const rows = searchSkew(strokesOf(ink, w, h, 1, w))
   // The lines of a page that was scanned sideways run down it.
-  const columns = searchSkew(degrees => profileAt(90 + degrees))
-  const { angle, sure } = columns.ripple > SIDEWAYS * rows.ripple ? columns : rows
-  return { angle, sure }
+  const columns = searchSkew(strokesOf(ink, h, w, w, 1))
+  if (columns.lines > SIDEWAYS * rows.lines)
+    return { angle: -columns.angle || 0, sure: columns.sure }
+  return { angle: rows.angle, sure: rows.sure }
 }
 
-function scrambled(value: number): number {
-  const mixed = Math.imul(value ^ (value >>> 7), 0x85ebca6b)
-  return Math.imul(mixed ^ (mixed >>> 13), 0xc2b2ae35) >>> 16
-}
-
-/** By this factor the ripple of the columns must beat that of the rows. */
-const SIDEWAYS = 2
-/** Lines of text lose their ripple by this factor when seen this many degrees aside; photos don't. */
-const [LINES, ASIDE] = [2, 3]
-
-/** `ripple` tells how sharply the best profile rises and falls, as it does across lines of text. */
-function searchSkew(profileAt: (degrees: number) => Float64Array): Skew & { ripple: number } {
-  const scoreOf = (degrees: number) =>
-    profileAt(degrees).reduce((sum, count) => sum + count * count, 0)
-  let best = { angle: 0, score: 0 }
-  for (const [reach, step] of PASSES) {
-    const first = best.angle - reach
-    for (let i = 0; i <= Math.round((2 * reach) / step); i++) {
-      const angle = first + i * step
-      const score = scoreOf(angle)
-      if (score > best.score) best = { angle, score }
+/** 1 for what is darker than what lies around it: letters, also light ones on a dark band. */
+function inkOf({ w, h, data }: PagePixels): Uint8Array {
+  const radius = Math.max(3, Math.round((AROUND * Math.max(w, h)) / 2))
+  const luma = lumaOf({ w, h, data })
+  /** Sums over all pixels above and to the left. */
+  const sums = new Float64Array((w + 1) * (h + 1))
+  for (let y = 0, i = 0; y < h; y++)
+    for (let x = 0, row = 0; x < w; x++, i++) {
+      row += luma[i]
+      sums[(y + 1) * (w + 1) + x + 1] = sums[y * (w + 1) + x + 1] + row
+    }
+  const ink = new Uint8Array(w * h)
+  const [borderX, borderY] = [Math.round(BORDER * w), Math.round(BORDER * h)]
+  for (let y = borderY; y < h - borderY; y++) {
+    const [top, bottom] = [Math.max(0, y - radius) * (w + 1), Math.min(h, y + radius + 1) * (w + 1)]
+    for (let x = borderX; x < w - borderX; x++) {
+      const [left, right] = [Math.max(0, x - radius), Math.min(w, x + radius + 1)]
+      const sum = sums[bottom + right] - sums[bottom + left] - sums[top + right] + sums[top + left]
+      const mean = sum / (((bottom - top) / (w + 1)) * (right - left))
+      if (luma[y * w + x] < mean - INK) ink[y * w + x] = 1
     }
   }
-  const rippleAt = (degrees: number) =>
-    profileAt(degrees).reduce((sum, count, i, all) => sum + (count - (all[i - 1] ?? 0)) ** 2, 0)
-  const angle = Math.round(best.angle * 100) / 100
-  const ripple = rippleAt(angle)
-  const hasLines = ripple > LINES * Math.max(rippleAt(angle - ASIDE), rippleAt(angle + ASIDE))
-  const sure = hasLines && Math.abs(angle) <= WIDEST && best.score > SURE * scoreOf(0)
-  return { angle, sure, ripple }
+  return ink
+}
+
+/** Where strokes end, from the middle of the picture: along its lines of pixels, and across them. */
+interface Strokes {
+  along: Float32Array
+  across: Float32Array
+  size: number
+}
+
+/** Looks down each of `length` columns of `depth` pixels. */
+function strokesOf(
+  ink: Uint8Array,
+  length: number,
+  depth: number,
+  step: number,
+  down: number
+): Strokes {
+  const longest = Math.max(8, Math.round(LONGEST * Math.max(length, depth)))
+  const [along, across]: number[][] = [[], []]
+  for (let x = 0; x < length; x++)
+    for (let y = 0, run = 0; y < depth; y++) {
+      if (ink[x * step + y * down]) run++
+      else {
+        if (run >= SHORTEST && run <= longest) {
+          along.push(x - length / 2)
+          across.push(y - depth / 2)
+        }
+        run = 0
+      }
+    }
+  const size = Math.ceil(Math.hypot(length, depth)) + 4
+  return { along: Float32Array.from(along), across: Float32Array.from(across), size }
+}
+
+/** Lines of text needn't go on in the next column, so the page is looked at in so many parts side by side. */
+const COLUMNS = 4
+/** By this factor the columns must look more like lines than the rows. */
+const SIDEWAYS = 1.5
+/** Lines of text lose their score by this factor when seen this many degrees aside; photographs don't. */
+const [LINES, ASIDE] = [1.3, 3]
+/** A single line that slants by so many degrees is a roof or a hill. */
+const STEEP = 5
+
+/** `lines` tells how much more the strokes pile up than they do aside. */
+function searchSkew({ along, across, size }: Strokes): Skew & { lines: number } {
+  if (along.length < FEWEST_STROKES) return { ...UNSURE, lines: 0 }
+  const profileAt = (degrees: number, { rows, strokes }: { rows: number; strokes: number }) => {
+    const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
+    const length = Math.ceil(size / rows) + 1
+    const bins = new Float64Array(COLUMNS * length)
+    // An odd stride meets all parts of the letters.
+    const stride = Math.floor(along.length / strokes / 2) * 2 + 1
+    for (let i = 0; i < along.length; i += stride)
+      bins[
+        Math.floor((along[i] / size + 0.5) * COLUMNS) * length +
+          Math.round((across[i] * cos - along[i] * sin + size / 2) / rows)
+      ]++
+    return bins
+  }
+  const squares = (counts: Float64Array) => counts.reduce((sum, count) => sum + count * count, 0)
+  const scoreOf = (degrees: number, pass: (typeof PASSES)[0]) => squares(profileAt(degrees, pass))
+  /** Without the longest line, which may be the edge of a roof. */
+  const restOf = (degrees: number) =>
+    squares(profileAt(degrees, PASSES[0]).toSorted().subarray(0, -COLUMNS))
+  let angle = 0
+  for (const pass of PASSES) {
+    const first = angle - pass.reach
+    let highest = 0
+    for (let i = 0; i <= Math.round((2 * pass.reach) / pass.step); i++) {
+      const score = scoreOf(first + i * pass.step, pass)
+      if (score > highest) [highest, angle] = [score, first + i * pass.step]
+    }
+  }
+  const fine = PASSES[2]
+  const losesAside = (scoreAt: (degrees: number) => number) =>
+    scoreAt(angle) / Math.max(scoreAt(angle - ASIDE), scoreAt(angle + ASIDE))
+  const lines = losesAside(degrees => scoreOf(degrees, PASSES[0]))
+  const isText = Math.abs(angle) < STEEP || losesAside(restOf) > LINES
+  const isLines = lines > LINES && isText && Math.abs(angle) <= WIDEST
+  const sure = isLines && scoreOf(angle, fine) > SURE * scoreOf(0, fine)
+  return { angle: Math.round(angle * 100) / 100, sure, lines }
 }
