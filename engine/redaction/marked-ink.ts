@@ -12,6 +12,14 @@ export interface MarkedWords {
   goesOn: [before: boolean, behind: boolean]
 }
 
+/** Lengths in pixels. */
+export interface Reach {
+  /** How far ink runs into the paper round it. */
+  blur: number
+  /** How far into an area something may be spared. */
+  deepest: number
+}
+
 export interface MarkedInk {
   /** What is to be covered, as rectangles in pixels that don't overlap. */
   boxes: Rect[]
@@ -36,7 +44,7 @@ const NEARNESS = 0.35
 export function markedInk(
   picture: PagePixels,
   area: Rect,
-  blur: number,
+  { blur, deepest }: Reach,
   { isLevel, goesOn }: MarkedWords
 ): MarkedInk | null {
   const map = lettersIn(picture, area)
@@ -51,7 +59,7 @@ export function markedInk(
   for (const letter of whole) if (isWellInside(letter, area, size)) owned.add(letter)
   // Dots, accents and commas go with their letters.
   for (const letter of letters) if (letter.host && owned.has(letter.host)) owned.add(letter)
-  const boxes = boxesRound(map, owned, area, blur)
+  const boxes = boxesRound(map, owned, area, { blur, deepest })
   return { boxes, ...spotsOf(map, owned, boxes) }
 }
 
@@ -150,7 +158,12 @@ function wordsIn(
 const [TAKEN, KEPT, VAST] = [1, 2, 3]
 
 /** The area and its letters with their blurred edges, without the ink beside them. */
-function boxesRound(map: LetterMap, owned: Set<Letter>, area: Rect, blur: number): Rect[] {
+function boxesRound(
+  map: LetterMap,
+  owned: Set<Letter>,
+  area: Rect,
+  { blur, deepest }: Reach
+): Rect[] {
   const { w, h, labels } = map
   const kindOf = new Uint8Array(map.letters.length + 1)
   for (const letter of map.letters)
@@ -191,21 +204,20 @@ function boxesRound(map: LetterMap, owned: Set<Letter>, area: Rect, blur: number
       // Letters that run into other lines go as far as the area does.
       kinds[y * w + x] = kind === VAST ? (isInArea(x, y) ? TAKEN : 0) : kind
     }
-  // What a person has marked is theirs to decide: a rule or a letter is spared only at the very edge.
-  const most = Math.round(GRAZED * map.size)
-  trimAtRules(
-    map,
-    kinds,
-    extent,
-    {
-      left: hull.left + most,
-      top: hull.top + most,
-      right: hull.right - most,
-      bottom: hull.bottom - most
-    },
-    blur
-  )
-  return rectanglesOf(withoutForeign(map, kinds, extent), w, extent)
+  // What a person has marked is theirs to decide: something is spared only near the area's ends.
+  const alongside = Math.round(Math.min(deepest, DEEPEST_PART * (hull.right - hull.left)))
+  const across = Math.round(Math.min(deepest, DEEPEST_PART * (hull.bottom - hull.top)))
+  const core = {
+    left: hull.left + alongside,
+    top: hull.top + across,
+    right: hull.right - alongside,
+    bottom: hull.bottom - across
+  }
+  trimAtRules(map, kinds, extent, core, blur)
+  const covered = withoutForeign(map, kinds, extent)
+  for (let y = core.top; y < core.bottom; y++)
+    covered.fill(1, y * w + core.left, y * w + Math.max(core.left, core.right))
+  return rectanglesOf(covered, w, extent)
 }
 
 interface Sides {
@@ -218,8 +230,8 @@ interface Sides {
 /** The share of a side along which a rule must run to be a line of a table. */
 const ALONG = 0.6
 
-/** How far from an area's end a rule may be spared, in heights of a capital. */
-const GRAZED = 0.5
+/** The part of an area's side up to which something may be spared. */
+const DEEPEST_PART = 0.3
 
 /** Draws the sides back to the rules that have none of the marked ink behind them, but no farther than this. */
 function trimAtRules(

@@ -31,6 +31,9 @@ const FARTHEST = 30
 const BLUR = 0.3
 const BLUR_PX = 1.3
 
+/** How far into an area something may be spared, in points: no hand or layer is off by more. */
+const DEEPEST = 5
+
 /** A drawn part of a page, and the matrix from PDF user space to its pixels. */
 interface Drawing extends PagePixels {
   toPixels: Matrix
@@ -222,7 +225,12 @@ function grownArea(drawing: Drawing, area: Polygon, words: LayerWords): CoveredA
   const inWindow = { x: left - x, y: bottom - y, w, h }
   const blur = Math.ceil(BLUR * scale + BLUR_PX)
   const isLevel = !!words.direction || w > LONG * h
-  const ink = markedInk(window, inWindow, blur, { isLevel, goesOn: words.goesOn })
+  const ink = markedInk(
+    window,
+    inWindow,
+    { blur, deepest: DEEPEST * scale },
+    { isLevel, goesOn: words.goesOn }
+  )
   if (!ink) return coverAll(area)
   const back = invert(multiply(drawing.toPixels, toWindow))
   const spotAt = (pixel: number): InkSpot => ({
