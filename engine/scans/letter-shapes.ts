@@ -49,7 +49,7 @@ const [CELLS, ABOVE, ROWS] = [24, 23, 31]
 /** The slope of slanted letters. */
 export const SLANT = 0.22
 /** From here on a cell is ink. In blurred words only the darkest cells are not the blur between letters. */
-const INK = [0.4, 0.55, 0.7]
+const INK = [0.25, 0.4, 0.55, 0.7]
 /** The blurred edge of a letter. */
 const EDGE = 0.03
 /** So few cells are dirt. */
@@ -143,7 +143,7 @@ function ownersOf(strip: Strip, inks: ClusterInk[]): Uint8Array | null {
     const isFree = (part: Part) =>
       least === INK[0] || !found.some(other => other !== part && areStacked(other, part))
     const isUnread = (part: Part) => isPoint(part, w) && isFree(part)
-    if (!isStacked && least < INK[2] && found.filter(isUnread).length > points) return null
+    if (!isStacked && least < INK.at(-1)! && found.filter(isUnread).length > points) return null
     const parts = isStacked ? stacked(found) : found
     const way = parts.length ? share(parts, inks) : null
     if (way && (!best || way.cost < best.cost)) best = { ...way, parts }
