@@ -121,8 +121,11 @@ function isRunning(lines: Line[], size: number): boolean {
 
 /** Whether the paragraphs of both start at the same heights, as those in the rows of a table do. */
 function startTogether(lines: Line[], beside: Line[], size: number): boolean {
-  const [starts, others] = [lines, beside].map(some => {
-    const baselines = some.map(({ baseline }) => baseline).sort((a, b) => a - b)
+  const sides = [lines, beside].map(some => some.map(({ baseline }) => baseline))
+  const top = Math.max(...sides.map(side => Math.min(...side))) - SAME_ROW * size
+  const bottom = Math.min(...sides.map(side => Math.max(...side))) + SAME_ROW * size
+  const [starts, others] = sides.map(side => {
+    const baselines = side.filter(y => y > top && y < bottom).sort((a, b) => a - b)
     const steps = baselines.slice(1).map((baseline, i) => baseline - baselines[i])
     const usual = Math.min(...steps.filter(step => step > 0.8 * size))
     return baselines.slice(1).filter((_, i) => steps[i] > 1.2 * usual)

@@ -44,6 +44,7 @@ const FRAME = box('path', 50, 85, 500, 47)
 const COLUMN = lines(100, 50, 320, 220)
 const AMOUNTS = [144, 156, 168].map(y => line(y, 480, 40))
 const LABELS = [144, 156, 168].map(y => line(y, 60, 90))
+const CELLS = [60, 320].flatMap(left => [144, 176].flatMap(y => lines(y, 2, left, 220)))
 const PICTURE = box('picture', 320, 90, 200, 100)
 const CAPTION = line(202, 340, 120)
 
@@ -54,6 +55,7 @@ const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: 
   ['a footer stays', 2, [...lines(144, 49), FOOTER], lines(144, 49)],
   ['another column stays', 2, [...lines(144, 3, 60, 220), ...COLUMN], lines(144, 3, 60, 220), [60, 220]],
   ['the other cells of the rows below go along', 2, [...LABELS, ...AMOUNTS], [...LABELS, ...AMOUNTS], [60, 90]],
+  ['so do rows of whole sentences', 2, [...lines(100, 3, 320, 220), ...CELLS], CELLS, [60, 220]],
   ['a picture beside it stays with its caption', 2, [...lines(144, 3, 60, 220), PICTURE, CAPTION], lines(144, 3, 60, 220), [60, 220]]
 ]
 
