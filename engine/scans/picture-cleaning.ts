@@ -30,6 +30,8 @@ export function cleanPicture(
   if (!color && !sheet && !isPrinted(image)) return null
   if (options.edges && sheet) whitenEdges(image, sheet)
   const holes = options.holes ? removeHoles(image, ppi) : 0
+  // Else dim paper would be black beside what was whitened.
+  if (options.bw && color) cleanPixels(image, { whiten: true }, color)
   const isBilevel = cleanPixels(image, options, color)
   return { isBilevel, holes, paper }
 }

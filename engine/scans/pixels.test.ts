@@ -98,6 +98,14 @@ for (const [what, scan] of BEDS)
     assert.ok(paper && paper.w >= 420 && paper.h >= 594 && paper.w * paper.h < scan.w * scan.h)
   })
 
+test('dim paper on a dark table is white in black and white', () => {
+  const scan = onBed(20, [60, 70, 60, 70], 0.03)
+  scan.data = scan.data.map((value, i) => (i % 4 < 3 ? value / 2 : value))
+  const words = lumaOf(scan).filter(luma => luma === 25).length
+  cleanPicture(scan, { bw: true, edges: true }, PPI)
+  assert.ok(Math.abs(darkCount(scan) - words) < 0.03 * words, `${darkCount(scan)} ${words}`)
+})
+
 /** What is printed on a letter up to its edges. */
 const PRINTS: [string, (x: number, y: number) => number | null][] = [
   ['a black band', (_, y) => (y < 50 ? 20 : null)],

@@ -79,11 +79,15 @@ export async function cleanScans(
   pages: number[],
   options: CleanScanOptions
 ): Promise<number> {
-  const { count, holes, cropped } = await runJob('Cleaning up the scans', job =>
+  const { found, count, holes, cropped } = await runJob('Cleaning up the scans', job =>
     cleanPictures(doc, pages, options, job)
   )
   if (!count) {
-    app.toast('No scanned pictures were found on those pages.')
+    app.toast(
+      found
+        ? 'The pictures on those pages show no paper to clean, so they stayed as they are.'
+        : 'No scanned pictures were found on those pages.'
+    )
     return 0
   }
   const punched = holes ? `, took out ${plural(holes, 'punch hole')}` : ''
@@ -92,7 +96,7 @@ export async function cleanScans(
   return count
 }
 
-/** Answers how many pictures were cleaned, holes filled and pages cropped. */
+/** Answers how many scans were found and cleaned, holes filled and pages cropped. */
 export async function cleanPictures(
   doc: Doc,
   pages: number[],
@@ -110,7 +114,8 @@ export async function cleanPictures(
     if (result) cleaned.push(result)
   }
   job.signal.throwIfAborted()
-  if (!cleaned.length) return { count: 0, holes: 0, cropped: 0 }
+  const found = scans.length
+  if (!cleaned.length) return { found, count: 0, holes: 0, cropped: 0 }
   const put = async () => {
     const count = await engine.call('putScans', id, cleaned)
     // Where no stream could take its place, a black-and-white scan is a colour picture by now.
@@ -121,6 +126,7 @@ export async function cleanPictures(
   const cropped = await doc.change('Clean up scans', put, options.crop ? 'structure' : pages)
   await doc.compact()
   return {
+    found,
     count: cleaned.flatMap(({ places }) => places).length,
     holes: cleaned.reduce((sum, scan) => sum + scan.holes * scan.places.length, 0),
     cropped

@@ -209,6 +209,6 @@ test('a colour photograph that fills its page, and a picture in inks, are no sca
   assert.equal(await cleanScans(doc, [0, 1], { bw: true }), 0)
   assert.deepEqual(
     [notice(), doc.canUndo],
-    ['No scanned pictures were found on those pages.', false]
+    ['The pictures on those pages show no paper to clean, so they stayed as they are.', false]
   )
 })
