@@ -31,7 +31,7 @@ export function cleanPicture(
   if (options.edges && sheet) whitenEdges(image, sheet)
   const holes = options.holes ? removeHoles(image, ppi) : 0
   // Else dim paper would be black beside what was whitened.
-  if (options.bw && color) cleanPixels(image, { whiten: true }, color)
+  if (options.bw && color && Math.min(...color) < 250) cleanPixels(image, { whiten: true }, color)
   const isBilevel = cleanPixels(image, options, color)
   return { isBilevel, holes, paper }
 }

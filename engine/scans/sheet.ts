@@ -109,11 +109,15 @@ function cellsOf({ w, h, data }: PagePixels): Cells {
   const size = Math.max(1, Math.round(Math.max(w, h) / CELLS))
   const [columns, rows] = [Math.floor(w / size), Math.floor(h / size)]
   const colors = new Float32Array(3 * columns * rows)
-  const share = 1 / size ** 2
+  // Every second pixel of every second row will do for large cells.
+  const step = size > 5 ? 2 : 1
+  const share = 1 / Math.ceil(size / step) ** 2
   for (let y = 0; y < rows * size; y++) {
+    if ((y % size) % step) continue
     const row = 3 * columns * Math.floor(y / size)
-    for (let x = 0, at = 4 * y * w; x < columns; x++)
-      for (let k = 0, to = row + 3 * x; k < size; k++, at += 4) {
+    for (let x = 0; x < columns; x++)
+      for (let k = 0, to = row + 3 * x; k < size; k += step) {
+        const at = 4 * (y * w + x * size + k)
         colors[to] += data[at] * share
         colors[to + 1] += data[at + 1] * share
         colors[to + 2] += data[at + 2] * share
