@@ -61,9 +61,9 @@ interface Unit {
   text: string
 }
 
-function reordered<T extends Unit>(units: T[], rtl: boolean): T[] {
-  const levels = bidiLevels(units.map(({ text }) => text).join(''), rtl)
-  let at = 0
+function reordered<T extends Unit>(units: T[], rtl: boolean, before = ''): T[] {
+  const levels = bidiLevels(before + units.map(({ text }) => text).join(''), rtl)
+  let at = before.length
   const placed = units.map(unit => {
     const level = levels[at]
     at += unit.text.length
@@ -74,14 +74,15 @@ function reordered<T extends Unit>(units: T[], rtl: boolean): T[] {
 
 /**
  * The units of a line as they would be typed, from their order on the page. Reordering is nearly its own
- * inverse; of two ways to undo it, the one that gives the same line again is taken.
+ * inverse; of two ways to undo it, the one that gives the same line again is taken. `before` is the text of its
+ * paragraph up to there: behind Arabic letters, "02-123" and "85%" stand the other way round.
  */
-export function logicalOrder<T extends Unit>(visual: T[], rtl: boolean): T[] {
+export function logicalOrder<T extends Unit>(visual: T[], rtl: boolean, before = ''): T[] {
   const turned = (units: T[]) =>
     units.map(unit => ({ ...unit, text: mirrored(unit.text) })).reverse()
   const readings = [reordered(visual, rtl), turned(reordered(turned(visual), rtl))]
   const isFaithful = (reading: T[]) =>
-    reordered(reading, rtl).every(({ text }, i) => text === visual[i].text)
+    reordered(reading, rtl, before).every(({ text }, i) => text === visual[i].text)
   return readings.find(isFaithful) ?? readings[0]
 }
 

@@ -79,9 +79,12 @@ export interface OldText {
 export const readsFromRight = (old: OldText, text: string): boolean =>
   old.rtl ? hasRightToLeft(text) : isRightToLeft(text)
 
-/** A line breaks without a space after dashes, and in Thai, Lao, Burmese, Khmer, Chinese and Japanese. */
+/**
+ * A line breaks without a space after dashes that touch a word, and in Thai, Lao, Burmese, Khmer, Chinese and
+ * Japanese.
+ */
 const ENDS_WITHOUT_SPACE =
-  /[ \-–—\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u2e80-\u9fff\uff00-\uffef]$/
+  /(?:[^ ][-–—]|[ \u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u2e80-\u9fff\uff00-\uffef])$/
 
 /** Thai and its relatives have spaces beside figures and Latin words, and behind some signs. */
 const PHRASE_ENDS = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff]$/
@@ -120,7 +123,8 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
   const textOf = (clusters: Cluster[]) => clusters.map(({ text }) => text).join('')
   const rtl = source.rtl ?? readsRightToLeft(textOf(lines.flatMap(line => line.clusters)))
   for (const [i, line] of lines.entries()) {
-    line.clusters = inLogicalOrder(line.clusters, rtl)
+    const before = line.soft ? textOf(lines[i - 1].clusters) : ''
+    line.clusters = inLogicalOrder(line.clusters, rtl, before)
     while (!line.wraps && line.clusters.length > 1 && line.clusters.at(-1)!.text === ' ')
       line.trailing.push(...line.clusters.pop()!.glyphs)
     const endsInDash = /[-–—]$/.test(lines[i - 1]?.clusters.at(-1)?.text ?? '')

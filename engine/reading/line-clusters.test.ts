@@ -108,18 +108,23 @@ for (const [what, drawn, clusters] of LINES)
     assert.equal(found.flatMap(({ glyphs }) => glyphs).length, drawn.length)
   })
 
-const LOGICAL: [drawn: string, typed: string][] = [
+const LOGICAL: [drawn: string, typed: string, before?: string][] = [
   ['(ג) 12-15 בא', 'אב 12-15 (ג)'],
   ['-5 בא', 'אב -5'],
   ['a (b) c', 'a (b) c'],
   // Its font says of the brackets which ones were typed.
-  ['a )ב( א c', 'a א (ב) c']
+  ['a )ב( א c', 'a א (ב) c'],
+  ['א »ב« ג', 'ג «ב» א'],
+  ['א «ב» ג', 'ג «ב» א'],
+  ['ب 34-12', '34-12 ب'],
+  ['ب 34-12', '12-34 ب', 'ا'],
+  ['ب %85', '85% ب', 'ا']
 ]
 
-for (const [drawn, typed] of LOGICAL)
-  test(`"${typed}" is read from its order on the page`, () => {
+for (const [drawn, typed, before] of LOGICAL)
+  test(`"${typed}" is read from "${drawn}" on the page`, () => {
     const clusters = gatherClusters(glyphs(Array.from(drawn, (char, i): Drawn => [char, i * 5, 5])))
-    const rtl = typed.startsWith('א')
-    const texts = inLogicalOrder(clusters, rtl).map(({ text }) => text)
+    const rtl = !typed.startsWith('a')
+    const texts = inLogicalOrder(clusters, rtl, before).map(({ text }) => text)
     assert.equal(texts.join(''), typed)
   })

@@ -179,11 +179,18 @@ interface Unit<C> {
 /** Stands for a bracket that is known to run from right to left. */
 const RIGHT_TO_LEFT_LETTER = '\u05d0'
 
-/** The clusters of a line as they are typed, from their order on the page. Brackets become those that are typed. */
-export function inLogicalOrder<C extends { text: string }>(visual: C[], rtl: boolean): C[] {
+/**
+ * The clusters of a line as they are typed, from their order on the page. Brackets become those that are typed.
+ * `before` is the text of the line from which it flows on.
+ */
+export function inLogicalOrder<C extends { text: string }>(
+  visual: C[],
+  rtl: boolean,
+  before = ''
+): C[] {
   if (!rtl && !visual.some(({ text }) => hasRightToLeft(text))) return visual
   const units = visual.map((cluster): Unit<C> => ({ text: cluster.text, clusters: [cluster] }))
-  return logicalOrder(withSignsAttached(withBracketsAsDrawn(units)), rtl).flatMap(
+  return logicalOrder(withSignsAttached(withBracketsAsDrawn(units)), rtl, before).flatMap(
     ({ text: read, clusters, typed: text = read }) =>
       clusters.length > 1 || clusters[0].text === text ? clusters : [{ ...clusters[0], text }]
   )
@@ -203,7 +210,7 @@ function withSignsAttached<C>(units: Unit<C>[]): Unit<C>[] {
   })
 }
 
-const BRACKETS = '()[]{}'
+const BRACKETS = '()[]{}«»‹›'
 
 /**
  * Files disagree on whether a bracket in right-to-left text maps to the character that was typed or to

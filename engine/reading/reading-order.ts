@@ -105,6 +105,8 @@ function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextC
   const said = new Set<ActualText>()
   let line: TextChar[] = []
   let rtl = false
+  /** The line before in right-to-left text, and where it ends. */
+  let last = { text: '', left: 0 }
   const endLine = () => {
     const text = joined(line)
     const isOrdered = !hasRightToLeft(text) && !/\p{M}/u.test(text) && !line.some(char => char.span)
@@ -114,22 +116,25 @@ function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextC
       rtl = !!clusters && readsRightToLeft(joined(clusters), mostlyRtl || rtl || undefined)
     const columns = clusters ? columnsOf(clusters, rtl) : null
     if (rtl) columns?.reverse()
-    const logical = columns?.flatMap(({ clusters, rtl }) =>
-      inLogicalOrder(clusters, rtl).flatMap(charsOf)
+    const before = clusters && rtl && flowsOn(page, last.left, clusters) ? last.text : ''
+    const logical = columns?.flatMap(({ clusters, rtl }, i) =>
+      inLogicalOrder(clusters, rtl, i ? '' : before).flatMap(charsOf)
     )
-    for (const char of logical ?? line) ordered.push(char)
+    if (line.length)
+      last = { text: rtl ? joined(logical!) : '', left: clusters?.find(hasText)?.x ?? 0 }
+    for (const char of logical ?? line) if (char.text) ordered.push(char)
     line = []
   }
   const indexAt = (i: number) => (rows ? rows.order[i] : i)
   const codeAt = (i: number) => m.FPDFText_GetUnicode(textPage, indexAt(i))
-  /** The letter before or behind a line's end. A mark may have a baseline of its own. */
+  /** The letter before or behind a line's end. A mark may have a baseline of its own, or seem a line of its own. */
   const letterFrom = (i: number, step: number) => {
     let at = i
     let isMarked = false
     for (; at > 0 && at < count - 1; at += step) {
       const text = String.fromCodePoint(codeAt(at) % 0x110000)
       if (isMark(text)) isMarked = true
-      else if (text !== ' ') break
+      else if (!/[ \r\n]/.test(text)) break
     }
     return { index: indexAt(at), isMarked }
   }
@@ -140,6 +145,11 @@ function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextC
     if (isRightToLeft || gap === null) return gap !== null
     return (before.isMarked || after.isMarked) && Math.abs(gap) < COLUMN_GAP
   }
+  /** What stretches a justified Arabic word often has no text, and PDFium gives its character code instead. */
+  const isStretch = (index: number, before?: TextChar) =>
+    isRightToLeft &&
+    m.FPDFText_HasUnicodeMapError(textPage, index) === 1 &&
+    /^$|\p{Script=Arabic}/u.test(before?.text ?? ' ')
   for (let i = 0; i < count; i++) {
     const index = indexAt(i)
     const space = rows?.spaces.get(index)
@@ -157,6 +167,10 @@ function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextC
     if (span) {
       if (!said.has(span)) for (const text of span.text) line.push({ index, text, span })
       said.add(span)
+      continue
+    }
+    if (isStretch(index, line.at(-1))) {
+      line.push({ index, text: '' })
       continue
     }
     const code = m.FPDFText_GetUnicode(textPage, index)
@@ -195,6 +209,27 @@ function gapOnLine({ engine, textPage, spans }: TextPage, a: number, b: number):
 }
 
 /**
+ * Whether a right-to-left line that begins with a number goes on with the paragraph of the line before: its first
+ * word had no room there. Elsewhere it makes no difference.
+ */
+function flowsOn({ engine, textPage, count }: TextPage, left: number, line: Cluster[]): boolean {
+  const start = line.findLastIndex(hasText)
+  if (!/^[\d%]/.test(line[start].text)) return false
+  const end = line.findLastIndex((cluster, i) => i < start && !hasText(cluster)) + 1
+  const word = line[start].x + line[start].w - line[end].x
+  const { m, mem } = engine
+  let edge = left
+  mem.with(16, ptr => {
+    for (let i = 0; i < count; i++) {
+      if (m.FPDFText_GetUnicode(textPage, i) <= 32) continue
+      m.FPDFText_GetLooseCharBox(textPage, i, ptr)
+      edge = Math.min(edge, mem.f32(ptr))
+    }
+  })
+  return left - edge < word + sizeOf(line[start]) / 4
+}
+
+/**
  * Parts of a line that stand far apart and run in different directions: each column has an order of its own,
  * and the numbers in it belong to it. The spaces between two columns are a part, too.
  */
@@ -225,6 +260,7 @@ function columnsOf(clusters: Cluster[], rtl: boolean): Column[] {
   return columns
 }
 
+const hasText = ({ text }: Cluster) => !!text.trim()
 const hasSpan = ({ span }: Unit) => !!span
 const sizeOf = ({ glyphs }: Cluster) => glyphs[0].size
 const gapBetween = (a: Cluster, b: Cluster) => b.x - a.x - a.w

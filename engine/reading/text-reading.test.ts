@@ -200,7 +200,9 @@ function glyphPage(content: string): Uint8Array {
     H: '06440645',
     I: '0E22',
     J: '0E23',
-    K: '0E49'
+    K: '0E49',
+    // This one's ink is high above the baseline.
+    "'": '064B'
   }
   const map = Object.entries(glyphs).map(
     ([letter, text]) => `<${letter.charCodeAt(0).toString(16)}> <${text}>`
@@ -233,6 +235,16 @@ const PLACED: [string, string, string][] = [
     'سداً خل'
   ],
   [
+    'a raised mark that is drawn before the part to the right of it',
+    "/A 12 Tf 1 0 0 1 72 700 Tm (BC ) Tj 1 0 0 1 91.6 708 Tm (') Tj 1 0 0 1 92 700 Tm (GEF) Tj",
+    'سداً خل'
+  ],
+  [
+    'a justified word that is stretched by glyphs without a text',
+    '/A 12 Tf 72 700 Td (FE\\001\\001BC) Tj',
+    'خلدس'
+  ],
+  [
     'a letter whose mark is drawn beyond the next one',
     `/A 12 Tf ${SPAN} 1 0 0 1 72 700 Tm (J) Tj /A 4 Tf 1 0 0 1 78.5 700 Tm (K) Tj EMC /A 12 Tf 1 0 0 1 78 700 Tm (I) Tj`,
     'รีย'
@@ -251,8 +263,20 @@ for (const [what, content, text] of PLACED)
     assert.equal(OPS.extractText(docs, 'doc', [0])[0].trim(), text)
     const [{ rects }] = OPS.search(docs, 'doc', 0, text)
     // One for each part of the line, not for each glyph.
-    assert.ok(rects.length < 3)
+    assert.ok(rects.length < 4)
   })
+
+test('a number at the start of an Arabic line reads as if it stood in the line before', () => {
+  const lines = (first: string) =>
+    `BT /A 12 Tf 72 700 Td (${first}) Tj /L 12 Tf 1 0 0 1 130 680 Tm (34-12) Tj /A 12 Tf 1 0 0 1 72 680 Tm (BC BC ) Tj ET`
+  const read = (first: string) => {
+    docs.open('doc', glyphPage(lines(first)))
+    return OPS.extractText(docs, 'doc', [0])[0]
+  }
+  assert.match(read('BC BC BC BC'), /\n12-34 خل خل/)
+  // There was room for it above, so it begins a paragraph.
+  assert.match(read('                BC'), /\n34-12 خل خل/)
+})
 
 test('columns of vertical writing are read from right to left', () => {
   const cmap = `begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 4 beginbfchar

@@ -637,6 +637,16 @@ test('Thai lines join without a space', async () => {
   assert.equal(await read(), 'ก'.repeat(8))
 })
 
+test('a dash with a space before it has one behind it, also at the end of a line', async () => {
+  await open(
+    handwritten(
+      text("(aaaa aaaa aaaa aaa -) Tj (aaa aaaa aaaa aaa aa)'"),
+      '1 beginbfchar <61> <0061>'
+    )
+  )
+  assert.equal(await read(), 'aaaa aaaa aaaa aaa - aaa aaaa aaaa aaa aa')
+})
+
 test('a new entry gets a dot of its own, and those below keep theirs', async () => {
   const dot = (y: number) => `14 ${y} 4 4 re f`
   await draw(`${dot(251)} ${dot(239)} ${dot(227)} ${text("(one) Tj (two) ' (three) '")}`)
