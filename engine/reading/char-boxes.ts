@@ -1,4 +1,5 @@
-// Boxes of characters that have no outline, because their font is missing or has no glyphs at all.
+// Boxes of characters where PDFium's aren't of use: their font is missing, has no glyphs at all, or claims to reach
+// far beyond them.
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, include } from '../polygons'
 
@@ -59,4 +60,28 @@ export function cellRects(
     rects.set(object, rect)
   }
   return hasCells ? [...rects.values()] : null
+}
+
+/** The cells of most fonts are lower than this, in ems. The others' reach over the lines above and below. */
+const HIGHEST_CELL = 2
+/** How far letters reach from the baseline, in ems. */
+export const [ASCENT, DESCENT] = [1.05, 0.35]
+
+/** Tells the em of level text whose glyph cells are far higher than its letters; 0 for any other. */
+export function highCells({ m, mem }: PdfEngine, textPage: number) {
+  let known = { object: 0, em: 0 }
+  return (index: number, height: number): number => {
+    // Most text has its size in the font, and needn't be looked at any closer.
+    if (height <= HIGHEST_CELL * m.FPDFText_GetFontSize(textPage, index)) return 0
+    const object = m.FPDFText_GetTextObject(textPage, index)
+    if (object !== known.object) {
+      const em = mem.with(24, ptr => {
+        m.FPDFText_GetMatrix(textPage, index, ptr)
+        const isLevel = !mem.f32(ptr, 1) && !mem.f32(ptr, 2)
+        return isLevel ? Math.abs(mem.f32(ptr, 3) * m.FPDFText_GetFontSize(textPage, index)) : 0
+      })
+      known = { object, em }
+    }
+    return height > HIGHEST_CELL * known.em ? known.em : 0
+  }
 }

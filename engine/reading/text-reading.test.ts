@@ -278,6 +278,22 @@ test('a number at the start of an Arabic line reads as if it stood in the line b
   assert.match(read('                BC'), /\n34-12 خل خل/)
 })
 
+test('letters keep to their line where their font claims to reach over the next ones', () => {
+  docs.open(
+    'doc',
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
+      stream('BT /A 1 Tf 12 0 0 12 72 692 Tm (Up) Tj ET'),
+      '<</Type/Font/Subtype/TrueType/BaseFont/A/FirstChar 32/LastChar 32/Widths[300]/FontDescriptor 6 0 R>>',
+      '<</Type/FontDescriptor/FontName/A/Flags 32/FontBBox[-900 -1050 2900 1800]/Ascent 1800/Descent -1050/ItalicAngle 0/CapHeight 700/StemV 80>>'
+    ])
+  )
+  const [, y, , h] = OPS.pageText(docs, 'doc', 0).boxes
+  assert.ok(y > 85 && y < 92 && y + h > 102 && y + h < 106, `${y} ${h}`)
+})
+
 test('columns of vertical writing are read from right to left', () => {
   const cmap = `begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 4 beginbfchar
     <0001> <4E00> <0002> <4E8C> <0003> <4E09> <0004> <56DB> endbfchar endcmap`

@@ -8,7 +8,7 @@ import type { OpenDocuments } from '../open-documents'
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, include } from '../polygons'
 import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
-import { cellRects } from './char-boxes'
+import { ASCENT, cellRects, DESCENT, highCells } from './char-boxes'
 import { hiddenTexts } from './hidden-text'
 import { LINE_END_HYPHEN, readInOrder, readingOrder, type TextChar } from './reading-order'
 import { keepSearched, searchedText } from './searched-pages'
@@ -62,6 +62,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
       sizes: new Float32Array(n),
       flags: new Uint8Array(n)
     }
+    const emOfHigh = highCells(engine, textPage)
     mem.with(16, box => {
       for (let i = 0; i < n; i++) {
         const index = order ? order[i].index : i
@@ -84,10 +85,15 @@ export function pageText(doc: OpenDocument, page: number): PageText {
         if (!cell && !m.FPDFText_GetLooseCharBox(textPage, index, box)) continue
         // No arrays here: this runs for every character of a document.
         const left = cell ? cell.left : mem.f32(box)
-        const top = cell ? cell.top : mem.f32(box, 1)
+        let top = cell ? cell.top : mem.f32(box, 1)
         const right = cell ? cell.right : mem.f32(box, 2)
-        const bottom = cell ? cell.bottom : mem.f32(box, 3)
+        let bottom = cell ? cell.bottom : mem.f32(box, 3)
         if (right <= left || top <= bottom) continue
+        const em = cell ? 0 : emOfHigh(index, top - bottom)
+        if (em && m.FPDFText_GetCharOrigin(textPage, index, box, box + 8)) {
+          top = Math.min(top, mem.f64(box, 1) + ASCENT * em)
+          bottom = Math.max(bottom, mem.f64(box, 1) - DESCENT * em)
+        }
         const { x, y, w, h } = pdfRectToPage(geo, left, bottom, right, top)
         text.boxes[i * 4] = x
         text.boxes[i * 4 + 1] = y
