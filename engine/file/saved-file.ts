@@ -298,11 +298,12 @@ export class SavedFile {
   private deletedObjects(): Set<number> {
     const deleted = new Set<number>()
     for (let num = 1; num < this.size; num++)
-      if (!this.has(num) && this.wasDeleted(num)) deleted.add(num)
+      if (!this.has(num) && this.wasUsed(num)) deleted.add(num)
     return deleted
   }
 
-  private wasDeleted(num: number): boolean {
+  /** Whether any version of the file has an object of this number. */
+  wasUsed(num: number): boolean {
     return this.subsections.some(
       ({ first, count, entry }) => num >= first && num < first + count && entry(num - first)
     )

@@ -10,7 +10,7 @@ import { withTempDoc } from '../temp-doc'
 import { compareRevisions, type Difference, type LaterSignatures } from './changes'
 import { Readings } from './readings'
 import { permittedLevel } from './restrictions'
-import { readUpdates, type Update } from './updates'
+import { isRebuiltAlike, readUpdates, type Update } from './updates'
 
 export interface LaterChanges {
   differences: Difference[]
@@ -28,6 +28,7 @@ export class Revisions {
   private readonly firstLength: number
   private readonly updates: Update[] | null
   private readonly bytes: Uint8Array
+  private isRebuiltAlike?: boolean
 
   /** `docPtr` is the whole file, open in PDFium. `byteRanges` are those that fit it. */
   constructor(
@@ -93,7 +94,9 @@ export class Revisions {
 
   private updatesAfter(length: number): Update[] | null {
     try {
-      return readUpdates(openSaved(this.file, this.password), this.startOf(length))
+      const whole = openSaved(this.file, this.password)
+      this.isRebuiltAlike ??= isRebuiltAlike(whole)
+      return this.isRebuiltAlike ? readUpdates(whole, this.startOf(length)) : null
     } catch {
       return null
     }

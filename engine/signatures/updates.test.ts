@@ -208,7 +208,12 @@ const FORGERIES: Case[] = [
   ['three bytes after the end of the file', t => t.add('1 0')],
   ['a whole file after the end of the file', t => t.add(toText(CONTRACT).replace('100', '900'))],
   ['bytes before the header', t => { t.text = `junk\n${t.text}` }],
-  ['a cross-reference row inside a second signature', rowInsideSignature]
+  ['a cross-reference row inside a second signature', rowInsideSignature],
+
+  // Readers that miss something rebuild the file, and then take the last object of each number.
+  ['a missing object, where content lies that no section lists', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(4, FORGED); t.table([t.object(8, t.body(8))], `/Size 9/Root 1 0 R/Prev ${t.prev}`) }],
+  ['a missing object, where its number was planted', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(7, FORGED); t.table([t.object(8, t.body(8))], `/Size 9/Root 1 0 R/Prev ${t.prev}`) }],
+  ['an object in the data of a new stream', t => t.table([t.object(60, stream(`\n4 0 obj\n${FORGED}\nendobj\n`))])]
 ]
 
 describe('the structure of updates after a signature', needs('openssl'), async () => {
@@ -217,7 +222,9 @@ describe('the structure of updates after a signature', needs('openssl'), async (
   const ann = idOf(authority.issue('Ann', { key: 'ec' }), authority.root)
   const statusAfter = async ([, append, prepare]: Case) => {
     const plain = new Tail(
-      toText(CONTRACT).replace(/\d{10} 00000 n(?= \n.{19}\ntrailer)/, '0000000000 00000 f')
+      toText(CONTRACT)
+        .replace(/7 0 obj\nnull\nendobj/, gone => ' '.repeat(gone.length))
+        .replace(/\d{10} 00000 n(?= \n.{19}\ntrailer)/, '0000000000 00000 f')
     )
     prepare?.(plain)
     const tail = new Tail(toText(await signBytes(docs, toBytes(plain.text), ann)))

@@ -121,6 +121,35 @@ function isListedOnce(
   return [...unlisted.values()].every(({ start }) => sections.has(start))
 }
 
+const STEP = 2 ** 20
+/** More than the head of an object takes. */
+const HEAD = 64
+
+/**
+ * Whether the cross-reference sections lead to what a reader finds that rebuilds them: the last object of each
+ * number. Some readers do so for the slightest fault, such as a reference to a missing object.
+ */
+export function isRebuiltAlike(file: SavedFile): boolean {
+  const unlisted: number[] = []
+  for (let from = 0; from < file.bytes.length; from += STEP) {
+    const start = Math.max(0, from - HEAD)
+    const text = toText(file.bytes.subarray(start, from + STEP))
+    for (let end = text.indexOf('obj'); end >= 0; end = text.indexOf('obj', end + 3)) {
+      const head = /(\d+)\s+\d+\s*$/.exec(text.slice(Math.max(0, end - HEAD), end))
+      if (!head) continue
+      const [num, at] = [Number(head[1]), start + end - head[0].length]
+      const entry = file.entryOf(num)
+      if (!entry && !file.wasUsed(num)) unlisted.push(num)
+      // Some writers count the line break before an object as a part of it.
+      if (entry && 'at' in entry && entry.at < at && !isBlank(file, entry.at, at)) return false
+    }
+  }
+  return !file.missing(unlisted).size
+}
+
+const isBlank = (file: SavedFile, from: number, to: number) =>
+  to < from + HEAD && /^\s*$/.test(toText(file.bytes.subarray(from, to)))
+
 /** Of two entries with one key, some readers take the first and some the last. */
 export function hasAmbiguousKeys(value: PdfValue): boolean {
   if (Array.isArray(value)) return value.some(hasAmbiguousKeys)
