@@ -293,6 +293,10 @@ describe('changes after a signature', needs('openssl'), async () => {
   const TAGS = /^warn .*screen reader/
   const LYING_FONT =
     '/F9<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding<</Differences[65/E]>>>>'
+  const content = (operators: string, more = ''): Edit => {
+    return file => file.set(ref('content').num, entries(more), toBytes(operators))
+  }
+  const nowNamed = (name: string) => set('resources', `/${name} 15 0 R`, 'XObject')
   // biome-ignore format: one case a row
   const SHADOWS: [string, before: Edit, after: Edit, RegExp][] = [
     ['text that poses as a highlight', set('typed', '/Subtype/Highlight'), set('typed', file => look(file, says('Eve'))), /^warn .*that were signed/],
@@ -300,6 +304,15 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['page labels that pose as a field', both(firstField(file => file.add(entries('/FT/Tx/T(labels)/Kids[]'))), file => set('catalog', `/PageLabels ${(file.list(file.dict(file.catalog.get('AcroForm')).get('Fields'))[0] as Ref).num} 0 R`)(file)), file => { const [poser] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')); const kid = file.add(entries('/Kids[]/Nums[0<</P(9)>>]')); changeDict(file, poser as Ref, [], dict => dict.set('Kids', [kid])) }, FORM],
     ['a drawing that an unused one shares', set('look', '/Resources<</XObject<</Unused 19 0 R>>/Pattern<</P 19 0 R>>>>'), file => file.setCompressed(ref('whiteLook').num, file.dict(ref('whiteLook')), says('Eve')), PAGES],
     ['another look in the store of the form', set('catalog', '/DR<</XObject<</FRM 15 0 R>>>>', 'AcroForm'), set('catalog', '/DR<</XObject<</FRM 18 0 R>>>>', 'AcroForm'), ok()],
+    ['a name with a control character', content('/A\x0bB Do'), nowNamed('A\x0bB'), RESOURCES],
+    ['the beginning of a name that some readers cut off', content(`/${'A'.repeat(300)} Do`), nowNamed('A'.repeat(255)), RESOURCES],
+    ['the beginning of a name with a zero byte', content('/A#00B Do'), nowNamed('A'), RESOURCES],
+    ['a name in two parts', both(content('/Ab'), set('page', file => `/Contents[4 0 R ${file.add(new Map(), toBytes('sent Do')).num} 0 R]`)), nowNamed('Absent'), RESOURCES],
+    ['a name behind a fault in the data', content('9jr;k<+vvvvv/9jr;k~>', '/Filter/ASCII85Decode'), nowNamed('New'), RESOURCES],
+    ['a name whose own definition leads nowhere', file => file.setCompressed(ref('emptyLook').num, entries('/Subtype/Form/BBox[0 0 200 40]/Resources<</XObject<</New 98 0 R>>>>'), '/New Do'), nowNamed('New'), RESOURCES],
+    ['a signature field that comes to be printed', set('box', file => `/F 32${look(file, says('Eve'))}`), set('box', '/F 36'), FORM],
+    ['radio buttons in another order', firstField(file => file.add(entries('/FT/Btn/Ff 49152/T(pay)/Opt[(100)(900)]').set('Kids', ['/0', '/1'].map(state => file.add(entries(`/AS${state}`)))))), file => { const [pay] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')); changeDict(file, pay as Ref, [], dict => dict.set('Kids', file.list(dict.get('Kids')).toReversed())) }, FORM],
+    ['an answer that has a signed one drawn from its value', set('answered', file => look(file, says('Ann'))), both(fill, redrawn(true)), FORM],
     ['a name for content that not every reader can read', file => file.set(ref('emptyLook').num, new Map([...file.dict(ref('emptyLook'))].filter(([key]) => key !== 'Resources')).set('Filter', '/JPXDecode'), toBytes('/F6 9 Tf')), set('resources', '/F6 5 0 R', 'Font'), RESOURCES],
     ['another font for the answers to come', both(set('blank', '/DA(/F7 9 Tf)'), fonts('/F7 5 0 R')), fonts(LYING_FONT.replace('F9', 'F7')), FORM],
     ['a font that a text box was waiting for', set('typed', '/AP null/DA(/F7 9 Tf)'), fonts('/F7 5 0 R'), RESOURCES],

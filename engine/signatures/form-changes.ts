@@ -2,11 +2,13 @@
 
 import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { acroForm, dictAt, textOf } from '../fields/field-tree'
+import { NO_VIEW } from '../fields/widget-look'
 import type { EditedFile } from '../file/edited-file'
 import {
   isStringToken,
   type PdfDict,
   type PdfValue,
+  Ref,
   textOfString,
   tokens
 } from '../file/pdf-syntax'
@@ -67,7 +69,7 @@ const FIELD_RULE: [Outcome, (field: FieldChange, mayRefill: boolean) => boolean]
   ['form', it => it.isNew || it.isMoved || it.isRebuilt],
   ['lockedFields', it => it.isOnlyLocked],
 
-  ['form', it => it.isSignature && (it.wasSigned || !it.isAnswered)],
+  ['form', it => it.isSignature && (it.wasSigned || !it.isAnswered || it.isTwoFaced)],
   ['signature', it => it.isSignature],
 
   ['lockedAnswers', it => it.isAnswered && (it.isLocked || (it.isReadOnly && !it.isCalculated))],
@@ -171,7 +173,10 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
   const [oldName, newName] = [names.before.get(num), names.after.get(num)]
   const isNew = oldName === undefined && !oldPages
   const isMoved =
-    !isNew && (String(oldPages) !== String(newPages) || (oldName ?? newName) !== newName)
+    !isNew &&
+    (String(oldPages) !== String(newPages) ||
+      (oldName ?? newName) !== newName ||
+      !keepsKids(values, num))
   const isAnswered = !values.isSame(old.inherited(before, 'V'), now.inherited(after, 'V'))
   const usedNames = () => namesInAnnot(old, before)
   const keys = isNew
@@ -199,8 +204,9 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
   const type = inheritedIn(file, dict, 'FT')
   const isSignature = type === '/Sig'
   const isBranch = isNew && !newPages && after.has('Kids')
-  // Whoever signs in a box has it printed.
-  const mayGain = [READONLY, isSignature ? LOCKING_FLAGS | PRINT : LOCKING_FLAGS]
+  // Whoever signs in a box that shows has it printed.
+  const isPrinted = isSignature && isAnswered && !(oldFlags[1] & NO_VIEW)
+  const mayGain = [READONLY, isPrinted ? LOCKING_FLAGS | PRINT : LOCKING_FLAGS]
   const isCalculated = old.dict(old.inherited(before, 'AA')).has('C')
   return {
     isNew,
@@ -286,6 +292,15 @@ function keepsOrder({ values, names: { before, after } }: Forms): boolean {
   )
 }
 
+/** The place of a radio button among its kin decides what it stands for (ISO 32000-1, 12.7.4.2.4). */
+function keepsKids({ old, now }: ValueComparison, num: number): boolean {
+  const [before, after] = [old, now].map(file =>
+    file.list(dictAt(file, num).get('Kids')).map(kid => (kid instanceof Ref ? kid.num : 0))
+  )
+  const kept = after.filter(kid => before.includes(kid))
+  return kept.join() === before.filter(kid => after.includes(kid)).join()
+}
+
 /** Fields must be indirect objects. Readers take the others too, but `walkFields` doesn't. */
 function directFields(file: EditedFile, names: Map<number, string>): PdfValue[] {
   const kids = [...names.keys()].map(num => dictAt(file, num).get('Kids'))
@@ -328,9 +343,7 @@ function entryChanges(
     SigFlags: () => 'upkeep',
     // It decides whether a field shows its value or its appearance, and the two may disagree.
     NeedAppearances: () =>
-      isRedrawn === wasRedrawn || (isAnswered && answers.every(it => showsItsValue(old, it)))
-        ? 'upkeep'
-        : 'form',
+      isRedrawn === wasRedrawn || (isAnswered && !answers.length) ? 'upkeep' : 'form',
     DR() {
       const change = resourceChange(values, before.get('DR'), after.get('DR'), usedNames, true)
       return change === 'pages' ? 'form' : change
@@ -347,14 +360,6 @@ function entryChanges(
   return values
     .changedKeys(before, after)
     .flatMap(key => (judge[key] ? (judge[key]() ?? []) : 'form'))
-}
-
-/** Whether the text of a field's appearance stream is its value. */
-function showsItsValue(file: EditedFile, widget: PdfDict): boolean {
-  const look = tokens(file.joined(file.dict(widget.get('AP')).get('N')))
-  const shown = [...look].filter(isStringToken).map(textOfString).join('')
-  const value = textOf(file, file.inherited(widget, 'V'))
-  return shown.replace(/\s/g, '') === value.replace(/\s/g, '')
 }
 
 /** Operators that paint more than the frame of a field: images, shadings, and curves such as those of letters. */

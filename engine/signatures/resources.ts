@@ -26,10 +26,12 @@ export function resourceChange(
   mayExchange = false
 ): Change | null {
   const { old, now } = values
-  const isUsed = (category: string, name: string, isNew: boolean) =>
+  const isUsed = (category: string, name: string, value: PdfValue | undefined, isNew: boolean) =>
     DEFAULT_SPACE.test(decodeName(name)) ||
     signed().some(({ names, own, isBlank }) => {
-      const isDefined = named(old.dict(own?.get(category)), `/${name}`) !== undefined
+      const defined = named(old.dict(own?.get(category)), `/${name}`)
+      // Some readers go on to the page's resources from a definition that they can't use.
+      const isDefined = mayExchange ? old.dict(defined).size > 0 : values.isSame(defined, value)
       return (!names || names.has(decodeName(name))) && !isDefined && !(isBlank && isNew)
     })
   let change: Change | null = null
@@ -42,7 +44,7 @@ export function resourceChange(
     for (const name of keysOf(was, is)) {
       const isNew = !was.has(name)
       if (values.isSame(was.get(name), is.get(name))) continue
-      const isHarmless = (isNew || mayExchange) && !isUsed(category, name, isNew)
+      const isHarmless = (isNew || mayExchange) && !isUsed(category, name, is.get(name), isNew)
       if (!isNew && !isHarmless) return 'pages'
       if (!isHarmless) change = 'resources'
     }
@@ -59,19 +61,44 @@ export interface UsedNames {
   isBlank?: boolean
 }
 
-/** Wherever a reader might see a name, also in a string or in the data of an inline image. */
-const namesIn = (text: string): Set<string> =>
-  new Set(Array.from(text.matchAll(/\/([^\0\s()<>[\]{}/%]+)/g), ([, name]) => decodeName(name)))
+/** Of longer names, and of what follows a zero byte, some readers see only the beginning. */
+const LONGEST_NAME = 127
+const ODD_NAME = /#(?:00|(?![0-9a-f]{2}))/i
 
-const FILTERS = ['FlateDecode', 'LZWDecode', 'ASCIIHexDecode', 'ASCII85Decode', 'RunLengthDecode']
+/** Wherever a reader might see a name, also in a string or in the data of an inline image. */
+function namesIn(text: string): Set<string> | undefined {
+  const names = new Set(
+    Array.from(text.matchAll(/\/([^\0\t\n\f\r ()<>[\]{}/%]*)/g), ([, name]) => name)
+  )
+  const isOdd = [...names].some(name => name.length > LONGEST_NAME || ODD_NAME.test(name))
+  return isOdd ? undefined : new Set([...names].map(decodeName))
+}
+
+/** All that may stand in data of these text encodings, up to its end. */
+const TEXT_FILTERS: Record<string, RegExp> = {
+  '/ASCIIHexDecode': /^[\0\t\n\f\r 0-9a-f]*(?:>|$)/i,
+  '/ASCII85Decode': /^[\0\t\n\f\r !-uz]*(?:~|$)/
+}
+
+/** A content stream; undefined if some readers might see more of it than others. */
+function contentOf(file: EditedFile, { value, data = new Uint8Array() }: SavedObject) {
+  const dict = file.dict(value)
+  if (file.items(dict.get('DecodeParms')).some(it => file.dict(it).size)) return undefined
+  let content = data
+  for (const item of file.items(dict.get('Filter'))) {
+    const filter = String(file.resolve(item))
+    const isReadable =
+      filter === '/FlateDecode' ? isWhole(content) : TEXT_FILTERS[filter]?.test(toText(content))
+    if (!isReadable) return undefined
+    content = file.decoded({ value: new Map([['Filter', filter]]), data: content })
+  }
+  return toText(content)
+}
 
 /** Of broken data, some readers show more than others. Where it only ends early, there is no more to show. */
-function isReadable(file: EditedFile, { value, data }: SavedObject): boolean {
-  const filters = file.items(file.dict(value).get('Filter')).map(it => file.resolve(it))
-  if (!filters.every(filter => FILTERS.includes(String(filter).slice(1)))) return false
-  if (filters[0] !== '/FlateDecode') return true
+function isWhole(data: Uint8Array): boolean {
   try {
-    inflate(data!)
+    inflate(data)
     return true
   } catch (error) {
     return (error as FlateError).code === FlateErrorCode.UnexpectedEOF
@@ -99,13 +126,17 @@ export function namesUsedBy(file: EditedFile, content: (PdfValue | undefined)[])
     met.add(value)
     if (Array.isArray(value)) {
       pending.push(...value.map((part): [PdfValue, PdfDict?] => [part, own]))
+      // Some readers put the parts of a page's content together without a blank.
+      const parts = value.flatMap(part => file.stream(part) ?? [])
+      if (parts.length > 1)
+        found.push({ names: namesIn(parts.map(part => contentOf(file, part)).join('')), own })
       continue
     }
     const stream = item instanceof Ref && file.stream(item)
     if (stream && file.resolve(value.get('Subtype')) !== '/Image') {
       const resources = value.has('Resources') ? file.dict(value.get('Resources')) : own
-      const names = isReadable(file, stream) ? namesIn(toText(file.decoded(stream))) : undefined
-      found.push({ names, own: resources })
+      const text = contentOf(file, stream)
+      found.push({ names: text === undefined ? undefined : namesIn(text), own: resources })
     }
     const isFont = file.resolve(value.get('Type')) === '/Font'
     const glyphs = isFont ? file.dict(value.get('Resources')) : undefined
