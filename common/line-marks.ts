@@ -18,6 +18,11 @@ export interface LineMark {
   compound: boolean
   /** What the block has pushed down the page, from first to last; its first line says so. */
   pushed: Push[]
+  /**
+   * How wide the block's lines may become, as a multiple of the widest; none for a block that has never wrapped.
+   * Its first line says so.
+   */
+  measure?: number
 }
 
 /** What made room for a block that had grown, in points from the upper edge of the page as it shows. */
@@ -33,17 +38,18 @@ export interface Push {
 export const OPENS_LINE = /^\/Span\s*<<\s*\/TCVellumora\s*\((line [^)]*)\)/
 
 export const writeLineMark = (mark: LineMark): string => {
-  const { block, line, align, rtl, soft, joined, compound, pushed } = mark
+  const { block, line, align, rtl, soft, joined, compound, pushed, measure } = mark
   const flags = [rtl && 'r', soft && 's', joined && 'j', compound && 'c'].filter(Boolean)
   const pushes = pushed.map(({ by, end, rest }) => ` ${[by, end, rest].map(short).join('/')}`)
-  return `line ${block} ${line} ${align}${flags.join('')}${pushes.join('')}`
+  const width = measure ? ` w${measure.toFixed(5)}` : ''
+  return `line ${block} ${line} ${align}${flags.join('')}${width}${pushes.join('')}`
 }
 
 const short = (value: number) => String(Math.round(value * 1000) / 1000)
 
 export function readLineMark(text = ''): LineMark | undefined {
-  const [, block, line, align, rtl, soft, joined, compound, pushes = ''] =
-    /^line (\w+) (\d+) ([0-3])(r?)(s?)(j?)(c?)((?: [-\d./]+)*)$/.exec(text) ?? []
+  const [, block, line, align, rtl, soft, joined, compound, measure, pushes = ''] =
+    /^line (\w+) (\d+) ([0-3])(r?)(s?)(j?)(c?)(?: w([\d.]+))?((?: [-\d./]+)*)$/.exec(text) ?? []
   if (!block) return undefined
   return {
     block,
@@ -53,6 +59,7 @@ export function readLineMark(text = ''): LineMark | undefined {
     soft: !!soft,
     joined: !!joined,
     compound: !!compound,
+    measure: Number(measure) || undefined,
     pushed: pushes.split(' ').flatMap(push => {
       const [by, end, rest] = push.split('/').map(Number)
       return push ? { by, end, rest } : []

@@ -3,7 +3,7 @@ import { median } from '../../common/median'
 import type { Area, Paragraph, Thing } from './making-room'
 
 // In sizes of the text.
-const GUTTER = 0.8
+const GUTTER = 0.6
 const WORD_GAP = 1
 const SAME_ROW = 0.2
 const LINE_GAP = 0.6

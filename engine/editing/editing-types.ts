@@ -48,6 +48,8 @@ export interface BlockSource {
   single?: boolean
   /** What it has pushed down the page before. */
   pushed?: Push[]
+  /** How wide its lines may become, as a multiple of the widest, when that is known. */
+  measure?: number
 }
 
 export interface BlockSpacing {

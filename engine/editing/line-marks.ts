@@ -13,7 +13,7 @@ import { stringBytes } from '../file/pdf-syntax'
 import type { BlockChange, BlockSource } from './editing-types'
 import { type OldText, readsFromRight } from './old-text'
 import type { PageGlyphs } from './page-glyphs'
-import type { NewLine } from './reflow'
+import { edgesOf, type NewLine } from './reflow'
 
 /** The operations that open the marked content of a block's new lines; none for text edited line by line. */
 export function openLineMarks(
@@ -27,6 +27,7 @@ export function openLineMarks(
   const block = Math.random().toString(36).slice(2, 8)
   const align = change.align ?? source.align
   const rtl = readsFromRight(old, change.runs.map(run => run.text).join(''))
+  const measure = measureOf(old, source, change, lines)
   let line = 0
   let end = ''
   return lines.map(({ soft, placed }) => {
@@ -36,7 +37,7 @@ export function openLineMarks(
     end = pieces.at(-1)?.text ?? ''
     if (!last) return undefined
     const compound = last === '-'
-    const own = line ? [] : pushed
+    const ofBlock = line ? { pushed: [] } : { pushed, measure }
     const mark = writeLineMark({
       block,
       line: line++,
@@ -45,10 +46,23 @@ export function openLineMarks(
       soft,
       joined,
       compound,
-      pushed: own
+      ...ofBlock
     })
     return openingOf(mark)
   })
+}
+
+/** How wide the lines may become, by how wide the widest is now. */
+function measureOf(
+  old: OldText,
+  { align }: BlockSource,
+  change: BlockChange,
+  lines: NewLine[]
+): number | undefined {
+  const { left, right, isKnown } = edgesOf(old, align, change)
+  const inked = lines.flatMap(({ placed }) => placed).filter(({ piece }) => piece.text.trim())
+  const width = Math.max(...inked.map(({ x, w }) => x + w)) - Math.min(...inked.map(({ x }) => x))
+  return isKnown && width > 0 ? (right - left) / width : undefined
 }
 
 const openingOf = (mark: string) => `/Span <</TCVellumora (${mark})>> BDC`

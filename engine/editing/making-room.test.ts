@@ -54,6 +54,7 @@ const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: 
   ['all stays when the space below takes it', 2, FAR, []],
   ['a footer stays', 2, [...lines(144, 49), FOOTER], lines(144, 49)],
   ['another column stays', 2, [...lines(144, 3, 60, 220), ...COLUMN], lines(144, 3, 60, 220), [60, 220]],
+  ['so does one behind a narrow gutter', 2, [...lines(144, 3, 60, 253), ...COLUMN], lines(144, 3, 60, 253), [60, 253]],
   ['the other cells of the rows below go along', 2, [...LABELS, ...AMOUNTS], [...LABELS, ...AMOUNTS], [60, 90]],
   ['so do rows of whole sentences', 2, [...lines(100, 3, 320, 220), ...CELLS], CELLS, [60, 220]],
   ['a picture beside it stays with its caption', 2, [...lines(144, 3, 60, 220), PICTURE, CAPTION], lines(144, 3, 60, 220), [60, 220]]
@@ -77,6 +78,8 @@ test('the frame around a paragraph grows with it when that bends nothing, or els
   const room = makeRoom(paragraph(1), things, PAGE, () => true)
   assert.deepEqual([...room.stretches.keys()], [FRAME])
   assert.equal(room.moves.size, 3)
+  const rounded = makeRoom(paragraph(1), things, PAGE, (_, cut) => cut < 120)
+  assert.deepEqual([rounded.stretches.size, rounded.moves.size], [1, 3])
   const torn = makeRoom(paragraph(1), things, PAGE, () => false)
   assert.equal(torn.moves.size + torn.stretches.size, 0)
 })

@@ -111,9 +111,14 @@ export function makeRoom(
       const [target, key] = around ? [room.stretches, around] : [room.moves, thing]
       target.set(key, (target.get(key) ?? 0) + by)
     }
+  // The round corners of a frame may begin beside the last line.
+  const stretched = [...room.stretches.keys()]
+  const whole = [cut, from, from - size].find(at => stretched.every(thing => canStretch(thing, at)))
+  room.cut = whole ?? cut
   const isTorn =
     [...room.moves.keys()].some(({ isStuck }) => isStuck) ||
-    [...room.stretches.keys()].some(thing => thing.kind !== 'path' || !canStretch(thing, cut)) ||
+    stretched.some(({ kind }) => kind !== 'path') ||
+    whole === undefined ||
     hitsOthers(room, things) ||
     partsLines(room, [...apart, ...solid.filter(thing => !beside.has(thing))], paragraph)
   if (isTorn) return growth > 0 ? taken : nothing

@@ -71,6 +71,8 @@ export interface OldText {
   /** All clusters, with the line breaks between the lines. */
   clusters: Cluster[]
   rtl: boolean
+  /** How wide its lines may become, when an earlier edit has noted it. */
+  measure?: number
   /** The fonts whose brackets read as they were typed in right-to-left text, not as they look. */
   turnedFonts: Set<string>
 }
@@ -147,7 +149,10 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
       line.clusters.push(joint(' '))
     return line.clusters
   })
-  return { lines, clusters, rtl, turnedFonts: turnedFontsOf(clusters, rtl) }
+  const width =
+    Math.max(...lines.map(line => line.right)) - Math.min(...lines.map(line => line.left))
+  const measure = source.measure && source.measure * width
+  return { lines, clusters, rtl, measure, turnedFonts: turnedFontsOf(clusters, rtl) }
 }
 
 function turnedFontsOf(clusters: Cluster[], rtl: boolean): Set<string> {

@@ -35,6 +35,8 @@ export interface NewLine {
 const DEFAULT_SPACE = 0.28
 /** How far, in ems, a ragged line may reach beyond the longest old one. */
 const OVERHANG = 0.35
+/** The same where it is known how long lines may be. */
+const ROUNDING = 0.02
 /** By how many ems the usual spaces of unstretched lines may differ. */
 const EVEN_SPACES = 0.004
 /** How much of its width a space can give up. */
@@ -95,7 +97,6 @@ class Reflow {
     private readonly tight: boolean
   ) {
     const text = change.runs.map(run => run.text).join('')
-    const wrapped = old.lines.filter(line => line.wraps)
     this.rtl = readsFromRight(old, text)
     this.levels = bidiLevels(text, this.rtl)
     this.breaks = breakOpportunities(text)
@@ -103,12 +104,10 @@ class Reflow {
     this.resets = [change.align, change.width, change.indent, change.replacesFont].some(
       set => set !== undefined
     )
-    this.grows = !wrapped.length && change.width === undefined
-    this.left = Math.min(...old.lines.map(line => line.left))
-    const staysJustified = oldAlign === JUSTIFY && this.align === JUSTIFY
-    const flush = staysJustified ? median(wrapped.map(line => line.right)) : undefined
-    const right = flush ?? Math.max(...old.lines.map(line => line.right))
-    this.right = change.width === undefined ? right : this.left + change.width
+    const { left, right, isKnown } = edgesOf(old, oldAlign, change)
+    this.grows = !isKnown
+    this.left = left
+    this.right = right
     const spacesOf = (lines: OldLine[]) => lines.flatMap(line => usualSpace(line) ?? [])
     const loose = spacesOf(old.lines.filter(line => !this.isStretched(line)))
     const usual = median(loose) ?? narrowestSpace(old.lines)
@@ -323,7 +322,8 @@ class Reflow {
       if (!this.resets && wasBreak(piece, next) && this.isFull(needed, left, pieces, widths, i + 1))
         return i + 1
       // All the give is for keeping an old break; a new one is made where the words fit with ease.
-      const fits = this.tight || !best || needed <= available + give / 2
+      const ease = this.old.measure ? 0 : give / 2
+      const fits = this.tight || !best || needed <= available + ease
       if (fits && this.breaks.has(next.at)) best = i + 1
     }
     return pieces.length
@@ -332,20 +332,25 @@ class Reflow {
   /** Whether a line may end before piece `next`, as it did, although its other words have changed. */
   private isFull(needed: number, left: number, pieces: Piece[], widths: number[], next: number) {
     const { line } = pieces[next - 1]!.owner
-    if (this.align === JUSTIFY) return needed >= FULL_ENOUGH * (line.right - left)
+    const isKnown = this.old.measure !== undefined
+    if (this.align === JUSTIFY && !isKnown) return needed >= FULL_ENOUGH * (line.right - left)
     const from = pieces.findIndex((piece, i) => i >= next && !isSpace(piece))
     if (from < 0) return true
     // In Chinese, a line may end after most characters.
     const endsBefore = (piece: Piece) => isSpace(piece) || this.breaks.has(piece.at)
     const end = pieces.findIndex((piece, i) => i > from && endsBefore(piece))
-    const word = sum(widths.slice(from, end < 0 ? undefined : end))
+    const widthFrom = (first: number) => sum(widths.slice(first, end < 0 ? undefined : end))
+    const room = this.right - left - needed
+    // What an earlier edit has pushed to the next line comes back as soon as it fits again.
+    if (isKnown) return room + this.overhang < widthFrom(next)
     // A reader takes the line for the end of a paragraph if the next word could have followed.
-    return this.right - left - needed < word + MOVES_UP * line.size
+    return room < widthFrom(from) + MOVES_UP * line.size
   }
 
   /** How far a line may reach beyond the right edge. */
   private get overhang(): number {
-    return this.align === JUSTIFY || this.resets ? 0 : OVERHANG * this.old.lines[0].size
+    if (this.align === JUSTIFY || this.resets) return 0
+    return (this.old.measure ? ROUNDING : OVERHANG) * this.old.lines[0].size
   }
 
   private add(placed: PlacedPiece[], paragraph: Piece[], start: number): NewLine {
@@ -382,6 +387,27 @@ class Reflow {
     // The rows of a table are further apart than the lines in its cells.
     return (soft && !alike.length && lead > WIDEST_LEAD ? DEFAULT_LEAD : lead) * size
   }
+}
+
+/** Between which edges a block's lines are broken, and whether that is known: one that never wrapped may grow. */
+export function edgesOf(
+  old: OldText,
+  oldAlign: number,
+  change: BlockChange
+): { left: number; right: number; isKnown: boolean } {
+  const left = Math.min(...old.lines.map(line => line.left))
+  if (change.width !== undefined) return { left, right: left + change.width, isKnown: true }
+  const widest = Math.max(...old.lines.map(line => line.right))
+  const align = change.align ?? oldAlign
+  if (old.measure) {
+    const free = old.measure - (widest - left)
+    const before = align === CENTER ? free / 2 : align === RIGHT || old.rtl ? free : 0
+    return { left: left - before, right: widest + free - before, isKnown: true }
+  }
+  const wrapped = old.lines.filter(line => line.wraps)
+  const staysJustified = oldAlign === JUSTIFY && align === JUSTIFY
+  const flush = staysJustified ? median(wrapped.map(line => line.right)) : undefined
+  return { left, right: flush ?? widest, isKnown: wrapped.length > 0 }
 }
 
 /** How many clusters at the start of a line are a list marker, with the space after it. */

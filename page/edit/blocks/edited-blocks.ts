@@ -5,7 +5,7 @@ import type { PageObject } from '../../../engine/content/content-types'
 import { type BlockLine, fromLeft, hasInk, lineOf, type TextObject } from './lines'
 
 /** What an edited block tells of itself. */
-export type KnownLayout = Pick<LineMark, 'align' | 'rtl' | 'pushed'>
+export type KnownLayout = Pick<LineMark, 'align' | 'rtl' | 'pushed' | 'measure'>
 
 interface EditedBlock extends KnownLayout {
   lines: BlockLine[]
@@ -60,6 +60,7 @@ export function editedBlocks(objects: TextObject[], marks: Map<number, LineMark>
       const step = i ? (line.base[1] - lines[i - 1].base[1]) / line.size : 1
       return step > 0 && step < MAX_STEP && marked[i]!.mark.line === first.line + i
     })
-    return isWhole ? [{ lines, align: first.align, rtl: first.rtl, pushed: first.pushed }] : []
+    const { align, rtl, pushed, measure } = first
+    return isWhole ? [{ lines, align, rtl, pushed, measure }] : []
   })
 }

@@ -43,6 +43,8 @@ export interface ContentBlock {
   rtl?: boolean
   /** What it has pushed down the page, when it was edited before. */
   pushed?: Push[]
+  /** How wide its lines may become, as a multiple of the widest, when it was edited before. */
+  measure?: number
   /** Turned text: its words change only as a whole. */
   fixed?: boolean
   what?: 'picture' | 'line' | 'shape' | 'graphic' | 'shading'

@@ -103,6 +103,24 @@ for (const [from, to, expected] of REFLOWED)
     assert.deepEqual(await lines(), expected)
   })
 
+test('words that an insertion has pushed to the next line come back when it is deleted', async () => {
+  // Each line has the words that fit in 170 points.
+  const ragged = [
+    'one two three four five six seven',
+    'eight nine ten eleven twelve',
+    'thirteen and'
+  ]
+  const stretched = ragged.map((line, i) => `${i < 2 ? 0.2 + i : 0} Tw (${line})'`)
+  for (const written of [ragged.map(line => `(${line})'`), stretched]) {
+    await draw(text(written.join(' ')))
+    const before = await lines()
+    await replace('three', 'three long and longer')
+    assert.notDeepEqual(await lines(), before)
+    await replace(' long and longer', '')
+    assert.deepEqual(await lines(), before)
+  }
+})
+
 test('a justified paragraph keeps its edges and indent, and a hyphen goes when its word is whole', async () => {
   const justified = [
     '10 0 Td [(nnnn) -300 (nnnn) -300 (nnnn) -300 (hyphen-)] TJ',

@@ -29,7 +29,7 @@ import {
 export async function sourceOf(
   doc: Doc,
   page: number,
-  { lines, ks, align, rtl, pushed }: ContentBlock
+  { lines, ks, align, rtl, pushed, measure }: ContentBlock
 ): Promise<BlockSource> {
   await noteCompounds(doc, page, lines)
   const own = lines.map(({ ks, bars, bullet, soft, joined, compound }) => ({
@@ -41,7 +41,7 @@ export async function sourceOf(
     compound
   }))
   const single = !own.length || app.settings.editByLine
-  return { lines: own.length ? own : [{ ks, bars: [] }], align, rtl, single, pushed }
+  return { lines: own.length ? own : [{ ks, bars: [] }], align, rtl, single, pushed, measure }
 }
 
 /** A text block's words and looks as they are typed. Fails when the block can't be changed faithfully. */

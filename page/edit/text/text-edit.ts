@@ -136,12 +136,13 @@ export function editFromBlock(
   )
   const top = lines[0].base[1]
   const step = (lines[lines.length - 1].base[1] - top) / (lines.length - 1)
-  const grow = !lines.some(line => line.soft)
+  const grow = !lines.some(line => line.soft) && !block.measure
+  const width = box.w * (block.measure ?? 1)
   const edit: TextEdit = {
     doc,
     page,
     block,
-    box: { x: box.x, y: top - ASCENT * size, w: Math.max(30, box.w), h: box.h },
+    box: { x: box.x, y: top - ASCENT * size, w: Math.max(30, width), h: box.h },
     text: '',
     family: OWN_FONTS,
     bold,
@@ -157,7 +158,7 @@ export function editFromBlock(
           box.w + 0.35 * size,
           Math.min(roomFor(doc, page, block), roomBeside(doc, page, block))
         )
-      : box.w + 0.35 * size,
+      : width + 0.35 * size,
     grow,
     touched: {},
     original
