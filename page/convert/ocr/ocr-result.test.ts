@@ -31,6 +31,27 @@ test('words under 25% are left out, and so are lines that have no others', () =>
   assert.equal(unread, 2)
 })
 
+test('a word that was hardly read stays among sure ones, where a bullet or a speck does not', () => {
+  const { words, unread } = read(
+    line(10, [
+      ['e', 0, 0],
+      ['Hosting', 50],
+      ['€', 100, 12],
+      ['178.80', 150, 0],
+      ['due', 200]
+    ])
+  )
+  assert.deepEqual(
+    words.map(({ text, conf }) => [text, conf]),
+    [
+      ['Hosting', 90],
+      ['178.80', 0],
+      ['due', 90]
+    ]
+  )
+  assert.equal(unread, 2)
+})
+
 for (const baseline of [
   undefined,
   { x0: 0, y0: 0, x1: 9, y1: 5 },

@@ -50,6 +50,9 @@ interface TesseractBlock {
 }
 
 const LEAST_CONFIDENCE = 25
+const SURE = 75
+/** A single one may be a bullet or a tick box. */
+const SEVERAL_LETTERS = /[\p{L}\p{N}].*[\p{L}\p{N}]/u
 /** Shares of a line's height, for lines that report no baseline or row height. */
 const DESCENT = 0.22
 const ROW_HEIGHT = 1.1
@@ -59,14 +62,21 @@ export function resultOf(blocks: TesseractBlock[], text: string): OcrResult {
   let unread = 0
   for (const line of blocks.flatMap(block => block.paragraphs).flatMap(({ lines }) => lines)) {
     const words: OcrWord[] = []
+    const isWriting = isMostlySure(line)
     for (const { text, confidence: conf, bbox } of line.words) {
       if (!text.trim()) continue
-      if (conf < LEAST_CONFIDENCE) unread++
+      if (conf < LEAST_CONFIDENCE && !(isWriting && SEVERAL_LETTERS.test(text))) unread++
       else words.push({ ...rectOf(bbox), text: text.trim(), conf, angle: 0 })
     }
     if (words.length) lines.push(lineOf(words, line))
   }
   return mapResult({ words: [], lines, text, unread }, IDENTITY)
+}
+
+/** What stands among well-read words is no speck: left out, it would be missing in every copy. */
+function isMostlySure({ words }: TesseractLine): boolean {
+  const written = words.filter(({ text }) => /[\p{L}\p{N}]/u.test(text))
+  return 2 * written.filter(({ confidence }) => confidence >= SURE).length >= written.length
 }
 
 function lineOf(words: OcrWord[], { baseline, rowAttributes }: TesseractLine): OcrLine {
