@@ -8,7 +8,7 @@ import { makePng } from '../../tests/picture-files'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
 import { setGlyphlessFont } from '../text/text-layer'
-import type { PagePixels, Rect } from '../types'
+import type { PagePixels, Point, Rect } from '../types'
 
 setGlyphlessFont(readFileSync('fonts/GlyphLess.ttf'))
 
@@ -160,6 +160,37 @@ test('letters that are only blurred are not set in bold', async () => {
   assert.deepEqual([...new Set(fonts)].toSorted(), ['Times-Italic', 'Times-Roman'])
 })
 
+test('upright words of diagonal letters are not set in italics', async () => {
+  const paper = await PDFDocument.create()
+  const page = paper.addPage([WIDTH, HEIGHT])
+  const font = await paper.embedFont(StandardFonts.Helvetica)
+  const texts = ['VAT 20 %', 'Wood screws', 'Apologies were received', '2 hinges']
+  for (const [i, text] of texts.entries())
+    page.drawText(text, { x: 30, y: 160 - 24 * i, size: 11, font })
+  docs.open('upright', await paper.save())
+  const rest = OPS.pageWords(docs, 'upright', 0).map(word => ({ ...word, conf: 95 }))
+  const rows = texts.map((text, i) => ({
+    words: rest.splice(0, text.split(' ').length),
+    baseline: [30, 130].map(x => ({ x, y: HEIGHT - 160 + 24 * i })) as [Point, Point],
+    size: 11
+  }))
+  const { w, h, data } = OPS.render(docs, 'upright', 0, { scale: SCALE })
+  const scan = await PDFDocument.create()
+  const tones = makePng(w, h, (x, y) => {
+    const tone = data[4 * (y * w + x)]
+    return [tone, tone, tone]
+  })
+  scan
+    .addPage([WIDTH, HEIGHT])
+    .drawImage(await scan.embedPng(tones), { width: WIDTH, height: HEIGHT })
+  docs.open('upright', await scan.save())
+  const how = { family: 'sans', leastConf: 75, fonts: { embed: true } } as const
+  const { typed } = await OPS.retype(docs, 'upright', 0, rows, how)
+  const fonts = typed.flatMap(word => word?.font ?? [])
+  assert.ok(fonts.length > 6, fonts.join())
+  assert.deepEqual([...new Set(fonts)], ['Helvetica'])
+})
+
 /** Figures as they are printed, and how they are read if that differs. */
 const TABLE: [printed: string, read?: string[]][] = [
   ['537.56', ['937.56']],
@@ -220,5 +251,5 @@ for (const font of [StandardFonts.Helvetica, StandardFonts.TimesRoman, StandardF
     )
     const read = rows.flatMap(({ words }) => words)
     const named = read.filter((_, i) => misread[i]).map(({ text }) => text)
-    assert.deepEqual(named, ['937.56', '806.26', '173.9', '16:5'])
+    assert.deepEqual(named, ['937.56', '806.26', '173.9', '123.27', '16:5'])
   })

@@ -108,8 +108,10 @@ const BOLD: [number, number] = [1.12, 1.22]
 const DARKEST = 0.45
 /** In letters that are so soft, strokes look thick because they are blurred. */
 const SOFT = 1
-/** Other letters have no upright strokes that could slant. */
-const STEMS = /[bdfhijklmnprtuBDEFHIJKLMNPRTU1]/
+/** Letters with upright strokes, which show whether a word slants. */
+const STEMS = /[bdfhijklmnprtuBDEFHIJKLMNPRTU1]/g
+/** Letters with strokes that slant in upright type, too. */
+const DIAGONALS = /[kvwxyzAKMNVWXYZ247/%]/g
 
 /**
  * Leaves the document as it is. `family` is for all words but those of a typewriter; words that were
@@ -262,7 +264,12 @@ function looksOf(engine: PdfEngine, words: Word[], canvas: Canvas, fonts: TextFo
   const lines = Array.from(new Set(words.map(({ line }) => line)), line =>
     [...words.keys()].filter(i => words[i].line === line)
   )
-  const slantAt = (i: number) => (STEMS.test(words[i].text) ? words[i].slant : Number.NaN)
+  const slantAt = (i: number) => {
+    const [stems, diagonals] = [STEMS, DIAGONALS].map(
+      kind => words[i].text.match(kind)?.length ?? 0
+    )
+    return stems > 2 * diagonals ? words[i].slant : Number.NaN
+  }
   const isSlanted = lines.flatMap(line => settled(line.map(slantAt), [0, 0]))
   const matches = FAMILIES.map(family => {
     const fontsOf = words.map((_, i) => fontOf(family, { isBold: false, isSlanted: isSlanted[i] }))
