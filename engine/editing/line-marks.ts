@@ -60,9 +60,13 @@ function measureOf(
   lines: NewLine[]
 ): number | undefined {
   const { left, right, isKnown } = edgesOf(old, align, change)
+  if (!isKnown && !lines.some(({ soft }) => soft)) return undefined
+  // A line that has wrapped for the first time filled all its room.
+  const { room = 0, roomBeside = room } = change
+  const measure = isKnown ? right - left : Math.max(right - left, Math.min(room, roomBeside))
   const inked = lines.flatMap(({ placed }) => placed).filter(({ piece }) => piece.text.trim())
   const width = Math.max(...inked.map(({ x, w }) => x + w)) - Math.min(...inked.map(({ x }) => x))
-  return isKnown && width > 0 ? (right - left) / width : undefined
+  return width > 0 ? measure / width : undefined
 }
 
 const openingOf = (mark: string) => `/Span <</TCVellumora (${mark})>> BDC`

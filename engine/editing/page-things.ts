@@ -15,6 +15,8 @@ export type PageThing = Thing & { k?: number; annot?: number }
 /** How far a line of text reaches above and below its baseline, in ems. */
 export const [ASCENT, DESCENT] = [0.75, 0.22]
 
+/** Letters and rules at the edge of the page's content reach so many points out of its clip, at most. */
+const CLIP_SLACK = 0.5
 const UNSEEN = 3
 const HIDDEN = 2
 /** Other annotations lie on what they belong to. */
@@ -127,10 +129,10 @@ export class PageThings {
     const { left, bottom, right, top } = this.boundsAt(k)
     const clip = clipBoxOf(this.glyphs.stream.content.objects[k].state)
     return (
-      left + x >= clip.left &&
-      right + x <= clip.right &&
-      bottom + y >= clip.bottom &&
-      top + y <= clip.top
+      left + x > clip.left - CLIP_SLACK &&
+      right + x < clip.right + CLIP_SLACK &&
+      bottom + y > clip.bottom - CLIP_SLACK &&
+      top + y < clip.top + CLIP_SLACK
     )
   }
 

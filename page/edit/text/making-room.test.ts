@@ -78,3 +78,16 @@ for (const rotate of [0, 90])
     for (const [name, y] of await places())
       assert.ok(Math.abs(before.get(name)! - y) < 0.05, `${name}: ${before.get(name)}, ${y}`)
   })
+
+test('letters that share an ActualText and touch the edge of a clip read the same once they have moved', async () => {
+  const shared = '/Span <</ActualText (Kou)>> BDC (K) Tj (o) Tj EMC'
+  const content = `21 0 270 300 re W n ${line(270, 'A paragraph that has two lines of some words')}
+    ${line(258, 'and ends on its second')} BT /F1 10 Tf 20 225 Td ${shared} ( and more) Tj ET`
+  await doc.open(await drawnPdf({ content }))
+  doc.invalidate('all')
+  const last = async () =>
+    (await doc.engine.call('extractText', doc.id, [0]))[0].trim().split('\n').at(-1)
+  assert.equal(await last(), 'Kou and more')
+  await setText(text => text + MORE)
+  assert.equal(await last(), 'Kou and more')
+})

@@ -132,3 +132,14 @@ test('a letter that nobody can read stays, but is not written anew', async () =>
   await reopened()
   assert.equal(await read(), 'ד א\ufffdבב')
 })
+
+test('a word that is added to a right-to-left cell wraps before the rule at its left', async () => {
+  await open(`60 20 1 60 re f ${show('A', 70, 0, '(ba)')}`)
+  const cell = async () => (await pageBlocks(doc, 0)).blocks.find(({ kind }) => kind === 'text')!
+  const [{ text }] = await blockRuns(doc, 0, await cell())
+  await setBlockText(doc, 0, await cell(), `${text} גד`)
+  await reopened()
+  const { lines, box } = await cell()
+  assert.equal(lines.length, 2)
+  assert.ok(box.x > 61)
+})

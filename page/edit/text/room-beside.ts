@@ -1,4 +1,5 @@
 // How wide the lines of a cell or a label may become before they run into what stands beside them.
+import { readsRightToLeft } from '../../../common/bidi'
 import { OBJECT } from '../../../common/page-objects'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Doc } from '../../core/document/doc'
@@ -13,9 +14,13 @@ const PADDING = 0.3
 /** The rules between the columns of a table are thinner than this. */
 const MAX_RULE = 3
 
+/** Whether lines keep their right end when they become longer. */
+export const growsLeft = ({ align, rtl, text }: ContentBlock): boolean =>
+  align === ALIGN.right || (align === ALIGN.left && (rtl ?? readsRightToLeft(text)))
+
 /** In points; no limit where nothing stands beside the block. */
 export function roomBeside(doc: Doc, page: number, block: ContentBlock): number {
-  const { box, ks, size, align, rtl } = block
+  const { box, ks, size, align } = block
   const own = new Set(ks)
   const [left, right] = [box.x, box.x + box.w]
   let [from, to] = [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY]
@@ -32,9 +37,8 @@ export function roomBeside(doc: Doc, page: number, block: ContentBlock): number 
       from = Math.max(from, x + PADDING * size)
     }
   }
-  const growsLeft = align === ALIGN.right || (rtl && align === ALIGN.left)
   if (align === ALIGN.center) return box.w + 2 * Math.min(left - from, to - right)
-  return growsLeft ? right - from : to - left
+  return growsLeft(block) ? right - from : to - left
 }
 
 function gapBefore(object: PageObject): number | undefined {

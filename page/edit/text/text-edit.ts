@@ -20,7 +20,7 @@ import {
 import { cssName, facesNow } from '../fonts/fonts'
 import { matchPdfFont } from '../fonts/matching'
 import { allBaseLook, type RichRun, runText, type TextLook } from './rich-runs'
-import { roomBeside } from './room-beside'
+import { growsLeft, roomBeside } from './room-beside'
 
 /** As a family: keep the fonts of the PDF. */
 export const OWN_FONTS = '='
@@ -114,12 +114,15 @@ export const runsFromRight = ({ original, text }: TextEdit): boolean =>
 
 /** How wide the lines of a block that has never wrapped may grow. */
 export function roomFor(doc: Doc, page: number, block: ContentBlock): number {
-  const { box, size, align, rtl } = block
+  const { box, size, align } = block
   const toRight = doc.pages[page].w - box.x - PAGE_MARGIN
   const toLeft = box.x + box.w - PAGE_MARGIN
-  const growsLeft = align === ALIGN.right || (rtl && align === ALIGN.left)
   const free =
-    align === ALIGN.center ? 2 * Math.min(toLeft, toRight) - box.w : growsLeft ? toLeft : toRight
+    align === ALIGN.center
+      ? 2 * Math.min(toLeft, toRight) - box.w
+      : growsLeft(block)
+        ? toLeft
+        : toRight
   return Math.max(box.w + 0.35 * size, free)
 }
 
