@@ -14,7 +14,7 @@ import { changeBoxes, pageRectToPdf } from '../pages/page-boxes'
 import type { PdfEngine } from '../pdf-engine'
 import { boundsOf, rectangle } from '../polygons'
 import type { PageGeometry, PagePixels, Rect } from '../types'
-import { bilevelOf, bilevelStream } from './bilevel'
+import { bilevelStream } from './bilevel'
 import type { CleanScanOptions } from './levels'
 import { cleanPicture } from './picture-cleaning'
 import { cut, join, joined, sizeOf } from './strips'
@@ -169,33 +169,34 @@ export async function cleanScan(
   const pixels = pixelsOf(doc, scan)
   if (!pixels) return null
   const { w, h } = pixels
-  // A bilevel scan would be many times as large as a JPEG.
-  const bw = options.bw || bilevelOf(pixels.data, w * h, 4) !== null
   const ppi = w / Math.max(1, Math.hypot(matrix[0], matrix[1]) / 72)
-  const cleaned = cleanPicture(pixels, { ...options, bw }, ppi)
+  const cleaned = cleanPicture(pixels, options, ppi)
   if (!cleaned) return null
-  const { holes, isBilevel, paper: bounds } = cleaned
+  const { holes, black, paper: bounds } = cleaned
   const paper = bounds && {
     x: bounds.x / w,
     y: 1 - (bounds.y + bounds.h) / h,
     w: bounds.w / w,
     h: bounds.h / h
   }
-  const isGray = !isBilevel && !hasColor(pixels)
+  const isGray = !black && !hasColor(pixels)
 
   const encoded = async (part: Part): Promise<CleanedPart> => {
-    const piece = scan.parts.length > 1 ? cut(pixels, part.area) : pixels
-    const { w, h } = piece
-    if (isBilevel && part.nums.length)
-      return { ...part, image: bilevelStream(bilevelOf(piece.data, w * h, 4)!, w, h) }
-    const mime = isBilevel ? 'image/png' : 'image/jpeg'
+    const pieceOf = (data: Uint8Array) =>
+      scan.parts.length > 1 ? cut({ w, h, data }, part.area) : { w, h, data }
+    if (black && part.nums.length) {
+      const { w, h, data } = pieceOf(black)
+      return { ...part, image: bilevelStream(data, w, h) }
+    }
+    const piece = pieceOf(pixels.data)
+    const mime = black ? 'image/png' : 'image/jpeg'
     const data = await doc.engine.encodePicture(piece, mime, JPEG_QUALITY)
     if (!part.nums.length) return { ...part, image: { data, mime } }
     const jpeg = isGray ? readJpeg(data) : null
     const colors: Pick<ImageStream, 'colorSpace' | 'data'> = jpeg
       ? { colorSpace: '/DeviceGray', data: grayJpeg(jpeg) }
       : { colorSpace: '/DeviceRGB', data }
-    return { ...part, image: { w, h, filter: '/DCTDecode', ...colors } }
+    return { ...part, image: { w: piece.w, h: piece.h, filter: '/DCTDecode', ...colors } }
   }
   const parts: CleanedPart[] = []
   for (const part of scan.parts) parts.push(await encoded(part))

@@ -1,7 +1,7 @@
 // The tones of a scan: white and black points, thresholding to black and white, and despeckling.
 import type { PagePixels } from '../types'
-
-import { darkerThan, histogramOf, lumaOf, quantile, whiten } from './marks'
+import { toInk } from './ink'
+import { histogramOf, lumaOf, quantile, whiten } from './marks'
 import { paperColor } from './paper'
 
 export interface CleanScanOptions {
@@ -23,40 +23,41 @@ export interface CleanScanOptions {
 const SPECK_LUMA = 160
 
 /**
- * Changes the pixels in place; answers whether they are pure black and white now. Without the colour of its
- * paper a scan doesn't get lighter.
+ * Changes the pixels in place; answers a byte for each, 1 for black, if they are pure black and white now.
+ * Without the colour of its paper a scan doesn't get lighter.
  */
 export function cleanPixels(
   image: PagePixels,
   options: CleanScanOptions,
   paper: number[] | null = paperColor(image)
-): boolean {
+): Uint8Array | null {
   const { w, data } = image
-  const luma = lumaOf(image)
-  const histogram = histogramOf(luma)
+  // New memory takes longer than the work on it: each step takes over the map of the one before.
+  const map = lumaOf(image)
   if (options.bw) {
-    const limit = otsuThreshold(histogram) + 1
-    const black = darkerThan(luma, limit)
-
-    if (options.specks) for (const pixel of specksOf(black, w)) black[pixel] = 0
-    for (let i = 0, at = 0; i < black.length; i++, at += 4) {
-      data[at] = data[at + 1] = data[at + 2] = black[i] ? 0 : 255
+    toInk(map, w)
+    if (options.specks) for (const pixel of specksOf(map, w)) map[pixel] = 0
+    for (let i = 0, at = 0; i < map.length; i++, at += 4) {
+      data[at] = data[at + 1] = data[at + 2] = map[i] ? 0 : 255
       data[at + 3] = 255
     }
-    return true
+    return map
   }
-  const blackPoint = options.contrast ? Math.min(90, quantile(histogram, 0.02)) : 0
+  const blackPoint = options.contrast ? Math.min(90, quantile(histogramOf(map), 0.02)) : 0
   const levelsFor = (white = 255) => levelsTable(blackPoint, options.whiten ? white : 255)
   // Each channel has a white point of its own; with one for all, yellow paper would stay yellow.
-  for (const channel of [0, 1, 2]) {
-    const levels = levelsFor(paper?.[channel])
-    for (let at = channel; at < data.length; at += 4) data[at] = levels[data[at]]
+  const [red, green, blue] = [0, 1, 2].map(channel => levelsFor(paper?.[channel]))
+  for (let at = 0; at < data.length; at += 4) {
+    data[at] = red[data[at]]
+    data[at + 1] = green[data[at + 1]]
+    data[at + 2] = blue[data[at + 2]]
   }
   if (options.specks) {
     const limit = levelsFor(paper?.[1]).findIndex(value => value >= SPECK_LUMA)
-    for (const pixel of specksOf(darkerThan(luma, limit), w)) whiten(data, pixel)
+    for (let i = 0; i < map.length; i++) map[i] = map[i] < limit ? 1 : 0
+    for (const pixel of specksOf(map, w)) whiten(data, pixel)
   }
-  return false
+  return null
 }
 
 function levelsTable(black: number, white: number): Uint8ClampedArray {
@@ -64,26 +65,6 @@ function levelsTable(black: number, white: number): Uint8ClampedArray {
     const lightened = Math.min(255, (value * 255) / (0.97 * white))
     return Math.round(((lightened - black) * 255) / (255 - black))
   })
-}
-
-const MIDDLE_GRAY = 128
-/** Two classes whose mean lumas are closer than this are the grain of one sheet, not ink and paper. */
-const LEAST_CONTRAST = 24
-
-/** Otsu's method: the highest luma of the darker class, where the between-class variance is largest. */
-function otsuThreshold(histogram: Uint32Array): number {
-  const count = histogram.reduce((sum, pixels) => sum + pixels)
-  const total = histogram.reduce((sum, pixels, value) => sum + pixels * value, 0)
-  let best = { threshold: MIDDLE_GRAY, variance: 0, contrast: 0 }
-  for (let threshold = 0, lower = 0, sum = 0; threshold < 256; threshold++) {
-    lower += histogram[threshold]
-    sum += threshold * histogram[threshold]
-    if (!lower || lower === count) continue
-    const contrast = (total - sum) / (count - lower) - sum / lower
-    const variance = lower * (count - lower) * contrast ** 2
-    if (variance > best.variance) best = { threshold, variance, contrast }
-  }
-  return best.contrast < LEAST_CONTRAST ? MIDDLE_GRAY : best.threshold
 }
 
 /** The dark pixels that have at most one other within two pixels. */

@@ -30,7 +30,9 @@ export function histogramOf(samples: Uint8Array, step = 1): Uint32Array {
 
 /** The lowest value that this share of the pixels doesn't exceed. */
 export function quantile(histogram: Uint32Array, share: number): number {
-  let left = share * histogram.reduce((sum, count) => sum + count)
+  let left = 0
+  for (const count of histogram) left += count
+  left *= share
   for (let value = 0; value < 255; value++) {
     left -= histogram[value]
     if (left <= 0) return value

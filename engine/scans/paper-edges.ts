@@ -1,7 +1,7 @@
 // What a scan shows around the writing: the scanner's bed, dark edges and punch holes.
 import { grayAt } from '../pages/page-measures'
 import type { PagePixels, Rect } from '../types'
-import { darkerThan, lumaOf, type Mark, takeMarks, whiten } from './marks'
+import { type Mark, takeMarks, whiten } from './marks'
 import { boundsOfSheet, type Sheet } from './sheet'
 
 export const MM_PER_INCH = 25.4
@@ -53,12 +53,26 @@ const HOLE_LUMA = 120
 const HOLE_MM = { least: 3, most: 10 }
 /** Holes lie within this share of the shorter side from an edge. */
 const HOLE_ZONE = 0.14
+/** They are large enough to be found at this resolution. */
+const HOLE_PPI = 150
 
 /** Whitens the punch holes; answers how many. */
 export function removeHoles(image: PagePixels, ppi: number): number {
-  const { w, h } = image
-  const dark = darkerThan(lumaOf(image), HOLE_LUMA)
-  const marks = takeMarks(dark, w, Math.round(HOLE_ZONE * Math.min(w, h)))
+  const { w, h, data } = image
+  const step = Math.max(1, Math.floor(ppi / HOLE_PPI))
+  const [columns, rows] = [Math.floor(w / step), Math.floor(h / step)]
+  const dark = new Uint8Array(columns * rows)
+  for (let y = 0, to = 0; y < rows; y++)
+    for (let x = 0; x < columns; x++, to++)
+      if (grayAt(data, (y * w + x) * step) < HOLE_LUMA) dark[to] = 1
+  const found = takeMarks(dark, columns, Math.round(HOLE_ZONE * Math.min(columns, rows)))
+  const marks = found.map(({ x, y, w, h, area }) => ({
+    x: x * step,
+    y: y * step,
+    w: w * step,
+    h: h * step,
+    area: area * step ** 2
+  }))
   const holes = marks.filter(
     mark => hasHoleSize(mark, ppi) && isDisc(image, mark) && isOnPaper(image, mark)
   )

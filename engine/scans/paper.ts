@@ -16,13 +16,15 @@ const [MOST_COLOR, MOST_GRAY] = [0.45, 0.2]
 export function paperColor(image: PagePixels, sheet: Sheet | null = null): number[] | null {
   const { w, h, data } = image
   const step = Math.max(1, Math.floor(Math.max(w, h) / 600))
-  const pixels: number[] = []
+  const sample = new Uint8Array(4 * Math.ceil(w / step) * Math.ceil(h / step))
+  let count = 0
   for (let y = 0; y < h; y += step)
-    for (let x = 0; x < w; x += step) if (!sheet || isOn(sheet, x, y)) pixels.push(y * w + x)
-  const sample = new Uint8Array(4 * pixels.length)
-  for (const [i, pixel] of pixels.entries())
-    sample.set(data.subarray(4 * pixel, 4 * pixel + 4), 4 * i)
-  const luma = lumaOf({ w: pixels.length, h: 1, data: sample })
+    for (let x = 0; x < w; x += step) {
+      if (sheet && !isOn(sheet, x, y)) continue
+      const [at, to] = [4 * (y * w + x), 4 * count++]
+      for (let channel = 0; channel < 3; channel++) sample[to + channel] = data[at + channel]
+    }
+  const luma = lumaOf({ w: count, h: 1, data: sample })
   const histogram = histogramOf(luma)
 
   const around = (tone: number) =>
@@ -30,11 +32,11 @@ export function paperColor(image: PagePixels, sheet: Sheet | null = null): numbe
       .subarray(Math.max(0, tone - SAME_TONE), tone + SAME_TONE + 1)
       .reduce((a, b) => a + b, 0)
   let tone = 255
-  while (tone >= LEAST_LUMA && around(tone) < LEAST_SHARE * pixels.length) tone--
+  while (tone >= LEAST_LUMA && around(tone) < LEAST_SHARE * count) tone--
   while (around(tone - 1) > around(tone)) tone--
   if (tone < LEAST_LUMA) return null
   const lighter = histogram.subarray(tone + LIGHTER).reduce((a, b) => a + b, 0)
-  if (lighter > MOST_LIGHTER * pixels.length) return null
+  if (lighter > MOST_LIGHTER * count) return null
 
   const color = [0, 1, 2].map(channel => {
     const values = new Uint32Array(256)

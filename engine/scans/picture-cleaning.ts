@@ -8,7 +8,8 @@ import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
 import { findSheet } from './sheet'
 
 interface CleanedPicture {
-  isBilevel: boolean
+  /** A byte for each pixel, 1 for black, if it is pure black and white now. */
+  black: Uint8Array | null
   holes: number
   /** Where to crop it. */
   paper: Rect | null
@@ -23,17 +24,28 @@ export function cleanPicture(
   options: CleanScanOptions,
   ppi: number
 ): CleanedPicture | null {
-  const sheet = findSheet(image)
+  // Then it has no light and no shades of paper, and would be many times as large as a JPEG.
+  const isBilevel = isBlackAndWhite(image)
+  const isSheetAsked = options.edges || options.crop
+  const sheet = isSheetAsked || !isBilevel ? findSheet(image) : null
   const paper = options.crop && sheet ? paperBounds(image, sheet) : null
-  if (options.whiten || options.bw) evenLight(image, sheet)
-  const color = paperColor(image, sheet)
-  if (!color && !sheet && !isPrinted(image)) return null
+  if (!isBilevel && (options.whiten || options.bw)) evenLight(image, sheet)
+  const color = isBilevel ? null : paperColor(image, sheet)
+  if (!isBilevel && !color && !sheet && !isPrinted(image)) return null
   if (options.edges && sheet) whitenEdges(image, sheet)
   const holes = options.holes ? removeHoles(image, ppi) : 0
   // Else dim paper would be black beside what was whitened.
   if (options.bw && color && Math.min(...color) < 250) cleanPixels(image, { whiten: true }, color)
-  const isBilevel = cleanPixels(image, options, color)
-  return { isBilevel, holes, paper }
+  const black = cleanPixels(image, { ...options, bw: options.bw || isBilevel }, color)
+  return { black, holes, paper }
+}
+
+function isBlackAndWhite({ data }: PagePixels): boolean {
+  for (let at = 0; at < data.length; at += 4) {
+    const red = data[at]
+    if ((red !== 0 && red !== 255) || data[at + 1] !== red || data[at + 2] !== red) return false
+  }
+  return true
 }
 
 function isPrinted(image: PagePixels): boolean {

@@ -133,7 +133,7 @@ for (const [what, print] of PRINTS)
 for (const bw of [false, true])
   test(`one or two pixels are a speck, three are not (${bw ? 'black and white' : 'gray'})`, () => {
     const image = inked(20, 20, (x, y) => y % 5 === 0 && x >= 5 && x < 5 + y / 5)
-    assert.equal(cleanPixels(image, { specks: true, bw }), bw)
+    assert.equal(!!cleanPixels(image, { specks: true, bw }), bw)
     assert.equal(darkCount(image), 3)
   })
 
@@ -190,4 +190,17 @@ test('words in any shadow, and light ones on a dark box, can be read in black an
   cleanPicture(page, { bw: true }, PPI)
   const wanted = toned(SIDE, SIDE, (x, y) => (isWord(x, y) === isBox(x, y) ? 255 : 0))
   assert.deepEqual(page, wanted)
+})
+
+test('small pale letters stay whole in black and white, and a pale panel stays white', () => {
+  const isPale = (x: number, y: number) => y > 300 && y % 20 < 7 && x % 9 < 6
+  /** Thin strokes scan paler than thick ones. */
+  const page = toned(SIDE, SIDE, (x, y) => {
+    if (isPale(x, y)) return x % 9 < 1 ? 165 : y % 20 < 1 || y % 20 === 6 ? 195 : 250
+    if (y > 200 && y < 260) return 185
+    return y < 180 && y % 20 < 6 && x % 30 < 20 ? 40 : 250
+  })
+  const wanted = lumaOf(page).map(luma => (luma === 185 || luma === 250 ? 255 : 0))
+  cleanPicture(page, { bw: true, specks: true }, PPI)
+  assert.deepEqual(lumaOf(page), wanted)
 })

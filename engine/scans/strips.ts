@@ -70,11 +70,13 @@ export function join(strips: PagePixels[], parts: { area: Rect }[]): PagePixels 
   return { w, h, data }
 }
 
-export function cut({ w, data }: PagePixels, area: Rect): PagePixels {
-  const part = new Uint8Array(4 * area.w * area.h)
+/** Pixels may have any number of samples. */
+export function cut({ w, h, data }: PagePixels, area: Rect): PagePixels {
+  const samples = data.length / (w * h)
+  const part = new Uint8Array(samples * area.w * area.h)
   for (let row = 0; row < area.h; row++) {
-    const from = 4 * ((area.y + row) * w + area.x)
-    part.set(data.subarray(from, from + 4 * area.w), 4 * row * area.w)
+    const from = samples * ((area.y + row) * w + area.x)
+    part.set(data.subarray(from, from + samples * area.w), samples * row * area.w)
   }
   return { w: area.w, h: area.h, data: part }
 }
