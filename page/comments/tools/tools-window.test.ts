@@ -170,7 +170,6 @@ for (const [tool, field] of [
       `void __vellumora.doc.inTurn(() => new Promise(end => { window.__endChange = end }))`
     )
     await clickPage(tool, 300, 300)
-    await page.waitForFunction(`document.activeElement.matches('textarea')`)
     await page.keyboard.type('Half past ')
     await page.evaluate('window.__endChange()')
     await page.waitForSelector(`${field}:focus`)

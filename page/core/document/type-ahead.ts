@@ -1,9 +1,8 @@
 // Keys for a field that opens as soon as the document has what it belongs to. Until then they would get lost,
 // or be taken for commands.
 
-/** Out of sight, but in the page, so that it can have the focus. */
+/** Out of sight, but in the page, so that it can have the focus. It is made for the first key. */
 let waiting: HTMLTextAreaElement | null = null
-let starting: ReturnType<typeof setTimeout> | undefined
 
 /**
  * Runs `make`, and takes the keys from now on until the field calls `goOnTyping`. Where no field opens after
@@ -11,15 +10,7 @@ let starting: ReturnType<typeof setTimeout> | undefined
  */
 export async function typingAhead<Result>(make: () => Promise<Result>): Promise<Result> {
   stopTypingAhead()
-  const field = document.createElement('textarea')
-  field.style.cssText = 'position: fixed; opacity: 0; pointer-events: none'
-  field.tabIndex = -1
-  document.body.append(field)
-  waiting = field
-  const focus = () => field.focus({ preventScroll: true })
-  focus()
-  // The press of the mouse that leads here may still take the focus.
-  starting = setTimeout(focus)
+  document.addEventListener('keydown', takeKey, true)
   try {
     return await make()
   } catch (failure) {
@@ -28,9 +19,23 @@ export async function typingAhead<Result>(make: () => Promise<Result>): Promise<
   }
 }
 
+function takeKey(event: KeyboardEvent): void {
+  const { key, ctrlKey, metaKey, repeat } = event
+  if (waiting || ctrlKey || metaKey || key === 'Escape') return
+  event.stopPropagation()
+  // The key that leads here may still be held.
+  if (repeat) return
+  waiting = document.createElement('textarea')
+  waiting.style.cssText = 'position: fixed; opacity: 0; pointer-events: none'
+  waiting.tabIndex = -1
+  document.body.append(waiting)
+  // The browser gives the letter to what has the focus now.
+  waiting.focus({ preventScroll: true })
+}
+
 /** Answers what was typed ahead. */
 export function stopTypingAhead(): string {
-  clearTimeout(starting)
+  document.removeEventListener('keydown', takeKey, true)
   const text = waiting?.value ?? ''
   waiting?.remove()
   waiting = null
