@@ -498,7 +498,7 @@ export class SavedFile {
   }
 
   /** The object at this offset as it is stored, and where its "endobj" is due; null when none is there. */
-  objectAt(at: number): (SavedObject & { end: number }) | null {
+  objectAt(at: number): ReadObject | null {
     const object = this.read(at)
     if (!object?.data) return object
     const [keyword] = STREAM.exec(this.text(object.end, 64))!

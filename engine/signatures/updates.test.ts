@@ -210,6 +210,11 @@ const FORGERIES: Case[] = [
   ['bytes before the header', t => { t.text = `junk\n${t.text}` }],
   ['a cross-reference row inside a second signature', rowInsideSignature],
 
+  ['a /Prev that is no integer', t => t.table([t.object(60, '(new)')], t.trailer().replace(/Prev \d+/, '$&.0'))],
+  ['a row that does not end like one', t => { const [, , at] = t.object(60, '(new)'); t.end(t.add(`xref\n60 1\n${digits(at, 10)} 00000 n00trailer\n<<${t.trailer()}>>\n`)) }],
+  ['an end that some readers do not look for so far away', t => { t.table([t.object(60, '(new)')]); t.add(' '.repeat(2000)) }],
+  ['a key without a value', t => t.table([t.object(60, '<</A>>')])],
+
   // Readers that miss something rebuild the file, and then take the last object of each number.
   ['a missing object, where content lies that no section lists', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(4, FORGED); t.table([t.object(8, t.body(8))], `/Size 9/Root 1 0 R/Prev ${t.prev}`) }],
   ['a missing object, where its number was planted', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(7, FORGED); t.table([t.object(8, t.body(8))], `/Size 9/Root 1 0 R/Prev ${t.prev}`) }],

@@ -38,8 +38,10 @@ const BLANK = /[\0\t\n\f\r ]*(%[^\r\n]*)?/y
 const KEYWORD = /\bobj\b|xref|trailer/
 const OBJECT = /(\d+)\s+(\d+)\s*obj/y
 const END_OF_OBJECT = /\s*endobj/y
-const TABLE = /xref[\d\snf]*trailer/y
+const TABLE = /xref\s+(?:\d+ \d+\s+(?:\d{10} \d{5} [nf](?: \r| \n|\r\n))*)*\s*trailer/y
 const END_OF_UPDATE = /startxref\s+(\d+)\s+%%EOF/y
+/** Readers look for the last "startxref" only so far from the end of the file. */
+const FARTHEST = 1024
 
 /** The updates that follow `signed`, which is the beginning of `file`; null when any is ambiguous. */
 export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null {
@@ -55,6 +57,7 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
   const updates: Update[] = []
   let body: Body = { objects: [], sections: new Map() }
   let { size } = signed
+  let end = from
   while (at < file.bytes.length) {
     const [blank, comment = ''] = take(BLANK)!
     if (KEYWORD.test(comment)) return null
@@ -62,9 +65,9 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
     const start = at
     const head = take(OBJECT)
     if (head) {
-      const { value, data, end } = file.objectAt(start)!
+      const { value, data, end, isOdd } = file.objectAt(start)!
       at = end
-      if (!take(END_OF_OBJECT) || hasAmbiguousKeys(value)) return null
+      if (!take(END_OF_OBJECT) || isOdd || hasAmbiguousKeys(value)) return null
       if (value instanceof Map && value.get('Type') === '/XRef') body.sections.set(start, value)
       const [num, gen] = head.slice(1).map(Number)
       body.objects.push({ num, gen, start, end, isStream: !!data })
@@ -75,16 +78,22 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
       at = from + trailer.end
     } else {
       const startxref = Number(take(END_OF_UPDATE)?.[1])
+      end = start
       const trailer = body.sections.get(startxref)
-      if (Number(trailer?.get('Prev')) !== (updates.at(-1) ?? signed).startxref) return null
+      if (integer(trailer?.get('Prev')) !== (updates.at(-1) ?? signed).startxref) return null
       if (!isListedOnce(file, body, startxref, size)) return null
       size = Math.max(size, Number(trailer!.get('Size')))
       updates.push({ startxref, objects: body.objects })
       body = { objects: [], sections: new Map() }
     }
   }
-  return body.objects.length || body.sections.size ? null : updates
+  const isUnfinished = body.objects.length > 0 || body.sections.size > 0
+  return isUnfinished || file.bytes.length - end > FARTHEST ? null : updates
 }
+
+/** Some readers take a number in any other form for a fault. */
+const integer = (value: PdfValue | undefined) =>
+  typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : Number.NaN
 
 /** Whether a reader that follows the cross-reference section finds what one that rebuilds it does. */
 function isListedOnce(
@@ -115,7 +124,7 @@ function isListedOnce(
         unlisted.delete(num)
       }
       const isSection = !!object && sections.has(object.start)
-      if (entry && !isSection && !(num < Number(trailer.get('Size')))) return false
+      if (entry && !isSection && !(num < integer(trailer.get('Size')))) return false
     }
   // Not every writer lists the cross-reference stream itself.
   return [...unlisted.values()].every(({ start }) => sections.has(start))
