@@ -50,7 +50,8 @@ export interface ContentBlock {
   what?: 'picture' | 'line' | 'shape' | 'graphic' | 'shading'
 }
 
-const INVISIBLE = 3
+/** The text rendering mode of text that can only be searched and selected. */
+export const INVISIBLE = 3
 /** Paths up to this thick may be the rules of a table. */
 const MAX_RULE = 3
 

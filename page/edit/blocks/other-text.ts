@@ -3,11 +3,10 @@ import type { PageObject } from '../../../engine/content/content-types'
 import type { Doc } from '../../core/document/doc'
 import { inRect } from '../../core/util'
 import { pageBlocks } from './blocks'
-import { isEditableText } from './grouping'
+import { INVISIBLE, isEditableText } from './grouping'
 import { verticalText } from './vertical-text'
 
 const [TEXT, FORM] = [1, 5]
-const INVISIBLE = 3
 
 const IN_GRAPHIC =
   'This text cannot be changed: it is part of a graphic that the page shows as a whole.'

@@ -10,12 +10,13 @@ import type { Doc } from '../../core/document/doc'
 import { fromE, inRect, overlaps, padRect, unionRects } from '../../core/util'
 import { pageBlocks } from '../blocks/blocks'
 import { lineMarksOf } from '../blocks/edited-blocks'
-import { isEditableText } from '../blocks/grouping'
+import { INVISIBLE, isEditableText } from '../blocks/grouping'
 import { hasInk } from '../blocks/lines'
 
 const NOTICES = {
   edge: 'The text now runs off the page. Shorten it, make it smaller or move it.',
   text: 'The text now runs into other text, which has no room to make way. Shorten it, make it smaller or move one of them.',
+  scan: 'The text now runs over words that are still part of the scanned picture. Shorten it or make it smaller.',
   field:
     'The text now runs behind a form field, which has no room to make way. Shorten it, make it smaller or move one of them.',
   light:
@@ -100,6 +101,13 @@ function lostIn({ box, color }: PageObject, objects: PageObject[]): 'light' | 'd
     : undefined
 }
 
+/** Invisible text over a picture stands for words that the picture shows. */
+function isScannedWord({ type, mode, text, box, active }: PageObject, objects: PageObject[]) {
+  if (type !== OBJECT.text || mode !== INVISIBLE || !active || !text?.trim()) return false
+  const [x, y] = [box.x + box.w / 2, box.y + box.h / 2]
+  return objects.some(({ type, box: area }) => type === OBJECT.image && inRect(area, x, y))
+}
+
 /** Only what was written anew, without the text that has made room for it. */
 function changedText(
   gone: PageObject[],
@@ -159,6 +167,8 @@ export function overrunOf(
   const isFresh = new Set(fresh)
   const stayed = now.filter(one => !isFresh.has(one))
   if (stayed.some(other => hasBegun(box => overprints(box, other.box)))) return 'text'
+  const scanned = after.filter(one => isScannedWord(one, after)).map(({ box }) => lettersIn(box))
+  if (scanned.some(word => hasBegun(box => overprints(box, word)))) return 'scan'
   if (meetEachOther(fresh, editedBlockOf)) return 'text'
   const edited = new Set(fresh.map(editedBlockOf))
   const others = edited.has(undefined) ? [] : stayed.filter(one => !edited.has(editedBlockOf(one)))

@@ -604,6 +604,16 @@ for (const [drawing, name, expected] of CROSSED)
     assert.equal(overrunOf(before, await objects(), doc.pages[0]), expected)
   })
 
+test('text that runs over a word that is still part of a scan is reported', async () => {
+  const scanned = text('3 Tr 60 0 Td (scanned) Tj')
+  await draw(`q 300 0 0 300 0 0 cm /Photo Do Q ${text('(one) Tj')} ${scanned}`)
+  const before = await objects()
+  await replace('one', 'one two')
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), undefined)
+  await replace('one two', 'one two three four')
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'scan')
+})
+
 test('the words of a cell wrap before the next cell, a rule or a frame', async () => {
   const others = [at(110, 250, 'Next'), '110 200 0.5 80 re f', '10 200 100 80 re S']
   for (const other of others) {
