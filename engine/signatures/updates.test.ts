@@ -149,6 +149,7 @@ const HONEST_UPDATES: Case[] = [
   ['an unused object freed, and its number used again', t => { t.table([[6, 0, 0, 1]]); t.table([withNote(t, '6 1 R'), t.object(6, NOTE, 1)]) }],
   ['a left-over cross-reference stream beside the table', t => { const row = t.object(4, HONEST); t.table([row, [90, 1, t.xrefStream([row]), 0]]) }],
   ['a key that is repeated with the same value', t => t.table([t.prefixed(5, '/Type/Font')])],
+  ['a whole file in the data of a stream', t => t.table([t.object(60, stream(toText(CONTRACT)))]), t => t.table([t.object(3, t.body(3).replace('7 0 R', ''))], `/Size 9/Root 1 0 R/Prev ${t.prev}`)],
   ['comments between the objects', t => { t.add('\n% updated\n'); t.table([t.object(4, HONEST)]) }]
 ]
 
@@ -218,7 +219,7 @@ const FORGERIES: Case[] = [
   // Readers that miss something rebuild the file, and then take the last object of each number.
   ['a missing object, where content lies that no section lists', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(4, FORGED); t.table([t.object(8, t.body(8))], `/Size 9/Root 1 0 R/Prev ${t.prev}`) }],
   ['a missing object, where its number was planted', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(7, FORGED); t.table([t.object(8, t.body(8))], `/Size 9/Root 1 0 R/Prev ${t.prev}`) }],
-  ['an object in the data of a new stream', t => t.table([t.object(60, stream(`\n4 0 obj\n${FORGED}\nendobj\n`))])]
+  ['a missing object, and content in the data of a new stream', t => t.table([t.object(60, stream(toText(CONTRACT).replace('100', '900')))], t.trailer('/Extra 98 0 R'))]
 ]
 
 describe('the structure of updates after a signature', needs('openssl'), async () => {

@@ -2,6 +2,7 @@
 // each in their own way what the standard leaves open, so an update that leaves anything open is refused.
 import { decodeName } from '../file/edited-file'
 import {
+  eachRef,
   hasRepeatedKey,
   type PdfDict,
   type PdfValue,
@@ -140,20 +141,49 @@ const HEAD = 64
  */
 export function isRebuiltAlike(file: SavedFile): boolean {
   const unlisted: number[] = []
+  /** The end of the last stream that has objects in its data, as an attached PDF does. */
+  let streamEnd = 0
   for (let from = 0; from < file.bytes.length; from += STEP) {
     const start = Math.max(0, from - HEAD)
     const text = toText(file.bytes.subarray(start, from + STEP))
     for (let end = text.indexOf('obj'); end >= 0; end = text.indexOf('obj', end + 3)) {
       const head = /(\d+)\s+\d+\s*$/.exec(text.slice(Math.max(0, end - HEAD), end))
-      if (!head) continue
+      if (!head || start + end < streamEnd) continue
       const [num, at] = [Number(head[1]), start + end - head[0].length]
       const entry = file.entryOf(num)
-      if (!entry && !file.wasUsed(num)) unlisted.push(num)
       // Some writers count the line break before an object as a part of it.
-      if (entry && 'at' in entry && entry.at < at && !isBlank(file, entry.at, at)) return false
+      const isLater = !!entry && 'at' in entry && entry.at < at && !isBlank(file, entry.at, at)
+      if (!isLater && (entry || file.wasUsed(num))) continue
+      const around = streamAround(file, at)
+      if (around) streamEnd = around
+      else if (isLater) return false
+      else unlisted.push(num)
     }
   }
-  return !file.missing(unlisted).size
+  return !file.missing(unlisted).size && !(streamEnd && hasDeadEnds(file))
+}
+
+/** Where the stream ends in whose data this byte offset is. */
+function streamAround(file: SavedFile, offset: number): number | undefined {
+  let start = 0
+  for (let num = 1; num < file.size; num++) {
+    const entry = file.entryOf(num)
+    if (entry && 'at' in entry && entry.at < offset) start = Math.max(start, entry.at)
+  }
+  const object = file.objectAt(start)
+  return object?.data && offset < object.end ? object.end : undefined
+}
+
+/** Whether anything refers to an object that the file hasn't. */
+function hasDeadEnds(file: SavedFile): boolean {
+  let isFound = false
+  const look = (value: PdfValue) =>
+    eachRef(value, ref => {
+      isFound ||= !file.has(ref.num)
+    })
+  look(file.trailer)
+  for (let num = 1; num < file.size && !isFound; num++) look(file.object(num)?.value ?? 'null')
+  return isFound
 }
 
 const isBlank = (file: SavedFile, from: number, to: number) =>
