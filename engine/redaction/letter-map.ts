@@ -49,8 +49,8 @@ const DEEP = 0.5
 /** The size of the largest dot or accent, as a share of a capital's height. */
 const SMALL = 0.42
 
-/** Null where there is nothing but paper. The tone of paper is that which prevails round the area. */
-export function lettersIn(picture: PagePixels, area: Rect): LetterMap | null {
+/** Null where there is nothing but paper. `isLevel` tells that the area holds words from left to right. */
+export function lettersIn(picture: PagePixels, area: Rect, isLevel: boolean): LetterMap | null {
   const { w, h } = picture
   const inner = {
     left: Math.max(0, Math.round(area.x)),
@@ -58,15 +58,38 @@ export function lettersIn(picture: PagePixels, area: Rect): LetterMap | null {
     right: Math.min(w, Math.round(area.x + area.w)),
     bottom: Math.min(h, Math.round(area.y + area.h))
   }
-  if (inner.left >= inner.right || inner.top >= inner.bottom) return null
-  const lineHeight = Math.min(inner.right - inner.left, inner.bottom - inner.top)
+  const [width, height] = [inner.right - inner.left, inner.bottom - inner.top]
+  if (width <= 0 || height <= 0) return null
+  const lineHeight = isLevel ? height : Math.min(width, height)
   // Bold letters may fill most of an area that fits them closely.
-  const depths = depthsOf(picture, {
+  const around = {
     left: Math.max(0, inner.left - lineHeight),
     top: Math.max(0, inner.top - Math.round(lineHeight / 4)),
     right: Math.min(w, inner.right + lineHeight),
     bottom: Math.min(h, inner.bottom + Math.round(lineHeight / 4))
-  })
+  }
+  const paper = prevailingColor(picture, around)
+  const map = lettersOn(picture, paper, inner, lineHeight)
+  // Round a small dark cell, the paper outside it prevails.
+  const inCell = prevailingColor(picture, { ...around, left: inner.left, right: inner.right })
+  if (inCell.every((value, i) => Math.abs(value - paper[i]) < LEAST_CONTRAST)) return map
+  const other = lettersOn(picture, inCell, inner, lineHeight)
+  return markedLetters(other) > markedLetters(map) ? other : map
+}
+
+const markedLetters = (map: LetterMap | null) =>
+  map?.letters.filter(
+    ({ ink, inside, isVast, isEdge, host }) => 2 * inside >= ink && !isVast && !isEdge && !host
+  ).length ?? 0
+
+function lettersOn(
+  picture: PagePixels,
+  paper: number[],
+  inner: Sides,
+  lineHeight: number
+): LetterMap | null {
+  const { w, h } = picture
+  const depths = depthsOf(picture, paper)
   const depth = inkDepth(depths, w, inner)
   if (depth < LEAST_CONTRAST) return null
   const from = Math.min(SURELY_INK, INK_FROM * depth)
@@ -75,7 +98,23 @@ export function lettersIn(picture: PagePixels, area: Rect): LetterMap | null {
   limitToPaper(labels, w, h, inner, THICK * lineHeight)
   takeRules(labels, w, h, lineHeight)
   takeSolids(labels, w, h, Math.max(4, SOLID * lineHeight))
-  const letters = takeLetters(labels, w, h, inner)
+  let letters = takeLetters(labels, w, h, inner)
+  const longest = LONGEST_STEM * tallestIn(letters, lineHeight)
+  // The sides of small cells are longer than any letter beside them.
+  if (letters.some(({ top, bottom }) => bottom - top > longest)) {
+    for (let i = 0; i < labels.length; i++) if (labels[i] > 0) labels[i] = INK
+    takeRuns(
+      labels,
+      [
+        [
+          { count: h, step: w },
+          { count: w, step: 1 }
+        ]
+      ],
+      (a, b) => b - a > longest
+    )
+    letters = takeLetters(labels, w, h, inner)
+  }
   const size = sizeOf(letters, lineHeight)
   for (const letter of letters) letter.isVast ||= reachesThrough(letter, inner, size)
   for (const letter of letters) letter.isEdge ||= isStroke(letter, size)
@@ -104,9 +143,8 @@ function isStroke({ left, top, right, bottom, ink }: Letter, size: number): bool
 /** Ink that belongs to no letter yet. */
 const INK = -2
 
-/** How far each pixel is from the paper's colour. */
-function depthsOf({ w, h, data }: PagePixels, { left, top, right, bottom }: Sides): Uint8Array {
-  const paper = [0, 1, 2].map(channel => {
+function prevailingColor({ w, data }: PagePixels, { left, top, right, bottom }: Sides): number[] {
+  return [0, 1, 2].map(channel => {
     const histogram = new Uint32Array(256)
     for (let y = top; y < bottom; y++)
       for (let at = 4 * (y * w + left) + channel, end = at + 4 * (right - left); at < end; at += 4)
@@ -116,6 +154,10 @@ function depthsOf({ w, h, data }: PagePixels, { left, top, right, bottom }: Side
       rest -= histogram[++value]
     return value
   })
+}
+
+/** How far each pixel is from the paper's colour. */
+function depthsOf({ w, h, data }: PagePixels, paper: number[]): Uint8Array {
   const depths = new Uint8Array(w * h)
   for (let i = 0, at = 0; i < depths.length; i++, at += 4)
     depths[i] = Math.max(
@@ -192,11 +234,16 @@ function takeRules(labels: Int32Array, w: number, h: number, lineHeight: number)
   // The picture's edge cuts some off.
   const isLong: IsLong = (from, to, count) =>
     to - from >= (from > 0 && to < count ? length : length / 2)
-  takeRuns(labels, w, h, isLong)
-  const found = [
-    ...thinParts(labels, thickness, { count: w, step: 1 }, { count: h, step: w }),
-    ...thinParts(labels, thickness, { count: h, step: w }, { count: w, step: 1 })
+  const [row, column] = [
+    { count: w, step: 1 },
+    { count: h, step: w }
   ]
+  const both: [Axis, Axis][] = [
+    [row, column],
+    [column, row]
+  ]
+  takeRuns(labels, both, isLong)
+  const found = both.flatMap(([along, across]) => thinParts(labels, thickness, along, across))
   for (const { pixels, from, to, count } of found)
     if (isLong(from, to, count)) for (const at of pixels) labels[at] = RULE
 }
@@ -204,8 +251,8 @@ function takeRules(labels: Int32Array, w: number, h: number, lineHeight: number)
 /** Whether something that begins and ends there, on a side of so many pixels, is too long for a letter. */
 type IsLong = (from: number, to: number, count: number) => boolean
 
-/** Straight lines, which other lines and letters may cross. */
-function takeRuns(labels: Int32Array, w: number, h: number, isLong: IsLong): void {
+/** Straight lines along these axes, which other lines and letters may cross. */
+function takeRuns(labels: Int32Array, axes: [along: Axis, across: Axis][], isLong: IsLong): void {
   const runs: [from: number, step: number, count: number][] = []
   const scan = (first: number, step: number, count: number) => {
     let run = 0
@@ -217,8 +264,8 @@ function takeRuns(labels: Int32Array, w: number, h: number, isLong: IsLong): voi
       }
     }
   }
-  for (let y = 0; y < h; y++) scan(y * w, 1, w)
-  for (let x = 0; x < w; x++) scan(x, w, h)
+  for (const [along, across] of axes)
+    for (let i = 0; i < across.count; i++) scan(i * across.step, along.step, along.count)
   for (const [from, step, count] of runs)
     for (let i = 0, at = from; i < count; i++, at += step) labels[at] = RULE
 }
@@ -354,11 +401,18 @@ function takeLetters(labels: Int32Array, w: number, h: number, inner: Sides): Le
   return letters
 }
 
+/** A straight upright line that is so many times as high as the tallest letter belongs to none. */
+const LONGEST_STEM = 1.5
+
+const heightsIn = (letters: Letter[]) =>
+  letters.filter(({ ink, inside }) => 2 * inside >= ink).map(({ top, bottom }) => bottom - top)
+
+const tallestIn = (letters: Letter[], lineHeight: number) =>
+  Math.max(0.75 * lineHeight, ...heightsIn(letters))
+
 /** The height of capitals: few letters reach higher, and many end below. */
 function sizeOf(letters: Letter[], lineHeight: number): number {
-  const heights = letters
-    .filter(({ ink, inside }) => 2 * inside >= ink)
-    .map(({ top, bottom }) => bottom - top)
+  const heights = heightsIn(letters)
     .filter(height => height > 0.25 * lineHeight || lineHeight > 60)
     .sort((a, b) => a - b)
   return heights[Math.floor(0.75 * heights.length)] ?? 0.75 * lineHeight
@@ -366,6 +420,8 @@ function sizeOf(letters: Letter[], lineHeight: number): number {
 
 /** How far the end of a letter may lie behind a rule that crosses it. */
 const CROSSING = 0.2
+/** How far a dot, an accent or a comma stands from its letter. */
+const BESIDE = 0.5
 
 /** Finds the nearest letter of every dot, accent and comma. */
 function findHosts(letters: Letter[], { w, h }: Pick<PagePixels, 'w' | 'h'>, size: number): void {
@@ -374,9 +430,12 @@ function findHosts(letters: Letter[], { w, h }: Pick<PagePixels, 'w' | 'h'>, siz
     Math.max(right - left, bottom - top) <= SMALL * size &&
     Math.min(left, top, w - right, h - bottom) > 0
   const hosts = letters.filter(letter => !isSmall(letter) && !letter.isVast && !letter.isEdge)
+  const ofSmallWords = smallType(letters.filter(isSmall), size)
   for (const letter of letters) {
-    if (letter.isVast || !(isSmall(letter) || letter.isEdge)) continue
-    let nearest = letter.isEdge ? CROSSING * size : size
+    // A longer edge is a piece of a rule.
+    const isEnd = letter.isEdge && letter.right - letter.left < size
+    if (letter.isVast || ofSmallWords.has(letter) || !(isSmall(letter) || isEnd)) continue
+    let nearest = (letter.isEdge ? CROSSING : BESIDE) * size
     for (const host of hosts) {
       const dx = Math.max(0, letter.left - host.right, host.left - letter.right)
       const dy = Math.max(0, letter.top - host.bottom, host.top - letter.bottom)
@@ -387,4 +446,24 @@ function findHosts(letters: Letter[], { w, h }: Pick<PagePixels, 'w' | 'h'>, siz
       letter.host = host
     }
   }
+}
+
+/** The height from which something small may be a letter of smaller type, and how far apart these stand. */
+const SMALL_TYPE = 0.18
+const SMALL_GAP = 0.6
+
+/** Those that stand close together in a row of three or more: smaller words beside the marked ones. */
+function smallType(letters: Letter[], size: number): Set<Letter> {
+  const follows = (letter: Letter, last: Letter) =>
+    letter.left - last.right < SMALL_GAP * (last.bottom - last.top) &&
+    Math.min(letter.bottom, last.bottom) - Math.max(letter.top, last.top) >
+      0.5 * Math.max(letter.bottom - letter.top, last.bottom - last.top)
+  const rows: Letter[][] = []
+  for (const letter of letters.toSorted((a, b) => a.left - b.left)) {
+    if (letter.bottom - letter.top < SMALL_TYPE * size) continue
+    const row = rows.find(others => follows(letter, others.at(-1)!))
+    if (row) row.push(letter)
+    else rows.push([letter])
+  }
+  return new Set(rows.filter(({ length }) => length > 2).flat())
 }

@@ -37,6 +37,9 @@ const LEAST_MEANT = 0.25
 const WORD_GAP = 0.55
 /** In the same measure, how far from the area's end a word may end. */
 const FARTHEST = 1.3
+/** How much of a letter is about half of it, and how far letters of one word are apart. */
+const HALF = 0.4
+const LETTER_GAP = 0.2
 /** How much wider a space must be than another that is one height nearer to the area's end. */
 const NEARNESS = 0.35
 
@@ -47,13 +50,13 @@ export function markedInk(
   { blur, deepest }: Reach,
   { isLevel, goesOn }: MarkedWords
 ): MarkedInk | null {
-  const map = lettersIn(picture, area)
+  const map = lettersIn(picture, area, isLevel)
   if (!map) return null
   const { letters, size } = map
-  const whole = letters.filter(letter => !letter.host && !letter.isVast && !letter.isEdge)
+  const whole = letters.filter(isWhole)
   const owned = new Set(
     isLevel
-      ? linesUnder(whole, area).flatMap(line => wordsIn(line, whole, area, size, goesOn))
+      ? linesUnder(whole, area).flatMap(line => wordsIn(line, letters, area, size, goesOn))
       : whole.filter(({ ink, inside }) => 2 * inside >= ink)
   )
   for (const letter of whole) if (isWellInside(letter, area, size)) owned.add(letter)
@@ -62,6 +65,8 @@ export function markedInk(
   const boxes = boxesRound(map, owned, area, { blur, deepest })
   return { boxes, ...spotsOf(map, owned, boxes) }
 }
+
+const isWhole = ({ host, isVast, isEdge }: Letter) => !host && !isVast && !isEdge
 
 /** Enough to tell whether the ink is still there. */
 const MANY_SPOTS = 200
@@ -131,8 +136,15 @@ function wordsIn(
   size: number,
   [before, behind]: MarkedWords['goesOn']
 ): Letter[] {
+  const inThisLine = new Set(
+    letters.filter(
+      letter =>
+        isWhole(letter) && (line.includes(letter) || line.some(other => inLine(letter, other)))
+    )
+  )
+  // An apostrophe or a hyphen fills the space in which it stands.
   const all = letters
-    .filter(letter => line.includes(letter) || line.some(other => inLine(letter, other)))
+    .filter(letter => inThisLine.has(letter.host ?? letter))
     .sort((a, b) => a.left - b.left)
   const spaces: { from: number; to: number }[] = []
   let right = all[0].left - WORD_GAP * size
@@ -141,17 +153,27 @@ function wordsIn(
     right = Math.max(right, letter.right)
   }
   spaces.push({ from: right, to: right + WORD_GAP * size })
-  /** Which of the spaces the area ends at. */
-  const spaceAt = (end: number, isInWord: boolean) => {
-    const score = ({ from, to }: { from: number; to: number }) => {
-      // Next to a long space, such as that between columns, only its near end counts.
-      const distance = Math.max(0, from - end, end - to) / size
-      const width = isInWord ? 0 : Math.min(WORD_GAP, (to - from) / size)
-      return distance > FARTHEST ? -distance : width - NEARNESS * distance
-    }
-    return spaces.reduce((best, space, i) => (score(space) > score(spaces[best]) ? i : best), 0)
+  /** How likely the area ends at a space. */
+  const score = ({ from, to }: { from: number; to: number }, end: number, isInWord: boolean) => {
+    // Next to a long space, such as that between columns, only its near end counts.
+    const distance = Math.max(0, from - end, end - to) / size
+    const width = isInWord ? 0 : Math.min(WORD_GAP, (to - from) / size)
+    return distance > FARTHEST ? -distance : width - NEARNESS * distance
   }
-  return all.slice(spaceAt(area.x, before), spaceAt(area.x + area.w, behind))
+  // At least one letter lies between the two spaces.
+  let [first, from, to, best] = [0, 0, all.length, Number.NEGATIVE_INFINITY]
+  const beginnings = spaces.map(space => score(space, area.x, before))
+  for (let i = 1; i < spaces.length; i++) {
+    if (beginnings[i - 1] > beginnings[first]) first = i - 1
+    const sum = beginnings[first] + score(spaces[i], area.x + area.w, behind)
+    if (sum > best) [from, to, best] = [first, i, sum]
+  }
+  // What is half marked and close by would stay readable.
+  const belongs = (letter: Letter | undefined, gap: number) =>
+    !!letter && letter.inside > HALF * letter.ink && gap < LETTER_GAP * size
+  while (belongs(all[from - 1], all[from]?.left - all[from - 1]?.right)) from--
+  while (belongs(all[to], all[to]?.left - all[to - 1]?.right)) to++
+  return all.slice(from, to)
 }
 
 /** What a pixel of the picture is to the area. */

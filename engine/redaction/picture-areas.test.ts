@@ -6,6 +6,7 @@ import { writeObjects } from '../file/saved-file'
 import { OPS } from '../ops'
 import { rectangle } from '../polygons'
 import { startDocuments } from '../testing'
+import type { Rect } from '../types'
 import { areasOnPictures, showsMarkedInk } from './picture-areas'
 
 const docs = await startDocuments()
@@ -61,6 +62,8 @@ interface Case {
   ink?: number
   paper?: number
   more?: (draw: Draw) => void
+  /** What else must stay. */
+  kept?: Rect
 }
 
 const CASES: Record<string, Case> = {
@@ -81,12 +84,26 @@ const CASES: Record<string, Case> = {
     ink: 250,
     paper: 250,
     more: draw => draw(0, 62, WIDTH, 36, 40)
+  },
+  'of white letters in a small dark cell': {
+    off: [4, 3, 4, 3],
+    ink: 250,
+    paper: 250,
+    more: draw => draw(WORD.x - 2, 65, WORD.w + 4, 30, 40)
+  },
+  'beside a small word': {
+    off: [0, 0, 0, 0],
+    more(draw) {
+      for (const x of [122, 130, 138]) draw(x, 58, 5, 8, 20)
+    },
+    kept: { x: 122, y: 58, w: 21, h: 8 }
   }
 }
 
-for (const [place, { off, rotate = 0, ink = 20, paper = 240, more = () => {} }] of Object.entries(
-  CASES
-))
+for (const [
+  place,
+  { off, rotate = 0, ink = 20, paper = 240, more = () => {}, kept }
+] of Object.entries(CASES))
   test(`a mark ${place} takes the whole word out of a picture, and no other`, async () => {
     const before = scan(ink, paper, more)
     docs.open('doc', pdfOf(before, rotate))
@@ -109,7 +126,9 @@ for (const [place, { off, rotate = 0, ink = 20, paper = 240, more = () => {} }] 
         const at = y * WIDTH + x
         const [red, green] = data.subarray(4 * at)
         const isInWord = x >= WORD.x && x < WORD.x + WORD.w && y >= WORD.y && y < WORD.y + WORD.h
-        const isInk = LETTERS.some(it => x >= it.x && x < it.x + 14 && y >= it.y && y < it.y + 20)
+        const isInk =
+          LETTERS.some(it => x >= it.x && x < it.x + 14 && y >= it.y && y < it.y + 20) ||
+          (kept && x >= kept.x && x < kept.x + kept.w && y >= kept.y && y < kept.y + kept.h)
         if (isInWord) assert.deepEqual([red, green], [0, 255], `${x}, ${y} is left`)
         else if (isInk) assert.equal(red, before[at], `${x}, ${y} is gone`)
       }

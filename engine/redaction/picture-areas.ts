@@ -165,7 +165,7 @@ function draw(doc: OpenDocument, page: number, areas: Polygon[], places: Place[]
 
 /** What the text layer says of the words in each area. */
 interface LayerWords {
-  /** From the first of its characters towards the last, in PDF user space; null for fewer than two. */
+  /** The way in which they run, in PDF user space; null where there are none. */
   direction: Spot | null
   goesOn: MarkedWords['goesOn']
 }
@@ -194,9 +194,14 @@ function wordsUnder(doc: OpenDocument, page: number, areas: Polygon[]): LayerWor
       const [first, last] = [inside[0], inside.at(-1)!]
       if (!inside.length) return { direction: null, goesOn: [false, false] }
       const [from, to] = [middle(boxes[first]!), middle(boxes[last]!)]
-      const direction: Spot | null = first < last ? [to[0] - from[0], to[1] - from[1]] : null
+      // PDFium's angles are clockwise.
+      const angle = -m.FPDFText_GetCharAngle(textPage, first)
+      const direction: Spot =
+        first < last ? [to[0] - from[0], to[1] - from[1]] : [Math.cos(angle), Math.sin(angle)]
       // A single letter more or less is no more than a hand or a layer may be off.
-      const goesOn = (next: number, step: number) => !!boxes[next] && !!boxes[next + step]
+      const isLetter = (i: number) =>
+        !!boxes[i] && /[\p{L}\p{N}]/u.test(String.fromCodePoint(m.FPDFText_GetUnicode(textPage, i)))
+      const goesOn = (next: number, step: number) => isLetter(next) && isLetter(next + step)
       return { direction, goesOn: [goesOn(first - 1, -1), goesOn(last + 1, 1)] }
     })
   })
