@@ -147,6 +147,7 @@ class Reflow {
     const isSame = line.clusters.every((one, i) => pieces[i]?.intact && pieces[i].owner === one)
     if (!isSame || line.soft !== start > 0 || line.wraps !== end < paragraph.length)
       return undefined
+    if (this.drawsUp(paragraph, start, end)) return undefined
     if (this.change.breaks && end !== start + this.knownLength(paragraph.slice(start)))
       return undefined
     const placed = pieces.map(piece => ({ piece, x: piece.owner.x, w: piece.w }))
@@ -156,6 +157,18 @@ class Reflow {
       start
     ).repeats = line
     return end
+  }
+
+  /** Whether an old line takes in another word because what followed it has changed. */
+  private drawsUp(paragraph: Piece[], start: number, end: number): boolean {
+    const { lines, measure } = this.old
+    const next = paragraph[end]
+    if (!measure || !next) return false
+    const following = lines[lines.indexOf(paragraph[start]!.owner.line) + 1]
+    if (next.intact && next.owner === following?.clusters[0]) return false
+    const left = this.leftOf(paragraph, start)
+    const widths = this.widthsFrom(paragraph, start, left)
+    return start + this.lengthOf(paragraph.slice(start), widths, left) > end
   }
 
   /** Takes dots out of the leader of a line that has grown, so that its page number stays in its column. */

@@ -74,6 +74,19 @@ test('keys that follow the double click at once go into the text', async () => {
   await page.waitForFunction(() => !window.__vellumora.doc!.canUndo)
 })
 
+test('the words behind a lowered figure are as large as the text', async () => {
+  await openEditor()
+  await press('Control+=')
+  await page.keyboard.type('1 more words')
+  await press('Control+Enter')
+  await closed()
+  const sizes = new Map((await objects()).map(({ text, size }) => [text?.trim(), size]))
+  assert.ok(sizes.get('1')! < sizes.get('Hello world')!)
+  assert.equal(sizes.get('more words'), sizes.get('Hello world'))
+  await press('Control+z')
+  await page.waitForFunction(() => !window.__vellumora.doc!.canUndo)
+})
+
 test('what Escape threw away can be kept after all', async () => {
   await openEditor()
   await page.keyboard.type('!')

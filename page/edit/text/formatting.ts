@@ -142,6 +142,22 @@ async function resetSelected(
   await noteOverrun(doc, page, (await before).objs)
 }
 
+/** Ends raised or lowered text with a space that was typed behind it: the next word is no part of a footnote mark. */
+export function leaveScript(edit: TextEdit): void {
+  const [at] = selectionOf(edit)
+  const runs = runsOf(edit)
+  let end = 0
+  const run = runs.find(({ text }) => {
+    end += text.length
+    return end >= at
+  })
+  if (run?.script && end === at && run.text.endsWith(' '))
+    refill(
+      edit,
+      restyleRange(runs, at - 1, at, () => ({ script: 0 }))
+    )
+}
+
 const lineAt = (text: string, start: number) => text.slice(start).split('\n', 1)[0]
 
 /** Enter: in a list it starts the next item, or ends the list after an empty one. */

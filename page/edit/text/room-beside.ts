@@ -11,6 +11,8 @@ import { ALIGN } from '../blocks/paragraphs'
 // In sizes of the text.
 const GAP = 0.6
 const PADDING = 0.3
+/** The lines of another column may stand half a line higher. */
+const SAME_ROW = 0.05
 /** The rules between the columns of a table are thinner than this. */
 const MAX_RULE = 3
 
@@ -26,13 +28,13 @@ export function roomBeside(doc: Doc, page: number, block: ContentBlock): number 
   let [from, to] = [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY]
   for (const object of cachedBlocks(doc, page)?.objs ?? []) {
     const { y, h, x, w } = object.box
-    if (y + h < box.y + PADDING * size || y > box.y + box.h - PADDING * size || own.has(object.k))
-      continue
+    const isLevel = y + h > box.y + SAME_ROW * size && y < box.y + box.h - SAME_ROW * size
+    if (!isLevel || own.has(object.k)) continue
     const gap = gapBefore(object)
     if (gap !== undefined) {
       if (x >= right) to = Math.min(to, x - gap * size)
       else if (x + w <= left) from = Math.max(from, x + w + gap * size)
-    } else if (isFrame(object) && x < left && x + w > right) {
+    } else if (isFrame(object, size) && x < left && x + w > right) {
       to = Math.min(to, x + w - PADDING * size)
       from = Math.max(from, x + PADDING * size)
     }
@@ -48,5 +50,6 @@ function gapBefore(object: PageObject): number | undefined {
   return active && (isRule || type === OBJECT.image) ? PADDING : undefined
 }
 
-const isFrame = ({ type, stroked, active }: PageObject) =>
-  type === OBJECT.path && !!stroked && active
+/** A border, or the background of a side bar or a card. That of a single line goes with its text. */
+const isFrame = ({ type, active, stroked, filled, color, box }: PageObject, size: number) =>
+  type === OBJECT.path && active && (stroked || (filled && color !== '#ffffff' && box.h > 2 * size))

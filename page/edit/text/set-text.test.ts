@@ -118,6 +118,21 @@ test('words that an insertion has pushed to the next line come back when it is d
     assert.notDeepEqual(await lines(), before)
     await replace(' long and longer', '')
     assert.deepEqual(await lines(), before)
+    await replace('seven', 'somewhat seven')
+    assert.notDeepEqual(await lines(), before)
+    await replace('somewhat ', '')
+    assert.deepEqual(await lines(), before)
+  }
+})
+
+test('a heading in a side bar wraps there, also when the text beside it stands half a line lower', async () => {
+  const beside = "BT /F1 10 Tf 12 TL 130 256 Td (beside the bar)' (more of it)' ET"
+  for (const others of ['', beside]) {
+    await draw(`0.8 g 10 100 100 190 re f 0 g ${text('(Heading) Tj')} ${others}`)
+    await replace('Heading', 'Heading with many more words')
+    const [{ box, lines }] = await blocks()
+    assert.equal(lines.length, 2)
+    assert.ok(box.x + box.w < 110)
   }
 })
 

@@ -8,7 +8,7 @@ import { ctl } from '../../viewer/controller'
 import { screenMetrics } from '../blocks/standard-fonts'
 import { editState } from '../tool/state'
 import { cancelEdit, commitEdit } from './editing'
-import { breakLine, type RichKind, richCmd } from './formatting'
+import { breakLine, leaveScript, type RichKind, richCmd } from './formatting'
 import { closedSides, followPage, type LineRoom, lineRooms, shiftBreaks } from './line-ends'
 import { renderRichRuns, rescaleRichSizes } from './rich-text'
 import { matchingSpacing } from './screen-fit'
@@ -109,9 +109,10 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
           // What is typed during the commit would be lost without a sign.
           if (edit.ending) event.preventDefault()
         }}
-        onInput={() => {
+        onInput={({ data }) => {
           const before = edit.text
           syncRich(edit)
+          if (data === ' ') leaveScript(edit)
           shiftBreaks(edit, before)
           // Once a frame, however fast the letters come.
           if (!isFitting.current) requestAnimationFrame(fit)
