@@ -37,6 +37,9 @@ interface Column {
 export const LINE_END_HYPHEN = '\ufffe'
 const PDFIUM_HYPHEN = 2
 const RETURN = 13
+const SAME_ANGLE = 0.01
+/** The next row is at least so far away, in heights of a character, and raised text is nearer. */
+const ROW_STEP = 0.6
 /** Gutters are hardly narrower, in heights of a character, and word spaces seldom wider. */
 const COLUMN_GAP = 0.8
 const LEAST_SPACE = 0.05
@@ -108,6 +111,13 @@ function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextC
   /** The line before in right-to-left text, and where it ends. */
   let last = { text: '', left: 0 }
   const endLine = () => {
+    for (const [i, row] of rowsOf(page, line).entries()) {
+      if (i) ordered.push({ index: row[0].index, text: '\n' })
+      endRow(row)
+    }
+    line = []
+  }
+  const endRow = (line: TextChar[]) => {
     const text = joined(line)
     const isOrdered = !hasRightToLeft(text) && !/\p{M}/u.test(text) && !line.some(char => char.span)
     const clusters = isOrdered ? null : visualClusters(page, line)
@@ -123,7 +133,6 @@ function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextC
     if (line.length)
       last = { text: rtl ? joined(logical!) : '', left: clusters?.find(hasText)?.x ?? 0 }
     for (const char of logical ?? line) if (char.text) ordered.push(char)
-    line = []
   }
   const indexAt = (i: number) => (rows ? rows.order[i] : i)
   const codeAt = (i: number) => m.FPDFText_GetUnicode(textPage, indexAt(i))
@@ -185,26 +194,85 @@ function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextC
   return ordered
 }
 
+/** The rows of what PDFium takes for one line: in turned text it sees no line end behind a hyphen, among others. */
+function rowsOf({ engine, textPage }: TextPage, line: TextChar[]): TextChar[][] {
+  const { m, mem } = engine
+  const first = line.find(({ text }) => text.trim())
+  const angle = first ? m.FPDFText_GetCharAngle(textPage, first.index) : 0
+  if (!(Math.abs(angle) > SAME_ANGLE)) return [line]
+  const [cos, sin] = [Math.cos(angle), -Math.sin(angle)]
+  const bases = new Map<TextChar, number>()
+  // The characters of a ligature share its height.
+  let height = 0
+  let hasOneAngle = true
+  mem.with(16, ptr => {
+    for (const char of line) {
+      // Marks and signs may have a baseline of their own.
+      if (!/[\p{L}\p{N}]/u.test(char.text)) continue
+      const turn = m.FPDFText_GetCharAngle(textPage, char.index) - angle
+      hasOneAngle &&= Math.abs(turn) < SAME_ANGLE
+      if (char.span) {
+        const [x, y] = char.span.origin
+        bases.set(char, y * cos - x * sin)
+        continue
+      }
+      m.FPDFText_GetCharOrigin(textPage, char.index, ptr, ptr + 8)
+      bases.set(char, mem.f64(ptr, 1) * cos - mem.f64(ptr) * sin)
+      m.FPDFText_GetLooseCharBox(textPage, char.index, ptr)
+      const [x1, y1, x2, y2] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+      height = Math.max(height, Math.abs((y2 - y1) * cos - (x2 - x1) * sin))
+    }
+  })
+  if (!hasOneAngle) return [line]
+  const isNear = (a: number, b: number) => Math.abs(a - b) <= ROW_STEP * height
+  const rows: { base: number; chars: TextChar[] }[] = []
+  /** What comes before the first letter goes with it. */
+  let row = { base: 0, chars: [] as TextChar[] }
+  for (const char of line) {
+    const base = bases.get(char)
+    if (base !== undefined && !(rows.length && isNear(row.base, base))) {
+      const known = rows.find(other => isNear(other.base, base))
+      row = known ?? { base, chars: rows.length ? [] : row.chars }
+      if (!known) rows.push(row)
+    }
+    row.chars.push(char)
+  }
+  if (rows.length < 2) return [line]
+  return rows.sort((a, b) => b.base - a.base).map(({ chars }) => chars)
+}
+
 /**
- * How far apart two letters stand that share a level baseline, in heights of the first; null where they don't.
- * PDFium may see a line break between the parts of one line.
+ * How far apart two letters stand that share a baseline, in heights of the first; null where they don't. PDFium may
+ * see a line break between the parts of one line.
  */
 function gapOnLine({ engine, textPage, spans }: TextPage, a: number, b: number): number | null {
   const { m, mem } = engine
+  const angle = m.FPDFText_GetCharAngle(textPage, a)
+  // PDFium measures this angle clockwise.
+  const [cos, sin] = [Math.cos(angle), -Math.sin(angle)]
   return mem.with(16, ptr => {
     const [one, other] = [a, b].map(index => {
       const isLetter = m.FPDFText_GetUnicode(textPage, index) > 32
-      if (!isLetter || m.FPDFText_GetCharAngle(textPage, index) !== 0) return null
+      const turn = m.FPDFText_GetCharAngle(textPage, index) - angle
+      if (!isLetter || !(Math.abs(turn) < SAME_ANGLE)) return null
       const span = spans.get(m.FPDFText_GetTextObject(textPage, index))
-      if (span) return { ...span.cell, base: span.origin[1] }
       m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)
-      const base = mem.f64(ptr, 1)
+      const [x, y] = span?.origin ?? [mem.f64(ptr), mem.f64(ptr, 1)]
       m.FPDFText_GetLooseCharBox(textPage, index, ptr)
-      const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-      return { left, top, right, bottom, base }
+      const [x1, y1, x2, y2] = span
+        ? [span.cell.left, span.cell.top, span.cell.right, span.cell.bottom]
+        : [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+      const along = [x1 * cos + y1 * sin, x2 * cos + y2 * sin]
+      const across = [y1 * cos - x1 * sin, y2 * cos - x2 * sin]
+      return {
+        left: Math.min(...along),
+        right: Math.max(...along),
+        height: Math.abs(across[0] - across[1]),
+        base: y * cos - x * sin
+      }
     })
     if (!one || !other || !(Math.abs(one.base - other.base) < 0.01)) return null
-    return (other.left - one.right) / (one.top - one.bottom)
+    return (other.left - one.right) / one.height
   })
 }
 

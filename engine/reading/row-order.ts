@@ -6,6 +6,7 @@ import { charAngle } from './text-directions'
 /** Every how many characters the text's direction is looked at, before anything is sorted. */
 const SAMPLE = 5
 const IDEOGRAPHS = /[\u3040-\u30ff\u3400-\u9fff]/
+const MARK = /\p{M}/u
 const SPACE = 32
 const SAME_ANGLE = 0.01
 
@@ -181,7 +182,14 @@ function measure({ m, mem }: PdfEngine, textPage: number, turns: number, run: Ru
         : ends.sort((a, b) => a - b)
     }
     run.from = endsOf(run.start)[0]
-    run.to = endsOf(run.end - 1)[1]
+    // A mark ends before its letter does.
+    let last = run.end - 1
+    while (
+      last > run.start &&
+      MARK.test(String.fromCharCode(m.FPDFText_GetUnicode(textPage, last)))
+    )
+      last--
+    run.to = Math.max(endsOf(last)[1], endsOf(run.end - 1)[1])
     m.FPDFText_GetCharOrigin(textPage, run.start, ptr, ptr + 8)
     ;[run.x, run.y] = displayed(mem.f64(ptr), mem.f64(ptr, 1))
   })

@@ -188,7 +188,7 @@ test('text on a layer that is off is told from what people see, also inside a fo
 })
 
 /** A page on which each of the letters A to K stands for a glyph, as word processors write it. */
-function glyphPage(content: string): Uint8Array {
+function glyphPage(content: string, rotate = 0): Uint8Array {
   const glyphs = {
     A: '06440627',
     B: '0644',
@@ -211,7 +211,7 @@ function glyphPage(content: string): Uint8Array {
   return fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',
     '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R/L 7 0 R>>>>>>',
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 800 800]/Rotate ${rotate}/Contents 4 0 R/Resources<</Font<</A 5 0 R/L 7 0 R>>>>>>`,
     stream(content),
     '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 6 0 R>>',
     stream(cmap),
@@ -256,8 +256,12 @@ const PLACED: [string, string, string][] = [
   ]
 ]
 
+const TURNED = 'q 0 1 -1 0 800 0 cm'
+
 for (const [what, content, text] of PLACED)
   test(`${what} keeps its place`, () => {
+    docs.open('doc', glyphPage(`${TURNED} BT ${content} ET Q`, 90))
+    assert.equal(OPS.extractText(docs, 'doc', [0])[0].trim(), text)
     docs.open('doc', glyphPage(`BT ${content} ET`))
     assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').trim(), text)
     assert.equal(OPS.extractText(docs, 'doc', [0])[0].trim(), text)
