@@ -43,7 +43,7 @@ export function cleanPixels(
     }
     return map
   }
-  const blackPoint = options.contrast ? Math.min(90, quantile(histogramOf(map), 0.02)) : 0
+  const blackPoint = options.contrast ? blackPointOf(histogramOf(map)) : 0
   const levelsFor = (white = 255) => levelsTable(blackPoint, options.whiten ? white : 255)
   // Each channel has a white point of its own; with one for all, yellow paper would stay yellow.
   const [red, green, blue] = [0, 1, 2].map(channel => levelsFor(paper?.[channel]))
@@ -58,6 +58,14 @@ export function cleanPixels(
     for (const pixel of specksOf(map, w)) whiten(data, pixel)
   }
   return null
+}
+
+/** How much darker than the black point ink may be without being lost in it. */
+const DARKEST = 25
+
+/** Dark print on a dark band has to stay readable, so it isn't the band's tone that becomes black. */
+function blackPointOf(histogram: Uint32Array): number {
+  return Math.min(90, quantile(histogram, 0.02), quantile(histogram, 0.002) + DARKEST)
 }
 
 function levelsTable(black: number, white: number): Uint8ClampedArray {

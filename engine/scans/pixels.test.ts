@@ -146,6 +146,13 @@ test('gray paper turns white and pale ink black', () => {
   }
 })
 
+test('dark words on a dark band stay readable', () => {
+  const image = toned(100, 100, (x, y) => (y > 20 ? 240 : x % 10 < 1 ? 30 : 90))
+  cleanPixels(image, { whiten: true, contrast: true })
+  const luma = lumaOf(image)
+  assert.ok(luma[1] - luma[0] > 40, `${luma[0]} on ${luma[1]}`)
+})
+
 test('yellow paper turns white', () => {
   const image = toned(20, 20, () => 230)
   for (let blue = 2; blue < image.data.length; blue += 4) image.data[blue] = 170
