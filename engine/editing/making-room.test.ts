@@ -84,6 +84,13 @@ test('the frame around a paragraph grows with it when that bends nothing, or els
   assert.equal(torn.moves.size + torn.stretches.size, 0)
 })
 
+test('a line beside the paragraph that is drawn in parts is never torn', () => {
+  const parts = [line(136, 320, 50), line(136, 372, 168)]
+  const things = [line(124, 372, 168), ...parts, ...lines(150, 3, 60, 190)]
+  const { moves } = makeRoom(paragraph(2, 60, 190), things, PAGE, () => true)
+  assert.equal(moves.get(parts[0]!), moves.get(parts[1]!))
+})
+
 test('on a full page all stays', () => {
   const room = makeRoom(paragraph(3), [...lines(144, 50), FOOTER], PAGE, () => true)
   assert.equal(room.moves.size, 0)

@@ -45,6 +45,7 @@ export interface Room {
 // In sizes of the text, or in lines where it says so.
 const LINE_SLACK = 0.3
 const EDGE_SLACK = 0.06
+const WORD_GAP = 0.5
 /** In lines: wider gaps than this are free space and no part of the layout. */
 const WIDEST_GAP = 2.6
 /** In lines: a shorter paragraph draws up what follows within this distance. */
@@ -120,6 +121,7 @@ export function makeRoom(
     stretched.some(({ kind }) => kind !== 'path') ||
     whole === undefined ||
     hitsOthers(room, things) ||
+    tearsLine(room, things) ||
     partsLines(room, [...apart, ...solid.filter(thing => !beside.has(thing))], paragraph)
   if (isTorn) return growth > 0 ? taken : nothing
   const last = Math.max(...steps.moves.map(({ count }) => count))
@@ -329,6 +331,19 @@ function partsLines(
   const top = Math.max(...near.map(({ bottom }) => bottom)) + size
   const moved = [...moves.keys()].filter(thing => isText(thing) && thing.top < top)
   return near.some(line => moved.some(next => isNextLine(line, next, size)))
+}
+
+/** Whether words that follow each other on a line would move apart. */
+function tearsLine({ moves }: Room, things: Thing[]): boolean {
+  const rowOf = ({ baseline }: Thing) => Math.round(10 * baseline!)
+  const texts = things
+    .filter(({ kind }) => kind === 'text')
+    .sort((a, b) => rowOf(a) - rowOf(b) || a.left - b.left)
+  return texts.slice(1).some((text, i) => {
+    const before = texts[i]!
+    const isNear = text.left - before.right < WORD_GAP * text.size!
+    return isNear && rowOf(text) === rowOf(before) && moves.get(text) !== moves.get(before)
+  })
 }
 
 /** Whether something that moves lands on what stays. */
