@@ -70,15 +70,15 @@ export const [ASCENT, DESCENT] = [1.05, 0.35]
 /** Tells the em of level text whose glyph cells are far higher than its letters; 0 for any other. */
 export function highCells({ m, mem }: PdfEngine, textPage: number) {
   let known = { object: 0, em: 0 }
-  return (index: number, height: number): number => {
-    // Most text has its size in the font, and needn't be looked at any closer.
-    if (height <= HIGHEST_CELL * m.FPDFText_GetFontSize(textPage, index)) return 0
+  return (index: number, height: number, fontSize: number): number => {
+    // Most text isn't scaled, and needn't be looked at any closer.
+    if (height <= HIGHEST_CELL * fontSize) return 0
     const object = m.FPDFText_GetTextObject(textPage, index)
     if (object !== known.object) {
       const em = mem.with(24, ptr => {
         m.FPDFText_GetMatrix(textPage, index, ptr)
         const isLevel = !mem.f32(ptr, 1) && !mem.f32(ptr, 2)
-        return isLevel ? Math.abs(mem.f32(ptr, 3) * m.FPDFText_GetFontSize(textPage, index)) : 0
+        return isLevel ? Math.abs(mem.f32(ptr, 3) * fontSize) : 0
       })
       known = { object, em }
     }

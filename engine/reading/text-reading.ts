@@ -89,7 +89,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
         const right = cell ? cell.right : mem.f32(box, 2)
         let bottom = cell ? cell.bottom : mem.f32(box, 3)
         if (right <= left || top <= bottom) continue
-        const em = cell ? 0 : emOfHigh(index, top - bottom)
+        const em = cell ? 0 : emOfHigh(index, top - bottom, text.sizes[i])
         if (em && m.FPDFText_GetCharOrigin(textPage, index, box, box + 8)) {
           top = Math.min(top, mem.f64(box, 1) + ASCENT * em)
           bottom = Math.max(bottom, mem.f64(box, 1) - DESCENT * em)
