@@ -159,19 +159,20 @@ function inkOnWhite({ w, h, data }: PagePixels): PagePixels | null {
   return inked < (w * h) / 2 ? { w, h, data } : null
 }
 
-/** Leaves the document as it is. Null for an image that can't be cleaned, or shows no paper. */
+/** Leaves the document as it is. Some images can't be cleaned, show no paper, or would lose some of their print. */
 export async function cleanScan(
   doc: OpenDocument,
   scan: Scan,
   options: CleanScanOptions
-): Promise<CleanedScan | null> {
+): Promise<CleanedScan | 'no paper' | 'loses print'> {
   const [{ matrix }] = scan.places
   const pixels = pixelsOf(doc, scan)
-  if (!pixels) return null
+  if (!pixels) return 'no paper'
   const { w, h } = pixels
   const ppi = w / Math.max(1, Math.hypot(matrix[0], matrix[1]) / 72)
   const cleaned = cleanPicture(pixels, options, ppi)
-  if (!cleaned) return null
+  if (!cleaned) return 'no paper'
+  if (cleaned.losesPrint) return 'loses print'
   const { holes, black, paper: bounds } = cleaned
   const paper = bounds && {
     x: bounds.x / w,

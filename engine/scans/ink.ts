@@ -8,8 +8,10 @@ const LEAST_CONTRAST = 24
 const [EDGE_CONTRAST, INK_CONTRAST] = [30, 44]
 /** Strokes are thinner than this share of the longer side. Panels, watermarks and photographs are not. */
 const STROKE = 0.008
+/** Marks that are longer than so many strokes are wide are rules, which may run into darker print. */
+const RULE = 8
 /** Paler marks with fewer pixels are dust. */
-const LEAST_PALE_PX = 6
+const LEAST_PALE_PX = 3
 const [BLACK, WHITE] = [254, 255]
 
 /**
@@ -37,10 +39,22 @@ export function toInk(luma: Uint8Array, width: number): void {
     runs.length = 0
     const { w, h, area, darkest } = takeRuns(luma, width, seed, edge, runs, tones)
     const isThick = Math.min(w, h) > thick && area > (thick * runs.length) / 2
-    const isFaint = darkest > paper - INK_CONTRAST || (darkest >= limit && area < LEAST_PALE_PX)
-    const own = isThick || isFaint ? limit : Math.max(limit, (darkest + paper) / 2)
-    for (let k = 0, tone = 0; k < runs.length; k += 2)
+    const isDust = darkest >= limit && area < LEAST_PALE_PX
+    const isRule = Math.max(w, h) > RULE * thick
+    const limitFor = (darkest: number) =>
+      isThick || isDust || darkest > paper - INK_CONTRAST
+        ? limit
+        : Math.max(limit, (darkest + paper) / 2)
+    let own = limitFor(darkest)
+    for (let k = 0, tone = 0; k < runs.length; k += 2) {
+      const first = tone - runs[k]
+      if (isRule) {
+        let least = WHITE
+        for (let i = runs[k]; i < runs[k + 1]; i++) least = Math.min(least, tones[first + i])
+        own = limitFor(least)
+      }
       for (let i = runs[k]; i < runs[k + 1]; i++, tone++) if (tones[tone] < own) luma[i] = BLACK
+    }
   }
   for (let i = 0; i < luma.length; i++) luma[i] = luma[i] === BLACK ? 1 : 0
 }

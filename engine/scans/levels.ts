@@ -33,17 +33,18 @@ export function cleanPixels(
 ): Uint8Array | null {
   const { w, data } = image
   // New memory takes longer than the work on it: each step takes over the map of the one before.
-  const map = lumaOf(image)
-  if (options.bw) {
+  const { contrast, specks, bw } = options
+  const map = contrast || specks || bw ? lumaOf(image) : new Uint8Array()
+  if (bw) {
     toInk(map, w)
-    if (options.specks) for (const pixel of specksOf(map, w)) map[pixel] = 0
+    if (specks) for (const pixel of specksOf(map, w)) map[pixel] = 0
     for (let i = 0, at = 0; i < map.length; i++, at += 4) {
       data[at] = data[at + 1] = data[at + 2] = map[i] ? 0 : 255
       data[at + 3] = 255
     }
     return map
   }
-  const blackPoint = options.contrast ? blackPointOf(histogramOf(map)) : 0
+  const blackPoint = contrast ? blackPointOf(histogramOf(map)) : 0
   const levelsFor = (white = 255) => levelsTable(blackPoint, options.whiten ? white : 255)
   // Each channel has a white point of its own; with one for all, yellow paper would stay yellow.
   const [red, green, blue] = [0, 1, 2].map(channel => levelsFor(paper?.[channel]))
@@ -52,7 +53,7 @@ export function cleanPixels(
     data[at + 1] = green[data[at + 1]]
     data[at + 2] = blue[data[at + 2]]
   }
-  if (options.specks) {
+  if (specks) {
     const limit = levelsFor(paper?.[1]).findIndex(value => value >= SPECK_LUMA)
     for (let i = 0; i < map.length; i++) map[i] = map[i] < limit ? 1 : 0
     for (const pixel of specksOf(map, w)) whiten(data, pixel)

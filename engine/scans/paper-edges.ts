@@ -56,8 +56,8 @@ const HOLE_ZONE = 0.14
 /** They are large enough to be found at this resolution. */
 const HOLE_PPI = 150
 
-/** Whitens the punch holes; answers how many. */
-export function removeHoles(image: PagePixels, ppi: number): number {
+/** Whitens the punch holes; answers where they were. */
+export function removeHoles(image: PagePixels, ppi: number): Rect[] {
   const { w, h, data } = image
   const step = Math.max(1, Math.floor(ppi / HOLE_PPI))
   const [columns, rows] = [Math.floor(w / step), Math.floor(h / step)]
@@ -77,7 +77,7 @@ export function removeHoles(image: PagePixels, ppi: number): number {
     mark => hasHoleSize(mark, ppi) && isDisc(image, mark) && isOnPaper(image, mark)
   )
   for (const hole of holes) whitenDisc(image, hole, Math.max(2, ppi / 100))
-  return holes.length
+  return holes
 }
 
 /** A disc fills 79% of its bounding box. */

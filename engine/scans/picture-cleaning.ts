@@ -2,6 +2,7 @@
 import type { PagePixels, Rect } from '../types'
 import { type CleanScanOptions, cleanPixels } from './levels'
 import { evenLight } from './light'
+import { blocksOf, losesPrint } from './lost-print'
 import { histogramOf, lumaOf } from './marks'
 import { paperColor } from './paper'
 import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
@@ -13,6 +14,8 @@ interface CleanedPicture {
   holes: number
   /** Where to crop it. */
   paper: Rect | null
+  /** Something printed is gone. */
+  losesPrint: boolean
 }
 
 /** A larger share of the pixels in one tone makes print of a picture that shows no paper. */
@@ -26,6 +29,7 @@ export function cleanPicture(
 ): CleanedPicture | null {
   // Then it has no light and no shades of paper, and would be many times as large as a JPEG.
   const isBilevel = isBlackAndWhite(image)
+  const before = blocksOf(image)
   const isSheetAsked = options.edges || options.crop
   const sheet = isSheetAsked || !isBilevel ? findSheet(image) : null
   const paper = options.crop && sheet ? paperBounds(image, sheet) : null
@@ -33,11 +37,16 @@ export function cleanPicture(
   const color = isBilevel ? null : paperColor(image, sheet)
   if (!isBilevel && !color && !sheet && !isPrinted(image)) return null
   if (options.edges && sheet) whitenEdges(image, sheet)
-  const holes = options.holes ? removeHoles(image, ppi) : 0
+  const holes = options.holes ? removeHoles(image, ppi) : []
   // Else dim paper would be black beside what was whitened.
   if (options.bw && color && Math.min(...color) < 250) cleanPixels(image, { whiten: true }, color)
   const black = cleanPixels(image, { ...options, bw: options.bw || isBilevel }, color)
-  return { black, holes, paper }
+  return {
+    black,
+    holes: holes.length,
+    paper,
+    losesPrint: losesPrint(before, image, sheet, holes, paper)
+  }
 }
 
 function isBlackAndWhite({ data }: PagePixels): boolean {

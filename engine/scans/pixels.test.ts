@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import type { PagePixels } from '../types'
 import { cleanPixels } from './levels'
 import { evenLight } from './light'
+import { blocksOf, losesPrint } from './lost-print'
 import { lumaOf } from './marks'
 import { removeHoles } from './paper-edges'
 import { cleanPicture } from './picture-cleaning'
@@ -68,7 +69,7 @@ for (const [what, shape, holes] of HOLES)
   test(`${what} is ${holes ? 'a' : 'no'} punch hole`, () => {
     const image = inked(600, 600, shape)
     const before = darkCount(image)
-    assert.equal(removeHoles(image, PPI), holes)
+    assert.equal(removeHoles(image, PPI).length, holes)
     assert.equal(darkCount(image), holes ? 0 : before)
   })
 
@@ -105,6 +106,20 @@ test('dim paper on a dark table is white in black and white', () => {
   cleanPicture(scan, { bw: true, edges: true }, PPI)
   assert.ok(Math.abs(darkCount(scan) - words) < 0.03 * words, `${darkCount(scan)} ${words}`)
 })
+
+const isWord = (x: number, y: number) => x > 60 && x < 340 && y % 20 < 7 && x % 9 < 5
+/** What a cleaning made of dark words on gray paper with specks. */
+const CLEANED: [string, boolean, (x: number, y: number) => number][] = [
+  ['all words', false, (x, y) => (isWord(x, y) ? 0 : 255)],
+  ['a line that turned white', true, (x, y) => (isWord(x, y) && y > 20 ? 0 : 255)],
+  ['words on a ground as black', true, (x, y) => (isWord(x, y) || y < 100 ? 0 : 255)]
+]
+for (const [what, isLost, tone] of CLEANED)
+  test(`${what}: print is ${isLost ? '' : 'not '}lost`, () => {
+    const isSpeck = (x: number, y: number) => y % 20 === 14 && x % 13 === 0
+    const scan = toned(420, 594, (x, y) => (isWord(x, y) || isSpeck(x, y) ? 40 : 200))
+    assert.equal(losesPrint(blocksOf(scan), toned(420, 594, tone), null, [], null), isLost)
+  })
 
 /** What is printed on a letter up to its edges. */
 const PRINTS: [string, (x: number, y: number) => number | null][] = [

@@ -116,8 +116,10 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
   },
 
   async 'clean-scans'({ doc, choices, job }) {
-    const { count } = await cleanPictures(doc, allPages(doc), choices, job)
-    return count ? said('cleaned') : 'no scanned pictures'
+    const { count, spared } = await cleanPictures(doc, allPages(doc), choices, job)
+    const left = spared && `${plural(spared, 'scan')} left as before, or print would be lost`
+    if (!count) return left || 'no scanned pictures'
+    return left ? `${said('cleaned')}, ${left}` : said('cleaned')
   },
 
   async split({ doc, choices, context, job }) {

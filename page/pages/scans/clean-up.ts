@@ -79,24 +79,31 @@ export async function cleanScans(
   pages: number[],
   options: CleanScanOptions
 ): Promise<number> {
-  const { found, count, holes, cropped } = await runJob('Cleaning up the scans', job =>
+  const { found, count, spared, holes, cropped } = await runJob('Cleaning up the scans', job =>
     cleanPictures(doc, pages, options, job)
   )
+  const because = 'because some of the print would have been lost.'
   if (!count) {
     app.toast(
-      found
-        ? 'The pictures on those pages show no paper to clean, so they stayed as they are.'
-        : 'No scanned pictures were found on those pages.'
+      spared
+        ? `${plural(spared, 'scanned picture')} stayed as before, ${because}`
+        : found
+          ? 'The pictures on those pages show no paper to clean, so they stayed as they are.'
+          : 'No scanned pictures were found on those pages.'
     )
     return 0
   }
   const punched = holes ? `, took out ${plural(holes, 'punch hole')}` : ''
   const trimmed = cropped ? `, cropped ${plural(cropped, 'page')} to the paper` : ''
-  app.toast(`Cleaned ${plural(count, 'scanned picture')}${punched}${trimmed}.`, 'ok')
+  const left = spared ? ` ${plural(spared, 'picture')} stayed as before, ${because}` : ''
+  app.toast(`Cleaned ${plural(count, 'scanned picture')}${punched}${trimmed}.${left}`, 'ok')
   return count
 }
 
-/** Answers how many scans were found and cleaned, holes filled and pages cropped. */
+/**
+ * Answers how many scans were found, cleaned, and spared because they would have lost some of their print, how
+ * many holes were filled and pages cropped.
+ */
 export async function cleanPictures(
   doc: Doc,
   pages: number[],
@@ -108,14 +115,16 @@ export async function cleanPictures(
   // Cleaned before the change begins, so that pages without scans leave no undo step.
   const scans = await engine.call('findScans', id, pages)
   const cleaned: CleanedScan[] = []
+  let spared = 0
   for (const [i, scan] of scans.entries()) {
     job.step(i, scans.length)
     const result = await engine.call('cleanScan', id, scan, options)
-    if (result) cleaned.push(result)
+    if (typeof result === 'object') cleaned.push(result)
+    else if (result === 'loses print') spared += scan.places.length
   }
   job.signal.throwIfAborted()
   const found = scans.length
-  if (!cleaned.length) return { found, count: 0, holes: 0, cropped: 0 }
+  if (!cleaned.length) return { found, count: 0, spared, holes: 0, cropped: 0 }
   const put = async () => {
     const count = await engine.call('putScans', id, cleaned)
     // Where no stream could take its place, a black-and-white scan is a colour picture by now.
@@ -128,6 +137,7 @@ export async function cleanPictures(
   return {
     found,
     count: cleaned.flatMap(({ places }) => places).length,
+    spared,
     holes: cleaned.reduce((sum, scan) => sum + scan.holes * scan.places.length, 0),
     cropped
   }

@@ -185,6 +185,18 @@ test('a scan in strips is cleaned as one picture', needs('pdftoppm', 'qpdf'), as
   assert.deepEqual([tones(115, 5), tones(40, 20)], [[0], [255]])
 })
 
+test('a scan whose words would turn black with their ground stays as it was', async () => {
+  const scanner = (gray: number, _: number, y: number) =>
+    y < 400 ? Math.min(gray, 110) : gray < 128 ? 0 : 255
+  const doc = await open(await scannedPdf([{ text: PROSE, scanner }, { text: PROSE }]))
+  assert.equal(await cleanScans(doc, [0], { bw: true }), 0)
+  assert.equal(doc.canUndo, false)
+  const because = 'stayed as before, because some of the print would have been lost.'
+  assert.equal(notice(), `1 scanned picture ${because}`)
+  assert.equal(await cleanScans(doc, [0, 1], { bw: true }), 1)
+  assert.equal(notice(), `Cleaned 1 scanned picture. 1 picture ${because}`)
+})
+
 test('a turned page is cropped to its paper', async () => {
   const scanner = (gray: number, x: number, y: number) => (y < 100 || x < 50 ? 20 : gray)
   const file = await PDFDocument.load(await scannedPdf([{ scanner }]))
