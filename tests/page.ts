@@ -161,8 +161,8 @@ export function startPage(): TestHost {
     window: globalThis,
     document: {
       documentElement: root,
-      body: { append() {} },
-      createElement: () => ({ style: {}, value: '', focus() {}, remove() {} })
+      addEventListener() {},
+      removeEventListener() {}
     },
     matchMedia: noMedia,
     requestAnimationFrame: (redraw: () => void) => setImmediate(redraw),
