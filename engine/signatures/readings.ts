@@ -27,6 +27,7 @@ export class Readings {
   private readonly places: string[] = []
   private stored?: EditedFile
   private referenced?: Set<number>
+  private lengths?: Map<number, number[]>
 
   /** `written` is what PDFium has made of `shortened`, which is `bytes` with shorter signature values. */
   constructor(
@@ -50,6 +51,9 @@ export class Readings {
       if (num >= size && written.object(num)) return false
       places[num] ??= placeOf(whole, num)
       if (places[num] === placeOf(signed, num)) continue
+      // Some readers then find other data in a signed stream, whose end they had to search for.
+      const streams = signed.has(num) ? [] : (this.lengthsIn(whole).get(num) ?? [])
+      if (streams.some(stream => signed.has(stream))) return false
       // The signed references still name the earlier generation.
       const isKept = signedWritten.object(num) && written.object(num)
       if (isKept && generationOf(whole, num) !== generationOf(signed, num)) return false
@@ -57,6 +61,20 @@ export class Readings {
       agreed.add(num)
     }
     return true
+  }
+
+  /** The streams whose /Length is an object of its own, by the number of that. */
+  private lengthsIn(whole: SavedFile): Map<number, number[]> {
+    if (this.lengths) return this.lengths
+    this.lengths = new Map()
+    for (let num = 1; num < whole.size; num++) {
+      const entry = whole.entryOf(num)
+      const value = entry && 'at' in entry ? whole.objectAt(entry.at)?.value : undefined
+      const length = value instanceof Map ? value.get('Length') : undefined
+      if (length instanceof Ref)
+        this.lengths.set(length.num, [...(this.lengths.get(length.num) ?? []), num])
+    }
+    return this.lengths
   }
 
   private isAlike(whole: SavedFile, num: number): boolean {

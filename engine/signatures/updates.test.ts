@@ -219,7 +219,7 @@ const FORGERIES: Case[] = [
   // Readers that miss something rebuild the file, and then take the last object of each number.
   ['a missing object, where content lies that no section lists', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(4, FORGED); t.table([t.object(8, t.body(8))], `/Size 9/Root 1 0 R/Prev ${t.prev}`) }],
   ['a missing object, where its number was planted', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(7, FORGED); t.table([t.object(8, t.body(8))], `/Size 9/Root 1 0 R/Prev ${t.prev}`) }],
-  ['the missing length of a signed stream', t => t.table([t.object(98, '10')]), t => t.table([t.object(4, HONEST.replace(/Length \d+/, 'Length 98 0 R'))])],
+  ['the missing length of a signed stream', t => t.table([t.object(98, '10')]), t => t.table([t.object(4, HONEST.replace(/Length \d+/, 'Length 98 0 R'))], `/Size 9/Root 1 0 R/Prev ${t.prev}`)],
   ['a missing object, and content in the data of a new stream', t => t.table([t.object(60, stream(toText(CONTRACT).replace('100', '900')))], t.trailer('/Extra 98 0 R'))]
 ]
 
