@@ -201,22 +201,24 @@ function areasOf({ w, h, data }: PagePixels, sheet: Sheet | null): Areas {
   const tones = new Float32Array(count)
   const tints = new Float32Array(2 * count)
   const isPaper = new Uint8Array(count).fill(1)
+  const columnOf = Uint16Array.from({ length: w }, (_, x) => Math.floor((x * columns) / w))
+  const [histograms, sums] = [new Uint32Array(256 * columns), new Float64Array(3 * columns)]
   for (let row = 0; row < rows; row++) {
-    const histograms = Array.from({ length: columns }, () => new Uint32Array(256))
-    const sums = new Float64Array(3 * columns)
+    histograms.fill(0)
+    sums.fill(0)
     const end = Math.min(h, Math.floor(((row + 1) * h) / rows))
     for (let y = Math.floor((row * h) / rows); y < end; y += 2)
-      for (let x = 0; x < w; x += 2) {
-        const column = Math.floor((x * columns) / w)
+      for (let x = 0, at = 4 * y * w; x < w; x += 2, at += 8) {
+        const column = columnOf[x]
         if (sheet && !isOn(sheet, x, y)) isPaper[row * columns + column] = 0
-        const at = 4 * (y * w + x)
-        histograms[column][grayAt(data, y * w + x) | 0]++
-        for (let channel = 0; channel < 3; channel++)
-          sums[3 * column + channel] += data[at + channel]
+        histograms[256 * column + (grayAt(data, at >> 2) | 0)]++
+        sums[3 * column] += data[at]
+        sums[3 * column + 1] += data[at + 1]
+        sums[3 * column + 2] += data[at + 2]
       }
     for (let column = 0; column < columns; column++) {
       const area = row * columns + column
-      tones[area] = quantile(histograms[column], BELOW_PAPER)
+      tones[area] = quantile(histograms.subarray(256 * column, 256 * column + 256), BELOW_PAPER)
       const [red, green, blue] = sums.subarray(3 * column)
       tints[2 * area] = red / (green + 1)
       tints[2 * area + 1] = blue / (green + 1)

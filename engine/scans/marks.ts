@@ -14,6 +14,14 @@ export function lumaOf({ w, h, data }: PagePixels): Uint8Array {
   return luma
 }
 
+export function isBlackAndWhite({ data }: PagePixels): boolean {
+  for (let at = 0; at < data.length; at += 4) {
+    const red = data[at]
+    if ((red !== 0 && red !== 255) || data[at + 1] !== red || data[at + 2] !== red) return false
+  }
+  return true
+}
+
 /** 1 for each pixel whose luma is below the limit, else 0. */
 export function darkerThan(luma: Uint8Array, limit: number): Uint8Array {
   const dark = new Uint8Array(luma.length)

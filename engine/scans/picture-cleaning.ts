@@ -3,7 +3,7 @@ import type { PagePixels, Rect } from '../types'
 import { type CleanScanOptions, cleanPixels } from './levels'
 import { evenLight } from './light'
 import { blocksOf, losesPrint } from './lost-print'
-import { histogramOf, lumaOf } from './marks'
+import { histogramOf, isBlackAndWhite, lumaOf } from './marks'
 import { paperColor } from './paper'
 import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
 import { findSheet } from './sheet'
@@ -47,14 +47,6 @@ export function cleanPicture(
     paper,
     losesPrint: losesPrint(before, image, sheet, holes, paper)
   }
-}
-
-function isBlackAndWhite({ data }: PagePixels): boolean {
-  for (let at = 0; at < data.length; at += 4) {
-    const red = data[at]
-    if ((red !== 0 && red !== 255) || data[at + 1] !== red || data[at + 2] !== red) return false
-  }
-  return true
 }
 
 function isPrinted(image: PagePixels): boolean {

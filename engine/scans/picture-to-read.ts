@@ -11,7 +11,7 @@ import type { EncodedPage, PagePixels } from '../types'
 import { eraseBrokenRules } from './broken-rules'
 import { drawnImages } from './cleaning'
 import { evenLight } from './light'
-import { lumaOf } from './marks'
+import { isBlackAndWhite, lumaOf } from './marks'
 import { isTypeset } from './page-makeup'
 import { skewOf } from './skew'
 
@@ -71,7 +71,7 @@ export async function pictureToRead(
     return { tilt, pixels, hasImages: places.length > 0 }
   })
   const { tilt, pixels, hasImages } = image
-  if (hasImages) evenLight(pixels)
+  if (hasImages && !isBlackAndWhite(pixels)) evenLight(pixels)
   eraseBrokenRules(pixels, 72 * scale)
   // The browser encodes it meanwhile.
   const encoded = engine.encodePicture(pixels, 'image/png', 1)
