@@ -12,7 +12,7 @@ import { setTextMatrix } from '../content/text-matrix'
 import { decimal, hexString, textString } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
 import { LINE_LIST, listedMarks, withLineLists } from './line-marks'
-import type { Bar, OldLine, OldText } from './old-text'
+import { type Bar, type OldLine, type OldText, openingOf } from './old-text'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 import { landingsOf, withLandings } from './paint-order'
 import type { NewLine, PlacedPiece } from './reflow'
@@ -265,9 +265,8 @@ function moveBullets(
   for (const { placed, baseline, soft } of lines) {
     const piece = placed.find(({ piece }) => piece.text.trim())?.piece
     if (!piece || soft) continue
-    const owner = old.lines.slice(0, old.lines.indexOf(piece.owner.line) + 1)
-    const item = owner.findLast(line => !line.soft)
-    if (item?.bullet === undefined) continue
+    const item = openingOf(old, piece.owner.line)
+    if (item.bullet === undefined) continue
     const [x, y] = apply(invert(frame), 0, baseline - item.baseline)
     const matrix: Matrix = [1, 0, 0, 1, x, y]
     if (unused.delete(item.bullet)) {

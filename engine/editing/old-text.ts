@@ -77,6 +77,10 @@ export interface OldText {
   turnedFonts: Set<string>
 }
 
+/** The line with which the paragraph of this one begins. */
+export const openingOf = ({ lines }: OldText, own: OldLine): OldLine =>
+  lines.slice(0, lines.indexOf(own) + 1).findLast(line => !line.soft)!
+
 /** The base direction of a block's new text: that of the old, while there are letters for it. */
 export const readsFromRight = (old: OldText, text: string): boolean =>
   old.rtl ? hasRightToLeft(text) : isRightToLeft(text)

@@ -20,7 +20,7 @@ export interface Edit {
   lines: NewLine[]
 }
 
-export interface PageRoom {
+interface PageRoom {
   /** The lines of each edit, which another one above may have moved, and what it has pushed down. */
   edits: { lines: NewLine[]; pushed: Push[] }[]
   /** Of the objects that move. */

@@ -7,7 +7,7 @@ import { median } from '../../common/median'
 import { DEFAULT_LEAD } from '../../common/text-metrics'
 import { breakOpportunities } from '../text/line-breaking'
 import { type BlockChange, CENTER, JUSTIFY, LEFT, RIGHT } from './editing-types'
-import { type OldLine, type OldText, readsFromRight, SOFT_HYPHEN } from './old-text'
+import { type OldLine, type OldText, openingOf, readsFromRight, SOFT_HYPHEN } from './old-text'
 import { widthOf } from './page-glyphs'
 import type { Piece } from './pieces'
 
@@ -245,19 +245,13 @@ class Reflow {
     const { lines } = this.old
     const [first] = paragraph
     const own = (paragraph[start] ?? first)?.owner.line ?? lines[0]
-    const opening = this.openingOf(own)
+    const opening = openingOf(this.old, own)
     if (!start) return opening.clusters[0].x
     const flowing = this.flowingLine(own)
     if (flowing) return flowing.left
     // The later lines of a list item start under its text.
     const hang = this.widthsFrom(paragraph, 0, opening.left).slice(0, markerLength(paragraph))
     return opening.left + sum(hang)
-  }
-
-  /** The line with which its paragraph begins. */
-  private openingOf(own: OldLine): OldLine {
-    const { lines } = this.old
-    return lines.slice(0, lines.indexOf(own) + 1).findLast(line => !line.soft)!
   }
 
   /** The old line that shows where a later line of the same paragraph starts. */
@@ -272,7 +266,7 @@ class Reflow {
     const home = paragraph[start]?.owner.line
     const hasStops = !!home && !this.old.rtl && this.isFlushLeft && this.change.indent === undefined
     const markerEnd = start ? 0 : markerLength(paragraph)
-    const item = home ? this.openingOf(home).clusters : []
+    const item = home ? openingOf(this.old, home).clusters : []
     let x = left
     return paragraph.slice(start).map((piece, i) => {
       const { owner, kept, text } = piece

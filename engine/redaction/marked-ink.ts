@@ -13,14 +13,14 @@ export interface MarkedWords {
 }
 
 /** Lengths in pixels. */
-export interface Reach {
+interface Reach {
   /** How far ink runs into the paper round it. */
   blur: number
   /** How far into an area something may be spared. */
   deepest: number
 }
 
-export interface MarkedInk {
+interface MarkedInk {
   /** What is to be covered, as rectangles in pixels that don't overlap. */
   boxes: Rect[]
   /** Pixels of the words' ink: some that are covered, and those with which it goes on beside the boxes. */

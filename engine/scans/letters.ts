@@ -16,7 +16,7 @@ import {
 import { drawWords } from './typed-words'
 import type { WordInk } from './word-ink'
 
-export interface ReadWord {
+interface ReadWord {
   text: string
   ink: WordInk
   line: Direction
