@@ -3,6 +3,7 @@ import { FIELD } from '../../common/annot-subtypes'
 import { choicesIn } from '../../common/forms/choices'
 import { type ChoiceOption, FIELD_FLAGS, type FieldValue } from '../../common/forms/form-types'
 import { toNumber } from '../../common/forms/formats'
+import { saysNo } from '../../common/forms/yes-no'
 import type { EditedFile } from '../file/edited-file'
 import { encodeName, type PdfValue, textString } from '../file/pdf-syntax'
 import {
@@ -19,8 +20,6 @@ import {
 } from './field-tree'
 
 export const OFF = 'Off'
-/** What data files say for a check box that is off. */
-const NO = ['', 'off', 'false', 'no', '0']
 
 export function optionsOf(file: EditedFile, field: Field): ChoiceOption[] {
   return file.list(fieldEntry(file, field, 'Opt')).map(option => {
@@ -94,12 +93,22 @@ export function valueFor(
 
 function stateFor(file: EditedFile, field: Field, text: string): string | null {
   const states = field.widgets.map(({ num }) => nameText(onStateOf(file, num)))
-  if (states.includes(text)) return text
   // /Opt has an export value for each widget, whose states are then mere numbers.
-  const exported = states[optionsOf(file, field).findIndex(({ value }) => value === text)]
-  if (exported) return exported
-  if (NO.includes(text.toLowerCase())) return OFF
-  return field.type === FIELD.CHECKBOX && new Set(states).size === 1 ? states[0] : null
+  const exported = optionsOf(file, field).map(({ value }) => value)
+  const named = states[placeOf(exported, text)]
+  if (named) return named
+  const isTick = field.type === FIELD.CHECKBOX && new Set(states).size === 1
+  const state = isTick && exported.length ? undefined : states[placeOf(states, text)]
+  if (state) return state
+  if (saysNo(text)) return OFF
+  return isTick ? states[0] : null
+}
+
+/** People don't always write a value with its own capitals. */
+function placeOf(values: string[], text: string): number {
+  const plain = (value: string) => value.trim().toLowerCase()
+  const exact = values.indexOf(text)
+  return exact < 0 ? values.findIndex(value => plain(value) === plain(text)) : exact
 }
 
 /** Stores the value. The appearance streams of text and choices are still to be drawn. */

@@ -10,6 +10,7 @@ import {
 } from '../../common/forms/form-types'
 import { makePdf } from '../../tests/pdf'
 import { unlike } from '../../tests/pictures'
+import { fileOf } from '../../tests/raw-pdf'
 import { textIfString } from '../file/pdf-syntax'
 import { findAnnot } from '../media/media-annots'
 import { OPS } from '../ops'
@@ -97,11 +98,47 @@ test('fields are filled by name, wherever they stand', () => {
 
 test('a check box takes any yes or no', () => {
   docs.open('doc', FORM)
-  const states = ['x', 'No', 'Yes', 'false', '1', '0', 'true', ''].map(news => {
-    fill({ news })
-    return storedIn('news')
-  })
-  assert.deepEqual(states, Array(4).fill(['Yes', 'Off']).flat())
+  const NO = ['No', 'false', '0', '', ' nein ', 'Non', 'nej', 'FALSCH', 'aus', '0,00', '–']
+  const states = NO.flatMap(no =>
+    ['x', no].map(news => {
+      fill({ news })
+      return storedIn('news')
+    })
+  )
+  assert.deepEqual(
+    states,
+    NO.flatMap(() => ['Yes', 'Off'])
+  )
+})
+
+const TICKS: [entries: string, states: string[], answer: string, stored: string][] = [
+  // The state is a mere number where the export value has a name.
+  ['/Opt[(Ja)]', ['0'], '0', 'Off'],
+  ['/Opt[(Ja)]', ['0'], 'ja', '0'],
+  ['', ['Nein'], 'nein', 'Nein'],
+  ['/Ff 49152', ['Ja', 'Nein'], 'nein', 'Nein'],
+  ['/Ff 49152/Opt[(ja)(nein)]', ['0', '1'], 'Nein', '1'],
+  ['/Ff 49152', ['Ja', 'Nein'], 'non', 'Off']
+]
+test('a button whose own value is the answer counts before any yes or no', () => {
+  for (const [entries, states, answer, stored] of TICKS) {
+    const kids = states.map((_, i) => `${5 + i} 0 R`).join(' ')
+    docs.open(
+      'doc',
+      fileOf([
+        '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Annots[${kids}]>>`,
+        `<</FT/Btn/T(b)${entries}/Kids[${kids}]>>`,
+        ...states.map(
+          state =>
+            `<</Subtype/Widget/Parent 4 0 R/Rect[9 9 29 29]/AS/Off/AP<</N<</${state} 9 0 R/Off 9 0 R>>>>>>`
+        )
+      ])
+    )
+    fill({ b: answer })
+    assert.equal(storedIn('b') || 'Off', stored, `${answer} in ${states} ${entries}`)
+  }
 })
 
 test('one radio button of a group is on, or none; it is chosen by state or by export value', () => {
