@@ -5,7 +5,8 @@ import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type CjkCode, installedCjkFont } from './fonts/cjk-fonts'
 import type { Handlers } from './handlers'
-import { tempFolder, userPath } from './this-run'
+import { tempFolder } from './run-folders'
+import { userPath } from './this-run'
 
 const FOLDERS: Record<string, () => string> = {
   bundle: () => join(dirname(fileURLToPath(import.meta.url)), '..', 'bundle'),

@@ -5,11 +5,11 @@ import { mendSaves } from './files/save-file'
 import { inbox } from './inbox'
 import { beginJob, jobHandlers } from './job'
 import { logLine } from './log'
-import { findTempFolder, hasRoom, removeLeftFolders } from './run-folders'
+import { findTempFolder, hasRoom, keepTempApart, removeLeftFolders } from './run-folders'
 import { type Answer, startRuntime } from './runtime'
 import type { Start } from './single-instance'
 import { writeMenuEntry } from './system/desktop-entry'
-import { keepTempApart, thisRun, userPath } from './this-run'
+import { thisRun, userPath } from './this-run'
 import { createJobWindow, createWindow, firstWindow } from './windows'
 
 /** When the window has shown its first page. */

@@ -2,7 +2,6 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
-import { removeAtExit, runFolder } from './run-folders'
 
 interface ThisRun {
   /** Automation mode: several copies side by side, and no dialog that waits for somebody. */
@@ -49,17 +48,6 @@ export function userFolder(...parts: string[]): string {
     throw new Error(`Vellumora could not make its folder ${folder}.`, { cause })
   }
   return folder
-}
-
-let ownTemp = ''
-
-/** The folder for temporary files. */
-export const tempFolder = (): string => ownTemp || userFolder('temp')
-
-/** Until this run ends, its temporary files lie apart: every start with a window empties the common folder. */
-export function keepTempApart(): void {
-  ownTemp = runFolder('job')
-  removeAtExit(ownTemp)
 }
 
 export function isFolder(path: string): boolean {

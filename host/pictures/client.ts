@@ -1,7 +1,6 @@
 // Asks the picture service for pages, and starts it when nobody answers.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { lstatSync } from 'node:fs'
 import { connect, type Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
@@ -36,11 +35,6 @@ async function tryConnect(): Promise<Socket | null> {
     await once(socket, 'connect')
   } catch {
     return null
-  }
-  // The folder for temporary files is everybody's: a stranger may wait there for this user's files.
-  if (process.getuid && lstatSync(pipe).uid !== process.getuid()) {
-    socket.destroy()
-    throw new Error(`Another program is using ${pipe}.`)
   }
   return socket
 }

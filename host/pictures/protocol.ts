@@ -1,6 +1,8 @@
 // What the file manager's side and the picture service say to each other, in little-endian binary records.
-import { tmpdir, userInfo } from 'node:os'
+import { userInfo } from 'node:os'
 import { join } from 'node:path'
+import { isPrivate } from '../run-folders'
+import { userFolder } from '../this-run'
 
 export interface PictureRequest {
   version: number
@@ -40,11 +42,13 @@ const REQUEST_BYTES = 40
 export const REPLY_BYTES = 16
 const MOST_FILE_BYTES = 2 ** 31
 
-/** Where the service of this user listens. */
+/** Where the service of this user listens: files are sent there, so nobody else may wait in its place. */
 export function pipeName(): string {
-  const name = `ellumora-shell-${userInfo().username}`
-  if (process.platform === 'win32') return `\\\\.\\pipe\\V${name}`
-  return process.env.VELLUMORA_SHELL_PIPE || join(tmpdir(), `v${name}.sock`)
+  const { VELLUMORA_SHELL_PIPE, XDG_RUNTIME_DIR = '' } = process.env
+  if (process.platform === 'win32') return `\\\\.\\pipe\\Vellumora-shell-${userInfo().username}`
+  // A socket's path has room for 107 bytes, which only the user's own runtime folder is sure to leave.
+  const folder = () => (isPrivate(XDG_RUNTIME_DIR) ? XDG_RUNTIME_DIR : userFolder())
+  return VELLUMORA_SHELL_PIPE || join(folder(), 'vellumora-shell.sock')
 }
 
 /** The record that goes before the file's bytes. */

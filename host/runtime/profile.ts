@@ -2,6 +2,7 @@
 import { execFileSync } from 'node:child_process'
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -13,7 +14,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { addressedFile } from '../addresses'
-import { hasRoom, removeAtExit, runFolder } from '../run-folders'
+import { hasRoom, isPrivate, removeAtExit, runFolder } from '../run-folders'
 import { isRunning } from '../system/tools'
 
 /** What people type belongs to their documents: the browser neither offers to keep it nor looks it up. */
@@ -91,6 +92,8 @@ function endLeftBrowser(profile: string): void {
 export function removeSocket(profile: string): void {
   try {
     const folder = dirname(readlinkSync(join(profile, 'SingletonSocket')))
+    // By now, another user may have put a folder or a link of that name there.
+    if (lstatSync(folder).isSymbolicLink() || !isPrivate(folder)) return
     for (const name of ['SingletonSocket', 'SingletonCookie'])
       rmSync(join(folder, name), { force: true })
     rmdirSync(folder)

@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url'
 import type { OfficeConversion } from '../contract'
 import type { Handlers } from '../handlers'
 import { stoppable } from '../requests'
-import { tempFolder } from '../this-run'
+import { tempFolder } from '../run-folders'
 import { ps, psq, runTool, type ToolError } from './tools'
 
 const SOFFICE_LIMIT_MS = 4 * 60_000

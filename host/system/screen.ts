@@ -9,7 +9,7 @@ import zlib from 'node:zlib'
 import { writePng } from '../../common/png'
 import type { Handlers } from '../handlers'
 import { askingWindow } from '../requests'
-import { tempFolder } from '../this-run'
+import { tempFolder } from '../run-folders'
 import { viewOf } from '../windows'
 import { ps, psq, runTool } from './tools'
 
