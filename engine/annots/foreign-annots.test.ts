@@ -45,6 +45,7 @@ function colorAt(id: string, { x, y }: Point): number[] {
 }
 
 const WHITE = [255, 255, 255]
+const YELLOW = [255, 255, 0]
 const SLANTED = [20, 40, 40, 60, 40, 20, 60, 40]
 
 for (const [rotate, dx, dy] of [
@@ -248,6 +249,32 @@ for (const entries of [
       [colorAt(id, { x: 130, y: 60 }), colorAt(id, { x: 40, y: 160 })],
       [[255, 255, 0], WHITE]
     )
+  })
+
+/** The corners of a piece of text as programs write them: upper left is 0, upper right 1, lower left 2. */
+const ORDERS = {
+  'row by row': [0, 1, 2, 3],
+  'as the standard says': [2, 3, 1, 0],
+  'from the bottom': [2, 3, 0, 1],
+  clockwise: [0, 1, 3, 2],
+  'from right to left': [1, 0, 3, 2],
+  'from the left edge': [0, 2, 3, 1]
+}
+for (const [name, order] of Object.entries(ORDERS))
+  test(`markup with corners ${name} shows, and stays a line under its text in another color`, async () => {
+    const corners = [
+      [100, 150],
+      [160, 150],
+      [100, 130.5],
+      [160, 130.5]
+    ]
+    const QuadPoints = order.flatMap(at => corners[at])
+    const marks = ['Highlight', 'Underline'].map(Subtype => ({ Subtype, AP: undefined, QuadPoints }))
+    const id = await open(() => marks.map((mark, i) => ({ ...mark, C: i ? [1, 0, 0] : [1, 1, 0] })))
+    const [middle, below] = [60, 68].map(y => ({ x: 130, y }))
+    assert.deepEqual([colorAt(id, middle), colorAt(id, below)], [YELLOW, [255, 0, 0]])
+    change(id, 1, { strokeColor: '#00ff00', color: '#00ff00' })
+    assert.deepEqual([colorAt(id, middle), colorAt(id, below)], [YELLOW, [0, 255, 0]])
   })
 
 /** What only /Rect, the points or the fonts of other readers show. */

@@ -7,7 +7,8 @@ import {
   LINE,
   POLYGON,
   POLYLINE,
-  SQUARE
+  SQUARE,
+  TEXT_MARKUP
 } from '../../common/annot-subtypes'
 import type { PdfEngine } from '../pdf-engine'
 import type { Annot } from '../types'
@@ -39,8 +40,14 @@ export function storeAppearance(engine: PdfEngine, place: AnnotPlace, ptr: numbe
     new OpenAnnot(engine, place.geometry, ptr).border = { style, width, dashes }
 }
 
-/** PDFium loses text beyond Latin, some dashes, and lines that a wrong /Rect doesn't hold. */
-const NOT_BY_PDFIUM = new Set([FREE_TEXT, LINE, POLYLINE, POLYGON, INK, SQUARE, CIRCLE])
+/**
+ * PDFium loses text beyond Latin, some dashes, lines that a wrong /Rect doesn't hold, and markup whose corners
+ * it takes for others.
+ */
+const NOT_BY_PDFIUM = new Set([
+  ...[FREE_TEXT, LINE, POLYLINE, POLYGON, INK, SQUARE, CIRCLE],
+  ...TEXT_MARKUP
+])
 
 /** Draws what PDFium wouldn't display as it is. None of this is saved: no change has touched it. */
 export function showBareAnnots(engine: PdfEngine, place: AnnotPlace, annots: number[]): void {

@@ -9,6 +9,7 @@ import type { Bounds } from '../polygons'
 import type { Annot, EngineRect, PageBox, PageGeometry, Point } from '../types'
 import {
   type Quad,
+  quadAlongText,
   shownBounds,
   shownPoint,
   shownRect,
@@ -258,7 +259,9 @@ export class OpenAnnot {
     const count = m.FPDFAnnot_CountAttachmentPoints(this.ptr)
     return Array.from({ length: count }, (_, at) =>
       this.points(4, ptr => m.FPDFAnnot_GetAttachmentPoints(this.ptr, at, ptr))
-    ).filter((points): points is Quad => points.length === 4)
+    )
+      .filter((points): points is Quad => points.length === 4)
+      .map(quadAlongText)
   }
 
   /** PDFium can't remove any, so there must not be fewer than before. */

@@ -8,6 +8,31 @@ import type { EngineRect, PageGeometry, Point } from '../types'
 /** Upper left, upper right, lower left and lower right corner, along the text that it marks. */
 export type Quad = [Point, Point, Point, Point]
 
+/** How much taller than long a piece of text may be: a single letter is. */
+const NARROWEST = 2
+
+/**
+ * The corners in whatever order a file has them. ISO 32000-1, 12.5.6.10 wants them counterclockwise, most
+ * readers take them row by row, and scripts write either from the top or from the bottom, or to the left. All
+ * of them begin with an edge along the text; which side is up can be seen.
+ */
+export function quadAlongText(given: Quad): Quad {
+  const [a, b, ...rest] = given
+  const isCircular = dot(between(a, b), between(rest[0], rest[1])) < 0
+  const [c, d] = isCircular ? rest.toReversed() : rest
+  const [along, down] = [between(a, b), between(a, c)]
+  const isUpright = Math.abs(along.y) > Math.abs(along.x) && Math.abs(down.x) > Math.abs(down.y)
+  // Some begin with the left or the right edge of a level line.
+  if (isUpright && Math.hypot(down.x, down.y) > NARROWEST * Math.hypot(along.x, along.y))
+    return quadAlongText([a, c, b, d])
+  // On the page as it shows, y grows downwards.
+  if (along.x * down.y - along.y * down.x >= 0) return [a, b, c, d]
+  return along.x < -Math.abs(along.y) ? [b, a, d, c] : [c, d, a, b]
+}
+
+const between = (from: Point, to: Point): Point => ({ x: to.x - from.x, y: to.y - from.y })
+const dot = (a: Point, b: Point) => a.x * b.x + a.y * b.y
+
 export function storedPoint(geometry: PageGeometry, { x, y }: Point): Spot {
   return pageToPdf(geometry, x, y)
 }

@@ -14,7 +14,7 @@ const MOST_WAVES = 2000
 export function drawMarkup(annot: DrawnAnnot): Appearance {
   const { type, segmentRects = [], strokeColor = annot.color } = annot
   const given = annot.quads ?? segmentRects.map(cornersOf)
-  const quads = given.length ? given.map(alongText) : [cornersOf(annot.rect)]
+  const quads = given.length ? given : [cornersOf(annot.rect)]
   const lines = quads.map(quad => lineOver(type, quad))
   // Readers clip an appearance to /Rect, and some programs mark no more than the line itself.
   const rect = rectAround(quads.flat(), quads.some(isThin) ? LINE_WIDTH / 2 : 0)
@@ -35,13 +35,6 @@ export function drawMarkup(annot: DrawnAnnot): Appearance {
 const isThin = ([upperLeft, , lowerLeft]: Quad) => distance(upperLeft, lowerLeft) < 2 * LINE_WIDTH
 
 const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
-
-/** ISO 32000-1, 12.5.6.10 has the corners counterclockwise from the lower left; few files do. */
-function alongText(quad: Quad): Quad {
-  const [a, b, c, d] = quad
-  const isCounterclockwise = (b.x - a.x) * (d.x - c.x) + (b.y - a.y) * (d.y - c.y) < 0
-  return isCounterclockwise ? [d, c, a, b] : quad
-}
 
 /** What is painted for one piece of a line of text. */
 function lineOver(type: number, quad: Quad): Point[] {
