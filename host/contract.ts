@@ -389,6 +389,8 @@ export interface HostRequests {
   saveDialog(options: FileDialogOptions): string | null
   readFile(path: string): Uint8Array
   writeFile(path: string, bytes: Uint8Array, options?: WriteOptions): true
+  /** The copy gets the owner and the permissions of its original, and replaces what has its name. */
+  copyFile(from: string, to: string): true
   /** Replaces no file: a name that is taken gets a number, "a (2).pdf". Answers the file's path. */
   writeNewFile(folder: string, name: string, bytes: Uint8Array): string
   /** The same for many files, each made of ranges of the bytes. */

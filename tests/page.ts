@@ -106,6 +106,10 @@ export function startPage(): TestHost {
       files.set(path, bytes.slice())
       return true
     },
+    copyFile: (from, to) => {
+      files.set(to, files.get(from)!.slice())
+      return true
+    },
     writeNewFile: (folder, name, bytes) => {
       const { name: stem, ext } = parse(name)
       let path = `${folder}/${name}`

@@ -11,7 +11,7 @@ import { userPath } from '../this-run'
 import { askDisk, farPlaceOf, mayHang } from './places'
 import { statOf } from './replacing'
 import { saveApart } from './save-apart'
-import { type Bytes, saveFile, saveNewFile, saveNewFiles } from './save-file'
+import { type Bytes, saveCopy, saveFile, saveNewFile, saveNewFiles } from './save-file'
 
 /** The path itself when a page may use it; otherwise it fails. */
 export function realPath(path: unknown, platform = process.platform): string {
@@ -162,6 +162,10 @@ export const fileHandlers = {
     const save = mayHang(realPath(path)) ? saveApart : saveFile
     if (key) await intoFolder(stoppable(key, signal => save(path, bytes, { signal, replaces })))
     else await intoFolder(save(path, bytes))
+    return true
+  },
+  async copyFile(from, to): Promise<true> {
+    await askDisk(realPath(to), () => saveCopy(realPath(from), to))
     return true
   },
   writeNewFile: (folder: string, name: string, bytes: Bytes) =>

@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import {
   chmodSync,
   existsSync,
+  lchownSync,
   lstatSync,
   mkdirSync,
   readdirSync,
@@ -17,7 +18,7 @@ import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import { testFolder } from '../testing'
 import { statOf } from './replacing'
-import { mendSaves, saveFile, saveNewFile } from './save-file'
+import { mendSaves, saveCopy, saveFile, saveNewFile } from './save-file'
 
 const [, , role, childTarget] = process.argv
 
@@ -140,6 +141,35 @@ function tests() {
     symlinkSync('gone.pdf', link)
     await saveFile(link, Buffer.from('new'))
     assert.equal(readFileSync(join(folder, 'gone.pdf'), 'utf8'), 'new')
+  })
+
+  test("another user's link in a shared folder leads no save to a file", posix, async t => {
+    if (process.getuid?.()) return t.skip('only root can make a link of another user')
+    const path = oldFile('victim')
+    const shared = join(folder, 'everybody')
+    mkdirSync(shared)
+    chmodSync(shared, 0o1777)
+    const link = join(shared, 'report.pdf')
+    symlinkSync(path, link)
+    await saveFile(link, Buffer.from('own'))
+    lchownSync(link, 65534, 65534)
+    await assert.rejects(saveFile(link, Buffer.from('new')), /Another user/)
+    await saveCopy(path, link)
+    writeFileSync(link, 'copy')
+    assert.equal(readFileSync(path, 'utf8'), 'own')
+  })
+
+  test('a copy has the permissions of its original', posix, async () => {
+    const path = oldFile('copied')
+    const copy = join(dirname(path), 'copy.pdf')
+    writeFileSync(copy, 'older')
+    for (const mode of [0o600, 0o664]) {
+      chmodSync(path, mode)
+      await saveCopy(path, copy)
+      assert.equal(statSync(copy).mode & 0o777, mode)
+    }
+    assert.equal(readFileSync(copy, 'utf8'), 'old')
+    assert.deepEqual(readdirSync(dirname(path)), ['a.pdf', 'copy.pdf'])
   })
 
   test('links that lead in a circle are refused', posix, async () => {

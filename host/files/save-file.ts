@@ -7,6 +7,7 @@ import {
   constants,
   type FileHandle,
   link,
+  lstat,
   open,
   readdir,
   readFile,
@@ -14,6 +15,7 @@ import {
   realpath,
   rename,
   rm,
+  stat,
   writeFile
 } from 'node:fs/promises'
 import { basename, dirname, join, parse, resolve } from 'node:path'
@@ -99,6 +101,21 @@ export async function saveNewFiles(folder: string, files: NewFile[]): Promise<st
     if (save.status === 'rejected') throw save.reason
     return save.value
   })
+}
+
+/** Copies a file with its owner and permissions. What has the copy's name is replaced, be it a link. */
+export async function saveCopy(from: string, to: string): Promise<void> {
+  const sibling = siblingOf(to)
+  const forget = await note([sibling])
+  try {
+    const like = await stat(from)
+    const file = await open(sibling, 'wx', 0o600)
+    await mustHold(sibling, await fill(file, createReadStream(from), like))
+    await rename(sibling, to)
+  } finally {
+    await rm(sibling, { force: true })
+    await forget()
+  }
 }
 
 export async function saveNewFile(folder: string, name: string, bytes: Bytes): Promise<string> {
@@ -212,10 +229,7 @@ async function fill(file: FileHandle, bytes: Bytes, like?: Stats | null): Promis
   const sum = new Sum()
   try {
     if (like) {
-      const { uid, gid } = await file.stat()
-      // Only the system's administrator may give files away.
-      if (uid !== like.uid || gid !== like.gid) await file.chown(like.uid, like.gid).catch(() => {})
-      await file.chmod(like.mode & 0o777)
+      await giveRights(file, like)
     }
     if (bytes instanceof Uint8Array) {
       await file.writeFile(bytes)
@@ -232,16 +246,38 @@ async function fill(file: FileHandle, bytes: Bytes, like?: Stats | null): Promis
   }
 }
 
-/** Where a path leads: a link stays a link, and the file that it names is written. */
-async function followLinks(path: string): Promise<string> {
-  try {
-    return await realpath(path)
-  } catch (error) {
-    // Links that lead in a circle name no file, but one to a file that is gone brings it back.
-    const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT'
-    const link = isGone ? await readlink(path).catch(() => null) : null
-    return link === null ? path : followLinks(resolve(dirname(path), link))
-  }
+async function giveRights(file: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
+  const own = await file.stat()
+  // Only the system's administrator may give files away, but everybody to the groups that they are in.
+  if (uid !== own.uid) await file.chown(uid, gid).catch(() => {})
+  if (gid !== own.gid) await file.chown(-1, gid).catch(() => {})
+  const hasGroup = (await file.stat()).gid === gid
+  // What the one group may do is nothing to another.
+  await file.chmod(hasGroup ? mode & 0o777 : mode & 0o707)
+}
+
+const PLANTED = 'Another user has put a link there, to another file. Save under a different name.'
+/** More than that lead in a circle, which names no file. */
+const MOST_LINKS = 40
+
+/** Where a path leads: a link stays a link, and the file that it names is written, or made if it is gone. */
+async function followLinks(path: string, links = 0): Promise<string> {
+  const entry = await lstat(path).catch(() => null)
+  if (!entry?.isSymbolicLink()) return realpath(path).catch(() => path)
+  if (links > MOST_LINKS) return path
+  const folder = await realpath(dirname(path))
+  if (await isPlanted(entry, folder)) throw new Error(PLANTED)
+  return followLinks(resolve(folder, await readlink(path)), links + 1)
+}
+
+/**
+ * In a folder where everybody can write, such as that for temporary files, another user's link would have
+ * the save overwrite a file of this user's. Most systems refuse to open such links, but not to read them.
+ */
+async function isPlanted(link: Stats, folder: string): Promise<boolean> {
+  const { mode, uid } = await stat(folder)
+  const isShared = (mode & 0o1002) === 0o1002
+  return isShared && link.uid !== uid && link.uid !== process.getuid?.()
 }
 
 // A folder may refuse new files and yet hold a file that can be written. Then the bytes must go

@@ -22,6 +22,13 @@ test('settings of several windows add up; a nested record is replaced whole', ()
   assert.deepEqual(storeHandlers.settings(), merged)
 })
 
+test('settings that an editor has saved with a byte-order mark are read', () => {
+  for (const encoding of ['utf8', 'utf16le'] as const) {
+    writeFileSync(userPath('settings.json'), '\ufeff{"author": "Zoë"}', encoding)
+    assert.deepEqual(storeHandlers.settings(), { author: 'Zoë' })
+  }
+})
+
 test('unreadable settings count as empty, and are kept', () => {
   const texts = ['{"theme": "da', 'null', '[]', '7']
   for (const text of texts) {

@@ -12,6 +12,7 @@ import {
 import { access } from 'node:fs/promises'
 import { basename, dirname, join, parse, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { decodeText } from '../../common/text-decoding'
 import type { DigitalIdEntry, IdMeta, RecentEntry, RecentExtra, StoredSettings } from '../contract'
 import type { Handlers } from '../handlers'
 import { fileBytes } from '../runtime/bytes'
@@ -23,7 +24,7 @@ import { saveFile } from './save-file'
 /** A store's value. One that is missing counts as empty, and so does one that nobody can read. */
 export function readJSON<Value>(path: string, empty: Value): Value {
   try {
-    const value = JSON.parse(readFileSync(path, 'utf8'))
+    const value = JSON.parse(decodeText(readFileSync(path)))
     const record = typeof value === 'object' && value !== null
     if (record && Array.isArray(value) === Array.isArray(empty)) return value
   } catch (error) {

@@ -1,4 +1,5 @@
 // The route from each kind of file to a PDF. Nothing here asks or shows anything: failures are thrown.
+import { decodeHtml, decodeText } from '../../../common/text-decoding'
 import { isQuiet, Refusal } from '../../core/errors'
 import { writeNew } from '../../core/files/results'
 import type { Job } from '../../core/job'
@@ -7,7 +8,6 @@ import { markdownToHtml } from './markdown'
 import { csvToPdf, htmlToPdf, lacksPictures, textToPdf } from './markup'
 import { docxToPdf, officeToPdf } from './office'
 import { imagesToPdf } from './pictures-to-pdf'
-import { decodeHtml, decodeText } from './text-decoding'
 
 interface ConvertOptions {
   /** The file's bytes, when they have been read already. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
 import { strToU8, zipSync } from 'fflate'
+import { decodeHtml } from '../../../common/text-decoding'
 import { startPage } from '../../../tests/page'
 import { makeJpeg } from '../../../tests/picture-files'
 import { scannedPdf } from '../../../tests/scanned'
@@ -14,7 +15,6 @@ import { parseEml } from './mail'
 import { markdownToHtml } from './markdown'
 import { SCAN_PRESETS } from './scan-settings'
 import { afterScan, scanToPdf } from './scanning'
-import { decodeHtml } from './text-decoding'
 
 const { files, bridge } = startPage()
 isCertLocked.answer(() => false)

@@ -1,7 +1,7 @@
 // The copy of a file's earlier state that saving keeps beside it, when the settings ask for one.
 import { app } from '../app'
 import { attempt } from '../job'
-import { basename, fileBytes } from '../util'
+import { basename } from '../util'
 import { velm } from '../velm'
 
 const backupOf = (path: string) => `${path.replace(/\.pdf$/i, '')} (backup).pdf`
@@ -12,7 +12,7 @@ export const isBackup = (path: string) => path.endsWith(' (backup).pdf')
 export async function backUp(path: string): Promise<void> {
   try {
     if (!app.settings.backupOnSave || !(await velm.exists(path))) return
-    await velm.writeFile(backupOf(path), await fileBytes(path))
+    await velm.copyFile(path, backupOf(path))
   } catch (failure) {
     console.warn('No backup copy was made.', failure)
   }

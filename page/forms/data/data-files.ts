@@ -1,5 +1,6 @@
 // A form's answers as XFDF, FDF, JSON, CSV and tab-separated text. The engine reads FDF.
 import type { FieldValue } from '../../../common/forms/form-types'
+import { decodeText } from '../../../common/text-decoding'
 import { escapeXml, escapeXmlData } from '../../../common/xml'
 import {
   childrenNamed,
@@ -9,7 +10,6 @@ import {
   textIn,
   type XmlElement
 } from '../../../common/xml-reader'
-import { decodeText } from '../../convert/create/text-decoding'
 import type { Engine } from '../../core/document/engine-client'
 import { isRecord } from '../../core/settings-checks'
 import { parseCsv, separatedText, withoutFormulaGuard } from '../../core/tables/csv'

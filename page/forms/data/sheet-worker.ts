@@ -1,5 +1,5 @@
 // The worker that parses a spreadsheet: a large workbook takes seconds.
-import { decodeText } from '../../convert/create/text-decoding'
+import { decodeText } from '../../../common/text-decoding'
 import { parseCsv, withoutFormulaGuard } from '../../core/tables/csv'
 import { parseXlsx } from '../../core/tables/xlsx-reader'
 import { serveTasks } from '../../core/task-server'

@@ -1,4 +1,5 @@
 // Moving the settings to another computer, and putting them back to how they were at first.
+import { decodeText } from '../../../common/text-decoding'
 import { app, type Settings } from '../../core/app'
 import { attempt } from '../../core/job'
 import { defaultSettings } from '../../core/settings'
@@ -33,7 +34,7 @@ export const importSettings = () =>
   attempt(async () => {
     const [path] = await velm.openDialog({ title: 'Import settings', filters: FILTERS })
     if (!path) return
-    const settings = readSettings(new TextDecoder().decode(await velm.readFile(path)))
+    const settings = readSettings(decodeText(await velm.readFile(path)))
     const text = [
       'Your options, stamps, saved signatures, recipes and toolbar are replaced with the ones in the file. Recent files and digital IDs stay.',
       ...warnings(settings)

@@ -1,4 +1,5 @@
 // The interface's language: the English template for translators, and the tables that they made.
+import { decodeText } from '../../../common/text-decoding'
 import { appUrl } from '../../core/addresses'
 import { app } from '../../core/app'
 import { CMDS, type CommandDef } from '../../core/commands'
@@ -94,7 +95,7 @@ export async function addTranslation(path: string): Promise<string> {
 
 async function readTable(path: string): Promise<WordTable> {
   // The decoder drops the byte order mark that some editors write.
-  const table = JSON.parse(new TextDecoder().decode(await velm.readFile(path)))
+  const table = JSON.parse(decodeText(await velm.readFile(path)))
   const isRecord = (value: unknown) =>
     typeof value === 'object' && value !== null && !Array.isArray(value)
   if (!isRecord(table) || !isRecord(table.commands))
