@@ -408,6 +408,8 @@ export interface HostRequests {
   setSettings(patch: StoredSettings): StoredSettings
   /** Settings, lists and the like that nobody could read, each told once: where they are kept. */
   unreadableStores(): string[]
+  /** Whether settings, recovery copies and the like can be written. */
+  keepsData(): boolean
   recent(): RecentEntry[]
   addRecent(path: string, extra?: RecentExtra): true
   updateRecent(path: string, extra: RecentExtra): true

@@ -45,7 +45,8 @@ export function userFolder(...parts: string[]): string {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
   } catch (cause) {
-    throw new Error(`Vellumora could not make its folder ${folder}.`, { cause })
+    const reason = 'The disk may be full or read-only, or that place belong to somebody else.'
+    throw new Error(`Vellumora could not make its folder ${folder}. ${reason}`, { cause })
   }
   return folder
 }

@@ -15,6 +15,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { decodeText } from '../../common/text-decoding'
 import type { DigitalIdEntry, IdMeta, RecentEntry, RecentExtra, StoredSettings } from '../contract'
 import type { Handlers } from '../handlers'
+import { hasRoom } from '../run-folders'
 import { fileBytes } from '../runtime/bytes'
 import { ps, psq } from '../system/tools'
 import { userFolder, userPath } from '../this-run'
@@ -193,6 +194,7 @@ function freeIdPath(name: string): string {
 export const storeHandlers = {
   settings: readSettings,
   unreadableStores: () => unreadable.splice(0),
+  keepsData: () => hasRoom(userPath()),
   recent,
   addRecent,
   updateRecent,

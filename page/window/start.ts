@@ -69,6 +69,7 @@ export async function startApp(): Promise<void> {
     offerRecovery().then(welcome, welcome)
   }
   void tellUnreadableStores()
+  void tellNothingIsKept()
   await automated
   Object.assign(window, { __vellumoraStarted: true })
 }
@@ -110,6 +111,13 @@ async function tellUnreadableStores(): Promise<void> {
     const text = `Vellumora could not read its file ${name} and starts it anew. The old one is kept as ${basename(path)}.`
     app.toast(text, 'error', show, 15_000)
   }
+}
+
+/** Else people would count on copies of their unsaved work that nobody makes. */
+async function tellNothingIsKept(): Promise<void> {
+  if ((await velm.keepsData()) || (await velm.windowCount()) > 1) return
+  const text = `Vellumora cannot write to its folder ${app.info.userData}. Until it can, your settings and recent files are forgotten when you close it, and there are no copies of unsaved work. The disk may be full or read-only, or the folder belong to somebody else.`
+  app.toast(text, 'error', undefined, 20_000)
 }
 
 async function reopenSession(): Promise<void> {
