@@ -15,6 +15,8 @@ const pageArea = (id: string, orientation: string, h: number) =>
 interface XfaOptions {
   /** What the data's root element holds; without it the form has no datasets packet. */
   data?: string
+  /** What the form says of the countries it is for. */
+  locales?: string
   /** All packets are one stream. */
   single?: boolean
   /** The entries of an ordinary field. With one, the form doesn't build its own pages. */
@@ -22,11 +24,17 @@ interface XfaOptions {
 }
 
 /** Its root subform is "form1"; it has the page areas "Upright" and "Wide". */
-export function xfaPdf(body: string, { data, single, widget }: XfaOptions = {}): Uint8Array {
+export function xfaPdf(
+  body: string,
+  { data, locales, single, widget }: XfaOptions = {}
+): Uint8Array {
   const areas = pageArea('Upright', 'portrait', 720) + pageArea('Wide', 'landscape', 540)
   const packets = Object.entries({
     preamble: '<xdp:xdp xmlns:xdp="http://ns.adobe.com/xdp/">',
     template: `<template xmlns="http://www.xfa.org/schema/xfa-template/3.3/"><subform name="form1" layout="tb"><pageSet>${areas}</pageSet>${body}</subform></template>`,
+    ...(locales && {
+      localeSet: `<localeSet xmlns="http://www.xfa.org/schema/xfa-locale-set/2.7/">${locales}</localeSet>`
+    }),
     ...(data !== undefined && {
       datasets: `<xfa:datasets xmlns:xfa="http://www.xfa.org/schema/xfa-data/1.0/"><xfa:data><form1>${data}</form1></xfa:data></xfa:datasets>`
     }),

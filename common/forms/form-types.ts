@@ -1,4 +1,5 @@
 // What page and engine tell each other about an interactive form (ISO 32000-1, 12.7).
+import type { XfaFormat } from './xfa/values'
 
 /** Field flags (/Ff), tables 221, 226, 228 and 230. */
 export const FIELD_FLAGS = {
@@ -185,6 +186,13 @@ export interface NewField extends FieldChanges {
 /** Whether a list of names takes in this field: a name also stands for the fields below it. */
 export const isAmong = (name: string, names: string[]): boolean =>
   names.some(other => name === other || name.startsWith(`${other}.`))
+
+/** What the data of an XFA form hold for a field, where the renderer doesn't tell it as it stands. */
+export interface XfaStored {
+  value: string
+  /** Of a field that holds more than text. */
+  format?: XfaFormat
+}
 
 /** The answer to a field of an XFA form. */
 export interface XfaAnswer {

@@ -1,6 +1,7 @@
 // Writes answers into the data of an XFA form, as an incremental update that changes nothing else.
 import { FIELD } from '../../common/annot-subtypes'
-import type { FieldValue, XfaAnswer } from '../../common/forms/form-types'
+import type { FieldValue, XfaAnswer, XfaStored } from '../../common/forms/form-types'
+import { answerInData, readAnswer, type XfaFormat } from '../../common/forms/xfa/values'
 import { writeXml } from '../../common/xml'
 import {
   childrenNamed,
@@ -16,6 +17,7 @@ import { editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import type { OpenDocument } from '../open-document'
 import { type Binding, bindingOf, isXmlName, type TemplateNode, templateRoot } from './xfa-binding'
+import { controlOf, formatsIn } from './xfa-formats'
 import { readDatasets, readTemplate, writeDatasets } from './xfa-packets'
 
 /**
@@ -121,9 +123,12 @@ class XfaData {
 }
 
 function isMultiSelect({ element }: TemplateNode): boolean {
-  const [list] = childrenNamed(childrenNamed(element, 'ui')[0], 'choiceList')
-  return list?.attributes.get('open') === 'multiSelect'
+  const control = controlOf(element)
+  return control?.attributes.get('open') === 'multiSelect'
 }
+
+const isNumericEdit = ({ element }: TemplateNode) =>
+  localName(controlOf(element) ?? element) === 'numericEdit'
 
 /**
  * For a form that builds its own pages. It takes the untouched answers too, because a form that has
@@ -154,20 +159,37 @@ export function unboundXfaAnswers(doc: OpenDocument): Map<string, string> {
   return new Map(answers.map(answer => [answer.attributes.get('path') ?? '', textIn(answer)]))
 }
 
-/** The answers to these lists, which the renderer doesn't tell when there are several choices. */
-export function xfaChoices(doc: OpenDocument, paths: string[]): Map<string, string> {
-  const data = XfaData.of(readableFile(doc))
+/**
+ * Of these fields, those whose answers the renderer doesn't tell: it knows only one choice of a list, and of
+ * "1,234.50" only the 1.
+ */
+export function xfaStored(doc: OpenDocument, paths: string[]): Map<string, XfaStored> {
+  const file = readableFile(doc)
+  const data = XfaData.of(file)
+  const formatOf = data && formatsIn(file)
   return new Map(
-    paths.flatMap(path => {
+    paths.flatMap((path): [string, XfaStored][] => {
       const binding = data && bindingOf(data.root, path, true)
-      return binding?.steps ? [[path, data!.answerTo(binding)]] : []
+      if (!binding) return []
+      const format = formatOf!(binding.node)
+      const isKnown = format || isNumericEdit(binding.node) || isMultiSelect(binding.node)
+      return isKnown ? [[path, { value: data!.answerTo(binding), format }]] : []
     })
   )
 }
 
-/** The template has its own words for on and off. */
-function dataValue(file: EditedFile, field: Field, { element }: TemplateNode): FieldValue {
+/** The template has its own words for on and off, and the data their own form for numbers and dates. */
+function dataValue(
+  file: EditedFile,
+  field: Field,
+  { element }: TemplateNode,
+  format?: XfaFormat
+): FieldValue {
   const value = storedValue(file, field)
+  if (format && typeof value === 'string') {
+    const answer = readAnswer(format, value)
+    return 'raw' in answer ? answerInData(format, answer.raw) : value
+  }
   if (!isToggle(field)) return value
   const itemsOf = (button: XmlElement) =>
     childrenNamed(button, 'items').flatMap(childrenOf).map(textIn)
@@ -188,9 +210,11 @@ export function copyAnswersToXfa(doc: OpenDocument, names: string[]): void {
   fillForm(doc, ({ file, fields }) => {
     const data = XfaData.of(file)
     if (!data) return
+    const formatOf = formatsIn(file)
     for (const field of names.flatMap(name => fields.get(name) ?? [])) {
       const binding = bindingOf(data.root, field.name, false)
-      if (binding) data.put(binding, dataValue(file, field, binding.node), true)
+      if (binding)
+        data.put(binding, dataValue(file, field, binding.node, formatOf(binding.node)), true)
     }
     data.write()
   })

@@ -17,6 +17,8 @@ export interface TemplateNode {
   /** Which of the data nodes of its name it takes. */
   dataIndex: number
   isHidden: boolean
+  /** Such as "de_DE"; "" where the form names none. */
+  locale: string
   /** None for what holds a value. */
   children?: TemplateNode[]
 }
@@ -31,20 +33,27 @@ const BINDABLE = ['subform', 'field', 'exclGroup']
 /** These, like all that has no name, make no level in names and data. */
 const TRANSPARENT = ['subformSet', 'area', 'pageSet', 'pageArea']
 
+/** What a container hands down to all that is in it. */
+type Inherited = Pick<TemplateNode, 'isHidden' | 'locale'>
+
 /** `taken` counts the nodes of each name that are bound within the same data group. */
-function nodesIn(parent: XmlElement, taken: Map<string, number>, hidden = false): TemplateNode[] {
+function nodesIn(parent: XmlElement, taken: Map<string, number>, above: Inherited): TemplateNode[] {
   return childrenOf(parent).flatMap(element => {
     const [kind, name] = [localName(element), element.attributes.get('name')]
     if (!BINDABLE.includes(kind) && !TRANSPARENT.includes(kind)) return []
-    const isHidden = hidden || /^(hidden|inactive)$/.test(element.attributes.get('presence') ?? '')
-    if (!name || TRANSPARENT.includes(kind)) return nodesIn(element, taken, isHidden)
+    const own: Inherited = {
+      isHidden:
+        above.isHidden || /^(hidden|inactive)$/.test(element.attributes.get('presence') ?? ''),
+      locale: element.attributes.get('locale') || above.locale
+    }
+    if (!name || TRANSPARENT.includes(kind)) return nodesIn(element, taken, own)
     const bind = childrenNamed(element, 'bind')[0]?.attributes
     const [match, ref] = [bind?.get('match') ?? 'once', bind?.get('ref') ?? '']
     const dataIndex = taken.get(name) ?? 0
     if (match === 'once') taken.set(name, dataIndex + 1)
     const children =
-      kind === 'subform' ? nodesIn(element, match === 'none' ? taken : new Map()) : undefined
-    return [{ element, name, match, ref, dataIndex, isHidden, children }]
+      kind === 'subform' ? nodesIn(element, match === 'none' ? taken : new Map(), own) : undefined
+    return [{ element, name, match, ref, dataIndex, ...own, children }]
   })
 }
 
@@ -52,8 +61,9 @@ function nodesIn(parent: XmlElement, taken: Map<string, number>, hidden = false)
 export function templateRoot(template: XmlElement): TemplateNode {
   const element = childrenNamed(template, 'subform')[0] ?? template
   const name = element.attributes.get('name') || 'root'
-  const children = nodesIn(element, new Map())
-  return { element, name, match: 'once', ref: '', dataIndex: 0, isHidden: false, children }
+  const own = { isHidden: false, locale: element.attributes.get('locale') ?? '' }
+  const children = nodesIn(element, new Map(), own)
+  return { element, name, match: 'once', ref: '', dataIndex: 0, ...own, children }
 }
 
 /** "[*]" stands for the instance at hand. */

@@ -26,12 +26,17 @@ function streamFor(file: EditedFile, name: string): PdfValue | undefined {
   return parts.find((_, i) => i % 2 && textOf(file, parts[i - 1]) === name)
 }
 
-/** Null when there is none, or it isn't well-formed. */
-export function readTemplate(file: EditedFile): XmlElement | null {
-  const stream = streamFor(file, 'template')
+function readPacket(file: EditedFile, name: string): XmlElement | null {
+  const stream = streamFor(file, name)
   const root = readXml(encoded(xmlIn(file, stream)))
-  return stream === entryOf(file) ? (childrenNamed(root, 'template')[0] ?? null) : root
+  return stream === entryOf(file) ? (childrenNamed(root, name)[0] ?? null) : root
 }
+
+/** Null when there is none, or it isn't well-formed. */
+export const readTemplate = (file: EditedFile): XmlElement | null => readPacket(file, 'template')
+
+/** How the countries for which the form was made write numbers and dates; null when it doesn't say. */
+export const readLocales = (file: EditedFile): XmlElement | null => readPacket(file, 'localeSet')
 
 /** An empty packet when the form has none; null when it isn't well-formed. */
 export function readDatasets(file: EditedFile): XmlElement | null {

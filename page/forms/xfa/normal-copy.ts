@@ -73,7 +73,7 @@ function xfaFieldBoxes(form: XfaForm) {
         const name = names.get(key)!
         const tooltip = control.ariaLabel ?? undefined
         widgets.push({ ...shape, name, page, tooltip, flags: flagsOf(control), state: field.on })
-        const answer = form.answerTo(field)
+        const answer = form.textFor(field)
         if (isToggle(control) ? control.checked : answer)
           answers.set(name, control.type === 'select-multiple' ? answer.split('\n') : answer)
       }

@@ -10,14 +10,15 @@ import { XfaForm } from './xfa-form'
 
 /** Null for a form that can't be built. */
 export async function openXfa(doc: Doc): Promise<XfaState | null> {
-  const stored = await doc.engine.call('unboundXfaAnswers', doc.id)
+  const unbound = await doc.engine.call('unboundXfaAnswers', doc.id)
   const built = await buildForm(await doc.inTurn(() => doc.saveBytes()), doc.password)
   const fields = fieldsOn(built?.pages ?? [])
-  const lists = Array.from(fields.values(), ({ isMultiple, path }) => (isMultiple ? path : []))
-  const choices = await doc.engine.call('xfaChoices', doc.id, lists.flat())
+  const typed = Array.from(fields.values(), ({ on, path }) => (on === undefined ? path : []))
+  const stored = await doc.engine.call('xfaStored', doc.id, typed.flat())
+  for (const [path, value] of unbound) stored.set(path, { ...stored.get(path), value })
   // The document may have been closed meanwhile, or its form built by a second request.
   if (doc.closed || doc.xfa) built?.close()
-  else if (built) doc.xfa = new XfaForm(doc, built, fields, new Map([...choices, ...stored]))
+  else if (built) doc.xfa = new XfaForm(doc, built, fields, stored)
   doc.touch()
   return doc.xfa ?? null
 }

@@ -6,13 +6,11 @@ export interface XfaField {
   path: string
   /** Fields that are bound to the same data share this, and their answer. */
   dataId: string
-  /** The answer that the form opened with. */
+  /** The answer that the form opened with, as the renderer tells it. */
   initial: string
   /** What a check box or radio button stores. */
   on?: string
   off?: string
-  /** A list that takes several choices. */
-  isMultiple?: boolean
 }
 
 /** A named container, with the ids of those in it by name. One that runs over pages keeps its id. */
@@ -54,8 +52,7 @@ export function fieldsOn(pages: XfaNode[]): Map<string, XfaField> {
       fieldId,
       dataId,
       xfaOn,
-      xfaOff,
-      multiple: isMultiple
+      xfaOff
     } = node.attributes ?? {}
     const isContainer = id && !inGroup && CONTAINERS.some(name => classes.includes(name))
     // A field without a name is bound to nothing, but needs a path all the same.
@@ -67,7 +64,6 @@ export function fieldsOn(pages: XfaNode[]): Map<string, XfaField> {
         path: scope.path,
         dataId,
         initial: initialValue(node),
-        isMultiple,
         ...toggle
       })
     }

@@ -1,5 +1,12 @@
 // An open XFA form: its built pages, and the answers that were typed into them.
-import type { XfaAnswer } from '../../../common/forms/form-types'
+import type { XfaAnswer, XfaStored } from '../../../common/forms/form-types'
+import {
+  answerFromData,
+  answerInData,
+  editedAnswer,
+  readAnswer,
+  shownAnswer
+} from '../../../common/forms/xfa/values'
 import type { Doc, XfaState } from '../../core/document/doc'
 import { xfaOf } from '../../core/document/file-pages'
 import { uid } from '../../core/util'
@@ -22,14 +29,26 @@ export function builtForm(doc: Doc): XfaForm {
   return form
 }
 
+/** The text in a field for numbers or dates while somebody types it. */
+interface Draft {
+  control: Control
+  text: string
+  /** Why the field refuses it. */
+  error?: string
+}
+
 export class XfaForm implements XfaState {
   show = true
   page = 0
   goPage?: (page: number) => void
   readonly pages: { w: number; h: number }[]
-  /** By data id: the answers as the form opened, and those typed since. */
+  /**
+   * By data id: the answers as the form opened, and those typed since. Numbers and dates are in the form in
+   * which the data have them in every country.
+   */
   readonly #opened = new Map<string, string>()
   readonly #typed = new Map<string, string>()
+  #draft: Draft | null = null
   /** Keeps its radio groups apart from those of other documents. */
   readonly #key = uid()
 
@@ -38,16 +57,19 @@ export class XfaForm implements XfaState {
     private readonly built: BuiltForm,
     /** By field id. */
     private readonly fields: Map<string, XfaField>,
-    /** The answers that the renderer doesn't tell, by path. */
-    stored: Map<string, string>
+    /** By path. */
+    private readonly stored: Map<string, XfaStored>
   ) {
     this.pages = built.pages.map(({ attributes }) => ({
       w: Number.parseFloat(attributes?.style?.width ?? '') || LETTER.w,
       h: Number.parseFloat(attributes?.style?.height ?? '') || LETTER.h
     }))
     // Of a radio group's buttons, only the chosen one knows the answer.
-    for (const { path, dataId, initial } of this.fields.values())
-      this.#opened.set(dataId, this.#opened.get(dataId) || (stored.get(path) ?? initial))
+    for (const { path, dataId, initial } of this.fields.values()) {
+      const { value, format } = stored.get(path) ?? { value: initial }
+      const answer = format ? answerFromData(format, value) : value
+      this.#opened.set(dataId, this.#opened.get(dataId) || answer)
+    }
   }
 
   /** It stays so after a save: Undo can bring back a copy of the document from before the answers. */
@@ -61,6 +83,30 @@ export class XfaForm implements XfaState {
 
   answerTo({ dataId }: XfaField): string {
     return this.#typed.get(dataId) ?? this.#opened.get(dataId) ?? ''
+  }
+
+  /** As people read it. */
+  textFor(field: XfaField): string {
+    const format = this.stored.get(field.path)?.format
+    const answer = this.answerTo(field)
+    return format ? shownAnswer(format, answer) : answer
+  }
+
+  #textIn(control: Control, field: XfaField): string {
+    if (this.#draft?.control === control) return this.#draft.text
+    const format = this.stored.get(field.path)?.format
+    if (!format || document.activeElement !== control) return this.textFor(field)
+    return editedAnswer(format, this.answerTo(field))
+  }
+
+  /** Why the field that is being typed in refuses its text. */
+  get refusal(): string | undefined {
+    return this.#draft?.control.isConnected ? this.#draft.error : undefined
+  }
+
+  /** From now on, a field that has been left shows its answer in its own format. */
+  endDraft(): void {
+    this.#draft = null
   }
 
   /** Draws a page with its answers at one pixel to the point, and answers the new layer. */
@@ -89,8 +135,11 @@ export class XfaForm implements XfaState {
       else if (control instanceof HTMLSelectElement && control.multiple)
         for (const option of control.options)
           option.selected = !!option.value && answer.split('\n').includes(option.value)
-      // Setting the same text would move the cursor.
-      else if (control.value !== answer) control.value = answer
+      else {
+        const text = this.#textIn(control, field)
+        // Setting the same text would move the cursor.
+        if (control.value !== text) control.value = text
+      }
     }
   }
 
@@ -105,6 +154,14 @@ export class XfaForm implements XfaState {
       answer = Array.from(control.selectedOptions, ({ value }) => value)
         .filter(Boolean)
         .join('\n')
+    const format = this.stored.get(field.path)?.format
+    if (format) {
+      const read = readAnswer(format, control.value)
+      const error = 'error' in read ? read.error : undefined
+      this.#draft = { control, text: control.value, error }
+      // A recovery copy has even what the field refuses.
+      if ('raw' in read) answer = read.raw
+    }
     this.#typed.set(field.dataId, answer)
     const wasDirty = this.doc.dirty
     this.doc.dirty = true
@@ -114,11 +171,11 @@ export class XfaForm implements XfaState {
   async sync(): Promise<void> {
     if (!xfaOf(this.doc)) return
     const answers = Array.from(this.fields.values(), (field): XfaAnswer => {
-      return {
-        path: field.path,
-        value: this.answerTo(field),
-        touched: this.#typed.has(field.dataId)
-      }
+      const { path, dataId } = field
+      const format = this.stored.get(path)?.format
+      const answer = this.answerTo(field)
+      const value = format ? answerInData(format, answer) : answer
+      return { path, value, touched: this.#typed.has(dataId) }
     })
     await this.doc.engine.call('setXfaAnswers', this.doc.id, answers)
   }

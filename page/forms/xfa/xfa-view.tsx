@@ -3,7 +3,9 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import type { Doc, XfaState } from '../../core/document/doc'
 import { guardText } from '../../core/document/selected-text'
+import { keepField } from '../../core/document/typing'
 import type { ViewState } from '../../core/document/view-state'
+import { cancelled } from '../../core/errors'
 import { clamp, PX } from '../../core/util'
 import { setZoom, zoomOf } from '../../viewer/navigate'
 import { builtForm, type Control, controlsIn, type XfaForm } from './xfa-form'
@@ -37,6 +39,10 @@ function pageInView({ pages }: XfaState, scale: number, { scrollTop, clientHeigh
   return found < 0 ? pages.length - 1 : found
 }
 
+function tellRefusal(reason: string): void {
+  if (!app.toasts.some(({ text }) => text === reason)) app.toast(reason, 'error')
+}
+
 export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
   const form = builtForm(doc)
   const view = useRef<HTMLElement>(null)
@@ -65,6 +71,16 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
       form.goPage = undefined
     }
   }, [form])
+
+  useLayoutEffect(
+    () =>
+      keepField(doc, async () => {
+        if (!form.refusal) return
+        tellRefusal(form.refusal)
+        throw cancelled('Not done: a field refuses its answer.')
+      }),
+    [doc, form]
+  )
 
   useLayoutEffect(() => {
     if (active && document.activeElement === document.body) view.current!.focus()
@@ -95,6 +111,20 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
     const dataId = form.fieldOf(control)?.dataId
     form.showAnswers(controlsIn(view.current!).filter(one => form.fieldOf(one)?.dataId === dataId))
   }
+  /** Numbers and dates show in the form's way, and are typed in a plain one. */
+  const entered = ({ target }: Event) => form.showAnswers([target as Control])
+  const left = ({ target }: Event) => {
+    const control = target as Control
+    // The whole window was left: the field keeps its cursor.
+    if (!form.fieldOf(control) || !document.hasFocus()) return
+    if (form.refusal) {
+      tellRefusal(form.refusal)
+      control.focus()
+    } else {
+      form.endDraft()
+      form.showAnswers([control])
+    }
+  }
   const scrolled = () => {
     const page = pageInView(form, scale, view.current!)
     if (page === form.page) return
@@ -115,6 +145,8 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
       data-plain={!app.settings.highlightFields || undefined}
       style={{ '--xfa-scale': scale.toFixed(3), padding: `${EDGE}px`, gap: `${GAP}px` }}
       onInput={answered}
+      onFocusIn={entered}
+      onFocusOut={left}
       onScroll={scrolled}
       onWheel={zoomByWheel}
       {...guardText(doc)}

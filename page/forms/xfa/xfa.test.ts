@@ -178,6 +178,40 @@ test(
   }
 )
 
+test('amounts and dates are the same after reopening; what is none stays with the cursor', async () => {
+  const number = xfaField('Amount', '<value><decimal/></value>', '<ui><numericEdit/></ui>')
+  const date = xfaField('Date', '<value><date/></value>', '<ui><dateTimeEdit/></ui>')
+  const file = join(folder, 'amount.pdf')
+  const form = `<subform layout="tb" locale="de_DE">${number}${date}</subform>`
+  writeFileSync(file, xfaPdf(form, { data: '<Amount>2.5</Amount>' }))
+  await page.evaluate(`__vellumora.openPath(${JSON.stringify(file)}).then(() => {})`)
+  await until(`doc.path === ${JSON.stringify(file)} && doc.xfa`)
+  assert.deepEqual(await shownAnswers(), ['2,5', ''])
+  const pressWithControl = async (key: 'a' | 's') => {
+    await page.keyboard.down('Control')
+    await page.keyboard.press(key)
+    await page.keyboard.up('Control')
+  }
+  await page.locator(CONTROLS).click()
+  await pressWithControl('a')
+  await page.keyboard.type('many')
+  await page.keyboard.press('Tab')
+  await pressWithControl('s')
+  await until('__vellumora.toasts.some(({ text }) => text === "Type a number, such as 1234,50.")')
+  assert.deepEqual(await shownAnswers(), ['many', ''])
+  assert.equal(await page.evaluate('__vellumora.doc.dirty'), true)
+  await pressWithControl('a')
+  await page.keyboard.type('1,234.50')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('8. März 2026')
+  await pressWithControl('s')
+  await until('!doc.dirty')
+  // The field that is still open keeps its text.
+  assert.deepEqual(await shownAnswers(), ['1234,50', '8. März 2026'])
+  await page.evaluate('__vellumora.closeDoc(__vellumora.doc, false)')
+  assert.deepEqual(await answersOf(file), ['1234,50', '08.03.2026'])
+})
+
 test(
   'several choices of a list are there after reopening, in print and in a normal copy',
   needs('pdftotext'),
