@@ -19,6 +19,7 @@ export function tokenize(formula: string): FormulaToken[] {
 }
 
 const unescaped = (name: string) => name.replace(/\\(.)/gs, '$1')
+export const escapedName = (name: string): string => name.replace(/^\d|[-+*/()\s\\.]/g, '\\$&')
 
 /** The names that a formula refers to, in order. */
 export function formulaFields(formula: string): string[] {
@@ -29,7 +30,7 @@ export function renameInFormula(formula: string, rename: (name: string) => strin
   return formula.replace(TOKEN, (text, op, num) => {
     const name = rename(unescaped(text))
     if (op || num || name === unescaped(text)) return text
-    return name.replace(/^\d|[-+*/()\s\\.]/g, '\\$&')
+    return escapedName(name)
   })
 }
 
@@ -68,6 +69,14 @@ export function evaluate(formula: string, numberOf: (name: string) => number): n
   return at === tokens.length ? toNumber(result) : null
 }
 
+/** The fields that a calculation reads. A listed name that is no field stands for those below it. */
+export function sourcesOf(calc: Calculation, names: Set<string>): string[] {
+  if ('expr' in calc) return formulaFields(calc.expr).filter(name => names.has(name))
+  return calc.fields.flatMap(listed =>
+    names.has(listed) ? listed : [...names].filter(name => isAmong(name, [listed]))
+  )
+}
+
 const total = (numbers: number[]) => numbers.reduce((a, b) => a + b)
 
 const OPERATIONS: Record<CalcOp, (numbers: number[]) => number> = {
@@ -85,8 +94,7 @@ export function calculate(
   numberOf: (name: string) => number | null
 ): number | null {
   if ('expr' in calc) return evaluate(calc.expr, name => (names.has(name) && numberOf(name)) || 0)
-  const numbers = calc.fields
-    .flatMap(listed => (names.has(listed) ? listed : [...names].filter(n => isAmong(n, [listed]))))
+  const numbers = sourcesOf(calc, names)
     // A price times an empty quantity is nothing, not the price.
     .flatMap(name => numberOf(name) ?? (calc.op === 'PRD' ? 0 : []))
   return numbers.length ? toNumber(OPERATIONS[calc.op](numbers)) : 0

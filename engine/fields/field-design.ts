@@ -13,7 +13,7 @@ import type { Rect } from '../types'
 import { completeAppearances, drawField } from './field-appearance'
 import { fontsFor } from './field-fonts'
 import { addWidget, attach, exportValue, freeState, takenError } from './field-names'
-import { writeCalculationOrder } from './field-scripts'
+import { workingOrder, writeCalculationOrder } from './field-scripts'
 import { applyChanges, mustBeUnsigned, provideFont } from './field-settings'
 import {
   acroForm,
@@ -64,7 +64,10 @@ export function addFields(doc: OpenDocument, specs: NewField[]): string[] {
       setUp(form, known ?? newField(form, num, spec), num, spec)
       return widgetId
     })
-    if (specs.some(({ scripts }) => scripts?.calc)) recalculate(form)
+    if (specs.some(({ scripts }) => scripts?.calc)) {
+      orderCalculations(form)
+      recalculate(form)
+    }
     return ids
   })
 }
@@ -138,18 +141,31 @@ function recalculate(form: Form): void {
   new Filling(form).recalculate()
 }
 
+/** Once calculations have changed: other readers work them out in the order that the form states. */
+function orderCalculations(form: Form): void {
+  writeCalculationOrder(form.file, form, workingOrder(form.file, form, form.scripts))
+}
+
 /** Changes fields by name; those that are gone are passed over. */
 export function changeFields(doc: OpenDocument, all: Map<string, FieldChanges>): void {
+  let isReordered = false
   design(doc, form => {
+    const calculationOf = (name: string) => JSON.stringify(form.scripts.get(name)?.calc)
     for (const [name, changes] of all) {
       if (!form.fields.has(name)) continue
+      const before = calculationOf(name)
       const { field, isStale } = applyChanges(form, fieldNamed(form, name), changes)
       if (isStale) drawField(form, field)
+      isReordered ||= !!changes.scripts && calculationOf(field.name) !== before
     }
   })
   const calculates = [...all.values()].some(({ scripts, value }) => scripts || value !== undefined)
   // Renaming has changed scripts, so the form is read again.
-  if (calculates) design(doc, recalculate)
+  if (!calculates) return
+  design(doc, form => {
+    if (isReordered) orderCalculations(form)
+    recalculate(form)
+  })
 }
 
 /** Runs a change with widgets of a page, found by their ids. */
@@ -248,6 +264,7 @@ export function setTabOrder(
 export function setCalculationOrder(doc: OpenDocument, order: string[]): void {
   design(doc, form => {
     writeCalculationOrder(form.file, form, order)
+    orderCalculations(form)
     recalculate(form)
   })
 }

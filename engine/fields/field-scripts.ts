@@ -1,10 +1,19 @@
 // The scripts in a field's additional-actions dictionary, and the form's calculation order.
+import { inOrderOfDependence } from '../../common/forms/dependence'
 import { parseScripts, type ScriptTexts, scriptsFor } from '../../common/forms/field-scripts'
 import type { FieldScripts } from '../../common/forms/form-types'
 import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { hexString, type PdfDict, type PdfValue, Ref, utf16Bytes } from '../file/pdf-syntax'
-import { acroForm, dictAt, type Field, type FieldTree, setEntries, textOf } from './field-tree'
+import {
+  acroForm,
+  dictAt,
+  type Field,
+  type FieldTree,
+  setEntries,
+  textOf,
+  walkFields
+} from './field-tree'
 
 /** Keystroke, format, validate, calculate. */
 const TRIGGERS = ['K', 'F', 'V', 'C']
@@ -37,7 +46,7 @@ export function writeScripts(file: EditedFile, field: Field, wanted: FieldScript
     if (key !== 'C' || (script && before[i])) continue
     const isOther = (entry: PdfValue) => !(entry instanceof Ref && field.nums.includes(entry.num))
     const others = file.list(acroForm(file).get('CO')).filter(isOther)
-    setOrder(file, script ? [...others, new Ref(field.nums[0])] : others)
+    setCalculations(file, script ? [...others, new Ref(field.nums[0])] : others)
   }
 }
 
@@ -47,7 +56,7 @@ function setTrigger(file: EditedFile, num: number, key: string, script = ''): vo
   if (!triggersOf(file, num).size) setEntries(file, num, { AA: undefined })
 }
 
-function setOrder(file: EditedFile, order: PdfValue[]): void {
+export function setCalculations(file: EditedFile, order: PdfValue[]): void {
   changeCatalog(file, ['AcroForm'], form =>
     order.length ? form.set('CO', order) : form.delete('CO')
   )
@@ -59,13 +68,41 @@ export function calculationOrder(file: EditedFile, { fields, names }: FieldTree)
   return [...new Set(order)].filter(name => fields.has(name))
 }
 
+/**
+ * The form's calculated fields, each after those that it uses. Readers that run scripts work them out once, in
+ * the order of /CO, which stays as it is where that gives the same results.
+ */
+export function workingOrder(
+  file: EditedFile,
+  tree: FieldTree,
+  scripts: Map<string, FieldScripts>
+): string[] {
+  const listed = new Set([...calculationOrder(file, tree), ...scripts.keys()])
+  const calcOf = (name: string) => scripts.get(name)?.calc
+  return inOrderOfDependence(listed, calcOf, new Set(tree.fields.keys())).filter(calcOf)
+}
+
+/**
+ * Entries of a /CO that this program puts together from those of other files: what their authors got wrong
+ * doesn't go on. `roots` are the fields among which they are; without them, all of the form.
+ */
+export function inWorkingOrder(file: EditedFile, listed: Ref[], roots?: Ref[]): Ref[] {
+  if (listed.length < 2) return listed
+  const { fields, names } = walkFields(file, [], roots)
+  const order = listed.map(({ num }) => names.get(num) ?? '')
+  if (!order.every(name => fields.has(name))) return listed
+  const calcOf = (name: string) => readScripts(file, fields.get(name)!).calc
+  const sorted = inOrderOfDependence(order, calcOf, new Set(fields.keys()))
+  return sorted.map(name => new Ref(fields.get(name)!.nums[0]))
+}
+
 /** Fields that aren't named, such as those with scripts of their own, keep their places. */
 export function writeCalculationOrder(file: EditedFile, tree: FieldTree, order: string[]): void {
   const waiting = order.filter(name => tree.fields.has(name))
   const names = calculationOrder(file, tree).map(name =>
     order.includes(name) ? waiting.shift()! : name
   )
-  setOrder(
+  setCalculations(
     file,
     [...names, ...waiting].map(name => new Ref(tree.fields.get(name)!.nums[0]))
   )

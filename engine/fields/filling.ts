@@ -8,7 +8,7 @@ import { calculate } from '../../common/forms/formulas'
 import { textString } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { completeAppearances, showValue } from './field-appearance'
-import { calculationOrder, isCalculated } from './field-scripts'
+import { isCalculated, workingOrder } from './field-scripts'
 import {
   dictAt,
   type Field,
@@ -37,6 +37,9 @@ export function fieldAnswers(doc: OpenDocument, only?: string): FieldAnswer[] {
     return { name, type, tooltip, flags: flagsOf(file, field), value, text }
   })
 }
+
+/** By the scripts that it follows from: one answer after the other needs the same. */
+const orders = new WeakMap<Form['scripts'], string[]>()
 
 /** Gathers what changes while a form is filled in. */
 export class Filling {
@@ -70,11 +73,12 @@ export class Filling {
     showValue(this.form, field)
   }
 
-  /** One pass in the calculation order, so that no circle of fields can loop. */
+  /** One pass, so that no circle of fields can loop. */
   recalculate(keeps?: (name: string) => unknown): void {
     const { file, fields, scripts } = this.form
-    const order = new Set([...calculationOrder(file, this.form), ...scripts.keys()])
     const names = new Set(fields.keys())
+    const order = orders.get(scripts) ?? workingOrder(file, this.form, scripts)
+    orders.set(scripts, order)
     for (const name of order) {
       const [field, calc] = [fields.get(name), scripts.get(name)?.calc]
       if (!calc || field?.type !== FIELD.TEXT || keeps?.(name)) continue

@@ -62,11 +62,29 @@ test('the same answer again changes nothing', () => {
   assert.deepEqual(docs.get('doc').save(), INVOICE)
 })
 
-test('another calculation order makes the total lag behind', () => {
+test('a total is right in whatever order the fields were set up, here and in other readers', () => {
   docs.open('doc', INVOICE)
   OPS.setCalculationOrder(docs, 'doc', ['total', 'net'])
   fill('qty', '10')
-  assert.deepEqual(values().slice(0, 2), ['0.2', '1'])
+  assert.deepEqual(values().slice(0, 2), ['1.2', '1'])
+  // The amount before discount comes last.
+  change('price', { scripts: { calc: { expr: 'qty / 10' } } })
+  assert.deepEqual(OPS.formLogic(docs, 'doc').co, ['price', 'net', 'total'])
+  assert.deepEqual(values(), ['10.2', '10', '10', '1', ''])
+})
+
+test('a form whose order is wrong is filled in rightly, keeps its order, and loses it when it is combined', () => {
+  const text = Buffer.from(INVOICE)
+    .toString('latin1')
+    .replace('/CO[5 0 R 4 0 R]', '/CO[4 0 R 5 0 R]')
+  const wrong = Buffer.from(text, 'latin1')
+  docs.open('doc', wrong)
+  fill('qty', '10')
+  assert.deepEqual(values().slice(0, 2), ['1.2', '1'])
+  assert.deepEqual(OPS.formLogic(docs, 'doc').co, ['total', 'net'])
+  OPS.combineAdd(docs, wrong, 'a.pdf', null)
+  docs.open('doc', OPS.combineFinish(docs, false))
+  assert.deepEqual(OPS.formLogic(docs, 'doc').co, ['net', 'total'])
 })
 
 test('clearing keeps what a reset button excludes, and what nobody could type again', () => {
@@ -113,7 +131,7 @@ test('scripts that are not known stay when others are written', () => {
   const own = triggers()
   const scripts = { fmt: { kind: 'percent', dec: 0, sep: 0 }, calc: { expr: 'price * 2' } } as const
   change('qty', { scripts, look: { borderS: 'D' } })
-  assert.deepEqual([OPS.formLogic(docs, 'doc').co, values()[2]], [['net', 'total', 'qty'], '0.2'])
+  assert.deepEqual([OPS.formLogic(docs, 'doc').co, values()[2]], [['qty', 'net', 'total'], '0.2'])
   change('qty', { scripts: {} })
   assert.deepEqual([OPS.formLogic(docs, 'doc').co, triggers()], [['net', 'total'], own])
 })

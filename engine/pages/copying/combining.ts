@@ -1,7 +1,8 @@
 // Several PDFs put together, a request for each so that the page can show progress. The result is
 // written once, at the end: importing into an open document would reload it for every file.
 import { endTotals, sourceFields } from '../../fields/ended-totals'
-import type { Field } from '../../fields/field-tree'
+import { inWorkingOrder, setCalculations } from '../../fields/field-scripts'
+import { acroForm, type Field } from '../../fields/field-tree'
 import { changeCatalog } from '../../file/document-edit'
 import { dictionary, type EditedFile } from '../../file/edited-file'
 import { pagesOf, setPages } from '../../file/page-tree'
@@ -78,6 +79,8 @@ function start(engine: PdfEngine, source: Source, order: number[], title: string
     )
     return combination
   }
+  const calculated = file.list(acroForm(file).get('CO')).filter(entry => entry instanceof Ref)
+  if (calculated.length > 1) setCalculations(file, inWorkingOrder(file, calculated))
   const inventory = { fields: fieldNames(file, source.pages), streams: new Map(), takesTags: true }
   const all = pagesOf(
     file,

@@ -1,7 +1,7 @@
 // The form fields of copied pages, merged into the AcroForm of the target document.
 import { endTotals, sourceFields } from '../../fields/ended-totals'
 import { withKids } from '../../fields/field-removal'
-import { isCalculated } from '../../fields/field-scripts'
+import { inWorkingOrder, isCalculated } from '../../fields/field-scripts'
 import {
   acroForm,
   ancestors,
@@ -106,9 +106,10 @@ export class CopiedFields {
 
   /** Appends the fields to the target's AcroForm. */
   join(): void {
-    const { fields, calculated, form } = this
+    const { fields, form } = this
     const { to } = this.copier
     if (!fields.length) return
+    const calculated = inWorkingOrder(to, this.calculated, fields)
     changeCatalog(to, ['AcroForm'], present => {
       present.set('Fields', [...to.list(present.get('Fields')), ...fields])
       // An XFA form that comes with the ordinary one has no such fields, and would hide them.

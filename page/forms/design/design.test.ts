@@ -16,7 +16,13 @@ import { createField } from '../fields/new-fields'
 import { readLogic } from '../logic/form-logic'
 import { boxesOn, select } from './boxes'
 import './commands'
-import { changesOf, type Draft, readDraft, withFlag } from './dialogs/field-draft'
+import {
+  calculationProblem,
+  changesOf,
+  type Draft,
+  readDraft,
+  withFlag
+} from './dialogs/field-draft'
 import { fieldMenu } from './field-menu'
 
 startPage()
@@ -166,11 +172,11 @@ test('editing the choices leaves the export values of the other lines alone', as
   ]
   const saved = async (changes: FieldChanges) => {
     await changeFields(doc, 'Change field', new Map([[(await names())[0], changes]]))
-    return (await readDraft(doc, (await boxes())[0].widget)).draft
+    return readDraft(doc, (await boxes())[0].widget)
   }
-  const draft = await saved({ look: { opts } })
-  const edited = { ...draft, choices: `${draft.choices}\nNew` }
-  const { look } = await saved(changesOf(draft, edited, FIELD.COMBO))
+  const read = await saved({ look: { opts } })
+  const edited = { ...read.draft, choices: `${read.draft.choices}\nNew` }
+  const { look } = (await saved(changesOf(read, edited, FIELD.COMBO))).draft
   assert.deepEqual(look.opts, [...opts, { label: 'New', value: 'New' }])
 })
 
@@ -182,23 +188,52 @@ test('a grid that has no room says so', async () => {
   assert.match(app.toasts.at(-1)!.text, /no room/)
 })
 
+test('a formula is typed with the names as they stand, and names the circle that it would close', async () => {
+  await open()
+  const rect = { x: 10, y: 10, w: 100, h: 20 }
+  for (const _ of ['Unit price', 'R&D (net)', 'Total']) await createField(doc, 0, 'text', rect)
+  const read = async (index: number) => readDraft(doc, (await boxes())[index].widget)
+  const set = async (index: number, edits: Partial<Draft>) => {
+    const before = await read(index)
+    const changes = changesOf(before, { ...before.draft, ...edits }, FIELD.TEXT)
+    await changeFields(doc, 'Change field', new Map([[before.draft.name, changes]]))
+  }
+  for (const [i, name] of ['Unit price', 'R&D (net)', 'Total'].entries()) await set(i, { name })
+  const typed = { expr: '(Unit price + R&D (net)) × 1,5' }
+  await set(2, { calc: typed })
+  await set(0, { value: '4' })
+  const total = await read(2)
+  assert.deepEqual(total.draft.calc, { expr: '(Unit price + R&D (net)) * 1.5' })
+  assert.equal(total.draft.value, '6')
+  assert.deepEqual(changesOf(total, total.draft, FIELD.TEXT), {})
+
+  const price = await read(0)
+  const problem = (expr: string) => calculationProblem(price, { ...price.draft, calc: { expr } })
+  assert.equal(
+    problem('Total / 2'),
+    'These fields would wait for each other: Unit price uses Total, Total uses Unit price.'
+  )
+  assert.match(problem('R&D (net) ÷'), /not complete yet.* after "÷"/)
+  assert.equal(problem('R&D (net) ÷ 2'), '')
+})
+
 test('the settings write only what was edited, and read it back', async () => {
   await open()
   const rect = { x: 10, y: 10, w: 100, h: 20 }
   for (const kind of ['date', 'combo'] as const) await createField(doc, 0, kind, rect)
   const edited = async (index: number, edits: Partial<Draft>) => {
     const { widget } = (await boxes())[index]
-    const { draft } = await readDraft(doc, widget)
-    const changes = changesOf(draft, { ...draft, ...edits }, widget.field.type)
-    await changeFields(doc, 'Change field', new Map([[draft.name, changes]]))
-    return { changes, read: (await readDraft(doc, (await boxes())[index].widget)).draft }
+    const before = await readDraft(doc, widget)
+    const changes = changesOf(before, { ...before.draft, ...edits }, widget.field.type)
+    await changeFields(doc, 'Change field', new Map([[before.draft.name, changes]]))
+    return { changes, read: await readDraft(doc, (await boxes())[index].widget) }
   }
   assert.deepEqual((await edited(0, { name: ' Born ' })).changes, { name: 'Born' })
-  assert.equal((await edited(0, { fmt: undefined })).read.fmt, undefined)
+  assert.equal((await edited(0, { fmt: undefined })).read.draft.fmt, undefined)
   const { read } = await edited(1, { choices: ' Large | L | x\n\nS|M ' })
-  assert.equal(read.choices, 'Large | L\nS|M')
+  assert.equal(read.draft.choices, 'Large | L\nS|M')
   const noFormula: FieldScripts = { calc: { expr: ' ' } }
-  assert.deepEqual(changesOf(read, { ...read, ...noFormula }, FIELD.TEXT), {})
+  assert.deepEqual(changesOf(read, { ...read.draft, ...noFormula }, FIELD.TEXT), {})
   const { COMB, MULTILINE, PASSWORD, REQUIRED } = FIELD_FLAGS
   assert.equal(withFlag(MULTILINE | PASSWORD | REQUIRED, COMB, true), COMB | REQUIRED)
 })

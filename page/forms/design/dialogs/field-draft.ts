@@ -1,13 +1,16 @@
 // The working copy of the settings dialog, and the changes that come of it.
 import { FIELD } from '../../../../common/annot-subtypes'
+import { circleThrough } from '../../../../common/forms/dependence'
 import {
   type ButtonAction,
+  type Calculation,
   type ChoiceOption,
   FIELD_FLAGS,
   type FieldChanges,
   type FieldLook,
   type FieldScripts
 } from '../../../../common/forms/form-types'
+import { readFormula, typedFormula } from '../../../../common/forms/typed-formulas'
 import type { FieldWidget } from '../../../../engine/types'
 import type { Doc } from '../../../core/document/doc'
 import { readLogic } from '../../logic/form-logic'
@@ -33,6 +36,8 @@ export interface TabProps {
   edit: (patch: Partial<Draft>) => void
   /** The names of all other fields. */
   others: string[]
+  /** Why its calculation can't be used; "" when it can. */
+  problem: string
 }
 
 export const sortedNames = (names: Iterable<string>): string[] =>
@@ -48,10 +53,37 @@ export async function readDraft(doc: Doc, { field }: FieldWidget) {
   if (!own || !answer) throw new Error('That form field is no longer in the document.')
   const { fmt, range, calc, look, action = { kind: 'none' } } = own
   const { name, tooltip, flags } = answer
-  const text = { value: String(answer.value), maxLen: field.maxLen ?? 0, fmt, range, calc }
+  const others = sortedNames([...logic.fields.keys()].filter(other => other !== name))
+  const typed = calc && 'expr' in calc ? { expr: typedFormula(calc.expr, others) } : calc
+  const text = { value: String(answer.value), maxLen: field.maxLen ?? 0, fmt, range, calc: typed }
   const choices = (look.opts ?? []).map(choiceLine).join('\n')
   const draft: Draft = { name, tooltip, flags, ...text, choices, look, action }
-  return { draft, others: sortedNames([...logic.fields.keys()].filter(other => other !== name)) }
+  const calculations = new Map(Array.from(logic.fields, ([one, { calc }]) => [one, calc]))
+  return { draft, others, calculations }
+}
+
+type ReadDraft = Awaited<ReturnType<typeof readDraft>>
+
+/** A formula in the draft is as people type it. */
+const storedCalculation = ({ calc }: Draft, others: string[]): Calculation | undefined => {
+  if (!calc || 'op' in calc) return calc
+  return calc.expr.trim() ? { expr: readFormula(calc.expr, others).expr } : undefined
+}
+
+/** What keeps a calculation from being used. One that the file came with may stay as it is. */
+export function calculationProblem(read: ReadDraft, draft: Draft): string {
+  const { others, calculations } = read
+  const calc = storedCalculation(draft, others)
+  if (!calc || !Object.keys(differences({ calc: read.draft.calc }, { calc: draft.calc })).length)
+    return ''
+  const broken = draft.calc && 'expr' in draft.calc && readFormula(draft.calc.expr, others).problem
+  if (broken) return `This formula is not complete yet. ${broken}`
+  const { name } = read.draft
+  const calcOf = (one: string) => (one === name ? calc : calculations.get(one))
+  const circle = circleThrough(name, calcOf, new Set([name, ...others]))
+  if (!circle.length) return ''
+  const steps = circle.map((one, i) => `${one} uses ${circle[i + 1] ?? name}`)
+  return `These fields would wait for each other: ${steps.join(', ')}.`
 }
 
 const choiceLine = ({ label, value }: ChoiceOption) =>
@@ -89,15 +121,19 @@ function differences<Values extends object>(before: Values, now: Values): Partia
 }
 
 /** Only what the user has changed; empty when that is nothing. */
-export function changesOf(before: Draft, now: Draft, type: number): FieldChanges {
+export function changesOf(
+  { draft: before, others }: ReadDraft,
+  now: Draft,
+  type: number
+): FieldChanges {
   const { name, choices, look: _, fmt, range, calc, ...plain } = differences(before, now)
   const changes: FieldChanges = plain
   if (name !== undefined) changes.name = name.trim()
   const look = differences(before.look, now.look)
   if (choices !== undefined) look.opts = parseChoices(choices, before.look.opts)
   if (Object.keys(look).length) changes.look = look
-  const [old, scripts] = [before, now].map(({ fmt, range, calc }) => {
-    return { fmt, range, calc: calc && 'expr' in calc && !calc.expr.trim() ? undefined : calc }
+  const [old, scripts] = [before, now].map(draft => {
+    return { fmt: draft.fmt, range: draft.range, calc: storedCalculation(draft, others) }
   })
   if (type === FIELD.TEXT && Object.keys(differences(old, scripts)).length)
     changes.scripts = scripts

@@ -13,7 +13,7 @@ import { applyFieldSettings } from '../../fields/field-settings'
 import { NEW_FIELD_LOOK } from '../../fields/new-fields'
 import { ActionEditor } from './action-editor'
 import { GeneralTab, LookTab, OptionsTab } from './basic-tabs'
-import { changesOf, type Draft, readDraft, type TabProps } from './field-draft'
+import { calculationProblem, changesOf, type Draft, readDraft, type TabProps } from './field-draft'
 import { useRead } from './parts'
 import { CalculateTab, FormatTab } from './value-tabs'
 
@@ -54,7 +54,7 @@ export function SettingsDialog({ doc, widget, close }: SettingsProps) {
   const edit = (patch: Partial<Draft>) => setEdits(earlier => ({ ...earlier, ...patch }))
 
   const apply = async () => {
-    const changes = changesOf(read.draft, draft, type)
+    const changes = changesOf(read, draft, type)
     setBusy(true)
     try {
       if (Object.keys(changes).length) await applyFieldSettings(doc, name, changes)
@@ -67,6 +67,7 @@ export function SettingsDialog({ doc, widget, close }: SettingsProps) {
     }
   }
   const kind = kindOf(type)
+  const problem = calculationProblem(read, draft)
   const shown = Object.keys(TABS).filter(label => TABS[label][1]?.includes(type) ?? true)
   const [Panel] = TABS[tab]
   return (
@@ -74,13 +75,13 @@ export function SettingsDialog({ doc, widget, close }: SettingsProps) {
       title={`${kind ? FIELD_KINDS[kind].label : 'Field'} settings`}
       icon={kind && FIELD_KINDS[kind].icon}
       size="mid"
-      disabled={busy || !draft.name.trim()}
+      disabled={busy || !draft.name.trim() || !!problem}
       onOk={apply}
       onClose={() => close()}
     >
       <TabList tabs={Object.fromEntries(shown.map(id => [id, id]))} tab={tab} onChoose={setTab} />
       <div key={tab} class="form field-panel" role="tabpanel" aria-label={tab}>
-        <Panel doc={doc} widget={widget} draft={draft} edit={edit} others={read.others} />
+        <Panel {...{ doc, widget, draft, edit, problem }} others={read.others} />
       </div>
     </FormDialog>
   )

@@ -3,7 +3,7 @@ import { useState } from 'preact/hooks'
 import { fmtDate } from '../../../../common/forms/dates'
 import type { CalcOp, FieldFormat } from '../../../../common/forms/form-types'
 import { shownValue } from '../../../../common/forms/formats'
-import { evaluate, formulaFields } from '../../../../common/forms/formulas'
+import { readFormula } from '../../../../common/forms/typed-formulas'
 import { CheckBox, NumberField, Segmented } from '../../../core/controls'
 import { Hint, Row, Select, TextField } from '../../../core/controls/form'
 import type { TabProps } from './field-draft'
@@ -222,14 +222,12 @@ const SOURCES = [
   ['formula', 'A formula']
 ] as const
 
-function formulaStatus(formula: string, names: string[]): string {
-  if (formula.trim() && evaluate(formula, () => 1) === null)
-    return ' This formula is not complete yet.'
-  const unknown = new Set(formulaFields(formula).filter(name => !names.includes(name)))
-  return unknown.size ? ` No field is called: ${[...unknown].join(', ')}.` : ''
+function unknownNames(formula: string, names: string[]): string {
+  const { unknown } = readFormula(formula, names)
+  return unknown.length ? ` No field is called: ${unknown.join(', ')}.` : ''
 }
 
-export function CalculateTab({ draft: { calc }, edit, others }: TabProps) {
+export function CalculateTab({ draft: { calc }, edit, others, problem }: TabProps) {
   const operation = calc && 'op' in calc ? calc : undefined
   const choose = (source: CalcOp | 'typed' | 'formula') => {
     if (source === 'typed') edit({ calc: undefined })
@@ -251,6 +249,7 @@ export function CalculateTab({ draft: { calc }, edit, others }: TabProps) {
             chosen={operation.fields}
             onChange={fields => edit({ calc: { ...operation, fields } })}
           />
+          {problem && <Hint wrong>{problem}</Hint>}
         </Row>
       )}
       {calc && 'expr' in calc && (
@@ -265,7 +264,7 @@ export function CalculateTab({ draft: { calc }, edit, others }: TabProps) {
             Use field names, numbers, + − × ( * ) ÷ ( / ) and brackets. Write a space inside a name
             as <code>{'\\ '}</code> (for example <code>Unit\ price</code>).
             <span class="form-wrong" role="status">
-              {formulaStatus(calc.expr, others)}
+              {problem ? ` ${problem}` : unknownNames(calc.expr, others)}
             </span>
           </Hint>
         </Row>
