@@ -26,6 +26,8 @@ export interface PageContext {
 /** An open document in the layer: its PDFium handle and its loaded pages. */
 export interface DocContext {
   readonly docPtr: number
+  /** The pages that are loaded: the last few, for some seconds. */
+  readonly pageCache: { cache: Map<number, PageContext> }
   acquirePage(page: number): PageContext
   borrowPage<T>(page: number, use: (page: PageContext) => T): T
 }

@@ -47,6 +47,8 @@ interface Loaded {
   /** The document as a file, if it can't have changed since it was written. */
   current?: FileVersion
   pending?: PendingContent
+  /** PDFium has read so much just to open it. */
+  openedWith: number
   /** It goes on waiting whatever is asked of the document. */
   isHeldBack?: boolean
   signatureFields?: SignatureFields
@@ -54,6 +56,10 @@ interface Loaded {
 
 /** For what snapshots take beside the open document. */
 const SNAPSHOT_BUDGET = 600_000_000
+
+/** What PDFium may have read of a file before it begins anew, beside what that itself makes it read. */
+const MOST_READ = 16_000_000
+const READS_FOR_OPENING = 20
 
 /** How many bytes incremental updates may always add before a full save. */
 const SPARE = 10_000_000
@@ -72,6 +78,8 @@ export class OpenDocument {
   private compactSize: number
   private loadedNow!: Loaded
   private isOpen = false
+  /** Operations that go on while others get their turn. */
+  private atWork = 0
 
   constructor(
     readonly engine: PdfEngine,
@@ -109,6 +117,40 @@ export class OpenDocument {
     this.now.current = undefined
     this.now.file.mayBeChanged = true
     return this
+  }
+
+  /** Notes an operation that may still be using what PDFium has loaded. */
+  during<T>(result: T): T {
+    if (result instanceof Promise) {
+      this.atWork++
+      const end = () => void this.atWork--
+      result.then(end, end)
+    }
+    return result
+  }
+
+  /**
+   * PDFium keeps every stream that it has read, and writes them all with the next change: after a search, that
+   * would be a whole scan. So between two operations it begins anew with the document, unless the next one is
+   * about a `page` that it would have to read again.
+   */
+  beginAnew(page?: unknown): void {
+    const { engine, id, now, context } = this
+    const { file, heldPages, openedWith, pending } = now
+    const { bytesRead } = engine.files.sourceOf(file.docPtr)!
+    if (bytesRead < MOST_READ + READS_FOR_OPENING * openedWith) return
+    const loaded = context.pageCache.cache
+    const isInUse = Array.from(loaded.values()).some(one => one.getRefCount() > 0)
+    if (loaded.has(page as number) || isInUse || heldPages.size || pending || this.atWork) return
+    if (file.mayBeChanged) {
+      this.reload(this.version(), true)
+      return
+    }
+    const docPtr = engine.files.open(file.file, this.password)
+    if (!docPtr) return
+    this.release()
+    engine.layer.cache.setDocument(id, 0, docPtr)
+    file.docPtr = docPtr
   }
 
   private get due(): PendingContent | undefined {
@@ -257,6 +299,7 @@ export class OpenDocument {
       pages: read.pages,
       geometries: read.geo,
       file: new LoadedFile(engine, file, docPtr, password, !isUnproven),
+      openedWith: engine.files.sourceOf(docPtr)!.bytesRead,
       heldPages: new Map()
     }
     this.password = password
@@ -267,15 +310,21 @@ export class OpenDocument {
   /** Takes the document out of PDFium. */
   close(): void {
     if (!this.isOpen) return
-    const { engine, id, loadedNow } = this
+    const { engine, loadedNow } = this
     const { file, heldPages, pending } = loadedNow
     attempt(() => pending?.close())
-    attempt(() => forgetFonts(engine, file.docPtr))
     for (const page of heldPages.values()) attempt(() => page.release())
-    this.closeForm()
-    attempt(() => engine.layer.cache.closeDocument(id))
+    this.release()
     if (engine.inUse === file) engine.inUse = undefined
     this.isOpen = false
+  }
+
+  /** Closes what PDFium has of it. */
+  private release(): void {
+    const { engine, id, loadedNow } = this
+    attempt(() => forgetFonts(engine, loadedNow.file.docPtr))
+    this.closeForm()
+    attempt(() => engine.layer.cache.closeDocument(id))
   }
 
   /** The versions of its file that are kept. */

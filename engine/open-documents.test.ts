@@ -4,6 +4,8 @@ import { makePdf } from '../tests/pdf'
 import { fileOf } from '../tests/raw-pdf'
 import { encrypt } from './document/protection'
 import { FileVersion } from './file/file-version'
+import { type PdfDict, readValue, toBytes } from './file/pdf-syntax'
+import { type SavedObject, writeObjects } from './file/saved-file'
 import { pageToPdf, parseHexColor, pdfRectToPage, pdfToPage, textAxes } from './geometry'
 import { OPS } from './ops'
 import { startDocuments } from './testing'
@@ -49,6 +51,44 @@ test('the first pages of a long document are known before the others', async () 
       [500, '3']
     ]
   )
+})
+
+/** A file whose every page shows a picture of 3 MB. */
+function scanOf(pages: number): Uint8Array {
+  const dict = (text: string) => readValue(`<<${text}>>`, 0)!.value as PdfDict
+  const page = (i: number) => 2 * i + 4
+  const all = Array.from({ length: pages }, (_, i) => i)
+  const objects = new Map<number, SavedObject>([
+    [1, { value: dict('/Type/Catalog/Pages 2 0 R') }],
+    [2, { value: dict(`/Count ${pages}/Kids[${all.map(i => `${page(i)} 0 R`).join(' ')}]`) }],
+    [3, { value: dict(''), data: toBytes('q 595 0 0 842 0 0 cm /Im Do Q') }]
+  ])
+  const picture = dict(
+    '/Subtype/Image/Width 1500/Height 2000/BitsPerComponent 8/ColorSpace/DeviceGray'
+  )
+  const resources = (i: number) => `/Resources<</XObject<</Im ${page(i) + 1} 0 R>>>>`
+  for (const i of all)
+    objects
+      .set(page(i), {
+        value: dict(`/Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 3 0 R${resources(i)}`)
+      })
+      .set(page(i) + 1, { value: picture, data: new Uint8Array(3_000_000).fill(i) })
+  return writeObjects(toBytes('%PDF-1.7\n'), objects, dict(`/Root 1 0 R/Size ${page(pages)}`))
+}
+
+test('a scan that is read through fills neither the engine nor the next change', () => {
+  const PAGES = 30
+  docs.open('scan', scanOf(PAGES))
+  const heap = () => docs.engine.m.pdfium.HEAPU8.length
+  const before = heap()
+  const rect = { origin: { x: 50, y: 50 }, size: { width: 90, height: 40 } }
+  for (const comments of [0, 1]) {
+    for (let page = 0; page < PAGES; page++) OPS.pageText(docs, 'scan', page)
+    assert.equal(OPS.annots(docs, 'scan', 0).length, comments)
+    OPS.createAnnot(docs, 'scan', 0, { id: '', type: 5, pageIndex: 0, rect })
+  }
+  assert.ok(heap() - before < 60_000_000, `${heap() - before} bytes more`)
+  docs.close('scan')
 })
 
 for (const rot of [0, 1, 2, 3])

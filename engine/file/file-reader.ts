@@ -8,6 +8,8 @@ const STRUCT_BYTES = 12
 export interface OpenFile {
   file: FileVersion
   password: string
+  /** How many bytes PDFium has read. It keeps a copy of every stream until the document is closed. */
+  bytesRead: number
 }
 
 export class FileReader {
@@ -27,11 +29,11 @@ export class FileReader {
       (number: number, from: number, to: number, size: number) => {
         // Whoever takes the update has this part of the file.
         if (from >>> 0 === this.copied) this.copied += size
-        else
-          pdfium.HEAPU8.set(
-            this.files.get(number)!.file.subarray(from >>> 0, (from >>> 0) + size),
-            to
-          )
+        else {
+          const open = this.files.get(number)!
+          open.bytesRead += size
+          pdfium.HEAPU8.set(open.file.subarray(from >>> 0, (from >>> 0) + size), to)
+        }
         return 1
       },
       'iiiii'
@@ -50,7 +52,7 @@ export class FileReader {
   /** The document's address; 0 when PDFium can't open it. */
   open(file: FileVersion, password: string): number {
     const number = ++this.last
-    this.files.set(number, { file, password })
+    this.files.set(number, { file, password, bytesRead: 0 })
     // PDFium keeps a copy of the record.
     this.m.pdfium.HEAPU32.set([file.length, this.readBlock, number], this.struct >> 2)
     const docPtr = this.m.FPDF_LoadCustomDocument(this.struct, password)

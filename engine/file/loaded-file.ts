@@ -30,7 +30,7 @@ export class LoadedFile {
   constructor(
     private readonly engine: PdfEngine,
     readonly file: FileVersion,
-    readonly docPtr: number,
+    public docPtr: number,
     private readonly password: string,
     /** The program wrote it, or has repaired it. */
     isSound: boolean

@@ -65,7 +65,8 @@ function runnable({ kind, run }: Row) {
     return ({ engine }: OpenDocuments, ...args: unknown[]) => work(engine, ...args)
   return (docs: OpenDocuments, id: string, ...args: unknown[]) => {
     const doc = docs.get(id)
-    return kind === 'reads' ? doc.read(() => work(doc, ...args)) : work(doc, ...args)
+    doc.beginAnew(args[0])
+    return doc.during(kind === 'reads' ? doc.read(() => work(doc, ...args)) : work(doc, ...args))
   }
 }
 
