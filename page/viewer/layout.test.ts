@@ -131,6 +131,31 @@ test('pages stand under each other, the shorter one of a spread in its middle', 
   assert.equal(right!.x - left!.x - left!.w, PAGE_GAP)
 })
 
+test('all of every page can be scrolled to, whatever lies beside it in its spread', () => {
+  const sizes: [number, number][] = [
+    [842, 595],
+    [595, 842],
+    [595, 842],
+    [1684, 1191],
+    [200, 300]
+  ]
+  for (const mode of ['two', 'two-continuous'] as const)
+    for (const cover of [false, true])
+      for (const rtl of [false, true])
+        for (const rot of [0, 1])
+          for (const zoom of [0.1, 0.6, 1, 6])
+            for (const fit of [null, 'width', 'page'] as const)
+              for (const page of sizes.keys()) {
+                const view = { mode, cover, rtl, rot, zoom, fit, page }
+                const { boxes, W } = computeLayout(docOf(sizes, view), 1000, 700)
+                for (const { x, w } of boxes)
+                  assert.ok(
+                    x > PAGE_MARGIN / 2 && x + w < W - PAGE_MARGIN / 2,
+                    JSON.stringify(view)
+                  )
+              }
+})
+
 test('one page at a time fills the view at least', () => {
   assert.equal(computeLayout(docOf(five, { mode: 'single', zoom: 0.1 }), 1000, 700).H, 700)
 })

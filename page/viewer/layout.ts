@@ -149,8 +149,10 @@ function layOut(doc: LaidOut, current: number, viewWidth: number, viewHeight: nu
       boxes.push({ i, x: x(w), y: top + (rowHeight - h) / 2, w, h, pw })
     }
     if (spread) {
-      place(view.rtl ? first + 1 : first, w => (W - PAGE_GAP) / 2 - w)
-      place(view.rtl ? first : first + 1, () => (W + PAGE_GAP) / 2)
+      const [left, right] = view.rtl ? [b, a] : [a, b]
+      const spine = spineOf(left && width(left) * ppp, right && width(right) * ppp, W)
+      place(view.rtl ? first + 1 : first, w => spine - PAGE_GAP / 2 - w)
+      place(view.rtl ? first : first + 1, () => spine + PAGE_GAP / 2)
     } else place(first, w => (W - w) / 2)
     rows.push({ top, bottom: top + rowHeight, from, to: boxes.length })
     top += rowHeight + PAGE_GAP
@@ -158,6 +160,16 @@ function layOut(doc: LaidOut, current: number, viewWidth: number, viewHeight: nu
   let H = (rows.length ? top - PAGE_GAP : PAGE_MARGIN) + PAGE_MARGIN
   if (!isContinuous(view.mode)) H = Math.max(H, viewHeight)
   return { ppp, rot: view.rot % 4, W, H, boxes, rows }
+}
+
+/**
+ * Where the middle between two pages of these widths lies: in that of the content, unless the wider one
+ * would reach over its edge.
+ */
+function spineOf(left = 0, right = 0, contentWidth: number): number {
+  const beside = PAGE_MARGIN + PAGE_GAP / 2
+  const [least, most] = [left + beside, contentWidth - right - beside]
+  return least < most ? clamp(contentWidth / 2, least, most) : (least + most) / 2
 }
 
 /** The first row that ends at or below `y`; the number of rows when none does. */
