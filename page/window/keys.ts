@@ -80,7 +80,9 @@ function covered(): boolean {
 function pressed(event: KeyboardEvent): void {
   altAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey
   if (event.defaultPrevented && event !== guarded) return
-  const taken = !covered() && (keyTipKey(event) || windowKey(event) || documentKey(event))
+  const taken =
+    !covered() &&
+    (keyTipKey(event) || windowKey(event) || documentKey(event) || leaveFullScreen(event))
   if (taken) {
     event.preventDefault()
     event.stopPropagation()
@@ -130,6 +132,14 @@ function windowKey(event: KeyboardEvent): boolean {
   else if (key === 'F1') void toggleRibbon()
   else if (key === 'F12' && ctrlKey && shiftKey) void velm.win('devtools')
   else return false
+  return true
+}
+
+/** The last use of Escape: whatever else is open closes first, and a field loses the focus. */
+function leaveFullScreen({ key, target }: KeyboardEvent): boolean {
+  if (key !== 'Escape' || !app.ui.fullscreen) return false
+  if (isTextField(target)) (target as HTMLElement).blur()
+  else void run('full-screen')
   return true
 }
 

@@ -425,3 +425,32 @@ test('a held key closes one document, even if the next one opens with the focus 
   assert.equal(await countDocs(), open - 1)
   await page.keyboard.press('Escape')
 })
+
+test('Escape leaves the full screen once there is nothing else to close', async () => {
+  await page.evaluate(path => window.__vellumora.openPath(path), file)
+  await page.waitForSelector('.viewer canvas')
+  await page.evaluate(() => {
+    const app = window.__vellumora
+    // Hidden windows never fill the screen.
+    window.__velmTest = {
+      async win(command) {
+        if (command === 'fullscreen') app.ui.fullscreen = !app.ui.fullscreen
+        app.notify()
+        return true
+      }
+    }
+  })
+  const isFull = () => page.evaluate(() => window.__vellumora.ui.fullscreen)
+  await page.keyboard.press('F11')
+  await page.waitForFunction(() => window.__vellumora.ui.fullscreen)
+  await page.keyboard.press('h')
+  await page.waitForFunction(() => window.__vellumora.ui.tool !== 'select')
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => window.__vellumora.ui.tool === 'select')
+  assert.equal(await isFull(), true)
+  await page.focus('.status-page')
+  await page.keyboard.press('Escape')
+  assert.equal(await isFull(), true)
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !window.__vellumora.ui.fullscreen)
+})
