@@ -123,3 +123,35 @@ for (const [damage, file, words] of DAMAGES)
       assert.deepEqual([pages.length, pages.at(-1)!.rot, metadata.title], [pageCount, 1, 'New'])
     }
   })
+
+for (const [damage, file, words] of DAMAGES)
+  test(`the pages of a file with ${damage} can be taken over`, async () => {
+    const bytes = toBytes(file)
+    const { pageCount } = docs.open('a', bytes)
+    assert.equal(OPS.sourceInfo(docs, bytes).pageCount, pageCount)
+    const texts = () => {
+      const { pages } = docs.open('b', docs.get('b').save())
+      return OPS.extractText(docs, 'b', [...pages.keys()])
+        .join(' ')
+        .trim()
+        .split(/\s+/)
+        .join(' ')
+    }
+    docs.open('b', FILE)
+    OPS.importPages(docs, 'b', bytes, 0)
+    assert.equal(texts(), `${words} First Last`)
+    OPS.combineAdd(docs, bytes, 'damaged', null)
+    OPS.combineAdd(docs, FILE, 'sound', null)
+    docs.open('b', OPS.combineFinish(docs, false))
+    assert.equal(texts(), `${words} First Last`)
+    docs.open(
+      'b',
+      fileOf([
+        '<</Type/Catalog/Pages 2 0 R>>',
+        '<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 200 200]>>',
+        '<</Type/Page/Parent 2 0 R>>'
+      ])
+    )
+    await OPS.overlayPdf(docs, 'b', [0], { data: bytes })
+    assert.equal(texts(), 'First')
+  })

@@ -33,13 +33,6 @@ export function isInOrder(bytes: FileVersion, password: string): boolean {
   return attempt(() => hasPageTree(file) && !labelRepairs(file).size) ?? true
 }
 
-/** The file, or its repair: one in which our parser finds all that PDFium shows. */
-export function soundFile(engine: PdfEngine, given: FileVersion, password: string): FileVersion {
-  const file = fromHeader(given)
-  const isSound = isInOrder(file, password) && openSaved(file, password).oddObjects().length === 0
-  return isSound ? file : (repairedFile(engine, file, password) ?? given)
-}
-
 /** PDFium follows page labels that lead in circles until its stack is full. */
 function labelRepairs(file: SavedFile): Map<number, SavedObject> {
   const labels = file.dict(file.trailer.get('Root')).get('PageLabels')

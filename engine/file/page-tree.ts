@@ -109,15 +109,23 @@ export function dropUnusedResources(file: EditedFile): void {
   visit(treeOf(file))
 }
 
+/** What a page without any box shows: US Letter. */
+const DEFAULT_BOX = ['0', '0', '612', '792']
+
 /** Completes new pages for `setPages`: they must not inherit attributes from the root node. */
 export function pageCompleter(file: EditedFile): (page: PdfDict) => PdfDict {
   const tree = treeOf(file)
   const root = file.dict(tree)
   return page => {
     const own = new Map(page).set('Type', '/Page').set('Parent', tree)
-    const none: Record<string, PdfValue> = { Resources: new Map(), Rotate: '0' }
-    for (const key of INHERITED)
-      if (root.has(key) && !own.has(key)) own.set(key, none[key] ?? own.get('MediaBox')!)
+    const MediaBox = own.get('MediaBox') ?? DEFAULT_BOX
+    const none: Record<string, PdfValue> = {
+      Resources: new Map(),
+      MediaBox,
+      CropBox: MediaBox,
+      Rotate: '0'
+    }
+    for (const key of INHERITED) if (root.has(key) && !own.has(key)) own.set(key, none[key])
     return own
   }
 }

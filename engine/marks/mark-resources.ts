@@ -8,8 +8,8 @@ import type { PdfValue, Ref } from '../file/pdf-syntax'
 import { uprightMatrix } from '../images/exif-orientation'
 import { newImageObject } from '../images/images'
 import { sizeOf } from '../images/placed-pages'
+import { withOtherPdf } from '../other-pdf'
 import type { PdfEngine } from '../pdf-engine'
-import { withTempDoc } from '../temp-doc'
 import { forgetFonts } from '../text/fonts'
 import { withFonts } from '../text/text'
 import { widthOf } from '../text/text-fonts'
@@ -106,7 +106,7 @@ export function importPicture(
     const xobject = imported(docPtr => newImageObject(engine, docPtr, data, mime))
     return { xobject, matrix: uprightMatrix(data) }
   }
-  return withTempDoc(engine, data, password, source => {
+  return withOtherPdf(engine, data, password, ({ docPtr: source }) => {
     const xobject = imported(docPtr => {
       const handle = m.FPDF_NewXObjectFromPage(docPtr, source, page)
       if (!handle) throw new Error('Vellumora could not use that PDF page.')

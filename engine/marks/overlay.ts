@@ -9,13 +9,13 @@ import { putChanges, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { inheritance } from '../file/page-tree'
 import { decimal, type PdfValue, Ref } from '../file/pdf-syntax'
-import { type OpenDocument, openDocument } from '../open-document'
+import type { OpenDocument } from '../open-document'
+import { withOtherPdf } from '../other-pdf'
 import { pacer } from '../pacing'
 import { ObjectCopier } from '../pages/copying/object-copier'
 import { openWithAppearances } from '../pages/missing-appearances'
 import { pageToXObject } from '../pages/page-xobjects'
 import type { PdfEngine } from '../pdf-engine'
-import { withTempDoc } from '../temp-doc'
 import type { PageGeometry, Rect } from '../types'
 import { beginArtifact, contentsWith } from './page-marks'
 import { resourceChanger } from './shared-resources'
@@ -77,14 +77,10 @@ export async function overlayPdf(
 }
 
 function readSource(engine: PdfEngine, { data, password = '' }: OverlaySpec) {
-  // It has the words for a file that is locked, or no PDF.
-  withTempDoc(engine, data, password, () => {})
-  const source = openDocument(engine, 'overlay source', data, password)
-  try {
-    return { ...openWithAppearances(source), geo: source.geometries }
-  } finally {
-    source.close()
-  }
+  return withOtherPdf(engine, data, password, other => ({
+    ...openWithAppearances(other),
+    geo: other.geometries
+  }))
 }
 
 /** A name that none of these pages has for one of its resources. */

@@ -2,8 +2,7 @@
 
 import { readableFile } from '../../file/document-edit'
 import { EditedFile } from '../../file/edited-file'
-import { soundFile } from '../../file/file-repair'
-import { FileVersion } from '../../file/file-version'
+import type { FileVersion } from '../../file/file-version'
 import { NO_SECURITY } from '../../file/file-writer'
 import type { LoadedFile } from '../../file/loaded-file'
 import { pageRefs } from '../../file/page-tree'
@@ -11,8 +10,8 @@ import type { Ref } from '../../file/pdf-syntax'
 import { withPages } from '../../file/read-back'
 import { joinPieces, type Piece } from '../../file/xref-writer'
 import type { OpenDocument } from '../../open-document'
+import { withOtherPdf } from '../../other-pdf'
 import type { PdfEngine } from '../../pdf-engine'
-import { withTempDoc } from '../../temp-doc'
 import type { SourceInfo } from '../../types'
 import { newPdfInPieces } from '../new-pdf'
 import { discardPages, editPages, pageNumbers } from '../page-order'
@@ -22,13 +21,13 @@ import { copyPages, type TargetInventory } from './page-copier'
 type Bytes = Uint8Array | ArrayBuffer
 
 export function sourcePageCount(engine: PdfEngine, data: Bytes, password = ''): number {
-  return withTempDoc(engine, data, password, source => engine.m.FPDF_GetPageCount(source))
+  return withOtherPdf(engine, data, password, ({ pages }) => pages.length)
 }
 
 export function sourceInfo(engine: PdfEngine, data: Bytes, password = ''): SourceInfo {
   const { m } = engine
-  return withTempDoc(engine, data, password, docPtr => ({
-    pageCount: m.FPDF_GetPageCount(docPtr),
+  return withOtherPdf(engine, data, password, ({ pages, docPtr }) => ({
+    pageCount: pages.length,
     encrypted: !!m.EPDF_IsEncrypted(docPtr),
     ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
     permissions: m.FPDF_GetDocPermissions(docPtr) >>> 0,
@@ -53,14 +52,12 @@ export function openDocument(doc: OpenDocument): Source {
 }
 
 export function openSource(engine: PdfEngine, data: Bytes, password: string): Source {
-  const { m } = engine
-  const file = soundFile(engine, FileVersion.of(data), password)
-  return withTempDoc(engine, file, password, docPtr => {
-    const bytes = m.EPDF_IsEncrypted(docPtr) ? engine.write(docPtr, NO_SECURITY) : file
-    const numbers = Array.from({ length: m.FPDF_GetPageCount(docPtr) }, (_, page) =>
-      m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, page)
-    )
-    return sourceOf(new EditedFile(engine, bytes), numbers)
+  return withOtherPdf(engine, data, password, other => {
+    const source = openDocument(other)
+    if (!source.file.trailer.has('Encrypt')) return source
+    // Some of it may be written as it is.
+    const open = engine.write(other.docPtr, NO_SECURITY)
+    return sourceOf(new EditedFile(engine, open), pageNumbers(other))
   })
 }
 
