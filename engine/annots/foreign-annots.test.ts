@@ -269,7 +269,11 @@ for (const [name, order] of Object.entries(ORDERS))
       [160, 130.5]
     ]
     const QuadPoints = order.flatMap(at => corners[at])
-    const marks = ['Highlight', 'Underline'].map(Subtype => ({ Subtype, AP: undefined, QuadPoints }))
+    const marks = ['Highlight', 'Underline'].map(Subtype => ({
+      Subtype,
+      AP: undefined,
+      QuadPoints
+    }))
     const id = await open(() => marks.map((mark, i) => ({ ...mark, C: i ? [1, 0, 0] : [1, 1, 0] })))
     const [middle, below] = [60, 68].map(y => ({ x: 130, y }))
     assert.deepEqual([colorAt(id, middle), colorAt(id, below)], [YELLOW, [255, 0, 0]])
