@@ -9,7 +9,7 @@ import {
 import { annotTexts } from '../redaction/annot-texts'
 import { glyphRects, glyphTexts } from '../redaction/glyph-text'
 import { redact, redactionPages } from '../redaction/redaction'
-import { matchTexts } from '../redaction/text-matches'
+import { matchPersonalData, matchTexts } from '../redaction/text-matches'
 import { remainingMentions } from '../sanitizing/remaining-mentions'
 import { earlierVersions, examine, sanitize } from '../sanitizing/sanitizing'
 import { apart, changes, reads } from './table'
@@ -23,6 +23,7 @@ export const engineProtectionOps = {
     decryptForRecipient,
     envelopesOf,
     matchTexts,
+    matchPersonalData,
     earlierVersions
   })
 }

@@ -1,5 +1,6 @@
 // Runs search expressions off the page's thread: one that a user has written may never come back, and
 // only a worker can be ended.
+import { type PersonalKind, personalDataIn } from '../../common/personal-data'
 import type { PdfEngine } from '../pdf-engine'
 
 /** For each text, where the global expressions match: the start and end of each match that isn't empty. */
@@ -10,4 +11,9 @@ export function matchTexts(_engine: PdfEngine, texts: string[], expressions: Reg
       .filter(match => match[0])
       .map((match): [start: number, end: number] => [match.index, match.index + match[0].length])
   )
+}
+
+/** For each text, where it has such information. */
+export function matchPersonalData(_engine: PdfEngine, texts: string[], kinds: PersonalKind[]) {
+  return texts.map(text => personalDataIn(text, kinds))
 }

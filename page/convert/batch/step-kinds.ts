@@ -1,17 +1,9 @@
 // The kinds of steps that a recipe can have, with their choices.
+import type { PersonalKind } from '../../../common/personal-data'
 import type { OpeningView } from '../../../engine/document/opening-view'
 import type { Slot } from '../../pages/marks/mark-specs'
 import type { ExportKind } from '../export/kinds'
 import type { SIZE_LEVELS } from '../reduce/reduce'
-
-/** What the redaction step looks for, by the id that Find & redact gives it. */
-export const PATTERNS = {
-  phone: 'Phone numbers',
-  email: 'Email addresses',
-  ssn: 'Social Security numbers',
-  card: 'Card numbers',
-  date: 'Dates'
-}
 
 /** The choices of each kind. */
 export interface StepChoices {
@@ -33,7 +25,7 @@ export interface StepChoices {
   'remove-comments': object
   properties: Record<'title' | 'author' | 'subject' | 'keywords', string>
   'open-view': Pick<OpeningView, 'pane' | 'fit'>
-  redact: { pattern: keyof typeof PATTERNS | 'words'; words: string }
+  redact: { pattern: PersonalKind | 'words'; words: string }
   sanitize: object
   password: { password: string }
   decrypt: object

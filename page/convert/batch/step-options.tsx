@@ -3,8 +3,9 @@ import type { ComponentChildren } from 'preact'
 import { CheckBox, ColorButton, NumberField, Segmented } from '../../core/controls'
 import { Hint, Select, TextField } from '../../core/controls/form'
 import { SLOTS, type Slot } from '../../pages/marks/mark-specs'
+import { REDACT_PATTERNS } from '../../protect/redaction/patterns'
 import { EXPORTS, type ExportKind } from '../export/kinds'
-import { kindOf, PATTERNS, type RecipeStep, type StepChoices, type StepId } from './step-kinds'
+import { kindOf, type RecipeStep, type StepChoices, type StepId } from './step-kinds'
 
 interface EditorProps<Choices> {
   choices: Choices
@@ -57,10 +58,10 @@ const ZOOMS = [
   ['width', 'Page width'],
   ['actual', 'Actual size']
 ] as const
-const SOUGHT = [...Object.entries(PATTERNS), ['words', 'These words…']] as [
-  StepChoices['redact']['pattern'],
-  string
-][]
+const SOUGHT = [
+  ...REDACT_PATTERNS.map(({ id, label }) => [id, label] as const),
+  ['words', 'These words…'] as const
+]
 const EXPORT_KINDS = Object.entries(EXPORTS).map(
   ([kind, { label }]) => [kind as ExportKind, label] as const
 )

@@ -30,7 +30,7 @@ import { applyChosen, leftInPictures, redactionMarks } from '../../protect/redac
 import { countOf, findForRedaction } from '../../protect/redaction/finding'
 import { markedWords } from '../../protect/redaction/marked-words'
 import { markFound } from '../../protect/redaction/marking'
-import { expressionsOf } from '../../protect/redaction/patterns'
+import { searchOf } from '../../protect/redaction/patterns'
 import { sanitize } from '../../protect/sanitizing/sanitize'
 import { exportBytes } from '../export/export-bytes'
 import { linkTo } from '../export/export-doc'
@@ -240,9 +240,9 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
       pattern === 'words'
         ? { words: words.split(',').join('\n'), pats: [], custom: '' }
         : { words: '', pats: [pattern], custom: '' }
-    const expressions = expressionsOf(list, { matchCase: false, wholeWords: false })
-    if (!expressions) return 'nothing found'
-    const { found, unsearched } = await findForRedaction(doc, expressions, job)
+    const search = searchOf(list, { matchCase: false, wholeWords: false })
+    if (!search) return 'nothing found'
+    const { found, unsearched } = await findForRedaction(doc, search, job)
     if (unsearched.length && !context.recognized)
       throw new Refusal(
         `There is no text to search on ${unsearched.length === 1 ? 'page' : 'pages'} ${rangesText(unsearched)}. Add the step “Recognize text (OCR)” before this one.`

@@ -11,7 +11,7 @@ import { plural, rangesText } from '../../core/util'
 import { SavedChoices, type SavedChoicesWords } from '../saved-choices'
 import { countOf, type Findings, findForRedaction } from './finding'
 import { markFound, toastMarked } from './marking'
-import { expressionsOf, REDACT_PATTERNS, type RedactList } from './patterns'
+import { REDACT_PATTERNS, type RedactList, searchOf } from './patterns'
 import { quoted } from './quotes'
 
 const LISTS: SavedChoicesWords = {
@@ -36,9 +36,9 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
     change({ pats: on ? [...list.pats, id] : list.pats.filter(other => other !== id) })
 
   const find = async () => {
-    const expressions = expressionsOf(list, options)
-    if (!expressions) return app.toast('Type words to find or tick a kind of information.', 'error')
-    setFindings(await runJob('Searching', job => findForRedaction(doc, expressions, job)))
+    const search = searchOf(list, options)
+    if (!search) return app.toast('Type words to find or tick a kind of information.', 'error')
+    setFindings(await runJob('Searching', job => findForRedaction(doc, search, job)))
   }
   const mark = async () => {
     const marked = await runJob('Marking', job => markFound(doc, findings!.found, job))

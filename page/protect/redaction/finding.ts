@@ -8,6 +8,7 @@ import { type TextRange, textOf } from '../../core/document/text-geometry'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type BoxMatch, misreadMatches } from './misread'
+import type { RedactSearch } from './patterns'
 import { matchedRanges, readingsOf } from './readings'
 
 export interface FindResult {
@@ -31,10 +32,10 @@ const SAMPLES = 3
 /** A sound expression is through with a page in milliseconds. */
 const PAGE_LIMIT_MS = 5000
 
-/** The expressions must be global. They run in a worker of their own, which can be ended. */
+/** It runs in a worker of its own, which can be ended. */
 export async function findForRedaction(
   doc: Doc,
-  expressions: RegExp[],
+  search: RedactSearch,
   job: Job
 ): Promise<Findings> {
   // The pages in the file only say "Please wait", and nothing would be found.
@@ -47,21 +48,28 @@ export async function findForRedaction(
       if (!text || (await isMarkedScan(doc, page, text))) findings.unsearched.push(page)
       if (!doc.canDraw(page)) continue
       const readings = text ? readingsOf(text) : []
+      // Figures of different columns are no phone number.
+      const inColumns = text && search.kinds.length ? readingsOf(text, true) : []
       const allBoxes = await doc.engine.call('annotTexts', doc.id, page)
       const glyphTexts = await doc.engine.call('glyphTexts', doc.id, page)
-      const texts = [
-        ...readings.map(({ text }) => text),
-        ...allBoxes.map(({ text }) => withPlainForms(text)),
-        ...glyphTexts
-      ]
-      const matches = await matchInTime(matcher, texts, expressions, job.signal)
-      const ranges = matchedRanges(readings, matches)
-      const inGlyphs = matches.slice(-glyphTexts.length)
+      const boxTexts = allBoxes.map(({ text }) => withPlainForms(text))
+      const others = [...boxTexts, ...glyphTexts]
+      const textsOf = (all: typeof readings) => [...all.map(({ text }) => text), ...others]
+      const texts = { forWords: textsOf(readings), forKinds: textsOf(inColumns) }
+      const { words, kinds } = await matchInTime(matcher, texts, search, job.signal)
+      const ranges = matchedRanges(
+        [...readings, ...inColumns],
+        [...words.slice(0, readings.length), ...kinds.slice(0, inColumns.length)]
+      )
+      const inOthers = others.map((_, i) => [
+        ...words[readings.length + i]!,
+        ...kinds[inColumns.length + i]!
+      ])
+      const inGlyphs = inOthers.slice(boxTexts.length)
       const boxes = [
         // Each mark carries what was found, because cleaning up looks for that elsewhere.
         ...allBoxes.flatMap(({ rect }, box) => {
-          const at = readings.length + box
-          const found = new Set(matches[at]!.map(range => texts[at]!.slice(...range)))
+          const found = new Set(inOthers[box]!.map(range => boxTexts[box]!.slice(...range)))
           return Array.from(found, text => ({ rects: [rect], text }))
         }),
         ...(await misreadMatches(doc, page, glyphTexts, inGlyphs, readings[0]?.text ?? ''))
@@ -101,8 +109,8 @@ async function isMarkedScan({ engine, id }: Doc, page: number, text: PageText): 
 
 async function matchInTime(
   matcher: Engine,
-  texts: string[],
-  expressions: RegExp[],
+  { forWords, forKinds }: { forWords: string[]; forKinds: string[] },
+  { expressions, kinds }: RedactSearch,
   signal: AbortSignal
 ) {
   signal.throwIfAborted()
@@ -115,7 +123,10 @@ async function matchInTime(
   }, PAGE_LIMIT_MS)
   signal.addEventListener('abort', stop)
   try {
-    return await matcher.call('matchTexts', texts, expressions)
+    return {
+      words: await matcher.call('matchTexts', forWords, expressions),
+      kinds: await matcher.call('matchPersonalData', forKinds, kinds)
+    }
   } catch (failure) {
     throw isTooSlow
       ? new Refusal('That pattern takes too long to search with. Try a simpler one.')

@@ -3,7 +3,7 @@
 
 import { PRESENTATION_FORMS, plainForm, UNSPACED } from '../../../common/words-pattern'
 import type { PageText } from '../../../engine/types'
-import { box, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
+import { box, hasBox, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
 
 interface Reading {
   text: string
@@ -68,9 +68,29 @@ function turnedOrder(page: PageText): number[] {
   return turned.length > 1 ? turned.flatMap(line => [...line, LINE_BREAK]) : []
 }
 
+/** In parts of the line's height: no blank between two words is as wide. */
+const COLUMN_GAP = 0.9
+
+/** Whether a blank lies between two columns of a table. */
+function partsColumns(page: PageText, i: number): boolean {
+  if (!/[ \u00a0]/.test(page.chars[i]!)) return false
+  let [before, after] = [i - 1, i + 1]
+  while (before >= 0 && page.chars[before] === ' ') before--
+  while (after < page.n && page.chars[after] === ' ') after++
+  if (!page.chars[before] || !page.chars[after]) return false
+  if (!hasBox(page, before) || !hasBox(page, after)) return false
+  const [left, right] = [box(page, before), box(page, after)]
+  const across = Math.max(right.x - left.x - left.w, left.x - right.x - right.w)
+  const down = Math.max(right.y - left.y - left.h, left.y - right.y - right.h)
+  return across > COLUMN_GAP * left.h || down > COLUMN_GAP * left.w
+}
+
 /** The different readings of a page; just one where no line ends inside a word. */
-export function readingsOf(page: PageText): Reading[] {
-  const chars = page.chars.map((char, i) => (isLineEndHyphen(page, i) ? SOFT_HYPHEN : char))
+export function readingsOf(page: PageText, tabsBetweenColumns = false): Reading[] {
+  const chars = page.chars.map((char, i) => {
+    if (isLineEndHyphen(page, i)) return SOFT_HYPHEN
+    return tabsBetweenColumns && partsColumns(page, i) ? '\t' : char
+  })
   const inOrder = (order: number[]): Reading => ({
     text: order.map(i => chars[i] ?? '\n').join(''),
     origins: order.flatMap(i => Array<number>(chars[i]?.length ?? 1).fill(i))

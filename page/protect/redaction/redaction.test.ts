@@ -23,7 +23,7 @@ import {
   redactSelection,
   repeatMark
 } from './marking'
-import { expressionsOf, type RedactList } from './patterns'
+import { type RedactList, searchOf } from './patterns'
 
 const job = { signal: new AbortController().signal, step() {} }
 const USUAL: WordOptions = { wholeWords: true, matchCase: false }
@@ -33,7 +33,7 @@ const opened = async (...args: Parameters<typeof makePdf>) =>
 
 function find(doc: Doc, list: Partial<RedactList>, options: Partial<WordOptions> = {}) {
   const all = { words: '', pats: [], custom: '', ...list }
-  return findForRedaction(doc, expressionsOf(all, { ...USUAL, ...options })!, job)
+  return findForRedaction(doc, searchOf(all, { ...USUAL, ...options })!, job)
 }
 
 const markWords = async (doc: Doc, words: string) =>
@@ -53,6 +53,11 @@ const SEARCHES: [lines: string[], Partial<RedactList>, found: string[], Partial<
     ['(555) 123-4567, +1 555.123.4567, 555-123-', '4567, 12-34'],
     { pats: ['phone'] },
     ['(555) 123-4567', '+1 555.123.4567', '555-123-\n4567']
+  ],
+  [
+    ['Tel. 0221 555 0147, +49 221 555', '0147. In columns: 612        345        678'],
+    { pats: ['phone'] },
+    ['0221 555 0147', '+49 221 555\n0147']
   ],
   [
     ['josé.núñez@example.com. And ann@', 'example.org'],
@@ -92,8 +97,8 @@ for (const [words, text, found] of WORDS)
     assert.equal(wordsPattern(words, USUAL).test(text), found))
 
 test('an empty search and an invalid pattern are refused', () => {
-  assert.equal(expressionsOf({ words: ' \n', pats: [], custom: '' }, USUAL), null)
-  assert.equal(expressionsOf({ words: 'Ann', pats: [], custom: '(' }, USUAL), null)
+  assert.equal(searchOf({ words: ' \n', pats: [], custom: '' }, USUAL), null)
+  assert.equal(searchOf({ words: 'Ann', pats: [], custom: '(' }, USUAL), null)
 })
 
 test(

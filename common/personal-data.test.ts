@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { type PersonalKind, personalDataIn } from './personal-data'
+
+/** What is found stands in brackets. */
+const TEXTS: Record<PersonalKind, string[]> = {
+  phone: [
+    'Call [0221 555 0147] or [+49 221 555 0147], [0049 221 5550147]',
+    '[020 7946 0958] or [+44 (0)20 7946 0958]',
+    '[06 12 34 56 78] 15 000 and [+33 6 12 34 56 78] 12',
+    '[(0221) 555 01 47], [(0 22 1) 555 01 47], [0171/234 56 78-12]',
+    '[555-123-4567 x12], [(818) 7088131], [1 (800) 555-0199]',
+    '[912 345 678] and [+34 612 345 678], [(11) 91234-5678]',
+    '[8 (495) 123-45-67] and [٠٢١ ٥٥٥ ٠١٤٧]',
+    'Tel. [5550147], Phone\t[2125550147]',
+    'It is [+49 221 555\n0147], [0221 555 0147]\n50667 Köln',
+    'Order 4500123456 of 01.02.2024 - 05.02.2024 for 1.250,00 €',
+    'Order no. 0123456789, Kundennr. 0123456789, ISSN 0378-5955',
+    'DE89 3704 0044 0532 0130 00 and 4111 1111 1111 1111',
+    '45 (2003) 1234-1240, 01/2020 - 12/2021, +49 500 000',
+    '612\t345\t678 and 12 612 345 678 901'
+  ],
+  email: ['to [josé.núñez@example.com].'],
+  ssn: ['[078-05-1120] or 1078-05-1120'],
+  card: [
+    '[4111 1111 1111 1111] 12/27, [3782 822463 10005], [4111111111111111]',
+    'Visa [4000 1234 5678 9010], not 4000 1234 5678 9010',
+    '2019 2020 2021 2022, 978-1-60558-392-1, DE89 3704 0044 0532 0130 00'
+  ],
+  iban: [
+    '[DE89 3704 0044 0532 0130 00], [GB29NWBK60161331926819]',
+    'AT 20 PEOPLE WERE THERE AND MORE'
+  ],
+  date: [
+    '[3/4/21], [12. 3. 2024], [2024-03-12]T10:00, [12-Mar-2024]',
+    '[March 12th, 2024], [12. März 2024], [1er janvier 2024], [12 de marzo de 2024]',
+    '[12 марта 2024], [2024年3月12日], 1.2.3, 10.0.12.34, 99/99/2024'
+  ],
+  zip: [
+    '[90210-1234] 123456 [50667] Köln, $12345, 12345,50',
+    '[BS1 4QA], [K1A 0B1], [1234 AB] Delft, [A-1010] Wien, [00-950] Warszawa, 2024 IT Report'
+  ],
+  url: ['see [www.a.example/b] c'],
+  money: [
+    '[$ 1,200.50] [1.250,00 €] [-$5] [CHF 1’234.50] [1 250,00 $] [₹ 1,00,000.00]',
+    '3 [$ 12.50] in 2012 $ and 1.250,00'
+  ]
+}
+
+for (const [kind, texts] of Object.entries(TEXTS))
+  test(`${kind} in texts of many countries`, () => {
+    for (const expected of texts) {
+      const text = expected.replace(/[[\]]/g, '')
+      const found = personalDataIn(text, [kind as PersonalKind]).sort((a, b) => b[0] - a[0])
+      const shown = found.reduce(
+        (left, [start, end]) =>
+          `${left.slice(0, start)}[${left.slice(start, end)}]${left.slice(end)}`,
+        text
+      )
+      assert.equal(shown, expected)
+    }
+  })
+
+test('a whole answer of ten digits is a phone number', () =>
+  assert.deepEqual(personalDataIn('2125550147', ['phone']), [[0, 10]]))

@@ -1,0 +1,192 @@
+// Finds kinds of personal information in a text, as people of all countries write them.
+import { monthNames } from './month-names'
+import { phoneNumbersIn } from './phone-numbers'
+
+type Range = [start: number, end: number]
+
+/** Other blanks, hyphens and digits stand for the plain ones. Every character keeps its place. */
+const ALIKE: [RegExp, string][] = [
+  [/[\u00a0\u2000-\u200a\u202f\u3000]/g, ' '],
+  [/[‐‑‒–—−]/g, '-']
+]
+
+function plain(text: string): string {
+  const simple = ALIKE.reduce((text, [signs, sign]) => text.replace(signs, sign), text)
+  return /[^\0-\u02ff]/.test(simple) ? simple.replace(/(?!\d)\p{Nd}/gu, digitOf) : simple
+}
+
+/** The digits of each script are ten in a row. */
+function digitOf(digit: string): string {
+  let value = 0
+  const code = digit.codePointAt(0)!
+  while (value < 9 && /\p{Nd}/u.test(String.fromCodePoint(code - value - 1))) value++
+  return digit.length === 1 ? String(value) : digit
+}
+
+const rangesOf = (text: string, pattern: RegExp, isOne: (found: string) => unknown = () => true) =>
+  Array.from(
+    text.matchAll(pattern),
+    ({ 0: found, index }): Range => [index, index + found.length]
+  ).filter(range => isOne(text.slice(...range)))
+
+/** A text in which what was found is no number any more. */
+function without(text: string, ranges: Range[]): string {
+  const parts: string[] = []
+  let done = 0
+  for (const [start, end] of ranges) {
+    parts.push(text.slice(done, start), '¤'.repeat(end - start))
+    done = end
+  }
+  return parts.join('') + text.slice(done)
+}
+
+/** By country, how long its IBANs are (ISO 13616). */
+const IBAN_LENGTHS =
+  'AD24AE23AL28AT20AZ28BA20BE16BG22BH22BR29BY28CH21CR22CY28CZ24DE22DK18DO28EE20EG29ES24FI18FO18FR27GB22GE22GI23GL18GR27GT28HR21HU28IE22IL23IQ23IS26IT27JO30KW30KZ20LB28LC32LI21LT20LU20LV21LY25MC27MD24ME22MK19MR27MT31MU30NL18NO15PK24PL28PS29PT25QA29RO24RS22SA24SC31SE24SI19SK24SM27ST25SV28TL23TN24TR26UA29VA22VG24XK20'
+const MOST_LETTERS = 8
+
+function ibansIn(text: string): Range[] {
+  const found: Range[] = []
+  for (const { 0: country, index } of text.matchAll(/(?<![\p{L}\d])[A-Z]{2}(?= ?\d\d)/gu)) {
+    const length = Number(new RegExp(`${country}(\\d\\d)`).exec(IBAN_LENGTHS)?.[1])
+    if (!length) continue
+    const iban = new RegExp(`^(?:[A-Z\\d][ \\n-]?){${length - 1}}[A-Z\\d](?![\\p{L}\\d])`, 'u')
+    const own = iban.exec(text.slice(index, index + 2 * length))?.[0]
+    if (own && own.replace(/[^A-Z]/g, '').length <= MOST_LETTERS)
+      found.push([index, index + own.length])
+  }
+  return found
+}
+
+/** The check digit of card numbers (ISO/IEC 7812-1). */
+function passesLuhn(digits: string): boolean {
+  const sum = Array.from(digits, Number)
+    .reverse()
+    .reduce((sum, digit, i) => sum + (i % 2 ? (2 * digit) % 9 || digit : digit), 0)
+  return sum % 10 === 0
+}
+
+const FOUR_GROUPS = '\\d{4}(?:[ \\n-]\\d{4}){3}(?:[ \\n-]\\d{3})?'
+const CARD = new RegExp(
+  `(?<!\\d|\\d[.,-])(?:${FOUR_GROUPS}|\\d{4}[ \\n-]\\d{6}[ \\n-]\\d{4,5}|\\d{13,19})(?!\\d|[.,-]\\d)`,
+  'g'
+)
+const CARD_LABEL =
+  /(?:card|karte|carte|tarjeta|carta|cart[ãa]o|kaart|kort|visa|amex)[^\d\n]{0,24}$/i
+
+function cardsIn(text: string): Range[] {
+  return rangesOf(without(text, ibansIn(text)), CARD).filter(([start, end]) => {
+    const card = text.slice(start, end)
+    const digits = card.replace(/\D/g, '')
+    // Years, and other figures in a row, look the same.
+    const isCard = /^(?:2[2-7]|[3-6])/.test(digits) && passesLuhn(digits)
+    return (
+      isCard || /^\d{4}-/.test(card) || CARD_LABEL.test(text.slice(Math.max(0, start - 40), start))
+    )
+  })
+}
+
+const YEAR = '(?:1[5-9]|2[01])\\d\\d'
+const NUMERIC_DATE = [
+  ...['/', '-', '\\.'].map(sign => `\\d{1,2}${sign}\\d{1,2}${sign}(?:\\d{4}|\\d\\d)`),
+  ...['/', '-', '\\.'].map(sign => `${YEAR}${sign}\\d{1,2}${sign}\\d{1,2}`),
+  `\\d{1,2}\\. \\d{1,2}\\. ?${YEAR}`,
+  `${YEAR}\\. \\d{1,2}\\. \\d{1,2}`,
+  `(?:${YEAR}|\\d\\d) ?[年년] ?\\d{1,2} ?[月월](?: ?\\d{1,2} ?[日일])?`
+].join('|')
+const ORDINAL = '(?:\\.|st|nd|rd|th|er|re|[ºª°])?'
+
+const asDate = (source: string) =>
+  new RegExp(`(?<!\\d|\\d[./-])(?:${source})(?!\\d|[./-]\\d)`, 'giu')
+const NUMERIC_DATES = asDate(NUMERIC_DATE)
+
+let dates: RegExp | undefined
+
+function datePattern(): RegExp {
+  const month = `(?:${monthNames().join('|')})(?!\\p{L})\\.?`
+  const named = [
+    `\\d{1,2}${ORDINAL}(?:\\s(?:de|of|di|d'))?\\s?${month},?(?:\\s(?:de|del))?\\s${YEAR}`,
+    `\\d{1,2}[-/.]${month}[-/.](?:\\d{4}|\\d\\d)`,
+    `(?<!\\p{L})${month}\\s\\d{1,2}${ORDINAL},?\\s${YEAR}`,
+    `${YEAR}\\.?\\s${month}\\s\\d{1,2}`
+  ].join('|')
+  return asDate(`${NUMERIC_DATE}|${named}`)
+}
+
+const isDate = (text: string) => {
+  const parts = text.split(/\D+/).filter(Boolean).map(Number)
+  const small = parts.filter(part => part <= 31)
+  return /\p{L}/u.test(text) || (parts.some(part => part && part <= 12) && small.length > 1)
+}
+
+const datesIn = (text: string) => rangesOf(text, (dates ??= datePattern()), isDate)
+
+/** Five digits, and the postcodes that can be told from other numbers. */
+const POSTCODES = [
+  '(?<!\\d[.,-]|[$€£¥]\\s?)\\d{5}(?:-\\d{4}|-\\d{3})?(?![.,]\\d|-\\d|\\s?[$€£¥])',
+  '(?:GIR|[A-Z]{1,2}\\d[A-Z\\d]?) ?\\d[ABD-HJLNP-UW-Z]{2}',
+  '[ABCEGHJ-NPR-TVXY]\\d[A-Z] ?\\d[A-Z]\\d',
+  '(?!(?:19|20)\\d\\d )[1-9]\\d{3} ?(?!S[ADS])[A-Z]{2}(?=\\s+\\p{Lu}|\\s*$)',
+  '(?:A|AT|B|BE|CH|DK|H|HU|L|LV|N|NO|SI)-\\d{4}',
+  '(?:CZ|D|DE|E|ES|F|FR|FI|FIN|GR|HR|I|IT|LT|PL|RO|S|SE|SK)-\\d{2,3} ?-?\\d{2,3}',
+  '\\d\\d-\\d{3}(?=\\s\\p{Lu}\\p{Ll})',
+  '\\d{4}-\\d{3}(?=\\s\\p{Lu})',
+  '\\d{3} \\d\\d(?=\\s\\p{Lu}\\p{Ll})',
+  '(?:(?:A[CL6]|D6W)|[AC-FHKNPRTV-Y]\\d[\\dW]) [AC-FHKNPRTV-Y\\d]{4}',
+  '〒 ?\\d{3}-\\d{4}'
+]
+const POSTCODE = new RegExp(`(?<![\\p{L}\\d])(?:${POSTCODES.join('|')})(?![\\p{L}\\d])`, 'gu')
+
+const CODE =
+  '(?:USD|EUR|GBP|CHF|CAD|AUD|NZD|JPY|CNY|INR|SEK|NOK|DKK|PLN|CZK|HUF|RON|BRL|MXN|ZAR|TRY|SGD|HKD|KRW|ILS|AED)'
+const CURRENCY = `(?:(?:US|CA|AU?|NZ|HK|S|R|C|MX)?\\p{Sc}|${CODE})`
+const FIGURE = "\\d+(?:[., '’]\\d{2,3}(?!\\d))*(?:[.,](?:\\d+|-))?"
+const SIGN_BEHIND = `[ \\t]?(?:${CURRENCY}|kr\\.?|zł|Kč|Ft|Fr\\.|lei|TL|руб\\.?)(?!\\p{L})`
+const MONEY = new RegExp(
+  [
+    `(?<!\\p{L})[-+]?${CURRENCY}\\s?[-+]?${FIGURE}`,
+    `(?<![\\d.,])[-+]?${FIGURE}(?<=[.,]\\d\\d)${SIGN_BEHIND}`,
+    // In "3 $ 12.50" the sign belongs to the second figure.
+    `(?<![\\d.,])(?!${YEAR} \\$)[-+]?${FIGURE}${SIGN_BEHIND}(?! ?\\d[\\d.,]*[.,]\\d\\d(?!\\d))`
+  ].join('|'),
+  'gu'
+)
+
+/** With decimals a figure is no part of a phone number, nor are a month of a year and a time of day. */
+const OTHER_FIGURES =
+  /(?<![\d.,])\d{1,3}(?:[.']?\d{3})*[.,]\d\d(?![\d]|[.,/-]\d)|(?<!\d|\d[./-])(?:\d\d?[./-](?:19|20)\d\d|(?:19|20)\d\d[./-]\d\d?)(?!\d|[./-]\d{3})|(?<!\d)\d\d?:\d\d(?::\d\d)?(?!\d)/g
+
+const ssnsIn = (text: string) => rangesOf(text, /\b\d{3}-\d{2}-\d{4}\b/g)
+const moneyIn = (text: string) => rangesOf(text, MONEY)
+
+/** What has digits like those of a phone number. */
+const OTHERS = [
+  (text: string) => rangesOf(text, NUMERIC_DATES, isDate),
+  ...[ibansIn, cardsIn, ssnsIn, moneyIn],
+  (text: string) => rangesOf(text, OTHER_FIGURES)
+]
+
+const phonesIn = (text: string) =>
+  phoneNumbersIn(OTHERS.reduce((left, find) => without(left, find(left)), text))
+
+const FINDERS = {
+  phone: phonesIn,
+  // Letters of any script: half of "josé.núñez@" must not stay beside the box.
+  email: text =>
+    rangesOf(text, /[\p{L}\d_][\p{L}\p{M}\w.%+-]{0,99}@[\p{L}\p{M}\w.-]+\.[A-Za-z]{2,}\b/gu),
+  ssn: ssnsIn,
+  card: cardsIn,
+  iban: ibansIn,
+  date: datesIn,
+  zip: text => rangesOf(text, POSTCODE),
+  url: text => rangesOf(text, /\b(?:https?:\/\/|www\.)\S+/gi),
+  money: moneyIn
+} satisfies Record<string, (text: string) => Range[]>
+
+export type PersonalKind = keyof typeof FINDERS
+
+/** Where a text has information of these kinds. Blanks may be line ends, and tabs part columns. */
+export function personalDataIn(text: string, kinds: PersonalKind[]): Range[] {
+  const own = plain(text)
+  return kinds.flatMap(kind => FINDERS[kind](own))
+}
