@@ -120,6 +120,8 @@ export interface HtmlToPdfRequest {
   url?: string
   /** Used without `url`. It runs no scripts and loads nothing but "data:" addresses. */
   html?: string
+  /** `html` in UTF-8: so a large page goes through the window without holding it up. */
+  htmlBytes?: Uint8Array
   landscape?: boolean
   /** "Letter" unless given. */
   pageSize?: string | { width: number; height: number }

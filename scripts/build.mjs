@@ -92,6 +92,7 @@ export async function buildAll() {
         export: 'page/convert/export/worker.ts',
         reading: 'page/convert/reading/worker.ts',
         sheet: 'page/forms/data/sheet-worker.ts',
+        'foreign-files': 'page/convert/create/reading-worker.ts',
         compare: 'page/convert/compare/worker.ts',
         tagging: 'page/pages/accessibility/tagging-worker.ts',
         'folder-search': 'page/viewer/folder-search/worker.ts',

@@ -1,5 +1,5 @@
 // A page without a browser: the real engine runs in process, and the host keeps its files in memory.
-import { parse } from 'node:path'
+import { basename, parse } from 'node:path'
 import { after } from 'node:test'
 import { OP_FACTS, OPS } from '../engine/ops'
 import { startDocuments } from '../engine/testing'
@@ -7,6 +7,7 @@ import type { EngineReply, EngineRequest } from '../engine/types'
 import type { Bridge, HostRequests } from '../host/contract'
 import { Engine, type EngineWorker } from '../page/core/document/engine-client'
 import { HostError } from '../page/core/errors'
+import type { TaskReply, TaskRequest, TaskTable } from '../page/core/task-server'
 
 const EMPTY_WASM = new Uint8Array([0, 0x61, 0x73, 0x6d, 1, 0, 0, 0])
 
@@ -54,6 +55,32 @@ export class LocalWorker implements EngineWorker {
     }
     if (LocalWorker.running.has(this)) this.onmessage?.({ data: reply })
   }
+}
+
+/** The tasks of workers that pages start for a single job, by their scripts. */
+const TASKS: Record<string, () => Promise<TaskTable>> = {
+  'foreign-files.js': async () => (await import('../page/convert/create/readers')).TASKS
+}
+
+/** Such a worker in process. */
+class LocalTasks {
+  onmessage?: (message: { data: TaskReply }) => void
+  readonly #tasks: Promise<TaskTable>
+
+  constructor(script: string) {
+    this.#tasks = TASKS[basename(script)]!()
+  }
+
+  async postMessage({ task, args }: TaskRequest): Promise<void> {
+    try {
+      const result = await (await this.#tasks)[task]!(...(structuredClone(args) as never[]))
+      this.onmessage?.({ data: { result: structuredClone(result) } })
+    } catch (failure) {
+      this.onmessage?.({ data: { error: (failure as Error).message } })
+    }
+  }
+
+  terminate(): void {}
 }
 
 /** What the window showed and asked, and the files that the page sees. */
@@ -169,6 +196,7 @@ export function startPage(): TestHost {
       removeEventListener() {}
     },
     matchMedia: noMedia,
+    Worker: LocalTasks,
     requestAnimationFrame: (redraw: () => void) => setImmediate(redraw),
     __velmTest: host.bridge
   })

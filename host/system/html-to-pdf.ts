@@ -27,7 +27,7 @@ function paperOf(pageSize: HtmlToPdfRequest['pageSize'] = 'Letter') {
 }
 
 export async function htmlToPdf(request: HtmlToPdfRequest): Promise<Uint8Array> {
-  const { url, html = '', pageSize, margins = {} } = request
+  const { url, html = '', htmlBytes, pageSize, margins = {} } = request
   if (url !== undefined) mustBeWebAddress(url)
   const paper = {
     ...paperOf(pageSize),
@@ -40,7 +40,8 @@ export async function htmlToPdf(request: HtmlToPdfRequest): Promise<Uint8Array> 
     generateTaggedPDF: true,
     generateDocumentOutline: true
   }
-  const source = url === undefined ? { html } : { url }
+  const source =
+    url === undefined ? { html: htmlBytes ? new TextDecoder().decode(htmlBytes) : html } : { url }
   return stoppable(
     'html',
     async signal => (await printToPdf(source, paper, signal)) ?? pdfAt(url!, signal)

@@ -1,5 +1,6 @@
 // A translated copy of a document: the text of each page, translated by the AI service, as a new PDF.
-import { htmlPage, printToPdf } from '../convert/create/markup'
+import { htmlPage } from '../convert/create/markup'
+import { printToPdf } from '../convert/create/printed'
 import { app } from '../core/app'
 import type { Doc } from '../core/document/doc'
 import { errorText, Refusal } from '../core/errors'

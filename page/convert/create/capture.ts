@@ -3,8 +3,9 @@ import { app } from '../../core/app'
 import { openUnsaved } from '../../core/files/results'
 import { runJob } from '../../core/job'
 import { velm } from '../../core/velm'
-import { htmlToPdf, lacksPictures, textToPdf } from './markup'
+import { lacksPictures, textPage, wholePage } from './markup'
 import { imagesToPdf } from './pictures-to-pdf'
+import { printToPdf } from './printed'
 
 /** Null after telling the user why there is none. */
 function screenToPdf(): Promise<Uint8Array | null> {
@@ -25,7 +26,7 @@ export async function clipboardToPdf(): Promise<Uint8Array | null> {
   }
   const pdf = await runJob('Making the PDF', job => {
     if (image) return imagesToPdf([{ name: 'on the clipboard', bytes: image }], {}, job)
-    return html ? htmlToPdf(html, 'Clipboard', job) : textToPdf(text, 'Clipboard', false, job)
+    return printToPdf(html ? wholePage(html, 'Clipboard') : textPage(text, 'Clipboard', false), job)
   })
   if (!image && lacksPictures(html ?? ''))
     app.toast('The clipboard has only the addresses of its pictures, so they were left out.')

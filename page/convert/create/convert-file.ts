@@ -1,13 +1,13 @@
 // The route from each kind of file to a PDF. Nothing here asks or shows anything: failures are thrown.
-import { decodeHtml, decodeText } from '../../../common/text-decoding'
-import { isQuiet, Refusal } from '../../core/errors'
+import { isQuiet, Refusal, sentenceOf } from '../../core/errors'
 import { writeNew } from '../../core/files/results'
 import type { Job } from '../../core/job'
+import { type Ask, withWorker } from '../../core/task-worker'
 import { basename, dirname, fileBytes, stripExt } from '../../core/util'
-import { markdownToHtml } from './markdown'
-import { csvToPdf, htmlToPdf, lacksPictures, textToPdf } from './markup'
 import { docxToPdf, officeToPdf } from './office'
 import { imagesToPdf } from './pictures-to-pdf'
+import { printToPdf } from './printed'
+import type { Kind, Tasks } from './readers'
 
 interface ConvertOptions {
   /** The file's bytes, when they have been read already. */
@@ -29,40 +29,52 @@ const PICTURE_EXTS = /\.(png|jpe?g|gif|bmp|webp|tiff?|ico|avif)$/i
 
 export const isPictureName = (path: string): boolean => PICTURE_EXTS.test(path)
 
-const ROUTES: [names: RegExp, convert: (source: Source) => Promise<Uint8Array>][] = [
+/** The kinds that a worker reads as pages of markup. */
+const READ_AS: [names: RegExp, kind: Kind][] = [
+  [/\.[ct]sv$/i, 'table'],
+  [/\.eml$/i, 'message'],
+  [/\.(txt|log|json|xml|ini|cfg|ps1|js|ts|py|c|cpp|cs|java)$/i, 'text'],
+  [/\.(md|markdown)$/i, 'markdown'],
+  [/\.html?$/i, 'html']
+]
+
+type Convert = (source: Source) => Promise<Uint8Array>
+
+const ROUTES: [names: RegExp, convert: Convert][] = [
   [/\.pdf$/i, async ({ bytes }) => bytes],
   [PICTURE_EXTS, ({ name, bytes, job }) => imagesToPdf([{ name, bytes }], {}, job)],
-  [/\.[ct]sv$/i, ({ bytes, title, job }) => csvToPdf(decodeText(bytes), title, job)],
-  [
-    /\.eml$/i,
-    async source =>
-      markupToPdf(await (await import('./mail')).emlToHtml(source.bytes, source.title), source)
-  ],
-  [
-    /\.(txt|log|json|xml|ini|cfg|ps1|js|ts|py|c|cpp|cs|java)$/i,
-    ({ bytes, name, job }) => textToPdf(decodeText(bytes), name, true, job)
-  ],
-  [/\.(md|markdown)$/i, source => markupToPdf(markdownToHtml(decodeText(source.bytes)), source)],
-  [/\.html?$/i, source => markupToPdf(decodeHtml(source.bytes), source)],
-  [/\.(docx?|rtf|od[tsp]|xlsx?|pptx?)$/i, officeFileToPdf]
+  [/\.(docx?|rtf|od[tsp]|xlsx?|pptx?)$/i, officeFileToPdf],
+  ...READ_AS.map(([names, kind]): [RegExp, Convert] => [names, source => readToPdf(kind, source)])
 ]
 
 async function officeFileToPdf(source: Source): Promise<Uint8Array> {
-  const { path, bytes, job, note } = source
+  const { path, bytes, job } = source
   const pdf = await (/\.docx$/i.test(path)
-    ? docxToPdf(path, bytes, job, note)
+    ? docxToPdf(path, bytes, () => readToPdf('word', source), source)
     : officeToPdf(path, bytes, job))
-  const { linksPictures } = await import('./linked-pictures')
-  if (linksPictures(bytes)) tellMissingPictures(source)
+  if (await inWorker(job, ask => ask('linksPictures', [bytes]))) tellMissingPictures(source)
   return pdf
 }
 
 const tellMissingPictures = ({ name, note }: Source) =>
   note?.(`The pictures that are not stored inside ${name} were left out.`)
 
-async function markupToPdf(html: string, source: Source): Promise<Uint8Array> {
-  const pdf = await htmlToPdf(html, source.title, source.job)
-  if (lacksPictures(html)) tellMissingPictures(source)
+const WORKER = { script: 'foreign-files.js', crashed: 'Reading it stopped unexpectedly.' }
+const NO_JOB: Job = { signal: new AbortController().signal, step() {} }
+
+const inWorker = <Result>(job: Job | undefined, work: (ask: Ask<Tasks>) => Promise<Result>) =>
+  withWorker(WORKER, job ?? NO_JOB, work)
+
+async function readToPdf(kind: Kind, source: Source): Promise<Uint8Array> {
+  const { bytes, name, title, job } = source
+  const { lacksPictures, ...markup } = await inWorker(job, ask =>
+    ask('read', [kind, bytes, name, title])
+  ).catch(failure => {
+    if (isQuiet(failure)) throw failure
+    throw new Refusal(`Vellumora could not read ${name}. ${sentenceOf(failure)}`)
+  })
+  const pdf = await printToPdf(markup, job)
+  if (lacksPictures) tellMissingPictures(source)
   return pdf
 }
 

@@ -13,6 +13,7 @@ import { fileToPdf } from './create'
 import { linksPictures } from './linked-pictures'
 import { parseEml } from './mail'
 import { markdownToHtml } from './markdown'
+import { tablePage } from './markup'
 import { SCAN_PRESETS } from './scan-settings'
 import { afterScan, scanToPdf } from './scanning'
 
@@ -21,7 +22,7 @@ isCertLocked.answer(() => false)
 drawEarly.answer(() => {})
 await app.init()
 const bytesOf = (text: string) => new Uint8Array(Buffer.from(text, 'latin1'))
-bridge.htmlToPdf = async ({ html = '' }) => new TextEncoder().encode(html)
+bridge.htmlToPdf = async ({ htmlBytes = new Uint8Array() }) => htmlBytes
 const notices = () => app.toasts.map(({ text }) => text).join('\n')
 beforeEach(() => {
   app.toasts = []
@@ -50,6 +51,18 @@ const MARKDOWN: [string, string][] = [
 for (const [markdown, html] of MARKDOWN)
   test(`Markdown ${JSON.stringify(markdown)}`, () => assert.equal(markdownToHtml(markdown), html))
 
+test('one long row among many short ones gets no billions of empty cells', () => {
+  const table = `${'b,'.repeat(50_000)}\n${'a\n'.repeat(50_000)}`
+  assert.ok(tablePage(table, 'odd').html.length < 10_000_000)
+})
+
+test('Markdown whose marks have no partner is read as quickly as any other', () => {
+  const before = performance.now()
+  markdownToHtml('**a '.repeat(250_000))
+  // Looking for the partner of each would take minutes.
+  assert.ok(performance.now() - before < 10_000)
+})
+
 const ENCODED: [bytes: string, text: string][] = [
   ['\xef\xbb\xbfK\xc3\xa4se', 'Käse'],
   ['\xff\xfeK\0\xe4\0', 'Kä'],
@@ -70,6 +83,7 @@ const ROUTES: [name: string, content: string, printed: RegExp][] = [
     /9\.5pt.*<td class="number">-\$1,5%<\/td><td><\/td><\/tr><tr><td>-<\/td><td>&lt;/s
   ],
   ['open.html', '<html lang=en><textarea>a', /^<html lang=en><title>open<\/title>.*<textarea>a$/],
+  ['cut.html', '<html '.repeat(200_000), /^<html /],
   ['wide.tsv', 'a\t'.repeat(11), /font: 8pt/],
   [
     'm.eml',

@@ -1,9 +1,9 @@
 // An e-mail message as a page: its header above its text. Nothing has to be cleaned out of it, since
 // the host prints markup without scripts, network or files.
 import PostalMime, { decodeWords } from 'postal-mime'
-import { dataUrl } from '../../core/files/pictures'
-import { escapeHtml } from '../../core/util'
+import { escapeXml as escapeHtml } from '../../../common/xml'
 import { htmlPage } from './markup'
+import { StoredPictures } from './stored-pictures'
 
 interface Email {
   from: string
@@ -19,14 +19,25 @@ interface Email {
 }
 
 export async function parseEml(message: Uint8Array): Promise<Email> {
-  const { headers, text = '', html = '', attachments } = await PostalMime.parse(message)
+  const {
+    headers,
+    text = '',
+    html = '',
+    attachments
+  } = await PostalMime.parse(message, {
+    attachmentEncoding: 'base64'
+  })
   const header = (name: string) =>
     decodeWords(headers.findLast(({ key }) => key === name)?.value ?? '')
   // RFC 2392: "cid:" names another part of the message.
+  const parts = new Map(
+    attachments.toReversed().map(part => [part.contentId?.replace(/^<|>$/g, ''), part] as const)
+  )
+  const pictures = new StoredPictures()
   const withPictures = html.replace(/cid:([^"'\s)>]+)/gi, (address, id) => {
-    const part = attachments.find(({ contentId }) => contentId?.replace(/^<|>$/g, '') === id)
+    const part = parts.get(id)
     if (!part || !/^image\/[\w.+-]+$/.test(part.mimeType)) return address
-    return dataUrl(new Uint8Array(part.content as ArrayBuffer), part.mimeType)
+    return pictures.address(part.mimeType, String(part.content))
   })
   return {
     from: header('from'),

@@ -1,5 +1,5 @@
 // Everyday Markdown as HTML. Whatever else the text holds, HTML tags too, shows as it was written.
-import { escapeHtml } from '../../core/util'
+import { escapeXml as escapeHtml } from '../../../common/xml'
 
 const FENCE = /^```/
 const HEADING = /^(#{1,6})\s+(.*)/
@@ -9,17 +9,39 @@ const TABLE_ROW = /^\s*\|.*\|\s*$/
 const TABLE_RULE = /^\|?\s*:?-{3}/
 const RULE = /^\s*(-{3,}|\*{3,})\s*$/
 
-function inline(text: string): string {
+/**
+ * Marks in pairs, each beside what it makes bold. A pattern would look for the partner of every mark anew,
+ * up to the end of a text that has none.
+ */
+function withBold(text: string): string {
+  const [first = '', ...parts] = text.split('**')
+  const pieces = [first]
+  let open = 0
+  for (const [i, part] of parts.entries()) {
+    const before = parts[i - 1] ?? ''
+    if (open && /\S$/.test(before)) {
+      pieces[open] = '<b>'
+      pieces.push('</b>', part)
+      open = 0
+    } else {
+      if (!open && /^\S/.test(part)) open = pieces.length
+      pieces.push('**', part)
+    }
+  }
+  return pieces.join('')
+}
+
+function inline(markdown: string): string {
   // Code and addresses step aside while asterisks are read. Escaped text never holds a "<".
   const kept: string[] = []
   const keep = (html: string) => `<${kept.push(html) - 1}>`
-  return escapeHtml(text)
+  const text = escapeHtml(markdown)
     .replace(/`([^`]+)`/g, (_, code) => keep(`<code>${code}</code>`))
     .replace(
       /\[([^[\]]+)\]\((https?:\/\/[^\s)<]+)\)/g,
       (_, label, address) => `${keep(`<a href="${address}">`)}${label}</a>`
     )
-    .replace(/\*\*(?=\S)(.+?)(?<=\S)\*\*/g, '<b>$1</b>')
+  return withBold(text)
     .replace(/\*(?=\S)([^*]+)(?<=\S)\*/g, '<i>$1</i>')
     .replace(/<(\d+)>/g, (_, index) => kept[index]!)
 }

@@ -1,9 +1,8 @@
-// Text, tables and HTML as pages of markup, which the host prints to PDF.
+// Text, tables and HTML as pages of markup, which the host prints to PDF. Strangers write what comes in
+// here: each pattern reads a text once, whatever that holds.
+import { escapeXml as escapeHtml } from '../../../common/xml'
 import type { HtmlToPdfRequest } from '../../../host/contract'
-import { calledOffBy, type Job } from '../../core/job'
 import { parseCsv } from '../../core/tables/csv'
-import { escapeHtml } from '../../core/util'
-import { velm } from '../../core/velm'
 
 const PAGE_STYLE = `
   @page { size: Letter; margin: 0.8in }
@@ -28,30 +27,31 @@ export function margins(inches: number): HtmlToPdfRequest['margins'] {
   return { top: inches, bottom: inches, left: inches, right: inches }
 }
 
-export function printToPdf(request: HtmlToPdfRequest, job?: Job): Promise<Uint8Array> {
-  const print = () => velm.htmlToPdf({ pageSize: 'Letter', ...request })
-  return calledOffBy(job, () => velm.stopRequest('html'), print)
+/** How the host prints a page of markup. */
+export interface Markup extends HtmlToPdfRequest {
+  html: string
 }
 
-export function htmlToPdf(html: string, title = 'Document', job?: Job): Promise<Uint8Array> {
+export function wholePage(html: string, title = 'Document'): Markup {
+  const begin = html.search(/<html/i)
+  if (begin < 0) return { html: htmlPage(title, html), cssPageSize: true }
   // A page without a title would be called after its blank address.
   const missing = /<title[\s>]/i.test(html) ? '' : `<title>${escapeHtml(title)}</title>`
-  const page = /<html/i.test(html)
-    ? html.replace(/<html[^>]*>/i, tag => `${tag}${missing}<style>${WRAPPING}</style>`)
-    : htmlPage(title, html)
-  return printToPdf({ html: page, cssPageSize: true }, job)
+  const inside = html.indexOf('>', begin) + 1
+  const head = inside ? `${missing}<style>${WRAPPING}</style>` : ''
+  return { html: html.slice(0, inside) + head + html.slice(inside), cssPageSize: true }
 }
 
 /** Markup reaches neither other files nor the network, so these pictures aren't in its PDF. */
 export const lacksPictures = (html: string): boolean =>
   /<img\s[^<>]*?(?<![\w-])src\s*=(?!\s*["']?data:)/i.test(html)
 
-export function textToPdf(text: string, title: string, monospaced = true, job?: Job) {
+export function textPage(text: string, title: string, monospaced = true): Markup {
   const font = monospaced ? 'font-size: 10.5pt' : 'font: 11pt/1.4 "Segoe UI", Arial, sans-serif'
   const style = `${PAGE_STYLE} @page { margin: 0.75in } pre { margin: 0; background: none; padding: 0; ${font} }`
   // HTML drops the line break that follows the tag.
   const html = htmlPage(title, `<pre>\n${escapeHtml(text)}</pre>`, style)
-  return printToPdf({ html, margins: margins(0.75) }, job)
+  return { html, margins: margins(0.75) }
 }
 
 const NUMBER = /^-?[$€£]?(\d[\d,]*\.?\d*|\.\d+)%?$/
@@ -59,12 +59,16 @@ const MANY_COLUMNS = 10
 /** Only such words may break: else a long column squeezes the others down to single letters. */
 const LONG_WORD = /\S{25}/
 
-export function csvToPdf(text: string, title: string, job?: Job): Promise<Uint8Array> {
+/** A single long row among many short ones would have billions of empty cells drawn. */
+const MOST_CELLS = 5_000_000
+
+export function tablePage(text: string, title: string): Markup {
   const rows = parseCsv(text)
-  if (!rows.length) return textToPdf(text, title, true, job)
+  if (!rows.length) return textPage(text, title)
   const length = rows.reduce((most, row) => Math.max(most, row.length), 0)
+  const isFilledUp = length * rows.length <= MOST_CELLS
   const line = (tag: string, row: string[]) => {
-    const cells = Array.from({ length }, (_, column) => {
+    const cells = Array.from({ length: isFilledUp ? length : row.length }, (_, column) => {
       const cell = row[column] ?? ''
       const kind = NUMBER.test(cell.trim()) ? 'number' : LONG_WORD.test(cell) && 'long'
       return `<${tag}${kind ? ` class="${kind}"` : ''}>${escapeHtml(cell)}</${tag}>`
@@ -84,5 +88,5 @@ export function csvToPdf(text: string, title: string, job?: Job): Promise<Uint8A
   const body = rows.slice(1).map(row => line('td', row))
   const table = `<table><thead>${line('th', rows[0]!)}</thead><tbody>${body.join('')}</tbody></table>`
   const html = htmlPage(title, `<h1>${escapeHtml(title)}</h1>${table}`, style)
-  return printToPdf({ html, landscape: true, margins: margins(0.45) }, job)
+  return { html, landscape: true, margins: margins(0.45) }
 }

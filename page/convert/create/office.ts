@@ -2,9 +2,8 @@
 import { app } from '../../core/app'
 import { isQuiet, Refusal, sentenceOf } from '../../core/errors'
 import { calledOffBy, type Job } from '../../core/job'
-import { basename, fileBytes, stripExt } from '../../core/util'
+import { basename, fileBytes } from '../../core/util'
 import { velm } from '../../core/velm'
-import { htmlToPdf } from './markup'
 
 const LIBREOFFICE_PAGE = 'https://www.libreoffice.org/download/'
 
@@ -45,12 +44,12 @@ export async function officeToPdf(path: string, bytes: Uint8Array, job?: Job): P
   )
 }
 
-/** `note` hears what the user should know about the result. */
+/** `read` makes the PDF without an office program, and `note` hears what the user should know about it. */
 export async function docxToPdf(
   path: string,
   bytes: Uint8Array,
-  job?: Job,
-  note?: (text: string) => void
+  read: () => Promise<Uint8Array>,
+  { job, note }: { job?: Job; note?(text: string): void }
 ): Promise<Uint8Array> {
   mustBeReadable(path, bytes)
   let refusal: Refusal | undefined
@@ -61,15 +60,9 @@ export async function docxToPdf(
     if (!(failure instanceof Refusal)) throw failure
     refusal = failure
   }
-  const name = basename(path)
-  const { default: mammoth } = await import('mammoth')
-  const { value } = await mammoth.convertToHtml({ arrayBuffer: bytes.slice().buffer }).catch(() => {
-    throw (
-      refusal ??
-      new Refusal(`Vellumora could not read ${name}. It may be damaged or need a password.`)
-    )
+  const pdf = await read().catch(failure => {
+    throw isQuiet(failure) ? failure : (refusal ?? failure)
   })
-  const pdf = await htmlToPdf(value, stripExt(name), job)
   const advice = refusal
     ? 'The office program could not open it, so the layout may differ.'
     : `For exact layout, install ${either('Microsoft Word')}.`

@@ -7,7 +7,8 @@ import { openUnsaved, pdfFileName } from '../../core/files/results'
 import { calledOffBy, type Job, runJob } from '../../core/job'
 import { stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
-import { margins, printToPdf } from './markup'
+import { margins } from './markup'
+import { printToPdf } from './printed'
 
 function webToPdf(url: string, job?: Job): Promise<Uint8Array> {
   return printToPdf({ url, margins: margins(0.4) }, job)

@@ -1,5 +1,5 @@
 // The first sheet of a workbook as a table (ECMA-376, SpreadsheetML).
-import { unzipSync } from 'fflate'
+import { TooLarge, unzip } from '../../../common/unzip'
 import { childrenNamed, readXml, textIn, type XmlElement } from '../../../common/xml-reader'
 import type { Table } from './csv'
 
@@ -17,14 +17,12 @@ const BUILT_IN: Record<string, string> = {
 }
 
 function part(bytes: Uint8Array, path: string): XmlElement | null {
-  const files = unzipSync(bytes, {
-    filter({ name, originalSize }) {
-      if (name === path && originalSize > LARGEST_PART)
-        throw new Error('The workbook is too large.')
-      return name === path
-    }
-  })
-  return files[path] ? readXml(files[path]) : null
+  try {
+    const part = unzip(bytes, name => name === path, LARGEST_PART).get(path)
+    return part ? readXml(part) : null
+  } catch (failure) {
+    throw failure instanceof TooLarge ? new Error('The workbook is too large.') : failure
+  }
 }
 
 const first = (element: XmlElement | null | undefined, name: string): XmlElement | undefined =>

@@ -1,4 +1,5 @@
 // The fill-ins of headers and footers, such as "{page}", and the numbers that they show.
+import { toRoman } from '../../../common/roman'
 import type { Doc } from '../../core/document/doc'
 import { stripExt } from '../../core/util'
 
@@ -12,29 +13,6 @@ export interface Bates {
 /** The Bates number that comes `offset` after the first. */
 export function batesNumber({ prefix, suffix, start, digits }: Bates, offset = 0): string {
   return prefix + String(start + offset).padStart(digits, '0') + suffix
-}
-
-const ROMAN = Object.entries({
-  m: 1000,
-  cm: 900,
-  d: 500,
-  cd: 400,
-  c: 100,
-  xc: 90,
-  l: 50,
-  xl: 40,
-  x: 10,
-  ix: 9,
-  v: 5,
-  iv: 4,
-  i: 1
-})
-
-/** In lower case; empty below 1. */
-export function toRoman(number: number): string {
-  let [roman, rest] = ['', number]
-  for (const [letters, value] of ROMAN) for (; rest >= value; rest -= value) roman += letters
-  return roman
 }
 
 interface TokenValues {

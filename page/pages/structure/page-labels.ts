@@ -1,7 +1,8 @@
 // Page labels as readers write them, and changing those of a document.
+
+import { toRoman } from '../../../common/roman'
 import type { LabelRange, LabelStyle } from '../../../engine/pages/page-labels'
 import type { Doc } from '../../core/document/doc'
-import { toRoman } from '../marks/fill-ins'
 import { changeInfo } from '../properties/extras'
 
 export const LABEL_STYLES: [style: LabelStyle, label: string][] = [

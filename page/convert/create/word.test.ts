@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { strToU8, zipSync } from 'fflate'
+import { TASKS } from './readers'
+
+const NAMESPACES =
+  'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="r" xmlns:wp="wp" xmlns:a="a"'
+const RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+
+interface Parts {
+  body: string
+  numbering?: string
+  styles?: string
+}
+
+function docx({ body, numbering = '', styles = '' }: Parts): Uint8Array {
+  const part = (name: string, inner: string) =>
+    strToU8(`<?xml version="1.0"?><w:${name} ${NAMESPACES}>${inner}</w:${name}>`)
+  const relations = ['numbering.xml', 'styles.xml', 'media/a.png'].map((target, i) => {
+    const type = ['numbering', 'styles', 'image'][i]
+    return `<Relationship Id="r${i}" Type="${RELATIONS}/${type}" Target="${target}"/>`
+  })
+  return zipSync({
+    'word/document.xml': part('document', `<w:body>${body}</w:body>`),
+    'word/numbering.xml': part('numbering', numbering),
+    'word/styles.xml': part('styles', styles),
+    'word/media/a.png': new Uint8Array(9),
+    'word/_rels/document.xml.rels': strToU8(`<Relationships>${relations.join('')}</Relationships>`)
+  })
+}
+
+async function read(parts: Parts): Promise<string> {
+  const { htmlBytes } = await TASKS.read('word', docx(parts), 'a.docx', 'a')
+  return new TextDecoder().decode(htmlBytes).replace(/^.*<body>/s, '')
+}
+
+const level = (at: number, format: string, text: string, more = '') =>
+  `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/>${more}</w:lvl>`
+const list = (id: number, ...levels: string[]) =>
+  `<w:abstractNum w:abstractNumId="${id}">${levels.join('')}</w:abstractNum>`
+const use = (id: number, of: number, more = '') =>
+  `<w:num w:numId="${id}"><w:abstractNumId w:val="${of}"/>${more}</w:num>`
+const NUMBERING = [
+  list(
+    0,
+    level(0, 'decimal', '%1.'),
+    level(1, 'decimal', '%1.%2'),
+    level(2, 'lowerRoman', '(%3)', '<w:lvlRestart w:val="1"/>')
+  ),
+  list(1, level(0, 'lowerLetter', '%1)')),
+  list(2, level(0, 'upperRoman', 'Part %1', '<w:pStyle w:val="Part"/>')),
+  list(3, level(0, 'bullet', '\uf0b7')),
+  use(1, 0),
+  use(2, 1),
+  use(3, 1, '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="26"/></w:lvlOverride>'),
+  use(4, 2),
+  use(5, 3)
+].join('')
+
+/** The list and level of each paragraph, none for a plain one, and the label that it gets. */
+const COUNTED: [what: string, places: ([list: number, level: number] | null)[], labels: string][] =
+  [
+    ['clauses with plain text between them', [[1, 0], null, [1, 0], null, [1, 0]], '1.  2.  3.'],
+    [
+      'inner levels',
+      [
+        [1, 0],
+        [1, 1],
+        [1, 1],
+        [1, 0],
+        [1, 1]
+      ],
+      '1. 1.1 1.2 2. 2.1'
+    ],
+    [
+      'a level that goes on after the one above it',
+      [
+        [1, 0],
+        [1, 1],
+        [1, 2],
+        [1, 1],
+        [1, 2],
+        [1, 0],
+        [1, 2]
+      ],
+      '1. 1.1 (i) 1.2 (ii) 2. (i)'
+    ],
+    [
+      'a second list that starts with a number of its own',
+      [
+        [2, 0],
+        [3, 0],
+        [3, 0],
+        [2, 0]
+      ],
+      'a) z) aa) bb)'
+    ],
+    ['bullets', [[5, 0]], '•'],
+    ['no list', [[0, 0]], '']
+  ]
+for (const [what, places, labels] of COUNTED)
+  test(`a Word document's numbers: ${what}`, async () => {
+    const paragraphs = places.map(place => {
+      const [id, at] = place ?? []
+      const mark = place ? `<w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="${id}"/></w:numPr>` : ''
+      return `<w:p><w:pPr>${mark}</w:pPr><w:r><w:t>x</w:t></w:r></w:p>`
+    })
+    const html = await read({ body: paragraphs.join(''), numbering: NUMBERING })
+    const found = html
+      .match(/<(li|p) .*?<\/\1>/g)!
+      .map(it => /label"[^>]*>([^<]*)/.exec(it)?.[1] ?? '')
+    assert.equal(found.join(' '), labels)
+  })
+
+test('headings are numbered by their style', async () => {
+  const styles = `<w:style w:type="paragraph" w:styleId="Part"><w:name w:val="heading 2"/>
+    <w:pPr><w:numPr><w:numId w:val="4"/></w:numPr></w:pPr></w:style>`
+  const heading = '<w:p><w:pPr><w:pStyle w:val="Part"/></w:pPr><w:r><w:t>Terms</w:t></w:r></w:p>'
+  const html = await read({ body: heading.repeat(2), numbering: NUMBERING, styles })
+  assert.equal(
+    html.replace(/<(?!\/?h2)[^>]*>|(?<=<h2)[^>]*/g, ''),
+    '<h2>Part ITerms</h2><h2>Part IITerms</h2>'
+  )
+})
+
+test('pictures keep their size, and what was deleted stays away', async () => {
+  const picture = '<a:graphic><a:graphicData><a:blip r:embed="r2"/></a:graphicData></a:graphic>'
+  const html = await read({
+    body: `<w:p><w:del><w:r><w:t>old</w:t></w:r></w:del><w:ins><w:r><w:t>new</w:t></w:r></w:ins>
+      <w:r><w:drawing><wp:inline><wp:extent cx="1270000" cy="635000"/>${picture}</wp:inline></w:drawing></w:r></w:p>`
+  })
+  assert.match(
+    html,
+    /^<p[^>]*>new<img style="width:100\.0pt;aspect-ratio:2\.0000;" src="data:image\/png;base64,A{12}">/
+  )
+})
+
+test('a damaged document is named as that', async () => {
+  const whole = docx({ body: '' })
+  for (const bytes of [whole.slice(0, 99), whole.fill(7, 50, 300), new Uint8Array(99)])
+    await assert.rejects(async () => TASKS.read('word', bytes, 'a.docx', 'a'), /damaged/)
+})
