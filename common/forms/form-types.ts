@@ -109,8 +109,9 @@ export interface WidgetStyle
   italic: boolean
   /** The room that the border takes on each side. */
   inset: number
-  /** The on state of a check box or radio button. */
+  /** The on state of a check box or radio button, and the answer that it stands for. */
   state: string
+  answer: string
   /** It shows, and isn't read-only. */
   isFillable: boolean
 }
@@ -141,6 +142,8 @@ export interface FieldAnswer {
   value: FieldValue
   /** The answer as people read it: the labels of choices joined by ", ", and "" for "Off". */
   text: string
+  /** As data files name it. It differs from `text` only for buttons that stand for the same answer. */
+  exported: string
 }
 
 /** What filling in has done. */

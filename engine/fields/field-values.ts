@@ -56,21 +56,40 @@ function toggleValue(file: EditedFile, field: Field): string {
   return (!states.includes(OFF) && textOf(file, fieldEntry(file, field, 'V'))) || OFF
 }
 
+/** The buttons of a check box or radio group: the on state of each, and the answer that it stands for. */
+export function buttonsOf(file: EditedFile, field: Field): { state: string; answer: string }[] {
+  // /Opt has an export value for each widget, whose states are then mere numbers.
+  const exported = optionsOf(file, field)
+  return field.widgets.map(({ num }, i) => {
+    const state = nameText(onStateOf(file, num))
+    return { state, answer: exported[i]?.value || state }
+  })
+}
+
 /** The answer as people read it. */
 export function answerText(file: EditedFile, field: Field, value: FieldValue): string {
-  if (isToggle(field)) return value === OFF ? '' : String(value)
+  if (isToggle(field)) {
+    if (value === OFF) return ''
+    return buttonsOf(file, field).find(({ state }) => state === value)?.answer ?? String(value)
+  }
   const options = isChoice(field) ? optionsOf(file, field) : []
   const labelOf = (one: string) => options.find(option => option.value === one)?.label ?? one
   return [value].flat().map(labelOf).join(', ')
 }
 
+/**
+ * The answer as data files name it. Buttons that stand for the same answer are told apart by their states, so
+ * that the form can be filled in again as it was.
+ */
+export function exportedText(file: EditedFile, field: Field, value: FieldValue): string {
+  const text = answerText(file, field, value)
+  return isToggle(field) && valueFor(file, field, text) !== value ? String(value) : text
+}
+
 /** Scripts calculate with export values; a label serves where that is no number. */
 export function numberIn(file: EditedFile, field: Field): number | null {
   const value = storedValue(file, field)
-  const isOn = ({ num }: { num: number }) => nameText(onStateOf(file, num)) === value
-  const option = isToggle(field) && optionsOf(file, field)[field.widgets.findIndex(isOn)]
-  if (option) return toNumber(option.value)
-  const own = Array.isArray(value) ? null : toNumber(value)
+  const own = Array.isArray(value) || isToggle(field) ? null : toNumber(value)
   return own ?? toNumber(answerText(file, field, value))
 }
 
@@ -92,13 +111,14 @@ export function valueFor(
 }
 
 function stateFor(file: EditedFile, field: Field, text: string): string | null {
-  const states = field.widgets.map(({ num }) => nameText(onStateOf(file, num)))
-  // /Opt has an export value for each widget, whose states are then mere numbers.
-  const exported = optionsOf(file, field).map(({ value }) => value)
-  const named = states[placeOf(exported, text)]
+  const buttons = buttonsOf(file, field)
+  const states = buttons.map(({ state }) => state)
+  const answers = buttons.map(({ answer }) => answer)
+  const named = states[placeOf(answers, text)]
   if (named) return named
   const isTick = field.type === FIELD.CHECKBOX && new Set(states).size === 1
-  const state = isTick && exported.length ? undefined : states[placeOf(states, text)]
+  const hasOwn = answers.some((answer, i) => answer !== states[i])
+  const state = isTick && hasOwn ? undefined : states[placeOf(states, text)]
   if (state) return state
   if (saysNo(text)) return OFF
   return isTick ? states[0] : null

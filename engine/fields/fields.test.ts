@@ -120,26 +120,49 @@ const TICKS: [entries: string, states: string[], answer: string, stored: string]
   ['/Ff 49152/Opt[(ja)(nein)]', ['0', '1'], 'Nein', '1'],
   ['/Ff 49152', ['Ja', 'Nein'], 'non', 'Off']
 ]
+/** Opens a form with one field, "b", that has a button for each of these on states. */
+function openButtons(entries: string, states: string[]): void {
+  const kids = states.map((_, i) => `${5 + i} 0 R`).join(' ')
+  docs.open(
+    'doc',
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Annots[${kids}]>>`,
+      `<</FT/Btn/T(b)${entries}/Kids[${kids}]>>`,
+      ...states.map(
+        state =>
+          `<</Subtype/Widget/Parent 4 0 R/Rect[9 9 29 29]/AS/Off/AP<</N<</${state} 9 0 R/Off 9 0 R>>>>>>`
+      )
+    ])
+  )
+}
+
 test('a button whose own value is the answer counts before any yes or no', () => {
   for (const [entries, states, answer, stored] of TICKS) {
-    const kids = states.map((_, i) => `${5 + i} 0 R`).join(' ')
-    docs.open(
-      'doc',
-      fileOf([
-        '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
-        '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Annots[${kids}]>>`,
-        `<</FT/Btn/T(b)${entries}/Kids[${kids}]>>`,
-        ...states.map(
-          state =>
-            `<</Subtype/Widget/Parent 4 0 R/Rect[9 9 29 29]/AS/Off/AP<</N<</${state} 9 0 R/Off 9 0 R>>>>>>`
-        )
-      ])
-    )
+    openButtons(entries, states)
     fill({ b: answer })
     assert.equal(storedIn('b') || 'Off', stored, `${answer} in ${states} ${entries}`)
   }
 })
+
+const CHOSEN: [options: string, state: string, text: string, exported: string][] = [
+  ['(Mrs)(Mr)(1)', '1', 'Mr', 'Mr'],
+  // Both buttons say the same, so only the state tells which is on.
+  ['(Mrs)(Mrs)', '1', 'Mrs', '1'],
+  ['(Mrs)', '1', '1', '1'],
+  ['', '2', '2', '2']
+]
+for (const [options, state, text, exported] of CHOSEN)
+  test(`the choice of a radio group is told by its export value, and filled in by it again: "${options}"`, () => {
+    openButtons(`/Ff 49152/Opt[${options}]`, ['0', '1', '2'])
+    OPS.restoreFields(docs, 'doc', new Map([['b', state]]))
+    const [answer] = OPS.fieldAnswers(docs, 'doc')
+    assert.deepEqual([answer.value, answer.text, answer.exported], [state, text, exported])
+    fill({ b: 'Off' })
+    fill({ b: exported })
+    assert.equal(storedIn('b'), state)
+  })
 
 test('one radio button of a group is on, or none; it is chosen by state or by export value', () => {
   docs.open('doc', FORM)

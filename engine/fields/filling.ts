@@ -21,7 +21,15 @@ import {
   setFieldEntry,
   textOf
 } from './field-tree'
-import { answerText, numberIn, OFF, storedValue, storeValue, valueFor } from './field-values'
+import {
+  answerText,
+  exportedText,
+  numberIn,
+  OFF,
+  storedValue,
+  storeValue,
+  valueFor
+} from './field-values'
 import { cutLastFilling, type Form, fieldNamed, fillForm, openForm } from './open-form'
 import { HIDDEN, NO_VIEW, PRINT } from './widget-look'
 
@@ -33,8 +41,8 @@ export function fieldAnswers(doc: OpenDocument, only?: string): FieldAnswer[] {
     const { name, type } = field
     const value = storedValue(file, field)
     const tooltip = textOf(file, fieldEntry(file, field, 'TU'))
-    const text = answerText(file, field, value)
-    return { name, type, tooltip, flags: flagsOf(file, field), value, text }
+    const [text, exported] = [answerText, exportedText].map(read => read(file, field, value))
+    return { name, type, tooltip, flags: flagsOf(file, field), value, text, exported }
   })
 }
 

@@ -21,11 +21,10 @@ import {
   flagsOf,
   isChoice,
   isToggle,
-  nameText,
   textOf,
   type Widget
 } from './field-tree'
-import { onStateOf, optionsOf } from './field-values'
+import { buttonsOf, optionsOf } from './field-values'
 import { type Form, openForm } from './open-form'
 import { widgetLook } from './widget-look'
 
@@ -82,8 +81,9 @@ function widgetStyle(form: Form, field: Field, { num, page }: Widget): WidgetSty
     num
   )
   const rect = widgetRect(form, { num, page })
-  const state = isToggle(field) ? nameText(onStateOf(file, num)) : ''
+  const place = isToggle(field) ? field.widgets.findIndex(widget => widget.num === num) : -1
+  const { state, answer } = buttonsOf(file, field)[place] ?? { state: '', answer: '' }
   const isFillable = !hidden.startsWith('hidden') && !(flagsOf(file, field) & FIELD_FLAGS.READONLY)
   const look = { align, font, size, color, fill, border, rot, bold, italic, inset }
-  return { ...look, page, rect, state, isFillable }
+  return { ...look, page, rect, state, answer, isFillable }
 }

@@ -10,8 +10,8 @@ import {
   textIn,
   type XmlElement
 } from '../../common/xml-reader'
-import { type Field, isToggle, nameText } from '../fields/field-tree'
-import { OFF, onStateOf, optionsOf, storedValue } from '../fields/field-values'
+import { type Field, isToggle } from '../fields/field-tree'
+import { answerText, OFF, storedValue } from '../fields/field-values'
 import { fillForm } from '../fields/open-form'
 import { editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
@@ -197,9 +197,7 @@ function dataValue(
     const [on = '1', off = ''] = itemsOf(element)
     return value === OFF ? off : on
   }
-  if (value === OFF) return ''
-  const chosen = field.widgets.findIndex(({ num }) => nameText(onStateOf(file, num)) === value)
-  return optionsOf(file, field)[chosen]?.value ?? value
+  return answerText(file, field, value)
 }
 
 /**

@@ -38,8 +38,8 @@ const goesByLabel = (extension: string) => !['fdf', 'xfdf', 'xml'].includes(exte
 /** What a data file says of each field: texts, the labels of choices, and on states or "Off". */
 export async function formValues(doc: Doc, byLabel = true): Promise<Map<string, string>> {
   const logic = await readLogic(doc)
-  const written = ({ name, type, text, value }: FieldAnswer) => {
-    if (type === FIELD.CHECKBOX || type === FIELD.RADIO) return text || 'Off'
+  const written = ({ name, type, text, exported, value }: FieldAnswer) => {
+    if (type === FIELD.CHECKBOX || type === FIELD.RADIO) return exported || 'Off'
     const options = logic.fields.get(name)?.look.opts ?? []
     const meant = choicesIn(options, text, { isMultiple: Array.isArray(value), byLabel })
     const stored = [value].flat().join(', ')

@@ -1,7 +1,7 @@
 // The Form fields pane: every field with its answer.
 import { useEffect, useState } from 'preact/hooks'
 import { FIELD } from '../../../common/annot-subtypes'
-import { FIELD_FLAGS } from '../../../common/forms/form-types'
+import { FIELD_FLAGS, type FieldAnswer } from '../../../common/forms/form-types'
 import type { FieldWidget } from '../../../engine/types'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
@@ -36,9 +36,9 @@ export function FieldsPane({ doc }: { doc: Doc }) {
     ({ field }) => field.type !== FIELD.RADIO || (!groups.has(field.name) && groups.add(field.name))
   )
   const answerOf = ({ field, exportValue }: FieldWidget) => {
-    const text = answers.get(field.name) ?? ''
-    if (field.type === FIELD.CHECKBOX) return text && text === (exportValue ?? text) ? '✓' : ''
-    return text
+    const { value = 'Off', text = '' } = answers.get(field.name) ?? {}
+    if (field.type !== FIELD.CHECKBOX) return text
+    return value !== 'Off' && value === (exportValue ?? value) ? '✓' : ''
   }
 
   const showMenu = (event: MouseEvent, widget: FieldWidget) => {
@@ -174,7 +174,7 @@ function onRowKey(event: KeyboardEvent): void {
 /** The widgets are slow to list in a large form, so filling in reads only the answers again. */
 function useFields(doc: Doc) {
   const [widgets, setWidgets] = useState<FieldWidget[] | null>(null)
-  const [answers, setAnswers] = useState(new Map<string, string>())
+  const [answers, setAnswers] = useState(new Map<string, FieldAnswer>())
   const follow = <Result,>(read: () => Promise<Result[]>, take: (list: Result[]) => void) => {
     let isCurrent = true
     const start = async () => {
@@ -192,7 +192,7 @@ function useFields(doc: Doc) {
     () =>
       follow(
         () => doc.engine.call('fieldAnswers', doc.id),
-        list => setAnswers(new Map(list.map(({ name, text }) => [name, text])))
+        list => setAnswers(new Map(list.map(answer => [answer.name, answer])))
       ),
     [doc, doc.logicVer, doc.undoStack.at(-1)]
   )

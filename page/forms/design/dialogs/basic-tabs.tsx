@@ -181,15 +181,15 @@ export function LookTab(props: TabProps) {
 }
 
 export function OptionsTab(props: TabProps) {
-  const { field, exportValue, id } = props.widget
+  const { field, id } = props.widget
   if (field.type === FIELD.TEXT) return <TextOptions {...props} />
   if (field.type !== FIELD.RADIO && field.type !== FIELD.CHECKBOX)
     return <ChoiceOptions {...props} />
   return (
     <Hint>
       {field.type === FIELD.RADIO
-        ? `Each button in a group stands for one answer. Its value is its name in exported data: ${exportValue || id}.`
-        : `Exported data gives the check box's value when it is checked: ${exportValue || 'Yes'}.`}
+        ? `Each button in a group stands for one answer. Its value is its name in exported data: ${props.exported || id}.`
+        : `Exported data gives the check box's value when it is checked: ${props.exported || 'Yes'}.`}
     </Hint>
   )
 }

@@ -13,6 +13,7 @@ import {
 import { readFormula, typedFormula } from '../../../../common/forms/typed-formulas'
 import type { FieldWidget } from '../../../../engine/types'
 import type { Doc } from '../../../core/document/doc'
+import { styleOf } from '../../fill/widgets'
 import { readLogic } from '../../logic/form-logic'
 
 export interface Draft extends FieldScripts {
@@ -36,6 +37,8 @@ export interface TabProps {
   edit: (patch: Partial<Draft>) => void
   /** The names of all other fields. */
   others: string[]
+  /** What data files say when this check box or radio button is on. */
+  exported: string
   /** Why its calculation can't be used; "" when it can. */
   problem: string
 }
@@ -43,7 +46,8 @@ export interface TabProps {
 export const sortedNames = (names: Iterable<string>): string[] =>
   [...new Set(names)].sort((a, b) => a.localeCompare(b, undefined, { numeric: true }))
 
-export async function readDraft(doc: Doc, { field }: FieldWidget) {
+export async function readDraft(doc: Doc, widget: FieldWidget) {
+  const { field } = widget
   const [logic, answers] = await Promise.all([
     readLogic(doc),
     doc.engine.call('fieldAnswers', doc.id)
@@ -59,7 +63,8 @@ export async function readDraft(doc: Doc, { field }: FieldWidget) {
   const choices = (look.opts ?? []).map(choiceLine).join('\n')
   const draft: Draft = { name, tooltip, flags, ...text, choices, look, action }
   const calculations = new Map(Array.from(logic.fields, ([one, { calc }]) => [one, calc]))
-  return { draft, others, calculations }
+  const exported = styleOf(logic, widget)?.answer ?? ''
+  return { draft, others, exported, calculations }
 }
 
 type ReadDraft = Awaited<ReturnType<typeof readDraft>>

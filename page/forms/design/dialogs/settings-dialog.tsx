@@ -81,7 +81,11 @@ export function SettingsDialog({ doc, widget, close }: SettingsProps) {
     >
       <TabList tabs={Object.fromEntries(shown.map(id => [id, id]))} tab={tab} onChoose={setTab} />
       <div key={tab} class="form field-panel" role="tabpanel" aria-label={tab}>
-        <Panel {...{ doc, widget, draft, edit, problem }} others={read.others} />
+        <Panel
+          {...{ doc, widget, draft, edit, problem }}
+          others={read.others}
+          exported={read.exported}
+        />
       </div>
     </FormDialog>
   )
