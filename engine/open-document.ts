@@ -3,7 +3,7 @@ import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import { badFormat, type OpenedFile, openFile, openOrRepair } from './file/file-opening'
 import { FileVersion } from './file/file-version'
 import { compacted, LoadedFile } from './file/loaded-file'
-import { type Origin, originOf, repairedOrigin } from './file/origin'
+import { type Origin, repairedOrigin } from './file/origin'
 import { withoutMissingPages } from './file/page-tree-repair'
 import { openSaved } from './file/saved-file'
 import { type SaveOptions, savedBytes } from './file/saving'
@@ -80,6 +80,8 @@ export class OpenDocument {
   private isOpen = false
   /** Operations that go on while others get their turn. */
   private atWork = 0
+  /** What the document is to go on with, open beside it. */
+  private next?: OpenedFile
 
   constructor(
     readonly engine: PdfEngine,
@@ -388,11 +390,28 @@ export class OpenDocument {
 
   /** Goes on with another file, which counts as the user's own from here on. */
   replace(bytes: Uint8Array | ArrayBuffer, password = ''): DocInfo {
-    const file = FileVersion.of(bytes)
-    this.exchange(file, password || this.password)
-    this.origin = originOf(file)
-    this.size = file.length
-    this.compactSize = file.length
+    this.openNext(bytes, password)
+    return this.goOn()
+  }
+
+  /** Opens the file that `goOn` will put in the document's place, so that it can be written meanwhile. */
+  openNext(bytes: Uint8Array | ArrayBuffer, password = ''): void {
+    this.dropNext()
+    this.next = openFile(this.engine, FileVersion.of(bytes), password || this.password)
+  }
+
+  dropNext(): void {
+    if (this.next) this.engine.m.FPDF_CloseDocument(this.next.docPtr)
+    this.next = undefined
+  }
+
+  goOn(): DocInfo {
+    const { next } = this
+    if (!next) throw new Error('There is no other file to go on with.')
+    this.next = undefined
+    this.take(next)
+    this.size = next.file.length
+    this.compactSize = next.file.length
     return this.info()
   }
 

@@ -46,6 +46,7 @@ export class OpenDocuments {
   }
 
   close(id: string): void {
+    this.all.get(id)?.dropNext()
     this.all.get(id)?.close()
     this.all.delete(id)
   }

@@ -4,7 +4,7 @@ import { codedError } from '../layer'
 import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { saysAllOf } from './file-comparison'
-import { FileVersion } from './file-version'
+import type { FileVersion } from './file-version'
 import { FACTS, type PageFacts, pageFacts, storedPageFacts } from './page-facts'
 import { openSaved, type SavedFile } from './saved-file'
 
@@ -71,15 +71,15 @@ function showsPagesOf(
 }
 
 /** The result of the first way of writing that holds what it is to hold. */
-export function readBack(
+export function readBack<Written extends Uint8Array | FileVersion>(
   engine: PdfEngine,
   password: string,
   { file, pages }: Expected,
-  ways: (() => Uint8Array<ArrayBuffer> | FileVersion)[]
-): Uint8Array<ArrayBuffer> {
+  ways: (() => Written)[]
+): Written {
   const latest = openSaved(file, password)
   let cause: unknown
-  const tryOut = (write: (typeof ways)[number]) => {
+  const tryOut = (write: () => Written) => {
     try {
       const written = write()
       const saved = openSaved(written, password)
@@ -95,7 +95,7 @@ export function readBack(
   }
   for (const write of ways) {
     const written = latest.whileKeeping(() => tryOut(write))
-    if (written) return written instanceof FileVersion ? written.copy() : written
+    if (written) return written
   }
   throw unreadable(cause)
 }

@@ -3,7 +3,7 @@
 import { equal } from '../../common/crypto/bytes'
 import type { OpenDocument } from '../open-document'
 import { fromHeader } from './file-repair'
-import type { FileVersion } from './file-version'
+import { FileVersion } from './file-version'
 import { reachable } from './full-save'
 import { compacted } from './loaded-file'
 import { withDifferences } from './object-diff'
@@ -65,11 +65,19 @@ export function keptSignatures(doc: OpenDocument): number {
 const sameFile = (a: FileVersion, b: FileVersion) =>
   a === b || (a.length === b.length && equal(a.whole(), b.whole()))
 
-/** Always a buffer of its own, because it moves to the page. What isn't the user's own file is read back. */
-export function savedBytes(
+type NewFile = Uint8Array<ArrayBuffer>
+
+/** Always a buffer of its own, because it moves to the page. */
+export function savedBytes(doc: OpenDocument, options: SaveOptions): NewFile {
+  const file = savedFile(doc, options)
+  return file instanceof FileVersion ? file.copy() : file
+}
+
+/** A new file, or a version of the document's own. What isn't the user's own file is read back. */
+export function savedFile(
   doc: OpenDocument,
   { removeSecurity, incremental, rewrite, unchecked }: SaveOptions
-): Uint8Array<ArrayBuffer> {
+): FileVersion | NewFile {
   const { engine } = doc
   if (unchecked) return engine.write(doc.settle().docPtr)
   const file = doc.version()
@@ -80,16 +88,16 @@ export function savedBytes(
   if (removeSecurity || rewrite) return whole()
   // A repair that only served to open the file is no change.
   const { repair } = origin
-  if (repair && sameFile(file, repair.result)) return repair.damaged.copy()
+  if (repair && sameFile(file, repair.result)) return repair.damaged
   // Replaced by a whole new file, it has no bytes that a signature covers.
   if (!startsWith(file, origin)) return whole()
-  if (file.length === origin.length && (incremental || origin.isUnchanged)) return file.copy()
+  if (file.length === origin.length && (incremental || origin.isUnchanged)) return file
   const now = openSaved(file, password)
   const base = openSaved(file.upTo(origin.length), password)
   const numbers = now.numbersFrom(origin.length)
   const isBack = (incremental || origin.isUnchanged) && saysTheSame(base, now, numbers)
   if (isBack && hasPages(engine, base.bytes, password, pages()))
-    return (repair?.damaged ?? base.bytes).copy()
+    return repair?.damaged ?? base.bytes
   if (!incremental) return whole()
   // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
   return readBack(engine, password, { file, pages: changedPages() }, [

@@ -25,11 +25,20 @@ export const engineOpenOps = {
     save: (doc: OpenDocument, options?: SaveOptions) => doc.save(options),
     hasSnapshot: (doc: OpenDocument, snap: number) => doc.hasSnapshot(snap),
     checkNextObjects: (doc: OpenDocument) => doc.loaded.checkNext(),
-    toPdf: (doc: OpenDocument, page: number, x: number, y: number) => doc.toPdf(page, x, y)
+    toPdf: (doc: OpenDocument, page: number, x: number, y: number) => doc.toPdf(page, x, y),
+    dropNext: (doc: OpenDocument) => doc.dropNext()
   }),
+  ...reads(
+    {
+      openNext: (doc: OpenDocument, bytes: Bytes, password?: string) =>
+        doc.openNext(bytes, password)
+    },
+    'keepsFile'
+  ),
   ...changes({
     snapshot: (doc: OpenDocument) => doc.snapshot(),
-    restore: (doc: OpenDocument, snap: number) => doc.restore(snap)
+    restore: (doc: OpenDocument, snap: number) => doc.restore(snap),
+    goOn: (doc: OpenDocument) => doc.goOn()
   }),
   ...changes(
     {

@@ -19,8 +19,8 @@ import {
   toBytes,
   toText
 } from '../file/pdf-syntax'
-import { SavedFile } from '../file/saved-file'
-import { wasDamaged } from '../file/saving'
+import { openSaved } from '../file/saved-file'
+import { savedFile, wasDamaged } from '../file/saving'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 import { type SignatureLook, signatureAppearance } from './signature-appearance'
@@ -75,8 +75,9 @@ export async function reserveSpace({
   file,
   signature
 }: UnfinishedFile): Promise<PreparedSignature> {
-  const bytes = file.finish()
-  const { at } = new SavedFile(bytes).entryOf(signature.num) as { at: number }
+  const version = file.update()
+  const { at } = openSaved(version).entryOf(signature.num) as { at: number }
+  const bytes = version.copy()
   const head = toText(bytes.subarray(at, at + 400))
   const rangeAt = head.indexOf(BYTE_RANGE_PLACEHOLDER)
   if (rangeAt < 0) throw new Error('Vellumora lost track of the signature space.')
@@ -119,7 +120,9 @@ export function withSignature(
   const isDamaged = wasDamaged(doc)
   if (earlier.length && isDamaged) throw new Error(DAMAGED_END)
   // Nothing can be appended to a damaged file, and without signatures nothing is lost by mending it.
-  const saved = isDamaged ? compacted(engine, doc.version(), password) : doc.save({ incremental })
+  const saved = isDamaged
+    ? compacted(engine, doc.version(), password)
+    : doc.read(() => savedFile(doc, { incremental }))
   const file = new EditedFile(engine, saved, password)
   const empty = spec.existing === undefined ? undefined : takeField(file, spec.existing)
   const lock = empty && lockOf(file, empty)

@@ -161,7 +161,7 @@ export const fileHandlers = {
   async writeFile(path: string, bytes: Bytes, { key, replaces }: WriteOptions = {}): Promise<true> {
     const save = mayHang(realPath(path)) ? saveApart : saveFile
     if (key) await intoFolder(stoppable(key, signal => save(path, bytes, { signal, replaces })))
-    else await intoFolder(save(path, bytes))
+    else await intoFolder(save(path, bytes, { replaces }))
     return true
   },
   async copyFile(from, to): Promise<true> {

@@ -72,17 +72,32 @@ async function say(question: string): Promise<Reply> {
 /** The browser keeps what is sent for a while, and has no room for several large files in one piece. */
 const PIECE = 2 ** 24
 
+const proofs = new WeakMap<Uint8Array, Promise<unknown>>()
+
+/**
+ * Lets the host write an array while it is still being proven: a file is only replaced once its end has come,
+ * and that is sent when the promise has succeeded.
+ */
+export function provenBy<Bytes extends Uint8Array>(bytes: Bytes, proof: Promise<unknown>): Bytes {
+  proofs.set(bytes, proof)
+  return bytes
+}
+
 /** Sends an array beside its request. When the host wants no more of it, its answer says why. */
 async function sendBytes(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
   const send = (end: string, body?: Blob) =>
     fetch(`/bytes/${name}?window=${inWindow}${end}`, { method: 'POST', body })
+  const proof = proofs.get(bytes)
   try {
     for (let from = 0, last = false; !last; from += PIECE) {
       last = from + PIECE >= bytes.length
       // As a Blob, bytes travel ten times as fast.
       const piece = new Blob([bytes.subarray(from, from + PIECE)])
-      if (!(await send(last ? '&last' : '', piece)).ok) return
+      if (!(await send(last && !proof ? '&last' : '', piece)).ok) return
     }
+    if (!proof) return
+    await proof
+    await send('&last')
   } catch {
     // The request fails over there, and whatever it has begun is undone.
     await send('&broken')

@@ -472,14 +472,35 @@ export class Doc extends DocChanges {
     })
   }
 
-  /** Goes on from another revision of its file, with no way back. The caller holds the turn. */
-  async startOver(bytes: Uint8Array): Promise<void> {
-    const info = await this.engine.call('replace', this.id, bytes, this.password)
+  /**
+   * Goes on from another revision of its file, with no way back. The caller holds the turn. The engine opens the
+   * file while `write` writes it; `opened` tells whether it could.
+   */
+  async startOver(
+    bytes: Uint8Array,
+    write?: (opened: Promise<unknown>) => Promise<unknown>
+  ): Promise<void> {
+    const opened = this.engine.call('openNext', this.id, bytes, this.password)
+    try {
+      await Promise.all([opened, write?.(opened)])
+    } catch (failure) {
+      this.engine.call('dropNext', this.id).catch(() => {})
+      throw failure
+    }
+    const before = this.pages
+    const info = await this.engine.call('goOn', this.id)
     this.forgetSteps()
     this.bytes = bytes
     this.incremental = info.signatureCount > 0
     this.securityPending = undefined
-    await this.structureChanged(info)
+    const isAlike = (page: PageInfo, i: number) => {
+      const { w, h, rot } = before[i] ?? {}
+      return page.w === w && page.h === h && page.rot === rot
+    }
+    // The pictures of the same pages stay until there are new ones.
+    const isSame = info.pageCount === before.length && info.pages.every(isAlike)
+    await this.structureChanged(info, isSame ? [] : undefined)
+    if (isSame) this.invalidate('all')
   }
 
   /** Frees everything; the document can't be used afterwards. The next one may get its engine. */

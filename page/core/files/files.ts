@@ -10,7 +10,7 @@ import { cancelled, Refusal } from '../errors'
 import type { AnswerTo } from '../hook'
 import { runBeside, runJob } from '../job'
 import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
-import { velm } from '../velm'
+import { provenBy, velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, knownFiles } from './file-facts'
 import {
@@ -433,15 +433,16 @@ export async function saveSigned(
   await mustBeFree(path, doc)
   await doc.inTurn(async () => {
     await backUp(path)
-    await velm.writeFile(path, bytes, { replaces: replaced })
+    await doc.startOver(bytes, opened =>
+      velm.writeFile(path, provenBy(bytes, opened), { replaces: replaced })
+    )
     knownFiles.set(doc, await factsOf(path))
-    await doc.startOver(bytes)
     doc.setFile(path)
     doc.dirty = false
     void clearRecovery(doc)
     doc.touch()
   })
-  await addToRecent(doc)
+  void addToRecent(doc)
 }
 
 /** Writes the document as it is now, or a rewritten one, to another file; the document goes on with its own. */

@@ -1,17 +1,18 @@
 // Saving to what never answers, in the real program: a named pipe that nobody reads.
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { lstatSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { lstatSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { testFolder } from '../../../host/testing'
 import { makePdf } from '../../../tests/pdf'
 import { openProgram } from '../../../tests/window'
-import type { saveDoc } from './files'
+import type { saveDoc, saveSigned } from './files'
 
 declare global {
   interface Window {
     __vellumoraSave: typeof saveDoc
+    __vellumoraMods: { signing(): Promise<{ saveSigned: typeof saveSigned }> }
   }
 }
 
@@ -49,4 +50,25 @@ test('saves that hang hold up no other, and end with Cancel', {
   for (const _ of pipes) await page.locator('.notice ::-p-text(Cancel)').click()
   await page.waitForFunction(() => !window.__vellumora.sideTasks.length)
   assert.ok(pipes.every(pipe => lstatSync(pipe).isFIFO()))
+})
+
+test('a signed file that nobody could open replaces nothing', async () => {
+  const path = join(testFolder(), 'a.pdf')
+  writeFileSync(path, await makePdf([{}]))
+  const before = readFileSync(path)
+  const { page } = await openProgram([path])
+  await page.waitForFunction(() => window.__vellumora.doc)
+  const failure = await page.evaluate(async path => {
+    const { saveSigned } = await window.__vellumoraMods.signing()
+    const known = await window.velm.stat(path)
+    const torn = new Uint8Array(20_000_000)
+    return saveSigned(window.__vellumora.doc!, torn, path, known).then(
+      () => null,
+      ({ message }: Error) => message
+    )
+  }, path)
+  assert.match(failure!, /not a PDF/)
+  assert.deepEqual(readFileSync(path), before)
+  // What was written beside it goes, too.
+  while (readdirSync(dirname(path)).length > 1) await page.evaluate(() => {})
 })
