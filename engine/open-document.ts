@@ -1,5 +1,6 @@
 // An open document: what PDFium has loaded of it, its versions for undo, and the way to its file.
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
+import type { DrawnFields } from './fields/drawn-fields'
 import { badFormat, type OpenedFile, openFile, openOrRepair } from './file/file-opening'
 import { FileVersion } from './file/file-version'
 import { compacted, LoadedFile } from './file/loaded-file'
@@ -42,6 +43,8 @@ interface Loaded {
   file: LoadedFile
   /** Pages that stay loaded while some of their objects are hidden. */
   heldPages: Map<number, PageContext>
+  /** By page, as far as it has been drawn. */
+  drawnFields: Map<number, DrawnFields | null>
   /** PDFium's form-fill environment, if the document can't have changed since it was made. */
   form?: { handle: number; info: number }
   /** The document as a file, if it can't have changed since it was written. */
@@ -246,6 +249,10 @@ export class OpenDocument {
     return this.whole.heldPages
   }
 
+  get drawnFields(): Map<number, DrawnFields | null> {
+    return this.now.drawnFields
+  }
+
   get current(): FileVersion | undefined {
     return this.whole.current
   }
@@ -302,7 +309,8 @@ export class OpenDocument {
       geometries: read.geo,
       file: new LoadedFile(engine, file, docPtr, password, !isUnproven),
       openedWith: engine.files.sourceOf(docPtr)!.bytesRead,
-      heldPages: new Map()
+      heldPages: new Map(),
+      drawnFields: new Map()
     }
     this.password = password
     this.origin = origin
@@ -313,9 +321,10 @@ export class OpenDocument {
   close(): void {
     if (!this.isOpen) return
     const { engine, loadedNow } = this
-    const { file, heldPages, pending } = loadedNow
+    const { file, heldPages, drawnFields, pending } = loadedNow
     attempt(() => pending?.close())
     for (const page of heldPages.values()) attempt(() => page.release())
+    for (const fields of drawnFields.values()) attempt(() => fields?.close())
     this.release()
     if (engine.inUse === file) engine.inUse = undefined
     this.isOpen = false

@@ -358,3 +358,9 @@ export type SourceInfo = Pick<
   DocInfo,
   'pageCount' | 'encrypted' | 'ownerUnlocked' | 'permissions' | 'securityRevision' | 'formType'
 >
+
+export interface FlattenedComments {
+  count: number
+  /** How many are of a kind that can't be drawn. They stay comments. */
+  kept: number
+}

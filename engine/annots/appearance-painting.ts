@@ -25,8 +25,10 @@ export function visibleAppearanceOf(
   annot: PdfDict,
   turns: number
 ): PlacedAppearance | null {
-  return flagsOf(file, annot) & UNSEEN ? null : appearanceOf(file, annot, turns)
+  return isUnseen(file, annot) ? null : appearanceOf(file, annot, turns)
 }
+
+export const isUnseen = (file: EditedFile, annot: PdfDict) => !!(flagsOf(file, annot) & UNSEEN)
 
 const flagsOf = (file: EditedFile, annot: PdfDict) => Number(file.resolve(annot.get('F')) ?? 0)
 

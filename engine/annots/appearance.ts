@@ -22,6 +22,8 @@ export interface Appearance {
 export interface DrawnAnnot extends Annot {
   /** The corners of the marked pieces of text, which needn't be upright as `segmentRects` are. */
   quads?: Quad[]
+  /** What it calls its icon or its stamp: /Name. */
+  iconName?: string
 }
 
 export type Draw = (annot: DrawnAnnot, file: EditedFile, engine: PdfEngine) => Appearance

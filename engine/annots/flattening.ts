@@ -1,14 +1,15 @@
 // Flattening: the appearance streams of annotations and widgets become page content.
 
 import { WIDGET } from '../../common/annot-subtypes'
-import { completeAppearances } from '../fields/field-appearance'
-import { withForm } from '../fields/form-session'
 import { fillForm } from '../fields/open-form'
+import { drawMissing } from '../fields/undrawn-fields'
+import type { EditedFile } from '../file/edited-file'
+import type { PdfDict } from '../file/pdf-syntax'
 import { layerError } from '../layer'
 import type { OpenDocument } from '../open-document'
 import { annotIndices, removeFromPages } from './annot-removal'
 import { eachAnnot, placeOf } from './annotations'
-import { paintAppearances, visibleAppearanceOf } from './appearance-painting'
+import { isUnseen, paintAppearances, visibleAppearanceOf } from './appearance-painting'
 import { generateAppearance } from './generated-appearance'
 import { OpenAnnot } from './open-annot'
 
@@ -34,38 +35,42 @@ export function flattenFields(doc: OpenDocument): number {
     })
     if (indices.length) chosen.set(index, indices)
   }
-  // Under NeedAppearances, what the streams show may be older than the values.
-  if (chosen.size) fillForm(doc, completeAppearances)
+  if (chosen.size) fillForm(doc, form => drawMissing(form))
   flatten(doc, chosen)
   return [...chosen.values()].flat().length
 }
 
-export function flatten(doc: OpenDocument, chosen: AnnotsByPage): void {
+/** Paints them into their pages. Comments that nobody knows how to draw stay; the answer is their number. */
+export function flatten(doc: OpenDocument, chosen: AnnotsByPage): number {
+  if (!chosen.size) return 0
   for (const [page, indices] of chosen) generateMissing(doc, page, new Set(indices))
-  if (!chosen.size) return
+  let kept = 0
   removeFromPages(doc, chosen.keys(), (file, { index, ref, annots }) => {
     const turns = doc.page(index).rotation
-    const flattened = chosen.get(index)!.map(at => annots[at])
+    const all = chosen.get(index)!.map(at => annots[at])
+    const flattened = all.filter(annot => isDrawn(file, file.dict(annot)))
+    kept += all.length - flattened.length
     const appearances = flattened.flatMap(
       annot => visibleAppearanceOf(file, file.dict(annot), turns) ?? []
     )
     paintAppearances(file, ref, appearances)
     return flattened
   })
+  return kept
 }
 
-/** Generates the missing appearance streams that a viewer would make up on display. */
+/** Fields without an appearance by now show nothing, and neither does what is hidden. */
+const isDrawn = (file: EditedFile, annot: PdfDict) =>
+  annot.get('Subtype') === '/Widget' || isUnseen(file, annot) || file.dict(annot.get('AP')).has('N')
+
+/** Generates the missing appearance streams of comments. */
 function generateMissing(doc: OpenDocument, page: number, indices: Set<number>): void {
   const { engine } = doc
   const place = placeOf(doc, page)
-  let hasFields = false
   eachAnnot(engine, place.docPtr, page, (annot, subtype, at) => {
-    if (!indices.has(at)) return
+    if (subtype === WIDGET || !indices.has(at)) return
     engine.touch(annot)
-    hasFields ||= subtype === WIDGET
-    if (subtype !== WIDGET && new OpenAnnot(engine, place.geometry, annot).isBare)
+    if (new OpenAnnot(engine, place.geometry, annot).isBare)
       generateAppearance(engine, place, annot)
   })
-  // PDFium generates widget appearances when a page joins the form-fill environment.
-  if (hasFields) withForm(doc, ({ onPage }) => onPage(page, () => {}))
 }

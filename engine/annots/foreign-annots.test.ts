@@ -364,6 +364,36 @@ test('flattening all comments throws away no attached file, sound or clip', asyn
   )
 })
 
+test('flattening draws a stamp and a paper clip that came without an appearance, and keeps what it cannot draw', async () => {
+  const bare = (Subtype: string, x: number, Name = '') => ({
+    Subtype,
+    AP: undefined,
+    C: [1, 0, 0],
+    Rect: [x, 20, x + 40, 60],
+    ...(Name && { Name })
+  })
+  const id = await open(() => [
+    bare('Stamp', 20, 'Approved'),
+    bare('FileAttachment', 80),
+    bare('Odd', 140)
+  ])
+  const inked = (x: number) => {
+    const { data } = OPS.render(docs, id, 0, {
+      scale: 1,
+      annots: true,
+      rect: { x, y: 140, w: 40, h: 40 }
+    })
+    return data.some((part, at) => at % 4 === 1 && part < 50)
+  }
+  assert.deepEqual([20, 80].map(inked), [true, true])
+  const clip = OPS.annots(docs, id, 0)[1].id
+  const only = { page: 0, ids: [clip] }
+  assert.deepEqual(OPS.flattenComments(docs, id, only), { count: 1, kept: 0 })
+  assert.deepEqual(OPS.flattenComments(docs, id), { count: 1, kept: 1 })
+  assert.deepEqual([20, 80].map(inked), [true, true])
+  assert.equal(stored(id).dict.get('Subtype'), '/Odd')
+})
+
 test('a text box leaves no form without a list of fields behind', async () => {
   const id = await open(() => [{ Subtype: 'FreeText' }])
   change(id, 0, { fontSize: 14 })

@@ -1,20 +1,11 @@
 // Appearance streams for annotations that came without one, which every viewer makes up as it likes.
 
-import {
-  CIRCLE,
-  FREE_TEXT,
-  INK,
-  LINE,
-  POLYGON,
-  POLYLINE,
-  SQUARE,
-  TEXT_MARKUP
-} from '../../common/annot-subtypes'
+import { FREE_TEXT, LINK, POPUP, WIDGET } from '../../common/annot-subtypes'
 import type { PdfEngine } from '../pdf-engine'
 import type { Annot } from '../types'
 import { type AnnotPlace, readAnnot } from './annot-reading'
 import { drawAnnot } from './appearance-writing'
-import { LOOKS } from './looks/looks'
+import { BARE_LOOKS } from './looks/looks'
 import { MADE_UP, NORMAL, OpenAnnot } from './open-annot'
 
 /** Draws it as its entries say, if its subtype shows anything. */
@@ -24,10 +15,18 @@ export function generateAppearance(
   ptr: number
 ): Annot | undefined {
   const annot = readAnnot(engine, place, ptr)
-  const draw = annot && LOOKS[annot.type]
+  const draw = annot && BARE_LOOKS[annot.type]
   if (!draw) return undefined
   const open = new OpenAnnot(engine, place.geometry, ptr)
-  drawAnnot(open, draw, { ...annot, quads: open.quads }, annot.textTurns)
+  const { quads } = open
+  // The record of a stamp has no colour, since its picture has its own.
+  const strokeColor = annot.strokeColor ?? open.color()
+  drawAnnot(
+    open,
+    draw,
+    { ...annot, strokeColor, quads, iconName: open.text('Name') },
+    annot.textTurns
+  )
   return annot
 }
 
@@ -40,20 +39,16 @@ export function storeAppearance(engine: PdfEngine, place: AnnotPlace, ptr: numbe
     new OpenAnnot(engine, place.geometry, ptr).border = { style, width, dashes }
 }
 
-/**
- * PDFium loses text beyond Latin, some dashes, lines that a wrong /Rect doesn't hold, and markup whose corners
- * it takes for others.
- */
-const NOT_BY_PDFIUM = new Set([
-  ...[FREE_TEXT, LINE, POLYLINE, POLYGON, INK, SQUARE, CIRCLE],
-  ...TEXT_MARKUP
-])
+/** PDFium draws the borders of links itself, and fields have their form. */
+const NOT_DRAWN = new Set([LINK, WIDGET, POPUP])
 
-/** Draws what PDFium wouldn't display as it is. None of this is saved: no change has touched it. */
+/**
+ * Draws what came without an appearance stream. PDFium would leave out stamps and icons, text beyond Latin,
+ * lines that a wrong /Rect doesn't hold, and markup whose corners it takes for others. None of this is saved: no change has touched it. */
 export function showBareAnnots(engine: PdfEngine, place: AnnotPlace, annots: number[]): void {
   const { m, mem, inUse } = engine
   for (const annot of annots) {
-    if (!annot || !NOT_BY_PDFIUM.has(m.FPDFAnnot_GetSubtype(annot))) continue
+    if (!annot || NOT_DRAWN.has(m.FPDFAnnot_GetSubtype(annot))) continue
     if (m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)) continue
     // The /Rect of a direct object, which this may change, is part of its id.
     if (!inUse?.isStored(m.EPDFAnnot_GetObjectNumber(annot))) continue

@@ -1,6 +1,7 @@
 // A page as its four process inks. CMYK and grey count as they are written in the file, other colours
 // as the profile would print them. Overprinting isn't simulated.
 import { hiddenByLayers } from '../document/layer-visibility'
+import { needsAppearances } from '../fields/undrawn-fields'
 import { readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { INHERITED } from '../file/page-tree'
@@ -83,7 +84,7 @@ function withAppearances(doc: OpenDocument, page: number) {
   const lacksOne = annotsOf(file, dict).some(
     annot => !annot.has('AP') && !/^\/(Link|Popup)$/.test(String(annot.get('Subtype')))
   )
-  if (!lacksOne) return { file, dict }
+  if (!lacksOne && !needsAppearances(file)) return { file, dict }
   const source = openWithAppearances(doc)
   return { file: source.file, dict: source.file.dict(source.pages[page]) }
 }

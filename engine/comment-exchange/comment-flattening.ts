@@ -14,15 +14,18 @@ import { annotIndices, removeFromPages } from '../annots/annot-removal'
 import { allComments, annots } from '../annots/annotations'
 import { flatten } from '../annots/flattening'
 import type { OpenDocument } from '../open-document'
-import type { Annot } from '../types'
+import type { Annot, FlattenedComments } from '../types'
 
 /** A flattened redaction mark would look like a redaction and leave the text under it. */
 const KEPT = new Set([REDACTION, LINK, WIDGET, POPUP])
 /** Flattened, these lose the file that they carry, so they have to be named. */
 const CARRIERS = new Set([FILE_ATTACHMENT, SOUND, THREE_D, ...MEDIA_TYPES])
 
-/** Flattens the named comments of a page, or all of the document; answers how many. Their replies and states go. */
-export function flattenComments(doc: OpenDocument, only?: { page: number; ids: string[] }): number {
+/** Flattens the named comments of a page, or all of the document. Their replies and states go. */
+export function flattenComments(
+  doc: OpenDocument,
+  only?: { page: number; ids: string[] }
+): FlattenedComments {
   const byPage = new Map<number, Annot[]>()
   for (const annot of only ? annots(doc, only.page) : allComments(doc))
     if (!byPage.get(annot.pageIndex)?.push(annot)) byPage.set(annot.pageIndex, [annot])
@@ -45,6 +48,6 @@ export function flattenComments(doc: OpenDocument, only?: { page: number; ids: s
     )
   const indices = new Map<number, number[]>()
   for (const [page, shown] of painted) indices.set(page, annotIndices(doc, page, shown))
-  flatten(doc, indices)
-  return [...indices.values()].flat().length
+  const kept = flatten(doc, indices)
+  return { count: [...indices.values()].flat().length - kept, kept }
 }

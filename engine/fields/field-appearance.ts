@@ -11,14 +11,13 @@ import {
 } from '../../common/forms/field-layout'
 import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { shownValue } from '../../common/forms/formats'
-import { changeCatalog } from '../file/document-edit'
-import { dictionary } from '../file/edited-file'
-import type { PdfValue, Ref } from '../file/pdf-syntax'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { encodeName, type PdfValue, type Ref } from '../file/pdf-syntax'
 import { appearanceText } from '../text/appearance-fonts'
 import { AppearanceText, type AppearanceTextSpec, type Area } from '../text/appearance-text'
 import { fontsFor } from './field-fonts'
+import { freeState } from './field-names'
 import {
-  acroForm,
   dictAt,
   type Field,
   fieldEntry,
@@ -31,7 +30,7 @@ import {
   type Widget
 } from './field-tree'
 import { answerText, OFF, onStateOf, optionsOf, statesOf, storedValue } from './field-values'
-import type { Form } from './open-form'
+import type { FileForm } from './open-form'
 import {
   appearanceStream,
   fillColor,
@@ -47,43 +46,51 @@ const SELECTION = '0.6 0.757 0.855 rg'
 const MOST_CELLS = 500
 
 /** Draws these widgets of the field anew. */
-export function drawField(form: Form, field: Field, widgets = field.widgets): void {
+export function drawField(form: FileForm, field: Field, widgets = field.widgets): void {
   const { file } = form
   for (const { num, page } of widgets) {
-    const isSigned = field.type === FIELD.SIGNATURE && fieldEntry(file, field, 'V')
-    if (isSigned) continue
+    if (isSigned(file, field)) continue
     const normal = appearanceOf(form, field, num, widgetBox(file, num))
     setEntries(file, num, { AP: dictionary({ N: normal }) })
     form.redrawn.add(page)
   }
 }
 
+const isSigned = (file: EditedFile, field: Field) =>
+  field.type === FIELD.SIGNATURE && !!fieldEntry(file, field, 'V')
+
 /** Shows the value that the field has now. Buttons keep the look that their author gave them. */
-export function showValue(form: Form, field: Field): void {
+export function showValue(form: FileForm, field: Field): void {
   const isBare = (widget: Widget) => isTyped(field) || lacksAppearance(form, field, widget)
   drawField(form, field, field.widgets.filter(isBare))
   for (const { page } of field.widgets) form.redrawn.add(page)
 }
 
-function lacksAppearance({ file }: Form, field: Field, { num }: Widget): boolean {
+/** Whether it has none for the state that it shows, or would show when it is on. */
+export function lacksAppearance({ file }: FileForm, field: Field, { num }: Widget): boolean {
   if (isToggle(field)) return !file.stream(statesOf(file, num).get(onStateOf(file, num)))
   return !file.stream(file.dict(dictAt(file, num).get('AP')).get('N'))
 }
 
-/**
- * NeedAppearances has every reader draw the fields its own way, without formats or embedded fonts.
- * This draws them all, so that the form can do without.
- */
-export function completeAppearances(form: Form): void {
-  const { file } = form
-  if (file.resolve(acroForm(file).get('NeedAppearances')) !== 'true') return
-  // Whoever checks a signature would find every field changed.
-  if (form.doc.signatureFields().signatures.length) return
-  for (const field of form.fields.values()) showValue(form, field)
-  changeCatalog(file, ['AcroForm'], dict => dict.delete('NeedAppearances'))
+/** Without /AS, readers don't agree on whether a button is on. */
+export function nameStates(file: EditedFile, field: Field): void {
+  const value = storedValue(file, field)
+  for (const { num } of field.widgets) {
+    if (dictAt(file, num).has('AS')) continue
+    const isOnlyOne = field.widgets.length === 1 && !statesOf(file, num).size
+    const on = isOnlyOne && value !== OFF ? encodeName(String(value)) : onStateOf(file, num)
+    setEntries(file, num, { AS: `/${value === nameText(on) ? on : OFF}` })
+  }
 }
 
-function appearanceOf(form: Form, field: Field, num: number, box: WidgetBox): PdfValue {
+/** The on state to draw. The buttons of a radio group each need one of their own. */
+function drawnState(file: EditedFile, field: Field, num: number): string {
+  const isKnown =
+    statesOf(file, num).size || file.resolve(dictAt(file, num).get('AS')) !== `/${OFF}`
+  return isKnown || field.type !== FIELD.RADIO ? onStateOf(file, num) : freeState(file, field)
+}
+
+function appearanceOf(form: FileForm, field: Field, num: number, box: WidgetBox): PdfValue {
   if (isToggle(field)) return toggleStates(form, field, num, box)
   if (field.type === FIELD.LIST) return listAppearance(form, field, box)
   if (field.type === FIELD.BUTTON) return buttonAppearance(form, num, box)
@@ -91,7 +98,7 @@ function appearanceOf(form: Form, field: Field, num: number, box: WidgetBox): Pd
   return appearanceStream(form.file, box, frameContent(box))
 }
 
-function valueAppearance(form: Form, field: Field, box: WidgetBox): Ref {
+function valueAppearance(form: FileForm, field: Field, box: WidgetBox): Ref {
   const { file } = form
   const flags = field.type === FIELD.TEXT ? flagsOf(file, field) : 0
   const answer = answerText(file, field, storedValue(file, field))
@@ -107,7 +114,7 @@ function valueAppearance(form: Form, field: Field, box: WidgetBox): Ref {
 }
 
 function textAppearance(
-  form: Form,
+  form: FileForm,
   box: WidgetBox,
   frame: string,
   given: string,
@@ -138,7 +145,7 @@ function variableText({ w, h, look: { inset } }: WidgetBox, content: string): st
   return `/Tx BMC\nq\n${clip}\n${content}\nQ\nEMC`
 }
 
-function listAppearance(form: Form, field: Field, box: WidgetBox): Ref {
+function listAppearance(form: FileForm, field: Field, box: WidgetBox): Ref {
   const { file } = form
   const { w, h, look } = box
   const size = look.size || autoFontSize(h)
@@ -164,7 +171,7 @@ function listAppearance(form: Form, field: Field, box: WidgetBox): Ref {
   return appearanceStream(file, box, frameContent(box) + content, resources)
 }
 
-function toggleStates({ file }: Form, field: Field, num: number, box: WidgetBox): PdfValue {
+function toggleStates({ file }: FileForm, field: Field, num: number, box: WidgetBox): PdfValue {
   const { w, h, look } = box
   const isRadio = field.type === FIELD.RADIO
   const char = /^[!-~]/.exec(look.check)?.[0] ?? (isRadio ? 'l' : '4')
@@ -176,16 +183,15 @@ function toggleStates({ file }: Form, field: Field, num: number, box: WidgetBox)
   const shown = `/ZaDb ${numbers(size)} Tf ${at} Td (${char.replace(/[()\\]/, '\\$&')}) Tj`
   const ZaDb = dictionary({ Type: '/Font', Subtype: '/Type1', BaseFont: '/ZapfDingbats' })
   const resources = dictionary({ Font: dictionary({ ZaDb }) })
-  const on = onStateOf(file, num)
-  if (!dictAt(file, num).has('AS'))
-    setEntries(file, num, { AS: `/${storedValue(file, field) === nameText(on) ? on : OFF}` })
+  nameStates(file, field)
+  const on = drawnState(file, field, num)
   return new Map([
     [on, appearanceStream(file, box, frame + textObject(box, [shown]), resources)],
     [OFF, appearanceStream(file, box, frame)]
   ])
 }
 
-function buttonAppearance(form: Form, num: number, box: WidgetBox): Ref {
+function buttonAppearance(form: FileForm, num: number, box: WidgetBox): Ref {
   const { file } = form
   const mk = file.dict(dictAt(file, num).get('MK'))
   const icon = mk.get('I')

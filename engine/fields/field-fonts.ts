@@ -7,7 +7,7 @@ import { hexString, type PdfValue, writeValue } from '../file/pdf-syntax'
 import { RunFonts, type TextFonts } from '../text/appearance-fonts'
 import { STD_FONTS } from '../text/fonts'
 import { textOf } from './field-tree'
-import type { Form } from './open-form'
+import type { FileForm } from './open-form'
 import type { WidgetLook } from './widget-look'
 
 /** The standard fonts with letters: regular, bold, italic and bold italic of three families. */
@@ -20,8 +20,11 @@ const SPACE = 0.278
 /** Measuring a font takes longer than drawing a field. By the file that a document was opened from. */
 const measured = new WeakMap<object, Map<string, TextFonts>>()
 
-export function fontsFor({ doc, file, unshown }: Form, look: WidgetLook, text: string): TextFonts {
-  const { origin } = doc
+export function fontsFor(
+  { engine, file, origin, unshown }: FileForm,
+  look: WidgetLook,
+  text: string
+): TextFonts {
   const known = measured.get(origin) ?? new Map<string, TextFonts>()
   measured.set(origin, known)
   const once = <Fonts extends TextFonts>(key: string, make: () => Fonts) => {
@@ -35,12 +38,12 @@ export function fontsFor({ doc, file, unshown }: Form, look: WidgetLook, text: s
   )
   const isStandard = !isEmbedded && TEXT_FONTS.includes(textOf(file, dict.get('BaseFont')))
   if (ownFont && !isStandard && !needsShaping(text)) {
-    const make = () => new OwnFont(new PageFont(doc.engine, file, ownFont), ownFont)
+    const make = () => new OwnFont(new PageFont(engine, file, ownFont), ownFont)
     const font = once(writeValue([ownFont, dict]), make)
     if (font.has(text)) return font
   }
   const name = TEXT_FONTS[4 * FAMILIES.indexOf(look.font) + Number(bold) + 2 * Number(italic)]
-  const fonts = new RunFonts(doc.engine, text, name)
+  const fonts = new RunFonts(engine, text, name)
   for (const character of fonts.missing) unshown.add(character)
   return fonts
 }

@@ -7,7 +7,7 @@ import { storedNumber } from '../../common/forms/formats'
 import { calculate } from '../../common/forms/formulas'
 import { textString } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
-import { completeAppearances, showValue } from './field-appearance'
+import { showValue } from './field-appearance'
 import { isCalculated, workingOrder } from './field-scripts'
 import {
   dictAt,
@@ -31,6 +31,7 @@ import {
   valueFor
 } from './field-values'
 import { cutLastFilling, type Form, fieldNamed, fillForm, openForm } from './open-form'
+import { completeAppearances } from './undrawn-fields'
 import { HIDDEN, NO_VIEW, PRINT } from './widget-look'
 
 /** Every field once, in the form's order; or only the one of this name. */

@@ -8,6 +8,7 @@ import { withDifferences } from '../file/object-diff'
 import { openSaved } from '../file/saved-file'
 import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
+import type { PdfEngine } from '../pdf-engine'
 import { readScripts } from './field-scripts'
 import { acroForm, type FieldTree, walkFields } from './field-tree'
 
@@ -20,15 +21,22 @@ interface FormIndex extends FieldTree {
   last?: { result: unknown; before: FileVersion; index: FormIndex }
 }
 
-export interface Form extends FormIndex {
-  doc: OpenDocument
+/** The form of a file, whether or not a document has it open. */
+export interface FileForm extends FormIndex {
+  engine: PdfEngine
   file: EditedFile
+  /** What its fonts are measured for: the same ones needn't be measured for each change. */
+  origin: object
   /** The object numbers of the pages. */
   pages: number[]
   /** The pages on which a widget has changed. */
   redrawn: Set<number>
   /** What no font has of the texts that were drawn. */
   unshown: Set<string>
+}
+
+export interface Form extends FileForm {
+  doc: OpenDocument
 }
 
 /** Every cross-reference section makes the next reading of the file slower. */
@@ -46,13 +54,24 @@ function indexOf(file: EditedFile, pages: number[]): FormIndex {
   return { ...tree, scripts }
 }
 
+/** `pages` are the object numbers of the file's pages. */
+export function formIn(
+  engine: PdfEngine,
+  file: EditedFile,
+  pages: number[],
+  origin: object = file,
+  index = indexOf(file, pages)
+): FileForm {
+  return { ...index, engine, file, pages, origin, redrawn: new Set(), unshown: new Set() }
+}
+
 export function openForm(doc: OpenDocument): Form {
   const file = readableFile(doc)
   const pages = pageNumbers(doc)
   const version = doc.version()
   const index = indexes.get(version) ?? indexOf(file, pages)
   if (!file.changed.size) indexes.set(version, index)
-  return { ...index, doc, file, pages, redrawn: new Set(), unshown: new Set() }
+  return { ...formIn(doc.engine, file, pages, doc.origin, index), doc }
 }
 
 /** Changes values and appearances; fields, their names and their scripts stay as they are. */
@@ -98,15 +117,7 @@ function withOneUpdate(file: FileVersion, start: FileVersion, password: string):
 /** Changes anything. `change` gets an index of its own, and keeps it true as far as it needs it. */
 export function designForm<T>(doc: OpenDocument, change: (form: Form) => T): T {
   const file = readableFile(doc)
-  const pages = pageNumbers(doc)
-  const form = {
-    ...indexOf(file, pages),
-    doc,
-    file,
-    pages,
-    redrawn: new Set<number>(),
-    unshown: new Set<string>()
-  }
+  const form = { ...formIn(doc.engine, file, pageNumbers(doc), doc.origin), doc }
   const known = new Set(form.fields.keys())
   const result = change(form)
   if ([...form.fields.keys()].some(name => !known.has(name))) forgetXfa(file)

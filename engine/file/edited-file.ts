@@ -229,10 +229,12 @@ export class EditedFile {
    * Runs `use` with a small PDF of one page, or several, and all that they refer to. `make` gives the
    * entries of the pages and of the catalog, and may add objects for this PDF alone.
    */
-  asPdf<T>(
-    make: (add: AddObject) => { page?: PdfDict; pages?: PdfDict[]; root?: PdfDict },
-    use: (docPtr: number) => T
-  ): T {
+  asPdf<T>(make: (add: AddObject) => SmallPdf, use: (docPtr: number) => T): T {
+    return withTempDoc(this.engine, this.smallPdf(make), '', use)
+  }
+
+  /** The same as a file. */
+  smallPdf(make: (add: AddObject) => SmallPdf): Uint8Array<ArrayBuffer> {
     let next = this.next
     const objects = new Map<number, SavedObject>()
     const include = (value: PdfValue): void => {
@@ -261,9 +263,14 @@ export class EditedFile {
     const value = dictionary({ Type: '/Pages', Count: String(pages.length), Kids: kids })
     objects.set(tree.num, { value })
     const trailer = dictionary({ Root: catalog, Size: String(next) })
-    const pdf = writeObjects(toBytes('%PDF-1.7\n'), objects, trailer)
-    return withTempDoc(this.engine, pdf, '', use)
+    return writeObjects(toBytes('%PDF-1.7\n'), objects, trailer)
   }
+}
+
+interface SmallPdf {
+  page?: PdfDict
+  pages?: PdfDict[]
+  root?: PdfDict
 }
 
 /** A longer one is compressed in half the time, to nineteen twentieths of what would be saved. */

@@ -157,7 +157,7 @@ class ObjectDiff {
 
   private withoutGenerated(old: PdfDict, annot: PdfDict): PdfDict {
     // Checking one button switches the others of its field off; displaying only adds a missing state.
-    const isSwitched = old.has('AS') || (annot.has('AS') && annot.get('AS') !== '/Off')
+    const isSwitched = old.has('AS') || !/^(\/Off|\(Off\))?$/.test(String(annot.get('AS') ?? ''))
     const keys = GENERATED.filter(key => key !== 'AS' || !isSwitched)
     // An annotation that was hidden for a moment has got flags.
     if (!old.has('F') && annot.get('F') === '0') keys.push('F')

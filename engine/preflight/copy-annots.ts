@@ -1,8 +1,5 @@
 // The annotations of a copy: an archival copy keeps them, printable; a print-shop copy flattens them.
-import { NOTE, REDACTION } from '../../common/annot-subtypes'
-import { eachAnnot, placeOf } from '../annots/annotations'
 import { appearanceOf, paintAppearances } from '../annots/appearance-painting'
-import { generateAppearance } from '../annots/generated-appearance'
 import { removeFields } from '../fields/field-removal'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
@@ -32,19 +29,8 @@ export const PRINT_MARKS = new Set(['TrapNet', 'PrinterMark'])
 
 /** The document's objects, with the appearance streams that a viewer would make up on display. */
 export function openCopy(doc: OpenDocument): Copy {
-  const { engine } = doc
-  const { m } = engine
   // A full save finds the objects that aren't where the cross-reference table says.
   doc.compact()
-  for (const { index } of doc.settle().record.pages) {
-    const place = doc.read(() => placeOf(doc, index))
-    eachAnnot(engine, place.docPtr, index, (annot, subtype) => {
-      if ((subtype !== NOTE && subtype !== REDACTION) || m.FPDFAnnot_HasKey(annot, 'AP')) return
-      doc.settle()
-      engine.touch(annot)
-      generateAppearance(engine, place, annot)
-    })
-  }
   return { ...openWithAppearances(doc), report: { changes: [], problems: [] } }
 }
 

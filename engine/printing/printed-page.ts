@@ -2,7 +2,8 @@
 import { STAMP, WIDGET } from '../../common/annot-subtypes'
 import type { Matrix } from '../../common/matrix'
 import { annotsAboveFields } from '../annots/annots-above-fields'
-import { withLayers } from '../annots/layered-annots'
+import { withAnnots, withLayers } from '../annots/layered-annots'
+import { drawnFields } from '../fields/drawn-fields'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 import { ANNOTATIONS, MATRIX_BYTES, NORMAL_APPEARANCE, PRINTING, RGBA } from '../reading/rendering'
@@ -36,7 +37,7 @@ export function drawPrintedPage(
   const pagePtr = m.FPDF_LoadPage(doc.settle().docPtr, page)
   if (!pagePtr) throw new Error(`Page ${page + 1} is damaged and cannot be drawn.`)
   try {
-    const draw = () => drawLoadedPage(doc, pagePtr, what, target)
+    const draw = () => drawLoadedPage(doc, { page, pagePtr }, what, target)
     withLayers(doc, { index: page, ptr: pagePtr }, 'Print', draw)
   } finally {
     m.FPDF_ClosePage(pagePtr)
@@ -45,17 +46,15 @@ export function drawPrintedPage(
 
 function drawLoadedPage(
   doc: OpenDocument,
-  pagePtr: number,
+  { page, pagePtr }: { page: number; pagePtr: number },
   what: PrintContent,
   { bitmap, w, h, matrix }: PageTarget
 ): void {
   const { engine } = doc
   const { m, mem } = engine
-  const annots = Array.from({ length: m.FPDFPage_GetAnnotCount(pagePtr) }, (_, i) =>
-    m.FPDFPage_GetAnnot(pagePtr, i)
-  ).filter(Boolean)
-  try {
+  withAnnots(engine, pagePtr, annots => {
     const printing = annots
+      .filter(Boolean)
       .map(annot => ({
         annot,
         subtype: m.FPDFAnnot_GetSubtype(annot),
@@ -74,20 +73,23 @@ function drawLoadedPage(
         : []
     const flags = RGBA | PRINTING | (what === 'doc' ? 0 : ANNOTATIONS)
     mem.withF32([...matrix, 0, 0, w, h], at => {
-      if (what !== 'forms')
-        without(engine, [...unwanted, ...later], () =>
-          m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, at, at + MATRIX_BYTES, flags)
-        )
-      if (!widgets.length) return
-      // The form-fill environment makes missing appearances, but would draw by the screen's flags.
-      doc.withForm({ pagePtr }, () => {
-        for (const { annot } of [...widgets, ...later])
+      const paintPage = (ptr: number, how: number) =>
+        m.FPDF_RenderPageBitmapWithMatrix(bitmap, ptr, at, at + MATRIX_BYTES, how)
+      const paintAnnots = (list: PrintingAnnot[]) => {
+        for (const { annot } of list)
           m.EPDF_RenderAnnotBitmap(bitmap, pagePtr, annot, NORMAL_APPEARANCE, at, RGBA)
-      })
+      }
+      if (what !== 'forms')
+        without(engine, [...unwanted, ...later], () => paintPage(pagePtr, flags))
+      if (!widgets.length) return
+      // The form-fill environment would draw by the screen's flags.
+      const drawn = drawnFields(doc, page)
+      const others = drawn?.among(annots) ?? []
+      paintAnnots(widgets.filter(({ annot }) => !others.includes(annot)))
+      drawn?.paint(annots, ptr => paintPage(ptr, RGBA | PRINTING | ANNOTATIONS))
+      paintAnnots(later)
     })
-  } finally {
-    for (const annot of annots) m.FPDFPage_CloseAnnot(annot)
-  }
+  })
 }
 
 /** PDFium draws all of a page's annotations or none, so the unwanted lose their Print flag meanwhile. */

@@ -5,6 +5,7 @@ import { annotsAboveFields } from '../annots/annots-above-fields'
 import { withAnnots, withHidden, withLayers } from '../annots/layered-annots'
 import { dropSpoilt, objectsOf, objectsOfForm } from '../content/loaded-page'
 import { isActive } from '../content/objects/object-reading'
+import { drawnFields } from '../fields/drawn-fields'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 import { release } from '../transfer'
@@ -56,8 +57,9 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
   const begun = performance.now()
   const ctx = doc.settle().context.acquirePage(page)
   const drawOn: Draw = (bitmap, matrix, sx, sy) => {
-    const drawPage = () =>
-      m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, matrix + MATRIX_BYTES, flags)
+    const paintPage = (pagePtr: number, how: number) =>
+      m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, matrix, matrix + MATRIX_BYTES, how)
+    const drawPage = () => paintPage(ctx.pagePtr, flags)
     if (options.forms === false || !hasWidgets(engine, ctx.pagePtr)) {
       drawPage()
       return
@@ -68,8 +70,12 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
     withAnnots(engine, ctx.pagePtr, annots => {
       const isShown = (annot: number) => annot && !(m.FPDFAnnot_GetFlags(annot) & UNSEEN)
       const above = options.annots ? annotsAboveFields(engine, annots.filter(isShown)) : []
+      const drawn = drawnFields(doc, page)
       withHidden(engine, above, drawPage)
-      doc.withForm(ctx, form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
+      withHidden(engine, drawn?.among(annots) ?? [], () =>
+        doc.withForm(ctx, form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
+      )
+      drawn?.paint(annots, pagePtr => paintPage(pagePtr, RGBA | ANNOTATIONS))
       for (const annot of above)
         m.EPDF_RenderAnnotBitmap(bitmap, ctx.pagePtr, annot, NORMAL_APPEARANCE, matrix, RGBA)
     })

@@ -2,10 +2,10 @@
 
 import { FIELD } from '../../common/annot-subtypes'
 import { digest } from '../../common/crypto/keys'
-import { completeAppearances } from '../fields/field-appearance'
 import { fieldsLockedBy, lockFields, lockOf } from '../fields/field-lock'
 import { type Field, fieldEntry, walkFields } from '../fields/field-tree'
 import { fillForm } from '../fields/open-form'
+import { completeAppearances } from '../fields/undrawn-fields'
 import { changeCatalog, changeDict } from '../file/document-edit'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { compacted } from '../file/loaded-file'

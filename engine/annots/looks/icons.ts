@@ -64,6 +64,21 @@ export function drawPaperClip({ rect, color = CLIP_COLOR }: Annot): Appearance {
   return { rect, content: content.join('\n') }
 }
 
+/** A loudspeaker with two waves. */
+export function drawSpeaker({ rect, color = CLIP_COLOR }: Annot): Appearance {
+  const { width, height } = rect.size
+  const at = (...points: number[]) =>
+    operands(points.map((part, i) => part * (i % 2 ? height : width)))
+  const content = [
+    `${setColor(color, 'RG')} ${setColor(color, 'rg')} 1.4 w 1 J`,
+    `${at(0.1, 0.35)} m ${at(0.28, 0.35)} l ${at(0.5, 0.15)} l ${at(0.5, 0.85)} l`,
+    `${at(0.28, 0.65)} l ${at(0.1, 0.65)} l f`,
+    `${at(0.62, 0.35)} m ${at(0.72, 0.45, 0.72, 0.55, 0.62, 0.65)} c S`,
+    `${at(0.76, 0.22)} m ${at(0.94, 0.4, 0.94, 0.6, 0.76, 0.78)} c S`
+  ]
+  return { rect, content: content.join('\n') }
+}
+
 export function drawLink(annot: Annot): Appearance {
   const { rect, strokeStyle, strokeColor = LINK_BLUE } = annot
   const { width, setup } = paintOf({ ...annot, color: undefined, strokeColor })

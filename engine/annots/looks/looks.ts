@@ -13,15 +13,18 @@ import {
   POLYGON,
   POLYLINE,
   REDACTION,
+  SOUND,
   SQUARE,
   SQUIGGLY,
+  STAMP,
   STRIKEOUT,
   UNDERLINE
 } from '../../../common/annot-subtypes'
 import type { Draw } from '../appearance'
-import { drawCaret, drawLink, drawNote, drawPaperClip } from './icons'
+import { drawCaret, drawLink, drawNote, drawPaperClip, drawSpeaker } from './icons'
 import { drawMarkup } from './markup'
 import { drawBox, drawInk, drawLines, drawPolygon } from './shapes'
+import { drawStamp } from './stamp'
 import { drawTextBox } from './text-box'
 
 export const LOOKS: Record<number, Draw | undefined> = {
@@ -42,3 +45,6 @@ export const LOOKS: Record<number, Draw | undefined> = {
   [FILE_ATTACHMENT]: drawPaperClip,
   [REDACTION]: drawMarkup
 }
+
+/** Of those that are only drawn when they came without an appearance stream. */
+export const BARE_LOOKS: typeof LOOKS = { ...LOOKS, [STAMP]: drawStamp, [SOUND]: drawSpeaker }

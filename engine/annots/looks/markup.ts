@@ -6,13 +6,16 @@ import type { Appearance, DrawnAnnot } from '../appearance'
 import { cornersOf, type Quad, rectAround } from '../stored-geometry'
 import { isVisible, pathThrough, plotter, setColor } from './drawing'
 
+const RED = '#ff0000'
 const LINE_WIDTH = 1
 /** Of the waves under a text: how long half a wave is, and how high. */
 const WAVE = 2
 const MOST_WAVES = 2000
 
 export function drawMarkup(annot: DrawnAnnot): Appearance {
-  const { type, segmentRects = [], strokeColor = annot.color } = annot
+  const { type, segmentRects = [], color } = annot
+  // A redaction mark's other colour is that of the area once the words are gone.
+  const { strokeColor = type === REDACTION ? RED : color } = annot
   const given = annot.quads ?? segmentRects.map(cornersOf)
   const quads = given.length ? given : [cornersOf(annot.rect)]
   const lines = quads.map(quad => lineOver(type, quad))

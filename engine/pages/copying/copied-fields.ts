@@ -106,7 +106,7 @@ export class CopiedFields {
 
   /** Appends the fields to the target's AcroForm. */
   join(): void {
-    const { fields, form } = this
+    const { fields } = this
     const { to } = this.copier
     if (!fields.length) return
     const calculated = inWorkingOrder(to, this.calculated, fields)
@@ -115,8 +115,6 @@ export class CopiedFields {
       // An XFA form that comes with the ordinary one has no such fields, and would hide them.
       present.delete('XFA')
       if (calculated.length) present.set('CO', [...to.list(present.get('CO')), ...calculated])
-      if (form.has('NeedAppearances') && !present.has('NeedAppearances'))
-        present.set('NeedAppearances', form.get('NeedAppearances')!)
     })
     this.joinFonts()
   }

@@ -1,5 +1,6 @@
 // Importing, extracting and duplicating pages.
 
+import { drawUndrawn, dropNeedAppearances } from '../../fields/undrawn-fields'
 import { readableFile } from '../../file/document-edit'
 import { EditedFile } from '../../file/edited-file'
 import type { FileVersion } from '../../file/file-version'
@@ -51,13 +52,19 @@ export function openDocument(doc: OpenDocument): Source {
   return sourceOf(readableFile(doc), pageNumbers(doc))
 }
 
+function unencrypted(doc: OpenDocument): Source {
+  const source = openDocument(doc)
+  if (!source.file.trailer.has('Encrypt')) return source
+  // Some of it may be written as it is.
+  const open = doc.engine.write(doc.docPtr, NO_SECURITY)
+  return sourceOf(new EditedFile(doc.engine, open), pageNumbers(doc))
+}
+
 export function openSource(engine: PdfEngine, data: Bytes, password: string): Source {
   return withOtherPdf(engine, data, password, other => {
-    const source = openDocument(other)
-    if (!source.file.trailer.has('Encrypt')) return source
-    // Some of it may be written as it is.
-    const open = engine.write(other.docPtr, NO_SECURITY)
-    return sourceOf(new EditedFile(engine, open), pageNumbers(other))
+    const source = unencrypted(other)
+    drawUndrawn(engine, source.file, source.pages)
+    return source
   })
 }
 
@@ -100,9 +107,10 @@ export function importPages(
   const listed = pages?.length ? pages.map(page => source.pages[page]) : source.pages
   if (!(at >= 0 && at <= length) || !listed.every(page => page))
     throw new Error('Vellumora could not copy pages from that PDF.')
-  addCopies(doc, (all, file, present) =>
-    all.toSpliced(at, 0, ...copyPages(source.file, file, listed, present))
-  )
+  addCopies(doc, (all, file, present) => {
+    dropNeedAppearances(doc.engine, file, all)
+    return all.toSpliced(at, 0, ...copyPages(source.file, file, listed, present))
+  })
   return listed.length
 }
 
@@ -125,6 +133,7 @@ export function replacePages(
     const kept = all.filter((_, page) => !replaced.has(page))
     // First, so that new fields may have the names of those that they replace.
     discardPages(file, gone, kept)
+    dropNeedAppearances(doc.engine, file, kept)
     const copies = copyPages(source.file, file, listed, {
       fields: fieldNames(file, kept),
       vacant: gone
@@ -152,6 +161,7 @@ function extractedPieces(doc: OpenDocument, pages: number[]): Piece[] {
   const listed = pages.map(page => all[page])
   if (!listed.length || !listed.every(page => page))
     throw new Error('Vellumora could not copy those pages.')
+  drawUndrawn(doc.engine, file, listed)
   return newPdfInPieces(doc.engine, file, to => copyPages(file, to, listed))
 }
 

@@ -5,6 +5,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { plural } from '../../core/util'
 import { openNotes } from '../tools/notes'
+import { keptComments } from './kept-comments'
 import { readThreads } from './threads'
 
 const MARKS_STAY =
@@ -24,9 +25,10 @@ export async function flatten(
 ): Promise<void> {
   const work = () =>
     app.working('Flattening comments', () => doc.engine.call('flattenComments', doc.id, only))
-  await doc.change(label, work, only ? [only.page] : 'all', 'modify')
+  const { kept } = await doc.change(label, work, only ? [only.page] : 'all', 'modify')
   doc.sel = null
   doc.touch()
+  if (kept) app.toast(keptComments(kept))
 }
 
 export async function flattenSelected(doc: Doc): Promise<void> {

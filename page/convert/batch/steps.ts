@@ -210,7 +210,9 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
   },
 
   async flatten({ doc }) {
-    return (await flattenDoc(doc)) ? said('flattened') : 'nothing to flatten'
+    const { count, kept } = await flattenDoc(doc)
+    if (kept) return `${said('flattened')}, except for ${plural(kept, 'comment')}`
+    return count ? said('flattened') : 'nothing to flatten'
   },
 
   async 'remove-comments'({ doc }) {

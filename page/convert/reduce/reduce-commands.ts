@@ -1,4 +1,5 @@
 // The questions and notices around reducing a file's size, turning it grey and flattening it.
+import { keptComments } from '../../comments/review/kept-comments'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mayBreakSignatures } from '../../core/document/permissions'
@@ -54,7 +55,8 @@ export async function flattenAllCommand(doc: Doc): Promise<void> {
     'Flatten'
   )
   if (!agreed) return
-  const count = await app.working('Flattening', () => flattenDoc(doc))
-  if (count) app.toast('Everything is flattened into the pages.', 'ok')
+  const { count, kept } = await app.working('Flattening', () => flattenDoc(doc))
+  if (kept) app.toast(keptComments(kept))
+  else if (count) app.toast('Everything is flattened into the pages.', 'ok')
   else app.toast('There were no comments or form fields to flatten.')
 }

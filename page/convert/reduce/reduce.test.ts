@@ -55,7 +55,7 @@ test('a cancelled reduction leaves no step', async () => {
 test('a document without colour, comments and fields counts as unchanged', async () => {
   const doc = await open(await makePdf([{ text: ['Black'] }]))
   assert.equal((await grayscaleDoc(doc, job)).hadColor, false)
-  assert.equal(await flattenDoc(doc), 0)
+  assert.deepEqual(await flattenDoc(doc), { count: 0, kept: 0 })
   assert.deepEqual([doc.canUndo, doc.dirty], [false, false])
 })
 

@@ -1,5 +1,6 @@
 // Making a document smaller, grey or flat.
 import type { GrayReport } from '../../../engine/colour/grayscale'
+import type { FlattenedComments } from '../../../engine/types'
 import { countedChange } from '../../core/document/counted-change'
 import type { Doc } from '../../core/document/doc'
 import { mustHaveFilePages } from '../../core/document/file-pages'
@@ -113,13 +114,17 @@ export function keptColors({ kept }: GrayReport): string {
 }
 
 /**
- * Answers how many comments and fields it were. Links, attached files and clips go on working, and redaction
+ * Answers how many comments and fields it were, and how many comments can't be drawn and so stay. Links, attached files and clips go on working, and redaction
  * marks stay marks: flattened, they would only look applied.
  */
-export async function flattenDoc(doc: Doc): Promise<number> {
+export async function flattenDoc(doc: Doc): Promise<FlattenedComments> {
   mustHaveFilePages(doc, 'form')
-  return countedChange(doc, 'Flatten', async () => {
+  let kept = 0
+  const count = await countedChange(doc, 'Flatten', async () => {
     const fields = await doc.engine.call('flattenFields', doc.id)
-    return fields + (await doc.engine.call('flattenComments', doc.id))
+    const comments = await doc.engine.call('flattenComments', doc.id)
+    kept = comments.kept
+    return fields + comments.count
   })
+  return { count, kept }
 }

@@ -1,4 +1,5 @@
 // "Make final": answers, hand signatures and comments become page content.
+import { keptComments } from '../../comments/review/kept-comments'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { endTyping } from '../../core/document/typing'
@@ -15,8 +16,9 @@ export async function makeFinal(doc: Doc): Promise<void> {
   // Not PDFium's flattening of whole pages, which drops links and attached files too.
   const flatten = async () => {
     await doc.engine.call('flattenFields', doc.id)
-    await doc.engine.call('flattenComments', doc.id)
+    return doc.engine.call('flattenComments', doc.id)
   }
-  await doc.change('Make final', () => app.working('Making it final', flatten))
-  app.toast('Done. Everything is now part of the pages.', 'ok')
+  const { kept } = await doc.change('Make final', () => app.working('Making it final', flatten))
+  if (kept) app.toast(keptComments(kept))
+  else app.toast('Done. Everything is now part of the pages.', 'ok')
 }
