@@ -31,6 +31,7 @@ import {
   valueFor
 } from './field-values'
 import { cutLastFilling, type Form, fieldNamed, fillForm, openForm } from './open-form'
+import { clearPicture, hasPicture } from './picture-answers'
 import { completeAppearances } from './undrawn-fields'
 import { HIDDEN, NO_VIEW, PRINT } from './widget-look'
 
@@ -166,17 +167,19 @@ interface Clearing {
   resets?: boolean
 }
 
-/** Empties fields. */
+/** Empties fields. What the result tells doesn't bring back their pictures. */
 export function clearForm(doc: OpenDocument, clearing: Clearing = {}): FillResult {
   const { fields: listed, exclude = false, resets } = clearing
-  return fill(doc, (filling, { file, fields }) => {
+  return fill(doc, (filling, form) => {
+    const { file, fields } = form
     const isTotal = ({ nums, widgets }: Field) =>
       [...nums, ...widgets.map(({ num }) => num)].some(num => isCalculated(file, num))
     for (const field of fields.values()) {
       if (listed && isAmong(field.name, listed) === exclude) continue
       // Nobody could type a read-only text again: it is the author's, such as a rate to calculate with.
       if (flagsOf(file, field) & FIELD_FLAGS.READONLY && !isTotal(field)) continue
-      if (isToggle(field)) filling.set(field, OFF)
+      if (hasPicture(form, field)) clearPicture(form, field)
+      else if (isToggle(field)) filling.set(field, OFF)
       else if (field.type === FIELD.TEXT)
         filling.set(field, resets ? textOf(file, fieldEntry(file, field, 'DV')) : '')
       else if (isTyped(field)) filling.set(field, '')

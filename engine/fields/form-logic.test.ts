@@ -6,7 +6,7 @@ import type { ButtonAction, FieldChanges } from '../../common/forms/form-types'
 import { makePng } from '../../tests/picture-files'
 import { fileOf } from '../../tests/raw-pdf'
 import { readableFile } from '../file/document-edit'
-import { Ref, writeValue } from '../file/pdf-syntax'
+import { Ref, toText, writeValue } from '../file/pdf-syntax'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
 
@@ -158,15 +158,26 @@ test('every action and setting is read as it was written', () => {
   assert.deepEqual(logicOf('qty').look, { ...look, check: '', caption: '', dv: '' })
 })
 
-test('a picture fills its field as far as its proportions allow', () => {
+test('a picture fills its field as far as its proportions allow, until the form is cleared', () => {
   docs.open('doc', INVOICE)
   const rect = { x: 0, y: 150, w: 100, h: 50 }
-  const [id] = OPS.addFields(docs, 'doc', [{ name: 'photo', type: FIELD.BUTTON, page: 0, rect }])
+  const action = { kind: 'image' } as const
+  const photo = { name: 'photo', type: FIELD.BUTTON, page: 0, rect, action }
+  const [id] = OPS.addFields(docs, 'doc', [photo])
+  assert.deepEqual(OPS.filledPictures(docs, 'doc'), [])
   OPS.putFieldPicture(docs, 'doc', 0, id, {
     data: makePng(4, 4, () => [255, 0, 0, 255]),
     mime: 'image/png'
   })
-  const { data } = OPS.render(docs, 'doc', 0, { scale: 1, rect })
-  const greens = [10, 50, 90].map(x => data[4 * (25 * 100 + x) + 1])
-  assert.deepEqual(greens, [255, 0, 255])
+  const greens = () => {
+    const { data } = OPS.render(docs, 'doc', 0, { scale: 1, rect })
+    return [10, 50, 90].map(x => data[4 * (25 * 100 + x) + 1])
+  }
+  const state = () => {
+    const isInFile = /\/Subtype ?\/Image/.test(toText(docs.get('doc').save()))
+    return [greens(), OPS.filledPictures(docs, 'doc'), isInFile]
+  }
+  assert.deepEqual(state(), [[255, 0, 255], ['photo'], true])
+  OPS.clearForm(docs, 'doc')
+  assert.deepEqual(state(), [[255, 255, 255], [], false])
 })

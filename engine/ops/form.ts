@@ -15,13 +15,14 @@ import { putFieldPicture } from '../fields/field-pictures'
 import { fields, pageFields } from '../fields/fields'
 import { clearForm, fieldAnswers, fillFields, hideFields, restoreFields } from '../fields/filling'
 import { formLogic } from '../fields/form-logic'
+import { filledPictures } from '../fields/picture-answers'
 import { copyAnswersToXfa, setXfaAnswers, unboundXfaAnswers, xfaStored } from '../xfa/xfa-answers'
 import { removeXfa } from '../xfa/xfa-packets'
 import { apart, changes, reads } from './table'
 
 export const engineFormOps = {
   ...reads({ findBlanks, pageFields }, 'endsSoon'),
-  ...reads({ fieldAnswers, fields, formLogic, unboundXfaAnswers, xfaStored }),
+  ...reads({ fieldAnswers, filledPictures, fields, formLogic, unboundXfaAnswers, xfaStored }),
   ...changes({
     addFields,
     changeFields,

@@ -5,6 +5,7 @@ import { FIELD_FLAGS, type FieldFormat, type NewField } from '../../../common/fo
 import { judge, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
+import { makePng } from '../../../tests/picture-files'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
@@ -69,6 +70,24 @@ for (const extension of ['xfdf', 'fdf', 'json', 'csv', 'txt'])
     await importFile(doc, path)
     assert.deepEqual([...(await formValues(doc))], [...ANSWERS])
   })
+
+test('clearing a form empties its picture fields, too, and Undo brings the picture back', async () => {
+  const doc = await formOf([
+    { name: 'name', value: 'Ann' },
+    { name: 'photo', type: FIELD.BUTTON, action: { kind: 'image' } }
+  ])
+  const [, photo] = await doc.engine.call('fields', doc.id)
+  const picture = { data: makePng(2, 2, () => [255, 0, 0, 255]), mime: 'image/png' }
+  await doc.engine.call('putFieldPicture', doc.id, 0, photo.id, picture)
+  const filled = async () => [
+    (await valuesByName(doc)).get('name'),
+    await doc.engine.call('filledPictures', doc.id)
+  ]
+  await clearForm(doc)
+  assert.deepEqual(await filled(), ['', []])
+  await doc.undo()
+  assert.deepEqual(await filled(), ['Ann', ['photo']])
+})
 
 const WRITTEN: [extension: string, name: string, value: string, part: string][] = [
   ['fdf', 'a', 'Yes', '\n<< /T (a) /V /Yes >>\n] /F (f.pdf) >> >>\n'],

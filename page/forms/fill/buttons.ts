@@ -11,6 +11,7 @@ import { ctl } from '../../viewer/controller'
 import { goPage } from '../../viewer/navigate'
 import { askToOpen } from '../../viewer/overlay/links'
 import { readLogic } from '../logic/form-logic'
+import { emptyFields } from '../logic/values'
 
 export async function buttonClick(doc: Doc, page: number, widget: FieldWidget): Promise<void> {
   const { action, js, otherFile } = (await readLogic(doc)).fields.get(widget.field.name) ?? {}
@@ -66,9 +67,7 @@ async function reset(doc: Doc, { fields, exclude }: ButtonAction & { kind: 'rese
   const listed = `${count} ${count === 1 ? 'field' : 'fields'}`
   const which = !count ? 'every field' : exclude ? `all but ${listed}` : listed
   if (!(await app.confirm('Clear the form?', `Empty ${which} of this form?`, 'Clear'))) return
-  await doc.fillIn(count ? 'Clear fields' : 'Clear form', () =>
-    doc.engine.call('clearForm', doc.id, { fields, exclude, resets: true })
-  )
+  await emptyFields(doc, count ? 'Clear fields' : 'Clear form', { fields, exclude, resets: true })
 }
 
 async function pictureIntoField(doc: Doc, page: number, { id }: FieldWidget): Promise<void> {

@@ -21,9 +21,28 @@ export async function fillFields(
   return result
 }
 
+interface Clearing {
+  fields?: string[]
+  exclude?: boolean
+  resets?: boolean
+}
+
+/** Empties all fields, or some, as one undo step. */
+export async function emptyFields(doc: Doc, label: string, clearing?: Clearing): Promise<void> {
+  const clear = () => doc.engine.call('clearForm', doc.id, clearing)
+  const hasPictures = (await doc.engine.call('filledPictures', doc.id)).length > 0
+  if (!hasPictures) {
+    await doc.fillIn(label, clear)
+    return
+  }
+  // Answers can be typed back; pictures come back with the document as it was.
+  const { after } = await doc.change(label, clear, 'all', 'fill')
+  for (const name of after.keys()) doc.filled.add(name)
+}
+
 /** Answers the labels of the fields that still say something, since they are read-only. */
 export async function clearForm(doc: Doc): Promise<string[]> {
-  await doc.fillIn('Clear form', () => doc.engine.call('clearForm', doc.id))
+  await emptyFields(doc, 'Clear form')
   const left = await doc.engine.call('fieldAnswers', doc.id)
   return left.filter(({ text }) => text).map(({ tooltip, name }) => tooltip.trim() || name)
 }
