@@ -19,8 +19,8 @@ export interface Glyph {
   angle: number
   vertical?: boolean
   look: Look
-  /** What stands before it: a space of the file's, or one that PDFium suspects. */
-  space: 'real' | 'guessed' | null
+  /** What stands before it: a space or a tab of the file's, or a space that PDFium suspects. */
+  space: 'real' | 'tab' | 'guessed' | null
 }
 
 /** Lines of a crooked scan still count as level. */
@@ -28,6 +28,7 @@ const SKEW_DEGREES = 6
 const NEAR_BLACK = 60
 /** With the places that symbolic fonts have for it in the Private Use Area. */
 const SPACES = [0x20, 0xa0, 0xe020, 0xf020]
+const TAB = 9
 const PDFIUM_HYPHEN = 2
 /** The text rendering mode. */
 const INVISIBLE = 3
@@ -72,7 +73,8 @@ export function readGlyphs(
       const isControl = code < 32 || (code >= 0x7f && code < 0xa0) || code > 0x10ffff
       if (!isHyphen && (isControl || SPACES.includes(code))) {
         const isReal = !isControl && !order && m.FPDFText_IsGenerated(textPage, index) !== 1
-        if (space !== 'real') space = isReal ? 'real' : 'guessed'
+        if (code === TAB) space = 'tab'
+        else if (!space || space === 'guessed') space = isReal ? 'real' : 'guessed'
         continue
       }
       const setting = unseen.has(index) ? null : settingOf(index)

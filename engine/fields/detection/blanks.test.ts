@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { type Pen, printedForm } from '../../../tests/printed-form'
+import { fileOf, stream } from '../../../tests/raw-pdf'
 import { OPS } from '../../ops'
 import { startDocuments } from '../../testing'
 import { cleanLabel, kindFor } from './labels'
@@ -440,6 +441,22 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['text Last', 'text First', 'text Middle', 'text Street', 'text Town']
   ],
   [
+    'captions under an address, a greeting and half a label',
+    ({ text, box }) => {
+      for (const [i, lines] of [
+        ['12 Mill Lane', 'Bristol BS1 4QA', 'Bill to'],
+        ['Thank you for choosing us', 'Comments'],
+        ['Name of the', 'Insurance company']
+      ].entries()) {
+        for (const [k, line] of lines.entries()) text(line, 72, 100 + 100 * i + 13 * k)
+        box(72, 104 + 100 * i + 13 * (lines.length - 1), 200, 20)
+      }
+      text('Bristol BS1 4QA', 72, 400)
+      text('Ship to ______________', 72, 413)
+    },
+    ['text Bill to', 'text Comments', 'text Name of the Insurance company', 'text Ship to']
+  ],
+  [
     'running text with an underlined word',
     ({ text, line }) => {
       text('Please read the following conditions with care.', 72, 100)
@@ -471,6 +488,25 @@ for (const [what, draw, found] of PAGES)
       found
     )
   })
+
+test('captions with a tab between them are parted, however near they are', async () => {
+  const content =
+    'BT/F 11 Tf 72 700 Td(Name\t)Tj 36 0 Td(Phone)Tj ET 72 676 30 20 re 108 676 80 20 re S'
+  await docs.open(
+    'tabs',
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>',
+      stream(content),
+      '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>'
+    ])
+  )
+  assert.deepEqual(
+    OPS.findBlanks(docs, 'tabs', 0).map(({ name }) => name),
+    ['Name', 'Phone']
+  )
+})
 
 const LABELS = [
   ['3. Full name:', 'Full name', 'text'],

@@ -30,6 +30,11 @@ const UNDER = 13
 /** Longer text is a sentence of its own. */
 const LONGEST = 60
 const MOST_LINES = 4
+/** What the last word of a line is like when a phrase goes on behind it. */
+const UNFINISHED =
+  /[-,&/]$|^(of|the|for|and|or|your|in|with|a|an|de|du|des|la|le|les|et|ou|der|die|das|den|dem|und|oder|von|für|di|del|della|e|o|el|los|y|do|da|van|het|en|og|och)$/i
+/** Narrower space, in ems, doesn't part a caption from the next. */
+const TAB_GAP = 0.4
 /** Wider space than between the words of a line, in ems: three spaces. */
 const WIDE_SPACE = 0.7
 
@@ -46,7 +51,30 @@ export function phrasesBetween(glyphs: Glyph[], { down }: Rules, boxes: Rect[]):
     ...down.map(({ at, from, to }) => ({ x: at, y: from, w: 0, h: to - from })),
     ...boxes.flatMap(({ x, y, w, h }) => [x, x + w].map(side => ({ x: side, y, w: 0, h })))
   ]
-  return phrasesOf(words, [], walls).flatMap(partsOf)
+  return partedByTabs(words).flatMap(run => phrasesOf(run, [], walls).flatMap(partsOf))
+}
+
+/**
+ * Between the captions of a row there may be a tab, which can be as narrow as a space. Most programs write none:
+ * they start anew behind it, while the spaces between their words are characters.
+ */
+function partedByTabs(glyphs: Glyph[]): Glyph[][] {
+  const count = (kind: Glyph['space']) => glyphs.filter(({ space }) => space === kind).length
+  const writesSpaces = count('real') > count('guessed')
+  const runs: Glyph[][] = [[]]
+  for (const [i, glyph] of glyphs.entries()) {
+    const { space, text, x, base, look } = glyph
+    const before = glyphs[i - 1]
+    const isNewStart =
+      writesSpaces &&
+      space === 'guessed' &&
+      /\p{Lu}/u.test(text) &&
+      Math.abs(base - before?.base) < 1 &&
+      x - rightOf(before) > TAB_GAP * look.size
+    if (space === 'tab' || isNewStart) runs.push([])
+    runs.at(-1)!.push(glyph)
+  }
+  return runs
 }
 
 /** "No   If yes, when?": behind a wide space a capital starts something else. */
@@ -176,14 +204,15 @@ export function wholeCaption(captions: Captions, caption: Caption): string {
   // Over the words beside a mark stands the question, and under those before a gap goes on what follows the gap.
   const startsHere = isBeside && spot.kind !== 'text'
   const endsHere = isBeside && !startsHere && !spot.frame && caption.x < spot.rect.x
+  const end = endOfLines(captions, caption)
   const isFree = (line: Caption, isEnd: boolean) =>
     !line.spot && !lines.includes(line) && (!isEnd || isLevelWith(spot!.rect, line))
   while (lines.length < MOST_LINES) {
     const above = captions.all.find(
-      line => isFree(line, startsHere) && goesOn(captions, line, lines[0])
+      line => isFree(line, startsHere) && goesOn(captions, line, lines[0], end)
     )
     const below = captions.all.find(
-      line => isFree(line, endsHere) && goesOn(captions, lines.at(-1)!, line)
+      line => isFree(line, endsHere) && goesOn(captions, lines.at(-1)!, line, end)
     )
     if (above) lines.unshift(above)
     if (below) lines.push(below)
@@ -196,8 +225,22 @@ export function wholeCaption(captions: Captions, caption: Caption): string {
   return lines.map(({ text }) => text).join(' ')
 }
 
+/**
+ * How far the lines of a caption may reach: up to the place beside it, or as far as the one under it. Undefined
+ * where that can't be told.
+ */
+function endOfLines({ pageWidth }: Captions, caption: Caption): number | undefined {
+  const { spot, text, rtl } = caption
+  // A question is one with all its words, and the choice behind a mark is as long as it is.
+  if (text.endsWith('?') || (spot && spot.kind !== 'text')) return undefined
+  if (!spot) return !/\p{Ll}/u.test(text) ? undefined : rtl ? 0 : pageWidth
+  const { rect, frame = rect } = spot
+  const isBeside = rtl ? caption.x > rightOf(rect) - SLACK : rightOf(caption) < rect.x + SLACK
+  return isBeside === rtl ? rightOf(frame) : frame.x
+}
+
 /** Whether a line ends only because the next word had no room on it. */
-function goesOn(captions: Captions, upper: Caption, lower: Caption): boolean {
+function goesOn(captions: Captions, upper: Caption, lower: Caption, end?: number): boolean {
   const step = lower.base - upper.base
   if (step < 0.5 * upper.size || step > 1.4 * upper.size || /[:?.]$/.test(upper.text)) return false
   const [last, first] = [upper.words.at(-1)!, lower.words[0]]
@@ -205,6 +248,12 @@ function goesOn(captions: Captions, upper: Caption, lower: Caption): boolean {
     first.text.startsWith('(') ||
     (last.look.b === first.look.b && Math.abs(last.look.size - first.look.size) < 1)
   const isFull = upper.w + first.w >= lower.w || first.text.startsWith('(')
+  const startsAnew = lower.rtl ? !/^[(\d]/.test(first.text) : /^\p{Lu}/u.test(first.text)
+  const isWhole = !UNFINISHED.test(last.text) && !lower.text.endsWith('?')
+  if (end !== undefined && startsAnew && isWhole) {
+    const room = lower.rtl ? upper.x - end : end - rightOf(upper)
+    if (room < -SLACK || room > first.w + SLACK) return false
+  }
   return isAlike && isFull && misfitOf(upper, lower) < 3 && !isRuleBetween(captions, upper, lower)
 }
 
