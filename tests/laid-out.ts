@@ -47,9 +47,13 @@ export function placedPdf(pages: Placed[][], decorate?: Decorate): Promise<Uint8
   )
 }
 
-/** Lines of 10 points below each other. */
-export const stacked = (lines: string[], x: number, y: number, style?: Style): Placed[] =>
-  lines.map((text, i) => [text, x, y + 12 * i, style])
+/** Lines below each other, 12 points apart unless said. */
+export const stacked = (
+  lines: string[],
+  x: number,
+  y: number,
+  { pitch = 12, ...style }: Style & { pitch?: number } = {}
+): Placed[] => lines.map((text, i) => [text, x, y + pitch * i, style])
 
 export function drawRule(page: PDFPage, x1: number, y1: number, x2: number, y2: number): void {
   page.drawLine({ start: { x: x1, y: 792 - y1 }, end: { x: x2, y: 792 - y2 }, thickness: 0.5 })

@@ -2,9 +2,9 @@
 import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { hasMarker } from './lines'
+import { isListing } from './lines'
+import { hasMarker, LEADER } from './markers'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
-import { isListing, LEADER } from './paragraphs'
 import { MOST_COLUMNS } from './ruled-tables'
 import { tableCell } from './table-cells'
 

@@ -97,6 +97,44 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     ['p Subtotal 100.00', 'p Subtotal 200.00', `p ${FULL}`]
   ],
   [
+    'loose text stays in paragraphs beside a tight quotation and a tighter note',
+    [
+      ...stacked([FULL, FULL, 'end.'], 72, 100, { pitch: 20 }),
+      ...stacked([`“${FULL.slice(6, 76)}`, FULL.slice(6, 76), 'of it.”'], 110, 165),
+      ...stacked([FULL, 'end.'], 72, 214, { pitch: 20 }),
+      ...stacked([FULL + FULL.slice(0, 20), 'of a note.'], 72, 270, { size: 8, pitch: 9 })
+    ],
+    [
+      `p ${FULL} ${FULL} end.`,
+      `p “${FULL.slice(6, 76)} ${FULL.slice(6, 76)} of it.”`,
+      `p ${FULL} end.`,
+      `p ${FULL + FULL.slice(0, 20)} of a note.`
+    ]
+  ],
+  [
+    'a poem keeps its lines, whatever they begin with',
+    [
+      [FULL, 72, 80],
+      ...stacked(
+        [
+          'The tide comes in and then the tide goes out,',
+          'and nobody can say',
+          'what all the gulls are on about',
+          'when ships have gone away'
+        ],
+        72,
+        110
+      )
+    ],
+    [
+      `p ${FULL}`,
+      'p The tide comes in and then the tide goes out,',
+      'p and nobody can say',
+      'p what all the gulls are on about',
+      'p when ships have gone away'
+    ]
+  ],
+  [
     'an indent begins a paragraph',
     [...stacked([FULL, FULL], 72, 100), [FULL, 90, 124], ['end.', 72, 136]],
     [`p ${FULL} ${FULL}`, `p ${FULL} end.`]
@@ -495,6 +533,23 @@ for (const [name, pages, expected] of FOOTERS)
     const own = expected.length ? [] : lines[1].map(text => `p ${text}`)
     assert.deepEqual(page.blocks.map(summary), ['p Body', ...own])
   })
+
+test('a page number well above the edge of the page is a footer, and a footnote is none', async () => {
+  const sources = await sourcesOf(
+    [1, 2, 3].map((n): Placed[] => [
+      [FULL, 72, 200],
+      [`${n}`, 72, 652, { size: 5 }],
+      ['See the same book once more.', 75, 655, { size: 8 }],
+      [`${n}`, 300, 690]
+    ])
+  )
+  const [, { footer, blocks }] = richModel(sources).pages
+  assert.deepEqual(
+    footer.map(({ block }) => block.text),
+    ['2']
+  )
+  assert.deepEqual(blocks.map(summary), [`p ${FULL}`, 'p 2See the same book once more.'])
+})
 
 test('the columns of a table that goes on are no running header', async () => {
   const sources = await sourcesOf(

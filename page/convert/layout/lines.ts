@@ -5,6 +5,7 @@ import { isCompound } from '../../../common/hyphens'
 import { rightOf, unionRects } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
+import { hasMarker, isMarker, isNumber } from './markers'
 import type { StyledRun, TextBlock, TextCell, TextLine } from './model'
 
 /** In ems: a wider gap parts two cells. */
@@ -113,19 +114,6 @@ export function withStretchedLines(lines: TextLine[]): TextLine[] {
   return found
 }
 
-/** Alone at the start of a line: a bullet, or the number or letter of a clause, such as "2.1", "(iv)" or "b)". */
-const isMarker = (text: string) =>
-  /^([^\p{L}\d]|\d{1,3}(\.\d{1,2})+\.?|\(?(\d{1,3}|\p{L}|[ivxlc]{1,5})[.)])$/u.test(text)
-
-/** Whether a line is one text that hangs on its marker, or on a number close before it. */
-export function hasMarker({ cells, size }: TextLine): boolean {
-  if (cells.length !== 2 || !/\p{L}{2}/u.test(cells[1].text)) return false
-  const [{ text }, next] = cells
-  return isMarker(text) || (isNumber(text) && next.x - rightOf(cells[0]) < CELL_GAP * size)
-}
-
-const isNumber = (text: string) => /^\d{1,3}$/.test(text)
-
 /** Whether a marker, or a footnote's number, has more room behind it than the words of its text have between them. */
 function isSetApart({ words, x, w }: Phrase, next: Phrase): boolean {
   const [{ text }] = words
@@ -171,11 +159,13 @@ export function cellText(runs: StyledRun[]): string {
 
 const SENTENCE_END = /[.!?:;。！？…]["'”’»)\]]*\s*[\d*†]*$/
 
+export const endsSentence = (text: string): boolean => SENTENCE_END.test(text)
+
 /** Whether a text has enough words to be running text. */
 export const hasSentence = (text: string): boolean => (text.match(/\p{L}{2,}/gu)?.length ?? 0) > 3
 
 /** Whether a text of some words ends in the middle of a sentence. */
-export const isOpenEnded = (text: string): boolean => !SENTENCE_END.test(text) && hasSentence(text)
+export const isOpenEnded = (text: string): boolean => !endsSentence(text) && hasSentence(text)
 
 /** Whether a sentence certainly goes on from one text to the next. */
 export const isMidSentence = (text: string, next: string): boolean =>
@@ -262,6 +252,10 @@ function scriptOf({ base, look }: Word, line: TextLine): StyledRun['script'] {
   const rise = (line.base - base) / line.size
   return rise > 0.2 ? 'superscript' : rise < -0.1 ? 'subscript' : undefined
 }
+
+export const isFixedPitch = ({ cells }: TextLine): boolean =>
+  cells.every(({ words }) => words.every(({ look }) => look.generic === 'mono'))
+export const isListing = (line: TextLine): boolean => line.cells.length > 1 && isFixedPitch(line)
 
 /** The most common size of text on the first pages. */
 export function bodySize(sources: PageSource[]): number {

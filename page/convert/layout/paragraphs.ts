@@ -1,16 +1,11 @@
 // Lines to paragraphs, headings and list items, with their indents and alignment.
-import { BULLETS, COUNTERS } from '../../../common/list-markers'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../../../common/rects'
-import { isCjk } from '../../../common/scripts'
 import type { Fill, PageSource } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { hasMarker, hasSentence, isMidSentence, readsFromRight, runsOf, textOfRuns } from './lines'
+import { commonEnd, flowsOf } from './line-flow'
+import { isFixedPitch, readsFromRight, runsOf, textOfRuns } from './lines'
+import { LEADER, markerOf } from './markers'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
-
-const BULLET_START = new RegExp(`^(${BULLETS})\\s+`)
-const NUMBER_START = new RegExp(`^(${COUNTERS})\\s+`)
-/** The dots that lead to a page number in a table of contents or an index. */
-export const LEADER = /\s*(?:\. ?){5,}\s*(?=[\dixv][\divxlc, –-]*$)/
 
 /** What the paragraphs of one region have in common. */
 export interface Setting {
@@ -19,8 +14,6 @@ export interface Setting {
   /** The edges between which its text is set. */
   left: number
   right: number
-  /** The usual distance between baselines, in ems. */
-  pitch: number
   /** Fixed pitch marks listings, unless the whole page is typed. */
   typed: boolean
 }
@@ -36,101 +29,16 @@ export function settingOf(
   // Where no lines end together, the right margin is taken to be like the left one.
   const right =
     edges?.right ?? commonEnd(lines, 0.4 * source.w) ?? Math.max(rightOf(extent), source.w - left)
-  const pitches = lines
-    .slice(1)
-    .map((line, i) => (isSameSize(lines[i], line) ? (line.base - lines[i].base) / line.size : 0))
-    .filter(pitch => pitch > 0.9 && pitch < 3)
-    .sort((a, b) => a - b)
-  const pitch = pitches.length < 2 ? 1.3 : pitches[Math.floor(pitches.length * 0.1)]
   const { phrases } = source
   const typed = phrases.every(({ words }) => words[0].look.generic === 'mono' || words.length < 8)
-  return { source, body, left, right, pitch, typed: typed && lines.some(isTypedProse) }
+  return { source, body, left, right, typed: typed && lines.some(isTypedProse) }
 }
 
-const isFixedPitch = ({ cells }: TextLine) =>
-  cells.every(({ words }) => words.every(({ look }) => look.generic === 'mono'))
 const isTypedProse = (line: TextLine) => isFixedPitch(line) && /(?:\b[a-z]+,? ){7}/.test(line.text)
-export const isListing = (line: TextLine): boolean => line.cells.length > 1 && isFixedPitch(line)
-
-/** The right margin that long lines show, justified or ragged; none when too few end near it. */
-function commonEnd(lines: TextLine[], leastWidth: number): number | undefined {
-  const long = lines.filter(({ w }) => w > leastWidth).sort((a, b) => rightOf(b) - rightOf(a))
-  const ends = long.map(rightOf)
-  // Overfull lines don't move the margin of justified text.
-  const flush = Math.max(3, Math.ceil(long.length / 4))
-  const justified = ends.find((end, i) => i <= long.length / 3 && end - ends[i + flush - 1] < 1)
-  const near = ends.filter(end => ends[0] - end < 0.1 * long[0].w).length
-  return justified ?? (near >= Math.max(3, 0.3 * lines.length) ? ends[0] : undefined)
-}
-
-const isSameSize = (a: TextLine, b: TextLine) => Math.abs(a.size - b.size) < 0.12 * a.size
-const isBold = ({ cells }: TextLine) =>
-  cells.every(({ words }) => words.every(({ look }) => look.b))
-export const markerOf = (text: string): RegExpExecArray | null =>
-  BULLET_START.exec(text) ?? NUMBER_START.exec(text)
 
 /** Lines from top to bottom as paragraphs. */
-export function paragraphsOf(lines: TextLine[], setting: Setting): TextBlock[] {
-  const stacks: TextLine[][] = []
-  for (const [i, line] of lines.entries()) {
-    const above = lines[i - 1]
-    const step = above && (line.base - above.base) / above.size
-    if (above && isSameSize(above, line) && step < setting.pitch + 0.25) stacks.at(-1)!.push(line)
-    else stacks.push([line])
-  }
-  return stacks.flatMap(stack => {
-    // A quotation or an abstract has a right margin of its own.
-    const right = commonEnd(stack, 0.5 * (setting.right - setting.left)) ?? setting.right
-    const paragraphs: TextLine[][] = []
-    for (const line of stack) {
-      const open = paragraphs.at(-1)
-      if (open && continues(open, line, setting, right)) open.push(line)
-      else paragraphs.push([line])
-    }
-    return paragraphs.map(paragraph => textBlock(paragraph, setting, right))
-  })
-}
-
-function continues(open: TextLine[], line: TextLine, setting: Setting, right: number): boolean {
-  const last = open.at(-1)!
-  const { size } = last
-  if (line.cells.length > 1 || markerOf(line.text) || LEADER.test(last.text)) return false
-  if (!setting.typed && isFixedPitch(last) && (open.length === 1 || isFixedPitch(line)))
-    return false
-  if (
-    open.length === 1 &&
-    isBold(last) &&
-    !line.cells[0].words[0].look.b &&
-    right - rightOf(last) > size
-  )
-    return false
-  const rtl = readsFromRight(last.text)
-  const start = (one: { x: number; w: number }) => (rtl ? -rightOf(one) : one.x)
-  const shift = start(line) - start(last)
-  const isCentred = Math.abs(line.x + line.w / 2 - last.x - last.w / 2) < 1 && Math.abs(shift) > 1
-  if (last.cells.length > 1 && !hasMarker(last)) {
-    if (!last.cells.some(cell => Math.abs(start(cell) - start(line)) < size)) return false
-    if (isFixedPitch(last)) return false
-  } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * size) return false
-  // A line was ended on purpose when the next word would have fitted on it.
-  const before = last.x - setting.left
-  const after = right - rightOf(last)
-  // Lines of one width may be justified as well, but then they are running text.
-  const isRagged = Math.abs(shift) > 1 || !hasSentence(last.text)
-  const isFlushRight = Math.abs(rightOf(line) - rightOf(last)) < 1 && isRagged && before > last.w
-  const room = isCentred ? before + after : rtl || isFlushRight ? before : after
-  if (room < firstWordWidth(line) + (isCentred ? 4 : 1) * size) return true
-  // But ragged text often leaves more room than that.
-  const isLong = last.w > 0.4 * (right - setting.left) || /\p{L}-$/u.test(last.text)
-  return isLong && isMidSentence(last.text, line.text)
-}
-
-function firstWordWidth({ cells, size }: TextLine): number {
-  const { words } = cells[0]
-  if (isCjk(words[0].text[0])) return size
-  const end = words.findIndex(({ spaced }, i) => i && spaced)
-  return words.slice(0, end < 0 ? undefined : end).reduce((sum, { w }) => sum + w, 0)
-}
+export const paragraphsOf = (lines: TextLine[], setting: Setting): TextBlock[] =>
+  flowsOf(lines, setting).map(flow => textBlock(flow.lines, setting, flow.right))
 
 export function textBlock(lines: TextLine[], setting: Setting, right = setting.right): TextBlock {
   const [first, second] = lines

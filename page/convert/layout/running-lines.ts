@@ -1,7 +1,7 @@
 // Running headers and footers: lines that a page has in common with the pages around it.
 import { groupBy } from '../../../common/group-by'
 import { bottomOf, rightOf, unionRects } from '../../../common/rects'
-import type { PageSource } from '../../../engine/layout/source-types'
+import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { noteCompounds } from './compounds'
 import { withWholeSentences } from './continued'
@@ -16,6 +16,8 @@ const BAND = 0.1
 const WIDEST_BAND = 0.17
 /** In ems: a line further from the one before it begins the page's own text. */
 const LINE_GAP = 2.6
+/** In ems: so much room, or more than the text's lines have between them, parts a page number from the text. */
+const LEAST_ROOM = 1
 /** One more page that has a line is enough if it is as near as this, as chapters have headers of their own. */
 const NEAR = 4
 /** In a long document, a line is compared with so many like it before and after. */
@@ -44,6 +46,8 @@ interface Candidate {
   form: string
   numerals: Numeral[]
   isLarge: boolean
+  /** Nothing stands between it and the edge of the page, and the text keeps away from it. */
+  isApart: boolean
 }
 
 /**
@@ -97,7 +101,8 @@ function runningOf(
   const found: Running[] = []
   for (const one of lines.sort((a, b) => a.place - b.place)) {
     const last = found.at(-1)
-    if (!isInBand(one, BAND) && !(last && one.place - last.place < LINE_GAP * one.line.size)) break
+    const isNear = last && one.place - last.place < LINE_GAP * one.line.size
+    if (!isInBand(one, BAND) && !isNear && !one.isApart) break
     const same = byForm.get(one.form)!
     const at = same.indexOf(one)
     const alike = same
@@ -114,7 +119,9 @@ function runningOf(
         ({ source, numerals }) =>
           source !== one.source && stepOf(numeral, numerals[k]) === source.i - one.source.i
       )
-    found.push({ ...one, counter: one.numerals.find(counts) })
+    const counter = one.numerals.find(counts)
+    if (isNear || isInBand(one, BAND) || (counter && isPageNumber(one)))
+      found.push({ ...one, counter })
   }
   if (!takesOwn || !found.length) return found
   const taken = new Set(found.map(({ line }) => line))
@@ -122,19 +129,32 @@ function runningOf(
   return [...found, ...lines.filter(({ line, place }) => place < innermost && !taken.has(line))]
 }
 
+/** A number in the words of a line at the top counts the page's text, such as questions or exhibits. */
+const isPageNumber = ({ side, line: { cells } }: Candidate) =>
+  side === 'footer' || cells.some(({ text }) => /^\P{L}*$/u.test(withoutNumerals(text)))
+
 const isInBand = (
   { side, line, source: { h } }: Pick<Candidate, 'side' | 'line' | 'source'>,
   band: number
 ) => (side === 'header' ? bottomOf(line) < band * h : line.y > (1 - band) * h)
 
 function candidatesOf(source: PageSource, body: number): Candidate[] {
-  const { phrases, rules, h } = source
+  const { rules, h } = source
+  const phrases = source.phrases.filter(({ angle }) => !angle)
+  if (!phrases.length) return []
+  const first = phrases.reduce((a, b) => (b.base < a.base ? b : a))
+  const last = phrases.reduce((a, b) => (b.base > a.base ? b : a))
   const outer = phrases.filter(
-    ({ angle, y }) => !angle && Math.abs(y / h - 0.5) > 0.48 - WIDEST_BAND
+    phrase =>
+      Math.abs(phrase.y / h - 0.5) > 0.48 - WIDEST_BAND ||
+      [first, last].some(one => Math.abs(one.base - phrase.base) < one.size)
   )
   return linesOf(outer).flatMap((line): Candidate | [] => {
     const side = line.base < h / 2 ? 'header' : 'footer'
-    if (!isInBand({ side, line, source }, WIDEST_BAND)) return []
+    const outermost = side === 'header' ? first : last
+    const isApart = line.phrases.includes(outermost) && hasRoom(line, phrases)
+    if (!isApart && !isInBand({ side, line, source }, WIDEST_BAND)) return []
+    if (isNote(line)) return []
     // The rows of a table that goes on are no header.
     const crossing = rules.filter(
       ({ x, y, w, h }) => !w && y < line.base && y + h > line.y && x > line.x && x < rightOf(line)
@@ -148,10 +168,26 @@ function candidatesOf(source: PageSource, body: number): Candidate[] {
       place: side === 'header' ? line.base : h - line.base,
       form: withoutNumerals(line.text).replace(/\s+/g, ' ').toLowerCase(),
       numerals: numeralsOf(line.text),
-      isLarge: line.size > 1.3 * body
+      isLarge: line.size > 1.3 * body,
+      isApart
     }
   })
 }
+
+/** Whether the text keeps further from a line than its own lines from each other. */
+function hasRoom(line: TextLine, phrases: Phrase[]): boolean {
+  const others = phrases.filter(one => !line.phrases.includes(one))
+  const distanceTo = (one: Phrase) => Math.abs(one.base - line.base)
+  const nearest = others.reduce(
+    (least, one) => Math.min(least, distanceTo(one)),
+    Number.POSITIVE_INFINITY
+  )
+  return nearest > (1 + LEAST_ROOM) * line.size
+}
+
+/** A footnote begins with its small mark. */
+const isNote = ({ cells: [{ words }], base, size }: TextLine) =>
+  words.length > 1 && words[0].look.size < 0.85 * size && base - words[0].base > 0.2 * size
 
 /** Whether the columns beside a line go on into the page's text. A heading over them crosses no rule. */
 function isInLongTable({ y, base, size }: TextLine, side: Side, { rules, h }: PageSource): boolean {
@@ -200,7 +236,7 @@ function marginsOf(
   const number = running.find(({ counter }) => counter)?.counter
   const { x, w } = unionRects(source.phrases.filter(({ angle }) => !angle))
   const body = Number.POSITIVE_INFINITY
-  const setting: Setting = { source, body, left: x, right: x + w, pitch: 1.3, typed: false }
+  const setting: Setting = { source, body, left: x, right: x + w, typed: false }
   const linesAt = (wanted: Side) =>
     running
       .filter(({ side }) => side === wanted)

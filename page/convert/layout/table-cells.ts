@@ -3,8 +3,9 @@ import { bottomOf, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { cellText, lineOf, linesOf, readsFromRight, runsOf } from './lines'
+import { markerOf } from './markers'
 import type { Align, TableCell, TextLine } from './model'
-import { fillBehind, markerOf } from './paragraphs'
+import { fillBehind } from './paragraphs'
 
 type Content = Pick<TableCell, 'text' | 'content' | 'align' | 'gaps' | 'stops' | 'shade'>
 

@@ -1,0 +1,225 @@
+// Which lines flow on, as those of a paragraph do. Only the lines around them tell: the same page may have
+// loose text and tight footnotes, and margins of several kinds.
+import { rightOf } from '../../../common/rects'
+import { isCjk } from '../../../common/scripts'
+import { endsSentence, hasSentence, isFixedPitch, isMidSentence, readsFromRight } from './lines'
+import { hasMarker, isMarker, LEADER, markerOf } from './markers'
+import type { TextLine } from './model'
+
+/** What the lines around them are set in. */
+interface Setting {
+  left: number
+  right: number
+  /** Fixed pitch marks no listings. */
+  typed: boolean
+}
+
+/** The lines of a paragraph, and the right margin that it keeps. */
+interface Flow {
+  lines: TextLine[]
+  right: number
+}
+
+// Distances are in ems.
+/** The distances between the lines of a paragraph differ by no more than this, */
+const EVEN = 0.2
+/** unless a formula or a raised number pushes the lines of a sentence apart. */
+const PUSHED = 0.8
+/** Two lines alone are no further apart: typescripts have double spacing. */
+const WIDEST = { sentences: 1.7, words: 2.1, sentence: 2.6 }
+/** Lines closer than this stand beside each other. */
+const LEAST_STEP = 0.8
+/** Lines that begin at one edge differ by no more than this. */
+const SAME_EDGE = 0.3
+/** Hardly any line of a poem or an address is longer. */
+const LONG = 25
+/** Fewer lines show no narrow margin. */
+const FEW = 5
+/** A first line is indented by less than a quotation. */
+const WIDEST_INDENT = 2
+/** The least space between two words. */
+const SPACE = 0.2
+
+/** Lines from top to bottom as paragraphs. */
+export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
+  return blocksOf(lines)
+    .flatMap(atNewMargins)
+    .flatMap(block => {
+      const ends = endsOf(block, setting)
+      const flows: Flow[] = []
+      for (const line of block) {
+        const open = flows.at(-1)
+        if (open && flowsOn(open.lines, line, setting, ends)) open.lines.push(line)
+        else flows.push({ lines: [line], right: ends.right })
+      }
+      return flows
+    })
+}
+
+const isSameSize = (a: TextLine, b: TextLine) => Math.abs(a.size - b.size) < 0.12 * a.size
+const isClause = ({ cells: [{ words }] }: TextLine) =>
+  words.length > 1 && /\)$/.test(words[0].text) && isMarker(words[0].text)
+const isBold = ({ cells }: TextLine) =>
+  cells.every(({ words }) => words.every(({ look }) => look.b))
+
+/** The lines in groups of one size and evenly spaced: each line belongs to the neighbour that is nearer. */
+function blocksOf(lines: TextLine[]): TextLine[][] {
+  const steps = lines.slice(1).map((line, i) => {
+    const above = lines[i]
+    return isSameSize(above, line)
+      ? (line.base - above.base) / above.size
+      : Number.POSITIVE_INFINITY
+  })
+  const isJoined = steps.map(() => false)
+  for (const i of [...steps.keys()].sort((a, b) => steps[a] - steps[b])) {
+    const around = [i - 1, i + 1].filter(k => isJoined[k] && steps[k] > LEAST_STEP)
+    const leading = Math.min(...around.map(k => steps[k]))
+    const link = linkOf(lines[i], lines[i + 1])
+    const most = leading + (link === 'sentence' ? PUSHED : EVEN)
+    isJoined[i] = steps[i] < (around.length ? most : WIDEST[link])
+  }
+  const blocks: TextLine[][] = []
+  for (const [i, line] of lines.entries())
+    if (i && isJoined[i - 1]) blocks.at(-1)!.push(line)
+    else blocks.push([line])
+  return blocks
+}
+
+/** A block in parts that each keep a left margin of their own, such as a quotation without room around it. */
+function atNewMargins(block: TextLine[]): TextLine[][] {
+  const isShared = (a: number, b: number) =>
+    !!block[a] && !!block[b] && Math.abs(block[a].x - block[b].x) < SAME_EDGE * block[a].size
+  const widest = Math.max(...block.map(rightOf))
+  const parts: TextLine[][] = []
+  for (const [i, line] of block.entries()) {
+    // The first line of a paragraph may be indented.
+    const next = isShared(i, i + 1) ? i : i + 1
+    const isNew = isShared(i - 2, i - 1) && !isShared(i - 1, i) && isShared(next, next + 1)
+    // An item of a list goes on further in than it began.
+    const hasEnded =
+      i > 0 && fitsAfter(block[i - 1], line, widest) && !isMidSentence(block[i - 1].text, line.text)
+    if (!i || (isNew && hasEnded && !isShared(i - 1, next))) parts.push([line])
+    else parts.at(-1)!.push(line)
+  }
+  return parts
+}
+
+/** What two lines seem to be: parts of one sentence within the same margins, sentences, or any words. */
+function linkOf(above: TextLine, line: TextLine): keyof typeof WIDEST {
+  if (endsSentence(above.text)) return 'sentences'
+  const isWithin = Math.abs(line.x - above.x) < WIDEST_INDENT * line.size
+  return isWithin && isMidSentence(above.text, line.text) ? 'sentence' : 'words'
+}
+
+/** How the lines of a block end. */
+interface Ends {
+  /** Where its justified lines end, or else the text around it. */
+  right: number
+  /** How far its lines may go: a quotation has a margin of its own. */
+  reach: number
+  /** They were ended on purpose, as those of an address or a poem. */
+  isStack: boolean
+}
+
+function endsOf(block: TextLine[], { left, right }: Setting): Ends {
+  const flush = flushEnd(block, 0.5 * (right - left))
+  if (flush) return { right: flush, reach: flush, isStack: false }
+  const widest = Math.max(...block.map(rightOf))
+  const later = [...block.keys()].filter(i => i && !endsSentence(block[i - 1].text))
+  if (later.length < 2) return { right, reach: right, isStack: false }
+  // Lines of running text take what they have room for, and mostly begin with a small letter.
+  const early = later.filter(i => fitsAfter(block[i - 1], block[i], widest))
+  const anew = later.filter(i => !/^["'“‘([]?[\p{Ll}\p{Lo}]/u.test(block[i].text))
+  const short = later.filter(i => !hasSentence(block[i - 1].text))
+  const isStack =
+    4 * early.length > later.length ||
+    3 * anew.length > 2 * later.length ||
+    2 * short.length > later.length ||
+    (later.length < FEW && widest - left < 0.5 * (right - left))
+  return { right, reach: isStack ? right : widest, isStack }
+}
+
+/** The end that justified lines share. Overfull ones don't move it. */
+function flushEnd(lines: TextLine[], leastWidth: number): number | undefined {
+  const ends = lines
+    .filter(({ w }) => w > leastWidth)
+    .map(rightOf)
+    .sort((a, b) => b - a)
+  const count = Math.max(3, Math.ceil(ends.length / 4))
+  return ends.find((end, i) => i <= ends.length / 3 && end - ends[i + count - 1] < 1)
+}
+
+/** The right margin that long lines show, justified or ragged; none when too few end near it. */
+export function commonEnd(lines: TextLine[], leastWidth: number): number | undefined {
+  const long = lines.filter(({ w }) => w > leastWidth).sort((a, b) => rightOf(b) - rightOf(a))
+  if (!long.length) return undefined
+  const [widest] = long
+  const near = long.filter(line => rightOf(widest) - rightOf(line) < 0.1 * widest.w).length
+  const isShared = near >= Math.max(3, 0.3 * lines.length)
+  return flushEnd(long, leastWidth) ?? (isShared ? rightOf(widest) : undefined)
+}
+
+function flowsOn(open: TextLine[], line: TextLine, setting: Setting, ends: Ends): boolean {
+  const last = open.at(-1)!
+  if (line.cells.length > 1 || LEADER.test(last.text)) return false
+  const rtl = readsFromRight(last.text)
+  const start = (one: { x: number; w: number }) => (rtl ? -rightOf(one) : one.x)
+  const shift = start(line) - start(last)
+  const isCentred = Math.abs(line.x + line.w / 2 - last.x - last.w / 2) < 1 && Math.abs(shift) > 1
+  if (last.cells.length > 1 && !hasMarker(last)) {
+    if (!last.cells.some(cell => Math.abs(start(cell) - start(line)) < last.size)) return false
+    if (isFixedPitch(last)) return false
+  } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * last.size) return false
+  return (
+    !startsAnew(open, line, setting, ends) &&
+    isFull(last, line, { shift, isCentred, rtl }, setting, ends)
+  )
+}
+
+/** Whether its marker or its font shows that a line begins a paragraph. */
+function startsAnew(
+  open: TextLine[],
+  line: TextLine,
+  { typed }: Setting,
+  { reach }: Ends
+): boolean {
+  const last = open.at(-1)!
+  const hasEnded = endsSentence(last.text) || fitsAfter(last, line, reach)
+  // Within a sentence, a dash or a number at the start of a line is no marker.
+  if (markerOf(line.text) && (hasEnded || markerOf(open[0].text))) return true
+  if (isClause(line) && hasEnded) return true
+  if (!typed && isFixedPitch(line) && hasEnded) return true
+  if (!typed && isFixedPitch(last) && (open.length === 1 || isFixedPitch(line))) return true
+  const isTitle = open.length === 1 && isBold(last) && !line.cells[0].words[0].look.b
+  return isTitle && reach - rightOf(last) > last.size
+}
+
+/** Whether a line has no room for the first word of the next, or was else ended on purpose. */
+function isFull(
+  last: TextLine,
+  line: TextLine,
+  { shift, isCentred, rtl }: { shift: number; isCentred: boolean; rtl: boolean },
+  { left, right }: Setting,
+  { reach, isStack }: Ends
+): boolean {
+  const [before, after] = [last.x - left, reach - rightOf(last)]
+  // Lines of one width may be justified as well, but then they are running text.
+  const isRagged = Math.abs(shift) > 1 || !hasSentence(last.text)
+  const isFlushRight = Math.abs(rightOf(line) - rightOf(last)) < 1 && isRagged && before > last.w
+  const room = isCentred ? before + after : rtl || isFlushRight ? before : after
+  if (room < firstWordWidth(line) + (isCentred ? 4 : 1) * last.size) return true
+  // But ragged text often leaves more room than that.
+  const isLong = last.w > LONG * last.size || (!isStack && last.w > 0.5 * (right - left))
+  return (isLong || /\p{L}-$/u.test(last.text)) && isMidSentence(last.text, line.text)
+}
+
+/** Whether a line's first word would have had room at the end of the line above. */
+const fitsAfter = (above: TextLine, line: TextLine, right: number) =>
+  right - rightOf(above) > firstWordWidth(line) + SPACE * line.size
+
+function firstWordWidth({ cells, size }: TextLine): number {
+  const { words } = cells[0]
+  if (isCjk(words[0].text[0])) return size
+  const end = words.findIndex(({ spaced }, i) => i && spaced)
+  return words.slice(0, end < 0 ? undefined : end).reduce((sum, { w }) => sum + w, 0)
+}
