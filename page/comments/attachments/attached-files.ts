@@ -83,11 +83,11 @@ export async function saveAllAttachments(doc: Doc, given?: string): Promise<numb
 
 export async function openAttachment(doc: Doc, file: AttachmentInfo): Promise<void> {
   const name = diskName(file.name)
-  if (/\.pdf$/i.test(name)) await app.openBytes(await dataOf(doc, file), name)
-  else if (runsAsProgram(name))
+  const data = await dataOf(doc, file)
+  if (/\.pdf$/i.test(name)) await app.openBytes(data, name)
+  else if (runsAsProgram(name, data))
     await refuseProgram(name, 'Files inside PDFs are a common way to spread harmful programs. ')
-  else if (await mayOpen(name, 'Files inside PDFs can be unsafe.'))
-    await openCopy(name, await dataOf(doc, file))
+  else if (await mayOpen(name, 'Files inside PDFs can be unsafe.')) await openCopy(name, data)
 }
 
 export async function saveAttachment(doc: Doc, file: AttachmentInfo): Promise<void> {
@@ -110,7 +110,7 @@ export async function openAttachmentAnnot(doc: Doc, page: number, annot: Annot):
   const choice = await app.ask('Attached file', question, ['Open', 'Save as…', 'Cancel'])
   if (choice === 1) return saveAs(doc, name, file.data)
   if (choice !== 0) return
-  if (runsAsProgram(name)) await refuseProgram(name)
+  if (runsAsProgram(name, file.data)) await refuseProgram(name)
   else if (await mayOpen(name, 'Files from PDFs can be unsafe.')) await openCopy(name, file.data)
 }
 

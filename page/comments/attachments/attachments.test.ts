@@ -52,11 +52,26 @@ const PROGRAMS = [
   'x.e\u202exe',
   'a.desktop',
   'a.AppImage',
-  'a.py'
+  'a.py',
+  'Budget.xlsb',
+  'a.accde',
+  'Server.rdp'
 ]
-for (const name of [...PROGRAMS, 'report.pdf', 'exe', 'a.exe.txt'])
+for (const name of [...PROGRAMS, 'report.pdf', 'exe', 'a.exe.txt', 'a.xlsx'])
   test(`whether ${JSON.stringify(name)} runs`, () =>
     assert.equal(runsAsProgram(name), PROGRAMS.includes(name)))
+
+const BEGINNINGS: [name: string, begins: string, runs: boolean][] = [
+  ['Invoice', 'MZ\x90', true],
+  ['Invoice.2026', '#!/bin/sh', true],
+  ['Invoice', '[Desktop Entry]\nExec=sh', true],
+  ['README', 'Read this', false],
+  // The system goes by the name, and shows it as text.
+  ['install.txt', '#!/bin/sh', false]
+]
+for (const [name, begins, runs] of BEGINNINGS)
+  test(`whether ${name} runs that begins with ${JSON.stringify(begins)}`, () =>
+    assert.equal(runsAsProgram(name, new Uint8Array(Buffer.from(begins, 'latin1'))), runs))
 
 test('nothing is written before the user agrees, and a program never', async () => {
   const opened: string[] = []

@@ -38,7 +38,7 @@ function inline(markdown: string): string {
   const text = escapeHtml(markdown)
     .replace(/`([^`]+)`/g, (_, code) => keep(`<code>${code}</code>`))
     .replace(
-      /\[([^[\]]+)\]\((https?:\/\/[^\s)<]+)\)/g,
+      /\[([^[\]]+)\]\((https?:\/\/[^\s)<]{1,2000})\)/g,
       (_, label, address) => `${keep(`<a href="${address}">`)}${label}</a>`
     )
   return withBold(text)

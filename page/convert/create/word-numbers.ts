@@ -44,8 +44,8 @@ export interface Place {
 
 export function placeIn(properties: XmlElement | undefined): Place {
   const place = first(properties, 'numPr')
-  const level = valOf(place, 'ilvl')
-  return { list: valOf(place, 'numId'), level: level === undefined ? undefined : Number(level) }
+  const level = first(place, 'ilvl')
+  return { list: valOf(place, 'numId'), level: level && levelAt(level) }
 }
 
 function readLevel(level: XmlElement): Level {
@@ -60,10 +60,18 @@ function readLevel(level: XmlElement): Level {
   }
 }
 
+/** Documents that say otherwise are made to be counted for hours. */
+const MOST_LEVELS = 9
+
+function levelAt(element: XmlElement): number | undefined {
+  const level = Number(element.attributes.get('w:ilvl') ?? element.attributes.get('w:val'))
+  return level >= 0 && level < MOST_LEVELS ? Math.floor(level) : undefined
+}
+
 function levelsOf(element: XmlElement): (Level | undefined)[] {
   const levels: (Level | undefined)[] = []
-  for (const level of all(element, 'lvl'))
-    levels[Number(level.attributes.get('w:ilvl') ?? 0)] = readLevel(level)
+  for (const level of all(element, 'lvl').slice(0, MOST_LEVELS))
+    levels[levelAt(level) ?? 0] = readLevel(level)
   return levels
 }
 
@@ -85,7 +93,7 @@ function readLists(numbering: XmlElement | null, listOfStyle: (id: string) => st
     if (!found) continue
     const list: List = { definition, levels: levelsOf(found), restarts: [] }
     for (const change of all(number, 'lvlOverride')) {
-      const level = Number(change.attributes.get('w:ilvl'))
+      const level = levelAt(change) ?? 0
       const start = valOf(change, 'startOverride')
       const own = first(change, 'lvl')
       if (own) list.levels[level] = readLevel(own)

@@ -3,7 +3,6 @@
 import { TooLarge, unzip } from '../../../common/unzip'
 import { escapeXml } from '../../../common/xml'
 import {
-  childrenOf,
   elementsNamed,
   localName,
   readXml,
@@ -73,6 +72,8 @@ class Reader {
   readonly #numberOf
   readonly #pictures = new StoredPictures()
   readonly #notes: string[] = []
+  /** The notes of each type by their ids. */
+  readonly #noteOf: Record<string, Map<string | undefined, XmlElement>> = {}
   #isInNote = false
   /** Those that are open. Most lead nowhere. */
   readonly #fields: { instruction: string; address: string | null }[] = []
@@ -260,7 +261,10 @@ class Reader {
   }
 
   #note(type: string, id: string | undefined): string {
-    const note = all(this.#part(`${type}s`), type).find(it => it.attributes.get('w:id') === id)
+    this.#noteOf[type] ??= new Map(
+      all(this.#part(`${type}s`), type).map(it => [it.attributes.get('w:id'), it])
+    )
+    const note = this.#noteOf[type].get(id)
     // A note that refers to notes could refer to itself.
     if (!note || this.#isInNote) return ''
     this.#isInNote = true
@@ -387,17 +391,19 @@ function relationsOf(files: Map<string, Uint8Array>, path: string): Map<string, 
 }
 
 /** Elements that only hold what counts, such as what was inserted while changes were tracked. */
-const WRAPPERS = /^(ins|moveTo|smartTag|customXml|sdt|sdtContent|AlternateContent|Choice)$/
+const WRAPPERS = new Set('ins moveTo smartTag customXml sdt sdtContent AlternateContent'.split(' '))
 
 /** The child elements, with those of wrappers in their place. Deleted ones are left out. */
-function flattened(parent: XmlElement): XmlElement[] {
-  return childrenOf(parent).flatMap(child => {
+function flattened(parent: XmlElement, found: XmlElement[] = []): XmlElement[] {
+  for (const child of parent.content) {
+    if (typeof child === 'string') continue
     const name = localName(child)
-    if (!WRAPPERS.test(name)) return child
-    // What older programs show in place of the same thing.
-    const only = name === 'AlternateContent' && (first(child, 'Choice') ?? first(child, 'Fallback'))
-    return flattened(only || child)
-  })
+    if (!WRAPPERS.has(name)) found.push(child)
+    // What older programs show in place of the same thing comes after it.
+    else if (name !== 'AlternateContent') flattened(child, found)
+    else flattened(first(child, 'Choice') ?? first(child, 'Fallback') ?? child, found)
+  }
+  return found
 }
 
 const linked = (html: string, address: string | null): string =>
