@@ -2,7 +2,7 @@
 // 14.8.2.2.
 
 import { putChanges, readableFile } from '../file/document-edit'
-import { Ref } from '../file/pdf-syntax'
+import { Ref, readValue, textOfString } from '../file/pdf-syntax'
 import { ArtifactCutter } from '../marks/artifact-cutting'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
@@ -65,6 +65,32 @@ function* artifactsIn(doc: OpenDocument, pageLimit: number) {
   const names = new MarkNames(doc)
   const count = Math.min(doc.pages.length, pageLimit)
   for (let page = 0; page < count; page++) yield* artifactsOn(doc, page, names).flat()
+}
+
+/** In stored bytes. The program's own marks stand in streams of their own, which are short. */
+const LONGEST_MARKS = 20_000
+
+/** The settings stored with the artifacts of each of these pages, read without loading a page. */
+export function storedSpecs(doc: OpenDocument, pages: number[]): Map<number, string[]> {
+  const file = readableFile(doc)
+  return new Map(
+    pages.map(page => {
+      const contents = file.dict(new Ref(doc.page(page).objectNumber!)).get('Contents')
+      const streams = file
+        .items(contents)
+        .filter(part => (file.stream(part)?.data?.length ?? LONGEST_MARKS) < LONGEST_MARKS)
+      return [page, streams.flatMap(part => specsIn(file.joined(part)))]
+    })
+  )
+}
+
+function specsIn(content: string): string[] {
+  const starts = content.matchAll(/\/Artifact (?=<<[^>]*\/TCSpec)/g)
+  return Array.from(starts, ({ index, 0: { length } }) => {
+    const properties = readValue(content, index + length)?.value
+    const spec = properties instanceof Map && properties.get('TCSpec')
+    return typeof spec === 'string' ? textOfString(spec) : ''
+  }).filter(Boolean)
 }
 
 /** The settings stored with the first artifact of one of these subtypes. */

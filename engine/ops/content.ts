@@ -1,5 +1,5 @@
 // The operations on a page's own content, as rows of the operation table.
-import { artifactSpec, removeArtifacts } from '../content/artifacts'
+import { artifactSpec, removeArtifacts, storedSpecs } from '../content/artifacts'
 import { duplicateObjects } from '../content/objects/object-copies'
 import {
   arrangeObjects,
@@ -53,6 +53,7 @@ export const engineContentOps = {
     measureText,
     stopWork,
     artifactSpec,
+    storedSpecs,
     takenAreas,
     imageLie,
     imagePixels

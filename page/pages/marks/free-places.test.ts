@@ -4,7 +4,7 @@ import '../../core/files/files'
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
 import { PDFName, PDFNumber, rgb } from '@cantoo/pdf-lib'
-import { startPage } from '../../../tests/page'
+import { type LocalWorker, startPage } from '../../../tests/page'
 import { makePdf, type TestPage } from '../../../tests/pdf'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -122,4 +122,23 @@ test('marks that are about to be replaced take no place', async () => {
   await applyTextStamp(doc, spec, 'Add')
   assert.notEqual(await findClash(doc, spec, []), null)
   assert.equal(await findClash(doc, spec, ['BatesN']), null)
+})
+
+test('where the marks of the program stand is known without drawing a page', async () => {
+  const doc = await open()
+  await applyTextStamp(doc, await propose(doc, 'header'), 'Add')
+  const { worker } = doc.engine as unknown as { worker: LocalWorker }
+  worker.failing.add('takenAreas')
+  const spec = specOf('bates', firstForm('bates'))
+  assert.deepEqual(await findClash(doc, spec, []), { slot: 'br', page: 0 })
+  worker.failing.clear()
+  // No time is left on a long scan.
+  const { now } = performance
+  let ms = 0
+  performance.now = () => (ms += 10_000)
+  try {
+    assert.equal(placesOf(await propose(doc, 'bates')), 'bl')
+  } finally {
+    performance.now = now
+  }
 })

@@ -2,7 +2,7 @@
 import type { MarkItem, MarkLine } from '../../../engine/marks/mark-types'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import { unitOf } from '../../core/util'
+import { overlaps, unitOf } from '../../core/util'
 import { NO_SLOTS, pagesOf, SLOTS, type Slot, type StampSpec } from './mark-specs'
 import { stampItems } from './page-marks'
 
@@ -33,6 +33,11 @@ function timeLimit(): () => boolean {
 
 const filledSlots = ({ slots }: StampSpec) => SLOTS.filter(slot => slots[slot].trim())
 
+const withOnly = (spec: StampSpec, slot: Slot, text = spec.slots[slot]): StampSpec => ({
+  ...spec,
+  slots: { ...NO_SLOTS, [slot]: text }
+})
+
 /**
  * The spec's slots, of which those that would land on something have moved to free ones. Marks with
  * the subtypes `leaving` count as gone.
@@ -44,15 +49,22 @@ export async function freeSlots(
 ): Promise<StampSpec['slots']> {
   const slots = { ...spec.slots }
   const isOver = timeLimit()
+  const marked = await markedAreas(doc, spec, leaving)
   for (const slot of filledSlots(spec)) {
     const text = slots[slot]
+    const open = [slot, ...OTHERS[slot].filter(place => !slots[place].trim())]
+    // On scans there may be no time to draw more than a page, but where marks stand is known.
+    const clashes = new Map<Slot, number>()
+    for (const place of open)
+      clashes.set(place, (await pagesOnMarks(doc, withOnly(spec, place, text), marked)).length)
+    const fewest = Math.min(...clashes.values())
+    const [usual, ...others] = open.filter(place => clashes.get(place) === fewest)
     const takenFor = (place: Slot, most?: number) =>
-      takenPages(doc, { ...spec, slots: { ...NO_SLOTS, [place]: text } }, leaving, isOver, most)
+      takenPages(doc, withOnly(spec, place, text), leaving, isOver, most)
     // A cover picture takes all places of one page, which says nothing about the others.
-    let best = { place: slot, taken: (await takenFor(slot)).length }
-    for (const place of OTHERS[slot]) {
+    let best = { place: usual!, taken: (await takenFor(usual!)).length }
+    for (const place of others) {
       if (!best.taken) break
-      if (slots[place].trim()) continue
       const { length: taken } = await takenFor(place, best.taken)
       if (isOver()) break
       if (taken < best.taken) best = { place, taken }
@@ -71,12 +83,65 @@ export async function findClash(
 ): Promise<{ slot: Slot; page: number } | null> {
   const isLate = timeLimit()
   const isOver = () => signal?.aborted || isLate()
+  const marked = await markedAreas(doc, spec, leaving)
   for (const slot of filledSlots(spec)) {
-    const alone = { ...spec, slots: { ...NO_SLOTS, [slot]: spec.slots[slot] } }
-    const [page] = await takenPages(doc, alone, leaving, isOver, 1)
+    const alone = withOnly(spec, slot)
+    const [page] = await pagesOnMarks(doc, alone, marked)
+    if (page !== undefined) return { slot, page }
+  }
+  for (const slot of filledSlots(spec)) {
+    const [page] = await takenPages(doc, withOnly(spec, slot), leaving, isOver, 1)
     if (page !== undefined) return { slot, page }
   }
   return null
+}
+
+type Areas = Map<number, Rect[]>
+
+/** Where the marks stand that the program itself has put on the spec's pages: their settings say it. */
+async function markedAreas(doc: Doc, spec: StampSpec, leaving: string[]): Promise<Areas> {
+  const pages = spread(pagesOf(doc, spec.pages) ?? [])
+  const pagesWith = new Map<string, number[]>()
+  for (const [page, specs] of await doc.engine.call('storedSpecs', doc.id, pages))
+    for (const json of new Set(specs)) pagesWith.set(json, [...(pagesWith.get(json) ?? []), page])
+  const found: Areas = new Map()
+  for (const [json, pages] of pagesWith)
+    try {
+      const areas = await areasOf(doc, pages, JSON.parse(json), leaving)
+      for (const [page, own] of areas) found.set(page, [...(found.get(page) ?? []), ...own])
+    } catch {
+      // Settings that can't be read say nothing; the marks are seen where there is time to draw.
+    }
+  return found
+}
+
+/** The pages on which the spec's text would land on one of these areas. */
+async function pagesOnMarks(doc: Doc, spec: StampSpec, marked: Areas): Promise<number[]> {
+  if (!marked.size) return []
+  const areas = await areasOf(doc, [...marked.keys()], spec)
+  return [...areas].flatMap(([page, own]) =>
+    own.some(area => marked.get(page)!.some(other => overlaps(area, other))) ? page : []
+  )
+}
+
+/** What the spec's text takes of each page, apart from marks with the subtypes `leaving`. */
+async function areasOf(
+  doc: Doc,
+  pages: number[],
+  spec: StampSpec,
+  leaving: string[] = []
+): Promise<Areas> {
+  const items = stampItems(doc, pages, spec)
+  const ems = await longestEms(doc, spec.font, [...items])
+  const onPage = ([page, marks]: [number, MarkItem[]]): [number, Rect[]] => {
+    const unit = unitOf(doc.pages[page]!)
+    const staying = marks.filter(({ mark }) => !leaving.includes(mark.sub))
+    const areas = staying.flatMap(mark =>
+      'lines' in mark ? mark.lines.map(line => areaOf(line, mark.size, ems, unit)) : []
+    )
+    return [page, areas]
+  }
+  return new Map(Array.from(items, onPage))
 }
 
 /** The pages on which something stands where the spec's text would go; no more than `most`. */
@@ -87,16 +152,11 @@ async function takenPages(
   isOver: () => boolean | undefined,
   most = MOST_PAGES
 ): Promise<number[]> {
-  const items = [...stampItems(doc, spread(pagesOf(doc, spec.pages) ?? []), spec)]
-  const ems = await longestEms(doc, spec.font, items)
   const found: number[] = []
-  for (const [page, marks] of items) {
+  for (const [page, areas] of await areasOf(doc, spread(pagesOf(doc, spec.pages) ?? []), spec)) {
     if (doc.closed || isOver() || found.length >= most) break
-    const unit = unitOf(doc.pages[page]!)
-    const areas = marks.flatMap(mark =>
-      'lines' in mark ? mark.lines.map(line => areaOf(line, mark.size, ems, unit)) : []
-    )
-    const look = { color: spec.color, leaving, scale: PIXELS_PER_POINT * unit }
+    const scale = PIXELS_PER_POINT * unitOf(doc.pages[page]!)
+    const look = { color: spec.color, leaving, scale }
     const taken = await doc.engine.call('takenAreas', doc.id, page, areas, look)
     if (taken.includes(true)) found.push(page)
   }
