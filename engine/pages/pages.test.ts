@@ -91,6 +91,20 @@ test('pages are copied from and into other PDFs', async () => {
   assert.equal(saved(OPS.extractPages(docs, 'a', [7, 0])).names, 'ZA')
 })
 
+test('pages of another PDF come into the places of those that they replace', async () => {
+  const other = await named('WXYZ')
+  for (const [pages, source, names] of [
+    [[1, 3], [0, 1], 'AWCXE'],
+    [[3, 1], [0, 1], 'AXCWE'],
+    [[1, 3], [0, 1, 2], 'AWCXYE'],
+    [[0, 1, 4], [2], 'YCD']
+  ] as const) {
+    docs.open('a', await named('ABCDE'))
+    OPS.replacePages(docs, 'a', [...pages], other, [...source])
+    assert.equal(saved().names, names)
+  }
+})
+
 const frame = { size: [200, 300] as [number, number] }
 const margins = { l: 0, t: 36, r: 0, b: 0 }
 const FRAMES: [string, TestPage, Change, string][] = [

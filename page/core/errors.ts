@@ -72,7 +72,7 @@ const KNOWN: Known[] = [
   },
   {
     words:
-      /is not a function|cannot read propert|null is not an object|undefined is not an object/i,
+      /is not (a function|iterable|a constructor)|cannot (read|set) propert|(null|undefined) is not an object/i,
     sentence:
       'Something went wrong inside Vellumora. Copy the details and send them to Tindlecraft, please.'
   },

@@ -16,7 +16,7 @@ import { sealed } from '../core/files/sealing'
 import { runJob } from '../core/job'
 import { basename, dirname, plural, stripExt } from '../core/util'
 import { velm } from '../core/velm'
-import { combineToBytes } from '../pages/combine/combine'
+import { combineToBytes, reasonsText } from '../pages/combine/combine'
 import { PRINT_DEFAULTS } from '../print/paper/options'
 import { printFiles, sentTo } from '../print/paper/printing'
 
@@ -166,13 +166,14 @@ async function merge({ inputs, output }: CliJob): Promise<string> {
     )
   await mustTakeFile(output!)
   const entries = inputs.map(path => ({ path, name: basename(path), range: 'all' }))
-  const { bytes, leftOut, unprotected } = await runJob('Combining files', job =>
+  const { bytes, leftOut, reasons, unprotected } = await runJob('Combining files', job =>
     combineToBytes(entries, { bookmarks: true, sameSize: false }, job)
   )
   await saveBesideOthers(output!, bytes)
   if (unprotected.length)
     app.toast(`${basename(output!)} is not protected like ${unprotected.join(', ')}.`)
   const done = `Combined ${plural(inputs.length - leftOut.length, 'file')} into ${output}`
+  if (reasons.length) app.toast(reasonsText(reasons))
   if (leftOut.length) throw new Refusal(`${done}, without ${leftOut.join(', ')}`)
   return done
 }

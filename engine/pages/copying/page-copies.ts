@@ -114,7 +114,7 @@ export function importPages(
   return listed.length
 }
 
-/** Puts pages of another PDF where the first of `pages` stands, and deletes those. */
+/** Puts a page of another PDF in the place of each of `pages`; any more of them follow the last. */
 export function replacePages(
   doc: OpenDocument,
   pages: number[],
@@ -127,10 +127,10 @@ export function replacePages(
   const listed = sourcePages.map(page => source.pages[page])
   if (!pages.length || !listed.length || !listed.every(page => page))
     throw new Error('Vellumora could not copy pages from that PDF.')
-  const replaced = new Set(pages)
+  const places = [...new Set(pages)]
   editPages(doc, (all, file) => {
-    const gone = all.filter((_, page) => replaced.has(page))
-    const kept = all.filter((_, page) => !replaced.has(page))
+    const gone = places.map(page => all[page])
+    const kept = all.filter((_, page) => !places.includes(page))
     // First, so that new fields may have the names of those that they replace.
     discardPages(file, gone, kept)
     dropNeedAppearances(doc.engine, file, kept)
@@ -138,8 +138,9 @@ export function replacePages(
       fields: fieldNames(file, kept),
       vacant: gone
     })
-    const first = all.indexOf(gone[0])
-    return kept.toSpliced(first, 0, ...copies)
+    const newAt = new Map(places.map((page, i) => [page, copies.slice(i, i + 1)]))
+    newAt.get(places.at(-1)!)!.push(...copies.slice(places.length))
+    return all.flatMap((own, page) => newAt.get(page) ?? [own])
   })
   return true
 }

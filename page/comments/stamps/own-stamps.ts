@@ -1,12 +1,12 @@
 // Stamps that the user makes from a picture, a PDF page or the clipboard. The settings keep them.
 import { app } from '../../core/app'
 import { withEngine } from '../../core/document/engine-client'
-import { mustAllowFile } from '../../core/document/permissions'
 import { PICTURE_EXTENSIONS } from '../../core/files/filters'
 import { dataUrl, dataUrlBytes, readPicture } from '../../core/files/pictures'
 import type { OwnStamp } from '../../core/settings'
 import { basename, fileBytes, PX, stripExt, uid } from '../../core/util'
 import { velm } from '../../core/velm'
+import { openPages } from '../../pages/organize/source-file'
 import type { PendingStamp } from './placing'
 
 const LONGEST_PX = 800
@@ -44,8 +44,8 @@ export function deleteStamp(id: string): Promise<void> {
 /** As a PNG, clear where the page is empty. */
 function firstPage(pdf: Uint8Array, name: string): Promise<Uint8Array> {
   return withEngine(async engine => {
-    const info = await engine.call('open', 'stamp', pdf, '')
-    mustAllowFile(info, name, 'copy')
+    const { bytes, password } = await openPages(engine, pdf, name)
+    const info = await engine.call('open', 'stamp', bytes, password)
     const { w, h } = info.pages[0]!
     // A poster at the full scale would be a huge picture, only to be scaled down.
     const scale = Math.min(PDF_SCALE, (2 * LONGEST_PX) / Math.max(w, h))

@@ -5,6 +5,7 @@ import { Button, CheckBox, Icon, IconButton } from '../../core/controls'
 import { FormDialog, Hint, Row, TextField } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import { PDF_FILTER } from '../../core/files/filters'
+import { pdfsIn } from '../../core/files/folders'
 import { attempt, runJob } from '../../core/job'
 import { useRedraw } from '../../core/redraw'
 import { basename, plural } from '../../core/util'
@@ -239,7 +240,7 @@ function FilesRow({ files, onChange }: FilesRowProps) {
     await add(await velm.openDialog({ title: 'Add PDFs', multi: true, filters: PDF_FILTER }))
   const addFolder = async () => {
     const folder = await askForFolder('Add every PDF in a folder')
-    if (folder) await add(await velm.listDir(folder, ['.pdf']))
+    if (folder) await add(await pdfsIn(folder))
   }
   return (
     <Row label="Files">

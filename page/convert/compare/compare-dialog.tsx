@@ -5,13 +5,14 @@ import { Button, CheckBox, Segmented } from '../../core/controls'
 import { FormDialog, Hint, Row, Select } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
+import { lacksFilePages } from '../../core/document/file-pages'
 import { cancelled, Refusal } from '../../core/errors'
 import { looksLikePdf } from '../../core/files/files'
 import { isCertLocked, openForMe } from '../../core/files/hooks'
 import { attempt } from '../../core/job'
 import { basename, fileBytes } from '../../core/util'
 import { velm } from '../../core/velm'
-import { COMPARE_FAILED, type CompareChoice, openVersion } from './compare'
+import { COMPARE_FAILED, type CompareChoice, openBuilt, openVersion } from './compare'
 import './compare.css'
 
 const WAYS = [
@@ -53,12 +54,15 @@ export function CompareDialog({ doc, close }: DialogProps<CompareChoice> & { doc
 
   const compare = async () => {
     const temp: Doc[] = []
+    const keep = (opened: Doc) => {
+      temp.push(opened)
+      if (isClosed.current) throw cancelled()
+      return opened
+    }
     const take = async (version: string) => {
       const open = app.docs.find(({ id }) => id === version)
-      if (open) return open
-      temp.push(await openFile(version))
-      if (isClosed.current) throw cancelled()
-      return temp.at(-1)!
+      const doc = open ?? keep(await openFile(version))
+      return lacksFilePages(doc, 'export') ? keep(await openBuilt(doc)) : doc
     }
     setWorking(true)
     try {

@@ -1,6 +1,8 @@
 // Comparing two versions of a document and showing the result: marked copies, or a report of the look.
 import { app } from '../../core/app'
 import { type CertLock, Doc } from '../../core/document/doc'
+import { mustAllow } from '../../core/document/permissions'
+import { currentBytes } from '../../core/document/scratch'
 import { withPassword } from '../../core/files/other-pdf'
 import { unprotectedNote } from '../../core/files/results'
 import { attempt, type Job, runJob } from '../../core/job'
@@ -51,6 +53,17 @@ export async function openVersion(
     doc.dispose()
     throw failure
   }
+}
+
+/** The pages that a form builds for itself; the file has only a placeholder for them. */
+export async function openBuilt(form: Doc): Promise<Doc> {
+  mustAllow(form, 'copy')
+  const { builtPagesPdf } = await import('../../forms/xfa/paper')
+  return openVersion(
+    await builtPagesPdf(await currentBytes(form), form.name, form.password),
+    form.name,
+    {}
+  )
 }
 
 async function visualCompare(older: Doc, newer: Doc, dpi = 100) {

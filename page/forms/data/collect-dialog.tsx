@@ -5,6 +5,7 @@ import { Button } from '../../core/controls'
 import { FileList, FormDialog, Hint, Row } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import { PDF_FILTER } from '../../core/files/filters'
+import { pdfsIn } from '../../core/files/folders'
 import { openAction } from '../../core/files/results'
 import { attempt, runJob } from '../../core/job'
 import { toCsv } from '../../core/tables/csv'
@@ -41,7 +42,7 @@ export function CollectDialog({ close }: DialogProps) {
   const addFolder = async () => {
     const title = 'Choose a folder of filled forms'
     const [folder] = await velm.openDialog({ title, folder: true })
-    if (folder) add(await velm.findFiles(folder, ['.pdf'], false))
+    if (folder) add(await pdfsIn(folder))
   }
   const save = async () => {
     const target = await velm.saveDialog({

@@ -9,6 +9,7 @@ import type { Doc } from '../../core/document/doc'
 import { Engine } from '../../core/document/engine-client'
 import { Refusal } from '../../core/errors'
 import { CONVERTIBLE_EXTENSIONS } from '../../core/files/filters'
+import { pdfsIn } from '../../core/files/folders'
 import { attempt } from '../../core/job'
 import { useRedraw } from '../../core/redraw'
 import { basename, fileBytes, fmtBytes, parseRanges, plural } from '../../core/util'
@@ -224,7 +225,7 @@ async function entriesOf(path: string): Promise<CombineEntry[]> {
   }
   const facts = await velm.stat(path)
   if (!facts?.dir) return [entry(path, facts?.size ?? 0)]
-  return (await velm.listDir(path, ['.pdf'])).map(file => entry(file, 0)).sort(byName)
+  return (await pdfsIn(path)).map(file => entry(file, 0))
 }
 
 /** Fills in the page count and the size of entries, with one engine that ends with the dialog. */

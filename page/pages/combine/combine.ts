@@ -2,6 +2,7 @@
 import { app } from '../../core/app'
 import { type Engine, EngineError, withEngine } from '../../core/document/engine-client'
 import { Refusal } from '../../core/errors'
+import { Unreadable } from '../../core/files/other-pdf'
 import { openUnsaved } from '../../core/files/results'
 import { attempt, type Job, runJob } from '../../core/job'
 import { fileBytes, parseRanges, stripExt } from '../../core/util'
@@ -28,8 +29,10 @@ interface CombineOptions {
 
 interface Combined {
   bytes: Uint8Array
-  /** The names of the files that could not be turned into PDFs. */
+  /** The names of the files that could not be read or turned into PDFs. */
   leftOut: string[]
+  /** Why, where the user hasn't been told yet. */
+  reasons: string[]
   /** The names of the files whose protection the result lacks. */
   unprotected: string[]
 }
@@ -39,9 +42,11 @@ const READ_AHEAD = 3
 
 type CombinedFile = Pick<CombineEntry, 'path' | 'name' | 'range'>
 
+/** A file that can't be read is left out, and named; the others are combined. */
 export function combineToBytes(entries: CombinedFile[], options: CombineOptions, job?: Job) {
   return withEngine(async (engine): Promise<Combined> => {
     const leftOut: string[] = []
+    const reasons: string[] = []
     const unprotected: string[] = []
     const unread = entries.map(({ path }) => path)
     const readings: Promise<Uint8Array>[] = []
@@ -53,7 +58,10 @@ export function combineToBytes(entries: CombinedFile[], options: CombineOptions,
         reading.catch(() => {})
         readings.push(reading)
       }
-      const file = await openSourceFile(engine, path, '', readings.shift())
+      const file = await openSourceFile(engine, path, '', readings.shift()).catch(failure => {
+        if (!(failure instanceof Unreadable) || engine.dead) throw failure
+        reasons.push(failure.message)
+      })
       if (!file) {
         leftOut.push(name)
         continue
@@ -70,10 +78,17 @@ export function combineToBytes(entries: CombinedFile[], options: CombineOptions,
           throw new Error(`The pages of ${name} could not be copied. ${failure.message}`)
         })
     }
-    const bytes = await engine.call('combineFinish', options.bookmarks)
-    return { bytes: options.sameSize ? await sized(engine, bytes) : bytes, leftOut, unprotected }
+    if (reasons.length === entries.length) throw new Refusal(reasonsText(reasons))
+    const combined = await engine.call('combineFinish', options.bookmarks)
+    const bytes = options.sameSize ? await sized(engine, combined) : combined
+    return { bytes, leftOut, reasons, unprotected }
   }, job?.signal)
 }
+
+/** Many files may have the same thing wrong with them. */
+const MOST_REASONS = 3
+
+export const reasonsText = (reasons: string[]) => reasons.slice(0, MOST_REASONS).join(' ')
 
 /** The PDF with every page fitted to the size of its first. */
 async function sized(engine: Engine, bytes: Uint8Array): Promise<Uint8Array> {
@@ -91,13 +106,16 @@ export async function combineAndOpen(
   { contents, ...options }: CombineOptions & { contents: boolean }
 ): Promise<boolean> {
   const bookmarks = options.bookmarks || contents
-  const { bytes, leftOut, unprotected } = await runJob('Combining files', job =>
+  const { bytes, leftOut, reasons, unprotected } = await runJob('Combining files', job =>
     combineToBytes(entries, { ...options, bookmarks }, job)
   )
   const name = entries.length > 1 ? 'Combined.pdf' : `${stripExt(entries[0]!.name)} (combined).pdf`
   const doc = await openUnsaved(bytes, name)
   if (!doc) return false
-  if (leftOut.length) app.toast(`Left out of ${name}: ${leftOut.join(', ')}.`, 'error')
+  if (leftOut.length) {
+    const text = `Left out of ${name}: ${leftOut.join(', ')}. ${reasonsText(reasons)}`
+    app.toast(text.trim(), 'error')
+  }
   if (unprotected.length) app.toast(`${name} is not protected like ${unprotected.join(', ')}.`)
   // The document is there even if this fails, so the dialog has done its work.
   if (contents && entries.length - leftOut.length > 1)

@@ -2,9 +2,10 @@
 import { fileToPdf } from '../../convert/create/create'
 import type { Engine } from '../../core/document/engine-client'
 import { buildsOwnPages } from '../../core/document/file-pages'
-import { Refusal, sentenceOf } from '../../core/errors'
+import type { Act } from '../../core/document/permissions'
+import { sentenceOf } from '../../core/errors'
 import { looksLikePdf } from '../../core/files/files'
-import { type OtherPdf, openOtherPdf } from '../../core/files/other-pdf'
+import { type OtherPdf, openOtherPdf, Unreadable } from '../../core/files/other-pdf'
 import { basename, fileBytes } from '../../core/util'
 
 export function isPdfName(path: string): boolean {
@@ -20,7 +21,7 @@ export async function openSourceFile(
 ): Promise<OtherPdf | null> {
   const name = basename(path)
   const file = await reading.catch(failure => {
-    throw new Refusal(`Vellumora could not read ${name}. ${sentenceOf(failure)}`)
+    throw new Unreadable(`Vellumora could not read ${name}. ${sentenceOf(failure)}`)
   })
   const bytes = isPdfName(path) || looksLikePdf(file) ? file : await fileToPdf(path, file)
   return bytes && openPages(engine, bytes, name, password)
@@ -31,9 +32,10 @@ export async function openPages(
   engine: Engine,
   file: Uint8Array,
   name: string,
-  password = ''
+  password = '',
+  act: Act = 'copy'
 ): Promise<OtherPdf> {
-  const pdf = await openOtherPdf(engine, file, name, 'copy', password)
+  const pdf = await openOtherPdf(engine, file, name, act, password)
   if (!buildsOwnPages({ info: pdf })) return pdf
   const { builtPagesPdf } = await import('../../forms/xfa/paper')
   const built = await builtPagesPdf(pdf.bytes, name, pdf.password)

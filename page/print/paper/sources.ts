@@ -5,10 +5,11 @@ import type { SourceInfo } from '../../../engine/types'
 import { commentSummaryPdf } from '../../comments/exchange/summaries'
 import type { Doc } from '../../core/document/doc'
 import type { Engine } from '../../core/document/engine-client'
-import { mustAllow, mustAllowFile } from '../../core/document/permissions'
+import { mustAllow } from '../../core/document/permissions'
 import { looksLikePdf } from '../../core/files/files'
 import type { Job } from '../../core/job'
 import { basename, fileBytes } from '../../core/util'
+import { openPages } from '../../pages/organize/source-file'
 import { ctl } from '../../viewer/controller'
 import type { PrintSource } from './layouts'
 import type { PrintLayout } from './options'
@@ -30,8 +31,8 @@ export function docSrc(doc: Doc, units?: PrintSource['units']): PrintSource {
 }
 
 /** The bytes move to the engine. */
-const openIn = (engine: Engine, id: string, bytes: Uint8Array) =>
-  engine.callT('open', [bytes.buffer as ArrayBuffer], id, bytes, '')
+const openIn = (engine: Engine, id: string, bytes: Uint8Array, password = '') =>
+  engine.callT('open', [bytes.buffer as ArrayBuffer], id, bytes, password)
 
 /** The file's bytes, or those of the PDF that is made from it. */
 async function pdfBytes(path: string): Promise<Uint8Array> {
@@ -44,20 +45,10 @@ async function pdfBytes(path: string): Promise<Uint8Array> {
 /** Opens a file in an engine that the caller ends. */
 export async function fileSrc(engine: Engine, path: string): Promise<PrintSource> {
   const name = basename(path)
-  const info = await openIn(engine, 'file', await pdfBytes(path))
-  mustAllowFile(info, name, 'print')
+  const pdf = await openPages(engine, await pdfBytes(path), name, '', 'print')
+  const { pages } = await openIn(engine, 'file', pdf.bytes, pdf.password)
   const units = await engine.call('userUnits', 'file')
-  const src = { engine, id: 'file', pages: info.pages, units, name, mostDpi: mostDpiOf(info) }
-  if (info.formType !== 2) return src
-  // An XFA form that builds its own pages has only a "Please wait" page in the file.
-  const { builtPagesPdf } = await import('../../forms/xfa/paper')
-  const built = await builtPagesPdf(await fileBytes(path), name)
-  return {
-    ...src,
-    id: 'built',
-    units: undefined,
-    pages: (await openIn(engine, 'built', built)).pages
-  }
+  return { engine, id: 'file', pages, units, name, mostDpi: mostDpiOf(pdf) }
 }
 
 /** Null when the document has no comments. */
