@@ -14,9 +14,11 @@ export interface PageSubset {
 
 export const EVERY_PAGE: PageSubset = { range: 'all', subset: 'all' }
 
+export const isEveryPage = (range: string) => /^(all)?$/i.test(range.trim())
+
 /** The chosen pages in the range's order, each once; null when the range can't be read. */
 export function pagesOf(doc: Doc, { range, subset }: PageSubset): number[] | null {
-  const pages = /^(all)?$/i.test(range.trim()) ? allPages(doc) : parseRanges(range, doc.count)
+  const pages = isEveryPage(range) ? allPages(doc) : parseRanges(range, doc.count)
   if (!pages) return null
   return [...new Set(pages)].filter(
     page => subset === 'all' || subset === (page % 2 ? 'even' : 'odd')

@@ -1,8 +1,19 @@
 // What the dialog for text marks proposes when it opens, and its word on places that are taken.
 import { useEffect, useRef, useState } from 'preact/hooks'
 import type { Doc } from '../../core/document/doc'
+import { allPages } from '../../core/document/page-selection'
+import { rangesText } from '../../core/util'
 import { findClash, freeSlots } from './free-places'
-import { SLOTS, type Slot, type StampKind, type StampSpec } from './mark-specs'
+import {
+  EVERY_PAGE,
+  isEveryPage,
+  type PageSubset,
+  pagesOf,
+  SLOTS,
+  type Slot,
+  type StampKind,
+  type StampSpec
+} from './mark-specs'
 import { formOfStored, inSlots, type StampChoices, type StampForm, specOf } from './stamp-choices'
 
 export const POSITIONS: [slot: Slot, label: string][] = [
@@ -51,7 +62,10 @@ export function usePlaces({ doc, kind, subtypes, state, latest, change }: Places
     const json = await doc.engine.call('artifactSpec', doc.id, subtypes)
     // Marks whose settings can't be read are left alone; new ones can still be added.
     const stored = json && readable(() => formOfStored(kind, json, form))
-    if (stored) return change({ form: stored, replace: true })
+    if (stored) {
+      const pages = await markedPages(doc, json!, stored.pages)
+      return change({ form: { ...stored, pages }, replace: true })
+    }
     const spec = specOf(kind, form)
     const slots = await freeSlots(doc, spec, [])
     const now = latest.current.form
@@ -103,6 +117,15 @@ export function usePlaces({ doc, kind, subtypes, state, latest, change }: Places
       return { ...choices, pos: from.pos, slots }
     }
   }
+}
+
+/** Where the marks with these settings are now: pages may have come, gone or moved since they were typed. */
+async function markedPages(doc: Doc, json: string, typed: PageSubset): Promise<PageSubset> {
+  if (isEveryPage(typed.range)) return typed
+  const specs = await doc.engine.call('storedSpecs', doc.id, allPages(doc))
+  const pages = [...specs].flatMap(([page, own]) => (own.includes(json) ? page : []))
+  if (pages.length) return { range: rangesText(pages), subset: 'all' }
+  return pagesOf(doc, typed)?.length ? typed : EVERY_PAGE
 }
 
 const isSame = (one: object, other: object) => JSON.stringify(one) === JSON.stringify(other)

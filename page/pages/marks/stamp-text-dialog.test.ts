@@ -44,6 +44,26 @@ test('a place that is taken is told, and the usual one is remembered', async () 
   assert.equal(pos, 'br')
 })
 
+test('marks are changed where they are now, also after pages have gone', async () => {
+  const other = join(testFolder(), 'Chapters.pdf')
+  writeFileSync(other, await makePdf([{}, {}, {}, {}]))
+  await page.evaluate(`__vellumora.openPath(${JSON.stringify(other)})`)
+  const pages = '.modal input[aria-label="Pages"]'
+  await page.evaluate(`void __vellumoraCmds.run('page-numbers')`)
+  await page.locator(pages).fill('3-4')
+  await page.locator('.modal .button-main:enabled').click()
+  await page.waitForSelector('.modal', { hidden: true })
+  await page.evaluate(`(async () => {
+    const { doc } = __vellumora
+    await doc.change('Delete', () => doc.engine.call('deletePages', doc.id, [0, 3]), 'structure')
+  })()`)
+  await page.evaluate(`void __vellumoraCmds.run('page-numbers')`)
+  await page.waitForSelector('.mark-found')
+  assert.equal(await page.$eval(pages, field => (field as HTMLInputElement).value), '2')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.modal', { hidden: true })
+})
+
 test('a footer makes room for Bates numbers while somebody types a header', async () => {
   const other = join(testFolder(), 'Other.pdf')
   writeFileSync(other, await makePdf([{}, {}]))
