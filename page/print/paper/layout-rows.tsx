@@ -163,7 +163,7 @@ function PosterRows(props: LayoutRowsProps) {
       <Row label="Enlarge">
         <NumberField
           label="Enlarge"
-          min={110}
+          min={100}
           max={1000}
           step={10}
           suffix="%"

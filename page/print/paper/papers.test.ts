@@ -42,6 +42,21 @@ for (const [[w, h], papers, layout, fed, remark] of FED)
     assert.match(remarkOn(sheets, 0), remark)
   })
 
+test('a page that is cut off is told before blank edges, whichever sheet shows', () => {
+  const pages = [612, 900, 612].map(w => ({ w, h: 792, rot: 0, label: '' }))
+  const src = { name: 'a.pdf', pages } as PrintSource
+  const printer = { papers: INKJET, takesOthers: false }
+  const options: PrintLayout = {
+    ...PRINT_DEFAULTS,
+    paper: 'Letter',
+    orient: 'portrait',
+    fit: 'actual'
+  }
+  const sheets = layoutSheets(src, [0, 1, 2], options, printer)
+  assert.match(remarkOn(sheets, 0), /^Sheet 2: What lies beyond .* cut off\. The printer leaves/)
+  assert.match(remarkOn(sheets, 1), /^What lies beyond .* cut off\.$/)
+})
+
 const LAYOUTS: Partial<PrintLayout>[] = [
   {},
   { layout: 'multi' },

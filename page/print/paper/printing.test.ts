@@ -15,6 +15,7 @@ import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { unlike } from '../../../tests/pictures'
 import { Doc } from '../../core/document/doc'
+import '../../window/file-hooks'
 import type { Job } from '../../core/job'
 import { layoutSheets } from './layouts'
 import { BY_SIZE, printerDefaults } from './options'
@@ -185,15 +186,18 @@ describe('through CUPS', needs('cupsd', 'lp', 'pdftoppm', 'qpdf'), () => {
     }
   })
 
-  test("a poster's tiles meet", async () => {
-    const options = { layout: 'poster', overlap: 0, cutMarks: false, labels: false } as const
-    assert.equal(
-      await print(await barred([400, 100]), { ...options, posterScale: 300, dpi: 150 }),
-      2
-    )
-    const { pdf } = await cups.nextJob()
-    assertNear([inkSize(pdf, 1)[1] + inkSize(pdf, 2)[1]], [300])
-  })
+  // At 100% a plan keeps its scale.
+  for (const [size, posterScale] of [
+    [[400, 100], 300],
+    [[1200, 300], 100]
+  ] as const)
+    test(`a poster's tiles meet at ${posterScale}%`, async () => {
+      const options = { layout: 'poster', overlap: 0, cutMarks: false, labels: false } as const
+      const poster = await barred([...size])
+      assert.equal(await print(poster, { ...options, posterScale, dpi: 150 }), 2)
+      const { pdf } = await cups.nextJob()
+      assertNear([inkSize(pdf, 1)[1] + inkSize(pdf, 2)[1]], [posterScale])
+    })
 
   test("the comment summary isn't enlarged off its paper with the pages", async () => {
     const doc = await barred(LETTER)

@@ -4,6 +4,8 @@ import type { Size } from './papers'
 
 const SLACK = 0.01
 
+const CUT_OFF = 'What lies beyond the edges of the sheet is cut off.'
+
 function remarksOf(sheet: PrintSheet): string {
   const { w, h, wanted, isOddSize, scale = 1, places, hardMargin = { w: 0, h: 0 } } = sheet
   const remarks: string[] = []
@@ -19,7 +21,7 @@ function remarksOf(sheet: PrintSheet): string {
         Math.min(x, w - x - place.w) < margin.w - SLACK ||
         Math.min(y, h - y - place.h) < margin.h - SLACK
     )
-  if (reaches({ w: 0, h: 0 })) remarks.push('What lies beyond the edges of the sheet is cut off.')
+  if (reaches({ w: 0, h: 0 })) remarks.push(CUT_OFF)
   else if (reaches(hardMargin)) {
     const blank = +Math.max(hardMargin.w, hardMargin.h).toFixed(2)
     remarks.push(`The printer leaves up to ${blank} in blank at the edges of the sheet.`)
@@ -27,10 +29,17 @@ function remarksOf(sheet: PrintSheet): string {
   return remarks.join(' ')
 }
 
-/** The remarks on the sheet that shows, or else on the first that has some. */
+/**
+ * The remarks on the sheet that shows, or else on the first that has some. A page that loses a part of
+ * itself comes before all else, whichever sheet it is on.
+ */
 export function remarkOn(sheets: PrintSheet[], shown: number): string {
-  const own = sheets[shown] && remarksOf(sheets[shown])
-  if (own) return own
-  const other = sheets.findIndex(remarksOf)
-  return other < 0 ? '' : `Sheet ${other + 1}: ${remarksOf(sheets[other]!)}`
+  const all = sheets.map(remarksOf)
+  const about = (sheet: number) =>
+    sheet === shown ? all[sheet]! : `Sheet ${sheet + 1}: ${all[sheet]}`
+  const isCut = (remark = '') => remark.includes(CUT_OFF)
+  const cut = isCut(all[shown]) ? shown : all.findIndex(isCut)
+  const first = all[shown] ? shown : all.findIndex(Boolean)
+  const told = [...new Set([cut, first])].filter(sheet => sheet >= 0)
+  return told.map(about).join(' ')
 }
