@@ -1,4 +1,5 @@
 // Bookmarks saved as a text file, made from one, or made for every few pages.
+import { decodeText } from '../../../common/text-decoding'
 import type { BookmarkNode, Point } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -46,7 +47,7 @@ export async function bookmarksFromTextFile(doc: Doc): Promise<void> {
   const filters = [{ name: 'Text files', extensions: ['txt', 'csv', 'tsv'] }]
   const [path] = await velm.openDialog({ title, filters })
   if (!path) return
-  const text = new TextDecoder().decode(await fileBytes(path))
+  const text = decodeText(await fileBytes(path))
   const tops = await pageTops(doc)
   const { list, n } = textToBookmarks(text, doc.count, page => tops[page]!)
   if (!n)
