@@ -8,6 +8,7 @@ import type { DialogProps } from '../../../core/dialogs'
 import type { Doc } from '../../../core/document/doc'
 import { attempt } from '../../../core/job'
 import { setCalculationOrder, setTabOrder } from '../../fields/field-settings'
+import { tabOrder } from '../../fill/widgets'
 import { readLogic } from '../../logic/form-logic'
 import { useRead } from './parts'
 
@@ -22,8 +23,12 @@ type Mode = (typeof MODES)[number][0]
 
 async function readTabOrder(doc: Doc, page: number) {
   const [annots, { tabs }] = await Promise.all([doc.annots(page), readLogic(doc)])
-  const names = annots.flatMap(annot => ('field' in annot ? (annot as FieldWidget).field.name : []))
-  const mode: Mode = tabs.get(page) === 'C' ? 'C' : 'R'
+  const widgets = annots.filter(annot => 'field' in annot) as FieldWidget[]
+  const names = widgets.map(({ field }) => field.name)
+  const set = tabs.get(page)
+  // Without a setting the fields follow each other as they are listed, which may be by rows all the same.
+  const isByRows = tabOrder(widgets, 'R').every((widget, i) => widget === widgets[i])
+  const mode: Mode = set === 'R' || set === 'C' ? set : isByRows ? 'R' : 'manual'
   return { names: [...new Set(names)], mode }
 }
 
