@@ -6,11 +6,11 @@ export type Standard = PdfxStandard | 'basic'
 export const STDS: [Standard, description: string][] = [
   [
     'X-4',
-    'PDF/X-4: print colours, see-through parts and layers kept (what most print shops ask for)'
+    'PDF/X-4: print colors, see-through parts and layers kept (what most print shops ask for)'
   ],
-  ['X-1a', 'PDF/X-1a: print colours only, no see-through parts (the most widely accepted)'],
-  ['X-3', 'PDF/X-3: colour-managed colours, no see-through parts'],
-  ['basic', 'Print shop basics: fonts, colours, picture sharpness, thin lines and ink']
+  ['X-1a', 'PDF/X-1a: print colors only, no see-through parts (the most widely accepted)'],
+  ['X-3', 'PDF/X-3: color-managed colors, no see-through parts'],
+  ['basic', 'Print shop basics: fonts, colors, picture sharpness, thin lines and ink']
 ]
 
 /** The value of /GTS_PDFXVersion. */

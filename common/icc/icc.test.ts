@@ -45,7 +45,7 @@ for (const [name, bytes, message] of REFUSED)
 test('missing tags have their stand-ins', () => {
   const without = (tag: string) => readProfile(spoiled(tag, (bytes, at) => bytes.write('zzzz', at)))
   assert.equal(readProfile(COATED).name, 'Tindlecraft Coated')
-  assert.equal(without('desc').name, 'Colour profile')
+  assert.equal(without('desc').name, 'Color profile')
   const lab = [50, 20, -20]
   assert.deepEqual(without('B2A1').fromPCS(1)(lab), readProfile(COATED).fromPCS(0)(lab))
 })

@@ -31,14 +31,14 @@ function checked<T>(read: () => T): T {
   try {
     return read()
   } catch (failure) {
-    throw failure instanceof RangeError ? new Error('This colour profile is damaged.') : failure
+    throw failure instanceof RangeError ? new Error('This color profile is damaged.') : failure
   }
 }
 
 export function readProfile(bytes: Uint8Array): IccProfile {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length)
   if (bytes.length < HEADER + 4 || signature(view, 36) !== 'acsp')
-    throw new Error('This is not a colour profile.')
+    throw new Error('This is not a color profile.')
   return checked(() => profileOf(bytes, view, readTags(view)))
 }
 
@@ -84,7 +84,7 @@ function profileOf(bytes: Uint8Array, view: DataView, tags: Tags): IccProfile {
   const model = matrixModel(view, tags, space) ?? grayModel(view, tags, space)
   const desc = tags.get('desc')
   return {
-    name: (desc && readTextTag(view, desc.at, desc.size).trim()) || 'Colour profile',
+    name: (desc && readTextTag(view, desc.at, desc.size).trim()) || 'Color profile',
     space,
     channels,
     bytes,
@@ -93,13 +93,13 @@ function profileOf(bytes: Uint8Array, view: DataView, tags: Tags): IccProfile {
     toPCS(intent) {
       const lut = lutOf('A2B', intent)
       if (lut) return chain(lut.fn, encodingOf(lut, pcs).decode)
-      if (!model) throw new Error('This colour profile cannot be used to read colours.')
+      if (!model) throw new Error('This color profile cannot be used to read colors.')
       return model.toXyz
     },
     fromPCS(intent) {
       const lut = lutOf('B2A', intent)
       if (lut) return chain(encodingOf(lut, pcs).encode, lut.fn, color => color.map(unit))
-      if (!model) throw new Error('This colour profile cannot be used to make colours.')
+      if (!model) throw new Error('This color profile cannot be used to make colors.')
       return checked(model.inverse)
     }
   }

@@ -119,5 +119,5 @@ export function checkColors(annot: NewAnnot): void {
   const { color, strokeColor, backgroundColor, fontColor, overlayColor } = annot
   for (const text of [color, strokeColor, backgroundColor, fontColor, overlayColor])
     if (text && text !== 'transparent' && !/^#?([0-9a-f]{3}){1,2}$/i.test(text))
-      throw new Error(`Invalid hex colour: "${text}"`)
+      throw new Error(`Invalid hex color: "${text}"`)
 }

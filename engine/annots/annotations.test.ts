@@ -329,7 +329,7 @@ const REFUSED: [string, NewAnnot, StampSource | undefined, string | RegExp][] = 
   ['an answer to nothing', { ...KINDS.note, inReplyToId: 'gone' }, undefined, /"code":20/],
   ['a stamp without a picture', STAMP, { data: new Uint8Array(40) }, /"code":20/],
   ['a broken PNG', STAMP, { data: brokenPng() }, /"code":20/],
-  ['no colour', { ...KINDS.line, strokeColor: 'red' }, undefined, /^Invalid hex colour: "red"$/]
+  ['no colour', { ...KINDS.line, strokeColor: 'red' }, undefined, /^Invalid hex color: "red"$/]
 ]
 
 function brokenPng(): Uint8Array {

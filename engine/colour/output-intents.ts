@@ -37,7 +37,7 @@ export function hasOutputIntent(file: EditedFile, { bytes }: IccProfile): boolea
 }
 
 export const notedProfile = ({ name }: IccProfile): string =>
-  `Noted the print colour profile “${name}” as the output intent`
+  `Noted the print color profile “${name}” as the output intent`
 
 /** Makes this the file's only output intent. */
 export function addOutputIntent(

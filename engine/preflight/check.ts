@@ -131,7 +131,7 @@ function contentIssues(scans: PageScan[], std: Standard): PreflightIssue[] {
     ...onPages(
       where(scans, scan => scan.iccRgb && (isX1a || std === 'basic')),
       isX1a ? 'error' : 'info',
-      'Colour-managed screen colors (RGB with a profile) are used on <pages>.',
+      'Color-managed screen colors (RGB with a profile) are used on <pages>.',
       'cmyk'
     ),
     ...onPages(
@@ -227,7 +227,7 @@ function markingFaults(file: EditedFile, std: PdfxStandard): string[] {
   const faults: string[] = []
   const intents = file.list(file.catalog.get('OutputIntents'))
   if (!intents.some(intent => nameOf(file, file.dict(intent).get('S')) === 'GTS_PDFX'))
-    faults.push('There is no output intent (the print colour profile the file is meant for).')
+    faults.push('There is no output intent (the print color profile the file is meant for).')
   const info = file.dict(file.trailer.get('Info'))
   const said = (key: string) => textOf(file, info.get(key)).trim() || nameOf(file, info.get(key))
   const [version, wanted] = [said('GTS_PDFXVersion'), PDFX_NAMES[std]]

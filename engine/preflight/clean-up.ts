@@ -19,6 +19,7 @@ const NAMED_ACTIONS = new Set(['NextPage', 'PrevPage', 'FirstPage', 'LastPage'])
 /** The layers are left as they are for this `use` of the document. */
 export function cleanUp(copy: Copy, use: 'View' | 'Print'): void {
   const { file } = copy
+  const isForPrint = use === 'Print'
   applyLayerUsage(file, use)
   const automatic = removeTriggers(file)
   const actions =
@@ -26,10 +27,22 @@ export function cleanUp(copy: Copy, use: 'View' | 'Print'): void {
     removeActions(file, (type, action) =>
       type === 'Named' ? !NAMED_ACTIONS.has(nameIn(file, action, 'N')) : FORBIDDEN_ACTIONS.has(type)
     )
-  noteCount(copy, actions, 'Took out # script(s) or action(s) archival files may not have')
+  noteCount(
+    copy,
+    actions,
+    isForPrint
+      ? 'Took out # script(s) or action(s) print-shop files may not have'
+      : 'Took out # script(s) or action(s) archival files may not have'
+  )
   noteCount(copy, automatic, 'Took out # automatic action(s) (run when a page or field is opened)')
   const files = removeEmbeddedFiles(file) + countFileAnnots(copy)
-  noteCount(copy, files, 'Left out # attached file(s): archival files can only carry archival PDFs')
+  noteCount(
+    copy,
+    files,
+    isForPrint
+      ? 'Left out # attached file(s): print-shop files carry none'
+      : 'Left out # attached file(s): archival files can only carry archival PDFs'
+  )
   tidyForm(copy)
   makeSmallChanges(copy)
 }

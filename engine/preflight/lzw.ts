@@ -9,7 +9,7 @@ import type { SavedObject } from '../file/saved-file'
 import { type Copy, liveObjects, nameOf, noteCount, type Pace } from './copy'
 
 export const LZW_PROBLEM =
-  'Part of the file is compressed the old LZW way, which archival files may not use.'
+  'Part of the file is compressed the old LZW way, which the copy may not use.'
 
 const filtersOf = (file: EditedFile, dict: PdfDict) =>
   file.items(dict.get('Filter')).map(filter => nameOf(file, filter))

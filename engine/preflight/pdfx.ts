@@ -109,7 +109,7 @@ function removeProfiles(copy: Copy): void {
       if (/^Default(Gray|RGB|CMYK)$/.test(name)) resources.delete(name)
       else resources.set(name, plain(space))
   }
-  noteCount(copy, count, 'Changed # colour profile(s) to plain print colours, as PDF/X-1a asks')
+  noteCount(copy, count, 'Changed # color profile(s) to plain print colors, as PDF/X-1a asks')
 }
 
 /** The pages that still have transparency groups are opaque, so the groups make no difference. */
@@ -138,6 +138,6 @@ async function findLeftovers(
     const note = (fault: string) => report.problems.push(`Page ${page + 1} ${fault}.`)
     if (scan.rgb) note('still uses screen colors (RGB) that could not be changed')
     if (scan.effects && isOpaqueOnly(std)) note('still has see-through parts')
-    if ((scan.iccRgb || scan.lab) && std === 'X-1a') note('uses colours PDF/X-1a does not allow')
+    if ((scan.iccRgb || scan.lab) && std === 'X-1a') note('uses colors PDF/X-1a does not allow')
   }
 }

@@ -47,7 +47,7 @@ test("Windows' store is asked with checked values only", onPosix, async t => {
   assert.match(readFileSync(asked, 'utf8'), new RegExp(`${THUMB}'[^]*'QUJD'`))
 
   standIn('echo cancelled')
-  await assert.rejects(winSign(THUMB, 'QUJD'), { message: 'Signing was cancelled.' })
+  await assert.rejects(winSign(THUMB, 'QUJD'), { message: 'Signing was canceled.' })
   standIn('echo No card. >&2; exit 1')
   await assert.rejects(winSign(THUMB, 'QUJD'), /could not sign with this certificate: No card\.$/)
   assert.equal(await winUnwrap('QUJD'), '')

@@ -104,7 +104,7 @@ async function winSign(thumbprint: string, data: string): Promise<string> {
     throw new Error(`Windows could not sign with this certificate: ${failure.message}`)
   })
   const signature = output.trim()
-  if (signature === CANCELLED) throw new Error('Signing was cancelled.')
+  if (signature === CANCELLED) throw new Error('Signing was canceled.')
   return signature
 }
 

@@ -40,7 +40,7 @@ export async function writeLauncher(name: string, more: string[]): Promise<void>
 /** Puts the program into the desktop's menu. */
 export const writeMenuEntry = (): Promise<void> =>
   writeLauncher('vellumora.desktop', [
-    'Comment=View, edit, sign and organise PDF files',
+    'Comment=View, edit, sign and organize PDF files',
     'Categories=Office;Viewer;',
     `StartupWMClass=${WINDOW_CLASS}`
   ])

@@ -71,12 +71,19 @@ const BOUND: [key: string, id: string | undefined][] = [
   ['Ctrl+S', 'save'],
   ['F12', 'save-as'],
   ['Ctrl+=', 'zoom-in'],
-  // Two rows list it; the comment tools register after the view commands.
   ['Ctrl+Shift+N', 'tool-note'],
   ['Ctrl+Alt+S', undefined]
 ]
 for (const [key, id] of BOUND)
   test(`${key} starts ${id ?? 'nothing'}`, () => assert.equal(commandForKey(key)?.id, id))
+
+test('no built-in key is listed for two commands', () => {
+  const rows = [...CMDS.values()].flatMap(({ id, keys = '' }) =>
+    keys.split(', ').flatMap(key => (key ? [[key, id]] : []))
+  )
+  const other = ([key, id]: string[]) => rows.find(row => row[0] === key && row[1] !== id)
+  assert.deepEqual(rows.filter(other), [])
+})
 
 class Field {
   constructor(

@@ -29,7 +29,7 @@ const KNOWN: Known[] = [
   },
   {
     codes: ['EBUSY'],
-    words: /resource busy|being used by another process|locked/i,
+    words: /resource busy|being used by another process|\blocked\b/i,
     sentence: 'The file is open in another program. Close it there, then try again.'
   },
   {

@@ -30,7 +30,7 @@ defs([
     label: 'Simple mode (fewer buttons)',
     icon: 'layout-panel-top',
     tab: 'Help',
-    tip: 'Show only the everyday buttons, all big and labelled; or show every button again. Every command still works from Tell me (Alt+Q) and the keyboard.',
+    tip: 'Show only the everyday buttons, all big and labeled; or show every button again. Every command still works from Tell me (Alt+Q) and the keyboard.',
     kw: 'simple easy basic fewer buttons beginner all buttons full ribbon',
     needsDoc: false,
     run: toggleSimple,

@@ -256,7 +256,6 @@ defs([
     label: 'Go to page…',
     icon: 'hash',
     tab: 'View',
-    keys: 'Ctrl+Shift+N',
     run: onDoc(askPage)
   },
   {

@@ -20,8 +20,8 @@ const NOTICES = {
   field:
     'The text now runs behind a form field, which has no room to make way. Shorten it, make it smaller or move one of them.',
   light:
-    'The text now runs off its background, where such a light colour can hardly be seen. Shorten it, or give it another colour.',
-  dark: 'The text now runs onto a dark background, where it can hardly be seen. Shorten it, or give it another colour.',
+    'The text now runs off its background, where such a light color can hardly be seen. Shorten it, or give it another color.',
+  dark: 'The text now runs onto a dark background, where it can hardly be seen. Shorten it, or give it another color.',
   graphic:
     'The text now runs over a line or a picture, which has no room to make way. Shorten it, make it smaller or move one of them.'
 }

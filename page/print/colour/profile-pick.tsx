@@ -44,7 +44,7 @@ export function ProfilePick({ path, onChange }: ProfilePickProps) {
   return (
     <div class="profile-pick">
       <Select
-        label="Print colour profile"
+        label="Print color profile"
         value={isChoosing ? CHOOSE : (path ?? BUILT_IN)}
         options={[
           [BUILT_IN, 'Tindlecraft Coated (built in, ISO 12647-2 coated paper)'],
@@ -67,8 +67,8 @@ export function ProfilePick({ path, onChange }: ProfilePickProps) {
 
 async function chooseProfile(onChosen: (path: string) => void): Promise<void> {
   const [path] = await velm.openDialog({
-    title: 'Choose a CMYK colour profile',
-    filters: [{ name: 'Colour profiles', extensions: ['icc', 'icm'] }]
+    title: 'Choose a CMYK color profile',
+    filters: [{ name: 'Color profiles', extensions: ['icc', 'icm'] }]
   })
   if (!path) return
   await cmykProfile(path)

@@ -99,7 +99,7 @@ export function SeparationsDialog({ doc, close }: { doc: Doc; close: () => void 
       footer={
         <>
           <span class="separations-note">
-            Worked out from the colors on screen through the print colour profile: a guide, not the
+            Worked out from the colors on screen through the print color profile: a guide, not the
             print shop's proof. Print colors (CMYK) and grays in the file count as they are.
           </span>
           <Button label="Close" onClick={close} />
@@ -124,7 +124,7 @@ export function SeparationsDialog({ doc, close }: { doc: Doc; close: () => void 
           )}
         </div>
         <div class="separations-controls">
-          <h3>Print colour profile</h3>
+          <h3>Print color profile</h3>
           <ProfilePick path={profilePath} onChange={chooseProfile} />
           <h3>Inks</h3>
           <InkList shown={shown} onChange={setShown} percents={percents} />

@@ -90,7 +90,7 @@ export const HELP_TOPICS: HelpTopic[] = [
     'layout-panel-top',
     'Simple mode',
     [
-      'Help > Fewer buttons leaves only the everyday buttons on the ribbon, all big and labelled.',
+      'Help > Fewer buttons leaves only the everyday buttons on the ribbon, all big and labeled.',
       'Every other command still works from the box at the top (Alt+Q) and with its keys.'
     ]
   ],

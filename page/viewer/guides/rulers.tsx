@@ -12,8 +12,8 @@ import './rulers.css'
 
 const UNIT_NAMES: Record<LengthUnit, string> = {
   in: 'inches',
-  cm: 'centimetres',
-  mm: 'millimetres',
+  cm: 'centimeters',
+  mm: 'millimeters',
   pt: 'points'
 }
 const DECIMALS: Record<LengthUnit, number> = { in: 2, cm: 2, mm: 1, pt: 0 }

@@ -218,7 +218,7 @@ export const FULL_RIBBON: RibbonLayout = {
       ['field-combo', 'field-list', 'field-date'],
       ['field-sig', 'field-button', 'field-image']
     ),
-    group('Behaviour', ['form-tab-order', 'form-calc-order']),
+    group('Behavior', ['form-tab-order', 'form-calc-order']),
     group('Data', 'form-merge', ['form-export', 'form-import', 'form-collect']),
     group('LiveCycle form', ['xfa-show', { id: 'xfa-normal-copy', label: 'Make a normal copy' }])
   ],
