@@ -1,4 +1,5 @@
 // Finds kinds of personal information in a text, as people of all countries write them.
+import { CURRENCY } from './currencies'
 import { monthNames } from './month-names'
 import { phoneNumbersIn } from './phone-numbers'
 
@@ -137,11 +138,8 @@ const POSTCODES = [
 ]
 const POSTCODE = new RegExp(`(?<![\\p{L}\\d])(?:${POSTCODES.join('|')})(?![\\p{L}\\d])`, 'gu')
 
-const CODE =
-  '(?:USD|EUR|GBP|CHF|CAD|AUD|NZD|JPY|CNY|INR|SEK|NOK|DKK|PLN|CZK|HUF|RON|BRL|MXN|ZAR|TRY|SGD|HKD|KRW|ILS|AED)'
-const CURRENCY = `(?:(?:US|CA|AU?|NZ|HK|S|R|C|MX)?\\p{Sc}|${CODE})`
 const FIGURE = "\\d+(?:[., '’]\\d{2,3}(?!\\d))*(?:[.,](?:\\d+|-))?"
-const SIGN_BEHIND = `[ \\t]?(?:${CURRENCY}|kr\\.?|zł|Kč|Ft|Fr\\.|lei|TL|руб\\.?)(?!\\p{L})`
+const SIGN_BEHIND = `[ \\t]?${CURRENCY}(?!\\p{L})`
 const MONEY = new RegExp(
   [
     `(?<!\\p{L})[-+]?${CURRENCY}\\s?[-+]?${FIGURE}`,

@@ -2,6 +2,7 @@
 // here: each pattern reads a text once, whatever that holds.
 import { escapeXml as escapeHtml } from '../../../common/xml'
 import type { HtmlToPdfRequest } from '../../../host/contract'
+import { amountsIn } from '../../core/tables/amounts'
 import { parseCsv } from '../../core/tables/csv'
 
 const PAGE_STYLE = `
@@ -54,7 +55,8 @@ export function textPage(text: string, title: string, monospaced = true): Markup
   return { html, margins: margins(0.75) }
 }
 
-const NUMBER = /^-?[$€£]?(\d[\d,]*\.?\d*|\.\d+)%?$/
+/** Other figures stand on the right, too, whatever they mean. */
+const FIGURE = /^-?[$€£]?(\d[\d,]*\.?\d*|\.\d+)%?$/
 const MANY_COLUMNS = 10
 /** Only such words may break: else a long column squeezes the others down to single letters. */
 const LONG_WORD = /\S{25}/
@@ -67,10 +69,12 @@ export function tablePage(text: string, title: string): Markup {
   if (!rows.length) return textPage(text, title)
   const length = rows.reduce((most, row) => Math.max(most, row.length), 0)
   const isFilledUp = length * rows.length <= MOST_CELLS
-  const line = (tag: string, row: string[]) => {
+  const amountAt = amountsIn(rows)
+  const line = (tag: string, row: string[], i: number) => {
     const cells = Array.from({ length: isFilledUp ? length : row.length }, (_, column) => {
       const cell = row[column] ?? ''
-      const kind = NUMBER.test(cell.trim()) ? 'number' : LONG_WORD.test(cell) && 'long'
+      const isNumber = FIGURE.test(cell.trim()) || amountAt(i, column)
+      const kind = isNumber ? 'number' : LONG_WORD.test(cell) && 'long'
       return `<${tag}${kind ? ` class="${kind}"` : ''}>${escapeHtml(cell)}</${tag}>`
     })
     return `<tr>${cells.join('')}</tr>`
@@ -85,8 +89,8 @@ export function tablePage(text: string, title: string): Markup {
     .long { min-width: 10em; overflow-wrap: anywhere }
     th { background: #e8edf4 }
     .number { text-align: right }`
-  const body = rows.slice(1).map(row => line('td', row))
-  const table = `<table><thead>${line('th', rows[0]!)}</thead><tbody>${body.join('')}</tbody></table>`
+  const body = rows.slice(1).map((row, i) => line('td', row, i + 1))
+  const table = `<table><thead>${line('th', rows[0]!, 0)}</thead><tbody>${body.join('')}</tbody></table>`
   const html = htmlPage(title, `<h1>${escapeHtml(title)}</h1>${table}`, style)
   return { html, landscape: true, margins: margins(0.45) }
 }

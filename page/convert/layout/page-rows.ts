@@ -11,6 +11,10 @@ import { ruledTables } from './ruled-tables'
 /** After this many lines without cells, another table with columns of its own may begin. */
 const LINES_BETWEEN_TABLES = 3
 
+/** What a page says, phrase by phrase. */
+export const printedTexts = ({ phrases }: PageSource): string[] =>
+  phrases.map(({ words }) => words.map(({ text, spaced }) => (spaced ? ' ' : '') + text).join(''))
+
 /** A row is as long as its last filled column. */
 export function pageRows(source: PageSource, box?: Rect): Table {
   const phrases = source.phrases.filter(phrase => !box || holdsCentre(box, phrase))

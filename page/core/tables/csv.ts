@@ -5,8 +5,8 @@ export type Table = string[][]
 
 /** Spreadsheet programs run a cell that starts like this as a formula, even after white space. */
 const FORMULA = /^(\s*[=+\-@]|[\t\r])/
-/** A signed amount is no formula: "-1,250.50", "+3 %". */
-const AMOUNT = /^[+-][\d.,' ]*%?$/
+/** A signed amount is no formula: "-1,250.50", "+3 %", "-980,50 €", "-5 EUR". */
+const AMOUNT = /^[+-]\s?\p{Sc}?\s?[\d.,'’\s]*(?:\s?[%\p{Sc}]|\s[A-Z]{3})?$/u
 
 /** The text with an apostrophe in front when a spreadsheet program would run it. */
 export function neutralised(cell: string): string {

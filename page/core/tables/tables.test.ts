@@ -11,7 +11,10 @@ const CELLS: [string, string][] = [
   [" -2+3+cmd|' /C calc'!A0", "' -2+3+cmd|' /C calc'!A0"],
   ['@SUM(A1)', "'@SUM(A1)"],
   ['see;=1+1', "see;'=1+1"],
-  ['-12.5', '-12.5']
+  ['-12.5', '-12.5'],
+  ['-980,50 €', '"-980,50 €"'],
+  ['-5 EUR', '-5 EUR'],
+  ['-A1 EUR', "'-A1 EUR"]
 ]
 
 for (const [cell, written] of CELLS)

@@ -1,5 +1,6 @@
 // Tables as workbooks (ECMA-376, SpreadsheetML).
 import { escapeXml } from '../../../common/xml'
+import type { CellReader } from './amounts'
 import type { Table } from './csv'
 import { RELATIONS, type Relationship, SCHEMAS, zipPackage } from './ooxml'
 
@@ -7,16 +8,26 @@ const MAIN = `${SCHEMAS}/spreadsheetml/2006/main`
 
 /** Spreadsheet programs take a workbook with a longer cell for damaged. */
 const LONGEST_CELL = 32_767
+/** Lower ids are built-in formats. */
+const FIRST_FORMAT = 164
 
-const STYLES = `<styleSheet xmlns="${MAIN}">
+const HEADER_STYLE = 1
+
+/** A style for each number format, behind the plain one and that of headers. */
+function stylesXml(formats: string[]): string {
+  const own = formats.map(
+    (format, i) => `<numFmt numFmtId="${FIRST_FORMAT + i}" formatCode="${escapeXml(format)}"/>`
+  )
+  const cells = formats.map((_, i) => `<xf numFmtId="${FIRST_FORMAT + i}" applyNumberFormat="1"/>`)
+  return `<styleSheet xmlns="${MAIN}">
+${own.length ? `<numFmts count="${own.length}">${own.join('')}</numFmts>` : ''}
 <fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts>
 <fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills>
 <borders count="1"><border/></borders>
 <cellStyleXfs count="1"><xf/></cellStyleXfs>
-<cellXfs count="3"><xf/><xf numFmtId="10" applyNumberFormat="1"/><xf fontId="1" applyFont="1"/></cellXfs>
+<cellXfs count="${2 + cells.length}"><xf/><xf fontId="1" applyFont="1"/>${cells.join('')}</cellXfs>
 </styleSheet>`
-const PERCENT_STYLE = ' s="1"'
-const HEADER_STYLE = ' s="2"'
+}
 
 interface SheetData {
   name: string
@@ -25,9 +36,6 @@ interface SheetData {
   hasHeader?: boolean
 }
 
-/** The number that a cell's text stands for; null for text. */
-type NumberReader = (text: string) => number | null
-
 /** "A" for column 0, "AA" for 26. */
 export function columnName(column: number): string {
   const letter = String.fromCharCode(65 + (column % 26))
@@ -35,21 +43,35 @@ export function columnName(column: number): string {
 }
 
 /** Longer numbers would lose digits, and a postcode its leading zeros. */
-const plainNumber: NumberReader = text =>
-  text.length < 15 && /^-?(0|[1-9]\d*)(\.\d+)?$/.test(text) ? Number(text) : null
+const plainNumbers =
+  (rows: Table): CellReader =>
+  (row, column) => {
+    const text = rows[row]![column]!
+    const isNumber = text.length < 15 && /^-?(0|[1-9]\d*)(\.\d+)?$/.test(text)
+    return isNumber ? { value: Number(text) } : null
+  }
 
-function worksheet({ rows, hasHeader }: SheetData, numberOf: NumberReader): string {
+/** The number formats that its cells need join `formats`. */
+function worksheet(
+  { rows, hasHeader }: SheetData,
+  numberAt: CellReader,
+  formats: string[]
+): string {
   const longest = [0]
+  const styleOf = (format?: string) => {
+    if (!format) return ''
+    if (!formats.includes(format)) formats.push(format)
+    return ` s="${HEADER_STYLE + 1 + formats.indexOf(format)}"`
+  }
   const cell = (text: string, row: number, column: number) => {
     longest[column] = Math.max(longest[column] ?? 0, text.length)
     if (!text) return ''
     const place = `r="${columnName(column)}${row + 1}"`
     const isHeader = hasHeader && row === 0
-    const value = isHeader ? null : numberOf(text)
-    if (value !== null)
-      return `<c ${place}${text.includes('%') ? PERCENT_STYLE : ''}><v>${value}</v></c>`
+    const number = isHeader ? null : numberAt(row, column)
+    if (number) return `<c ${place}${styleOf(number.format)}><v>${number.value}</v></c>`
     const inline = `<is><t xml:space="preserve">${escapeXml(text.slice(0, LONGEST_CELL))}</t></is>`
-    return `<c ${place} t="inlineStr"${isHeader ? HEADER_STYLE : ''}>${inline}</c>`
+    return `<c ${place} t="inlineStr"${isHeader ? ` s="${HEADER_STYLE}"` : ''}>${inline}</c>`
   }
   const data = rows.map((cells, row) =>
     cells.length
@@ -67,7 +89,12 @@ function worksheet({ rows, hasHeader }: SheetData, numberOf: NumberReader): stri
   return `<worksheet xmlns="${MAIN}">${views}<cols>${columns.join('')}</cols><sheetData>${data.join('')}</sheetData></worksheet>`
 }
 
-export function writeWorkbook(sheets: SheetData[], numberOf = plainNumber): Uint8Array {
+export function writeWorkbook(
+  sheets: SheetData[],
+  numbersIn: (rows: Table) => CellReader = plainNumbers
+): Uint8Array {
+  const formats: string[] = []
+  const worksheets = sheets.map(sheet => worksheet(sheet, numbersIn(sheet.rows), formats))
   const pathOf = (i: number) => `worksheets/sheet${i + 1}.xml`
   const names = sheets.map(
     ({ name }, i) =>
@@ -83,16 +110,16 @@ export function writeWorkbook(sheets: SheetData[], numberOf = plainNumber): Uint
         ['styles', 'styles.xml']
       ]
     },
-    { path: 'xl/styles.xml', type: 'spreadsheetml.styles', data: STYLES },
-    ...sheets.map((sheet, i) => ({
+    { path: 'xl/styles.xml', type: 'spreadsheetml.styles', data: stylesXml(formats) },
+    ...worksheets.map((data, i) => ({
       path: `xl/${pathOf(i)}`,
       type: 'spreadsheetml.worksheet',
-      data: worksheet(sheet, numberOf)
+      data
     }))
   ])
 }
 
 /** One table under its header row. */
-export function writeXlsx(table: Table): Uint8Array {
-  return writeWorkbook([{ name: 'Form data', rows: table, hasHeader: true }])
+export function writeXlsx(table: Table, numbersIn?: (rows: Table) => CellReader): Uint8Array {
+  return writeWorkbook([{ name: 'Form data', rows: table, hasHeader: true }], numbersIn)
 }

@@ -209,6 +209,32 @@ test('merged copies are formatted and calculated, and can be collected again', a
   )
 })
 
+test('the amounts of a CSV file mean what they mean in its country, whatever the field shows', async () => {
+  const dollars: FieldFormat = { ...euros, sep: 0 }
+  const form = await formOf([
+    { name: 'price', scripts: { fmt: dollars } },
+    { name: 'share', scripts: { fmt: { kind: 'percent', dec: 1, sep: 0 } } }
+  ])
+  const prices = ['1.250,00 €', '1.200', '-980,50', 'free']
+  const sums: string[] = []
+  await mailMerge(
+    form,
+    {
+      rows: prices.map(price => [price, '12,5 %']),
+      columns: new Map(Object.entries({ price: 0, share: 1 })),
+      nameCol: -1,
+      flatten: false
+    },
+    job,
+    async ({ bytes }) => {
+      const copy = new Doc()
+      await copy.open(bytes)
+      sums.push([...(await valuesByName(copy)).values()].join(' '))
+    }
+  )
+  assert.deepEqual(sums, ['1250 0.125', '1200 0.125', '-980.5 0.125', 'free 0.125'])
+})
+
 test('an import keeps the totals of the file, and works out those that it lacks', async () => {
   const form = await formOf([
     { name: 'a' },

@@ -1,12 +1,13 @@
 // One filled copy of a form for each row of a table. The copies are made in an engine of their own, so
 // the open document never changes, and are handed on one by one, so that many need no more memory than few.
 import type { FieldScripts } from '../../../common/forms/form-types'
-import { readInput } from '../../../common/forms/formats'
+import { readInput, storedNumber } from '../../../common/forms/formats'
 import type { Doc } from '../../core/document/doc'
 import { type Engine, withEngine } from '../../core/document/engine-client'
 import { mustAllow } from '../../core/document/permissions'
 import { lockForCerts } from '../../core/files/hooks'
 import type { Job } from '../../core/job'
+import { amountsIn, decimalSignOf } from '../../core/tables/amounts'
 import type { Table } from '../../core/tables/csv'
 import { readLogic } from '../logic/form-logic'
 import { dataFields, isLocked } from './answers'
@@ -62,11 +63,30 @@ export function copyName(cell: string, row: number, taken: Set<string>): string 
   return name
 }
 
+/** A number as workbooks store it. */
+const PLAIN_NUMBER = /^-?\d+(?:\.\d+)?%?$/
+
+/** Gives the cells that are printed amounts in plain digits with a point, as the table's own country means them. */
+function plainNumbers({ rows, isWorkbook }: Merge): (row: number, column: number) => string | null {
+  const printed = rows.flat().filter(cell => !isWorkbook || !PLAIN_NUMBER.test(cell))
+  const sign = decimalSignOf(printed)
+  const amountAt = amountsIn(rows, sign)
+  return (row, column) => {
+    const cell = rows[row]![column] ?? ''
+    if (isWorkbook && PLAIN_NUMBER.test(cell)) return cell
+    // Where nothing tells, the field's own format does.
+    if (!sign && /^\D*\d{1,3}[.,]\d{3}\D*$/.test(cell)) return null
+    const amount = amountAt(row, column)
+    if (!amount) return null
+    return cell.includes('%') ? `${storedNumber(100 * amount.value)}%` : storedNumber(amount.value)
+  }
+}
+
 /** What a field stores for a cell: as if it were typed, or as it stands when the format refuses it. */
-function storedCell(cell: string, { fmt }: FieldScripts, isWorkbook = false): string {
+function storedCell(cell: string, number: string | null, { fmt }: FieldScripts): string {
   if (!fmt) return cell
-  const isPlainNumber = isWorkbook && 'sep' in fmt && /^-?\d+\.\d+%?$/.test(cell)
-  const input = readInput({ fmt: isPlainNumber ? { ...fmt, sep: 1 } : fmt }, cell)
+  const isNumber = 'sep' in fmt && number !== null
+  const input = isNumber ? readInput({ fmt: { ...fmt, sep: 1 } }, number) : readInput({ fmt }, cell)
   return 'raw' in input ? input.raw : cell
 }
 
@@ -79,7 +99,8 @@ export async function lockedFields(doc: Doc, { columns }: Merge): Promise<string
 
 /** Cancel ends it after the row at hand, without a failure. */
 async function* filledCopies(engine: Engine, doc: Doc, merge: Merge, job: Job) {
-  const { rows, columns, nameCol, flatten, isWorkbook } = merge
+  const { rows, columns, nameCol, flatten } = merge
+  const numberAt = plainNumbers(merge)
   mustAllow(doc, flatten ? 'modify' : 'fill')
   const { fields } = await readLogic(doc)
   const form = await doc.inTurn(() => doc.saveBytes())
@@ -93,7 +114,7 @@ async function* filledCopies(engine: Engine, doc: Doc, merge: Merge, job: Job) {
     job.step(row, rows.length)
     const values = matched.map(([name, column]): [string, string] => [
       name,
-      storedCell(cells[column] ?? '', fields.get(name) ?? {}, isWorkbook)
+      storedCell(cells[column] ?? '', numberAt(row, column), fields.get(name) ?? {})
     ])
     if (row) await engine.call('restore', ID, blank)
     const { after, filled } = await engine.call('fillFields', ID, new Map(values), {

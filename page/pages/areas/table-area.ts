@@ -9,6 +9,7 @@ import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { openAction, writeOut } from '../../core/files/results'
 import { attempt } from '../../core/job'
+import { amountsIn, decimalSignOf } from '../../core/tables/amounts'
 import { neutralised, type Table, toCsv } from '../../core/tables/csv'
 import { writeXlsx } from '../../core/tables/xlsx-writer'
 import { plural, stripExt } from '../../core/util'
@@ -54,7 +55,7 @@ export async function offerTable(doc: Doc, page: number, box: Rect, { x, y }: Po
     {
       label: 'Save as Excel…',
       icon: 'file-spreadsheet',
-      run: () => attempt(() => saveWorkbook(doc, rows))
+      run: () => attempt(() => saveWorkbook(doc, page, rows))
     },
     { label: 'Save as CSV…', icon: 'sheet', run: () => attempt(() => saveCsv(doc, rows)) }
   ])
@@ -65,9 +66,16 @@ async function copy(rows: Table): Promise<void> {
   app.toast('Copied. Paste it into Excel, Word or an email.', 'ok')
 }
 
-async function saveWorkbook(doc: Doc, rows: Table): Promise<void> {
+/** So many pages tell how a document writes its numbers. */
+const TELLING_PAGES = 20
+
+async function saveWorkbook(doc: Doc, page: number, rows: Table): Promise<void> {
+  const first = Array.from({ length: Math.min(doc.count, TELLING_PAGES) }, (_, i) => i)
+  const texts = await doc.engine.call('extractText', doc.id, [...new Set([page, ...first])])
+  const sign = decimalSignOf([...rows.flat(), ...texts.flatMap(text => text.split('\n'))])
+  const workbook = writeXlsx(rows, table => amountsIn(table, sign))
   const filter = { name: 'Excel workbook', extensions: ['xlsx'] }
-  const path = await writeOut(doc, `${stripExt(doc.name)} table.xlsx`, writeXlsx(rows), [filter])
+  const path = await writeOut(doc, `${stripExt(doc.name)} table.xlsx`, workbook, [filter])
   if (path) app.toast('Saved the table.', 'ok', openAction(path))
 }
 

@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { amountsIn, type DecimalSign, decimalSignOf } from './amounts'
+
+const TOLD: [texts: string[], sign: DecimalSign | undefined][] = [
+  [['1.250,00 €', '1.200'], ','],
+  [['Total: 1,234.50 USD'], '.'],
+  [['1 234,50', '12.03.', '10.30'], ','],
+  [['1’234.50'], '.'],
+  [['₹ 1,00,000'], '.'],
+  [['12,5 %'], ','],
+  [['on 12.03 and 13.04, version 1.2.3, 3.1', '12.03.2024'], undefined],
+  [['1.200', '1,200'], undefined],
+  [['3.14', '1.250,00'], ',']
+]
+test('a document tells what stands before its decimals', () => {
+  for (const [texts, sign] of TOLD) assert.equal(decimalSignOf(texts), sign, texts.join(' '))
+})
+
+/** A cell alone in its column, with the sign of its document. */
+const CELLS: [cell: string, sign: DecimalSign | '', value?: number, format?: string][] = [
+  ['1.200', ',', 1200, '#,##0'],
+  ['1.200', '', 1200, '#,##0'],
+  ['1.200', '.', 1.2, '#,##0.000'],
+  ['0.125', ',', 0.125, '#,##0.000'],
+  ['1,5', '', 1.5, '#,##0.0'],
+  ['1.250,00 €', ',', 1250, '#,##0.00\\ "€"'],
+  ['€ 1850.00', ',', 1850, '"€"\\ 0.00'],
+  ['-980,50', ',', -980.5, '#,##0.00'],
+  ['980,50-', ',', -980.5, '#,##0.00'],
+  ['−$5', '.', -5, '"$"#,##0'],
+  ['(1,200.50)', '.', -1200.5, '#,##0.00;(#,##0.00)'],
+  ['CHF 1’234.50', '.', 1234.5, '"CHF"\\ #,##0.00'],
+  ['1\u202f234\u00a0567,5', ',', 1_234_567.5, '#,##0.0'],
+  ['₹1,00,000.00', '.', 100_000, '"₹"#,##0.00'],
+  ['25,- €', ',', 25, '#,##0\\ "€"'],
+  ['12%', '', 0.12, '0%'],
+  ['0,7 %', '', 0.007, '0.0\\ %'],
+  ['+3,5', ',', 3.5, '+#,##0.0;-#,##0.0'],
+  ['.5', '', 0.5, '#,##0.0'],
+  ['2024', '', 2024],
+  ['123456789012345', '', 123_456_789_012_345, '0'],
+  ...['1234567890123456', '1,234 567', '007', '12-3', '(5', '1.2.3', '12.03.2024', '5 kg', '-'].map(
+    (text): [string, ''] => [text, '']
+  ),
+  ['12.03', ','],
+  ['0221 555 0147', ','],
+  ['+49 221 555 0147', ',']
+]
+test('printed amounts become numbers that show what was printed', () => {
+  for (const [cell, sign, value, format] of CELLS)
+    assert.deepEqual(
+      amountsIn([[cell]], sign || undefined)(0, 0),
+      value === undefined ? null : { value, ...(format && { format }) },
+      `${cell} where ${sign || 'nothing'} is before decimals`
+    )
+})
+
+/** The cells of a column, and the values that they get. */
+const COLUMNS: [cells: string[], values: (number | null)[]][] = [
+  [
+    ['kg', '1.200', '2.75'],
+    [null, 1.2, 2.75]
+  ],
+  [
+    ['1', '1.1', '1.2'],
+    [null, null, null]
+  ],
+  [
+    ['01069', '50667'],
+    [null, null]
+  ],
+  [
+    ['Tel.', '912 345 678', '12345678', '', '12345678'],
+    [null, null, null, null, 12_345_678]
+  ]
+]
+test('the cells of a column tell how to read each other', () => {
+  for (const [cells, values] of COLUMNS) {
+    const read = amountsIn(cells.map(cell => [cell]))
+    assert.deepEqual(
+      cells.map((_, row) => read(row, 0)?.value ?? null),
+      values
+    )
+  }
+})

@@ -1,0 +1,201 @@
+// Reads printed amounts as numbers. "1.200" is one thing in Berlin and another in Boston, so the whole document
+// decides by those of its amounts that can be read only one way.
+import { CURRENCY } from '../../../common/currencies'
+import type { Table } from './csv'
+
+export interface Amount {
+  value: number
+  /** The number format (ECMA-376, 18.8.31) that shows it as it was printed; none for a plain whole number. */
+  format?: string
+}
+
+/** What stands before the decimals. */
+export type DecimalSign = '.' | ','
+
+/** The number that a cell stands for; null for text. */
+export type CellReader = (row: number, column: number) => Amount | null
+
+/** Spreadsheet programs keep no more digits, and show longer whole numbers as powers of ten. */
+const MOST_DIGITS = 15
+const LONGEST_PLAIN = 11
+
+/** With plain blanks, apostrophes and minus signs. */
+const plain = (text: string) =>
+  text
+    .replace(/\s/g, ' ')
+    .replace(/[’‘´`]/g, "'")
+    .replace(/[−–‐‑]/g, '-')
+    .trim()
+
+interface Figure {
+  whole: string
+  decimals: string
+  isGrouped: boolean
+  /** What stands before the decimals, if the figure tells it. */
+  sign?: DecimalSign
+  /** "1.200" may also be 1.2. */
+  isAmbiguous: boolean
+}
+
+/** Groups of thousands, or lakhs and crores, or none, and then the decimals. */
+const FIGURE =
+  /^(?:([1-9]\d{0,2}(?:([ '.,])\d{3})(?:\2\d{3})*|[1-9]\d?(?:,\d\d)+,\d{3})|(0|[1-9]\d*)?)(?:([.,])(\d+|--?))?$/
+
+function readFigure(text: string): Figure | null {
+  const [, grouped, , digits = '', stated, decimals = ''] = FIGURE.exec(text) ?? []
+  const group = /\D/.exec(grouped ?? '')?.[0]
+  if ((!grouped && !digits && !decimals) || (stated && stated === group)) return null
+  const parts = grouped?.split(/\D/).length ?? 1
+  const hasPoints = group === '.' || group === ','
+  const implied = hasPoints && parts > 2 ? (group === '.' ? ',' : '.') : undefined
+  return {
+    whole: (grouped ?? digits).replace(/\D/g, ''),
+    decimals: decimals.replace(/-/g, ''),
+    isGrouped: !!grouped,
+    sign: (stated as DecimalSign | undefined) ?? implied,
+    isAmbiguous: hasPoints && parts === 2 && !stated
+  }
+}
+
+/** Strangers write these texts, so no pattern may go on without an end. */
+const DIGITS = "\\d[\\d.,']{0,30}(?: \\d{3}(?!\\d)[\\d.,']{0,30}){0,5}"
+const LONGEST_AMOUNT = 60
+
+const MONEY = new RegExp(
+  `${CURRENCY} ?-?(${DIGITS})|(${DIGITS}) ?(?:${CURRENCY}(?!\\p{L})|%)`,
+  'gu'
+)
+const ALONE = /(?<![\p{L}\d.,/:#]|\d-)\d[\d.,']{0,30}\d(?![\p{L}\d:/]|[.,-]\S|\.)/gu
+/** A day and a month, or an hour and its minutes. */
+const MAY_BE_TIME = /^(?:[0-2]?\d|3[01])\.(?:0\d|1[0-2])$|^(?:[01]?\d|2[0-4])\.[0-5]\d$/
+
+/** What stands before the decimals in a document; undefined when none of its amounts tells. */
+export function decimalSignOf(texts: Iterable<string>): DecimalSign | undefined {
+  const sure = { '.': 0, ',': 0 }
+  const likely = { '.': 0, ',': 0 }
+  for (const text of texts) {
+    if (!/[.,]\d/.test(text)) continue
+    const line = plain(text)
+    for (const [, behind, before] of line.matchAll(MONEY)) {
+      const sign = readFigure((behind ?? before!).replace(/\D+$/, ''))?.sign
+      if (sign) sure[sign]++
+    }
+    for (const [found] of line.matchAll(ALONE)) {
+      const { sign, isGrouped, decimals } = readFigure(found) ?? {}
+      if (sign && isGrouped) sure[sign]++
+      else if (sign && decimals?.length === 2 && !MAY_BE_TIME.test(found)) likely[sign]++
+    }
+  }
+  const told = [sure, likely].find(count => count['.'] !== count[','])
+  return told && (told['.'] > told[','] ? '.' : ',')
+}
+
+const CELL = new RegExp(
+  `^(\\()?([-+])? ?(?:(${CURRENCY})( ?))?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)(?:( ?)(${CURRENCY}|%))?(\\))?([-+])?$`,
+  'u'
+)
+
+interface PrintedAmount extends Figure {
+  digits: string
+  isNegative: boolean
+  /** A currency or "%". */
+  unit?: string
+  /** The number format, given that of the digits. */
+  format: (digits: string) => string
+}
+
+function readPrinted(text = ''): PrintedAmount | null {
+  if (text.length > LONGEST_AMOUNT) return null
+  const [, open, first, before, gap, second, digits, space, behind, close, last] =
+    CELL.exec(plain(text)) ?? []
+  const figure = digits && readFigure(digits)
+  const signs = [first, second, last].filter(Boolean)
+  if (!figure || signs.length > Number(!open) || !open !== !close || (before && behind)) return null
+  const start = before ? `"${before}"${gap && '\\ '}` : ''
+  const end = behind ? (space && '\\ ') + (behind === '%' ? behind : `"${behind}"`) : ''
+  return {
+    ...figure,
+    digits,
+    isNegative: !!open || signs[0] === '-',
+    unit: before ?? behind,
+    format(digits) {
+      const amount = start + digits + end
+      if (open) return `${amount};(${amount})`
+      return signs[0] === '+' ? `+${amount};-${amount}` : amount
+    }
+  }
+}
+
+/** A heading, or the words beside a figure, that announce no quantity. */
+const NUMBER_OF_A_THING =
+  /(?:n(?:o|r|º|°|um)|id|code|number|nummer|numéro|número|numero|konto|account|iban|plz|zip|tel|phone|telefon|téléphone|teléfono|fax|mobile?)\.?:?$/iu
+/** Lower ones may be quantities all the same. */
+const LOWEST_NUMBER = 10_000
+/** A section, a version, a postcode with a 0. */
+const CODE = /^(?:\d+(?:\.\d{1,2}){2,}\.?|0\d+|\d{1,2}\.)$/
+
+/** What the cells of a column tell of each other, from one blank cell to the next. */
+interface Stretch {
+  /** What stands before their decimals. */
+  sign?: DecimalSign
+  /** They only tell one thing from another. */
+  hasCodes: boolean
+  heading: string
+}
+
+function readStretch(cells: string[]): Stretch {
+  const signs = new Set<DecimalSign>()
+  for (const cell of cells) {
+    const printed = readPrinted(cell)
+    if (printed?.sign && !MAY_BE_TIME.test(printed.digits)) signs.add(printed.sign)
+  }
+  const isOutline = cells.some((cell, i) => /^\d\d?$/.test(cell) && cells[i + 1] === `${cell}.1`)
+  return {
+    sign: signs.size === 1 ? [...signs][0] : undefined,
+    hasCodes: isOutline || cells.some(cell => CODE.test(cell)),
+    heading: cells.find(cell => /\p{L}/u.test(cell)) ?? ''
+  }
+}
+
+/** The stretch of each cell of a column. */
+function stretchesOf(table: Table, column: number): Stretch[] {
+  const cells = table.map(row => (row[column] ?? '').trim())
+  const stretches: Stretch[] = []
+  while (stretches.length < cells.length) {
+    const start = stretches.length
+    const blank = cells.indexOf('', start)
+    const end = Math.max(blank < 0 ? cells.length : blank, start + 1)
+    const stretch = readStretch(cells.slice(start, end))
+    for (let row = start; row < end; row++) stretches.push(stretch)
+  }
+  return stretches
+}
+
+/** Reads the cells of a table whose document has this sign before its decimals. */
+export function amountsIn(table: Table, documentSign?: DecimalSign): CellReader {
+  const columns: Stretch[][] = []
+  return (row, column) => {
+    const printed = readPrinted(table[row]![column])
+    if (!printed) return null
+    const { digits, unit, isNegative, format } = printed
+    const stretch = (columns[column] ??= stretchesOf(table, column))[row]!
+    const isWhole = !unit && /^\d+$/.test(digits)
+    if (stretch.hasCodes && !unit && /^\d+(?:\.\d\d?)?$/.test(digits)) return null
+    const names = [stretch.heading, table[row]![column - 1] ?? '']
+    if (!unit && /^[\d ]+$/.test(digits) && Number(printed.whole) >= LOWEST_NUMBER)
+      if (names.some(name => NUMBER_OF_A_THING.test(name.trim()))) return null
+    const sign = stretch.sign ?? documentSign
+    // Where commas stand before decimals, "12.03" is a day.
+    if (!unit && sign === ',' && printed.sign === '.' && MAY_BE_TIME.test(digits)) return null
+    // Where nothing tells, three digits are thousands.
+    const isDecimal = printed.isAmbiguous && sign !== undefined && digits.includes(sign)
+    const [whole, decimals] = isDecimal ? digits.split(sign) : [printed.whole, printed.decimals]
+    if (whole!.length + decimals!.length > MOST_DIGITS) return null
+    const size = Number(`${whole || 0}.${decimals || 0}`)
+    const value = Number(`${isNegative ? -size : size}${unit === '%' ? 'e-2' : ''}`)
+    if (isWhole && format('') === '' && digits.length <= LONGEST_PLAIN) return { value }
+    const isGrouped = (printed.isGrouped && !isDecimal) || (!isWhole && size < 1000 && unit !== '%')
+    const places = decimals && `.${'0'.repeat(decimals.length)}`
+    return { value, format: format((isGrouped ? '#,##0' : '0') + places) }
+  }
+}
