@@ -24,8 +24,8 @@ function spoiled(tag: string, change: (bytes: Buffer, entry: number, data: numbe
 }
 
 const REFUSED: [string, Uint8Array, RegExp][] = [
-  ['too short', COATED.subarray(0, 131), /This is not a colour profile\./],
-  ['without its signature', new Uint8Array(4000), /This is not a colour profile\./],
+  ['too short', COATED.subarray(0, 131), /This is not a color profile\./],
+  ['without its signature', new Uint8Array(4000), /This is not a color profile\./],
   ['cut off', COATED.subarray(0, 100_000), /damaged/],
   ['with an endless tag table', Buffer.from(COATED).fill(255, 128, 132), /damaged/],
   [

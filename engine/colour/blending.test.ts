@@ -139,7 +139,7 @@ test('changing colours again finds nothing more to change', async () => {
     await convertColors(docs.get(id), options),
     await convertColors(docs.get(id), options)
   ]
-  assert.match(String(first.changed), /^Noted the print colour profile/)
+  assert.match(String(first.changed), /^Noted the print color profile/)
   assert.deepEqual([first.isChanged, second.isChanged], [true, false])
   assert.deepEqual(second.changed, [])
   assert.match(String(second.problems), /^Kept screen colors on page 1,/)
