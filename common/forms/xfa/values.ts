@@ -1,5 +1,6 @@
 // What a field of an XFA form stores for a typed text, and shows for a stored value. In the form's data,
 // numbers, dates and times are the same in every country (XFA 3.3, "Canonical Format Reference").
+
 import { formatMoment, isCanonicalMoment, type MomentKind, readMoment } from './dates'
 import { formatNumber, isCanonicalNumber, plainNumber, readNumber } from './numbers'
 import { type Picture, picturesIn, type XfaLocale } from './pictures'
@@ -14,11 +15,11 @@ export interface XfaFormat {
   stored?: string
 }
 
-const isNumeric = (kind: XfaFormat['kind']): kind is 'number' | 'integer' =>
+export const isNumeric = (kind: XfaFormat['kind']): kind is 'number' | 'integer' =>
   kind === 'number' || kind === 'integer'
 
 /** Without a picture clause, a field writes as its locale does. */
-function picturesFor({ kind, locale }: XfaFormat, clause = ''): Picture[] {
+export function picturesFor({ kind, locale }: XfaFormat, clause = ''): Picture[] {
   const own = picturesIn(clause, locale)
   if (own.length || isNumeric(kind)) return own
   const { 'date.medium': date, 'time.medium': time } = locale.patterns

@@ -72,8 +72,11 @@ function xfaFieldBoxes(form: XfaForm) {
         }
         const name = names.get(key)!
         const tooltip = control.ariaLabel ?? undefined
-        widgets.push({ ...shape, name, page, tooltip, flags: flagsOf(control), state: field.on })
-        const answer = form.textFor(field)
+        const fmt = form.scriptFormatOf(field)
+        const own = { flags: flagsOf(control), state: field.on, scripts: fmt && { fmt } }
+        widgets.push({ ...shape, ...own, name, page, tooltip })
+        // Numbers are stored plain, and dates as they show.
+        const answer = fmt?.kind === 'number' ? form.answerTo(field) : form.textFor(field)
         if (isToggle(control) ? control.checked : answer)
           answers.set(name, control.type === 'select-multiple' ? answer.split('\n') : answer)
       }

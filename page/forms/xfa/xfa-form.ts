@@ -1,5 +1,5 @@
 // An open XFA form: its built pages, and the answers that were typed into them.
-import type { XfaAnswer, XfaStored } from '../../../common/forms/form-types'
+import type { FieldFormat, XfaAnswer, XfaStored } from '../../../common/forms/form-types'
 import {
   answerFromData,
   answerInData,
@@ -11,6 +11,7 @@ import type { Doc, XfaState } from '../../core/document/doc'
 import { xfaOf } from '../../core/document/file-pages'
 import { uid } from '../../core/util'
 import type { BuiltForm } from './renderer'
+import { scriptFormat } from './script-formats'
 import type { XfaField } from './xfa-fields'
 
 export type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
@@ -83,6 +84,12 @@ export class XfaForm implements XfaState {
 
   answerTo({ dataId }: XfaField): string {
     return this.#typed.get(dataId) ?? this.#opened.get(dataId) ?? ''
+  }
+
+  /** How an ordinary field would show such answers; undefined for text. */
+  scriptFormatOf({ path }: XfaField): FieldFormat | undefined {
+    const format = this.stored.get(path)?.format
+    return format && scriptFormat(format)
   }
 
   /** As people read it. */
