@@ -4,6 +4,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { folderOf, openAction, openByDefault, safeName, writeNew } from '../../core/files/results'
 import { runJob } from '../../core/job'
+import { listed } from '../../core/listed'
 import { basename, joinPath, mimeOf, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { showPane } from '../../viewer/panes/pane-header'
@@ -30,9 +31,12 @@ export function uniqueNames(taken: string[] = []): (name: string) => string {
 const listOf = (doc: Doc) => doc.engine.call('attachments', doc.id)
 const dataOf = (doc: Doc, file: AttachmentInfo) => doc.engine.call('attachmentData', doc.id, file)
 
+const leftOut = (empty: string[]) => `Empty files cannot be attached: ${listed(empty)}.`
+
 export async function addAttachments(doc: Doc): Promise<void> {
   const paths = await velm.openDialog({ title: 'Attach files to the PDF', multi: true })
   if (!paths.length) return
+  const empty: string[] = []
   await runJob('Attaching files', job => {
     const attach = async () => {
       const unique = uniqueNames((await listOf(doc)).map(({ name }) => name))
@@ -40,15 +44,18 @@ export async function addAttachments(doc: Doc): Promise<void> {
         job.step(i, paths.length)
         const name = basename(path)
         const data = await velm.readFile(path)
-        if (!data.length) throw new Error(`${name} is empty, so it cannot be attached.`)
-        await doc.engine.call('addAttachment', doc.id, unique(name), data, '', mimeOf(name))
+        if (!data.length) empty.push(name)
+        else await doc.engine.call('addAttachment', doc.id, unique(name), data, '', mimeOf(name))
       }
+      if (empty.length === paths.length) throw new Error(leftOut(empty))
     }
     return doc.change('Attach files', attach, [])
   })
   await doc.refreshInfo()
   showPane('attachments')
-  app.toast(`Attached ${plural(paths.length, 'file')}.`, 'ok')
+  const attached = `Attached ${plural(paths.length - empty.length, 'file')}.`
+  if (empty.length) app.toast(`${attached} ${leftOut(empty)}`)
+  else app.toast(attached, 'ok')
 }
 
 /** Answers how many files were saved. None replaces a file that the folder has. */

@@ -103,6 +103,18 @@ test('saving all stays in the folder and replaces nothing', async () => {
   })
 })
 
+test('an empty file is left out and named, and the others are attached', async () => {
+  files.set('/x/full.txt', bytesOf('1')).set('/x/empty.txt', bytesOf(''))
+  bridge.openDialog = async () => ['/x/empty.txt', '/x/full.txt']
+  await addAttachments(doc)
+  assert.deepEqual(
+    (await list()).map(({ name }) => name),
+    ['full.txt']
+  )
+  assert.match(app.toasts.at(-1)!.text, /^Attached 1 file\. .*: empty\.txt\.$/)
+  await doc.undo()
+})
+
 test('attaching and removing are undo steps, and a failure attaches nothing', async () => {
   files.set('/x/a.txt', bytesOf('1')).set('/y/a.txt', bytesOf('2'))
   const names = async () => (await list()).map(({ name }) => name).sort()
