@@ -137,8 +137,10 @@ function dropStaleEntries(
 ): void {
   // By now the appearance stream is ours.
   const stale = [MADE_UP]
-  if (TEXT_STYLE.some(key => changed.has(key))) stale.push('RC', 'DS')
-  else if (changed.has('contents')) stale.push('RC')
+  if (changed.has('contents')) stale.push('RC')
+  // By now /DA says how the text of a text box looks.
+  const isRestyled = TEXT_STYLE.some(key => changed.has(key))
+  if (isRestyled || (type === FREE_TEXT && changed.has('contents'))) stale.push('RC', 'DS')
   if (type === REDACTION && [...changed].some(key => !DETAILS.has(key))) stale.push('RO')
   if (!changed.size) return
   const found = withAnnot(doc, page, name, annot => {

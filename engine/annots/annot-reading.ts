@@ -27,7 +27,13 @@ import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
 import { annotId } from './annot-ids'
 import { COLOR, hexColor, OpenAnnot } from './open-annot'
 import { type Quad, rectAround } from './stored-geometry'
-import { OWN_TEXT_BOX, textBoxStyle, textBoxTurns } from './text-box-style'
+import {
+  borderColor,
+  OWN_TEXT_BOX,
+  textBoxBorder,
+  textBoxStyle,
+  textBoxTurns
+} from './text-box-style'
 import { withPointsTurned } from './turned-annots'
 
 /** For a missing /C. In capitals: choosing just that colour is a change, since it is then written. */
@@ -251,7 +257,7 @@ function cloud({ cloud: intensity, margins }: OpenAnnot): Partial<Annot> {
 }
 
 /** What /DA says; undefined without one. */
-function defaultStyle({ engine, ptr }: OpenAnnot) {
+export function defaultStyle({ engine, ptr }: OpenAnnot) {
   const { m, mem } = engine
   return mem.with(20, at => {
     if (!m.EPDFAnnot_GetDefaultAppearance(ptr, at, at + 4, at + 8, at + 12, at + 16))
@@ -272,9 +278,11 @@ function textBox(annot: OpenAnnot): Partial<Annot> {
   const turns = annot.rotation ? 0 : shownTurns()
   const fill = annot.color()
   const intent = annot.intent === MISSPELT_TYPEWRITER ? TYPEWRITER : (annot.intent ?? undefined)
-  // Appearance streams show no border that the entries don't mention, but readers draw one.
-  const hasBorder = annot.has('BS') || annot.has('Border') || (isBare && intent !== TYPEWRITER)
-  const width = hasBorder ? annot.border.width : 0
+  const saysBorder = annot.has('BS') || annot.has('Border')
+  // Where no entry mentions one, the appearance stream tells; without that, readers draw one.
+  const shown = saysBorder || isBare ? null : textBoxBorder(m, ptr, annot.bounds)
+  const hasBorder = saysBorder || (isBare && intent !== TYPEWRITER)
+  const width = shown?.width ?? (hasBorder ? annot.border.width : 0)
   const strokeWidth = width || (intent === 'FreeTextCallout' ? 1 : 0)
   return {
     fontFamily: style?.fontFamily ?? -1,
@@ -293,7 +301,10 @@ function textBox(annot: OpenAnnot): Partial<Annot> {
     ...(width && annot.border.dashes && { strokeStyle: 2, strokeDashArray: annot.border.dashes }),
     ...(callout.length && { calloutLine: callout }),
     ...(endings && { lineEnding: endings.end }),
-    ...(strokeWidth && { strokeWidth, strokeColor: style?.fontColor ?? '#000000' }),
+    ...(strokeWidth && {
+      strokeWidth,
+      strokeColor: borderColor(annot.text('DA')) ?? shown?.color ?? style?.fontColor ?? '#000000'
+    }),
     ...(turns && { textTurns: turns }),
     ...textBoxStyle(m, ptr, annot.text('DA')),
     ...(annot.intent === MISSPELT_TYPEWRITER && { strokeWidth: 0 })

@@ -19,8 +19,9 @@ import {
   TEXT_MARKUP
 } from '../../common/annot-subtypes'
 import type { Annot } from '../types'
-import { customData } from './annot-reading'
+import { customData, defaultStyle } from './annot-reading'
 import type { DrawnAnnot } from './appearance'
+import { isVisible, setColor } from './looks/drawing'
 import { cloudMargins } from './looks/shapes'
 import { COLOR, type OpenAnnot } from './open-annot'
 import { cornersOf } from './stored-geometry'
@@ -129,6 +130,8 @@ function writeText(open: OpenAnnot, annot: Annot, changed: Changed): void {
   const hasFont = type === FREE_TEXT || fontFamily !== undefined || fontSize !== undefined
   if (changed('fontFamily', 'fontSize', 'fontColor', 'strokeColor') && hasFont)
     writeTextStyle(open, annot)
+  else if (changed('contents') && type === FREE_TEXT && !hasStyle(open, annot))
+    writeTextStyle(open, annot)
   if (changed('textAlign')) m.EPDFAnnot_SetTextAlignment(ptr, annot.textAlign ?? 0)
   if (changed('verticalAlign')) m.EPDFAnnot_SetVerticalAlignment(ptr, annot.verticalAlign ?? 0)
   if (changed('overlayText') && overlayText)
@@ -138,13 +141,20 @@ function writeText(open: OpenAnnot, annot: Annot, changed: Changed): void {
     m.EPDFAnnot_SetOverlayTextRepeat(ptr, annot.overlayTextRepeat ?? false)
 }
 
+/** Rich text, which goes when the text changes, may have looked otherwise than /DA says. */
+function hasStyle(open: OpenAnnot, { fontSize, fontColor }: Annot): boolean {
+  const style = defaultStyle(open)
+  return style?.fontSize === fontSize && style?.fontColor === fontColor && !open.has('TextColor')
+}
+
 function writeTextStyle(open: OpenAnnot, annot: Annot): void {
   const { fontFamily = HELVETICA, fontSize, fontColor = '#000000', strokeColor } = annot
-  const isBox = open.type === FREE_TEXT
-  // A text box's /DA has the colour of its border.
-  const color = (isBox && strokeColor) || fontColor
-  open.setDefaultStyle(fontFamily === -1 ? HELVETICA : fontFamily, fontSize, color)
-  if (isBox && (color !== fontColor || open.has('TextColor'))) open.setColor(COLOR.TEXT, fontColor)
+  open.setDefaultStyle(fontFamily === -1 ? HELVETICA : fontFamily, fontSize, fontColor)
+  if (open.type !== FREE_TEXT) return
+  // Other readers take the text's colour from /DA when they draw the box anew, so that has to come first.
+  if (isVisible(strokeColor))
+    open.setText('DA', `${open.text('DA')} ${setColor(strokeColor, 'RG')}`)
+  if (open.has('TextColor')) open.setColor(COLOR.TEXT)
 }
 
 const YELLOW = '#ffff00'

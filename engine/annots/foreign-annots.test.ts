@@ -341,6 +341,30 @@ test('a bare text box runs along the page, unless its /Rotate puts it upright', 
   )
 })
 
+test('a text box keeps its border and its color in all readers when it gets other text', async () => {
+  const id = await open(({ context }) => {
+    const look = '0 0 1 RG 4 w 2 2 36 36 re S BT 1 0 0 rg /F 20 Tf 9 15 Td (A) Tj ET'
+    const font = context.register(
+      context.obj({ Type: 'Font', Subtype: 'Type1', BaseFont: 'Helvetica' })
+    )
+    const form = { Subtype: 'Form', BBox: [0, 0, 40, 40], Resources: { Font: { F: font } } }
+    const AP = { N: context.register(context.stream(look, form)) }
+    const [DA, DS] = ['0 0 1 rg /Helv 20 Tf', 'font: Helvetica 20pt; color:#FF0000'].map(
+      PDFString.of
+    )
+    return [{ Subtype: 'FreeText', Contents: PDFString.of('A'), AP, DA, DS }]
+  })
+  for (const contents of ['B', 'C']) {
+    change(id, 0, { contents })
+    const [{ strokeWidth, strokeColor, fontColor }] = comments(id)
+    assert.deepEqual([strokeWidth, strokeColor, fontColor], [4, '#0000ff', '#ff0000'])
+    assert.deepEqual(colorAt(id, { x: 22, y: 160 }), [0, 0, 255])
+  }
+  // Poppler and mutool take the first colour for the text when they draw it anew.
+  assert.match(String(stored(id).dict.get('DA')), /^\(1 0 0 rg .* 0 0 1 RG\)$/)
+  assert.equal(stored(id).dict.has('DS'), false)
+})
+
 test('dashes stay, whichever entry says so', async () => {
   const id = await open(() => [
     { Subtype: 'Square', Border: [0, 0, 2, [4, 2]] },

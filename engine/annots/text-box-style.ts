@@ -2,9 +2,11 @@
 
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { IDENTITY, type Matrix, multiply } from '../../common/matrix'
+import type { Bounds } from '../polygons'
 import type { Annot } from '../types'
+import { hexColor } from './open-annot'
 
-const [TEXT_OBJECT, FORM_OBJECT] = [1, 5]
+const [TEXT_OBJECT, PATH_OBJECT, FORM_OBJECT] = [1, 2, 5]
 const DEEPEST = 4
 const SCRATCH_BYTES = 128
 
@@ -32,17 +34,17 @@ export function textBoxStyle(m: WrappedPdfiumModule, annot: number, da = ''): Te
 /** That of the first text in the appearance stream; null when it has none. */
 function shownTextStyle(m: WrappedPdfiumModule, annot: number): TextStyle | null {
   const { pdfium } = m
-  return withFirstText(m, annot, (text, [, , c, d], ptr) => {
+  return findObject(m, annot, TEXT_OBJECT, (text, [, , c, d], ptr) => {
     const hasSize = m.FPDFTextObj_GetFontSize(text, ptr)
     const fontSize = hasSize ? pdfium.HEAPF32[ptr >> 2] * Math.hypot(c, d) : 0
     const hasColor = m.FPDFPageObj_GetFillColor(text, ptr, ptr + 4, ptr + 8, ptr + 12)
     if (!hasColor || !(fontSize >= 1)) return null
-    const rgb = [0, 4, 8].map(at => pdfium.HEAPU8[ptr + at].toString(16).padStart(2, '0'))
+    const fontColor = colorAt(m, ptr)
     const length = m.FPDFFont_GetBaseFontName(m.FPDFTextObj_GetFont(text), ptr, SCRATCH_BYTES)
     return {
       fontFamily: standardFont(length && length <= SCRATCH_BYTES ? pdfium.UTF8ToString(ptr) : ''),
       fontSize: Number(fontSize.toFixed(2)),
-      fontColor: `#${rgb.join('')}`
+      fontColor
     }
   })
 }
@@ -56,7 +58,7 @@ export function textBoxTurns(
   annot: number,
   pageTurns: number
 ): number | null {
-  const quarters = withFirstText(m, annot, (_, matrix, ptr) => {
+  const quarters = findObject(m, annot, TEXT_OBJECT, (_, matrix, ptr) => {
     const own = m.EPDFAnnot_GetAPMatrix(annot, 0, ptr) ? floatsAt(m, ptr) : IDENTITY
     const [a, b] = multiply(matrix, own)
     return Math.round(Math.atan2(b, a) / (Math.PI / 2))
@@ -64,14 +66,55 @@ export function textBoxTurns(
   return quarters === null ? null : (pageTurns - quarters + 8) % 4
 }
 
+/** Of the box, a border has at least this part of the width and of the height. */
+const MOST = 0.5
+
+interface ShownBorder {
+  width: number
+  color: string
+}
+
+/** The border that the appearance stream shows, if any. */
+export function textBoxBorder(
+  m: WrappedPdfiumModule,
+  annot: number,
+  { left, bottom, right, top }: Bounds
+): ShownBorder | null {
+  const { pdfium } = m
+  return findObject(m, annot, PATH_OBJECT, (path, _, ptr) => {
+    m.FPDFPath_GetDrawMode(path, ptr, ptr + 4)
+    if (!pdfium.HEAP32[(ptr + 4) >> 2]) return null
+    m.FPDFPageObj_GetBounds(path, ptr, ptr + 4, ptr + 8, ptr + 12)
+    const [x1, y1, x2, y2] = floatsAt(m, ptr)
+    const isAround = x2 - x1 > MOST * (right - left) && y2 - y1 > MOST * (top - bottom)
+    const hasWidth = isAround && m.FPDFPageObj_GetStrokeWidth(path, ptr)
+    const width = hasWidth ? pdfium.HEAPF32[ptr >> 2] : 0
+    if (!width || !m.FPDFPageObj_GetStrokeColor(path, ptr, ptr + 4, ptr + 8, ptr + 12)) return null
+    return { width, color: colorAt(m, ptr) }
+  })
+}
+
+/** The colour that a default appearance string sets for strokes. */
+export function borderColor(da = ''): string | undefined {
+  const parts = /([\d.]+)\s+([\d.]+)\s+([\d.]+)\s+RG\b/.exec(da)?.slice(1)
+  return parts && hexColor(...parts.map(part => Math.round(255 * Number(part))))
+}
+
+const colorAt = ({ pdfium }: WrappedPdfiumModule, ptr: number) =>
+  hexColor(...[0, 4, 8].map(at => pdfium.HEAPU8[ptr + at]))
+
 const floatsAt = ({ pdfium }: WrappedPdfiumModule, ptr: number) =>
   [...pdfium.HEAPF32.subarray(ptr >> 2, (ptr >> 2) + 6)] as Matrix
 
-/** `use` gets the first text object of the appearance stream, its matrix there, and scratch memory. */
-function withFirstText<T>(
+/**
+ * What `use` makes of the first object of this type in the appearance stream for which that isn't null. It
+ * gets the object, its matrix there, and scratch memory.
+ */
+function findObject<T>(
   m: WrappedPdfiumModule,
   annot: number,
-  use: (text: number, matrix: Matrix, ptr: number) => T | null
+  wanted: number,
+  use: (object: number, matrix: Matrix, ptr: number) => T | null
 ): T | null {
   const { malloc, free } = m.pdfium.wasmExports
   const ptr = malloc(SCRATCH_BYTES)
@@ -80,11 +123,10 @@ function withFirstText<T>(
       const type = m.FPDFPageObj_GetType(object)
       if (!m.FPDFPageObj_GetMatrix(object, ptr)) continue
       const matrix = multiply(floatsAt(m, ptr), outer)
-      if (type === TEXT_OBJECT) return use(object, matrix, ptr)
-      if (type !== FORM_OBJECT || depth === DEEPEST) continue
-      const length = m.FPDFFormObj_CountObjects(object)
+      const isForm = type === FORM_OBJECT && depth < DEEPEST
+      const length = isForm ? m.FPDFFormObj_CountObjects(object) : 0
       const inner = Array.from({ length }, (_, at) => m.FPDFFormObj_GetObject(object, at))
-      const found = find(inner, matrix, depth + 1)
+      const found = type === wanted ? use(object, matrix, ptr) : find(inner, matrix, depth + 1)
       if (found !== null) return found
     }
     return null
