@@ -1,7 +1,9 @@
 // An open document: what PDFium has loaded of it, its versions for undo, and the way to its file.
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { DrawnFields } from './fields/drawn-fields'
+import { needsWhole } from './file/arriving-file'
 import { badFormat, type OpenedFile, openFile, openOrRepair } from './file/file-opening'
+import { isInOrder } from './file/file-repair'
 import { FileVersion } from './file/file-version'
 import { compacted, LoadedFile } from './file/loaded-file'
 import { type Origin, repairedOrigin } from './file/origin'
@@ -191,10 +193,15 @@ export class OpenDocument {
     return this.loadedNow
   }
 
-  /** The same, with all pages: when a document opens, maybe only the first ones are read. */
+  /** When a document opens, maybe only the first ones are read. */
+  get hasReadPages(): boolean {
+    return this.now.pages.length >= this.now.record.pageCount
+  }
+
+  /** The same, with all pages. */
   private get whole(): Loaded {
     const { record, pages, geometries: geo } = this.now
-    if (pages.length < record.pageCount) {
+    if (!this.hasReadPages) {
       const { m, mem } = this.engine
       const read = { records: record.pages, pages, geo }
       if (!readPages(m, mem, this.docPtr, read, record.pageCount)) this.repairPageTree()
@@ -328,6 +335,14 @@ export class OpenDocument {
     this.release()
     if (engine.inUse === file) engine.inUse = undefined
     this.isOpen = false
+  }
+
+  /** Takes some more of a file that is still arriving. False once it is there, and found in order. */
+  async takeMore(): Promise<boolean> {
+    const { file } = this.now.file
+    if (await file.arriving?.takeSome()) return true
+    if (!isInOrder(file, this.password)) throw needsWhole()
+    return false
   }
 
   /** Closes what PDFium has of it. */

@@ -2,10 +2,9 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { makePdf } from '../tests/pdf'
 import { fileOf } from '../tests/raw-pdf'
+import { scanOf } from '../tests/scan-pdf'
 import { encrypt } from './document/protection'
 import { FileVersion } from './file/file-version'
-import { type PdfDict, readValue, toBytes } from './file/pdf-syntax'
-import { type SavedObject, writeObjects } from './file/saved-file'
 import { pageToPdf, parseHexColor, pdfRectToPage, pdfToPage, textAxes } from './geometry'
 import { OPS } from './ops'
 import { startDocuments } from './testing'
@@ -53,29 +52,6 @@ test('the first pages of a long document are known before the others', async () 
   )
 })
 
-/** A file whose every page shows a picture of 3 MB. */
-function scanOf(pages: number): Uint8Array {
-  const dict = (text: string) => readValue(`<<${text}>>`, 0)!.value as PdfDict
-  const page = (i: number) => 2 * i + 4
-  const all = Array.from({ length: pages }, (_, i) => i)
-  const objects = new Map<number, SavedObject>([
-    [1, { value: dict('/Type/Catalog/Pages 2 0 R') }],
-    [2, { value: dict(`/Count ${pages}/Kids[${all.map(i => `${page(i)} 0 R`).join(' ')}]`) }],
-    [3, { value: dict(''), data: toBytes('q 595 0 0 842 0 0 cm /Im Do Q') }]
-  ])
-  const picture = dict(
-    '/Subtype/Image/Width 1500/Height 2000/BitsPerComponent 8/ColorSpace/DeviceGray'
-  )
-  const resources = (i: number) => `/Resources<</XObject<</Im ${page(i) + 1} 0 R>>>>`
-  for (const i of all)
-    objects
-      .set(page(i), {
-        value: dict(`/Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 3 0 R${resources(i)}`)
-      })
-      .set(page(i) + 1, { value: picture, data: new Uint8Array(3_000_000).fill(i) })
-  return writeObjects(toBytes('%PDF-1.7\n'), objects, dict(`/Root 1 0 R/Size ${page(pages)}`))
-}
-
 test('a scan that is read through fills neither the engine nor the next change', () => {
   const PAGES = 30
   docs.open('scan', scanOf(PAGES))
@@ -89,6 +65,40 @@ test('a scan that is read through fills neither the engine nor the next change',
   }
   assert.ok(heap() - before < 60_000_000, `${heap() - before} bytes more`)
   docs.close('scan')
+})
+
+test('the first page of a large file shows when little of it has arrived', async () => {
+  const file = scanOf(12)
+  let fetched = 0
+  let sent = file.length
+  docs.engine.sourceAt = () => ({
+    part(from, to) {
+      fetched += to - from
+      return file.slice(from, to)
+    },
+    async *stream() {
+      for (let at = 0; at < sent; at += 1_000_001) yield file.slice(at, at + 1_000_001)
+    }
+  })
+  const place = { address: 'large', size: file.length }
+  const look = { scale: 0.1 }
+  docs.open('large', place, '', 2)
+  const first = OPS.render(docs, 'large', 0, look).data
+  assert.ok(fetched < 5_000_000, `${fetched} bytes fetched`)
+  const last = OPS.render(docs, 'large', 11, look).data
+  while (await OPS.takeMore(docs, 'large'));
+  assert.deepEqual(OPS.save(docs, 'large'), file)
+  docs.open('whole', file)
+  assert.deepEqual(first, OPS.render(docs, 'whole', 0, look).data)
+  assert.deepEqual(last, OPS.render(docs, 'whole', 11, look).data)
+
+  sent = 20_000_000
+  docs.open('large', place)
+  await assert.rejects(async () => {
+    while (await OPS.takeMore(docs, 'large'));
+  }, /before all of it was read/)
+  docs.close('large')
+  docs.close('whole')
 })
 
 for (const rot of [0, 1, 2, 3])

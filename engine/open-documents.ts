@@ -1,4 +1,6 @@
 // The documents that are open in one engine, by the ids that a page gives them.
+import type { FilePlace } from '../common/file-place'
+import { ArrivingFile } from './file/arriving-file'
 import { type OpenedFile, openOrRepair } from './file/file-opening'
 import type { FileVersion } from './file/file-version'
 import { OpenDocument } from './open-document'
@@ -19,11 +21,14 @@ export class OpenDocuments {
   /** The answer tells of `firstPages` at most; the others are read when something needs them. */
   open(
     id: string,
-    bytes: Uint8Array | ArrayBuffer,
+    file: Uint8Array | ArrayBuffer | FilePlace,
     password = '',
     firstPages = Number.POSITIVE_INFINITY
   ): DocInfo {
-    const opened = openOrRepair(this.engine, bytes, password, firstPages)
+    const { engine } = this
+    const content =
+      'address' in file ? new ArrivingFile(file.size, engine.sourceAt(file.address)) : file
+    const opened = openOrRepair(engine, content, password, firstPages)
     const lacksPages = opened.read.pages.length < Math.min(opened.count, firstPages)
     try {
       return this.add(id, opened).info(lacksPages)

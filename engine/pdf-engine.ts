@@ -1,5 +1,6 @@
 // PDFium with what all documents of one engine share: its memory, fonts, and how files get in and out.
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import type { FileSource } from './file/arriving-file'
 import { FileReader } from './file/file-reader'
 import type { FileVersion } from './file/file-version'
 import { FileWriter, FULL, INCREMENTAL } from './file/file-writer'
@@ -33,6 +34,10 @@ export class PdfEngine {
   onProgress: (progress: EngineProgress) => void = () => {}
   /** Encodes pixels as an image file; a browser's canvas unless replaced, as tests in Node must. */
   encodePicture = encodeOnCanvas
+  /** How files are fetched that the host keeps open. */
+  sourceAt: (address: string) => FileSource = () => {
+    throw new Error('There is no host to fetch files from.')
+  }
   /** That of the document which the running operation works on. */
   inUse?: FileInUse
 

@@ -1,4 +1,5 @@
 // The engine worker: takes a page's requests, runs them on its open documents and sends the answers back.
+import { CUT_SHORT, type FileSource } from './file/arriving-file'
 import { OpenDocuments } from './open-documents'
 import { OP_FACTS, OPS, type OpFacts } from './ops'
 import { PdfEngine } from './pdf-engine'
@@ -8,7 +9,7 @@ import type { EngineReply, EngineRequest } from './types'
 
 let docs: OpenDocuments | undefined
 
-/** A synchronous GET, because PDFium waits for a font in the middle of its work. */
+/** A synchronous GET, because PDFium waits for fonts and files in the middle of its work. */
 function syncFetch(address: string): Uint8Array | null {
   try {
     const request = new XMLHttpRequest()
@@ -23,6 +24,24 @@ function syncFetch(address: string): Uint8Array | null {
   }
 }
 
+const sourceAt = (address: string): FileSource => ({
+  part(from, to) {
+    const part = syncFetch(`${address}?from=${from}&to=${to}`)
+    if (part?.length !== to - from) throw new Error(CUT_SHORT)
+    return part
+  },
+  async *stream() {
+    const { ok, body } = await fetch(address)
+    if (!ok) throw new Error(CUT_SHORT)
+    const reader = body!.getReader()
+    for (;;) {
+      const { value } = await reader.read()
+      if (!value) return
+      yield value
+    }
+  }
+})
+
 async function start(
   wasm: WebAssembly.Module,
   bundleBase: string,
@@ -32,6 +51,7 @@ async function start(
     syncFetch(`${name.startsWith('cjk/') ? dataBase : bundleBase}fonts/${name}`)
   const engine = await PdfEngine.create(wasm, loadFont)
   engine.onProgress = progress => postMessage(progress)
+  engine.sourceAt = sourceAt
   const glyphless = loadFont('GlyphLess.ttf')
   if (glyphless) setGlyphlessFont(glyphless)
   docs = new OpenDocuments(engine)

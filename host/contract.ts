@@ -1,6 +1,7 @@
 // The bridge between a page and the host: every request with its arguments and result, every
 // message, and the records that travel. The host implements `HostRequests`; a page calls it through
 // `velm` (page/core/velm.ts), which has the same methods and answers promises.
+import type { FilePlace } from '../common/file-place'
 
 export interface FileDialogOptions {
   title?: string
@@ -390,6 +391,9 @@ export interface HostRequests {
   openDialog(options: FileDialogOptions): string[]
   saveDialog(options: FileDialogOptions): string | null
   readFile(path: string): Uint8Array
+  /** Keeps a large file open, for an engine to fetch what it needs first. Null for any other. */
+  openParts(path: string): FilePlace | null
+  closeParts(address: string): true
   writeFile(path: string, bytes: Uint8Array, options?: WriteOptions): true
   /** The copy gets the owner and the permissions of its original, and replaces what has its name. */
   copyFile(from: string, to: string): true

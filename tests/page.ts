@@ -129,6 +129,7 @@ export function startPage(): TestHost {
       if (!bytes) throw new HostError(`ENOENT: no such file or directory, open '${path}'`, 'ENOENT')
       return bytes.slice()
     },
+    openParts: () => null,
     writeFile: (path, bytes) => {
       files.set(path, bytes.slice())
       return true

@@ -2,6 +2,7 @@
 import { codedError } from '../layer'
 import { noPages, type PageReading, readPages } from '../pages/page-reading'
 import type { PdfEngine } from '../pdf-engine'
+import { type ArrivingFile, needsWhole } from './arriving-file'
 import { fromHeader, isInOrder, repairedFile } from './file-repair'
 import { FileVersion } from './file-version'
 import { type Origin, originOf } from './origin'
@@ -43,7 +44,7 @@ export function openFile(
 /** Opens a user's file, or what it can be repaired to. */
 export function openOrRepair(
   engine: PdfEngine,
-  content: Uint8Array | ArrayBuffer,
+  content: Uint8Array | ArrayBuffer | ArrivingFile,
   password: string,
   firstPages: number
 ): OpenedFile {
@@ -68,6 +69,7 @@ export function openOrRepair(
     } catch (error) {
       if ((error as { code?: string }).code !== 'format') throw error
     }
+  if (!given.isWhole) throw needsWhole()
   const result = repairIfPossible(engine, file, password)
   return result ? openRepaired(result) : open(given)
 }

@@ -32,7 +32,12 @@ export class FileReader {
         else {
           const open = this.files.get(number)!
           open.bytesRead += size
-          pdfium.HEAPU8.set(open.file.subarray(from >>> 0, (from >>> 0) + size), to)
+          try {
+            pdfium.HEAPU8.set(open.file.subarray(from >>> 0, (from >>> 0) + size), to)
+          } catch {
+            // A failure can't pass through PDFium. The rest of the file won't arrive either, and says why.
+            return 0
+          }
         }
         return 1
       },

@@ -2,6 +2,7 @@
 // understands each object as PDFium does. The damaged file stays as the beginning of the new one.
 import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
+import { needsWhole } from './arriving-file'
 import { FileVersion } from './file-version'
 import { nodesWithoutCircles } from './number-tree-repair'
 import { hasPageTree, withCatalog, withoutMissingPages } from './page-tree-repair'
@@ -16,10 +17,13 @@ const HEADER_WITHIN = 1024
 
 /** Of so many objects some are misplaced where a part of the file was lost. */
 const SAMPLE = 500
+/** Of a file that is still arriving, each costs a request. All are looked at once it is there. */
+const FIRST_SAMPLE = 5
 
 /** A file without what stands in front of its header, such as the lines of a server. */
 export function fromHeader(file: FileVersion): FileVersion {
   const start = String.fromCharCode(...file.subarray(0, HEADER_WITHIN)).indexOf(HEADER)
+  if (start > 0 && !file.isWhole) throw needsWhole()
   return start > 0 ? FileVersion.of(file.subarray(start)) : file
 }
 
@@ -28,7 +32,9 @@ export function isInOrder(bytes: FileVersion, password: string): boolean {
   const file = opened(bytes, password)
   if (!file) return false
   // Whoever writes cross-reference streams counts bytes right, and these files are the longest to check.
-  if (file.hasMisplacedObjects(file.hasXrefStream ? SAMPLE : undefined)) return false
+  const sample = bytes.isWhole ? SAMPLE : FIRST_SAMPLE
+  if (file.hasMisplacedObjects(file.hasXrefStream || !bytes.isWhole ? sample : undefined))
+    return false
   // Without its password a file may keep its pages and labels to itself.
   return attempt(() => hasPageTree(file) && !labelRepairs(file).size) ?? true
 }

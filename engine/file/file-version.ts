@@ -1,5 +1,6 @@
 // The versions of a file. Each change appends an incremental update, so a version is the parts of the one
 // before it and one more: however large the file is, its beginning exists once.
+import { ArrivingFile } from './arriving-file'
 
 export class FileVersion {
   readonly length: number
@@ -9,25 +10,34 @@ export class FileVersion {
     /** The offset of each part. */
     private readonly starts: readonly number[],
     /** The version that this one was appended to. */
-    readonly before?: FileVersion
+    readonly before?: FileVersion,
+    /** Set when the first part may not be there yet. */
+    readonly arriving?: ArrivingFile
   ) {
     this.length = starts.at(-1)! + parts.at(-1)!.length
   }
 
   /** The bytes aren't copied, so nobody may change them from now on. */
-  static of(file: Uint8Array | ArrayBuffer | FileVersion): FileVersion {
+  static of(file: Uint8Array | ArrayBuffer | ArrivingFile | FileVersion): FileVersion {
     if (file instanceof FileVersion) return file
+    if (file instanceof ArrivingFile) return new FileVersion([file.bytes], [0], undefined, file)
     return new FileVersion([file instanceof Uint8Array ? file : new Uint8Array(file)], [0])
   }
 
+  get isWhole(): boolean {
+    return this.arriving?.isWhole ?? true
+  }
+
   append(part: Uint8Array): FileVersion {
-    return new FileVersion([...this.parts, part], [...this.starts, this.length], this)
+    const { parts, starts, length, arriving } = this
+    return new FileVersion([...parts, part], [...starts, length], this, arriving)
   }
 
   /** These bytes where they lie; a copy only if they reach across two parts. */
   subarray(from = 0, to = this.length): Uint8Array {
     const { parts, starts } = this
     const [begin, end] = [Math.max(0, from), Math.min(to, this.length)]
+    this.arriving?.need(begin, end)
     if (end <= parts[0]!.length) return parts[0]!.subarray(begin, Math.max(begin, end))
     let last = parts.length - 1
     while (starts[last]! >= end) last--
@@ -44,10 +54,13 @@ export class FileVersion {
   /** The file in one piece: the bytes themselves if they are, so whoever gives them away takes a `copy`. */
   whole(): Uint8Array<ArrayBuffer> {
     const [first] = this.parts
-    return this.parts.length === 1 ? (first as Uint8Array<ArrayBuffer>) : this.copy()
+    if (this.parts.length > 1) return this.copy()
+    this.arriving?.need(0, this.length)
+    return first as Uint8Array<ArrayBuffer>
   }
 
   copy(): Uint8Array<ArrayBuffer> {
+    this.arriving?.need(0, this.length)
     const file = new Uint8Array(this.length)
     for (const [i, part] of this.parts.entries()) file.set(part, this.starts[i])
     return file

@@ -406,6 +406,8 @@ export class SavedFile {
       // Some writers list the numbers that they don't use at offset 0.
       if (entry && 'at' in entry && entry.at && this.numberAt(entry.at) !== num) missing.add(num)
     }
+    // Looking for them would fetch all that hasn't arrived yet.
+    if (missing.size && !this.bytes.isWhole) return true
     const step = 2 ** 20
     for (let from = 0; missing.size && from < this.bytes.length; from += step)
       for (const [, num] of this.text(from, step + 32).matchAll(/\s(\d+) \d+ obj/g))

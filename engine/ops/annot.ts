@@ -10,7 +10,7 @@ import { fileAttachmentData } from '../document/attachments'
 import { apart, changes, reads } from './table'
 
 export const engineAnnotOps = {
-  ...reads({ annots }, 'endsSoon'),
+  ...reads({ annots }, 'endsSoon', 'early'),
   ...reads({ allComments, fileAttachmentData }),
   ...changes({
     createAnnot,

@@ -1,5 +1,6 @@
 // The operations on open documents as such: opening and closing, saving, snapshots.
 
+import type { FilePlace } from '../../common/file-place'
 import type { SaveOptions } from '../file/saving'
 import type { OpenDocument } from '../open-document'
 import type { OpenDocuments } from '../open-documents'
@@ -10,12 +11,19 @@ type Bytes = Uint8Array | ArrayBuffer
 export const engineOpenOps = {
   ...opens(
     {
-      open: (docs: OpenDocuments, id: string, bytes: Bytes, password?: string, first?: number) =>
-        docs.open(id, bytes, password, first)
+      open: (
+        docs: OpenDocuments,
+        id: string,
+        file: Bytes | FilePlace,
+        password?: string,
+        first?: number
+      ) => docs.open(id, file, password, first)
     },
     'endsSoon',
-    'keepsFile'
+    'keepsFile',
+    'early'
   ),
+  ...opens({ takeMore: (docs: OpenDocuments, id: string) => docs.get(id).takeMore() }, 'early'),
   ...opens({
     close: (docs: OpenDocuments, id: string) => docs.close(id),
     dropSnapshot: (docs: OpenDocuments, id: string, snap: number) => docs.dropSnapshot(id, snap)

@@ -21,12 +21,11 @@ export const engineReadingOps = {
   ...reads(
     { render, renderInto, renderAnnots, bitmap, annotBitmaps, encodePage },
     'endsSoon',
-    'draws'
+    'draws',
+    'early'
   ),
-  ...reads(
-    { pageText, extractText, search, textRects, textRange, webLinks, pageSource, textWithAnswers },
-    'endsSoon'
-  ),
+  ...reads({ pageText, webLinks }, 'endsSoon', 'early'),
+  ...reads({ extractText, search, textRects, textRange, pageSource, textWithAnswers }, 'endsSoon'),
   ...reads({ packedPageText, textTurns }),
   ...apart({ registerFont }),
   ...opens({ fileTexts }, 'endsSoon')

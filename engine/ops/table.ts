@@ -6,9 +6,10 @@ import type { PdfEngine } from '../pdf-engine'
 
 /**
  * `endsSoon`: on every sound file. Damaged ones can keep the engine busy for ever, so the page ends it when
- * this takes long. `draws`: it draws a page. `keepsFile`: the file that came with it stays in use.
+ * this takes long. `draws`: it draws a page. `keepsFile`: the file that came with it stays in use. `early`: it
+ * needs little of the file, and so doesn't wait until a large one has arrived.
  */
-export type Fact = 'endsSoon' | 'draws' | 'keepsFile'
+export type Fact = 'endsSoon' | 'draws' | 'keepsFile' | 'early'
 
 /** What an operation works on, and whether it leaves documents as they are. */
 type Kind = 'reads' | 'changes' | 'apart' | 'opens'

@@ -57,7 +57,8 @@ export class HardPages {
 
   /** Notes how long drawing a page took. Whether that makes it a hard one. */
   note(doc: OpenDocument, page: number, tookMs: number): boolean {
-    if (tookMs < this.leastMs || doc.heldPages.has(page)) return false
+    // Nobody waits for all pages just to see the first one.
+    if (tookMs < this.leastMs || !doc.hasReadPages || doc.heldPages.has(page)) return false
     const { objectNumber } = doc.page(page)
     if (!objectNumber) return false
     this.pages.set(page, { version: versionOf(doc), objectNumber, tookMs })

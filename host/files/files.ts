@@ -4,9 +4,10 @@ import { lstat, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:f
 import { basename, isAbsolute, join, win32 } from 'node:path'
 import type { FileStat, NewFile, WriteOptions } from '../contract'
 import type { Handlers } from '../handlers'
-import { stoppable } from '../requests'
+import { askingWindow, stoppable } from '../requests'
 import { tempFolder } from '../run-folders'
 import { fileBytes } from '../runtime/bytes'
+import { closeParts, openParts } from '../runtime/open-files'
 import { userPath } from '../this-run'
 import { askDisk, farPlaceOf, mayHang } from './places'
 import { statOf } from './replacing'
@@ -158,6 +159,12 @@ async function intoFolder<Result>(write: Promise<Result>): Promise<Result> {
 
 export const fileHandlers = {
   readFile: path => askDisk(realPath(path), () => fileBytes(path)),
+  // An engine that waits for a server would seem to hang.
+  openParts: path => (mayHang(realPath(path)) ? null : openParts(path, askingWindow()?.id)),
+  async closeParts(address): Promise<true> {
+    await closeParts(address)
+    return true
+  },
   async writeFile(path: string, bytes: Bytes, { key, replaces }: WriteOptions = {}): Promise<true> {
     const save = mayHang(realPath(path)) ? saveApart : saveFile
     if (key) await intoFolder(stoppable(key, signal => save(path, bytes, { signal, replaces })))

@@ -8,6 +8,7 @@ import type { WebSocket, WebSocketServer } from 'ws'
 import type { Failure } from '../contract'
 import { BROKEN, collect, putBackBytes, Transfers, takeOutBytes } from './bytes'
 import { firstPage } from './first-page'
+import { closePartsOf, sendParts } from './open-files'
 import { NAME, ORIGIN } from './origin'
 import { sendFile, sendPage } from './serve-file'
 
@@ -115,6 +116,7 @@ export class PageServer {
         this.#transfers.stream(window, path).destroy(new Error(BROKEN))
       await this.#transfers.receive(window, path, searchParams.has('last'), request, response)
     } else if (place === 'bytes') await this.#transfers.send(path, response)
+    else if (place === 'parts') await sendParts(path, searchParams, response)
     else if (pathname === '/bundle/index.html') {
       await this.opened
       sendPage(response, await firstPage())
@@ -133,6 +135,7 @@ export class PageServer {
         if (this.#sockets.get(window) !== page) return
         this.#sockets.delete(window)
         this.#transfers.clear(window)
+        closePartsOf(window)
       })
       page.on('message', async data => {
         const question = JSON.parse(String(data))

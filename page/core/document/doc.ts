@@ -2,6 +2,7 @@
 
 import { ACTION } from '../../../common/actions'
 import { LINK } from '../../../common/annot-subtypes'
+import type { FilePlace } from '../../../common/file-place'
 import type {
   Annot,
   DocInfo,
@@ -267,27 +268,31 @@ export class Doc extends DocChanges {
 
   /**
    * Fails with an `EngineError`: code "password" or "format" when that is why. With `firstPages`, a long
-   * document shows sooner: the pages behind them are taken for alike until `readPages`.
+   * document shows sooner: the pages behind them are taken for alike until `readPages`. One that is given
+   * by its place shows before the engine has fetched all of it; code "whole" when it can't be opened so.
    */
-  async open(bytes: Uint8Array, password = '', firstPages?: number): Promise<DocInfo> {
-    await this.engine.ready
-    const moved = await copyBytes(bytes)
-    const info = await this.engine.callT(
-      'open',
-      [moved.buffer],
-      this.id,
-      moved,
-      password,
-      firstPages
-    )
+  async open(file: Uint8Array | FilePlace, password = '', firstPages?: number): Promise<DocInfo> {
+    const { engine, id } = this
+    await engine.ready
+    const moved = file instanceof Uint8Array ? await copyBytes(file) : file
+    const transfer = moved instanceof Uint8Array ? [moved.buffer] : []
+    const info = await engine.callT('open', transfer, id, moved, password, firstPages)
     this.setInfo(info)
     const { pages, pageCount } = info
     this.#guessed = pages.length < pageCount ? pages : null
     while (pages.length < pageCount)
       pages.push({ ...pages.at(-1)!, label: String(pages.length + 1), objectNumber: 0 })
-    this.bytes = this.keepBytes(bytes) ? bytes : null
     this.password = password
     this.incremental = info.signatureCount > 0
+    if (file instanceof Uint8Array) this.bytes = this.keepBytes(file) ? file : null
+    else {
+      const arrival = engine.completeFile(id)
+      // Signatures are about all of its bytes.
+      if (this.incremental) {
+        await arrival
+        this.bytes = await engine.call('save', id, { incremental: true })
+      }
+    }
     return info
   }
 

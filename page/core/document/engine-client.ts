@@ -76,6 +76,8 @@ export function prepareOps(rows: Preparations): void {
 
 /** Who searches or scrolls asks for the next page sooner after the last. */
 const REST_MS = 100
+/** The pages in view should have been drawn by then. */
+const FIRST_PAGES_MS = 2000
 
 let pdfium: Promise<WebAssembly.Module> | undefined
 
@@ -101,6 +103,8 @@ export class Engine {
   onCrash: ((reason: string) => void) | null = null
   /** Work on single pages that ended this engine or one before it ("draw 3"): it fails at once. */
   refused = new Set<string>()
+  /** While the rest of a large file arrives: whatever may need all of it waits for this. */
+  arrival: Promise<void> | null = null
 
   #watch: ReturnType<typeof setInterval> | undefined
   /** Since the engine has begun the oldest request, or last said how far it is. */
@@ -133,6 +137,8 @@ export class Engine {
     ...args: OpArgs<Name>
   ): Promise<OpResult<Name>> {
     if (this.dead) return Promise.reject(new EngineError(DEAD, 'crash'))
+    if (this.arrival && !facts[op]?.includes('early'))
+      return this.arrival.then(() => this.callT(op, transfer, ...args))
     const request: EngineRequest = { id: ++this.seq, op, args }
     const work = pageWork(request)
     // A page that can't be drawn is left alone altogether.
@@ -177,6 +183,20 @@ export class Engine {
       known = this.seq
       goesOn = await ask()
     }
+  }
+
+  /** Has a document fetch the rest of its file, once the pages in view are drawn. */
+  completeFile(id: string): Promise<void> {
+    const fetchRest = async () => {
+      await this.rested(FIRST_PAGES_MS)
+      while (await this.callT('takeMore', [], id));
+    }
+    this.arrival = fetchRest().finally(() => {
+      this.arrival = null
+    })
+    // Whoever waits for it hears of a failure.
+    this.arrival.catch(() => {})
+    return this.arrival
   }
 
   /** Stops the worker for good. */

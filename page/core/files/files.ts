@@ -1,5 +1,6 @@
 // Opening, saving and closing documents. Every way a file comes in ends in `openPath` or `openBytes`,
 // every way of saving in `saveDoc`.
+import type { FilePlace } from '../../../common/file-place'
 import type { FileStat } from '../../../host/contract'
 import { app, type ToastAction } from '../app'
 import { type CertLock, Doc } from '../document/doc'
@@ -41,6 +42,8 @@ const NEXT_ENGINE_AFTER_MS = 1000
 const CLOSE_WAIT_MS = 3000
 /** Pages that are read before a document shows. */
 const FIRST_PAGES = 100
+/** The same while the file is still arriving, when each may cost a request. */
+const FIRST_FETCHED_PAGES = 5
 
 /** The side pane that a file asks for, by its page mode. */
 const PANE_OF_MODE: Record<number, string> = { 1: 'bookmarks', 2: 'thumbs', 5: 'attachments' }
@@ -88,12 +91,38 @@ const openPath: AnswerTo<typeof app.openPath> = (path, { password } = {}) =>
     }
     // It starts while the file is read.
     warmEngine()
+    const early = app.cli ? undefined : await openEarly(path, password)
+    if (early !== undefined) return early
     const bytes = await readShown(path)
     if (!/\.pdf$/i.test(path) && !looksLikePdf(bytes)) return createFromFiles([path])
     const doc = await openBytes(bytes, basename(path), path, password)
     if (!doc?.bytes) freeBytes(bytes)
     return doc
   })
+
+/**
+ * Opens a large file before all of it is read. Null when the user cancelled, undefined for a file that has to
+ * be read first.
+ */
+async function openEarly(path: string, password?: string): Promise<Doc | null | undefined> {
+  const place = /\.pdf$/i.test(path) ? await velm.openParts(path).catch(() => null) : null
+  if (!place) return undefined
+  const doc = new Doc()
+  doc.name = basename(path)
+  const file = factsOf(path)
+  try {
+    if (await openHere(doc, place, password)) return await present(doc, path, file)
+    doc.dispose()
+    return null
+  } catch {
+    // It is damaged, locked for some people, or another one by now: reading all of it tells.
+    if (app.docs.includes(doc)) await app.closeDoc(doc, false)
+    else doc.dispose()
+    return undefined
+  } finally {
+    velm.closeParts(place.address).catch(() => {})
+  }
+}
 
 /** Reads a file, and shows so from the start. A server may take long, or never answer. */
 function readShown(path: string): Promise<Uint8Array> {
@@ -132,6 +161,21 @@ const openBytes: AnswerTo<typeof app.openBytes> = async (
     )
     return null
   }
+  try {
+    return await present(doc, path, file)
+  } catch (failure) {
+    await app.closeDoc(doc, false)
+    app.error(failure, `Vellumora could not open ${name}.`)
+    return null
+  }
+}
+
+/** Shows a document that has opened, and reads what it was opened without. Fails when its damage shows only then. */
+async function present(
+  doc: Doc,
+  path: string | null,
+  file: Promise<FileStat | null> | null
+): Promise<Doc> {
   doc.setFile(path)
   file?.then(facts => knownFiles.set(doc, facts))
   applyDefaultView(doc)
@@ -143,47 +187,41 @@ const openBytes: AnswerTo<typeof app.openBytes> = async (
   // Starting an engine takes longer than opening most files, so the next document finds one ready.
   if (!app.cli) setTimeout(warmEngine, NEXT_ENGINE_AFTER_MS)
   if (path && !app.cli) await addToRecent(doc)
-  if (!doc.unread) return doc
+  if (!doc.unread && !doc.engine.arrival) return doc
   await drawn
-  return readRest(doc)
-}
-
-/** Reads what a long document was shown without. Null when its damage shows only now. */
-async function readRest(doc: Doc): Promise<Doc | null> {
   try {
     await doc.readPages()
   } catch (failure) {
     // A document that was closed meanwhile needs none, and one whose engine stopped is opened anew.
-    if (!doc.closed && !doc.engine.dead) {
-      await app.closeDoc(doc, false)
-      app.error(failure, `Vellumora could not open ${doc.name}.`)
-      return null
-    }
+    if (!doc.closed && !doc.engine.dead) throw failure
   }
   return doc
 }
 
-/** Opens the bytes in the document, asking for what unlocks them. False when the user cancelled. */
+/** Opens the file in the document, asking for what unlocks it. False when the user cancelled. */
 async function openHere(
   doc: Doc,
-  bytes: Uint8Array,
-  password: string,
+  file: Uint8Array | FilePlace,
+  password = '',
   known?: CertLock,
-  isSealed = isCertLocked(bytes)
+  isSealed = file instanceof Uint8Array && isCertLocked(file)
 ): Promise<boolean> {
-  const plain = isSealed ? await openForMe(bytes, doc.name, known) : { bytes, lock: undefined }
+  const bytes = file instanceof Uint8Array ? file : null
+  const plain = bytes && isSealed ? await openForMe(bytes, doc.name, known) : { bytes: file }
   if (!plain) return false
-  doc.certLock = plain.lock
+  doc.certLock = 'lock' in plain ? plain.lock : undefined
+  const firstPages = bytes ? FIRST_PAGES : FIRST_FETCHED_PAGES
   for (let typed: string | null = password; typed !== null; ) {
     const tried: string = typed
     try {
-      await app.working(`Opening ${doc.name}`, () => doc.open(plain.bytes, tried, FIRST_PAGES))
-      keepSignedFile(doc, bytes)
+      await app.working(`Opening ${doc.name}`, () => doc.open(plain.bytes, tried, firstPages))
+      if (bytes) keepSignedFile(doc, bytes)
       return true
     } catch (failure) {
       const code = failure instanceof EngineError && failure.code
       // The quick look misses an encryption dictionary in the middle of a large file.
-      if (code === 'security' && !isSealed) return openHere(doc, bytes, password, known, true)
+      if (code === 'security' && bytes && !isSealed)
+        return openHere(doc, bytes, password, known, true)
       if (code !== 'password') throw failure
       typed = await app.dialog<string>('password', { name: doc.name, wrong: tried !== '' })
     }

@@ -1,0 +1,86 @@
+// Large files that the pages' engines fetch part by part. They stay open meanwhile, so that one which is
+// replaced is still read to its end.
+import { randomBytes } from 'node:crypto'
+import { type FileHandle, open } from 'node:fs/promises'
+import type { ServerResponse } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+import type { FilePlace } from '../../common/file-place'
+import { ORIGIN } from './origin'
+
+/** Smaller ones are read sooner in one piece. */
+const LEAST_BYTES = 16_000_000
+const ADDRESS = `${ORIGIN}/parts/`
+
+interface OpenFile {
+  window?: number
+  file: FileHandle
+  size: number
+  mtimeMs: number
+}
+
+const files = new Map<string, OpenFile>()
+
+/** Null for a file that isn't large. */
+export async function openParts(path: string, window?: number): Promise<FilePlace | null> {
+  const file = await open(path)
+  const facts = await file.stat()
+  const { size, mtimeMs } = facts
+  if (!facts.isFile() || size < LEAST_BYTES) {
+    await file.close()
+    return null
+  }
+  const name = randomBytes(8).toString('hex')
+  files.set(name, { window, file, size, mtimeMs })
+  return { address: ADDRESS + name, size }
+}
+
+/** Sends the bytes from one offset to another, unless the file isn't any more what it was; or all of them. */
+export async function sendParts(
+  name: string,
+  range: URLSearchParams,
+  response: ServerResponse
+): Promise<void> {
+  const known = files.get(name)
+  response.setHeader('cache-control', 'no-store')
+  if (!known) response.writeHead(404).end()
+  else if (range.has('from'))
+    await sendPart(known, Number(range.get('from')), Number(range.get('to')), response)
+  else {
+    const all = { start: 0, end: known.size - 1, autoClose: false, highWaterMark: 1 << 20 }
+    await pipeline(known.file.createReadStream(all), response)
+  }
+}
+
+async function sendPart(
+  { file, size, mtimeMs }: OpenFile,
+  from: number,
+  to: number,
+  response: ServerResponse
+): Promise<void> {
+  if (!(from >= 0 && from < to && to <= size)) return void response.writeHead(416).end()
+  const part = Buffer.allocUnsafeSlow(to - from)
+  let filled = 0
+  while (filled < part.length) {
+    const { bytesRead } = await file.read(part, filled, part.length - filled, from + filled)
+    if (!bytesRead) break
+    filled += bytesRead
+  }
+  // Looked at after the reading: a program that writes into the file may have done so in between.
+  const now = await file.stat()
+  const isSame = filled === part.length && now.size === size && now.mtimeMs === mtimeMs
+  if (isSame) response.end(part)
+  else response.writeHead(410).end()
+}
+
+export async function closeParts(address: string): Promise<void> {
+  const name = address.slice(ADDRESS.length)
+  const known = files.get(name)
+  files.delete(name)
+  await known?.file.close()
+}
+
+/** Closes what a window's page has left open. */
+export function closePartsOf(window: number): void {
+  for (const [name, { window: owner }] of files)
+    if (owner === window) closeParts(ADDRESS + name).catch(() => {})
+}

@@ -1,0 +1,80 @@
+// Large files show before all of them is read, in the real program.
+import assert from 'node:assert/strict'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { toBytes } from '../../../engine/file/pdf-syntax'
+import { testFolder } from '../../../host/testing'
+import { scanOf } from '../../../tests/scan-pdf'
+import { openProgram } from '../../../tests/window'
+import type { saveDoc } from './files'
+
+declare global {
+  interface Window {
+    __vellumoraSave: typeof saveDoc
+  }
+}
+
+const folder = testFolder()
+const scan = scanOf(8)
+const program = await openProgram()
+
+function put(name: string, file: Uint8Array): string {
+  const path = join(folder, name)
+  writeFileSync(path, file)
+  return path
+}
+
+test('a large file can be changed and saved as soon as it shows', async () => {
+  const path = put('scan.pdf', scan)
+  const saved = await program.page.evaluate(async path => {
+    const app = window.__vellumora
+    const opening = app.openPath(path)
+    while (!app.doc) await new Promise(done => setTimeout(done, 5))
+    const { doc } = app
+    const isArriving = doc.engine.arrival !== null
+    await doc.change('Turn page', () => doc.engine.call('rotatePages', doc.id, [7], 1), [7])
+    const result = await window.__vellumoraSave(doc)
+    await opening
+    await app.closeDoc(doc, false)
+    return { isArriving, result }
+  }, path)
+  assert.deepEqual(saved, { isArriving: true, result: true })
+  const file = readFileSync(path)
+  assert.ok(file.length > 0.99 * scan.length)
+  assert.ok(file.includes('/Rotate 90'))
+})
+
+test('damage that shows only once a large file is there is repaired', async () => {
+  // The object of page 7 stands elsewhere than the cross-reference table says.
+  const file = scan.slice()
+  const at = Buffer.from(file).indexOf('\n16 0 obj') + 1
+  const entry = String(at).padStart(10, '0')
+  file.set(toBytes(String(at + 9).padStart(10, '0')), Buffer.from(file).lastIndexOf(entry))
+  const found = await program.page.evaluate(
+    async path => {
+      const app = window.__vellumora
+      const doc = (await app.openPath(path))!
+      const { pages } = doc
+      await app.closeDoc(doc, false)
+      return pages.map(({ objectNumber }) => objectNumber)
+    },
+    put('damaged.pdf', file)
+  )
+  assert.deepEqual(found, [4, 6, 8, 10, 12, 14, 16, 18])
+})
+
+test('nothing is taken of a large file that another program has written into', async () => {
+  const path = put('changing.pdf', scan)
+  const ask = (address: string) =>
+    program.page.evaluate(async address => {
+      const answer = await fetch(`${address}?from=9&to=20`)
+      return [answer.status, (await answer.arrayBuffer()).byteLength]
+    }, address)
+  const { address } = (await program.page.evaluate(path => window.velm.openParts(path), path))!
+  assert.deepEqual(await ask(address), [200, 11])
+  writeFileSync(path, scan.toReversed())
+  assert.deepEqual(await ask(address), [410, 0])
+  await program.page.evaluate(address => window.velm.closeParts(address), address)
+  assert.deepEqual(await ask(address), [404, 0])
+})
