@@ -23,7 +23,7 @@ const READERS = {
 export type Kind = keyof typeof READERS
 
 const TOO_LARGE =
-  'It unpacks to much more than any document holds, as files do that are made to block computers.'
+  'It unpacks to more than Vellumora can read, as files do that are made to block computers.'
 
 async function read(kind: Kind, ...file: Parameters<Read>) {
   try {

@@ -197,3 +197,30 @@ ${rules.join('\n')}`,
 export const hasLines = (borders: XmlElement | undefined): boolean =>
   !!borders &&
   ['insideH', 'insideV', 'top'].some(side => !/^(nil|none)$/.test(valOf(borders, side) ?? 'none'))
+
+const SIDES = {
+  top: 'top',
+  bottom: 'bottom',
+  left: 'left',
+  start: 'left',
+  right: 'right',
+  end: 'right'
+}
+
+/** The lines and the ground of a table's cell. Widths are in eighths of a point. */
+export function cellCss(properties: XmlElement | undefined): string {
+  const borders = first(properties, 'tcBorders')
+  const lines = Object.entries(SIDES).flatMap(([name, side]) => {
+    const border = first(borders, name)
+    if (!border) return []
+    const isDrawn = !/^(nil|none)$/.test(border.attributes.get('w:val') ?? 'none')
+    const width = (Number(border.attributes.get('w:sz')) || 4) / 8
+    const colour = colourOf(border.attributes.get('w:color')) ?? '#000'
+    return [[`border-${side}`, isDrawn ? `${width}pt solid ${colour}` : 'none']]
+  })
+  return css({
+    'background-color': colourOf(first(properties, 'shd')?.attributes.get('w:fill')),
+    'vertical-align': { center: 'middle', bottom: 'bottom' }[valOf(properties, 'vAlign') ?? ''],
+    ...Object.fromEntries(lines)
+  })
+}

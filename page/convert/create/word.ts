@@ -13,7 +13,7 @@ import { htmlPage, type Markup } from './markup'
 import { StoredPictures } from './stored-pictures'
 import { listCounter, placeIn } from './word-numbers'
 import {
-  colourOf,
+  cellCss,
   type FontOf,
   hasLines,
   paragraphCss,
@@ -24,9 +24,9 @@ import {
 import { symbolText } from './word-symbols'
 import { all, first, isOn, valOf } from './word-xml'
 
-/** More than the memory of a window should have to take. Long books have some ten. */
 const MOST_BYTES = 400_000_000
-const LARGEST_PART = 100_000_000
+/** As a tree, a part takes some fifty times as much memory. Long books have less than ten million. */
+const LARGEST_PART = 40_000_000
 
 const PICTURE_TYPES: Record<string, string> = {
   png: 'image/png',
@@ -321,7 +321,10 @@ class Reader {
       row => localName(row) === 'tr' && !first(first(row, 'trPr'), 'del')
     )
     const cells = rows.map(row => this.#cells(row, above))
-    const lines = cells.map(line => `<tr>${line.map(cellHtml).join('')}</tr>`)
+    const lines = cells.map((line, i) => {
+      const height = points(valOf(first(rows[i], 'trPr'), 'trHeight')) ?? 0
+      return `<tr style="height:${height}pt">${line.map(cellHtml).join('')}</tr>`
+    })
     const isHeading = (row: XmlElement) => isOn(first(first(row, 'trPr'), 'tblHeader'))
     const headings = Math.max(
       0,
@@ -342,9 +345,7 @@ class Reader {
       const upper = above[column]
       if (upper && merge && merge.attributes.get('w:val') !== 'restart') upper.rows++
       else {
-        const fill = colourOf(first(properties, 'shd')?.attributes.get('w:fill'))
-        const isMiddle = valOf(properties, 'vAlign') === 'center'
-        const look = `${fill ? `background:${fill};` : ''}${isMiddle ? 'vertical-align:middle;' : ''}`
+        const look = cellCss(properties)
         const cell = { columns, rows: 1, look, html: this.#blocks(element) }
         cells.push(cell)
         above[column] = merge && cell

@@ -13,15 +13,30 @@ export function neutralised(cell: string): string {
   return FORMULA.test(cell) && !AMOUNT.test(cell) ? `'${cell}` : cell
 }
 
+/**
+ * Whether a sign in the middle of a cell begins a formula; plain signed numbers are common there.
+ * The patterns that find them look back from the sign: on from each blank, they would take minutes.
+ */
+function innerFormulas(cell: string): (sign: string, at: number) => boolean {
+  const lastCall = Math.max(...['(', '|', '!'].map(letter => cell.lastIndexOf(letter)))
+  return (sign, at) => sign === '=' || sign === '@' || at < lastCall
+}
+
 /** Takes off the apostrophes that writing put in front of formulas. */
 export function withoutFormulaGuard(cell: string): string {
-  const text = cell.replace(/([;\t])'(?=\s*[=@]|\s*[+-].*[(|!])/g, '$1')
+  const isFormula = innerFormulas(cell)
+  const text = cell.replace(/'(?<=[;\t]\s*')(?=\s*([=@+-]))/g, (quote, sign, at) =>
+    isFormula(sign, at) ? '' : quote
+  )
   return neutralised(text.slice(1)) === text ? text.slice(1) : text
 }
 
 function csvCell(cell: string, needsQuotes: RegExp): string {
   // Where the list separator is a semicolon or a tab, a new cell begins after each.
-  const text = neutralised(cell).replace(/([;\t])(?=\s*[=@]|\s*[+-].*[(|!])/g, "$1'")
+  const isFormula = innerFormulas(cell)
+  const text = neutralised(
+    cell.replace(/[=@+-](?<=[;\t]\s*.)/g, (sign, at) => (isFormula(sign, at) ? `'${sign}` : sign))
+  )
   return needsQuotes.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }
 
