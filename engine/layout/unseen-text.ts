@@ -69,13 +69,27 @@ interface Found {
  * aren't among them, as long as its picture shows them.
  */
 export function unseenText(doc: OpenDocument, page: number, ctx: PageContext): ReadonlySet<number> {
-  if (!ctx.pagePtr) return new Set()
+  return new Set(unseenCharacters(doc, page, ctx).map(({ index }) => index))
+}
+
+/** The boxes of those characters that nobody sees because of their colour, such as white ones on white paper. */
+export function blendedText(doc: OpenDocument, page: number, ctx: PageContext): Rect[] {
+  return unseenCharacters(doc, page, ctx, true)
+}
+
+function unseenCharacters(
+  doc: OpenDocument,
+  page: number,
+  ctx: PageContext,
+  onlyFaint = false
+): Unseen[] {
+  if (!ctx.pagePtr) return []
   const geo = doc.geo(page)
   const textPageOf = () => ctx.getTextPage()
   const covered = commentAreas(doc, page)
   const objects = objectsOf(doc.engine, ctx)
-  const found = findSuspects(doc, { objects, covered }, textPageOf, geo)
-  if (!found.suspects.length) return new Set()
+  const found = findSuspects(doc, { objects, covered, onlyFaint }, textPageOf, geo)
+  if (!found.suspects.length) return []
   const unseen = withoutInk(doc, page, found, geo)
   // Some scans have their text painted, under the picture. Among other text it was covered up.
   const isUnderScan = 2 * unseen.length > found.count
@@ -83,7 +97,7 @@ export function unseenText(doc: OpenDocument, page: number, ctx: PageContext): R
     char.isOnInk &&
     (char.isUnpainted || isUnderScan) &&
     found.images.some(image => holdsCentre(image, char))
-  return new Set(unseen.filter(char => !isRecognised(char)).map(({ index }) => index))
+  return unseen.filter(char => !isRecognised(char))
 }
 
 /** Opening the file for every page would take long; any change of its layers loads it anew. */
@@ -121,7 +135,7 @@ const NONE: Found = { suspects: [], images: [], hasCovers: false, count: 0 }
  */
 function findSuspects(
   doc: OpenDocument,
-  { objects, covered }: { objects: number[]; covered: Rect[] },
+  { objects, covered, onlyFaint }: { objects: number[]; covered: Rect[]; onlyFaint: boolean },
   textPageOf: () => number,
   geo: PageGeometry
 ): Found {
@@ -133,6 +147,8 @@ function findSuspects(
   const images: Rect[] = []
   const suspected = new Set<number>()
   const unpainted = new Set<number>()
+  /** Of about the colour of what lies behind them. */
+  const faint = new Set<number>()
   /** The other texts, as long as something may still cover them. */
   const texts: { object: number; box: Rect }[] = []
   const find = (ptr: number) => {
@@ -182,10 +198,13 @@ function findSuspects(
       if (Math.min(box.w, box.h) < LOWEST_TEXT && heightOf(object, outer) < LOWEST_TEXT) return true
       const isOnLayer = () =>
         outer !== IDENTITY || marksOf(engine, object).some(mark => nameOf(engine, mark) === 'OC')
-      if (hasLayers && isOnLayer()) return true
       const color = fillOf(object)
       const paper = covers.findLast(cover => holdsCentre(cover, box))?.color ?? WHITE
-      if (color && (color[3] < LEAST_CONTRAST || isFaint(color, paper))) return true
+      if (color && (color[3] < LEAST_CONTRAST || isFaint(color, paper))) {
+        faint.add(object)
+        return true
+      }
+      if (hasLayers && isOnLayer()) return true
       const clip = clipOf(object, outer)
       const seen = clip && intersection(clip, box)
       return !seen || seen.w < 0.9 * box.w || seen.h < 0.5 * box.h
@@ -220,7 +239,8 @@ function findSuspects(
       if (covered.some(area => overlaps(area, box))) suspected.add(object)
   }
   mem.with(16, find)
-  if (!suspected.size) return NONE
+  const looked = onlyFaint ? faint : suspected
+  if (!looked.size) return NONE
   const textPage = textPageOf()
   const count = textPage ? m.FPDFText_CountChars(textPage) : 0
   const suspects: Suspect[] = []
@@ -229,12 +249,16 @@ function findSuspects(
       const code = m.FPDFText_GetUnicode(textPage, index)
       const text = code > LAST_CODE_POINT ? '' : String.fromCodePoint(code)
       const object = m.FPDFText_GetTextObject(textPage, index)
-      if (!text.trim() || !suspected.has(object)) continue
+      if (!text.trim() || !looked.has(object)) continue
       if (!m.FPDFText_GetLooseCharBox(textPage, index, ptr)) continue
       const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
       const isSign = !/[\p{L}\p{N}]/u.test(text)
-      const isUnpainted = unpainted.has(object)
-      suspects.push({ ...pdfRectToPage(geo, left, bottom, right, top), index, isSign, isUnpainted })
+      suspects.push({
+        ...pdfRectToPage(geo, left, bottom, right, top),
+        index,
+        isSign,
+        isUnpainted: unpainted.has(object)
+      })
     }
   })
   const areas = images.map(area => pageRect(geo, area))

@@ -227,6 +227,16 @@ const CASES: [name: string, kind: keyof SanitizeOptions, count: number, file: Ui
     })
   ],
   [
+    'white words on white paper, but not the same ones on a band',
+    'hiddenText',
+    2,
+    pdfOf({
+      resources: '/XObject<</X 5 0 R>>',
+      content: `0 0 1 rg 0 40 200 40 re f 1 g ${text('SECRET', 120)} /X Do 1 0 0 1 0 100 cm /X Do`,
+      objects: [form(text('KEPT', 50))]
+    })
+  ],
+  [
     'clipping text, unless it is painted through',
     'hiddenText',
     1,

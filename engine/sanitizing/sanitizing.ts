@@ -10,10 +10,13 @@ import { compacted } from '../file/loaded-file'
 import { pageRefs } from '../file/page-tree'
 import { type PdfDict, toText } from '../file/pdf-syntax'
 import { openSaved } from '../file/saved-file'
+import { pageToPdf } from '../geometry'
+import { blendedText } from '../layout/unseen-text'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
 import type { PdfEngine } from '../pdf-engine'
+import { type Bounds, boundsOf } from '../polygons'
 import type { BookmarkNode } from '../types'
 import { removeScripts } from './actions'
 import { removeContentMentions } from './content-mentions'
@@ -81,7 +84,7 @@ export async function examine(doc: OpenDocument, progress?: number) {
     await pace(index, pages.length)
     for (const annot of file.list(file.dict(page).get('Annots')).map(one => file.dict(one)))
       if (isCounted(annot)) counts[kindOf(annot)]++
-    content.cleanPage(page)
+    content.cleanPage(page, blendedBounds(doc, index))
   }
   counts.hiddenText = content.invisibleTexts
   for (const [kind, remove] of REMOVALS) {
@@ -111,7 +114,7 @@ export async function sanitize(
     const content = new UnseenContent(doc.engine, file, unseen)
     for (const [index, page] of pages.entries()) {
       await pace(index, pages.length)
-      content.cleanPage(page)
+      content.cleanPage(page, chosen.hiddenText ? blendedBounds(doc, index) : [])
     }
     content.finish(pages)
     counts.hiddenText = content.invisibleTexts
@@ -135,6 +138,19 @@ export async function sanitize(
   if (chosen.meta) compactWithoutInfo(doc)
   else doc.compact()
   return { ...counts, mentions }
+}
+
+/** Where a page has text in the colour of what lies behind it, in its user space. */
+function blendedBounds(doc: OpenDocument, page: number): Bounds[] {
+  const boxes = doc.settle().context.borrowPage(page, ctx => blendedText(doc, page, ctx))
+  return boxes.map(({ x, y, w, h }) => {
+    const [x1, y1] = pageToPdf(doc.geo(page), x, y)
+    const [x2, y2] = pageToPdf(doc.geo(page), x + w, y + h)
+    return boundsOf([
+      [x1, y1],
+      [x2, y2]
+    ])
+  })
 }
 
 /** The information dictionary may lie in the trailer itself, where no change of objects reaches it. */

@@ -1,5 +1,6 @@
-// Deletes invisible text and the content of hidden layers from pages and from all that they paint.
+// Deletes text that nobody sees and the content of hidden layers from pages and from all that they paint.
 // Every other operation stays as it is written.
+import { IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { MarkedContentStack } from '../content/alternate-text'
 import { ContentResources } from '../content/content-resources'
 import { ContentScanner } from '../content/content-scanner'
@@ -7,6 +8,7 @@ import { positionedTexts, readTexts } from '../content/glyph-positions'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
 import type { PdfEngine } from '../pdf-engine'
+import { type Bounds, boundsOf, mapped } from '../polygons'
 import type { Content } from '../redaction/redact-content'
 import { removeAlternateText } from '../redaction/redact-traces'
 import { removeUnpainted } from '../redaction/superseded-objects'
@@ -21,6 +23,11 @@ import {
   type Unseen
 } from './unseen-operations'
 
+/** So many times a page's forms are looked at in their places; after that, just as they are. */
+const MOST_PLACES = 1000
+
+const hasArea = ({ left, bottom, right, top }: Bounds) => right > left && top > bottom
+
 export class UnseenContent {
   /** The pieces of invisible text met so far. */
   invisibleTexts = 0
@@ -30,6 +37,9 @@ export class UnseenContent {
   private readonly dropped = new Set<number>()
   /** The MCIDs that have lost content, by their stream's StructParents key. */
   private readonly tags = new Map<number, Set<number>>()
+  private blended = { boxes: [] as Bounds[], page: 0, placesLeft: 0 }
+  /** The forms that are being cleaned. */
+  private readonly open = new Set<number>()
 
   constructor(
     private readonly engine: PdfEngine,
@@ -38,11 +48,18 @@ export class UnseenContent {
     private readonly onlyCounts = false
   ) {}
 
-  cleanPage(ref: Ref): void {
+  /** `blended` has the boxes, in the page's user space, of text in the colour of what lies behind it. */
+  cleanPage(ref: Ref, blended: Bounds[] = []): void {
     const { file } = this
+    this.blended = { boxes: blended, page: ref.num, placesLeft: MOST_PLACES }
     const page = file.dict(ref)
     const resources = file.dict(file.inherited(page, 'Resources'))
-    const rest = this.clean({ text: file.joined(page.get('Contents')), resources }, page, PLAIN_INK)
+    const rest = this.clean(
+      { text: file.joined(page.get('Contents')), resources },
+      page,
+      PLAIN_INK,
+      IDENTITY
+    )
     for (const annot of file.list(page.get('Annots')))
       for (const appearance of file.dict(file.dict(annot).get('AP')).values())
         for (const form of file.stream(appearance) ? [appearance] : file.dict(appearance).values())
@@ -64,37 +81,59 @@ export class UnseenContent {
   }
 
   /** Cleans a form XObject or tiling pattern, and returns what is to be painted in its place. */
-  private cleanStream(value: PdfValue | undefined, outer: PdfDict, outerInk = PLAIN_INK) {
+  private cleanStream(
+    value: PdfValue | undefined,
+    outer: PdfDict,
+    outerInk = PLAIN_INK,
+    outerMatrix?: Matrix
+  ) {
     const { file } = this
     const dict = file.dict(value)
     if (!(value instanceof Ref) || !dict.has('BBox')) return value
     const stream = file.stream(value)
     if (!stream) return value
     const ink = inkInside(dict, outerInk)
-    const isShared = ink === PLAIN_INK
-    const key = `${value.num} ${isShared ? '' : Object.values(ink)}`
+    // In one place its white words may lie on paper, in another on a dark band.
+    const matrix = outerMatrix && this.placeOf(value, outerMatrix)
+    const isShared = ink === PLAIN_INK && !matrix
+    const place = matrix ? [this.blended.page, ...matrix] : []
+    const key = `${value.num} ${isShared ? '' : [...Object.values(ink), ...place]}`
     const known = this.done.get(key)
     if (known) return known
     // A form may paint itself.
     this.done.set(key, value)
     const resources = dict.has('Resources') ? file.dict(dict.get('Resources')) : outer
-    const rest = this.clean({ text: toText(file.decoded(stream)), resources }, dict, ink)
+    this.open.add(value.num)
+    const rest = this.clean({ text: toText(file.decoded(stream)), resources }, dict, ink, matrix)
+    this.open.delete(value.num)
     if (!rest) return value
     const entries = new Map(dict).set('Resources', rest.resources)
     if (isShared) file.setCompressed(value.num, entries, rest.text)
-    // Its text is invisible only here: elsewhere the same form may be painted plainly.
+    // Its text can't be seen only here: elsewhere the same form may be painted plainly.
     else this.done.set(key, file.addCompressed(entries, rest.text))
     return this.done.get(key)
   }
 
+  /** From a form's own space to the page's; undefined where that doesn't matter. */
+  private placeOf(form: Ref, outer: Matrix): Matrix | undefined {
+    const { blended, open, file } = this
+    // A form may paint itself, or be painted by others thousands of times.
+    if (!blended.boxes.length || open.has(form.num) || !blended.placesLeft) return undefined
+    blended.placesLeft--
+    return multiply(file.matrix(file.dict(form).get('Matrix')), outer)
+  }
+
   /** Null when there is nothing to delete. */
-  private clean({ text, resources }: Content, owner: PdfDict, ink: Ink): Content | null {
+  private clean(content: Content, owner: PdfDict, ink: Ink, matrix?: Matrix): Content | null {
     const { file } = this
+    const { text, resources } = content
     const found = findUnseen(file, text, resources, ink, this.unseen)
+    if (matrix && this.blended.boxes.length) this.findBlended(content, matrix, found)
     this.invisibleTexts += found.invisible.size
     const own = new ContentResources(file, resources)
-    for (const [offset, { xobject, ink }] of found.painted) {
-      const form = this.cleanStream(xobject, resources, ink)
+    for (const [offset, { xobject, ...painted }] of found.painted) {
+      const place = matrix && multiply(painted.matrix, matrix)
+      const form = this.cleanStream(xobject, resources, painted.ink, place)
       if (form instanceof Ref && xobject instanceof Ref && form.num !== xobject.num)
         found.replacements.set(offset, `${own.add('XObject', form)} Do`)
     }
@@ -102,6 +141,27 @@ export class UnseenContent {
     if (this.onlyCounts || !(found.texts.size || found.replacements.size)) return null
     const rest = this.rewritten(text, own, found, owner)
     return { text: rest, resources: own.usedBy(rest) }
+  }
+
+  /** Adds the text-showing operations of which every letter has the colour of what lies behind it. */
+  private findBlended({ text, resources }: Content, matrix: Matrix, found: Findings): void {
+    const texts = positionedTexts(this.engine, this.file, text, resources, { settings: {} })
+    for (const [offset, items] of texts) {
+      const places = items.flatMap(item => (typeof item !== 'number' && item.place) || [])
+      const inks = places.map(({ ink }) => boundsOf(mapped(ink, matrix))).filter(hasArea)
+      if (!inks.length || found.texts.has(offset) || !inks.every(ink => this.isBlended(ink)))
+        continue
+      found.texts.add(offset)
+      found.invisible.add(offset)
+      found.movesText = true
+    }
+  }
+
+  private isBlended({ left, bottom, right, top }: Bounds): boolean {
+    const [x, y] = [(left + right) / 2, (bottom + top) / 2]
+    return this.blended.boxes.some(
+      box => x > box.left && x < box.right && y > box.bottom && y < box.top
+    )
   }
 
   private rewritten(text: string, own: ContentResources, found: Findings, owner: PdfDict): string {

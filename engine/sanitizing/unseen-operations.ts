@@ -1,5 +1,6 @@
 // Finds the operations of a content stream that paint nothing a reader sees: invisible text, and what
 // lies in hidden layers.
+import { IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { ContentScanner } from '../content/content-scanner'
 import { PATH_PAINTING, PATH_POINTS } from '../content/page-content'
 import type { HiddenTest } from '../document/layer-visibility'
@@ -35,6 +36,13 @@ export function isInvisible({ mode, fillAlpha, strokeAlpha, inFaintGroup }: Ink)
   return inFaintGroup || !((fills && fillAlpha >= FAINT) || (strokes && strokeAlpha >= FAINT))
 }
 
+export interface PaintedObject {
+  xobject: PdfValue | undefined
+  ink: Ink
+  /** To the space in which the content stream begins. */
+  matrix: Matrix
+}
+
 /** Operations are known by their offsets in the stream. */
 export interface Findings {
   /** Text-showing operations that go. */
@@ -46,7 +54,7 @@ export interface Findings {
   /** What stands in the place of other operations. */
   replacements: Map<number, string>
   /** The XObjects that stay, by the offset of their Do. */
-  painted: Map<number, { xobject: PdfValue | undefined; ink: Ink }>
+  painted: Map<number, PaintedObject>
 }
 
 const SHOWING = new Set(['Tj', 'TJ', "'", '"'])
@@ -69,7 +77,7 @@ export function findUnseen(
   const scan = new ContentScanner(content)
   const resource = (kind: string) => named(file.dict(resources.get(kind)), scan.operand())
   /** `clipping` lists the text that is part of the clipping path. */
-  let state = { ink: inherited, clipping: [] as number[] }
+  let state = { ink: inherited, matrix: IDENTITY, clipping: [] as number[] }
   const saved: (typeof state)[] = []
   const marks: { isLayer: boolean; hides: boolean }[] = []
   let path = { operations: [] as number[], clips: false }
@@ -115,7 +123,7 @@ export function findUnseen(
       return
     }
     paint()
-    if (xobject) found.painted.set(scan.start, { xobject, ink: state.ink })
+    if (xobject) found.painted.set(scan.start, { xobject, ink: state.ink, matrix: state.matrix })
   }
   const beginMark = () => {
     const isLayer = !!isHidden && scan.op === 'BDC' && scan.operand(1) === '/OC'
@@ -137,6 +145,8 @@ export function findUnseen(
     else if (op === 'W' || op === 'W*') path.clips = true
     else if (op === 'q') saved.push(state)
     else if (op === 'Q') state = saved.pop() ?? state
+    else if (op === 'cm')
+      state = { ...state, matrix: multiply(scan.numbers(6) as Matrix, state.matrix) }
     else if (op === 'Tr') setInk({ mode: scan.numbers(1)[0] })
     else if (op === 'gs') setAlphas(file.dict(resource('ExtGState')))
     else if (op === 'Do' || op === 'BI' || op === 'sh') paintObject()
