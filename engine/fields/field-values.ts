@@ -70,6 +70,7 @@ export function buttonsOf(file: EditedFile, field: Field): { state: string; answ
 export function answerText(file: EditedFile, field: Field, value: FieldValue): string {
   if (isToggle(field)) {
     if (value === OFF) return ''
+    if (!fieldEntry(file, field, 'Opt')) return String(value)
     return buttonsOf(file, field).find(({ state }) => state === value)?.answer ?? String(value)
   }
   const options = isChoice(field) ? optionsOf(file, field) : []
@@ -83,7 +84,8 @@ export function answerText(file: EditedFile, field: Field, value: FieldValue): s
  */
 export function exportedText(file: EditedFile, field: Field, value: FieldValue): string {
   const text = answerText(file, field, value)
-  return isToggle(field) && valueFor(file, field, text) !== value ? String(value) : text
+  const isClear = !text || text === value || !isToggle(field)
+  return isClear || valueFor(file, field, text) === value ? text : String(value)
 }
 
 /** Scripts calculate with export values; a label serves where that is no number. */

@@ -47,10 +47,12 @@ export function formLogic(doc: OpenDocument): FormLogic {
       field.name,
       field.type === FIELD.BUTTON ? { ...own, ...readAction(form, field) } : own
     )
-    const shown = field.widgets.filter(({ page }) => page >= 0)
+    const buttons = isToggle(field) ? buttonsOf(file, field) : []
     logic.widgets.set(
       field.name,
-      shown.map(widget => widgetStyle(form, field, widget))
+      field.widgets.flatMap((widget, i) =>
+        widget.page < 0 ? [] : widgetStyle(form, field, widget, buttons[i])
+      )
     )
   }
   for (const [page, num] of form.pages.entries()) {
@@ -74,15 +76,18 @@ export function widgetRect({ doc, file }: Form, { num, page }: Widget): Rect {
   return pdfRectToPage(doc.geo(page), left, bottom, right, top)
 }
 
-function widgetStyle(form: Form, field: Field, { num, page }: Widget): WidgetStyle {
+function widgetStyle(
+  form: Form,
+  field: Field,
+  { num, page }: Widget,
+  { state, answer } = { state: '', answer: '' }
+): WidgetStyle {
   const { file } = form
   const { align, font, size, color, fill, border, rot, bold, italic, inset, hidden } = widgetLook(
     file,
     num
   )
   const rect = widgetRect(form, { num, page })
-  const place = isToggle(field) ? field.widgets.findIndex(widget => widget.num === num) : -1
-  const { state, answer } = buttonsOf(file, field)[place] ?? { state: '', answer: '' }
   const isFillable = !hidden.startsWith('hidden') && !(flagsOf(file, field) & FIELD_FLAGS.READONLY)
   const look = { align, font, size, color, fill, border, rot, bold, italic, inset }
   return { ...look, page, rect, state, answer, isFillable }
