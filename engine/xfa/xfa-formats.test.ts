@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { readAnswer, shownAnswer } from '../../common/forms/xfa/values'
+import {
+  answerFromData,
+  answerInData,
+  readAnswer,
+  shownAnswer
+} from '../../common/forms/xfa/values'
 import { xfaField, xfaPdf } from '../../tests/xfa'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
@@ -62,6 +67,13 @@ const TYPED: [locale: string, inner: string, typed: string, raw: string | null, 
     ['de_DE', DATE + picture('DD.MM.YYYY'), '8.3.26', '2026-03-08', '08.03.2026'],
     ['en_US', DATE, '3/8/2026', '2026-03-08', 'Mar 8, 2026'],
     ['de_AT', DATE, '8. jänner 2026', '2026-01-08', '8. Jänner 2026'],
+    [
+      'en_US',
+      `${DATE}<validate><picture>DD/MM/YYYY</picture></validate>`,
+      '8/3/2026',
+      '2026-03-08',
+      'Mar 8, 2026'
+    ],
     ['fr_FR', DATE, '31/02/2026', null],
     ['de_DE', `<value><time/></value>${picture('time{HH:MM}')}`, '2:30 pm', '14:30:00', '14:30'],
     [
@@ -80,6 +92,12 @@ for (const [locale, inner, typed, raw, shown] of TYPED)
     assert.equal('raw' in answer ? answer.raw : null, raw)
     if (raw) assert.equal(shownAnswer(format, raw).replace("'", '’'), shown)
   })
+
+test('a form can want its data in a form of their own', () => {
+  const format = formatOf('de_DE', '<bind><picture>num{z,zz9.99}</picture></bind>')!
+  assert.equal(answerInData(format, '1234.5'), '1.234,50')
+  assert.equal(answerFromData(format, '1.234,50'), '1234.50')
+})
 
 test('fields for text, also those with a control for numbers, take any text', () => {
   assert.equal(formatOf('de_DE', '<value><text/></value>'), undefined)

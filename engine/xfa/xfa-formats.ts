@@ -66,14 +66,14 @@ export function formatsIn(file: EditedFile): (node: TemplateNode) => XfaFormat |
     return locale
   }
   return ({ element, locale }) => {
-    const [shown, edited, stored] = ['format', 'ui', 'bind'].map(holder => {
+    const [shown, edited, stored, tested] = ['format', 'ui', 'bind', 'validate'].map(holder => {
       const picture = first(first(element, holder), 'picture')
       return (picture && textIn(picture).trim()) || undefined
     })
-    const kind = kindOf(element, [shown, edited])
+    const kind = kindOf(element, [shown, edited, tested])
     if (!kind) return undefined
     // A picture clause can name a locale of its own: "num(en_GB){z,zz9.99}".
     const named = /^\s*[\w.]+\((\w+)\)/.exec(shown ?? edited ?? '')?.[1]
-    return { kind, locale: localeNamed(named ?? locale), shown, edited, stored }
+    return { kind, locale: localeNamed(named ?? locale), shown, edited, stored, tested }
   }
 }

@@ -13,6 +13,8 @@ export interface XfaFormat {
   shown?: string
   edited?: string
   stored?: string
+  /** What the answer is tested with, which may be all that says in which order a date is meant. */
+  tested?: string
 }
 
 export const isNumeric = (kind: XfaFormat['kind']): kind is 'number' | 'integer' =>
@@ -79,7 +81,7 @@ const NAMES = {
 /** The value for a typed text, or why the field refuses it. */
 export function readAnswer(format: XfaFormat, typed: string): { raw: string } | { error: string } {
   if (!typed.trim()) return { raw: '' }
-  const raw = read(format, typed, [format.edited, format.shown])
+  const raw = read(format, typed, [format.edited, format.shown, format.tested])
   if (raw !== null) return { raw }
   const { kind } = format
   return { error: `Type ${NAMES[kind]}, such as ${editedAnswer(format, EXAMPLES[kind])}.` }
