@@ -61,15 +61,12 @@ export async function printToPdf(
   const printer = printerFor(kind)
   clearTimeout(printer.idle)
   printer.jobs++
-  let isLate = false
-  const limit = setTimeout(() => {
-    isLate = true
-    retire(kind, printer)
-  }, LONGEST_JOB_MS)
-  // Only ending its browser stops a page that is being laid out. Another window's job is let finish.
-  signal.addEventListener('abort', () => printer.jobs === 1 && retire(kind, printer))
+  const limit = AbortSignal.timeout(LONGEST_JOB_MS)
+  const over = AbortSignal.any([signal, limit])
+  // Nothing stops a page that is being laid out as surely. Another window's job is let finish.
+  over.addEventListener('abort', () => printer.jobs === 1 && retire(kind, printer))
   try {
-    return await withPage(printer.browser, async page => {
+    return await withPage(printer.browser, over, async page => {
       if ('html' in source) await loadMarkup(page, source.html)
       else if (!(await loadAddress(page, source.url))) return null
       await wait(LATE_MS[kind])
@@ -78,9 +75,9 @@ export async function printToPdf(
       return new Uint8Array(withOwnName(Buffer.from(data, 'base64')))
     })
   } catch (failure) {
-    throw isLate ? new Error('The page took too long to turn into a PDF.') : failure
+    signal.throwIfAborted()
+    throw limit.aborted ? new Error('The page took too long to turn into a PDF.') : failure
   } finally {
-    clearTimeout(limit)
     if (!--printer.jobs) printer.idle = setTimeout(retire, IDLE_MS, kind, printer).unref()
   }
 }
@@ -110,15 +107,21 @@ async function scaleToFit(page: Session, paper: Protocol.Page.PrintToPDFRequest)
   return Math.max(SMALLEST_SCALE, Math.min(1, (OWN_SHRINKING * width) / cssContentSize.width))
 }
 
-/** Runs `use` with an empty page whose storage is its own and lives in memory. */
+/** Runs `use` with an empty page whose storage is its own and lives in memory. The signal closes it early. */
 async function withPage<Result>(
   { pipe, ended }: Headless,
+  signal: AbortSignal,
   use: (page: Session) => Promise<Result>
 ): Promise<Result> {
   const steer = pipe.session()
   const work = async () => {
     const { browserContextId } = await steer.send('Target.createBrowserContext', {})
+    const close = () => {
+      void steer.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
+    }
+    signal.addEventListener('abort', close)
     try {
+      signal.throwIfAborted()
       await steer.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId })
       const url = 'about:blank'
       const { targetId } = await steer.send('Target.createTarget', { url, browserContextId })
@@ -127,13 +130,17 @@ async function withPage<Result>(
       await page.send('Page.enable')
       return await use(page)
     } finally {
-      void steer.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
+      signal.removeEventListener('abort', close)
+      close()
     }
   }
   const gone = ended.then(() =>
     Promise.reject(new Error('The page could not be turned into a PDF.'))
   )
-  return Promise.race([work(), gone])
+  const calledOff = new Promise<never>((_, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason))
+  })
+  return Promise.race([work(), gone, calledOff])
 }
 
 /** Lets the page's requests pass or not. "Aborted" leaves the page in place when it tries to navigate. */

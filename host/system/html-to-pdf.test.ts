@@ -7,7 +7,7 @@ import { after, type TestContext, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { OPS } from '../../engine/ops'
 import { startDocuments } from '../../engine/testing'
-import { closePrinters } from '../runtime/html-printer'
+import { closePrinters, printToPdf } from '../runtime/html-printer'
 import { htmlToPdf } from './html-to-pdf'
 
 after(closePrinters)
@@ -53,6 +53,17 @@ test('markup reaches neither the network nor local files, and runs no scripts', 
 test('markup that is wider than the paper is shrunk, not cut off', async () => {
   const html = '<table style="width:3000px"><td>Left<td align=right>Right</table>'
   assert.equal((await read(await htmlToPdf({ html }))).text, 'Left Right')
+})
+
+test('a page that takes for ever is called off at once, and another one beside it is printed', async () => {
+  const control = new AbortController()
+  const endless = `<table><tr><td>`.repeat(400)
+  const paper = { paperWidth: 8.5, paperHeight: 11 }
+  const first = printToPdf({ html: endless }, paper, control.signal)
+  const second = htmlToPdf({ html: 'Beside' })
+  control.abort(new Error('Cancelled.'))
+  await assert.rejects(first, /Cancelled/)
+  assert.equal((await read(await second)).text, 'Beside')
 })
 
 test('an address that leads to a PDF gives that PDF, not a picture of a viewer', async t => {

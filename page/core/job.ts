@@ -92,3 +92,15 @@ export async function calledOffBy<Result>(
     job?.signal.throwIfAborted()
   }
 }
+
+/** The same for work that only makes something: whoever calls it off doesn't wait for its end. */
+export function droppedBy<Result>(
+  job: Job | undefined,
+  stop: () => unknown,
+  work: () => Promise<Result>
+): Promise<Result> {
+  const dropped = new Promise<never>((_, reject) => {
+    job?.signal.addEventListener('abort', () => reject(job.signal.reason))
+  })
+  return Promise.race([calledOffBy(job, stop, work), dropped])
+}

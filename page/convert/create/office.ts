@@ -1,7 +1,7 @@
 // Office documents: the host asks an installed office program, and Word files have a way without one.
 import { app } from '../../core/app'
 import { isQuiet, Refusal, sentenceOf } from '../../core/errors'
-import { calledOffBy, type Job } from '../../core/job'
+import { droppedBy, type Job } from '../../core/job'
 import { basename, fileBytes } from '../../core/util'
 import { velm } from '../../core/velm'
 
@@ -22,7 +22,7 @@ function mustBeReadable(path: string, bytes: Uint8Array): void {
 /** Null when no office program is installed. */
 async function byOfficeProgram(path: string, job?: Job): Promise<Uint8Array | null> {
   const convert = () => velm.officeToPdf(path)
-  const made = await calledOffBy(job, () => velm.stopRequest('office'), convert).catch(failure => {
+  const made = await droppedBy(job, () => velm.stopRequest('office'), convert).catch(failure => {
     if (isQuiet(failure)) throw failure
     const reason = sentenceOf(failure)
     throw new Refusal(`Vellumora could not turn ${basename(path)} into a PDF. ${reason}`)
