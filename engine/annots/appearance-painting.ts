@@ -43,10 +43,11 @@ export function appearanceOf(
   const state = String(file.resolve(annot.get('AS')) ?? '/Off').slice(1)
   const form = file.stream(normal) ? normal : file.dict(normal).get(state)
   if (!(form instanceof Ref) || !file.stream(form)) return null
-  const dict = file.dict(form)
+  const dict = new Map(file.dict(form))
   // Some appearance streams lack /Subtype /Form, which the Do operator needs.
-  if (dict.get('Subtype') !== '/Form')
-    file.set(form.num, new Map(dict).set('Subtype', '/Form'), file.stream(form)!.data)
+  const hadGroup = dropNeedlessGroup(file, dict)
+  if (hadGroup || dict.get('Subtype') !== '/Form')
+    file.set(form.num, dict.set('Subtype', '/Form'), file.stream(form)!.data)
   const drawn = mapped(rectangle(file.box(dict.get('BBox'))), file.matrix(dict.get('Matrix')))
   const [from, to] = [boundsOf(drawn), file.box(annot.get('Rect'))]
   const x = (to.right - to.left) / (from.right - from.left)
@@ -55,6 +56,16 @@ export function appearanceOf(
   const matrix =
     flagsOf(file, annot) & NO_ROTATE ? rotatedAbout(fitted, turns, [to.left, to.top]) : fitted
   return matrix.every(Number.isFinite) ? { form, matrix, layer: annot.get('OC') } : null
+}
+
+/**
+ * Poppler has nothing in a group blend with the page, so that a highlight would cover its words. ISO 32000-1,
+ * 11.4: painted as it is, a group that is neither isolated nor knockout looks the same without being one.
+ */
+function dropNeedlessGroup(file: EditedFile, form: PdfDict): boolean {
+  const group = file.dict(form.get('Group'))
+  const isNeeded = ['I', 'K'].some(key => file.resolve(group.get(key)) === 'true')
+  return !isNeeded && form.delete('Group')
 }
 
 /** Rotates about a point so that the result is upright on a page rotated by `turns` quarters. */

@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import { type PDFDocument, PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { BORDER } from '../../common/annot-subtypes'
 import { makePdf } from '../../tests/pdf'
+import { inReaders, READERS } from '../../tests/readers'
 import { commentsOn } from '../comment-exchange/comment-entries'
 import { OPS } from '../ops'
 import { openDocument } from '../pages/copying/page-copies'
@@ -281,6 +282,21 @@ for (const [name, order] of Object.entries(ORDERS))
     assert.deepEqual([colorAt(id, middle), colorAt(id, below)], [YELLOW, [0, 255, 0]])
   })
 
+test('a line under single letters stays level, whatever corner each of them begins with', async () => {
+  const letters = [
+    [100, 106],
+    [106, 108],
+    [108, 115]
+  ]
+  const QuadPoints = letters.flatMap(([x1, x2]) => [x1, 130.5, x1, 150, x2, 130.5, x2, 150])
+  const id = await open(() => [{ Subtype: 'Underline', AP: undefined, QuadPoints, C: [1, 0, 0] }])
+  const below = [103, 107, 111].map(x => colorAt(id, { x, y: 68 }))
+  assert.deepEqual(
+    [...below, colorAt(id, { x: 101, y: 60 })],
+    [...Array(3).fill([255, 0, 0]), WHITE]
+  )
+})
+
 /** What only /Rect, the points or the fonts of other readers show. */
 const BARE: [name: string, entries: object, inked: Point][] = [
   [
@@ -416,6 +432,19 @@ test('flattening draws a stamp and a paper clip that came without an appearance,
   assert.deepEqual(OPS.flattenComments(docs, id), { count: 1, kept: 1 })
   assert.deepEqual([20, 80].map(inked), [true, true])
   assert.equal(stored(id).dict.get('Subtype'), '/Odd')
+})
+
+test('words under a flattened highlight stay readable in other readers', READERS, async () => {
+  const id = await open(doc => {
+    const { context } = doc
+    doc.getPage(0).drawRectangle({ x: 20, y: 20, width: 40, height: 40 })
+    const Resources = { ExtGState: { M: { BM: 'Multiply' } } }
+    const form = { Subtype: 'Form', BBox: [0, 0, 1, 1], Group: { S: 'Transparency' }, Resources }
+    const look = context.stream('/M gs 1 1 0 rg 0 0 1 1 re f', form)
+    return [{ Subtype: 'Highlight', AP: { N: context.register(look) } }]
+  })
+  OPS.flattenComments(docs, id)
+  for (const [{ darkest }] of inReaders(docs.get(id).save())) assert.ok(darkest < 50)
 })
 
 test('a text box leaves no form without a list of fields behind', async () => {

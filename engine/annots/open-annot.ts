@@ -9,7 +9,7 @@ import type { Bounds } from '../polygons'
 import type { Annot, EngineRect, PageBox, PageGeometry, Point } from '../types'
 import {
   type Quad,
-  quadAlongText,
+  quadsAlongText,
   shownBounds,
   shownPoint,
   shownRect,
@@ -257,11 +257,10 @@ export class OpenAnnot {
   get quads(): Quad[] {
     const { m } = this.engine
     const count = m.FPDFAnnot_CountAttachmentPoints(this.ptr)
-    return Array.from({ length: count }, (_, at) =>
+    const all = Array.from({ length: count }, (_, at) =>
       this.points(4, ptr => m.FPDFAnnot_GetAttachmentPoints(this.ptr, at, ptr))
     )
-      .filter((points): points is Quad => points.length === 4)
-      .map(quadAlongText)
+    return quadsAlongText(all.filter((points): points is Quad => points.length === 4))
   }
 
   /** PDFium can't remove any, so there must not be fewer than before. */

@@ -8,23 +8,35 @@ import type { EngineRect, PageGeometry, Point } from '../types'
 /** Upper left, upper right, lower left and lower right corner, along the text that it marks. */
 export type Quad = [Point, Point, Point, Point]
 
-/** How much taller than long a piece of text may be: a single letter is. */
-const NARROWEST = 2
-
 /**
- * The corners in whatever order a file has them. ISO 32000-1, 12.5.6.10 wants them counterclockwise, most
- * readers take them row by row, and scripts write either from the top or from the bottom, or to the left. All
- * of them begin with an edge along the text; which side is up can be seen.
+ * The corners of the marked pieces of text, in whatever order a file has them. ISO 32000-1, 12.5.6.10 wants
+ * them counterclockwise, most readers take them row by row, and scripts write either from the top or from the
+ * bottom, to the left or column by column. Where they lie tells which is which.
  */
-export function quadAlongText(given: Quad): Quad {
+export function quadsAlongText(given: Quad[]): Quad[] {
+  const runsLevel = isLevel(given)
+  return given.map(quad => alongText(quad, runsLevel))
+}
+
+/** The pieces of a line are as high as each other, and of any length. */
+function isLevel(quads: Quad[]): boolean {
+  const sizes = quads.map(quad => rectAround(quad).size)
+  const spread = (lengths: number[]) => 1 - Math.min(...lengths) / Math.max(...lengths) || 0
+  const ofWidths = spread(sizes.map(({ width }) => width))
+  const ofHeights = spread(sizes.map(({ height }) => height))
+  if (Math.abs(ofWidths - ofHeights) > ALIKE) return ofWidths > ofHeights
+  return sizes.every(({ width, height }) => width > height)
+}
+
+const ALIKE = 0.05
+
+function alongText(given: Quad, runsLevel: boolean): Quad {
   const [a, b, ...rest] = given
   const isCircular = dot(between(a, b), between(rest[0], rest[1])) < 0
   const [c, d] = isCircular ? rest.toReversed() : rest
   const [along, down] = [between(a, b), between(a, c)]
-  const isUpright = Math.abs(along.y) > Math.abs(along.x) && Math.abs(down.x) > Math.abs(down.y)
-  // Some begin with the left or the right edge of a level line.
-  if (isUpright && Math.hypot(down.x, down.y) > NARROWEST * Math.hypot(along.x, along.y))
-    return quadAlongText([a, c, b, d])
+  const beginsUpright = Math.abs(along.y) > Math.abs(along.x) && Math.abs(down.x) > Math.abs(down.y)
+  if (beginsUpright && runsLevel) return alongText([a, c, b, d], false)
   // On the page as it shows, y grows downwards.
   if (along.x * down.y - along.y * down.x >= 0) return [a, b, c, d]
   return along.x < -Math.abs(along.y) ? [b, a, d, c] : [c, d, a, b]
