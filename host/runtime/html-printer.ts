@@ -2,6 +2,7 @@
 // page server nor the rule for its name.
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
+import { needsLogin, siteError } from '../web/site-error'
 import { type Headless, startHeadless } from './browser'
 import type { Session } from './pipe'
 
@@ -173,9 +174,17 @@ async function loadAddress(page: Session, url: string): Promise<boolean> {
   const shown = new Promise<string>(resolve =>
     page.on('Page.frameNavigated', ({ frame }) => resolve(frame.mimeType))
   )
+  let status = 0
+  page.on('Network.responseReceived', ({ type, response }) => {
+    // The first document is the page; frames in it come later.
+    if (type === 'Document') status ||= response.status
+  })
+  await page.send('Network.enable', {})
   const { errorText, isDownload } = await page.send('Page.navigate', { url })
   if (isDownload) return false
-  if (errorText) throw new Error(`That web page could not be loaded (${errorText}).`)
+  // The page that a site shows with other errors may be what is wanted.
+  if (errorText || needsLogin(status))
+    throw siteError(status) ?? new Error(`That web page could not be loaded (${errorText}).`)
   if ((await shown) === 'application/pdf') return false
   // A page that never stops loading is printed as far as it has come.
   await Promise.race([loaded, wait(LONGEST_LOAD_MS, undefined, { ref: false })])

@@ -21,11 +21,13 @@ async function read(pdf: Uint8Array) {
   return { info, text, outline: OPS.bookmarks(docs, 'printed') }
 }
 
-async function listen(t: TestContext, html: string, type = 'text/html') {
+async function listen(t: TestContext, html: string, type = 'text/html', status = 200) {
   const seen = { connections: 0 }
-  const server = createServer((_, response) =>
-    response.setHeader('content-type', type).end(html)
-  ).on('connection', () => seen.connections++)
+  const headers = { 'content-type': type, 'www-authenticate': 'Basic realm="x"' }
+  const server = createServer((_, response) => response.writeHead(status, headers).end(html)).on(
+    'connection',
+    () => seen.connections++
+  )
   await once(server.listen(0, '127.0.0.1'), 'listening')
   t.after(() => server.close().closeAllConnections())
   return { seen, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
@@ -81,4 +83,17 @@ test('a web page runs its scripts, but asks nobody and shows no local file', asy
   assert.deepEqual([text, info.pages[0]!.w], ['Made', 792])
   await assert.rejects(htmlToPdf({ url: String(LOCAL_FILE) }), /starts with http/)
   await assert.rejects(htmlToPdf({ url: 'http://127.0.0.1:1/' }), /could not be loaded/)
+})
+
+test('a page that asks for a login, and one that fails, say so', async t => {
+  for (const [html, status, expected] of [
+    ['', 401, /asks for a login/],
+    ['Unauthorized', 401, /asks for a login/],
+    ['', 503, /answered with an error \(503\)/]
+  ] as const) {
+    const { url } = await listen(t, html, 'text/html', status)
+    await assert.rejects(htmlToPdf({ url }), expected)
+  }
+  const { url } = await listen(t, 'This page has moved', 'text/html', 404)
+  assert.equal((await read(await htmlToPdf({ url }))).text, 'This page has moved')
 })

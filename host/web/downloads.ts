@@ -10,6 +10,7 @@ import { askingWindow, stoppable } from '../requests'
 import { thisRun, userPath } from '../this-run'
 import { send } from '../windows'
 import { mustBeWebAddress, type WebAnswer, WebLimit, webRequest } from './request'
+import { siteError } from './site-error'
 
 const DOWNLOAD_ORIGINS = [
   'https://cdn.jsdelivr.net',
@@ -72,7 +73,8 @@ export async function fetchFile(address: string, signal: AbortSignal) {
     progress: reporter(address),
     signal
   })
-  if (!answer.ok) throw new Error(`The web site answered with an error (${answer.status}).`)
+  const error = siteError(answer.status)
+  if (error) throw error
   const { data, url, headers } = answer
   return { data, name: fileName(answer), type: headers.get('content-type') ?? '', url }
 }
