@@ -2,6 +2,8 @@
 
 import { changeCatalog, editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
+import type { FileVersion } from '../file/file-version'
+import { pdfDate } from '../file/pdf-dates'
 import { Ref } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import type { DocMetadata } from '../types'
@@ -20,18 +22,31 @@ const PROPERTIES: [keyof DocMetadata, name: string, list?: 'Alt' | 'Seq'][] = [
 
 /** Keeps the XMP packet in step with the document information dictionary. */
 export function updateXmp(doc: OpenDocument, values: Partial<DocMetadata>): void {
-  const update = (file: EditedFile) => {
-    const ref = file.catalog.get('Metadata')
-    const stream = ref instanceof Ref && file.stream(ref)
-    if (!stream) return
-    const packet = new TextDecoder().decode(file.decoded(stream))
-    const changed = changedXmp(packet, values)
-    if (changed === packet) return
-    const data = new TextEncoder().encode(changed)
-    const entries = dictionary({ Type: '/Metadata', Subtype: '/XML', Length: String(data.length) })
-    changeCatalog(file, [], catalog => catalog.set('Metadata', file.add(entries, data)))
-  }
-  editDocument(doc, update, true)
+  editDocument(doc, file => writeXmp(file, values), true)
+}
+
+function writeXmp(file: EditedFile, values: Partial<DocMetadata>): void {
+  const ref = file.catalog.get('Metadata')
+  const stream = ref instanceof Ref && file.stream(ref)
+  if (!stream) return
+  const packet = new TextDecoder().decode(file.decoded(stream))
+  const changed = changedXmp(packet, values)
+  if (changed === packet) return
+  const data = new TextEncoder().encode(changed)
+  const entries = dictionary({ Type: '/Metadata', Subtype: '/XML', Length: String(data.length) })
+  changeCatalog(file, [], catalog => catalog.set('Metadata', file.add(entries, data)))
+}
+
+/** The file with this date of modification. One that tells no dates, as after sanitizing, gets none. */
+export function withModificationDate(file: EditedFile, date: Date): FileVersion | null {
+  const info = file.trailer.get('Info')
+  const entries = file.dict(info)
+  if (!(info instanceof Ref) || !(entries.has('ModDate') || entries.has('CreationDate')))
+    return null
+  file.set(info.num, new Map(entries).set('ModDate', `(${pdfDate(date)})`))
+  // A PDF date has no milliseconds, and the two must agree.
+  writeXmp(file, { modificationDate: new Date(1000 * Math.floor(date.getTime() / 1000)) })
+  return file.update()
 }
 
 /** The packet with new values. Properties that it lacks aren't added: readers fall back on Info. */

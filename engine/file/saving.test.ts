@@ -218,3 +218,36 @@ for (const [name, kids] of GAPS)
       assert.deepEqual(docs.get('a').save(), bytes)
     }
   })
+
+const XMP = '<x><rdf:Description xmp:ModifyDate="2019-01-01T00:00:00Z"/></x>'
+const DATED = toBytes(
+  toText(
+    fileOf([
+      `<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R>>`,
+      '<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 300 300]>>',
+      '<</Type/Page/Parent 2 0 R>>',
+      '<</CreationDate(D:2019)/ModDate(D:2019)>>',
+      stream(XMP, '/Type/Metadata/Subtype/XML')
+    ])
+  ).replace('/Root 1 0 R', '/Root 1 0 R/Info 4 0 R')
+)
+
+test('a change that is saved moves the date of modification, in the XMP metadata too', () => {
+  const date = new Date(2026, 2, 5, 14, 7, 9, 500)
+  for (const incremental of [false, true]) {
+    docs.open('a', DATED)
+    assert.deepEqual(docs.get('a').save({ incremental, date }), DATED)
+    OPS.rotatePages(docs, 'a', [0], 1)
+    const saved = docs.get('a').save({ incremental, date })
+    assert.equal(incremental, toText(saved).startsWith(toText(DATED)))
+    const { metadata } = docs.open('b', saved)
+    assert.equal(Number(metadata.modificationDate), Math.floor(Number(date) / 1000) * 1000)
+    const file = new SavedFile(saved)
+    const xmp = file.object((file.dict(file.trailer.get('Root')).get('Metadata') as Ref).num)
+    assert.match(toText(xmp!.data!), new RegExp(`ModifyDate="${date.toISOString().slice(0, 19)}`))
+  }
+  // Whoever has removed the dates wants none.
+  docs.open('a', FORM)
+  OPS.rotatePages(docs, 'a', [0], 1)
+  assert.doesNotMatch(toText(docs.get('a').save({ date })), /ModDate/)
+})

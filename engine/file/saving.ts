@@ -1,7 +1,9 @@
 // The file that saving gives: the one that was opened if nothing has changed, that one plus a single
 // incremental update, or a full save.
 import { equal } from '../../common/crypto/bytes'
+import { withModificationDate } from '../document/xmp'
 import type { OpenDocument } from '../open-document'
+import { EditedFile } from './edited-file'
 import { fromHeader } from './file-repair'
 import { FileVersion } from './file-version'
 import { reachable } from './full-save'
@@ -18,6 +20,8 @@ export interface SaveOptions {
   incremental?: boolean
   /** A full save even of an unchanged document, to drop what its file no longer uses. */
   rewrite?: boolean
+  /** When it is saved: a changed document gets this date of modification. */
+  date?: Date
   /** For a recovery copy when nothing else works: better a file with gaps than none. */
   unchecked?: boolean
 }
@@ -76,7 +80,7 @@ export function savedBytes(doc: OpenDocument, options: SaveOptions): NewFile {
 /** A new file, or a version of the document's own. What isn't the user's own file is read back. */
 export function savedFile(
   doc: OpenDocument,
-  { removeSecurity, incremental, rewrite, unchecked }: SaveOptions
+  { removeSecurity, incremental, rewrite, unchecked, date }: SaveOptions
 ): FileVersion | NewFile {
   const { engine } = doc
   if (unchecked) return engine.write(doc.settle().docPtr)
@@ -84,7 +88,9 @@ export function savedFile(
   const { origin, password, loaded } = doc
   const pages = () => pageFacts(engine, doc.settle().docPtr)
   const changedPages = () => (loaded.isJust(file) ? undefined : pages())
-  const whole = () => compacted(engine, file, password, removeSecurity, changedPages())
+  const dated = () =>
+    (date && withModificationDate(new EditedFile(engine, file, password), date)) ?? file
+  const whole = () => compacted(engine, dated(), password, removeSecurity, changedPages())
   if (removeSecurity || rewrite) return whole()
   // A repair that only served to open the file is no change.
   const { repair } = origin
@@ -100,9 +106,12 @@ export function savedFile(
     return repair?.damaged ?? base.bytes
   if (!incremental) return whole()
   // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
-  return readBack(engine, password, { file, pages: changedPages() }, [
-    () => withDifferences(base, now, numbers),
-    () => withUsedObjects(base, now, numbers)
+  const result = dated()
+  const last = openSaved(result, password)
+  const changed = last.numbersFrom(origin.length)
+  return readBack(engine, password, { file: result, pages: changedPages() }, [
+    () => withDifferences(base, last, changed),
+    () => withUsedObjects(base, last, changed)
   ])
 }
 

@@ -195,7 +195,7 @@ async function mustBeRedacted(
 
 /** Answers the path of the changed PDF. */
 async function save(doc: Doc, run: RecipeJob, path: string, { n, outDir }: StepContext, job: Job) {
-  const bytes = await sealed(doc, await doc.inTurn(() => doc.saveBytes()))
+  const bytes = await sealed(doc, await doc.inTurn(() => doc.saveBytes(new Date())))
   job.signal.throwIfAborted()
   const target = targetOf(run, path, n)
   try {

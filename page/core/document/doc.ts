@@ -218,6 +218,7 @@ export class Doc extends DocChanges {
   #units = new Map<number, number>()
   /** Counts the readings: a later one calls the earlier off. */
   #unitRun = 0
+  #savedOn?: Date
   /** The page list that holds guesses. */
   #guessed: PageInfo[] | null = null
 
@@ -310,12 +311,25 @@ export class Doc extends DocChanges {
 
   setInfo(info: DocInfo): void {
     this.info = this.certLock ? { ...info, ...rightsUnder(this.certLock) } : info
+    this.#tellSaving()
     this.#tellUnits()
     this.logicVer++
     for (const versions of [this.pageVer, this.annVer]) {
       while (versions.length < info.pageCount) versions.push(0)
       versions.length = info.pageCount
     }
+  }
+
+  /** Its changes are in its file since this moment. */
+  savedOn(date: Date): void {
+    this.#savedOn = date
+    this.#tellSaving()
+  }
+
+  /** The engine's copy keeps the date with which it was opened. */
+  #tellSaving(): void {
+    const { metadata } = this.info ?? {}
+    if (this.#savedOn && metadata?.modificationDate) metadata.modificationDate = this.#savedOn
   }
 
   /** Finds the pages whose lengths are in larger units than points. They are rare: everything else goes first. */
@@ -452,10 +466,10 @@ export class Doc extends DocChanges {
       await this.engine.call('copyAnswersToXfa', this.id, [...this.filled])
   }
 
-  /** The whole file as it would be saved now. */
-  async saveBytes(): Promise<Uint8Array> {
+  /** The whole file as it would be saved now. With a `date`, a changed one says that it was modified then. */
+  async saveBytes(date?: Date): Promise<Uint8Array> {
     await this.syncXfa()
-    return this.engine.call('save', this.id, { incremental: this.incremental })
+    return this.engine.call('save', this.id, { incremental: this.incremental, date })
   }
 
   /** Reloads the document from a full save of itself, which drops what nothing uses any more. */

@@ -92,8 +92,8 @@ export async function storeTyping(doc: Doc): Promise<void> {
 }
 
 /** The document's file after `storeTyping`, with the text of an editor that can't store it. */
-export async function bytesToSave(doc: Doc): Promise<Uint8Array> {
-  const file = await doc.saveBytes()
+export async function bytesToSave(doc: Doc, date = new Date()): Promise<Uint8Array> {
+  const file = await doc.saveBytes(date)
   return editorOf(doc)?.addTyping(doc, file, true) ?? file
 }
 

@@ -404,6 +404,7 @@ const NO_FILE: FileStat = { size: 0, mtimeMs: 0, dir: false }
 /** The document as a file, in the clear and as it is written, with its `edits` at that moment. */
 interface TakenFile {
   edits: number
+  date: Date
   bytes: Uint8Array
   file: Uint8Array
 }
@@ -411,8 +412,9 @@ interface TakenFile {
 const takeFile = (doc: Doc): Promise<TakenFile> =>
   doc.inTurn(async () => {
     const { edits } = doc
-    const bytes = await bytesToSave(doc)
-    return { edits, bytes, file: await sealed(doc, bytes) }
+    const date = new Date()
+    const bytes = await bytesToSave(doc, date)
+    return { edits, date, bytes, file: await sealed(doc, bytes) }
   })
 
 /** `replaced` is the file that the user knows or has agreed to replace. */
@@ -423,7 +425,7 @@ async function writeDoc(
   replaced: FileStat | null,
   signal: AbortSignal
 ): Promise<void> {
-  const { edits, bytes, file } = await taken
+  const { edits, date, bytes, file } = await taken
   await backUp(path)
   signal.throwIfAborted()
   const key = `save ${doc.id}`
@@ -446,6 +448,7 @@ async function writeDoc(
   doc.bytes = doc.keepBytes(bytes) ? bytes : null
   if (!doc.bytes) freeBytes(bytes)
   doc.setFile(path)
+  if (doc.dirty) doc.savedOn(date)
   // What was changed since the bytes were taken isn't in the file.
   if (doc.edits === edits) {
     doc.dirty = false
