@@ -5,13 +5,15 @@ import { app } from '../core/app'
 import type { Doc, DocView } from '../core/document/doc'
 import { signal } from '../core/hook'
 import { wantsCalm } from '../core/theme'
-import { clamp, fromE, normRect, overlaps, PX, UNIT_PT } from '../core/util'
+import { clamp, fromE, normRect, overlaps, UNIT_PT } from '../core/util'
 import {
   fromShown,
   isContinuous,
   type LayoutBox,
+  NO_LAYOUT,
   nearestBox,
   PAGE_MARGIN,
+  pageBox,
   toPagePt,
   toShown,
   type ViewLayout
@@ -75,7 +77,7 @@ export class ViewerCtl {
   /** The scrolling element. */
   el: HTMLElement | null = null
   /** The last layout. */
-  lay: ViewLayout = { ppp: PX, rot: 0, W: 0, H: 0, boxes: [], rows: [] }
+  lay: ViewLayout = NO_LAYOUT
   /** The scrolling element's inner size, 0 until measured. */
   vw = 0
   vh = 0
@@ -107,10 +109,7 @@ export class ViewerCtl {
   }
 
   box(page: number): LayoutBox | undefined {
-    const { boxes } = this.lay
-    // In the usual scrolling view a page's box stands at its own index.
-    if (boxes[page]?.i === page) return boxes[page]
-    return boxes.find(box => box.i === page)
+    return pageBox(this.lay, page)
   }
 
   /** False in a background tab, whose element has no size and says that it is scrolled to the top. */

@@ -10,7 +10,9 @@ import {
   nearestBox,
   PAGE_GAP,
   PAGE_MARGIN,
+  pageBox,
   pagesBetween,
+  rowCount,
   toShown,
   type ViewLayout
 } from './layout'
@@ -23,12 +25,15 @@ function docOf(sizes: [number, number][], view: Partial<ViewState> = {}): LaidOu
 }
 const five: [number, number][] = Array(5).fill([600, 800])
 
+const rowsIn = (layout: ViewLayout) =>
+  Array.from({ length: rowCount(layout) }, (_, row) => layout.boxesIn(row))
+const boxesIn = (layout: ViewLayout) => rowsIn(layout).flat()
+
 /** Rows as text: pages from left to right, "_" for an empty half. */
 function rowsOf(layout: ViewLayout): string {
   const middle = layout.W / 2
-  return layout.rows
-    .map(({ from, to }) => {
-      const row = layout.boxes.slice(from, to)
+  return rowsIn(layout)
+    .map(row => {
       if (row.length > 1) return row.map(box => box.i).join(' ')
       const { i, x, w } = row[0]!
       return x >= middle ? `_ ${i}` : x + w <= middle ? `${i} _` : `${i}`
@@ -100,7 +105,7 @@ test('a document without pages lays out nothing', () => {
   for (const fit of [null, 'width', 'page', 'height'] as const)
     for (const mode of ['continuous', 'single', 'two', 'two-continuous'] as const)
       for (const cover of [false, true])
-        assert.deepEqual(computeLayout(docOf([], { fit, mode, cover }), 800, 600).boxes, [])
+        assert.deepEqual(boxesIn(computeLayout(docOf([], { fit, mode, cover }), 800, 600)), [])
 })
 
 test('pages stand under each other, the shorter one of a spread in its middle', () => {
@@ -112,21 +117,15 @@ test('pages stand under each other, the shorter one of a spread in its middle', 
     1000,
     700
   )
-  const [first, second] = single.boxes
+  const [first, second] = boxesIn(single)
   assert.equal(second!.y, first!.y + first!.h + PAGE_GAP)
   assert.equal(second!.x + second!.w / 2, 500)
   assert.equal(single.H, second!.y + second!.h + PAGE_MARGIN)
-  const [left, right] = computeLayout(
-    docOf(
-      [
-        [600, 800],
-        [300, 400]
-      ],
-      { mode: 'two' }
-    ),
-    1000,
-    700
-  ).boxes
+  const sizes: [number, number][] = [
+    [600, 800],
+    [300, 400]
+  ]
+  const [left, right] = boxesIn(computeLayout(docOf(sizes, { mode: 'two' }), 1000, 700))
   assert.equal(right!.y + right!.h / 2, left!.y + left!.h / 2)
   assert.equal(right!.x - left!.x - left!.w, PAGE_GAP)
 })
@@ -147,10 +146,10 @@ test('all of every page can be scrolled to, whatever lies beside it in its sprea
             for (const fit of [null, 'width', 'page'] as const)
               for (const page of sizes.keys()) {
                 const view = { mode, cover, rtl, rot, zoom, fit, page }
-                const { boxes, W } = computeLayout(docOf(sizes, view), 1000, 700)
-                for (const { x, w } of boxes)
+                const layout = computeLayout(docOf(sizes, view), 1000, 700)
+                for (const { x, w } of boxesIn(layout))
                   assert.ok(
-                    x > PAGE_MARGIN / 2 && x + w < W - PAGE_MARGIN / 2,
+                    x > PAGE_MARGIN / 2 && x + w < layout.W - PAGE_MARGIN / 2,
                     JSON.stringify(view)
                   )
               }
@@ -168,7 +167,8 @@ test('an unchanged view keeps its layout while it scrolls, a changed one gets an
   doc.view.rot = 1
   assert.notEqual(computeLayout(doc, 1000, 700), layout)
   doc.pages[0] = page(100, 100)
-  assert.notEqual(computeLayout({ ...doc, pages: [...doc.pages] }, 1000, 700).boxes[0]!.pw, 600)
+  const changed = computeLayout({ ...doc, pages: [...doc.pages] }, 1000, 700)
+  assert.notEqual(changed.boxesIn(0)[0]!.pw, 600)
 })
 
 // Finding pages by halving must agree with looking at every page.
@@ -179,19 +179,21 @@ test('the pages in a band and the nearest page', () => {
   ])
   for (const mode of ['continuous', 'two-continuous'] as const) {
     const layout = computeLayout(docOf(sizes, { mode, cover: true }), 900, 600)
+    const boxes = boxesIn(layout)
+    for (const { i } of boxes) assert.equal(pageBox(layout, i)?.i, i)
     for (let y = -300; y < layout.H + 300; y += 61) {
-      const reaches = layout.boxes.filter(box => box.y <= y + 500 && box.y + box.h >= y)
+      const reaches = boxes.filter(box => box.y <= y + 500 && box.y + box.h >= y)
       assert.deepEqual(
         pagesBetween(layout, y, y + 500),
         reaches.map(box => box.i)
       )
       for (const x of [null, -400, 450, 1300]) {
-        const distances = layout.boxes.map(box => {
+        const distances = boxes.map(box => {
           const dx = x === null ? 0 : Math.max(box.x - x, 0, x - box.x - box.w)
           return Math.hypot(dx, Math.max(box.y - y, 0, y - box.y - box.h))
         })
         const least = Math.min(...distances)
-        assert.equal(nearestBox(layout, x, y)?.box, layout.boxes[distances.indexOf(least)])
+        assert.equal(nearestBox(layout, x, y)?.box, boxes[distances.indexOf(least)])
       }
     }
   }

@@ -23,14 +23,6 @@ export interface LayoutBox {
   pw: number
 }
 
-/** Boxes `from` up to but not including `to` stand side by side between `top` and `bottom`. */
-interface LayoutRow {
-  top: number
-  bottom: number
-  from: number
-  to: number
-}
-
 export interface ViewLayout {
   /** Screen pixels per page point. */
   ppp: number
@@ -38,10 +30,23 @@ export interface ViewLayout {
   rot: number
   W: number
   H: number
-  /** Row by row; within a row the left page comes first. */
-  boxes: LayoutBox[]
-  /** From the top down, so that a position is found by halving. */
-  rows: LayoutRow[]
+  /** For each row the heights of those above it, in points, and at the end that of all. */
+  above: Float64Array
+  /** The boxes of a row, the left page first. They are made for the rows that someone asks for. */
+  boxesIn(row: number): LayoutBox[]
+  /** The row of a page; it may not be shown. */
+  rowOf(page: number): number
+}
+
+/** Before the first drawing. */
+export const NO_LAYOUT: ViewLayout = {
+  ppp: PX,
+  rot: 0,
+  W: 0,
+  H: 0,
+  above: new Float64Array(1),
+  boxesIn: () => [],
+  rowOf: () => 0
 }
 
 /** What a layout is made of. */
@@ -92,38 +97,64 @@ function currentRow({ pages, view }: LaidOut): number {
   return Math.floor((page + (view.cover ? 1 : 0)) / 2)
 }
 
+/** How the pages stand in rows, whatever the zoom. */
+interface Rows {
+  count: number
+  /** The first page of a row; below 0 where the cover page leaves the first slot empty. */
+  firstOf(row: number): number
+  rowOf(page: number): number
+  above: Float64Array
+  /** The width of the widest row, in points. */
+  widest: number
+}
+
+const measured = new WeakMap<PageInfo[], { inputs: string; rows: Rows }>()
+
+/** The rows from `start` up to `end`, by default all. A million pages are measured once, not with every zoom. */
+function rowsOf({ pages, view }: LaidOut, start = 0, end?: number): Rows {
+  const [spread, turned] = [isSpread(view.mode), view.rot % 2 === 1]
+  const skipped = spread && view.cover ? 1 : 0
+  const inputs = [spread, turned, skipped, start, end].join()
+  const known = measured.get(pages)
+  if (known?.inputs === inputs) return known.rows
+  const all = spread ? Math.ceil((pages.length + skipped) / 2) : pages.length
+  const count = pages.length ? Math.min(end ?? all, all) - start : 0
+  const firstOf = (row: number) => (spread ? (start + row) * 2 - skipped : start + row)
+  const rowOf = (page: number) => (spread ? (page + skipped) >> 1 : page) - start
+  const above = new Float64Array(count + 1)
+  let widest = 1
+  for (let row = 0; row < count; row++) {
+    const first = firstOf(row)
+    const a = pages[first] ?? pages[first + 1]!
+    const b = spread ? (pages[first + 1] ?? a) : a
+    // An empty slot is as wide as the page beside it.
+    const [w1, w2] = turned ? [a.h, b.h] : [a.w, b.w]
+    const width = spread ? w1 + w2 + PAGE_GAP / PX : w1
+    if (width > widest) widest = width
+    above[row + 1] = above[row]! + (turned ? Math.max(a.w, b.w) : Math.max(a.h, b.h))
+  }
+  const rows = { count, firstOf, rowOf, above, widest }
+  measured.set(pages, { inputs, rows })
+  return rows
+}
+
 function layOut(doc: LaidOut, current: number, viewWidth: number, viewHeight: number): ViewLayout {
   const { pages, view } = doc
   const spread = isSpread(view.mode)
   const turned = view.rot % 2 === 1
   const width = (page: PageInfo) => (turned ? page.h : page.w)
   const height = (page: PageInfo) => (turned ? page.w : page.h)
-  const gap = PAGE_GAP / PX
-
-  /** The first page of a row; below 0 where the cover page leaves the first slot empty. */
-  const firstOf = (row: number) => (spread ? row * 2 - (view.cover ? 1 : 0) : row)
-  const rowCount = spread ? Math.ceil((pages.length + (view.cover ? 1 : 0)) / 2) : pages.length
-  const [start, end] = isContinuous(view.mode)
-    ? [0, pages.length ? rowCount : 0]
-    : [current, Math.min(current + 1, pages.length ? rowCount : 0)]
-
-  let widest = 1
-  for (let row = start; row < end; row++) {
-    const a = pages[firstOf(row)]
-    const b = spread ? pages[firstOf(row) + 1] : undefined
-    // An empty slot is as wide as the page beside it.
-    const rowWidth = spread ? width(a ?? b!) + width(b ?? a!) + gap : width(a!)
-    if (rowWidth > widest) widest = rowWidth
-  }
+  const [start, end] = isContinuous(view.mode) ? [0] : [current, current + 1]
+  const { count, firstOf, rowOf, above, widest } = rowsOf(doc, start, end)
 
   const roomWidth = Math.max(100, viewWidth - 2 * PAGE_MARGIN - 2)
   const roomHeight = Math.max(100, viewHeight - 2 * PAGE_MARGIN)
   let ppp = view.zoom * PX
   if (view.fit === 'width') ppp = roomWidth / widest
   else if (view.fit) {
-    const first = firstOf(current)
+    const first = firstOf(current - start)
     const real = pages.slice(Math.max(0, first), first + (spread ? 2 : 1))
-    const w = real.reduce((sum, page) => sum + width(page), spread ? gap : 0)
+    const w = real.reduce((sum, page) => sum + width(page), spread ? PAGE_GAP / PX : 0)
     const h = Math.max(1, ...real.map(height))
     ppp = roomHeight / h
     if (view.fit === 'page') ppp = Math.min(ppp, roomWidth / Math.max(1, w))
@@ -131,35 +162,35 @@ function layOut(doc: LaidOut, current: number, viewWidth: number, viewHeight: nu
   ppp = clamp(ppp, MIN_ZOOM * PX, MAX_ZOOM * PX)
 
   const W = Math.max(viewWidth, widest * ppp + 2 * PAGE_MARGIN)
-  const boxes: LayoutBox[] = []
-  const rows: LayoutRow[] = []
-  let top = PAGE_MARGIN
-  for (let row = start; row < end; row++) {
-    const first = firstOf(row)
-    const from = boxes.length
-    const a = pages[first]
-    const b = spread ? pages[first + 1] : undefined
-    const rowHeight = Math.max(a ? height(a) : 0, b ? height(b) : 0) * ppp
+  const made = new Map<number, LayoutBox[]>()
+  const boxesIn = (row: number): LayoutBox[] => {
+    const known = made.get(row)
+    if (known) return known
+    const boxes: LayoutBox[] = []
+    const { top, bottom } = placeOf(layout, row)
     const place = (i: number, x: (w: number) => number) => {
       const page = pages[i]
       if (!page) return
       const pw = width(page)
       const w = pw * ppp
       const h = height(page) * ppp
-      boxes.push({ i, x: x(w), y: top + (rowHeight - h) / 2, w, h, pw })
+      boxes.push({ i, x: x(w), y: top + (bottom - top - h) / 2, w, h, pw })
     }
+    const first = firstOf(row)
     if (spread) {
-      const [left, right] = view.rtl ? [b, a] : [a, b]
-      const spine = spineOf(left && width(left) * ppp, right && width(right) * ppp, W)
-      place(view.rtl ? first + 1 : first, w => spine - PAGE_GAP / 2 - w)
-      place(view.rtl ? first : first + 1, () => spine + PAGE_GAP / 2)
+      const [left, right] = view.rtl ? [first + 1, first] : [first, first + 1]
+      const [leftWidth, rightWidth] = [left, right].map(i => pages[i] && width(pages[i]) * ppp)
+      const spine = spineOf(leftWidth, rightWidth, W)
+      place(left, w => spine - PAGE_GAP / 2 - w)
+      place(right, () => spine + PAGE_GAP / 2)
     } else place(first, w => (W - w) / 2)
-    rows.push({ top, bottom: top + rowHeight, from, to: boxes.length })
-    top += rowHeight + PAGE_GAP
+    made.set(row, boxes)
+    return boxes
   }
-  let H = (rows.length ? top - PAGE_GAP : PAGE_MARGIN) + PAGE_MARGIN
-  if (!isContinuous(view.mode)) H = Math.max(H, viewHeight)
-  return { ppp, rot: view.rot % 4, W, H, boxes, rows }
+  const layout: ViewLayout = { ppp, rot: view.rot % 4, W, H: 0, above, boxesIn, rowOf }
+  layout.H = (count ? placeOf(layout, count - 1).bottom : PAGE_MARGIN) + PAGE_MARGIN
+  if (!isContinuous(view.mode)) layout.H = Math.max(layout.H, viewHeight)
+  return layout
 }
 
 /**
@@ -172,13 +203,28 @@ function spineOf(left = 0, right = 0, contentWidth: number): number {
   return least < most ? clamp(contentWidth / 2, least, most) : (least + most) / 2
 }
 
+/** How many rows are shown. */
+export const rowCount = ({ above }: ViewLayout): number => above.length - 1
+
+function placeOf({ above, ppp }: ViewLayout, row: number): { top: number; bottom: number } {
+  const top = PAGE_MARGIN + above[row]! * ppp + row * PAGE_GAP
+  return { top, bottom: top + (above[row + 1]! - above[row]!) * ppp }
+}
+
+/** Undefined for a page that isn't shown. */
+export function pageBox(layout: ViewLayout, page: number): LayoutBox | undefined {
+  const row = layout.rowOf(page)
+  if (!(row >= 0 && row < rowCount(layout))) return undefined
+  return layout.boxesIn(row).find(box => box.i === page)
+}
+
 /** The first row that ends at or below `y`; the number of rows when none does. */
-function rowAt({ rows }: Pick<ViewLayout, 'rows'>, y: number): number {
+function rowAt(layout: ViewLayout, y: number): number {
   let low = 0
-  let high = rows.length
+  let high = rowCount(layout)
   while (low < high) {
     const middle = (low + high) >> 1
-    if (rows[middle]!.bottom < y) low = middle + 1
+    if (placeOf(layout, middle).bottom < y) low = middle + 1
     else high = middle
   }
   return low
@@ -187,13 +233,9 @@ function rowAt({ rows }: Pick<ViewLayout, 'rows'>, y: number): number {
 /** The pages whose boxes reach into a band of the content, in box order. */
 export function pagesBetween(layout: ViewLayout, top: number, bottom: number): number[] {
   const found: number[] = []
-  for (let r = rowAt(layout, top); r < layout.rows.length; r++) {
-    const row = layout.rows[r]!
-    if (row.top > bottom) break
-    for (let k = row.from; k < row.to; k++) {
-      const box = layout.boxes[k]!
-      if (box.y <= bottom && box.y + box.h >= top) found.push(box.i)
-    }
+  for (let row = rowAt(layout, top); row < rowCount(layout); row++) {
+    if (placeOf(layout, row).top > bottom) break
+    for (const { i, y, h } of layout.boxesIn(row)) if (y <= bottom && y + h >= top) found.push(i)
   }
   return found
 }
@@ -203,7 +245,7 @@ export function pagesBetween(layout: ViewLayout, top: number, bottom: number): n
  * counts.
  */
 export function nearestBox(
-  { rows, boxes }: ViewLayout,
+  layout: ViewLayout,
   x: number | null,
   y: number
 ): { box: LayoutBox; distance: number } | null {
@@ -212,19 +254,15 @@ export function nearestBox(
     const dx = x === null ? 0 : Math.max(box.x - x, 0, x - box.x - box.w)
     return Math.hypot(dx, Math.max(box.y - y, 0, y - box.y - box.h))
   }
-  const nearestInRow = (row: LayoutRow) =>
-    Math.min(...boxes.slice(row.from, row.to).map(distanceTo))
 
   // Upwards from the point for as long as a row could hold a nearer page, then down from there.
-  const start = rowAt({ rows }, y)
-  let first = start
+  let first = rowAt(layout, y)
   let reach = Number.POSITIVE_INFINITY
-  while (first > 0 && y - rows[first - 1]!.bottom <= reach)
-    reach = Math.min(reach, nearestInRow(rows[--first]!))
-  for (let r = first; r < rows.length; r++) {
-    const row = rows[r]!
-    if (best && row.top - y >= best.distance) break
-    for (const box of boxes.slice(row.from, row.to)) {
+  while (first > 0 && y - placeOf(layout, first - 1).bottom <= reach)
+    reach = Math.min(reach, ...layout.boxesIn(--first).map(distanceTo))
+  for (let row = first; row < rowCount(layout); row++) {
+    if (best && placeOf(layout, row).top - y >= best.distance) break
+    for (const box of layout.boxesIn(row)) {
       const distance = distanceTo(box)
       if (!best || distance < best.distance) best = { box, distance }
     }

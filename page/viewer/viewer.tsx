@@ -7,7 +7,7 @@ import type { Doc, DocView } from '../core/document/doc'
 import { controllers, ViewerCtl, viewScrolled } from './controller'
 import { PageView } from './drawing/page-view'
 import { drawAhead, trimBitmaps } from './drawing/pictures'
-import { computeLayout, isContinuous, pagesBetween } from './layout'
+import { computeLayout, isContinuous, pagesBetween, rowCount } from './layout'
 import { listenToPointer, type PointerState } from './pointer'
 import { currentTool } from './tools/tools'
 import './tools/select-tool'
@@ -153,9 +153,9 @@ function View(props: Required<ViewerProps>) {
       vc.scrollToAnchor(anchor)
       // A zoom that fits one page must not bring up the next one, whose zoom would bring it back.
       if (anchor.keepsPage) vc.arrived = { page: own.view.page, top: vc.top, anchor }
-    } else if (!vc.visible.length && lay.boxes[0]) {
+    } else if (!vc.visible.length && rowCount(lay)) {
       // A document opens where its pages are: the first may be narrower than others.
-      vc.scrollTo(vc.top, vc.leftFor(lay.boxes[0]))
+      vc.scrollTo(vc.top, vc.leftFor(lay.boxesIn(0)[0]!))
     }
     vc.anchor = null
     // A fitted zoom is known only now; the status bar shows it.

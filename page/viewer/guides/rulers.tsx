@@ -34,7 +34,7 @@ export function Rulers({ doc, own }: { doc: Doc; own: DocView }) {
     let frame = 0
     const draw = () => {
       frame = 0
-      const box = vc.box(own.view.page) ?? vc.lay.boxes[0]
+      const box = vc.box(own.view.page) ?? vc.lay.boxesIn(0)[0]
       if (!box || !vc.isShown || !top.current || !left.current) return
       const { ppp } = vc.lay
       const both = { unit: app.settings.units, ppp: ppp / unitOf(doc.pages[box.i]) }
