@@ -66,6 +66,9 @@ const SNAPSHOT_BUDGET = 600_000_000
 const MOST_READ = 16_000_000
 const READS_FOR_OPENING = 20
 
+/** So that whoever draws a page of a long document needn't wait for all of them. */
+const PAGES_AT_A_TIME = 5000
+
 /** How many bytes incremental updates may always add before a full save. */
 const SPARE = 10_000_000
 
@@ -207,6 +210,16 @@ export class OpenDocument {
       if (!readPages(m, mem, this.docPtr, read, record.pageCount)) this.repairPageTree()
     }
     return this.now
+  }
+
+  /** Reads some of the pages ahead of `whole`. False when there is nothing left to read. */
+  readNextPages(): boolean {
+    const { record, pages, geometries: geo } = this.now
+    const { m, mem } = this.engine
+    const end = Math.min(pages.length + PAGES_AT_A_TIME, record.pageCount)
+    // A page that is missing is seen to once they are all needed.
+    const isRead = readPages(m, mem, this.docPtr, { records: record.pages, pages, geo }, end)
+    return isRead && end < record.pageCount
   }
 
   /** Goes on with the pages that are there, when the page tree promises one that isn't. */

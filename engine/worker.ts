@@ -1,4 +1,5 @@
 // The engine worker: takes a page's requests, runs them on its open documents and sends the answers back.
+import { withPackedPages } from '../common/page-records'
 import { CUT_SHORT, type FileSource } from './file/arriving-file'
 import { OpenDocuments } from './open-documents'
 import { OP_FACTS, OPS, type OpFacts } from './ops'
@@ -76,7 +77,7 @@ async function answer({ id, op, args = [] }: EngineRequest): Promise<void> {
   // A large one ends with its document.
   const closed = op === 'close' ? docs?.filesOf(String(doc)) : undefined
   try {
-    const r = await handle(op, args)
+    const r = withPackedPages(await handle(op, args))
     postMessage({ id, ok: true, r } satisfies EngineReply, { transfer: collectTransferables(r) })
   } catch (failure) {
     postMessage({ id, ok: false, ...describe(failure) } satisfies EngineReply)

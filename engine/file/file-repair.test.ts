@@ -155,3 +155,15 @@ for (const [damage, file, words] of DAMAGES)
     await OPS.overlayPdf(docs, 'b', [0], { data: bytes })
     assert.equal(texts(), 'First')
   })
+
+test('a small file that lists its page a million times has one', () => {
+  const ten = (num: number) => `${num} 0 R `.repeat(10)
+  const node = (parent: number, kid: number, count: number) =>
+    `<</Type/Pages/Parent ${parent} 0 R/Count ${count}/Kids[${ten(kid)}]>>`
+  const tree = [3, 4, 5, 6, 7, 8].map((kid, i) => node(i + 1, kid, 10 ** (6 - i)))
+  const page = '<</Type/Page/Parent 7 0 R/MediaBox[0 0 99 99]>>'
+  const { pageCount } = docs.open('a', fileOf(['<</Type/Catalog/Pages 2 0 R>>', ...tree, page]))
+  assert.equal(pageCount, 1)
+  OPS.rotatePages(docs, 'a', [0], 1)
+  assert.equal(docs.open('b', docs.get('a').save()).pages[0].rot, 1)
+})

@@ -5,7 +5,7 @@ import { withTempDoc } from '../temp-doc'
 import { needsWhole } from './arriving-file'
 import { FileVersion } from './file-version'
 import { nodesWithoutCircles } from './number-tree-repair'
-import { hasPageTree, withCatalog, withoutMissingPages } from './page-tree-repair'
+import { hasPageTree, promisesTooMany, withCatalog, withoutMissingPages } from './page-tree-repair'
 import { toText } from './pdf-syntax'
 import { openSaved, type SavedFile, type SavedObject } from './saved-file'
 import { withNewSections } from './xref-repair'
@@ -88,7 +88,9 @@ export function repairedFile(
     else if (object !== null) objects.set(num, object ?? { value: 'null' })
   }
   const result = objects.size ? file.updatedWith(objects) : file.bytes
-  const isWorse = pagesShown(engine, result, password) < pagesShown(engine, bytes, password)
+  const isWorse =
+    !attempt(() => promisesTooMany(found)) &&
+    pagesShown(engine, result, password) < pagesShown(engine, bytes, password)
   return isWorse ? writtenByPdfium(engine, bytes, password).bytes : result
 }
 

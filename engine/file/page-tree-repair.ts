@@ -38,10 +38,18 @@ function readable(file: SavedFile, { num }: Ref): boolean {
   }
 }
 
-/** Whether the root of the page tree lists anything. PDFium takes one that doesn't for a page. */
+/**
+ * Whether the root of the page tree lists anything, and no more pages than the file has objects. PDFium takes
+ * one that lists nothing for a page.
+ */
 export function hasPageTree(file: SavedFile): boolean {
-  return file.list(rootOf(file).get('Kids')).length > 0
+  return file.whileKeeping(
+    () => file.list(rootOf(file).get('Kids')).length > 0 && !promisesTooMany(file)
+  )
 }
+
+/** A small file can promise a million pages by listing the same few again and again. */
+export const promisesTooMany = (file: SavedFile) => countIn(file, rootOf(file)) > file.size
 
 const rootOf = (file: SavedFile) => file.dict(file.dict(file.trailer.get('Root')).get('Pages'))
 
@@ -49,9 +57,13 @@ const rootOf = (file: SavedFile) => file.dict(file.dict(file.trailer.get('Root')
  * The file plus an incremental update that lists and counts only the pages that are there. Pages whose node
  * is lost get a new one in its place.
  */
-export function withoutMissingPages(file: SavedFile): FileVersion {
+export const withoutMissingPages = (file: SavedFile): FileVersion =>
+  file.whileKeeping(() => withExistingPages(file))
+
+function withExistingPages(file: SavedFile): FileVersion {
   const changed = new Map<number, SavedObject>()
   const seen = new Set<number>()
+  const isCrowded = promisesTooMany(file)
   let orphans: Ref[] | undefined
   const pages = () => {
     const refs = Array.from({ length: file.size }, (_, num) => new Ref(num)).slice(1)
@@ -59,12 +71,14 @@ export function withoutMissingPages(file: SavedFile): FileVersion {
     return orphans
   }
   const countPages = (node: PdfValue | undefined, above?: PdfValue): number => {
+    if (isCrowded && node instanceof Ref && seen.has(node.num)) return 0
     let dict = file.dict(node)
     const isLost = !dict.size && node instanceof Ref && !!above
     if (isLost) {
       const kids = pages().filter(ref => isRefTo(file.dict(ref).get('Parent'), node))
       if (kids.length) dict = treeNode(kids).set('Parent', above)
     }
+    if (isCrowded && node instanceof Ref && !dict.has('Kids')) seen.add(node.num)
     // As for PDFium, whatever else a damaged page calls itself.
     if (!dict.has('Kids')) return dict.size && dict.get('Type') !== '/Pages' ? 1 : 0
     if (!(node instanceof Ref) || seen.has(node.num)) return 0
@@ -85,7 +99,10 @@ export function withoutMissingPages(file: SavedFile): FileVersion {
     changed.set(tree.num, { value: treeNode([root]) })
     const { num } = file.trailer.get('Root') as Ref
     changed.set(num, { value: new Map(catalog).set('Pages', tree) })
-  } else if (root instanceof Ref && (!hasPageTree(file) || !countPages(root))) {
+  } else if (
+    root instanceof Ref &&
+    (!file.list(rootOf(file).get('Kids')).length || !countPages(root))
+  ) {
     // Nothing tells which ones were deleted.
     const all = pages().filter(ref => typeOf(file, ref) === '/Page')
     for (const ref of all)

@@ -28,7 +28,13 @@ export const engineOpenOps = {
     close: (docs: OpenDocuments, id: string) => docs.close(id),
     dropSnapshot: (docs: OpenDocuments, id: string, snap: number) => docs.dropSnapshot(id, snap)
   }),
-  ...reads({ info: (doc: OpenDocument) => doc.info() }, 'endsSoon'),
+  ...reads(
+    {
+      info: (doc: OpenDocument) => doc.info(),
+      readNextPages: (doc: OpenDocument) => doc.readNextPages()
+    },
+    'endsSoon'
+  ),
   ...reads({
     save: (doc: OpenDocument, options?: SaveOptions) => doc.save(options),
     hasSnapshot: (doc: OpenDocument, snap: number) => doc.hasSnapshot(snap),

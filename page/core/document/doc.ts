@@ -303,6 +303,7 @@ export class Doc extends DocChanges {
   }
 
   async readPages(): Promise<void> {
+    while (await this.engine.call('readNextPages', this.id));
     const { pages, pageCount } = await this.engine.call('info', this.id)
     if (!this.unread) return
     this.setInfo({ ...this.info!, pages, pageCount })

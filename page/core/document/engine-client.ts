@@ -1,5 +1,6 @@
 // The page's side of an engine worker: numbered requests, progress reports, and what happens when
 // the engine dies or never comes back from a damaged file.
+import { withUnpackedPages } from '../../../common/page-records'
 import type { EngineOps, OpFacts } from '../../../engine/ops'
 import type { EngineProgress, EngineReply, EngineRequest } from '../../../engine/types'
 import { appUrl } from '../velm'
@@ -237,7 +238,7 @@ export class Engine {
     this.pending.delete(message.id)
     if (!this.pending.size) this.#stopWatch()
     if (message.ok) {
-      waiting.resolve(message.r as never)
+      waiting.resolve(withUnpackedPages(message.r) as never)
       return
     }
     if (ABORTED.test(message.error)) this.#endedBy(waiting.request, message.error)

@@ -36,12 +36,20 @@ function thumbSize({ w, h }: PageInfo, width: number, widest: number) {
 
 /** `width` is the budget of a picture, `room` the list's inner width. */
 export function layOut(pages: PageInfo[], width: number, room: number, grid: boolean): ThumbLayout {
-  const sizes = pages.map(page => thumbSize(page, width, Math.max(width, room - 4 * PADDING)))
+  const widest = Math.max(width, room - 4 * PADDING)
+  let size = { w: 0, h: 0 }
+  const sizes = pages.map((page, i) => {
+    const before = pages[i - 1]
+    // Long documents have many pages of one size.
+    if (!before || page.w !== before.w || page.h !== before.h) size = thumbSize(page, width, widest)
+    return size
+  })
   const cellW = grid ? sizes.reduce((most, { w }) => Math.max(most, w), 0) + BESIDE : room
   const columns = grid ? Math.max(1, Math.floor((room - 2 * PADDING) / cellW)) : 1
   const tops = [grid ? 3 * PADDING : PADDING]
   for (let first = 0; first < sizes.length; first += columns) {
-    const highest = Math.max(...sizes.slice(first, first + columns).map(({ h }) => h))
+    let highest = 0
+    for (const { h } of sizes.slice(first, first + columns)) highest = Math.max(highest, h)
     tops.push(tops.at(-1)! + highest + AROUND + (grid ? PADDING : 0))
   }
   return { sizes, grid, columns, cellW, left: (room - columns * cellW) / 2, tops }
