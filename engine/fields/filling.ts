@@ -118,6 +118,8 @@ interface FillOptions {
   keepsTotals?: boolean
   /** People wrote the values, so a choice's label counts before another's export value. */
   byLabel?: boolean
+  /** The values are those that the file stores, such as the on states of buttons that were clicked. */
+  isStored?: boolean
 }
 
 /**
@@ -128,11 +130,14 @@ interface FillOptions {
 export function fillFields(
   doc: OpenDocument,
   values: Map<string, FieldValue>,
-  { keepsTotals, byLabel }: FillOptions = {}
+  { keepsTotals, byLabel, isStored }: FillOptions = {}
 ): FillResult {
   return fill(doc, (filling, { fields }) => {
-    for (const [name, value] of values)
-      if (fields.has(name)) filling.answer(fields.get(name)!, value, byLabel)
+    for (const [name, value] of values) {
+      const field = fields.get(name)
+      if (field && isStored) filling.set(field, value)
+      else if (field) filling.answer(field, value, byLabel)
+    }
     if (filling.hasChanges || !values.size)
       filling.recalculate(name => keepsTotals && values.get(name))
   })

@@ -9,6 +9,7 @@ import { makePng } from '../../../tests/picture-files'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
+import { toggle } from '../fill/answers'
 import { clearForm, fillFields, flattenForm, valuesByName } from '../logic/values'
 import { collectData } from './collect'
 import { parseFormData, writeFormData } from './data-files'
@@ -375,4 +376,32 @@ test('a field that is lower than its letters gets smaller ones', needs('qpdf'), 
   await fillFields(form, new Map([['a', 'New']]))
   const file = judge('qpdf', '--qdf', await form.saveBytes(), '-')
   assert.deepEqual(file.match(/[\d.]+(?= Tf(?! 0 g))/g), ['5'])
+})
+
+test('a click chooses its own button, and the answer is collected as the form names it', async () => {
+  const button = (parent: number, state: string) =>
+    `<</Subtype/Widget/Parent ${parent} 0 R/Rect[9 9 29 29]/AS/Off/AP<</N<</${state} 9 0 R/Off 9 0 R>>>>>>`
+  const form = fileOf([
+    '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 7 0 R]>>>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Annots[5 0 R 6 0 R 8 0 R]>>',
+    // The second button's state is the first one's answer.
+    '<</FT/Btn/Ff 49152/T(persons)/Opt[(1)(2)]/Kids[5 0 R 6 0 R]>>',
+    button(4, '0'),
+    button(4, '1'),
+    '<</FT/Btn/T(news)/Opt[(Please)]/Kids[8 0 R]>>',
+    button(7, '0')
+  ])
+  const clicked = new Doc()
+  await clicked.open(form)
+  await toggle(clicked, 'persons', '1')
+  await toggle(clicked, 'news', '0')
+  host.files.set('/clicked.pdf', await clicked.saveBytes())
+  const { rows } = await collectData(['/clicked.pdf'], job)
+  assert.deepEqual(rows, [
+    ['File', 'persons', 'news'],
+    ['clicked.pdf', '2', 'Please']
+  ])
+  await toggle(clicked, 'news', '0')
+  assert.equal((await formValues(clicked)).get('news'), 'Off')
 })

@@ -21,6 +21,7 @@ export async function toggle(doc: Doc, name: string, state: string): Promise<voi
     // Read in its turn: of two quick clicks, the second takes back the first.
     const [{ type, value }] = await doc.engine.call('fieldAnswers', doc.id, name)
     const wanted = type === FIELD.CHECKBOX && value === state ? 'Off' : state
-    return doc.engine.call('fillFields', doc.id, new Map([[name, wanted]]))
+    const values = new Map([[name, wanted]])
+    return doc.engine.call('fillFields', doc.id, values, { isStored: true })
   })
 }
