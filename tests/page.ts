@@ -59,7 +59,8 @@ export class LocalWorker implements EngineWorker {
 
 /** The tasks of workers that pages start for a single job, by their scripts. */
 const TASKS: Record<string, () => Promise<TaskTable>> = {
-  'foreign-files.js': async () => (await import('../page/convert/create/readers')).TASKS
+  'foreign-files.js': async () => (await import('../page/convert/create/readers')).TASKS,
+  'sheet.js': async () => (await import('../page/forms/data/sheet-tasks')).TASKS
 }
 
 /** Such a worker in process. */

@@ -10,11 +10,10 @@ import {
   textIn,
   type XmlElement
 } from '../../../common/xml-reader'
-import type { Engine } from '../../core/document/engine-client'
 import { isRecord } from '../../core/settings-checks'
 import { parseCsv, separatedText, withoutFormulaGuard } from '../../core/tables/csv'
 
-type Values = Map<string, FieldValue>
+export type Values = Map<string, FieldValue>
 
 const lines = (all: string[]) => `${all.join('\n')}\n`
 
@@ -111,12 +110,7 @@ function fromTable(text: string, extension: string): Values {
 }
 
 /** Fails on broken JSON; any other file that isn't understood has no values. */
-export async function parseFormData(
-  engine: Pick<Engine, 'call'>,
-  bytes: Uint8Array,
-  extension: string
-): Promise<Values> {
-  if (extension === 'fdf') return engine.call('fdfValues', bytes)
+export function parseFormData(bytes: Uint8Array, extension: string): Values {
   if (extension === 'xfdf' || extension === 'xml') return fromXfdf(bytes)
   const text = decodeText(bytes)
   return extension === 'json' ? fromJson(text) : fromTable(text, extension)

@@ -7,6 +7,7 @@ import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { endTyping } from '../../core/document/typing'
 import { folderOf, safeName, unprotectedNote } from '../../core/files/results'
+import { type Job, runJob } from '../../core/job'
 import { noticeMissing } from '../../core/missing-characters'
 import { basename, joinPath, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -20,7 +21,8 @@ import {
   mayTakeAnswers,
   tellNoFields
 } from './answers'
-import { parseFormData, writeFormData } from './data-files'
+import { type Values, writeFormData } from './data-files'
+import { readFormData } from './sheet'
 
 const FORMATS = [
   { name: 'XFDF (XML form data)', extensions: ['xfdf'] },
@@ -63,12 +65,20 @@ export async function exportFormData(doc: Doc): Promise<void> {
   app.toast(`Exported ${count} to ${basename(path)}.${unprotectedNote(doc)}`, 'ok')
 }
 
+async function readValues(doc: Doc, path: string, job: Job): Promise<Values> {
+  const bytes = await velm.readFile(path)
+  const extension = extensionOf(path)
+  return extension === 'fdf'
+    ? doc.engine.call('fdfValues', bytes)
+    : readFormData(bytes, extension, job)
+}
+
 export async function importFormData(doc: Doc): Promise<void> {
   await endTyping()
   const filters = [{ name: 'Form data', extensions: ['xfdf', 'fdf', 'xml', 'json', 'txt', 'csv'] }]
   const [path] = await velm.openDialog({ title: 'Import form data', filters })
   if (!path) return
-  const given = await parseFormData(doc.engine, await velm.readFile(path), extensionOf(path)).catch(
+  const given = await runJob('Reading the form data', job => readValues(doc, path, job)).catch(
     failure => app.error(failure, 'Vellumora could not read that file.')
   )
   if (!given) return

@@ -121,7 +121,11 @@ const READ: [extension: string, text: string, values: object][] = [
 for (const [extension, text, values] of READ)
   test(`reading another program’s ${extension}`, async () =>
     assert.deepEqual(
-      Object.fromEntries(await parseFormData(doc.engine, encode(text), extension)),
+      Object.fromEntries(
+        extension === 'fdf'
+          ? await doc.engine.call('fdfValues', encode(text))
+          : parseFormData(encode(text), extension)
+      ),
       values
     ))
 

@@ -1,14 +1,5 @@
-// The worker that parses a spreadsheet: a large workbook takes seconds.
-import { decodeText } from '../../../common/text-decoding'
-import { parseCsv, withoutFormulaGuard } from '../../core/tables/csv'
-import { parseXlsx } from '../../core/tables/xlsx-reader'
+// The worker that parses a spreadsheet or form data: a large file takes seconds.
 import { serveTasks } from '../../core/task-server'
-
-const TASKS = {
-  workbook: (bytes: Uint8Array) => parseXlsx(bytes),
-  csv: (bytes: Uint8Array) => parseCsv(decodeText(bytes)).map(row => row.map(withoutFormulaGuard))
-}
-
-export type Tasks = typeof TASKS
+import { TASKS } from './sheet-tasks'
 
 serveTasks(TASKS)
