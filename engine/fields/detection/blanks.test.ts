@@ -441,6 +441,29 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['text Last', 'text First', 'text Middle', 'text Street', 'text Town']
   ],
   [
+    'lines of one length under a caption, but not the one under a heading',
+    ({ text, line }) => {
+      text('Remarks', 72, 100)
+      for (const y of [120, 140]) line(72, y, 200)
+      text('Conditions', 72, 200)
+      line(72, 220, 200)
+    },
+    ['text Remarks', 'text Remarks 2']
+  ],
+  [
+    'captions that are two spaces apart',
+    ({ text, box }) => {
+      text('Name  Street  Town', 72, 100)
+      for (const [x, w] of [
+        [72, 32],
+        [108, 34],
+        [146, 60]
+      ])
+        box(x, 104, w, 16)
+    },
+    ['text Name', 'text Street', 'text Town']
+  ],
+  [
     'captions under an address, a greeting and half a label',
     ({ text, box }) => {
       for (const [i, lines] of [

@@ -35,8 +35,9 @@ const UNFINISHED =
   /[-,&/]$|^(of|the|for|and|or|your|in|with|a|an|de|du|des|la|le|les|et|ou|der|die|das|den|dem|und|oder|von|für|di|del|della|e|o|el|los|y|do|da|van|het|en|og|och)$/i
 /** Narrower space, in ems, doesn't part a caption from the next. */
 const TAB_GAP = 0.4
-/** Wider space than between the words of a line, in ems: three spaces. */
-const WIDE_SPACE = 0.7
+/** Wider space than between the words of a line, in ems: two spaces. Between sentences it takes three. */
+const WIDE_SPACE = 0.5
+const WIDE_SENTENCE_SPACE = 0.7
 
 /** Phrases end at lines, at the sides of boxes, at marks to tick and at leaders. */
 export function phrasesBetween(glyphs: Glyph[], { down }: Rules, boxes: Rect[]): Phrase[] {
@@ -82,7 +83,9 @@ function partsOf(phrase: Phrase): Phrase[] {
   const parts: Phrase['words'][] = [[]]
   for (const [i, word] of phrase.words.entries()) {
     const gap = i ? word.x - rightOf(phrase.words[i - 1]) : 0
-    if (gap > WIDE_SPACE * phrase.size && /^\p{Lu}/u.test(word.text)) parts.push([])
+    const isSentence = phrase.words[i - 1]?.text.endsWith('.')
+    const widest = (isSentence ? WIDE_SENTENCE_SPACE : WIDE_SPACE) * phrase.size
+    if (gap > widest && /^\p{Lu}/u.test(word.text)) parts.push([])
     parts.at(-1)!.push(word)
   }
   return parts.length > 1 ? parts.map(words => phraseOf(words, phrase)) : [phrase]

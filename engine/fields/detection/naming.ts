@@ -141,8 +141,8 @@ function namePlaces(places: Spot[], captions: Captions, names: Names): void {
     const below = captionsUnder(captions, box)
     for (const { caption, cost } of below)
       if (!caption.spot) own.push({ spot, caption, cost: cost + under })
-    // Under a heading, a line is mostly an ornament.
-    if (own.length || below.length || !spot.room)
+    // Under a heading, a single line is mostly an ornament.
+    if (own.length || below.length || !spot.room || isOneOfSeveral(spot, places))
       for (const { caption, cost } of captionsOver(captions, box))
         if (!caption.spot) own.push({ spot, caption, cost: cost + over })
     pairs.push(...own)
@@ -160,6 +160,15 @@ function namePlaces(places: Spot[], captions: Captions, names: Names): void {
     const text = wholeCaption(captions, caption)
     names.set(spot, spot.frame ? cleanLabel(text) : cleanLeadIn(text))
   }
+}
+
+/** Lines of one length under each other are there to write on. */
+function isOneOfSeveral({ rect }: Spot, places: Spot[]): boolean {
+  return places.some(other => {
+    const step = Math.abs(bottomOf(other.rect) - bottomOf(rect))
+    const isAlike = Math.abs(other.rect.x - rect.x) <= 3 && Math.abs(other.rect.w - rect.w) <= 3
+    return !!other.room && isAlike && step > 8 && step <= 32
+  })
 }
 
 /** "Name: ____ ____" with "First" and "Last" under it: where one place has such words, its neighbours take theirs. */
