@@ -38,12 +38,12 @@ const TEXTS: Record<PersonalKind, string[]> = {
   ],
   zip: [
     '[90210-1234] 123456 [50667] Köln, $12345, 12345,50',
-    '[BS1 4QA], [K1A 0B1], [1234 AB] Delft, [A-1010] Wien, [00-950] Warszawa, 2024 IT Report'
+    'BLZ 370 400 44\nBuchung, [BS1 4QA], [K1A 0B1], [1234 AB] Delft, [A-1010] Wien, [00-950] Warszawa, 2024 IT Report'
   ],
   url: ['see [www.a.example/b] c'],
   money: [
     '[$ 1,200.50] [1.250,00 €] [-$5] [CHF 1’234.50] [1 250,00 $] [₹ 1,00,000.00]',
-    '3 [$ 12.50] in 2012 $ and 1.250,00'
+    '3 [$ 12.50] in 2012 $ and 1.250,00, total CHF\n1 box'
   ]
 }
 

@@ -132,7 +132,7 @@ const POSTCODES = [
   '(?:CZ|D|DE|E|ES|F|FR|FI|FIN|GR|HR|I|IT|LT|PL|RO|S|SE|SK)-\\d{2,3} ?-?\\d{2,3}',
   '\\d\\d-\\d{3}(?=\\s\\p{Lu}\\p{Ll})',
   '\\d{4}-\\d{3}(?=\\s\\p{Lu})',
-  '\\d{3} \\d\\d(?=\\s\\p{Lu}\\p{Ll})',
+  '(?<!\\d )\\d{3} \\d\\d(?=\\s\\p{Lu}\\p{Ll})',
   '(?:(?:A[CL6]|D6W)|[AC-FHKNPRTV-Y]\\d[\\dW]) [AC-FHKNPRTV-Y\\d]{4}',
   '〒 ?\\d{3}-\\d{4}'
 ]
@@ -142,7 +142,7 @@ const FIGURE = "\\d+(?:[., '’]\\d{2,3}(?!\\d))*(?:[.,](?:\\d+|-))?"
 const SIGN_BEHIND = `[ \\t]?${CURRENCY}(?!\\p{L})`
 const MONEY = new RegExp(
   [
-    `(?<!\\p{L})[-+]?${CURRENCY}\\s?[-+]?${FIGURE}`,
+    `(?<!\\p{L})[-+]?${CURRENCY}[ \\t]?[-+]?${FIGURE}`,
     `(?<![\\d.,])[-+]?${FIGURE}(?<=[.,]\\d\\d)${SIGN_BEHIND}`,
     // In "3 $ 12.50" the sign belongs to the second figure.
     `(?<![\\d.,])(?!${YEAR} \\$)[-+]?${FIGURE}${SIGN_BEHIND}(?! ?\\d[\\d.,]*[.,]\\d\\d(?!\\d))`

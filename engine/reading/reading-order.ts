@@ -7,6 +7,7 @@ import { needsShaping } from '../../common/scripts'
 import type { LoadedPage } from '../content/loaded-page'
 import type { PdfEngine } from '../pdf-engine'
 import { type ActualText, actualTexts } from './actual-texts'
+import { unbrokenOrder } from './broken-lines'
 import { interleavedOrder } from './interleaved-text'
 import { type GlyphCluster, gatherClusters, inLogicalOrder, type LineGlyph } from './line-clusters'
 import { type RowOrder, rowOrder } from './row-order'
@@ -84,6 +85,7 @@ export function readInOrder(
   const hasClusters = mayHaveClusters(all)
   const rows =
     rowOrder(engine, textPage, turns, all) ??
+    (turns ? null : unbrokenOrder(engine, textPage, all)) ??
     (!hasRightToLeft(all) && !turns ? interleavedOrder(engine, textPage, all) : null)
   if (!rows && !hasClusters) return { text: all, order: null }
   const spans = hasClusters ? actualTexts(engine, page) : new Map<number, ActualText>()

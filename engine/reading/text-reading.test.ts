@@ -86,6 +86,27 @@ for (const rotate of [0, 90, 180, 270])
     assert.equal(OPS.textRange(docs, 'doc', 0, hit.start, hit.count), 'needle')
   })
 
+test('the words of a short table are whole where each letter is drawn by itself', async () => {
+  const rows = [
+    ['Code', 'Town', 'People'],
+    ['01067', 'Dresden', '12.345'],
+    ['50667', 'Bonn', '8.765']
+  ]
+  const file = await makePdf([{}], async doc => {
+    const font = await doc.embedFont(StandardFonts.Helvetica)
+    for (const [row, cells] of rows.entries())
+      for (const [column, cell] of cells.entries())
+        for (let i = 0, x = 50 + 190 * column; i < cell.length; i++) {
+          doc.getPage(0).drawText(cell[i], { x, y: 700 - 12 * row, size: 12, font })
+          x += font.widthOfTextAtSize(cell[i], 12)
+        }
+  })
+  docs.open('doc', file)
+  const text = OPS.pageText(docs, 'doc', 0).chars.join('')
+  assert.equal(text, rows.map(cells => cells.join(' ')).join('\n\n'))
+  assert.equal(OPS.search(docs, 'doc', 0, 'Dresden').length, 1)
+})
+
 test('search tells what stands around a match', async () => {
   docs.open('doc', await makePdf([{ text: ['Needle at the start', 'and a needle'] }]))
   const contexts = (query: string, flags?: number) =>
