@@ -5,10 +5,9 @@ import type { Rect } from '../../../engine/types'
 import { isListing } from './lines'
 import { hasMarker, LEADER } from './markers'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
-import { MOST_COLUMNS } from './ruled-tables'
-import { tableCell } from './table-cells'
+import { MOST_COLUMNS, tableCell } from './table-cells'
 
-interface Stretch {
+export interface Stretch {
   x: number
   w: number
 }
@@ -151,13 +150,18 @@ function fitsColumns(rows: TextLine[][], phrases: Phrase[]): boolean {
 function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
   const columns = findColumns(rows.flat().filter(isRow))
   const shared = columns.filter(({ lines }) => lines.size > 1 || rows.length === 2).length
-  if (
-    rows.length < 2 ||
-    shared < 2 ||
-    2 * shared <= columns.length ||
-    columns.length > MOST_COLUMNS
-  )
-    return null
+  const isTable =
+    rows.length > 1 && shared > 1 && 2 * shared > columns.length && columns.length <= MOST_COLUMNS
+  return isTable ? alignedTable(source, rows, columns) : null
+}
+
+/** A table of these rows. `bars`: the rules that run across it, where it has them. */
+export function alignedTable(
+  source: PageSource,
+  rows: TextLine[][],
+  columns: Stretch[],
+  bars?: Rect[]
+): TableBlock {
   const slots = rows.map(lines => {
     const row = columns.map((): Phrase[] => [])
     for (const phrase of lines.flatMap(line => line.phrases))
@@ -185,16 +189,18 @@ function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
     ...[...source.rules, ...source.fills].filter(isOfTable)
   ])
   const xs = [
-    text.x - size / 2,
+    bars?.[0].x ?? text.x - size / 2,
     ...extents.slice(1).map(({ x }, c) => {
       const end = rightOf(extents[c])
       return aligns[c + 1] === 'left' && aligns[c] === 'left'
         ? Math.max((x + end) / 2, x - size / 2)
         : (x + end) / 2
     }),
-    aligns.at(-1) === 'left'
-      ? Math.max(rightOf(reach), rightOf(text) + 1.5 * size)
-      : rightOf(text) + size / 2
+    bars
+      ? rightOf(bars[0])
+      : aligns.at(-1) === 'left'
+        ? Math.max(rightOf(reach), rightOf(text) + 1.5 * size)
+        : rightOf(text) + size / 2
   ]
   const ys = [
     text.y - size / 5,
@@ -202,16 +208,27 @@ function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
     bottomOf(text) + size / 5
   ]
   const bb = { x: xs[0], y: ys[0], w: xs.at(-1)! - xs[0], h: ys.at(-1)! - ys[0] }
-  const rules = source.rules.filter(
-    rule => rule.w > bb.w / 2 && holdsCentre(padRect(bb, size), rule)
-  )
+  const rules =
+    bars ?? source.rules.filter(rule => rule.w > bb.w / 2 && holdsCentre(padRect(bb, size), rule))
+  // A heading over several columns has a rule of their width below it.
+  const headed = (row: Phrase[], below: number) => {
+    const own = unionRects(row)
+    const rule = source.rules.find(
+      one =>
+        one.w &&
+        one.w < bb.w - size &&
+        Math.abs(one.y - below) < size / 2 &&
+        holdsCentre({ ...one, y: own.y, h: own.h }, own)
+    )
+    return rule ? unionRects([own, rule]) : own
+  }
   const isRuled = (y: number) => rules.some(rule => Math.abs(rule.y - y) < size / 2)
   const cells = slots.map((row, r) => {
     const borders = { top: isRuled(ys[r]), bottom: isRuled(ys[r + 1]), left: false, right: false }
     const made: TableCell[] = []
     for (let c = 0; c < row.length; c++) {
       if (!row[c].length) continue
-      const extent = unionRects(row[c])
+      const extent = headed(row[c], ys[r + 1])
       const reaches = (k: number) => row[k]?.length === 0 && overlap(columns[k], extent) > 0
       const taken = made.length ? made.at(-1)!.column + made.at(-1)!.colSpan : 0
       let [from, to] = [c, c + 1]

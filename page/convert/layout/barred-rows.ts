@@ -3,7 +3,11 @@ import { groupBy } from '../../../common/group-by'
 import { rightOf, unionRects } from '../../../common/rects'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { linesOf } from './lines'
+import type { Stretch } from './aligned-tables'
+import { endsSentence, hasSentence, isMidSentence, linesOf, textOfWords } from './lines'
+import { isMarker } from './markers'
+import type { TextLine } from './model'
+import { MOST_COLUMNS } from './table-cells'
 
 interface BarredRows {
   box: Rect
@@ -27,7 +31,11 @@ const WIDEST_PITCH = 1.7
 /** A phrase that takes more of the rules' length is no cell. */
 const WIDEST_CELL = 0.7
 
-export function barredRows({ rules, fills }: PageSource, phrases: Phrase[]): BarredRows[] {
+export const barredRows = (source: PageSource, phrases: Phrase[]): BarredRows[] =>
+  barsOf(source).flatMap(bars => rowsBetween(bars, phrases) ?? [])
+
+/** Rules of one length below each other. */
+function barsOf({ rules, fills }: PageSource): Rect[][] {
   const edges = fills.flatMap(({ x, y, w, h }) => [y, y + h].map(y => ({ x, y, w, h: 0 })))
   const across = [...rules.filter(({ w }) => w), ...edges]
   if (across.length < LEAST_BARS) return []
@@ -35,7 +43,9 @@ export function barredRows({ rules, fills }: PageSource, phrases: Phrase[]): Bar
     inOnePiece(across),
     rule => `${Math.round(rule.x / 2)} ${Math.round(rule.w / 2)}`
   )
-  return [...byPlace.values()].flatMap(bars => rowsBetween(bars, phrases) ?? [])
+  return [...byPlace.values()]
+    .map(bars => bars.filter(({ y }, i) => !i || y - bars[i - 1]!.y > SNAP))
+    .filter(({ length }) => length >= LEAST_BARS)
 }
 
 /** From top to bottom. Many writers draw a rule for each cell. */
@@ -57,9 +67,8 @@ function inOnePiece(across: Rect[]): Rect[] {
 }
 
 function rowsBetween(all: Rect[], phrases: Phrase[]): BarredRows | null {
-  if (all.length < LEAST_BARS) return null
   const [{ x, w }] = all
-  const bars = all.filter(({ y }, i) => !i || y - all[i - 1]!.y > SNAP)
+  const bars = [...all]
   const near = phrases.filter(
     one => !one.angle && one.x + one.w / 2 > x && one.x + one.w / 2 < x + w
   )
@@ -137,4 +146,147 @@ function divided(phrases: Phrase[], gutters: number[]): Phrase[] {
       return { ...phrase, words, x, w: Math.max(...words.map(rightOf)) - x }
     })
   })
+}
+
+/** A table that has few rules, each as long as it is wide, so that its rows show in the text alone. */
+interface OpenTable {
+  bars: Rect[]
+  rows: TextLine[][]
+  columns: Stretch[]
+  taken: Set<Phrase>
+}
+
+const CAPTION = /^(Tab(le|elle|\.)|Fig(ure|\.)|Abb)\S*\s*\d/i
+
+export function tablesBetween(source: PageSource, phrases: Phrase[]): OpenTable[] {
+  return barsOf(source).flatMap(all => {
+    const [{ x, w }] = all
+    const near = phrases.filter(
+      one => !one.angle && one.x + one.w / 2 > x && one.x + one.w / 2 < x + w
+    )
+    const between = (top: Rect, bottom: Rect) =>
+      near.filter(one => one.y + one.h / 2 > top.y && one.y + one.h / 2 < bottom.y)
+    // Tables of one width may follow each other, with text between them.
+    const runs: Rect[][] = []
+    for (const [i, bar] of all.entries())
+      if (i && !isText(between(all[i - 1]!, bar), w)) runs.at(-1)!.push(bar)
+      else runs.push([bar])
+    return runs.flatMap(bars => {
+      if (bars.length < LEAST_BARS) return []
+      const inside = between(bars[0]!, bars.at(-1)!)
+      return goesBeyond(inside, phrases) ? [] : (openTable(bars, inside) ?? [])
+    })
+  })
+}
+
+/** Whether the lines go on beside the rules: with the rest of a sentence, or with the names of the rows. */
+function goesBeyond(inside: Phrase[], phrases: Phrase[]): boolean {
+  const taken = new Set(inside)
+  const lines = linesOf(inside)
+  const beside = lines.map(line =>
+    phrases.filter(
+      one => !one.angle && !taken.has(one) && Math.abs(one.base - line.base) < 0.1 * line.size
+    )
+  )
+  const touches = (one: Phrase, line: TextLine) =>
+    Math.max(one.x - rightOf(line), line.x - rightOf(one)) < line.size
+  const isName = ({ words }: Phrase) => !hasSentence(textOfWords(words))
+  return (
+    beside.some((others, i) => others.some(one => touches(one, lines[i]!))) ||
+    2 * beside.filter(others => others.some(isName)).length > lines.length
+  )
+}
+
+/** Whether these are no rows: nothing at all, the next table's caption, or text without columns. */
+function isText(phrases: Phrase[], width: number): boolean {
+  const lines = linesOf(phrases)
+  const wide = lines.filter(({ w }) => w > WIDEST_CELL * width)
+  const divisible = wide.filter(line => guttersOf(line.phrases).length)
+  const hasColumns = guttersOf(divisible.flatMap(line => line.phrases)).length > 0
+  const areWhole = !hasColumns || 2 * divisible.length < wide.length
+  const isSentence = wide.some(({ text }) => hasSentence(text) && endsSentence(text))
+  return (
+    !lines.length || CAPTION.test(lines[0]!.text) || (areWhole && (wide.length > 1 || isSentence))
+  )
+}
+
+function openTable(bars: Rect[], phrases: Phrase[]): OpenTable | null {
+  const lines = linesOf(phrases)
+  const cellsOf = (line: TextLine) => divided(line.phrases, guttersOf(line.phrases))
+  const divisible = lines.filter(line => cellsOf(line).length > 1)
+  // The rows tell the columns. Their heads may reach beyond them.
+  const body = divisible.filter(({ base }) => base > bars[1]!.y)
+  const told = body.length > 1 ? body : divisible
+  // So do the lines with which a cell goes on, below its first one.
+  const starts = told.flatMap(line => cellsOf(line).slice(1))
+  const goesOn = (line: TextLine) =>
+    !divisible.includes(line) && starts.some(({ x }) => Math.abs(x - line.x) < 1)
+  const later = lines.filter(goesOn)
+  if (divisible.length < 2 || 2 * divisible.length < lines.length - later.length) return null
+  const gutters = guttersOf([...told, ...later].flatMap(line => line.phrases))
+  if (!gutters.length || gutters.length >= MOST_COLUMNS) return null
+  const parts = lines.map(line => ({ ...line, phrases: atGutters(line.phrases, gutters) }))
+  const isProse = ({ phrases }: TextLine) =>
+    phrases.filter(({ words }) => hasSentence(textOfWords(words))).length > 1
+  if (2 * parts.filter(isProse).length > parts.length) return null
+  const across = parts.filter(line =>
+    line.phrases.some(one => gutters.some(at => crosses(one, at)))
+  )
+  if (3 * across.length > parts.length) return null
+  // A list in a frame has its markers in a column.
+  const areMarkers = parts.every(
+    ({ phrases }) => phrases.length < 2 || isMarker(textOfWords(phrases[0]!.words))
+  )
+  if (gutters.length === 1 && areMarkers) return null
+  const columns = Array.from({ length: gutters.length + 1 }, (_, c) => {
+    const own = parts.flatMap(line =>
+      line.phrases.filter(
+        one => slotOf(gutters, one) === c && !gutters.some(at => crosses(one, at))
+      )
+    )
+    return own.length ? unionRects(own) : { x: gutters[c - 1] ?? bars[0]!.x, w: 1 }
+  })
+  const rows: TextLine[][] = []
+  for (const [i, line] of parts.entries()) {
+    const above = parts[i - 1]
+    if (
+      above &&
+      isWrapped(above, line, gutters) &&
+      !bars.some(({ y }) => y > above.base && y < line.base)
+    )
+      rows.at(-1)!.push(line)
+    else rows.push([line])
+  }
+  return rows.length > 1 ? { bars, rows, columns, taken: new Set(phrases) } : null
+}
+
+const crosses = ({ x, w }: Stretch, at: number) => x < at && x + w > at
+
+/** The phrases, divided at the gutters that they leave free. */
+function atGutters(phrases: Phrase[], gutters: number[]): Phrase[] {
+  return phrases.flatMap(phrase => {
+    const free = gutters.filter(at =>
+      phrase.words.some((word, i) => {
+        const last = phrase.words[i - 1]
+        return (
+          last &&
+          rightOf(last) < at &&
+          word.x > at &&
+          word.x - rightOf(last) > NARROWEST_GAP * phrase.size
+        )
+      })
+    )
+    return free.length ? divided([phrase], free) : phrase
+  })
+}
+
+/** Whether a line only goes on with the words of the row above it. */
+function isWrapped(above: TextLine, line: TextLine, gutters: number[]): boolean {
+  if (line.base - above.base > WIDEST_PITCH * line.size) return false
+  const cells = (one: TextLine) => groupBy(one.phrases, phrase => slotOf(gutters, phrase))
+  const textOf = (phrases: Phrase[] = []) => textOfWords(phrases.flatMap(({ words }) => words))
+  const before = cells(above)
+  return [...cells(line)].every(([slot, own]) =>
+    isMidSentence(textOf(before.get(slot)), textOf(own))
+  )
 }

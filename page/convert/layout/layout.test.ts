@@ -332,6 +332,30 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     ['Pos|Description|Qty / 1|A longer name than the heading|4 / 2|Another long name of a thing|12']
   ],
   [
+    'three rules hold a narrow table, with a heading over two columns and text beside it',
+    [
+      ['Men', 168, 112],
+      ['Item', 74, 126],
+      ['n', 163, 126, RIGHT],
+      ['Mean', 198, 126, RIGHT],
+      ['Blood pressure', 74, 142],
+      ['30', 163, 142, RIGHT],
+      ['8.16', 198, 142, RIGHT],
+      ['Age', 74, 156],
+      ['7', 163, 156, RIGHT],
+      ['14.97', 198, 156, RIGHT],
+      ...stacked(['Words beside the table', 'are no part of it.'], 260, 131)
+    ],
+    [
+      '|Men< / Item|n|Mean / Blood pressure|30|8.16 / Age|7|14.97',
+      'p Words beside the table are no part of it.'
+    ],
+    page => {
+      for (const y of [100, 131, 162]) drawRule(page, 72, y, 200, y)
+      drawRule(page, 150, 116, 200, 116)
+    }
+  ],
+  [
     'rules between rows whose cells have several lines',
     [
       ['No.', 74, 97],

@@ -33,10 +33,12 @@ const LEAST_STEP = 0.8
 const SAME_EDGE = 0.3
 /** Hardly any line of a poem or an address is longer. */
 const LONG = 25
-/** Fewer lines show no narrow margin. */
-const FEW = 5
+/** Running text has this many words on a line, and more. */
+const FEW_WORDS = 5
 /** A first line is indented by less than a quotation. */
 const WIDEST_INDENT = 2
+/** And that end at one. */
+const SAME_END = 0.05
 /** The least space between two words. */
 const SPACE = 0.2
 
@@ -130,12 +132,11 @@ function endsOf(block: TextLine[], { left, right }: Setting): Ends {
   // Lines of running text take what they have room for, and mostly begin with a small letter.
   const early = later.filter(i => fitsAfter(block[i - 1], block[i], widest))
   const anew = later.filter(i => !/^["'“‘([]?[\p{Ll}\p{Lo}]/u.test(block[i].text))
-  const short = later.filter(i => !hasSentence(block[i - 1].text))
+  const short = later.filter(i => block[i - 1].text.split(' ').length < FEW_WORDS)
   const isStack =
     4 * early.length > later.length ||
     3 * anew.length > 2 * later.length ||
-    2 * short.length > later.length ||
-    (later.length < FEW && widest - left < 0.5 * (right - left))
+    2 * short.length > later.length
   return { right, reach: isStack ? right : widest, isStack }
 }
 
@@ -170,10 +171,14 @@ function flowsOn(open: TextLine[], line: TextLine, setting: Setting, ends: Ends)
     if (!last.cells.some(cell => Math.abs(start(cell) - start(line)) < last.size)) return false
     if (isFixedPitch(last)) return false
   } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * last.size) return false
-  return (
-    !startsAnew(open, line, setting, ends) &&
-    isFull(last, line, { shift, isCentred, rtl }, setting, ends)
-  )
+  if (startsAnew(open, line, setting, ends)) return false
+  // Justified lines beside a picture end where their neighbours do.
+  const endsWith = (other?: TextLine) =>
+    !!other && Math.abs(rightOf(other) - rightOf(last)) < SAME_END * last.size
+  const isText =
+    hasSentence(last.text) && !isFixedPitch(last) && /^["'“‘(]?[\p{L}\d]/u.test(line.text)
+  const isJustified = isText && !isCentred && (endsWith(open.at(-2)) || endsWith(line))
+  return isJustified || isFull(last, line, { shift, isCentred, rtl }, setting, ends)
 }
 
 /** Whether its marker or its font shows that a line begins a paragraph. */

@@ -3,15 +3,14 @@
 import { bottomOf, clusters, holdsCentre, padRect, rightOf } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { barredRows } from './barred-rows'
+import { alignedTable } from './aligned-tables'
+import { barredRows, tablesBetween } from './barred-rows'
 import { linesOf, textOfWords } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
-import { tableCell } from './table-cells'
+import { MOST_COLUMNS, tableCell } from './table-cells'
 
 /** Rules this close are one, drawn double or in pieces. */
 const SNAP = 2.5
-/** Word processors take no more columns. */
-export const MOST_COLUMNS = 63
 const MOST_ROWS = 400
 const MOST_PIECES = 2000
 /** Graph paper has fewer of its cells filled. */
@@ -34,6 +33,10 @@ export function ruledTables(source: PageSource): { tables: TableBlock[]; rest: P
     const table = gridTable(source, box, rules, phrases, open)
     if (!table) continue
     tables.push(table)
+    rest = rest.filter(phrase => !taken.has(phrase))
+  }
+  for (const { rows, columns, bars, taken } of tablesBetween(source, rest)) {
+    tables.push(alignedTable(source, rows, columns, bars))
     rest = rest.filter(phrase => !taken.has(phrase))
   }
   return { tables, rest }

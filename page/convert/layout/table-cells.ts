@@ -7,6 +7,9 @@ import { markerOf } from './markers'
 import type { Align, TableCell, TextLine } from './model'
 import { fillBehind } from './paragraphs'
 
+/** Word processors take no more columns. */
+export const MOST_COLUMNS = 63
+
 type Content = Pick<TableCell, 'text' | 'content' | 'align' | 'gaps' | 'stops' | 'shade'>
 
 /** Labels and answers of a form stand far apart; a currency sign and its amount are one. */
