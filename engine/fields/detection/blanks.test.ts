@@ -451,6 +451,16 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['text Remarks', 'text Remarks 2']
   ],
   [
+    'lines as close together as those of a text',
+    ({ text, line }) => {
+      for (const [i, label] of ['Invoice no.', 'Date of order'].entries()) {
+        text(label, 72, 100 + 13 * i)
+        line(150, 101 + 13 * i, 120)
+      }
+    },
+    ['text Invoice no', 'date Date of order']
+  ],
+  [
     'captions that are two spaces apart',
     ({ text, box }) => {
       text('Name  Street  Town', 72, 100)

@@ -84,11 +84,18 @@ function roomAbove(chars: Char[], { at, from, to }: Rule): number {
   return written > 0.3 * (to - from) ? 0 : room
 }
 
+/** How far a line lies under another; what touches it or lies elsewhere leaves all the room. */
+function gapUnder(other: Rule, { at, from, to }: Rule): number {
+  const gap = at - other.at
+  const isOver = Math.min(other.to, to) - Math.max(other.from, from) > (to - from) / 2
+  return gap > SLACK && isOver ? gap : HEADROOM
+}
+
 export function lineSpots({ chars, w }: Drawing, { across, down }: Rules, cells: Rect[]): Spot[] {
   return across.flatMap((rule): Spot[] => {
     const { at, from, to } = rule
     if (to - from < 36 || to - from > 0.92 * w || isPartOfBox(rule, down, cells)) return []
-    const room = roomAbove(chars, rule)
+    const room = Math.min(roomAbove(chars, rule), ...across.map(other => gapUnder(other, rule)))
     if (room < 10) return []
     const h = Math.max(12, Math.min(18, room - 2))
     return [{ kind: 'text', rect: { x: from, y: at - h, w: to - from, h }, room }]
