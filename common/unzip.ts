@@ -2,7 +2,11 @@
 // their headers say.
 import { Inflate } from 'fflate'
 
-export class TooLarge extends Error {}
+export class TooLarge extends Error {
+  constructor() {
+    super('It unpacks to more than can be read, as files do that are made to block computers.')
+  }
+}
 
 const END = 0x06054b50
 const ENTRY = 0x02014b50

@@ -49,10 +49,11 @@ const ROUTES: [names: RegExp, convert: Convert][] = [
 
 async function officeFileToPdf(source: Source): Promise<Uint8Array> {
   const { path, bytes, job } = source
+  const links = await inWorker(source, ask => ask('linksPictures', [bytes]))
   const pdf = await (/\.docx$/i.test(path)
     ? docxToPdf(path, bytes, () => readToPdf('word', source), source)
     : officeToPdf(path, bytes, job))
-  if (await inWorker(job, ask => ask('linksPictures', [bytes]))) tellMissingPictures(source)
+  if (links) tellMissingPictures(source)
   return pdf
 }
 
@@ -62,17 +63,23 @@ const tellMissingPictures = ({ name, note }: Source) =>
 const WORKER = { script: 'foreign-files.js', crashed: 'Reading it stopped unexpectedly.' }
 const NO_JOB: Job = { signal: new AbortController().signal, step() {} }
 
-const inWorker = <Result>(job: Job | undefined, work: (ask: Ask<Tasks>) => Promise<Result>) =>
-  withWorker(WORKER, job ?? NO_JOB, work)
+async function inWorker<Result>(
+  { name, job = NO_JOB }: Source,
+  work: (ask: Ask<Tasks>) => Promise<Result>
+): Promise<Result> {
+  try {
+    return await withWorker(WORKER, job, work)
+  } catch (failure) {
+    if (isQuiet(failure)) throw failure
+    throw new Refusal(`Vellumora could not read ${name}. ${sentenceOf(failure)}`)
+  }
+}
 
 async function readToPdf(kind: Kind, source: Source): Promise<Uint8Array> {
   const { bytes, name, title, job } = source
-  const { lacksPictures, ...markup } = await inWorker(job, ask =>
+  const { lacksPictures, ...markup } = await inWorker(source, ask =>
     ask('read', [kind, bytes, name, title])
-  ).catch(failure => {
-    if (isQuiet(failure)) throw failure
-    throw new Refusal(`Vellumora could not read ${name}. ${sentenceOf(failure)}`)
-  })
+  )
   const pdf = await printToPdf(markup, job)
   if (lacksPictures) tellMissingPictures(source)
   return pdf

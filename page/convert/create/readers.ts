@@ -1,7 +1,6 @@
 // How files of other kinds become pages of markup. Strangers write them, and some to block whoever opens
 // them: so this runs in a worker, which Cancel ends (convert-file.ts asks it).
 import { decodeHtml, decodeText } from '../../../common/text-decoding'
-import { TooLarge } from '../../../common/unzip'
 import { linksPictures } from './linked-pictures'
 import { emlToHtml } from './mail'
 import { markdownToHtml } from './markdown'
@@ -22,21 +21,10 @@ const READERS = {
 
 export type Kind = keyof typeof READERS
 
-const TOO_LARGE =
-  'It unpacks to more than Vellumora can read, as files do that are made to block computers.'
-
 async function read(kind: Kind, ...file: Parameters<Read>) {
-  try {
-    const { html, ...paper } = await (READERS[kind] as Read)(...file)
-    // As bytes, it goes through the window without holding it up.
-    return {
-      ...paper,
-      htmlBytes: new TextEncoder().encode(html),
-      lacksPictures: lacksPictures(html)
-    }
-  } catch (failure) {
-    throw failure instanceof TooLarge ? new Error(TOO_LARGE) : failure
-  }
+  const { html, ...paper } = await (READERS[kind] as Read)(...file)
+  // As bytes, it goes through the window without holding it up.
+  return { ...paper, htmlBytes: new TextEncoder().encode(html), lacksPictures: lacksPictures(html) }
 }
 
 export const TASKS = { read, linksPictures }
