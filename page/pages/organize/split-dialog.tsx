@@ -19,7 +19,7 @@ const exampleFor = (count: number) =>
 export function SplitDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
   const [by, setBy] = useState<SplitRule['by']>('count')
   const [pages, setPages] = useState(1)
-  const [text, setText] = useState('1-2, 3-5')
+  const [text, setText] = useState(exampleFor(doc.count))
   const [megabytes, setMegabytes] = useState(5)
   const [running, setRunning] = useState(false)
   const wrong = by === 'ranges' && !partsOfRanges(text, doc.count)
