@@ -266,7 +266,8 @@ export class ViewerCtl {
     const { ppp, rot } = this.lay
     // Without a point it is the top of the page as shown, whichever way the view is turned.
     const shown = x || y ? toShown(doc.pages[page]!, rot, x ?? 0, y) : { x: 0, y: 0 }
-    const top = Math.max(0, box.y + shown.y * ppp - (y ? ABOVE_POINT : 10))
+    const point = x || y ? box.y + shown.y * ppp : this.startOf(box)
+    const top = Math.max(0, point - (y ? ABOVE_POINT : 10))
     const left = x === undefined ? this.leftFor(box) : Math.max(0, box.x + shown.x * ppp - 60)
     const start = this.top
     this.scrollTo(top, left)
@@ -281,6 +282,12 @@ export class ViewerCtl {
       el.scrollTo({ top: bar, left, behavior: 'smooth' })
     }
     view.page = page
+  }
+
+  /** Where a page begins, or the taller one beside it, as long as this one stays in view. */
+  private startOf({ i, y }: LayoutBox): number {
+    const start = Math.min(...this.lay.boxesIn(this.lay.rowOf(i)).map(box => box.y))
+    return y - start < this.vh / 2 ? start : y
   }
 
   /** The `y` with which `scrollToPage` shows a page as it is shown now; 0 in a turned view. */
