@@ -1,6 +1,7 @@
 // Dialogs for the size of pages, the space around them, and several of them on one sheet.
 import { useState } from 'preact/hooks'
 import { type RepeatSpec, repeatGrid } from '../../../common/repeat-grid'
+import type { PageInfo } from '../../../engine/types'
 import { app } from '../../core/app'
 import { CheckBox, NumberField, Segmented } from '../../core/controls'
 import { FormDialog, Hint, LengthField, Row, Select } from '../../core/controls/form'
@@ -118,14 +119,30 @@ export function MarginsDialog({ doc, close }: Props) {
   )
 }
 
+/** The full size of a card; of a larger page, that at which a sheet has room for two. */
+function fittingPercent(
+  { w, h }: PageInfo,
+  { sheet, margin, gap }: { sheet: RepeatSpec['sheet']; margin: number; gap: number }
+): number {
+  const holdsTwo = (percent: number) => {
+    const spec = { sheet, margin, gapX: gap, gapY: gap, scale: percent / 100 }
+    return repeatGrid(w, h, { ...spec, page: 0, marks: true }).cells.length > 1
+  }
+  let percent = 100
+  while (percent > 10 && !holdsTwo(percent)) percent -= 5
+  return percent
+}
+
 export function StepRepeatDialog({ doc, close }: Props) {
   const { units } = app.settings
   const [number, setNumber] = useState(doc.view.page + 1)
   const [paper, setPaper] = useState<PaperName>(units === 'in' ? 'Letter' : 'A4')
-  const [percent, setPercent] = useState(100)
   // An eighth and a quarter of an inch, whatever the unit: cut marks need that much room.
   const [gap, setGap] = useState(9)
   const [margin, setMargin] = useState(18)
+  const [percent, setPercent] = useState(() =>
+    fittingPercent(doc.pages[doc.view.page]!, { sheet: paperSize(paper), margin, gap })
+  )
   const [marks, setMarks] = useState(true)
   const [running, setRunning] = useState(false)
   const page = number - 1

@@ -114,7 +114,8 @@ export async function highlightSearchResults(doc: Doc): Promise<void> {
 }
 
 export async function markWholePages(doc: Doc): Promise<void> {
-  const question = `Which pages? (1-${doc.count}, for example 2, 5-7)`
+  const all = doc.count > 1 ? `1-${doc.count}` : '1'
+  const question = `Which pages? (${all}${doc.count < 7 ? '' : ', for example 2, 5-7'})`
   const typed = await app.prompt('Redact whole pages', question, String(doc.view.page + 1))
   if (typed === null) return
   const pages = [...new Set(typed.trim() ? parseRanges(typed, doc.count) : [])]
