@@ -16,7 +16,7 @@ import { type Encryption, encryptedObject } from './security-handler'
 import { FileBuilder } from './xref-writer'
 
 /** Few enough that a reader needn't inflate much to get at one object. */
-const OBJECTS_PER_STREAM = 200
+export const OBJECTS_PER_STREAM = 200
 
 interface FullSaveOptions {
   decrypt?: boolean
@@ -59,12 +59,7 @@ export function fullSave(
   for (const num of [...live.keys()].sort((a, b) => a - b)) {
     const object = live.get(num)!
     const entry = file.entryOf(num)!
-    // A signature is found by its byte offset, so it can't be compressed.
-    const isSignature = object.value instanceof Map && object.value.has('ByteRange')
-    // An object stream can't hold an object that is only a reference (ISO 32000-1, 7.5.7).
-    const isReference = object.value instanceof Ref
-    const standsAlone =
-      'data' in object || object.gen || isSignature || isReference || unpackable.has(num)
+    const standsAlone = 'data' in object || !isPackable(object) || unpackable.has(num)
     if (afresh) write(num, object)
     else if ('stream' in entry) {
       if (!members.has(entry.stream)) members.set(entry.stream, [])
@@ -141,11 +136,19 @@ export function reachable(
   return live
 }
 
+/** Whether an object stream may hold an object that isn't a stream itself. */
+export function isPackable({ value, gen }: SavedObject): boolean {
+  // A signature is found by its byte offset, so it can't be compressed.
+  const isSignature = value instanceof Map && value.has('ByteRange')
+  // One that is only a reference is forbidden (ISO 32000-1, 7.5.7).
+  return !gen && !isSignature && !(value instanceof Ref)
+}
+
 /** ISO 32000-1, 7.5.7. */
-function objectStream(
+export function objectStream(
   numbers: number[],
   objects: Map<number, SavedObject>,
-  compressed: Compressed
+  compressed: Compressed = new Map()
 ): SavedObject {
   let [index, body] = ['', '']
   for (const num of numbers) {

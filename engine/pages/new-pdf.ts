@@ -1,8 +1,9 @@
 // New PDFs that are made of a document's pages.
 import { dictionary, EditedFile } from '../file/edited-file'
+import { isPackable, OBJECTS_PER_STREAM, objectStream } from '../file/full-save'
 import { setPages } from '../file/page-tree'
 import { mapValue, type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
-import { writeObjects } from '../file/saved-file'
+import { type SavedObject, writeObjects } from '../file/saved-file'
 import { FileBuilder, joinPieces, type Piece } from '../file/xref-writer'
 import type { PdfEngine } from '../pdf-engine'
 
@@ -11,6 +12,9 @@ const KEPT = ['ViewerPreferences', 'Lang']
 
 /** The comment with high bytes marks the file as binary (ISO 32000-1, 7.5.2). */
 const HEADER = toBytes('%PDF-1.7\n%\xe2\xe3\xcf\xd3')
+
+/** The catalog's number, which every reader looks for first. */
+const ROOT = 1
 
 const EMPTY = writeObjects(
   HEADER,
@@ -42,9 +46,7 @@ export function newPdfInPieces(
 /** Writes an `emptyPdf` that has been given these pages. */
 export function writeNewPdf(to: EditedFile, pages: Ref[]): Piece[] {
   setPages(to, pages)
-  const out = new FileBuilder(HEADER)
-  for (const [num, object] of to.changed) out.addObject(num, object)
-  return finish(out, to.changed.size, dictionary({ Root: new Ref(1) }))
+  return write(to.changed, dictionary({ Root: new Ref(1) }))
 }
 
 /** A file without pages, to put objects into. */
@@ -73,22 +75,33 @@ export function writeReachable(file: EditedFile, info?: PdfValue): Uint8Array<Ar
     })
   const trailer = dictionary({ Root: renumbered(file.trailer.get('Root')!) })
   if (info instanceof Ref) trailer.set('Info', renumbered(info))
-  const out = new FileBuilder(HEADER)
+  const objects = new Map<number, SavedObject>()
   // The loop also reaches the numbers that it adds.
   for (const [num, ref] of numbers) {
     const { value = 'null', data } = file.object(num) ?? {}
-    const own =
-      data && value instanceof Map ? new Map(value).set('Length', String(data.length)) : value
-    out.addObject(ref.num, { value: renumbered(own), data })
+    const own = data && value instanceof Map ? new Map(value).set('Length', '0') : value
+    objects.set(ref.num, { value: renumbered(own), data })
   }
-  return joinPieces(finish(out, numbers.size, trailer))
+  return joinPieces(write(objects, trailer))
 }
 
-/** The objects must be numbered from 1, without gaps. */
-function finish(out: FileBuilder, count: number, trailer: PdfDict): Piece[] {
+/** Packed like a file that is saved. The objects must be numbered from 1, without gaps. */
+function write(objects: Map<number, SavedObject>, trailer: PdfDict): Piece[] {
+  const out = new FileBuilder(HEADER)
+  const loose: number[] = []
+  for (const [num, object] of objects)
+    if (num === ROOT || object.data || !isPackable(object)) out.addObject(num, object)
+    else loose.push(num)
+  let size = objects.size + 1
+  for (let from = 0; from < loose.length; from += OBJECTS_PER_STREAM) {
+    const numbers = loose.slice(from, from + OBJECTS_PER_STREAM)
+    const stream = size++
+    out.addObject(stream, objectStream(numbers, objects))
+    for (const [index, num] of numbers.entries()) out.addCompressed(num, { stream, index })
+  }
   const id = `<${crypto.randomUUID().replaceAll('-', '')}>`
-  trailer.set('Size', String(count + 1)).set('ID', [id, id])
-  return out.finishInPieces(trailer, false)
+  trailer.set('Size', String(size)).set('ID', [id, id])
+  return out.finishInPieces(trailer, true)
 }
 
 /** The value with every indirect reference replaced by the object itself. */

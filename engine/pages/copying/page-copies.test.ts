@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { LINK } from '../../../common/annot-subtypes'
+import { judge, needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
 import { toText } from '../../file/pdf-syntax'
 import { OPS } from '../../ops'
@@ -168,4 +169,16 @@ test('deleted pages take their fields with them', async () => {
   const doc = await PDFDocument.load(bytes)
   assert.deepEqual(doc.getForm().getFields(), [])
   assert.equal(seen(bytes).links.length, 0)
+})
+
+test('a file of some pages takes no more room than the whole one', needs('qpdf'), async () => {
+  const whole = await PDFDocument.create()
+  for (let page = 0; page < 300; page++) whole.addPage([300, 400])
+  const saved = await whole.save()
+  docs.open('a', saved)
+  const pages = Array.from({ length: 299 }, (_, page) => page)
+  const extracted = OPS.extractPages(docs, 'a', pages)
+  assert.ok(extracted.length < saved.length * 1.2, `${extracted.length} beside ${saved.length}`)
+  judge('qpdf', '--check', extracted)
+  assert.equal(docs.open('b', extracted).pageCount, 299)
 })
