@@ -4,12 +4,10 @@
 import { lookInto } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { FileVersion } from '../file/file-version'
-import { INHERITED } from '../file/page-tree'
 import { type PdfDict, Ref } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
-import { pageNumbers } from '../pages/page-order'
 import type { PdfEngine } from '../pdf-engine'
-import { formIn } from './open-form'
+import { openForm } from './open-form'
 import { drawMissing, isUndrawn } from './undrawn-fields'
 
 const SHOWN = ['Rect', 'F', 'AP', 'AS']
@@ -54,31 +52,33 @@ export class DrawnFields {
 /** Null for a page whose fields all show as they are in the file. */
 export function drawnFields(doc: OpenDocument, page: number): DrawnFields | null {
   const { drawnFields: known } = doc
-  if (!known.has(page))
-    known.set(
-      page,
-      lookInto(doc, file => drawnIn(doc, file, page), true)
-    )
+  if (!known.has(page)) {
+    const ref = new Ref(doc.page(page).objectNumber!)
+    const places = lookInto(doc, file => undrawnOn(file, ref), true)
+    known.set(page, places.length ? draw(doc, page, places) : null)
+  }
   return known.get(page)!
 }
 
-function drawnIn(doc: OpenDocument, file: EditedFile, page: number): DrawnFields | null {
-  const ref = new Ref(doc.page(page).objectNumber!)
-  const annots = () => file.list(file.dict(ref).get('Annots'))
-  const places = [...annots().entries()].flatMap(([at, annot]) =>
-    isUndrawn(file, annot) ? at : []
-  )
-  if (!places.length) return null
-  const form = formIn(doc.engine, file, pageNumbers(doc), doc.origin)
+const annotsOn = (file: EditedFile, page: Ref) => file.list(file.dict(page).get('Annots'))
+
+const undrawnOn = (file: EditedFile, page: Ref) =>
+  annotsOn(file, page).flatMap((annot, at) => (isUndrawn(file, annot) ? at : []))
+
+function draw(doc: OpenDocument, page: number, places: number[]): DrawnFields {
+  const form = openForm(doc)
+  const { file } = form
+  const ref = new Ref(form.pages[page])
   drawMissing(form, widget => widget.page === page)
   const own: PdfDict = new Map()
-  for (const key of [...INHERITED, 'UserUnit']) {
-    const value = key !== 'Resources' && file.inherited(file.dict(ref), key)
+  for (const key of ['MediaBox', 'CropBox', 'Rotate', 'UserUnit']) {
+    const value = file.inherited(file.dict(ref), key)
     if (value) own.set(key, value)
   }
+  const annots = annotsOn(file, ref)
   // As stamps, because PDFium leaves widgets to a form-fill environment.
   const stamps = places.map(at => {
-    const entries = [...file.dict(annots()[at])].filter(([key]) => SHOWN.includes(key))
+    const entries = [...file.dict(annots[at])].filter(([key]) => SHOWN.includes(key))
     return new Map(entries).set('Subtype', '/Stamp')
   })
   const pdf = file.smallPdf(() => ({ page: own.set('Annots', stamps) }))

@@ -39,6 +39,7 @@ import {
   type WidgetBox,
   widgetBox
 } from './widget-frame'
+import type { WidgetLook } from './widget-look'
 
 /** Behind the chosen rows of a list box. */
 const SELECTION = '0.6 0.757 0.855 rg'
@@ -171,11 +172,26 @@ function listAppearance(form: FileForm, field: Field, box: WidgetBox): Ref {
   return appearanceStream(file, box, frameContent(box) + content, resources)
 }
 
+function markIn({ type }: Field, { check }: WidgetLook) {
+  const isRadio = type === FIELD.RADIO
+  const char = /^[!-~]/.exec(check)?.[0] ?? (isRadio ? 'l' : '4')
+  return { char, round: isRadio && char === 'l' }
+}
+
+/** Gives a button that only has a look for when it is on its frame. */
+export function drawOffState({ file, redrawn }: FileForm, field: Field, widget: Widget): void {
+  const { num, page } = widget
+  const states = statesOf(file, num)
+  if (!states.size || file.stream(states.get(OFF))) return
+  const box = widgetBox(file, num)
+  const off = appearanceStream(file, box, frameContent(box, markIn(field, box.look)))
+  setEntries(file, num, { [OFF]: off }, 'AP', 'N')
+  redrawn.add(page)
+}
+
 function toggleStates({ file }: FileForm, field: Field, num: number, box: WidgetBox): PdfValue {
   const { w, h, look } = box
-  const isRadio = field.type === FIELD.RADIO
-  const char = /^[!-~]/.exec(look.check)?.[0] ?? (isRadio ? 'l' : '4')
-  const round = isRadio && char === 'l'
+  const { char, round } = markIn(field, look)
   const frame = frameContent(box, { round })
   const size = (round ? 0.6 : 0.8) * Math.min(w, h)
   const advance = (size * (CHECK_STYLES.find(style => style.char === char)?.advance ?? 800)) / 1000

@@ -25,8 +25,8 @@ const FIELDS = [
 /** The place of each field on the page as it shows. */
 const at = (field: number) => ({ x: 20, y: 20 + 30 * field, w: 60, h: 20 })
 
-function form(flag = ''): Uint8Array {
-  const widgets = FIELDS.map((entries, i) => {
+function form(flag = '', fields = FIELDS): Uint8Array {
+  const widgets = fields.map((entries, i) => {
     const { x, y, w, h } = at(i)
     const frame = entries.includes('/MK') ? '' : '/MK<</BC[0 0 1]>>'
     const place = `/Rect[${x} ${300 - y - h} ${x + w} ${300 - y}]`
@@ -46,6 +46,17 @@ function form(flag = ''): Uint8Array {
 const shown = (rect = { x: 0, y: 0, w: 100, h: 300 }) =>
   OPS.render(docs, 'doc', 0, { scale: 2, rect, annots: true })
 const FLAG = '/NeedAppearances true'
+
+test('where the form asks for new appearances, an empty box shows its frame from the start', () => {
+  // Many programs only say how a box looks that is ticked.
+  const ticked = '/FT/Btn/V/Off/AS/Off/MK<</BC[0 0 1]>>/AP<</N<</Yes 4 0 R>>>>'
+  docs.open('doc', form(FLAG, [ticked]))
+  const { x, y, h } = at(0)
+  const edge = () => [...shown({ x, y: y + h / 2, w: 0.5, h: 0.5 }).data.subarray(0, 3)]
+  assert.deepEqual(edge(), [0, 0, 255])
+  OPS.flattenFields(docs, 'doc')
+  assert.deepEqual(edge(), [0, 0, 255])
+})
 
 for (const flag of ['', FLAG])
   test(`fields without appearances are flattened as they show${flag && ', also where the form asks for new ones'}`, () => {

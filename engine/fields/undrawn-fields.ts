@@ -1,11 +1,12 @@
 // Fields whose looks a file leaves to its readers: they came without an appearance stream, or their form says
 // that theirs may be old.
+import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import type { PdfValue, Ref } from '../file/pdf-syntax'
+import type { PdfDict, PdfValue, Ref } from '../file/pdf-syntax'
 import type { PdfEngine } from '../pdf-engine'
-import { drawField, lacksAppearance, nameStates } from './field-appearance'
-import { acroForm, isToggle, isTyped, type Widget } from './field-tree'
+import { drawField, drawOffState, lacksAppearance, nameStates } from './field-appearance'
+import { acroForm, isToggle, isTyped, textOf, type Widget } from './field-tree'
 import { type FileForm, type Form, formIn } from './open-form'
 
 /** ISO 32000-1, 12.7.2: the appearance streams of such a form needn't show its values. */
@@ -23,8 +24,10 @@ export function drawMissing(form: FileForm, isWanted: (widget: Widget) => boolea
     if (isToggle(field)) nameStates(file, field)
     const lacksOne = (widget: Widget) =>
       (isStale && isTyped(field)) || lacksAppearance(form, field, widget)
-    const widgets = field.widgets.filter(widget => isWanted(widget) && lacksOne(widget))
-    if (widgets.length) drawField(form, field, widgets)
+    const wanted = field.widgets.filter(isWanted)
+    const bare = wanted.filter(lacksOne)
+    if (bare.length) drawField(form, field, bare)
+    if (isStale && isToggle(field)) for (const widget of wanted) drawOffState(form, field, widget)
   }
 }
 
@@ -33,9 +36,18 @@ export function isUndrawn(file: EditedFile, annot: PdfValue): boolean {
   const dict = file.dict(annot)
   if (dict.get('Subtype') !== '/Widget') return false
   const normal = file.dict(dict.get('AP')).get('N')
+  if (!normal) return !isBlank(file, dict)
   // A button has an appearance stream for each state, and /AS says which one it is in.
   const isDrawn = file.stream(normal) || (file.dict(normal).size && dict.has('AS'))
   return !isDrawn || needsAppearances(file)
+}
+
+/** Most forms have many such fields, in boxes that are printed on the page. */
+function isBlank(file: EditedFile, widget: PdfDict): boolean {
+  if (['BG', 'BC'].some(key => file.dict(widget.get('MK')).has(key))) return false
+  const [type, flags, value] = ['FT', 'Ff', 'V'].map(key => file.inherited(widget, key))
+  const isBox = type === '/Tx' || (type === '/Ch' && !!(Number(flags) & FIELD_FLAGS.COMBO))
+  return isBox && !textOf(file, value).trim()
 }
 
 /** The same for a document's whole form, which then does without NeedAppearances. */
