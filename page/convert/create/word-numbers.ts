@@ -126,6 +126,8 @@ export function listCounter(
     begun.add(id)
     if (isNew) for (const [anew, start] of list.restarts) count[anew] = start - 1
     count[at] = (count[at] ?? level.start - 1) + 1
+    // A level that was passed over counts as begun.
+    for (let above = 0; above < at; above++) count[above] ??= list.levels[above]?.start
     for (let below = at + 1; below < list.levels.length; below++)
       if (at < (list.levels[below]?.restart ?? 0)) count[below] = undefined
     return { label: labelOf(list.levels, at, count), level: level.properties }

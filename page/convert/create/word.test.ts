@@ -95,6 +95,14 @@ const COUNTED: [what: string, places: ([list: number, level: number] | null)[], 
       ],
       'a) z) aa) bb)'
     ],
+    [
+      'an inner level without an outer one',
+      [
+        [1, 1],
+        [1, 0]
+      ],
+      '1.1 2.'
+    ],
     ['bullets', [[5, 0]], '•'],
     ['no list', [[0, 0]], '']
   ]
@@ -127,11 +135,11 @@ test('pictures keep their size, and what was deleted stays away', async () => {
   const picture = '<a:graphic><a:graphicData><a:blip r:embed="r2"/></a:graphicData></a:graphic>'
   const html = await read({
     body: `<w:p><w:del><w:r><w:t>old</w:t></w:r></w:del><w:ins><w:r><w:t>new</w:t></w:r></w:ins>
-      <w:r><w:drawing><wp:inline><wp:extent cx="1270000" cy="635000"/>${picture}</wp:inline></w:drawing></w:r></w:p>`
+      <w:r><w:drawing><wp:inline><wp:extent cx="1270000" cy="635000"/><wp:docPr descr="A &amp; B"/>${picture}</wp:inline></w:drawing></w:r></w:p>`
   })
   assert.match(
     html,
-    /^<p[^>]*>new<img style="width:100\.0pt;aspect-ratio:2\.0000;" src="data:image\/png;base64,A{12}">/
+    /^<p[^>]*>new<img alt="A &amp; B" style="width:100\.0pt;aspect-ratio:2\.0000;" src="data:image\/png;base64,A{12}">/
   )
 })
 

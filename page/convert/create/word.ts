@@ -276,27 +276,29 @@ class Reader {
   /** Pictures, also those in the older VML, and the text of boxes. */
   #drawing(drawing: XmlElement, boxes: string[]): string {
     const pictures: string[] = []
-    const look = (element: XmlElement, size: string) => {
+    const look = (element: XmlElement, size: string, meaning: string) => {
       const name = localName(element)
       const { attributes } = element
       if (name === 'txbxContent') return void boxes.push(`<div>${this.#blocks(element)}</div>`)
       const id =
         name === 'blip' ? attributes.get('r:embed') : name === 'imagedata' && attributes.get('r:id')
-      if (id) return void pictures.push(this.#picture(id, size))
+      if (id) return void pictures.push(this.#picture(id, size, meaning))
       // In a group, each picture has a size of its own.
       const inside = name === 'wgp' ? '' : size || sizeOf(element)
-      for (const child of flattened(element)) look(child, inside)
+      const told = first(element, 'docPr')?.attributes.get('descr') ?? attributes.get('alt')
+      for (const child of flattened(element)) look(child, inside, told ?? meaning)
     }
-    look(drawing, '')
+    look(drawing, '', '')
     return pictures.join('')
   }
 
-  #picture(id: string, size: string): string {
+  #picture(id: string, size: string, meaning: string): string {
     const { target = '', isOutside = true } = this.#relations.get(id) ?? {}
     const bytes = isOutside ? undefined : this.#files.get(this.#resolve(target))
     const type = PICTURE_TYPES[/\w*$/.exec(target)![0].toLowerCase()]
-    if (bytes && type) return `<img style="${size}" src="${this.#pictures.add(type, bytes)}">`
-    return `<span class="missing" style="${size}">Picture</span>`
+    const text = escapeXml(meaning)
+    if (!bytes || !type) return `<span class="missing" style="${size}">${text || 'Picture'}</span>`
+    return `<img alt="${text}" style="${size}" src="${this.#pictures.add(type, bytes)}">`
   }
 
   #table(table: XmlElement): string {
