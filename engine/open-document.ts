@@ -9,7 +9,7 @@ import { compacted, LoadedFile } from './file/loaded-file'
 import { type Origin, repairedOrigin } from './file/origin'
 import { withoutMissingPages } from './file/page-tree-repair'
 import { openSaved } from './file/saved-file'
-import { type SaveOptions, savedBytes } from './file/saving'
+import { type SaveOptions, savedBytes, savedFile } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
 import { pageToPdf, pdfToPage } from './geometry'
 import { type DocContext, type PageContext, settled } from './layer'
@@ -77,6 +77,9 @@ export class OpenDocument {
   size: number
   /** By snapshot id, oldest first. */
   readonly snapshots = new Map<number, Snapshot>()
+  /** Files that are on their way to the disk. */
+  readonly saved = new Map<number, FileVersion>()
+  private lastSave = 0
   hardPages = new HardPages()
   /** The password that opens the document; "" for none. */
   password = ''
@@ -450,6 +453,13 @@ export class OpenDocument {
     this.size = next.file.length
     this.compactSize = next.file.length
     return this.info()
+  }
+
+  /** Has a file of the document as it is now wait until it has been taken part by part. */
+  saveInParts(options: SaveOptions): { save: number; size: number } {
+    const file = FileVersion.of(this.read(() => savedFile(this, options)))
+    this.saved.set(++this.lastSave, file)
+    return { save: this.lastSave, size: file.length }
   }
 
   // Snapshots

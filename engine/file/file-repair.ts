@@ -7,9 +7,9 @@ import { FileVersion } from './file-version'
 import { nodesWithoutCircles } from './number-tree-repair'
 import { hasPageTree, promisesTooMany, withCatalog, withoutMissingPages } from './page-tree-repair'
 import { toText } from './pdf-syntax'
+import { joinPieces } from './pieces'
 import { openSaved, type SavedFile, type SavedObject } from './saved-file'
 import { withNewSections } from './xref-repair'
-import { joinPieces } from './xref-writer'
 
 const HEADER = '%PDF-'
 /** Readers look for the header in the first bytes only. */

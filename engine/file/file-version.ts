@@ -1,6 +1,10 @@
 // The versions of a file. Each change appends an incremental update, so a version is the parts of the one
 // before it and one more: however large the file is, its beginning exists once.
 import { ArrivingFile } from './arriving-file'
+import { joinPieces, type Piece } from './pieces'
+
+/** Smaller pieces are put together: a file of very many parts is slow to read. */
+const LARGE = 2 ** 18
 
 export class FileVersion {
   readonly length: number
@@ -24,6 +28,29 @@ export class FileVersion {
     return new FileVersion([file instanceof Uint8Array ? file : new Uint8Array(file)], [0])
   }
 
+  /** A file of these stretches. Large ones stay where they lie. */
+  static ofPieces(pieces: Piece[]): FileVersion {
+    const parts: Uint8Array[] = []
+    let small: Piece[] = []
+    const endSmall = () => {
+      if (small.length) parts.push(joinPieces(small))
+      small = []
+    }
+    for (const piece of pieces)
+      if (typeof piece === 'string' || piece.length < LARGE) small.push(piece)
+      else {
+        endSmall()
+        parts.push(piece)
+      }
+    endSmall()
+    let length = 0
+    const starts = parts.map(part => {
+      length += part.length
+      return length - part.length
+    })
+    return new FileVersion(parts, starts)
+  }
+
   get isWhole(): boolean {
     return this.arriving?.isWhole ?? true
   }
@@ -39,8 +66,13 @@ export class FileVersion {
     const [begin, end] = [Math.max(0, from), Math.min(to, this.length)]
     this.arriving?.need(begin, end)
     if (end <= parts[0]!.length) return parts[0]!.subarray(begin, Math.max(begin, end))
-    let last = parts.length - 1
-    while (starts[last]! >= end) last--
+    // The last part that begins before the end.
+    let last = 0
+    for (let above = parts.length; above - last > 1; ) {
+      const middle = (last + above) >> 1
+      if (starts[middle]! < end) last = middle
+      else above = middle
+    }
     if (begin >= starts[last]!)
       return parts[last]!.subarray(begin - starts[last]!, end - starts[last]!)
     const copy = new Uint8Array(end - begin)

@@ -1,6 +1,7 @@
 // Writing a file anew with only the objects that the trailer leads to. Objects keep their numbers and,
 // where possible, their very bytes, so that the file stays as small as its maker had it.
 import { zlibSync } from 'fflate'
+import { FileVersion } from './file-version'
 import {
   eachRef,
   hexString,
@@ -28,10 +29,14 @@ interface FullSaveOptions {
   afresh?: boolean
 }
 
-export function fullSave(
+export const fullSave = (file: SavedFile, options?: FullSaveOptions): Uint8Array<ArrayBuffer> =>
+  fullSaveInParts(file, options).whole()
+
+/** The same without copying what is large: that stays in the memory of the old file. */
+export function fullSaveInParts(
   file: SavedFile,
   { decrypt, encryption, afresh, packed = file.hasXrefStream && !afresh }: FullSaveOptions = {}
-): Uint8Array<ArrayBuffer> {
+): FileVersion {
   const trailer = file.trailerToKeep()
   const isDecrypted = !!decrypt && trailer.delete('Encrypt')
   if (encryption) trailer.set('ID', fileIdentifiers(file))
@@ -96,7 +101,8 @@ export function fullSave(
     for (const [index, num] of numbers.entries()) out.addCompressed(num, { stream, index })
   }
   if (compressed.size) lastCompressed = compressed
-  return out.finish(trailer.set('Size', String(size)), packed || members.size > 0)
+  const isPacked = packed || members.size > 0
+  return FileVersion.ofPieces(out.finishInPieces(trailer.set('Size', String(size)), isPacked))
 }
 
 /** The data of object streams by their text. */

@@ -3,9 +3,9 @@
 import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { repairedFile } from './file-repair'
-import type { FileVersion } from './file-version'
+import { FileVersion } from './file-version'
 import { FULL, NO_SECURITY } from './file-writer'
-import { fullSave } from './full-save'
+import { fullSaveInParts } from './full-save'
 import { withDifferences } from './object-diff'
 import type { PageFacts } from './page-facts'
 import { readBack } from './read-back'
@@ -103,16 +103,20 @@ export class LoadedFile {
  * A file without what is deleted or superseded, read back. It is to have these pages, or those that it had
  * before.
  */
-export function compacted(
+export const compacted = (...args: Parameters<typeof compactedInParts>): Uint8Array<ArrayBuffer> =>
+  compactedInParts(...args).whole()
+
+/** The same without copying what is large: that stays in the memory of the old file. */
+export function compactedInParts(
   engine: PdfEngine,
   file: Uint8Array | FileVersion,
   password: string,
   decrypt = false,
   pages?: PageFacts
-): Uint8Array<ArrayBuffer> {
+): FileVersion {
   const flags = decrypt ? NO_SECURITY : FULL
   return readBack(engine, password, { pages, file }, [
-    () => fullSave(openSaved(file, password), { decrypt }),
-    () => withTempDoc(engine, file, password, docPtr => engine.write(docPtr, flags))
+    () => fullSaveInParts(openSaved(file, password), { decrypt }),
+    () => FileVersion.of(withTempDoc(engine, file, password, ptr => engine.write(ptr, flags)))
   ])
 }

@@ -7,7 +7,7 @@ import { EditedFile } from './edited-file'
 import { fromHeader } from './file-repair'
 import { FileVersion } from './file-version'
 import { reachable } from './full-save'
-import { compacted } from './loaded-file'
+import { compactedInParts } from './loaded-file'
 import { withDifferences } from './object-diff'
 import { startsWith } from './origin'
 import { pageFacts } from './page-facts'
@@ -90,7 +90,11 @@ export function savedFile(
   const changedPages = () => (loaded.isJust(file) ? undefined : pages())
   const dated = () =>
     (date && withModificationDate(new EditedFile(engine, file, password), date)) ?? file
-  const whole = () => compacted(engine, dated(), password, removeSecurity, changedPages())
+  const whole = () => {
+    const saved = compactedInParts(engine, dated(), password, removeSecurity, changedPages())
+    // One that is small lies in a buffer of its own.
+    return saved.parts.length > 1 ? saved : saved.whole()
+  }
   if (removeSecurity || rewrite) return whole()
   // A repair that only served to open the file is no change.
   const { repair } = origin

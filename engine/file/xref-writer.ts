@@ -3,6 +3,7 @@
 import { zlibSync } from 'fflate'
 import { FileVersion } from './file-version'
 import { type PdfDict, type PdfValue, readValue, toBytes, toText, writeValue } from './pdf-syntax'
+import { joinPieces, type Piece } from './pieces'
 
 export interface SavedObject {
   value: PdfValue
@@ -19,20 +20,6 @@ const LONG_TEXT = 4096
 const [LF, CR] = [10, 13]
 
 const [FREE, AT_OFFSET, COMPRESSED] = [0, 1, 2]
-
-/** A stretch of a file: syntax as a binary string, or a stream's data. */
-export type Piece = string | Uint8Array
-
-export function joinPieces(pieces: Piece[]): Uint8Array<ArrayBuffer> {
-  const file = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0))
-  let at = 0
-  for (const piece of pieces) {
-    if (typeof piece !== 'string') file.set(piece, at)
-    else for (let i = 0; i < piece.length; i++) file[at + i] = piece.charCodeAt(i)
-    at += piece.length
-  }
-  return file
-}
 
 /** Appends objects to the beginning of a file, and ends it. */
 export class FileBuilder {

@@ -37,6 +37,10 @@ export const engineOpenOps = {
   ),
   ...reads({
     save: (doc: OpenDocument, options?: SaveOptions) => doc.save(options),
+    saveInParts: (doc: OpenDocument, options: SaveOptions) => doc.saveInParts(options),
+    savedPart: (doc: OpenDocument, save: number, from: number, to: number) =>
+      doc.saved.get(save)!.subarray(from, to).slice(),
+    dropSaved: (doc: OpenDocument, save: number) => doc.saved.delete(save),
     hasSnapshot: (doc: OpenDocument, snap: number) => doc.hasSnapshot(snap),
     checkNextObjects: (doc: OpenDocument) => doc.loaded.checkNext(),
     toPdf: (doc: OpenDocument, page: number, x: number, y: number) => doc.toPdf(page, x, y),

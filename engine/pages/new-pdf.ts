@@ -3,8 +3,9 @@ import { dictionary, EditedFile } from '../file/edited-file'
 import { isPackable, OBJECTS_PER_STREAM, objectStream } from '../file/full-save'
 import { setPages } from '../file/page-tree'
 import { mapValue, type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
+import { joinPieces, type Piece } from '../file/pieces'
 import { type SavedObject, writeObjects } from '../file/saved-file'
-import { FileBuilder, joinPieces, type Piece } from '../file/xref-writer'
+import { FileBuilder } from '../file/xref-writer'
 import type { PdfEngine } from '../pdf-engine'
 
 /** The catalog entries that a new PDF takes over. */

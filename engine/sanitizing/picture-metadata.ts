@@ -2,7 +2,7 @@
 // picture), XMP, IPTC and comments. The compressed samples are copied as they are.
 import type { EditedFile } from '../file/edited-file'
 import { toText } from '../file/pdf-syntax'
-import { joinPieces } from '../file/xref-writer'
+import { joinPieces } from '../file/pieces'
 import { nameIn } from './dictionaries'
 
 const STRIPPERS: Record<string, (data: Uint8Array) => Uint8Array> = {

@@ -249,11 +249,3 @@ export async function copyBytes(bytes: Uint8Array): Promise<Uint8Array<ArrayBuff
   }
   return copy
 }
-
-/** Frees a large array: sent to nobody, it ends at once. The browser by itself would keep it for minutes. */
-export function freeBytes({ buffer }: Uint8Array): void {
-  const { port1, port2 } = new MessageChannel()
-  port1.postMessage(null, [buffer as ArrayBuffer])
-  port1.close()
-  port2.close()
-}

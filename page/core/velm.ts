@@ -1,6 +1,7 @@
 // The bridge to the host as the page sees it, and the addresses of the program's own files.
 import type { Bridge, Failure, HostMessages, PageNotes } from '../../host/contract'
 import { HostError } from './errors'
+import { freeBytes } from './free-bytes'
 import { spellAdd, spellReady, spellSuggest, spellWrong } from './spelling'
 
 export { appUrl } from './addresses'
@@ -51,7 +52,10 @@ async function ask(name: string, args: unknown[]): Promise<unknown> {
   const text = JSON.stringify(args, (_, part) =>
     part instanceof Uint8Array ? { $bytes: bytes.push(part as Uint8Array<ArrayBuffer>) - 1 } : part
   )
-  const sent = bytes.map(({ length }) => ({ name: crypto.randomUUID(), size: length }))
+  const sent = bytes.map(part => ({
+    name: crypto.randomUUID(),
+    size: inParts.get(part)?.size ?? part.length
+  }))
   const reply = say(`"name":"${name}","args":${text},"bytes":${JSON.stringify(sent)}`)
   for (const [i, part] of bytes.entries()) await sendBytes(sent[i].name, part)
   const { result, error, code, kept } = await reply
@@ -83,16 +87,44 @@ export function provenBy<Bytes extends Uint8Array>(bytes: Bytes, proof: Promise<
   return bytes
 }
 
+interface Parts {
+  size: number
+  part(from: number, to: number): Promise<Uint8Array>
+}
+
+const inParts = new WeakMap<Uint8Array, Parts>()
+
+/** Stands for an array in a request that is fetched part by part while it is sent, and never lies here whole. */
+export function sentInParts(parts: Parts): Uint8Array {
+  const array = new Uint8Array()
+  inParts.set(array, parts)
+  return array
+}
+
 /** Sends an array beside its request. When the host wants no more of it, its answer says why. */
 async function sendBytes(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
   const send = (end: string, body?: Blob) =>
     fetch(`/bytes/${name}?window=${inWindow}${end}`, { method: 'POST', body })
   const proof = proofs.get(bytes)
+  const parts = inParts.get(bytes)
+  const size = parts?.size ?? bytes.length
+  const partAt = (from: number) => {
+    const to = Math.min(from + PIECE, size)
+    const part = parts?.part(from, to)
+    // It fails when its turn has come.
+    part?.catch(() => {})
+    return part ?? bytes.subarray(from, to)
+  }
   try {
+    let next = partAt(0)
     for (let from = 0, last = false; !last; from += PIECE) {
-      last = from + PIECE >= bytes.length
+      const part = await next
+      last = from + PIECE >= size
+      // It is fetched while this one is sent.
+      if (!last) next = partAt(from + PIECE)
       // As a Blob, bytes travel ten times as fast.
-      const piece = new Blob([bytes.subarray(from, from + PIECE)])
+      const piece = new Blob([part as Uint8Array<ArrayBuffer>])
+      if (parts) freeBytes(part)
       if (!(await send(last && !proof ? '&last' : '', piece)).ok) return
     }
     if (!proof) return

@@ -141,6 +141,13 @@ export interface XfaState {
   release(): void
 }
 
+/** A file of the document that lies in its engine. Whoever gets it ends it. */
+export interface SavedParts {
+  size: number
+  part(from: number, to: number): Promise<Uint8Array>
+  end(): void
+}
+
 /** Unsigned files up to this size stay in memory, for a restart of the engine. */
 const KEPT_BYTES = 64 * 1024 * 1024
 
@@ -471,6 +478,18 @@ export class Doc extends DocChanges {
   async saveBytes(date?: Date): Promise<Uint8Array> {
     await this.syncXfa()
     return this.engine.call('save', this.id, { incremental: this.incremental, date })
+  }
+
+  /** The same for a large document, whose file stays in the engine and is taken from there in parts. */
+  async saveInParts(date?: Date): Promise<SavedParts> {
+    await this.syncXfa()
+    const { engine, id, incremental } = this
+    const { save, size } = await engine.call('saveInParts', id, { incremental, date })
+    return {
+      size,
+      part: (from, to) => engine.call('savedPart', id, save, from, to),
+      end: () => void engine.call('dropSaved', id, save).catch(() => {})
+    }
   }
 
   /** Reloads the document from a full save of itself, which drops what nothing uses any more. */

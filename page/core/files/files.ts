@@ -3,15 +3,16 @@
 import type { FilePlace } from '../../../common/file-place'
 import type { FileStat } from '../../../host/contract'
 import { app, type ToastAction } from '../app'
-import { type CertLock, Doc } from '../document/doc'
+import { type CertLock, Doc, type SavedParts } from '../document/doc'
 import { stepTaken } from '../document/doc-changes'
 import { EngineError, warmEngine } from '../document/engine-client'
-import { bytesToSave, endTyping, storeTyping, typingSaved } from '../document/typing'
+import { bytesToSave, endTyping, isTyping, storeTyping, typingSaved } from '../document/typing'
 import { cancelled, Refusal } from '../errors'
+import { freeBytes } from '../free-bytes'
 import type { AnswerTo } from '../hook'
 import { runBeside, runJob } from '../job'
-import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
-import { provenBy, velm } from '../velm'
+import { basename, clamp, fileBytes, stripExt } from '../util'
+import { provenBy, sentInParts, velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, knownFiles } from './file-facts'
 import {
@@ -42,6 +43,8 @@ const NEXT_ENGINE_AFTER_MS = 1000
 const CLOSE_WAIT_MS = 3000
 /** Pages that are read before a document shows. */
 const FIRST_PAGES = 100
+/** The file of a larger document goes from its engine to the disk without lying here. */
+const LARGE_BYTES = 16_000_000
 /** The same while the file is still arriving, when each may cost a request. */
 const FIRST_FETCHED_PAGES = 5
 
@@ -366,18 +369,22 @@ async function saveTo(
   const taken = takeFile(doc)
   // Whoever stops the save needs none.
   taken.catch(() => {})
-  const found = factsOf(path)
-  const choice = asks && oldPath ? await askIfNewer(doc, oldPath, found) : 'replace'
-  if (choice === 'cancel') return false
-  if (choice === 'elsewhere') return choice
-  if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
-  if (path !== oldPath) await mustBeFree(path, doc)
-  await writeDoc(doc, path, taken, await found, signal)
-  if (path !== oldPath) await addToRecent(doc)
-  app.dropSaveNotices(doc.id)
-  app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
-  await dropOldSecrets(doc)
-  return true
+  try {
+    const found = factsOf(path)
+    const choice = asks && oldPath ? await askIfNewer(doc, oldPath, found) : 'replace'
+    if (choice === 'cancel') return false
+    if (choice === 'elsewhere') return choice
+    if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
+    if (path !== oldPath) await mustBeFree(path, doc)
+    await writeDoc(doc, path, taken, await found, signal)
+    if (path !== oldPath) await addToRecent(doc)
+    app.dropSaveNotices(doc.id)
+    app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
+    await dropOldSecrets(doc)
+    return true
+  } finally {
+    taken.then(({ parts }) => parts?.end()).catch(() => {})
+  }
 }
 
 /** After a save: what was removed or locked away may still be in what the program keeps, and in the backup. */
@@ -407,12 +414,21 @@ interface TakenFile {
   date: Date
   bytes: Uint8Array
   file: Uint8Array
+  /** Set for a large one, which is still in the engine. */
+  parts?: SavedParts
 }
 
 const takeFile = (doc: Doc): Promise<TakenFile> =>
   doc.inTurn(async () => {
     const { edits } = doc
     const date = new Date()
+    // What is kept of it, locked or written into is needed here.
+    const staysThere = doc.info!.fileSize > LARGE_BYTES && !doc.incremental && !doc.certLock
+    if (staysThere && !isTyping(doc)) {
+      const parts = await doc.saveInParts(date)
+      const file = sentInParts(parts)
+      return { edits, date, bytes: file, file, parts }
+    }
     const bytes = await bytesToSave(doc, date)
     return { edits, date, bytes, file: await sealed(doc, bytes) }
   })
@@ -425,7 +441,7 @@ async function writeDoc(
   replaced: FileStat | null,
   signal: AbortSignal
 ): Promise<void> {
-  const { edits, date, bytes, file } = await taken
+  const { edits, date, bytes, file, parts } = await taken
   await backUp(path)
   signal.throwIfAborted()
   const key = `save ${doc.id}`
@@ -445,7 +461,7 @@ async function writeDoc(
   if (signal.aborted || doc.closed) return
   knownFiles.set(doc, facts)
   doc.sealedBytes = doc.certLock && doc.info!.signatureCount ? file : undefined
-  doc.bytes = doc.keepBytes(bytes) ? bytes : null
+  doc.bytes = !parts && doc.keepBytes(bytes) ? bytes : null
   if (!doc.bytes) freeBytes(bytes)
   doc.setFile(path)
   if (doc.dirty) doc.savedOn(date)

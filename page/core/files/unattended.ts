@@ -3,7 +3,8 @@
 import { Doc } from '../document/doc'
 import { EngineError } from '../document/engine-client'
 import { sentenceOf } from '../errors'
-import { basename, fileBytes, freeBytes } from '../util'
+import { freeBytes } from '../free-bytes'
+import { basename, fileBytes } from '../util'
 import { isCertLocked, openForMe } from './hooks'
 import { keepSignedFile } from './sealing'
 

@@ -3,7 +3,7 @@
 // being drawn, and given back soon after the last one.
 import type { RenderOptions } from '../../../engine/types'
 import type { Doc, PageCanvas } from '../../core/document/doc'
-import { freeBytes } from '../../core/util'
+import { freeBytes } from '../../core/free-bytes'
 
 /** One for each picture that can be on its way: the queue's two, and a detail tile. */
 const SPARE_BUFFERS = 3

@@ -1,7 +1,8 @@
 // Reads the texts of many files with several engines at a time, which share the pages of long ones.
 import type { EngineError } from '../../core/document/engine-client'
 import { looksLikePdf } from '../../core/files/files'
-import { clamp, fileBytes, freeBytes } from '../../core/util'
+import { freeBytes } from '../../core/free-bytes'
+import { clamp, fileBytes } from '../../core/util'
 import type { FileText } from './folder-texts'
 import { FileTexts, LARGE_BYTES, TextReader } from './text-reader'
 
