@@ -8,14 +8,14 @@ const TEXTS: Record<PersonalKind, string[]> = {
     'Call [0221 555 0147] or [+49 221 555 0147], [0049 221 5550147]',
     '[020 7946 0958] or [+44 (0)20 7946 0958]',
     '[06 12 34 56 78] 15 000 and [+33 6 12 34 56 78] 12',
-    '[(0221) 555 01 47], [(0 22 1) 555 01 47], [0171/234 56 78-12]',
+    '[(0221) 555 01 47], [(0 22 1) 555 01 47], [0171/234 56 78-12], [0221-5550147/48]',
     '[555-123-4567 x12], [(818) 7088131], [1 (800) 555-0199]',
     '[912 345 678] and [+34 612 345 678], [(11) 91234-5678]',
-    '[8 (495) 123-45-67] and [٠٢١ ٥٥٥ ٠١٤٧]',
+    '[0 800 123 456], [8 (495) 123-45-67] and [٠٢١ ٥٥٥ ٠١٤٧]',
     'Tel. [5550147], Phone\t[2125550147]',
     'It is [+49 221 555\n0147], [0221 555 0147]\n50667 Köln',
     'Order 4500123456 of 01.02.2024 - 05.02.2024 for 1.250,00 €',
-    'Order no. 0123456789, Kundennr. 0123456789, ISSN 0378-5955',
+    'Order no. 0123456789, Kundennr. 0123456789, ISSN 0378-5955, Artikel 0815-4711-00',
     'DE89 3704 0044 0532 0130 00 and 4111 1111 1111 1111',
     '45 (2003) 1234-1240, 01/2020 - 12/2021, +49 500 000',
     '612\t345\t678 and 12 612 345 678 901'
@@ -63,3 +63,10 @@ for (const [kind, texts] of Object.entries(TEXTS))
 
 test('a whole answer of ten digits is a phone number', () =>
   assert.deepEqual(personalDataIn('2125550147', ['phone']), [[0, 10]]))
+
+test('a long text of figures is soon read', () => {
+  const started = performance.now()
+  for (const part of ['1 ', '0 12 ', '1 111 ', '12.03.', 'a@a.'])
+    personalDataIn(part.repeat(20_000), Object.keys(TEXTS) as PersonalKind[])
+  assert.ok(performance.now() - started < 10_000)
+})

@@ -138,7 +138,7 @@ const POSTCODES = [
 ]
 const POSTCODE = new RegExp(`(?<![\\p{L}\\d])(?:${POSTCODES.join('|')})(?![\\p{L}\\d])`, 'gu')
 
-const FIGURE = "\\d+(?:[., '’]\\d{2,3}(?!\\d))*(?:[.,](?:\\d+|-))?"
+const FIGURE = "\\d+(?:[., '’]\\d{2,3}(?!\\d)){0,6}(?:[.,](?:\\d+|-))?"
 const SIGN_BEHIND = `[ \\t]?${CURRENCY}(?!\\p{L})`
 const MONEY = new RegExp(
   [

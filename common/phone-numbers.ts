@@ -29,13 +29,13 @@ const LABEL =
   /(?:(?<!\p{L})(?:tel|tlf|fon|fax|mobil|mobile|handy|gsm|cell|móvil|movil|portable|whatsapp|тел|моб|факс|[tmf](?=[.:])|電話|电话|전화)(?!\p{L})|telef|téléph|phone|☎|☏|✆|📞|📱)[^\d\n]{0,24}$/iu
 /** Behind these stands another number, even if it begins with a 0. */
 const OTHER_LABEL =
-  /(?:(?<!\p{L})(?:no|nº|n°|num|id|ref|vat|ust|hrb|isbn|issn|ean|gtin|blz|siren|siret|doi)|№|#|nr|(?:number|nummer|numéro|número|order|invoice|account|konto|code|version)\p{L}*)[^\p{L}\d\n]{0,4}$/iu
+  /(?:(?<!\p{L})(?:no|nº|n°|num|id|ref|vat|ust|hrb|isbn|issn|ean|gtin|blz|siren|siret|doi)|№|#|nr|(?:number|nummer|numéro|número|order|invoice|account|konto|code|version|item|arti[ck]|rechnung|auftrag|bestell|factur)\p{L}*)[^\p{L}\d\n]{0,4}$/iu
 /** The digits go on from something else. */
 const INSIDE = /[\p{L}_=#]$|[\p{L}\d][.,:/-]$/u
 
-/** A group or more in brackets may follow the country's code, and a 0 that isn't dialled from abroad. */
+/** A group in brackets may follow the country's code, and a 0 that isn't dialled from abroad. */
 const RUN =
-  /\d+(?:(?<=\+\d{1,3}) ?\(\d+)?(?:(?: ?\(0\) ?|\) ?[-/]? ?| ?[-/] ?|\.| {1,2}|-?\n)\d+)*/y
+  /\d+(?:(?<=\+\d{1,3}) ?\(\d+)?(?:(?: ?\(0\) ?|\) ?[-/]? ?| ?[-/] ?|\.| {1,2}|-?\n)\d+){0,9}/y
 
 /** Without a 0 and a plus sign, the lengths of the groups tell. N is no 0 or 1, M begins a mobile number. */
 const SHAPES = [
@@ -64,7 +64,7 @@ const SHAPED = new RegExp(
 const BARE = /^\s*[2-9]\d\d[2-9]\d{6}\s*$/
 
 const EXTENSION =
-  /(?:-|,? ?(?:ext|extension|x|dw|durchwahl|poste|int|toestel)\.? ?)\d{1,5}(?![\d-])/iy
+  /(?:-|\/(?=\d{1,3}(?!\d))|,? ?(?:ext|extension|x|dw|durchwahl|poste|int|toestel)\.? ?)\d{1,5}(?![\d/-])/iy
 
 function lengthOf(run: string, before: string): Length | null {
   const digits = run.replace(/\(0\)|\D/g, '')
@@ -82,7 +82,7 @@ function lengthOf(run: string, before: string): Length | null {
   if (INSIDE.test(before) || OTHER_LABEL.test(before)) return null
   if (/^00 ?[1-9]/.test(run)) return abroad(digits.slice(2), 2)
   if (/\($/.test(before) && /^0[\d /-]*\)/.test(run)) return { ...NATIONAL, least: 8 }
-  if (!/^0[1-9]/.test(run)) return null
+  if (!/^0(?:[1-9]| [89]\d\d )/.test(run)) return null
   return FIVE_PAIRS.test(run) ? { least: 10, enough: 10, most: 10 } : NATIONAL
 }
 
