@@ -91,7 +91,7 @@ export function decimalSignOf(texts: Iterable<string>): DecimalSign | undefined 
 }
 
 const CELL = new RegExp(
-  `^(\\()?([-+])? ?(?:(${CURRENCY})( ?))?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)(?:( ?)(${CURRENCY}|%))?(\\))?([-+])?$`,
+  `^(\\()?([-+])? ?(?:(${CURRENCY})( ?))?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)(?:( ?)(${CURRENCY}|%|(?<=,\\d\\d ?)[SH]))?(\\))?([-+])?$`,
   'u'
 )
 
@@ -111,6 +111,15 @@ function readPrinted(text = ''): PrintedAmount | null {
   const figure = digits && readFigure(digits)
   const signs = [first, second, last].filter(Boolean)
   if (!figure || signs.length > Number(!open) || !open !== !close || (before && behind)) return null
+  // German banks write "S" behind a debit, and "H" behind a credit.
+  if (behind === 'S' || behind === 'H')
+    return {
+      ...figure,
+      digits,
+      isNegative: behind === 'S',
+      unit: behind,
+      format: digits => `${digits}${space && '\\ '}"H";${digits}${space && '\\ '}"S"`
+    }
   const start = before ? `"${before}"${gap && '\\ '}` : ''
   const end = behind ? (space && '\\ ') + (behind === '%' ? behind : `"${behind}"`) : ''
   return {
