@@ -46,11 +46,14 @@ export function layOut(pages: PageInfo[], width: number, room: number, grid: boo
   })
   const cellW = grid ? sizes.reduce((most, { w }) => Math.max(most, w), 0) + BESIDE : room
   const columns = grid ? Math.max(1, Math.floor((room - 2 * PADDING) / cellW)) : 1
-  const tops = [grid ? 3 * PADDING : PADDING]
+  let top = grid ? 3 * PADDING : PADDING
+  const tops = [top]
   for (let first = 0; first < sizes.length; first += columns) {
     let highest = 0
-    for (const { h } of sizes.slice(first, first + columns)) highest = Math.max(highest, h)
-    tops.push(tops.at(-1)! + highest + AROUND + (grid ? PADDING : 0))
+    for (let i = first; i < first + columns && i < sizes.length; i++)
+      highest = Math.max(highest, sizes[i]!.h)
+    top += highest + AROUND + (grid ? PADDING : 0)
+    tops.push(top)
   }
   return { sizes, grid, columns, cellW, left: (room - columns * cellW) / 2, tops }
 }
