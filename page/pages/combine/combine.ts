@@ -1,7 +1,7 @@
 // Putting files together into one new PDF, in an engine of its own.
 import { app } from '../../core/app'
 import { type Engine, EngineError, withEngine } from '../../core/document/engine-client'
-import { Refusal } from '../../core/errors'
+import { isQuiet, Refusal } from '../../core/errors'
 import { Unreadable } from '../../core/files/other-pdf'
 import { openUnsaved } from '../../core/files/results'
 import { attempt, type Job, runJob } from '../../core/job'
@@ -58,7 +58,10 @@ export function combineToBytes(entries: CombinedFile[], options: CombineOptions,
         reading.catch(() => {})
         readings.push(reading)
       }
-      const file = await openSourceFile(engine, path, '', readings.shift()).catch(failure => {
+      const file = await openSourceFile(engine, path, '', readings.shift()).catch(async failure => {
+        // Whoever doesn't know a password needn't do without the other files.
+        if (isQuiet(failure) && !engine.dead && entries.length > 1 && (await mayLeaveOut(name)))
+          return
         if (!(failure instanceof Unreadable) || engine.dead) throw failure
         reasons.push(failure.message)
       })
@@ -84,6 +87,13 @@ export function combineToBytes(entries: CombinedFile[], options: CombineOptions,
     return { bytes, leftOut, reasons, unprotected }
   }, job?.signal)
 }
+
+const mayLeaveOut = (name: string) =>
+  app.confirm(
+    `Leave out ${name}?`,
+    'It cannot be combined while it is locked. The other files can.',
+    'Leave it out'
+  )
 
 /** Many files may have the same thing wrong with them. */
 const MOST_REASONS = 3
