@@ -7,6 +7,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { Document, Packer, Paragraph } from 'docx'
+import { zipSync } from 'fflate'
 import { testFolder } from '../../../host/testing'
 import { judge, needs } from '../../../tests/judges'
 import { makePng } from '../../../tests/picture-files'
@@ -54,6 +55,20 @@ test('a Word file opens without an office program', needs('pdftotext'), async ()
   const document = new Document({ sections: [{ children: [new Paragraph('Plain words')] }] })
   const pdf = await opened('a.docx', await Packer.toBuffer(document))
   assert.match(judge('pdftotext', pdf, '-'), /Plain words/)
+})
+
+test('the window answers while a file is read that is made to take long, and Cancel ends that', async () => {
+  const path = join(folder, 'slow.docx')
+  writeFileSync(path, zipSync({ 'word/document.xml': new Uint8Array(150_000_000) }, { level: 1 }))
+  const [said, notices] = await page.evaluate(async path => {
+    const app = (window as unknown as { __vellumora: AppStore }).__vellumora
+    app.toasts = []
+    const opening = app.openPath(path).then(String, ({ message }) => message)
+    while (!app.busy?.cancel) await new Promise(requestAnimationFrame)
+    app.busy.cancel()
+    return [await opening, app.toasts.length]
+  }, path)
+  assert.deepEqual([said, notices], ['Cancelled.', 0])
 })
 
 test('a picture keeps its transparency, under any name', needs('pdfimages'), async () => {
