@@ -2,8 +2,12 @@
 // An annotation is found by its name (/NM); annot-ids.ts stands in for missing and repeated names.
 
 import { FIELD, LINK, POPUP, WIDGET } from '../../common/annot-subtypes'
+import { nameText } from '../fields/field-tree'
+import { onStateOf } from '../fields/field-values'
 import { type FormSession, withForm } from '../fields/form-session'
 import { noteParentless, withTreeFields } from '../fields/unlisted-widgets'
+import { lookInto } from '../file/document-edit'
+import { type EditedFile, textOfName } from '../file/edited-file'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 import type { Annot, FieldWidget } from '../types'
@@ -74,13 +78,21 @@ function pageReader(
   const hidden = hasLayers ? hiddenAnnots(doc, page, 'View') : []
   const readAll = (form?: number): Annot[] => {
     const list: Annot[] = []
+    const buttons = new Map<number, FieldWidget>()
     eachAnnot(engine, docPtr, page, (ptr, subtype, index) => {
       const annot = wanted(subtype, ptr) && readAnnot(engine, place, ptr, form)
       if (!annot) return
       if (hidden.includes(index)) annot.isOnHiddenLayer = true
-      list.push(subtype === WIDGET ? cleanWidget(engine, annot, ptr) : annot)
-      if (subtype === WIDGET) noteParentless(engine, list[list.length - 1], ptr)
+      if (subtype !== WIDGET) {
+        list.push(annot)
+        return
+      }
+      const widget = cleanWidget(engine, annot, ptr)
+      list.push(widget)
+      noteParentless(engine, widget, ptr)
+      if (widget.exportValue) buttons.set(engine.m.EPDFAnnot_GetObjectNumber(ptr), widget)
     })
+    if (buttons.size) lookInto(doc, file => nameStates(file, buttons), true)
     return list
   }
   const read = (session?: FormSession) => {
@@ -90,6 +102,18 @@ function pageReader(
     return session && list.some(unknown) ? session.onPage(page, () => readAll(session.form)) : list
   }
   return { hasWidgets, read }
+}
+
+const BEYOND_ASCII = /[^ -~]/
+
+/** PDFium loses letters of states such as "Männlich", and a button that has lost some never seems to be on. */
+function nameStates(file: EditedFile, buttons: Map<number, FieldWidget>): void {
+  for (const [num, widget] of buttons) {
+    const { field } = widget
+    const state = nameText(onStateOf(file, num))
+    if (BEYOND_ASCII.test(state)) widget.exportValue = state
+    if (BEYOND_ASCII.test(field.value)) widget.field = { ...field, value: textOfName(field.value) }
+  }
 }
 
 function cleanWidget(engine: PdfEngine, annot: Annot, ptr: number): FieldWidget {

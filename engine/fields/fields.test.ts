@@ -10,7 +10,7 @@ import {
 } from '../../common/forms/form-types'
 import { makePdf } from '../../tests/pdf'
 import { unlike } from '../../tests/pictures'
-import { fileOf } from '../../tests/raw-pdf'
+import { fileOf, stream } from '../../tests/raw-pdf'
 import { textIfString } from '../file/pdf-syntax'
 import { findAnnot } from '../media/media-annots'
 import { OPS } from '../ops'
@@ -321,3 +321,19 @@ test('a manual tab order sorts the widgets, and replaces one by rows', () => {
   assert.deepEqual(names, ['days', 'news', 'name', 'pay', 'pay', 'town'])
   assert.deepEqual([...OPS.formLogic(docs, 'doc').tabs], [[1, 'R']])
 })
+
+for (const state of ['M#e4nnlich', 'M#c3#a4nnlich'])
+  test(`a button whose state is called /${state} can be on`, () => {
+    const look = stream('0 0 9 9 re f', '/Type/XObject/Subtype/Form/BBox[0 0 9 9]')
+    const button = `/FT/Btn/T(sex)/V/${state}/AS/${state}/AP<</N<</${state} 4 0 R>>>>`
+    const pdf = fileOf([
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[5 0 R]>>',
+      look,
+      `<</Type/Annot/Subtype/Widget/Rect[9 9 29 29]${button}>>`
+    ])
+    docs.open('doc', pdf)
+    const [{ field, exportValue }] = OPS.fields(docs, 'doc')
+    assert.deepEqual([field.value, exportValue], ['Männlich', 'Männlich'])
+  })
