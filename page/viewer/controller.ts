@@ -165,6 +165,11 @@ export class ViewerCtl {
     }
   }
 
+  /** The pages that are on the screen now, while `visible` may already be what comes next. */
+  get mountedPages(): number[] {
+    return [...this.pageListeners.keys()]
+  }
+
   emitPage(page: number, scrolled = false): void {
     const listeners = this.pageListeners.get(page)
     if (listeners) for (const listener of [...listeners]) listener(scrolled)

@@ -394,8 +394,7 @@ export class Doc extends DocChanges {
 
   /** Pages came, went or moved, or the whole document was replaced. With `pages`, only these have turned. */
   async structureChanged(info?: DocInfo, pages?: number[]): Promise<void> {
-    // Other pages may stand where the engine stopped.
-    this.engine.refused.clear()
+    this.engine.forgetPages()
     await this.reload(info, pages)
   }
 

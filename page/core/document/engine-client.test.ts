@@ -122,6 +122,18 @@ test('an endless page is given up after 20 seconds of work, and not asked for ag
   assert.equal(await drawn, 'drawn')
 })
 
+test('a page that was drawn before may take longer on a busy computer', async t => {
+  const first = engine.call('bitmap', 'a', 3, { scale: 1 })
+  worker.answer(worker.requests[0]!.id, 'drawn')
+  await first
+  mock.timers.enable({ apis: ['setInterval'] })
+  t.after(() => mock.timers.reset())
+  const again = engine.call('encodePage', 'a', 3, { scale: 2 }, 'png')
+  for (let second = 0; second < 100; second++) mock.timers.tick(1000)
+  worker.answer(worker.requests[1]!.id, 'drawn again')
+  assert.equal(await again, 'drawn again')
+})
+
 test('a change may take its time, but not for ever', () => {
   mock.timers.enable({ apis: ['setInterval'] })
   engine.call('save', 'a').catch(() => {})

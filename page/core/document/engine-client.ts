@@ -56,8 +56,8 @@ function pageWork({ op, args = [] }: EngineRequest): string | null {
 /** Changes may take their time, but not for ever: the document could be neither saved nor closed. */
 const CHANGE_LIMIT_SECONDS = 300
 
-function limitOf({ op, args: [, pages] = [] }: EngineRequest): number {
-  if (!facts[op]?.includes('endsSoon')) return CHANGE_LIMIT_SECONDS
+function limitOf({ op, args: [, pages] = [] }: EngineRequest, hasEnded: boolean): number {
+  if (hasEnded || !facts[op]?.includes('endsSoon')) return CHANGE_LIMIT_SECONDS
   return LIMIT_SECONDS * (Array.isArray(pages) ? pages.length : 1)
 }
 
@@ -104,6 +104,11 @@ export class Engine {
   onCrash: ((reason: string) => void) | null = null
   /** Work on single pages that ended this engine or one before it ("draw 3"): it fails at once. */
   refused = new Set<string>()
+  /**
+   * Work on single pages that has come to its end before. It takes long only where the computer is busy, and
+   * stopping the engine would cost what isn't saved.
+   */
+  readonly #ended = new Set<string | null>()
   /** While the rest of a large file arrives: whatever may need all of it waits for this. */
   arrival: Promise<void> | null = null
 
@@ -200,6 +205,12 @@ export class Engine {
     return this.arrival
   }
 
+  /** Other pages may stand now where work has ended, or never did. */
+  forgetPages(): void {
+    this.refused.clear()
+    this.#ended.clear()
+  }
+
   /** Stops the worker for good. */
   terminate(): void {
     this.dead = true
@@ -238,11 +249,17 @@ export class Engine {
     this.pending.delete(message.id)
     if (!this.pending.size) this.#stopWatch()
     if (message.ok) {
+      this.#ended.add(pageWork(waiting.request))
       waiting.resolve(withUnpackedPages(message.r) as never)
       return
     }
     if (ABORTED.test(message.error)) this.#endedBy(waiting.request, message.error)
     waiting.reject(new EngineError(message.error, message.code))
+  }
+
+  #limitOf(request: EngineRequest): number {
+    const work = pageWork(request)
+    return limitOf(request, work !== null && this.#ended.has(work))
   }
 
   #endedBy(request: EngineRequest, reason: string): void {
@@ -275,7 +292,7 @@ export class Engine {
       if (waiting.request.id !== oldest) {
         oldest = waiting.request.id
         this.#silentSeconds = 0
-      } else if (++this.#silentSeconds >= limitOf(waiting.request)) {
+      } else if (++this.#silentSeconds >= this.#limitOf(waiting.request)) {
         this.worker.terminate()
         this.#endedBy(waiting.request, `it did not finish within ${this.#silentSeconds} seconds`)
       }
@@ -315,7 +332,7 @@ export function passOn(engine: Engine, id: string): void {
     engine.terminate()
     return
   }
-  engine.refused.clear()
+  engine.forgetPages()
   // It comes before whatever the next document asks.
   engine.call('close', id).catch(() => engine.terminate())
   keepWarm(engine)

@@ -83,7 +83,8 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
     fliesPast || (needsPreview(vc) && !own.bitmaps.has(page) && vc.visibleRect(page))
   const scale = isPreview ? Math.min(full, PREVIEW_SIDE / Math.max(info.w, info.h)) : full
   const drawAgain = () => {
-    if (vc.visible.includes(page) && !doc.closed) requestPicture(vc, page)
+    // A page that comes back into view asks by itself, but one that has never left it doesn't.
+    if (vc.mountedPages.includes(page) && !doc.closed) requestPicture(vc, page)
   }
   if (fliesPast) vc.whenStill(drawAgain)
   if (hasFreshPicture(doc, page, ppp, own, scale)) return
@@ -167,7 +168,7 @@ export function drawAhead(vc: ViewerCtl, down: boolean): void {
   next.length = Math.min(next.length, AHEAD)
 
   const prefix = keyPrefix(vc)
-  const wanted = new Set([...visible, ...next].map(page => prefix + page))
+  const wanted = new Set([...visible, ...next, ...vc.mountedPages].map(page => prefix + page))
   doc.queue.cancel(key => /^w?b\d/.test(key) && key.startsWith(prefix) && !wanted.has(key))
   for (const page of next)
     if (!hasFreshPicture(doc, page, lay.ppp, vc.own)) requestPicture(vc, page)
