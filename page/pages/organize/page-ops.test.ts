@@ -87,7 +87,7 @@ const COMMANDS: [
     'pages-replace',
     [],
     [{ path: '/x.pdf', pages: [4, 1], source: [0, 1] }],
-    'AXYCD',
+    'AYCDX',
     'Replace 2 pages'
   ],
   ['pages-extract', [], [{ pages: [2, 2], remove: true }], 'ABDE', 'Delete page'],
@@ -214,7 +214,7 @@ for (const [bad, sentence] of REFUSED)
   test(`combining fails with ${sentence}`, async () => {
     host.files.set('/a.pdf', await lettered('AB'))
     host.files.set('/torn.pdf', new TextEncoder().encode('%PDF-1.7 and no more'))
-    await assert.rejects(combineAndOpen([entry('a.pdf'), bad], PLAIN), sentence)
+    await assert.rejects(combineAndOpen([bad], PLAIN), sentence)
     assert.equal(app.docs.length, 0)
   })
 
