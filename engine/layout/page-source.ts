@@ -11,6 +11,7 @@ import { render } from '../reading/rendering'
 import { extractText, webLinks } from '../reading/text-reading'
 import type { PageGeometry, PagePixels, WebLink } from '../types'
 import { answerPhrases, readAnswers, turnedAnswers, withoutBlanks } from './answers'
+import { addDrawnBullets } from './drawn-bullets'
 import { type Figure, findFigures } from './figures'
 import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
@@ -68,6 +69,7 @@ export async function pageSource(
     const figures = pictures ? findFigures(graphics, all, { x: 0, y: 0, w, h }) : []
     const labels = new Set(figures.flatMap(figure => figure.labels))
     const phrases = [...all.filter(phrase => !labels.has(phrase)), ...answerPhrases(placed, all)]
+    if (answers) addDrawnBullets(graphics, phrases, figures)
     const source = { i: page, w, h, turns, phrases, rules, fills }
     nameFills(doc, page, fills, { geo, turns })
     return { source, drawn: { figures, geo, turns, placed } }

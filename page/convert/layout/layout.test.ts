@@ -161,6 +161,19 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     ],
     ['li •\tfirst', 'li •\tsecond', 'ol 3)\tthird']
   ],
+  [
+    'a bullet that is drawn is one, and the dot between two words is none',
+    [...stacked(['first', 'second'], 90, 100), ['left', 72, 140], ['right', 100, 140]],
+    ['li • first', 'li • second', 'p left right'],
+    page => {
+      for (const [x, y] of [
+        [80, 97],
+        [80, 109],
+        [94, 137]
+      ] as const)
+        page.drawCircle({ x, y: 792 - y, size: 1.5 })
+    }
+  ],
   ['dots lead to a page number', [[`Preface ${'. '.repeat(30)}12`, 72, 100]], ['p Preface\t12']],
   [
     'a listing keeps its lines',
