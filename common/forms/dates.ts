@@ -33,8 +33,8 @@ export function fmtDate(date: Date, pattern: string): string {
 type Parts = Partial<Record<'y' | 'm' | 'd' | 'H' | 'M' | 's' | 't', string>>
 
 const ISO = /^(?<y>\d{4})-(?<m>\d\d?)-(?<d>\d\d?)(?!\d)(?:[T ](?<H>\d\d?):(?<M>\d\d))?/
-const DAY_FIRST = /^(?<d>\d\d?)[/.-](?<m>\d\d?)(?:[/.-](?<y>\d{2,4}))?$/
-const MONTH_FIRST = /^(?<m>\d\d?)[/.-](?<d>\d\d?)(?:[/.-](?<y>\d{2,4}))?$/
+const DAY_FIRST = /^(?<d>\d\d?)[/.-]\s*(?<m>\d\d?)(?:[/.-]\s*(?<y>\d{2,4}))?$/
+const MONTH_FIRST = /^(?<m>\d\d?)[/.-]\s*(?<d>\d\d?)(?:[/.-]\s*(?<y>\d{2,4}))?$/
 const OTHER_FORMS = [
   /^(?<d>\d\d?)[\s-]+(?<m>[a-z]{3,})\.?[\s,-]+(?<y>\d{2,4})$/i,
   /^(?<m>[a-z]{3,})\.?\s+(?<d>\d\d?)(?:st|nd|rd|th)?,?\s+(?<y>\d{2,4})$/i,
@@ -44,7 +44,10 @@ const OTHER_FORMS = [
 /** Reads a date in the pattern itself or in one of the usual forms; null when it is none. */
 export function parseDate(text: string, pattern = 'mm/dd/yyyy'): Date | null {
   const typed = text.trim()
-  const numeric = /[dmy]/.exec(pattern)?.[0] === 'd' ? DAY_FIRST : MONTH_FIRST
+  const first = /[dmy]/.exec(pattern)?.[0]
+  // Where dates begin with the year, "5.3.2026" comes from someone who writes the day first.
+  const isDayFirst = first === 'd' || (first === 'y' && typed.includes('.'))
+  const numeric = isDayFirst ? DAY_FIRST : MONTH_FIRST
   const partsIn = (form: RegExp) => form.exec(typed)?.groups
   const parts =
     partsIn(ISO) ??

@@ -1,4 +1,5 @@
 // A formatted field stores a plain value and shows another text: from typing to the one, and on to the other.
+import { CURRENCY } from '../currencies'
 import { fmtDate, hourOfDay, parseDate } from './dates'
 import type { FieldFormat, FieldScripts } from './form-types'
 
@@ -21,22 +22,40 @@ const SPECIAL_FORMATS = [
 const PHONE = 2
 const MOST_DECIMALS = 20
 
+/** "1.250,-" and "50.--": a dash in the place of no cents. */
+const NO_CENTS = /(?<=\d[.,])-{1,2}$/
+/** One comma that can't part thousands: "12,5", "0,125", "1250,500". */
+const DECIMAL_COMMA = /^(\d*,\d\d?|\d*,\d{4,}|0*,\d+|\d{4,},\d+)$/
+/** Of two digits in India, but for the last. */
+const COMMA_GROUPS = /^\d{1,3}(,\d{2,3})*,\d{3}(\.\d*)?$/
+
 /** Reads a number as people write it. The separator style settles what "1,234" and "1.234" mean. */
 export function toNumber(value: string | number | null | undefined, style = 0): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null
-  const signed = (value ?? '').replace(/[\s$€£¥%']/g, '')
+  const signed = (value ?? '')
+    .replace(/[\s\p{Sc}%'’]/gu, '')
+    .replace(/[−–—]/g, '-')
+    .replace(NO_CENTS, '00')
   const isNegative = /^\(.*\)$|^-|-$/.test(signed)
   let digits = signed.replace(/[()]/g, '').replace(/^-|-$/g, '')
-  const [thousands, mark] = separators(style)
+  const [, mark] = separators(style)
   const hasDecimalComma =
-    /^\d{1,3}(\.\d{3})+,\d+$|^\d+,\d\d?$/.test(digits) ||
-    (mark === ',' && /^\d*,\d*$/.test(digits)) ||
-    (thousands === '.' && /^[1-9]\d{0,2}(\.\d{3})+$/.test(digits))
-  digits = hasDecimalComma
-    ? digits.replaceAll('.', '').replace(',', '.')
-    : digits.replaceAll(',', '')
+    /^\d{1,3}(\.\d{3})+,\d+$/.test(digits) ||
+    DECIMAL_COMMA.test(digits) ||
+    (mark === ',' && /^(\d*,\d*|[1-9]\d{0,2}(\.\d{3})+)$/.test(digits))
+  if (hasDecimalComma) digits = digits.replaceAll('.', '').replace(',', '.')
+  else if (COMMA_GROUPS.test(digits)) digits = digits.replaceAll(',', '')
   if (!/^(\d+(\.\d*)?|\.\d+)$/.test(digits)) return null
   return toNumber(isNegative ? -Number(digits) : Number(digits))
+}
+
+const PLAIN_NUMBER = /^-?\d*\.?\d*$/
+
+/** What a stored value says. Some programs store plain digits, others what was typed or what the field shows. */
+export function storedAmount(value: string, format?: FieldFormat): number | null {
+  if (!format || !('sep' in format)) return toNumber(value)
+  const number = toNumber(value, PLAIN_NUMBER.test(value) ? 0 : format.sep)
+  return number !== null && format.kind === 'percent' && value.includes('%') ? number / 100 : number
 }
 
 /** A number as a field stores it: rounded to 10 decimals, without an exponent. */
@@ -57,7 +76,7 @@ function grouped(number: number, decimals: number, style: number): string {
 export function shownValue(format: FieldFormat | undefined, value = ''): string {
   if (!format || !value) return value
   if (format.kind === 'special') return masked(format.n, value)
-  const number = toNumber(value)
+  const number = storedAmount(value, format)
   if (number === null) return value
   if (format.kind === 'percent')
     return `${number < 0 ? '-' : ''}${grouped(number * 100, format.dec, format.sep)}%`
@@ -80,7 +99,7 @@ function masked(kind: number, value: string): string {
 
 /** The text that an editor starts with: one that `readInput` reads as the same value. */
 export function editedValue(format: FieldFormat | undefined, value: string): string {
-  const number = toNumber(value)
+  const number = storedAmount(value, format)
   if (number === null || (format?.kind !== 'number' && format?.kind !== 'percent')) return value
   const text = format.kind === 'percent' ? `${storedNumber(number * 100)}%` : storedNumber(number)
   return text.replace('.', separators(format.sep)[1])
@@ -101,10 +120,13 @@ export function readInput({ fmt, range }: FieldScripts = {}, typed: string): Inp
   return { error: `The value must be between ${low} and ${high}.` }
 }
 
+const WRITTEN_CURRENCY = new RegExp(`^${CURRENCY}|${CURRENCY}$`, 'u')
+
 function readFormatted(format: FieldFormat, text: string): Input {
   switch (format.kind) {
     case 'number': {
-      const number = toNumber(text.replace(format.cur.trim(), ''), format.sep)
+      const digits = text.replace(format.cur.trim(), '').replace(WRITTEN_CURRENCY, '')
+      const number = toNumber(digits, format.sep)
       return number === null ? { error: 'Type a number.' } : { raw: storedNumber(number) }
     }
     case 'percent': {

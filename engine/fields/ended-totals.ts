@@ -33,7 +33,7 @@ export function endTotals(
     const resultOf = (fields: Map<string, Field>) =>
       calculate(calc, new Set(fields.keys()), name => {
         const source = all.get(name)
-        return source ? numberIn(from, source) : null
+        return source ? numberIn(from, source, readScripts(from, source), others.fmt) : null
       })
     if (resultOf(all) === resultOf(copies)) continue
     writeScripts(to, field, others)

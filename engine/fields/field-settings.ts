@@ -1,8 +1,14 @@
 // Changing what a field is and how it looks. Only what differs is written: all else in its dictionaries
 // stays, and so does the appearance that another program gave it.
 import { FIELD } from '../../common/annot-subtypes'
-import type { FieldChanges, FieldFont, FieldLook } from '../../common/forms/form-types'
+import type {
+  FieldChanges,
+  FieldFont,
+  FieldLook,
+  FieldScripts
+} from '../../common/forms/form-types'
 import { FIELD_FLAGS } from '../../common/forms/form-types'
+import { readInput } from '../../common/forms/formats'
 import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { textString } from '../file/pdf-syntax'
@@ -70,7 +76,9 @@ export function applyChanges(form: Form, given: Field, changes: FieldChanges) {
     setFieldEntry(file, field, 'TU', tooltip ? textString(tooltip) : undefined)
   const stale = [changeRules(file, field, changes), changeLook(file, field, changes.look ?? {})]
   if (scripts && isTyped(field)) {
-    stale.push(differ(readScripts(file, field).fmt, scripts.fmt))
+    const before = readScripts(file, field)
+    stale.push(differ(before.fmt, scripts.fmt))
+    if (!before.fmt && !before.calc) storeTyped(file, field, scripts)
     writeScripts(file, field, scripts)
     form.scripts.set(field.name, readScripts(file, field))
   }
@@ -85,6 +93,14 @@ export function applyChanges(form: Form, given: Field, changes: FieldChanges) {
     stale.push(isTyped(field))
   }
   return { field, isStale: stale.includes(true) }
+}
+
+/** Once a field has a number format, what was typed before counts as if it had been typed now. */
+function storeTyped(file: EditedFile, field: Field, { fmt }: FieldScripts): void {
+  const typed = storedValue(file, field)
+  if (field.type !== FIELD.TEXT || !fmt || !('sep' in fmt) || Array.isArray(typed)) return
+  const input = readInput({ fmt }, typed)
+  if ('raw' in input && input.raw !== typed) storeValue(file, field, input.raw)
 }
 
 function changeRules(file: EditedFile, field: Field, { flags, maxLen }: FieldChanges): boolean {

@@ -1,8 +1,14 @@
 // The values of fields as the file stores them (ISO 32000-1, 12.7.4).
 import { FIELD } from '../../common/annot-subtypes'
 import { choicesIn } from '../../common/forms/choices'
-import { type ChoiceOption, FIELD_FLAGS, type FieldValue } from '../../common/forms/form-types'
-import { toNumber } from '../../common/forms/formats'
+import {
+  type ChoiceOption,
+  FIELD_FLAGS,
+  type FieldFormat,
+  type FieldScripts,
+  type FieldValue
+} from '../../common/forms/form-types'
+import { storedAmount, toNumber } from '../../common/forms/formats'
 import { saysNo } from '../../common/forms/yes-no'
 import type { EditedFile } from '../file/edited-file'
 import { encodeName, type PdfValue, textString } from '../file/pdf-syntax'
@@ -88,10 +94,21 @@ export function exportedText(file: EditedFile, field: Field, value: FieldValue):
   return isClear || valueFor(file, field, text) === value ? text : String(value)
 }
 
-/** Scripts calculate with export values; a label serves where that is no number. */
-export function numberIn(file: EditedFile, field: Field): number | null {
+/**
+ * The number that a calculation takes from a field. Scripts calculate with export values; a label serves where
+ * that is no number. What was typed into a field without a format is read as the total writes its numbers.
+ */
+export function numberIn(
+  file: EditedFile,
+  field: Field,
+  { fmt, calc }: FieldScripts,
+  total?: FieldFormat
+): number | null {
   const value = storedValue(file, field)
-  const own = Array.isArray(value) || isToggle(field) ? null : toNumber(value)
+  const isTypedFreely =
+    field.type === FIELD.TEXT && !fmt && !calc && !(flagsOf(file, field) & FIELD_FLAGS.READONLY)
+  if (isTypedFreely && total && 'sep' in total) return toNumber(String(value), total.sep)
+  const own = Array.isArray(value) || isToggle(field) ? null : storedAmount(value, fmt)
   return own ?? toNumber(answerText(file, field, value))
 }
 

@@ -90,9 +90,11 @@ export class Filling {
     const order = orders.get(scripts) ?? workingOrder(file, this.form, scripts)
     orders.set(scripts, order)
     for (const name of order) {
-      const [field, calc] = [fields.get(name), scripts.get(name)?.calc]
+      const [field, { calc, fmt } = {}] = [fields.get(name), scripts.get(name)]
       if (!calc || field?.type !== FIELD.TEXT || keeps?.(name)) continue
-      const result = calculate(calc, names, source => numberIn(file, fields.get(source)!))
+      const result = calculate(calc, names, source =>
+        numberIn(file, fields.get(source)!, scripts.get(source) ?? {}, fmt)
+      )
       if (result !== null) this.set(field, storedNumber(result))
     }
   }

@@ -73,6 +73,18 @@ test('a total is right in whatever order the fields were set up, here and in oth
   assert.deepEqual(values(), ['10.2', '10', '10', '1', ''])
 })
 
+test('a total reads its fields as their numbers are written', () => {
+  docs.open('doc', INVOICE)
+  const fmt = { kind: 'number', dec: 2, sep: 2, neg: 0, cur: ' €', pre: false } as const
+  change('net', { scripts: { fmt, calc: { op: 'SUM', fields: ['qty'] } } })
+  // Typed into a field without a format.
+  assert.equal(fill('qty', '1.250').after.get('net'), '1250')
+  change('qty', { scripts: { fmt } })
+  assert.deepEqual(values().slice(1, 3), ['1250', '1250'])
+  // Stored by a program that keeps what was typed.
+  assert.equal(fill('qty', '1,250').after.get('net'), '1.25')
+})
+
 test('a form whose order is wrong is filled in rightly, keeps its order, and loses it when it is combined', () => {
   const text = Buffer.from(INVOICE)
     .toString('latin1')
