@@ -490,10 +490,12 @@ export async function saveSigned(
   await mustBeFree(path, doc)
   await doc.inTurn(async () => {
     await backUp(path)
-    await doc.startOver(bytes, opened =>
-      velm.writeFile(path, provenBy(bytes, opened), { replaces: replaced })
-    )
-    knownFiles.set(doc, await factsOf(path))
+    let facts: Promise<FileStat | null> | undefined
+    await doc.startOver(bytes, async opened => {
+      await velm.writeFile(path, provenBy(bytes, opened), { replaces: replaced })
+      facts = factsOf(path)
+    })
+    knownFiles.set(doc, (await facts) ?? null)
     doc.setFile(path)
     doc.dirty = false
     void clearRecovery(doc)
