@@ -104,8 +104,8 @@ interface PrintedAmount extends Figure {
   format: (digits: string) => string
 }
 
-function readPrinted(text = ''): PrintedAmount | null {
-  if (text.length > LONGEST_AMOUNT) return null
+function readPrinted(text: string): PrintedAmount | null {
+  if (text.length > LONGEST_AMOUNT || !/\d/.test(text)) return null
   const [, open, first, before, gap, second, digits, space, behind, close, last] =
     CELL.exec(plain(text)) ?? []
   const figure = digits && readFigure(digits)
@@ -152,12 +152,10 @@ interface Stretch {
   heading: string
 }
 
-function readStretch(cells: string[]): Stretch {
+function readStretch(cells: string[], amounts: (PrintedAmount | null)[]): Stretch {
   const signs = new Set<DecimalSign>()
-  for (const cell of cells) {
-    const printed = readPrinted(cell)
-    if (printed?.sign && !MAY_BE_TIME.test(printed.digits)) signs.add(printed.sign)
-  }
+  for (const amount of amounts)
+    if (amount?.sign && !MAY_BE_TIME.test(amount.digits)) signs.add(amount.sign)
   const isOutline = cells.some((cell, i) => /^\d\d?$/.test(cell) && cells[i + 1] === `${cell}.1`)
   return {
     sign: signs.size === 1 ? [...signs][0] : undefined,
@@ -166,28 +164,30 @@ function readStretch(cells: string[]): Stretch {
   }
 }
 
-/** The stretch of each cell of a column. */
-function stretchesOf(table: Table, column: number): Stretch[] {
+/** The amounts of a column, each with its stretch. */
+function readColumn(table: Table, column: number) {
   const cells = table.map(row => (row[column] ?? '').trim())
+  const amounts = cells.map(readPrinted)
   const stretches: Stretch[] = []
   while (stretches.length < cells.length) {
     const start = stretches.length
     const blank = cells.indexOf('', start)
     const end = Math.max(blank < 0 ? cells.length : blank, start + 1)
-    const stretch = readStretch(cells.slice(start, end))
+    const stretch = readStretch(cells.slice(start, end), amounts.slice(start, end))
     for (let row = start; row < end; row++) stretches.push(stretch)
   }
-  return stretches
+  return { amounts, stretches }
 }
 
 /** Reads the cells of a table whose document has this sign before its decimals. */
 export function amountsIn(table: Table, documentSign?: DecimalSign): CellReader {
-  const columns: Stretch[][] = []
+  const columns: ReturnType<typeof readColumn>[] = []
   return (row, column) => {
-    const printed = readPrinted(table[row]![column])
+    const { amounts, stretches } = (columns[column] ??= readColumn(table, column))
+    const printed = amounts[row]
     if (!printed) return null
     const { digits, unit, isNegative, format } = printed
-    const stretch = (columns[column] ??= stretchesOf(table, column))[row]!
+    const stretch = stretches[row]!
     const isWhole = !unit && /^\d+$/.test(digits)
     if (stretch.hasCodes && !unit && /^\d+(?:\.\d\d?)?$/.test(digits)) return null
     const names = [stretch.heading, table[row]![column - 1] ?? '']
