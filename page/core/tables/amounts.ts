@@ -143,8 +143,10 @@ const LOWEST_NUMBER = 10_000
 /** A section, a version, a postcode with a 0. */
 const CODE = /^(?:\d+(?:\.\d{1,2}){2,}\.?|0\d+|\d{1,2}\.)$/
 
-/** What the cells of a column tell of each other, from one blank cell to the next. */
+/** The cells of a column from one blank to the next, and what they tell of each other. */
 interface Stretch {
+  start: number
+  amounts: (PrintedAmount | null)[]
   /** What stands before their decimals. */
   sign?: DecimalSign
   /** They only tell one thing from another. */
@@ -152,42 +154,41 @@ interface Stretch {
   heading: string
 }
 
-function readStretch(cells: string[], amounts: (PrintedAmount | null)[]): Stretch {
+/** Around a cell that isn't blank. */
+function stretchAt(table: Table, row: number, column: number): Stretch {
+  const isFilled = (at: number) => !!table[at]?.[column]?.trim()
+  let [start, end] = [row, row + 1]
+  while (isFilled(start - 1)) start--
+  while (isFilled(end)) end++
+  const cells = table.slice(start, end).map(cells => cells[column]!.trim())
+  const amounts = cells.map(readPrinted)
   const signs = new Set<DecimalSign>()
   for (const amount of amounts)
     if (amount?.sign && !MAY_BE_TIME.test(amount.digits)) signs.add(amount.sign)
   const isOutline = cells.some((cell, i) => /^\d\d?$/.test(cell) && cells[i + 1] === `${cell}.1`)
   return {
+    start,
+    amounts,
     sign: signs.size === 1 ? [...signs][0] : undefined,
     hasCodes: isOutline || cells.some(cell => CODE.test(cell)),
     heading: cells.find(cell => /\p{L}/u.test(cell)) ?? ''
   }
 }
 
-/** The amounts of a column, each with its stretch. */
-function readColumn(table: Table, column: number) {
-  const cells = table.map(row => (row[column] ?? '').trim())
-  const amounts = cells.map(readPrinted)
-  const stretches: Stretch[] = []
-  while (stretches.length < cells.length) {
-    const start = stretches.length
-    const blank = cells.indexOf('', start)
-    const end = Math.max(blank < 0 ? cells.length : blank, start + 1)
-    const stretch = readStretch(cells.slice(start, end), amounts.slice(start, end))
-    for (let row = start; row < end; row++) stretches.push(stretch)
-  }
-  return { amounts, stretches }
-}
-
 /** Reads the cells of a table whose document has this sign before its decimals. */
 export function amountsIn(table: Table, documentSign?: DecimalSign): CellReader {
-  const columns: ReturnType<typeof readColumn>[] = []
+  /** The last one of each column, as tables are read row by row. */
+  const stretches = new Map<number, Stretch>()
   return (row, column) => {
-    const { amounts, stretches } = (columns[column] ??= readColumn(table, column))
-    const printed = amounts[row]
+    if (!table[row]![column]?.trim()) return null
+    let stretch = stretches.get(column)
+    if (!stretch || row < stretch.start || row >= stretch.start + stretch.amounts.length) {
+      stretch = stretchAt(table, row, column)
+      stretches.set(column, stretch)
+    }
+    const printed = stretch.amounts[row - stretch.start]
     if (!printed) return null
     const { digits, unit, isNegative, format } = printed
-    const stretch = stretches[row]!
     const isWhole = !unit && /^\d+$/.test(digits)
     if (stretch.hasCodes && !unit && /^\d+(?:\.\d\d?)?$/.test(digits)) return null
     const names = [stretch.heading, table[row]![column - 1] ?? '']
