@@ -76,9 +76,10 @@ function blocksOf(lines: TextLine[]): TextLine[][] {
   for (const i of [...steps.keys()].sort((a, b) => steps[a] - steps[b])) {
     const around = [i - 1, i + 1].filter(k => isJoined[k] && steps[k] > LEAST_STEP)
     const leading = Math.min(...around.map(k => steps[k]))
-    const link = linkOf(lines[i], lines[i + 1])
-    const most = leading + (link === 'sentence' ? PUSHED : EVEN)
-    isJoined[i] = steps[i] < (around.length ? most : WIDEST[link])
+    isJoined[i] = around.length
+      ? steps[i] < leading + EVEN ||
+        (steps[i] < leading + PUSHED && linkOf(lines[i], lines[i + 1]) === 'sentence')
+      : steps[i] < WIDEST.sentence && steps[i] < WIDEST[linkOf(lines[i], lines[i + 1])]
   }
   const blocks: TextLine[][] = []
   for (const [i, line] of lines.entries())

@@ -162,7 +162,12 @@ const SENTENCE_END = /[.!?:;。！？…]["'”’»)\]]*\s*[\d*†]*$/
 export const endsSentence = (text: string): boolean => SENTENCE_END.test(text)
 
 /** Whether a text has enough words to be running text. */
-export const hasSentence = (text: string): boolean => (text.match(/\p{L}{2,}/gu)?.length ?? 0) > 3
+export function hasSentence(text: string): boolean {
+  let words = 0
+  // Most texts have enough at their beginning.
+  for (const _ of text.matchAll(/\p{L}{2,}/gu)) if (++words > 3) return true
+  return false
+}
 
 /** Whether a text of some words ends in the middle of a sentence. */
 export const isOpenEnded = (text: string): boolean => !endsSentence(text) && hasSentence(text)
