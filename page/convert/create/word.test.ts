@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { strToU8, zipSync } from 'fflate'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { TASKS } from './readers'
 
 const NAMESPACES =
@@ -9,30 +9,37 @@ const RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relatio
 
 interface Parts {
   body: string
+  header?: string
   numbering?: string
   styles?: string
 }
 
-function docx({ body, numbering = '', styles = '' }: Parts): Uint8Array {
+function docx({ body, header = '', numbering = '', styles = '' }: Parts): Uint8Array {
   const part = (name: string, inner: string) =>
     strToU8(`<?xml version="1.0"?><w:${name} ${NAMESPACES}>${inner}</w:${name}>`)
-  const relations = ['numbering.xml', 'styles.xml', 'media/a.png'].map((target, i) => {
-    const type = ['numbering', 'styles', 'image'][i]
-    return `<Relationship Id="r${i}" Type="${RELATIONS}/${type}" Target="${target}"/>`
-  })
+  const relations = ['numbering.xml', 'styles.xml', 'media/a.png', 'header.xml'].map(
+    (target, i) => {
+      const type = ['numbering', 'styles', 'image', 'header'][i]
+      return `<Relationship Id="r${i}" Type="${RELATIONS}/${type}" Target="${target}"/>`
+    }
+  )
   return zipSync({
     'word/document.xml': part('document', `<w:body>${body}</w:body>`),
     'word/numbering.xml': part('numbering', numbering),
     'word/styles.xml': part('styles', styles),
+    'word/header.xml': part('hdr', header),
     'word/media/a.png': new Uint8Array(9),
     'word/_rels/document.xml.rels': strToU8(`<Relationships>${relations.join('')}</Relationships>`)
   })
 }
 
-async function read(parts: Parts): Promise<string> {
+async function pageOf(parts: Parts): Promise<string> {
   const { htmlBytes } = await TASKS.read('word', docx(parts), 'a.docx', 'a')
-  return new TextDecoder().decode(htmlBytes).replace(/^.*<body>/s, '')
+  return new TextDecoder().decode(htmlBytes)
 }
+
+const read = async (parts: Parts) => (await pageOf(parts)).replace(/^.*<body>/s, '')
+const textOf = (html: string) => html.replace(/<[^>]*>/g, '')
 
 const level = (at: number, format: string, text: string, more = '') =>
   `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/>${more}</w:lvl>`
@@ -139,7 +146,7 @@ test('pictures keep their size, and what was deleted stays away', async () => {
   })
   assert.match(
     html,
-    /^<p[^>]*>new<img alt="A &amp; B" style="width:100\.0pt;aspect-ratio:2\.0000;" src="data:image\/png;base64,A{12}">/
+    /^<div[^>]*><p[^>]*>new<img alt="A &amp; B" style="width:100\.0pt;aspect-ratio:2\.0000;" src="data:image\/png;base64,A{12}">/
   )
 })
 
@@ -147,4 +154,106 @@ test('a damaged document is named as that', async () => {
   const whole = docx({ body: '' })
   for (const bytes of [whole.slice(0, 99), whole.fill(7, 50, 300), new Uint8Array(99)])
     await assert.rejects(async () => TASKS.read('word', bytes, 'a.docx', 'a'), /damaged/)
+})
+
+const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+const fieldPart = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
+const instruction = (text: string) => `<w:r><w:instrText> ${text} </w:instrText></w:r>`
+const field = (asks: string, shows: string) =>
+  fieldPart('begin') + asks + fieldPart('separate') + run(shows) + fieldPart('end')
+
+const INSIDE: [what: string, paragraph: string, text: string][] = [
+  [
+    'a change of direction',
+    `<w:dir w:val="rtl">${run('a')}</w:dir><w:bdo>${run('b')}</w:bdo>`,
+    'ab'
+  ],
+  [
+    'text with its reading above it',
+    `<w:r><w:ruby><w:rt>${run('b')}</w:rt><w:rubyBase>${run('a')}</w:rubyBase></w:ruby></w:r>`,
+    'ab'
+  ],
+  [
+    'a formula of its own line',
+    '<m:oMathPara><m:oMath><m:r><m:t>E=1</m:t></m:r></m:oMath></m:oMathPara>',
+    'E=1'
+  ],
+  [
+    'a field that compares another one',
+    field(
+      instruction('IF') + field(instruction('MERGEFIELD sex'), 'f') + instruction('= "m"'),
+      'Ms'
+    ),
+    'Ms'
+  ],
+  [
+    'a check box',
+    '<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox><w:default w:val="1"/></w:checkBox></w:ffData></w:fldChar></w:r>',
+    '☒'
+  ]
+]
+for (const [what, paragraph, text] of INSIDE)
+  test(`a Word document keeps its words: ${what}`, async () => {
+    assert.equal(textOf(await read({ body: `<w:p>${paragraph}</w:p>` })), text)
+  })
+
+test('paragraphs whose division was deleted are one', async () => {
+  const deleted = '<w:pPr><w:rPr><w:del w:id="1"/></w:rPr></w:pPr>'
+  const html = await read({ body: `<w:p>${deleted}${run('a')}</w:p><w:p>${run('b')}</w:p>` })
+  assert.match(html, /<p[^>]*>ab<\/p>/)
+})
+
+test('namespaces may have other names', async () => {
+  const bytes = docx({ body: `<w:p><w:pPr><w:jc w:val="center"/></w:pPr>${run('a')}</w:p>` })
+  const files = unzipSync(bytes)
+  const main = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
+  const xml = strFromU8(files['word/document.xml']!)
+  files['word/document.xml'] = strToU8(
+    xml.replaceAll('w:', 'ns0:').replace(/xmlns:w="[^"]*"/, `xmlns:ns0="${main}"`)
+  )
+  const { htmlBytes } = await TASKS.read('word', zipSync(files), 'a.docx', 'a')
+  assert.match(new TextDecoder().decode(htmlBytes), /text-align:center;">a</)
+})
+
+test('each section has its paper, its columns and its header', async () => {
+  const section = (more: string, paper = '') =>
+    `<w:sectPr><w:headerReference w:type="default" r:id="r3"/>${more}<w:pgSz ${paper}/></w:sectPr>`
+  const last = (more: string, paper?: string) =>
+    `<w:p><w:pPr>${section(more, paper)}</w:pPr>${run('x')}</w:p>`
+  const page = await pageOf({
+    header: `<w:p>${run('"A" &lt;/style&gt;')}<w:r><w:tab/></w:r>${field(instruction('PAGE'), '7')}</w:p>`,
+    body: [
+      last(''),
+      last('<w:type w:val="continuous"/><w:cols w:num="2"/>'),
+      section('', 'w:w="15840" w:h="12240"')
+    ].join('')
+  })
+  const divisions = Array.from(page.matchAll(/<div style="([^"]*)"/g), ([, style]) => style)
+  assert.deepEqual(divisions, [
+    'page:page0;',
+    'page:page0;columns:2;column-gap:36pt;',
+    'page:page1;break-before:page;'
+  ])
+  assert.match(page, /@page page0 \{ size: 612pt 792pt;/)
+  assert.match(page, /@page page1 \{ size: 792pt 612pt;/)
+  assert.match(page, /@top-left \{ content: "\\22 A\\22 {2}\\3c \/style\\3e ";/)
+  assert.match(page, /@top-center \{ content: counter\(page\);/)
+})
+
+test('text after a tab stands where its stop is', async () => {
+  const tabs =
+    '<w:tabs><w:tab w:val="left" w:pos="1440"/><w:tab w:val="right" w:pos="7200" w:leader="dot"/></w:tabs>'
+  const tab = '<w:r><w:tab/></w:r>'
+  const html = await read({
+    body: `<w:p><w:pPr>${tabs}</w:pPr>${run('a')}${tab}${run('b')}${tab}${run('9')}</w:p>`
+  })
+  const boxes = Array.from(
+    html.matchAll(/min-width:([\d.]+)pt[^>]*><span>(\w)<.*?bottom-style:(\w+)/g),
+    it => it.slice(1)
+  )
+  assert.deepEqual(boxes, [
+    ['72.0', 'a', 'none'],
+    ['288.0', 'b', 'dotted']
+  ])
+  assert.equal(textOf(html), 'ab9')
 })

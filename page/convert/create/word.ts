@@ -11,18 +11,15 @@ import {
 } from '../../../common/xml-reader'
 import { htmlPage, type Markup } from './markup'
 import { StoredPictures } from './stored-pictures'
+import { css, type FontOf, paragraphCss, points, runCss } from './word-css'
+import { fontReader } from './word-fonts'
 import { listCounter, placeIn } from './word-numbers'
-import {
-  cellCss,
-  type FontOf,
-  hasLines,
-  paragraphCss,
-  points,
-  readStyles,
-  runCss
-} from './word-styles'
+import { type HeaderPart, markupPaper, pageRules, paperOf } from './word-sections'
+import { readStyles } from './word-styles'
 import { symbolText } from './word-symbols'
-import { all, first, isOn, valOf } from './word-xml'
+import { cellCss, regionsOf, tableLines } from './word-tables'
+import { withTabStops } from './word-tabs'
+import { all, first, flattened, isOn, valOf, withUsualPrefixes } from './word-xml'
 
 const MOST_BYTES = 400_000_000
 /** As a tree, a part takes some fifty times as much memory. Long books have less than ten million. */
@@ -48,8 +45,11 @@ const STYLE = `
   .missing { display: inline-block; border: 0.5pt solid #999; font-size: 8pt; text-indent: 0; overflow: hidden }
   table { border-collapse: collapse; max-width: 100% }
   td { padding: 0 5.4pt; vertical-align: top }
-  .lines td { border: 0.5pt solid }
-  a { color: inherit }
+  .tab { display: inline-flex; align-items: baseline; text-indent: 0; white-space: pre }
+  .gap { flex: 1; border-bottom: 0.75pt }
+  .centered { display: inline-flex; justify-content: center; width: 0; text-indent: 0; white-space: pre }
+  a { color: inherit; text-decoration: none }
+  .ahead { position: absolute; width: 1px; height: 1px; visibility: hidden }
   .notes { margin-top: 18pt; border-top: 0.5pt solid; font-size: 9pt }`
 
 const DAMAGED = 'It may be damaged or need a password.'
@@ -76,9 +76,15 @@ class Reader {
   readonly #noteOf: Record<string, Map<string | undefined, XmlElement>> = {}
   #isInNote = false
   /** Those that are open. Most lead nowhere. */
-  readonly #fields: { instruction: string; address: string | null }[] = []
-  /** A page ended in the paragraph before. */
-  #beginsPage = false
+  readonly #fields: { instruction: string; address: string | null; isShown: boolean }[] = []
+  /** A page or column ended in the paragraph before. */
+  #ended: 'page' | 'column' | null = null
+  /** What a paragraph held whose end was deleted: the next one goes on with it. */
+  #joined = ''
+  /** Of the column or cell that is being read, in points. */
+  #width = 0
+  /** Of pages and tables with looks of their own. */
+  readonly #rules = new Map<string, { name: string; rules: string }>()
 
   constructor(
     files: Map<string, Uint8Array>,
@@ -87,13 +93,7 @@ class Reader {
     this.#files = files
     this.#folder = folderOf(path)
     this.#relations = relationsOf(files, path)
-    const themeFonts = first(first(this.#part('theme'), 'themeElements'), 'fontScheme')
-    this.#fontOf = fonts => {
-      const theme = fonts?.attributes.get('w:asciiTheme')
-      const ofTheme = first(themeFonts, theme?.startsWith('major') ? 'majorFont' : 'minorFont')
-      const named = first(ofTheme, 'latin')?.attributes.get('typeface')
-      return (theme && named) || fonts?.attributes.get('w:ascii')
-    }
+    this.#fontOf = fontReader(this.#part('theme'), this.#part('fontTable'))
     this.#styles = readStyles(this.#part('styles'), this.#fontOf)
     this.#numberOf = listCounter(this.#part('numbering'), this.#styles.list)
   }
@@ -101,11 +101,81 @@ class Reader {
   page(title: string): Markup {
     const body = first(readPart(this.#files, this.path), 'body')
     if (!body) throw new Error(DAMAGED)
-    const blocks = this.#blocks(body)
+    const sections = this.#sections(body)
     const notes = this.#notes.map((note, i) => `<div><sup>${i + 1}</sup> ${note}</div>`).join('')
-    const html = blocks + (notes && `<div class="notes">${notes}</div>`)
-    const style = `${STYLE}\n${this.#styles.sheet}`
-    return { html: htmlPage(title, html, style), ...paperOf(first(body, 'sectPr')) }
+    const html = sections + (notes && `<div class="notes">${notes}</div>`)
+    const style = [
+      STYLE,
+      this.#styles.sheet(),
+      ...Array.from(this.#rules.values(), it => it.rules)
+    ].join('\n')
+    return { html: htmlPage(title, html, style), ...markupPaper(paperOf(first(body, 'sectPr'))) }
+  }
+
+  #sections(body: XmlElement): string {
+    const isLeftOther = isOn(first(this.#part('settings'), 'evenAndOddHeaders'))
+    const shared = new Map<string, string>()
+    const rulesOf = pageRules(
+      {
+        styles: this.#styles,
+        fontOf: this.#fontOf,
+        part: id => this.#headerPart(id),
+        share(value) {
+          const name = shared.get(value) ?? `--shared${shared.size}`
+          shared.set(value, name)
+          return `var(${name})`
+        }
+      },
+      isLeftOther
+    )
+    const sections: string[] = []
+    let blocks: XmlElement[] = []
+    let page = ''
+    const end = (section: XmlElement | undefined) => {
+      const isNewPage = !page || valOf(section, 'type') !== 'continuous'
+      const breaks = page && isNewPage ? 'break-before:page;' : ''
+      if (isNewPage) page = this.#className('page', name => rulesOf(name, section, !page))
+      const { width, margins } = paperOf(section)
+      const columns = first(section, 'cols')?.attributes
+      const count = Math.min(Number(columns?.get('w:num')) || 1, MOST_COLUMNS)
+      const gap = points(columns?.get('w:space')) ?? 36
+      this.#width = (width - margins.left - margins.right - gap * (count - 1)) / count
+      const inColumns = count > 1 ? `columns:${count};column-gap:${gap}pt;` : ''
+      sections.push(`<div style="page:${page};${breaks}${inColumns}">${this.#blocks(blocks)}</div>`)
+      blocks = []
+    }
+    for (const block of flattened(body)) {
+      blocks.push(block)
+      const section = first(first(block, 'pPr'), 'sectPr')
+      if (section) end(section)
+    }
+    end(first(body, 'sectPr'))
+    // The browser loads pictures of margins too late, unless the page itself has them.
+    for (const [value, name] of shared) {
+      this.#rules.set(name, { name, rules: `:root { ${name}: ${value} }` })
+      sections.unshift(`<i class="ahead" style="background:var(${name})"></i>`)
+    }
+    return sections.join('')
+  }
+
+  /** The name of a class or page with these rules, which may be known already. */
+  #className(kind: string, rulesOf: (name: string) => string): string {
+    const unnamed = rulesOf(kind)
+    if (!unnamed) return ''
+    const known = this.#rules.get(unnamed)
+    if (known) return known.name
+    const name = kind + this.#rules.size
+    this.#rules.set(unnamed, { name, rules: rulesOf(name) })
+    return name
+  }
+
+  #headerPart(id: string): HeaderPart | null {
+    const relation = this.#relations.get(id)
+    const path = relation && this.#resolve(relation.target)
+    const root = path && readPart(this.#files, path)
+    if (!root) return null
+    const relations = relationsOf(this.#files, path)
+    return { root, picture: picture => this.#address(relations.get(picture)) }
   }
 
   /** The part that the document names as its styles, its numbering and so on. */
@@ -126,10 +196,10 @@ class Reader {
     return steps.join('/')
   }
 
-  #blocks(parent: XmlElement): string {
+  #blocks(elements: XmlElement[]): string {
     const blocks: string[] = []
     let inList = false
-    for (const element of flattened(parent)) {
+    for (const element of elements) {
       const name = localName(element)
       if (name !== 'p' && name !== 'tbl') continue
       const block = name === 'p' ? this.#paragraph(element) : this.#table(element)
@@ -138,7 +208,9 @@ class Reader {
       inList = isItem
       blocks.push(block)
     }
-    return blocks.join('') + (inList ? '</ul>' : '')
+    const rest = this.#joined && `<p>${this.#joined}</p>`
+    this.#joined = ''
+    return blocks.join('') + (inList ? '</ul>' : '') + rest
   }
 
   #paragraph(element: XmlElement): string {
@@ -149,14 +221,26 @@ class Reader {
     const place = { list: own.list ?? style.place.list, level: own.level ?? style.place.level }
     const number = isDeleted ? null : this.#numberOf(place, valOf(properties, 'pStyle'))
 
-    const beginsPage = this.#beginsPage
-    this.#beginsPage = false
+    const ended = this.#ended
+    this.#ended = null
     const boxes: string[] = []
-    const inner = this.#inline(element, boxes)
+    const joined = this.#joined
+    this.#joined = ''
+    const content = joined + this.#inline(element, boxes)
+    if (isDeleted) {
+      this.#joined = content
+      this.#ended ??= ended
+      return boxes.join('')
+    }
+    const inner = withTabStops(content, {
+      properties: [...style.properties, first(number?.level, 'pPr'), properties],
+      hasLabel: !!number?.label,
+      width: this.#width
+    })
     const looks = [
       paragraphCss(first(number?.level, 'pPr')),
       paragraphCss(properties),
-      beginsPage ? 'break-before:page;' : ''
+      ended ? `break-before:${ended};` : ''
     ].join('')
     const label = number?.label
       ? `<span class="label" style="${this.#labelCss(number.level, properties)}">${escapeXml(number.label)}</span>`
@@ -214,14 +298,22 @@ class Reader {
     const { attributes } = element
     switch (localName(element)) {
       case 't':
-        return escapeXml(textIn(element))
+        return this.#isInCondition() ? '' : escapeXml(textIn(element))
+      case 'ruby': {
+        const [base, above] = ['rubyBase', 'rt'].map(name => {
+          const part = first(element, name)
+          return part ? this.#inline(part, boxes) : ''
+        })
+        return `<ruby>${base}<rt>${above}</rt></ruby>`
+      }
+      case 'ptab':
       case 'tab':
         return '\t'
       case 'cr':
         return '<br>'
       case 'br':
-        if (attributes.get('w:type') !== 'page') return '<br>'
-        this.#beginsPage = true
+        if (!/^(page|column)$/.test(attributes.get('w:type') ?? '')) return '<br>'
+        this.#ended = attributes.get('w:type') as 'page' | 'column'
         return ''
       case 'noBreakHyphen':
         return '\u2011'
@@ -235,7 +327,7 @@ class Reader {
       }
       case 'fldChar':
         this.#field(attributes.get('w:fldCharType'))
-        return ''
+        return checkBox(element)
       case 'instrText':
         if (this.#fields.length) this.#fields.at(-1)!.instruction += textIn(element)
         return ''
@@ -252,12 +344,18 @@ class Reader {
   }
 
   #field(type: string | undefined): void {
-    if (type === 'begin') this.#fields.push({ instruction: '', address: null })
+    if (type === 'begin') this.#fields.push({ instruction: '', address: null, isShown: false })
     if (type === 'end') this.#fields.pop()
     const field = this.#fields.at(-1)
     if (type !== 'separate' || !field) return
+    field.isShown = true
     const [, isInside, address] = /^\s*HYPERLINK\s+(\\l\s+)?"([^"]*)"/.exec(field.instruction) ?? []
     if (address) field.address = (isInside ? '#' : '') + address
+  }
+
+  /** What a field shows inside the instruction of another one is only compared there. */
+  #isInCondition(): boolean {
+    return !!this.#fields.at(-1)?.isShown && this.#fields.some(it => !it.isShown)
   }
 
   #note(type: string, id: string | undefined): string {
@@ -268,7 +366,7 @@ class Reader {
     // A note that refers to notes could refer to itself.
     if (!note || this.#isInNote) return ''
     this.#isInNote = true
-    const number = this.#notes.push(this.#blocks(note))
+    const number = this.#notes.push(this.#blocks(flattened(note)))
     this.#isInNote = false
     return `<sup>${number}</sup>`
   }
@@ -279,7 +377,8 @@ class Reader {
     const look = (element: XmlElement, size: string, meaning: string) => {
       const name = localName(element)
       const { attributes } = element
-      if (name === 'txbxContent') return void boxes.push(`<div>${this.#blocks(element)}</div>`)
+      if (name === 'txbxContent')
+        return void boxes.push(`<div>${this.#blocks(flattened(element))}</div>`)
       const id =
         name === 'blip' ? attributes.get('r:embed') : name === 'imagedata' && attributes.get('r:id')
       if (id) return void pictures.push(this.#picture(id, size, meaning))
@@ -293,12 +392,16 @@ class Reader {
   }
 
   #picture(id: string, size: string, meaning: string): string {
-    const { target = '', isOutside = true } = this.#relations.get(id) ?? {}
+    const address = this.#address(this.#relations.get(id))
+    const text = escapeXml(meaning)
+    if (!address) return `<span class="missing" style="${size}">${text || 'Picture'}</span>`
+    return `<img alt="${text}" style="${size}" src="${address}">`
+  }
+
+  #address({ target, isOutside }: Relation = { type: '', target: '', isOutside: true }) {
     const bytes = isOutside ? undefined : this.#files.get(this.#resolve(target))
     const type = PICTURE_TYPES[/\w*$/.exec(target)![0].toLowerCase()]
-    const text = escapeXml(meaning)
-    if (!bytes || !type) return `<span class="missing" style="${size}">${text || 'Picture'}</span>`
-    return `<img alt="${text}" style="${size}" src="${this.#pictures.add(type, bytes)}">`
+    return bytes && type ? this.#pictures.add(type, bytes) : null
   }
 
   #table(table: XmlElement): string {
@@ -307,25 +410,39 @@ class Reader {
       column => points(column.attributes.get('w:w')) ?? 0
     )
     const borders = first(properties, 'tblBorders')
-    const isRuled = borders
-      ? hasLines(borders)
-      : this.#styles.hasBorders(valOf(properties, 'tblStyle'))
+    const classes = [
+      this.#styles.table(valOf(properties, 'tblStyle')),
+      this.#className('table', name => tableLines(name, borders))
+    ]
     const width = widths.reduce((sum, next) => sum + next, 0)
     const columns = widths.map(column => `<col style="width:${column}pt">`).join('')
-    const looks = width ? ` style="width:${width}pt;table-layout:fixed"` : ''
-    return `<table${isRuled ? ' class="lines"' : ''}${looks}><colgroup>${columns}</colgroup>${this.#rows(table)}</table>`
+    const looks = css({
+      width: width || undefined,
+      'table-layout': width > 0 && 'fixed',
+      direction: isOn(first(properties, 'bidiVisual')) && 'rtl',
+      ...PLACES[valOf(properties, 'jc') ?? '']
+    })
+    const rows = this.#rows(table, widths, regionsOf(properties))
+    return `<table class="${classes.join(' ')}" style="${looks}"><colgroup>${columns}</colgroup>${rows}</table>`
   }
 
-  #rows(table: XmlElement): string {
+  #rows(table: XmlElement, widths: number[], regions: Set<string>): string {
     /** The cells that may reach down to the next row, by column. */
     const above: (Cell | undefined)[] = []
     const rows = flattened(table).filter(
       row => localName(row) === 'tr' && !first(first(row, 'trPr'), 'del')
     )
-    const cells = rows.map(row => this.#cells(row, above))
+    const cells = rows.map(row => this.#cells(row, above, widths))
     const lines = cells.map((line, i) => {
       const height = points(valOf(first(rows[i], 'trPr'), 'trHeight')) ?? 0
-      return `<tr style="height:${height}pt">${line.map(cellHtml).join('')}</tr>`
+      const band = (i + Number(regions.has('firstRow'))) % 2 ? 'band2Horz' : 'band1Horz'
+      const place = { 0: 'firstRow', [rows.length - 1]: 'lastRow' }[i] ?? ''
+      const region = [place, band].find(it => regions.has(it)) ?? ''
+      const html = line.map((cell, at) => {
+        const side = { 0: 'firstCol', [line.length - 1]: 'lastCol' }[at] ?? ''
+        return cellHtml(cell, regions.has(side) ? side : '')
+      })
+      return `<tr class="${region}" style="height:${height}pt">${html.join('')}</tr>`
     })
     const isHeading = (row: XmlElement) => isOn(first(first(row, 'trPr'), 'tblHeader'))
     const headings = Math.max(
@@ -336,9 +453,12 @@ class Reader {
     return `${head && `<thead>${head}</thead>`}<tbody>${lines.slice(headings).join('')}</tbody>`
   }
 
-  #cells(row: XmlElement, above: (Cell | undefined)[]): Cell[] {
+  #cells(row: XmlElement, above: (Cell | undefined)[], widths: number[]): Cell[] {
     const cells: Cell[] = []
-    let column = 0
+    // The columns that a row leaves free at its start.
+    let column = Math.min(Number(valOf(first(row, 'trPr'), 'gridBefore')) || 0, MOST_COLUMNS)
+    if (column) cells.push({ columns: column, rows: 1, look: 'border:none', html: '' })
+    const around = this.#width
     for (const element of flattened(row)) {
       if (localName(element) !== 'tc') continue
       const properties = first(element, 'tcPr')
@@ -348,17 +468,28 @@ class Reader {
       if (upper && merge && merge.attributes.get('w:val') !== 'restart') upper.rows++
       else {
         const look = cellCss(properties)
-        const cell = { columns, rows: 1, look, html: this.#blocks(element) }
+        const width = widths.slice(column, column + columns).reduce((sum, next) => sum + next, 0)
+        this.#width = width ? width - 2 * CELL_PADDING : around
+        const cell = { columns, rows: 1, look, html: this.#blocks(flattened(element)) }
         cells.push(cell)
         above[column] = merge && cell
       }
       column += columns
     }
+    this.#width = around
     return cells
   }
 }
 
 const MOST_COLUMNS = 63
+/** In points, as in the style above. */
+const CELL_PADDING = 5.4
+
+const PLACES: Record<string, Record<string, string>> = {
+  center: { 'margin-inline': 'auto' },
+  right: { 'margin-inline-start': 'auto' },
+  end: { 'margin-inline-start': 'auto' }
+}
 
 interface Cell {
   columns: number
@@ -367,15 +498,15 @@ interface Cell {
   html: string
 }
 
-const cellHtml = ({ columns, rows, look, html }: Cell) =>
-  `<td colspan="${columns}" rowspan="${rows}" style="${look}">${html}</td>`
+const cellHtml = ({ columns, rows, look, html }: Cell, region: string) =>
+  `<td class="${region}" colspan="${columns}" rowspan="${rows}" style="${look}">${html}</td>`
 
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/') + 1)
 
 function readPart(files: Map<string, Uint8Array>, path: string): XmlElement | null {
   const part = files.get(path)
   if (part && part.length > LARGEST_PART) throw new TooLarge()
-  return part ? readXml(part) : null
+  return part ? withUsualPrefixes(readXml(part)) : null
 }
 
 function relationsOf(files: Map<string, Uint8Array>, path: string): Map<string, Relation> {
@@ -393,20 +524,11 @@ function relationsOf(files: Map<string, Uint8Array>, path: string): Map<string, 
   )
 }
 
-/** Elements that only hold what counts, such as what was inserted while changes were tracked. */
-const WRAPPERS = new Set('ins moveTo smartTag customXml sdt sdtContent AlternateContent'.split(' '))
-
-/** The child elements, with those of wrappers in their place. Deleted ones are left out. */
-function flattened(parent: XmlElement, found: XmlElement[] = []): XmlElement[] {
-  for (const child of parent.content) {
-    if (typeof child === 'string') continue
-    const name = localName(child)
-    if (!WRAPPERS.has(name)) found.push(child)
-    // What older programs show in place of the same thing comes after it.
-    else if (name !== 'AlternateContent') flattened(child, found)
-    else flattened(first(child, 'Choice') ?? first(child, 'Fallback') ?? child, found)
-  }
-  return found
+/** A box of a form is drawn by what shows the document. */
+function checkBox(field: XmlElement): string {
+  const box = first(first(field, 'ffData'), 'checkBox')
+  if (!box) return ''
+  return isOn(first(box, 'checked') ?? first(box, 'default')) ? '☒' : '☐'
 }
 
 const linked = (html: string, address: string | null): string =>
@@ -433,21 +555,6 @@ function sizeOf(element: XmlElement): string {
   const side = textIn(first(first(element, 'positionH'), 'align') ?? element).trim()
   const float = /^(left|right)$/.test(side) ? `float:${side};` : ''
   return `${float}width:${width.toFixed(1)}pt;aspect-ratio:${(width / height).toFixed(4)};`
-}
-
-const TWIPS_PER_INCH = 1440
-
-function paperOf(section: XmlElement | undefined): Pick<Markup, 'pageSize' | 'margins'> {
-  const inches = (name: string, side: string, usual: number) => {
-    const length = Number(first(section, name)?.attributes.get(`w:${side}`)) / TWIPS_PER_INCH
-    return Number.isFinite(length) ? Math.abs(length) : usual
-  }
-  const [width, height] = [inches('pgSz', 'w', 8.5), inches('pgSz', 'h', 11)]
-  const [top, bottom] = [inches('pgMar', 'top', 1), inches('pgMar', 'bottom', 1)]
-  const [left, right] = [inches('pgMar', 'left', 1), inches('pgMar', 'right', 1)]
-  // Nobody can print on less than an inch between the margins.
-  if (width - left - right < 1 || height - top - bottom < 1) return {}
-  return { pageSize: { width, height }, margins: { top, bottom, left, right } }
 }
 
 function unpacked(bytes: Uint8Array): Map<string, Uint8Array> {
