@@ -384,7 +384,7 @@ test(
     const unusable = { ...OPTIONS, to: 'rgb', profile: new Uint8Array() } as const
     await assert.rejects(
       OPS.convertColors(docs, 'doc', { ...unusable, useOwn: false }),
-      /not a colour/
+      /not a color/
     )
     assert.equal((await OPS.convertColors(docs, 'doc', unusable)).changed.length, 1)
   }
