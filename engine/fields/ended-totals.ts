@@ -1,7 +1,8 @@
-// Totals whose fields are on pages that stay behind when others are copied.
+// Totals whose fields are on pages that are deleted, or that stay behind when others are copied.
 import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { calculate } from '../../common/forms/formulas'
 import type { EditedFile } from '../file/edited-file'
+import { type PdfValue, Ref } from '../file/pdf-syntax'
 import { readScripts, writeScripts } from './field-scripts'
 import { type Field, flagsOf, setFieldEntry, walkFields } from './field-tree'
 import { numberIn } from './field-values'
@@ -41,4 +42,13 @@ export function endTotals(
     for (const num of field.nums) ended.add(num)
   }
   return ended
+}
+
+/** The same for the fields that these annotations leave behind when they are removed. */
+export function endTotalsWithout(file: EditedFile, annots: PdfValue[]): void {
+  const gone = new Set(annots.map(annot => annot instanceof Ref && annot.num))
+  const isGone = ({ widgets }: Field) => widgets.length > 0 && widgets.every(w => gone.has(w.num))
+  if (!annots.some(annot => file.dict(annot).get('Subtype') === '/Widget')) return
+  const left = [...sourceFields(file)].filter(([, field]) => !isGone(field))
+  endTotals(file, file, new Map(left))
 }

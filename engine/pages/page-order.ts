@@ -1,4 +1,5 @@
 // Which pages a document has, and in which order: deleting, moving and inserting blank ones.
+import { endTotalsWithout } from '../fields/ended-totals'
 import { removeFields } from '../fields/field-removal'
 import { editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
@@ -57,6 +58,7 @@ export function discardPages(file: EditedFile, pages: Ref[], kept: Ref[]): void 
     .filter(annot => !(annot instanceof Ref && staying.has(annot.num)))
   releaseResources(file, pages, kept)
   removeTags(file, [...pages, ...annots])
+  endTotalsWithout(file, annots)
   removeFields(file, annots)
   // Destinations and actions may still refer to these, which would keep their content in the file.
   for (const gone of [...pages, ...annots]) if (gone instanceof Ref) file.set(gone.num, 'null')

@@ -1,8 +1,7 @@
 // Several PDFs put together, a request for each so that the page can show progress. The result is
 // written once, at the end: importing into an open document would reload it for every file.
-import { endTotals, sourceFields } from '../../fields/ended-totals'
 import { inWorkingOrder, setCalculations } from '../../fields/field-scripts'
-import { acroForm, type Field } from '../../fields/field-tree'
+import { acroForm } from '../../fields/field-tree'
 import { changeCatalog } from '../../file/document-edit'
 import { dictionary, type EditedFile } from '../../file/edited-file'
 import { pagesOf, setPages } from '../../file/page-tree'
@@ -101,21 +100,10 @@ function start(engine: PdfEngine, source: Source, order: number[], title: string
   const outline = copyOutline(copier)
   copier.finishRun()
   const unused = all.filter((_, page) => !used.has(page))
-  if (unused.length) {
-    endTotals(file, file, fieldsBeside(file, unused))
-    discardPages(file, unused, pages)
-  }
+  if (unused.length) discardPages(file, unused, pages)
   setPages(file, pages)
   moveLabelRanges(file, all, pages)
   return { file, info, inventory, parts: [{ title, pages, outline }] }
-}
-
-/** The fields that aren't on these pages alone. */
-function fieldsBeside(file: EditedFile, pages: Ref[]): Map<string, Field> {
-  const annots = pages.flatMap(page => file.list(file.dict(page).get('Annots')))
-  const gone = new Set(annots.map(annot => annot instanceof Ref && annot.num))
-  const isGone = ({ widgets }: Field) => widgets.length > 0 && widgets.every(w => gone.has(w.num))
-  return new Map([...sourceFields(file)].filter(([, field]) => !isGone(field)))
 }
 
 function isSigned({ file }: Source): boolean {

@@ -52,13 +52,16 @@ test('a copied page goes on adding what stands on pages that were not copied', (
   assert.deepEqual(fill('amount_2.b', '20'), { 'amount_2.b': '20', sum_2: '31' })
 })
 
-test('a total whose fields stay behind in another file keeps its value', () => {
+test('a total whose fields are deleted with their page, or stay behind in another file, keeps its value', () => {
+  docs.open('rest', docs.get('doc').save())
+  OPS.deletePages(docs, 'rest', [0])
+  const rest = docs.get('rest').save()
   const part = OPS.extractPages(docs, 'doc', [1])
   OPS.combineAdd(docs, docs.get('doc').save(), 'order', [1])
   const combined = OPS.combineFinish(docs, false)
   OPS.importPages(docs, 'doc', docs.get('doc').save(), 2, [1])
   assert.deepEqual(fill('Stück', '10'), { Stück: '10', net: '50', sum: '53' })
-  for (const file of [part, combined]) {
+  for (const file of [part, combined, rest]) {
     docs.open('doc', file)
     assert.deepEqual(fill('amount.b', '7'), { 'amount.b': '7' })
     assert.deepEqual(fill('sum', '13'), { sum: '13' })

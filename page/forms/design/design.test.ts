@@ -230,6 +230,9 @@ test('the settings write only what was edited, and read it back', async () => {
   }
   assert.deepEqual((await edited(0, { name: ' Born ' })).changes, { name: 'Born' })
   assert.equal((await edited(0, { fmt: undefined })).read.draft.fmt, undefined)
+  const fmt = { kind: 'number', dec: 2, sep: 2, neg: 0, cur: '', pre: true } as const
+  const amount = await edited(0, { fmt, value: '1.250,50' })
+  assert.deepEqual([amount.changes.value, amount.read.draft.value], ['1250.5', '1250,5'])
   const { read } = await edited(1, { choices: ' Large | L | x\n\nS|M ' })
   assert.equal(read.draft.choices, 'Large | L\nS|M')
   const noFormula: FieldScripts = { calc: { expr: ' ' } }

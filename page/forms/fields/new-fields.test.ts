@@ -1,14 +1,17 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import type { Calculation } from '../../../common/forms/form-types'
 import type { FieldWidget } from '../../../engine/types'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
+import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { fromE } from '../../core/util'
 import { commitText } from '../fill/answers'
 import { tabOrder } from '../fill/widgets'
 import { readLogic } from '../logic/form-logic'
-import { valuesByName } from '../logic/values'
+import { fillFields, valuesByName } from '../logic/values'
+import { changeFields } from './field-settings'
 import { createField, deleteFields, duplicateField, fieldGrid } from './new-fields'
 
 startPage()
@@ -29,6 +32,26 @@ test('new fields take the lowest free name, and radio buttons in a row are one g
   await createField(doc, 0, 'text', RECT)
   await duplicateField(doc, 0, (await widgets())[1])
   assert.deepEqual(await names(), ['Text2', 'Group1', 'Group1', 'Picture1', 'Text1', 'Group2'])
+})
+
+test('totals go on without a deleted field, and a formula that names it is told', async () => {
+  await start()
+  for (const name of ['a', 'b', 'sum', 'twice']) await createField(doc, 0, 'text', RECT, { name })
+  const calc = (calc: Calculation) => ({ scripts: { calc } })
+  const totals = new Map([
+    ['sum', calc({ op: 'SUM', fields: ['a', 'b'] })],
+    ['twice', calc({ expr: 'sum + b' })]
+  ])
+  await changeFields(doc, 'Change field', totals)
+  await fillFields(doc, new Map([...'ab'].map((name, i) => [name, String(i + 1)])))
+  const all = () => valuesByName(doc).then(values => [...values.values()].join(' '))
+  assert.equal(await all(), '1 2 3 5')
+  await deleteFields(doc, 0, [(await widgets())[1].id])
+  assert.equal(await all(), '1 1 1')
+  assert.deepEqual((await readLogic(doc)).fields.get('sum')!.calc, { op: 'SUM', fields: ['a'] })
+  assert.match(app.toasts.at(-1)!.text, /formula of twice still names b/)
+  await doc.undo()
+  assert.equal(await all(), '1 2 3 5')
 })
 
 test('a date field checks its answers, and goes with its format in one undo', async () => {

@@ -1,6 +1,13 @@
 // Making, copying and deleting fields. Each exported change is one undo step.
 import { FIELD } from '../../../common/annot-subtypes'
-import type { ButtonAction, FieldLook, NewField } from '../../../common/forms/form-types'
+import type {
+  ButtonAction,
+  Calculation,
+  FieldChanges,
+  FieldLook,
+  NewField
+} from '../../../common/forms/form-types'
+import { sourcesOf } from '../../../common/forms/formulas'
 import type { FieldWidget, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -125,14 +132,45 @@ export async function createField(
   return id
 }
 
+/** The fields that go with these widgets, and the calculated ones that use them. */
+async function usersOf(doc: Doc, page: number, ids: string[]) {
+  const { fields, widgets } = await readLogic(doc)
+  const names = (await doc.annots(page)).flatMap(annot =>
+    'field' in annot && ids.includes(annot.id) ? (annot as FieldWidget).field.name : []
+  )
+  const countOf = (name: string) => names.filter(one => one === name).length
+  const gone = names.filter(name => countOf(name) >= (widgets.get(name)?.length ?? 0))
+  const uses = (calc: Calculation) =>
+    sourcesOf(calc, new Set(fields.keys())).some(source => gone.includes(source))
+  const users = [...fields].filter(([name, { calc }]) => calc && !gone.includes(name) && uses(calc))
+  return { gone, users }
+}
+
+/** Totals go on without the fields that are deleted. A formula that names one is for the user to change. */
 export async function deleteFields(doc: Doc, page: number, ids: string[]): Promise<void> {
   if (!ids.length) return
+  const { gone, users } = await usersOf(doc, page, ids)
+  const changes = new Map<string, FieldChanges>()
+  const formulas: string[] = []
+  for (const [name, { fmt, range, calc }] of users) {
+    if (!calc || 'expr' in calc) {
+      formulas.push(name)
+      continue
+    }
+    const fields = calc.fields.filter(one => !gone.includes(one))
+    changes.set(name, { scripts: { fmt, range, calc: { ...calc, fields } } })
+  }
   const widgets = ids.map(id => ({ id }))
   const remove = async () => {
     await doc.engine.call('removeAnnots', doc.id, page, widgets)
     if (doc.info?.signatureFields) await doc.refreshInfo()
+    if (changes.size) await doc.engine.call('changeFields', doc.id, changes)
+    else if (users.length) await doc.engine.call('fillFields', doc.id, new Map())
   }
-  await doc.change(ids.length > 1 ? 'Delete fields' : 'Delete field', remove, [page])
+  const label = ids.length > 1 ? 'Delete fields' : 'Delete field'
+  await doc.change(label, remove, users.length ? 'all' : [page])
+  if (formulas.length)
+    app.toast(`The formula of ${formulas.join(', ')} still names ${[...new Set(gone)].join(', ')}.`)
 }
 
 /** Makes new fields like this one, with its look, format and choices but without its answer. */

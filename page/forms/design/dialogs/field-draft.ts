@@ -10,6 +10,7 @@ import {
   type FieldLook,
   type FieldScripts
 } from '../../../../common/forms/form-types'
+import { editedValue, readInput } from '../../../../common/forms/formats'
 import { readFormula, typedFormula } from '../../../../common/forms/typed-formulas'
 import type { FieldWidget } from '../../../../engine/types'
 import type { Doc } from '../../../core/document/doc'
@@ -20,7 +21,7 @@ export interface Draft extends FieldScripts {
   name: string
   tooltip: string
   flags: number
-  /** A text field's starting text, as it is stored. */
+  /** A text field's starting text, as people type it. So is the value when cleared, in `look`. */
   value: string
   maxLen: number
   /** One choice per line. */
@@ -55,11 +56,13 @@ export async function readDraft(doc: Doc, widget: FieldWidget) {
   const own = logic.fields.get(field.name)
   const answer = answers.find(({ name }) => name === field.name)
   if (!own || !answer) throw new Error('That form field is no longer in the document.')
-  const { fmt, range, calc, look, action = { kind: 'none' } } = own
+  const { fmt, range, calc, action = { kind: 'none' } } = own
+  const look = { ...own.look, dv: editedValue(fmt, own.look.dv) }
   const { name, tooltip, flags } = answer
   const others = sortedNames([...logic.fields.keys()].filter(other => other !== name))
   const typed = calc && 'expr' in calc ? { expr: typedFormula(calc.expr, others) } : calc
-  const text = { value: String(answer.value), maxLen: field.maxLen ?? 0, fmt, range, calc: typed }
+  const value = editedValue(fmt, String(answer.value))
+  const text = { value, maxLen: field.maxLen ?? 0, fmt, range, calc: typed }
   const choices = (look.opts ?? []).map(choiceLine).join('\n')
   const draft: Draft = { name, tooltip, flags, ...text, choices, look, action }
   const calculations = new Map(Array.from(logic.fields, ([one, { calc }]) => [one, calc]))
@@ -125,6 +128,12 @@ function differences<Values extends object>(before: Values, now: Values): Partia
   return Object.fromEntries(changed) as Partial<Values>
 }
 
+/** What a field of this format stores for a text, which stays as it is where the format refuses it. */
+function storedText({ fmt }: Draft, typed: string): string {
+  const input = readInput({ fmt }, typed)
+  return 'raw' in input ? input.raw : typed
+}
+
 /** Only what the user has changed; empty when that is nothing. */
 export function changesOf(
   { draft: before, others }: ReadDraft,
@@ -135,6 +144,8 @@ export function changesOf(
   const changes: FieldChanges = plain
   if (name !== undefined) changes.name = name.trim()
   const look = differences(before.look, now.look)
+  if (changes.value !== undefined) changes.value = storedText(now, now.value)
+  if (look.dv !== undefined) look.dv = storedText(now, look.dv)
   if (choices !== undefined) look.opts = parseChoices(choices, before.look.opts)
   if (Object.keys(look).length) changes.look = look
   const [old, scripts] = [before, now].map(draft => {
