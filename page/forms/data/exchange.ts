@@ -1,7 +1,8 @@
 // Exporting a form's answers to a data file, and filling the form from one.
 import { FIELD } from '../../../common/annot-subtypes'
 import { choicesIn } from '../../../common/forms/choices'
-import type { FieldAnswer } from '../../../common/forms/form-types'
+import type { FieldAnswer, FormLogic } from '../../../common/forms/form-types'
+import { readInput } from '../../../common/forms/formats'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
@@ -9,6 +10,7 @@ import { endTyping } from '../../core/document/typing'
 import { folderOf, safeName, unprotectedNote } from '../../core/files/results'
 import { type Job, runJob } from '../../core/job'
 import { noticeMissing } from '../../core/missing-characters'
+import { decimalSignOf } from '../../core/tables/amounts'
 import { basename, joinPath, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { readLogic } from '../logic/form-logic'
@@ -73,6 +75,27 @@ async function readValues(doc: Doc, path: string, job: Job): Promise<Values> {
     : readFormData(bytes, extension, job)
 }
 
+/** A number as programs write it into such files. People write "1.250", where they mean a thousand. */
+const PLAIN_NUMBER = /^-?(?!\d{1,3}\.\d\d0$)\d*\.?\d*$/
+
+/** Amounts that people wrote into the file count as if they were typed into their fields. */
+function storedValues(values: Values, { fields }: FormLogic): Values {
+  const formatOf = (name: string) => {
+    const { fmt } = fields.get(name) ?? {}
+    return fmt && 'sep' in fmt ? fmt : undefined
+  }
+  const amounts = [...values].filter(([name]) => formatOf(name)).map(([, value]) => String(value))
+  const isTyped = decimalSignOf(amounts) === ','
+  return new Map(
+    Array.from(values, ([name, value]) => {
+      const fmt = formatOf(name)
+      const isPlain = !isTyped && PLAIN_NUMBER.test(String(value))
+      const input = fmt && !isPlain ? readInput({ fmt }, String(value)) : { raw: value }
+      return [name, 'raw' in input ? input.raw : value]
+    })
+  )
+}
+
 export async function importFormData(doc: Doc): Promise<void> {
   await endTyping()
   const filters = [{ name: 'Form data', extensions: ['xfdf', 'fdf', 'xml', 'json', 'txt', 'csv'] }]
@@ -85,7 +108,8 @@ export async function importFormData(doc: Doc): Promise<void> {
   const fields = (await dataFields(doc)).filter(({ name }) => given.has(name))
   if (!fields.length) return app.toast('None of the names in that file match fields in this PDF.')
   const open = fields.filter(field => !isLocked(doc, field))
-  const values = new Map(open.map(({ name }) => [name, given.get(name)!]))
+  const typed = new Map(open.map(({ name }) => [name, given.get(name)!]))
+  const values = storedValues(typed, await readLogic(doc))
   const kept = lockedNote(fields.length - open.length)
   if (!values.size) return app.toast(kept.trim())
   const options = { keepsTotals: true, byLabel: goesByLabel(extensionOf(path)) }

@@ -90,6 +90,26 @@ test('clearing a form empties its picture fields, too, and Undo brings the pictu
   assert.deepEqual(await filled(), ['Ann', ['photo']])
 })
 
+test('amounts in a data file mean what their writer meant, and a form’s own stay the same', async () => {
+  const fmt: FieldFormat = { kind: 'number', dec: 3, sep: 2, neg: 0, cur: ' €', pre: false }
+  const doc = await formOf(['a', 'b', 'c'].map(name => ({ name, scripts: { fmt } })))
+  const files: [written: string[], stored: string[]][] = [
+    [
+      ['1.250', '50,50 €', '1.125'],
+      ['1250', '50.5', '1125']
+    ],
+    [
+      ['1.125', '1250.5', '-3'],
+      ['1.125', '1250.5', '-3']
+    ]
+  ]
+  for (const [written, stored] of files) {
+    host.files.set('/own.csv', encode(`a;b;c\n${written.join(';')}\n`))
+    await importFile(doc, '/own.csv')
+    assert.deepEqual([...(await valuesByName(doc)).values()], stored)
+  }
+})
+
 const WRITTEN: [extension: string, name: string, value: string, part: string][] = [
   ['fdf', 'a', 'Yes', '\n<< /T (a) /V /Yes >>\n] /F (f.pdf) >> >>\n'],
   ['fdf', 'a(', 'Café😀', '/T (a\\() /V <FEFF00430061006600e9d83dde00>'],
