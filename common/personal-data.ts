@@ -30,12 +30,12 @@ const rangesOf = (text: string, pattern: RegExp, isOne: (found: string) => unkno
     ({ 0: found, index }): Range => [index, index + found.length]
   ).filter(range => isOne(text.slice(...range)))
 
-/** A text in which what was found is no number any more. */
+/** A text in which what was found is no number any more, and no currency. */
 function without(text: string, ranges: Range[]): string {
   const parts: string[] = []
   let done = 0
   for (const [start, end] of ranges) {
-    parts.push(text.slice(done, start), '¤'.repeat(end - start))
+    parts.push(text.slice(done, start), '*'.repeat(end - start))
     done = end
   }
   return parts.join('') + text.slice(done)
@@ -97,8 +97,12 @@ const NUMERIC_DATE = [
 ].join('|')
 const ORDINAL = '(?:\\.|st|nd|rd|th|er|re|[ºª°])?'
 
+/** Two of them may be joined by a hyphen, as in "01.02.2024-05.02.2024". */
 const asDate = (source: string) =>
-  new RegExp(`(?<!\\d|\\d[./-])(?:${source})(?!\\d|[./-]\\d)`, 'giu')
+  new RegExp(
+    `(?<!\\d|\\d[./]|\\d(?<![./](?:\\d\\d|\\d{4}))-)(?:${source})(?!\\d|[./]\\d|-\\d(?!\\d?[./]\\d))`,
+    'giu'
+  )
 const NUMERIC_DATES = asDate(NUMERIC_DATE)
 
 let dates: RegExp | undefined

@@ -26,10 +26,27 @@ const FIVE_PAIRS = /^0[1-9](?:[ .-]?\d\d){4}(?!\d)/
 const LABELLED: Length = { least: 6, enough: 9, most: 12 }
 
 const LABEL =
-  /(?:(?<!\p{L})(?:tel|tlf|fon|fax|mobil|mobile|handy|gsm|cell|móvil|movil|portable|whatsapp|тел|моб|факс|[tmf](?=[.:])|電話|电话|전화)(?!\p{L})|telef|téléph|phone|☎|☏|✆|📞|📱)[^\d\n]{0,24}$/iu
+  /(?:(?<!\p{L})(?:tel|tlf|fon|fax|mobil|mobile|handy|gsm|cell|cellulare|celular|móvil|movil|portable|hotline|call|dial|sms|whatsapp|тел|моб|факс|[tmf](?=[.:])|電話|电话|手机|手機|携帯|전화)(?!\p{L})|(?:ruf|fax|handy|mobil|mobilfunk|notfall)(?:nummer|nr)|telef|téléph|phone|☎|☏|✆|📞|📱)[^\d\n]{0,24}$/iu
 /** Behind these stands another number, even if it begins with a 0. */
 const OTHER_LABEL =
-  /(?:(?<!\p{L})(?:no|nº|n°|num|id|ref|vat|ust|hrb|isbn|issn|ean|gtin|blz|siren|siret|doi)|№|#|nr|(?:number|nummer|numéro|número|order|invoice|account|konto|code|version|item|arti[ck]|rechnung|auftrag|bestell|factur)\p{L}*)[^\p{L}\d\n]{0,4}$/iu
+  /(?<!\p{L})(?:(?:id|ref|vat|ust|hrb|isbn|issn|ean|gtin|upc|sku|blz|siren|siret|doi)|(?:order|invoice|account|konto|code|version|item|arti[ck]|rechnung|auftrag|bestell(?!hot)|factur|commande|pedido|ordine|serial|tracking|passport)\p{L}*)[^\p{L}\d\n]{0,4}$/iu
+/** So does a number of something, as in "Policy no.". */
+const NUMBERED =
+  /(?:№|#|(?<!\p{L})(?:(\p{L}+)['’.]?[ -]{1,2})?(?:(\p{L}*)(?:number|nummer|numéro|número|numero|nr)|no|nº|n°|num))[^\p{L}\d\n]{0,4}$/iu
+/** With these, or with no word at all, it is one that can be called. */
+const CALLED =
+  /^(?:contact|emergency|home|work|office|private|day(?:time)?|evening|direct|help|service|free|local|new|this|that|the|my|your|our|his|her|their|following|kontakt|notruf|notfall|ruf|privat|dienst|büro|die|der|diese|meine|unsere|ihre|neue|fixe|le|ce|mon|notre|votre|el|este|mi|su|il|al|o|meu)$/iu
+
+/** Whether the words before a figure name a number that nobody can call. */
+function namesOther(before: string, isLabelled: boolean): boolean {
+  if (OTHER_LABEL.test(before)) return true
+  const numbered = NUMBERED.exec(before)
+  const thing = numbered?.[2] || numbered?.[1]
+  if (thing) return !CALLED.test(thing) && !LABEL.test(thing)
+  // "Number" alone may be anybody's, "no." hardly.
+  return !!numbered && !isLabelled && !/\p{L}{5}/u.test(numbered[0])
+}
+
 /** The digits go on from something else. */
 const INSIDE = /[\p{L}_=#]$|[\p{L}\d][.,:/-]$/u
 
@@ -53,15 +70,19 @@ const SHAPES = [
   ...['(Ndd) ddd dd dd', '8 (Ndd) ddd dd dd', '8 Ndd ddd dd dd', 'Ndd ddd dd dd', 'Nd ddd dd dd'],
   ...['Mdd ddd ddd', 'Mdd dd dd dd', 'Mdddd ddddd']
 ]
+/** Without any gaps, those of North America and of Chinese mobiles, which are no date and hour either. */
+const UNGROUPED = '(?!20\\d\\d[01]\\d[0-3])[2-9][0-8]\\d[2-9]\\d{6}|1[3-9]\\d{9}'
 const SIGNS: Record<string, string> = {
-  ...{ N: '[2-9]', M: '[679]', d: '\\d', ' ': '[ .-]', '(': '\\(', ')': '\\)' }
+  ...{ N: '[2-9]', M: '[679]', d: '\\d', ' ': '(?:[ .]|-\\n?)', '(': '\\(', ')': '\\)' }
 }
 const SHAPED = new RegExp(
-  `(?<![\\p{L}\\d(]|\\d[.,/-])(?:${SHAPES.map(shape => shape.replace(/\) |[NMd ()]/g, sign => SIGNS[sign] ?? '\\)[ -]?')).join('|')})(?!\\d|[.,/-]\\d)`,
+  `(?<![\\p{L}\\d(]|\\d[.,/-])(?:${SHAPES.map(shape => shape.replace(/\) |[NMd ()]/g, sign => SIGNS[sign] ?? '\\)[ \\n-]?')).join('|')}|${UNGROUPED})(?!\\d|[.,/-]\\d)`,
   'gu'
 )
 /** The whole of an answer. In a text it may be any number. */
 const BARE = /^\s*[2-9]\d\d[2-9]\d{6}\s*$/
+
+const LONGEST_LABEL = 40
 
 const EXTENSION =
   /(?:-|\/(?=\d{1,3}(?!\d))|,? ?(?:ext|extension|x|dw|durchwahl|poste|int|toestel)\.? ?)\d{1,5}(?![\d/-])/iy
@@ -77,9 +98,11 @@ function lengthOf(run: string, before: string): Length | null {
     // "+49 500 000" is a growth.
     return digits.length < 10 && /^\d{1,3}(?: \d{3})+$/.test(run) ? null : abroad(digits)
   }
-  if (LABEL.test(before))
+  const isLabelled = LABEL.test(before)
+  const isOther = namesOther(before, isLabelled)
+  if (isLabelled && !isOther)
     return FIVE_PAIRS.test(run) ? { least: 10, enough: 10, most: 10 } : LABELLED
-  if (INSIDE.test(before) || OTHER_LABEL.test(before)) return null
+  if (INSIDE.test(before) || isOther) return null
   if (/^00 ?[1-9]/.test(run)) return abroad(digits.slice(2), 2)
   if (/\($/.test(before) && /^0[\d /-]*\)/.test(run)) return { ...NATIONAL, least: 8 }
   if (!/^0(?:[1-9]| [89]\d\d )/.test(run)) return null
@@ -92,7 +115,7 @@ function endOf(run: string, { least, enough, most }: Length): number {
   for (const { 0: part, index } of run.matchAll(/\D*\d+/g)) {
     const more = part.replace(/\(0\)|\D/g, '').length
     if (digits + more > MOST_DIGITS) break
-    if (digits >= enough && (digits + more > most || part.includes('\n'))) break
+    if (digits >= enough && (digits + more > most || /\n|^ \d$/.test(part))) break
     digits += more
     end = index + part.length
   }
@@ -105,15 +128,41 @@ function withExtension(text: string, end: number): number {
   return end + (EXTENSION.exec(text)?.[0].length ?? 0)
 }
 
+/** Where cells begin, and the headings of their columns. Rows of a table have as many cells as its headings. */
+function headingsIn(text: string): Map<number, string> {
+  const headings = new Map<number, string>()
+  const rows = new Map<number, string[]>()
+  let start = 0
+  for (const line of text.split('\n')) {
+    const cells = line.split('\t')
+    if (cells.length > 1 && !/\d/.test(line)) rows.set(cells.length, cells)
+    const row = rows.get(cells.length)
+    for (const [column, cell] of cells.entries()) {
+      if (row && /\d/.test(cell)) headings.set(start, row[column]!.slice(-LONGEST_LABEL))
+      start += cell.length + 1
+    }
+  }
+  return headings
+}
+
 /** The text has plain spaces and hyphens, and tabs between columns. */
 export function phoneNumbersIn(text: string): Range[] {
   if (BARE.test(text)) return [[0, text.length]]
+  const headings = headingsIn(text)
+  /** What is said before a figure: in the first of a cell, by the heading. */
+  const wordsBefore = (index: number) => {
+    const before = text.slice(Math.max(0, index - LONGEST_LABEL), index)
+    const opening = /[+( ]*$/.exec(before)![0]
+    const heading = headings.get(index - opening.length)
+    const isNamed = LABEL.test(before) || namesOther(before, false)
+    return heading && !isNamed ? `${heading} ${opening}` : before
+  }
   const found: Range[] = []
   for (const { index } of text.matchAll(/\d+/g)) {
     if (index < (found.at(-1)?.[1] ?? 0)) continue
     RUN.lastIndex = index
     const run = RUN.exec(text)![0]
-    const before = text.slice(Math.max(0, index - 40), index)
+    const before = wordsBefore(index)
     const length = lengthOf(run, before)
     const end = length && endOf(run, length)
     const opening = /[+(][+( ]*$/.exec(before)?.[0] ?? ''
@@ -126,7 +175,9 @@ export function phoneNumbersIn(text: string): Range[] {
       !/\d $/.test(text.slice(Math.max(0, index - 2), index)) &&
       !/^ \d/.test(text.slice(end, end + 2))
     const isKnown = found.some(([from, to]) => index < to && end > from)
-    if (!isKnown && (isAlone || /[.(-]/.test(number))) found.push([index, withExtension(text, end)])
+    const isOther = /^\d+$/.test(number) && namesOther(wordsBefore(index), false)
+    if (!isKnown && !isOther && (isAlone || /[.(-]/.test(number)))
+      found.push([index, withExtension(text, end)])
   }
   return found
 }

@@ -628,3 +628,22 @@ test("a symbol font's bullet is a plain one", async () => {
   const [block] = pageModel(unpack(packed), 10).blocks
   assert.equal(summary(block), 'li • Item')
 })
+
+test('columns that stand close together are parted, and running text is not', async () => {
+  const rows = [
+    ['12', 'Bolt', '1.50'],
+    ['13', 'Nut', '0.25'],
+    ['14', 'Gear', '9.75']
+  ]
+  const at = [100, 117, 145]
+  const [source] = await sourcesOf([
+    [
+      ...rows.flatMap((row, i) =>
+        row.map((text, column): Placed => [text, at[column]!, 100 + 14 * i, { size: 10 }])
+      ),
+      ...stacked(['Then the bolt is set', 'Then the gear is set', 'Then the gate is set'], 100, 300)
+    ]
+  ])
+  assert.deepEqual(pageRows(source).slice(0, 3), rows)
+  assert.deepEqual(pageRows(source).at(-1), ['Then the gate is set'])
+})

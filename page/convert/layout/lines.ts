@@ -38,7 +38,8 @@ function sharesLine(a: Phrase, b: Phrase): boolean {
 
 const isAnswer = ({ words }: Phrase) => words[0].look.answer === true
 
-export function lineOf(phrases: Phrase[]): TextLine {
+/** `cuts`: where columns part that stand close to each other. */
+export function lineOf(phrases: Phrase[], cuts: number[] = []): TextLine {
   // Most lines are one phrase.
   if (phrases.length === 1) {
     const [{ x, y, w, h, size, base, words }] = phrases
@@ -52,7 +53,8 @@ export function lineOf(phrases: Phrase[]): TextLine {
     const last = groups.at(-1)?.at(-1)
     // The answers in neighbouring fields are two things, however close they are.
     const isNextAnswer = last && isAnswer(last) && isAnswer(phrase)
-    if (isNextAnswer || phrase.x - right > CELL_GAP * size) groups.push([])
+    const isCut = cuts.some(cut => cut > right && cut < phrase.x)
+    if (isNextAnswer || isCut || phrase.x - right > CELL_GAP * size) groups.push([])
     groups.at(-1)!.push(phrase)
     right = Math.max(right, rightOf(phrase))
   }

@@ -6,6 +6,7 @@ import type { Table } from '../../core/tables/csv'
 import { columnAt, findColumns } from './aligned-tables'
 import { cellText, lineOf, linesOf, runsOf } from './lines'
 import type { TableBlock, TextLine } from './model'
+import { withNarrowColumns } from './narrow-columns'
 import { ruledTables } from './ruled-tables'
 
 /** After this many lines without cells, another table with columns of its own may begin. */
@@ -20,7 +21,8 @@ export function pageRows(source: PageSource, box?: Rect): Table {
   const phrases = source.phrases.filter(phrase => !box || holdsCentre(box, phrase))
   const { tables, rest } = ruledTables({ ...source, phrases })
   const top = (item: TextLine | TableBlock) => ('bb' in item ? item.bb.y : item.y)
-  const items = [...linesOf(rest.filter(({ angle }) => !angle)), ...tables]
+  const level = linesOf(rest.filter(({ angle }) => !angle))
+  const items = [...withNarrowColumns(level), ...tables]
   const rows: Table = []
   let lines: TextLine[] = []
   const finish = () => {

@@ -34,6 +34,10 @@ const CELLS: [cell: string, sign: DecimalSign | '', value?: number, format?: str
   ['1\u202f234\u00a0567,5', ',', 1_234_567.5, '#,##0.0'],
   ['₹1,00,000.00', '.', 100_000, '"₹"#,##0.00'],
   ['1.020,00 S', ',', -1020, '#,##0.00\\ "H";#,##0.00\\ "S"'],
+  ['1 200:-', ',', 1200, '#,##0'],
+  ['500/-', '.', 500],
+  ['14,808円', '.', 14_808, '#,##0"円"'],
+  ['KWD 1.250', '', 1.25, '"KWD"\\ #,##0.000'],
   ['25,- €', ',', 25, '#,##0\\ "€"'],
   ['12%', '', 0.12, '0%'],
   ['0,7 %', '', 0.007, '0.0\\ %'],
@@ -68,6 +72,26 @@ const COLUMNS: [cells: string[], values: (number | null)[]][] = [
     [null, null, null]
   ],
   [
+    ['1.1', '1.2', '2.1'],
+    [null, null, null]
+  ],
+  [
+    ['3.9', '3.10', '3.11'],
+    [null, null, null]
+  ],
+  [
+    ['1.1', '1.25', '2.1'],
+    [1.1, 1.25, 2.1]
+  ],
+  [
+    ['Room', '1.204', '2.10'],
+    [null, null, null]
+  ],
+  [
+    ['01.2025', '12.2024'],
+    [null, null]
+  ],
+  [
     ['01069', '50667'],
     [null, null]
   ],
@@ -84,4 +108,17 @@ test('the cells of a column tell how to read each other', () => {
       values
     )
   }
+})
+
+test('times are told by those beside them', () => {
+  const read = amountsIn([
+    ['08.45', '10.45', '12.50'],
+    ['09.15', '11.15', '8.20']
+  ])
+  assert.deepEqual([read(0, 1), read(1, 1), read(1, 2)?.value], [null, null, 8.2])
+})
+
+test('each page of combined papers is read as its own country writes', () => {
+  const read = amountsIn([['1.200', '9,50 €'], [], ['1.200', '$9.50']], ',')
+  assert.deepEqual([read(0, 0)?.value, read(2, 0)?.value], [1200, 1.2])
 })

@@ -1,6 +1,6 @@
 // Reads printed amounts as numbers. "1.200" is one thing in Berlin and another in Boston, so the whole document
 // decides by those of its amounts that can be read only one way.
-import { CURRENCY } from '../../../common/currencies'
+import { CURRENCY, WITH_THREE_DECIMALS } from '../../../common/currencies'
 import type { Table } from './csv'
 
 export interface Amount {
@@ -19,9 +19,10 @@ export type CellReader = (row: number, column: number) => Amount | null
 const MOST_DIGITS = 15
 const LONGEST_PLAIN = 11
 
-/** With plain blanks, apostrophes and minus signs. */
+/** With plain blanks, apostrophes and minus signs, and without what stands for no cents in Sweden and India. */
 const plain = (text: string) =>
   text
+    .replace(/(?<=\d)[:/]-(?!\d)/g, '')
     .replace(/\s/g, ' ')
     .replace(/[’‘´`]/g, "'")
     .replace(/[−–‐‑]/g, '-')
@@ -66,11 +67,12 @@ const MONEY = new RegExp(
   'gu'
 )
 const ALONE = /(?<![\p{L}\d.,/:#]|\d-)\d[\d.,']{0,30}\d(?![\p{L}\d:/]|[.,-]\S|\.)/gu
-/** A day and a month, or an hour and its minutes. */
-const MAY_BE_TIME = /^(?:[0-2]?\d|3[01])\.(?:0\d|1[0-2])$|^(?:[01]?\d|2[0-4])\.[0-5]\d$/
+/** A day and a month, a month and a year, or an hour and its minutes. */
+const MAY_BE_TIME =
+  /^(?:[0-2]?\d|3[01])\.(?:0\d|1[0-2])$|^(?:0?[1-9]|1[0-2])\.(?:19|20)\d\d$|^(?:[01]?\d|2[0-4])\.[0-5]\d$/
 
-/** What stands before the decimals in a document; undefined when none of its amounts tells. */
-export function decimalSignOf(texts: Iterable<string>): DecimalSign | undefined {
+/** How often each sign stands before decimals, and how often it seems to. */
+function countSigns(texts: Iterable<string>) {
   const sure = { '.': 0, ',': 0 }
   const likely = { '.': 0, ',': 0 }
   for (const text of texts) {
@@ -86,8 +88,21 @@ export function decimalSignOf(texts: Iterable<string>): DecimalSign | undefined 
       else if (sign && decimals?.length === 2 && !MAY_BE_TIME.test(found)) likely[sign]++
     }
   }
+  return { sure, likely }
+}
+
+/** What stands before the decimals in a document; undefined when none of its amounts tells. */
+export function decimalSignOf(texts: Iterable<string>): DecimalSign | undefined {
+  const { sure, likely } = countSigns(texts)
   const told = [sure, likely].find(count => count['.'] !== count[','])
   return told && (told['.'] > told[','] ? '.' : ',')
+}
+
+/** The sign of a part that leaves no doubt: papers of several countries may have been combined. */
+function ownSignOf(rows: Table): DecimalSign | undefined {
+  const { sure } = countSigns(rows.flat())
+  if (sure['.'] && sure[',']) return undefined
+  return sure['.'] ? '.' : sure[','] ? ',' : undefined
 }
 
 const CELL = new RegExp(
@@ -137,11 +152,48 @@ function readPrinted(text: string): PrintedAmount | null {
 
 /** A heading, or the words beside a figure, that announce no quantity. */
 const NUMBER_OF_A_THING =
-  /(?:n(?:o|r|º|°|um)|id|code|number|nummer|numéro|número|numero|konto|account|iban|plz|zip|tel|phone|telefon|téléphone|teléfono|fax|mobile?)\.?:?$/iu
+  /(?:n(?:o|r|º|°|um)|id|code|código|codice|number|nummer|numéro|número|numero|réf|référence|reference|referencia|konto|account|iban|plz|zip|pin|tel|phone|telefon|téléphone|teléfono|telefono|fax|mobile?|móvil|cellulare|portable)\.?:?$/iu
+/** A heading of what is counted in two parts: 1.10 follows 1.9. */
+const IN_PARTS =
+  /^(?:version|release|rev(?:ision)?|section|chapter|clause|room|departs?|departure|arrives?|arrival|abschnitt|kapitel|ziffer|raum|zimmer|uhrzeit|abfahrt|ankunft|chapitre|salle|heure|départ|arrivée|capítulo|sección|hora|capitolo|sezione|orario|hoofdstuk|avsnitt|kapitola|rozdział)\.?:?$/iu
 /** Lower ones may be quantities all the same. */
 const LOWEST_NUMBER = 10_000
-/** A section, a version, a postcode with a 0. */
-const CODE = /^(?:\d+(?:\.\d{1,2}){2,}\.?|0\d+|\d{1,2}\.)$/
+/** A section, a version, a postcode or a time with a 0. */
+const CODE = /^(?:\d+(?:\.\d{1,2}){2,}\.?|0\d+(?:\.\d+)?|\d{1,2}\.)$/
+/** In a column of codes, these are some, too. */
+const SHORT_CODE = /^\d+(?:\.(?:\d\d?|(?:19|20)\d\d))?$/
+const ANY_CODE = /^\d+(?:\.\d+)?$/
+
+/** Whether the cells count on as sections do: 1.1, 1.2, 2.1, or 1.9, 1.10. */
+function isOutline(cells: string[]): boolean {
+  if (cells.some((cell, i) => /^\d\d?$/.test(cell) && cells[i + 1] === `${cell}.1`)) return true
+  const parts = cells
+    .filter(cell => /^\d{1,3}\.\d\d?$/.test(cell))
+    .map(cell => cell.split('.').map(Number) as [number, number])
+  const steps = parts.slice(1).map(([major, minor], i) => {
+    const [last, lastMinor] = parts[i]!
+    if (major === last && minor === lastMinor + 1) return minor === 10 ? 'past nine' : 'next'
+    return major === last + 1 && minor === 1 ? 'new part' : 'none'
+  })
+  return (
+    steps.includes('past nine') ||
+    (steps.length > 1 && steps.includes('new part') && !steps.includes('none'))
+  )
+}
+
+const TIME = /^(?:[01]\d|2[0-4])\.[0-5]\d$/
+
+/** Whether a time stands beside them that a 0 gives away, such as 09.45 before 10.45. */
+function isTimetable(rows: Table, column: number): boolean {
+  const isTime = (row: string[], at: number) => TIME.test(row[at]?.trim() ?? '')
+  const times = rows.filter(row => /^\d+\.\d/.test(row[column]!.trim()))
+  if (!times.length || !times.every(row => isTime(row, column))) return false
+  return times.some(row => {
+    let at = column
+    while (isTime(row, at - 1) && row[at - 1]!.trim() < row[at]!.trim()) at--
+    return row[at]!.trim().startsWith('0')
+  })
+}
 
 /** The cells of a column from one blank to the next, and what they tell of each other. */
 interface Stretch {
@@ -149,8 +201,8 @@ interface Stretch {
   amounts: (PrintedAmount | null)[]
   /** What stands before their decimals. */
   sign?: DecimalSign
-  /** They only tell one thing from another. */
-  hasCodes: boolean
+  /** Those cells that only tell one thing from another. */
+  codes?: RegExp
   heading: string
 }
 
@@ -160,18 +212,40 @@ function stretchAt(table: Table, row: number, column: number): Stretch {
   let [start, end] = [row, row + 1]
   while (isFilled(start - 1)) start--
   while (isFilled(end)) end++
-  const cells = table.slice(start, end).map(cells => cells[column]!.trim())
+  const rows = table.slice(start, end)
+  const cells = rows.map(cells => cells[column]!.trim())
   const amounts = cells.map(readPrinted)
   const signs = new Set<DecimalSign>()
   for (const amount of amounts)
     if (amount?.sign && !MAY_BE_TIME.test(amount.digits)) signs.add(amount.sign)
-  const isOutline = cells.some((cell, i) => /^\d\d?$/.test(cell) && cells[i + 1] === `${cell}.1`)
+  const heading = cells.find(cell => /\p{L}/u.test(cell)) ?? ''
+  const hasCodes =
+    cells.some(cell => CODE.test(cell)) || isOutline(cells) || isTimetable(rows, column)
   return {
     start,
     amounts,
     sign: signs.size === 1 ? [...signs][0] : undefined,
-    hasCodes: isOutline || cells.some(cell => CODE.test(cell)),
-    heading: cells.find(cell => /\p{L}/u.test(cell)) ?? ''
+    codes: IN_PARTS.test(heading) ? ANY_CODE : hasCodes ? SHORT_CODE : undefined,
+    heading
+  }
+}
+
+/** What stands before the decimals of each row. Blank rows part the pages of a document. */
+function signsOf(
+  table: Table,
+  documentSign?: DecimalSign
+): (row: number) => DecimalSign | undefined {
+  const isBlank = (row: number) => !table[row]?.some(cell => cell.trim())
+  let [start, end] = [0, 0]
+  let sign: DecimalSign | undefined
+  return row => {
+    if (row < start || row >= end) {
+      start = end = row
+      while (start > 0 && !isBlank(start - 1)) start--
+      while (!isBlank(end)) end++
+      sign = ownSignOf(table.slice(start, end)) ?? documentSign
+    }
+    return sign
   }
 }
 
@@ -179,6 +253,7 @@ function stretchAt(table: Table, row: number, column: number): Stretch {
 export function amountsIn(table: Table, documentSign?: DecimalSign): CellReader {
   /** The last one of each column, as tables are read row by row. */
   const stretches = new Map<number, Stretch>()
+  const signAt = signsOf(table, documentSign)
   return (row, column) => {
     if (!table[row]![column]?.trim()) return null
     let stretch = stretches.get(column)
@@ -190,16 +265,18 @@ export function amountsIn(table: Table, documentSign?: DecimalSign): CellReader 
     if (!printed) return null
     const { digits, unit, isNegative, format } = printed
     const isWhole = !unit && /^\d+$/.test(digits)
-    if (stretch.hasCodes && !unit && /^\d+(?:\.\d\d?)?$/.test(digits)) return null
+    if (!unit && stretch.codes?.test(digits)) return null
     const names = [stretch.heading, table[row]![column - 1] ?? '']
     if (!unit && /^[\d ]+$/.test(digits) && Number(printed.whole) >= LOWEST_NUMBER)
       if (names.some(name => NUMBER_OF_A_THING.test(name.trim()))) return null
-    const sign = stretch.sign ?? documentSign
+    const sign = stretch.sign ?? signAt(row)
     // Where commas stand before decimals, "12.03" is a day.
     if (!unit && sign === ',' && printed.sign === '.' && MAY_BE_TIME.test(digits)) return null
     // Where nothing tells, three digits are thousands.
-    const isDecimal = printed.isAmbiguous && sign !== undefined && digits.includes(sign)
-    const [whole, decimals] = isDecimal ? digits.split(sign) : [printed.whole, printed.decimals]
+    const isDecimal =
+      printed.isAmbiguous &&
+      (WITH_THREE_DECIMALS.includes(unit ?? '') || (sign !== undefined && digits.includes(sign)))
+    const [whole, decimals] = isDecimal ? digits.split(/[.,]/) : [printed.whole, printed.decimals]
     if (whole!.length + decimals!.length > MOST_DIGITS) return null
     const size = Number(`${whole || 0}.${decimals || 0}`)
     const value = Number(`${isNegative ? -size : size}${unit === '%' ? 'e-2' : ''}`)
