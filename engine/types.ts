@@ -222,6 +222,8 @@ export interface Annot {
   lineEnding?: number
   linePoints?: { start: Point; end: Point }
   lineEndings?: { start: number; end: number }
+  /** What a line shows besides itself. Never written. */
+  dimension?: Dimension
   vertices?: Point[]
   segmentRects?: EngineRect[]
   /**
@@ -233,6 +235,17 @@ export interface Annot {
   overlayColor?: string
   overlayText?: string
   overlayTextRepeat?: boolean
+}
+
+export interface Dimension {
+  /** How far the line is drawn beside its points; below 0 on the right of its way. */
+  leader: number
+  /** How far the leader lines go on beyond it. */
+  extension: number
+  /** Between the points and the leader lines. */
+  gap: number
+  /** Where its contents stand as a caption. */
+  caption?: 'inline' | 'top'
 }
 
 /** The form field that a widget shows. */

@@ -45,7 +45,7 @@ const CARRIERS = new Set([
 /** Properties that are told by others, or by the annotation's place. */
 const DERIVED = new Set<keyof Annot>([
   ...(['id', 'type', 'pageIndex', 'appearanceModes', 'isOnHiddenLayer'] as const),
-  ...(['defaultStyle', 'richContent', 'segmentCorners', 'textTurns'] as const)
+  ...(['defaultStyle', 'richContent', 'segmentCorners', 'textTurns', 'dimension'] as const)
 ])
 
 /** Properties that don't affect the appearance stream. */
@@ -109,7 +109,7 @@ const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 /** Whether the annotation has to be drawn again; `offset` says how far one has moved that hasn't. */
 function changeOfLook(current: Annot, wanted: Annot, changed: Set<keyof Annot>) {
   const { type } = current
-  const visible = [...changed].filter(key => !DETAILS.has(key) && !isUnseen(key, type))
+  const visible = [...changed].filter(key => !DETAILS.has(key) && !isUnseen(key, current))
   const isMoved = visible.every(key => GEOMETRY.has(key))
   const offset = isMoved ? offsetBetween(current, wanted) : null
   if (type === STAMP || !LOOKS[type]) return { isRedrawn: false, offset, visible }
@@ -119,9 +119,10 @@ function changeOfLook(current: Annot, wanted: Annot, changed: Set<keyof Annot>) 
   return { isRedrawn: isBare || (visible.length > 0 && !offset), offset, visible }
 }
 
-/** A text box shows its text; the others show theirs elsewhere. */
-const isUnseen = (key: keyof Annot, type: number) =>
-  (key === 'contents' && type !== FREE_TEXT) || (key === 'opacity' && FADED.has(type))
+/** Text boxes and the captions of lines show their text; the others show theirs elsewhere. */
+const isUnseen = (key: keyof Annot, { type, dimension }: Annot) =>
+  (key === 'contents' && type !== FREE_TEXT && !dimension?.caption) ||
+  (key === 'opacity' && FADED.has(type))
 
 const TEXT_STYLE = ['fontFamily', 'fontSize', 'fontColor', 'textAlign'] as const
 

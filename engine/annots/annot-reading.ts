@@ -21,6 +21,7 @@ import {
   UNDERLINE,
   WIDGET
 } from '../../common/annot-subtypes'
+import { wordsOf } from '../../common/rich-text'
 import { otherFile } from '../document/other-files'
 import type { PdfEngine } from '../pdf-engine'
 import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
@@ -79,7 +80,7 @@ function common(annot: OpenAnnot) {
   return {
     rect: annot.rect,
     author: annot.text('T'),
-    contents: annot.text('Contents') ?? '',
+    contents: annot.text('Contents') ?? wordsOf(richText(annot) ?? ''),
     modified: annot.date('M'),
     created: annot.date('CreationDate'),
     flags: annot.flags,
@@ -138,11 +139,15 @@ const READ: Record<number, Read> = {
     return { target, strokeColor: annot.color(), ...outline(annot), ...(!hasBorder && BORDERLESS) }
   },
   [FREE_TEXT]: textBox,
-  [LINE]: annot => ({
-    ...shape(annot),
-    linePoints: annot.line ?? SPAN,
-    lineEndings: annot.endings ?? { start: 0, end: 0 }
-  }),
+  [LINE]: annot => {
+    const { dimension } = annot
+    return {
+      ...shape(annot),
+      linePoints: annot.line ?? SPAN,
+      lineEndings: annot.endings ?? { start: 0, end: 0 },
+      ...(dimension && { dimension })
+    }
+  },
   [SQUARE]: annot => ({ ...shape(annot), ...cloud(annot) }),
   [CIRCLE]: annot => ({ ...shape(annot), ...cloud(annot) }),
   [POLYGON]: annot => {

@@ -16,8 +16,8 @@ export interface PlacedAppearance {
   layer?: PdfValue
 }
 
-/** The annotation flags Invisible, Hidden and NoView. */
-const UNSEEN = 1 + 2 + 32
+/** The annotation flags Hidden and NoView. Invisible is for subtypes that no reader knows. */
+const UNSEEN = 2 + 32
 
 /** Null when the annotation shows nothing. */
 export function visibleAppearanceOf(
@@ -55,7 +55,8 @@ export function appearanceOf(
   const fitted: Matrix = [x, 0, 0, y, to.left - x * from.left, to.bottom - y * from.bottom]
   const matrix =
     flagsOf(file, annot) & NO_ROTATE ? rotatedAbout(fitted, turns, [to.left, to.top]) : fitted
-  return matrix.every(Number.isFinite) ? { form, matrix, layer: annot.get('OC') } : null
+  // Without a size it shows nothing.
+  return x && y && matrix.every(Number.isFinite) ? { form, matrix, layer: annot.get('OC') } : null
 }
 
 /**

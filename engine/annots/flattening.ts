@@ -3,13 +3,16 @@
 import { WIDGET } from '../../common/annot-subtypes'
 import { fillForm } from '../fields/open-form'
 import { drawMissing } from '../fields/undrawn-fields'
-import type { EditedFile } from '../file/edited-file'
-import type { PdfDict } from '../file/pdf-syntax'
 import { layerError } from '../layer'
 import type { OpenDocument } from '../open-document'
 import { annotIndices, removeFromPages } from './annot-removal'
 import { eachAnnot, placeOf } from './annotations'
-import { isUnseen, paintAppearances, visibleAppearanceOf } from './appearance-painting'
+import {
+  isUnseen,
+  type PlacedAppearance,
+  paintAppearances,
+  visibleAppearanceOf
+} from './appearance-painting'
 import { generateAppearance } from './generated-appearance'
 import { OpenAnnot } from './open-annot'
 
@@ -40,7 +43,7 @@ export function flattenFields(doc: OpenDocument): number {
   return [...chosen.values()].flat().length
 }
 
-/** Paints them into their pages. Comments that nobody knows how to draw stay; the answer is their number. */
+/** Paints them into their pages. Comments that show nothing there stay; the answer is their number. */
 export function flatten(doc: OpenDocument, chosen: AnnotsByPage): number {
   if (!chosen.size) return 0
   for (const [page, indices] of chosen) generateMissing(doc, page, new Set(indices))
@@ -48,20 +51,20 @@ export function flatten(doc: OpenDocument, chosen: AnnotsByPage): number {
   removeFromPages(doc, chosen.keys(), (file, { index, ref, annots }) => {
     const turns = doc.page(index).rotation
     const all = chosen.get(index)!.map(at => annots[at])
-    const flattened = all.filter(annot => isDrawn(file, file.dict(annot)))
+    const appearances: PlacedAppearance[] = []
+    const flattened = all.filter(comment => {
+      const annot = file.dict(comment)
+      const appearance = visibleAppearanceOf(file, annot, turns)
+      if (appearance) appearances.push(appearance)
+      // Fields without an appearance by now show nothing, and neither does what is hidden.
+      return appearance || annot.get('Subtype') === '/Widget' || isUnseen(file, annot)
+    })
     kept += all.length - flattened.length
-    const appearances = flattened.flatMap(
-      annot => visibleAppearanceOf(file, file.dict(annot), turns) ?? []
-    )
     paintAppearances(file, ref, appearances)
     return flattened
   })
   return kept
 }
-
-/** Fields without an appearance by now show nothing, and neither does what is hidden. */
-const isDrawn = (file: EditedFile, annot: PdfDict) =>
-  annot.get('Subtype') === '/Widget' || isUnseen(file, annot) || file.dict(annot.get('AP')).has('N')
 
 /** Generates the missing appearance streams of comments. */
 function generateMissing(doc: OpenDocument, page: number, indices: Set<number>): void {

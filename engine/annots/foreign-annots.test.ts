@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type PDFDocument, PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { BORDER } from '../../common/annot-subtypes'
+import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import { inReaders, READERS } from '../../tests/readers'
 import { commentsOn } from '../comment-exchange/comment-entries'
@@ -13,6 +14,7 @@ import type { Annot, Point } from '../types'
 
 const docs = await startDocuments()
 let opened = 0
+const POPPLER = needs('pdftotext')
 
 /** Each annotation's appearance is a blue square, which the engine would never draw for it. */
 async function open(annots: (doc: PDFDocument) => object[], rotate = 0): Promise<string> {
@@ -432,6 +434,52 @@ test('flattening draws a stamp and a paper clip that came without an appearance,
   assert.deepEqual(OPS.flattenComments(docs, id), { count: 1, kept: 1 })
   assert.deepEqual([20, 80].map(inked), [true, true])
   assert.equal(stored(id).dict.get('Subtype'), '/Odd')
+})
+
+test('the words of a bare comment stay on the page when it is flattened', POPPLER, async () => {
+  const rich = (text: string) =>
+    PDFString.of(`<?xml version="1.0"?><body><p>${text} &amp;</p><p>son</p></body>`)
+  const line = { Subtype: 'Line', L: [20, 100, 180, 100], C: [1, 0, 0], Cap: true }
+  const id = await open(() =>
+    [
+      { ...line, Contents: PDFString.of('12 cm') },
+      { ...line, Contents: PDFString.of('34 cm'), CP: 'Top', LL: 20 },
+      { Subtype: 'FreeText', Rect: [20, 20, 160, 80], RC: rich('Smith') },
+      // The flag Invisible is only for subtypes that nobody knows.
+      { Subtype: 'Stamp', Rect: [20, 140, 180, 180], Name: 'Final', F: 5 }
+    ].map(annot => ({ ...annot, AP: undefined }))
+  )
+  assert.deepEqual(OPS.flattenComments(docs, id), { count: 4, kept: 0 })
+  const text = judge('pdftotext', '-layout', docs.get(id).save(), '-')
+  assert.deepEqual(text.match(/\S+( cm| &)?/g), ['FINAL', '34 cm', '12 cm', 'Smith &', 'son'])
+})
+
+test('a line of another program keeps its caption and its leader lines when it gets wider', async () => {
+  const id = await open(() => [
+    {
+      Subtype: 'Line',
+      L: [20, 60, 180, 60],
+      Rect: [20, 60, 180, 100],
+      C: [1, 0, 0],
+      ...{ LL: 30, Cap: true, Contents: PDFString.of('MMMM') }
+    }
+  ])
+  change(id, 0, { strokeWidth: 2 })
+  const isRed = (x: number, y: number) => colorAt(id, { x, y })[1] < 100
+  assert.deepEqual([isRed(20, 120), isRed(60, 110), isRed(60, 140)], [true, true, false])
+  const caption = Array.from({ length: 40 }, (_, at) => isRed(80 + at, 112))
+  assert.ok(caption.includes(true) && caption.includes(false))
+})
+
+test('flattening keeps comments that show nothing, and notes without a size get one', async () => {
+  const id = await open(() => [
+    { Subtype: 'FreeText', AP: undefined, Rect: [20, 20, 20, 20], Contents: PDFString.of('A') },
+    { Subtype: 'Square', Rect: [20, 20, 60, 20] },
+    { Subtype: 'Text', AP: undefined, Rect: [20, 60, 20, 60] }
+  ])
+  assert.notDeepEqual(colorAt(id, { x: 30, y: 145 }), WHITE)
+  assert.deepEqual(OPS.flattenComments(docs, id), { count: 1, kept: 2 })
+  assert.notDeepEqual(colorAt(id, { x: 30, y: 145 }), WHITE)
 })
 
 test('words under a flattened highlight stay readable in other readers', READERS, async () => {

@@ -1,8 +1,20 @@
 // Appearance streams for annotations that came without one, which every viewer makes up as it likes.
 
-import { FREE_TEXT, LINK, POPUP, WIDGET } from '../../common/annot-subtypes'
+import {
+  CARET,
+  CIRCLE,
+  FILE_ATTACHMENT,
+  FREE_TEXT,
+  LINK,
+  NOTE,
+  POPUP,
+  SOUND,
+  SQUARE,
+  STAMP,
+  WIDGET
+} from '../../common/annot-subtypes'
 import type { PdfEngine } from '../pdf-engine'
-import type { Annot } from '../types'
+import type { Annot, EngineRect } from '../types'
 import { type AnnotPlace, readAnnot } from './annot-reading'
 import { drawAnnot } from './appearance-writing'
 import { BARE_LOOKS } from './looks/looks'
@@ -16,18 +28,28 @@ export function generateAppearance(
 ): Annot | undefined {
   const annot = readAnnot(engine, place, ptr)
   const draw = annot && BARE_LOOKS[annot.type]
-  if (!draw) return undefined
+  if (!draw || (BOXES.has(annot.type) && !hasArea(annot.rect))) return undefined
   const open = new OpenAnnot(engine, place.geometry, ptr)
   const { quads } = open
   // The record of a stamp has no colour, since its picture has its own.
   const strokeColor = annot.strokeColor ?? open.color()
-  drawAnnot(
-    open,
-    draw,
-    { ...annot, strokeColor, quads, iconName: open.text('Name') },
-    annot.textTurns
-  )
+  const rect = ICONS.has(annot.type) ? withSize(annot.rect) : annot.rect
+  // The words of a stamp run along the page's own axes, as other readers have them.
+  const turns = annot.type === STAMP && !open.isUpright ? place.geometry.rot : annot.textTurns
+  drawAnnot(open, draw, { ...annot, rect, strokeColor, quads, iconName: open.text('Name') }, turns)
   return annot
+}
+
+/** Drawn in their /Rect alone. */
+const BOXES = new Set([FREE_TEXT, STAMP, SQUARE, CIRCLE, CARET])
+const ICONS = new Set([NOTE, FILE_ATTACHMENT, SOUND])
+const ICON_SIDE = 20
+
+const hasArea = ({ size }: EngineRect) => size.width > 0 && size.height > 0
+
+/** Some programs only say where an icon is, since readers have icons of their own. */
+function withSize(rect: EngineRect): EngineRect {
+  return hasArea(rect) ? rect : { ...rect, size: { width: ICON_SIDE, height: ICON_SIDE } }
 }
 
 /** The same, to be stored with the document. A text box then has to mention the border that readers gave it. */

@@ -2,11 +2,12 @@
 
 import { BORDER, LINK, NO_ROTATE } from '../../common/annot-subtypes'
 import { parsePdfDate } from '../file/pdf-dates'
-import { Ref } from '../file/pdf-syntax'
+import { type PdfDict, Ref } from '../file/pdf-syntax'
+import type { SavedFile } from '../file/saved-file'
 import { parseHexColor } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
-import type { Annot, EngineRect, PageBox, PageGeometry, Point } from '../types'
+import type { Annot, Dimension, EngineRect, PageBox, PageGeometry, Point } from '../types'
 import {
   type Quad,
   quadsAlongText,
@@ -155,13 +156,31 @@ export class OpenAnnot {
 
   /** Those in /Border, which PDFium doesn't tell. */
   private get borderDashes(): number[] {
+    const dashes = this.stored((file, annot) => {
+      const [, , , lengths] = file.list(annot.get('Border'))
+      return file.list(lengths).map(length => Number(file.resolve(length)) || 0)
+    })
+    return dashes ?? []
+  }
+
+  /** Of a line. */
+  get dimension(): Dimension | undefined {
+    if (!['LL', 'Cap'].some(key => this.has(key))) return undefined
+    const caption = this.stored((file, annot) => {
+      if (file.resolve(annot.get('Cap')) !== 'true') return undefined
+      return file.resolve(annot.get('CP')) === '/Top' ? 'top' : 'inline'
+    })
+    const [leader, extension, gap] = ['LL', 'LLE', 'LLO'].map(key => this.number(key))
+    return { leader, extension, gap, ...(caption && { caption }) }
+  }
+
+  /** What PDFium doesn't tell of its entries; undefined while it isn't in the file. */
+  private stored<T>(read: (file: SavedFile, annot: PdfDict) => T): T | undefined {
     const { m, inUse } = this.engine
     const num = m.EPDFAnnot_GetObjectNumber(this.ptr)
-    if (!inUse?.isStored(num)) return []
-    return inUse.read(file => {
-      const [, , , dashes] = file.list(file.dict(new Ref(num)).get('Border'))
-      return file.list(dashes).map(length => Number(file.resolve(length)) || 0)
-    })
+    return inUse?.isStored(num)
+      ? inUse.read(file => read(file, file.dict(new Ref(num))))
+      : undefined
   }
 
   set border({ style, width, dashes = [] }: Border) {

@@ -1,5 +1,7 @@
 // The comments of an XFDF file as annotation dictionaries.
+
 import { IDENTITY } from '../../common/matrix'
+import { plainText } from '../../common/rich-text'
 import {
   childrenOf,
   elementsNamed,
@@ -168,11 +170,7 @@ function textEntries(element: XmlElement): Entries {
   }
   // Some programs write a comment's text as rich text only.
   const [rich] = elementsNamed(element, 'contents-richtext')
-  if (rich) {
-    const paragraphs = elementsNamed(rich, 'p')
-    const text = (paragraphs.length ? paragraphs : [rich]).map(textIn).join('\n')
-    entries.Contents ??= entryOf(text.trim(), 'text')
-  }
+  if (rich) entries.Contents ??= entryOf(plainText(rich), 'text')
   return entries
 }
 

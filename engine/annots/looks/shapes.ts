@@ -1,6 +1,8 @@
 // Drawings: rectangles, ovals, polygons, lines and ink.
 
 import { CIRCLE, SQUARE } from '../../../common/annot-subtypes'
+import { dictionary, type EditedFile } from '../../file/edited-file'
+import type { PdfEngine } from '../../pdf-engine'
 import type { Annot, EngineRect, PageBox, Point } from '../../types'
 import type { Appearance } from '../appearance'
 import { cornersOf, rectAround } from '../stored-geometry'
@@ -12,6 +14,7 @@ import {
   ellipsePath,
   rectanglePath
 } from './clouds'
+import { captionOf, withLeaders } from './dimension-lines'
 import { grownBy, type Paint, paintOf, pathThrough, plotter, union } from './drawing'
 import { endingAt, type PlacedEnding } from './line-endings'
 
@@ -88,9 +91,10 @@ export function drawPolygon(annot: Annot): Appearance {
 }
 
 /** A line, or several that are connected, with their endings. */
-export function drawLines(annot: Annot): Appearance {
-  const { linePoints, lineEndings, vertices } = annot
-  const points = linePoints ? [linePoints.start, linePoints.end] : (vertices ?? [])
+export function drawLines(annot: Annot, file: EditedFile, engine: PdfEngine): Appearance {
+  const { linePoints, lineEndings, vertices, dimension } = annot
+  const measured = linePoints && withLeaders([linePoints.start, linePoints.end], dimension)
+  const points = measured?.line ?? vertices ?? []
   // The inside colour fills the endings only.
   const look = paintOf({ ...annot, color: undefined })
   if (points.length < 2) return { rect: annot.rect, content: '' }
@@ -98,14 +102,20 @@ export function drawLines(annot: Annot): Appearance {
     endingAt(lineEndings?.start, points[0], points[1], look.width),
     endingAt(lineEndings?.end, points.at(-1)!, points.at(-2)!, look.width)
   ].filter(ending => ending !== null)
-  const inked = holding(annot.rect, points, look.width / 2)
+  const caption = measured && captionOf(annot, measured.line, engine)
+  const leaders = measured?.leaders ?? []
+  const inked = holding(annot.rect, [...points, ...leaders.flat()], look.width / 2)
   // A pointed corner reaches as far beyond its point as the line is wide.
-  const reach = endings.flatMap(ending => ending.points)
+  const reach = [...endings.flatMap(ending => ending.points), ...(caption?.corners ?? [])]
   const rect = reach.length ? holding(inked, reach, look.width) : inked
   const plot = plotter(rect)
-  const line = [look.setup, '1 j', pathThrough(points, plot), look.stroke].join('\n')
+  const paths = [...(caption?.pieces ?? [points]), ...leaders].map(path => pathThrough(path, plot))
+  const line = [look.setup, '1 j', ...paths, look.stroke].join('\n')
   const fill = paintOf({ ...annot, strokeDashArray: undefined })
-  return { rect, content: [line, ...paintEndings(endings, fill, plot)].join('\n') }
+  const content = [line, ...paintEndings(endings, fill, plot)]
+  if (!caption) return { rect, content: content.join('\n') }
+  const resources = dictionary({ Font: caption.resources(file) })
+  return { rect, content: [...content, caption.content(plot)].join('\n'), resources }
 }
 
 function paintEndings(

@@ -1,5 +1,5 @@
-// What flattening leaves as it is: comments that nobody knows how to draw.
+// What flattening leaves as it is: comments of which nothing shows on their page.
 export const keptComments = (count: number) =>
   count === 1
-    ? 'One comment stays a comment: Vellumora cannot draw its kind.'
-    : `${count} comments stay comments: Vellumora cannot draw their kinds.`
+    ? 'One comment stays a comment: it shows nothing that could become part of its page.'
+    : `${count} comments stay comments: they show nothing that could become part of their pages.`
