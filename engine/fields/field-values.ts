@@ -11,7 +11,7 @@ import {
 import { storedAmount, toNumber } from '../../common/forms/formats'
 import { saysNo } from '../../common/forms/yes-no'
 import type { EditedFile } from '../file/edited-file'
-import { encodeName, type PdfValue, textString } from '../file/pdf-syntax'
+import { encodeName, type PdfValue, textOfString, textString } from '../file/pdf-syntax'
 import {
   dictAt,
   type Field,
@@ -62,13 +62,17 @@ function toggleValue(file: EditedFile, field: Field): string {
   return (!states.includes(OFF) && textOf(file, fieldEntry(file, field, 'V'))) || OFF
 }
 
+/** LaTeX names states after their answers in UTF-16, spelt as a string's octal escapes, which names don't have. */
+const stateText = (state: string): string =>
+  /^(?:\\376\\377|\xfe\xff)/.test(state) ? textOfString(`(${state})`) : state
+
 /** The buttons of a check box or radio group: the on state of each, and the answer that it stands for. */
 export function buttonsOf(file: EditedFile, field: Field): { state: string; answer: string }[] {
   // /Opt has an export value for each widget, whose states are then mere numbers.
   const exported = optionsOf(file, field)
   return field.widgets.map(({ num }, i) => {
     const state = nameText(onStateOf(file, num))
-    return { state, answer: exported[i]?.value || state }
+    return { state, answer: exported[i]?.value || stateText(state) }
   })
 }
 
@@ -76,8 +80,9 @@ export function buttonsOf(file: EditedFile, field: Field): { state: string; answ
 export function answerText(file: EditedFile, field: Field, value: FieldValue): string {
   if (isToggle(field)) {
     if (value === OFF) return ''
-    if (!fieldEntry(file, field, 'Opt')) return String(value)
-    return buttonsOf(file, field).find(({ state }) => state === value)?.answer ?? String(value)
+    const state = String(value)
+    if (!fieldEntry(file, field, 'Opt')) return stateText(state)
+    return buttonsOf(file, field).find(one => one.state === state)?.answer ?? stateText(state)
   }
   const options = isChoice(field) ? optionsOf(file, field) : []
   const labelOf = (one: string) => options.find(option => option.value === one)?.label ?? one
@@ -89,6 +94,8 @@ export function answerText(file: EditedFile, field: Field, value: FieldValue): s
  * that the form can be filled in again as it was.
  */
 export function exportedText(file: EditedFile, field: Field, value: FieldValue): string {
+  // Other programs know buttons without export values by their states alone.
+  if (isToggle(field) && !fieldEntry(file, field, 'Opt')) return value === OFF ? '' : String(value)
   const text = answerText(file, field, value)
   const isClear = !text || text === value || !isToggle(field)
   return isClear || valueFor(file, field, text) === value ? text : String(value)

@@ -164,6 +164,14 @@ for (const [options, state, text, exported] of CHOSEN)
     assert.equal(storedIn('b'), state)
   })
 
+test('the answers of a LaTeX form are read, and other programs get the states that it has', () => {
+  const [mr, dr] = ['M', 'D'].map(letter => `\\376\\377\\000${letter}\\000r`)
+  openButtons('/Ff 49152', [mr, dr])
+  fill({ b: 'Dr' })
+  const [answer] = OPS.fieldAnswers(docs, 'doc')
+  assert.deepEqual([answer.value, answer.text, answer.exported], [dr, 'Dr', dr])
+})
+
 test('one radio button of a group is on, or none; it is chosen by state or by export value', () => {
   docs.open('doc', FORM)
   const places = OPS.fields(docs, 'doc').flatMap((w, i) => (w.field.name === 'pay' ? [i] : []))

@@ -43,7 +43,11 @@ const goesByLabel = (extension: string) => !['fdf', 'xfdf', 'xml'].includes(exte
 export async function formValues(doc: Doc, byLabel = true): Promise<Map<string, string>> {
   const logic = await readLogic(doc)
   const written = ({ name, type, text, exported, value }: FieldAnswer) => {
-    if (type === FIELD.CHECKBOX || type === FIELD.RADIO) return exported || 'Off'
+    if (type === FIELD.CHECKBOX || type === FIELD.RADIO) {
+      const meant = (logic.widgets.get(name) ?? []).filter(({ answer }) => answer === text)
+      const isClear = new Set(meant.map(({ state }) => state)).size === 1
+      return (byLabel && isClear ? text : exported) || 'Off'
+    }
     const options = logic.fields.get(name)?.look.opts ?? []
     const meant = choicesIn(options, text, { isMultiple: Array.isArray(value), byLabel })
     const stored = [value].flat().join(', ')
