@@ -272,11 +272,16 @@ export class ViewerCtl {
     // Without a point it is the top of the page as shown, whichever way the view is turned.
     const shown = x || y ? toShown(doc.pages[page]!, rot, x ?? 0, y) : { x: 0, y: 0 }
     const point = x || y ? box.y + shown.y * ppp : this.startOf(box)
-    const top = Math.max(0, point - (y ? ABOVE_POINT : 10))
+    const above = Math.min(point, y ? ABOVE_POINT : 10)
     const left = x === undefined ? this.leftFor(box) : Math.max(0, box.x + shown.x * ppp - 60)
     const start = this.top
-    this.scrollTo(top, left)
-    this.arrived = { page, top: this.top }
+    this.scrollTo(point - above, left)
+    // A zoom that follows the page changes now. The page may be too small, or too far down the last
+    // view, to be found there by a point that it would keep in place.
+    const sx = clamp(this.vw / 2, box.x - left, box.x + box.w - left)
+    const at = toPagePt(doc.pages[page]!, box, { x: left + sx, y: point }, this.lay)
+    const anchor = { i: page, px: at.x, py: at.y, sx, sy: above, keepsPage: true }
+    this.arrived = { page, top: this.top, anchor }
     if (smooth && !wantsCalm()) {
       const bar = el.scrollTop
       // A long way passes pages that nobody can read: only its last part is shown.

@@ -214,6 +214,38 @@ test('pages of two sizes scroll on, though each is fitted when it becomes the cu
   await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
 })
 
+test('the page that was asked for shows, however small it is beside its neighbors', async () => {
+  const sizes: [number, number][] = [
+    [595, 842],
+    [595, 842],
+    [40, 60],
+    [3000, 2000],
+    [842, 595]
+  ]
+  const odd = join(folder, 'odd.pdf')
+  writeFileSync(odd, await makePdf(sizes.map(size => ({ size }))))
+  await show(odd)
+  await setView({ mode: 'continuous', fit: 'page' })
+  for (const wanted of [4, 2, 3, 0, 4]) {
+    await page.focus('.status-page')
+    await page.keyboard.down('Control')
+    await page.keyboard.press('a')
+    await page.keyboard.up('Control')
+    await page.keyboard.type(`${wanted + 1}\n`)
+    await page.waitForFunction(
+      wanted => {
+        const page = document.querySelector(`.doc-column:not([hidden]) [data-page="${wanted}"]`)
+        const [own, view] = [page, page?.closest('.viewer')].map(el => el?.getBoundingClientRect())
+        return own && view && own.top >= view.top && own.bottom <= view.bottom
+      },
+      { timeout: 5000 },
+      wanted
+    )
+    await becomes(`page ${wanted + 1}`, now => now.page === wanted)
+  }
+  await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
+})
+
 test('the end of a long document is reached at the deepest zoom, and scrolls from there', async () => {
   const long = join(folder, 'long.pdf')
   writeFileSync(long, await makePdf(Array(40).fill({ size: [612, 14_400] })))

@@ -10,6 +10,9 @@ const TEXTS = [
   ['Chapter 1 . . . 12\r\n\r\n1999', 'Chapter 1\t12\n1999\t12\n'],
   ['Version 1.2', 'Version 1.2\t1\n'],
   ['First 0\nLast 99\n... 4', 'First\t1\nLast\t20\n'],
+  ['Start,1\r\n"Smith, John",7\r\n,"A ""no""",8', 'Start\t1\nSmith, John\t7\n\tA "no"\t8\n'],
+  ['Start;1\rEnd;20\r', 'Start\t1\nEnd\t20\n'],
+  ['Smith, John\t5\n"Alas\t6\nEnd\t7', 'Smith, John\t5\n"Alas\t6\nEnd\t7\n'],
   ['A 1\n  B 2\n\t\t\tC 3\n\tD 4\n E 5', 'A\t1\n\tB\t2\n\t\tC\t3\n\tD\t4\nE\t5\n']
 ]
 

@@ -1,5 +1,6 @@
 // The bookmark tree as a flat list and as indented text, and such text as a tree again.
 import type { BookmarkNode, Point } from '../../../engine/types'
+import { parseCsv } from '../../core/tables/csv'
 import { clamp } from '../../core/util'
 import { targetAt } from '../../viewer/panes/bookmark-tree'
 
@@ -40,6 +41,18 @@ export function bookmarksToText(tree: BookmarkNode[], indent = ''): string {
 /** A number at the end of a line, behind white space or a leader of dots. */
 const PAGE_NUMBER = /(?<=\s|\.\.)\d+$/
 
+const isPageRow = (row: string[]) =>
+  row.length > 1 && /^\d+$/.test(row.findLast(cell => cell.trim())!.trim())
+
+/** The lines of a text. Those of a spreadsheet's table have tabs between the cells, and no quotes. */
+function linesOf(text: string): string[] {
+  const lines = text.split(/\r\n?|\n/).filter(line => line.trim())
+  const table = parseCsv(text).filter(row => row.some(cell => cell.trim()))
+  // In typed text, a lone quotation mark would take the lines after it along.
+  const isTable = table.length === lines.length && table.some(isPageRow)
+  return isTable ? table.map(row => row.join('\t')) : lines
+}
+
 /** `topOf` gives a page's top-left corner as displayed, in PDF user space. */
 export function textToBookmarks(
   text: string,
@@ -49,7 +62,7 @@ export function textToBookmarks(
   const list: BookmarkNode[] = []
   const open: { level: number; children: BookmarkNode[] }[] = []
   let [page, n] = [0, 0]
-  for (const line of text.split(/\r?\n/)) {
+  for (const line of linesOf(text)) {
     const trimmed = line.trim()
     const number = PAGE_NUMBER.exec(trimmed)
     const title = trimmed.slice(0, number?.index).replace(/(?<![\s.])[\s.]+$/, '')
