@@ -35,6 +35,14 @@ export function readScripts(file: EditedFile, { nums, widgets }: Field): FieldSc
 export const isCalculated = (file: EditedFile, num: number): boolean =>
   triggersOf(file, num).has('C')
 
+/** Whether it has a calculation that isn't known. */
+export function isLeftToScript(file: EditedFile, { nums, widgets }: Field): boolean {
+  const scripts = [...nums, ...widgets.map(({ num }) => num)].map(num =>
+    textOf(file, file.dict(triggersOf(file, num).get('C')).get('JS'))
+  )
+  return scripts.some(script => script.trim() && !parseScripts('', '', '', script).calc)
+}
+
 /** Writes the scripts whose meaning changes; the others stay, known or not. */
 export function writeScripts(file: EditedFile, field: Field, wanted: FieldScripts): void {
   const before = scriptsFor(readScripts(file, field))

@@ -13,7 +13,7 @@ import type { OpenDocument } from '../open-document'
 import type { Rect } from '../types'
 import { readAction } from './button-actions'
 import { fieldsLockedBy } from './field-lock'
-import { calculationOrder } from './field-scripts'
+import { calculationOrder, isLeftToScript } from './field-scripts'
 import {
   dictAt,
   type Field,
@@ -39,6 +39,7 @@ export function formLogic(doc: OpenDocument): FormLogic {
   }
   for (const field of form.fields.values()) {
     const own: FieldLogic = { ...form.scripts.get(field.name), look: fieldLook(file, field) }
+    if (isLeftToScript(file, field)) own.isLeftToScript = true
     if (field.type === FIELD.SIGNATURE) {
       own.signed = file.dict(fieldEntry(file, field, 'V')).has('Contents')
       own.locks = fieldsLockedBy(file, form, field).length

@@ -110,6 +110,27 @@ test('amounts in a data file mean what their writer meant, and a form’s own st
   }
 })
 
+test('whoever types an amount is told once which totals only a script would work out', async () => {
+  const script = '<</S/JavaScript/JS(event.value = this.getField("price").value * 2;)>>'
+  const doc = new Doc()
+  await doc.open(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R]/DA(/Helv 0 Tf 0 g)>>>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Annots[4 0 R 5 0 R]>>',
+      '<</Subtype/Widget/Rect[20 20 80 40]/FT/Tx/T(price)>>',
+      `<</Subtype/Widget/Rect[20 50 80 70]/FT/Tx/T(total)/V(10)/AA<</C${script}>>>>`
+    ])
+  )
+  const said = []
+  for (const answer of ['soon', '7', '8']) {
+    app.toasts.length = 0
+    await fillFields(doc, new Map([['price', answer]]))
+    said.push(app.toasts.map(({ text }) => text.split(': ')[1]).join())
+  }
+  assert.deepEqual(said, ['', 'total.', ''])
+})
+
 const WRITTEN: [extension: string, name: string, value: string, part: string][] = [
   ['fdf', 'a', 'Yes', '\n<< /T (a) /V /Yes >>\n] /F (f.pdf) >> >>\n'],
   ['fdf', 'a(', 'Café😀', '/T (a\\() /V <FEFF00430061006600e9d83dde00>'],

@@ -1,8 +1,11 @@
 // The values of a document's form fields, by field name.
 
 import type { FieldValue, FillResult } from '../../../common/forms/form-types'
+import { toNumber } from '../../../common/forms/formats'
+import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { noticeMissing } from '../../core/missing-characters'
+import { readLogic } from './form-logic'
 
 /** The answers as people read them; a field without one has an empty text. */
 export async function valuesByName(doc: Doc): Promise<Map<string, string>> {
@@ -18,7 +21,26 @@ export async function fillFields(
 ): Promise<FillResult> {
   const result = await doc.fillIn(label, () => doc.engine.call('fillFields', doc.id, values))
   noticeMissing(result.unshown)
+  await tellLeftToScripts(doc, values)
   return result
+}
+
+/** The documents of which the user knows that scripts would work out some of their fields. */
+const told = new WeakSet<object>()
+const MOST_NAMES = 5
+
+/** Otherwise an old total would go out beside new amounts, and nobody would notice. */
+async function tellLeftToScripts(doc: Doc, values: Map<string, FieldValue>): Promise<void> {
+  const { fields } = await readLogic(doc)
+  const names = [...fields].flatMap(([name, own]) => (own.isLeftToScript ? name : []))
+  const isAmount = ([name, value]: [string, FieldValue]) =>
+    !names.includes(name) && toNumber(String(value)) !== null
+  if (!names.length || told.has(doc.engine) || ![...values].some(isAmount)) return
+  told.add(doc.engine)
+  const more = names.length > MOST_NAMES ? ` and ${names.length - MOST_NAMES} more` : ''
+  app.toast(
+    `Vellumora does not run scripts in PDFs, so check what they would work out: ${names.slice(0, MOST_NAMES).join(', ')}${more}.`
+  )
 }
 
 interface Clearing {
