@@ -9,7 +9,7 @@ import { tempFolder } from '../run-folders'
 import { fileBytes } from '../runtime/bytes'
 import { closeParts, openParts } from '../runtime/open-files'
 import { userPath } from '../this-run'
-import { askDisk, farPlaceOf, mayHang } from './places'
+import { askDisk, mayHang, placeOf } from './places'
 import { statOf } from './replacing'
 import { saveApart } from './save-apart'
 import { type Bytes, saveCopy, saveFile, saveNewFile, saveNewFiles } from './save-file'
@@ -36,7 +36,7 @@ async function fileStat(path: string): Promise<FileStat | null> {
     const facts = await askDisk(realPath(path), () => stat(path))
     const { id, ...known } = statOf(facts)
     // Servers may number a file anew each time.
-    return farPlaceOf(path) ? known : { ...known, id }
+    return placeOf(path) ? known : { ...known, id }
   } catch {
     return null
   }

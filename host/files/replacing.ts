@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { FileStat } from '../contract'
 import { isRunning } from '../system/tools'
 import { userFolder, userPath } from '../this-run'
+import { placeOf } from './places'
 
 export async function facts(path: string): Promise<Stats | null> {
   try {
@@ -27,7 +28,7 @@ const OVERTAKEN =
   'Another program has saved this file at the same moment. Save again to choose which version stays.'
 
 export async function mustBeKnown(path: string, known: FileStat | null): Promise<void> {
-  if (!isSame(await facts(path), known)) throw new Error(OVERTAKEN)
+  if (!isSame(await facts(path), known, path)) throw new Error(OVERTAKEN)
 }
 
 /** Moves a file over one that nobody has changed meanwhile, and makes sure that it is there afterwards. */
@@ -50,12 +51,12 @@ export async function replaceKnown(
 /** Network drives round the time of a file that was just written, or set it a moment later. */
 const SAME_TIME_MS = 3000
 
-function isSame(facts: Stats | null, known: FileStat | null): boolean {
+function isSame(facts: Stats | null, known: FileStat | null, path: string): boolean {
   if (!facts || !known) return !facts && !known
   const { size, mtimeMs, id } = statOf(facts)
   const late = Math.abs(mtimeMs - known.mtimeMs)
   const isOne = !known.id || id === known.id
-  return size === known.size && (!late || (isOne && late < SAME_TIME_MS))
+  return size === known.size && (!late || (isOne && placeOf(path) !== null && late < SAME_TIME_MS))
 }
 
 /** A process writes its number into its lock at once. */

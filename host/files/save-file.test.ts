@@ -11,6 +11,7 @@ import {
   readFileSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync
 } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -96,6 +97,15 @@ function tests() {
       assert.deepEqual(saved, [readFileSync(path, 'utf8')])
     }
     assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
+  })
+
+  test('a file of the same length that another program has just written is not the known one', async () => {
+    const path = oldFile('rewritten')
+    const replaces = statOf(statSync(path))
+    writeFileSync(path, 'own')
+    utimesSync(path, new Date(), new Date(replaces.mtimeMs + 500))
+    await assert.rejects(saveFile(path, Buffer.from('new'), { replaces }), /Another program/)
+    assert.equal(readFileSync(path, 'utf8'), 'own')
   })
 
   test('a save that is called off while its bytes arrive leaves the old file', async () => {

@@ -3,7 +3,11 @@ import { beforeEach, mock, test } from 'node:test'
 import type { EngineRequest } from '../../../engine/types'
 import { Engine, type EngineError, type EngineWorker, withEngine } from './engine-client'
 
-const FACTS = { bitmap: ['endsSoon', 'draws'], encodePage: ['endsSoon', 'draws'] }
+const FACTS = {
+  bitmap: ['endsSoon', 'draws'],
+  encodePage: ['endsSoon', 'draws'],
+  pageText: ['endsSoon', 'early']
+}
 
 /** Keeps the requests until the test answers them. */
 class Worker implements EngineWorker {
@@ -120,6 +124,14 @@ test('an endless page is given up after 20 seconds of work, and not asked for ag
   const drawn = next.call('bitmap', 'a', 4, { scale: 1 })
   worker.answer(worker.requests[0]!.id, 'drawn')
   assert.equal(await drawn, 'drawn')
+})
+
+test('a page whose file stopped arriving is drawn once it is there', async () => {
+  engine.completeFile('a')
+  const page = failure(engine.call('pageText', 'a', 3))
+  worker.fail(worker.requests[0]!.id, 'unreachable')
+  assert.equal((await page).message, 'unreachable')
+  assert.deepEqual([engine.dead, engine.refused.size], [true, 0])
 })
 
 test('a page that was drawn before may take longer on a busy computer', async t => {

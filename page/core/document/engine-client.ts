@@ -264,7 +264,8 @@ export class Engine {
 
   #endedBy(request: EngineRequest, reason: string): void {
     const work = pageWork(request)
-    if (work) this.refused.add(work)
+    // PDFium also stops where the rest of a file doesn't arrive, which is no damage of the page.
+    if (work && !this.arrival) this.refused.add(work)
     this.crashed(reason)
   }
 

@@ -16,5 +16,6 @@ export function changedElsewhere(doc: Doc, now: FileStat | null): boolean {
   const before = knownFiles.get(doc)
   if (!before || !now) return false
   const late = Math.abs(now.mtimeMs - before.mtimeMs)
-  return now.size !== before.size || late > SAME_TIME_MS || (late > 0 && now.id !== before.id)
+  // Only the computer's own files have an id, and exact times.
+  return now.size !== before.size || late > (before.id ? 0 : SAME_TIME_MS)
 }

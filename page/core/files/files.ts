@@ -96,9 +96,11 @@ const openPath: AnswerTo<typeof app.openPath> = (path, { password } = {}) =>
     warmEngine()
     const early = app.cli ? undefined : await openEarly(path, password)
     if (early !== undefined) return early
+    // Before it is read: what another program writes meanwhile is newer than what shows.
+    const file = factsOf(path)
     const bytes = await readShown(path)
     if (!/\.pdf$/i.test(path) && !looksLikePdf(bytes)) return createFromFiles([path])
-    const doc = await openBytes(bytes, basename(path), path, password)
+    const doc = await openBytes(bytes, basename(path), path, password, undefined, file)
     if (!doc?.bytes) freeBytes(bytes)
     return doc
   })
@@ -137,16 +139,16 @@ function readShown(path: string): Promise<Uint8Array> {
   })
 }
 
-const openBytes: AnswerTo<typeof app.openBytes> = async (
-  bytes,
-  name,
-  path = null,
+async function openBytes(
+  bytes: Uint8Array,
+  name: string,
+  path: string | null = null,
   password = '',
-  lock
-) => {
+  lock?: CertLock,
+  file = path ? factsOf(path) : null
+): Promise<Doc | null> {
   const doc = new Doc()
   doc.name = name
-  const file = path ? factsOf(path) : null
   try {
     const opened = await openHere(doc, bytes, password, lock)
     if (!opened) {

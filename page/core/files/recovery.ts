@@ -10,7 +10,7 @@ import { errorText } from '../errors'
 import type { AnswerTo } from '../hook'
 import { basename, fileBytes, joinPath } from '../util'
 import { velm } from '../velm'
-import { knownFiles } from './file-facts'
+import { factsOf, knownFiles } from './file-facts'
 import { isCertLocked, openForMe } from './hooks'
 import { sealed } from './sealing'
 
@@ -282,6 +282,8 @@ async function recover({ copyPath, name, path, file }: RecoveryCopy): Promise<bo
 interface Reopened {
   bytes: Uint8Array
   copyTime?: string
+  /** Its own file, as that is now. */
+  file?: FileStat | null
 }
 
 async function findBytes(doc: Doc): Promise<Reopened | null> {
@@ -298,10 +300,11 @@ async function findBytes(doc: Doc): Promise<Reopened | null> {
   }
   if (doc.bytes) return { bytes: doc.bytes }
   if (!doc.path) return null
+  const file = await factsOf(doc.path)
   const bytes = await fileBytes(doc.path)
     .then(file => unlocked(doc, file))
     .catch(() => null)
-  return bytes && { bytes }
+  return bytes && { bytes, file }
 }
 
 async function unlocked(doc: Doc, file: Uint8Array): Promise<Uint8Array | null> {
@@ -313,7 +316,8 @@ const restartEngine: AnswerTo<typeof app.restartEngine> = async (doc, reason) =>
   const { name } = doc
   const now = Date.now()
   const sinceLast = now - (doc.lastRestart ?? 0)
-  doc.lastRestart = now
+  // A file that was changed while it arrived may be sound by now.
+  if (!doc.engine.arrival) doc.lastRestart = now
   velm.log('engine', `stopped on ${name}: ${reason}`).catch(() => {})
   if (doc.closed) return
   if (sinceLast < RESTART_PAUSE_MS) {
@@ -365,6 +369,7 @@ async function reopen(doc: Doc): Promise<void> {
       doc.bytes = kept
       doc.dirty = true
     }
+    if (found.file) knownFiles.set(doc, found.file)
     typingRecovered(doc)
     // The bytes say whether they are protected, whatever was done since.
     doc.securityPending = undefined
