@@ -87,7 +87,9 @@ export function repairedFile(
     if (seen && seen.value !== 'null') objects.set(num, seen)
     else if (object !== null) objects.set(num, object ?? { value: 'null' })
   }
-  const result = objects.size ? file.updatedWith(objects) : file.bytes
+  const result = objects.size
+    ? (attempt(() => file.updatedWith(objects)) ?? writtenByPdfium(engine, bytes, password).bytes)
+    : file.bytes
   const isWorse =
     !attempt(() => promisesTooMany(found)) &&
     pagesShown(engine, result, password) < pagesShown(engine, bytes, password)

@@ -68,6 +68,16 @@ function moveUp(file: EditedFile, page: PdfValue, above: PdfDict, tree: Ref): Re
   return page
 }
 
+/** PDFium shows a node whose pages are lost as a page. This makes it one for every reader. */
+export function mendNodes(file: EditedFile, pages: Ref[]): void {
+  for (const page of pages) {
+    const own = new Map(file.dict(page))
+    if (!own.delete('Kids')) continue
+    own.delete('Count')
+    file.set(page.num, own.set('Type', '/Page'))
+  }
+}
+
 function treeOf(file: EditedFile): Ref {
   const tree = file.catalog.get('Pages')
   if (tree instanceof Ref) return tree

@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import { type PDFDocument, PDFName, PDFRef, PDFString } from '@cantoo/pdf-lib'
 import { judge, needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
+import { fileOf } from '../../../tests/raw-pdf'
 import { EditedFile } from '../../file/edited-file'
 import { OPS } from '../../ops'
 import { startDocuments } from '../../testing'
@@ -201,3 +202,21 @@ test(
     )
   }
 )
+
+test('a page that is a node of a damaged page tree is combined with the others', () => {
+  const damaged = fileOf([
+    '<</Type /Catalog /Pages 2 0 R>>',
+    '<</Type /Pages /Kids [3 0 R 4 0 R] /Count 2 /MediaBox [0 0 300 400]>>',
+    '<</Type /Page /Parent 2 0 R>>',
+    '<</Type /Pages /Parent 2 0 R /Kids 0 /Count 1>>'
+  ])
+  docs.open('damaged', damaged)
+  const count = docs.get('damaged').pages.length
+  for (const files of [
+    [A, damaged],
+    [damaged, A]
+  ] as const) {
+    combine(false, [files[0], null], [files[1], null])
+    assert.equal(docs.get('out').pages.length, 3 + count)
+  }
+})

@@ -4,7 +4,7 @@ import { inWorkingOrder, setCalculations } from '../../fields/field-scripts'
 import { acroForm } from '../../fields/field-tree'
 import { changeCatalog } from '../../file/document-edit'
 import { dictionary, type EditedFile } from '../../file/edited-file'
-import { pagesOf, setPages } from '../../file/page-tree'
+import { mendNodes, pagesOf, setPages } from '../../file/page-tree'
 import { type PdfValue, Ref, textString } from '../../file/pdf-syntax'
 import { withPages } from '../../file/read-back'
 import type { PdfEngine } from '../../pdf-engine'
@@ -85,6 +85,7 @@ function start(engine: PdfEngine, source: Source, order: number[], title: string
     file,
     source.pages.map(({ num }) => num)
   )
+  mendNodes(file, all)
   const used = new Set<number>()
   const copier = new ObjectCopier(file, file, true)
   const places = order.map(page => {

@@ -9,7 +9,16 @@ import { ObjectCopier } from './object-copier'
 import { withUsedResources } from './used-resources'
 
 /** Page entries that are rebuilt, or that link the page to the rest of its document. */
-const REBUILT = new Set(['Type', 'Parent', 'StructParents', 'B', 'DPart', 'Annots'])
+const REBUILT = new Set([
+  'Type',
+  'Parent',
+  'Kids',
+  'Count',
+  'StructParents',
+  'B',
+  'DPart',
+  'Annots'
+])
 
 /** The entries of a signature widget that survive when it becomes a stamp. */
 const STAMP_KEYS = new Set(['Type', 'Subtype', 'Rect', 'AP', 'F', 'NM', 'M'])
