@@ -67,6 +67,13 @@ test('a scan that is read through fills neither the engine nor the next change',
   docs.close('scan')
 })
 
+test('few pages of a scan stay decoded after they were drawn', () => {
+  docs.open('scan', scanOf(12))
+  for (let page = 0; page < 12; page++) OPS.render(docs, 'scan', page, { scale: 0.1 })
+  assert.deepEqual([...docs.get('scan').context.pageCache.cache.keys()], [8, 9, 10, 11])
+  docs.close('scan')
+})
+
 test('the first page of a large file shows when little of it has arrived', async () => {
   const file = scanOf(12)
   let fetched = 0

@@ -11,6 +11,7 @@ import type { PdfEngine } from '../pdf-engine'
 import { release } from '../transfer'
 import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from '../types'
 import { toImageData } from './canvas'
+import { dropDecodedImages } from './decoded-images'
 import { hasWidgets, withBarePage } from './hard-pages'
 
 /** PDFium's render flags. */
@@ -55,7 +56,9 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
     if (drawn) return drawn.result
   }
   const begun = performance.now()
-  const ctx = doc.settle().context.acquirePage(page)
+  const { context } = doc.settle()
+  dropDecodedImages(engine, context, page)
+  const ctx = context.acquirePage(page)
   const drawOn: Draw = (bitmap, matrix, sx, sy) => {
     const paintPage = (pagePtr: number, how: number) =>
       m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, matrix, matrix + MATRIX_BYTES, how)
