@@ -6,13 +6,13 @@ import { app, type ToastAction } from '../app'
 import { type CertLock, Doc, type SavedParts } from '../document/doc'
 import { stepTaken } from '../document/doc-changes'
 import { EngineError, warmEngine } from '../document/engine-client'
-import { bytesToSave, endTyping, isTyping, storeTyping, typingSaved } from '../document/typing'
+import { bytesToSave, endTyping, storeTyping, typingSaved } from '../document/typing'
 import { cancelled, Refusal } from '../errors'
 import { freeBytes } from '../free-bytes'
 import type { AnswerTo } from '../hook'
 import { runBeside, runJob } from '../job'
 import { basename, clamp, fileBytes, stripExt } from '../util'
-import { provenBy, sentInParts, velm } from '../velm'
+import { provenBy, velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, knownFiles } from './file-facts'
 import {
@@ -23,6 +23,7 @@ import {
   isCertLocked,
   openForMe
 } from './hooks'
+import { takenInParts } from './in-parts'
 import { clearRecovery, offerLastCopy, saveRecoveryCopy } from './recovery'
 import { keepSignedFile, sealed } from './sealing'
 import { makeThumbnail } from './thumbnail'
@@ -43,8 +44,6 @@ const NEXT_ENGINE_AFTER_MS = 1000
 const CLOSE_WAIT_MS = 3000
 /** Pages that are read before a document shows. */
 const FIRST_PAGES = 100
-/** The file of a larger document goes from its engine to the disk without lying here. */
-const LARGE_BYTES = 16_000_000
 /** The same while the file is still arriving, when each may cost a request. */
 const FIRST_FETCHED_PAGES = 5
 
@@ -424,13 +423,9 @@ const takeFile = (doc: Doc): Promise<TakenFile> =>
   doc.inTurn(async () => {
     const { edits } = doc
     const date = new Date()
-    // What is kept of it, locked or written into is needed here.
-    const staysThere = doc.info!.fileSize > LARGE_BYTES && !doc.incremental && !doc.certLock
-    if (staysThere && !isTyping(doc)) {
-      const parts = await doc.saveInParts(date)
-      const file = sentInParts(parts)
-      return { edits, date, bytes: file, file, parts }
-    }
+    // That of a signed document is kept.
+    const large = doc.incremental ? null : await takenInParts(doc, date)
+    if (large) return { edits, date, bytes: large.file, ...large }
     const bytes = await bytesToSave(doc, date)
     return { edits, date, bytes, file: await sealed(doc, bytes) }
   })

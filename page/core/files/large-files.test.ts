@@ -1,6 +1,6 @@
 // Large files show before all of them is read, in the real program.
 import assert from 'node:assert/strict'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { toBytes } from '../../../engine/file/pdf-syntax'
@@ -43,6 +43,28 @@ test('a large file can be changed and saved as soon as it shows', async () => {
   const file = readFileSync(path)
   assert.ok(file.length > 0.99 * scan.length)
   assert.ok(file.includes('/Rotate 90'))
+})
+
+test('the recovery copy of a large file has its changes', async () => {
+  await program.page.evaluate(
+    async path => {
+      const app = window.__vellumora
+      const doc = (await app.openPath(path))!
+      await doc.change('Turn page', () => doc.engine.call('rotatePages', doc.id, [7], 1), [7])
+      dispatchEvent(new Event('blur'))
+    },
+    put('copied.pdf', scan)
+  )
+  await program.page.waitForFunction(() => {
+    const { doc } = window.__vellumora
+    return doc!.recoverVer === doc!.edits
+  })
+  const copies = join(program.userData, 'recovery')
+  const name = readdirSync(copies).find(name => name.endsWith('.pdf'))!
+  const copy = readFileSync(join(copies, name))
+  assert.ok(copy.length > 0.99 * scan.length)
+  assert.ok(copy.includes('/Rotate 90'))
+  await program.page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
 })
 
 test('damage that shows only once a large file is there is repaired', async () => {

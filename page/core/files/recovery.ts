@@ -12,6 +12,7 @@ import { basename, fileBytes, joinPath } from '../util'
 import { velm } from '../velm'
 import { factsOf, knownFiles } from './file-facts'
 import { isCertLocked, openForMe } from './hooks'
+import { takenInParts } from './in-parts'
 import { sealed } from './sealing'
 
 interface RecoveryRecord {
@@ -144,21 +145,27 @@ export function saveRecoveryCopy(doc: Doc): Promise<void> {
 async function writeCopy(doc: Doc): Promise<void> {
   await claim(doc.id)
   const { copyPath, recordPath } = await filesOf(doc.id)
-  const { edits, bytes } = await doc.takeTurn(async () => {
+  const { edits, large, bytes } = await doc.takeTurn(async () => {
     const { edits } = doc
+    const large = await takenInParts(doc).catch(() => null)
+    if (large) return { edits, large, bytes: large.file }
     const whatThereIs = () => doc.engine.call('save', doc.id, { unchecked: true })
-    return { edits, bytes: await bytesWithTyping(doc).catch(whatThereIs) }
+    return { edits, large, bytes: await bytesWithTyping(doc).catch(whatThereIs) }
   })
-  const copy = await sealed(doc, bytes)
   const record: RecoveryRecord = {
     name: doc.name,
     path: doc.path,
     time: Date.now(),
     file: knownFiles.get(doc)
   }
-  // The record first: a copy that nobody knows the name of would be worse than a record without one.
-  await velm.writeFile(recordPath, new TextEncoder().encode(JSON.stringify(record)))
-  await velm.writeFile(copyPath, copy)
+  try {
+    const copy = await sealed(doc, bytes)
+    // The record first: a copy that nobody knows the name of would be worse than a record without one.
+    await velm.writeFile(recordPath, new TextEncoder().encode(JSON.stringify(record)))
+    await velm.writeFile(copyPath, copy)
+  } finally {
+    large?.parts.end()
+  }
   doc.recoverVer = edits
 }
 
