@@ -20,6 +20,7 @@ const RESULTS: [typed: string, result: number][] = [
   ['Unit price × Price', 200],
   ['Unit\\ price * 2', 40],
   ['Tax-rate + Tax', 103],
+  ['= unit price + price', 30],
   ['Amount (net) ÷ 2 − 2nd "payment"', -4.5],
   ['Price · 1,5', 15],
   ['Prix, HT + 1.234,50', 1242.5],

@@ -25,14 +25,21 @@ export interface TypedFormula {
 
 const isWordy = (char = '') => /[\p{L}\p{M}\p{N}_]/u.test(char)
 
-/** The longest name that stands here as a whole. A number isn't taken for a field that is called like it. */
+const inSmall = (text: string) => text.toLowerCase()
+
+/**
+ * The longest name that stands here as a whole, also in other capitals. A number isn't taken for a field that is
+ * called like it.
+ */
 function nameAt(text: string, at: number, byLength: string[]): string | undefined {
-  return byLength.find(
+  const typed = ({ length }: string) => text.slice(at, at + length)
+  const all = byLength.filter(
     name =>
-      text.startsWith(name, at) &&
+      inSmall(typed(name)) === inSmall(name) &&
       !(isWordy(name.at(-1)) && isWordy(text[at + name.length])) &&
       !/^[\d.,]+$/.test(name)
   )
+  return all.find(name => name.length === all[0].length && typed(name) === name) ?? all[0]
 }
 
 /** "1,5" and "1.234,50" as "1.5" and "1234.50"; null for "1,234", which could be either. */
@@ -91,7 +98,8 @@ function problemIn(tokens: TypedToken[]): string {
 }
 
 export function readFormula(typed: string, names: string[]): TypedFormula {
-  const tokens = tokensOf(typed.trim(), names)
+  // Spreadsheets begin their formulas with "=".
+  const tokens = tokensOf(typed.trim().replace(/^=\s*/, ''), names)
   const expr = tokens.map(({ stored }) => stored).join('')
   const unknown = new Set(formulaFields(expr).filter(name => !names.includes(name)))
   return { expr, problem: problemIn(tokens), unknown: [...unknown] }
