@@ -281,6 +281,20 @@ test('the amounts of a CSV file mean what they mean in its country, whatever the
   assert.deepEqual(sums, ['1250 0.125', '1200 0.125', '-980.5 0.125', 'free 0.125'])
 })
 
+test('a workbook’s number stays the same in a field without a format, and in the total that uses it', async () => {
+  const form = await formOf([
+    { name: 'weight' },
+    { name: 'sum', scripts: { fmt: euros, calc: { op: 'SUM', fields: ['weight'] } } }
+  ])
+  const columns = new Map([['weight', 0]])
+  const table = { rows: [['1.125']], columns, nameCol: -1, flatten: false, isWorkbook: true }
+  await mailMerge(form, table, job, async ({ bytes }) => {
+    const copy = new Doc()
+    await copy.open(bytes)
+    assert.deepEqual([...(await valuesByName(copy)).values()], ['1,125', '1.125'])
+  })
+})
+
 test('an import keeps the totals of the file, and works out those that it lacks', async () => {
   const form = await formOf([
     { name: 'a' },

@@ -1,6 +1,6 @@
 // One filled copy of a form for each row of a table. The copies are made in an engine of their own, so
 // the open document never changes, and are handed on one by one, so that many need no more memory than few.
-import type { FieldScripts } from '../../../common/forms/form-types'
+import type { FieldFormat, FormLogic } from '../../../common/forms/form-types'
 import { readInput, storedNumber } from '../../../common/forms/formats'
 import type { Doc } from '../../core/document/doc'
 import { type Engine, withEngine } from '../../core/document/engine-client'
@@ -82,9 +82,20 @@ function plainNumbers({ rows, isWorkbook }: Merge): (row: number, column: number
   }
 }
 
+/** A workbook's 1.125, which a form that writes "1.125,00" would take for thousands. */
+const MISTAKEN = /^-?[1-9]\d{0,2}\.\d{3}$/
+
+/** The cells for fields without a format, on which the form's totals may build. */
+function plainCells({ isWorkbook }: Merge, fields: FormLogic['fields']) {
+  const hasCommas = [...fields.values()].some(
+    ({ fmt }) => fmt && 'sep' in fmt && [2, 3].includes(fmt.sep)
+  )
+  return (cell: string) =>
+    isWorkbook && hasCommas && MISTAKEN.test(cell) ? cell.replace('.', ',') : cell
+}
+
 /** What a field stores for a cell: as if it were typed, or as it stands when the format refuses it. */
-function storedCell(cell: string, number: string | null, { fmt }: FieldScripts): string {
-  if (!fmt) return cell
+function storedCell(cell: string, number: string | null, fmt: FieldFormat): string {
   const isNumber = 'sep' in fmt && number !== null
   const input = isNumber ? readInput({ fmt: { ...fmt, sep: 1 } }, number) : readInput({ fmt }, cell)
   return 'raw' in input ? input.raw : cell
@@ -103,6 +114,7 @@ async function* filledCopies(engine: Engine, doc: Doc, merge: Merge, job: Job) {
   const numberAt = plainNumbers(merge)
   mustAllow(doc, flatten ? 'modify' : 'fill')
   const { fields } = await readLogic(doc)
+  const plainCell = plainCells(merge, fields)
   const form = await doc.inTurn(() => doc.saveBytes())
   await engine.call('open', ID, form, doc.password)
   const blank = await engine.call('snapshot', ID)
@@ -112,10 +124,10 @@ async function* filledCopies(engine: Engine, doc: Doc, merge: Merge, job: Job) {
   for (const [row, cells] of rows.entries()) {
     if (job.signal.aborted) return
     job.step(row, rows.length)
-    const values = matched.map(([name, column]): [string, string] => [
-      name,
-      storedCell(cells[column] ?? '', numberAt(row, column), fields.get(name) ?? {})
-    ])
+    const values = matched.map(([name, column]): [string, string] => {
+      const [cell = '', fmt] = [cells[column], fields.get(name)?.fmt]
+      return [name, fmt ? storedCell(cell, numberAt(row, column), fmt) : plainCell(cell)]
+    })
     if (row) await engine.call('restore', ID, blank)
     const { after, filled } = await engine.call('fillFields', ID, new Map(values), {
       byLabel: true
