@@ -1,9 +1,14 @@
 // Sentences that go on in the next column or on the next page, for formats whose text flows.
-import { continuedRuns, isMidSentence, isOpenEnded, textOfRuns } from './lines'
+import { rightOf } from '../../../common/rects'
+import { fitsAfter } from './line-flow'
+import { continuedRuns, endsSentence, isMidSentence, isOpenEnded, textOfRuns } from './lines'
 import { isText, type PageBlock, type TextBlock } from './model'
 
-const isParagraph = (block: PageBlock): block is TextBlock =>
-  isText(block) && block.kind === 'p' && !block.code && !block.aside && !block.tabs.length
+/** Ends of justified lines differ by no more than this, in points. */
+const FLUSH = 0.5
+
+const isRunning = (block: PageBlock): block is TextBlock =>
+  isText(block) && !/^h/.test(block.kind) && !block.code && !block.aside && !block.tabs.length
 
 /**
  * Joins the paragraphs that a column's or a page's end divides. Pictures, tables and footnotes that stand
@@ -14,6 +19,7 @@ export function withWholeSentences(pages: PageBlock[][]): PageBlock[][] {
   /** The last paragraph so far, and where it is. */
   let open: { list: PageBlock[]; at: number; block: TextBlock } | undefined
   let column = ''
+  let around: TextBlock[] = []
   for (const [i, blocks] of pages.entries()) {
     const list: PageBlock[] = []
     found.push(list)
@@ -21,14 +27,21 @@ export function withWholeSentences(pages: PageBlock[][]): PageBlock[][] {
       const isBody = isText(block) && !block.aside
       const place = `${i} ${block.cols?.band} ${block.cols?.col}`
       const isFirst = isBody && place !== column
-      if (isBody) column = place
-      if (isFirst && open && isParagraph(block) && goesOn(open.block, block)) {
+      const before = around
+      if (isFirst) {
+        column = place
+        around = blocks.filter(isRunning).filter(({ cols }) => cols === block.cols)
+      }
+      const isRest = isFirst && isRunning(block) && block.kind === 'p'
+      if (open && isRest && goesOn(open.block, block, before, around)) {
         const whole = {
           ...open.block,
           runs: continuedRuns(open.block, block),
           lines: [...open.block.lines, ...block.lines]
         }
-        whole.text = textOfRuns(whole.runs)
+        const { text, runs } = open.block
+        const marker = text.slice(0, text.length - textOfRuns(runs).length)
+        whole.text = marker + textOfRuns(whole.runs)
         open.list[open.at] = open.block = whole
         continue
       }
@@ -37,18 +50,45 @@ export function withWholeSentences(pages: PageBlock[][]): PageBlock[][] {
       // Neither a footnote nor a coloured box is an end of the text beside it.
       const isBeside =
         open && (block.size < 0.93 * open.block.size || (block.shade && !open.block.shade))
-      if (isParagraph(block) && !isBeside) open = { list, at: list.length - 1, block }
+      if (isRunning(block) && !isBeside) open = { list, at: list.length - 1, block }
       else if (!isBeside) open = undefined
     }
   }
   return found
 }
 
-function goesOn(open: TextBlock, next: TextBlock): boolean {
-  if (Math.abs(open.size - next.size) > 0.07 * open.size || !isOpenEnded(open.text)) return false
+/** `before` and `around` are the texts of the two columns. */
+function goesOn(
+  open: TextBlock,
+  next: TextBlock,
+  before: TextBlock[],
+  around: TextBlock[]
+): boolean {
+  const { size } = open
+  if (Math.abs(size - next.size) > 0.07 * size) return false
   if (open.shade?.color !== next.shade?.color) return false
   if (isMidSentence(open.text, next.text)) return true
-  // A name or a number may begin the next page, too, if the last line is full.
   const last = open.lines.at(-1)!
-  return open.lines.length > 1 && !next.indent && last.w > 0.9 * open.bb.w
+  // A name or a number may begin the next page, too, if the last line is full.
+  if (isOpenEnded(open.text) && open.lines.length > 1 && !next.indent && last.w > 0.9 * open.bb.w)
+    return true
+  if (!endsSentence(open.text)) return false
+  const leftOf = (blocks: TextBlock[]) =>
+    Math.min(...blocks.map(({ x, left }) => Math.min(x, left)))
+  const others = around.filter(block => block !== next)
+  const inset = next.x - (others.length ? leftOf(around) : leftOf(before))
+  const ownInset = open.left - leftOf(before)
+  const hangs = !!open.marker || open.left - open.x > size / 2
+  const isLevel = Math.abs(inset - (hangs ? ownInset : 0)) < size / 2
+  // Only by chance does the last line of a justified paragraph end where the others do.
+  const ends = before
+    .filter(({ align }) => align === 'justify')
+    .map(({ lines }) => rightOf(lines[0]))
+  if (isLevel && ends.some(end => Math.abs(end - rightOf(last)) < FLUSH)) return true
+  // Where paragraphs are indented, one that isn't has begun before.
+  const isIndented = open.marker
+    ? ownInset > size
+    : [...before, ...around].some(({ indent }) => indent)
+  const right = Math.max(...before.map(({ bb }) => rightOf(bb)))
+  return isLevel && isIndented && !fitsAfter(last, next.lines[0], right)
 }

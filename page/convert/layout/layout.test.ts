@@ -534,6 +534,63 @@ test('a sentence goes on behind a coloured box', async () => {
   )
 })
 
+const GOES_ON: [name: string, pages: Placed[][], blocks: string[][]][] = [
+  [
+    'an indented paragraph',
+    [
+      [
+        [FULL, 90, 100],
+        [`${FULL}.`, 72, 112]
+      ],
+      [
+        ['Nobody had noticed it.', 72, 100],
+        ['They went home.', 90, 112]
+      ]
+    ],
+    [[`p ${FULL} ${FULL}. Nobody had noticed it.`], ['p They went home.']]
+  ],
+  [
+    'an item of a list',
+    [
+      [
+        ['1.', 72, 100],
+        [FULL, 90, 100],
+        [`${FULL}.`, 90, 112]
+      ],
+      [
+        ['Nobody had noticed it.', 90, 100],
+        ['2.', 72, 112],
+        ['They went home.', 90, 112]
+      ]
+    ],
+    [[`ol 1.\t${FULL} ${FULL}. Nobody had noticed it.`], ['ol 2.\tThey went home.']]
+  ],
+  [
+    'no paragraph with room for more',
+    [
+      [
+        [FULL, 90, 100],
+        ['and so on.', 72, 112]
+      ],
+      [
+        ['Nobody had noticed it.', 72, 100],
+        ['They went home.', 90, 112]
+      ]
+    ],
+    [[`p ${FULL} and so on.`], ['p Nobody had noticed it.', 'p They went home.']]
+  ]
+]
+
+for (const [name, pages, expected] of GOES_ON)
+  test(`after the end of a sentence, ${name} goes on on the next page`, async () => {
+    const sources = await sourcesOf(pages)
+    const found = withWholeSentences(sources.map(source => pageModel(source, 10).blocks))
+    assert.deepEqual(
+      found.map(blocks => blocks.map(summary)),
+      expected
+    )
+  })
+
 test("a footnote's mark is no digit of a figure", async () => {
   const [source] = await sourcesOf([[...FIGURES, ['2', 350, 126, { size: 6 }]]])
   assert.deepEqual(pageRows(source)[0], ['Apples', '1,200', '7²'])

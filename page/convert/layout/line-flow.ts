@@ -220,7 +220,7 @@ function isFull(
 }
 
 /** Whether a line's first word would have had room at the end of the line above. */
-const fitsAfter = (above: TextLine, line: TextLine, right: number) =>
+export const fitsAfter = (above: TextLine, line: TextLine, right: number) =>
   right - rightOf(above) > firstWordWidth(line) + SPACE * line.size
 
 function firstWordWidth({ cells, size }: TextLine): number {

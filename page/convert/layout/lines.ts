@@ -241,6 +241,12 @@ export function continuedRuns(open: TextBlock, next: TextBlock): StyledRun[] {
   return [...open.runs.slice(0, -1), last, ...next.runs]
 }
 
+/** Whether the end of a line divides a word, which has no hyphen of its own there. */
+export const isDivided = (before: Word, next: Word): boolean =>
+  /\p{L}-$/u.test(before.text) &&
+  /^\p{L}/u.test(next.text) &&
+  !isCompound(before.text.slice(0, -1), next.text, before.compounds)
+
 /** What stands for a line's end; takes the hyphen off a broken word. */
 function lineJoint(last: StyledRun, next: Word, before?: Word): string {
   if (last.href && last.href === next.href && /\/\/\S*$/.test(last.text)) return ''

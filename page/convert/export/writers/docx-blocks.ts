@@ -1,9 +1,10 @@
 // Paragraphs, tables and pictures of a Word document, placed between the edges of their column.
 import { rightOf } from '../../../../common/rects'
+import { isCjk } from '../../../../common/scripts'
 import { escapeXml } from '../../../../common/xml'
-import type { Fill } from '../../../../engine/layout/source-types'
+import type { Fill, Word } from '../../../../engine/layout/source-types'
 import { SCHEMAS } from '../../../core/tables/ooxml'
-import { readsFromRight, textOfRuns } from '../../layout/lines'
+import { isDivided, readsFromRight, textOfRuns } from '../../layout/lines'
 import type {
   Align,
   PictureBlock,
@@ -176,43 +177,63 @@ interface Fit {
 export function fitOf(block: TextBlock, room: Room, faces: Faces): Fit {
   const { lines, marker, left, size, rtl } = block
   const hangs = marker && hangsMarker(block)
-  const full: { spare: number; count: number; lastWord: number; isBroken: boolean }[] = []
+  const hasTabs = lines.some(({ cells }) => cells.length > 1) && !marker
+  const set = lines.map(({ cells }, i) => {
+    const start = hangs && !i ? left - size / 4 : Number.NEGATIVE_INFINITY
+    return cells.flatMap(({ words }) => words.filter(({ x }) => x > start))
+  })
+  const full: { spare: number; count: number }[] = []
   for (const [i, { cells, w }] of lines.entries()) {
     if (rtl || (cells.length > 1 && !marker)) continue
     // A short line fits in any font.
     if (w < 0.85 * (i ? room.others : room.first)) continue
-    const start = hangs && !i ? left - size / 4 : Number.NEGATIVE_INFINITY
-    let [width, count, lastWord] = [0, 0, 0]
-    for (const { words } of cells)
-      for (const word of words) {
-        if (word.x <= start) continue
-        const hasSpace = count > 0 && word.spaced
-        const length = word.text.length + (hasSpace ? 1 : 0)
-        lastWord = faces.widthOf(word)
-        width += lastWord + (hasSpace ? faces.spaceOf(word.look) : 0)
-        width += length * faces.of(word.look).spacing
-        count += length
-      }
+    let [width, count] = [0, 0]
+    for (const word of set[i]) {
+      const hasSpace = count > 0 && word.spaced
+      const length = word.text.length + (hasSpace ? 1 : 0)
+      width += faces.widthOf(word) + (hasSpace ? faces.spaceOf(word.look) : 0)
+      width += length * faces.of(word.look).spacing
+      count += length
+    }
     const spare = (i ? room.others : room.first) - (1 + ROUNDING) * width
-    const isBroken = i < lines.length - 1 && cells.at(-1)!.text.endsWith('-')
-    if (count) full.push({ spare, count, lastWord, isBroken })
+    if (count) full.push({ spare, count })
   }
   const wanted = full.reduce((least, { spare, count }) => Math.min(least, spare / count), 0)
   const tightening = Math.max(-TIGHTEST * size, Math.floor(20 * wanted) / 20)
-  const isOver = ({ spare, count }: (typeof full)[number]) => spare < count * tightening
-  const over = full.filter(isOver)
-  // Words that find no room go to the next line, and in the end to one more. So does the first part of a
-  // broken word, which is whole now, in about half of all cases: else its second part comes to the first.
-  const moved = full.reduce((sum, line) => {
-    const share = isOver(line) ? 1 : line.isBroken ? 0.5 : 0
-    return sum + share * line.lastWord
-  }, 0)
-  const last = Math.min(lines.at(-1)!.w, room.others)
+  const over = full.filter(({ spare, count }) => spare < count * tightening)
   return {
     tightening,
     excess: over.reduce((most, { spare, count }) => Math.max(most, count * tightening - spare), 0),
-    lineCount: lines.length + (moved ? Math.ceil((last + moved) / room.others) - 1 : 0)
+    lineCount:
+      rtl || hasTabs || !full.length
+        ? lines.length
+        : Math.max(lines.length, lineCountOf(set, room, faces, tightening))
   }
+}
+
+/** How many lines the words of a paragraph take in a word processor, which divides none of them. */
+function lineCountOf(lines: Word[][], room: Room, faces: Faces, tightening: number): number {
+  const parts: { width: number; space: number }[] = []
+  for (const [i, words] of lines.entries())
+    for (const [k, word] of words.entries()) {
+      const { text, look } = word
+      const between = faces.of(look).spacing + tightening
+      const width = (1 + ROUNDING) * (faces.widthOf(word) + text.length * between)
+      const before = k ? undefined : lines[i - 1]?.at(-1)
+      const last = parts.at(-1)
+      if (last && before && isDivided(before, word)) {
+        const hyphen = { ...before, text: '-', advance: before.advance / before.text.length }
+        last.width += width - faces.widthOf(hyphen)
+      } else if (last && k && !word.spaced && !isCjk(text[0])) last.width += width
+      else parts.push({ width, space: k && !word.spaced ? 0 : faces.spaceOf(look) + between })
+    }
+  let [count, end] = [1, 0]
+  for (const { width, space } of parts) {
+    const isFull = end > 0 && end + space + width > (count > 1 ? room.others : room.first)
+    if (isFull) count++
+    end = isFull || !end ? width : end + space + width
+  }
+  return count
 }
 
 /** The exact height of each line in a row of this height. */

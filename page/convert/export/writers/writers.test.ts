@@ -10,8 +10,12 @@ import {
   stacked
 } from '../../../../tests/laid-out'
 import { makePng } from '../../../../tests/picture-files'
+import { isText } from '../../layout/model'
+import { pageModel } from '../../layout/page-model'
 import { EXPORT_DEFAULTS, type WriterOptions } from '../kinds'
 import { toDocx } from './docx'
+import { fitOf } from './docx-blocks'
+import { facesOf } from './fonts'
 import { toHtml } from './html'
 import { toMarkdown } from './markdown'
 import { toPptx } from './pptx'
@@ -145,6 +149,22 @@ test('a full page has room for a line that breaks earlier in Word', async () => 
   const [line] = all(xml, /w:line="(\d+)/g)
   const room = 792 * 20 - sum(/pgMar w:top="(\d+)/g) - sum(/ w:bottom="(\d+)/g)
   assert.ok(height + Number(line) <= room, `${height} and ${line} in ${room}`)
+})
+
+test('words that the PDF divides take more lines in Word, for which there is room', async () => {
+  const lines = [
+    'the members of the interna-',
+    'tional congress had recom-',
+    'mended a general and inde-',
+    'pendent and quiet investiga-',
+    'tion of the misunderstand-',
+    'ings between these countries'
+  ]
+  const [source] = await sourcesOf([stacked(lines, 72, 100)])
+  const [block] = pageModel(source, 10).blocks
+  assert.ok(isText(block))
+  const { lineCount } = fitOf(block, { first: 130, others: 130 }, facesOf([source]))
+  assert.deepEqual([block.lines.length, lineCount], [6, 7])
 })
 
 test('tables beside each other stay there in Word', async () => {
