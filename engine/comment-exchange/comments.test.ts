@@ -172,6 +172,18 @@ test("another program's XFDF: replies first, no names, rich text, and elements t
   assert.equal((await OPS.importComments(docs, id, file)).added, 0)
 })
 
+test("stamps of another program's XFDF show their name, and typewriter text gets no border", async () => {
+  const id = await open({})
+  const typed = '<contents>A</contents><defaultappearance>/Helv 12 Tf 0 g</defaultappearance>'
+  const file = xfdf(`
+    <stamp rect="72,600,172,640" icon="Approved"/>
+    <freetext rect="72,500,172,540" intent="FreeTextTypewriter">${typed}</freetext>`)
+  assert.deepEqual(await OPS.importComments(docs, id, file), { added: 2, skipped: 0 })
+  const [stamp, text] = comments(id)
+  assert.ok(stamp.appearanceModes)
+  assert.equal(text.strokeWidth ?? 0, 0)
+})
+
 test('a long import can be called off half way', async () => {
   const id = await open({})
   const squares = Array.from({ length: 3000 }, (_, i) => `<square name="n${i}" rect="5,5,50,50"/>`)

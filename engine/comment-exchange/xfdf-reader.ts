@@ -19,13 +19,13 @@ import * as Xfdf from './xfdf-tables'
 const DEFAULT_COLOR = '#ffeb3b'
 const TEXT_MARKUP = ['Highlight', 'Underline', 'Squiggly', 'StrikeOut']
 
-/** The entry without which a comment of this subtype shows nothing. */
-const NEEDED: Record<string, string> = {
-  Line: 'L',
-  Ink: 'InkList',
-  Polygon: 'Vertices',
-  PolyLine: 'Vertices',
-  Stamp: 'AP'
+/** Without any of these entries a comment of this subtype shows nothing. */
+const NEEDED: Record<string, string[]> = {
+  Line: ['L'],
+  Ink: ['InkList'],
+  Polygon: ['Vertices'],
+  PolyLine: ['Vertices'],
+  Stamp: ['AP', 'Name']
 }
 
 /** One entry for each element of the list, null for those that can't be read. Streams go into `file`. */
@@ -102,8 +102,9 @@ function annotOf(file: EditedFile, element: XmlElement): PdfDict | null {
   for (const own of elementsNamed(element, Xfdf.OWN_ELEMENT))
     for (const [key, value] of decodeObject(file, textIn(own)))
       if (Xfdf.OWN_ENTRIES.test(key)) entries[key] = value
-  if (subtype !== 'FreeText' && !entries.AP) entries.C ??= colorIn(DEFAULT_COLOR)
-  if (NEEDED[subtype] && !entries[NEEDED[subtype]]) return null
+  if (subtype !== 'FreeText' && subtype !== 'Stamp' && !entries.AP)
+    entries.C ??= colorIn(DEFAULT_COLOR)
+  if (NEEDED[subtype]?.every(key => !entries[key])) return null
   return defined(entries)
 }
 
@@ -174,12 +175,14 @@ function textEntries(element: XmlElement): Entries {
   return entries
 }
 
-function freeTextEntries(attributes: Map<string, string>, { DA }: Entries): Entries {
+function freeTextEntries(attributes: Map<string, string>, { DA, BS }: Entries): Entries {
   const justification = Xfdf.JUSTIFICATIONS.indexOf(attributes.get('justification') ?? '')
   const Q = String(Math.max(0, justification))
-  if (DA) return { Q }
+  const isTyped = /typewriter/i.test(attributes.get('intent') ?? '')
+  const own = { Q, BS: isTyped && !attributes.has('width') ? dictionary({ W: '0' }) : BS }
+  if (DA) return own
   const [size = 12] = numbersIn(attributes.get('fontsize'))
   const color = colorIn(attributes.get('textcolor')) ?? ['0', '0', '0']
   // Files without a default appearance mean the border by "color"; /C would fill the box with it.
-  return { Q, C: undefined, DA: textString(`/Helv ${decimal(size)} Tf ${color.join(' ')} rg`) }
+  return { ...own, C: undefined, DA: textString(`/Helv ${decimal(size)} Tf ${color.join(' ')} rg`) }
 }
