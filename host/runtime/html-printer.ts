@@ -72,7 +72,9 @@ export async function printToPdf(
       else if (!(await loadAddress(page, source.url))) return null
       await wait(LATE_MS[kind])
       const scale = kind === 'markup' ? await scaleToFit(page, paper) : 1
-      const { data } = await page.send('Page.printToPDF', { ...paper, scale })
+      const { data } = await page.send('Page.printToPDF', { ...paper, scale }).catch(cause => {
+        throw new Error('It may be too large to print.', { cause })
+      })
       return new Uint8Array(withOwnName(Buffer.from(data, 'base64')))
     })
   } catch (failure) {

@@ -10,6 +10,8 @@ import type { Styles } from './word-styles'
 import { all, first, flattened, isOn, valOf } from './word-xml'
 
 const POINTS_PER_INCH = 72
+/** A PDF's (ISO 32000-1, annex C). */
+const LARGEST_PAPER = 14_400
 
 export interface Paper {
   /** In points, as all that follows. */
@@ -40,10 +42,11 @@ export function paperOf(section: XmlElement | undefined): Paper {
     footer: margin('footer') / 2
   }
   for (const side of ['header', 'footer'] as const) paper[side] = length('pgMar', side, paper[side])
-  // Nobody can print on less than an inch between the margins.
+  // Nobody can print on less than an inch between the margins, and no program on a paper of more than this.
   const isTooNarrow = width - margins.left - margins.right < POINTS_PER_INCH
   const isTooLow = height - margins.top - margins.bottom < POINTS_PER_INCH
-  return section && (isTooNarrow || isTooLow) ? paperOf(undefined) : paper
+  const isTooLarge = Math.max(width, height) > LARGEST_PAPER
+  return section && (isTooNarrow || isTooLow || isTooLarge) ? paperOf(undefined) : paper
 }
 
 /** For the host, which prints what has no paper of its own. */

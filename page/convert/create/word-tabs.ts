@@ -23,6 +23,9 @@ export interface TabbedParagraph {
 
 /** Of a letter in text of the usual size: only drawing it would tell. */
 const LETTER_WIDTH = 5
+/** A paragraph with more is made to block whoever reads it. */
+const MOST_TABS = 1000
+
 /** Boxes that fill a line to its end would begin another one. */
 const SLACK = 0.5
 
@@ -89,9 +92,11 @@ function lineWithStops(parts: string[], stops: Stop[], start: number): string {
   let before = parts[0]!
   /** How far centered text reaches past its stop. */
   let overlap = 0
+  let next = 0
   for (const part of parts.slice(1)) {
     const end = at + widthOf(before)
-    const stop = stops.find(it => it.at > end)
+    while (stops[next] && stops[next]!.at <= end) next++
+    const stop = stops[next]
     if (!stop) {
       line += `${before}\t`
       before = part
@@ -118,7 +123,8 @@ export function withTabStops(
   html: string,
   { properties, hasLabel, width }: TabbedParagraph
 ): string {
-  if (!html.includes('\t')) return html
+  const tabs = html.split('\t', MOST_TABS + 1).length - 1
+  if (!tabs || tabs === MOST_TABS) return html
   const indents = properties.flatMap(it => first(it, 'ind')?.attributes ?? [])
   const indent = (...names: string[]) =>
     points(indents.flatMap(it => names.map(name => it.get(`w:${name}`)).filter(Boolean)).at(-1)) ??

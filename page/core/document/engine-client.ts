@@ -44,6 +44,8 @@ let facts: OpFacts = {}
 
 /** Damaged files can keep the engine busy for ever, so it is stopped after this much work on one page. */
 const LIMIT_SECONDS = 20
+/** A long document on a busy computer isn't damaged, and whoever waits for it has a Cancel button. */
+const OPENING_LIMIT_SECONDS = 60
 
 /** What a request does to a page, as `Engine.refused` lists it; null for requests without a page. */
 function pageWork({ op, args = [] }: EngineRequest): string | null {
@@ -58,6 +60,7 @@ const CHANGE_LIMIT_SECONDS = 300
 
 function limitOf({ op, args: [, pages] = [] }: EngineRequest, hasEnded: boolean): number {
   if (hasEnded || !facts[op]?.includes('endsSoon')) return CHANGE_LIMIT_SECONDS
+  if (op === 'open') return OPENING_LIMIT_SECONDS
   return LIMIT_SECONDS * (Array.isArray(pages) ? pages.length : 1)
 }
 

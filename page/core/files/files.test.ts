@@ -294,6 +294,18 @@ test('a file that comes in while the window closes keeps it open', async () => {
   assert.deepEqual([await closing, host.closed, (await late)?.closed], [false, false, false])
 })
 
+test('Cancel ends the opening of a file that keeps the engine busy', async t => {
+  host.files.set('/docs/long.pdf', await makePdf([{}]))
+  const post = LocalWorker.prototype.postMessage
+  t.mock.method(LocalWorker.prototype, 'postMessage', function (this: LocalWorker, ...message) {
+    // This one is never answered.
+    if (message[0].op === 'open') setImmediate(() => app.busy?.cancel?.())
+    else post.apply(this, message)
+  } as typeof post)
+  assert.equal(await app.openPath('/docs/long.pdf'), null)
+  assert.deepEqual([app.docs, app.toasts], [[], []])
+})
+
 test('a dialog goes with the document that it was opened over', async () => {
   const a = await open('/a.pdf')
   const b = await open('/b.pdf')

@@ -7,10 +7,10 @@ import { type CertLock, Doc, type SavedParts } from '../document/doc'
 import { stepTaken } from '../document/doc-changes'
 import { EngineError, warmEngine } from '../document/engine-client'
 import { bytesToSave, endTyping, storeTyping, typingSaved } from '../document/typing'
-import { cancelled, Refusal } from '../errors'
+import { cancelled, isQuiet, Refusal } from '../errors'
 import { freeBytes } from '../free-bytes'
 import type { AnswerTo } from '../hook'
-import { runBeside, runJob } from '../job'
+import { droppedBy, runBeside, runJob } from '../job'
 import { basename, clamp, fileBytes, stripExt } from '../util'
 import { provenBy, velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
@@ -218,10 +218,18 @@ async function openHere(
   for (let typed: string | null = password; typed !== null; ) {
     const tried: string = typed
     try {
-      await app.working(`Opening ${doc.name}`, () => doc.open(plain.bytes, tried, firstPages))
+      // The engine of a document that wasn't opened ends, whatever the file keeps it busy with.
+      await runJob(`Opening ${doc.name}`, job =>
+        droppedBy(
+          job,
+          () => {},
+          () => doc.open(plain.bytes, tried, firstPages)
+        )
+      )
       if (bytes) keepSignedFile(doc, bytes)
       return true
     } catch (failure) {
+      if (isQuiet(failure)) return false
       const code = failure instanceof EngineError && failure.code
       // The quick look misses an encryption dictionary in the middle of a large file.
       if (code === 'security' && bytes && !isSealed)
