@@ -379,11 +379,12 @@ export class ViewerCtl {
   reveal(page: number, rect: Rect): void {
     if (this.isInSight(page, rect)) return
     if (!this.visibleRect(page)) this.scrollToPage(page)
-    const [px, py] = [rect.x + rect.w / 2, rect.y + rect.h / 2]
-    const anchor = { i: page, px, py, sx: this.vw / 2, sy: this.vh / 2 }
-    // A page that comes with the next drawing is laid out first.
-    if (this.own.scrollTo) this.anchor = anchor
-    else this.scrollToAnchor(anchor)
+    // The next drawing lays the page out and comes back here.
+    if (this.own.scrollTo) this.own.scrollTo = { page, rect }
+    else if (!this.isInSight(page, rect)) {
+      const [px, py] = [rect.x + rect.w / 2, rect.y + rect.h / 2]
+      this.scrollToAnchor({ i: page, px, py, sx: this.vw / 2, sy: this.vh / 2 })
+    }
     this.own.view.page = page
   }
 

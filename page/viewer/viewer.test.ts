@@ -214,6 +214,29 @@ test('pages of two sizes scroll on, though each is fitted when it becomes the cu
   await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
 })
 
+for (const mode of ['single', 'two', 'continuous'])
+  test(`a word that is found on another page comes into sight at a deep zoom (${mode})`, async () => {
+    await setView({ mode, fit: null, zoom: 6 })
+    await page.waitForFunction(() => document.querySelector('.viewer')!.scrollWidth > 4000)
+    await page.evaluate(() => document.querySelector('.viewer')!.scrollTo({ left: 4000 }))
+    await page.keyboard.down('Control')
+    await page.keyboard.press('f')
+    await page.keyboard.press('a')
+    await page.keyboard.up('Control')
+    await page.keyboard.type(`${{ single: 21, two: 24, continuous: 27 }[mode]} of pears\n`)
+    await page.waitForFunction(
+      () => {
+        const hit = document.querySelector('.mark-hit-current')?.getBoundingClientRect()
+        const view = document.querySelector('.viewer')!.getBoundingClientRect()
+        const isAcross = hit && hit.left >= view.left && hit.right <= view.right
+        return isAcross && hit.top >= view.top && hit.bottom <= view.bottom
+      },
+      { timeout: 10_000 }
+    )
+    await page.keyboard.press('Escape')
+    await setView({ mode: 'continuous', fit: 'width' })
+  })
+
 test('the page that was asked for shows, however small it is beside its neighbors', async () => {
   const sizes: [number, number][] = [
     [595, 842],

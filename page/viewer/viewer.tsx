@@ -148,7 +148,8 @@ function View(props: Required<ViewerProps>) {
     const request = own.scrollTo
     if (request) {
       own.scrollTo = null
-      vc.scrollToPage(request.page, request.y, request.smooth, request.x)
+      if (request.rect) vc.reveal(request.page, request.rect)
+      else vc.scrollToPage(request.page, request.y, request.smooth, request.x)
     } else if (anchor && lay !== before) {
       vc.scrollToAnchor(anchor)
       // A zoom that fits one page must not bring up the next one, whose zoom would bring it back.

@@ -67,6 +67,8 @@ interface ScrollRequest {
   x?: number
   y?: number
   smooth?: boolean
+  /** All of this part of the page must come into sight. */
+  rect?: Rect
 }
 
 export interface PageLink {

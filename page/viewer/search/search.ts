@@ -202,9 +202,9 @@ export function show(doc: Doc): void {
   const vc = ctl(doc)
   if (vc && rect && !vc.isInSight(page, rect)) {
     rememberView(doc)
-    if (vc.lay.rot) vc.reveal(page, rect)
+    if (vc.lay.rot || !vc.box(page)) vc.reveal(page, rect)
     else {
-      const y = Math.max(0, rect.y - ABOVE_HIT)
+      const y = Math.max(0, rect.y - Math.min(ABOVE_HIT, vc.vh / 4 / vc.lay.ppp))
       vc.scrollToPage(page, y)
       // Sideways only when the hit would still be out of view.
       const part = vc.visibleRect(page)
