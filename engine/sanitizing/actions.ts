@@ -40,25 +40,26 @@ export function removeActions(file: EditedFile, goes: ActionTest): number {
     }
     return true
   }
-  changeEveryDict(file, dict => {
+  const pruneAll = (dict: PdfDict) => {
     for (const key of ACTION_KEYS) prune(dict, key)
     // Each entry of an additional-actions dictionary is an action.
     const triggers = new Map(file.dict(dict.get('AA')))
     const pruned = [...triggers.keys()].filter(key => prune(triggers, key))
     if (pruned.length && triggers.size) dict.set('AA', triggers)
     else if (pruned.length) dict.delete('AA')
-  })
+  }
+  changeEveryDict(file, pruneAll, [...ACTION_KEYS, 'AA'])
   return count
 }
 
 /** Removes every additional-actions dictionary (/AA). Answers how many triggers they had. */
 export function removeTriggers(file: EditedFile): number {
   let count = 0
-  changeEveryDict(file, dict => {
-    if (!dict.has('AA')) return
+  const remove = (dict: PdfDict) => {
     count += file.dict(dict.get('AA')).size
     dict.delete('AA')
-  })
+  }
+  changeEveryDict(file, remove, ['AA'])
   return count
 }
 
@@ -82,9 +83,11 @@ export function removeJavaScript(file: EditedFile): number {
 /** The scripts of renditions, 3D models, rich media and XFA forms. */
 function removeEmbeddedScripts(file: EditedFile): number {
   let count = 0
-  changeEveryDict(file, dict => {
-    for (const key of ['JS', 'OnInstantiate', 'Scripts']) if (dict.delete(key)) count++
-  })
+  const keys = ['JS', 'OnInstantiate', 'Scripts']
+  const remove = (dict: PdfDict) => {
+    for (const key of keys) if (dict.delete(key)) count++
+  }
+  changeEveryDict(file, remove, keys)
   return count + cutFromXfa(file, 'script')
 }
 

@@ -10,12 +10,23 @@ export const NAME_TABLES = new Set([
 ])
 
 /**
- * Hands `change` a copy of each dictionary, and stores the copies that it has changed. What a change
- * takes out is not visited; what it puts in is.
+ * Hands `change` a copy of each dictionary, or of each that has one of these keys, and stores the copies
+ * that it has changed. What a change takes out is not visited; what it puts in is.
  */
-export function changeEveryDict(file: EditedFile, change: (dict: PdfDict) => void): void {
+export function changeEveryDict(
+  file: EditedFile,
+  change: (dict: PdfDict) => void,
+  keys?: readonly string[]
+): void {
+  const wanted = keys && new Set(keys)
   /** Object numbers; negative for an object that is reached as a name table. */
   const reached = new Set<number>()
+  const mayChange = (dict: PdfDict) => {
+    if (!wanted) return true
+    for (const key of dict.keys()) if (wanted.has(key) || key.includes('#')) return true
+    return false
+  }
+  // Nearly everything stays as it is, so only what changes is copied.
   const visit = (value: PdfValue, isTable: boolean): PdfValue => {
     if (typeof value === 'string') return value
     if (value instanceof Ref) {
@@ -23,18 +34,28 @@ export function changeEveryDict(file: EditedFile, change: (dict: PdfDict) => voi
       return value
     }
     if (Array.isArray(value)) {
-      const items = value.map(item => visit(item, false))
-      return items.every((item, i) => item === value[i]) ? value : items
+      let items = value
+      for (let i = 0; i < value.length; i++) {
+        const visited = visit(value[i]!, false)
+        if (visited === value[i]) continue
+        if (items === value) items = [...value]
+        items[i] = visited
+      }
+      return items
     }
-    const dict = isTable ? new Map(value) : withPlainKeys(value)
-    if (!isTable) change(dict)
-    let isSame = dict.size === value.size
+    let dict = value
+    if (!isTable && mayChange(value)) {
+      const copy = withPlainKeys(value)
+      change(copy)
+      if (!isSame(copy, value)) dict = copy
+    }
     for (const [key, item] of dict) {
       const visited = visit(item, !isTable && NAME_TABLES.has(key))
-      if (visited !== item) dict.set(key, visited)
-      isSame &&= visited === value.get(key)
+      if (visited === item) continue
+      if (dict === value) dict = new Map(value)
+      dict.set(key, visited)
     }
-    return isSame ? value : dict
+    return dict
   }
   visit(file.trailer.get('Root')!, false)
   // A set's iterator also visits what is added meanwhile.
@@ -44,6 +65,12 @@ export function changeEveryDict(file: EditedFile, change: (dict: PdfDict) => voi
     const value = object && visit(object.value, signed < 0)
     if (value && value !== object.value) file.set(num, value, object.data)
   }
+}
+
+function isSame(a: PdfDict, b: PdfDict): boolean {
+  if (a.size !== b.size) return false
+  for (const [key, value] of a) if (b.get(key) !== value) return false
+  return true
 }
 
 /** Malicious files spell "AA" as "#41#41" to get past filters. */

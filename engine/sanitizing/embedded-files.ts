@@ -2,7 +2,7 @@
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { nameTreeEntries } from '../file/name-tree'
-import { type PdfValue, Ref } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { changeEveryDict } from './dictionaries'
 
 /**
@@ -17,10 +17,11 @@ export function removeEmbeddedFiles(file: EditedFile): number {
     catalog.delete('Collection')
     if (catalog.get('PageMode') === '/UseAttachments') catalog.delete('PageMode')
   })
-  changeEveryDict(file, dict => {
+  const unlink = (dict: PdfDict) => {
     specifications.push(...file.items(dict.get('AF')))
     dict.delete('AF')
-  })
+  }
+  changeEveryDict(file, unlink, ['AF'])
   const files = new Set(specifications.map(value => file.dict(value)).filter(({ size }) => size))
   // Something else may still refer to them, such as an action that opens one.
   for (const specification of files)

@@ -1,7 +1,7 @@
 // Removing what a document says about itself: the information dictionary, XMP metadata on any object,
 // the metadata inside images, and the private data of the programs that made it.
 import type { EditedFile } from '../file/edited-file'
-import { Ref, textIfString, toText } from '../file/pdf-syntax'
+import { type PdfDict, Ref, textIfString, toText } from '../file/pdf-syntax'
 import { changeEveryDict } from './dictionaries'
 import { removePictureMetadata } from './picture-metadata'
 import { cutFromXfa } from './xfa-packets'
@@ -16,6 +16,9 @@ const XMP_NAMES: Record<string, string> = {
   Producer: 'pdf:Producer'
 }
 
+/** What describes any object. */
+const DESCRIBING = ['Metadata', 'PieceInfo', 'SpiderInfo']
+
 const UNCOUNTED = ['CreationDate', 'ModDate', 'Trapped']
 
 /** Answers how many properties there were; dates, XMP and private data alone count as one. */
@@ -29,9 +32,10 @@ export function removeProperties(file: EditedFile): number {
   // Some files name their page tree, or another object that is needed, as their /Info.
   const isNeeded = ['Kids', 'Pages', 'Parent', 'Length'].some(key => file.dict(info).has(key))
   if (info instanceof Ref && stated.length && !isNeeded) file.set(info.num, new Map())
-  changeEveryDict(file, dict => {
-    for (const key of ['Metadata', 'PieceInfo', 'SpiderInfo']) if (dict.delete(key)) others++
-  })
+  const remove = (dict: PdfDict) => {
+    for (const key of DESCRIBING) if (dict.delete(key)) others++
+  }
+  changeEveryDict(file, remove, DESCRIBING)
   return names.size || Math.min(others, 1)
 }
 

@@ -237,6 +237,12 @@ const CASES: [name: string, kind: keyof SanitizeOptions, count: number, file: Ui
     })
   ],
   [
+    'black words on a black box',
+    'hiddenText',
+    1,
+    pdfOf({ content: `20 95 100 20 re f ${text('SECRET', 100)} ${text('KEPT', 50)}` })
+  ],
+  [
     'clipping text, unless it is painted through',
     'hiddenText',
     1,

@@ -84,7 +84,7 @@ export async function examine(doc: OpenDocument, progress?: number) {
     await pace(index, pages.length)
     for (const annot of file.list(file.dict(page).get('Annots')).map(one => file.dict(one)))
       if (isCounted(annot)) counts[kindOf(annot)]++
-    content.cleanPage(page, blendedBounds(doc, index))
+    content.cleanPage(page, () => blendedBounds(doc, index))
   }
   counts.hiddenText = content.invisibleTexts
   for (const [kind, remove] of REMOVALS) {
@@ -114,7 +114,7 @@ export async function sanitize(
     const content = new UnseenContent(doc.engine, file, unseen)
     for (const [index, page] of pages.entries()) {
       await pace(index, pages.length)
-      content.cleanPage(page, chosen.hiddenText ? blendedBounds(doc, index) : [])
+      content.cleanPage(page, () => blendedBounds(doc, index))
     }
     content.finish(pages)
     counts.hiddenText = content.invisibleTexts

@@ -3,6 +3,7 @@
 import { removeFromPages } from '../annots/annot-removal'
 import { putChanges, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
+import type { PdfDict } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { removeJavaScript } from './actions'
@@ -69,8 +70,9 @@ function removeBookmarks(file: EditedFile): number {
 /** Removes these entries from every dictionary, and answers how many there were. */
 function removeEntries(file: EditedFile, keys: string[]): number {
   let count = 0
-  changeEveryDict(file, dict => {
+  const remove = (dict: PdfDict) => {
     for (const key of keys) if (dict.delete(key)) count++
-  })
+  }
+  changeEveryDict(file, remove, keys)
   return count
 }

@@ -13,6 +13,7 @@ import type { Content } from '../redaction/redact-content'
 import { removeAlternateText } from '../redaction/redact-traces'
 import { removeUnpainted } from '../redaction/superseded-objects'
 import { TextCutter } from '../redaction/text-cutting'
+import type { FillColors } from './fill-colors'
 import {
   FAINT,
   type Findings,
@@ -26,6 +27,9 @@ import {
 /** So many times a page's forms are looked at in their places; after that, just as they are. */
 const MOST_PLACES = 1000
 
+/** In points: a drawing that is no larger lies behind no text but its own. */
+const LARGEST_ICON = 36
+
 const hasArea = ({ left, bottom, right, top }: Bounds) => right > left && top > bottom
 
 export class UnseenContent {
@@ -38,6 +42,8 @@ export class UnseenContent {
   /** The MCIDs that have lost content, by their stream's StructParents key. */
   private readonly tags = new Map<number, Set<number>>()
   private blended = { boxes: [] as Bounds[], page: 0, placesLeft: 0 }
+  /** The colors in each form, by its object number. */
+  private readonly colors = new Map<number, FillColors | undefined>()
   /** The forms that are being cleaned. */
   private readonly open = new Set<number>()
 
@@ -48,18 +54,20 @@ export class UnseenContent {
     private readonly onlyCounts = false
   ) {}
 
-  /** `blended` has the boxes, in the page's user space, of text in the colour of what lies behind it. */
-  cleanPage(ref: Ref, blended: Bounds[] = []): void {
+  /**
+   * `findBlended` answers the boxes, in the page's user space, of text in the colour of what lies behind it.
+   * It draws the page, so it is only asked where there may be some.
+   */
+  cleanPage(ref: Ref, findBlended: () => Bounds[]): void {
     const { file } = this
-    this.blended = { boxes: blended, page: ref.num, placesLeft: MOST_PLACES }
     const page = file.dict(ref)
     const resources = file.dict(file.inherited(page, 'Resources'))
-    const rest = this.clean(
-      { text: file.joined(page.get('Contents')), resources },
-      page,
-      PLAIN_INK,
-      IDENTITY
-    )
+    const text = file.joined(page.get('Contents'))
+    const found = findUnseen(file, text, resources, PLAIN_INK, this.unseen)
+    const mayBlend = this.unseen.text && this.withForms(found).mayBlend()
+    const boxes = mayBlend ? findBlended() : []
+    this.blended = { boxes, page: ref.num, placesLeft: MOST_PLACES }
+    const rest = this.clean({ text, resources }, page, PLAIN_INK, IDENTITY, found)
     for (const annot of file.list(page.get('Annots')))
       for (const appearance of file.dict(file.dict(annot).get('AP')).values())
         for (const form of file.stream(appearance) ? [appearance] : file.dict(appearance).values())
@@ -124,10 +132,15 @@ export class UnseenContent {
   }
 
   /** Null when there is nothing to delete. */
-  private clean(content: Content, owner: PdfDict, ink: Ink, matrix?: Matrix): Content | null {
+  private clean(
+    content: Content,
+    owner: PdfDict,
+    ink: Ink,
+    matrix?: Matrix,
+    found = findUnseen(this.file, content.text, content.resources, ink, this.unseen)
+  ): Content | null {
     const { file } = this
     const { text, resources } = content
-    const found = findUnseen(file, text, resources, ink, this.unseen)
     if (matrix && this.blended.boxes.length) this.findBlended(content, matrix, found)
     this.invisibleTexts += found.invisible.size
     const own = new ContentResources(file, resources)
@@ -141,6 +154,38 @@ export class UnseenContent {
     if (this.onlyCounts || !(found.texts.size || found.replacements.size)) return null
     const rest = this.rewritten(text, own, found, owner)
     return { text: rest, resources: own.usedBy(rest) }
+  }
+
+  /** The colors of a content stream and of the forms that it paints. */
+  private withForms({ colors, painted }: Findings): FillColors {
+    for (const [offset, { xobject, matrix }] of painted) {
+      const inner = this.formColors(xobject)
+      if (inner) colors.add(inner, offset, this.isSmall(xobject, matrix))
+    }
+    return colors
+  }
+
+  private isSmall(form: PdfValue | undefined, outer: Matrix): boolean {
+    const { left, bottom, right, top } = this.file.box(this.file.dict(form).get('BBox'))
+    const [a, b, c, d] = multiply(this.file.matrix(this.file.dict(form).get('Matrix')), outer)
+    const sides = [(right - left) * Math.hypot(a, b), (top - bottom) * Math.hypot(c, d)]
+    return Math.max(...sides) < LARGEST_ICON
+  }
+
+  private formColors(form: PdfValue | undefined): FillColors | undefined {
+    const { file, colors } = this
+    if (!(form instanceof Ref)) return undefined
+    if (colors.has(form.num)) return colors.get(form.num)
+    // A form may paint itself.
+    colors.set(form.num, undefined)
+    const dict = file.dict(form)
+    const stream = dict.has('BBox') && file.stream(form)
+    if (!stream) return undefined
+    const text = toText(file.decoded(stream))
+    const resources = file.dict(dict.get('Resources'))
+    const own = this.withForms(findUnseen(file, text, resources, PLAIN_INK, this.unseen))
+    colors.set(form.num, own)
+    return own
   }
 
   /** Adds the text-showing operations of which every letter has the colour of what lies behind it. */

@@ -6,6 +6,7 @@ import { PATH_PAINTING, PATH_POINTS } from '../content/page-content'
 import type { HiddenTest } from '../document/layer-visibility'
 import { type EditedFile, named } from '../file/edited-file'
 import { type PdfDict, type PdfValue, readValue } from '../file/pdf-syntax'
+import { FillColors } from './fill-colors'
 
 export interface Unseen {
   /** Whether invisible text is looked for. */
@@ -55,6 +56,7 @@ export interface Findings {
   replacements: Map<number, string>
   /** The XObjects that stay, by the offset of their Do. */
   painted: Map<number, PaintedObject>
+  colors: FillColors
 }
 
 const SHOWING = new Set(['Tj', 'TJ', "'", '"'])
@@ -72,7 +74,8 @@ export function findUnseen(
     invisible: new Set(),
     movesText: false,
     replacements: new Map(),
-    painted: new Map()
+    painted: new Map(),
+    colors: new FillColors(file, resources)
   }
   const scan = new ContentScanner(content)
   const resource = (kind: string) => named(file.dict(resources.get(kind)), scan.operand())
@@ -138,6 +141,7 @@ export function findUnseen(
 
   while (scan.next()) {
     const { op } = scan
+    if (text) found.colors.see(scan, state.ink.fillAlpha, state.matrix)
     if (REPOSITIONING.has(op)) followsRemoved = false
     if (Object.hasOwn(PATH_POINTS, op)) path.operations.push(scan.start)
     else if (SHOWING.has(op)) showText()
