@@ -1,8 +1,11 @@
 // Flattening: the appearance streams of annotations and widgets become page content.
 
 import { WIDGET } from '../../common/annot-subtypes'
+import { textAt } from '../comment-exchange/comment-entries'
 import { fillForm } from '../fields/open-form'
 import { drawMissing } from '../fields/undrawn-fields'
+import type { EditedFile } from '../file/edited-file'
+import type { PdfDict } from '../file/pdf-syntax'
 import { layerError } from '../layer'
 import type { OpenDocument } from '../open-document'
 import { annotIndices, removeFromPages } from './annot-removal'
@@ -57,13 +60,21 @@ export function flatten(doc: OpenDocument, chosen: AnnotsByPage): number {
       const appearance = visibleAppearanceOf(file, annot, turns)
       if (appearance) appearances.push(appearance)
       // Fields without an appearance by now show nothing, and neither does what is hidden.
-      return appearance || annot.get('Subtype') === '/Widget' || isUnseen(file, annot)
+      if (appearance || annot.get('Subtype') === '/Widget' || isUnseen(file, annot)) return true
+      return isEmpty(file, annot)
     })
     kept += all.length - flattened.length
     paintAppearances(file, ref, appearances)
     return flattened
   })
   return kept
+}
+
+/** Some programs leave comments without a size and without a word, such as drawings with no strokes. */
+function isEmpty(file: EditedFile, annot: PdfDict): boolean {
+  const { left, bottom, right, top } = file.box(annot.get('Rect'))
+  const hasWords = ['Contents', 'RC'].some(key => textAt(file, annot, key))
+  return left === right && bottom === top && !hasWords
 }
 
 /** Generates the missing appearance streams of comments. */

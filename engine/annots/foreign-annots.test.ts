@@ -471,14 +471,15 @@ test('a line of another program keeps its caption and its leader lines when it g
   assert.ok(caption.includes(true) && caption.includes(false))
 })
 
-test('flattening keeps comments that show nothing, and notes without a size get one', async () => {
+test('flattening keeps comments that say something and show nothing, and notes without a size get one', async () => {
   const id = await open(() => [
     { Subtype: 'FreeText', AP: undefined, Rect: [20, 20, 20, 20], Contents: PDFString.of('A') },
     { Subtype: 'Square', Rect: [20, 20, 60, 20] },
-    { Subtype: 'Text', AP: undefined, Rect: [20, 60, 20, 60] }
+    { Subtype: 'Text', AP: undefined, Rect: [20, 60, 20, 60] },
+    { Subtype: 'Ink', Rect: [0, 0, 0, 0] }
   ])
   assert.notDeepEqual(colorAt(id, { x: 30, y: 145 }), WHITE)
-  assert.deepEqual(OPS.flattenComments(docs, id), { count: 1, kept: 2 })
+  assert.deepEqual(OPS.flattenComments(docs, id), { count: 2, kept: 2 })
   assert.notDeepEqual(colorAt(id, { x: 30, y: 145 }), WHITE)
 })
 
