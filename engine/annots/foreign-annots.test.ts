@@ -184,6 +184,20 @@ for (const Subtype of ['Square', 'Line', 'FreeText', 'Highlight'])
     ])
   })
 
+test('a drawing whose colors have a profile keeps what else it shows when it gets another color', async () => {
+  const id = await open(({ context }) => {
+    const look = '/C cs 0 0 1 sc 0 0 1 0.5 re f /C cs 0 1 0 sc 0 0.5 1 0.5 re f'
+    const space = ['CalRGB', { WhitePoint: [0.9505, 1, 1.089] }]
+    const Resources = { ColorSpace: { C: space } }
+    const form = context.stream(look, { Subtype: 'Form', BBox: [0, 0, 1, 1], Resources })
+    return [{ Subtype: 'Square', C: [0, 0, 1], AP: { N: context.register(form) } }]
+  })
+  const upper = colorAt(id, { x: 40, y: 150 })
+  change(id, 0, { strokeColor: '#ff0000' })
+  assert.deepEqual(colorAt(id, { x: 40, y: 170 }), [255, 0, 0])
+  assert.deepEqual(colorAt(id, { x: 40, y: 150 }), upper)
+})
+
 test('a strikethrough whose Rect is only as high as the line keeps its whole line', async () => {
   const QuadPoints = [100, 150.5, 160, 150.5, 100, 130.5, 160, 130.5]
   const id = await open(() => [

@@ -123,7 +123,9 @@ function exchanged(content: string, swaps: Swap[], found: Set<Swap>): string {
 function colorOf(scanner: ContentScanner): number[] | null {
   const operator = scanner.op.toLowerCase()
   const full = (parts: number[]) => parts.map(part => part * 255)
-  if (operator === 'rg') return full(scanner.numbers(3))
+  // Programs for the Mac name the same colours in a colour space with a profile.
+  const isProfiled = (operator === 'sc' || operator === 'scn') && scanner.count === 3
+  if (operator === 'rg' || isProfiled) return full(scanner.numbers(3))
   if (operator === 'g') return full(Array(3).fill(scanner.numbers(1)[0]))
   if (operator !== 'k') return null
   const [cyan, magenta, yellow, black] = scanner.numbers(4)
