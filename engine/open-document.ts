@@ -268,6 +268,11 @@ export class OpenDocument {
     return this.whole.file
   }
 
+  /** For whoever needs no more pages than were read: of a file that is still arriving, all would be fetched. */
+  get soFar(): Readonly<Pick<Loaded, 'file' | 'current'>> {
+    return this.now
+  }
+
   get heldPages(): Map<number, PageContext> {
     return this.whole.heldPages
   }

@@ -91,7 +91,9 @@ test('the first page of a large file shows when little of it has arrived', async
   const look = { scale: 0.1 }
   docs.open('large', place, '', 2)
   const first = OPS.render(docs, 'large', 0, look).data
+  OPS.pageText(docs, 'large', 0)
   assert.ok(fetched < 5_000_000, `${fetched} bytes fetched`)
+  assert.equal(docs.get('large').hasReadPages, false)
   const last = OPS.render(docs, 'large', 11, look).data
   while (await OPS.takeMore(docs, 'large'));
   assert.deepEqual(OPS.save(docs, 'large'), file)

@@ -76,7 +76,7 @@ export function readableFile(doc: OpenDocument): EditedFile {
  * would have to be asked.
  */
 export function lookInto<T>(doc: OpenDocument, look: (file: EditedFile) => T, asLoaded = false): T {
-  const { current, loaded, password } = doc
-  if (current || !asLoaded) return look(readableFile(doc))
-  return loaded.read(file => look(new EditedFile(doc.engine, file.bytes, password)))
+  const { engine, soFar, password } = doc
+  if (soFar.current || !asLoaded) return look(readableFile(doc))
+  return soFar.file.read(file => look(new EditedFile(engine, file.bytes, password)))
 }
