@@ -103,10 +103,10 @@ function usePageReads(doc: Doc, page: number, vc: ViewerCtl) {
     const read = async () => {
       // What can't be read leaves the last list in place.
       const keep = () => null
-      const [newAnnots, newLinks] = await Promise.all([
-        doc.annots(page).catch(keep),
-        doc.links(page).catch(keep)
-      ])
+      const newAnnots = await doc.annots(page).catch(keep)
+      // Its links take all of its text, which would hold up the pages that are in view by now.
+      if (gone) return
+      const newLinks = await doc.links(page).catch(keep)
       if (gone) return
       if (newAnnots) setAnnots(newAnnots)
       if (newLinks) setLinks(newLinks)
