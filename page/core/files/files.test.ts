@@ -10,7 +10,7 @@ import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { setPageEditor, typed, typingEnded } from '../document/typing'
 import { basename } from '../util'
-import { closeWindow, saveAction, saveDoc } from './files'
+import { closeWindow, saveAction, saveDoc, saveEnded } from './files'
 import { openMovedDoc } from './moving'
 import { autosave, offerRecovery } from './recovery'
 
@@ -446,6 +446,41 @@ test('recovered work takes the place of its file, if that was opened again', asy
   answer(0)
   await offerRecovery()
   assert.deepEqual(await Promise.all(app.docs.map(notes)), [['newer']])
+})
+
+test('what is cancelled once it is written is no change of another program', async t => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('mine'))
+  const { writeFile } = host.bridge
+  t.after(() => Object.assign(host.bridge, { writeFile }))
+  host.bridge.writeFile = async (...file) => {
+    await writeFile!(...file)
+    while (!app.sideTasks.length) await new Promise(setImmediate)
+    app.sideTasks[0]!.cancel()
+    return true
+  }
+  assert.equal(await saveDoc(doc), false)
+  await new Promise(setImmediate)
+  assert.deepEqual([doc.dirty, app.toasts], [true, []])
+  Object.assign(host.bridge, { writeFile })
+  assert.equal(await saveDoc(doc), true)
+})
+
+test('whoever waits for the end of a save finds the file that it has written', async t => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('mine'))
+  const before = host.files.get('/docs/a.pdf')
+  const { writeFile } = host.bridge
+  t.after(() => Object.assign(host.bridge, { writeFile }))
+  const found = new Promise(resolve => {
+    host.bridge.writeFile = async (...file) => {
+      resolve(saveEnded(doc).then(() => host.files.get('/docs/a.pdf')))
+      await new Promise(setImmediate)
+      return writeFile!(...file)
+    }
+  })
+  assert.equal(await saveDoc(doc), true)
+  assert.notEqual(await found, before)
 })
 
 test('recovered work asks before it replaces a file that was changed since', async () => {

@@ -325,6 +325,13 @@ function isSoon(promise: Promise<unknown>): Promise<boolean> {
   return Promise.race([promise.then(() => true), late])
 }
 
+/** For what is about to replace the file, too: whoever looks at it earlier takes the save for another program's. */
+export async function saveEnded(doc: Doc): Promise<void> {
+  const save = saves.get(doc)
+  const wait = async () => void (await save?.ended)
+  if (save) await runJob(`Saving ${doc.name}`, job => droppedBy(job, () => {}, wait))
+}
+
 /** Saves to the target or the document's own file, asking for one when there is neither. */
 export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   const path = target ?? doc.path ?? (await askForPath(doc))
@@ -462,9 +469,10 @@ async function writeDoc(
     signal.removeEventListener('abort', stop)
   }
   const facts = await factsOf(path)
-  // Called off, or closed, while the disk didn't answer.
-  if (signal.aborted || doc.closed) return
-  knownFiles.set(doc, facts)
+  // Cancel may have come a moment too late.
+  if (path === doc.path || !signal.aborted) knownFiles.set(doc, facts)
+  signal.throwIfAborted()
+  if (doc.closed) return
   doc.sealedBytes = doc.certLock && doc.info!.signatureCount ? file : undefined
   doc.bytes = !parts && doc.keepBytes(bytes) ? bytes : null
   if (!doc.bytes) freeBytes(bytes)

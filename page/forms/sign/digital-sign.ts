@@ -9,7 +9,7 @@ import { mustAllow } from '../../core/document/permissions'
 import { endTyping } from '../../core/document/typing'
 import { cancelled, Refusal } from '../../core/errors'
 import { factsOf } from '../../core/files/file-facts'
-import { askIfNewer, dropOldSecrets, saveSigned } from '../../core/files/files'
+import { askIfNewer, dropOldSecrets, saveEnded, saveSigned } from '../../core/files/files'
 import { attempt, type Job, runJob } from '../../core/job'
 import { dirname, fromE, joinPath, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -57,6 +57,7 @@ export async function digitalSign(doc: Doc, target?: Target): Promise<void> {
       : await waitForBox(doc)
   if (placement === null) return
   const signAndSave = async () => {
+    await saveEnded(doc)
     // Asked first, so that Cancel finds no field locked and no server asked.
     const path = await signedPath(doc, request.overwrite)
     if (!path) return
