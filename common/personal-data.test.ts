@@ -17,6 +17,8 @@ const TEXTS: Record<PersonalKind, string[]> = {
     '[0221 555 0147]\t12.03.2024\t1.250,00 €, [07700 900123] 3 items',
     'Contact number [020 7946 0958], Notfallnummer: [0171 2345678], Policy number 0123456789',
     'Ring [(212)\n555-0147] or [2125550147], order 4512345678, 01.01.2024-31.12.2024',
+    'at [(0221)\n5550147], at [612 34\n56 78], at [212\n555 0147], at [+49\n(0)221 / 555 01-47], and',
+    'in 345 678\n2024 or\n345\n678\n1234',
     'Name\tOrder no.\tPhone\nSmith\t0123456789\t[213 456 789]\nJones\t0123456780\t[5550147]',
     'Name\tMeier\nTel.\t[5550147]\nKundennr.\t0123456789',
     'Order 4500123456 of 01.02.2024 - 05.02.2024 for 1.250,00 €',

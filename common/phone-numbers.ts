@@ -52,7 +52,7 @@ const INSIDE = /[\p{L}_=#]$|[\p{L}\d][.,:/-]$/u
 
 /** A group in brackets may follow the country's code, and a 0 that isn't dialled from abroad. */
 const RUN =
-  /\d+(?:(?<=\+\d{1,3}) ?\(\d+)?(?:(?: ?\(0\) ?|\) ?[-/]? ?| ?[-/] ?|\.| {1,2}|-?\n)\d+){0,9}/y
+  /\d+(?:(?<=\+\d{1,3})[ \n]?\(\d+)?(?:(?:[ \n]?\(0\) ?|\) ?[-/]?[ \n]?| ?[-/][ \n]?|\.| {1,2}|\n)\d+){0,9}/y
 
 /** Without a 0 and a plus sign, the lengths of the groups tell. N is no 0 or 1, M begins a mobile number. */
 const SHAPES = [
@@ -79,6 +79,9 @@ const SHAPED = new RegExp(
   `(?<![\\p{L}\\d(]|\\d[.,/-])(?:${SHAPES.map(shape => shape.replace(/\) |[NMd ()]/g, sign => SIGNS[sign] ?? '\\)[ \\n-]?')).join('|')}|${UNGROUPED})(?!\\d|[.,/-]\\d)`,
   'gu'
 )
+/** In running text, where a number goes on in the next line unless that begins with a year. */
+const LINE_END_INSIDE =
+  /(?<=\p{L}[,:]? \(?\d[\d ().-]{0,12})(?<!-)\n(?=\d)(?!(?:19|20)\d\d(?!\d))/gu
 /** The whole of an answer. In a text it may be any number. */
 const BARE = /^\s*[2-9]\d\d[2-9]\d{6}\s*$/
 
@@ -168,7 +171,7 @@ export function phoneNumbersIn(text: string): Range[] {
     const opening = /[+(][+( ]*$/.exec(before)?.[0] ?? ''
     if (end) found.push([index - opening.length, withExtension(text, index + end)])
   }
-  for (const { 0: number, index } of text.matchAll(SHAPED)) {
+  for (const { 0: number, index } of text.replace(LINE_END_INSIDE, ' ').matchAll(SHAPED)) {
     const end = index + number.length
     // Figures in a row of others may have any lengths.
     const isAlone =
