@@ -100,10 +100,13 @@ function regionsOf<Box extends Rect>(
   const columns = Array.from({ length: gutters.length + 1 }, (_, k) =>
     edges.slice(2 * k, 2 * k + 2)
   )
-  const columnOf = ({ x, w }: Rect) =>
-    gutters.some(([from, to]) => x < from - 1 && x + w > to + 1)
-      ? -1
-      : columns.findIndex(([from, to]) => x + w > from && x < to)
+  const columnOf = ({ x, w }: Rect) => {
+    if (gutters.some(([from, to]) => x < from - 1 && x + w > to + 1)) return -1
+    const column = columns.findIndex(([from, to]) => x + w > from && x < to)
+    if (column >= 0) return column
+    // A number that hangs in a gutter begins the text beside it.
+    return gutters.findIndex(([from, to]) => x + w >= from && x <= to) + (rtl ? 0 : 1)
+  }
   // What stands on a level with something that lies across belongs to that band too.
   const wide = items.filter(item => columnOf(item) < 0)
   const liesAcross = ({ y, h }: Rect) =>

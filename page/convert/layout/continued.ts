@@ -8,7 +8,10 @@ import { isText, type PageBlock, type TextBlock } from './model'
 const FLUSH = 0.5
 
 const isRunning = (block: PageBlock): block is TextBlock =>
-  isText(block) && !/^h/.test(block.kind) && !block.code && !block.aside && !block.tabs.length
+  isText(block) && !/^h/.test(block.kind) && !block.code && !block.aside && !isRow(block)
+
+/** A paragraph may have a tab after its number. */
+const isRow = ({ tabs, lines }: TextBlock) => tabs.length > (lines.length > 1 ? 1 : 0)
 
 /**
  * Joins the paragraphs that a column's or a page's end divides. Pictures, tables and footnotes that stand
@@ -32,7 +35,7 @@ export function withWholeSentences(pages: PageBlock[][]): PageBlock[][] {
         column = place
         around = blocks.filter(isRunning).filter(({ cols }) => cols === block.cols)
       }
-      const isRest = isFirst && isRunning(block) && block.kind === 'p'
+      const isRest = isFirst && isRunning(block) && block.kind === 'p' && !block.tabs.length
       if (open && isRest && goesOn(open.block, block, before, around)) {
         const whole = {
           ...open.block,

@@ -69,6 +69,24 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     [`p ${FULL} information`]
   ],
   [
+    'a title without room above it begins after a full line',
+    [
+      [`${FULL}.`, 72, 100],
+      ['Decision', 72, 112, { font: 'HelveticaBold' }],
+      ['It was put off.', 72, 124]
+    ],
+    [`p ${FULL}.`, 'p Decision', 'p It was put off.']
+  ],
+  [
+    'each indented line of a conversation is a paragraph',
+    [
+      [`${FULL}.`, 84, 100],
+      [FULL, 84, 112],
+      ['until it ended.', 72, 124]
+    ],
+    [`p ${FULL}.`, `p ${FULL} until it ended.`]
+  ],
+  [
     'a compound keeps its hyphen: beside a capital, and where it has one elsewhere',
     stacked(
       [
@@ -425,6 +443,24 @@ test('columns are read one after the other, whatever order they are drawn in', a
     'h2 What follows',
     `p ${FULL}`
   ])
+})
+
+test('numbers that hang in the gutter belong to the column beside it', async () => {
+  const words = 'words that fill up most of the column'
+  const rows = Array.from({ length: 20 }, (_, i): Placed[] => [
+    [`left ${words}`, 72, 100 + 12 * i],
+    [`right ${words}`, 330, 100 + 12 * i]
+  ])
+  const clauses: Placed[] = [
+    ['2.1', 300, 100],
+    ['2.2', 300, 220]
+  ]
+  const [source] = await sourcesOf([[...rows.flat(), ...clauses]])
+  const texts = pageModel(source, 10).blocks.map(summary)
+  const from = texts.findIndex(text => text.includes('2.1'))
+  assert.ok(from > 0)
+  assert.ok(texts.slice(0, from).every(text => !text.includes('right')))
+  assert.ok(texts.slice(from).every(text => !text.includes('left')))
 })
 
 test('many centred lines above two columns do not hide the gutter', async () => {

@@ -35,6 +35,8 @@ const SAME_EDGE = 0.3
 const LONG = 25
 /** Running text has this many words on a line, and more. */
 const FEW_WORDS = 5
+/** More than this many full lines are running text, however few words they have. */
+const NARROW_LINES = 3
 /** A first line is indented by less than a quotation. */
 const WIDEST_INDENT = 2
 /** And that end at one. */
@@ -52,10 +54,28 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
       for (const line of block) {
         const open = flows.at(-1)
         if (open && flowsOn(open.lines, line, setting, ends)) open.lines.push(line)
-        else flows.push({ lines: [line], right: ends.right })
+        else if (
+          open &&
+          areFirstLines(open.lines, line) &&
+          flowsOn(open.lines.slice(-1), line, setting, ends)
+        ) {
+          const heads = open.lines.splice(1)
+          flows.push(...heads.map(head => ({ lines: [head], right: ends.right })))
+          flows.at(-1)!.lines.push(line)
+        } else flows.push({ lines: [line], right: ends.right })
       }
       return flows
     })
+}
+
+/** Whether each of some indented lines begins a paragraph, as those of a conversation do: the next one is further out. */
+function areFirstLines(open: TextLine[], line: TextLine): boolean {
+  const last = open.at(-1)!
+  const isFirst = (one: TextLine) =>
+    Math.abs(one.x - last.x) < SAME_EDGE * last.size && (one === last || endsSentence(one.text))
+  const inset = last.x - line.x
+  const isIndented = inset > SAME_EDGE * last.size && inset < WIDEST_INDENT * last.size
+  return open.length > 1 && isIndented && !hasMarker(last) && open.every(isFirst)
 }
 
 const isSameSize = (a: TextLine, b: TextLine) => Math.abs(a.size - b.size) < 0.12 * a.size
@@ -134,10 +154,12 @@ function endsOf(block: TextLine[], { left, right }: Setting): Ends {
   const early = later.filter(i => fitsAfter(block[i - 1], block[i], widest))
   const anew = later.filter(i => !/^["'“‘([]?[\p{Ll}\p{Lo}]/u.test(block[i].text))
   const short = later.filter(i => block[i - 1].text.split(' ').length < FEW_WORDS)
+  // In a narrow column, all lines are short, and as long as they can be.
+  const isNarrow = !early.length && later.length > NARROW_LINES
   const isStack =
     4 * early.length > later.length ||
     3 * anew.length > 2 * later.length ||
-    2 * short.length > later.length
+    (2 * short.length > later.length && !isNarrow)
   return { right, reach: isStack ? right : widest, isStack }
 }
 
@@ -197,7 +219,10 @@ function startsAnew(
   if (!typed && isFixedPitch(line) && hasEnded) return true
   if (!typed && isFixedPitch(last) && (open.length === 1 || isFixedPitch(line))) return true
   const isTitle = open.length === 1 && isBold(last) && !line.cells[0].words[0].look.b
-  return isTitle && reach - rightOf(last) > last.size
+  if (isTitle) return reach - rightOf(last) > last.size
+  // A title without room above it begins after a sentence, and ends early.
+  const isNext = isBold(line) && !last.cells.at(-1)!.words.at(-1)!.look.b
+  return isNext && endsSentence(last.text) && reach - rightOf(line) > 2 * line.size
 }
 
 /** Whether a line has no room for the first word of the next, or was else ended on purpose. */
