@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { createHash, randomFillSync } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { openProgram } from '../../tests/window'
 import { testFolder } from '../testing'
+import { fileBytes } from './bytes'
 
 test('bytes of any size cross the bridge whole, and a refused file is not sent to its end', async () => {
   const folder = join(testFolder(), 'files')
@@ -55,4 +57,10 @@ test('a page that goes away in the middle of a save leaves no half file', async 
   await page.close()
   while (readdirSync(folder).length > 1) await new Promise(done => setTimeout(done, 5))
   assert.equal(readFileSync(path, 'utf8'), 'old')
+})
+
+test('a named pipe is refused at once', { skip: process.platform === 'win32' }, async () => {
+  const pipe = join(testFolder(), 'pipe.pdf')
+  execFileSync('mkfifo', [pipe])
+  await assert.rejects(fileBytes(pipe), /no ordinary file/)
 })

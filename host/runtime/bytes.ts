@@ -1,6 +1,7 @@
 // Byte arrays in requests and answers. Requests and answers are JSON in which each array is replaced by
 // its number; the bytes themselves travel as HTTP bodies, each array under a name of its own.
 import { randomBytes } from 'node:crypto'
+import { constants, type Stats } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { PassThrough, type Readable } from 'node:stream'
@@ -14,17 +15,30 @@ export class FileBytes {
   ) {}
 }
 
-/** The bytes of a whole file, sent to the page straight from the disk. Fails when it can't be read. */
-export async function fileBytes(path: string): Promise<FileBytes> {
-  const file = await open(path)
+/** Windows has no such files, nor the constant. */
+const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
+
+/**
+ * Opens a file to read it. Opening a named pipe waits until somebody writes into it: anybody can put some
+ * into a shared folder, and a few would stop all other files from being read.
+ */
+export async function openToRead(path: string): Promise<{ file: FileHandle; facts: Stats }> {
+  const file = await open(path, WITHOUT_WAITING)
   try {
     const facts = await file.stat()
     if (facts.isDirectory()) throw new Error('EISDIR: illegal operation on a directory, read')
-    return new FileBytes(file, facts.size)
+    if (!facts.isFile()) throw new Error('It is no ordinary file, but a pipe or a device.')
+    return { file, facts }
   } catch (error) {
     await file.close()
     throw error
   }
+}
+
+/** The bytes of a whole file, sent to the page straight from the disk. Fails when it can't be read. */
+export async function fileBytes(path: string): Promise<FileBytes> {
+  const { file, facts } = await openToRead(path)
+  return new FileBytes(file, facts.size)
 }
 
 /** The value as JSON, with the byte arrays that were taken out of it. */

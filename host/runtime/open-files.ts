@@ -1,10 +1,11 @@
 // Large files that the pages' engines fetch part by part. They stay open meanwhile, so that one which is
 // replaced is still read to its end.
 import { randomBytes } from 'node:crypto'
-import { type FileHandle, open } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import type { FilePlace } from '../../common/file-place'
+import { openToRead } from './bytes'
 import { ORIGIN } from './origin'
 
 /** Smaller ones are read sooner in one piece. */
@@ -22,10 +23,9 @@ const files = new Map<string, OpenFile>()
 
 /** Null for a file that isn't large. */
 export async function openParts(path: string, window?: number): Promise<FilePlace | null> {
-  const file = await open(path)
-  const facts = await file.stat()
+  const { file, facts } = await openToRead(path)
   const { size, mtimeMs } = facts
-  if (!facts.isFile() || size < LEAST_BYTES) {
+  if (size < LEAST_BYTES) {
     await file.close()
     return null
   }
