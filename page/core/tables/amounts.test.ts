@@ -84,8 +84,8 @@ const COLUMNS: [cells: string[], values: (number | null)[]][] = [
     [1.1, 1.25, 2.1]
   ],
   [
-    ['Room', '1.204', '2.10'],
-    [null, null, null]
+    ['Rooms of 2024', 'Costs', 'Room', '1.204', '2.10'],
+    [null, null, null, null, null]
   ],
   [
     ['01.2025', '12.2024'],

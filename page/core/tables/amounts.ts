@@ -218,7 +218,9 @@ function stretchAt(table: Table, row: number, column: number): Stretch {
   const signs = new Set<DecimalSign>()
   for (const amount of amounts)
     if (amount?.sign && !MAY_BE_TIME.test(amount.digits)) signs.add(amount.sign)
-  const heading = cells.find(cell => /\p{L}/u.test(cell)) ?? ''
+  // The title of the page may stand above the table.
+  const above = cells.slice(0, Math.max(0, amounts.findIndex(Boolean)))
+  const heading = above.findLast(cell => /\p{L}/u.test(cell) && !/\d/.test(cell)) ?? ''
   const hasCodes =
     cells.some(cell => CODE.test(cell)) || isOutline(cells) || isTimetable(rows, column)
   return {
