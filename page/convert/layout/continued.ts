@@ -81,7 +81,10 @@ function goesOn(
   const others = around.filter(block => block !== next)
   const inset = next.x - (others.length ? leftOf(around) : leftOf(before))
   const ownInset = open.left - leftOf(before)
-  const hangs = !!open.marker || open.left - open.x > size / 2
+  const isHanging = (block: TextBlock) => !!block.marker || block.left - block.x > size / 2
+  const hangs = isHanging(open)
+  // Among the entries of a bibliography, a line at the margin begins one.
+  if (!hangs && around.some(block => !block.marker && isHanging(block))) return false
   const isLevel = Math.abs(inset - (hangs ? ownInset : 0)) < size / 2
   // Only by chance does the last line of a justified paragraph end where the others do.
   const ends = before
