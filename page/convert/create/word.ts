@@ -1,39 +1,18 @@
 // Word documents as pages of markup, for computers without an office program (ECMA-376, WordprocessingML).
 
-import { TooLarge, unzip } from '../../../common/unzip'
 import { escapeXml } from '../../../common/xml'
-import {
-  elementsNamed,
-  localName,
-  readXml,
-  textIn,
-  type XmlElement
-} from '../../../common/xml-reader'
+import { elementsNamed, localName, textIn, type XmlElement } from '../../../common/xml-reader'
 import { htmlPage, type Markup } from './markup'
-import { StoredPictures } from './stored-pictures'
 import { css, type FontOf, paragraphCss, points, runCss } from './word-css'
 import { fontReader } from './word-fonts'
 import { listCounter, placeIn } from './word-numbers'
-import { type HeaderPart, markupPaper, pageRules, paperOf } from './word-sections'
+import { WordPackage } from './word-package'
+import { markupPaper, pageRules, paperOf } from './word-sections'
 import { readStyles } from './word-styles'
 import { symbolText } from './word-symbols'
 import { cellCss, regionsOf, tableLines } from './word-tables'
 import { withTabStops } from './word-tabs'
-import { all, first, flattened, isOn, valOf, withUsualPrefixes } from './word-xml'
-
-const MOST_BYTES = 400_000_000
-/** As a tree, a part takes some fifty times as much memory. Long books have less than ten million. */
-const LARGEST_PART = 40_000_000
-
-const PICTURE_TYPES: Record<string, string> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  gif: 'image/gif',
-  bmp: 'image/bmp',
-  webp: 'image/webp',
-  svg: 'image/svg+xml'
-}
+import { all, first, flattened, isOn, valOf } from './word-xml'
 
 const STYLE = `
   body { margin: 0; font: 10pt "Times New Roman", serif; overflow-wrap: break-word }
@@ -52,25 +31,13 @@ const STYLE = `
   .ahead { position: absolute; width: 1px; height: 1px; visibility: hidden }
   .notes { margin-top: 18pt; border-top: 0.5pt solid; font-size: 9pt }`
 
-const DAMAGED = 'It may be damaged or need a password.'
-
 const EMU_PER_POINT = 12_700
 
-interface Relation {
-  type: string
-  target: string
-  isOutside: boolean
-}
-
 class Reader {
-  readonly #files: Map<string, Uint8Array>
-  readonly #parts = new Map<string, XmlElement | null>()
-  readonly #folder: string
-  readonly #relations: Map<string, Relation>
+  readonly #files: WordPackage
   readonly #fontOf: FontOf
   readonly #styles
   readonly #numberOf
-  readonly #pictures = new StoredPictures()
   readonly #notes: string[] = []
   /** The notes of each type by their ids. */
   readonly #noteOf: Record<string, Map<string | undefined, XmlElement>> = {}
@@ -86,21 +53,15 @@ class Reader {
   /** Of pages and tables with looks of their own. */
   readonly #rules = new Map<string, { name: string; rules: string }>()
 
-  constructor(
-    files: Map<string, Uint8Array>,
-    readonly path: string
-  ) {
+  constructor(files: WordPackage) {
     this.#files = files
-    this.#folder = folderOf(path)
-    this.#relations = relationsOf(files, path)
-    this.#fontOf = fontReader(this.#part('theme'), this.#part('fontTable'))
-    this.#styles = readStyles(this.#part('styles'), this.#fontOf)
-    this.#numberOf = listCounter(this.#part('numbering'), this.#styles.list)
+    this.#fontOf = fontReader(files.part('theme'), files.part('fontTable'))
+    this.#styles = readStyles(files.part('styles'), this.#fontOf)
+    this.#numberOf = listCounter(files.part('numbering'), this.#styles.list)
   }
 
   page(title: string): Markup {
-    const body = first(readPart(this.#files, this.path), 'body')
-    if (!body) throw new Error(DAMAGED)
+    const body = this.#files.body()
     const sections = this.#sections(body)
     const notes = this.#notes.map((note, i) => `<div><sup>${i + 1}</sup> ${note}</div>`).join('')
     const html = sections + (notes && `<div class="notes">${notes}</div>`)
@@ -113,13 +74,13 @@ class Reader {
   }
 
   #sections(body: XmlElement): string {
-    const isLeftOther = isOn(first(this.#part('settings'), 'evenAndOddHeaders'))
+    const isLeftOther = isOn(first(this.#files.part('settings'), 'evenAndOddHeaders'))
     const shared = new Map<string, string>()
     const rulesOf = pageRules(
       {
         styles: this.#styles,
         fontOf: this.#fontOf,
-        part: id => this.#headerPart(id),
+        part: id => this.#files.header(id),
         share(value) {
           const name = shared.get(value) ?? `--shared${shared.size}`
           shared.set(value, name)
@@ -167,33 +128,6 @@ class Reader {
     const name = kind + this.#rules.size
     this.#rules.set(unnamed, { name, rules: rulesOf(name) })
     return name
-  }
-
-  #headerPart(id: string): HeaderPart | null {
-    const relation = this.#relations.get(id)
-    const path = relation && this.#resolve(relation.target)
-    const root = path && readPart(this.#files, path)
-    if (!root) return null
-    const relations = relationsOf(this.#files, path)
-    return { root, picture: picture => this.#address(relations.get(picture)) }
-  }
-
-  /** The part that the document names as its styles, its numbering and so on. */
-  #part(type: string): XmlElement | null {
-    const known = this.#parts.get(type)
-    if (known !== undefined) return known
-    const relation = [...this.#relations.values()].find(it => it.type.endsWith(`/${type}`))
-    const part = relation ? readPart(this.#files, this.#resolve(relation.target)) : null
-    this.#parts.set(type, part)
-    return part
-  }
-
-  #resolve(target: string): string {
-    const steps: string[] = []
-    for (const step of (target.startsWith('/') ? target : this.#folder + target).split('/'))
-      if (step === '..') steps.pop()
-      else if (step && step !== '.') steps.push(step)
-    return steps.join('/')
   }
 
   #blocks(elements: XmlElement[]): string {
@@ -270,7 +204,7 @@ class Reader {
         if (name === 'hyperlink') {
           const id = element.attributes.get('r:id')
           const anchor = element.attributes.get('w:anchor')
-          const outside = id && this.#relations.get(id)?.target
+          const outside = id && this.#files.target(id)
           return linked(this.#inline(element, boxes), outside ?? (anchor ? `#${anchor}` : null))
         }
         if (name === 'bookmarkStart')
@@ -360,7 +294,7 @@ class Reader {
 
   #note(type: string, id: string | undefined): string {
     this.#noteOf[type] ??= new Map(
-      all(this.#part(`${type}s`), type).map(it => [it.attributes.get('w:id'), it])
+      all(this.#files.part(`${type}s`), type).map(it => [it.attributes.get('w:id'), it])
     )
     const note = this.#noteOf[type].get(id)
     // A note that refers to notes could refer to itself.
@@ -392,16 +326,10 @@ class Reader {
   }
 
   #picture(id: string, size: string, meaning: string): string {
-    const address = this.#address(this.#relations.get(id))
+    const address = this.#files.picture(id)
     const text = escapeXml(meaning)
     if (!address) return `<span class="missing" style="${size}">${text || 'Picture'}</span>`
     return `<img alt="${text}" style="${size}" src="${address}">`
-  }
-
-  #address({ target, isOutside }: Relation = { type: '', target: '', isOutside: true }) {
-    const bytes = isOutside ? undefined : this.#files.get(this.#resolve(target))
-    const type = PICTURE_TYPES[/\w*$/.exec(target)![0].toLowerCase()]
-    return bytes && type ? this.#pictures.add(type, bytes) : null
   }
 
   #table(table: XmlElement): string {
@@ -501,29 +429,6 @@ interface Cell {
 const cellHtml = ({ columns, rows, look, html }: Cell, region: string) =>
   `<td class="${region}" colspan="${columns}" rowspan="${rows}" style="${look}">${html}</td>`
 
-const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/') + 1)
-
-function readPart(files: Map<string, Uint8Array>, path: string): XmlElement | null {
-  const part = files.get(path)
-  if (part && part.length > LARGEST_PART) throw new TooLarge()
-  return part ? withUsualPrefixes(readXml(part)) : null
-}
-
-function relationsOf(files: Map<string, Uint8Array>, path: string): Map<string, Relation> {
-  const name = path.slice(folderOf(path).length)
-  const list = readPart(files, `${folderOf(path)}_rels/${name}.rels`)
-  return new Map(
-    all(list, 'Relationship').map(({ attributes }) => [
-      attributes.get('Id') ?? '',
-      {
-        type: attributes.get('Type') ?? '',
-        target: attributes.get('Target') ?? '',
-        isOutside: attributes.get('TargetMode') === 'External'
-      }
-    ])
-  )
-}
-
 /** A box of a form is drawn by what shows the document. */
 function checkBox(field: XmlElement): string {
   const box = first(first(field, 'ffData'), 'checkBox')
@@ -557,18 +462,7 @@ function sizeOf(element: XmlElement): string {
   return `${float}width:${width.toFixed(1)}pt;aspect-ratio:${(width / height).toFixed(4)};`
 }
 
-function unpacked(bytes: Uint8Array): Map<string, Uint8Array> {
-  try {
-    return unzip(bytes, name => !/(^|\/)(embeddings|fonts)\//.test(name), MOST_BYTES)
-  } catch (failure) {
-    throw failure instanceof TooLarge ? failure : new Error(DAMAGED)
-  }
-}
-
 /** Fails for what is no Word document. */
 export function wordPage(bytes: Uint8Array, title: string): Markup {
-  const files = unpacked(bytes)
-  const main = [...relationsOf(files, '').values()].find(it => it.type.endsWith('/officeDocument'))
-  const path = main?.target.replace(/^\//, '') ?? 'word/document.xml'
-  return new Reader(files, path).page(title)
+  return new Reader(new WordPackage(bytes)).page(title)
 }
