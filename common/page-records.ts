@@ -18,7 +18,7 @@ interface PageRecord {
   cropBox?: Box
 }
 
-export interface PackedPages {
+interface PackedPages {
   objectNumbers: Int32Array
   /** For each page its size, how it is turned and the sides of its boxes, NaN for one that it doesn't have. */
   numbers: Float32Array

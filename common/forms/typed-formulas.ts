@@ -14,7 +14,7 @@ interface TypedToken {
   stored: string
 }
 
-export interface TypedFormula {
+interface TypedFormula {
   /** What is stored. */
   expr: string
   /** Why it is no formula, and where it breaks; "" for one that is complete. */

@@ -1,4 +1,5 @@
 // PDF objects as XFDF carries an appearance: DICT, STREAM and ARRAY elements, the whole in Base64.
+import { fromBase64, toBase64 } from '../../common/crypto/bytes'
 import { escapeXml } from '../../common/xml'
 import { childrenOf, readXml, textIn, type XmlElement } from '../../common/xml-reader'
 import { decodeName, type EditedFile } from '../file/edited-file'
@@ -52,7 +53,7 @@ export function encodeObject(
     return leaf(value.includes('.') ? 'FIXED' : 'INT', value)
   }
   const xml = `<?xml version="1.0" encoding="UTF-8"?>${element(root, key, 0)}`
-  return room < 0 ? null : btoa(toText(new TextEncoder().encode(xml)))
+  return room < 0 ? null : toBase64(new TextEncoder().encode(xml))
 }
 
 /** A name's characters without the slash, so that none of them ends the token (ISO 32000-1, 7.3.5). */
@@ -64,7 +65,7 @@ export function nameToken(name: string): string {
 export function decodeObject(file: EditedFile, base64: string): PdfDict {
   let root: XmlElement | null = null
   try {
-    root = readXml(toBytes(atob(base64)))
+    root = readXml(fromBase64(base64))
   } catch {
     // It isn't Base64.
   }

@@ -1,5 +1,6 @@
 // Tokens and objects (ISO 32000-1, 7.2 and 7.3), for the parts of a file that the worker parses and writes
 // without PDFium. JavaScript strings here are binary: one character per byte.
+import { fromLatin1, toLatin1 } from '../../common/crypto/bytes'
 
 /** An indirect reference. */
 export class Ref {
@@ -249,26 +250,6 @@ export function textOfString(token: string): string {
 export const textIfString = (value: PdfValue | undefined): string =>
   typeof value === 'string' && isStringToken(value) ? textOfString(value) : ''
 
-const utf8 = new TextDecoder()
-
-/** Beyond this length the decoder is quicker than passing the bytes as arguments. */
-const SHORT_TEXT = 2048
-
-/** One character a byte. */
-export function toText(bytes: Uint8Array): string {
-  if (bytes.length <= SHORT_TEXT) return Reflect.apply(String.fromCharCode, null, bytes)
-  // Most content streams are ASCII, which is decoded ten times as fast.
-  const ascii = utf8.decode(bytes)
-  if (ascii.length === bytes.length && !ascii.includes('\ufffd')) return ascii
-  // The browser's UTF-16 decoder takes four times as long, and its strings twice the room.
-  const parts: string[] = []
-  for (let at = 0; at < bytes.length; at += SHORT_TEXT)
-    parts.push(toText(bytes.subarray(at, at + SHORT_TEXT)))
-  return parts.join('')
-}
-
-export function toBytes(text: string): Uint8Array<ArrayBuffer> {
-  const bytes = new Uint8Array(text.length)
-  for (let i = 0; i < text.length; i++) bytes[i] = text.charCodeAt(i)
-  return bytes
-}
+/** A binary string as bytes, and back. */
+export const toBytes = fromLatin1
+export const toText = toLatin1

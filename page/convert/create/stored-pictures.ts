@@ -1,20 +1,15 @@
 // The pictures that a file brings with it, as addresses in its page.
+import { toBase64 } from '../../../common/crypto/bytes'
 import { TooLarge } from '../../../common/unzip'
 
 /** What a page may hold. A file can show one picture ten thousand times. */
 const MOST_LETTERS = 250_000_000
 
-/** A call takes only so many arguments, and three bytes make four letters. */
-const PIECE = 3 * 8192
-
 export class StoredPictures {
   #room = MOST_LETTERS
 
   add(type: string, bytes: Uint8Array): string {
-    const pieces: string[] = []
-    for (let at = 0; at < bytes.length; at += PIECE)
-      pieces.push(btoa(String.fromCharCode(...bytes.subarray(at, at + PIECE))))
-    return this.address(type, pieces.join(''))
+    return this.address(type, toBase64(bytes))
   }
 
   address(type: string, base64: string): string {

@@ -29,7 +29,7 @@ interface List {
   restarts: [level: number, start: number][]
 }
 
-export interface ParagraphNumber {
+interface ParagraphNumber {
   /** "1.1", "(iv)", "•" */
   label: string
   /** The level's own paragraph and run properties. */

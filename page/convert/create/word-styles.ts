@@ -5,7 +5,7 @@ import { type Place, placeIn } from './word-numbers'
 import { tableStyleRules } from './word-tables'
 import { all, first, isOn, valOf } from './word-xml'
 
-export interface ParagraphStyle {
+interface ParagraphStyle {
   className: string
   /** 1 to 6. */
   heading?: number

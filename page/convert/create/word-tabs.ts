@@ -13,7 +13,7 @@ interface Stop {
   leader: string
 }
 
-export interface TabbedParagraph {
+interface TabbedParagraph {
   /** All that applies to it, the strongest last. */
   properties: (XmlElement | undefined)[]
   hasLabel: boolean

@@ -5,7 +5,7 @@ import { sentInParts } from '../velm'
 
 const LARGE_BYTES = 16_000_000
 
-export interface FileInParts {
+interface FileInParts {
   /** Stands for the file in a request to the host. */
   file: Uint8Array
   /** Whoever takes them ends them. */

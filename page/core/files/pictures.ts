@@ -1,4 +1,6 @@
 // Pictures that the user brings: choosing one, decoding it, and fitting it to a size or a place.
+
+import { fromBase64, toBase64 } from '../../../common/crypto/bytes'
 import { exifOrientation } from '../../../common/exif'
 import type { Rect } from '../../../engine/types'
 import { basename, fileBytes } from '../util'
@@ -82,13 +84,9 @@ export function fitInside(w: number, h: number, box: Rect): Rect {
 
 /** A picture as the settings keep it and as `<img>` shows it. */
 export function dataUrl(bytes: Uint8Array, mime: string): string {
-  let binary = ''
-  // In pieces, as a call takes only so many arguments.
-  for (let at = 0; at < bytes.length; at += 0x4000)
-    binary += String.fromCharCode(...bytes.subarray(at, at + 0x4000))
-  return `data:${mime};base64,${btoa(binary)}`
+  return `data:${mime};base64,${toBase64(bytes)}`
 }
 
 export function dataUrlBytes(url: string): Uint8Array {
-  return Uint8Array.from(atob(url.slice(url.indexOf(',') + 1)), byte => byte.charCodeAt(0))
+  return fromBase64(url.slice(url.indexOf(',') + 1))
 }

@@ -2,6 +2,7 @@
 import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
 import { Refusal } from '../../core/errors'
+import { looksLikePdf } from '../../core/files/files'
 import { PICTURE_EXTENSIONS } from '../../core/files/filters'
 import { readPicture } from '../../core/files/pictures'
 import { basename, fileBytes, PX } from '../../core/util'
@@ -15,7 +16,7 @@ export async function chooseMarkFile(doc: Doc): Promise<MarkFile | null> {
   const [path] = await velm.openDialog({ title: 'Choose a picture or PDF', filters })
   if (!path) return null
   const [name, bytes] = [basename(path), await fileBytes(path)]
-  if (!String.fromCharCode(...bytes.subarray(0, 1024)).includes('%PDF-')) {
+  if (!looksLikePdf(bytes)) {
     const { data, mime, widthPx, heightPx } = await readPicture(bytes)
     return { data, mime, name, w: widthPx / PX, h: heightPx / PX }
   }
