@@ -83,3 +83,12 @@ export const localName = ({ name }: XmlElement): string => name.slice(name.index
 export function childrenNamed(element: XmlElement | null | undefined, name: string): XmlElement[] {
   return element ? childrenOf(element).filter(child => localName(child) === name) : []
 }
+
+/** The first of them. Large files are asked for it so often that a list of all children would take long. */
+export function childNamed(
+  element: XmlElement | null | undefined,
+  name: string
+): XmlElement | undefined {
+  for (const part of element?.content ?? [])
+    if (typeof part !== 'string' && localName(part) === name) return part
+}

@@ -15,6 +15,7 @@ import type { PdfEngine } from '../pdf-engine'
 import type { Polygon, Spot } from '../polygons'
 import { type CodeSplitter, codeSplitterOf, isVertical } from '../text/character-codes'
 import { ContentScanner } from './content-scanner'
+import { TEXT_SHOWING } from './page-content'
 
 export interface Glyph {
   code: string
@@ -53,7 +54,6 @@ export interface TextState {
 
 /** Operators that affect where glyphs are painted. */
 const POSITIONING = new Set('q Q cm BT ET Tc Tw Tz TL Tf Tr Ts Td TD Tm T* gs'.split(' '))
-const SHOWING = new Set(['Tj', 'TJ', "'", '"'])
 
 /** By the offset of each text-showing operation in the content stream. */
 export type ShownTexts = Map<number, AppearanceTextSpec>
@@ -99,7 +99,7 @@ export function readTexts(
     else if (op === 'Tf') font = named(fonts, scan.operand(1))
     else if (op === 'gs')
       font = file.list(file.dict(named(states, scan.operand())).get('Font'))[0] ?? font
-    if (!SHOWING.has(op)) continue
+    if (!TEXT_SHOWING.has(op)) continue
     const read = known.get(font) ?? readFont(file, font)
     known.set(font, read)
     if (op === '"') out.push(`${scan.operand(2)} Tw ${scan.operand(1)} Tc`)

@@ -118,6 +118,7 @@ const STATE_OPERATORS: Record<string, readonly string[]> = {
 const NUMERIC: Record<string, keyof GraphicsState> = { TL: 'leading', Ts: 'rise', Tr: 'textMode' }
 /** Path construction operators, and how many points each adds. */
 export const PATH_POINTS: Record<string, number> = { m: 1, l: 1, c: 3, v: 3, y: 3, re: 4, h: 0 }
+export const TEXT_SHOWING = new Set(['Tj', 'TJ', "'", '"'])
 export const PATH_PAINTING = new Set(['f', 'F', 'f*', 'B', 'B*', 'b', 'b*', 'S', 's', 'n'])
 /** Text rendering modes from 4 on add the glyphs to the clipping path. */
 export const CLIPPING = 4

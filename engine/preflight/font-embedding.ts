@@ -2,6 +2,7 @@
 import { withoutSubsetTag } from '../../common/font-names'
 import { libFileFor, standardFontFor } from '../../common/standard-fonts'
 import { ContentWalker, resourceOf } from '../content/content-walker'
+import { TEXT_SHOWING } from '../content/page-content'
 import { codeNumber } from '../editing/to-unicode'
 import { readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
@@ -28,7 +29,6 @@ export type InstalledFaces = Record<string, string>
 export type ShownCodes = Map<PdfDict, Set<number>>
 
 const SYMBOL_FONT = /^(Symbol|ZapfDingbats|ZaDb|Wingdings|Webdings)/i
-const SHOWS_TEXT = new Set(['Tj', 'TJ', "'", '"'])
 
 export const fontName = (file: EditedFile, font: PdfDict): string =>
   withoutSubsetTag(nameOf(file, font.get('BaseFont'))) || 'a font'
@@ -127,7 +127,7 @@ async function shownCodes({ file, pages }: Copy, pace: Pace): Promise<ShownCodes
         )
       const font = follow(scanner, content, set ? file.dict(set) : undefined) ?? latest
       latest = font
-      if (!SHOWS_TEXT.has(op)) return
+      if (!TEXT_SHOWING.has(op)) return
       const split = splitters.get(font) ?? codeSplitterOf(file, font)
       splitters.set(font, split)
       for (const token of tokens(scanner.operand()))

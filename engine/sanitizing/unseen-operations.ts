@@ -2,7 +2,7 @@
 // lies in hidden layers.
 import { IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { ContentScanner } from '../content/content-scanner'
-import { PATH_PAINTING, PATH_POINTS } from '../content/page-content'
+import { PATH_PAINTING, PATH_POINTS, TEXT_SHOWING } from '../content/page-content'
 import type { HiddenTest } from '../document/layer-visibility'
 import { type EditedFile, named } from '../file/edited-file'
 import { type PdfDict, type PdfValue, readValue } from '../file/pdf-syntax'
@@ -37,7 +37,7 @@ export function isInvisible({ mode, fillAlpha, strokeAlpha, inFaintGroup }: Ink)
   return inFaintGroup || !((fills && fillAlpha >= FAINT) || (strokes && strokeAlpha >= FAINT))
 }
 
-export interface PaintedObject {
+interface PaintedObject {
   xobject: PdfValue | undefined
   ink: Ink
   /** To the space in which the content stream begins. */
@@ -59,7 +59,6 @@ export interface Findings {
   colors: FillColors
 }
 
-const SHOWING = new Set(['Tj', 'TJ', "'", '"'])
 const REPOSITIONING = new Set(['Td', 'TD', 'Tm', 'T*', 'BT', "'", '"'])
 
 export function findUnseen(
@@ -144,7 +143,7 @@ export function findUnseen(
     if (text) found.colors.see(scan, state.ink.fillAlpha, state.matrix)
     if (REPOSITIONING.has(op)) followsRemoved = false
     if (Object.hasOwn(PATH_POINTS, op)) path.operations.push(scan.start)
-    else if (SHOWING.has(op)) showText()
+    else if (TEXT_SHOWING.has(op)) showText()
     else if (PATH_PAINTING.has(op)) endPath()
     else if (op === 'W' || op === 'W*') path.clips = true
     else if (op === 'q') saved.push(state)

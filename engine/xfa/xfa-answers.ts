@@ -4,6 +4,7 @@ import type { FieldValue, XfaAnswer, XfaStored } from '../../common/forms/form-t
 import { answerInData, readAnswer, type XfaFormat } from '../../common/forms/xfa/values'
 import { writeXml } from '../../common/xml'
 import {
+  childNamed,
   childrenNamed,
   childrenOf,
   localName,
@@ -59,7 +60,7 @@ class XfaData {
   ) {
     this.before = writeXml(datasets)
     const data =
-      childrenNamed(datasets, 'data')[0] ?? append(datasets, datasets.name.replace(/sets$/, ''))
+      childNamed(datasets, 'data') ?? append(datasets, datasets.name.replace(/sets$/, ''))
     this.record = childrenOf(data)[0] ?? append(data, isXmlName(root) ? root.name : 'root')
   }
 
@@ -76,7 +77,7 @@ class XfaData {
       (above, { name, index }) => above && childrenNamed(above, name)[index],
       this.record
     )
-    const stored = global || element || childrenNamed(node.element, 'value')[0]
+    const stored = global || element || childNamed(node.element, 'value')
     if (!stored) return ''
     const values = childrenOf(stored)
     return values.length ? values.map(textIn).join('\n') : textIn(stored)
@@ -110,7 +111,7 @@ class XfaData {
 
   putUnbound(path: string, value: string): void {
     const list =
-      childrenNamed(this.datasets, UNBOUND)[0] ??
+      childNamed(this.datasets, UNBOUND) ??
       append(this.datasets, UNBOUND, { xmlns: UNBOUND_NAMESPACE })
     const known = childrenOf(list).find(({ attributes }) => attributes.get('path') === path)
     const answer = known ?? append(list, 'answer', { path })
@@ -155,7 +156,7 @@ export function unboundXfaAnswers(doc: OpenDocument): Map<string, string> {
   const file = readableFile(doc)
   const datasets = readDatasets(file)
   if (!datasets || !readTemplate(file)) throw new Error(UNREADABLE)
-  const answers = childrenNamed(childrenNamed(datasets, UNBOUND)[0], 'answer')
+  const answers = childrenNamed(childNamed(datasets, UNBOUND), 'answer')
   return new Map(answers.map(answer => [answer.attributes.get('path') ?? '', textIn(answer)]))
 }
 

@@ -1,5 +1,5 @@
 // Where in an XFA form's data the answer to a field belongs (XFA 3.3, chapter 4: data binding).
-import { childrenNamed, childrenOf, localName, type XmlElement } from '../../common/xml-reader'
+import { childNamed, childrenOf, localName, type XmlElement } from '../../common/xml-reader'
 
 /** A name and an index among the siblings of that name, as in "Row[2]". */
 interface Step {
@@ -47,7 +47,7 @@ function nodesIn(parent: XmlElement, taken: Map<string, number>, above: Inherite
       locale: element.attributes.get('locale') || above.locale
     }
     if (!name || TRANSPARENT.includes(kind)) return nodesIn(element, taken, own)
-    const bind = childrenNamed(element, 'bind')[0]?.attributes
+    const bind = childNamed(element, 'bind')?.attributes
     const [match, ref] = [bind?.get('match') ?? 'once', bind?.get('ref') ?? '']
     const dataIndex = taken.get(name) ?? 0
     if (match === 'once') taken.set(name, dataIndex + 1)
@@ -59,7 +59,7 @@ function nodesIn(parent: XmlElement, taken: Map<string, number>, above: Inherite
 
 /** The root subform. */
 export function templateRoot(template: XmlElement): TemplateNode {
-  const element = childrenNamed(template, 'subform')[0] ?? template
+  const element = childNamed(template, 'subform') ?? template
   const name = element.attributes.get('name') || 'root'
   const own = { isHidden: false, locale: element.attributes.get('locale') ?? '' }
   const children = nodesIn(element, new Map(), own)

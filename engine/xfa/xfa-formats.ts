@@ -3,6 +3,7 @@
 import type { XfaLocale } from '../../common/forms/xfa/pictures'
 import type { XfaFormat } from '../../common/forms/xfa/values'
 import {
+  childNamed,
   childrenNamed,
   childrenOf,
   localName,
@@ -31,21 +32,18 @@ const CATEGORIES: Record<string, XfaFormat['kind']> = {
 }
 const TYPED_IN = ['textEdit', 'numericEdit', 'dateTimeEdit', 'defaultUi']
 
-const first = (parent: XmlElement | undefined, name: string): XmlElement | undefined =>
-  childrenNamed(parent, name)[0]
-
 const contentOf = (holder: XmlElement | undefined) =>
   holder && childrenOf(holder).find(child => !/^(picture|extras)$/.test(localName(child)))
 
 /** The element that says what kind of control a field has. */
 export const controlOf = (field: XmlElement): XmlElement | undefined =>
-  contentOf(first(field, 'ui'))
+  contentOf(childNamed(field, 'ui'))
 
 function kindOf(
   field: XmlElement,
   pictures: (string | undefined)[]
 ): XfaFormat['kind'] | undefined {
-  const [control, value] = [controlOf(field), contentOf(first(field, 'value'))].map(
+  const [control, value] = [controlOf(field), contentOf(childNamed(field, 'value'))].map(
     element => element && localName(element)
   )
   if (localName(field) !== 'field' || (control && !TYPED_IN.includes(control))) return undefined
@@ -67,7 +65,7 @@ export function formatsIn(file: EditedFile): (node: TemplateNode) => XfaFormat |
   }
   return ({ element, locale }) => {
     const [shown, edited, stored, tested] = ['format', 'ui', 'bind', 'validate'].map(holder => {
-      const picture = first(first(element, holder), 'picture')
+      const picture = childNamed(childNamed(element, holder), 'picture')
       return (picture && textIn(picture).trim()) || undefined
     })
     const kind = kindOf(element, [shown, edited, tested])

@@ -1,7 +1,7 @@
 // How a country writes numbers and dates: what an XFA form itself says of its locale (XFA 3.3, "The localeSet
 // element"), and what the system knows of it for the rest.
 import type { XfaLocale } from '../../common/forms/xfa/pictures'
-import { childrenNamed, textIn, type XmlElement } from '../../common/xml-reader'
+import { childNamed, childrenNamed, textIn, type XmlElement } from '../../common/xml-reader'
 
 /** Forms whose locale isn't described in them only lack its currency; the system knows none by country. */
 const CURRENCIES: [regions: string, symbol: string, iso: string][] = [
@@ -129,7 +129,7 @@ const PATTERN_NAMES: Record<string, string> = { med: 'medium', numeric: 'decimal
 export function localeOf(name: string, described?: XmlElement): XfaLocale {
   const system = systemLocale(name)
   if (!described) return system
-  const below = (group: string) => childrenNamed(described, group)[0]
+  const below = (group: string) => childNamed(described, group)
   const named = (group: string, item: string) =>
     new Map(
       childrenNamed(below(group), item).map(one => [one.attributes.get('name') ?? '', textIn(one)])

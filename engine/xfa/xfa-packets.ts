@@ -1,7 +1,7 @@
 // The template and datasets packets of an XFA form (ISO 32000-1, 12.7.8). A form is one stream of XML,
 // or an array of names and streams that are its parts.
 import { writeXml } from '../../common/xml'
-import { childrenNamed, readXml, type XmlElement } from '../../common/xml-reader'
+import { childNamed, readXml, type XmlElement } from '../../common/xml-reader'
 import { acroForm, textOf } from '../fields/field-tree'
 import { changeCatalog, editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
@@ -29,7 +29,7 @@ function streamFor(file: EditedFile, name: string): PdfValue | undefined {
 function readPacket(file: EditedFile, name: string): XmlElement | null {
   const stream = streamFor(file, name)
   const root = readXml(encoded(xmlIn(file, stream)))
-  return stream === entryOf(file) ? (childrenNamed(root, name)[0] ?? null) : root
+  return stream === entryOf(file) ? (childNamed(root, name) ?? null) : root
 }
 
 /** Null when there is none, or it isn't well-formed. */

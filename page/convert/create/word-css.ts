@@ -8,6 +8,9 @@ export const points = (twips: string | undefined): number | undefined => {
   return twips === undefined || !Number.isFinite(length) ? undefined : length / 20
 }
 
+/** The lengths of drawings are in English Metric Units. */
+export const EMU_PER_POINT = 12_700
+
 const COLOUR = /^[\da-f]{6}$/i
 export const colourOf = (text: string | undefined): string | undefined =>
   text && COLOUR.test(text) ? `#${text}` : undefined

@@ -5,7 +5,7 @@ import { TooLarge } from '../../../common/unzip'
 import { escapeXml } from '../../../common/xml'
 import { elementsNamed, localName, textIn, type XmlElement } from '../../../common/xml-reader'
 import type { Markup } from './markup'
-import { type FontOf, points, runCss } from './word-css'
+import { EMU_PER_POINT, type FontOf, points, runCss } from './word-css'
 import type { Styles } from './word-styles'
 import { all, first, flattened, isOn, valOf } from './word-xml'
 
@@ -98,7 +98,6 @@ const counterOf = (instruction: string): string | undefined =>
 const LINE_HEIGHT = 14
 /** Larger ones are paper to write on, and have no room in a margin. */
 const HIGHEST_PICTURE = 200
-const EMU_PER_POINT = 12_700
 
 class BandReader {
   readonly lines: Line[] = []

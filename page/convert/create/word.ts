@@ -3,7 +3,7 @@
 import { escapeXml } from '../../../common/xml'
 import { elementsNamed, localName, textIn, type XmlElement } from '../../../common/xml-reader'
 import { htmlPage, type Markup } from './markup'
-import { css, type FontOf, paragraphCss, points, runCss } from './word-css'
+import { css, EMU_PER_POINT, type FontOf, paragraphCss, points, runCss } from './word-css'
 import { fontReader } from './word-fonts'
 import { listCounter, placeIn } from './word-numbers'
 import { WordPackage } from './word-package'
@@ -30,8 +30,6 @@ const STYLE = `
   a { color: inherit; text-decoration: none }
   .ahead { position: absolute; width: 1px; height: 1px; visibility: hidden }
   .notes { margin-top: 18pt; border-top: 0.5pt solid; font-size: 9pt }`
-
-const EMU_PER_POINT = 12_700
 
 class Reader {
   readonly #files: WordPackage

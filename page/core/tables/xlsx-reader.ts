@@ -1,6 +1,12 @@
 // The first sheet of a workbook as a table (ECMA-376, SpreadsheetML).
 import { TooLarge, unzip } from '../../../common/unzip'
-import { childrenNamed, readXml, textIn, type XmlElement } from '../../../common/xml-reader'
+import {
+  childNamed,
+  childrenNamed,
+  readXml,
+  textIn,
+  type XmlElement
+} from '../../../common/xml-reader'
 import type { Table } from './csv'
 
 /** As in spreadsheet programs, whose last column is XFD. */
@@ -25,9 +31,6 @@ function part(bytes: Uint8Array, path: string): XmlElement | null {
   }
 }
 
-const first = (element: XmlElement | null | undefined, name: string): XmlElement | undefined =>
-  childrenNamed(element, name)[0]
-
 /** The text of a string item's runs, without its phonetic hints. */
 function stringOf(item: XmlElement | undefined): string {
   const runs = [item, ...childrenNamed(item, 'r')].flatMap(run => childrenNamed(run, 't'))
@@ -38,7 +41,7 @@ function stringOf(item: XmlElement | undefined): string {
 }
 
 function firstSheet(bytes: Uint8Array, workbook: XmlElement | null): XmlElement | null {
-  const attributes = first(first(workbook, 'sheets'), 'sheet')?.attributes ?? []
+  const attributes = childNamed(childNamed(workbook, 'sheets'), 'sheet')?.attributes ?? []
   const id = [...attributes].find(([name]) => name.endsWith(':id'))?.[1]
   const target = childrenNamed(part(bytes, 'xl/_rels/workbook.xml.rels'), 'Relationship')
     .find(({ attributes }) => attributes.get('Id') === id)
@@ -50,12 +53,12 @@ function firstSheet(bytes: Uint8Array, workbook: XmlElement | null): XmlElement 
 /** The format code of each cell style, without its literal text, colours and conditions. */
 function formatCodes(styles: XmlElement | null): string[] {
   const own = new Map(
-    childrenNamed(first(styles, 'numFmts'), 'numFmt').map(({ attributes }) => [
+    childrenNamed(childNamed(styles, 'numFmts'), 'numFmt').map(({ attributes }) => [
       attributes.get('numFmtId'),
       attributes.get('formatCode')
     ])
   )
-  return childrenNamed(first(styles, 'cellXfs'), 'xf').map(({ attributes }) => {
+  return childrenNamed(childNamed(styles, 'cellXfs'), 'xf').map(({ attributes }) => {
     const id = attributes.get('numFmtId') ?? '0'
     const code = own.get(id) ?? BUILT_IN[id] ?? ''
     // Elapsed hours are no time of day.
@@ -92,27 +95,31 @@ export function parseXlsx(bytes: Uint8Array): Table {
   const workbook = part(bytes, 'xl/workbook.xml')
   const strings = childrenNamed(part(bytes, 'xl/sharedStrings.xml'), 'si').map(stringOf)
   const codes = formatCodes(part(bytes, 'xl/styles.xml'))
-  const is1904 = /^(1|true)$/.test(first(workbook, 'workbookPr')?.attributes.get('date1904') ?? '')
+  const is1904 = /^(1|true)$/.test(
+    childNamed(workbook, 'workbookPr')?.attributes.get('date1904') ?? ''
+  )
   const epochMs = is1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 30)
 
   const cellText = (cell: XmlElement): string => {
     const type = cell.attributes.get('t') ?? 'n'
     const stored = childrenNamed(cell, 'v').map(textIn).join('')
-    if (type === 'inlineStr') return stringOf(first(cell, 'is'))
+    if (type === 'inlineStr') return stringOf(childNamed(cell, 'is'))
     if (type === 's') return (stored && strings[Number(stored)]) || ''
     if (type !== 'n') return stored
     return numberText(stored, codes[Number(cell.attributes.get('s') ?? 0)] ?? '', epochMs)
   }
-  const rows = childrenNamed(first(firstSheet(bytes, workbook), 'sheetData'), 'row').map(row => {
-    const cells: string[] = []
-    let column = -1
-    for (const cell of childrenNamed(row, 'c')) {
-      const stated = columnOf(cell.attributes.get('r'))
-      column = stated < 0 ? column + 1 : stated
-      const text = cellText(cell)
-      if (text && column < MOST_COLUMNS) cells[column] = text
+  const rows = childrenNamed(childNamed(firstSheet(bytes, workbook), 'sheetData'), 'row').map(
+    row => {
+      const cells: string[] = []
+      let column = -1
+      for (const cell of childrenNamed(row, 'c')) {
+        const stated = columnOf(cell.attributes.get('r'))
+        column = stated < 0 ? column + 1 : stated
+        const text = cellText(cell)
+        if (text && column < MOST_COLUMNS) cells[column] = text
+      }
+      return Array.from(cells, text => text ?? '')
     }
-    return Array.from(cells, text => text ?? '')
-  })
+  )
   return rows.filter(row => row.length)
 }
