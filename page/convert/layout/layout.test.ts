@@ -69,6 +69,11 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     [`p ${FULL} information`]
   ],
   [
+    'loose text goes on after a first line that ends with its sentence',
+    stacked([`${FULL}.`, FULL, 'end.'], 72, 100, { pitch: 17.5 }),
+    [`p ${FULL}. ${FULL} end.`]
+  ],
+  [
     'a title without room above it begins after a full line',
     [
       [`${FULL}.`, 72, 100],

@@ -93,13 +93,21 @@ function blocksOf(lines: TextLine[]): TextLine[][] {
       : Number.POSITIVE_INFINITY
   })
   const isJoined = steps.map(() => false)
-  for (const i of [...steps.keys()].sort((a, b) => steps[a] - steps[b])) {
+  const belongs = (i: number): boolean => {
+    const link = () => linkOf(lines[i], lines[i + 1])
     const around = [i - 1, i + 1].filter(k => isJoined[k] && steps[k] > LEAST_STEP)
+    if (!around.length) return steps[i] < WIDEST.sentence && steps[i] < WIDEST[link()]
     const leading = Math.min(...around.map(k => steps[k]))
-    isJoined[i] = around.length
-      ? steps[i] < leading + EVEN ||
-        (steps[i] < leading + PUSHED && linkOf(lines[i], lines[i + 1]) === 'sentence')
-      : steps[i] < WIDEST.sentence && steps[i] < WIDEST[linkOf(lines[i], lines[i + 1])]
+    return steps[i] < leading + EVEN || (steps[i] < leading + PUSHED && link() === 'sentence')
+  }
+  let open = [...steps.keys()].sort((a, b) => steps[a] - steps[b])
+  // Lines that join show how far apart those around them may be.
+  for (let count = 0; count !== open.length; ) {
+    count = open.length
+    open = open.filter(i => {
+      isJoined[i] = belongs(i)
+      return !isJoined[i]
+    })
   }
   const blocks: TextLine[][] = []
   for (const [i, line] of lines.entries())
