@@ -25,28 +25,29 @@ export function updateXmp(doc: OpenDocument, values: Partial<DocMetadata>): void
   editDocument(doc, file => writeXmp(file, values), true)
 }
 
-function writeXmp(file: EditedFile, values: Partial<DocMetadata>): void {
+/** False if the packet says nothing of these values, or there is none. */
+function writeXmp(file: EditedFile, values: Partial<DocMetadata>): boolean {
   const ref = file.catalog.get('Metadata')
   const stream = ref instanceof Ref && file.stream(ref)
-  if (!stream) return
+  if (!stream) return false
   const packet = new TextDecoder().decode(file.decoded(stream))
   const changed = changedXmp(packet, values)
-  if (changed === packet) return
+  if (changed === packet) return false
   const data = new TextEncoder().encode(changed)
   const entries = dictionary({ Type: '/Metadata', Subtype: '/XML', Length: String(data.length) })
   changeCatalog(file, [], catalog => catalog.set('Metadata', file.add(entries, data)))
+  return true
 }
 
 /** The file with this date of modification. One that tells no dates, as after sanitizing, gets none. */
 export function withModificationDate(file: EditedFile, date: Date): FileVersion | null {
   const info = file.trailer.get('Info')
   const entries = file.dict(info)
-  if (!(info instanceof Ref) || !(entries.has('ModDate') || entries.has('CreationDate')))
-    return null
-  file.set(info.num, new Map(entries).set('ModDate', `(${pdfDate(date)})`))
-  // A PDF date has no milliseconds, and the two must agree.
-  writeXmp(file, { modificationDate: new Date(1000 * Math.floor(date.getTime() / 1000)) })
-  return file.update()
+  const isDated = info instanceof Ref && (entries.has('ModDate') || entries.has('CreationDate'))
+  if (isDated) file.set(info.num, new Map(entries).set('ModDate', `(${pdfDate(date)})`))
+  // A PDF date has no milliseconds, and the two must agree. PDF 2.0 files may have this one only.
+  const modificationDate = new Date(1000 * Math.floor(date.getTime() / 1000))
+  return writeXmp(file, { modificationDate }) || isDated ? file.update() : null
 }
 
 /** The packet with new values. Properties that it lacks aren't added: readers fall back on Info. */

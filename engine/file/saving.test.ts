@@ -246,6 +246,11 @@ test('a change that is saved moves the date of modification, in the XMP metadata
     const xmp = file.object((file.dict(file.trailer.get('Root')).get('Metadata') as Ref).num)
     assert.match(toText(xmp!.data!), new RegExp(`ModifyDate="${date.toISOString().slice(0, 19)}`))
   }
+  // A PDF 2.0 file may tell its dates in the XMP metadata only.
+  docs.open('a', toBytes(toText(DATED).replace('/Info 4 0 R', '           ')))
+  OPS.rotatePages(docs, 'a', [0], 1)
+  const text = toText(docs.get('a').save({ incremental: true, date }))
+  assert.match(text, new RegExp(`ModifyDate="${date.toISOString().slice(0, 19)}`))
   // Whoever has removed the dates wants none.
   docs.open('a', FORM)
   OPS.rotatePages(docs, 'a', [0], 1)
