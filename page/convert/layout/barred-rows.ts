@@ -3,7 +3,7 @@ import { groupBy } from '../../../common/group-by'
 import { rightOf, unionRects } from '../../../common/rects'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import type { Stretch } from './aligned-tables'
+import { columnAt, type Stretch } from './aligned-tables'
 import { endsSentence, hasSentence, isMidSentence, linesOf, textOfWords } from './lines'
 import { isMarker } from './markers'
 import type { TextLine } from './model'
@@ -174,7 +174,8 @@ export function tablesBetween(source: PageSource, phrases: Phrase[]): OpenTable[
     return runs.flatMap(bars => {
       if (bars.length < LEAST_BARS) return []
       const inside = between(bars[0]!, bars.at(-1)!)
-      return goesBeyond(inside, phrases) ? [] : (openTable(bars, inside) ?? [])
+      const table = !goesBeyond(inside, phrases) && openTable(bars, inside)
+      return table ? withNamesAbove(table, near) : []
     })
   })
 }
@@ -258,6 +259,24 @@ function openTable(bars: Rect[], phrases: Phrase[]): OpenTable | null {
     else rows.push([line])
   }
   return rows.length > 1 ? { bars, rows, columns, taken: new Set(phrases) } : null
+}
+
+/** Where each row has its rule below it, the column names stand above the first one. */
+function withNamesAbove({ columns, rows, ...table }: OpenTable, phrases: Phrase[]): OpenTable {
+  const [bar, next] = table.bars
+  const pitch = next!.y - bar!.y
+  const above = phrases.filter(one => one.base < bar!.y + SNAP && one.base > bar!.y - pitch)
+  const [line, ...others] = linesOf(above)
+  const names = line ? divided(line.phrases, guttersOf(line.phrases)) : []
+  const slots = names.map(name => columnAt(columns, name))
+  const isNames =
+    !others.length &&
+    names.length > 1 &&
+    2 * names.length > columns.length &&
+    slots.every((slot, i) => !i || slot > slots[i - 1]!)
+  if (!isNames) return { ...table, columns, rows }
+  const taken = new Set([...table.taken, ...above])
+  return { ...table, columns, rows: [[{ ...line!, phrases: names }], ...rows], taken }
 }
 
 const crosses = ({ x, w }: Stretch, at: number) => x < at && x + w > at

@@ -392,6 +392,33 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     }
   ],
   [
+    'a rule below each row, with the column names above the first',
+    [
+      ['Pos', 74, 97],
+      ['Description', 100, 97],
+      ['Unit price', 280, 97, RIGHT],
+      ['Total', 380, 97, RIGHT],
+      ['1', 74, 117],
+      ['Advice', 100, 117],
+      ['95.00', 280, 117, RIGHT],
+      ['190.00', 380, 117, RIGHT],
+      ['2', 74, 137],
+      ['Cable', 100, 137],
+      ['0.49', 280, 137, RIGHT],
+      ['490.00', 380, 137, RIGHT],
+      ['3', 74, 157],
+      ['Credit', 100, 157],
+      ['-25.00', 280, 157, RIGHT],
+      ['-25.00', 380, 157, RIGHT]
+    ],
+    [
+      'Pos|Description|Unit price|Total / 1|Advice|95.00|190.00 / 2|Cable|0.49|490.00 / 3|Credit|-25.00|-25.00'
+    ],
+    page => {
+      for (const y of [112, 132, 152, 172]) drawRule(page, 72, y, 380, y)
+    }
+  ],
+  [
     'rules between rows whose cells have several lines',
     [
       ['No.', 74, 97],
