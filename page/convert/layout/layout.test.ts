@@ -576,6 +576,42 @@ test('figures stay under the heading at the left of their column', async () => {
   ])
 })
 
+test('totals below the rules of an invoice stay in its last column', async () => {
+  const item = (y: number, ...[name, count, price, sum]: string[]): Placed[] => [
+    [name!, 74, y],
+    [count!, 220, y, RIGHT],
+    [price!, 300, y, RIGHT],
+    [sum!, 380, y, RIGHT]
+  ]
+  const [source] = await sourcesOf(
+    [
+      [
+        ...item(97, 'Item', 'Count', 'Price', 'Sum'),
+        ...item(117, 'Advice', '2', '95.00', '190.00'),
+        ...item(137, 'Cable', '10', '0.50', '5.00'),
+        ...item(157, 'Credit', '1', '-25.00', '-25.00'),
+        ['Net', 200, 177],
+        ['170.00', 380, 177, RIGHT],
+        ['To be paid', 200, 190],
+        ['202.30', 380, 190, RIGHT],
+        ['Thank you', 74, 230]
+      ]
+    ],
+    page => {
+      for (const y of [112, 132, 152, 172]) drawRule(page, 72, y, 380, y)
+    }
+  )
+  assert.deepEqual(pageRows(source), [
+    ['Item', 'Count', 'Price', 'Sum'],
+    ['Advice', '2', '95.00', '190.00'],
+    ['Cable', '10', '0.50', '5.00'],
+    ['Credit', '1', '-25.00', '-25.00'],
+    ['', 'Net', '', '170.00'],
+    ['', 'To be paid', '', '202.30'],
+    ['Thank you']
+  ])
+})
+
 test('a sentence goes on behind a coloured box', async () => {
   const sources = await sourcesOf(
     [

@@ -1,5 +1,5 @@
 // A page, or a part of it, as the rows of a spreadsheet.
-import { holdsCentre } from '../../../common/rects'
+import { bottomOf, holdsCentre, rightOf } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import type { Table } from '../../core/tables/csv'
@@ -11,6 +11,9 @@ import { ruledTables } from './ruled-tables'
 
 /** After this many lines without cells, another table with columns of its own may begin. */
 const LINES_BETWEEN_TABLES = 3
+
+/** In ems: totals stand no further below the table, or below each other. */
+const FARTHEST_TOTAL = 2
 
 /** What a page says, phrase by phrase. */
 export const printedTexts = ({ phrases }: PageSource): string[] =>
@@ -25,15 +28,19 @@ export function pageRows(source: PageSource, box?: Rect): Table {
   const items = [...withNarrowColumns(level), ...tables]
   const rows: Table = []
   let lines: TextLine[] = []
+  let above: TableBlock | null = null
   const finish = () => {
-    rows.push(...alignedRows(lines))
+    const totals = above ? totalsUnder(above, lines) : []
+    rows.push(...totals, ...alignedRows(lines.slice(totals.length)))
     lines = []
+    above = null
   }
   for (const item of items.sort((a, b) => top(a) - top(b))) {
     if ('bb' in item) {
       finish()
       for (const cells of item.rows)
         rows.push(cells.flatMap(({ text, colSpan }) => [text, ...Array(colSpan - 1).fill('')]))
+      above = item
       continue
     }
     lines.push(item)
@@ -44,6 +51,27 @@ export function pageRows(source: PageSource, box?: Rect): Table {
   finish()
   for (const phrase of rest) if (phrase.angle) rows.push([lineOf([phrase]).text])
   return rows.map(row => row.slice(0, row.findLastIndex(Boolean) + 1)).filter(row => row.length)
+}
+
+/** The lines right below a table, as far as they end in its last column: its totals. */
+function totalsUnder({ bb, xs }: TableBlock, lines: TextLine[]): Table {
+  const rows: Table = []
+  let bottom = bottomOf(bb)
+  const columnOf = (place: number) => xs.slice(1, -1).filter(x => x < place).length
+  for (const { phrases, size, y, h } of lines) {
+    const [name, amount] = phrases
+    if (!name || !amount || phrases.length > 2 || y - bottom > FARTHEST_TOTAL * size) break
+    // Names that begin below each other stay in one column.
+    const [from, to] = [columnOf(name.x + size / 2), columnOf(amount.x + amount.w / 2)]
+    const isInside = name.x > xs[0]! - size && rightOf(amount) < xs.at(-1)! + size
+    if (!isInside || from === to || to < xs.length - 2) break
+    const row = xs.slice(1).map(() => '')
+    for (const [column, phrase] of [[from, name] as const, [to, amount] as const])
+      row[column] = cellText(runsOf([lineOf([phrase])]))
+    rows.push(row)
+    bottom = y + h
+  }
+  return rows
 }
 
 function alignedRows(lines: TextLine[]): Table {
