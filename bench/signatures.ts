@@ -1,6 +1,6 @@
 // Signing long files, beside pdfsig, and checking a file with 25 signatures.
 import { join } from 'node:path'
-import type { saveSigned } from '../page/core/files/files'
+import type { saveSigned } from '../page/core/files/saving'
 import { PASSWORD, startAuthority } from '../tests/authority'
 import { judge } from '../tests/judges'
 import type { Program } from '../tests/program'

@@ -1,9 +1,8 @@
 // Using the current tool without a window: presses, drags and keys at points of a page.
 import type { Doc } from '../page/core/document/doc'
+import { drawEarly, isCertLocked } from '../page/core/files/hooks'
 import type { ToolEvent } from '../page/viewer/controller'
 import { currentTool } from '../page/viewer/tools/tools'
-import '../page/core/files/files'
-import { drawEarly, isCertLocked } from '../page/core/files/hooks'
 
 // Documents open without a view, which is all that their tools need.
 isCertLocked.answer(() => false)

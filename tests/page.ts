@@ -7,6 +7,8 @@ import type { EngineReply, EngineRequest } from '../engine/types'
 import type { Bridge, HostRequests } from '../host/contract'
 import { Engine, type EngineWorker } from '../page/core/document/engine-client'
 import { HostError } from '../page/core/errors'
+// Documents open and close by it.
+import '../page/core/files/files'
 import type { TaskReply, TaskRequest, TaskTable } from '../page/core/task-server'
 
 const EMPTY_WASM = new Uint8Array([0, 0x61, 0x73, 0x6d, 1, 0, 0, 0])

@@ -2,8 +2,8 @@
 import { startPage } from '../../tests/page'
 import { app } from '../core/app'
 import type { Doc } from '../core/document/doc'
-import { saveDoc } from '../core/files/files'
 import * as hooks from '../core/files/hooks'
+import { saveDoc } from '../core/files/saving'
 import { isCertLocked, lockForCerts, openForMe } from './recipients/cert-lock'
 
 export const host = startPage()

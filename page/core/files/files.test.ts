@@ -10,9 +10,10 @@ import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { setPageEditor, typed, typingEnded } from '../document/typing'
 import { basename } from '../util'
-import { closeWindow, saveAction, saveDoc, saveEnded } from './files'
+import { closeWindow } from './files'
 import { openMovedDoc } from './moving'
 import { autosave, offerRecovery } from './recovery'
+import { saveAction, saveDoc, saveEnded } from './saving'
 
 const host = startPage()
 await app.init()

@@ -1,47 +1,27 @@
-// Opening, saving and closing documents. Every way a file comes in ends in `openPath` or `openBytes`,
-// every way of saving in `saveDoc`.
+// Opening and closing documents. Every way a file comes in ends in `openPath` or `openBytes`.
 import type { FilePlace } from '../../../common/file-place'
 import type { FileStat } from '../../../host/contract'
-import { app, type ToastAction } from '../app'
-import { type CertLock, Doc, type SavedParts } from '../document/doc'
-import { stepTaken } from '../document/doc-changes'
+import { app } from '../app'
+import { type CertLock, Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
-import { bytesToSave, endTyping, storeTyping, typingSaved } from '../document/typing'
-import { cancelled, isQuiet, Refusal } from '../errors'
+import { endTyping } from '../document/typing'
+import { cancelled, isQuiet } from '../errors'
 import { freeBytes } from '../free-bytes'
 import type { AnswerTo } from '../hook'
-import { droppedBy, runBeside, runJob } from '../job'
-import { basename, clamp, fileBytes, stripExt } from '../util'
-import { provenBy, velm } from '../velm'
-import { backUp, offerToDeleteBackup } from './backup'
-import { changedElsewhere, factsOf, knownFiles } from './file-facts'
-import {
-  createFromFiles,
-  docOpened,
-  drawEarly,
-  forgetFileText,
-  isCertLocked,
-  openForMe
-} from './hooks'
-import { takenInParts } from './in-parts'
-import { clearRecovery, offerLastCopy, saveRecoveryCopy } from './recovery'
-import { keepSignedFile, sealed } from './sealing'
-import { makeThumbnail } from './thumbnail'
-
-declare global {
-  interface Window {
-    /** Asks before saving when something is missing; the forms put it here. False stops the save. */
-    __beforeSave?: (doc: Doc) => Promise<boolean>
-  }
-}
+import { droppedBy, runJob } from '../job'
+import { basename, clamp, fileBytes } from '../util'
+import { velm } from '../velm'
+import { factsOf, findOpen, knownFiles } from './file-facts'
+import { createFromFiles, docOpened, drawEarly, isCertLocked, openForMe } from './hooks'
+import { addToRecent } from './recent'
+import { clearRecovery, offerLastCopy } from './recovery'
+import { isSoon, SOON_MS, saveDoc, saveUnderWay } from './saving'
+import { keepSignedFile } from './sealing'
 
 const MAX_VIEWS = 200
 const MAX_CLOSED_PATHS = 20
-const THUMBNAIL_AFTER_MS = 1500
 /** When the opened document has had the processor for itself for a while. */
 const NEXT_ENGINE_AFTER_MS = 1000
-/** Closing waits this long for a change or save that is under way. */
-const CLOSE_WAIT_MS = 3000
 /** Pages that are read before a document shows. */
 const FIRST_PAGES = 100
 /** The same while the file is still arriving, when each may cost a request. */
@@ -73,15 +53,6 @@ const closing = new Running<Doc | 'window', boolean>()
 /** Whether the bytes begin like a PDF; some have other things before their header. */
 export function looksLikePdf(bytes: Uint8Array): boolean {
   return new TextDecoder('latin1').decode(bytes.subarray(0, 1024)).includes('%PDF-')
-}
-
-async function findOpen(path: string): Promise<Doc | undefined> {
-  const same = app.docs.find(doc => doc.path === path)
-  if (same) return same
-  const alike = app.docs.find(doc => doc.path?.toLowerCase() === path.toLowerCase())
-  // Elsewhere than on Linux both names mean one file.
-  if (alike && app.info.platform === 'linux' && (await velm.exists(path))) return undefined
-  return alike
 }
 
 const openPath: AnswerTo<typeof app.openPath> = (path, { password } = {}) =>
@@ -241,28 +212,6 @@ async function openHere(
   return false
 }
 
-async function addToRecent(doc: Doc): Promise<void> {
-  try {
-    await velm.addRecent(doc.path!, { pages: doc.count })
-    app.recent = await velm.recent()
-  } catch (failure) {
-    // The document is open or saved all the same.
-    console.warn('The recent list was not updated.', failure)
-    return
-  }
-  setTimeout(() => renewThumbnail(doc).catch(() => {}), THUMBNAIL_AFTER_MS)
-}
-
-/** Gives the recent list the first page as it is now; a protected document loses its picture there. */
-export async function renewThumbnail(doc: Doc): Promise<void> {
-  if (!doc.path || doc.closed || app.cli) return
-  // No picture is better than one that shows what has been removed.
-  const thumb = (await makeThumbnail(doc).catch(() => null)) ?? ''
-  await velm.updateRecent(doc.path, { thumb })
-  app.recent = await velm.recent()
-  app.notify()
-}
-
 const applyDefaultView: AnswerTo<typeof app.applyDefaultView> = doc => {
   const { restoreView, views, defaultMode, defaultZoom } = app.settings
   const remembered = doc.path && restoreView ? views[doc.path.toLowerCase()] : undefined
@@ -289,250 +238,9 @@ const rememberView: AnswerTo<typeof app.rememberView> = doc => {
   app.saveSettings({ views: Object.fromEntries(newest) }).catch(() => {})
 }
 
-async function askForPath({ path, name }: Doc): Promise<string | null> {
-  const named = /\.pdf$/i.test(name) ? name : `${stripExt(name)}.pdf`
-  return velm.saveDialog({
-    title: 'Save As',
-    // Beside a file that somebody else has changed, not over it.
-    defaultPath: path ? `${stripExt(path)} (copy).pdf` : named,
-    filters: [{ name: 'PDF', extensions: ['pdf'] }]
-  })
-}
-
-/** Where to save a document whose file another program may have changed meanwhile. */
-export async function askIfNewer(doc: Doc, path: string, found = factsOf(path)) {
-  if (!changedElsewhere(doc, await found)) return 'replace'
-  const choice = await app.ask(
-    'Replace the newer file?',
-    `${doc.name} was changed by another program after you opened it. Saving here would take away those changes.`,
-    ['Save As', 'Replace', 'Cancel']
-  )
-  return (['elsewhere', 'replace', 'cancel'] as const)[choice]
-}
-
-/** A save that is under way. Typing and other work go on meanwhile. */
-interface Save {
-  path: string
-  control: AbortController
-  ended: Promise<unknown>
-}
-
-const saves = new Map<Doc, Save>()
-
-/** Whether the promise settles soon. */
-function isSoon(promise: Promise<unknown>): Promise<boolean> {
-  const late = new Promise<false>(resolve => setTimeout(resolve, CLOSE_WAIT_MS, false))
-  return Promise.race([promise.then(() => true), late])
-}
-
-/** For what is about to replace the file, too: whoever looks at it earlier takes the save for another program's. */
-export async function saveEnded(doc: Doc): Promise<void> {
-  const save = saves.get(doc)
-  const wait = async () => void (await save?.ended)
-  if (save) await runJob(`Saving ${doc.name}`, job => droppedBy(job, () => {}, wait))
-}
-
-/** Saves to the target or the document's own file, asking for one when there is neither. */
-export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
-  const path = target ?? doc.path ?? (await askForPath(doc))
-  if (!path) return false
-  await storeTyping(doc)
-  // One after the other. But who saves elsewhere because a disk doesn't answer needn't wait for it.
-  for (let save = saves.get(doc); save; save = saves.get(doc))
-    if (save.path === path) await save.ended
-    else if (!(await isSoon(save.ended))) save.control.abort(cancelled())
-  const control = new AbortController()
-  const saved = runBeside(
-    `Saving ${basename(path)}`,
-    signal => saveTo(doc, path, !target, signal),
-    control
-  )
-  const save = { path, control, ended: saved.catch(() => {}) }
-  saves.set(doc, save)
-  try {
-    const result = await saved
-    if (result !== 'elsewhere') return result
-  } catch (failure) {
-    app.error(failure, 'Vellumora could not save the file.')
-    // Work that can't be saved must outlive the window at least.
-    if (failure instanceof EngineError && failure.code === 'unreadable')
-      await saveRecoveryCopy(doc).catch(() => {})
-    return false
-  } finally {
-    if (saves.get(doc) === save) saves.delete(doc)
-  }
-  const other = await askForPath(doc)
-  return other ? saveDoc(doc, other) : false
-}
-
-/** For a notice about what reaches the file with the next save. It stands until then or an undo. */
-export const saveAction = (doc: Doc): ToastAction => ({
-  label: 'Save',
-  run: () => saveDoc(doc),
-  docId: doc.id,
-  saves: true
-})
-stepTaken.listen(docId => app.dropSaveNotices(docId))
-
-async function saveTo(
-  doc: Doc,
-  path: string,
-  asks: boolean,
-  signal: AbortSignal
-): Promise<boolean | 'elsewhere'> {
-  const oldPath = doc.path
-  // At once: an undo that comes while the disk is asked mustn't reach the file.
-  const taken = takeFile(doc)
-  // Whoever stops the save needs none.
-  taken.catch(() => {})
-  try {
-    const found = factsOf(path)
-    const choice = asks && oldPath ? await askIfNewer(doc, oldPath, found) : 'replace'
-    if (choice === 'cancel') return false
-    if (choice === 'elsewhere') return choice
-    if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
-    if (path !== oldPath) await mustBeFree(path, doc)
-    await writeDoc(doc, path, taken, await found, signal)
-    if (path !== oldPath) await addToRecent(doc)
-    app.dropSaveNotices(doc.id)
-    app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
-    await dropOldSecrets(doc)
-    return true
-  } finally {
-    taken.then(({ parts }) => parts?.end()).catch(() => {})
-  }
-}
-
-/** After a save: what was removed or locked away may still be in what the program keeps, and in the backup. */
-export async function dropOldSecrets(doc: Doc): Promise<void> {
-  if (!doc.hasSecretsOnDisk) return
-  doc.hasSecretsOnDisk = false
-  await renewThumbnail(doc).catch(() => {})
-  await forgetFileText(doc.path!).catch(() => {})
-  await offerToDeleteBackup(doc.path!)
-}
-
-/**
- * Fails for the file of another document that is open: its tab would show what is no longer there, and
- * saving it would take away what was written.
- */
-export async function mustBeFree(path: string, doc?: Doc): Promise<void> {
-  const open = await findOpen(path)
-  if (open && open !== doc)
-    throw new Refusal(`${basename(path)} is open. Close it first, or choose another name.`)
-}
-
-const NO_FILE: FileStat = { size: 0, mtimeMs: 0, dir: false }
-
-/** The document as a file, in the clear and as it is written, with its `edits` at that moment. */
-interface TakenFile {
-  edits: number
-  date: Date
-  bytes: Uint8Array
-  file: Uint8Array
-  /** Set for a large one, which is still in the engine. */
-  parts?: SavedParts
-}
-
-const takeFile = (doc: Doc): Promise<TakenFile> =>
-  doc.inTurn(async () => {
-    const { edits } = doc
-    const date = new Date()
-    // That of a signed document is kept.
-    const large = doc.incremental ? null : await takenInParts(doc, date)
-    if (large) return { edits, date, bytes: large.file, ...large }
-    const bytes = await bytesToSave(doc, date)
-    return { edits, date, bytes, file: await sealed(doc, bytes) }
-  })
-
-/** `replaced` is the file that the user knows or has agreed to replace. */
-async function writeDoc(
-  doc: Doc,
-  path: string,
-  taken: Promise<TakenFile>,
-  replaced: FileStat | null,
-  signal: AbortSignal
-): Promise<void> {
-  const { edits, date, bytes, file, parts } = await taken
-  await backUp(path)
-  signal.throwIfAborted()
-  const key = `save ${doc.id}`
-  const stop = () => void velm.stopRequest(key)
-  signal.addEventListener('abort', stop)
-  try {
-    await velm.writeFile(path, file, { replaces: replaced, key })
-  } catch (failure) {
-    // If another program has written it meanwhile, the next save asks.
-    if (path === doc.path) knownFiles.set(doc, replaced ?? NO_FILE)
-    throw failure
-  } finally {
-    signal.removeEventListener('abort', stop)
-  }
-  const facts = await factsOf(path)
-  // Cancel may have come a moment too late.
-  if (path === doc.path || !signal.aborted) knownFiles.set(doc, facts)
-  signal.throwIfAborted()
-  if (doc.closed) return
-  doc.sealedBytes = doc.certLock && doc.info!.signatureCount ? file : undefined
-  doc.bytes = !parts && doc.keepBytes(bytes) ? bytes : null
-  if (!doc.bytes) freeBytes(bytes)
-  doc.setFile(path)
-  if (doc.dirty) doc.savedOn(date)
-  // What was changed since the bytes were taken isn't in the file.
-  if (doc.edits === edits) {
-    doc.dirty = false
-    doc.securityPending = undefined
-  }
-  typingSaved(doc, edits)
-  // Any copy is older than the file now.
-  void clearRecovery(doc)
-  doc.touch()
-  await doc.inTurn(async () => doc.forgetStepsIfFinal())
-}
-
-/**
- * Writes a file that signing has made of the document, which goes on as that file. `replaced` is the file
- * that was there when signing began.
- */
-export async function saveSigned(
-  doc: Doc,
-  bytes: Uint8Array,
-  path: string,
-  replaced: FileStat | null
-): Promise<void> {
-  await mustBeFree(path, doc)
-  await doc.inTurn(async () => {
-    await backUp(path)
-    let facts: Promise<FileStat | null> | undefined
-    await doc.startOver(bytes, async opened => {
-      await velm.writeFile(path, provenBy(bytes, opened), { replaces: replaced })
-      facts = factsOf(path)
-    })
-    knownFiles.set(doc, (await facts) ?? null)
-    doc.setFile(path)
-    doc.dirty = false
-    void clearRecovery(doc)
-    doc.touch()
-  })
-  void addToRecent(doc)
-}
-
-/** Writes the document as it is now, or a rewritten one, to another file; the document goes on with its own. */
-export async function writeCopy(
-  doc: Doc,
-  path: string,
-  rewrite?: () => Promise<Uint8Array>
-): Promise<void> {
-  await mustBeFree(path)
-  if (rewrite) await endTyping()
-  else await storeTyping(doc)
-  const bytes = await doc.inTurn(rewrite ?? (() => bytesToSave(doc)))
-  await velm.writeFile(path, await sealed(doc, bytes, !!rewrite))
-}
-
 /** Whether nothing of the document could be saved: its engine has stopped and isn't being restarted. */
 async function isLost(doc: Doc): Promise<boolean> {
-  return doc.engine.dead && (await doc.settled(CLOSE_WAIT_MS)) && doc.engine.dead
+  return doc.engine.dead && (await doc.settled(SOON_MS)) && doc.engine.dead
 }
 
 const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
@@ -540,8 +248,8 @@ const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
     if (doc.closed) return true
     const lost = await isLost(doc)
     if (doc === app.doc && !lost) await endTyping()
-    const settled = await doc.settled(CLOSE_WAIT_MS)
-    const save = saves.get(doc)
+    const settled = await doc.settled(SOON_MS)
+    const save = saveUnderWay(doc)
     if (save && !(await isSoon(save.ended))) {
       const choice = ask ? await askAboutSave(doc) : 1
       if (choice === 2) return false

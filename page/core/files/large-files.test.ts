@@ -7,7 +7,7 @@ import { toBytes } from '../../../engine/file/pdf-syntax'
 import { testFolder } from '../../../host/testing'
 import { scanOf } from '../../../tests/scan-pdf'
 import { openProgram } from '../../../tests/window'
-import type { saveDoc } from './files'
+import type { saveDoc } from './saving'
 
 declare global {
   interface Window {

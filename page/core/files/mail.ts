@@ -5,8 +5,8 @@ import { endTyping } from '../document/typing'
 import { Refusal, sentenceOf } from '../errors'
 import { basename, dirname, joinPath } from '../util'
 import { velm } from '../velm'
-import { writeCopy } from './files'
 import { pdfFileName } from './results'
+import { writeCopy } from './saving'
 
 interface Message {
   to?: string

@@ -7,7 +7,7 @@ import { test } from 'node:test'
 import { testFolder } from '../../../host/testing'
 import { makePdf } from '../../../tests/pdf'
 import { openProgram } from '../../../tests/window'
-import type { saveDoc, saveSigned } from './files'
+import type { saveDoc, saveSigned } from './saving'
 
 declare global {
   interface Window {

@@ -1,6 +1,5 @@
 // Combining files of which some can't be read, and the PDFs of a folder.
 import '../../window/file-hooks'
-import '../../core/files/files'
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
 import { startPage } from '../../../tests/page'

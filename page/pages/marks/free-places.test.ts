@@ -1,6 +1,5 @@
 // Marks that the dialogs propose, one after the other, and what the pages hold already.
 import '../../window/file-hooks'
-import '../../core/files/files'
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
 import { PDFName, PDFNumber, rgb } from '@cantoo/pdf-lib'

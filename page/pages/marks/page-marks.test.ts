@@ -1,6 +1,5 @@
 // Page marks with the real engine; other programs read what was written.
 import '../../window/file-hooks'
-import '../../core/files/files'
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
 import { PDFName, PDFNumber } from '@cantoo/pdf-lib'

@@ -1,5 +1,4 @@
 import '../../window/file-hooks'
-import '../../core/files/files'
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PERM } from '../../../common/permissions'

@@ -3,7 +3,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
-import { saveAction } from '../../core/files/files'
+import { saveAction } from '../../core/files/saving'
 import { stripExt } from '../../core/util'
 import { verifyAll } from './verify'
 

@@ -1,0 +1,272 @@
+// Saving documents to their own file or another one, after signing, and as a copy.
+import type { FileStat } from '../../../host/contract'
+import { app, type ToastAction } from '../app'
+import type { Doc, SavedParts } from '../document/doc'
+import { stepTaken } from '../document/doc-changes'
+import { EngineError } from '../document/engine-client'
+import { bytesToSave, endTyping, storeTyping, typingSaved } from '../document/typing'
+import { cancelled, Refusal } from '../errors'
+import { freeBytes } from '../free-bytes'
+import { droppedBy, runBeside, runJob } from '../job'
+import { basename, stripExt } from '../util'
+import { provenBy, velm } from '../velm'
+import { backUp, offerToDeleteBackup } from './backup'
+import { changedElsewhere, factsOf, findOpen, knownFiles } from './file-facts'
+import { forgetFileText } from './hooks'
+import { takenInParts } from './in-parts'
+import { addToRecent, renewThumbnail } from './recent'
+import { clearRecovery, saveRecoveryCopy } from './recovery'
+import { sealed } from './sealing'
+
+declare global {
+  interface Window {
+    /** Asks before saving when something is missing; the forms put it here. False stops the save. */
+    __beforeSave?: (doc: Doc) => Promise<boolean>
+  }
+}
+
+/** Who closes a document or saves it elsewhere waits this long for what is under way. */
+export const SOON_MS = 3000
+
+async function askForPath({ path, name }: Doc): Promise<string | null> {
+  const named = /\.pdf$/i.test(name) ? name : `${stripExt(name)}.pdf`
+  return velm.saveDialog({
+    title: 'Save As',
+    // Beside a file that somebody else has changed, not over it.
+    defaultPath: path ? `${stripExt(path)} (copy).pdf` : named,
+    filters: [{ name: 'PDF', extensions: ['pdf'] }]
+  })
+}
+
+/** Where to save a document whose file another program may have changed meanwhile. */
+export async function askIfNewer(doc: Doc, path: string, found = factsOf(path)) {
+  if (!changedElsewhere(doc, await found)) return 'replace'
+  const choice = await app.ask(
+    'Replace the newer file?',
+    `${doc.name} was changed by another program after you opened it. Saving here would take away those changes.`,
+    ['Save As', 'Replace', 'Cancel']
+  )
+  return (['elsewhere', 'replace', 'cancel'] as const)[choice]
+}
+
+/** A save that is under way. Typing and other work go on meanwhile. */
+interface Save {
+  path: string
+  control: AbortController
+  ended: Promise<unknown>
+}
+
+const saves = new Map<Doc, Save>()
+
+export const saveUnderWay = (doc: Doc): Save | undefined => saves.get(doc)
+
+/** Whether the promise settles soon. */
+export function isSoon(promise: Promise<unknown>): Promise<boolean> {
+  const late = new Promise<false>(resolve => setTimeout(resolve, SOON_MS, false))
+  return Promise.race([promise.then(() => true), late])
+}
+
+/** For what is about to replace the file, too: whoever looks at it earlier takes the save for another program's. */
+export async function saveEnded(doc: Doc): Promise<void> {
+  const save = saves.get(doc)
+  const wait = async () => void (await save?.ended)
+  if (save) await runJob(`Saving ${doc.name}`, job => droppedBy(job, () => {}, wait))
+}
+
+/** Saves to the target or the document's own file, asking for one when there is neither. */
+export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
+  const path = target ?? doc.path ?? (await askForPath(doc))
+  if (!path) return false
+  await storeTyping(doc)
+  // One after the other. But who saves elsewhere because a disk doesn't answer needn't wait for it.
+  for (let save = saves.get(doc); save; save = saves.get(doc))
+    if (save.path === path) await save.ended
+    else if (!(await isSoon(save.ended))) save.control.abort(cancelled())
+  const control = new AbortController()
+  const saved = runBeside(
+    `Saving ${basename(path)}`,
+    signal => saveTo(doc, path, !target, signal),
+    control
+  )
+  const save = { path, control, ended: saved.catch(() => {}) }
+  saves.set(doc, save)
+  try {
+    const result = await saved
+    if (result !== 'elsewhere') return result
+  } catch (failure) {
+    app.error(failure, 'Vellumora could not save the file.')
+    // Work that can't be saved must outlive the window at least.
+    if (failure instanceof EngineError && failure.code === 'unreadable')
+      await saveRecoveryCopy(doc).catch(() => {})
+    return false
+  } finally {
+    if (saves.get(doc) === save) saves.delete(doc)
+  }
+  const other = await askForPath(doc)
+  return other ? saveDoc(doc, other) : false
+}
+
+/** For a notice about what reaches the file with the next save. It stands until then or an undo. */
+export const saveAction = (doc: Doc): ToastAction => ({
+  label: 'Save',
+  run: () => saveDoc(doc),
+  docId: doc.id,
+  saves: true
+})
+stepTaken.listen(docId => app.dropSaveNotices(docId))
+
+async function saveTo(
+  doc: Doc,
+  path: string,
+  asks: boolean,
+  signal: AbortSignal
+): Promise<boolean | 'elsewhere'> {
+  const oldPath = doc.path
+  // At once: an undo that comes while the disk is asked mustn't reach the file.
+  const taken = takeFile(doc)
+  // Whoever stops the save needs none.
+  taken.catch(() => {})
+  try {
+    const found = factsOf(path)
+    const choice = asks && oldPath ? await askIfNewer(doc, oldPath, found) : 'replace'
+    if (choice === 'cancel') return false
+    if (choice === 'elsewhere') return choice
+    if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
+    if (path !== oldPath) await mustBeFree(path, doc)
+    await writeDoc(doc, path, taken, await found, signal)
+    if (path !== oldPath) await addToRecent(doc)
+    app.dropSaveNotices(doc.id)
+    app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
+    await dropOldSecrets(doc)
+    return true
+  } finally {
+    taken.then(({ parts }) => parts?.end()).catch(() => {})
+  }
+}
+
+/** After a save: what was removed or locked away may still be in what the program keeps, and in the backup. */
+export async function dropOldSecrets(doc: Doc): Promise<void> {
+  if (!doc.hasSecretsOnDisk) return
+  doc.hasSecretsOnDisk = false
+  await renewThumbnail(doc).catch(() => {})
+  await forgetFileText(doc.path!).catch(() => {})
+  await offerToDeleteBackup(doc.path!)
+}
+
+/**
+ * Fails for the file of another document that is open: its tab would show what is no longer there, and
+ * saving it would take away what was written.
+ */
+export async function mustBeFree(path: string, doc?: Doc): Promise<void> {
+  const open = await findOpen(path)
+  if (open && open !== doc)
+    throw new Refusal(`${basename(path)} is open. Close it first, or choose another name.`)
+}
+
+const NO_FILE: FileStat = { size: 0, mtimeMs: 0, dir: false }
+
+/** The document as a file, in the clear and as it is written, with its `edits` at that moment. */
+interface TakenFile {
+  edits: number
+  date: Date
+  bytes: Uint8Array
+  file: Uint8Array
+  /** Set for a large one, which is still in the engine. */
+  parts?: SavedParts
+}
+
+const takeFile = (doc: Doc): Promise<TakenFile> =>
+  doc.inTurn(async () => {
+    const { edits } = doc
+    const date = new Date()
+    // That of a signed document is kept.
+    const large = doc.incremental ? null : await takenInParts(doc, date)
+    if (large) return { edits, date, bytes: large.file, ...large }
+    const bytes = await bytesToSave(doc, date)
+    return { edits, date, bytes, file: await sealed(doc, bytes) }
+  })
+
+/** `replaced` is the file that the user knows or has agreed to replace. */
+async function writeDoc(
+  doc: Doc,
+  path: string,
+  taken: Promise<TakenFile>,
+  replaced: FileStat | null,
+  signal: AbortSignal
+): Promise<void> {
+  const { edits, date, bytes, file, parts } = await taken
+  await backUp(path)
+  signal.throwIfAborted()
+  const key = `save ${doc.id}`
+  const stop = () => void velm.stopRequest(key)
+  signal.addEventListener('abort', stop)
+  try {
+    await velm.writeFile(path, file, { replaces: replaced, key })
+  } catch (failure) {
+    // If another program has written it meanwhile, the next save asks.
+    if (path === doc.path) knownFiles.set(doc, replaced ?? NO_FILE)
+    throw failure
+  } finally {
+    signal.removeEventListener('abort', stop)
+  }
+  const facts = await factsOf(path)
+  // Cancel may have come a moment too late.
+  if (path === doc.path || !signal.aborted) knownFiles.set(doc, facts)
+  signal.throwIfAborted()
+  if (doc.closed) return
+  doc.sealedBytes = doc.certLock && doc.info!.signatureCount ? file : undefined
+  doc.bytes = !parts && doc.keepBytes(bytes) ? bytes : null
+  if (!doc.bytes) freeBytes(bytes)
+  doc.setFile(path)
+  if (doc.dirty) doc.savedOn(date)
+  // What was changed since the bytes were taken isn't in the file.
+  if (doc.edits === edits) {
+    doc.dirty = false
+    doc.securityPending = undefined
+  }
+  typingSaved(doc, edits)
+  // Any copy is older than the file now.
+  void clearRecovery(doc)
+  doc.touch()
+  await doc.inTurn(async () => doc.forgetStepsIfFinal())
+}
+
+/**
+ * Writes a file that signing has made of the document, which goes on as that file. `replaced` is the file
+ * that was there when signing began.
+ */
+export async function saveSigned(
+  doc: Doc,
+  bytes: Uint8Array,
+  path: string,
+  replaced: FileStat | null
+): Promise<void> {
+  await mustBeFree(path, doc)
+  await doc.inTurn(async () => {
+    await backUp(path)
+    let facts: Promise<FileStat | null> | undefined
+    await doc.startOver(bytes, async opened => {
+      await velm.writeFile(path, provenBy(bytes, opened), { replaces: replaced })
+      facts = factsOf(path)
+    })
+    knownFiles.set(doc, (await facts) ?? null)
+    doc.setFile(path)
+    doc.dirty = false
+    void clearRecovery(doc)
+    doc.touch()
+  })
+  void addToRecent(doc)
+}
+
+/** Writes the document as it is now, or a rewritten one, to another file; the document goes on with its own. */
+export async function writeCopy(
+  doc: Doc,
+  path: string,
+  rewrite?: () => Promise<Uint8Array>
+): Promise<void> {
+  await mustBeFree(path)
+  if (rewrite) await endTyping()
+  else await storeTyping(doc)
+  const bytes = await doc.inTurn(rewrite ?? (() => bytesToSave(doc)))
+  await velm.writeFile(path, await sealed(doc, bytes, !!rewrite))
+}
