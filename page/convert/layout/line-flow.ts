@@ -39,7 +39,7 @@ const FEW_WORDS = 5
 const NARROW_LINES = 3
 /** A first line is indented by less than a quotation. */
 const WIDEST_INDENT = 2
-/** And that end at one. */
+/** Lines that end at one edge differ by no more than this. */
 const SAME_END = 0.05
 /** The least space between two words. */
 const SPACE = 0.2

@@ -108,18 +108,17 @@ export function parseXlsx(bytes: Uint8Array): Table {
     if (type !== 'n') return stored
     return numberText(stored, codes[Number(cell.attributes.get('s') ?? 0)] ?? '', epochMs)
   }
-  const rows = childrenNamed(childNamed(firstSheet(bytes, workbook), 'sheetData'), 'row').map(
-    row => {
-      const cells: string[] = []
-      let column = -1
-      for (const cell of childrenNamed(row, 'c')) {
-        const stated = columnOf(cell.attributes.get('r'))
-        column = stated < 0 ? column + 1 : stated
-        const text = cellText(cell)
-        if (text && column < MOST_COLUMNS) cells[column] = text
-      }
-      return Array.from(cells, text => text ?? '')
+  const sheet = childNamed(firstSheet(bytes, workbook), 'sheetData')
+  const rows = childrenNamed(sheet, 'row').map(row => {
+    const cells: string[] = []
+    let column = -1
+    for (const cell of childrenNamed(row, 'c')) {
+      const stated = columnOf(cell.attributes.get('r'))
+      column = stated < 0 ? column + 1 : stated
+      const text = cellText(cell)
+      if (text && column < MOST_COLUMNS) cells[column] = text
     }
-  )
+    return Array.from(cells, text => text ?? '')
+  })
   return rows.filter(row => row.length)
 }
