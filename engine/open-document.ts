@@ -7,6 +7,7 @@ import { isInOrder } from './file/file-repair'
 import { FileVersion } from './file/file-version'
 import { compacted, LoadedFile } from './file/loaded-file'
 import { type Origin, repairedOrigin } from './file/origin'
+import { fetchPageTree } from './file/page-tree-fetching'
 import { withoutMissingPages } from './file/page-tree-repair'
 import { openSaved } from './file/saved-file'
 import { type SaveOptions, savedBytes, savedFile } from './file/saving'
@@ -210,6 +211,7 @@ export class OpenDocument {
     if (!this.hasReadPages) {
       const { m, mem } = this.engine
       const read = { records: record.pages, pages, geo }
+      attempt(() => fetchPageTree(openSaved(this.now.file.file, this.password)))
       if (!readPages(m, mem, this.docPtr, read, record.pageCount)) this.repairPageTree()
     }
     return this.now

@@ -5,6 +5,7 @@ import { fileOf } from '../tests/raw-pdf'
 import { scanOf } from '../tests/scan-pdf'
 import { encrypt } from './document/protection'
 import { FileVersion } from './file/file-version'
+import { joinPieces } from './file/pieces'
 import { pageToPdf, parseHexColor, pdfRectToPage, pdfToPage, textAxes } from './geometry'
 import { OPS } from './ops'
 import { startDocuments } from './testing'
@@ -77,11 +78,14 @@ test('few pages of a scan stay decoded after they were drawn', () => {
 test('the first page of a large file shows when little of it has arrived', async () => {
   const file = scanOf(12)
   let fetched = 0
+  let requests = 0
   let sent = file.length
   docs.engine.sourceAt = () => ({
-    part(from, to) {
-      fetched += to - from
-      return file.slice(from, to)
+    parts(ranges) {
+      requests++
+      const parts = joinPieces(ranges.map(([from, to]) => file.subarray(from, to)))
+      fetched += parts.length
+      return parts
     },
     async *stream() {
       for (let at = 0; at < sent; at += 1_000_001) yield file.slice(at, at + 1_000_001)
@@ -94,7 +98,9 @@ test('the first page of a large file shows when little of it has arrived', async
   OPS.pageText(docs, 'large', 0)
   assert.ok(fetched < 5_000_000, `${fetched} bytes fetched`)
   assert.equal(docs.get('large').hasReadPages, false)
+  requests = 0
   const last = OPS.render(docs, 'large', 11, look).data
+  assert.ok(requests <= 4, `${requests} requests for the last page`)
   while (await OPS.takeMore(docs, 'large'));
   assert.deepEqual(OPS.save(docs, 'large'), file)
   docs.open('whole', file)

@@ -26,10 +26,13 @@ function syncFetch(address: string): Uint8Array | null {
 }
 
 const sourceAt = (address: string): FileSource => ({
-  part(from, to) {
-    const part = syncFetch(`${address}?from=${from}&to=${to}`)
-    if (part?.length !== to - from) throw new Error(CUT_SHORT)
-    return part
+  parts(ranges) {
+    const parts = syncFetch(
+      `${address}?${ranges.map(([from, to]) => `from=${from}&to=${to}`).join('&')}`
+    )
+    const size = ranges.reduce((sum, [from, to]) => sum + to - from, 0)
+    if (parts?.length !== size) throw new Error(CUT_SHORT)
+    return parts
   },
   async *stream() {
     const { ok, body } = await fetch(address)

@@ -4,15 +4,20 @@ import { codedError } from '../layer'
 
 /** Both fail once the file isn't any more what it was when it was opened. */
 export interface FileSource {
-  /** Fetches these bytes at once. */
-  part(from: number, to: number): Uint8Array
+  /** Fetches the bytes between these offsets at once, and gives them one after another. */
+  parts(ranges: Range[]): Uint8Array
   /** The whole file in order, for which nobody waits. */
   stream(): AsyncIterator<Uint8Array>
 }
 
-/** What is fetched at least: what is read together often stands together. */
-const PIECE = 2 ** 16
-const LARGEST = 2 ** 23
+export type Range = [from: number, to: number]
+
+const PIECE = 2 ** 12
+/** How many pieces are fetched at least: what is read together often stands together. */
+const TOGETHER = 16
+const LARGEST = 2 ** 11
+/** So many stretches fit into the address of one request. */
+const MOST_RANGES = 256
 /** How long the stream is followed before somebody has to ask for more of it. */
 const SOME_MS = 250
 
@@ -44,13 +49,24 @@ export class ArrivingFile {
   need(from: number, to: number): void {
     const { pieces } = this
     const end = Math.min(Math.ceil(to / PIECE), pieces.length)
-    for (let first = Math.floor(from / PIECE); first < end && this.missing; first++) {
-      if (pieces[first]) continue
-      let last = first
-      while (last + 1 < end && !pieces[last + 1] && (last + 2 - first) * PIECE <= LARGEST) last++
-      this.take(first, last + 1)
-      first = last
+    const most = Math.min(Math.ceil(end / TOGETHER) * TOGETHER, pieces.length)
+    for (let piece = Math.floor(from / PIECE); piece < end && this.missing; piece++) {
+      if (pieces[piece]) continue
+      let first = piece
+      while (first % TOGETHER && !pieces[first - 1]) first--
+      while (piece < most && !pieces[piece] && piece - first < LARGEST) piece++
+      this.take([[first, piece]])
     }
+  }
+
+  /** The same for short stretches all over the file, which one by one would take a request each. */
+  needEach(ranges: Range[]): void {
+    const wanted = new Set<number>()
+    for (const [from, to] of ranges)
+      for (let piece = Math.floor(from / PIECE); piece * PIECE < to; piece++)
+        if (this.pieces[piece] === 0) wanted.add(piece)
+    const stretches = Array.from(wanted, (piece): Range => [piece, piece + 1])
+    while (stretches.length) this.take(stretches.splice(0, MOST_RANGES))
   }
 
   /** Takes what has come of the stream. False once the file is there. */
@@ -66,7 +82,7 @@ export class ArrivingFile {
     }
     const isWhole = this.streamed >= bytes.length
     // What came last is as it was only if the file still is.
-    if (isWhole) source.part(bytes.length - 1, bytes.length)
+    if (isWhole) source.parts([[bytes.length - 1, bytes.length]])
     this.note(0, isWhole ? this.pieces.length : Math.floor(this.streamed / PIECE))
     return !isWhole
   }
@@ -76,16 +92,25 @@ export class ArrivingFile {
     this.pieces.fill(1, first, end)
   }
 
-  private take(first: number, end: number): void {
+  /** Fetches these stretches of pieces. */
+  private take(stretches: Range[]): void {
     if (this.failure) throw this.failure
-    const [from, to] = [first * PIECE, Math.min(end * PIECE, this.bytes.length)]
+    const { bytes, source } = this
+    const ranges = stretches.map(
+      ([first, end]): Range => [first * PIECE, Math.min(end * PIECE, bytes.length)]
+    )
     try {
-      this.bytes.set(this.source.part(from, to), from)
+      const parts = source.parts(ranges)
+      let at = 0
+      for (const [from, to] of ranges) {
+        bytes.set(parts.subarray(at, at + to - from), from)
+        at += to - from
+      }
     } catch (failure) {
       this.failure = failure
       throw failure
     }
-    this.note(first, end)
+    for (const [first, end] of stretches) this.note(first, end)
   }
 }
 

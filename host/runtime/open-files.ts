@@ -34,7 +34,7 @@ export async function openParts(path: string, window?: number): Promise<FilePlac
   return { address: ADDRESS + name, size }
 }
 
-/** Sends the bytes from one offset to another, unless the file isn't any more what it was; or all of them. */
+/** Sends the bytes between each two offsets, unless the file isn't any more what it was; or all of them. */
 export async function sendParts(
   name: string,
   range: URLSearchParams,
@@ -43,32 +43,39 @@ export async function sendParts(
   const known = files.get(name)
   response.setHeader('cache-control', 'no-store')
   if (!known) response.writeHead(404).end()
-  else if (range.has('from'))
-    await sendPart(known, Number(range.get('from')), Number(range.get('to')), response)
-  else {
+  else if (range.has('from')) {
+    const ends = range.getAll('to')
+    const ranges = range.getAll('from').map((from, i): Range => [Number(from), Number(ends[i])])
+    await sendRanges(known, ranges, response)
+  } else {
     const all = { start: 0, end: known.size - 1, autoClose: false, highWaterMark: 1 << 20 }
     await pipeline(known.file.createReadStream(all), response)
   }
 }
 
-async function sendPart(
+type Range = [from: number, to: number]
+
+async function sendRanges(
   { file, size, mtimeMs }: OpenFile,
-  from: number,
-  to: number,
+  ranges: Range[],
   response: ServerResponse
 ): Promise<void> {
-  if (!(from >= 0 && from < to && to <= size)) return void response.writeHead(416).end()
-  const part = Buffer.allocUnsafeSlow(to - from)
+  if (!ranges.every(([from, to]) => from >= 0 && from < to && to <= size))
+    return void response.writeHead(416).end()
+  const all = Buffer.allocUnsafeSlow(ranges.reduce((sum, [from, to]) => sum + to - from, 0))
   let filled = 0
-  while (filled < part.length) {
-    const { bytesRead } = await file.read(part, filled, part.length - filled, from + filled)
-    if (!bytesRead) break
-    filled += bytesRead
+  for (const [from, to] of ranges) {
+    const end = filled + to - from
+    while (filled < end) {
+      const { bytesRead } = await file.read(all, filled, end - filled, to - (end - filled))
+      // It has become shorter, so that its time has changed, too.
+      if (!bytesRead) return void response.writeHead(410).end()
+      filled += bytesRead
+    }
   }
   // Looked at after the reading: a program that writes into the file may have done so in between.
   const now = await file.stat()
-  const isSame = filled === part.length && now.size === size && now.mtimeMs === mtimeMs
-  if (isSame) response.end(part)
+  if (now.size === size && now.mtimeMs === mtimeMs) response.end(all)
   else response.writeHead(410).end()
 }
 
