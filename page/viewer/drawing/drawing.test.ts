@@ -62,6 +62,21 @@ test('a deep zoom gets its tile, which is larger than the buffers so far', async
   await page.waitForSelector('.page[data-page="12"] .page-tile[hidden][width="0"]')
 })
 
+test('after a deep zoom, the pictures of pages out of view go', async () => {
+  await page.evaluate(
+    'Object.assign(__vellumora.doc.view, { fit: null, zoom: 6 }), __vellumora.doc.touch()'
+  )
+  for (const at of [20, 24, 28]) {
+    await go(at)
+    await page.waitForFunction(at => window.__vellumora.doc!.bitmaps.get(at)?.h === 3200, {}, at)
+  }
+  await page.waitForFunction(() => {
+    const { bitmaps } = window.__vellumora.doc!
+    return bitmaps.has(28) && !bitmaps.has(20) && !bitmaps.has(24)
+  })
+  await page.evaluate("__vellumora.doc.view.fit = 'width', __vellumora.doc.touch()")
+})
+
 test('a page that is turned shows its old picture, turned as well, until the new one is there', async () => {
   await go(3)
   await shows(3)

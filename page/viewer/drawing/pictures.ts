@@ -13,10 +13,11 @@ const PREVIEW_SIDE = 500
 const QUICK_MS = 50
 /** Pages that take longer are hard to draw at any size: a preview would only hold the sharp one up. */
 const HARD_MS = 150
-/** Beyond this many pictures the far ones go. */
+/** Beyond this many pictures, or bytes of them, the far ones go. */
 const KEPT = 10
-/** A view that has drawn nothing for a while keeps fewer, unless they are hard to draw again. */
-const KEPT_AT_REST = 5
+const KEPT_BYTES = 120_000_000
+/** A view that has drawn nothing for a while keeps others beside those that it shows only up to this size. */
+const KEPT_AT_REST_BYTES = 30_000_000
 const REST_MS = 5000
 /** Pages drawn ahead of the scrolling, and how many viewport heights they may lie ahead. */
 const AHEAD = 5
@@ -100,7 +101,7 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
     if (doc.closed || late) return
     // First, so that the new picture finds a canvas to take over.
     if (old) old.bmp.close()
-    else trimBitmaps(vc, KEPT - 1)
+    else trimBitmaps(vc, KEPT_BYTES - pixels.data.length, KEPT - 1)
     own.bitmaps.set(page, { ...picture(pixels), scale, ver, hide })
     trimAtRest(vc)
     vc.emitPage(page)
@@ -110,7 +111,7 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
 
 function trimAtRest(vc: ViewerCtl): void {
   clearTimeout(vc.restTimer)
-  if (vc.drawMs < HARD_MS) vc.restTimer = setTimeout(trimBitmaps, REST_MS, vc, KEPT_AT_REST)
+  vc.restTimer = setTimeout(trimBitmaps, REST_MS, vc, KEPT_AT_REST_BYTES)
 }
 
 function picture(pixels: ImageData) {
@@ -139,18 +140,22 @@ export async function drawEarly(doc: Doc): Promise<void> {
   }).catch(() => {})
 }
 
-/** Frees pictures of pages out of view, farthest from the current page first, until `kept` remain. */
-export function trimBitmaps(vc: ViewerCtl, kept: number): void {
+/** Frees pictures of pages out of view, farthest from the current page first, until no more remain than this. */
+export function trimBitmaps(vc: ViewerCtl, bytes: number, count = KEPT): void {
   const { bitmaps, view } = vc.own
   const { page } = view
   const shown = new Set(vc.visible)
   const far = [...bitmaps.keys()]
     .filter(i => !shown.has(i))
     .sort((a, b) => Math.abs(b - page) - Math.abs(a - page))
+  let size = 0
+  for (const { w, h } of bitmaps.values()) size += 4 * w * h
   for (const i of far) {
-    if (bitmaps.size <= kept) break
-    bitmaps.get(i)?.bmp.close()
+    if (size <= bytes && bitmaps.size <= count) break
+    const { bmp, w, h } = bitmaps.get(i)!
+    bmp.close()
     bitmaps.delete(i)
+    size -= 4 * w * h
   }
 }
 
