@@ -3,7 +3,8 @@ import type { Doc, SavedParts } from '../document/doc'
 import { isTyping } from '../document/typing'
 import { sentInParts } from '../velm'
 
-const LARGE_BYTES = 16_000_000
+/** Up to this size, handing it over in one piece is quicker. */
+const LARGE_BYTES = 40_000_000
 
 interface FileInParts {
   /** Stands for the file in a request to the host. */

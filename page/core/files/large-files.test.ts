@@ -17,6 +17,8 @@ declare global {
 
 const folder = testFolder()
 const scan = scanOf(8)
+/** Saved in parts. */
+const larger = scanOf(14)
 const program = await openProgram()
 
 function put(name: string, file: Uint8Array): string {
@@ -26,7 +28,7 @@ function put(name: string, file: Uint8Array): string {
 }
 
 test('a large file can be changed and saved as soon as it shows', async () => {
-  const path = put('scan.pdf', scan)
+  const path = put('scan.pdf', larger)
   const saved = await program.page.evaluate(async path => {
     const app = window.__vellumora
     const opening = app.openPath(path)
@@ -41,7 +43,7 @@ test('a large file can be changed and saved as soon as it shows', async () => {
   }, path)
   assert.deepEqual(saved, { isArriving: true, result: true })
   const file = readFileSync(path)
-  assert.ok(file.length > 0.99 * scan.length)
+  assert.ok(file.length > 0.99 * larger.length)
   assert.ok(file.includes('/Rotate 90'))
 })
 
@@ -53,7 +55,7 @@ test('the recovery copy of a large file has its changes', async () => {
       await doc.change('Turn page', () => doc.engine.call('rotatePages', doc.id, [7], 1), [7])
       dispatchEvent(new Event('blur'))
     },
-    put('copied.pdf', scan)
+    put('copied.pdf', larger)
   )
   await program.page.waitForFunction(() => {
     const { doc } = window.__vellumora
@@ -62,7 +64,7 @@ test('the recovery copy of a large file has its changes', async () => {
   const copies = join(program.userData, 'recovery')
   const name = readdirSync(copies).find(name => name.endsWith('.pdf'))!
   const copy = readFileSync(join(copies, name))
-  assert.ok(copy.length > 0.99 * scan.length)
+  assert.ok(copy.length > 0.99 * larger.length)
   assert.ok(copy.includes('/Rotate 90'))
   await program.page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
 })
