@@ -201,11 +201,14 @@ export function fitOf(block: TextBlock, room: Room, faces: Faces): Fit {
   const wanted = full.reduce((least, { spare, count }) => Math.min(least, spare / count), 0)
   const tightening = Math.max(-TIGHTEST * size, Math.floor(20 * wanted) / 20)
   const over = full.filter(({ spare, count }) => spare < count * tightening)
+  // Other lines take no more room than they have.
+  const mayGrow =
+    over.length || set.some((words, i) => set[i + 1] && words.at(-1)?.text.endsWith('-'))
   return {
     tightening,
     excess: over.reduce((most, { spare, count }) => Math.max(most, count * tightening - spare), 0),
     lineCount:
-      rtl || hasTabs || !full.length
+      rtl || hasTabs || !full.length || !mayGrow
         ? lines.length
         : Math.max(lines.length, lineCountOf(set, room, faces, tightening))
   }
