@@ -56,7 +56,6 @@ export function TranslateDialog({ doc, close }: DialogProps & { doc: Doc }) {
       </p>
       <Row label="Into">
         <TextField
-          label="Into"
           value={language}
           wrong={!language.trim() && 'Type a language.'}
           suggestions={LANGUAGES}

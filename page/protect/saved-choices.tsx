@@ -40,7 +40,6 @@ export function SavedChoices<Choices>(props: SavedChoicesProps<Choices>) {
   return (
     <Row label={words.label}>
       <Select
-        label={words.label}
         value={chosen ?? ''}
         options={[
           ['', names.length ? words.use : words.none],

@@ -2,7 +2,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks'
 import type { AiKeyState, AiModelInfo } from '../../../host/contract'
 import { app } from '../../core/app'
-import { Button, CheckBox } from '../../core/controls'
+import { Button, CheckBox, useFieldName } from '../../core/controls'
 import { Hint, Row, Select } from '../../core/controls/form'
 import { errorText } from '../../core/errors'
 import { attempt } from '../../core/job'
@@ -108,7 +108,6 @@ export function AiSetup({ changed, done }: AiSetupProps) {
     <div class="form ai-setup">
       <Row label="AI service">
         <Select
-          label="AI service"
           value={preset?.id ?? ''}
           options={SERVICES}
           onChange={id => {
@@ -136,7 +135,6 @@ export function AiSetup({ changed, done }: AiSetupProps) {
       {hasOwnAddress(preset) && (
         <Row label="Server address">
           <TypedField
-            label="Server address"
             value={base}
             placeholder="https://…/v1"
             onChange={typed => change({ base: typed === preset!.base ? '' : typed })}
@@ -171,7 +169,6 @@ export function AiSetup({ changed, done }: AiSetupProps) {
         <Row label="Model">
           {models.length ? (
             <Select
-              label="Model"
               value={settings.model}
               options={models.map(({ id, name }) => [id, name === id ? id : `${name} (${id})`])}
               isName={Boolean}
@@ -179,7 +176,6 @@ export function AiSetup({ changed, done }: AiSetupProps) {
             />
           ) : (
             <TypedField
-              label="Model"
               value={settings.model}
               placeholder="Model name"
               onChange={model => change({ model })}
@@ -199,7 +195,6 @@ export function AiSetup({ changed, done }: AiSetupProps) {
       )}
       <Row label="Most text to send at once">
         <Select
-          label="Most text to send at once"
           value={settings.maxChars}
           options={AMOUNTS}
           onChange={maxChars => change({ maxChars })}
@@ -232,20 +227,19 @@ function keyNote({ saved, encrypted, canEncrypt }: AiKeyState): string {
 }
 
 interface TypedFieldProps {
-  label: string
   value: string
   placeholder: string
   onChange: (text: string) => unknown
 }
 
 /** Reports its text when the user has finished it. Until then no redraw may take it away. */
-function TypedField({ label, value, placeholder, onChange }: TypedFieldProps) {
+function TypedField({ value, placeholder, onChange }: TypedFieldProps) {
   const [typed, setTyped] = useState<string>()
   return (
     <input
       type="text"
       class="text-field"
-      aria-label={label}
+      aria-label={useFieldName()}
       spellcheck={false}
       placeholder={placeholder}
       value={typed ?? value}

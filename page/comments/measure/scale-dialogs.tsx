@@ -43,7 +43,6 @@ export function ScaleDialog({ close }: DialogProps<true>) {
     <FormDialog title="Measuring scale" icon="pencil-ruler" onOk={save} onClose={close}>
       <Row label="Common scales">
         <Select
-          label="Common scales"
           value={common}
           options={[[-1, 'Choose…'], ...COMMON_SCALES.map(([label], i) => [i, label] as const)]}
           onChange={i => {
@@ -54,7 +53,6 @@ export function ScaleDialog({ close }: DialogProps<true>) {
       </Row>
       <Row label="On paper">
         <NumberField
-          label="On paper"
           value={scale.paper}
           min={0.001}
           max={100_000}
@@ -71,7 +69,6 @@ export function ScaleDialog({ close }: DialogProps<true>) {
       </Row>
       <Row label="Is in real life">
         <NumberField
-          label="Is in real life"
           value={scale.real}
           min={0.001}
           max={LONGEST}
@@ -111,14 +108,7 @@ export function KnownLengthDialog({ len, close }: DialogProps<RealLength> & { le
         {`The line you drew is ${(len / UNIT_PT.in).toFixed(2)} in long on the page. How long is it in real life?`}
       </p>
       <Row label="Real length">
-        <NumberField
-          label="Real length"
-          value={value}
-          min={0}
-          max={LONGEST}
-          width={90}
-          onChange={setValue}
-        />
+        <NumberField value={value} min={0} max={LONGEST} width={90} onChange={setValue} />
         <Select label="Unit" value={unit} options={asOptions(REAL_UNITS)} onChange={setUnit} />
       </Row>
     </FormDialog>

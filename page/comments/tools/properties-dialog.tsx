@@ -66,19 +66,14 @@ function PropertiesForm({ doc, page, annot, close }: PropertiesProps & { annot: 
       onClose={close}
     >
       <Row label="Author">
-        <TextField label="Author" value={author} onChange={author => set({ author })} />
+        <TextField value={author} onChange={author => set({ author })} />
       </Row>
       <Row label="Subject">
-        <TextField label="Subject" value={subject} onChange={subject => set({ subject })} />
+        <TextField value={subject} onChange={subject => set({ subject })} />
       </Row>
       {!isText && (
         <Row label="Comment">
-          <TextField
-            label="Comment"
-            rows={3}
-            value={contents}
-            onChange={contents => set({ contents })}
-          />
+          <TextField rows={3} value={contents} onChange={contents => set({ contents })} />
         </Row>
       )}
       {(has('stroke') || has('fill')) && (
@@ -120,7 +115,6 @@ function PropertiesForm({ doc, page, annot, close }: PropertiesProps & { annot: 
       {has('width') && !isText && (
         <Row label="Line width">
           <NumberField
-            label="Line width"
             value={Number(format.width.toFixed(2))}
             min={0}
             max={50}
@@ -133,7 +127,6 @@ function PropertiesForm({ doc, page, annot, close }: PropertiesProps & { annot: 
       {has('opacity') && (
         <Row label="See-through">
           <Slider
-            label="See-through"
             value={Math.round(format.opacity * 100)}
             min={5}
             max={100}

@@ -125,7 +125,7 @@ export function BatchDialog({ close }: DialogProps) {
         <CheckBox label="Save the changed PDF" value={savePdf} onChange={setSavePdf} />
       </Row>
       <Row label="Name results">
-        <TextField label="Name results" value={pattern} onChange={setPattern} />
+        <TextField value={pattern} onChange={setPattern} />
         <Hint>
           {'{name} is the original name, {date} today, {n} the file’s number'}
           {steps.some(({ action }) => action === 'split') && ', {part} the part number'}
@@ -150,7 +150,6 @@ export function BatchDialog({ close }: DialogProps) {
       <Row label="Open password">
         <TextField
           secret
-          label="Open password"
           placeholder="Only if the files need one"
           value={password}
           onChange={setPassword}

@@ -91,13 +91,7 @@ export function CompareDialog({ doc, close }: DialogProps<CompareChoice> & { doc
     return (
       <Row label={label}>
         <span class="compare-version">
-          <Select
-            label={label}
-            value={value}
-            options={options}
-            isName={Boolean}
-            onChange={choose}
-          />
+          <Select value={value} options={options} isName={Boolean} onChange={choose} />
           <Button label="Browse…" onClick={() => attempt(browse)} />
         </span>
       </Row>
@@ -115,7 +109,7 @@ export function CompareDialog({ doc, close }: DialogProps<CompareChoice> & { doc
       {versionRow('Older version', older, setOlder)}
       {versionRow('Newer version', newer, setNewer)}
       <Row label="Compare">
-        <Segmented label="Compare" value={way} options={WAYS} onChange={setWay} />
+        <Segmented value={way} options={WAYS} onChange={setWay} />
       </Row>
       {way === 'words' && (
         <Row>

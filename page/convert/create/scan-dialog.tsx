@@ -118,7 +118,6 @@ export function ScanDialog({ insert, close }: DialogProps<ScanSettings> & { inse
       <Row label="Scanner">
         {scanners?.length ? (
           <Select
-            label="Scanner"
             options={[
               ['', 'The first scanner found'],
               ...scanners.map(({ id, name }) => [id, name] as const)
@@ -154,16 +153,16 @@ export function ScanDialog({ insert, close }: DialogProps<ScanSettings> & { inse
         </select>
       </Row>
       <Row label="Colors">
-        <Segmented label="Colors" options={COLORS} {...field('color')} />
+        <Segmented options={COLORS} {...field('color')} />
       </Row>
       <Row label="Resolution">
-        <Segmented<number> label="Resolution" options={RESOLUTIONS} {...field('dpi')} />
+        <Segmented<number> options={RESOLUTIONS} {...field('dpi')} />
       </Row>
       <Row label="Paper from">
-        <Segmented label="Paper from" options={SOURCES} {...field('source')} />
+        <Segmented options={SOURCES} {...field('source')} />
       </Row>
       <Row label="Page size">
-        <Select label="Page size" options={PAPERS} {...field('paper')} />
+        <Select options={PAPERS} {...field('paper')} />
       </Row>
       <Row label="Afterwards">
         <div class="radio-group">

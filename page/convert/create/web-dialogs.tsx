@@ -18,7 +18,6 @@ function useAddress(isWhole: (address: string) => boolean) {
   const row = (
     <Row label="Web address">
       <TextField
-        label="Web address"
         value={text}
         wrong={isUnfinished && 'This is no whole address yet: https://www.example.com is one.'}
         onChange={change}

@@ -51,7 +51,6 @@ export function ExportDialog({ doc, kind, close }: ExportDialogProps) {
   const either = (key: Switch, label: string, options: ['on' | 'off', string][]) => (
     <Row label={label}>
       <Segmented
-        label={label}
         options={options}
         value={choices[key] ? 'on' : 'off'}
         onChange={value => set({ [key]: value === 'on' })}
@@ -92,7 +91,6 @@ export function ExportDialog({ doc, kind, close }: ExportDialogProps) {
         <>
           <Row label="Format">
             <Segmented
-              label="Format"
               options={FORMATS}
               value={choices.imgFormat}
               onChange={imgFormat => set({ imgFormat })}
@@ -100,7 +98,6 @@ export function ExportDialog({ doc, kind, close }: ExportDialogProps) {
           </Row>
           <Row label="Resolution">
             <Select<number>
-              label="Resolution"
               options={RESOLUTIONS}
               value={choices.dpi}
               onChange={dpi => set({ dpi })}

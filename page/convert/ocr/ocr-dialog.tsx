@@ -93,10 +93,10 @@ export function OcrDialog({ doc, editable, close }: OcrDialogProps) {
         </ul>
       </Row>
       <Row label="Quality">
-        <Segmented label="Quality" value={dpi} options={QUALITIES} onChange={setDpi} />
+        <Segmented value={dpi} options={QUALITIES} onChange={setDpi} />
       </Row>
       <Row label="Text you can change">
-        <Segmented label="Text you can change" value={style} options={STYLES} onChange={setStyle} />
+        <Segmented value={style} options={STYLES} onChange={setStyle} />
       </Row>
       <Row>
         <div class="ocr-style-note">

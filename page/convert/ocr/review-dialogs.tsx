@@ -92,7 +92,7 @@ export function OcrReviewDialog({ doc, close }: DialogProps<number> & { doc: Doc
             <span>{`(${Math.round(doubt.conf)}% sure)`}</span>
           </Row>
           <Row label="Correct to">
-            <TextField label="Correct to" value={text} onChange={setText} />
+            <TextField value={text} onChange={setText} />
           </Row>
           <Row>
             <Button label="Correct" kind="main" disabled={!canCorrect} onClick={correct} />

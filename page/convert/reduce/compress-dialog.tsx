@@ -22,7 +22,7 @@ export function CompressDialog({ close }: DialogProps<CompressChoice>) {
       onClose={() => close()}
     >
       <Row label="Pictures">
-        <Segmented label="Pictures" value={level} options={LEVELS} onChange={setLevel} />
+        <Segmented value={level} options={LEVELS} onChange={setLevel} />
         <Hint>{`${text} Pictures larger than ${ppi} dots per inch are scaled down.`}</Hint>
       </Row>
       <Row>

@@ -1,22 +1,33 @@
 // Choices and fields of dialogs and panes.
-import { useEffect, useRef, useState } from 'preact/hooks'
+import { createContext } from 'preact'
+import { useContext, useEffect, useRef, useState } from 'preact/hooks'
 import './fields.css'
+
+/** The label of the row in which a field stands. */
+export const RowLabel = createContext<string | undefined>(undefined)
+
+/** What screen readers call a field: its own label, or else that of its row. */
+export function useFieldName(label?: string): string | undefined {
+  const rowLabel = useContext(RowLabel)
+  return label ?? rowLabel
+}
 
 interface SegmentedProps<V extends string | number> {
   value: V
   options: readonly (readonly [value: V, label: string])[]
   onChange: (value: V) => void
-  /** Names the choice for screen readers. */
+  /** Names the choice for screen readers, unless its row's label does. */
   label?: string
   disabled?: boolean
 }
 
 /** One button for each option; the chosen one is marked. */
 export function Segmented<V extends string | number>(props: SegmentedProps<V>) {
-  const { value, options, onChange, label, disabled } = props
+  const { value, options, onChange, disabled } = props
+  const name = useFieldName(props.label)
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as a row of buttons
-    <div class="segmented" role="group" aria-label={label}>
+    <div class="segmented" role="group" aria-label={name}>
       {options.map(([option, text]) => (
         <button
           key={option}
@@ -65,7 +76,7 @@ interface NumberFieldProps {
   /** Pixels; 60 unless given. */
   width?: number
   suffix?: string
-  /** Names the field for screen readers. */
+  /** Names the field for screen readers, unless its row's label does. */
   label?: string
   title?: string
   disabled?: boolean
@@ -84,7 +95,8 @@ function limitsText(min?: number, max?: number): string {
 }
 
 export function NumberField(props: NumberFieldProps) {
-  const { value, onChange, min, max, step = 1, width = 60, suffix, label, title, disabled } = props
+  const { value, onChange, min, max, step = 1, width = 60, suffix, title, disabled } = props
+  const name = useFieldName(props.label)
   const [text, setText] = useState(String(value))
   // The browser reports an edit that Enter has finished once more, on Enter or on leaving the box.
   const entered = useRef<string | null>(null)
@@ -109,7 +121,7 @@ export function NumberField(props: NumberFieldProps) {
         max={max}
         step={step}
         style={{ width: `${width}px` }}
-        aria-label={label}
+        aria-label={name}
         aria-invalid={isWrong}
         title={title}
         disabled={disabled}

@@ -4,7 +4,7 @@ import type { ComponentChildren } from 'preact'
 import { useId, useRef } from 'preact/hooks'
 import { basename, type LengthUnit, UNIT_PT } from '../util'
 import { Button } from './button'
-import { NumberField } from './fields'
+import { NumberField, RowLabel, useFieldName } from './fields'
 import { Modal, type ModalProps } from './modal'
 import './form.css'
 
@@ -56,14 +56,19 @@ export function FormDialog(props: FormDialogProps) {
   )
 }
 
-/** A label and its controls, inside an element of the class "form". The labels of all rows line up. */
-export function Row({ label = '', children }: { label?: string; children: ComponentChildren }) {
+/**
+ * A label and its controls, inside an element of the class "form". The labels of all rows line up. A field
+ * without a label of its own has the row's; further ones in the same row need their own.
+ */
+export function Row({ label, children }: { label?: string; children: ComponentChildren }) {
   const id = useId()
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset can't share its parent's columns
     <div class="form-row" role="group" aria-labelledby={id}>
       <span id={id}>{label}</span>
-      <div>{children}</div>
+      <div>
+        <RowLabel.Provider value={label}>{children}</RowLabel.Provider>
+      </div>
     </div>
   )
 }
@@ -94,8 +99,8 @@ export function FileList({ label, paths }: { label: string; paths: string[] }) {
 interface FieldProps<Value> {
   value: Value
   onChange: (value: Value) => void
-  /** Names the field for screen readers. */
-  label: string
+  /** Names the field for screen readers, unless its row's label does. */
+  label?: string
   disabled?: boolean
 }
 
@@ -106,11 +111,12 @@ interface ChoiceProps<Value> extends FieldProps<Value> {
 }
 
 export function Select<Value extends string | number>(props: ChoiceProps<Value>) {
-  const { value, options, onChange, label, disabled, isName } = props
+  const { value, options, onChange, disabled, isName } = props
+  const name = useFieldName(props.label)
   return (
     <select
       value={String(value)}
-      aria-label={label}
+      aria-label={name}
       disabled={disabled}
       onChange={event => onChange(options[event.currentTarget.selectedIndex]![0])}
     >
@@ -140,8 +146,9 @@ interface TextFieldProps extends FieldProps<string> {
 }
 
 export function TextField(props: TextFieldProps) {
-  const { value, onChange, label, disabled, placeholder, title, wrong, rows = 1 } = props
+  const { value, onChange, disabled, placeholder, title, wrong, rows = 1 } = props
   const { secret, suggestions, focus } = props
+  const name = useFieldName(props.label)
   const listId = useId()
   const reasonId = useId()
   const shared = {
@@ -150,7 +157,7 @@ export function TextField(props: TextFieldProps) {
     placeholder,
     title,
     disabled,
-    'aria-label': label,
+    'aria-label': name,
     'aria-invalid': !!wrong,
     'aria-describedby': typeof wrong === 'string' ? reasonId : undefined,
     'data-focus': focus || undefined,
@@ -190,13 +197,14 @@ interface SliderProps extends FieldProps<number> {
 }
 
 export function Slider({ value, onChange, label, suffix = '', ...range }: SliderProps) {
+  const name = useFieldName(label)
   return (
     <span class="slider">
       <input
         type="range"
         {...range}
         value={value}
-        aria-label={label}
+        aria-label={name}
         onInput={event => onChange(event.currentTarget.valueAsNumber)}
       />
       <output>

@@ -24,9 +24,9 @@ export const rangeFault = (text: string, count: number): string | false =>
 
 /** A text box for page ranges. */
 export function PageRangeField(props: PageRangeFieldProps) {
-  const { count, label = 'Pages', placeholder = 'for example 1-3, 5, 8-10', ...field } = props
+  const { count, placeholder = 'for example 1-3, 5, 8-10', ...field } = props
   const wrong = !field.disabled && rangeFault(field.value, count)
-  return <TextField {...field} label={label} placeholder={placeholder} wrong={wrong} />
+  return <TextField {...field} placeholder={placeholder} wrong={wrong} />
 }
 
 /** The pages of a `PageChoice`'s value: "all", "cur" or a range. None for a text that is no range. */

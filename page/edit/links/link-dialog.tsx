@@ -41,7 +41,7 @@ export function LinkDialog({ doc, link, close }: LinkDialogProps) {
     >
       <Row label="Link to">
         <div class="link-kinds">
-          <Segmented label="Link to" options={KINDS} value={kind} onChange={setKind} />
+          <Segmented options={KINDS} value={kind} onChange={setKind} />
         </div>
       </Row>
       {kind === 'url' ? (
@@ -64,7 +64,6 @@ export function LinkDialog({ doc, link, close }: LinkDialogProps) {
       ) : (
         <Row key="page" label="Page">
           <NumberField
-            label="Page"
             whole
             min={1}
             max={last + 1}

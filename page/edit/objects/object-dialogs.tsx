@@ -38,7 +38,6 @@ export function SizePositionDialog({ doc, close }: DialogProps & { doc: Doc }) {
   const length = (label: string, part: keyof typeof box, min = -MAX_LENGTH) => (
     <Row label={label}>
       <LengthField
-        label={label}
         unit={unit}
         decimals={3}
         min={min}
@@ -68,15 +67,7 @@ export function SizePositionDialog({ doc, close }: DialogProps & { doc: Doc }) {
         <CheckBox label="Keep the same shape" value={keepsShape} onChange={setKeepsShape} />
       </Row>
       <Row label="Turn by">
-        <NumberField
-          label="Turn by"
-          min={-360}
-          max={360}
-          width={76}
-          suffix="°"
-          value={angle}
-          onChange={setAngle}
-        />
+        <NumberField min={-360} max={360} width={76} suffix="°" value={angle} onChange={setAngle} />
       </Row>
       <Hint>Measured on the page from its top left corner. A positive angle turns clockwise.</Hint>
     </FormDialog>
@@ -96,7 +87,7 @@ export function OpacityDialog({ doc, close }: DialogProps & { doc: Doc }) {
       }}
     >
       <Row label="How solid">
-        <Slider label="How solid" min={0} max={100} suffix="%" value={solid} onChange={setSolid} />
+        <Slider min={0} max={100} suffix="%" value={solid} onChange={setSolid} />
       </Row>
       <Hint>100% is solid; lower lets what is behind show through.</Hint>
     </FormDialog>

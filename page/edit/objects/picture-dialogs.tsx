@@ -94,16 +94,10 @@ export function PictureAdjustDialog({ doc, close }: DialogProps & { doc: Doc }) 
       </svg>
       <PicturePreview doc={doc} filter="url(#picture-levels)" />
       <Row label="Brightness">
-        <Slider
-          label="Brightness"
-          min={-100}
-          max={100}
-          value={brightness}
-          onChange={setBrightness}
-        />
+        <Slider min={-100} max={100} value={brightness} onChange={setBrightness} />
       </Row>
       <Row label="Contrast">
-        <Slider label="Contrast" min={-100} max={100} value={contrast} onChange={setContrast} />
+        <Slider min={-100} max={100} value={contrast} onChange={setContrast} />
       </Row>
     </FormDialog>
   )
@@ -132,7 +126,6 @@ export function PictureCropDialog({ doc, close }: DialogProps & { doc: Doc }) {
       {SIDES.map(([side, label]) => (
         <Row key={side} label={label}>
           <Slider
-            label={label}
             min={0}
             max={45}
             suffix="%"

@@ -140,7 +140,6 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
     >
       <Row label="Find">
         <TextField
-          label="Find"
           value={spec.find}
           wrong={!!error}
           focus
@@ -149,7 +148,7 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
       </Row>
       <Row label="Replace with">
         <div ref={field} class="replace-with">
-          <TextField label="Replace with" value={replace} onChange={setReplace} />
+          <TextField value={replace} onChange={setReplace} />
         </div>
       </Row>
       <Row>
@@ -166,7 +165,6 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
       )}
       <Row label="Look in">
         <Select
-          label="Look in"
           value={where}
           options={[
             ['doc', 'This document'],

@@ -158,7 +158,7 @@ function Finding({ slip, onChange, onSkip, onSkipAll, onAdd }: FindingProps) {
         </p>
       </Row>
       <Row label="Change to">
-        <TextField label="Change to" value={replacement} onChange={setReplacement} />
+        <TextField value={replacement} onChange={setReplacement} />
       </Row>
       <Row label="Suggestions">
         {suggestions.map(suggestion => (

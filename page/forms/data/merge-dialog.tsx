@@ -153,11 +153,10 @@ export function MergeDialog({ doc, fields, close }: DialogProps & { doc: Doc; fi
             </ul>
           </Row>
           <Row label="Make">
-            <Segmented label="Make" value={mode} options={MODES} onChange={setMode} />
+            <Segmented value={mode} options={MODES} onChange={setMode} />
           </Row>
           <Row label="Name files by">
             <Select
-              label="Name files by"
               value={nameCol}
               options={[[-1, 'Row number'], ...choices]}
               isName={isHeading}

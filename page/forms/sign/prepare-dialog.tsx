@@ -43,13 +43,7 @@ export function PrepareSignDialog({ doc, close }: DialogProps & { doc: Doc }) {
         ready for them to sign in any PDF reader.
       </Hint>
       <Row label="Who signs">
-        <TextField
-          label="Who signs"
-          rows={3}
-          placeholder="One name per line"
-          value={names}
-          onChange={setNames}
-        />
+        <TextField rows={3} placeholder="One name per line" value={names} onChange={setNames} />
       </Row>
       <Row>
         <CheckBox label="Then email the PDF" value={mails} onChange={setMails} />

@@ -37,7 +37,6 @@ export function ProfileDialog({ missing, close }: DialogProps<true> & { missing?
       {DETAILS.map(([key, label, rows]) => (
         <Row key={key} label={label}>
           <TextField
-            label={label}
             rows={rows}
             focus={key === missing}
             value={details[key]}

@@ -20,17 +20,11 @@ export function LanguageDialog({ close }: DialogProps<string>) {
     >
       <Hint>Which language is most of the text in?</Hint>
       <Row label="Language">
-        <Select
-          label="Language"
-          value={lang}
-          options={[...DOC_LANGUAGES, [OTHER, 'Other…']]}
-          onChange={setLang}
-        />
+        <Select value={lang} options={[...DOC_LANGUAGES, [OTHER, 'Other…']]} onChange={setLang} />
       </Row>
       {lang === OTHER && (
         <Row label="Language code">
           <TextField
-            label="Language code"
             placeholder="for example nl-NL, pl-PL, hi-IN"
             value={code}
             onChange={setCode}

@@ -122,12 +122,11 @@ export function BarcodeDialog({ doc, close }: DialogProps<CodeToPlace> & { doc: 
       <div class="barcode-dialog">
         <div class="form">
           <Row label="Kind">
-            <Select label="Kind" value={kind} options={KINDS} onChange={chooseKind} />
+            <Select value={kind} options={KINDS} onChange={chooseKind} />
           </Row>
           {kind === 'qr' && (
             <Row label="Holds">
               <Segmented
-                label="Holds"
                 value={holds}
                 options={HOLDS}
                 onChange={chosen => attempt(() => chooseHolds(chosen))}
@@ -138,7 +137,6 @@ export function BarcodeDialog({ doc, close }: DialogProps<CodeToPlace> & { doc: 
             CONTACT_FIELDS.map(([key, label]) => (
               <Row key={key} label={label}>
                 <TextField
-                  label={label}
                   value={contact[key]}
                   onChange={value => setContact({ ...contact, [key]: value })}
                 />
@@ -162,7 +160,6 @@ export function BarcodeDialog({ doc, close }: DialogProps<CodeToPlace> & { doc: 
             <Row label={textLabel}>
               <TextField
                 focus
-                label={textLabel}
                 placeholder={kind === 'ean13' ? '12 digits' : undefined}
                 rows={kind === 'qr' ? 3 : 1}
                 value={text}
@@ -173,7 +170,6 @@ export function BarcodeDialog({ doc, close }: DialogProps<CodeToPlace> & { doc: 
           )}
           <Row label="Size">
             <NumberField
-              label="Size"
               value={size}
               min={0.4}
               max={8}

@@ -67,7 +67,7 @@ export function CropDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
         <Preview doc={doc} page={page} margins={margins} />
         <div class="form">
           <Row label="Box">
-            <Select label="Box" value={box} options={BOXES} onChange={setKind} />
+            <Select value={box} options={BOXES} onChange={setKind} />
           </Row>
           <MarginRows margins={margins} onChange={setMargins} />
           <Row>

@@ -33,7 +33,6 @@ export function MarginRows({ margins, onChange, even }: MarginRowsProps) {
       {SIDES.slice(0, even ? 1 : 4).map(([side, label]) => (
         <Row key={side} label={label}>
           <LengthField
-            label={label}
             unit={app.settings.units}
             min={0}
             step={0.1}

@@ -23,7 +23,6 @@ export function OrientationRow(props: {
   return (
     <Row label="Orientation">
       <Segmented
-        label="Orientation"
         value={props.landscape ? 'landscape' : 'portrait'}
         options={ORIENTATIONS}
         onChange={value => props.onChange(value === 'landscape')}

@@ -30,7 +30,7 @@ export function ResizeDialog({ doc, close }: Props) {
   return (
     <FormDialog title="Change page size" icon="maximize-2" onOk={apply} onClose={close}>
       <Row label="Paper size">
-        <Select label="Paper size" value={paper} options={PAPERS} onChange={setPaper} />
+        <Select value={paper} options={PAPERS} onChange={setPaper} />
       </Row>
       <OrientationRow landscape={landscape} onChange={setLandscape} />
       <CheckBox label="Scale the content to fit the new size" value={fit} onChange={setFit} />
@@ -64,10 +64,10 @@ export function NupDialog({ close }: DialogProps<NupChoice>) {
         Makes a new PDF with several pages on each sheet, good for handouts or saving paper.
       </Hint>
       <Row label="Pages per sheet">
-        <Segmented label="Pages per sheet" value={chosen} options={options} onChange={setChosen} />
+        <Segmented value={chosen} options={options} onChange={setChosen} />
       </Row>
       <Row label="Sheet size">
-        <Select label="Sheet size" value={paper} options={PAPERS} onChange={setPaper} />
+        <Select value={paper} options={PAPERS} onChange={setPaper} />
       </Row>
       <Hint>
         {layout.cols} across, {layout.rows} down, {layout.landscape ? 'landscape' : 'portrait'}{' '}
@@ -183,22 +183,13 @@ export function StepRepeatDialog({ doc, close }: Props) {
         The result opens as a new PDF.
       </Hint>
       <Row label="Page">
-        <NumberField
-          label="Page"
-          whole
-          min={1}
-          max={doc.count}
-          width={76}
-          value={number}
-          onChange={setNumber}
-        />
+        <NumberField whole min={1} max={doc.count} width={76} value={number} onChange={setNumber} />
       </Row>
       <Row label="Sheet">
-        <Select label="Sheet" value={paper} options={PAPERS} onChange={setPaper} />
+        <Select value={paper} options={PAPERS} onChange={setPaper} />
       </Row>
       <Row label="Size">
         <NumberField
-          label="Size"
           min={10}
           max={400}
           step={5}
@@ -209,24 +200,10 @@ export function StepRepeatDialog({ doc, close }: Props) {
         />
       </Row>
       <Row label="Gap between">
-        <LengthField
-          label="Gap between"
-          unit={units}
-          min={0}
-          step={0.0625}
-          value={gap}
-          onChange={setGap}
-        />
+        <LengthField unit={units} min={0} step={0.0625} value={gap} onChange={setGap} />
       </Row>
       <Row label="Sheet edges">
-        <LengthField
-          label="Sheet edges"
-          unit={units}
-          min={0}
-          step={0.125}
-          value={margin}
-          onChange={setMargin}
-        />
+        <LengthField unit={units} min={0} step={0.125} value={margin} onChange={setMargin} />
       </Row>
       <CheckBox label="Cut marks" value={marks} onChange={setMarks} />
       <Hint wrong={!count}>

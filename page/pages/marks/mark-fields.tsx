@@ -36,7 +36,6 @@ export function PageSubsetField({ doc, value, onChange }: PageSubsetProps) {
     <Row label="Pages">
       <span class="mark-field mark-range">
         <TextField
-          label="Pages"
           placeholder="all"
           value={value.range}
           wrong={

@@ -110,12 +110,7 @@ export function StampTextDialog({ doc, kind, close }: Props) {
       {kind === 'bates' && <BatesRows choices={choices} set={set} />}
       {kind !== 'header' && (
         <Row label="Position">
-          <Select
-            label="Position"
-            value={choices.pos}
-            options={POSITIONS}
-            onChange={pos => set({ pos })}
-          />
+          <Select value={choices.pos} options={POSITIONS} onChange={pos => set({ pos })} />
         </Row>
       )}
       <LookRows choices={choices} set={set} />
@@ -123,7 +118,6 @@ export function StampTextDialog({ doc, kind, close }: Props) {
       {kind !== 'bates' && (
         <Row label="Start numbering at">
           <NumberField
-            label="Start numbering at"
             value={start}
             min={0}
             max={100_000}
@@ -219,13 +213,7 @@ function FormatRow({ doc, choices: { fmt }, set }: RowProps & { doc: Doc }) {
   )
   return (
     <Row label="Format">
-      <Select
-        label="Format"
-        value={fmt}
-        options={options}
-        onChange={fmt => set({ fmt })}
-        isName={() => true}
-      />
+      <Select value={fmt} options={options} onChange={fmt => set({ fmt })} isName={() => true} />
     </Row>
   )
 }
@@ -299,7 +287,7 @@ function LookRows({ choices: { font, size, color, margins }, set }: RowProps) {
   return (
     <>
       <Row label="Font">
-        <Select label="Font" value={font} options={STAMP_FONTS} onChange={font => set({ font })} />
+        <Select value={font} options={STAMP_FONTS} onChange={font => set({ font })} />
         <NumberField
           label="Font size"
           value={size}

@@ -127,7 +127,6 @@ export function WatermarkDialog({ doc, kind, close }: Props) {
       />
       <Row label="Use">
         <Segmented
-          label="Use"
           value={source}
           options={[
             [defaults.source, plain],
@@ -157,7 +156,6 @@ export function WatermarkDialog({ doc, kind, close }: Props) {
           </Row>
           <Row label="Size">
             <NumberField
-              label="Size"
               value={choices.scale}
               min={5}
               max={100}
@@ -173,7 +171,6 @@ export function WatermarkDialog({ doc, kind, close }: Props) {
         <>
           <Row label="Turn">
             <Segmented<number>
-              label="Turn"
               value={choices.angle}
               options={ANGLES}
               onChange={angle => set({ angle })}
@@ -181,7 +178,6 @@ export function WatermarkDialog({ doc, kind, close }: Props) {
           </Row>
           <Row label="Place">
             <Segmented
-              label="Place"
               value={layout}
               options={usesFile ? PLACES.slice(0, -1) : PLACES}
               onChange={layout => set(layout === 'tile' ? { layout, fit: false } : { layout })}
@@ -191,7 +187,6 @@ export function WatermarkDialog({ doc, kind, close }: Props) {
       )}
       <Row label="See-through">
         <Slider
-          label="See-through"
           value={choices.opacity}
           min={5}
           max={100}
@@ -224,10 +219,10 @@ function TextRows({
   return (
     <>
       <Row label="Text">
-        <TextField label="Text" rows={2} value={text} onChange={text => set({ text })} />
+        <TextField rows={2} value={text} onChange={text => set({ text })} />
       </Row>
       <Row label="Font">
-        <Select label="Font" value={font} options={STAMP_FONTS} onChange={font => set({ font })} />
+        <Select value={font} options={STAMP_FONTS} onChange={font => set({ font })} />
         <CheckBox label="Fit the page" value={fit} onChange={fit => set({ fit })} />
         {!fit && (
           <NumberField

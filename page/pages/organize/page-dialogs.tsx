@@ -92,16 +92,11 @@ export function InsertPagesDialog(props: DialogProps<InsertChoice> & { doc: Doc;
       <FileRow label="File" file={file} browse={browse} />
       {hasChoice && (
         <Row label="Pages to insert">
-          <PageRangeField
-            label="Pages to insert"
-            count={file.pageCount}
-            value={text}
-            onChange={setText}
-          />
+          <PageRangeField count={file.pageCount} value={text} onChange={setText} />
         </Row>
       )}
       <Row label="Where">
-        <Select label="Where" value={where} options={PLACES} onChange={setWhere} />
+        <Select value={where} options={PLACES} onChange={setWhere} />
         {(where === 'after' || where === 'before') && (
           <NumberField
             label="Page"
@@ -134,7 +129,6 @@ export function InsertBlankDialog({ doc, close }: DialogProps<BlankPages> & { do
     >
       <Row label="Page size">
         <Select
-          label="Page size"
           value={paper}
           options={[['', 'Same as the current page'], ...PAPERS]}
           onChange={setPaper}
@@ -142,10 +136,10 @@ export function InsertBlankDialog({ doc, close }: DialogProps<BlankPages> & { do
       </Row>
       {paper && <OrientationRow landscape={landscape} onChange={setLandscape} />}
       <Row label="How many">
-        <NumberField label="How many" whole min={1} max={500} value={count} onChange={setCount} />
+        <NumberField whole min={1} max={500} value={count} onChange={setCount} />
       </Row>
       <Row label="After page">
-        <NumberField label="After page" whole min={0} max={doc.count} value={at} onChange={setAt} />
+        <NumberField whole min={0} max={doc.count} value={at} onChange={setAt} />
         <Hint>0 puts them before the first page.</Hint>
       </Row>
     </FormDialog>
@@ -211,18 +205,11 @@ export function ReplacePagesDialog({ doc, pages: given, close }: PagesProps<Repl
       onClose={close}
     >
       <Row label="Replace pages">
-        <PageRangeField label="Replace pages" count={doc.count} value={text} onChange={setText} />
+        <PageRangeField count={doc.count} value={text} onChange={setText} />
       </Row>
       <FileRow label="With pages from" file={file} browse={browse} />
       <Row label="Starting at page">
-        <NumberField
-          label="Starting at page"
-          whole
-          min={1}
-          max={file?.pageCount}
-          value={start}
-          onChange={setStart}
-        />
+        <NumberField whole min={1} max={file?.pageCount} value={start} onChange={setStart} />
       </Row>
       {file && pages.length > 0 && (
         <Hint wrong={!hasAll}>

@@ -65,7 +65,6 @@ export function DescriptionTab({ doc, edits: { description }, onEdit }: TabProps
         wasRead && !isLocked(doc) ? (
           <Row key={key} label={label}>
             <TextField
-              label={label}
               value={description?.[key] ?? metadata[key] ?? ''}
               onChange={text => onEdit({ description: { ...description, [key]: text } })}
             />
@@ -202,7 +201,6 @@ function ExtrasRows({ doc, edits, onEdit, read }: TabProps & { read: DocExtras }
       </Row>
       <Row label="Binding">
         <Select
-          label="Binding"
           options={BINDINGS}
           value={edits.direction ?? read.direction}
           disabled={isLocked(doc)}

@@ -94,7 +94,6 @@ export function PageTab(props: { doc: Doc; page: number; onPage: (page: number) 
         {/* biome-ignore lint/a11y/noStaticElementInteractions: Enter shows the page and doesn't press OK */}
         <span onKeyDown={event => event.key === 'Enter' && event.preventDefault()}>
           <NumberField
-            label="Page"
             value={page + 1}
             min={1}
             max={doc.count}

@@ -39,10 +39,10 @@ export function RasterizeDialog({ doc, close }: ToolDialogProps) {
       </Hint>
       {row}
       <Row label="Sharpness">
-        <Select label="Sharpness" value={dpi} options={SHARPNESS} onChange={setDpi} />
+        <Select value={dpi} options={SHARPNESS} onChange={setDpi} />
       </Row>
       <Row label="Picture quality">
-        <Select label="Picture quality" value={quality} options={QUALITIES} onChange={setQuality} />
+        <Select value={quality} options={QUALITIES} onChange={setQuality} />
       </Row>
       <CheckBox label="Black, white and grays only" value={gray} onChange={setGray} />
       <CheckBox

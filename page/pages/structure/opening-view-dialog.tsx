@@ -72,24 +72,13 @@ export function OpeningViewDialog({ doc, close }: DialogProps<true> & { doc: Doc
       {view && (
         <>
           <Row label="Side pane">
-            <Select
-              label="Side pane"
-              value={view.pane}
-              options={PANES}
-              onChange={pane => set({ pane })}
-            />
+            <Select value={view.pane} options={PANES} onChange={pane => set({ pane })} />
           </Row>
           <Row label="Layout">
-            <Select
-              label="Layout"
-              value={view.layout}
-              options={LAYOUTS}
-              onChange={layout => set({ layout })}
-            />
+            <Select value={view.layout} options={LAYOUTS} onChange={layout => set({ layout })} />
           </Row>
           <Row label="Open at page">
             <NumberField
-              label="Open at page"
               value={view.page + 1}
               min={1}
               max={doc.count}
@@ -98,7 +87,7 @@ export function OpeningViewDialog({ doc, close }: DialogProps<true> & { doc: Doc
             />
           </Row>
           <Row label="Zoom">
-            <Select label="Zoom" value={view.fit} options={FITS} onChange={fit => set({ fit })} />
+            <Select value={view.fit} options={FITS} onChange={fit => set({ fit })} />
           </Row>
           <div class="radio-group">
             {FLAGS.map(([flag, label]) => (

@@ -46,10 +46,10 @@ export function TemplatesDialog({ close }: DialogProps) {
         ))}
       </div>
       <Row label="Paper">
-        <Select label="Paper" value={paper} options={PAPERS} onChange={setPaper} />
+        <Select value={paper} options={PAPERS} onChange={setPaper} />
       </Row>
       <Row label="Pages">
-        <NumberField label="Pages" value={pages} min={1} max={200} whole onChange={setPages} />
+        <NumberField value={pages} min={1} max={200} whole onChange={setPages} />
         {id === 'month' && (
           <span class="form-extra">Each page is the next month, starting with this one.</span>
         )}

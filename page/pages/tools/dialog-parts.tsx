@@ -34,7 +34,6 @@ export function usePageRange(doc: Doc, label = 'Pages') {
     <Row label={label}>
       <PageRangeField
         count={doc.count}
-        label={label}
         placeholder="all"
         title="For example: all, 1-3, 5, 8-"
         value={text}

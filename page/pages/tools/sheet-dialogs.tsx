@@ -45,7 +45,7 @@ export function SplitPartsDialog({ doc, close }: ToolDialogProps) {
         side, or to print a large page as tiles.
       </Hint>
       <Row label="Cut into">
-        <Segmented label="Cut into" value={cut} options={CUTS} onChange={setCut} />
+        <Segmented value={cut} options={CUTS} onChange={setCut} />
       </Row>
       {cut === 'grid' && (
         <Row label="Grid">
@@ -94,7 +94,7 @@ export function BookletDialog({ doc, close }: ToolDialogProps) {
         Makes a new PDF with two pages on each side of a sheet, in the order a folded booklet needs.
       </Hint>
       <Row label="Paper">
-        <Select label="Paper" value={paper} options={BOOKLET_PAPERS} onChange={setPaper} />
+        <Select value={paper} options={BOOKLET_PAPERS} onChange={setPaper} />
       </Row>
       <Row>
         <CheckBox
@@ -160,24 +160,16 @@ export function OverlayDialog({ doc, close }: ToolDialogProps) {
         </span>
       </Row>
       <Row label="Place it">
-        <Segmented label="Place it" value={place} options={PLACES} onChange={setPlace} />
+        <Segmented value={place} options={PLACES} onChange={setPlace} />
       </Row>
       <Row label="Use">
-        <Select label="Use" value={pick} options={PICKS} onChange={setPick} />
+        <Select value={pick} options={PICKS} onChange={setPick} />
       </Row>
       <Row label="Size">
-        <Select label="Size" value={fit} options={FITS} onChange={setFit} />
+        <Select value={fit} options={FITS} onChange={setFit} />
       </Row>
       <Row label="Strength">
-        <Slider
-          label="Strength"
-          min={10}
-          max={100}
-          step={5}
-          suffix="%"
-          value={strength}
-          onChange={setStrength}
-        />
+        <Slider min={10} max={100} step={5} suffix="%" value={strength} onChange={setStrength} />
       </Row>
       {row}
     </FormDialog>

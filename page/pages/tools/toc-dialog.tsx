@@ -49,14 +49,13 @@ export function TocDialog({ doc, close }: ToolDialogProps) {
         Lists this PDF's bookmarks with their page numbers on a new page. Each line is a link.
       </Hint>
       <Row label="Heading">
-        <TextField label="Heading" value={title} onChange={setTitle} />
+        <TextField value={title} onChange={setTitle} />
       </Row>
       <Row label="Bookmark levels">
-        <Segmented label="Bookmark levels" value={levels} options={LEVELS} onChange={setLevels} />
+        <Segmented value={levels} options={LEVELS} onChange={setLevels} />
       </Row>
       <Row label="Put it before page">
         <NumberField
-          label="Put it before page"
           min={1}
           max={doc.count + 1}
           value={at + 1}
@@ -64,14 +63,7 @@ export function TocDialog({ doc, close }: ToolDialogProps) {
         />
       </Row>
       <Row label="Text size">
-        <NumberField
-          label="Text size"
-          min={8}
-          max={16}
-          suffix="pt"
-          value={size}
-          onChange={setSize}
-        />
+        <NumberField min={8} max={16} suffix="pt" value={size} onChange={setSize} />
       </Row>
       <Row>
         <CheckBox

@@ -88,12 +88,11 @@ export function LayoutRows(props: LayoutRowsProps) {
   return (
     <>
       <Row label="Layout">
-        <Segmented label="Layout" options={LAYOUTS} disabled={props.isFixed} {...bind('layout')} />
+        <Segmented options={LAYOUTS} disabled={props.isFixed} {...bind('layout')} />
       </Row>
       <Rows {...props} />
       <Row label="Paper">
         <Select
-          label="Paper"
           options={[['auto', AUTO_PAPER[layout]], ...papers.map(name => [name, name] as const)]}
           {...bind('paper')}
         />
@@ -109,7 +108,7 @@ function SizeRows(props: LayoutRowsProps) {
   const bind = binder(props)
   return (
     <Row label="Size">
-      <Segmented label="Size" options={FITS} {...bind('fit')} />
+      <Segmented options={FITS} {...bind('fit')} />
       {props.options.fit === 'custom' && (
         <NumberField label="Scale" min={10} max={400} suffix="%" {...bind('scale')} />
       )}
@@ -126,10 +125,10 @@ function GridRows(props: LayoutRowsProps) {
   return (
     <>
       <Row label="Pages per sheet">
-        <Segmented label="Pages per sheet" options={PER_SHEET} {...bind('perSheet')} />
+        <Segmented options={PER_SHEET} {...bind('perSheet')} />
       </Row>
       <Row label="Order">
-        <Segmented label="Order" options={ORDERS} {...bind('order')} />
+        <Segmented options={ORDERS} {...bind('order')} />
         <CheckBox label="Border around each page" {...bind('border')} />
       </Row>
     </>
@@ -141,10 +140,10 @@ function BookletRows(props: LayoutRowsProps) {
   return (
     <>
       <Row label="Sides">
-        <Segmented label="Sides" options={BOOK_SIDES} {...bind('bookSides')} />
+        <Segmented options={BOOK_SIDES} {...bind('bookSides')} />
       </Row>
       <Row label="Binding">
-        <Segmented label="Binding" options={BINDINGS} {...bind('binding')} />
+        <Segmented options={BINDINGS} {...bind('binding')} />
         <Hint>
           Fold the printed stack in half to make the booklet.{' '}
           {props.options.bookSides === 'both'
@@ -161,20 +160,13 @@ function PosterRows(props: LayoutRowsProps) {
   return (
     <>
       <Row label="Enlarge">
-        <NumberField
-          label="Enlarge"
-          min={100}
-          max={1000}
-          step={10}
-          suffix="%"
-          {...bind('posterScale')}
-        />
+        <NumberField min={100} max={1000} step={10} suffix="%" {...bind('posterScale')} />
         {props.tileCount > 0 && (
           <span class="print-remark">{plural(props.tileCount, 'sheet')} per page</span>
         )}
       </Row>
       <Row label="Overlap">
-        <NumberField label="Overlap" min={0} max={2} step={0.05} suffix="in" {...bind('overlap')} />
+        <NumberField min={0} max={2} step={0.05} suffix="in" {...bind('overlap')} />
         <CheckBox label="Cut marks" {...bind('cutMarks')} />
         <CheckBox label="Labels (row and column)" {...bind('labels')} />
       </Row>
@@ -189,7 +181,6 @@ export function OutputRows(props: RowsProps & { mostDpi?: number }) {
     <>
       <Row label="Two-sided">
         <Select
-          label="Two-sided"
           options={DUPLEX}
           disabled={fixesDuplex(options)}
           {...bind('duplex')}
@@ -198,7 +189,6 @@ export function OutputRows(props: RowsProps & { mostDpi?: number }) {
       </Row>
       <Row label="Color">
         <Segmented
-          label="Color"
           options={COLORS}
           value={options.color ? 'color' : 'gray'}
           onChange={chosen => set({ color: chosen === 'color' })}
@@ -206,7 +196,6 @@ export function OutputRows(props: RowsProps & { mostDpi?: number }) {
       </Row>
       <Row label="Quality">
         <Segmented
-          label="Quality"
           options={QUALITIES}
           disabled={!!mostDpi}
           {...bind('dpi')}

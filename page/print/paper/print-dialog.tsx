@@ -139,12 +139,12 @@ export function PrintDialog({ doc, pages: selected, close }: PrintDialogProps) {
           />
           <TrayRows options={options} set={set} sheets={sheets} />
           <Row label="Copies">
-            <NumberField label="Copies" min={1} max={999} whole {...bind('copies')} />
+            <NumberField min={1} max={999} whole {...bind('copies')} />
             {copies > 1 && <CheckBox label="Collate" {...bind('collate')} />}
           </Row>
           <PagesRow doc={doc} hasSelection={!!selected} choice={choice} onChange={setChoice} />
           <Row label="Include">
-            <Select label="Include" options={CONTENTS} {...bind('what')} />
+            <Select options={CONTENTS} {...bind('what')} />
             <CheckBox
               label="Comment summary after the pages"
               value={summary}
@@ -179,7 +179,6 @@ function PagesRow({ doc, hasSelection, choice, onChange }: PagesRowProps) {
   return (
     <Row label="Pages">
       <Select
-        label="Pages"
         value={choice.kind}
         options={PAGE_CHOICES.filter(([kind]) => kind !== 'sel' || hasSelection)}
         onChange={kind => set({ kind, view: kind === 'view' ? visibleRegion(doc) : null })}

@@ -54,7 +54,6 @@ export function PrinterRow(props: PrinterRowProps) {
   return (
     <Row label="Printer">
       <Select
-        label="Printer"
         value={printer}
         options={listed?.length ? listed : [[printer, printer || 'Default printer']]}
         // Some labels have a word of the program behind the name.

@@ -123,7 +123,7 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
     >
       <div class="form preflight">
         <Row label="Check against">
-          <Select label="Check against" value={std} options={STDS} onChange={std => set({ std })} />
+          <Select value={std} options={STDS} onChange={std => set({ std })} />
         </Row>
         <Row label="Print colors">
           <ProfilePick path={profilePath} onChange={profilePath => set({ profilePath })} />

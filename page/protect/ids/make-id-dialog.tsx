@@ -33,7 +33,6 @@ export function MakeIdDialog({ close }: DialogProps<{ path: string; password: st
   const text = (key: keyof typeof typed, label: string, more?: object) => (
     <Row label={label}>
       <TextField
-        label={label}
         value={typed[key]}
         onChange={value => setTyped(now => ({ ...now, [key]: value }))}
         {...more}
@@ -70,7 +69,7 @@ export function MakeIdDialog({ close }: DialogProps<{ path: string; password: st
         />
       </Row>
       <Row label="Good for">
-        <Select label="Good for" value={years} options={YEARS} onChange={setYears} />
+        <Select value={years} options={YEARS} onChange={setYears} />
       </Row>
       {text('password', 'Password', {
         secret: true,

@@ -103,7 +103,6 @@ export function SecurityDialog({ close }: DialogProps<SecurityChoice>) {
       {isSame && <Hint wrong>Use a different password from the one that opens the file.</Hint>}
       <Row label="Printing">
         <Select
-          label="Printing"
           value={setup.print}
           options={PRINTING}
           disabled={!limit}
@@ -112,7 +111,6 @@ export function SecurityDialog({ close }: DialogProps<SecurityChoice>) {
       </Row>
       <Row label="Changes">
         <Select
-          label="Changes"
           value={setup.changes}
           options={CHANGES}
           disabled={!limit}
@@ -160,7 +158,6 @@ function PasswordRows({ label, typed, onChange, disabled, focus }: PasswordRowsP
       <Row label={label}>
         <TextField
           secret
-          label={label}
           value={password}
           wrong={tooLong}
           disabled={disabled}

@@ -61,7 +61,6 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
     >
       <Row label="Words or phrases">
         <TextField
-          label="Words or phrases"
           placeholder="One on each line"
           rows={3}
           value={list.words}
@@ -96,7 +95,6 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
       </Row>
       <Row label="Pattern">
         <TextField
-          label="Pattern"
           placeholder="A regular expression (optional), such as INV-\d{6}"
           value={list.custom}
           wrong={!customExpression(list.custom) && 'This is no valid regular expression.'}

@@ -109,7 +109,6 @@ export function ReviewDialog({ doc, close }: DialogProps & { doc: Doc }) {
           </div>
           <Row label="Reason code">
             <TextField
-              label="Reason code"
               placeholder="None, or a code such as (b)(6)"
               suggestions={REASONS}
               value={look.reason}

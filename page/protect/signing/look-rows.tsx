@@ -55,7 +55,6 @@ export function LookRows({ look, who, onChange }: LookProps) {
       </Row>
       <Row label="Picture">
         <Select
-          label="Picture"
           value={pictures.some(([id]) => id === pic) ? pic : ''}
           options={pictures}
           onChange={pic => onChange({ pic })}

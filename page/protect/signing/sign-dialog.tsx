@@ -108,12 +108,7 @@ export function SignDialog({ doc, widget, locks = 0, close }: SignDialogProps) {
   }
   const text = (key: Keys<string>, label: string, more: object) => (
     <Row label={label}>
-      <TextField
-        label={label}
-        value={choices[key]}
-        onChange={typed => set({ [key]: typed })}
-        {...more}
-      />
+      <TextField value={choices[key]} onChange={typed => set({ [key]: typed })} {...more} />
     </Row>
   )
   const tick = (key: Keys<boolean>, label: string) => (
@@ -203,7 +198,6 @@ export function SignDialog({ doc, widget, locks = 0, close }: SignDialogProps) {
           {!doc.info?.signatureCount && (
             <Row label="Certify">
               <Select
-                label="Certify"
                 value={choices.certify}
                 options={CERTIFY}
                 onChange={certify => set({ certify })}

@@ -103,7 +103,6 @@ export function Voices() {
   return (
     <Row label="Voice">
       <Select
-        label="Voice"
         isName={Boolean}
         value={app.settings.readVoice}
         options={[['', usual], ...all.map(({ name }) => [name, name] as const)]}

@@ -87,7 +87,7 @@ function General() {
       <Row label="Your name (on comments)">
         {/* Leaving the field is the end of typing. */}
         <div class="options-name" onFocusOut={keepName}>
-          <TextField label="Your name (on comments)" value={name} onChange={setName} />
+          <TextField value={name} onChange={setName} />
         </div>
       </Row>
       <Choice
@@ -102,7 +102,6 @@ function General() {
       />
       <Row label="Buttons">
         <Select
-          label="Buttons"
           value={settings.simple ? 'simple' : 'all'}
           options={[
             ['all', 'All buttons'],
@@ -297,7 +296,6 @@ function ReadAloud() {
       <Voices />
       <Row label="Speed">
         <Slider
-          label="Speed"
           min={0.5}
           max={2}
           step={0.1}

@@ -34,7 +34,6 @@ export function Choice<Key extends KeyOf<string | number>>(props: ChoiceProps<Ke
   return (
     <Row label={label}>
       <Select
-        label={label}
         value={app.settings[of] as NonNullable<Settings[Key]> & (string | number)}
         options={options as readonly (readonly [string | number, string])[]}
         onChange={value => save({ [of]: value })}

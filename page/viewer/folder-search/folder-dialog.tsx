@@ -103,12 +103,7 @@ export function FolderDialog({ close }: DialogProps) {
         </span>
       </Row>
       <Row label="Words to find">
-        <TextField
-          label="Words to find"
-          value={words.query}
-          onChange={query => setWords({ ...words, query })}
-          focus
-        />
+        <TextField value={words.query} onChange={query => setWords({ ...words, query })} focus />
       </Row>
       <Row>
         <CheckBox

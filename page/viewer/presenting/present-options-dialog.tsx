@@ -26,7 +26,6 @@ export function PresentOptionsDialog({ close }: DialogProps<boolean>) {
     >
       <Row label="Page changes">
         <Select
-          label="Page changes"
           value={options.transition}
           options={TRANSITIONS}
           onChange={transition => set({ transition })}

@@ -42,7 +42,6 @@ export function ActionEditor({ doc, action, onChange, names }: ActionEditorProps
       {action.kind === 'url' && (
         <Row label="Web address">
           <TextField
-            label="Web address"
             value={action.url}
             onChange={url => onChange({ ...action, url: typedAddress(url) })}
           />
@@ -51,7 +50,6 @@ export function ActionEditor({ doc, action, onChange, names }: ActionEditorProps
       {action.kind === 'page' && (
         <Row label="Page">
           <NumberField
-            label="Page"
             whole
             min={1}
             max={doc.count}
@@ -63,7 +61,6 @@ export function ActionEditor({ doc, action, onChange, names }: ActionEditorProps
       {action.kind === 'email' && (
         <Row label="Send to">
           <TextField
-            label="Send to"
             placeholder="forms@example.com"
             value={action.to}
             onChange={to => onChange({ ...action, to })}

@@ -52,7 +52,7 @@ export function GeneralTab(props: TabProps) {
   return (
     <>
       <Row label="Name">
-        <TextField label="Name" focus value={draft.name} onChange={name => edit({ name })} />
+        <TextField focus value={draft.name} onChange={name => edit({ name })} />
         <Hint>
           {widget.field.type === FIELD.RADIO
             ? 'Radio buttons with the same name are one group: choosing one clears the others.'
@@ -61,7 +61,6 @@ export function GeneralTab(props: TabProps) {
       </Row>
       <Row label="Tooltip">
         <TextField
-          label="Tooltip"
           placeholder="Shown when someone points at the field"
           value={draft.tooltip}
           onChange={tooltip => edit({ tooltip })}
@@ -133,12 +132,7 @@ export function LookTab(props: TabProps) {
       {[FIELD.TEXT, FIELD.COMBO, FIELD.LIST].includes(type) && (
         <>
           <Row label="Font">
-            <Select
-              label="Font"
-              options={FONTS}
-              value={look.font}
-              onChange={font => setLook({ font })}
-            />
+            <Select options={FONTS} value={look.font} onChange={font => setLook({ font })} />
             <NumberField
               label="Font size"
               min={0}
@@ -169,11 +163,7 @@ export function LookTab(props: TabProps) {
       )}
       {type === FIELD.BUTTON && (
         <Row label="Label">
-          <TextField
-            label="Label"
-            value={look.caption}
-            onChange={caption => setLook({ caption })}
-          />
+          <TextField value={look.caption} onChange={caption => setLook({ caption })} />
         </Row>
       )}
     </>
@@ -203,31 +193,17 @@ function TextOptions(props: TabProps) {
   return (
     <>
       <Row label="Starting text">
-        <TextField
-          label="Starting text"
-          {...shape}
-          value={draft.value}
-          onChange={value => edit({ value })}
-        />
+        <TextField {...shape} value={draft.value} onChange={value => edit({ value })} />
       </Row>
       <Row label="Value when cleared">
         <TextField
-          label="Value when cleared"
           placeholder="(empty)"
           value={draft.look.dv}
           onChange={dv => lookEditor(props)({ dv })}
         />
       </Row>
       <Row label="Most characters">
-        <NumberField
-          label="Most characters"
-          whole
-          min={0}
-          max={10_000}
-          width={70}
-          value={maxLen}
-          onChange={setLimit}
-        />
+        <NumberField whole min={0} max={10_000} width={70} value={maxLen} onChange={setLimit} />
         <span class="field-aside">0 means no limit</span>
       </Row>
       <Row>
@@ -255,12 +231,7 @@ function ChoiceOptions(props: TabProps) {
   return (
     <>
       <Row label="Choices">
-        <TextField
-          label="Choices"
-          rows={6}
-          value={draft.choices}
-          onChange={choices => edit({ choices })}
-        />
+        <TextField rows={6} value={draft.choices} onChange={choices => edit({ choices })} />
         <Hint>
           One choice per line, in the order they should appear. To export a different value, write
           it after a bar: <code>Large | L</code>

@@ -43,7 +43,7 @@ export function ButtonDialog({ doc, close }: DialogProps<ButtonSpec> & { doc: Do
       onClose={() => close()}
     >
       <Row label="Label">
-        <TextField label="Label" focus value={label} onChange={setLabel} />
+        <TextField focus value={label} onChange={setLabel} />
       </Row>
       <ActionEditor doc={doc} action={action} names={names} onChange={changeAction} />
       <Row label="Color">

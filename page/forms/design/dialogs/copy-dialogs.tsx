@@ -56,10 +56,10 @@ export function GridDialog({ close }: DialogProps<FieldGrid>) {
         own name (Name_1, Name_2…).
       </Hint>
       <Row label="Rows down">
-        <NumberField label="Rows down" whole min={1} max={60} {...field('rows')} />
+        <NumberField whole min={1} max={60} {...field('rows')} />
       </Row>
       <Row label="Columns across">
-        <NumberField label="Columns across" whole min={1} max={20} {...field('cols')} />
+        <NumberField whole min={1} max={20} {...field('cols')} />
       </Row>
       <Row label="Space between">
         <NumberField label="Space across" min={0} max={200} suffix="pt across" {...field('gapX')} />

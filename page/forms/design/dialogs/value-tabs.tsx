@@ -72,7 +72,6 @@ export function FormatTab(props: TabProps) {
       {fmt && 'dec' in fmt && (
         <Row label="Decimal places">
           <NumberField
-            label="Decimal places"
             whole
             min={0}
             max={6}
@@ -130,7 +129,6 @@ function NumberRows({ format, set }: { format: NumberFormat; set: (to: NumberFor
       />
       <Row label="Currency">
         <Select
-          label="Currency"
           options={[...CURRENCIES.map(cur => [cur, cur || 'None'] as const), OTHER]}
           value={isOwn ? OTHER[0] : format.cur}
           onChange={chooseCurrency}
@@ -166,7 +164,6 @@ function DateRow({ pattern, set }: { pattern: string; set: (pattern: string) => 
   return (
     <Row label="Date shown as">
       <Select
-        label="Date shown as"
         options={[
           ...DATE_FORMAT_CHOICES.map(one => [one, fmtDate(EXAMPLE_DATE, one)] as const),
           OTHER
@@ -255,7 +252,6 @@ export function CalculateTab({ draft: { calc }, edit, others, problem }: TabProp
       {calc && 'expr' in calc && (
         <Row label="Formula">
           <TextField
-            label="Formula"
             placeholder="Price * Quantity + Shipping"
             value={calc.expr}
             onChange={expr => edit({ calc: { expr } })}
