@@ -1,4 +1,4 @@
-// Numbers as Roman numerals.
+// Roman numerals.
 const ROMAN = Object.entries({
   m: 1000,
   cm: 900,
@@ -15,9 +15,23 @@ const ROMAN = Object.entries({
   i: 1
 })
 
+/** The source of a pattern for those below 100, in lower or upper case. Greater ones look like words: "mix". */
+export const ROMAN_NUMERAL =
+  '(?:(?=[ivxl])(?:xc|xl|l?x{0,3})(?:ix|iv|v?i{0,3})|(?=[IVXL])(?:XC|XL|L?X{0,3})(?:IX|IV|V?I{0,3}))'
+const WHOLE = new RegExp(`^${ROMAN_NUMERAL}$`)
+
 /** In lower case; empty below 1. */
 export function toRoman(number: number): string {
   let [roman, rest] = ['', number]
   for (const [letters, value] of ROMAN) for (; rest >= value; rest -= value) roman += letters
   return roman
+}
+
+/** The value of a numeral below 100; undefined for any other text. */
+export function fromRoman(text: string): number | undefined {
+  if (!WHOLE.test(text)) return undefined
+  let [value, rest] = [0, text.toLowerCase()]
+  for (const [letters, amount] of ROMAN)
+    for (; rest.startsWith(letters); rest = rest.slice(letters.length)) value += amount
+  return value
 }

@@ -4,6 +4,7 @@
 import { bidiLevels, hasRightToLeft, mirrored } from '../../common/bidi'
 import { fontKey, withoutSubsetTag } from '../../common/font-names'
 import { groupBy } from '../../common/group-by'
+import { BULLET_SIGNS } from '../../common/list-markers'
 import { OBJECT } from '../../common/page-objects'
 import { hasOneForm, needsShaping, scriptOf } from '../../common/scripts'
 import { SCRIPT_RISE, SCRIPT_SIZE } from '../../common/text-metrics'
@@ -37,7 +38,7 @@ export interface Piece {
 }
 
 /** Spaces, bullets, and glyphs that no other font could be asked for. */
-const SAME_IN_EVERY_FONT = /^[ •▪◦‣○●■□]$|[\p{Co}\ufffd]/u
+const SAME_IN_EVERY_FONT = new RegExp(`^[ ${BULLET_SIGNS}]$|[\\p{Co}\ufffd]`, 'u')
 
 const sameFace = (a: Partial<TextLook>, b: TextLook) =>
   (a.bold ?? b.bold) === b.bold && (a.italic ?? b.italic) === b.italic

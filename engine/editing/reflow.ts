@@ -2,7 +2,8 @@
 // the same stays exactly as it was, and a changed line keeps its old break while its words still fit.
 
 import { bidiLevels, visualOrder } from '../../common/bidi'
-import { LIST_MARKERS } from '../../common/list-markers'
+import { leaderOf } from '../../common/leaders'
+import { markerOf } from '../../common/list-markers'
 import { median } from '../../common/median'
 import { DEFAULT_LEAD } from '../../common/text-metrics'
 import { breakOpportunities } from '../text/line-breaking'
@@ -45,11 +46,6 @@ const SHRINK = 0.35
 const FULL_ENOUGH = 0.85
 /** How many ems must be left beside the next word for it to move up to a ragged line. */
 const MOVES_UP = 0.6
-const LIST_MARKER = new RegExp(`^${LIST_MARKERS} `, 'u')
-
-/** Dots up to the page number, or up to the edge. */
-const LEADER = /(?<=.)(?:[.·] ?){5,}\S{0,8} ?$/u
-const isDot = (text: string) => text === '.' || text === '·'
 
 const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)
 const sum = (values: number[]) => values.reduce((a, b) => a + b, 0)
@@ -174,10 +170,9 @@ class Reflow {
   /** Takes dots out of the leader of a line that has grown, so that its page number stays in its column. */
   private withFittingLeader(paragraph: Piece[]): Piece[] {
     const line = paragraph[0]?.owner.line
-    const [leader] = LEADER.exec(paragraph.map(({ text }) => text[0] || '-').join('')) ?? []
-    if (!line || !leader || line.wraps || this.resets) return paragraph
-    const from = paragraph.length - leader.length
-    const dots = paragraph.findLastIndex(({ text }) => isDot(text)) + 1
+    const leader = leaderOf(paragraph.map(({ text }) => text[0] || '-').join(''))
+    if (!line || !leader?.from || line.wraps || this.resets) return paragraph
+    const { from, to: dots } = leader
     const widths = this.widthsFrom(paragraph, 0, this.leftOf(paragraph, 0))
     let excess = sum(widths) - (line.right - line.left)
     let to = from
@@ -420,7 +415,8 @@ export function edgesOf(
 /** How many clusters at the start of a line are a list marker, with the space after it. */
 function markerLength(clusters: { text: string }[]): number {
   const head = clusters.slice(0, 8).map(({ text }) => text[0])
-  return LIST_MARKER.exec(head.join(''))?.[0].length ?? 0
+  const marker = markerOf(head.join(''))
+  return marker?.gap ? marker.text.length + 1 : 0
 }
 
 function wasBreak({ kept, owner }: Piece, next: Piece): boolean {

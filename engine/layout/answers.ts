@@ -12,6 +12,7 @@ import type { LoadedFile } from '../file/loaded-file'
 import { pageToPdf, pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import type { Annot, FieldWidget, PageGeometry, Rect } from '../types'
+import { isBlankMark } from './blank-marks'
 import type { Glyph } from './glyphs'
 import { phraseOf } from './phrases'
 import type { Look, Phrase, Word } from './source-types'
@@ -91,12 +92,11 @@ export function turnedAnswers(answers: Answer[], shown: PageGeometry, geo: PageG
 
 /** Without the underscores, leader dots and printed boxes that the answers were written on. */
 export function withoutBlanks(glyphs: Glyph[], answers: Answer[]): Glyph[] {
-  const isBlank = ({ text }: Glyph, i: number) =>
-    /[_…☐□❏❑○◯]/.test(text) ||
-    (text === '.' && (glyphs[i - 1]?.text === '.' || glyphs[i + 1]?.text === '.'))
   const isCovered = ({ x, w, base, look, angle }: Glyph) =>
     !angle && answers.some(({ box }) => inRect(box, x + w / 2, base - 0.2 * look.size, 2))
-  return answers.length ? glyphs.filter((one, i) => !(isBlank(one, i) && isCovered(one))) : glyphs
+  return answers.length
+    ? glyphs.filter((one, i) => !(isBlankMark(glyphs, i) && isCovered(one)))
+    : glyphs
 }
 
 /** `printed`: the page's own phrases, with whose lines the answers fall in. */

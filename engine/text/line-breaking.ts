@@ -1,5 +1,5 @@
 // Breaking runs of text into paragraphs, words and lines. Fonts are chosen and measured by the caller.
-import { LIST_MARKERS } from '../../common/list-markers'
+import { markerOf } from '../../common/list-markers'
 import type { TypesetRun } from '../content/content-types'
 import { composeText, plainSpacing } from './fonts'
 import { type Paragraph, paragraphOf } from './itemize'
@@ -32,8 +32,6 @@ export interface Line<P extends Piece> {
   /** The last line of its paragraph. */
   last: boolean
 }
-
-const LIST_MARKER = new RegExp(`^${LIST_MARKERS}$`, 'u')
 
 /** Thai, Lao, Myanmar and Khmer have no spaces between words, so finding them takes a dictionary. */
 const UNSPACED = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff]{2,}/g
@@ -118,7 +116,7 @@ export function breakLines<P extends Piece>(
   const spaceAfter = (word: Word<P>) => word.pieces[word.pieces.length - 1].space
   const firstGap = words.length ? words[0].spaces * words[0].pieces[0].space : 0
   let hanging = Math.max(0, -indent)
-  if (lists && words[1]?.spaces && LIST_MARKER.test(textOf(words[0])))
+  if (lists && words[1]?.spaces && markerOf(textOf(words[0])))
     // The lines that follow start under the text, not under the marker.
     hanging =
       Math.max(0, indent) +

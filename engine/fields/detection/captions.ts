@@ -1,12 +1,13 @@
 // The printed words that belong to a place: which they are, and where they end.
 import { hasRightToLeft } from '../../../common/bidi'
 import { bottomOf, rightOf } from '../../../common/rects'
+import { isBlankMark } from '../../layout/blank-marks'
 import type { Glyph } from '../../layout/glyphs'
 import { phraseOf, phrasesOf } from '../../layout/phrases'
 import type { Phrase } from '../../layout/source-types'
 import type { Rect } from '../../types'
 import { isLevelWith } from './drawing'
-import { CIRCLE_CHAR, isTelling, SQUARE_CHAR, textOf } from './labels'
+import { isTelling, textOf } from './labels'
 import { type Rules, SLACK } from './rules'
 import type { Spot } from './spots'
 
@@ -41,13 +42,7 @@ const WIDE_SENTENCE_SPACE = 0.7
 
 /** Phrases end at lines, at the sides of boxes, at marks to tick and at leaders. */
 export function phrasesBetween(glyphs: Glyph[], { down }: Rules, boxes: Rect[]): Phrase[] {
-  const isDot = (i: number) => glyphs[i]?.text === '.' || glyphs[i]?.text === '…'
-  const isLeader = (i: number) =>
-    isDot(i) && (isDot(i - 1) ? isDot(i - 2) || isDot(i + 1) : isDot(i + 1) && isDot(i + 2))
-  const words = glyphs.filter(
-    ({ text }, i) =>
-      text !== '_' && !SQUARE_CHAR.test(text) && !CIRCLE_CHAR.test(text) && !isLeader(i)
-  )
+  const words = glyphs.filter((_, i) => !isBlankMark(glyphs, i))
   const walls = [
     ...down.map(({ at, from, to }) => ({ x: at, y: from, w: 0, h: to - from })),
     ...boxes.flatMap(({ x, y, w, h }) => [x, x + w].map(side => ({ x: side, y, w: 0, h })))

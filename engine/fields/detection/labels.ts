@@ -17,9 +17,6 @@ export interface Blank {
   option?: string
 }
 
-export const SQUARE_CHAR = /[☐□❏❑◻]/
-export const CIRCLE_CHAR = /[○◯⚪❍]/
-
 const LONGEST = 60
 
 /** What a place for text becomes under this label. */

@@ -1,8 +1,8 @@
 // Circles and squares to tick. Circles that stand together are the choices of one question.
 import { overlaps, rightOf } from '../../../common/rects'
+import { CIRCLE_CHAR, SQUARE_CHAR } from '../../layout/blank-marks'
 import type { Rect } from '../../types'
 import { type Char, charsInside, type Drawing, isLevelWith, type Shape } from './drawing'
-import { CIRCLE_CHAR, SQUARE_CHAR } from './labels'
 import type { Spot } from './spots'
 
 /** More are the dots of a chart. */

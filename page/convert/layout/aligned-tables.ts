@@ -1,9 +1,9 @@
 // Tables without a grid, whose columns show only in how their cells line up.
+import { leaderOf } from '../../../common/leaders'
 import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { isListing } from './lines'
-import { hasMarker, LEADER } from './markers'
+import { hasMarker, isListing } from './lines'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
 import { MOST_COLUMNS, tableCell } from './table-cells'
 
@@ -68,7 +68,7 @@ const isRow = (line: TextLine) =>
   line.cells.length > 1 &&
   !isListing(line) &&
   // Dots lead to one page number in a table of contents, and to several figures in accounts.
-  !(LEADER.test(line.text) && !/\d {4}\S*\d$/.test(line.text)) &&
+  !(leaderOf(line.text)?.isToPage && !/\d {4}\S*\d$/.test(line.text)) &&
   !hasMarker(line)
 
 /** Lines from top to bottom, of which those that form tables are replaced by them. */

@@ -1,9 +1,17 @@
 // Which lines flow on, as those of a paragraph do. Only the lines around them tell: the same page may have
 // loose text and tight footnotes, and margins of several kinds.
+import { leaderOf } from '../../../common/leaders'
+import { isMarker, listMarkerOf } from '../../../common/list-markers'
 import { rightOf } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
-import { endsSentence, hasSentence, isFixedPitch, isMidSentence, readsFromRight } from './lines'
-import { hasMarker, isMarker, LEADER, markerOf } from './markers'
+import {
+  endsSentence,
+  hasMarker,
+  hasSentence,
+  isFixedPitch,
+  isMidSentence,
+  readsFromRight
+} from './lines'
 import type { TextLine } from './model'
 
 /** What the lines around them are set in. */
@@ -193,7 +201,7 @@ export function commonEnd(lines: TextLine[], leastWidth: number): number | undef
 
 function flowsOn(open: TextLine[], line: TextLine, setting: Setting, ends: Ends): boolean {
   const last = open.at(-1)!
-  if (line.cells.length > 1 || LEADER.test(last.text)) return false
+  if (line.cells.length > 1 || leaderOf(last.text)?.isToPage) return false
   const rtl = readsFromRight(last.text)
   const start = (one: { x: number; w: number }) => (rtl ? -rightOf(one) : one.x)
   const shift = start(line) - start(last)
@@ -222,7 +230,7 @@ function startsAnew(
   const last = open.at(-1)!
   const hasEnded = endsSentence(last.text) || fitsAfter(last, line, reach)
   // Within a sentence, a dash or a number at the start of a line is no marker.
-  if (markerOf(line.text) && (hasEnded || markerOf(open[0].text))) return true
+  if (listMarkerOf(line.text) && (hasEnded || listMarkerOf(open[0].text))) return true
   if (isClause(line) && hasEnded) return true
   if (!typed && isFixedPitch(line) && hasEnded) return true
   if (!typed && isFixedPitch(last) && (open.length === 1 || isFixedPitch(line))) return true

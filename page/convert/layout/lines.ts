@@ -2,14 +2,17 @@
 
 import { hasRightToLeft } from '../../../common/bidi'
 import { isCompound } from '../../../common/hyphens'
+import { leaderOf } from '../../../common/leaders'
+import { isMarker } from '../../../common/list-markers'
 import { rightOf, unionRects } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
-import { hasMarker, isMarker, isNumber } from './markers'
 import type { StyledRun, TextBlock, TextCell, TextLine } from './model'
 
 /** In ems: a wider gap parts two cells. */
 const CELL_GAP = 1.6
+/** In ems: a number alone is no further from the text that it counts. */
+const NUMBER_GAP = 1.6
 
 /** The page's lines from the top, across all its columns; text at an angle comes last. */
 export function pageLines({ phrases }: PageSource): TextLine[] {
@@ -125,6 +128,15 @@ function isSetApart({ words, x, w }: Phrase, next: Phrase): boolean {
   return next.x - x - w > 2 * Math.max(0, ...gaps)
 }
 
+const isNumber = (text: string) => /^\d{1,3}$/.test(text)
+
+/** Whether a line is one text that hangs on its marker, or on a number close before it. */
+export function hasMarker({ cells, size }: TextLine): boolean {
+  if (cells.length !== 2 || !/\p{L}{2}/u.test(cells[1].text)) return false
+  const [{ text }, next] = cells
+  return isMarker(text) || (isNumber(text) && next.x - rightOf(cells[0]) < NUMBER_GAP * size)
+}
+
 const isInOnePiece = (line: TextLine) => line.cells.length === 1 || hasMarker(line)
 
 function hasEvenGaps({ cells, size }: TextLine): boolean {
@@ -152,11 +164,10 @@ export const textOfRuns = (runs: StyledRun[]): string => runs.map(({ text }) => 
 export function cellText(runs: StyledRun[]): string {
   const raised = (text: string) => text.replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)])
   const pieces = runs.map(({ text, script }) => (script === 'superscript' ? raised(text) : text))
+  const text = pieces.join('').replaceAll('\t', ' ')
   // Dots that lead to the next cell are no part of a label.
-  return pieces
-    .join('')
-    .replaceAll('\t', ' ')
-    .replace(/(?<=[^. ]) ?(?:\. ?){5,}$/, '')
+  const leader = leaderOf(text)
+  return leader?.from && !leader.target ? text.slice(0, leader.from).trimEnd() : text
 }
 
 const SENTENCE_END = /[.!?:;。！？…]["'”’»)\]]*\s*[\d*†]*$/

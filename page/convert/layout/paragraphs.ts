@@ -1,10 +1,11 @@
 // Lines to paragraphs, headings and list items, with their indents and alignment.
+import { leaderOf } from '../../../common/leaders'
+import { listMarkerOf } from '../../../common/list-markers'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../../../common/rects'
 import type { Fill, PageSource } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { commonEnd, flowsOf } from './line-flow'
 import { isFixedPitch, readsFromRight, runsOf, textOfRuns } from './lines'
-import { LEADER, markerOf } from './markers'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
 
 /** What the paragraphs of one region have in common. */
@@ -45,36 +46,36 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
   const { size, base, x } = first
   const bb = unionRects(lines)
   const runs = runsOf(lines)
-  const leader = LEADER.exec(textOfRuns(runs))
+  const leader = pageLeaderOf(textOfRuns(runs))
   const tabs = first.cells.slice(1).map((cell, i, cells): TabStop => {
     const isAtMargin =
       i === cells.length - 1 && !second && !leader && rightOf(cell) > setting.right - size / 2
     return isAtMargin ? { x: rightOf(cell), align: 'right' } : { x: cell.x, align: 'left' }
   })
   if (leader) {
-    if (leader[0].includes('\t')) tabs.pop()
-    splice(runs, leader.index, leader[0].length, '\t')
+    if (leader.hasTab) tabs.pop()
+    splice(runs, leader.from, leader.length, '\t')
     tabs.push({ x: rightOf(lines.at(-1)!), align: 'right', dotted: true })
   }
   const text = textOfRuns(runs)
   const code = !setting.typed && !second && isFixedPitch(first)
   const heading = leader ? null : headingOf(size / setting.body, text)
-  const marker = heading || code ? null : markerOf(text)
+  const marker = heading || code ? null : listMarkerOf(text)
   const rtl = readsFromRight(text)
   let left = second ? unionRects(lines.slice(1)).x : x
   if (marker) {
-    splice(runs, 0, marker[0].length, '')
-    if (marker[0].includes('\t')) tabs.shift()
+    splice(runs, 0, marker.text.length + marker.gap.length, '')
+    if (marker.gap.includes('\t')) tabs.shift()
     const words = first.cells.flatMap(cell => cell.words)
     if (!second && !rtl) left = words.find(({ spaced }, i) => i && spaced)?.x ?? x
   }
   return {
-    kind: heading ?? (!marker ? 'p' : /\d/.test(marker[1]) ? 'ol' : 'li'),
+    kind: heading ?? (!marker ? 'p' : marker.kind === 'number' ? 'ol' : 'li'),
     page: setting.source.i,
     text,
     runs: runs.filter(run => run.text),
     lines,
-    marker: marker?.[1],
+    marker: marker?.text,
     size,
     bb,
     x,
@@ -93,6 +94,15 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
     code,
     shade: fillBehind(setting.source, bb)
   }
+}
+
+/** The dots before a page number, with the space around them. */
+function pageLeaderOf(text: string) {
+  const leader = leaderOf(text)
+  if (!leader?.isToPage) return undefined
+  const from = text.slice(0, leader.from).trimEnd().length
+  const length = text.lastIndexOf(leader.target) - from
+  return { from, length, hasTab: text.slice(from, from + length).includes('\t') }
 }
 
 function headingOf(ratio: number, text: string): 'h1' | 'h2' | 'h3' | null {

@@ -1,9 +1,9 @@
 // The content of one cell of a table.
+import { listMarkerOf } from '../../../common/list-markers'
 import { bottomOf, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { cellText, lineOf, linesOf, readsFromRight, runsOf } from './lines'
-import { markerOf } from './markers'
 import type { Align, TableCell, TextLine } from './model'
 import { fillBehind } from './paragraphs'
 
@@ -28,7 +28,7 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
       hasRoom ||
       isApart ||
       line.y - bottomOf(above) > 0.7 * line.size ||
-      markerOf(line.text)
+      listMarkerOf(line.text)
     )
       paragraphs.push([line])
     else paragraphs.at(-1)!.push(line)

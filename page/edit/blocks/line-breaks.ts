@@ -1,6 +1,7 @@
 // Tells lines that flow on, as those of a paragraph do, from lines that only stand under each other: an
 // address, a price list, the labels of check boxes, a title.
-import { type BlockLine, LIST_MARKER } from './lines'
+import { markerOf } from '../../../common/list-markers'
+import type { BlockLine } from './lines'
 
 /** In ems. */
 const MAX_STACK_WIDTH = 20
@@ -17,7 +18,7 @@ const PAUSE = /[.!?:;,—–]["”“’)]*\s*$/
 const isHyphenated = ({ text }: BlockLine) => /\p{L}[-\u00ad]\s*$/u.test(text)
 /** Thai, Chinese and Japanese don't show where a word ends. */
 const hasNoSpaces = ({ text }: BlockLine) => /[\u0e00-\u0eff\u1000-\u109f\u2e80-\ud7af]/.test(text)
-const startsItem = ({ text, bullet }: BlockLine) => bullet !== undefined || LIST_MARKER.test(text)
+const startsItem = ({ text, bullet }: BlockLine) => bullet !== undefined || !!markerOf(text)
 /** Whether it starts with a capital, a number or a sign, as a new entry does. */
 const startsAnew = ({ text }: BlockLine) => /^\P{L}*(?:\p{Lu}|$)|^\s*\p{N}/u.test(text)
 

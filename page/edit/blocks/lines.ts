@@ -1,6 +1,7 @@
 // Joins a page's text objects into lines, without joining across the gutter between two columns.
 
-import { LIST_MARKERS } from '../../../common/list-markers'
+import { leaderOf } from '../../../common/leaders'
+import { markerOf } from '../../../common/list-markers'
 import { median } from '../../../common/median'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
@@ -49,10 +50,8 @@ export interface BlockLine {
   compound?: boolean
 }
 
-export const LIST_MARKER = new RegExp(`^${LIST_MARKERS}(?:\\s|$)`, 'u')
-
-/** Dots up to the page number, or up to the edge. */
-const LEADER = /(?:[.·…_] ?){5,}\S{0,8}$/u
+/** A line to write on leads to its end as the dots of a leader do. */
+const BLANK = /(?:_ ?){5,}\S{0,8}$/
 
 // Distances in ems.
 const SAME_BASELINE = 0.35
@@ -110,7 +109,7 @@ export function groupLines(
         const divides = ({ x, w, y: top, h }: Rect) =>
           x + w / 2 > right && x + w / 2 < left && top < y && top + h > y && h > size
         if (gap >= MAX_GAP || (gap > WORD_GAP && rules.some(divides))) return false
-        const isMarker = right - joined[0].box.x < 2 * size && LIST_MARKER.test(textOf(joined))
+        const isMarker = right - joined[0].box.x < 2 * size && !!markerOf(textOf(joined))
         const least = object.mono ? MIN_TYPED_GUTTER : MIN_GUTTER
         return gap < least || isMarker || !isGutter(inked, right, left, main.base[1], size)
       })
@@ -236,7 +235,7 @@ export function lineOf(objects: TextObject[]): BlockLine {
     parts,
     fonts,
     bars: [],
-    leads: isUnreadLeader || LEADER.test(text.trimEnd()),
+    leads: isUnreadLeader || !!leaderOf(text) || BLANK.test(text.trimEnd()),
     inRow: false,
     isMixed,
     hasScript: inked.some(one => isSmaller(one, obj) && one.base[1] !== obj.base[1])

@@ -1,4 +1,5 @@
 // Looks, spacing and lists: for the words in the open editor, or else for the selected text blocks.
+import { listMarkerOf } from '../../../common/list-markers'
 import type { BlockChange, BlockSpacing } from '../../../engine/editing/editing-types'
 import type { Doc } from '../../core/document/doc'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
@@ -6,16 +7,7 @@ import { changeSel, keysOf } from '../tool/selection'
 import { editState, isStraightText, redraw } from '../tool/state'
 import { withMarksOnWords } from './marked-words'
 import { noteOverrun } from './overrun'
-import {
-  BULLET,
-  isNumber,
-  lineStartsIn,
-  listMarker,
-  nextMarker,
-  restyleRange,
-  runText,
-  type TextLook
-} from './rich-runs'
+import { BULLET, lineStartsIn, nextMarker, restyleRange, runText, type TextLook } from './rich-runs'
 import { blockRuns, changeBlocks, noteSubstitution } from './set-text'
 import { refill, refocus, select, selectionOf, syncRich, type } from './surface'
 import { runsOf, type TextEdit, type TextStyle } from './text-edit'
@@ -165,11 +157,11 @@ export function breakLine(edit: TextEdit): void {
   const [start, end] = selectionOf(edit)
   const [lineStart] = lineStartsIn(edit.text, start, start)
   const line = lineAt(edit.text, lineStart)
-  const marker = start === end && start === lineStart + line.length ? listMarker(line) : ''
-  if (marker && line.trim() === marker.trim()) {
+  const marker = start === end && start === lineStart + line.length ? listMarkerOf(line) : undefined
+  if (marker && line.trim() === marker.text) {
     select(edit, lineStart, start)
     type('')
-  } else type(`\n${nextMarker(marker)}`)
+  } else type(marker ? `\n${nextMarker(marker)}` : '\n')
   syncRich(edit)
 }
 
@@ -179,13 +171,14 @@ export function toggleList(doc: Doc, kind: 'bullet' | 'number'): void {
   if (!edit) return
   const { text } = edit
   const starts = lineStartsIn(text, ...selectionOf(edit))
-  const markers = starts.map(start => listMarker(lineAt(text, start)))
-  const isThere = markers.every(marker => marker && isNumber(marker) === (kind === 'number'))
+  const markers = starts.map(start => listMarkerOf(lineAt(text, start)))
+  const isThere = markers.every(marker => marker?.kind === kind)
   const last = starts[starts.length - 1]
   const rest = text.length - last - lineAt(text, last).length
   // From the end, so that the earlier offsets stay right.
   for (let i = starts.length - 1; i >= 0; i--) {
-    select(edit, starts[i], starts[i] + markers[i].length)
+    const { text = '', gap = '' } = markers[i] ?? {}
+    select(edit, starts[i], starts[i] + text.length + gap.length)
     type(isThere ? '' : kind === 'bullet' ? BULLET : `${i + 1}. `)
   }
   syncRich(edit)

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { cssColorToHex, lineStartsIn, listMarker, nextMarker, restyleRange } from './rich-runs'
+import { listMarkerOf } from '../../../common/list-markers'
+import { cssColorToHex, lineStartsIn, nextMarker, restyleRange } from './rich-runs'
 
 test('colours are normalised', () => {
   const given = ['#ABC', 'rgb(300 20 7)', ' rgba(300, -1, 7, 0.5) ', 'red', undefined]
@@ -29,8 +30,8 @@ test('a restyled range cuts runs and joins those that look alike', () => {
 test('lists go on with the next marker', () => {
   const lines = ['9. x', '3) x', '• x', '1234. x', '3.x']
   assert.deepEqual(
-    lines.map(line => nextMarker(listMarker(line))),
-    ['10. ', '4) ', '• ', '', '']
+    lines.map(listMarkerOf).map(marker => marker && nextMarker(marker)),
+    ['10. ', '4) ', '• ', undefined, undefined]
   )
 })
 

@@ -1,5 +1,5 @@
 // Text as a flat list of runs, each with one look, and the markers of lists in it.
-import { BULLETS, COUNTERS } from '../../../common/list-markers'
+import type { ListMarker } from '../../../common/list-markers'
 import type { RichRun, TextLook } from '../../../engine/editing/editing-types'
 
 export type { RichRun, TextLook }
@@ -63,15 +63,9 @@ export function cssColorToHex(color: string | null | undefined): string {
 }
 
 export const BULLET = '• '
-const MARKER = new RegExp(`^(?:${BULLETS}|${COUNTERS}) `)
 
-export const listMarker = (line: string): string => MARKER.exec(line)?.[0] ?? ''
-
-export const isNumber = (marker: string): boolean => /^\d/.test(marker)
-
-export function nextMarker(marker: string): string {
-  return marker.replace(/^\d+/, number => String(Number(number) + 1))
-}
+export const nextMarker = ({ text, gap }: ListMarker): string =>
+  text.replace(/^\d+/, number => String(Number(number) + 1)) + gap
 
 /** The starts of the lines that a range touches. A range that ends at a line's start leaves that line out. */
 export function lineStartsIn(text: string, start: number, end: number): number[] {
