@@ -107,40 +107,39 @@ export class OpenDocument {
 
   // Reading and changing
 
-  /** Runs what leaves the document as it is: the next change needn't write it anew. */
-  read<T>(work: () => T): T {
-    return this.engine.read(work)
-  }
-
-  /**
-   * Makes PDFium's document complete: changes that wait are put into it. Unless this happens within `read`,
-   * it may be changed from here on, so a damaged file is repaired first, and the document has to be written
-   * anew before it is a file again.
-   */
-  settle(): this {
-    const { engine } = this
+  /** Makes PDFium's document complete, so that it can be read: changes that wait are put into it. */
+  forReading(): this {
     const pending = this.due
-    if (pending) this.now.pending = undefined
-    if (!engine.isReading) this.closeForm()
-    pending?.settle()
-    const repair = !engine.isReading && this.repaired()
-    if (repair) this.reload(repair)
+    if (pending) {
+      this.now.pending = undefined
+      pending.settle()
+    }
     // Settling has reloaded the document.
-    engine.inUse = this.now.file
-    if (engine.isReading) return this
-    this.now.current = undefined
-    this.now.file.mayBeChanged = true
+    this.engine.inUse = this.now.file
     return this
   }
 
-  /** Notes an operation that may still be using what PDFium has loaded. */
-  during<T>(result: T): T {
-    if (result instanceof Promise) {
-      this.atWork++
-      const end = () => void this.atWork--
-      result.then(end, end)
+  /**
+   * The same for whoever changes PDFium's document, or goes by what PDFium says while changing the file. A
+   * damaged file is repaired first, and the document has to be written anew before it is a file again.
+   */
+  forChange(): this {
+    const repair = this.forReading().repaired()
+    if (repair) this.reload(repair)
+    this.closeForm()
+    this.now.current = undefined
+    this.now.file.mayBeChanged = true
+    return this.forReading()
+  }
+
+  /** Notes an operation that goes on using what PDFium has loaded. */
+  async during<T>(work: Promise<T>): Promise<T> {
+    this.atWork++
+    try {
+      return await work
+    } finally {
+      this.atWork--
     }
-    return result
   }
 
   /**
@@ -193,7 +192,7 @@ export class OpenDocument {
     return result
   }
 
-  // What PDFium has of it. Changes may still wait: `settle` comes first where these matter.
+  // What PDFium has of it. Changes may still wait: `forReading` comes first where these matter.
 
   private get now(): Loaded {
     if (!this.isOpen) throw new Error('This document is not open.')
@@ -310,7 +309,7 @@ export class OpenDocument {
 
   /** Puts another file in the document's place. */
   private exchange(file: FileVersion, password: string, known?: PageReading): void {
-    this.read(() => this.settle())
+    this.forReading()
     const opened = openFile(this.engine, file, password, known)
     // What the new file is appended to is for the caller to say.
     const { origin } = this
@@ -383,7 +382,7 @@ export class OpenDocument {
 
   /** The document as a file; written anew only when it may have changed. */
   version(): FileVersion {
-    if (this.due) this.read(() => this.settle())
+    if (this.due) this.forReading()
     const { whole } = this
     if (!whole.current) {
       this.repaired()
@@ -411,7 +410,7 @@ export class OpenDocument {
   }
 
   save(options: SaveOptions = {}): Uint8Array<ArrayBuffer> {
-    return this.read(() => savedBytes(this, options))
+    return savedBytes(this, options)
   }
 
   /** Reloads the document without the objects that are deleted or superseded. It breaks signatures. */
@@ -464,7 +463,7 @@ export class OpenDocument {
 
   /** Has a file of the document as it is now wait until it has been taken part by part. */
   saveInParts(options: SaveOptions): { save: number; size: number } {
-    const file = FileVersion.of(this.read(() => savedFile(this, options)))
+    const file = FileVersion.of(savedFile(this, options))
     this.saved.set(++this.lastSave, file)
     return { save: this.lastSave, size: file.length }
   }
@@ -498,29 +497,15 @@ export class OpenDocument {
     return this.info()
   }
 
-  // Pages and forms
+  // Its form
 
   /**
-   * Runs `use` with a form-fill environment that knows the page. Making one reads the whole form, so it
-   * stays for the next page while the document is only read.
+   * PDFium's form-fill environment. Opening one reads the whole form, so the document keeps it until something
+   * may change it.
    */
-  withForm({ pagePtr }: { pagePtr: number }, use: (form: number) => void): void {
-    const { m, isReading } = this.engine
-    const handle = this.form()
-    m.FORM_OnAfterLoadPage(pagePtr, handle)
-    try {
-      use(handle)
-    } finally {
-      m.FORM_OnBeforeClosePage(pagePtr, handle)
-      if (!isReading) this.closeForm()
-    }
-  }
-
-  /** The environment that the document has until something may change it. */
   form(): number {
     const { m } = this.engine
-    this.settle()
-    const { now } = this
+    const { now } = this.forReading()
     if (!now.form) {
       const info = m.PDFiumExt_OpenFormFillInfo()
       now.form = { info, handle: m.PDFiumExt_InitFormFillEnvironment(this.docPtr, info) }
@@ -550,7 +535,7 @@ export class OpenDocument {
 
   /** Of its pages all are told, or those that were read until now. */
   info(allPages = true): DocInfo {
-    return this.read(() => this.settle().describe(allPages ? this.whole : this.now))
+    return this.forReading().describe(allPages ? this.whole : this.now)
   }
 
   private describe({ record, pages }: Loaded): DocInfo {

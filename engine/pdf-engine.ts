@@ -42,8 +42,6 @@ export class PdfEngine {
   inUse?: FileInUse
 
   private readonly writer: FileWriter
-  /** Above 0 while something only reads documents. */
-  private readers = 0
 
   private constructor(
     readonly m: WrappedPdfiumModule,
@@ -77,24 +75,9 @@ export class PdfEngine {
     return new PdfEngine(m, files, createLayer(m, loader), fontData)
   }
 
-  /** Runs what leaves documents as they are: the next change needn't write them anew. */
-  read<T>(work: () => T): T {
-    this.readers++
-    try {
-      return work()
-    } finally {
-      this.readers--
-    }
-  }
-
-  /** Whether the running operation leaves documents as they are. */
-  get isReading(): boolean {
-    return this.readers > 0
-  }
-
   /** Notes that a change concerns this annotation: the appearance streams of the others aren't saved. */
   touch(annot: number): void {
-    if (!this.readers) this.inUse?.touched.add(this.m.EPDFAnnot_GetObjectNumber(annot))
+    this.inUse?.touched.add(this.m.EPDFAnnot_GetObjectNumber(annot))
   }
 
   /** The file that a PDFium document makes; a full rewrite unless the flags say otherwise. */

@@ -23,7 +23,7 @@ import { GEOMETRY, movedQuads, offsetBetween, placeAnnot } from './annot-moving'
 import { setOpacity } from './annot-opacity'
 import { readAnnot } from './annot-reading'
 import { FADED, writeEntries } from './annot-writing'
-import { placeOf, withAnnot } from './annotations'
+import { changeAnnot, placeOf } from './annotations'
 import type { DrawnAnnot } from './appearance'
 import { drawAnnot } from './appearance-writing'
 import { LOOKS } from './looks/looks'
@@ -55,16 +55,16 @@ const DETAILS = new Set<keyof Annot>([
 ])
 
 export function updateAnnot(doc: OpenDocument, page: number, annot: Annot): true {
-  const place = placeOf(doc, page)
+  doc.page(page)
   checkColors(annot)
   const { inReplyToId } = annot
-  const current = withAnnot(doc, page, annot.id, ({ ptr, isBare }) => {
-    const record = readAnnot(doc.engine, place, ptr)
+  const current = changeAnnot(doc, page, annot.id, ({ ptr, isBare }) => {
+    const record = readAnnot(doc.engine, placeOf(doc, page), ptr)
     return record && isBare ? bareRecord(record) : record
   })
   if (!current) throw layerError('NotFound', 'annotation not found')
   if (!isWritable(annot) && !CARRIERS.has(annot.type)) throw cantWrite()
-  if (inReplyToId && !withAnnot(doc, page, inReplyToId, () => true)) throw cantWrite()
+  if (inReplyToId && !changeAnnot(doc, page, inReplyToId, () => true)) throw cantWrite()
 
   const changed = changedProperties(current, annot)
   const change = changeOfLook(current, annot, changed)
@@ -73,7 +73,7 @@ export function updateAnnot(doc: OpenDocument, page: number, annot: Annot): true
     change.visible.length > 0 &&
     restyle(doc, page, { was: current, now: annot, changed: change.visible })
   const quads = quadsOf(doc, page, annot)
-  withAnnot(doc, page, annot.id, (open, pagePtr) => {
+  changeAnnot(doc, page, annot.id, (open, pagePtr) => {
     const wanted: DrawnAnnot = { ...annot, quads }
     if (!changed.has('segmentRects')) wanted.quads = open.quads
     else if (change.offset) wanted.quads = movedQuads(open.quads, change.offset)
@@ -144,7 +144,7 @@ function dropStaleEntries(
   if (isRestyled || (type === FREE_TEXT && changed.has('contents'))) stale.push('RC', 'DS')
   if (type === REDACTION && [...changed].some(key => !DETAILS.has(key))) stale.push('RO')
   if (!changed.size) return
-  const found = withAnnot(doc, page, name, annot => {
+  const found = changeAnnot(doc, page, name, annot => {
     const hasMore = changed.has('segmentRects') && annot.quads.length > segmentRects.length
     return { keys: stale.filter(key => annot.has(key)), hasMore }
   })

@@ -10,7 +10,7 @@ import type { Annot, StampSource } from '../types'
 import { showPicture } from './annot-appearance'
 import { openAnnot } from './annot-ids'
 import { withDefaults, writeEntries } from './annot-writing'
-import { withAnnot } from './annotations'
+import { changeAnnot } from './annotations'
 import type { DrawnAnnot } from './appearance'
 import { drawAnnot } from './appearance-writing'
 import { LOOKS } from './looks/looks'
@@ -61,7 +61,7 @@ export function addAnnot(
 ): void {
   const { m } = doc.engine
   const geometry = doc.geo(page)
-  doc.settle().context.borrowPage(page, ({ pagePtr }) => {
+  doc.forChange().context.borrowPage(page, ({ pagePtr }) => {
     const ptr = m.EPDFPage_CreateAnnot(pagePtr, type)
     if (!ptr) throw layerError('CantCreateAnnot', 'can not create annotation with specified type')
     let isDone = false
@@ -77,7 +77,7 @@ export function addAnnot(
 
 /** /Type is optional, but PDFium doesn't follow a reply's /IRT to an annotation without it. */
 function giveType(doc: OpenDocument, page: number, name: string): void {
-  const num = withAnnot(doc, page, name, annot =>
+  const num = changeAnnot(doc, page, name, annot =>
     annot.has('Type') ? 0 : doc.engine.m.EPDFAnnot_GetObjectNumber(annot.ptr)
   )
   if (!num) return

@@ -16,10 +16,9 @@ export function changeAnnotDict(
   name: string,
   change: (dict: PdfDict, file: EditedFile) => PdfDict | null
 ): void {
+  const { engine, docPtr } = doc.forChange()
   const [index] = annotIndices(doc, page, [{ id: name }])
-  const pageRef = new Ref(
-    doc.engine.m.EPDFDoc_GetPageObjectNumberByIndex(doc.settle().docPtr, page)
-  )
+  const pageRef = new Ref(engine.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, page))
   const write = (file: EditedFile) => {
     const list = file.dict(pageRef).get('Annots')
     const own = file.list(list)[index]

@@ -30,7 +30,7 @@ function madeUpId(engine: PdfEngine, annot: number): string {
   return [PREFIX, m.FPDFAnnot_GetSubtype(annot), ...sides].join('-')
 }
 
-/** Opens the annotation that has this id, for a change unless the document is only being read; 0 for none. */
+/** Opens the annotation that has this id, for a change; 0 for none. */
 export function openAnnot(engine: PdfEngine, pagePtr: number, id: string): number {
   const { m, mem } = engine
   const annot =
@@ -46,7 +46,7 @@ function openNameless(engine: PdfEngine, pagePtr: number, id: string): number {
   for (let i = 0, count = m.FPDFPage_GetAnnotCount(pagePtr); i < count; i++) {
     const annot = m.FPDFPage_GetAnnot(pagePtr, i)
     if (annot && madeUpId(engine, annot) === id) {
-      if (!engine.isReading && !isStored(engine, annot)) setAnnotText(engine, annot, 'NM', id)
+      if (!isStored(engine, annot)) setAnnotText(engine, annot, 'NM', id)
       return annot
     }
     m.FPDFPage_CloseAnnot(annot)

@@ -6,7 +6,7 @@ import type { OpenDocument } from '../open-document'
 import { type Bounds, contains } from '../polygons'
 import type { Annot, Point } from '../types'
 import { changeAnnotDict } from './annot-dictionary'
-import { withAnnot } from './annotations'
+import { changeAnnot } from './annotations'
 import type { OpenAnnot } from './open-annot'
 import type { Quad } from './stored-geometry'
 
@@ -48,7 +48,7 @@ export function placeAnnot(
   page: number,
   { id: name, rect }: Pick<Annot, 'id' | 'rect'>
 ): void {
-  const bounds = withAnnot(doc, page, name, open => {
+  const bounds = changeAnnot(doc, page, name, open => {
     const bounds = open.boundsFor(rect)
     if (widensAppearance(doc, open, bounds)) return bounds
     open.rect = rect

@@ -7,14 +7,14 @@ import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { boundsOf, mapped, rectangle } from '../polygons'
 import { changeAnnotDict } from './annot-dictionary'
-import { withAnnot } from './annotations'
+import { changeAnnot } from './annotations'
 
 /** The resource name of the appearance inside its wrapper. */
 const FADED = 'VelmFaded'
 
 /** Whether `setOpacity` has made it translucent. */
 export function isFaded(doc: OpenDocument, page: number, name: string): boolean {
-  const num = withAnnot(doc, page, name, ({ ptr }) => doc.engine.m.EPDFAnnot_GetObjectNumber(ptr))
+  const num = changeAnnot(doc, page, name, ({ ptr }) => doc.engine.m.EPDFAnnot_GetObjectNumber(ptr))
   return lookInto(doc, file => {
     const normal = file.dict(file.dict(new Ref(num ?? 0)).get('AP')).get('N')
     return fadedIn(file, normal) !== undefined

@@ -10,7 +10,7 @@ import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
 import { annotId } from './annot-ids'
-import { eachAnnot, withAnnot } from './annotations'
+import { changeAnnot, eachAnnot } from './annotations'
 
 type Named = { id: string }
 export function removeAnnot(doc: OpenDocument, page: number, annot: Named): boolean {
@@ -26,19 +26,20 @@ export function removeAnnots(doc: OpenDocument, page: number, list: Named[]): tr
 function removeNamed(doc: OpenDocument, page: number, list: Named[]): boolean {
   doc.page(page)
   const { m } = doc.engine
+  const { docPtr } = doc.forChange()
   const indices = annotIndices(doc, page, list)
   if (!indices.length) return false
   let hasFields = false
-  eachAnnot(doc.engine, doc.settle().docPtr, page, (_, subtype, index) => {
+  eachAnnot(doc.engine, docPtr, page, (_, subtype, index) => {
     hasFields ||= subtype === WIDGET && indices.includes(index)
   })
-  if (hasFields || m.FPDFCatalog_IsTagged(doc.settle().docPtr)) {
+  if (hasFields || m.FPDFCatalog_IsTagged(docPtr)) {
     removeFromPages(doc, [page], (_, { annots }) => indices.map(index => annots[index]))
     return true
   }
   for (const annot of list) {
     removePopup(doc, page, annot)
-    withAnnot(doc, page, annot.id, ({ ptr }, pagePtr) =>
+    changeAnnot(doc, page, annot.id, ({ ptr }, pagePtr) =>
       m.FPDFPage_RemoveAnnot(pagePtr, m.FPDFPage_GetAnnotIndex(pagePtr, ptr))
     )
   }
@@ -48,7 +49,7 @@ function removeNamed(doc: OpenDocument, page: number, list: Named[]): boolean {
 /** Removes the Popup annotation in which other viewers show this one's text. */
 function removePopup(doc: OpenDocument, page: number, annot: Named): void {
   const { m } = doc.engine
-  withAnnot(doc, page, annot.id, ({ ptr }, pagePtr) => {
+  changeAnnot(doc, page, annot.id, ({ ptr }, pagePtr) => {
     const popup = m.FPDFAnnot_GetLinkedAnnot(ptr, 'Popup')
     const index = popup ? m.FPDFPage_GetAnnotIndex(pagePtr, popup) : -1
     m.FPDFPage_CloseAnnot(popup)
@@ -60,7 +61,7 @@ function removePopup(doc: OpenDocument, page: number, annot: Named): void {
 export function annotIndices(doc: OpenDocument, page: number, list: Named[]): number[] {
   const names = new Set(list.map(annot => annot.id))
   const indices: number[] = []
-  eachAnnot(doc.engine, doc.settle().docPtr, page, (annot, _, index) => {
+  eachAnnot(doc.engine, doc.forReading().docPtr, page, (annot, _, index) => {
     if (names.has(annotId(doc.engine, annot))) indices.push(index)
   })
   return indices

@@ -55,7 +55,7 @@ function drawAnnots<T>(
   const { m } = engine
   const geometry = doc.geo(page)
   const rendered: T[] = []
-  doc.settle().context.borrowPage(page, ctx => {
+  doc.forReading().context.borrowPage(page, ctx => {
     const draw = (annot: number): void => {
       const name = annotId(engine, annot)
       if (ids && !ids.includes(name)) return

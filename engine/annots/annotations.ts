@@ -132,7 +132,7 @@ function cleanWidget(engine: PdfEngine, annot: Annot, ptr: number): FieldWidget 
 
 /** The comments of the pages from `first` to the one before `end`. */
 export function allComments(doc: OpenDocument, first = 0, end?: number): Annot[] {
-  const { pages } = doc.settle().record
+  const { pages } = doc.forReading().record
   const comments: Annot[] = []
   for (const { index } of pages.slice(first, end)) {
     const place = placeOf(doc, index)
@@ -146,23 +146,23 @@ export function allComments(doc: OpenDocument, first = 0, end?: number): Annot[]
 }
 
 export function placeOf(doc: OpenDocument, page: number): AnnotPlace {
-  return { docPtr: doc.settle().docPtr, page, geometry: doc.geo(page) }
+  return { docPtr: doc.forReading().docPtr, page, geometry: doc.geo(page) }
 }
 
-/** Runs `use` with the annotation of that name; null when the page has none. */
-export function withAnnot<T>(
+/** Lets `change` have the annotation of that name; null when the page has none. */
+export function changeAnnot<T>(
   doc: OpenDocument,
   page: number,
   name: string,
-  use: (annot: OpenAnnot, pagePtr: number) => T
+  change: (annot: OpenAnnot, pagePtr: number) => T
 ): T | null {
   const { engine } = doc
   const geometry = doc.geo(page)
-  return doc.settle().context.borrowPage(page, ({ pagePtr }) => {
+  return doc.forChange().context.borrowPage(page, ({ pagePtr }) => {
     const ptr = openAnnot(engine, pagePtr, name)
     if (!ptr) return null
     try {
-      return use(new OpenAnnot(engine, geometry, ptr), pagePtr)
+      return change(new OpenAnnot(engine, geometry, ptr), pagePtr)
     } finally {
       engine.m.FPDFPage_CloseAnnot(ptr)
     }

@@ -24,6 +24,7 @@ type AnnotsByPage = Map<number, number[]>
 
 export function flattenAnnots(doc: OpenDocument, page: number, list: { id: string }[]): true {
   doc.page(page)
+  doc.forChange()
   const indices = annotIndices(doc, page, list)
   if (indices.length < new Set(list.map(annot => annot.id)).size)
     throw layerError('NotFound', 'annotation not found')
@@ -34,9 +35,10 @@ export function flattenAnnots(doc: OpenDocument, page: number, list: { id: strin
 /** Leaves no form; answers how many fields' places it had. */
 export function flattenFields(doc: OpenDocument): number {
   const chosen: AnnotsByPage = new Map()
-  for (const { index } of doc.settle().record.pages) {
+  const { docPtr, pages } = doc.forChange()
+  for (const index of pages.keys()) {
     const indices: number[] = []
-    eachAnnot(doc.engine, doc.settle().docPtr, index, (_, subtype, at) => {
+    eachAnnot(doc.engine, docPtr, index, (_, subtype, at) => {
       if (subtype === WIDGET) indices.push(at)
     })
     if (indices.length) chosen.set(index, indices)
@@ -80,7 +82,7 @@ function isEmpty(file: EditedFile, annot: PdfDict): boolean {
 /** Generates the missing appearance streams of comments. */
 function generateMissing(doc: OpenDocument, page: number, indices: Set<number>): void {
   const { engine } = doc
-  const place = placeOf(doc, page)
+  const place = placeOf(doc.forChange(), page)
   eachAnnot(engine, place.docPtr, page, (annot, subtype, at) => {
     if (subtype === WIDGET || !indices.has(at)) return
     engine.touch(annot)

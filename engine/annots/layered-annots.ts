@@ -19,7 +19,7 @@ export function withLayers(
   const { engine } = doc
   withAnnots(engine, page.ptr, annots => {
     const geometry = doc.geo(page.index)
-    showBareAnnots(engine, { docPtr: doc.settle().docPtr, page: page.index, geometry }, annots)
+    showBareAnnots(engine, { docPtr: doc.forReading().docPtr, page: page.index, geometry }, annots)
     const hidden = annots.some(annot => annot && engine.m.FPDFAnnot_HasKey(annot, 'OC'))
       ? hiddenAnnots(doc, page.index, use).flatMap(at => annots[at] || [])
       : []

@@ -10,7 +10,7 @@ import type { OpenDocument } from '../open-document'
 import type { Annot } from '../types'
 import { changeAnnotDict } from './annot-dictionary'
 import { isFaded, setOpacity } from './annot-opacity'
-import { withAnnot } from './annotations'
+import { changeAnnot } from './annotations'
 import { isVisible, setColor } from './looks/drawing'
 import type { OpenAnnot } from './open-annot'
 
@@ -29,7 +29,7 @@ export function restyle(
   page: number,
   { was, now, changed }: { was: Annot; now: Annot; changed: (keyof Annot)[] }
 ): boolean {
-  if (!changed.every(key => STYLES.has(key)) || !withAnnot(doc, page, now.id, isForeign))
+  if (!changed.every(key => STYLES.has(key)) || !changeAnnot(doc, page, now.id, isForeign))
     return false
   const swaps = swapsBetween(was, now)
   if (!swaps) return false

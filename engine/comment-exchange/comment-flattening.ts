@@ -26,6 +26,7 @@ export function flattenComments(
   doc: OpenDocument,
   only?: { page: number; ids: string[] }
 ): FlattenedComments {
+  doc.forChange()
   const byPage = new Map<number, Annot[]>()
   for (const annot of only ? annots(doc, only.page) : allComments(doc))
     if (!byPage.get(annot.pageIndex)?.push(annot)) byPage.set(annot.pageIndex, [annot])

@@ -58,12 +58,12 @@ async function drawBare(
   let done = 0
   for (const page of new Set(bare.map(comment => comment.page))) {
     const places: number[] = []
-    eachAnnot(engine, doc.settle().docPtr, page, (annot, _, at) => {
+    eachAnnot(engine, doc.forReading().docPtr, page, (annot, _, at) => {
       if (ids.has(annotId(engine, annot))) places.push(at)
     })
     for (const at of places) {
       await pace(done++, bare.length)
-      const place = placeOf(doc, page)
+      const place = placeOf(doc.forChange(), page)
       const annot = m.EPDFPage_GetAnnotRaw(place.docPtr, page, at)
       try {
         storeAppearance(engine, place, annot)

@@ -12,7 +12,7 @@ import type { Inserter } from './placing'
 /** Runs `use` on the page that is held for editing, or else on one from the page cache. */
 export function withPage<T>(doc: OpenDocument, page: number, use: (ctx: PageContext) => T): T {
   doc.page(page)
-  if (waitingWriter(doc)?.hasChanged(page)) doc.settle()
+  if (waitingWriter(doc)?.hasChanged(page)) doc.forReading()
   let borrowed: PageContext | undefined
   try {
     return doc.holdingBack(() => {
@@ -29,7 +29,7 @@ export function withPage<T>(doc: OpenDocument, page: number, use: (ctx: PageCont
 export function editPage<T>(doc: OpenDocument, page: number, edit: (page: LoadedPage) => T): T {
   const { engine } = doc
   doc.page(page)
-  if (waitingWriter(doc)?.hasAdditions(page)) doc.settle()
+  if (waitingWriter(doc)?.hasAdditions(page)) doc.forReading()
   const writer = writerFor(doc)
   const shown = writer.hasChanged(page)
     ? undefined

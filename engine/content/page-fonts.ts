@@ -27,7 +27,7 @@ export function pageFonts(
   const isType3 = (font: number) =>
     mem.with(4, size => !!m.FPDFFont_GetFontData(font, 0, 0, size) && mem.u32(size) === 0)
   const file = readableFile(doc)
-  const pageRef = new Ref(m.EPDFDoc_GetPageObjectNumberByIndex(doc.settle().docPtr, page))
+  const pageRef = new Ref(m.EPDFDoc_GetPageObjectNumberByIndex(doc.forReading().docPtr, page))
   const subsets = subsetNames(file, file.dict(pageRef))
   return withPage(doc, page, loaded =>
     Array.from(new Set(objectsOf(engine, loaded).flatMap(fontsOf)), font => {

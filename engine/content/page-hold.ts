@@ -6,8 +6,8 @@ import { objectsOf, resetTextPage } from './loaded-page'
 
 /** Keeps the page loaded until `releaseHold`. */
 export function holdPage(doc: OpenDocument, page: number): PageContext {
-  const { heldPages } = doc.settle()
-  const ctx = heldPages.get(page) ?? doc.settle().context.acquirePage(page)
+  const { heldPages } = doc.forReading()
+  const ctx = heldPages.get(page) ?? doc.forReading().context.acquirePage(page)
   heldPages.set(page, ctx)
   return ctx
 }

@@ -65,7 +65,7 @@ export function addAttachment(
   mimeType = ''
 ): true {
   const { m, mem } = doc.engine
-  const docPtr = doc.settle().docPtr
+  const docPtr = doc.forChange().docPtr
   const bytes = new Uint8Array(data)
   if (!name) throw layerError('NotFound', 'attachment name is required')
   if (!bytes.length) throw layerError('NotFound', 'attachment data is empty')

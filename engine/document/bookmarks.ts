@@ -14,7 +14,7 @@ const MOST_LEVELS = 200
 export function bookmarks(doc: OpenDocument): BookmarkNode[] {
   const { engine } = doc
   const { m, mem } = engine
-  const docPtr = doc.settle().docPtr
+  const docPtr = doc.forReading().docPtr
   const seen = new Set<number>()
   const top: BookmarkNode[] = []
   /** The next bookmark of each level, and the list that it goes into. */

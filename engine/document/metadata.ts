@@ -10,7 +10,7 @@ import { updateXmp } from './xmp'
 /** What is missing stays as it is; null removes an entry. */
 export function setMetadata(doc: OpenDocument, metadata: Partial<DocMetadata>): true {
   ensureInfo(doc)
-  const { record, engine } = doc.settle()
+  const { record, engine } = doc.forChange()
   const before: Record<string, unknown> = { ...settled(engine.layer.getMetadata(record)) }
   settled(engine.layer.setMetadata(record, metadata))
   const changed = Object.entries(metadata).filter(

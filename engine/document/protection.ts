@@ -37,7 +37,7 @@ export function decrypt(doc: OpenDocument): true {
 /** PDFium itself would change the protection for everyone who can open the document. */
 function mustOwn(doc: OpenDocument): void {
   const { m } = doc.engine
-  const docPtr = doc.settle().docPtr
+  const docPtr = doc.forReading().docPtr
   if (!m.EPDF_IsEncrypted(docPtr) || m.EPDF_IsOwnerUnlocked(docPtr)) return
   if (!isOpeningEnough(m.FPDF_GetDocPermissions(docPtr), doc.password))
     throw new Error(
@@ -47,10 +47,13 @@ function mustOwn(doc: OpenDocument): void {
 
 /** Whether this is the owner's password; the document is open with the owner's rights from then on. */
 export function unlockOwner(doc: OpenDocument, ownerPassword: string): boolean {
-  const unlocked = !!doc.engine.m.EPDF_UnlockOwnerPermissions(doc.settle().docPtr, ownerPassword)
+  const unlocked = !!doc.engine.m.EPDF_UnlockOwnerPermissions(
+    doc.forReading().docPtr,
+    ownerPassword
+  )
   if (unlocked) {
-    doc.settle().record.isOwnerUnlocked = true
-    doc.settle().password = ownerPassword
+    doc.forReading().record.isOwnerUnlocked = true
+    doc.forReading().password = ownerPassword
   }
   return unlocked
 }

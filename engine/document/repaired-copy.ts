@@ -47,7 +47,7 @@ export async function repairedCopy(
     changeDict(file, page, [], dict => dict.set('Type', '/Page'))
     walker.page(page)
   }
-  const facts = pageFacts(engine, doc.settle().docPtr)
+  const facts = pageFacts(engine, doc.forReading().docPtr)
   try {
     const mended = FileVersion.of(file.finish())
     return readBack(engine, password, { pages: facts, file: mended }, [

@@ -4,7 +4,7 @@ import { settled } from '../layer'
 import type { OpenDocument } from '../open-document'
 
 export function javascript(doc: OpenDocument): { name: string; script: string }[] {
-  const { record, engine } = doc.settle()
+  const { record, engine } = doc.forReading()
   try {
     const actions = settled(engine.layer.getDocumentJavaScriptActions(record))
     return actions.map(({ name = '', script }) => ({ name, script }))

@@ -176,7 +176,7 @@ export function withWidgets<T>(
   ids: string[],
   change: (form: Form, widgets: { field: Field; num: number }[]) => T
 ): T {
-  const indices = doc.read(() => ids.map(one => annotIndices(doc, page, [{ id: one }])[0]))
+  const indices = ids.map(one => annotIndices(doc, page, [{ id: one }])[0])
   return design(doc, form => {
     const widgets = indices.map(index => {
       const ref = annotsOf(form, page)[index]

@@ -7,7 +7,7 @@ import type { FieldWidget } from '../types'
 export function fields(doc: OpenDocument): FieldWidget[] {
   return readFields(
     doc,
-    doc.settle().record.pages.map(page => page.index)
+    doc.forReading().record.pages.map(page => page.index)
   )
 }
 

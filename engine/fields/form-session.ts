@@ -1,5 +1,4 @@
-// PDFium's form-fill environment, opened once for all that an operation does. Opening one reads the
-// document's whole form.
+// Reading the fields of a document, with PDFium's form-fill environment.
 
 import type { PageContext } from '../layer'
 import type { OpenDocument } from '../open-document'
@@ -7,17 +6,15 @@ import type { OpenDocument } from '../open-document'
 export interface FormSession {
   /** PDFium's handle of the environment. */
   form: number
-  /** Runs `use` with a loaded page whose fields can be filled in. */
+  /** Runs `use` with a loaded page whose fields the environment knows. */
   onPage<T>(page: number, use: (pagePtr: number) => T): T
 }
 
 export function withForm<T>(doc: OpenDocument, use: (session: FormSession) => T): T {
   const { m } = doc.engine
-  const ctx = doc.settle().context
-  // A change gets one of its own: whatever it asks of the document ends the shared one.
-  const info = doc.engine.isReading ? 0 : m.PDFiumExt_OpenFormFillInfo()
-  const form = info ? m.PDFiumExt_InitFormFillEnvironment(ctx.docPtr, info) : doc.form()
-  /** Loading a page takes longer than filling in a field, so the last one stays loaded. */
+  const form = doc.form()
+  const ctx = doc.context
+  /** Loading a page takes longer than reading a field, so the last one stays loaded. */
   let last: PageContext | undefined
   let busy = false
   const close = () => {
@@ -26,7 +23,7 @@ export function withForm<T>(doc: OpenDocument, use: (session: FormSession) => T)
     last = undefined
   }
   const onPage = <R>(page: number, visit: (pagePtr: number) => R): R => {
-    if (busy) throw new Error('Only one page of a form is filled in at a time.')
+    if (busy) throw new Error('Only one page of a form is read at a time.')
     if (last?.pageIdx !== page) {
       close()
       last = ctx.acquirePage(page)
@@ -43,9 +40,5 @@ export function withForm<T>(doc: OpenDocument, use: (session: FormSession) => T)
     return use({ form, onPage })
   } finally {
     close()
-    if (info) {
-      m.PDFiumExt_ExitFormFillEnvironment(form)
-      m.PDFiumExt_CloseFormFillInfo(info)
-    }
   }
 }

@@ -29,7 +29,10 @@ const save = (...ways: Way[]) =>
   readBack(
     docs.engine,
     '',
-    { pages: pageFacts(docs.engine, docs.get('a').settle().docPtr), file: docs.get('a').version() },
+    {
+      pages: pageFacts(docs.engine, docs.get('a').forReading().docPtr),
+      file: docs.get('a').version()
+    },
     ways
   )
 
@@ -112,7 +115,7 @@ test('a comment that only the open document has is missed on the last page of a 
   ]) as Uint8Array<ArrayBuffer>
   docs.open('a', long)
   const file = docs.get('a').version()
-  const shown = pageFacts(docs.engine, docs.get('a').settle().docPtr)
+  const shown = pageFacts(docs.engine, docs.get('a').forReading().docPtr)
   assert.equal(readBack(docs.engine, '', { file, pages: shown }, [() => long]), long)
   const withComment = [...shown.slice(0, -1), 1]
   const save = () => readBack(docs.engine, '', { file, pages: withComment }, [() => long])

@@ -57,7 +57,7 @@ test('a document that was only looked at saves as the bytes it came with', () =>
     openAndLook(bytes)
     const doc = docs.get('a')
     // As a change would, that then changes nothing.
-    doc.settle()
+    doc.forChange()
     assert.deepEqual(doc.save(), bytes)
     assert.deepEqual(doc.save({ incremental: true }), bytes)
   }

@@ -83,10 +83,10 @@ export function savedFile(
   { removeSecurity, incremental, rewrite, unchecked, date }: SaveOptions
 ): FileVersion | NewFile {
   const { engine } = doc
-  if (unchecked) return engine.write(doc.settle().docPtr)
+  if (unchecked) return engine.write(doc.forReading().docPtr)
   const file = doc.version()
   const { origin, password, loaded } = doc
-  const pages = () => pageFacts(engine, doc.settle().docPtr)
+  const pages = () => pageFacts(engine, doc.forReading().docPtr)
   const changedPages = () => (loaded.isJust(file) ? undefined : pages())
   const dated = () =>
     (date && withModificationDate(new EditedFile(engine, file, password), date)) ?? file

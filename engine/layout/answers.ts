@@ -47,7 +47,7 @@ function logicOf(doc: OpenDocument): FormLogic {
 
 export function readAnswers(doc: OpenDocument, page: number): Answer[] {
   let hasAny = false
-  eachAnnot(doc.engine, doc.settle().docPtr, page, (_, subtype) => {
+  eachAnnot(doc.engine, doc.forReading().docPtr, page, (_, subtype) => {
     hasAny ||= subtype === WIDGET || subtype === FREE_TEXT
   })
   if (!hasAny) return []

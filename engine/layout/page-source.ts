@@ -82,9 +82,7 @@ export async function pageSource(
     const behind = figure.behind || drawn.placed.some(({ box }) => overlaps(box, figure))
     const draw = () => drawFigure(doc, page, figure, drawn.geo, drawn.turns)
     const png =
-      pictures === 'places'
-        ? new Uint8Array()
-        : await engine.encodePicture(doc.read(draw), 'image/png', 1)
+      pictures === 'places' ? new Uint8Array() : await engine.encodePicture(draw(), 'image/png', 1)
     found.push({ x, y, w, h, png, behind, labels: labels.map(textOf).join(' ') })
   }
   return pack({ ...source, pictures: found })

@@ -116,7 +116,7 @@ const COVERING = [FREE_TEXT, LINE, SQUARE, CIRCLE, POLYGON, POLYLINE, STAMP, INK
 function commentAreas(doc: OpenDocument, page: number): Rect[] {
   const { m, mem } = doc.engine
   const areas: Rect[] = []
-  eachAnnot(doc.engine, doc.settle().docPtr, page, (annot, subtype) => {
+  eachAnnot(doc.engine, doc.forReading().docPtr, page, (annot, subtype) => {
     if (!COVERING.includes(subtype)) return
     mem.with(16, ptr => {
       if (!m.FPDFAnnot_GetRect(annot, ptr)) return

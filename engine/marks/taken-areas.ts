@@ -26,7 +26,7 @@ export function takenAreas(
 ): boolean[] {
   const { engine } = doc
   const { m } = engine
-  const ctx = doc.settle().context.acquirePage(page)
+  const ctx = doc.forReading().context.acquirePage(page)
   const names = new MarkNames(doc)
   const hidden = objectsOf(engine, ctx).filter((object, k) =>
     artifactsOf(engine, object, (mark, key) => names.find(page, k, mark, key)).some(

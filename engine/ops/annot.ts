@@ -7,12 +7,13 @@ import { createFileAttachment } from '../annots/file-attachment-annots'
 import { flattenAnnots } from '../annots/flattening'
 import { textBoxExtent } from '../annots/looks/text-box'
 import { fileAttachmentData } from '../document/attachments'
-import { apart, changes, reads } from './table'
+import { apart, atOnce } from './table'
 
 export const engineAnnotOps = {
-  ...reads({ annots }, 'endsSoon', 'early'),
-  ...reads({ allComments, fileAttachmentData }),
-  ...changes({
+  ...atOnce({ annots }, 'endsSoon', 'early'),
+  ...atOnce({
+    allComments,
+    fileAttachmentData,
     createAnnot,
     createFileAttachment,
     flattenAnnots,

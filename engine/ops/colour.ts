@@ -3,20 +3,16 @@ import { convertColors } from '../colour/conversion'
 import { grayscale } from '../colour/grayscale'
 import { inkPlates } from '../colour/ink-plates'
 import type { OpenDocument } from '../open-document'
-import { changes, reads } from './table'
+import { atOnce, inSteps } from './table'
 
 export const engineColourOps = {
-  ...reads({
-    inkPlates,
+  ...inSteps({ inkPlates, convertColors, grayscale }),
+  ...atOnce({
     /** The document with all its changes, for work in another engine. */
     workingFile: (doc: OpenDocument) => ({
       bytes: doc.version().copy(),
       password: doc.password
-    })
-  }),
-  ...changes({
-    convertColors,
-    grayscale,
+    }),
     /** Goes on with what that engine has made of it; the pages' sizes and labels must be the same. */
     takeWorkingFile: (doc: OpenDocument, bytes: Uint8Array<ArrayBuffer>) => doc.reload(bytes, true)
   })

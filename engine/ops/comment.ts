@@ -4,9 +4,9 @@ import { flattenComments } from '../comment-exchange/comment-flattening'
 import { importComments } from '../comment-exchange/comment-import'
 import { mergeComments } from '../comment-exchange/comment-merging'
 import { exportXfdf } from '../comment-exchange/xfdf-writer'
-import { changes, reads } from './table'
+import { atOnce, inSteps } from './table'
 
 export const engineCommentOps = {
-  ...reads({ copyComment, exportXfdf }),
-  ...changes({ flattenComments, importComments, mergeComments, pasteComment, repeatComment })
+  ...atOnce({ copyComment, exportXfdf, flattenComments, pasteComment, repeatComment }),
+  ...inSteps({ importComments, mergeComments })
 }

@@ -38,11 +38,11 @@ import { addText, measureText } from '../text/text'
 import { addOcrText, needsOcr } from '../text/text-layer'
 import { typeset } from '../text/typeset'
 import { replaceWord } from '../text/word-correction'
-import { apart, changes, reads } from './table'
+import { apart, atOnce, inSteps } from './table'
 
 export const engineContentOps = {
-  ...reads({ objects, objectsFrom, needsOcr }, 'endsSoon'),
-  ...reads({
+  ...atOnce({ objects, objectsFrom, needsOcr }, 'endsSoon'),
+  ...atOnce({
     pageFonts,
     setObjectsActive,
     readBlock,
@@ -56,9 +56,7 @@ export const engineContentOps = {
     storedSpecs,
     takenAreas,
     imageLie,
-    imagePixels
-  }),
-  ...changes({
+    imagePixels,
     deleteObjects,
     transformObjects,
     setObjectsAlpha,
@@ -71,20 +69,22 @@ export const engineContentOps = {
     rewriteBlocks,
     addText,
     typeset,
-    addPageMarks,
-    removeArtifacts,
     addImage,
     addRect,
     addPdfPage,
-    overlayPdf,
     replaceImage,
-    adjustImage,
-    cropImage,
-    imagePng,
-    compress,
     removePieceInfo,
     addOcrText,
     replaceWord
+  }),
+  ...inSteps({
+    addPageMarks,
+    removeArtifacts,
+    overlayPdf,
+    adjustImage,
+    cropImage,
+    imagePng,
+    compress
   }),
   ...apart({ charactersWithoutFont, missingCharacters })
 }

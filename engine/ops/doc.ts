@@ -27,25 +27,21 @@ import { structTree } from '../document/structure'
 import { keptSignatures } from '../file/saving'
 import { pageLabels, setPageLabels } from '../pages/page-labels'
 import { slimDown } from '../sanitizing/slimming'
-import { changes, reads } from './table'
+import { atOnce, inSteps } from './table'
 
 export const engineDocOps = {
-  ...reads({ bookmarks, structTree }, 'endsSoon'),
-  ...reads({
+  ...atOnce({ bookmarks, structTree }, 'endsSoon'),
+  ...atOnce({
     attachments,
     attachmentData,
     extras,
     layers,
-    repairedCopy,
-    spaceReport,
     signatures,
     keptSignatures,
     namedDests,
     pageLabels,
     openingFacts,
-    openingView
-  }),
-  ...changes({
+    openingView,
     setBookmarks,
     addAttachment,
     removeAttachment,
@@ -54,7 +50,6 @@ export const engineDocOps = {
     setLayers,
     changeLayer,
     mergeLayers,
-    slimDown,
     removeAllComments,
     removeLinks,
     addNamedDest,
@@ -62,5 +57,6 @@ export const engineDocOps = {
     removeNamedDest,
     setPageLabels,
     setOpeningView
-  })
+  }),
+  ...inSteps({ repairedCopy, spaceReport, slimDown })
 }

@@ -18,12 +18,17 @@ import { formLogic } from '../fields/form-logic'
 import { filledPictures } from '../fields/picture-answers'
 import { copyAnswersToXfa, setXfaAnswers, unboundXfaAnswers, xfaStored } from '../xfa/xfa-answers'
 import { removeXfa } from '../xfa/xfa-packets'
-import { apart, changes, reads } from './table'
+import { apart, atOnce } from './table'
 
 export const engineFormOps = {
-  ...reads({ findBlanks, pageFields }, 'endsSoon'),
-  ...reads({ fieldAnswers, filledPictures, fields, formLogic, unboundXfaAnswers, xfaStored }),
-  ...changes({
+  ...atOnce({ findBlanks, pageFields }, 'endsSoon'),
+  ...atOnce({
+    fieldAnswers,
+    filledPictures,
+    fields,
+    formLogic,
+    unboundXfaAnswers,
+    xfaStored,
     addFields,
     changeFields,
     clearForm,

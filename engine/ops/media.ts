@@ -3,9 +3,8 @@ import { bundleFiles } from '../document/portfolio'
 import { clipOf } from '../media/clip-reading'
 import { addClip } from '../media/clip-writing'
 import { addSound, soundOf } from '../media/sounds'
-import { changes, reads } from './table'
+import { atOnce } from './table'
 
 export const engineMediaOps = {
-  ...reads({ clipOf, soundOf }),
-  ...changes({ addClip, addSound, bundleFiles })
+  ...atOnce({ clipOf, soundOf, addClip, addSound, bundleFiles })
 }

@@ -4,7 +4,7 @@ import type { FilePlace } from '../../common/file-place'
 import type { SaveOptions } from '../file/saving'
 import type { OpenDocument } from '../open-document'
 import type { OpenDocuments } from '../open-documents'
-import { changes, opens, reads } from './table'
+import { atOnce, opens } from './table'
 
 type Bytes = Uint8Array | ArrayBuffer
 
@@ -28,14 +28,14 @@ export const engineOpenOps = {
     close: (docs: OpenDocuments, id: string) => docs.close(id),
     dropSnapshot: (docs: OpenDocuments, id: string, snap: number) => docs.dropSnapshot(id, snap)
   }),
-  ...reads(
+  ...atOnce(
     {
       info: (doc: OpenDocument) => doc.info(),
       readNextPages: (doc: OpenDocument) => doc.readNextPages()
     },
     'endsSoon'
   ),
-  ...reads({
+  ...atOnce({
     save: (doc: OpenDocument, options?: SaveOptions) => doc.save(options),
     saveInParts: (doc: OpenDocument, options: SaveOptions) => doc.saveInParts(options),
     savedPart: (doc: OpenDocument, save: number, from: number, to: number) =>
@@ -44,22 +44,15 @@ export const engineOpenOps = {
     hasSnapshot: (doc: OpenDocument, snap: number) => doc.hasSnapshot(snap),
     checkNextObjects: (doc: OpenDocument) => doc.loaded.checkNext(),
     toPdf: (doc: OpenDocument, page: number, x: number, y: number) => doc.toPdf(page, x, y),
-    dropNext: (doc: OpenDocument) => doc.dropNext()
-  }),
-  ...reads(
-    {
-      openNext: (doc: OpenDocument, bytes: Bytes, password?: string) =>
-        doc.openNext(bytes, password)
-    },
-    'keepsFile'
-  ),
-  ...changes({
+    dropNext: (doc: OpenDocument) => doc.dropNext(),
     snapshot: (doc: OpenDocument) => doc.snapshot(),
     restore: (doc: OpenDocument, snap: number) => doc.restore(snap),
     goOn: (doc: OpenDocument) => doc.goOn()
   }),
-  ...changes(
+  ...atOnce(
     {
+      openNext: (doc: OpenDocument, bytes: Bytes, password?: string) =>
+        doc.openNext(bytes, password),
       replace: (doc: OpenDocument, bytes: Bytes, password?: string) => doc.replace(bytes, password)
     },
     'keepsFile'

@@ -25,20 +25,18 @@ import { deletePages, insertBlank, pageNumbers, reorderPages } from '../pages/pa
 import { resizePages } from '../pages/page-resizing'
 import { foldOf, splitAtFold, splitPages } from '../pages/page-splitting'
 import { userUnits } from '../pages/user-units'
-import { apart, changes, reads } from './table'
+import { apart, atOnce, inSteps } from './table'
 
 export const enginePageOps = {
-  ...reads({ pageStats }, 'endsSoon'),
-  ...reads({
+  ...atOnce({ pageStats }, 'endsSoon'),
+  ...atOnce({
     pageNumbers,
     extractPages,
     extractParts,
     extractedSize,
     userUnits,
     contentBounds,
-    foldOf
-  }),
-  ...changes({
+    foldOf,
     rotatePages,
     deletePages,
     reorderPages,
@@ -52,11 +50,8 @@ export const enginePageOps = {
     resizePages,
     addMargins,
     setPageBox,
-    nUp,
-    booklet,
-    stepRepeat,
-    splitPages,
-    splitAtFold
+    stepRepeat
   }),
+  ...inSteps({ nUp, booklet, splitPages, splitAtFold }),
   ...apart({ sourcePageCount, sourceInfo, combineAdd, combineFinish })
 }

@@ -4,9 +4,9 @@ import { setTrimBoxes, thickenLines } from '../preflight/fixes'
 import { fontsToFind } from '../preflight/font-embedding'
 import { makeArchival } from '../preflight/pdfa'
 import { makePdfx } from '../preflight/pdfx'
-import { changes, reads } from './table'
+import { atOnce, inSteps } from './table'
 
 export const enginePreflightOps = {
-  ...reads({ preflight, fontsToFind }),
-  ...changes({ thickenLines, setTrimBoxes, makeArchival, makePdfx })
+  ...inSteps({ preflight, thickenLines, makeArchival, makePdfx }),
+  ...atOnce({ fontsToFind, setTrimBoxes })
 }

@@ -1,8 +1,8 @@
 // The operations that draw sheets for a printer.
 import { sheetPixels, sheetPng } from '../printing/sheet-pictures'
-import { reads } from './table'
+import { atOnce, inSteps } from './table'
 
 export const enginePrintingOps = {
-  ...reads({ sheetPixels }, 'endsSoon'),
-  ...reads({ sheetPng })
+  ...atOnce({ sheetPixels }, 'endsSoon'),
+  ...inSteps({ sheetPng })
 }

@@ -12,11 +12,11 @@ import { redact, redactionPages } from '../redaction/redaction'
 import { matchPersonalData, matchTexts } from '../redaction/text-matches'
 import { remainingMentions } from '../sanitizing/remaining-mentions'
 import { earlierVersions, examine, sanitize } from '../sanitizing/sanitizing'
-import { apart, changes, reads } from './table'
+import { apart, atOnce, inSteps } from './table'
 
 export const engineProtectionOps = {
-  ...reads({ redactionPages, annotTexts, glyphTexts, glyphRects, remainingMentions, examine }),
-  ...changes({ encrypt, decrypt, unlockOwner, redact, sanitize }),
+  ...atOnce({ redactionPages, annotTexts, glyphTexts, glyphRects, encrypt, decrypt, unlockOwner }),
+  ...inSteps({ remainingMentions, examine, redact, sanitize }),
   ...apart({
     encryptForRecipients,
     appendForRecipients,

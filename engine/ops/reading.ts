@@ -15,18 +15,15 @@ import {
 } from '../reading/text-reading'
 import { textTurns } from '../reading/text-turns'
 import { registerFont } from '../text/fonts'
-import { apart, opens, reads } from './table'
+import { apart, atOnce, inSteps, opens } from './table'
 
 export const engineReadingOps = {
-  ...reads(
-    { render, renderInto, renderAnnots, bitmap, annotBitmaps, encodePage },
-    'endsSoon',
-    'draws',
-    'early'
-  ),
-  ...reads({ pageText, webLinks }, 'endsSoon', 'early'),
-  ...reads({ extractText, search, textRects, textRange, pageSource, textWithAnswers }, 'endsSoon'),
-  ...reads({ packedPageText, textTurns }),
+  ...atOnce({ render, renderInto, renderAnnots }, 'endsSoon', 'draws', 'early'),
+  ...inSteps({ bitmap, annotBitmaps, encodePage }, 'endsSoon', 'draws', 'early'),
+  ...atOnce({ pageText, webLinks }, 'endsSoon', 'early'),
+  ...atOnce({ extractText, search, textRects, textRange, textWithAnswers }, 'endsSoon'),
+  ...inSteps({ pageSource }, 'endsSoon'),
+  ...atOnce({ packedPageText, textTurns }),
   ...apart({ registerFont }),
   ...opens({ fileTexts }, 'endsSoon')
 }

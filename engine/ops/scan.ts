@@ -12,23 +12,17 @@ import { pageWriting, putRecognized } from '../scans/recognized-text'
 import { retype } from '../scans/retyping'
 import { pageSkew } from '../scans/skew'
 import { levelAnnots, levelContent } from '../scans/straightening'
-import { apart, changes, reads } from './table'
+import { apart, atOnce, inSteps } from './table'
 
 export const engineScanOps = {
-  ...reads({ hasWriting, fineTones, pageSkew }, 'endsSoon'),
-  ...reads({
+  ...atOnce({ hasWriting, fineTones, pageSkew }, 'endsSoon'),
+  ...atOnce({
     findScans,
     fitLines,
-    cleanScan,
     flateImages,
     imageAsG4,
     pageWords,
     pageWriting,
-    pictureToRead,
-    retype,
-    pictureFiles
-  }),
-  ...changes({
     levelContent,
     levelAnnots,
     putScans,
@@ -37,5 +31,6 @@ export const engineScanOps = {
     hideRedactionMarks,
     replaceWithPictures
   }),
+  ...inSteps({ cleanScan, pictureToRead, retype, pictureFiles }),
   ...apart({ picturesToPdf })
 }

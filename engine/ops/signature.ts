@@ -7,9 +7,9 @@ import {
   withValidationData
 } from '../signatures/security-store'
 import { prepareSignature } from '../signatures/signing'
-import { apart, reads } from './table'
+import { apart, inSteps } from './table'
 
 export const engineSignatureOps = {
-  ...reads({ prepareSignature }),
+  ...inSteps({ prepareSignature }),
   ...apart({ checkSignatures, signatureCertificates, readRevocationAnswer, withValidationData })
 }

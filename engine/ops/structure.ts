@@ -2,9 +2,9 @@
 import { readability } from '../structure/readability'
 import { changeStructure, contentBox, figures, pageParts } from '../structure/structure-items'
 import { tagDocument } from '../structure/tagging'
-import { changes, reads } from './table'
+import { atOnce, inSteps } from './table'
 
 export const engineStructureOps = {
-  ...reads({ contentBox, figures, pageParts, readability }),
-  ...changes({ changeStructure, tagDocument })
+  ...atOnce({ contentBox, figures, pageParts, changeStructure }),
+  ...inSteps({ readability, tagDocument })
 }

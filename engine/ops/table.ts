@@ -11,8 +11,8 @@ import type { PdfEngine } from '../pdf-engine'
  */
 export type Fact = 'endsSoon' | 'draws' | 'keepsFile' | 'early'
 
-/** What an operation works on, and whether it leaves documents as they are. */
-type Kind = 'reads' | 'changes' | 'apart' | 'opens'
+/** What an operation works on, and whether others get their turn before it is done. */
+type Kind = 'atOnce' | 'inSteps' | 'apart' | 'opens'
 
 export interface Row<K extends Kind = Kind, Run = unknown> {
   kind: K
@@ -27,15 +27,26 @@ const rows = <K extends Kind, Ops extends object>(kind: K, ops: Ops, facts: Fact
     Object.entries(ops).map(([name, run]) => [name, { kind, run, facts }])
   ) as Rows<K, Ops>
 
-type On<Subject> = Record<string, (subject: Subject, ...args: never[]) => unknown>
+type On<Subject, Result = unknown> = Record<string, (subject: Subject, ...args: never[]) => Result>
 
-/** Operations that leave the document's file as it is, so that the next change is quick. */
-export const reads = <Ops extends On<OpenDocument>>(ops: Ops, ...facts: Fact[]) =>
-  rows('reads', ops, facts)
+/** An operation that answers a promise is none of these. */
+type AtOnce<Ops> = {
+  [Name in keyof Ops]: Ops[Name] extends (...args: never[]) => infer Result
+    ? [Extract<Result, Promise<unknown>>] extends [never]
+      ? Ops[Name]
+      : never
+    : never
+}
 
-/** Operations that may change the document. */
-export const changes = <Ops extends On<OpenDocument>>(ops: Ops, ...facts: Fact[]) =>
-  rows('changes', ops, facts)
+/** Operations on an open document that are done when they return. */
+export const atOnce = <Ops extends On<OpenDocument>>(ops: Ops & AtOnce<Ops>, ...facts: Fact[]) =>
+  rows<'atOnce', Ops>('atOnce', ops, facts)
+
+/** Operations on an open document that go on while others get their turn. */
+export const inSteps = <Ops extends On<OpenDocument, Promise<unknown>>>(
+  ops: Ops,
+  ...facts: Fact[]
+) => rows('inSteps', ops, facts)
 
 /** Operations that need no open document. */
 export const apart = <Ops extends On<PdfEngine>>(ops: Ops, ...facts: Fact[]) =>
@@ -47,7 +58,7 @@ export const opens = <Ops extends On<OpenDocuments>>(ops: Ops, ...facts: Fact[])
 
 /** An operation as the worker runs it: on one of the open documents, by its id. */
 type Runnable<R> =
-  R extends Row<'reads' | 'changes', (doc: OpenDocument, ...args: infer Args) => infer Result>
+  R extends Row<'atOnce' | 'inSteps', (doc: OpenDocument, ...args: infer Args) => infer Result>
     ? (docs: OpenDocuments, id: string, ...args: Args) => Result
     : R extends Row<'apart', (engine: PdfEngine, ...args: infer Args) => infer Result>
       ? (docs: OpenDocuments, ...args: Args) => Result
@@ -67,7 +78,8 @@ function runnable({ kind, run }: Row) {
   return (docs: OpenDocuments, id: string, ...args: unknown[]) => {
     const doc = docs.get(id)
     doc.beginAnew(args[0])
-    return doc.during(kind === 'reads' ? doc.read(() => work(doc, ...args)) : work(doc, ...args))
+    const result = work(doc, ...args)
+    return kind === 'inSteps' ? doc.during(result as Promise<unknown>) : result
   }
 }
 

@@ -73,7 +73,7 @@ async function split(
   const pace = pacer(doc, progress)
   const listed = [...new Set(pages)].sort((a, b) => a - b)
   for (const page of listed) doc.page(page)
-  const cuts = new Map(listed.map(page => [page, doc.read(() => cut(page))]))
+  const cuts = new Map(listed.map(page => [page, cut(page)]))
   const { geometries: geo } = doc
   const file = readableFile(doc)
   const before = pagesOf(file, pageNumbers(doc))

@@ -34,7 +34,7 @@ export function drawPrintedPage(
 ): void {
   const { m } = doc.engine
   // A page of its own, so that a long job doesn't fill the viewer's cache.
-  const pagePtr = m.FPDF_LoadPage(doc.settle().docPtr, page)
+  const pagePtr = m.FPDF_LoadPage(doc.forReading().docPtr, page)
   if (!pagePtr) throw new Error(`Page ${page + 1} is damaged and cannot be drawn.`)
   try {
     const draw = () => drawLoadedPage(doc, { page, pagePtr }, what, target)

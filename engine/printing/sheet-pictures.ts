@@ -51,7 +51,7 @@ export async function sheetPng(
   try {
     for (let top = 0; top < h; top += bandRows) {
       const rows = Math.min(bandRows, h - top)
-      doc.read(() => drawBand(doc, sheet, look, { address, w, h: rows, top }))
+      drawBand(doc, sheet, look, { address, w, h: rows, top })
       for (let row = 0; row < rows; row += stripRows) {
         const end = Math.min(rows, row + stripRows)
         // Asked for anew each time: other requests may have made the heap grow.

@@ -6,6 +6,7 @@ import { withAnnots, withHidden, withLayers } from '../annots/layered-annots'
 import { dropSpoilt, objectsOf, objectsOfForm } from '../content/loaded-page'
 import { isActive } from '../content/objects/object-reading'
 import { drawnFields } from '../fields/drawn-fields'
+import { withForm } from '../fields/form-session'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 import { release } from '../transfer'
@@ -50,13 +51,13 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
   const scale = Math.max(0.01, options.scale || 0)
   const { rect: area = { x: 0, y: 0, w: pageW, h: pageH }, transparent } = options
   const flags = RGBA | (options.annots ? ANNOTATIONS : 0)
-  const mayBeHard = engine.isReading && !transparent && !options.hideText
+  const mayBeHard = !transparent && !options.hideText
   if (mayBeHard && hardPages.has(doc, page)) {
     const drawn = drawOnContent(doc, page, { area, scale }, flags, take)
     if (drawn) return drawn.result
   }
   const begun = performance.now()
-  const { context } = doc.settle()
+  const { context } = doc.forReading()
   dropDecodedImages(engine, context, page)
   const ctx = context.acquirePage(page)
   const drawOn: Draw = (bitmap, matrix, sx, sy) => {
@@ -76,7 +77,9 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
       const drawn = drawnFields(doc, page)
       withHidden(engine, above, drawPage)
       withHidden(engine, drawn?.among(annots) ?? [], () =>
-        doc.withForm(ctx, form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
+        withForm(doc, ({ form, onPage }) =>
+          onPage(page, pagePtr => m.FPDF_FFLDraw(form, bitmap, pagePtr, x, y, w, h, 0, flags))
+        )
       )
       drawn?.paint(annots, pagePtr => paintPage(pagePtr, RGBA | ANNOTATIONS))
       for (const annot of above)
@@ -120,7 +123,7 @@ function drawOnContent<T>(
       const from = m.FPDFBitmap_GetBuffer(bitmap)
       if (content) m.pdfium.HEAPU8.set(content, from)
       else {
-        doc.settle().context.borrowPage(page, ctx => paintPage(ctx.pagePtr, RGBA))
+        doc.forReading().context.borrowPage(page, ctx => paintPage(ctx.pagePtr, RGBA))
         const size = 4 * m.FPDFBitmap_GetWidth(bitmap) * m.FPDFBitmap_GetHeight(bitmap)
         hardPages.keep(page, lookOf(canvas), m.pdfium.HEAPU8.subarray(from, from + size))
       }
@@ -203,7 +206,7 @@ export function setTextActive(
 ): () => void {
   const { engine } = doc
   const { m } = engine
-  const ctx = doc.settle().context.acquirePage(page)
+  const ctx = doc.forReading().context.acquirePage(page)
   const changed: number[] = []
   const visit = (object: number) => {
     const type = m.FPDFPageObj_GetType(object)

@@ -38,7 +38,7 @@ export function withText<T>(
   read: (textPage: number, count: number, geo: PageGeometry, loaded: LoadedPage) => T
 ): T {
   const geo = doc.geo(page)
-  return doc.settle().context.borrowPage(page, ctx => {
+  return doc.forReading().context.borrowPage(page, ctx => {
     const textPage = ctx.pagePtr ? ctx.getTextPage() : 0
     return read(
       textPage,
@@ -104,7 +104,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     })
     addDirections(engine, textPage, geo.rot, text, i => (order ? order[i].index : i))
     restoreBreaks(text)
-    const hidden = doc.settle().context.borrowPage(page, ctx => hiddenTexts(doc, page, ctx))
+    const hidden = doc.forReading().context.borrowPage(page, ctx => hiddenTexts(doc, page, ctx))
     if (hidden.size) {
       text.hidden = new Uint8Array(n)
       for (let i = 0; i < n; i++) {
@@ -176,7 +176,7 @@ export function fileTexts(docs: OpenDocuments, id: string, bytes: Uint8Array, pa
   const count = docs.openPages(id, bytes)
   const doc = docs.get(id)
   const present = pages.filter(page => page < count)
-  return { count, texts: doc.read(() => extractText(doc, present)) }
+  return { count, texts: extractText(doc, present) }
 }
 
 /** A range of the text in logical order; without a `count`, up to its end. */

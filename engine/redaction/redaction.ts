@@ -57,8 +57,7 @@ const marksOf = (file: EditedFile, page: PdfDict) =>
 function* redactionSteps(doc: OpenDocument, pages: number[], showing: number[]): Generator<void> {
   const marked: { page: number; boxes: Box[] }[] = []
   for (const page of new Set(pages)) {
-    // Otherwise each page with layers would have the whole file written anew.
-    const boxes = doc.read(() => boxesOn(doc, page))
+    const boxes = boxesOn(doc, page)
     if (boxes.length) marked.push({ page, boxes })
     yield
   }
@@ -83,14 +82,14 @@ function* redactionSteps(doc: OpenDocument, pages: number[], showing: number[]):
     putChanges(doc, file)
     // A full rewrite drops unreferenced objects and earlier revisions.
     doc.compact()
-    doc.read(() => verifyRedaction(doc, redacted, redactor.oldContents))
+    verifyRedaction(doc, redacted, redactor.oldContents)
   } catch (error) {
     doc.reload(before, true)
     throw error
   }
   for (const { page, boxes } of marked) {
     const covered = boxes.flatMap(box => box.covered)
-    if (doc.read(() => showsMarkedInk(doc, page, covered))) showing.push(page)
+    if (showsMarkedInk(doc, page, covered)) showing.push(page)
     yield
   }
 }

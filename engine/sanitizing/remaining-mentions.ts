@@ -85,8 +85,7 @@ export async function remainingMentions(
   const { length } = doc.pages
   for (let page = 0; page < length; page++) {
     await pace(page, length)
-    if (!pages.has(page) && doc.read(() => extractedTexts(doc, page)).some(mentions))
-      pages.add(page)
+    if (!pages.has(page) && extractedTexts(doc, page).some(mentions)) pages.add(page)
   }
   await eachText(file, contents, pace, (text, place) => {
     if (!places.has(place) && mentions(text)) places.add(place)

@@ -59,10 +59,10 @@ export async function checkSignatures(
     const changesAfter = (length: number, { docMDP }: SignatureInfo) => {
       // PDFium, which reads the revisions, cannot open a file encrypted for certificates.
       if (decrypted) return UNREADABLE
-      revisions ??= new Revisions(engine, doc.settle().docPtr, bytes, password, ranges)
+      revisions ??= new Revisions(engine, doc.forReading().docPtr, bytes, password, ranges)
       return revisions.changesAfter(length, signers, docMDP > 1)
     }
-    const store = readSecurityStore(doc.read(() => readableFile(doc)))
+    const store = readSecurityStore(readableFile(doc))
     store.certificates.push(...keptCertificates.map(readCertificate))
     const read: (Read | Verdict)[] = []
     const signers = new Map<string, string>()

@@ -122,7 +122,7 @@ export function withSignature(
   // Nothing can be appended to a damaged file, and without signatures nothing is lost by mending it.
   const saved = isDamaged
     ? compacted(engine, doc.version(), password)
-    : doc.read(() => savedFile(doc, { incremental }))
+    : savedFile(doc, { incremental })
   const file = new EditedFile(engine, saved, password)
   const empty = spec.existing === undefined ? undefined : takeField(file, spec.existing)
   const lock = empty && lockOf(file, empty)
@@ -187,7 +187,7 @@ function appearanceOf(engine: PdfEngine, file: EditedFile, spec: SignatureSpec):
 /** A new field that is its own widget. */
 function addField(doc: OpenDocument, file: EditedFile, spec: SignatureSpec): Ref {
   const page = new Ref(
-    doc.engine.m.EPDFDoc_GetPageObjectNumberByIndex(doc.settle().docPtr, spec.page)
+    doc.engine.m.EPDFDoc_GetPageObjectNumberByIndex(doc.forReading().docPtr, spec.page)
   )
   if (page.num <= 0 || !file.dict(page).size) throw new Error('That page is not in the file.')
   const entries = dictionary({

@@ -34,16 +34,14 @@ const MAX_DEPTH = 12
 
 export async function readability(doc: OpenDocument, progress?: number): Promise<Readability> {
   const pace = pacer(doc, progress)
-  const userPermissions = doc.engine.m.FPDF_GetDocUserPermissions(doc.settle().docPtr) >>> 0
+  const userPermissions = doc.engine.m.FPDF_GetDocUserPermissions(doc.forReading().docPtr) >>> 0
   const found: Readability = { scanned: [], pale: [], userPermissions }
   const count = doc.pages.length
   for (let page = 0; page < count; page++) {
     await pace(page, count)
-    doc.read(() => {
-      const { isScan, pale } = readPage(doc, page)
-      if (isScan) found.scanned.push(page)
-      if (pale.length && isPaleWhereItLies(doc, page, pale)) found.pale.push(page)
-    })
+    const { isScan, pale } = readPage(doc, page)
+    if (isScan) found.scanned.push(page)
+    if (pale.length && isPaleWhereItLies(doc, page, pale)) found.pale.push(page)
   }
   return found
 }

@@ -65,7 +65,7 @@ function draw({ version, key, file, page, ...most }: PictureRequest): PictureRep
   const { w, h } = doc.geo(shown)
   if (!(w > 0 && h > 0)) return withoutPicture(STATUS.failed)
   const scale = Math.min(maxW / w, maxH! / h)
-  const picture = doc.read(() => render(doc, shown, { scale, annots: true }))
+  const picture = render(doc, shown, { scale, annots: true })
   return { status: STATUS.picture, ...picture, pageCount, pixels: toBgra(picture.data) }
 }
 

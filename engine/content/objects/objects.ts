@@ -107,7 +107,7 @@ export function objectsFrom(
   count: number
 ): PageObject[] {
   if (!doc.pages[page]) return []
-  const ctx = doc.settle().context.acquirePage(page)
+  const ctx = doc.forReading().context.acquirePage(page)
   try {
     return objects(doc, page, from, from + count)
   } finally {

@@ -60,7 +60,7 @@ function widgetRects(doc: OpenDocument, page: number): Rect[] {
   const geo = doc.geo(page)
   const rects: Rect[] = []
   mem.with(16, ptr =>
-    eachAnnot(doc.engine, doc.settle().docPtr, page, (annot, subtype) => {
+    eachAnnot(doc.engine, doc.forReading().docPtr, page, (annot, subtype) => {
       if (subtype !== WIDGET || !m.FPDFAnnot_GetRect(annot, ptr)) return
       const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
       rects.push(pdfRectToPage(geo, left, bottom, right, top))
