@@ -1,18 +1,20 @@
 // The program's own addresses: "bundle" for its files, "data" for the user-data folder, "temp" for
 // temporary files. Whatever text a path is made of, it never leaves its folder.
+
 import { statSync } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { byName } from '../common/by-name'
 import { type CjkCode, installedCjkFont } from './fonts/cjk-fonts'
 import type { Handlers } from './handlers'
 import { tempFolder } from './run-folders'
 import { userPath } from './this-run'
 
-const FOLDERS: Record<string, () => string> = {
+const FOLDERS = byName<() => string>({
   bundle: () => join(dirname(fileURLToPath(import.meta.url)), '..', 'bundle'),
   data: () => userPath(),
   temp: tempFolder
-}
+})
 
 /** Whether a path lies inside a folder. A sibling folder whose name begins alike is outside. */
 function isInside(folder: string, path: string): boolean {
@@ -30,7 +32,7 @@ export const isTemp = (path: string): boolean => isInside(tempFolder(), path)
 
 /** The file behind an address, or null when there is none. */
 export function addressedFile(host: string, path: string): string | null {
-  const folder = Object.hasOwn(FOLDERS, host) && FOLDERS[host]()
+  const folder = FOLDERS.get(host)?.()
   const file = folder && safeJoin(folder, path)
   if (!file) return null
   if (isFile(file)) return file

@@ -1,5 +1,6 @@
 // Reads ICC profiles of versions 2 and 4: the ways between a device's colours and the profile
 // connection space (PCS).
+import { byName } from '../by-name'
 import { invertCurve, readCurveTag, s15Fixed16, signature, unit } from './curves'
 import type { ColorMap } from './grids'
 import { D50 } from './lab'
@@ -22,7 +23,7 @@ export interface IccProfile {
 
 type Tags = Map<string, { at: number; size: number }>
 
-const CHANNELS: Record<string, number> = { CMYK: 4, GRAY: 1, '2CLR': 2, '4CLR': 4 }
+const CHANNELS = byName<number>({ CMYK: 4, GRAY: 1, '2CLR': 2, '4CLR': 4 })
 const HEADER = 128
 const MAX_NAME = 256
 
@@ -66,7 +67,7 @@ function readTags(view: DataView): Tags {
 
 function profileOf(bytes: Uint8Array, view: DataView, tags: Tags): IccProfile {
   const [space, pcs] = [16, 20].map(at => signature(view, at))
-  const channels = CHANNELS[space] ?? 3
+  const channels = CHANNELS.get(space) ?? 3
   const luts = new Map<string, Lut>()
   const lutOf = (prefix: 'A2B' | 'B2A', intent: Intent): Lut | undefined => {
     const name = [intent, 0, 1].map(digit => prefix + digit).find(one => tags.has(one))

@@ -1,4 +1,5 @@
 // Colour spaces (ISO 32000-1, 8.6) on their way to one device space, the target.
+import { byName } from '../../common/by-name'
 import { unit } from '../../common/icc/curves'
 import type { ColorMap } from '../../common/icc/grids'
 import type { IccProfile } from '../../common/icc/profile'
@@ -71,15 +72,15 @@ export interface Conversion extends Maps {
   ranges: number[]
 }
 
-const FAMILIES: Record<string, Family> = {
+const FAMILIES = byName<Family>({
   '/DeviceGray': 'gray',
   '/CalGray': 'gray',
   '/DeviceRGB': 'rgb',
   '/CalRGB': 'rgb',
   '/DeviceCMYK': 'cmyk',
   '/Lab': 'lab'
-}
-const BY_COUNT: Record<string, Family> = { 1: 'gray', 3: 'rgb', 4: 'cmyk' }
+})
+const BY_COUNT = byName<Family>({ 1: 'gray', 3: 'rgb', 4: 'cmyk' })
 
 /** The process inks that each colorant name stands for. */
 const PROCESS_INKS = new Map<PdfValue | undefined, number[]>([
@@ -128,7 +129,7 @@ export class SpaceConverter {
     const kind = String(file.resolve(first))
     const isIcc = kind === '/ICCBased'
     const entries = file.dict(parameters)
-    const family = isIcc ? BY_COUNT[String(file.resolve(entries.get('N')))] : FAMILIES[kind]
+    const family = isIcc ? BY_COUNT.get(String(file.resolve(entries.get('N')))) : FAMILIES.get(kind)
     if (!family) return null
     const channels = family === 'lab' ? 3 : DEVICE[family].channels
     const profile = () => {

@@ -1,5 +1,6 @@
 // Brings every colour that some objects lead to into a target space: content streams first, then the
 // dictionaries, then the images. Objects change in place, so all who share one see the same.
+import { byName } from '../../common/by-name'
 import { ContentEdits } from '../content/content-edits'
 import type { ContentScanner } from '../content/content-scanner'
 import {
@@ -38,11 +39,11 @@ export interface Targets {
 }
 
 /** Entries whose objects are never painted as colours, by the Type or Subtype of their dictionary. */
-const UNPAINTED: Record<string, string[]> = {
+const UNPAINTED = byName<string[]>({
   '/Catalog': ['StructTreeRoot', 'Outlines'],
   '/Page': ['Thumb'],
   '/Image': ['SMask', 'Mask']
-}
+})
 
 /** Progress is counted in percent; the images take what the pages leave. */
 const PAGES_SHARE = 40
@@ -192,7 +193,7 @@ export class Recoloring {
       const made = dict.has('ShadingType') ? this.shading(dict, object.data) : null
       const value = made?.value ?? this.converted(object.value)
       if (value !== object.value) this.changes.set(num, { value, data: made?.data ?? object.data })
-      const skipped = UNPAINTED[String(dict.get(isXObject ? 'Subtype' : 'Type'))]
+      const skipped = UNPAINTED.get(String(dict.get(isXObject ? 'Subtype' : 'Type')))
       if (!skipped) follow(value)
       else for (const [key, item] of file.dict(value)) if (!skipped.includes(key)) follow(item)
     }

@@ -1,5 +1,6 @@
 // The comments of an XFDF file as annotation dictionaries.
 
+import { byName } from '../../common/by-name'
 import { IDENTITY } from '../../common/matrix'
 import { plainText } from '../../common/rich-text'
 import {
@@ -20,13 +21,13 @@ const DEFAULT_COLOR = '#ffeb3b'
 const TEXT_MARKUP = ['Highlight', 'Underline', 'Squiggly', 'StrikeOut']
 
 /** Without any of these entries a comment of this subtype shows nothing. */
-const NEEDED: Record<string, string[]> = {
+const NEEDED = byName<string[]>({
   Line: ['L'],
   Ink: ['InkList'],
   Polygon: ['Vertices'],
   PolyLine: ['Vertices'],
   Stamp: ['AP', 'Name']
-}
+})
 
 /** One entry for each element of the list, null for those that can't be read. Streams go into `file`. */
 export function* readXfdf(file: EditedFile, bytes: Uint8Array): Iterable<Incoming | null> {
@@ -104,7 +105,7 @@ function annotOf(file: EditedFile, element: XmlElement): PdfDict | null {
       if (Xfdf.OWN_ENTRIES.test(key)) entries[key] = value
   if (subtype !== 'FreeText' && subtype !== 'Stamp' && !entries.AP)
     entries.C ??= colorIn(DEFAULT_COLOR)
-  if (NEEDED[subtype]?.every(key => !entries[key])) return null
+  if (NEEDED.get(subtype)?.every(key => !entries[key])) return null
   return defined(entries)
 }
 

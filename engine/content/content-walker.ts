@@ -1,5 +1,6 @@
 // Walks everything that a page paints, with the graphics state: its content streams, form XObjects,
 // tiling patterns, Type 3 glyphs, soft-mask groups and annotation appearances.
+import { byName } from '../../common/by-name'
 import { IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { type EditedFile, named } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
@@ -53,12 +54,12 @@ const MAX_VISITS = 64
 const BLACK: Paint = { space: '/DeviceGray', color: [] }
 const INITIAL: WalkState = { ctm: IDENTITY, fill: BLACK, stroke: BLACK, lineWidth: 1 }
 
-const DEVICE_COLORS: Record<string, [space: string, count: number]> = {
+const DEVICE_COLORS = {
   g: ['/DeviceGray', 1],
   rg: ['/DeviceRGB', 3],
   k: ['/DeviceCMYK', 4]
-}
-const FAMILY_NAMES: Record<string, string> = {
+} as const
+const FAMILY_NAMES = byName<string>({
   '/DeviceGray': '/DeviceGray',
   '/DeviceRGB': '/DeviceRGB',
   '/DeviceCMYK': '/DeviceCMYK',
@@ -66,7 +67,7 @@ const FAMILY_NAMES: Record<string, string> = {
   '/G': '/DeviceGray',
   '/RGB': '/DeviceRGB',
   '/CMYK': '/DeviceCMYK'
-}
+})
 
 /** The resource of a category ("XObject") that a name operand ("/Im1") stands for. */
 export function resourceOf(file: EditedFile, content: Content, category: string, name: string) {
@@ -75,8 +76,10 @@ export function resourceOf(file: EditedFile, content: Content, category: string,
 
 /** The colour space that a name operand stands for. */
 export function colorSpaceOf(file: EditedFile, content: Content, name: string): PdfValue {
-  if (FAMILY_NAMES[name] === name) return name
-  return file.resolve(resourceOf(file, content, 'ColorSpace', name)) ?? FAMILY_NAMES[name] ?? name
+  if (FAMILY_NAMES.get(name) === name) return name
+  return (
+    file.resolve(resourceOf(file, content, 'ColorSpace', name)) ?? FAMILY_NAMES.get(name) ?? name
+  )
 }
 
 /** The space that the resources put in the place of a device space (ISO 32000-1, 8.6.5.6). */
@@ -224,7 +227,7 @@ export class ContentWalker {
       case 'RG':
       case 'k':
       case 'K': {
-        const [space, count] = DEVICE_COLORS[op.toLowerCase()]
+        const [space, count] = DEVICE_COLORS[op.toLowerCase() as 'g' | 'rg' | 'k']
         return { ...state, [side]: { space, color: scanner.numbers(count) } }
       }
       case 'cs':

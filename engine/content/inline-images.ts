@@ -1,4 +1,5 @@
 // Converts an inline image to an image XObject, expanding its abbreviations, and back (ISO 32000-1, 8.9.7).
+import { byName } from '../../common/by-name'
 import { type EditedFile, named } from '../file/edited-file'
 import {
   hexString,
@@ -11,7 +12,7 @@ import {
 } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 
-const LONG_NAMES: Record<string, string> = {
+const LONG_NAMES = byName<string>({
   BPC: 'BitsPerComponent',
   CS: 'ColorSpace',
   D: 'Decode',
@@ -32,9 +33,9 @@ const LONG_NAMES: Record<string, string> = {
   '/RL': '/RunLengthDecode',
   '/CCF': '/CCITTFaxDecode',
   '/DCT': '/DCTDecode'
-}
+})
 
-const long = (name: string) => LONG_NAMES[name] ?? name
+const long = (name: string) => LONG_NAMES.get(name) ?? name
 
 function lengthened(value: PdfValue): PdfValue {
   if (typeof value === 'string') return long(value)

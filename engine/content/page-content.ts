@@ -2,6 +2,7 @@
 // range and graphics state, so it can be changed, removed or painted elsewhere with its original
 // operators.
 
+import { byName } from '../../common/by-name'
 import { IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
 import { ContentScanner } from './content-scanner'
@@ -87,7 +88,7 @@ interface ResourceLookup {
 
 export const FILL = ['fill space', 'fill color']
 export const STROKE = ['stroke space', 'stroke color']
-const STATE_OPERATORS: Record<string, readonly string[]> = {
+const STATE_OPERATORS = byName<readonly string[]>({
   w: ['width'],
   J: ['cap'],
   j: ['join'],
@@ -114,10 +115,10 @@ const STATE_OPERATORS: Record<string, readonly string[]> = {
   Tf: ['font'],
   Tr: ['rendering mode'],
   Ts: ['rise']
-}
-const NUMERIC: Record<string, keyof GraphicsState> = { TL: 'leading', Ts: 'rise', Tr: 'textMode' }
+})
+const NUMERIC = byName<keyof GraphicsState>({ TL: 'leading', Ts: 'rise', Tr: 'textMode' })
 /** Path construction operators, and how many points each adds. */
-export const PATH_POINTS: Record<string, number> = { m: 1, l: 1, c: 3, v: 3, y: 3, re: 4, h: 0 }
+export const PATH_POINTS = byName<number>({ m: 1, l: 1, c: 3, v: 3, y: 3, re: 4, h: 0 })
 export const TEXT_SHOWING = new Set(['Tj', 'TJ', "'", '"'])
 export const PATH_PAINTING = new Set(['f', 'F', 'f*', 'B', 'B*', 'b', 'b*', 'S', 's', 'n'])
 /** Text rendering modes from 4 on add the glyphs to the clipping path. */
@@ -195,12 +196,13 @@ export class PageContent {
 
   private step(scan: ContentScanner): void {
     const { op, start, end } = scan
-    const sets = STATE_OPERATORS[op]
+    const sets = STATE_OPERATORS.get(op)
+    const points = PATH_POINTS.get(op)
     if (sets) this.setBy(scan, sets)
-    else if (op in PATH_POINTS) {
+    else if (points !== undefined) {
       if (this.path.start < 0) this.path = { start, points: 0 }
       // Consecutive m operators leave only one point.
-      if (op !== 'm' || !this.path.points) this.path.points += PATH_POINTS[op]
+      if (op !== 'm' || !this.path.points) this.path.points += points
     } else if (op === 'W' || op === 'W*') this.clip = op
     else if (PATH_PAINTING.has(op)) this.paint(scan)
     else if (op === 'q') this.change({ outer: this.state, depth: this.state.depth + 1 })
@@ -228,7 +230,7 @@ export class PageContent {
   }
 
   private setBy(scan: ContentScanner, sets: readonly string[]): void {
-    const numeric = NUMERIC[scan.op]
+    const numeric = NUMERIC.get(scan.op)
     const [value] = scan.numbers(1)
     this.set(sets, this.text.slice(scan.start, scan.end), numeric && { [numeric]: value })
   }

@@ -1,11 +1,12 @@
 // Resource names in a content stream: finding those in use, and renaming them.
 
+import { byName } from '../../common/by-name'
 import { decodeName, type EditedFile, named } from '../file/edited-file'
 import { type PdfDict, type PdfValue, toText } from '../file/pdf-syntax'
 import { ContentScanner } from './content-scanner'
 
 /** By operator: the kind of resource that it names, and which operand does, counted from the last. */
-const NAMING: Record<string, [kind: string, fromLast: number]> = {
+const NAMING = byName<[kind: string, fromLast: number]>({
   Do: ['XObject', 0],
   gs: ['ExtGState', 0],
   sh: ['Shading', 0],
@@ -14,7 +15,7 @@ const NAMING: Record<string, [kind: string, fromLast: number]> = {
   BDC: ['Properties', 0],
   DP: ['Properties', 0],
   Tf: ['Font', 1]
-}
+})
 
 /** The resources a stream uses, as "Kind/Name", including through form XObjects without /Resources. */
 export function usedNames(
@@ -28,10 +29,10 @@ export function usedNames(
   const forms = file.dict(resources.get('XObject'))
   const scan = new ContentScanner(content)
   while (scan.next()) {
-    const naming = NAMING[scan.op]
-    const name = naming && scan.operand(naming[1])
+    const [kind, fromLast] = NAMING.get(scan.op) ?? []
+    const name = kind && scan.operand(fromLast)
     if (!name?.startsWith('/')) continue
-    const key = naming[0] + decodeName(name)
+    const key = kind + decodeName(name)
     if (used.has(key)) continue
     used.add(key)
     const form = scan.op === 'Do' && file.stream(named(forms, name))
@@ -44,7 +45,11 @@ export function usedNames(
 const hasResources = (form: PdfValue) => form instanceof Map && form.has('Resources')
 
 /** Colour spaces, too, which may also have names that stand for no resource. */
-const ALL: typeof NAMING = { ...NAMING, cs: ['ColorSpace', 0], CS: ['ColorSpace', 0] }
+const ALL: typeof NAMING = new Map([
+  ...NAMING,
+  ['cs', ['ColorSpace', 0]],
+  ['CS', ['ColorSpace', 0]]
+])
 
 /** Renames the resources in a stream. `rename` returns a name unchanged when it is no resource. */
 export function renamed(content: string, rename: (kind: string, name: string) => string): string {
@@ -52,7 +57,7 @@ export function renamed(content: string, rename: (kind: string, name: string) =>
   const scan = new ContentScanner(content)
   while (scan.next()) {
     let operation = content.slice(scan.start, scan.end)
-    const [kind, fromLast] = ALL[scan.op] ?? []
+    const [kind, fromLast] = ALL.get(scan.op) ?? []
     const name = kind && scan.operand(fromLast)
     if (name?.startsWith('/')) {
       const operands = Array.from({ length: scan.count }, (_, i) =>

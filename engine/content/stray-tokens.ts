@@ -1,11 +1,12 @@
 // What damage leaves in a content stream: delimiters that close nothing, and strings that never end.
+import { byName } from '../../common/by-name'
 import { tokens } from '../file/pdf-syntax'
 import { ContentScanner } from './content-scanner'
 
 /** Operators without operands: they keep their effect when the tokens before them go. */
 const BARE = new Set('q Q BT ET f F f* B B* b b* s S n h W W* T* EMC BX EX'.split(' '))
 
-const CLOSERS: Record<string, string> = { '[': ']', '<<': '>>' }
+const CLOSERS = byName<string>({ '[': ']', '<<': '>>' })
 
 /** The stretches of the content that have to go, from and to. */
 export function strayTokens(text: string): [from: number, to: number][] {
@@ -26,7 +27,8 @@ function isWhole(operand: string): boolean {
   if (/^[^[\](){}<>]/.test(operand)) return true
   const open: string[] = []
   for (const token of tokens(operand)) {
-    if (CLOSERS[token]) open.push(CLOSERS[token])
+    const closer = CLOSERS.get(token)
+    if (closer) open.push(closer)
     else if (token === ']' || token === '>>') {
       if (open.pop() !== token) return false
     } else if (/^[(]/.test(token) ? !/[)]$/.test(token) : /^[<>){}]/.test(token) && !isHex(token))

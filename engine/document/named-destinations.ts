@@ -1,5 +1,6 @@
 // Named destinations (ISO 32000-1, 12.3.2.3): listing them, and changing one without touching the others.
 
+import { byName } from '../../common/by-name'
 import { changeCatalog, changeDict, editDocument, readableFile } from '../file/document-edit'
 import { type EditedFile, textOfName } from '../file/edited-file'
 import { nameTreeEntries, setNameTreeEntry } from '../file/name-tree'
@@ -21,14 +22,14 @@ import { outlineItems } from './bookmarks'
 const TREE = ['Names', 'Dests']
 
 /** Where the left edge and the top stand among the numbers of a destination. */
-const PLACES: Record<string, [left: number | null, top: number | null]> = {
+const PLACES = byName<[left: number | null, top: number | null]>({
   '/XYZ': [0, 1],
   '/FitH': [null, 0],
   '/FitBH': [null, 0],
   '/FitV': [0, null],
   '/FitBV': [0, null],
   '/FitR': [0, 3]
-}
+})
 
 /** In the order that people expect, whatever order the file keeps them in. */
 export function namedDests(doc: OpenDocument): NamedDest[] {
@@ -40,7 +41,7 @@ export function namedDests(doc: OpenDocument): NamedDest[] {
     const page = target instanceof Ref ? pages.get(target.num) : undefined
     // A destination's page may have been deleted.
     if (page === undefined || !name) continue
-    const [left = null, top = null] = PLACES[String(file.resolve(kind))] ?? []
+    const [left = null, top = null] = PLACES.get(String(file.resolve(kind))) ?? []
     const numberAt = (at: number | null) => {
       const number = at === null ? Number.NaN : Number.parseFloat(String(file.resolve(numbers[at])))
       return Number.isNaN(number) ? null : number

@@ -1,5 +1,6 @@
 // What people should know about a document before they work with it, read without parsing page content.
 
+import { byName } from '../../common/by-name'
 import { lookInto } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, textIfString } from '../file/pdf-syntax'
@@ -64,13 +65,13 @@ function pdfaClaim(xmp: string): PdfaClaim | null {
 }
 
 /** By the character collection of a CID font (ISO 32000-1, 9.7.3). */
-const COLLECTIONS: Record<string, CjkLanguage> = {
+const COLLECTIONS = byName<CjkLanguage>({
   Japan1: 'JP',
   Korea1: 'KR',
   KR: 'KR',
   GB1: 'SC',
   CNS1: 'TC'
-}
+})
 
 function missingCjk(file: EditedFile, page: PdfDict): CjkLanguage | undefined {
   // A set's loop also visits what is added meanwhile, and nothing twice.
@@ -96,5 +97,5 @@ function languageOf(file: EditedFile, font: PdfValue): CjkLanguage | undefined {
   if (!dict.size || ['FontFile', 'FontFile2', 'FontFile3'].some(key => descriptor.has(key)))
     return undefined
   const ordering = file.resolve(file.dict(dict.get('CIDSystemInfo')).get('Ordering'))
-  return COLLECTIONS[textIfString(ordering)]
+  return COLLECTIONS.get(textIfString(ordering))
 }

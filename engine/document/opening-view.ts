@@ -1,5 +1,6 @@
 // How a document asks to be opened: page, zoom, side pane, layout and window (ISO 32000-1, 7.7.2 and 12.2).
 
+import { byName } from '../../common/by-name'
 import { changeCatalog, editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
@@ -72,10 +73,10 @@ function placeOf(file: EditedFile, pages: number[]): Pick<OpeningView, 'page' | 
   const dest = findDestination(file, isGoTo ? action.get('D') : action)
   const [target, kind, , , zoom] = dest.map(item => file.resolve(item))
   const index = dest[0] instanceof Ref ? pages.indexOf(dest[0].num) : Number(target)
-  const fits: Record<string, OpeningView['fit']> = { '/Fit': 'page', '/FitH': 'width' }
+  const fits = byName<OpeningView['fit']>({ '/Fit': 'page', '/FitH': 'width' })
   return {
     page: pages[index] === undefined ? 0 : index,
-    fit: fits[String(kind)] ?? (kind === '/XYZ' && Number(zoom) === 1 ? 'actual' : 'default')
+    fit: fits.get(String(kind)) ?? (kind === '/XYZ' && Number(zoom) === 1 ? 'actual' : 'default')
   }
 }
 

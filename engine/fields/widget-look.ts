@@ -1,4 +1,5 @@
 // How a widget asks to look: its default appearance string, appearance characteristics and border style.
+import { byName } from '../../common/by-name'
 import type { FieldFont, FieldLook, FieldVisibility } from '../../common/forms/form-types'
 import { type EditedFile, named } from '../file/edited-file'
 import type { PdfValue } from '../file/pdf-syntax'
@@ -9,7 +10,7 @@ export const [HIDDEN, PRINT, NO_VIEW] = [2, 4, 32]
 
 export const FONT_SELECTION = /(\/[^\s/]+)\s+([-+\d.]+)\s+Tf/
 export const FILL_COLOR = /((?:(?<![^\s])[-+\d.]+\s+){1,4})(g|rg|k)\b/
-const COMPONENTS: Record<string, number> = { g: 1, rg: 3, k: 4 }
+const COMPONENTS = byName<number>({ g: 1, rg: 3, k: 4 })
 
 export interface WidgetLook extends Omit<FieldLook, 'opts' | 'dv'> {
   bold: boolean
@@ -43,7 +44,7 @@ export function widgetLook(file: EditedFile, num: number): WidgetLook {
     text: operands
       .trim()
       .split(/\s+/)
-      .slice(-COMPONENTS[operator])
+      .slice(-COMPONENTS.get(operator)!)
       .map(part => Number(part) || 0),
     fill: file.numbers(mk.get('BG')),
     border: file.numbers(mk.get('BC'))

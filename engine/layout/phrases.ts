@@ -1,4 +1,5 @@
 // Characters to words, and words to phrases.
+import { byName } from '../../common/by-name'
 import { inRect, rightOf, unionRects } from '../../common/rects'
 import type { Rect, WebLink } from '../types'
 import { type Glyph, turned } from './glyphs'
@@ -10,7 +11,7 @@ const LEAST_SPACE = 0.08
 const ASCENT = 0.8
 
 /** Accents that TeX sets as glyphs of their own, and their combining forms. */
-const ACCENTS: Record<string, string> = {
+const ACCENTS = byName<string>({
   '`': '\u0300',
   '´': '\u0301',
   ˆ: '\u0302',
@@ -19,7 +20,7 @@ const ACCENTS: Record<string, string> = {
   '˚': '\u030a',
   ˇ: '\u030c',
   '¸': '\u0327'
-}
+})
 
 export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phrase[] {
   const phrases: Phrase[] = []
@@ -77,7 +78,7 @@ function linkAt(links: WebLink[], x: number, y: number): string | undefined {
 
 /** Puts an accent on the letter that follows it at the same place. */
 function joinAccent(accent: Glyph, letter?: Glyph): boolean {
-  const mark = accent.text > 'z' || accent.text === '`' ? ACCENTS[accent.text] : undefined
+  const mark = accent.text > 'z' || accent.text === '`' ? ACCENTS.get(accent.text) : undefined
   const middle = accent.x + accent.w / 2
   if (!mark || !letter || middle < letter.x || middle > rightOf(letter)) return false
   if (Math.abs(accent.base - letter.base) > letter.look.size / 2) return false

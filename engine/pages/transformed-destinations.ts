@@ -1,19 +1,20 @@
 // Applies the matrices of resized pages to the destinations that point at them.
 
+import { byName } from '../../common/by-name'
 import { apply, type Matrix } from '../../common/matrix'
 import { outlineItems } from '../document/bookmarks'
 import type { EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 
 /** The axis of each operand, by type of explicit destination (ISO 32000-1, 12.3.2.2). */
-const AXES: Record<string, ('x' | 'y')[] | undefined> = {
+const AXES = byName<('x' | 'y')[]>({
   '/XYZ': ['x', 'y'],
   '/FitH': ['y'],
   '/FitV': ['x'],
   '/FitR': ['x', 'y', 'x', 'y'],
   '/FitBH': ['y'],
   '/FitBV': ['x']
-}
+})
 
 /** `matrices` has the transform of each resized page, by the page's object number. */
 export function transformDestinations(
@@ -83,7 +84,7 @@ class DestinationTransformer {
       return (value.get('S') ?? '/GoTo') === '/GoTo' ? this.entries(value, ['D']) : value
     const [page, kind, ...numbers] = Array.isArray(value) ? value : []
     const matrix = page instanceof Ref && this.matrices.get(page.num)
-    const axes = AXES[String(kind)]
+    const axes = AXES.get(String(kind))
     if (!matrix || !axes) return value
     const moved = numbers.map((number, i) => {
       const coordinate = Number(this.file.resolve(number))

@@ -1,6 +1,8 @@
 // The encodings of simple fonts (ISO 32000-1, 9.6.6 and annex D): from codes to glyph names to characters.
+import { byName } from '../../common/by-name'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict } from '../file/pdf-syntax'
+import { WIN_ANSI_SHOWN, WIN_ANSI_SIGNS } from '../text/win-ansi'
 import { nameOf } from './copy'
 
 const range = (first: number, last: number) =>
@@ -19,7 +21,7 @@ const NAMED: [chars: string, names: string][] = [
     underscore grave ${letters('a', 'z')} braceleft bar braceright asciitilde`
   ],
   [
-    '€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ',
+    WIN_ANSI_SIGNS,
     `Euro quotesinglbase florin quotedblbase ellipsis dagger daggerdbl circumflex perthousand Scaron
     guilsinglleft OE Zcaron quoteleft quoteright quotedblleft quotedblright bullet endash emdash tilde
     trademark scaron guilsinglright oe zcaron Ydieresis`
@@ -50,9 +52,8 @@ const GLYPH_NAMES = new Map(
 const CHARS = new Map(Array.from(GLYPH_NAMES, ([char, name]) => [name, char])).set('middot', '·')
 
 /** The characters of the codes from 32 on; "\0" where there is none. */
-const ENCODINGS: Record<string, string> = {
-  // Unused codes show the bullet, and the space and the hyphen have a second code.
-  WinAnsiEncoding: `${range(32, 126)}•€•‚ƒ„…†‡ˆ‰Š‹Œ•Ž••‘’“”•–—˜™š›œ•žŸ ${range(161, 172)}-${range(174, 255)}`,
+const ENCODINGS = byName<string>({
+  WinAnsiEncoding: range(32, 126) + WIN_ANSI_SHOWN,
   MacRomanEncoding: `${range(32, 126)}\0ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªº\u2126æø¿¡¬√ƒ≈∆«»… ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄¤‹›ﬁﬂ‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔ\uf8ffÒÚÛÙıˆ˜¯˘˙˚¸˝˛ˇ`,
   StandardEncoding:
     range(32, 126).replace("'", '’').replace('`', '‘').padEnd(129, '\0') +
@@ -60,13 +61,14 @@ const ENCODINGS: Record<string, string> = {
       '_',
       '\0'
     )
-}
+})
 
 /** By code; undefined where a code has no glyph. */
 type GlyphNames = (string | undefined)[]
 
 function baseNames(encoding: string): GlyphNames {
-  return Array.from({ length: 256 }, (_, code) => GLYPH_NAMES.get(ENCODINGS[encoding][code - 32]))
+  const chars = ENCODINGS.get(encoding) ?? ''
+  return Array.from({ length: 256 }, (_, code) => GLYPH_NAMES.get(chars[code - 32]))
 }
 
 export const winAnsiNames = (): GlyphNames => baseNames('WinAnsiEncoding')
@@ -76,7 +78,7 @@ export function glyphNamesOf(file: EditedFile, font: PdfDict): GlyphNames {
   const base = nameOf(file, encoding.get('BaseEncoding') ?? font.get('Encoding'))
   const isTrueType = nameOf(file, font.get('Subtype')) === 'TrueType'
   const builtIn = isTrueType ? 'WinAnsiEncoding' : 'StandardEncoding'
-  const names = baseNames(Object.hasOwn(ENCODINGS, base) ? base : builtIn)
+  const names = baseNames(ENCODINGS.has(base) ? base : builtIn)
   let code = 0
   for (const item of file.list(encoding.get('Differences'))) {
     const name = nameOf(file, item)

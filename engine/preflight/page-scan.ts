@@ -1,4 +1,5 @@
 // What a page's content uses that matters in print: colour spaces, transparency, fonts, hairlines.
+import { byName } from '../../common/by-name'
 import { meanScale } from '../../common/matrix'
 import {
   type Content,
@@ -167,20 +168,20 @@ function isTransparent(file: EditedFile, state: PdfDict): boolean {
   )
 }
 
-const BLEND_COMPONENTS: Record<string, number> = {
+const BLEND_COMPONENTS = byName<number>({
   DeviceGray: 1,
   CalGray: 1,
   DeviceRGB: 3,
   CalRGB: 3,
   DeviceCMYK: 4
-}
+})
 
 /** 0 without a space of its own. */
 export function blendOf(file: EditedFile, owner: PdfDict): number {
   const [family, profile] = file.items(file.dict(owner.get('Group')).get('CS'))
   const name = nameOf(file, family)
   if (name === 'ICCBased') return Number(file.resolve(file.dict(profile).get('N'))) || 0
-  return BLEND_COMPONENTS[name] ?? 0
+  return BLEND_COMPONENTS.get(name) ?? 0
 }
 
 function noteXObject(

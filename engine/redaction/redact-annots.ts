@@ -1,5 +1,6 @@
 // Annotations and form fields under redacted areas. They are shown above the page's content, so what stays
 // would stand on the boxes.
+import { byName } from '../../common/by-name'
 import { type PlacedAppearance, visibleAppearanceOf } from '../annots/appearance-painting'
 import { removeFields } from '../fields/field-removal'
 import type { EditedFile } from '../file/edited-file'
@@ -10,12 +11,12 @@ import { cutStrokes, type Subpath } from './path-cutting'
 
 /** Subtypes whose QuadPoints say what they cover. */
 const WITH_QUADS = new Set(['/Highlight', '/Underline', '/Squiggly', '/StrikeOut', '/Link'])
-const VERTEX_KEYS: Record<string, string> = {
+const VERTEX_KEYS = byName<string>({
   '/Ink': 'InkList',
   '/Line': 'L',
   '/PolyLine': 'Vertices',
   '/Polygon': 'Vertices'
-}
+})
 const FRAMES = new Set(['/Square', '/Circle', '/Polygon'])
 
 /** The share of a side, or the length in points, that must be covered; less is only a touch. */
@@ -83,8 +84,9 @@ function isUnder(file: EditedFile, annot: PdfDict, areas: Polygon[]): boolean {
   if (subtype === '/Popup' || subtype === '/Redact') return false
   const rect = hull(rectangle(file.box(annot.get('Rect'))))
   const isEmpty = !file.list(annot.get('IC')).length
-  if (subtype in VERTEX_KEYS && (subtype !== '/Polygon' || isEmpty)) {
-    const subpaths = subpathsOf(file, annot.get(VERTEX_KEYS[subtype]), subtype === '/Polygon')
+  const vertexKey = VERTEX_KEYS.get(subtype)
+  if (vertexKey && (subtype !== '/Polygon' || isEmpty)) {
+    const subpaths = subpathsOf(file, annot.get(vertexKey), subtype === '/Polygon')
     return cutStrokes(subpaths, areas) !== subpaths
   }
   if (FRAMES.has(subtype) && isEmpty)

@@ -1,6 +1,7 @@
 // Removes what lies in the redacted areas from a content stream: glyphs, images, paths and the
 // content of form XObjects. All other operators stay as they are written.
 
+import { byName } from '../../common/by-name'
 import { IDENTITY, invert, type Matrix, multiply } from '../../common/matrix'
 import { MarkedContentStack } from '../content/alternate-text'
 import { ContentResources } from '../content/content-resources'
@@ -103,10 +104,10 @@ const FILLING = /^([fF]|[bB])\*?$/
 const STROKING = /^([sS]|[bB]\*?)$/
 const CLOSING = /^(s|b\*?)$/
 /** The painting operators that don't close the last subpath, for those that do. */
-const OPEN_PAINTING: Record<string, string> = { s: 'S', b: 'B', 'b*': 'B*' }
+const OPEN_PAINTING = byName<string>({ s: 'S', b: 'B', 'b*': 'B*' })
 const FILL_COLOR = /^(g|rg|k|cs|scn?)$/
 /** Path construction operators, and how many coordinates each takes. */
-const PATH_OPERANDS: Record<string, number> = { m: 2, l: 2, c: 6, v: 4, y: 4, re: 4 }
+const PATH_OPERANDS = byName<number>({ m: 2, l: 2, c: 6, v: 4, y: 4, re: 4 })
 const TEXT_STATE = new Set(['Tc', 'Tw', 'Tz', 'TL', 'Tr', 'Ts'])
 
 /** One pass over one content stream. */
@@ -182,7 +183,8 @@ class Pass {
   private step(): void {
     const { scan, state } = this
     const { op } = scan
-    if (op in PATH_OPERANDS) this.extendPath(PATH_OPERANDS[op])
+    const operands = PATH_OPERANDS.get(op)
+    if (operands) this.extendPath(operands)
     else if (op === 'q') this.saved.push({ ...state })
     else if (op === 'Q') this.state = this.saved.pop() ?? state
     else if (op === 'cm') state.matrix = multiply(scan.numbers(6) as Matrix, state.matrix)
@@ -283,7 +285,7 @@ class Pass {
     if (this.task.onlyUnseen) {
       const left = withoutUnseen(subpaths, areas, STROKING.test(op) ? state.lineWidth : 0)
       if (clip || left.length === subpaths.length) return
-      const painted = left.length ? [writePath(left), OPEN_PAINTING[op] ?? op] : []
+      const painted = left.length ? [writePath(left), OPEN_PAINTING.get(op) ?? op] : []
       this.replace([others, ...painted].filter(part => part).join('\n'), path.start)
       return
     }

@@ -1,5 +1,6 @@
 // Tells from a content stream alone whether its text may have the color of what lies behind it. Nearly all
 // pages have none such, and needn't be drawn to find out.
+import { byName } from '../../common/by-name'
 import type { Matrix } from '../../common/matrix'
 import type { ContentScanner } from '../content/content-scanner'
 import type { EditedFile } from '../file/edited-file'
@@ -28,9 +29,9 @@ const fromValues = (values: number[]): Color => {
   return values.slice(0, 3).map(value => Math.max(0, 1 - value - black))
 }
 
-const COMPONENTS: Record<string, number> = {
+const COMPONENTS = byName<number>({
   ...{ DeviceGray: 1, G: 1, CalGray: 1, DeviceRGB: 3, RGB: 3, CalRGB: 3, DeviceCMYK: 4, CMYK: 4 }
-}
+})
 
 export class FillColors {
   /** Of text, and of areas that may lie behind it. Each color stands there once. */
@@ -162,9 +163,10 @@ export class FillColors {
   private componentsOf(name: string): number {
     const { file, resources } = this
     const space = file.resolve(file.dict(resources.get('ColorSpace')).get(name))
-    if (!Array.isArray(space)) return COMPONENTS[name] ?? COMPONENTS[String(space).slice(1)] ?? 0
+    if (!Array.isArray(space))
+      return COMPONENTS.get(name) ?? COMPONENTS.get(String(space).slice(1)) ?? 0
     const family = String(file.resolve(space[0])).slice(1)
-    if (family !== 'ICCBased') return COMPONENTS[family] ?? 0
+    if (family !== 'ICCBased') return COMPONENTS.get(family) ?? 0
     return space[1] instanceof Ref ? Number(file.resolve(file.dict(space[1]).get('N'))) || 0 : 0
   }
 }

@@ -1,15 +1,16 @@
 // Metadata inside the data of images: a photograph's Exif (place, camera, a thumbnail of the uncropped
 // picture), XMP, IPTC and comments. The compressed samples are copied as they are.
+import { byName } from '../../common/by-name'
 import type { EditedFile } from '../file/edited-file'
 import { toText } from '../file/pdf-syntax'
 import { joinPieces } from '../file/pieces'
 import { nameIn } from './dictionaries'
 
-const STRIPPERS: Record<string, (data: Uint8Array) => Uint8Array> = {
+const STRIPPERS = byName<(data: Uint8Array) => Uint8Array>({
   '/DCTDecode': strippedJpeg,
   '/DCT': strippedJpeg,
   '/JPXDecode': strippedJpeg2000
-}
+})
 
 /** Answers how many images had any. */
 export function removePictureMetadata(file: EditedFile): number {
@@ -20,14 +21,15 @@ export function removePictureMetadata(file: EditedFile): number {
     const entries = new Map(file.dict(image.value))
     const filters = file.items(entries.get('Filter')).map(filter => String(file.resolve(filter)))
     const codec = filters.at(-1) ?? ''
-    if (!STRIPPERS[codec] || nameIn(file, entries, 'Subtype') !== 'Image') continue
+    const strip = STRIPPERS.get(codec)
+    if (!strip || nameIn(file, entries, 'Subtype') !== 'Image') continue
     const parameters = file.items(entries.get('DecodeParms'))
     const outer = new Map([
       ['Filter', filters.slice(0, -1)],
       ['DecodeParms', parameters.slice(0, filters.length - 1)]
     ])
     const data = file.decoded({ value: outer, data: image.data })
-    const stripped = STRIPPERS[codec](data)
+    const stripped = strip(data)
     if (stripped.length === data.length) continue
     entries.set('Filter', codec).set('Length', String(stripped.length))
     entries.set('DecodeParms', parameters[filters.length - 1] ?? 'null').delete('DL')

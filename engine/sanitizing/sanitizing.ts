@@ -1,5 +1,6 @@
 // What a document holds besides what its pages show: counting it, and removing it for good. Counting
 // runs the removals on a copy that is thrown away, so the two can't disagree.
+import { byName } from '../../common/by-name'
 import { removeFromPages } from '../annots/annot-removal'
 import { flattenFields } from '../annots/flattening'
 import { bookmarks } from '../document/bookmarks'
@@ -50,13 +51,13 @@ const noneFound = (): HiddenCounts => ({
 })
 
 /** Every other annotation is a comment. */
-const KIND_OF_SUBTYPE: Record<string, HiddenKind> = {
+const KIND_OF_SUBTYPE = byName<HiddenKind>({
   '/Link': 'links',
   '/Widget': 'forms',
   '/FileAttachment': 'attachments'
-}
+})
 
-const kindOf = (annot: PdfDict) => KIND_OF_SUBTYPE[String(annot.get('Subtype'))] ?? 'comments'
+const kindOf = (annot: PdfDict) => KIND_OF_SUBTYPE.get(String(annot.get('Subtype'))) ?? 'comments'
 
 /** Pop-ups and replies are parts of another comment. */
 const isCounted = (annot: PdfDict) =>

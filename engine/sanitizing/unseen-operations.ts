@@ -142,7 +142,7 @@ export function findUnseen(
     const { op } = scan
     if (text) found.colors.see(scan, state.ink.fillAlpha, state.matrix)
     if (REPOSITIONING.has(op)) followsRemoved = false
-    if (Object.hasOwn(PATH_POINTS, op)) path.operations.push(scan.start)
+    if (PATH_POINTS.has(op)) path.operations.push(scan.start)
     else if (TEXT_SHOWING.has(op)) showText()
     else if (PATH_PAINTING.has(op)) endPath()
     else if (op === 'W' || op === 'W*') path.clips = true

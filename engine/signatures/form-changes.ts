@@ -1,5 +1,6 @@
 // What has become of a form since a signature was made. Each field is judged by the table below.
 
+import { byName } from '../../common/by-name'
 import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { acroForm, dictAt, textOf } from '../fields/field-tree'
 import { NO_VIEW } from '../fields/widget-look'
@@ -338,7 +339,7 @@ function entryChanges(
     signedAnnots.flatMap(annot =>
       namesInAnnot(old, annot, !drawn.includes(annot) && !typed.includes(annot))
     )
-  const judge: Record<string, () => Change | null> = {
+  const judge = byName<() => Change | null>({
     Fields: () => null,
     SigFlags: () => 'upkeep',
     // It decides whether a field shows its value or its appearance, and the two may disagree.
@@ -356,10 +357,11 @@ function entryChanges(
       if (change === 'answers' && [...names.before.values()].some(isLocked)) return 'signedAnswers'
       return change === 'signedAnswers' && mayRefill ? 'changedAnswers' : change
     }
-  }
-  return values
-    .changedKeys(before, after)
-    .flatMap(key => (judge[key] ? (judge[key]() ?? []) : 'form'))
+  })
+  return values.changedKeys(before, after).flatMap(key => {
+    const change = judge.get(key)
+    return change ? (change() ?? []) : 'form'
+  })
 }
 
 /** Operators that paint more than the frame of a field: images, shadings, and curves such as those of letters. */

@@ -1,6 +1,8 @@
 // What has become of the resources of signed content. Names that nothing signed uses may come: other programs
 // put the fonts of their additions there. But whoever defines a name that signed content uses changes that.
+
 import { type FlateError, FlateErrorCode } from 'fflate'
+import { byName } from '../../common/by-name'
 import { textOf } from '../fields/field-tree'
 import { decodeName, type EditedFile, named } from '../file/edited-file'
 import { inflate } from '../file/inflate'
@@ -75,10 +77,10 @@ function namesIn(text: string): Set<string> | undefined {
 }
 
 /** All that may stand in data of these text encodings, up to its end. */
-const TEXT_FILTERS: Record<string, RegExp> = {
+const TEXT_FILTERS = byName<RegExp>({
   '/ASCIIHexDecode': /^[\0\t\n\f\r 0-9a-f]*(?:>|$)/i,
   '/ASCII85Decode': /^[\0\t\n\f\r !-uz]*(?:~|$)/
-}
+})
 
 /** A content stream; undefined if some readers might see more of it than others. */
 function contentOf(file: EditedFile, { value, data = new Uint8Array() }: SavedObject) {
@@ -88,7 +90,7 @@ function contentOf(file: EditedFile, { value, data = new Uint8Array() }: SavedOb
   for (const item of file.items(dict.get('Filter'))) {
     const filter = String(file.resolve(item))
     const isReadable =
-      filter === '/FlateDecode' ? isWhole(content) : TEXT_FILTERS[filter]?.test(toText(content))
+      filter === '/FlateDecode' ? isWhole(content) : TEXT_FILTERS.get(filter)?.test(toText(content))
     if (!isReadable) return undefined
     content = file.decoded({ value: new Map([['Filter', filter]]), data: content })
   }

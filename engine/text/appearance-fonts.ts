@@ -9,11 +9,12 @@ import type { PdfDict, PdfValue } from '../file/pdf-syntax'
 import type { PdfEngine } from '../pdf-engine'
 import { hex, hexCid, toUnicodeCMap } from './cid-fonts'
 import { CJK_FILES, notoFiles } from './font-choice'
-import { faceNamed, fitsWinAnsi, measuringDoc, normalizeText, STD_FONTS } from './fonts'
+import { faceNamed, measuringDoc, normalizeText, STD_FONTS } from './fonts'
 import { graphemesOf, itemize, paragraphOf } from './itemize'
 import type { Face, GlyphCluster } from './opentype/face'
 import { postScriptName, readTables, words } from './opentype/sfnt'
 import { clusterKey, subsetFont } from './opentype/subset'
+import { fitsWinAnsi, winAnsiCode } from './win-ansi'
 
 export interface TextFonts {
   /** The advance width in ems. */
@@ -45,9 +46,6 @@ const textOf = ({ line, from, to, rtl }: Stretch) => {
   const text = line.slice(from, to)
   return rtl ? Array.from(text).reverse().map(mirrored).join('') : text
 }
-
-/** WinAnsiEncoding from code 128 on; a space where there is none. */
-const WIN_ANSI_HIGH = '€ ‚ƒ„…†‡ˆ‰Š‹Œ Ž  ‘’“”•–—˜™š›œ žŸ'
 
 /** The widths of characters in the standard fonts; measuring a font takes longer than drawing a field. */
 const measured = new WeakMap<PdfEngine, Map<string, Map<string, number>>>()
@@ -90,11 +88,7 @@ class StandardFont implements RunFont {
   }
 
   codes(stretch: Stretch): string {
-    const codes = Array.from(textOf(stretch), char => {
-      const index = char === ' ' ? -1 : WIN_ANSI_HIGH.indexOf(char)
-      return hexCid(index < 0 ? char.charCodeAt(0) : 128 + index).slice(2)
-    })
-    return codes.join('')
+    return Array.from(textOf(stretch), char => hexCid(winAnsiCode(char)).slice(2)).join('')
   }
 
   /** One object for all appearances that are written at a time. */

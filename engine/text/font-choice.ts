@@ -7,10 +7,11 @@ import { libFileFor } from '../../common/standard-fonts'
 import type { FontChoice, TextFonts } from '../content/content-types'
 import { codedError } from '../layer'
 import type { PdfEngine } from '../pdf-engine'
-import { faceNamed, fitsWinAnsi, normalizeText, STD_FONTS } from './fonts'
+import { faceNamed, normalizeText, STD_FONTS } from './fonts'
 import { GlyphCheck } from './glyph-check'
 import { itemize, type Paragraph } from './itemize'
 import { type Cluster, FileFont, PdfiumFont, type TextFont } from './text-fonts'
+import { fitsWinAnsi } from './win-ansi'
 
 export interface ShapedText {
   /** In logical order. */

@@ -10,14 +10,6 @@ import type { Subset } from './opentype/subset'
 /** The standard 14 fonts. Every reader has them, so text in them embeds nothing. */
 export const STD_FONTS = [...STD_TEXT_FONTS, 'Symbol', 'ZapfDingbats']
 
-const WIN_ANSI = '\\r\\n\\x20-\\x7e\\xa0-\\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ'
-const FITS = new RegExp(`^[${WIN_ANSI}]*$`, 'u')
-
-/** Whether a standard font can write the text. */
-export function fitsWinAnsi(text: string): boolean {
-  return FITS.test(text)
-}
-
 /** Precomposed (NFC) and without invisible characters, but for the joiners that shaping obeys. */
 export function composeText(text: string): string {
   const invisible = needsShaping(text) ? /[\u200b\u2060\ufeff]/g : /[\u200b-\u200d\u2060\ufeff]/g

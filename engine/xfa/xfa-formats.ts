@@ -1,5 +1,6 @@
 // How the fields of an XFA form read and show numbers, dates and times: by the type of their value, their
 // picture clauses and their locale.
+import { byName } from '../../common/by-name'
 import type { XfaLocale } from '../../common/forms/xfa/pictures'
 import type { XfaFormat } from '../../common/forms/xfa/values'
 import {
@@ -15,21 +16,21 @@ import type { TemplateNode } from './xfa-binding'
 import { localeOf } from './xfa-locale'
 import { readLocales } from './xfa-packets'
 
-const KINDS: Record<string, XfaFormat['kind']> = {
+const KINDS = byName<XfaFormat['kind']>({
   decimal: 'number',
   float: 'number',
   integer: 'integer',
   date: 'date',
   time: 'time',
   dateTime: 'dateTime'
-}
+})
 /** What a field without a typed value holds, by the category of its picture clause. */
-const CATEGORIES: Record<string, XfaFormat['kind']> = {
+const CATEGORIES = byName<XfaFormat['kind']>({
   num: 'number',
   date: 'date',
   time: 'time',
   datetime: 'dateTime'
-}
+})
 const TYPED_IN = ['textEdit', 'numericEdit', 'dateTimeEdit', 'defaultUi']
 
 const contentOf = (holder: XmlElement | undefined) =>
@@ -47,10 +48,10 @@ function kindOf(
     element => element && localName(element)
   )
   if (localName(field) !== 'field' || (control && !TYPED_IN.includes(control))) return undefined
-  if (value) return KINDS[value]
+  if (value) return KINDS.get(value)
   if (control === 'numericEdit') return 'number'
   const category = /^\s*(\w+)[.({]/.exec(pictures.find(Boolean) ?? '')?.[1]
-  return control === 'dateTimeEdit' ? CATEGORIES[category ?? ''] : undefined
+  return control === 'dateTimeEdit' ? CATEGORIES.get(category ?? '') : undefined
 }
 
 /** Answers a function that tells a field's format; undefined for a field that holds text. */

@@ -1,5 +1,6 @@
 // How a country writes numbers and dates: what an XFA form itself says of its locale (XFA 3.3, "The localeSet
 // element"), and what the system knows of it for the rest.
+import { byName } from '../../common/by-name'
 import type { XfaLocale } from '../../common/forms/xfa/pictures'
 import { childNamed, childrenNamed, textIn, type XmlElement } from '../../common/xml-reader'
 
@@ -123,7 +124,7 @@ function systemLocale(name: string): XfaLocale {
   }
 }
 
-const PATTERN_NAMES: Record<string, string> = { med: 'medium', numeric: 'decimal' }
+const PATTERN_NAMES = byName<string>({ med: 'medium', numeric: 'decimal' })
 
 /** `described` is the form's own <locale> element of this name, if it has one. */
 export function localeOf(name: string, described?: XmlElement): XfaLocale {
@@ -146,7 +147,7 @@ export function localeOf(name: string, described?: XmlElement): XfaLocale {
   }
   const patterns = ['date', 'time', 'number'].flatMap(kind =>
     Array.from(named(`${kind}Patterns`, `${kind}Pattern`), ([style, symbols]) => [
-      `${kind.replace('number', 'num')}.${PATTERN_NAMES[style] ?? style}`,
+      `${kind.replace('number', 'num')}.${PATTERN_NAMES.get(style) ?? style}`,
       symbols
     ])
   )

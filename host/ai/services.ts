@@ -1,4 +1,5 @@
 // How each kind of AI service is spoken to: its headers, its addresses, and what its answers mean.
+import { byName } from '../../common/by-name'
 import type { AiAnswer, AiChatRequest, AiModelInfo, AiProvider } from '../contract'
 
 /** One event of a streamed answer. */
@@ -34,7 +35,7 @@ const list = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(Bo
 const errorIn = (event: Json) => event?.error && (text(event.error.message) || 'unknown')
 
 /** The words by which services say that an answer isn't whole. */
-const CUTS: Record<string, AiAnswer['cut']> = {
+const CUTS = byName<AiAnswer['cut']>({
   length: 'length',
   max_tokens: 'length',
   model_context_window_exceeded: 'length',
@@ -47,9 +48,9 @@ const CUTS: Record<string, AiAnswer['cut']> = {
   spii: 'service',
   language: 'service',
   other: 'service'
-}
+})
 const endedBy = (word: unknown): ChatEvent['end'] =>
-  word ? (CUTS[String(word).toLowerCase()] ?? 'whole') : undefined
+  word ? (CUTS.get(String(word).toLowerCase()) ?? 'whole') : undefined
 
 const namedModels = (answer: Json): AiModelInfo[] =>
   list(answer?.data ?? answer?.models)

@@ -1,5 +1,6 @@
 // Small shared functions and tables: ids, rectangles, lengths and paper, page ranges as people type
 // them, file names, sizes and dates for display.
+import { byName } from '../../common/by-name'
 import type { EngineRect, PageInfo, Point, Rect } from '../../engine/types'
 import { listed } from './listed'
 import { velm } from './velm'
@@ -28,7 +29,7 @@ export const PAPER = {
 } satisfies Record<string, [number, number]>
 export type PaperName = keyof typeof PAPER
 
-const MIME: Record<string, string> = {
+const MIME = byName<string>({
   pdf: 'application/pdf',
   png: 'image/png',
   jpg: 'image/jpeg',
@@ -50,7 +51,7 @@ const MIME: Record<string, string> = {
   zip: 'application/zip',
   mp3: 'audio/mpeg',
   mp4: 'video/mp4'
-}
+})
 
 export function uid(): string {
   // Only secure pages have randomUUID.
@@ -187,7 +188,7 @@ export function joinPath(folder: string, name: string): string {
 
 export function mimeOf(name: string): string {
   const ending = name.slice(name.lastIndexOf('.') + 1).toLowerCase()
-  return Object.hasOwn(MIME, ending) ? MIME[ending]! : 'application/octet-stream'
+  return MIME.get(ending) ?? 'application/octet-stream'
 }
 
 /** A count with its word: "1 page", "3 pages". */

@@ -1,5 +1,6 @@
 // Jobs from the command line: the page of a hidden window converts, combines or prints, and tells the host
 // how it went. Nobody can be asked, so every question fails.
+import { byName } from '../../common/by-name'
 import type { CliJob } from '../../host/contract'
 import { exportBytes } from '../convert/export/export-bytes'
 import { pictureSaver } from '../convert/export/export-doc'
@@ -20,7 +21,7 @@ import { combineToBytes, reasonsText } from '../pages/combine/combine'
 import { PRINT_DEFAULTS } from '../print/paper/options'
 import { printFiles, sentTo } from '../print/paper/printing'
 
-const EXPORT_BY_EXTENSION: Record<string, ExportKind | undefined> = {
+const EXPORT_BY_EXTENSION = byName<ExportKind>({
   docx: 'word',
   xlsx: 'excel',
   pptx: 'ppt',
@@ -35,7 +36,7 @@ const EXPORT_BY_EXTENSION: Record<string, ExportKind | undefined> = {
   jpeg: 'images',
   tif: 'images',
   tiff: 'images'
-}
+})
 
 /** Does the job and tells the host its exit code, with all that a window would have shown. */
 export async function runCliJob(job: CliJob): Promise<void> {
@@ -58,13 +59,14 @@ const JOBS: Record<Kind, (job: CliJob) => Promise<string>> = { convert, merge, p
 
 /** Names with these extensions may come from one pattern, such as "*.docx" or "*.jp*g". */
 const isSameKind = (a: string, b: string) =>
-  a === b || (!!EXPORT_BY_EXTENSION[a] && EXPORT_BY_EXTENSION[a] === EXPORT_BY_EXTENSION[b])
+  a === b ||
+  (!!EXPORT_BY_EXTENSION.get(a) && EXPORT_BY_EXTENSION.get(a) === EXPORT_BY_EXTENSION.get(b))
 
 const extensionOf = (path: string) => /(?<=\.)[^.]+$/.exec(basename(path))?.[0].toLowerCase() ?? ''
 
 async function convert({ inputs: [input], output }: CliJob): Promise<string> {
   const extension = extensionOf(output!)
-  const kind = EXPORT_BY_EXTENSION[extension]
+  const kind = EXPORT_BY_EXTENSION.get(extension)
   if (!kind && extension !== 'pdf')
     throw new Refusal(
       `Vellumora cannot make ${extension ? `.${extension} files` : 'files without an ending'}. Use .pdf, .docx, .xlsx, .pptx, .rtf, .txt, .csv, .html, .md, .png or .jpg.`

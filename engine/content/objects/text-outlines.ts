@@ -1,6 +1,7 @@
 // Converts text objects to paths made of their glyph outlines, which look the same without the
 // font.
 
+import { byName } from '../../../common/by-name'
 import { OBJECT } from '../../../common/page-objects'
 import type { OpenDocument } from '../../open-document'
 import type { PdfEngine } from '../../pdf-engine'
@@ -13,14 +14,14 @@ import { addPoints, type PathPoint, readPoints, WINDING } from './path-points'
 const BLANK = new Set([0, 32, 13, 10, 65534])
 
 /** Ligature glyphs, which PDFium's text page reports as separate characters. */
-const LIGATURES: Record<string, number> = {
+const LIGATURES = byName<number>({
   ff: 0xfb00,
   fi: 0xfb01,
   fl: 0xfb02,
   ffi: 0xfb03,
   ffl: 0xfb04,
   st: 0xfb06
-}
+})
 
 /**
  * A text object's outline so far: a path handle, 0 before the first glyph, 'none' if it has no
@@ -124,7 +125,7 @@ function glyphOf(
   const { m, mem } = engine
   const codes: number[] = []
   for (let i = first; i <= last; i++) codes.push(m.FPDFText_GetUnicode(text, i))
-  const code = codes.length > 1 ? LIGATURES[String.fromCodePoint(...codes)] : codes[0]
+  const code = codes.length > 1 ? LIGATURES.get(String.fromCodePoint(...codes)) : codes[0]
   const font = m.FPDFTextObj_GetFont(object)
   const size = m.FPDFText_GetFontSize(text, first)
   const glyph = code && font && size && m.FPDFFont_GetGlyphPath(font, code, size)

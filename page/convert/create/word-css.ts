@@ -1,4 +1,5 @@
 // The properties of a Word document's paragraphs and runs as CSS (ECMA-376, part 1, 17.3).
+import { byName } from '../../../common/by-name'
 import type { XmlElement } from '../../../common/xml-reader'
 import { first, isOn, valOf } from './word-xml'
 
@@ -26,7 +27,7 @@ export function css(rules: Record<string, string | number | undefined | false>):
     .join('')
 }
 
-const ALIGNMENTS: Record<string, string> = {
+const ALIGNMENTS = byName<string>({
   both: 'justify',
   distribute: 'justify',
   center: 'center',
@@ -34,7 +35,7 @@ const ALIGNMENTS: Record<string, string> = {
   end: 'end',
   left: 'start',
   start: 'start'
-}
+})
 
 /** Word's lines are as high as their font asks for, which is about this much of its size. */
 const SINGLE_LINE = 1.2
@@ -49,12 +50,12 @@ function lineHeight(spacing: XmlElement | undefined): string | number | undefine
     : points(line)
 }
 
-const LINES: Record<string, string> = {
+const LINES = byName<string>({
   double: 'double',
   dotted: 'dotted',
   dashed: 'dashed',
   dashSmallGap: 'dashed'
-}
+})
 
 /** A border as CSS; undefined when nothing is said of it. Widths are in eighths of a point. */
 export function lineOf(borders: XmlElement | undefined, ...names: string[]): string | undefined {
@@ -66,7 +67,7 @@ export function lineOf(borders: XmlElement | undefined, ...names: string[]): str
   // Two lines and what lies between them.
   const whole = kind === 'double' ? width * 3 : width
   const colour = colourOf(border.attributes.get('w:color')) ?? '#000'
-  return `${whole}pt ${LINES[kind] ?? 'solid'} ${colour}`
+  return `${whole}pt ${LINES.get(kind) ?? 'solid'} ${colour}`
 }
 
 export function paragraphCss(properties: XmlElement | undefined): string {
@@ -81,7 +82,7 @@ export function paragraphCss(properties: XmlElement | undefined): string {
     'border-bottom': lineOf(borders, 'bottom'),
     'border-left': lineOf(borders, 'left'),
     'border-right': lineOf(borders, 'right'),
-    'text-align': ALIGNMENTS[valOf(properties, 'jc') ?? ''],
+    'text-align': ALIGNMENTS.get(valOf(properties, 'jc') ?? ''),
     // As padding, the space of one paragraph adds to that of the other.
     'padding-top': points(spacing?.attributes.get('w:before')),
     'margin-bottom': points(spacing?.attributes.get('w:after')),
@@ -97,7 +98,7 @@ export function paragraphCss(properties: XmlElement | undefined): string {
 }
 
 /** Of the marker's names, those that CSS knows otherwise or not at all. */
-const MARKERS: Record<string, string> = { darkYellow: 'olive', none: 'transparent' }
+const MARKERS = byName<string>({ darkYellow: 'olive', none: 'transparent' })
 
 /** Answers the CSS value for a run's fonts. */
 export type FontOf = (fonts: XmlElement | undefined) => string | undefined
@@ -127,7 +128,7 @@ export function runCss(properties: XmlElement | undefined, fontOf: FontOf): stri
     color: colourOf(valOf(properties, 'color')),
     'background-color':
       marker && /^\w+$/.test(marker)
-        ? (MARKERS[marker] ?? marker.toLowerCase())
+        ? (MARKERS.get(marker) ?? marker.toLowerCase())
         : colourOf(first(properties, 'shd')?.attributes.get('w:fill')),
     'text-transform': switched('caps', 'uppercase', 'none'),
     'font-variant-caps': switched('smallCaps', 'small-caps', 'normal'),

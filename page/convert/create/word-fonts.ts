@@ -1,9 +1,10 @@
 // The fonts that a Word document names, with a generic one for computers that lack them.
+import { byName } from '../../../common/by-name'
 import type { XmlElement } from '../../../common/xml-reader'
 import type { FontOf } from './word-css'
 import { all, first, valOf } from './word-xml'
 
-const GENERIC: Record<string, string> = { roman: 'serif', swiss: 'sans-serif', modern: 'monospace' }
+const GENERIC = byName<string>({ roman: 'serif', swiss: 'sans-serif', modern: 'monospace' })
 
 export function fontReader(theme: XmlElement | null, table: XmlElement | null): FontOf {
   const themeFonts = first(first(theme, 'themeElements'), 'fontScheme')
@@ -18,7 +19,7 @@ export function fontReader(theme: XmlElement | null, table: XmlElement | null): 
     const font = named || fonts?.attributes.get('w:ascii')
     if (!font) return undefined
     const asian = fonts?.attributes.get('w:eastAsia')
-    const generic = GENERIC[families.get(font) ?? '']
+    const generic = GENERIC.get(families.get(font) ?? '')
     return [quoted(font), asian && asian !== font && quoted(asian), generic]
       .filter(Boolean)
       .join(', ')

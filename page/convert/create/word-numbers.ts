@@ -1,6 +1,7 @@
 // The numbers of a Word document's lists (ECMA-376, part 1, 17.9): each paragraph only names its list and
 // level, and counting them is left to whoever shows the document.
 
+import { byName } from '../../../common/by-name'
 import { toRoman } from '../../../common/roman'
 import type { XmlElement } from '../../../common/xml-reader'
 import { symbolText } from './word-symbols'
@@ -147,7 +148,7 @@ function labelOf(levels: List['levels'], at: number, count: (number | undefined)
 
 function written(number: number, format: string): string {
   const letter = String.fromCharCode(97 + ((number - 1) % 26))
-  const forms: Record<string, () => string> = {
+  const forms = byName<() => string>({
     none: () => '',
     decimalZero: () => String(number).padStart(2, '0'),
     lowerRoman: () => toRoman(number),
@@ -156,9 +157,9 @@ function written(number: number, format: string): string {
     lowerLetter: () => letter.repeat(Math.ceil(number / 26)),
     upperLetter: () => letter.repeat(Math.ceil(number / 26)).toUpperCase(),
     ordinal: () => number + ordinalEnding(number)
-  }
+  })
   // A number made to be long would be written with millions of letters.
-  return number > 0 && number < 10_000 ? (forms[format]?.() ?? String(number)) : String(number)
+  return number > 0 && number < 10_000 ? (forms.get(format)?.() ?? String(number)) : String(number)
 }
 
 function ordinalEnding(number: number): string {

@@ -1,4 +1,5 @@
 // The package of a Word document: its parts, and how they name one another (ECMA-376, part 2).
+import { byName } from '../../../common/by-name'
 import { TooLarge, unzip } from '../../../common/unzip'
 import { readXml, type XmlElement } from '../../../common/xml-reader'
 import { StoredPictures } from './stored-pictures'
@@ -9,7 +10,7 @@ const MOST_BYTES = 400_000_000
 /** As a tree, a part takes some fifty times as much memory. Long books have less than ten million. */
 const LARGEST_PART = 40_000_000
 
-const PICTURE_TYPES: Record<string, string> = {
+const PICTURE_TYPES = byName<string>({
   png: 'image/png',
   jpg: 'image/jpeg',
   jpeg: 'image/jpeg',
@@ -17,7 +18,7 @@ const PICTURE_TYPES: Record<string, string> = {
   bmp: 'image/bmp',
   webp: 'image/webp',
   svg: 'image/svg+xml'
-}
+})
 
 const DAMAGED = 'It may be damaged or need a password.'
 
@@ -93,7 +94,7 @@ export class WordPackage {
   picture(id: string, relations = this.#relations): string | null {
     const { target, isOutside } = relations.get(id) ?? { target: '', isOutside: true }
     const bytes = isOutside ? undefined : this.#files.get(this.#resolve(target))
-    const type = PICTURE_TYPES[/\w*$/.exec(target)![0].toLowerCase()]
+    const type = PICTURE_TYPES.get(/\w*$/.exec(target)![0].toLowerCase())
     return bytes && type ? this.#pictures.add(type, bytes) : null
   }
 

@@ -1,6 +1,7 @@
 // The sections of a Word document as CSS pages (ECMA-376, part 1, 17.6 and 17.10): each has its paper, its
 // margins, and the headers and footers in them. CSS has three boxes in each margin, which hold text and
 // pictures, but no markup.
+import { byName } from '../../../common/by-name'
 import { TooLarge } from '../../../common/unzip'
 import { escapeXml } from '../../../common/xml'
 import { elementsNamed, localName, textIn, type XmlElement } from '../../../common/xml-reader'
@@ -87,13 +88,16 @@ interface Band {
 const quoted = (text: string) =>
   `"${text.replace(/["\\<>&\n\r]/g, char => `\\${char.charCodeAt(0).toString(16)} `)}"`
 
-const COUNTERS: Record<string, string> = {
+const COUNTERS = byName<string>({
   PAGE: 'counter(page)',
   NUMPAGES: 'counter(pages)',
   SECTIONPAGES: 'counter(pages)'
-}
+})
 const counterOf = (instruction: string): string | undefined =>
-  COUNTERS[/^\s*(\w+)/.exec(instruction)?.[1]?.toUpperCase() ?? '']
+  COUNTERS.get(/^\s*(\w+)/.exec(instruction)?.[1]?.toUpperCase() ?? '')
+
+/** Of the three parts of a line: left, middle and right. */
+const PLACES = byName({ center: 1, right: 2, end: 2 })
 
 const LINE_HEIGHT = 14
 /** Larger ones are paper to write on, and have no room in a margin. */
@@ -155,7 +159,7 @@ class BandReader {
     const properties = first(paragraph, 'pPr')
     const style = this.tools.styles.paragraph(valOf(properties, 'pStyle'))
     const side = [...style.properties, properties].map(it => valOf(it, 'jc')).findLast(Boolean)
-    this.#begin({ center: 1, right: 2, end: 2 }[side ?? ''] ?? 0)
+    this.#begin(PLACES.get(side ?? '') ?? 0)
     this.#inline(paragraph, valOf(properties, 'pStyle'))
   }
 

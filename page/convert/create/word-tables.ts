@@ -1,13 +1,16 @@
 // The lines and grounds of a Word document's tables as CSS (ECMA-376, part 1, 17.4 and 17.7.6).
+import { byName } from '../../../common/by-name'
 import type { XmlElement } from '../../../common/xml-reader'
 import { colourOf, css, type FontOf, lineOf, paragraphCss, runCss } from './word-css'
 import { all, first, valOf } from './word-xml'
+
+const ALIGNMENTS = byName({ center: 'middle', bottom: 'bottom' })
 
 export function cellCss(properties: XmlElement | undefined): string {
   const borders = first(properties, 'tcBorders')
   return css({
     'background-color': colourOf(first(properties, 'shd')?.attributes.get('w:fill')),
-    'vertical-align': { center: 'middle', bottom: 'bottom' }[valOf(properties, 'vAlign') ?? ''],
+    'vertical-align': ALIGNMENTS.get(valOf(properties, 'vAlign') ?? ''),
     'border-top': lineOf(borders, 'top'),
     'border-bottom': lineOf(borders, 'bottom'),
     'border-left': lineOf(borders, 'left', 'start'),

@@ -1,5 +1,6 @@
 // Tab stops of a Word document (ECMA-376, part 1, 17.3.1.37). CSS has none, so what stands before a stop gets
 // a box that reaches there.
+import { byName } from '../../../common/by-name'
 import type { XmlElement } from '../../../common/xml-reader'
 import { points } from './word-css'
 import { all, first } from './word-xml'
@@ -29,13 +30,13 @@ const MOST_TABS = 1000
 /** Boxes that fill a line to its end would begin another one. */
 const SLACK = 0.5
 
-const LEADERS: Record<string, string> = {
+const LEADERS = byName<string>({
   dot: 'dotted',
   middleDot: 'dotted',
   hyphen: 'dashed',
   underscore: 'solid',
   heavy: 'solid'
-}
+})
 
 function stopsOf(properties: TabbedParagraph['properties'], indent: number): Stop[] {
   const stops = new Map<number, Stop>()
@@ -46,7 +47,7 @@ function stopsOf(properties: TabbedParagraph['properties'], indent: number): Sto
     const side = attributes.get('w:val') ?? 'left'
     if (side === 'clear') stops.delete(at)
     else if (side !== 'bar')
-      stops.set(at, { at, side, leader: LEADERS[attributes.get('w:leader') ?? ''] ?? '' })
+      stops.set(at, { at, side, leader: LEADERS.get(attributes.get('w:leader') ?? '') ?? '' })
   }
   return [...stops.values()].sort((a, b) => a.at - b.at)
 }

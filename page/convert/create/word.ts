@@ -1,5 +1,6 @@
 // Word documents as pages of markup, for computers without an office program (ECMA-376, WordprocessingML).
 
+import { byName } from '../../../common/by-name'
 import { escapeXml } from '../../../common/xml'
 import { elementsNamed, localName, textIn, type XmlElement } from '../../../common/xml-reader'
 import { htmlPage, type Markup } from './markup'
@@ -346,7 +347,7 @@ class Reader {
       width: width || undefined,
       'table-layout': width > 0 && 'fixed',
       direction: isOn(first(properties, 'bidiVisual')) && 'rtl',
-      ...PLACES[valOf(properties, 'jc') ?? '']
+      ...PLACES.get(valOf(properties, 'jc') ?? '')
     })
     const rows = this.#rows(table, widths, regionsOf(properties))
     return `<table class="${classes.join(' ')}" style="${looks}"><colgroup>${columns}</colgroup>${rows}</table>`
@@ -411,11 +412,11 @@ const MOST_COLUMNS = 63
 /** In points, as in the style above. */
 const CELL_PADDING = 5.4
 
-const PLACES: Record<string, Record<string, string>> = {
+const PLACES = byName<Record<string, string>>({
   center: { 'margin-inline': 'auto' },
   right: { 'margin-inline-start': 'auto' },
   end: { 'margin-inline-start': 'auto' }
-}
+})
 
 interface Cell {
   columns: number
@@ -440,7 +441,7 @@ const linked = (html: string, address: string | null): string =>
     : html
 
 const VML_SIZE = /(?:^|;)\s*(width|height):([\d.]+)(pt|in|px)?/g
-const POINTS: Record<string, number> = { in: 72, px: 0.75 }
+const POINTS = byName<number>({ in: 72, px: 0.75 })
 
 /** Of a drawing, a picture or a shape, as CSS; "" for other elements. */
 function sizeOf(element: XmlElement): string {
@@ -450,7 +451,7 @@ function sizeOf(element: XmlElement): string {
   for (const [, side, length, unit = ''] of (element.attributes.get('style') ?? '').matchAll(
     VML_SIZE
   )) {
-    const inPoints = Number(length) * (POINTS[unit] ?? 1)
+    const inPoints = Number(length) * (POINTS.get(unit) ?? 1)
     if (side === 'width') width = inPoints
     else height = inPoints
   }

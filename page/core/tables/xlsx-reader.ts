@@ -1,4 +1,5 @@
 // The first sheet of a workbook as a table (ECMA-376, SpreadsheetML).
+import { byName } from '../../../common/by-name'
 import { TooLarge, unzip } from '../../../common/unzip'
 import {
   childNamed,
@@ -16,11 +17,11 @@ const LARGEST_PART = 200_000_000
 const DAY_MS = 86_400_000
 
 /** The built-in number formats that change what a number means (18.8.30), by id. */
-const BUILT_IN: Record<string, string> = {
+const BUILT_IN = byName<string>({
   ...{ 9: '0%', 10: '0.00%', 14: 'ymd', 15: 'ymd', 16: 'ymd', 17: 'ymd' },
   ...{ 18: 'h:mm', 19: 'h:mm:ss', 20: 'h:mm', 21: 'h:mm:ss', 22: 'ymd h:mm', 45: 'h:mm:ss' },
   ...Object.fromEntries([27, 28, 29, 30, 31, 36, 50, 51, 54, 57, 58].map(id => [id, 'ymd']))
-}
+})
 
 function part(bytes: Uint8Array, path: string): XmlElement | null {
   try {
@@ -60,7 +61,7 @@ function formatCodes(styles: XmlElement | null): string[] {
   )
   return childrenNamed(childNamed(styles, 'cellXfs'), 'xf').map(({ attributes }) => {
     const id = attributes.get('numFmtId') ?? '0'
-    const code = own.get(id) ?? BUILT_IN[id] ?? ''
+    const code = own.get(id) ?? BUILT_IN.get(id) ?? ''
     // Elapsed hours are no time of day.
     return /\[h+\]/i.test(code) ? '' : code.replace(/"[^"]*"|[\\_*].|\[[^\]]*\]/g, '')
   })

@@ -1,8 +1,9 @@
 // How the elements of a tagged document's structure are shown to people.
+import { byName } from '../../../common/by-name'
 import type { StructNode } from '../../../engine/types'
 
 /** Names of structure roles; a role without one is shown as it is. */
-export const ROLE_NAMES: Record<string, string> = {
+export const ROLE_NAMES = byName({
   Document: 'Document',
   Part: 'Part',
   Sect: 'Section',
@@ -38,7 +39,7 @@ export const ROLE_NAMES: Record<string, string> = {
   BlockQuote: 'Block quote',
   Formula: 'Formula',
   Artifact: 'Artifact'
-}
+})
 
 /** The tree without elements that only wrap others: their children take their place. */
 export function flattenTags(nodes: StructNode[]): StructNode[] {

@@ -71,7 +71,7 @@ function TagNode({ node, depth }: { node: StructNode; depth: number }) {
     <>
       <i aria-hidden="true">{hasChildren && (open ? '▾' : '▸')}</i>
       <span>
-        <b>{ROLE_NAMES[type] ?? (type || '?')}</b>
+        <b>{ROLE_NAMES.get(type) ?? (type || '?')}</b>
         {type === 'Figure' && (alt ? <bdi> “{shortened(alt)}”</bdi> : <em> no description</em>)}
         {title && <small translate={false}> {title}</small>}
         {lang && <small translate={false}> [{lang}]</small>}

@@ -78,19 +78,21 @@ const stored = () =>
 
 export const lastPrinter = (): string => stored().printer
 
-export const rememberedFor = (printer: string): Remembered | undefined =>
-  stored().byPrinter[printer]
+export function rememberedFor(printer: string): Remembered | undefined {
+  const { byPrinter } = stored()
+  return Object.hasOwn(byPrinter, printer) ? byPrinter[printer] : undefined
+}
 
 /** One copy with the choices last used on that printer, from the tray that the printer chooses. */
 export function printerDefaults(printer: string): PrintOptions {
-  const { printer: _, byPrinter, ...general } = stored()
+  const { printer: _, byPrinter: __, ...general } = stored()
   return {
     ...PRINT_DEFAULTS,
     color: true,
     duplex: 'simplex',
     dpi: 300,
     dialog: true,
-    ...(byPrinter[printer] ?? (printer ? {} : general)),
+    ...(rememberedFor(printer) ?? (printer ? {} : general)),
     printer,
     copies: 1,
     collate: true,
