@@ -2,7 +2,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { Button, CheckBox, Icon, IconButton } from '../../core/controls'
-import { FormDialog, Hint, Row, TextField } from '../../core/controls/form'
+import { FormDialog, Hint, Row, Select, TextField } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import { PDF_FILTER } from '../../core/files/filters'
 import { pdfsIn } from '../../core/files/folders'
@@ -299,22 +299,19 @@ function RecipeRow({ name, recipe, onChoose, onName }: RecipeRowProps) {
   }
   return (
     <Row label="Recipe">
-      <select
-        aria-label="Recipe"
+      <Select
         value={name}
-        onChange={event => {
-          const chosen = saved[event.currentTarget.selectedIndex - 1]
+        options={[
+          ['', saved.length ? 'Choose saved steps…' : 'No saved recipes yet'],
+          ...saved.map(({ name }) => [name, name] as const)
+        ]}
+        isName={Boolean}
+        onChange={name => {
+          const chosen = saved.find(recipe => recipe.name === name)
           if (chosen) onChoose(chosen)
           else onName('')
         }}
-      >
-        <option value="">{saved.length ? 'Choose saved steps…' : 'No saved recipes yet'}</option>
-        {saved.map(({ name }) => (
-          <option key={name} value={name} translate={false}>
-            {name}
-          </option>
-        ))}
-      </select>
+      />
       <Button label="Save these steps…" onClick={() => attempt(save)} />
       {others.length < saved.length && <Button label="Delete" onClick={() => attempt(remove)} />}
     </Row>

@@ -56,7 +56,7 @@ export function PageChoice({ doc, value, onChange }: PageChoiceProps) {
   }
   return (
     <>
-      <Select label="Pages" value={isTyped ? 'range' : value} options={options} onChange={choose} />
+      <Select value={isTyped ? 'range' : value} options={options} onChange={choose} />
       {isTyped && (
         <PageRangeField count={count} label="Which pages" value={value} onChange={onChange} />
       )}

@@ -87,7 +87,13 @@ export function PageTab(props: { doc: Doc; page: number; onPage: (page: number) 
   const { rot, label, mediaBox, cropBox } = doc.pages[page]!
   const { w, h } = sizeOf(doc.pages[page]!)
   const { units } = app.settings
-  const size = `${fmtLen(w, units)} × ${fmtLen(h, units)} (`
+  // The paper's name is translated for itself.
+  const size = (
+    <>
+      {`${fmtLen(w, units)} × ${fmtLen(h, units)} (`}
+      <span>{paperName(w, h) || 'custom'}</span>)
+    </>
+  )
   return (
     <>
       <Row label="Page">
@@ -102,7 +108,7 @@ export function PageTab(props: { doc: Doc; page: number; onPage: (page: number) 
           />
         </span>
       </Row>
-      <Fact label="Size" text={[size, paperName(w, h) || 'custom', ')']} />
+      <Fact label="Size" text={size} />
       <Fact label="Turned" text={`${rot * 90}°`} />
       <Fact label="Label" text={label || String(page + 1)} own />
       {mediaBox && <Fact label="Media box" text={boxText(mediaBox)} own tone="soft" />}

@@ -1,4 +1,5 @@
-// The window in another language: a table that brackets every text shows what has stayed English.
+// All that the window shows: a table that brackets every text finds what would stay English in another
+// language, and the accessibility tree finds controls that screen readers can't name.
 import assert from 'node:assert/strict'
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
@@ -6,6 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { type PDFDocument, PDFName, type PDFObject, PDFString } from '@cantoo/pdf-lib'
+import type { SerializedAXNode } from 'puppeteer-core'
 import { makePdf } from '../../../tests/pdf'
 import { makePng } from '../../../tests/picture-files'
 import { openProgram } from '../../../tests/window'
@@ -90,23 +92,44 @@ const bareTexts = () =>
     return [...found]
   })
 
-/** Shows one thing after the other, and lists what stays English in each. */
-async function check(names: string[], show: (name: string) => Promise<unknown>): Promise<void> {
-  const bare: Record<string, string[]> = {}
-  for (const name of names) {
-    await show(name)
-    const texts = await bareTexts()
-    if (texts.length) bare[name] = texts
+const CONTROL =
+  /^(button|checkbox|combobox|listbox|radio|searchbox|slider|spinbutton|switch|tab|textbox)$/
+
+/** The controls that screen readers can't name, or can't tell from another one in the same row. */
+async function namelessControls(): Promise<string[]> {
+  const found: string[] = []
+  const visit = ({ role, name = '', children = [] }: SerializedAXNode, row?: Set<string>) => {
+    if (CONTROL.test(role)) {
+      if (!name || row?.has(name)) found.push(`${role} "${name}"`)
+      row?.add(name)
+    }
+    for (const child of children) visit(child, role === 'group' ? new Set() : row)
   }
-  assert.deepEqual(bare, {})
+  visit((await page.accessibility.snapshot({ interestingOnly: false }))!)
+  return found
 }
 
-test('no tab shows bare English', async () => {
+/** Shows one thing after the other, and lists what stays English or without a name in each. */
+async function check(names: string[], show: (name: string) => Promise<unknown>): Promise<void> {
+  const faults: Record<string, string[]> = {}
+  for (const name of names) {
+    await show(name)
+    const tabs = await page.$$('.modal [role=tab]')
+    for (const tab of tabs.length ? tabs : [null]) {
+      await tab?.click()
+      const found = [...(await bareTexts()), ...(await namelessControls())]
+      if (found.length) faults[name] = found
+    }
+  }
+  assert.deepEqual(faults, {})
+}
+
+test('no tab shows bare English or a nameless control', async () => {
   const tabs = await page.$$('.ribbon-tabs [role=tab]')
   await check(Object.keys(tabs), at => tabs[Number(at)]!.click())
 })
 
-test('the bar over edited text shows no bare English', () =>
+test('the bar over edited text shows no bare English or nameless control', () =>
   check(['edit-content'], async id => {
     await page.evaluate(id => window.__vellumoraCmds.run(id), id)
     await page.locator('.block-text').click({ count: 2 })
@@ -120,7 +143,7 @@ const PANES = {
   ...{ layers: 'layer', dests: 'place' }
 }
 
-test('no pane shows bare English, or offers a name for translation', async () => {
+test('no pane shows bare English or a nameless control, or offers a name for translation', async () => {
   await page.evaluate("__vellumoraCmds.run('pane-search')")
   await page.keyboard.type(`${OWN}text\n`)
   await check(Object.keys(PANES), async pane => {
@@ -137,7 +160,7 @@ test('no pane shows bare English, or offers a name for translation', async () =>
   })
 })
 
-test('no page of the File view shows bare English', async () => {
+test('no page of the File view shows bare English or a nameless control', async () => {
   const show = (id: string | null) =>
     page.evaluate(id => {
       window.__vellumora.ui.backstage = id
@@ -201,13 +224,13 @@ const openDialog = (name: string) =>
     PROPS[name] ?? {}
   )
 
-test('no dialog shows bare English', () =>
+test('no dialog shows bare English or a nameless control', () =>
   check(
     Object.keys(dialogRegistry).filter(name => !OF_PICTURE.includes(name)),
     openDialog
   ))
 
-test('no dialog about a picture shows bare English', async () => {
+test('no dialog about a picture shows bare English or a nameless control', async () => {
   await page.evaluate(() => {
     const { __vellumora: app } = window
     for (const entry of app.dialogs) app.closeDialog(entry)
