@@ -88,7 +88,9 @@ async function timeChecking(program: Program): Promise<Figure[]> {
     const { verifyAll } = await __vellumoraMods.signing()
     const doc = window.__vellumora.doc!
     // The verdicts on the open file are known by now, but not those on a copy.
-    const copy = Object.create(doc, { bytes: { value: doc.bytes!.slice() } })
+    const copy = Object.create(doc, {
+      saved: { value: { ...doc.saved, bytes: doc.saved.bytes!.slice() } }
+    })
     const started = performance.now()
     const checks = await verifyAll(copy)
     return [checks.length, performance.now() - started]

@@ -89,8 +89,7 @@ export interface MovedDocument {
   page: number
   view?: object
   /** What opened it: the new window needn't ask again. This never reaches the disk. */
-  password?: string
-  lock?: { seed: Uint8Array; envelopes: Uint8Array[]; perms: number; isOwn?: boolean }
+  key?: string | { seed: Uint8Array; envelopes: Uint8Array[]; perms: number; isOwn?: boolean }
   /** What its own file was like when it was opened or saved. */
   known?: FileStat | null
   hasSecretsOnDisk?: boolean

@@ -2,7 +2,8 @@
 // tasks. Components read it and are drawn again after `notify`.
 import type { AppInfo, RecentEntry } from '../../host/contract'
 import type { MenuItem } from './controls/menu-item'
-import type { CertLock, Doc } from './document/doc'
+import type { Doc } from './document/doc'
+import type { FileKey } from './document/protection'
 import { errorText, isQuiet, Refusal, sentenceOf } from './errors'
 import { hook, signal } from './hook'
 import { defaultSettings, type Settings } from './settings'
@@ -177,14 +178,7 @@ export class AppStore {
     hook<(path: string, options?: { password?: string }) => Promise<Doc | null>>('openPath')
   readonly openBytes =
     hook<
-      (
-        bytes: Uint8Array,
-        name: string,
-        path?: string | null,
-        password?: string,
-        /** The envelope that another window has opened already. */
-        lock?: CertLock
-      ) => Promise<Doc | null>
+      (bytes: Uint8Array, name: string, path?: string | null, key?: FileKey) => Promise<Doc | null>
     >('openBytes')
   readonly applyDefaultView = hook<(doc: Doc) => void>('applyDefaultView')
   readonly rememberView = hook<(doc: Doc) => void>('rememberView')

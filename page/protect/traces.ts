@@ -6,6 +6,5 @@ import { renewRecoveryCopy } from '../core/files/recovery'
 
 /** Renews the document's recovery copy and its picture in the recent list, and deletes other copies. */
 export async function renewTraces(doc: Doc): Promise<void> {
-  doc.hasSecretsOnDisk = true
   await Promise.all([renewRecoveryCopy(doc), renewThumbnail(doc), deleteMailCopies(doc)])
 }

@@ -5,6 +5,7 @@ import { defs } from '../core/commands'
 import type { Doc } from '../core/document/doc'
 import { warmEngine } from '../core/document/engine-client'
 import { mustAllow } from '../core/document/permissions'
+import { keyOf } from '../core/document/protection'
 import { isUnsaved } from '../core/document/typing'
 import { newBlank } from '../core/files/blank'
 import { OPEN_FILTERS, PDF_FILTER } from '../core/files/filters'
@@ -91,7 +92,7 @@ export async function renameFile(doc: Doc): Promise<void> {
 
 /** Opens the file as it was last saved in place of the document. */
 export async function revert(doc: Doc): Promise<void> {
-  const { path, name, password } = doc
+  const { path, name } = doc
   if (!path) return
   if (doc.dirty) {
     const question = `Throw away the changes you made to ${name} since it was last saved?`
@@ -99,7 +100,8 @@ export async function revert(doc: Doc): Promise<void> {
   }
   const view = { ...doc.view }
   // Opened first: if the file is damaged or gone by now, the document stays.
-  const saved = await app.openBytes(await fileBytes(path), basename(path), path, password)
+  const key = keyOf(doc.saved.protection)
+  const saved = await app.openBytes(await fileBytes(path), basename(path), path, key)
   if (!saved) return
   await app.closeDoc(doc, false)
   saved.view = view

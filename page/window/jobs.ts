@@ -127,7 +127,7 @@ async function withBuiltPages(doc: Doc): Promise<Doc> {
   if (!buildsOwnPages(doc)) return doc
   mustAllow(doc, 'copy')
   const { builtPagesPdf } = await import('../forms/xfa/paper')
-  const pages = await builtPagesPdf(await currentBytes(doc), doc.name, doc.password)
+  const pages = await builtPagesPdf(await currentBytes(doc), doc.name, doc.protection.password)
   const built = await app.openBytes(pages, doc.name)
   if (!built) throw new Refusal(`Vellumora could not open the pages of the form ${doc.name}.`)
   return built

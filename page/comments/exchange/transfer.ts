@@ -67,7 +67,9 @@ async function mergeCommentsFrom(
   for (const path of paths) {
     job?.step(copies.length, 2 * paths.length)
     const bytes = await velm.readFile(path)
-    copies.push(await openOtherPdf(doc.engine, bytes, basename(path), 'annotate', doc.password))
+    copies.push(
+      await openOtherPdf(doc.engine, bytes, basename(path), 'annotate', doc.protection.password)
+    )
   }
   return adding(doc, 'Bring in comments', async () => {
     const sum = { added: 0, skippedPages: 0 }

@@ -276,7 +276,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
   },
 
   async decrypt({ doc }) {
-    if (doc.certLock)
+    if (doc.protection.lock)
       throw new Refusal('This PDF is encrypted for people, and has no password to remove.')
     if (!doc.info!.encrypted) return 'there was none'
     await takeOffPassword(doc)

@@ -8,7 +8,6 @@ import type { Doc } from '../../core/document/doc'
 import { lacksFilePages } from '../../core/document/file-pages'
 import { cancelled, Refusal } from '../../core/errors'
 import { looksLikePdf } from '../../core/files/files'
-import { isCertLocked, openForMe } from '../../core/files/hooks'
 import { attempt } from '../../core/job'
 import { basename, fileBytes } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -30,10 +29,7 @@ async function openFile(path: string): Promise<Doc> {
   const name = basename(path)
   const bytes = await fileBytes(path)
   if (!looksLikePdf(bytes)) throw new Refusal(`${name} is not a PDF.`)
-  if (!isCertLocked(bytes)) return openVersion(bytes, name, {})
-  const plain = await openForMe(bytes, name)
-  if (!plain) throw cancelled()
-  return openVersion(plain.bytes, name, { certLock: plain.lock })
+  return openVersion(bytes, name)
 }
 
 export function CompareDialog({ doc, close }: DialogProps<CompareChoice> & { doc?: Doc | null }) {

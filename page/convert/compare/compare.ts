@@ -1,10 +1,14 @@
 // Comparing two versions of a document and showing the result: marked copies, or a report of the look.
 import { app } from '../../core/app'
-import { type CertLock, Doc } from '../../core/document/doc'
+import { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
+import { type FileKey, keyOf } from '../../core/document/protection'
 import { currentBytes } from '../../core/document/scratch'
+import { cancelled } from '../../core/errors'
+import { isCertLocked, openForMe } from '../../core/files/hooks'
 import { withPassword } from '../../core/files/other-pdf'
 import { unprotectedNote } from '../../core/files/results'
+import { sealed } from '../../core/files/sealing'
 import { attempt, type Job, runJob } from '../../core/job'
 import { listed } from '../../core/listed'
 import { stripExt } from '../../core/util'
@@ -39,15 +43,15 @@ export async function compareCommand(): Promise<void> {
   for (const doc of temp) doc.dispose()
 }
 
-/** Opens a version without a tab, asking for its password. The caller disposes of it. */
-export async function openVersion(
-  bytes: Uint8Array,
-  name: string,
-  { password, certLock }: { password?: string; certLock?: CertLock }
-): Promise<Doc> {
-  const doc = Object.assign(new Doc(), { name, certLock })
+/** Opens a version without a tab, asking for what unlocks it. The caller disposes of it. */
+export async function openVersion(file: Uint8Array, name: string, key?: FileKey): Promise<Doc> {
+  const plain = isCertLocked(file) ? await openForMe(file, name, key) : { bytes: file }
+  if (!plain) throw cancelled()
+  const doc = new Doc()
+  doc.name = name
   try {
-    await withPassword(name, tried => doc.open(bytes, tried), password)
+    const password = typeof key === 'string' ? key : undefined
+    await withPassword(name, tried => doc.open(plain.bytes, plain.lock ?? tried), password)
     return doc
   } catch (failure) {
     doc.dispose()
@@ -60,9 +64,8 @@ export async function openBuilt(form: Doc): Promise<Doc> {
   mustAllow(form, 'copy')
   const { builtPagesPdf } = await import('../../forms/xfa/paper')
   return openVersion(
-    await builtPagesPdf(await currentBytes(form), form.name, form.password),
-    form.name,
-    {}
+    await builtPagesPdf(await currentBytes(form), form.name, form.protection.password),
+    form.name
   )
 }
 
@@ -162,12 +165,7 @@ async function markedCopies(older: Doc, newer: Doc, changes: WordChange[], job: 
 }
 
 async function openCopy(version: Doc, name: string): Promise<Doc | null> {
-  const bytes = await version.inTurn(() => version.saveBytes())
-  const copy = await app.openBytes(bytes, name, null, version.password)
-  if (copy && version.certLock) {
-    // The saved bytes are the plain file, and the copy is for the same readers only.
-    copy.certLock = version.certLock
-    await copy.refreshInfo()
-  }
-  return copy
+  // The copy is for the same readers only.
+  const bytes = await sealed(version, await currentBytes(version))
+  return app.openBytes(bytes, name, null, keyOf(version.protection))
 }

@@ -84,14 +84,14 @@ test('a signed file is rewritten only when the user agrees, and Undo brings it b
   let agrees = false
   t.mock.method(app, 'dialog', async (name: string) => (name === 'compress' ? choice : agrees))
   await reduceSizeCommand(doc)
-  assert.deepEqual([doc.canUndo, doc.incremental], [false, true])
+  assert.deepEqual([doc.canUndo, doc.protection.incremental], [false, true])
   agrees = true
   await reduceSizeCommand(doc)
-  assert.deepEqual([doc.canUndo, doc.incremental], [true, false])
+  assert.deepEqual([doc.canUndo, doc.protection.incremental], [true, false])
   await doc.undo()
-  assert.deepEqual([doc.incremental, await doc.saveBytes()], [true, signed])
+  assert.deepEqual([doc.protection.incremental, await doc.saveBytes()], [true, signed])
   await doc.redo()
-  assert.equal(doc.incremental, false)
+  assert.equal(doc.protection.incremental, false)
 })
 
 test('flattening takes fields and comments into the page; links and redaction marks stay', async () => {

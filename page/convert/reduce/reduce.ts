@@ -66,10 +66,9 @@ export async function reduceSize(doc: Doc, { ppi, quality, meta }: CompressChoic
     })
     const { length } = bytes
     if (length > (1 - LEAST_GAIN) * before) throw noGain
-    await doc.engine.callT('replace', [bytes.buffer as ArrayBuffer], doc.id, bytes, doc.password)
-    doc.incremental = false
-    // The rewritten copy carries it.
-    doc.securityPending = undefined
+    const { password } = doc.protection
+    await doc.engine.callT('replace', [bytes.buffer as ArrayBuffer], doc.id, bytes, password)
+    doc.giveUpSignatures()
     return length
   }
   const after = await doc.change('Reduce file size', reduce).catch(failure => {

@@ -18,8 +18,9 @@ import type { FillResult } from '../../../common/forms/form-types'
 import { withThreads } from '../../../common/threads'
 import type { Annot, DocInfo, StampSource } from '../../../engine/types'
 import { signal } from '../hook'
-import type { Engine, OpArgs } from './engine-client'
+import type { OpArgs } from './engine-client'
 import type { ChangeAct } from './permissions'
+import { type CertLock, DocProtection, type Protection } from './protection'
 import type { RenderQueue } from './render-queue'
 
 /** The pages that a change touches; "structure" when pages come, go, move or turn. */
@@ -28,13 +29,6 @@ export type ChangeScope = 'structure' | 'all' | number[]
 /** An annotation to be added; the engine names it when it has no id. */
 export type NewAnnot = OpArgs<'createAnnot'>[2]
 
-/** How the next save writes the file. It belongs to a copy of the document, and comes back with it. */
-interface SaveMode {
-  password: string
-  incremental: boolean
-  securityPending?: 'encrypt' | 'decrypt'
-}
-
 /** Between two copies of the document; `after` is taken when the step is first undone. */
 interface SnapStep {
   type: 'snap'
@@ -42,7 +36,7 @@ interface SnapStep {
   before: number
   after?: number
   /** That of the copy which undoing or redoing the step goes to next. */
-  saveMode: SaveMode
+  protection: Protection
   /** Once it is saved, there is no way back. */
   isFinal?: boolean
 }
@@ -71,7 +65,15 @@ interface OpStep {
   redo: () => Promise<unknown>
 }
 
-type UndoRecord = SnapStep | AnnotStep | FieldStep | OpStep
+/** Only the file will be another one. */
+interface ProtectionStep {
+  type: 'protection'
+  label: string
+  /** What undoing or redoing the step goes to next. */
+  protection: Protection
+}
+
+type UndoRecord = SnapStep | AnnotStep | FieldStep | OpStep | ProtectionStep
 
 /** Told when a step was undone or redone: what was said of the document before may not hold any more. */
 export const stepTaken = signal<[docId: string]>()
@@ -87,21 +89,15 @@ const LIGHT_ANNOT_TYPES: ReadonlySet<number> = new Set([
 
 const MAX_STEPS = 200
 
-export abstract class DocChanges {
+export abstract class DocChanges extends DocProtection {
   undoStack: UndoRecord[] = []
   redoStack: UndoRecord[] = []
   /** Raised by whatever may change a form in other ways than by filling it in; comments can't. */
   logicVer = 0
   /** The names of the form fields that were filled in. */
   readonly filled = new Set<string>()
-  abstract readonly id: string
-  abstract engine: Engine
   abstract readonly queue: RenderQueue
   abstract sel: unknown
-  abstract dirty: boolean
-  abstract incremental: boolean
-  abstract password: string
-  abstract securityPending?: SaveMode['securityPending']
   abstract touch(): void
   abstract annots(page: number): Promise<Annot[]>
   abstract invalidate(
@@ -177,7 +173,7 @@ export abstract class DocChanges {
   ): Promise<Result> {
     return this.#changeInTurn(act, async () => {
       const before = await this.engine.call('snapshot', this.id)
-      const step: SnapStep = { type: 'snap', label, before, saveMode: this.#saveMode() }
+      const step: SnapStep = { type: 'snap', label, before, protection: this.protection }
       let result: Result
       try {
         result = await work()
@@ -205,6 +201,17 @@ export abstract class DocChanges {
       await redo()
       this.pushUndo({ type: 'op', label, pages, undo, redo })
       await this.structureChanged(undefined, pages)
+    })
+  }
+
+  /** Encrypts the file for the holders of certificates, or no longer for anybody, from the next save on. */
+  changeLock(label: string, lock?: CertLock): Promise<void> {
+    return this.inTurn(async () => {
+      const { protection } = this
+      this.setLock(lock)
+      await this.refreshInfo()
+      this.pushUndo({ type: 'protection', label, protection })
+      this.touch()
     })
   }
 
@@ -298,7 +305,7 @@ export abstract class DocChanges {
   }
 
   /** Nothing that was done so far can be undone or redone any more. */
-  protected forgetSteps(): void {
+  forgetSteps(): void {
     this.#forget([...this.undoStack.splice(0), ...this.redoStack.splice(0)])
   }
 
@@ -326,7 +333,10 @@ export abstract class DocChanges {
           await this.#restore(step, step.before)
         } else if (step.type === 'annot') await this.#setAnnot(step.page, step.after, step.before)
         else if (step.type === 'field') await this.#setFields(step.before, step.richTexts)
-        else {
+        else if (step.type === 'protection') {
+          this.#exchangeProtection(step)
+          await this.refreshInfo()
+        } else {
           await step.undo()
           await this.structureChanged(undefined, step.pages)
         }
@@ -349,7 +359,10 @@ export abstract class DocChanges {
         if (step.type === 'snap') await this.#restore(step, step.after!)
         else if (step.type === 'annot') await this.#setAnnot(step.page, step.before, step.after)
         else if (step.type === 'field') await this.#setFields(step.after)
-        else {
+        else if (step.type === 'protection') {
+          this.#exchangeProtection(step)
+          await this.refreshInfo()
+        } else {
           await step.redo()
           await this.structureChanged(undefined, step.pages)
         }
@@ -381,24 +394,17 @@ export abstract class DocChanges {
     throw new Error('That change can no longer be undone.')
   }
 
-  /** The document's password, then those that it has with other steps done or undone. */
-  get passwords(): string[] {
-    const steps = [...this.undoStack, ...this.redoStack]
-    const others = steps.flatMap(step => (step.type === 'snap' ? step.saveMode.password : []))
-    return [...new Set([this.password, ...others])]
-  }
-
-  #saveMode(): SaveMode {
-    const { incremental, securityPending, password } = this
-    return { incremental, securityPending, password }
-  }
-
   async #restore(step: SnapStep, snapshot: number): Promise<void> {
     const info = await this.engine.call('restore', this.id, snapshot)
-    const left = this.#saveMode()
-    Object.assign(this, step.saveMode)
-    step.saveMode = left
+    this.#exchangeProtection(step)
     await this.structureChanged(info)
+  }
+
+  /** The step keeps the one that was there, for the way back. */
+  #exchangeProtection(step: SnapStep | ProtectionStep): void {
+    const { protection } = this
+    this.restoreProtection(step.protection)
+    step.protection = protection
   }
 
   /** After failed work: what it did is undone, or can be undone when even that fails now. */

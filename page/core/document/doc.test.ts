@@ -117,7 +117,7 @@ test('200 steps are kept, and the copies of the others are freed', async () => {
       type: 'snap',
       label: `${i}`,
       before: await doc.engine.call('snapshot', doc.id),
-      saveMode: { incremental: false, password: '' }
+      protection: doc.protection
     })
   assert.deepEqual([doc.undoStack.length, doc.undoStack[0]?.label], [200, '1'])
   assert.equal(await doc.engine.call('hasSnapshot', doc.id, 1), false)

@@ -25,6 +25,7 @@ import {
   mustAllow,
   rightsUnder
 } from './permissions'
+import { type FileKey, keyOf, type Protection } from './protection'
 import { RenderQueue } from './render-queue'
 import { seenText } from './text-geometry'
 import type { ViewState } from './view-state'
@@ -114,17 +115,6 @@ export interface SearchState {
   total: number
 }
 
-/** The envelope of a file encrypted for certificates. */
-export interface CertLock {
-  seed: Uint8Array
-  envelopes: Uint8Array[]
-  perms: number
-  /** It was made here: whoever protects a document stays its owner for as long as it is open. */
-  isOwn?: boolean
-  /** The file as it was opened, when that is signed: changes are appended to it. */
-  signedFile?: Uint8Array
-}
-
 /** A form that builds its own pages (XFA), while it is open. */
 export interface XfaState {
   /** Answers were typed, which the engine's copy may lack. */
@@ -166,9 +156,6 @@ export class Doc extends DocChanges {
   path: string | null = null
   name = 'Untitled'
   info: DocInfo | null = null
-  password = ''
-  /** The file as opened or last saved, when it is kept. */
-  bytes: Uint8Array | null = null
   /** Raised by `touch`. */
   version = 0
   /** Raised whenever the document is marked changed. */
@@ -192,8 +179,6 @@ export class Doc extends DocChanges {
   sel: Selection | null = null
   readonly thumbs = new Map<number, CachedBitmap>()
   search: SearchState | null = null
-  /** Saves are appended to the file, so that its signatures stay valid. */
-  incremental = false
   readonly listeners = new Set<() => void>()
   onChange: (() => void) | null = null
   closed = false
@@ -209,13 +194,6 @@ export class Doc extends DocChanges {
   /** Form-design tools are on. */
   designForms?: boolean
   xfa?: XfaState
-  /** A password change that the next full save applies. */
-  securityPending?: 'encrypt' | 'decrypt'
-  certLock?: CertLock
-  /** What `bytes` are under that lock, when they are signed: signatures are about the encrypted file. */
-  sealedBytes?: Uint8Array
-  /** Content was removed or locked away since the last save. */
-  hasSecretsOnDisk?: boolean
   /** `edits` when the recovery copy of this run was written. */
   recoverVer?: number
   lastRestart?: number
@@ -281,26 +259,32 @@ export class Doc extends DocChanges {
    * document shows sooner: the pages behind them are taken for alike until `readPages`. One that is given
    * by its place shows before the engine has fetched all of it; code "whole" when it can't be opened so.
    */
-  async open(file: Uint8Array | FilePlace, password = '', firstPages?: number): Promise<DocInfo> {
+  async open(
+    file: Uint8Array | FilePlace,
+    key: FileKey = '',
+    firstPages?: number
+  ): Promise<DocInfo> {
     const { engine, id } = this
     await engine.ready
     const moved = file instanceof Uint8Array ? await copyBytes(file) : file
     const transfer = moved instanceof Uint8Array ? [moved.buffer] : []
+    const password = typeof key === 'string' ? key : ''
     const info = await engine.callT('open', transfer, id, moved, password, firstPages)
+    const isSigned = info.signatureCount > 0
+    this.opened(key, isSigned)
     this.setInfo(info)
     const { pages, pageCount } = info
     this.#guessed = pages.length < pageCount ? pages : null
     while (pages.length < pageCount)
       pages.push({ ...pages.at(-1)!, label: String(pages.length + 1), objectNumber: 0 })
-    this.password = password
-    this.incremental = info.signatureCount > 0
-    if (file instanceof Uint8Array) this.bytes = this.keepBytes(file) ? file : null
+    if (file instanceof Uint8Array) this.savedAs(this.keepBytes(file) ? file : null)
     else {
+      this.savedAs(null)
       const arrival = engine.completeFile(id)
       // Signatures are about all of its bytes.
-      if (this.incremental) {
+      if (isSigned) {
         await arrival
-        this.bytes = await engine.call('save', id, { incremental: true })
+        this.savedAs(await engine.call('save', id, { incremental: true }))
       }
     }
     return info
@@ -320,7 +304,8 @@ export class Doc extends DocChanges {
   }
 
   setInfo(info: DocInfo): void {
-    this.info = this.certLock ? { ...info, ...rightsUnder(this.certLock) } : info
+    const { lock } = this.protection
+    this.info = lock ? { ...info, ...rightsUnder(lock) } : info
     this.#tellSaving()
     this.#tellUnits()
     this.logicVer++
@@ -478,13 +463,14 @@ export class Doc extends DocChanges {
   /** The whole file as it would be saved now. With a `date`, a changed one says that it was modified then. */
   async saveBytes(date?: Date): Promise<Uint8Array> {
     await this.syncXfa()
-    return this.engine.call('save', this.id, { incremental: this.incremental, date })
+    return this.engine.call('save', this.id, { incremental: this.protection.incremental, date })
   }
 
   /** The same for a large document, whose file stays in the engine and is taken from there in parts. */
   async saveInParts(date?: Date): Promise<SavedParts> {
     await this.syncXfa()
-    const { engine, id, incremental } = this
+    const { engine, id } = this
+    const { incremental } = this.protection
     const { save, size } = await engine.call('saveInParts', id, { incremental, date })
     return {
       size,
@@ -495,7 +481,8 @@ export class Doc extends DocChanges {
 
   /** Reloads the document from a full save of itself, which drops what nothing uses any more. */
   async compact(): Promise<void> {
-    if (this.incremental) return
+    const { incremental, password } = this.protection
+    if (incremental) return
     await this.inTurn(async () => {
       await this.syncXfa()
       const bytes = await this.engine.call('save', this.id, { rewrite: true })
@@ -504,10 +491,8 @@ export class Doc extends DocChanges {
         [bytes.buffer as ArrayBuffer],
         this.id,
         bytes,
-        this.password
+        password
       )
-      // The rewritten copy carries it.
-      this.securityPending = undefined
       await this.structureChanged(info)
     })
   }
@@ -518,9 +503,10 @@ export class Doc extends DocChanges {
    */
   async startOver(
     bytes: Uint8Array,
+    protection: Protection,
     write?: (opened: Promise<unknown>) => Promise<unknown>
   ): Promise<void> {
-    const opened = this.engine.call('openNext', this.id, bytes, this.password)
+    const opened = this.engine.call('openNext', this.id, bytes, protection.password)
     try {
       await Promise.all([opened, write?.(opened)])
     } catch (failure) {
@@ -530,9 +516,8 @@ export class Doc extends DocChanges {
     const before = this.pages
     const info = await this.engine.call('goOn', this.id)
     this.forgetSteps()
-    this.bytes = bytes
-    this.incremental = info.signatureCount > 0
-    this.securityPending = undefined
+    this.opened(keyOf(protection), info.signatureCount > 0)
+    this.savedAs(bytes)
     const isAlike = (page: PageInfo, i: number) => {
       const { w, h, rot } = before[i] ?? {}
       return page.w === w && page.h === h && page.rot === rot
@@ -546,7 +531,7 @@ export class Doc extends DocChanges {
   /** Frees everything; the document can't be used afterwards. The next one may get its engine. */
   dispose(passesOnEngine = false): void {
     this.closed = true
-    this.bytes = null
+    this.savedAs(null)
     this.xfa?.release()
     this.#dropPictures()
     this.queue.cancel(() => true)

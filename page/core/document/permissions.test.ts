@@ -77,6 +77,20 @@ for (const [level, act, asks] of ASKED)
     assert.deepEqual([changed, doc.dirty], [!asks, !asks])
   })
 
+test('whoever breaks a certification is asked once, and again after the file was signed anew', async () => {
+  const doc = await opened(await certified(1))
+  let asked = 0
+  app.confirm = async () => ++asked > 0
+  const change = () => doc.change('Change', async () => {}, 'all')
+  await change()
+  await change()
+  assert.equal(asked, 1)
+  const anew = await certified(1)
+  await doc.inTurn(() => doc.startOver(anew, doc.protection))
+  await change()
+  assert.equal(asked, 2)
+})
+
 /** Two pages, of which the first shows a signature. */
 function signed(): Promise<Uint8Array> {
   return makePdf([{}, {}], pdf => {

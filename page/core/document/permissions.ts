@@ -5,7 +5,8 @@ import type { SourceInfo } from '../../../engine/types'
 import { app } from '../app'
 import { Refusal } from '../errors'
 import { hook } from '../hook'
-import type { CertLock, Doc } from './doc'
+import type { Doc } from './doc'
+import type { CertLock } from './protection'
 
 /** "assemble" is inserting, deleting, moving and turning pages; "copy" covers exporting too. */
 export type ChangeAct = 'annotate' | 'fill' | 'assemble' | 'modify'
@@ -66,12 +67,12 @@ const CERTIFIED_FOR = [
   'only commenting, filling in its form and signing'
 ]
 
-/** Documents whose signatures or certification the user has agreed to give up. */
-const givenUp = new WeakSet<Doc>()
+const hasSignaturesToKeep = ({ info, protection, canLoseSignatures }: Doc) =>
+  !!info?.signatureCount && protection.incremental && !canLoseSignatures
 
 /** Asks before a change that the document's certification forbids. False: the user declined. */
 export async function mayChangeCertified(doc: Doc, act: ChangeAct): Promise<boolean> {
-  if (!doc.info?.signatureCount || !doc.incremental || givenUp.has(doc)) return true
+  if (!hasSignaturesToKeep(doc)) return true
   const levels = (await doc.engine.call('signatures', doc.id)).map(({ docMDP }) => docMDP)
   const level = Math.min(...levels.filter(level => level > 0))
   if (level >= LEVEL_NEEDED[act]) return true
@@ -85,9 +86,9 @@ export async function mayChangeCertified(doc: Doc, act: ChangeAct): Promise<bool
  * of the document. False: the user declined.
  */
 export async function mayLoseSignatures(doc: Doc, changed = doc): Promise<boolean> {
-  const had = doc.info?.signatureCount
-  if (!had || !doc.incremental || givenUp.has(doc)) return true
-  if ((await changed.engine.call('keptSignatures', changed.id)) >= had) return true
+  if (!hasSignaturesToKeep(doc)) return true
+  const kept = await changed.engine.call('keptSignatures', changed.id)
+  if (kept >= doc.info!.signatureCount) return true
   return mayBreakSignatures(doc, 'After this change, not all of them will be valid any more.')
 }
 
@@ -105,6 +106,6 @@ export async function mayBreakSignatures(
 async function mayGiveUp(doc: Doc, title: string, text: string, ok = 'Continue'): Promise<boolean> {
   if (doc.unattended) throw new Refusal(text)
   const agreed = await app.confirm(title, text, ok, 'Cancel', true)
-  if (agreed) givenUp.add(doc)
+  if (agreed) doc.agreeToLoseSignatures()
   return agreed
 }

@@ -28,9 +28,3 @@ export function withScratch<Result>(
     return work({ engine, id, report: reporterOf(job) })
   }, job.signal)
 }
-
-/** A password that was set but not yet saved counts, and so does encryption for certificates. */
-export function isProtected(doc: Doc): boolean {
-  if (doc.certLock) return true
-  return doc.securityPending ? doc.securityPending === 'encrypt' : !!doc.info?.encrypted
-}

@@ -545,7 +545,7 @@ test('a document reopens whichever password its copy or its file has', async () 
   await autosave()
   await doc.undo()
   await endEngine(doc)
-  assert.deepEqual([doc.info?.encrypted, doc.password], [true, 'first-owner'])
+  assert.deepEqual([doc.info?.encrypted, doc.protection.password], [true, 'first-owner'])
 
   await saveDoc(doc)
   await protect(doc, 'second')
@@ -553,7 +553,7 @@ test('a document reopens whichever password its copy or its file has', async () 
   doc.lastRestart = 0
   await endEngine(doc)
   assert.match(notice(), /reopened the file as it was last saved/)
-  assert.deepEqual([doc.password, doc.securityPending], ['first-owner', undefined])
+  assert.equal(doc.protection.password, 'first-owner')
 })
 
 test('an engine that dies before any copy leaves the file as it was saved', async () => {

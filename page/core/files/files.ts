@@ -2,8 +2,9 @@
 import type { FilePlace } from '../../../common/file-place'
 import type { FileStat } from '../../../host/contract'
 import { app } from '../app'
-import { type CertLock, Doc } from '../document/doc'
+import { Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
+import type { FileKey } from '../document/protection'
 import { endTyping } from '../document/typing'
 import { cancelled, isQuiet } from '../errors'
 import { freeBytes } from '../free-bytes'
@@ -16,7 +17,6 @@ import { createFromFiles, docOpened, drawEarly, isCertLocked, openForMe } from '
 import { addToRecent } from './recent'
 import { clearRecovery, offerLastCopy } from './recovery'
 import { isSoon, SOON_MS, saveDoc, saveUnderWay } from './saving'
-import { keepSignedFile } from './sealing'
 
 const MAX_VIEWS = 200
 const MAX_CLOSED_PATHS = 20
@@ -70,8 +70,8 @@ const openPath: AnswerTo<typeof app.openPath> = (path, { password } = {}) =>
     const file = factsOf(path)
     const bytes = await readShown(path)
     if (!/\.pdf$/i.test(path) && !looksLikePdf(bytes)) return createFromFiles([path])
-    const doc = await openBytes(bytes, basename(path), path, password, undefined, file)
-    if (!doc?.bytes) freeBytes(bytes)
+    const doc = await openBytes(bytes, basename(path), path, password, file)
+    if (!doc?.saved.bytes) freeBytes(bytes)
     return doc
   })
 
@@ -113,14 +113,13 @@ async function openBytes(
   bytes: Uint8Array,
   name: string,
   path: string | null = null,
-  password = '',
-  lock?: CertLock,
+  key?: FileKey,
   file = path ? factsOf(path) : null
 ): Promise<Doc | null> {
   const doc = new Doc()
   doc.name = name
   try {
-    const opened = await openHere(doc, bytes, password, lock)
+    const opened = await openHere(doc, bytes, key)
     if (!opened) {
       doc.dispose()
       return null
@@ -177,16 +176,15 @@ async function present(
 async function openHere(
   doc: Doc,
   file: Uint8Array | FilePlace,
-  password = '',
-  known?: CertLock,
+  known: FileKey = '',
   isSealed = file instanceof Uint8Array && isCertLocked(file)
 ): Promise<boolean> {
   const bytes = file instanceof Uint8Array ? file : null
   const plain = bytes && isSealed ? await openForMe(bytes, doc.name, known) : { bytes: file }
   if (!plain) return false
-  doc.certLock = 'lock' in plain ? plain.lock : undefined
+  const lock = 'lock' in plain ? plain.lock : undefined
   const firstPages = bytes ? FIRST_PAGES : FIRST_FETCHED_PAGES
-  for (let typed: string | null = password; typed !== null; ) {
+  for (let typed: string | null = typeof known === 'string' ? known : ''; typed !== null; ) {
     const tried: string = typed
     try {
       // The engine of a document that wasn't opened ends, whatever the file keeps it busy with.
@@ -194,17 +192,15 @@ async function openHere(
         droppedBy(
           job,
           () => {},
-          () => doc.open(plain.bytes, tried, firstPages)
+          () => doc.open(plain.bytes, lock ?? tried, firstPages)
         )
       )
-      if (bytes) keepSignedFile(doc, bytes)
       return true
     } catch (failure) {
       if (isQuiet(failure)) return false
       const code = failure instanceof EngineError && failure.code
       // The quick look misses an encryption dictionary in the middle of a large file.
-      if (code === 'security' && bytes && !isSealed)
-        return openHere(doc, bytes, password, known, true)
+      if (code === 'security' && bytes && !isSealed) return openHere(doc, bytes, known, true)
       if (code !== 'password') throw failure
       typed = await app.dialog<string>('password', { name: doc.name, wrong: tried !== '' })
     }

@@ -1,5 +1,6 @@
 // What opening and saving need of the floors above. The window fills it in before any file opens.
-import type { CertLock, Doc } from '../document/doc'
+import type { Doc } from '../document/doc'
+import type { CertLock, FileKey } from '../document/protection'
 import { hook, signal } from '../hook'
 
 /** Turns other kinds of files into PDFs; the last one opened, or null after saying why not. */
@@ -17,7 +18,7 @@ export const openForMe =
     (
       bytes: Uint8Array,
       name: string,
-      known?: CertLock,
+      known?: FileKey,
       asks?: boolean
     ) => Promise<{ bytes: Uint8Array; lock?: CertLock } | null>
   >('openForMe')

@@ -15,7 +15,7 @@ interface FileInParts {
 
 /** Null for a small document, and for one whose file is locked or written into on its way. */
 export async function takenInParts(doc: Doc, date?: Date): Promise<FileInParts | null> {
-  if (doc.info!.fileSize <= LARGE_BYTES || doc.certLock || isTyping(doc)) return null
+  if (doc.info!.fileSize <= LARGE_BYTES || doc.protection.lock || isTyping(doc)) return null
   const parts = await doc.saveInParts(date)
   return { file: sentInParts(parts), parts }
 }

@@ -2,7 +2,8 @@
 // opened there, it stays where it was.
 import type { MovedDocument } from '../../../host/contract'
 import { app } from '../app'
-import type { CertLock, Doc } from '../document/doc'
+import type { Doc } from '../document/doc'
+import type { CertLock } from '../document/protection'
 import { currentBytes } from '../document/scratch'
 import { endTyping } from '../document/typing'
 import { calledOffBy, type Job, runJob } from '../job'
@@ -40,7 +41,8 @@ export async function moveToNewWindow(doc: Doc, at?: { x: number; y: number }): 
 }
 
 async function packed(doc: Doc): Promise<MovedDocument> {
-  const { path, name, view, password, certLock } = doc
+  const { path, name, view, hasSecretsOnDisk } = doc
+  const { password, lock } = doc.protection
   const isSaved = path !== null && !doc.dirty
   const copy = async () => velm.tempFile(name, await sealed(doc, await currentBytes(doc)))
   return {
@@ -50,15 +52,14 @@ async function packed(doc: Doc): Promise<MovedDocument> {
     dirty: !isSaved,
     page: view.page,
     view: { ...view },
-    password,
-    lock: certLock && lockOf(certLock),
+    key: lock ? keyFrom(lock) : password,
     known: knownFiles.get(doc),
-    hasSecretsOnDisk: doc.hasSecretsOnDisk
+    hasSecretsOnDisk
   }
 }
 
 /** Without the signed file, which the new window finds in the copy. */
-const lockOf = ({ seed, envelopes, perms, isOwn }: CertLock) => ({ seed, envelopes, perms, isOwn })
+const keyFrom = ({ seed, envelopes, perms, isOwn }: CertLock) => ({ seed, envelopes, perms, isOwn })
 
 /** Whether the document has opened in the window that `send` makes. */
 async function arrivalOf(file: string, job: Job, send: () => Promise<unknown>): Promise<boolean> {
@@ -97,7 +98,7 @@ export async function openMovedDoc(moved: MovedDocument): Promise<void> {
 }
 
 async function open({ file, path, name, dirty, page, ...more }: MovedDocument): Promise<boolean> {
-  const doc = await app.openBytes(await fileBytes(file), name, path, more.password, more.lock)
+  const doc = await app.openBytes(await fileBytes(file), name, path, more.key)
   if (!doc) return false
   Object.assign(doc.view, more.view)
   if (page) {
@@ -105,8 +106,7 @@ async function open({ file, path, name, dirty, page, ...more }: MovedDocument): 
     doc.scrollTo = { page }
   }
   if (dirty) {
-    doc.dirty = true
-    doc.hasSecretsOnDisk = more.hasSecretsOnDisk
+    doc.wentAheadOf(doc.saved, more.hasSecretsOnDisk)
     // Another program may have changed the file since it was opened over there.
     if (more.known) knownFiles.set(doc, more.known)
   }

@@ -5,6 +5,7 @@ import type { FileStat } from '../../../host/contract'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { Engine } from '../document/engine-client'
+import { type FileKey, keyOf, type Protection } from '../document/protection'
 import { bytesWithTyping, isTyping, typingRecovered } from '../document/typing'
 import { errorText } from '../errors'
 import type { AnswerTo } from '../hook'
@@ -22,6 +23,8 @@ interface RecoveryRecord {
   time: number
   /** What the document's file was like: it may be changed before the work is recovered. */
   file?: FileStat | null
+  /** That still tells what was removed from the document or locked away. */
+  hasSecrets?: boolean
 }
 
 interface CopyFiles {
@@ -136,6 +139,9 @@ export async function autosave(): Promise<void> {
 /** The latest copy of each document that has one, while it is written and afterwards. */
 const copies = new WeakMap<Doc, Promise<void>>()
 
+/** How the latest finished copy is protected. The document may have changed that since, or undone it. */
+const copyProtection = new WeakMap<Doc, Protection>()
+
 export function saveRecoveryCopy(doc: Doc): Promise<void> {
   const copied = writeCopy(doc)
   copies.set(doc, copied)
@@ -145,18 +151,20 @@ export function saveRecoveryCopy(doc: Doc): Promise<void> {
 async function writeCopy(doc: Doc): Promise<void> {
   await claim(doc.id)
   const { copyPath, recordPath } = await filesOf(doc.id)
-  const { edits, large, bytes } = await doc.takeTurn(async () => {
-    const { edits } = doc
+  const { edits, protection, hasSecrets, large, bytes } = await doc.takeTurn(async () => {
+    const { edits, protection, hasSecretsOnDisk: hasSecrets } = doc
+    const state = { edits, protection, hasSecrets }
     const large = await takenInParts(doc).catch(() => null)
-    if (large) return { edits, large, bytes: large.file }
+    if (large) return { ...state, large, bytes: large.file }
     const whatThereIs = () => doc.engine.call('save', doc.id, { unchecked: true })
-    return { edits, large, bytes: await bytesWithTyping(doc).catch(whatThereIs) }
+    return { ...state, large, bytes: await bytesWithTyping(doc).catch(whatThereIs) }
   })
   const record: RecoveryRecord = {
     name: doc.name,
     path: doc.path,
     time: Date.now(),
-    file: knownFiles.get(doc)
+    file: knownFiles.get(doc),
+    hasSecrets
   }
   try {
     const copy = await sealed(doc, bytes)
@@ -167,6 +175,7 @@ async function writeCopy(doc: Doc): Promise<void> {
     large?.parts.end()
   }
   doc.recoverVer = edits
+  copyProtection.set(doc, protection)
 }
 
 /** Replaces the document's copy, if it has one, because it holds what must not stay on the disk. */
@@ -202,10 +211,10 @@ async function readRecord({ copyPath, recordPath }: CopyFiles): Promise<Recovery
   } catch {
     // The work counts, not its name.
   }
-  const { name = 'Recovered document.pdf', path = null, file } = record ?? {}
+  const { name = 'Recovered document.pdf', path = null, file, hasSecrets } = record ?? {}
   // The record may already speak of a copy that was never finished.
   const written = await velm.stat(copyPath)
-  return { name, path, file, time: written?.mtimeMs ?? Date.now() }
+  return { name, path, file, hasSecrets, time: written?.mtimeMs ?? Date.now() }
 }
 
 /** The copies that a window left when it ended by accident. Whatever else it left is deleted. */
@@ -269,12 +278,13 @@ function reportCopy({ name }: RecoveryCopy): (failure: unknown) => false {
 }
 
 /** Opens a copy as the changed document that it was. False when it didn't open. */
-async function recover({ copyPath, name, path, file }: RecoveryCopy): Promise<boolean> {
+async function recover(copy: RecoveryCopy): Promise<boolean> {
+  const { copyPath, name, path, file, hasSecrets } = copy
   const doc = await app.openBytes(await fileBytes(copyPath), name)
   if (!doc) return false
   if (path && (await velm.exists(path))) doc.setFile(path)
   if (file) knownFiles.set(doc, file)
-  doc.dirty = true
+  doc.wentAheadOf(doc.saved, hasSecrets)
   doc.touch()
   // The file may have been opened again since. As it was saved, nobody needs it beside its newer self.
   for (const other of app.docs)
@@ -286,37 +296,48 @@ async function recover({ copyPath, name, path, file }: RecoveryCopy): Promise<bo
 }
 
 /** What a document is reopened from, and the local time of its recovery copy when it is that. */
-interface Reopened {
-  bytes: Uint8Array
+interface Reopened extends Opened {
   copyTime?: string
   /** Its own file, as that is now. */
   file?: FileStat | null
 }
 
+/** A file without its lock, and what opened it or will open it. */
+interface Opened {
+  bytes: Uint8Array
+  key: FileKey
+}
+
 async function findBytes(doc: Doc): Promise<Reopened | null> {
+  const { bytes, protection } = doc.saved
   if (doc.recoverVer !== undefined) {
     try {
       const files = await filesOf(doc.id)
-      const bytes = await unlocked(doc, await fileBytes(files.copyPath))
+      const copy = await unlocked(doc, await fileBytes(files.copyPath), copyProtection.get(doc)!)
       const time = new Date((await readRecord(files)).time)
       const copyTime = time.toLocaleTimeString(undefined, TIME)
-      if (bytes) return { bytes, copyTime }
+      if (copy) return { ...copy, copyTime }
     } catch {
       // As if there were no copy.
     }
   }
-  if (doc.bytes) return { bytes: doc.bytes }
+  if (bytes) return { bytes, key: keyOf(protection) }
   if (!doc.path) return null
   const file = await factsOf(doc.path)
-  const bytes = await fileBytes(doc.path)
-    .then(file => unlocked(doc, file))
+  const saved = await fileBytes(doc.path)
+    .then(file => unlocked(doc, file, protection))
     .catch(() => null)
-  return bytes && { bytes, file }
+  return saved && { ...saved, file }
 }
 
-async function unlocked(doc: Doc, file: Uint8Array): Promise<Uint8Array | null> {
-  if (!isCertLocked(file)) return file
-  return (await openForMe(file, doc.name, doc.certLock))?.bytes ?? null
+async function unlocked(
+  { name }: Doc,
+  file: Uint8Array,
+  protection: Protection
+): Promise<Opened | null> {
+  if (!isCertLocked(file)) return { bytes: file, key: protection.password }
+  const plain = await openForMe(file, name, keyOf(protection))
+  return plain && { bytes: plain.bytes, key: plain.lock ?? '' }
 }
 
 const restartEngine: AnswerTo<typeof app.restartEngine> = async (doc, reason) => {
@@ -338,21 +359,8 @@ const restartEngine: AnswerTo<typeof app.restartEngine> = async (doc, reason) =>
   await doc.inTurn(() => reopen(doc))
 }
 
-/** A copy or the saved file may be older than the document's password, or newer when that was undone. */
-async function openWithAny<Result>(
-  [password, ...others]: string[],
-  open: (password?: string) => Promise<Result>
-): Promise<Result> {
-  try {
-    return await open(password)
-  } catch (failure) {
-    if (!others.length || (failure as { code?: string }).code !== 'password') throw failure
-    return openWithAny(others, open)
-  }
-}
-
 async function reopen(doc: Doc): Promise<void> {
-  const { name, bytes: kept, view } = doc
+  const { name, saved, view } = doc
   const found = await findBytes(doc)
   if (!found) {
     app.toast(`The PDF engine stopped on ${name}. Close it and open it again.`, 'error')
@@ -360,26 +368,18 @@ async function reopen(doc: Doc): Promise<void> {
   }
   if (doc.closed) return
   const { refused } = doc.engine
+  doc.forgetSteps()
   doc.engine.terminate()
   doc.engine = new Engine()
   doc.engine.refused = refused
-  const passwords = doc.passwords
-  doc.undoStack = []
-  doc.redoStack = []
-  // Appending to it again would bring back what the document was rewritten to be rid of.
-  if (doc.certLock && !doc.incremental) doc.certLock = { ...doc.certLock, signedFile: undefined }
   try {
-    const info = await openWithAny(passwords, password => doc.open(found.bytes, password))
+    const info = await doc.open(found.bytes, found.key)
     // Only a document that is open can be restarted.
     doc.engine.onCrash = reason => restartEngine(doc, reason)
-    if (found.copyTime) {
-      doc.bytes = kept
-      doc.dirty = true
-    }
+    if (found.copyTime)
+      doc.wentAheadOf(saved, copyProtection.get(doc)!.removals > saved.protection.removals)
     if (found.file) knownFiles.set(doc, found.file)
     typingRecovered(doc)
-    // The bytes say whether they are protected, whatever was done since.
-    doc.securityPending = undefined
     doc.scrollTo = { page: Math.min(view.page, info.pageCount - 1) }
     await doc.reload(info)
   } catch (failure) {

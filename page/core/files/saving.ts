@@ -4,6 +4,7 @@ import { app, type ToastAction } from '../app'
 import type { Doc, SavedParts } from '../document/doc'
 import { stepTaken } from '../document/doc-changes'
 import { EngineError } from '../document/engine-client'
+import type { Protection } from '../document/protection'
 import { bytesToSave, endTyping, storeTyping, typingSaved } from '../document/typing'
 import { cancelled, Refusal } from '../errors'
 import { freeBytes } from '../free-bytes'
@@ -133,21 +134,20 @@ async function saveTo(
     if (choice === 'elsewhere') return choice
     if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
     if (path !== oldPath) await mustBeFree(path, doc)
+    const told = doc.saved.protection
     await writeDoc(doc, path, taken, await found, signal)
     if (path !== oldPath) await addToRecent(doc)
     app.dropSaveNotices(doc.id)
     app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
-    await dropOldSecrets(doc)
+    if ((await taken).protection.removals > told.removals) await dropOldSecrets(doc)
     return true
   } finally {
     taken.then(({ parts }) => parts?.end()).catch(() => {})
   }
 }
 
-/** After a save: what was removed or locked away may still be in what the program keeps, and in the backup. */
+/** After a save that removed or locked away something: what the program keeps, and the backup, may still have it. */
 export async function dropOldSecrets(doc: Doc): Promise<void> {
-  if (!doc.hasSecretsOnDisk) return
-  doc.hasSecretsOnDisk = false
   await renewThumbnail(doc).catch(() => {})
   await forgetFileText(doc.path!).catch(() => {})
   await offerToDeleteBackup(doc.path!)
@@ -165,9 +165,10 @@ export async function mustBeFree(path: string, doc?: Doc): Promise<void> {
 
 const NO_FILE: FileStat = { size: 0, mtimeMs: 0, dir: false }
 
-/** The document as a file, in the clear and as it is written, with its `edits` at that moment. */
+/** The document as a file, in the clear and as it is written, with what it was like at that moment. */
 interface TakenFile {
   edits: number
+  protection: Protection
   date: Date
   bytes: Uint8Array
   file: Uint8Array
@@ -177,13 +178,13 @@ interface TakenFile {
 
 const takeFile = (doc: Doc): Promise<TakenFile> =>
   doc.inTurn(async () => {
-    const { edits } = doc
+    const { edits, protection } = doc
     const date = new Date()
     // That of a signed document is kept.
-    const large = doc.incremental ? null : await takenInParts(doc, date)
-    if (large) return { edits, date, bytes: large.file, ...large }
+    const large = protection.incremental ? null : await takenInParts(doc, date)
+    if (large) return { edits, protection, date, bytes: large.file, ...large }
     const bytes = await bytesToSave(doc, date)
-    return { edits, date, bytes, file: await sealed(doc, bytes) }
+    return { edits, protection, date, bytes, file: await sealed(doc, bytes) }
   })
 
 /** `replaced` is the file that the user knows or has agreed to replace. */
@@ -194,7 +195,7 @@ async function writeDoc(
   replaced: FileStat | null,
   signal: AbortSignal
 ): Promise<void> {
-  const { edits, date, bytes, file, parts } = await taken
+  const { edits, protection, date, bytes, file, parts } = await taken
   await backUp(path)
   signal.throwIfAborted()
   const key = `save ${doc.id}`
@@ -214,16 +215,13 @@ async function writeDoc(
   if (path === doc.path || !signal.aborted) knownFiles.set(doc, facts)
   signal.throwIfAborted()
   if (doc.closed) return
-  doc.sealedBytes = doc.certLock && doc.info!.signatureCount ? file : undefined
-  doc.bytes = !parts && doc.keepBytes(bytes) ? bytes : null
-  if (!doc.bytes) freeBytes(bytes)
+  const isKept = !parts && doc.keepBytes(bytes)
+  doc.savedAs(isKept ? bytes : null, protection, file)
+  if (!isKept) freeBytes(bytes)
   doc.setFile(path)
   if (doc.dirty) doc.savedOn(date)
   // What was changed since the bytes were taken isn't in the file.
-  if (doc.edits === edits) {
-    doc.dirty = false
-    doc.securityPending = undefined
-  }
+  if (doc.edits === edits) doc.dirty = false
   typingSaved(doc, edits)
   // Any copy is older than the file now.
   void clearRecovery(doc)
@@ -233,19 +231,20 @@ async function writeDoc(
 
 /**
  * Writes a file that signing has made of the document, which goes on as that file. `replaced` is the file
- * that was there when signing began.
+ * that was there when signing began. Answers whether the document's own file told more before.
  */
 export async function saveSigned(
   doc: Doc,
   bytes: Uint8Array,
   path: string,
   replaced: FileStat | null
-): Promise<void> {
+): Promise<boolean> {
   await mustBeFree(path, doc)
+  const { hasSecretsOnDisk } = doc
   await doc.inTurn(async () => {
     await backUp(path)
     let facts: Promise<FileStat | null> | undefined
-    await doc.startOver(bytes, async opened => {
+    await doc.startOver(bytes, doc.protection, async opened => {
       await velm.writeFile(path, provenBy(bytes, opened), { replaces: replaced })
       facts = factsOf(path)
     })
@@ -256,6 +255,7 @@ export async function saveSigned(
     doc.touch()
   })
   void addToRecent(doc)
+  return hasSecretsOnDisk
 }
 
 /** Writes the document as it is now, or a rewritten one, to another file; the document goes on with its own. */

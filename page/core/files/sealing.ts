@@ -9,15 +9,9 @@ export async function sealed(
   bytes: Uint8Array,
   isRewritten = false
 ): Promise<Uint8Array> {
-  if (!doc.certLock) return bytes
+  const { lock, incremental } = doc.protection
+  if (!lock) return bytes
   const appends =
-    !isRewritten && doc.incremental && (await doc.engine.call('keptSignatures', doc.id)) > 0
-  return lockForCerts(bytes, doc.certLock, appends)
-}
-
-/** Changes of a file that is signed and only for some people are appended to it as it was. */
-export function keepSignedFile(doc: Doc, file: Uint8Array): void {
-  if (!doc.certLock || !doc.incremental) return
-  doc.sealedBytes = file.slice()
-  doc.certLock = { ...doc.certLock, signedFile: doc.sealedBytes }
+    !isRewritten && incremental && (await doc.engine.call('keptSignatures', doc.id)) > 0
+  return lockForCerts(bytes, lock, appends)
 }

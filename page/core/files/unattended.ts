@@ -6,7 +6,6 @@ import { sentenceOf } from '../errors'
 import { freeBytes } from '../free-bytes'
 import { basename, fileBytes } from '../util'
 import { isCertLocked, openForMe } from './hooks'
-import { keepSignedFile } from './sealing'
 
 // The memory of an engine never shrinks, so a new one takes its place after a large file, or after many.
 const LARGE_FILE = 2 ** 24
@@ -48,10 +47,8 @@ async function openQuietly(
   isSealed: boolean
 ): Promise<void> {
   const plain = isSealed ? await openForMe(bytes, doc.name, undefined, false) : { bytes }
-  doc.certLock = plain?.lock
   try {
-    await doc.open(plain?.bytes ?? bytes, password)
-    keepSignedFile(doc, bytes)
+    await doc.open(plain?.bytes ?? bytes, plain?.lock ?? password)
   } catch (failure) {
     // The quick look misses an encryption dictionary in the middle of a large file.
     if (!isSealed && failure instanceof EngineError && failure.code === 'security')

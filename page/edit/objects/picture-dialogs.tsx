@@ -135,7 +135,7 @@ export function PictureCropDialog({ doc, close }: DialogProps & { doc: Doc }) {
         </Row>
       ))}
       <Hint>
-        {doc.incremental
+        {doc.protection.incremental
           ? 'This file is signed, so its signed version keeps the whole picture.'
           : 'The cut-away part of the picture is removed from the file, not just hidden.'}
       </Hint>

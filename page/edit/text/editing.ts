@@ -50,7 +50,7 @@ async function addTyping(doc: Doc, file: Uint8Array, asks = false): Promise<Uint
   const scratch = new Doc()
   edit.copied = false
   try {
-    await scratch.open(file, doc.password)
+    await scratch.open(file, doc.protection.password)
     await writeEdit(scratch, { ...edit })
     if (asks && !(await mayLoseSignatures(doc, scratch)))
       throw cancelled('Not saved: the file is signed.')

@@ -116,7 +116,7 @@ async function* filledCopies(engine: Engine, doc: Doc, merge: Merge, job: Job) {
   const { fields } = await readLogic(doc)
   const plainCell = plainCells(merge, fields)
   const form = await doc.inTurn(() => doc.saveBytes())
-  await engine.call('open', ID, form, doc.password)
+  await engine.call('open', ID, form, doc.protection.password)
   const blank = await engine.call('snapshot', ID)
   const locked = await lockedFields(doc, merge)
   const matched = [...columns].filter(([name, column]) => column >= 0 && !locked.includes(name))
@@ -136,7 +136,9 @@ async function* filledCopies(engine: Engine, doc: Doc, merge: Merge, job: Job) {
     const leftOut = values.map(([name]) => name).filter(name => !taking.has(name))
     if (flatten) await engine.call('flattenFields', ID)
     else if (doc.info?.formType === 3) await engine.call('copyAnswersToXfa', ID, [...after.keys()])
-    const bytes = await engine.call('save', ID, { incremental: doc.incremental && !flatten })
+    const bytes = await engine.call('save', ID, {
+      incremental: doc.protection.incremental && !flatten
+    })
     yield { name: copyName(cells[nameCol] ?? '', row, taken), bytes, leftOut }
   }
 }
@@ -149,12 +151,12 @@ export function mailMerge(
   take: (copy: MergedCopy) => unknown
 ): Promise<void> {
   return withEngine(async engine => {
-    const { certLock } = doc
-    const isIncremental = doc.incremental && !merge.flatten
+    const { lock, incremental } = doc.protection
+    const isIncremental = incremental && !merge.flatten
     for await (const { bytes, ...copy } of filledCopies(engine, doc, merge, job))
       await take({
         ...copy,
-        bytes: certLock ? await lockForCerts(bytes, certLock, isIncremental) : bytes
+        bytes: lock ? await lockForCerts(bytes, lock, isIncremental) : bytes
       })
   })
 }
@@ -170,7 +172,7 @@ export function mergeIntoOne(
     let count = 0
     const leftOut: string[] = []
     for await (const copy of filledCopies(engine, doc, merge, job)) {
-      await engine.call('combineAdd', copy.bytes, copy.name, null, doc.password)
+      await engine.call('combineAdd', copy.bytes, copy.name, null, doc.protection.password)
       leftOut.push(...copy.leftOut)
       count++
     }

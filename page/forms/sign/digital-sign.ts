@@ -62,12 +62,12 @@ export async function digitalSign(doc: Doc, target?: Target): Promise<void> {
     const path = await signedPath(doc, request.overwrite)
     if (!path) return
     const replaced = await factsOf(path)
-    await runJob('Signing', async job => {
+    const hadSecrets = await runJob('Signing', async job => {
       const bytes = await signedBytes(doc, request, job, placement, target?.w.field.name)
       job.signal.throwIfAborted()
-      await saveSigned(doc, bytes, path, replaced)
+      return saveSigned(doc, bytes, path, replaced)
     })
-    await dropOldSecrets(doc)
+    if (hadSecrets) await dropOldSecrets(doc)
     const unvalidated = 'The PDF is signed, but Vellumora could not add long-term validation.'
     if (request.ltv) await attempt(() => addLtv(doc, false), unvalidated)
     app.toast(`Signed and saved ${doc.name}. Anyone who opens it can check the signature.`, 'ok', {
@@ -81,7 +81,7 @@ export async function digitalSign(doc: Doc, target?: Target): Promise<void> {
 /** Fails before the user has typed a password for nothing. */
 async function mustBeSignable(doc: Doc): Promise<void> {
   mustBeAppendable(doc)
-  const earlier = doc.incremental ? await doc.engine.call('signatures', doc.id) : []
+  const earlier = doc.protection.incremental ? await doc.engine.call('signatures', doc.id) : []
   if (earlier.some(({ docMDP }) => docMDP === 1))
     throw new Refusal(
       'Its author has certified this PDF and allows no changes, not even signatures.'

@@ -15,9 +15,9 @@ import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import { fromE } from '../../core/util'
 import { removeSecurity, setPassword } from '../../protect/passwords/security'
+import { sanitize } from '../../protect/sanitizing/sanitize'
 import type { SignRequest } from '../../protect/signing/sign-request'
 import { answering, host, lastNotice, openFile, savedFile } from '../../protect/testing'
-import { renewTraces } from '../../protect/traces'
 import type { ToolEvent } from '../../viewer/controller'
 import { currentTool, setTool, waitsForTool } from '../../viewer/tools/tools'
 import { createField } from '../fields/new-fields'
@@ -241,7 +241,7 @@ test('certificate signatures', needs('openssl', 'pdftotext'), async t => {
     const doc = await open({})
     app.settings.backupOnSave = true
     t.after(() => Object.assign(app.settings, { backupOnSave: false }))
-    await renewTraces(doc)
+    await sanitize(doc, { meta: true }, { signal: new AbortController().signal, step() {} })
     const asked = answering(usual, true)
     await digitalSign(doc)
     assert.deepEqual(asked, ['sign-digital', 'Delete the backup copy?'])

@@ -11,7 +11,7 @@ import { XfaForm } from './xfa-form'
 /** Null for a form that can't be built. */
 export async function openXfa(doc: Doc): Promise<XfaState | null> {
   const unbound = await doc.engine.call('unboundXfaAnswers', doc.id)
-  const built = await buildForm(await doc.inTurn(() => doc.saveBytes()), doc.password)
+  const built = await buildForm(await doc.inTurn(() => doc.saveBytes()), doc.protection.password)
   const fields = fieldsOn(built?.pages ?? [])
   const typed = Array.from(fields.values(), ({ on, path }) => (on === undefined ? path : []))
   const stored = await doc.engine.call('xfaStored', doc.id, typed.flat())

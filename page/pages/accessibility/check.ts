@@ -202,9 +202,9 @@ function verdict<Found>(found: Found | Error, judge: (found: Found) => Verdict):
 }
 
 function letsReadersIn(doc: Doc, userPermissions: number): boolean {
-  const { info, certLock, securityPending } = doc
-  if (!info!.encrypted || securityPending === 'decrypt') return true
-  const permissions = certLock ? info!.permissions : userPermissions
+  const { info, protection } = doc
+  if (!info!.encrypted) return true
+  const permissions = protection.lock ? info!.permissions : userPermissions
   // Revision 2 of the security handler knows no bit for accessibility.
   const accessible = info!.securityRevision === 2 ? 0 : PERM.accessibility
   return (permissions & (accessible | PERM.copy)) !== 0

@@ -34,7 +34,7 @@ export function Fact(props: FactProps) {
 export function SecurityTab({ doc, close }: { doc: Doc; close: () => void }) {
   const info = doc.info!
   const access = info.ownerUnlocked
-    ? `Full${doc.certLock ? '' : ' (opened with the permissions password)'}`
+    ? `Full${doc.protection.lock ? '' : ' (opened with the permissions password)'}`
     : 'Limited by the permissions below'
   const command = info.encrypted ? 'protect-remove' : 'protect-password'
   return (

@@ -9,9 +9,10 @@ import type { Job } from '../../core/job'
 
 /** What takes room in the file as it would be saved now. */
 export function spaceAudit(doc: Doc): Promise<SpaceReport> {
-  const { id, engine, incremental } = doc
+  const { id, engine } = doc
   return doc.inTurn(async () => {
     await doc.syncXfa()
+    const { incremental } = doc.protection
     return engine.call('spaceReport', id, { incremental })
   })
 }
@@ -25,12 +26,11 @@ interface Slimmed {
 /** One undo step; null, and no step, when there was nothing to remove. */
 export async function slimDown(doc: Doc, chosen: SlimChoices, job: Job): Promise<Slimmed | null> {
   mustAllow(doc, 'modify')
-  if (doc.incremental && !(await mayBreakSignatures(doc))) throw cancelled()
+  if (doc.protection.incremental && !(await mayBreakSignatures(doc))) throw cancelled()
   const before = (await doc.inTurn(() => doc.saveBytes())).length
   const nothing = new Error('Nothing more to remove.')
   const remove = async (): Promise<Slimmed> => {
-    // An incremental update would keep all that was removed.
-    doc.incremental = false
+    doc.giveUpSignatures()
     const hadSome = await engineJob(doc, job, 'slimDown', doc.id, chosen)
     const after = (await doc.saveBytes()).length
     if (!hadSome && after >= before) throw nothing

@@ -6,7 +6,7 @@ import type { InstalledFaces } from '../../../engine/preflight/font-embedding'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { removeSecurity } from '../../core/document/permissions'
-import { currentBytes, isProtected, type Scratch, withScratch } from '../../core/document/scratch'
+import { currentBytes, type Scratch, withScratch } from '../../core/document/scratch'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { stripExt } from '../../core/util'
@@ -19,7 +19,7 @@ export interface PdfxOptions extends Pick<ColorSettings, 'profilePath' | 'intent
 }
 
 export function mustBeUnprotected(doc: Doc, copy: 'An archival copy' | 'A print-shop copy'): void {
-  if (!isProtected(doc)) return
+  if (!doc.info!.encrypted) return
   throw new Refusal(
     `${copy} cannot have a password. Remove the password first (Protect > Remove security), then try again.`,
     { label: 'Remove security', run: () => removeSecurity(doc), docId: doc.id }
@@ -60,7 +60,7 @@ async function makeCopy(
     title: stripExt(doc.name),
     producer: `Vellumora ${app.info.version ?? ''}`.trim()
   }
-  return withScratch(await currentBytes(doc), doc.password, job, async scratch => {
+  return withScratch(await currentBytes(doc), doc.protection.password, job, async scratch => {
     const installed = await registerInstalled(scratch)
     return make(scratch, { ...names, installed })
   })

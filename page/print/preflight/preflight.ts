@@ -5,7 +5,7 @@ import { countedChange } from '../../core/document/counted-change'
 import type { Doc } from '../../core/document/doc'
 import { EngineError } from '../../core/document/engine-client'
 import { engineJob } from '../../core/document/engine-job'
-import { currentBytes, isProtected, withScratch } from '../../core/document/scratch'
+import { currentBytes, withScratch } from '../../core/document/scratch'
 import type { Job } from '../../core/job'
 import { colorOptions } from '../colour/profiles'
 
@@ -31,7 +31,7 @@ export async function preflight(
   try {
     issues = await withScratch(
       bytes?.slice() ?? (await currentBytes(doc)),
-      doc.password,
+      doc.protection.password,
       job,
       scratch => scratch.engine.withProgress('preflight', scratch.report, scratch.id, std, options)
     )
@@ -39,7 +39,7 @@ export async function preflight(
     if (!(failure instanceof EngineError)) throw failure
     return [{ sev: 'error', text: 'Vellumora could not read the file to check it.', pages: [] }]
   }
-  if (!bytes && isProtected(doc))
+  if (!bytes && doc.info!.encrypted)
     issues.unshift({
       sev: std === 'basic' ? 'warn' : 'error',
       text: 'The file has a password or limits. A print-shop file cannot be encrypted.',

@@ -50,7 +50,7 @@ test('a print-shop copy is written beside the document, which stays as it is', a
 
 test('a password that is not saved yet stops the copies and shows in preflight', async () => {
   const doc = await open('secret')
-  doc.securityPending = 'encrypt'
+  await doc.change('Add password', () => doc.encrypt('u', 'o', 0))
   await saveArchivalCopy(doc)
   assert.match(app.toasts.at(-1)!.text, /^An archival copy cannot have a password/)
   assert.ok(!host.files.has('/docs/secret (archival).pdf'))

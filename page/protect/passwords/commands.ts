@@ -28,7 +28,7 @@ defs([
     tip: 'Take the password and restrictions off this PDF.',
     kw: 'decrypt unlock',
     run: async () => (await security()).removeSecurity(app.doc!),
-    enabled: () => app.doc?.info?.encrypted || app.doc?.securityPending === 'encrypt'
+    enabled: () => app.doc?.info?.encrypted
   }
 ])
 

@@ -54,7 +54,6 @@ test(
     const report = judge('qpdf', `--password=${user}`, '--check', file)
     assert.match(report, /R = 6\nP = -4\n/)
     assert.doesNotMatch(report, /is owner password/)
-    assert.equal(doc.securityPending, undefined)
   }
 )
 
@@ -67,7 +66,7 @@ test(
     const locked = await doc.saveBytes()
     const unasked = answering()
     await removeSecurity(doc)
-    assert.deepEqual([unasked, doc.info!.encrypted, doc.securityPending], [[], false, undefined])
+    assert.deepEqual([unasked, doc.info!.encrypted], [[], false])
 
     const reopened = (await openFile(locked, 'u'))!
     answering('u', null)

@@ -27,7 +27,7 @@ export async function addPassword(doc: Doc): Promise<void> {
 function mustTakePassword(doc: Doc): void {
   if (doc.info!.signatureCount)
     throw new Refusal('This PDF has certificate signatures. Adding a password would break them.')
-  if (doc.certLock)
+  if (doc.protection.lock)
     throw new Refusal(
       'This PDF is encrypted for people, and cannot have a password too. Use "Stop encrypting for people" first.'
     )
@@ -38,17 +38,12 @@ export async function setPassword(doc: Doc, { user, owner, perms }: SecurityChoi
   mustTakePassword(doc)
   // Without a permissions password, nobody knows the owner's.
   const ownerPassword = owner || (user && crypto.randomUUID())
-  await doc.change('Add password', async () => {
-    await doc.engine.call('encrypt', doc.id, user, ownerPassword, perms)
-    // Reopened with the other one, the document would hold its own author to the restrictions.
-    doc.password = ownerPassword
-    doc.securityPending = 'encrypt'
-  })
+  await doc.change('Add password', () => doc.encrypt(user, ownerPassword, perms))
   await renewTraces(doc)
 }
 
 export async function removeSecurity(doc: Doc): Promise<void> {
-  if (doc.certLock) return stopEncrypting(doc)
+  if (doc.protection.lock) return stopEncrypting(doc)
   if (!doc.info!.encrypted) return app.toast('This PDF has no password or restrictions.')
   if (await takeOffPassword(doc))
     app.toast('Security will be removed when you save.', 'ok', saveAction(doc))
@@ -58,27 +53,20 @@ export async function removeSecurity(doc: Doc): Promise<void> {
 export async function takeOffPassword(doc: Doc): Promise<boolean> {
   if (!(await becomeOwner(doc, 'Removing security')) || !(await mayBreakSignatures(doc)))
     return false
-  await doc.change('Remove security', async () => {
-    await doc.engine.call('decrypt', doc.id)
-    // An incremental update would stay encrypted like the rest of the file.
-    doc.incremental = false
-    doc.securityPending = doc.securityPending === 'encrypt' ? undefined : 'decrypt'
-  })
+  await doc.change('Remove security', () => doc.decrypt())
   return true
 }
 
 /** Asks for the permissions password, if it is needed, until the engine takes it. False: given up. */
 export async function becomeOwner(doc: Doc, purpose: string): Promise<boolean> {
   const { encrypted, ownerUnlocked, permissions } = doc.info!
-  if (!encrypted || ownerUnlocked || isOpeningEnough(permissions, doc.password)) return true
+  if (!encrypted || ownerUnlocked || isOpeningEnough(permissions, doc.protection.password))
+    return true
   if (doc.unattended) throw new Refusal(`${purpose} ${OWNER_NEEDED}`)
   for (let wrong = ''; ; wrong = 'That is not the permissions password. ') {
     const question = `${wrong}${purpose} ${OWNER_NEEDED}`
     const password = await app.prompt('Permissions password', question, '', { type: 'password' })
     if (password === null) return false
-    if (!(await doc.engine.call('unlockOwner', doc.id, password))) continue
-    doc.password = password
-    await doc.refreshInfo()
-    return true
+    if (await doc.unlockOwner(password)) return true
   }
 }

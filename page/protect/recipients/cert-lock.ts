@@ -1,6 +1,7 @@
 // Files encrypted for certificates, as opening and saving meet them. The work loads when it is needed.
-import type { CertLock } from '../../core/document/doc'
+
 import { withEngine } from '../../core/document/engine-client'
+import type { CertLock } from '../../core/document/protection'
 import type * as hooks from '../../core/files/hooks'
 import type { AnswerTo } from '../../core/hook'
 

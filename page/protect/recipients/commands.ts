@@ -24,7 +24,7 @@ defs([
     tip: 'Save the file without the certificate encryption.',
     kw: 'decrypt certificate public key remove encryption',
     run: async () => (await encrypting()).stopEncrypting(app.doc!),
-    enabled: () => !!app.doc?.certLock
+    enabled: () => !!app.doc?.protection.lock
   }
 ])
 

@@ -1,6 +1,6 @@
 // Choosing for whom a document is encrypted when it is saved, and ending that.
 import { app } from '../../core/app'
-import type { CertLock, Doc } from '../../core/document/doc'
+import type { Doc } from '../../core/document/doc'
 import { mayBreakSignatures, removeSecurity } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
 import { saveAction } from '../../core/files/saving'
@@ -10,7 +10,7 @@ import type { Recipient } from './envelopes'
 
 export async function encryptForPeople(doc: Doc): Promise<void> {
   mustHaveAllRights(doc)
-  if (doc.info!.encrypted && !doc.certLock)
+  if (doc.info!.encrypted && !doc.protection.lock)
     throw new Refusal(
       'This PDF has a password. Remove it first, then encrypt the file for people.',
       {
@@ -27,7 +27,7 @@ export async function encryptForPeople(doc: Doc): Promise<void> {
   const people = await app.dialog<Recipient[]>('cert-encrypt')
   if (!people?.length || !(await doc.guard())) return
   const { newLock } = await import('./envelopes')
-  await setLock(doc, 'Encrypt for people', { ...newLock(people), isOwn: true })
+  await doc.changeLock('Encrypt for people', { ...newLock(people), isOwn: true })
   await renewTraces(doc)
   app.toast(
     `The file will be encrypted for ${plural(people.length, 'person', 'people')} when you save it. Only they can open the saved file.`,
@@ -38,29 +38,15 @@ export async function encryptForPeople(doc: Doc): Promise<void> {
 
 export async function stopEncrypting(doc: Doc): Promise<void> {
   mustHaveAllRights(doc)
-  if (doc.certLock?.signedFile && !(await mayBreakSignatures(doc))) return
-  await setLock(doc, 'Stop encrypting for people', undefined)
+  if (doc.protection.lock?.signedFile && !(await mayBreakSignatures(doc))) return
+  await doc.changeLock('Stop encrypting for people')
   app.toast('The file will be saved without encryption.', 'ok', saveAction(doc))
 }
 
 /** Whoever may change the encryption could give themselves every right. */
-function mustHaveAllRights({ certLock, info, name }: Doc): void {
-  if (certLock && !info!.ownerUnlocked)
+function mustHaveAllRights({ protection, info, name }: Doc): void {
+  if (protection.lock && !info!.ownerUnlocked)
     throw new Refusal(
       `Your rights to ${name} are limited, so you cannot change or remove its encryption. Ask the person who sent it.`
     )
-}
-
-/** An undo step, or Undo would pass it by and could bring a password back under the lock. */
-function setLock(doc: Doc, label: string, lock: CertLock | undefined): Promise<void> {
-  const put = (certLock: CertLock | undefined) => async () => {
-    doc.certLock = certLock
-    await doc.refreshInfo()
-  }
-  return doc.inTurn(async () => {
-    const [undo, redo] = [put(doc.certLock), put(lock)]
-    await redo()
-    doc.pushUndo({ type: 'op', label, undo, redo })
-    doc.touch()
-  })
 }

@@ -6,7 +6,7 @@ import { identifies, issuerAndSerial } from '../../../common/crypto/cms'
 import { type Der, der, readDer, TAG } from '../../../common/crypto/der'
 import { CIPHER_OIDS, CMS_OIDS } from '../../../common/crypto/oids'
 import type { ParsedCertificate } from '../../../common/crypto/x509'
-import type { CertLock } from '../../core/document/doc'
+import type { CertLock } from '../../core/document/protection'
 import { FULL_RIGHTS } from './rights'
 
 const CIPHERS: Record<string, forge.cipher.Algorithm> = {

@@ -3,8 +3,8 @@ import { fromBase64, toBase64 } from '../../../common/crypto/bytes'
 import { certPem, readCertificate } from '../../../common/crypto/x509'
 import type { DigitalIdEntry } from '../../../host/contract'
 import { app } from '../../core/app'
-import type { CertLock } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
+import type { CertLock } from '../../core/document/protection'
 import { Refusal } from '../../core/errors'
 import type * as hooks from '../../core/files/hooks'
 import type { AnswerTo } from '../../core/hook'
@@ -18,9 +18,10 @@ export const openForMe: AnswerTo<typeof hooks.openForMe> = (bytes, name, known, 
   withEngine(async engine => {
     const envelopes = await engine.call('envelopesOf', bytes)
     if (!envelopes) return { bytes }
-    const isKnown = known && String(known.envelopes) === String(envelopes)
-    const lock = isKnown ? known : await findLock(envelopes, name, asks)
-    if (!lock) return null
+    const isKnown = typeof known === 'object' && String(known.envelopes) === String(envelopes)
+    const found = isKnown ? known : await findLock(envelopes, name, asks)
+    if (!found) return null
+    const lock = { ...found, signedFile: bytes }
     const decrypt = () => engine.call('decryptForRecipient', bytes, lock.seed)
     return { bytes: asks ? await app.working(`Opening ${name}`, decrypt) : await decrypt(), lock }
   })

@@ -70,7 +70,7 @@ describe('encryption for certificates', needs('openssl'), async () => {
       assert.ok(isCertLocked(file))
       assert.doesNotMatch(toLatin1(file), /SECRET/)
     }
-    const { envelopes, seed } = doc.certLock!
+    const { envelopes, seed } = doc.protection.lock!
     const files = [
       '-in',
       put('envelope', envelopes[1]),
@@ -99,7 +99,7 @@ describe('encryption for certificates', needs('openssl'), async () => {
     keep([ann])
     answering(PASSWORD)
     const owned = (await openFile(await savedFile(doc)))!
-    assert.deepEqual(owned.certLock!.seed, original.certLock!.seed)
+    assert.deepEqual(owned.protection.lock!.seed, original.protection.lock!.seed)
     await stopEncrypting(owned)
     assert.match(toLatin1(await savedFile(owned)), /SECRET/)
   })
@@ -170,7 +170,7 @@ describe('encryption for certificates', needs('openssl'), async () => {
     assert.match(await textIn(again), /Hello\s+SECRET/)
     assert.equal((await verifyAll(again))[0].title, 'Document changed after signing')
     await stopEncrypting(again)
-    assert.deepEqual([asked[1], !!again.certLock], ['Break signatures?', true])
+    assert.deepEqual([asked[1], !!again.protection.lock], ['Break signatures?', true])
   })
 
   test('the version that was signed is no way out of limited rights', async () => {
@@ -178,7 +178,7 @@ describe('encryption for certificates', needs('openssl'), async () => {
     answering(PASSWORD, PASSWORD)
     const doc = (await openFile(await signedUnderLock(READER)))!
     const version = (await openSignedVersion(doc, 0))!
-    assert.deepEqual([!!version.certLock, allows(version.info, 'modify')], [true, false])
+    assert.deepEqual([!!version.protection.lock, allows(version.info, 'modify')], [true, false])
   })
 
   test('anybody else is told so, and cancelling says nothing more', async () => {
@@ -237,5 +237,5 @@ describe('encryption for certificates', needs('openssl'), async () => {
 
 test('a plain file that only speaks of that encryption opens as it is', async () => {
   const doc = await openFile(await makePdf([{}], pdf => pdf.setLanguage('/Filter /Adobe.PubSec')))
-  assert.deepEqual([doc?.count, doc?.certLock], [1, undefined])
+  assert.deepEqual([doc?.count, doc?.protection.lock], [1, undefined])
 })

@@ -50,7 +50,8 @@ const pagesOf = (marks: Mark[]) => [...new Set(marks.map(({ page }) => page))]
 export async function mayRedact(doc: Doc, question: string): Promise<boolean> {
   mustAllow(doc, 'modify')
   const broken = 'Redacting changes the signed content, so the signatures will no longer be valid.'
-  if (doc.incremental && !(await mayBreakSignatures(doc, broken, 'Redact anyway'))) return false
+  if (doc.protection.incremental && !(await mayBreakSignatures(doc, broken, 'Redact anyway')))
+    return false
   const formLost =
     'This form builds its own pages (XFA), and would repeat what you redact. Redacting removes it with all its answers: only the pages stored in the file stay.'
   const ask = (title: string, text: string, ok: string) =>
@@ -114,8 +115,7 @@ export async function applyChosen(
   const showing = await doc.change('Apply redactions', async () => {
     const { engine, id } = doc
     await doc.syncXfa()
-    // An incremental update would keep all that was removed.
-    doc.incremental = false
+    doc.contentRemoved()
     for (const page of pagesOf(dropped))
       await engine.call('removeAnnots', id, page, annotsOn(dropped, page))
     for (const { page, annot } of chosen)

@@ -176,7 +176,7 @@ test(
     await saveRecoveryCopy(doc)
     answering(false)
     await applyRedactions(doc)
-    assert.deepEqual([doc.incremental, await marked(doc)], [true, ['Zanzibar']])
+    assert.deepEqual([doc.protection.incremental, await marked(doc)], [true, ['Zanzibar']])
     const asked = answering(true, true, false)
     await applyRedactions(doc)
     assert.deepEqual(asked, [

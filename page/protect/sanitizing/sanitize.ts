@@ -34,11 +34,10 @@ const PHRASES: [keyof Cleaning, (count: number) => string][] = [
 /** Removes the chosen kinds as one undo step, and answers phrases for those that were there. */
 export async function sanitize(doc: Doc, options: Cleaning, job: Job): Promise<string[]> {
   mustAllow(doc, 'modify')
-  if (doc.incremental && !(await mayBreakSignatures(doc))) throw cancelled()
+  if (doc.protection.incremental && !(await mayBreakSignatures(doc))) throw cancelled()
   const counts = await doc.change('Remove hidden information', async () => {
     await doc.syncXfa()
-    // An incremental update would keep all that was removed.
-    doc.incremental = false
+    doc.contentRemoved()
     return engineJob(doc, job, 'sanitize', doc.id, options)
   })
   await renewTraces(doc)

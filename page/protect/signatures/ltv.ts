@@ -34,11 +34,12 @@ export type FetchAnswer = (
 
 /** The signed file with validation data appended, and what was found out. */
 export async function withValidationData(
-  { engine, password }: Pick<Doc, 'engine' | 'password'>,
+  { engine, saved }: Pick<Doc, 'engine' | 'saved'>,
   bytes: Uint8Array,
   fetchAnswer: FetchAnswer,
   { step, signal }: Job
 ): Promise<{ bytes: Uint8Array; report: LtvReport }> {
+  const { password } = saved.protection
   const signatures = await engine.call('signatureCertificates', bytes, password)
   const all = signatures.flatMap(({ certificates }) => certificates)
   const distinct = new Map(all.map(entry => [entry.cert.fingerprint, entry]))

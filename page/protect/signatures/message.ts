@@ -42,7 +42,8 @@ function say(doc: Doc, text: string, looks: Partial<DocMessage> = {}): void {
 
 /** Additions are good news, and a signer who isn't trusted yet is no bad news. */
 async function warnIfBroken(doc: Doc): Promise<void> {
-  if (app.cli || !doc.bytes || doc.bytes.length > MOST_BYTES) return
+  const { bytes } = doc.saved
+  if (app.cli || !bytes || bytes.length > MOST_BYTES) return
   await doc.engine.rested(CHECKED_WITHIN_MS)
   if (doc.closed) return
   const trouble = troubleIn(await verifyAll(doc))

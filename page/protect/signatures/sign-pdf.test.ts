@@ -83,7 +83,7 @@ describe('signing', judges, async () => {
     const stamp = (query: Uint8Array) =>
       certificateHandlers.tsaRequest(`${authority.address}/tsa`, query)
     const once = await signed(doc, spec(visible('Signed by Дмитрий', 'שלום')), stamp)
-    assert.deepEqual([doc.dirty, doc.incremental, doc.canUndo], [false, true, false])
+    assert.deepEqual([doc.dirty, doc.protection.incremental, doc.canUndo], [false, true, false])
     const twice = await signPdf(doc, bob, spec({ name: 'Second' }))
     assert.deepEqual(twice.subarray(0, once.length), once)
     assert.deepEqual(pdfsigVerdicts(authority, twice), [...ACCEPTED, ...ACCEPTED])

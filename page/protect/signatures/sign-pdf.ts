@@ -26,7 +26,8 @@ export async function signPdf(
   const look = spec.look && { ...spec.look, fallbacks }
   const { bytes, contentsAt, digest } = await doc.inTurn(async () => {
     await doc.syncXfa()
-    return doc.engine.call('prepareSignature', doc.id, { ...spec, look }, doc.incremental)
+    const { incremental } = doc.protection
+    return doc.engine.call('prepareSignature', doc.id, { ...spec, look }, incremental)
   })
   const hex = toHex(await buildSignedData(id, digest, spec.sign.time, askTimeStamp)).toUpperCase()
   const [start, end] = contentsAt
@@ -38,7 +39,7 @@ export async function signPdf(
 
 /** Encryption for certificates writes the whole file anew with each save. */
 export function mustBeAppendable(doc: Doc): void {
-  if (doc.certLock)
+  if (doc.protection.lock)
     throw new Refusal(
       'A file that is encrypted for people cannot hold signatures. Choose Protect > Stop encrypting for people first.'
     )

@@ -24,7 +24,7 @@ const ICONS: Record<SignatureCheck['status'], IconName> = {
 
 /** The verdicts or why there are none; null while the file is checked. */
 function useChecks(doc: Doc): SignatureCheck[] | string | null {
-  const { bytes } = doc
+  const { bytes } = doc.saved
   const [found, setFound] = useState<{ bytes: unknown; checks: SignatureCheck[] | string }>()
   useEffect(() => {
     let isWanted = true

@@ -84,11 +84,11 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
         ['added', 'validationData,answers,unseenSignatures'],
         ['ok', 'all']
       ])
-      const judged = pdfsigVerdicts(authority, doc.bytes!, '-upw', password)
+      const judged = pdfsigVerdicts(authority, doc.saved.bytes!, '-upw', password)
       assert.deepEqual(judged, [...ACCEPTED, ...ACCEPTED])
 
       await addLtv(doc)
-      const file = new SavedFile(doc.bytes!, password)
+      const file = new SavedFile(doc.saved.bytes!, password)
       const store = file.dict(file.dict(file.trailer.get('Root')).get('DSS'))
       assert.equal(file.list(store.get('Certs')).length, 4, 'each certificate once')
       assert.ok(file.list(store.get('OCSPs')).length >= 2, 'the first answer stays')
@@ -113,7 +113,7 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
 
   const job = () => ({ step() {}, signal: new AbortController().signal })
   const gathered = async (doc: Doc, fetchAnswer: FetchAnswer) => {
-    const { bytes, report } = await withValidationData(doc, doc.bytes!, fetchAnswer, job())
+    const { bytes, report } = await withValidationData(doc, doc.saved.bytes!, fetchAnswer, job())
     return { report, verdict: (await verifyAll(await open(bytes)))[0] }
   }
   const ocspBy =
@@ -141,7 +141,7 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
       ['a list by an impostor', async () => authority.crl(impostor), 0, 0]
     ]
     for (const [name, server, ocsp, crl] of SERVERS) {
-      const { report } = await withValidationData(doc, doc.bytes!, server, job())
+      const { report } = await withValidationData(doc, doc.saved.bytes!, server, job())
       const missing = ocsp + crl ? [] : ['Ann']
       assert.deepEqual(report, { certs: 2, ocsp, crl, missing, revoked: [] }, name)
     }
@@ -174,7 +174,7 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
 
   test("the end of a linearized file's first page is no revision to go back to", async () => {
     const linearized = judgeBytes('qpdf', '--linearize', form, '-')
-    const { bytes } = await sign(await open(new Uint8Array(linearized)), ann)
+    const { bytes } = (await sign(await open(new Uint8Array(linearized)), ann)).saved
     // Without the end of the unsigned file, the signature seems to be written in one piece with it.
     const doc = await open(bytes!.slice().fill(0x20, linearized.length - 6, linearized.length))
     assert.equal(await removeLastSignature(doc), false)
@@ -191,7 +191,7 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
   }
 
   test('the message bar tells by itself that a signed page was changed', async () => {
-    const doc = await open((await signOverCover()).bytes!)
+    const doc = await open((await signOverCover()).saved.bytes!)
     const warned = new Promise<void>(resolve =>
       doc.listeners.add(() => messagesOf(doc)[0]?.kind === 'warn' && resolve())
     )
@@ -222,7 +222,7 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
     assert.match(messagesOf(doc)[0].text, /with 2 certificate signatures/)
     const first = (await openSignedVersion(doc, 0))!
     assert.deepEqual(
-      [first.name, first.bytes, first.dirty],
+      [first.name, first.saved.bytes, first.dirty],
       ['two (as signed).pdf', files[0], false]
     )
 
@@ -232,6 +232,6 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
     await saveDoc(doc)
     assert.deepEqual(host.files.get('/two.pdf'), files[0])
     assert.ok(await removeLastSignature(doc))
-    assert.deepEqual([doc.incremental, messagesOf(doc)], [false, []])
+    assert.deepEqual([doc.protection.incremental, messagesOf(doc)], [false, []])
   })
 })

@@ -2,6 +2,7 @@
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
+import { keyOf } from '../../core/document/protection'
 import { Refusal } from '../../core/errors'
 import { saveAction } from '../../core/files/saving'
 import { stripExt } from '../../core/util'
@@ -9,7 +10,8 @@ import { verifyAll } from './verify'
 
 /** The file as far as a signature covers it. Signatures count in the order of `verifyAll`. */
 async function signedVersion(doc: Doc, index: number): Promise<Uint8Array> {
-  const bytes = doc.sealedBytes ?? doc.bytes
+  const { bytes: plain, protection } = doc.saved
+  const bytes = protection.lock?.signedFile ?? plain
   const range = (await verifyAll(doc))[index]?.byteRange
   if (!range || !bytes) throw new Error('That signature is not in the file.')
   return bytes.slice(0, range[2] + range[3])
@@ -19,13 +21,18 @@ const signedName = (doc: Doc, index: number) =>
   `${stripExt(doc.name)} (as signed${index ? ` ${index + 1}` : ''}).pdf`
 
 export async function openSignedVersion(doc: Doc, index: number): Promise<Doc | null> {
-  return app.openBytes(await signedVersion(doc, index), signedName(doc, index), null, doc.password)
+  const { password } = doc.saved.protection
+  return app.openBytes(await signedVersion(doc, index), signedName(doc, index), null, password)
 }
 
 /** Shows which words have changed since a signature. */
 export async function compareWithSigned(doc: Doc, index: number): Promise<void> {
   const { compareDocs, openVersion } = await import('../../convert/compare/compare')
-  const signed = await openVersion(await signedVersion(doc, index), signedName(doc, index), doc)
+  const signed = await openVersion(
+    await signedVersion(doc, index),
+    signedName(doc, index),
+    keyOf(doc.saved.protection)
+  )
   try {
     await compareDocs(signed, doc)
   } finally {
@@ -36,9 +43,9 @@ export async function compareWithSigned(doc: Doc, index: number): Promise<void> 
 /** True when the signature that was made last is off. The file on disk changes with the next save. */
 export async function removeLastSignature(doc: Doc): Promise<boolean> {
   mustAllow(doc, 'fill')
-  if (doc.sealedBytes)
+  const { bytes, protection } = doc.saved
+  if (protection.lock?.signedFile)
     throw new Refusal('A signature cannot be taken off a file that is encrypted for people.')
-  const { bytes } = doc
   const checks = await verifyAll(doc)
   const last = checks.at(-1)
   if (!last?.byteRange || !bytes) return false
@@ -65,7 +72,7 @@ export async function removeLastSignature(doc: Doc): Promise<boolean> {
         .join(' ')
   if (!(await app.confirm('Remove signature?', question, 'Remove signature', 'Cancel', true)))
     return false
-  await doc.inTurn(() => doc.startOver(bytes.slice(0, length)))
+  await doc.inTurn(() => doc.startOver(bytes.slice(0, length), protection))
   doc.dirty = true
   doc.touch()
   app.toast('The signature is off. Save to keep the file this way.', 'ok', saveAction(doc))

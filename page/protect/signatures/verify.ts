@@ -11,21 +11,22 @@ const latest = new WeakMap<Uint8Array, { trusted: string; checks: Promise<Signat
 
 /** One verdict for each signature, in the order in which they were made. */
 export async function verifyAll(doc: Doc): Promise<SignatureCheck[]> {
-  const { bytes, sealedBytes, password, info } = doc
-  if (!info?.signatureCount || !bytes) return []
+  const { bytes, protection } = doc.saved
+  if (!doc.info?.signatureCount || !bytes) return []
   const { trusted, trustedCertificates } = app.settings
   const key = [...trusted, trustedCertificates.length].join()
   const known = latest.get(bytes)
   if (known?.trusted === key) return known.checks
   // In an engine of its own: the document's goes on drawing, and a forged file can't take it down.
+  const { password, lock } = protection
   const checks = withEngine(engine =>
     engine.call(
       'checkSignatures',
-      sealedBytes ?? bytes,
+      lock?.signedFile ?? bytes,
       password,
       trusted,
       trustedCertificates,
-      sealedBytes && bytes
+      lock?.signedFile && bytes
     )
   )
   latest.set(bytes, { trusted: key, checks })

@@ -130,7 +130,7 @@ test('the text of a file that was redacted or locked leaves the index with the n
   const indexed = () => readFileSync(join(userData, 'indexes', indexes()[0]!), 'utf8')
   assert.match(indexed(), /long\.pdf/)
   await page.evaluate(() => {
-    window.__vellumora.doc!.hasSecretsOnDisk = true
+    window.__vellumora.doc!.contentRemoved()
     return window.__vellumoraCmds.run('save')
   })
   assert.doesNotMatch(indexed(), /long\.pdf/)
