@@ -1,10 +1,11 @@
 // The WebAssembly heap, for calls into PDFium: scoped allocations, numbers, bytes and strings.
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 
-/** A PDFium call that fills a buffer with a text and answers the size in bytes that it needs. */
+/** A PDFium call that fills a buffer with a text and answers the size in bytes that it needs or has filled. */
 type TextCall = (buffer: number, size: number) => number
 
 const SCRATCH_BYTES = 1024
+const MOST_BYTES = 2 ** 31
 
 export class EngineHeap {
   /** For small answers that are read at once: annotations have tens of thousands of entries. */
@@ -17,7 +18,8 @@ export class EngineHeap {
 
   /** At least one byte, so that the address is never null. */
   alloc(size: number): number {
-    const ptr = this.m.pdfium.wasmExports.malloc(Math.max(1, size))
+    // Of a larger number, malloc would see the lower 32 bits alone.
+    const ptr = size < MOST_BYTES && this.m.pdfium.wasmExports.malloc(Math.max(1, size))
     if (!ptr) throw new Error('The PDF engine has no memory left for this.')
     return ptr
   }
@@ -99,20 +101,21 @@ export class EngineHeap {
   }
 
   readUtf16(call: TextCall): string {
-    const size = call(0, 0)
-    if (size <= 2) return ''
-    return this.with(size, ptr => {
-      call(ptr, size)
-      return this.m.pdfium.UTF16ToString(ptr)
-    })
+    return this.readText(call, (ptr, size) => (size > 2 ? this.m.pdfium.UTF16ToString(ptr) : ''))
   }
 
   readUtf8(call: TextCall): string {
-    const size = call(0, 0)
-    if (size <= 1) return ''
-    return this.with(size, ptr => {
-      call(ptr, size)
-      return this.m.pdfium.UTF8ToString(ptr, size)
+    return this.readText(call, (ptr, size) => this.m.pdfium.UTF8ToString(ptr, size))
+  }
+
+  private readText(call: TextCall, decode: (ptr: number, size: number) => string): string {
+    const size = call(this.scratch, SCRATCH_BYTES)
+    if (size < SCRATCH_BYTES) return decode(this.scratch, size)
+    // It may have been cut off.
+    const whole = call(0, 0)
+    return this.with(whole, ptr => {
+      call(ptr, whole)
+      return decode(ptr, whole)
     })
   }
 }

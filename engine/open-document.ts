@@ -1,5 +1,5 @@
 // An open document: what PDFium has loaded of it, its versions for undo, and the way to its file.
-import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
+import { readMetadata } from './document/metadata'
 import type { DrawnFields } from './fields/drawn-fields'
 import { needsWhole } from './file/arriving-file'
 import { badFormat, type OpenedFile, openFile, openOrRepair } from './file/file-opening'
@@ -13,12 +13,13 @@ import { openSaved } from './file/saved-file'
 import { type SaveOptions, savedBytes, savedFile } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
 import { pageToPdf, pdfToPage } from './geometry'
-import { type DocContext, type PageContext, settled } from './layer'
+import type { CachedPage } from './pages/page-cache'
+import { PageCache } from './pages/page-cache'
 import { type PageReading, readPages } from './pages/page-reading'
 import type { PdfEngine } from './pdf-engine'
 import { HardPages } from './reading/hard-pages'
 import { forgetFonts } from './text/fonts'
-import type { DocInfo, DocMetadata, PageGeometry, PageInfo } from './types'
+import type { DocInfo, PageGeometry, PageInfo } from './types'
 
 /** A version of the document that undo or redo can bring back. */
 interface Snapshot {
@@ -39,13 +40,14 @@ export interface PendingContent {
 
 /** What PDFium has open. Whatever puts another file in its place starts a new one. */
 interface Loaded {
-  /** The engine layer's record of the document. */
-  record: PdfDocumentObject
+  pageCount: number
+  /** Those that were read until now. */
   pages: PageInfo[]
   geometries: PageGeometry[]
   file: LoadedFile
+  pageCache: PageCache
   /** Pages that stay loaded while some of their objects are hidden. */
-  heldPages: Map<number, PageContext>
+  heldPages: Map<number, CachedPage>
   /** By page, as far as it has been drawn. */
   drawnFields: Map<number, DrawnFields | null>
   /** PDFium's form-fill environment, if the document can't have changed since it was made. */
@@ -148,13 +150,12 @@ export class OpenDocument {
    * about a `page` that it would have to read again.
    */
   beginAnew(page?: unknown): void {
-    const { engine, id, now, context } = this
+    const { engine, now, pageCache } = this
     const { file, heldPages, openedWith, pending } = now
     const { bytesRead } = engine.files.sourceOf(file.docPtr)!
     if (bytesRead < MOST_READ + READS_FOR_OPENING * openedWith) return
-    const loaded = context.pageCache.cache
-    const isInUse = Array.from(loaded.values()).some(one => one.getRefCount() > 0)
-    if (loaded.has(page as number) || isInUse || heldPages.size || pending || this.atWork) return
+    const isInUse = pageCache.loaded.some(one => one.isInUse)
+    if (pageCache.has(page as number) || isInUse || heldPages.size || pending || this.atWork) return
     if (file.mayBeChanged) {
       this.reload(this.version(), true)
       return
@@ -162,8 +163,8 @@ export class OpenDocument {
     const docPtr = engine.files.open(file.file, this.password)
     if (!docPtr) return
     this.release()
-    engine.layer.cache.setDocument(id, 0, docPtr)
     file.docPtr = docPtr
+    now.pageCache = new PageCache(engine.m, docPtr)
   }
 
   private get due(): PendingContent | undefined {
@@ -201,29 +202,28 @@ export class OpenDocument {
 
   /** When a document opens, maybe only the first ones are read. */
   get hasReadPages(): boolean {
-    return this.now.pages.length >= this.now.record.pageCount
+    return this.now.pages.length >= this.now.pageCount
   }
 
   /** The same, with all pages. */
   private get whole(): Loaded {
-    const { record, pages, geometries: geo } = this.now
+    const { pageCount, pages, geometries: geo } = this.now
     if (!this.hasReadPages) {
       const { m, mem } = this.engine
-      const read = { records: record.pages, pages, geo }
       attempt(() => fetchPageTree(openSaved(this.now.file.file, this.password)))
-      if (!readPages(m, mem, this.docPtr, read, record.pageCount)) this.repairPageTree()
+      if (!readPages(m, mem, this.docPtr, { pages, geo }, pageCount)) this.repairPageTree()
     }
     return this.now
   }
 
   /** Reads some of the pages ahead of `whole`. False when there is nothing left to read. */
   readNextPages(): boolean {
-    const { record, pages, geometries: geo } = this.now
+    const { pageCount, pages, geometries: geo } = this.now
     const { m, mem } = this.engine
-    const end = Math.min(pages.length + PAGES_AT_A_TIME, record.pageCount)
+    const end = Math.min(pages.length + PAGES_AT_A_TIME, pageCount)
     // A page that is missing is seen to once they are all needed.
-    const isRead = readPages(m, mem, this.docPtr, { records: record.pages, pages, geo }, end)
-    return isRead && end < record.pageCount
+    const isRead = readPages(m, mem, this.docPtr, { pages, geo }, end)
+    return isRead && end < pageCount
   }
 
   /** Goes on with the pages that are there, when the page tree promises one that isn't. */
@@ -241,20 +241,13 @@ export class OpenDocument {
     this.origin = { ...repairedOrigin(origin, file.file, result), lacksPages: true }
   }
 
-  /** The layer's cache of loaded pages. */
-  get context(): DocContext {
-    const context = this.isOpen && this.engine.layer.cache.getContext(this.id)
-    if (!context) throw new Error('This document is not open.')
-    return context
+  get pageCache(): PageCache {
+    return this.now.pageCache
   }
 
   /** PDFium's handle. */
   get docPtr(): number {
-    return this.context.docPtr
-  }
-
-  get record(): PdfDocumentObject {
-    return this.whole.record
+    return this.now.file.docPtr
   }
 
   get pages(): PageInfo[] {
@@ -274,7 +267,7 @@ export class OpenDocument {
     return this.now
   }
 
-  get heldPages(): Map<number, PageContext> {
+  get heldPages(): Map<number, CachedPage> {
     return this.whole.heldPages
   }
 
@@ -294,10 +287,10 @@ export class OpenDocument {
     this.whole.pending = content
   }
 
-  page(page: number): PdfPageObject {
-    const record = this.now.record.pages[page] ?? this.record.pages[page]
-    if (!record) throw new Error(`There is no page ${page + 1}.`)
-    return record
+  page(page: number): PageInfo {
+    const info = this.now.pages[page] ?? this.pages[page]
+    if (!info) throw new Error(`There is no page ${page + 1}.`)
+    return info
   }
 
   geo(page: number): PageGeometry {
@@ -319,24 +312,14 @@ export class OpenDocument {
 
   /** Goes on with a file that PDFium has opened. */
   private take({ file, docPtr, password, count, read, origin, isUnproven }: OpenedFile): void {
-    const { engine, id } = this
-    const { m } = engine
+    const { engine } = this
     this.close()
-    // The layer would free a copy of the file, which there isn't.
-    engine.layer.cache.setDocument(id, 0, docPtr)
     this.loadedNow = {
-      record: {
-        id,
-        pageCount: count,
-        pages: read.records,
-        isEncrypted: !!m.EPDF_IsEncrypted(docPtr),
-        isOwnerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
-        permissions: m.FPDF_GetDocPermissions(docPtr),
-        normalizedRotation: false
-      },
+      pageCount: count,
       pages: read.pages,
       geometries: read.geo,
       file: new LoadedFile(engine, file, docPtr, password, !isUnproven),
+      pageCache: new PageCache(engine.m, docPtr),
       openedWith: engine.files.sourceOf(docPtr)!.bytesRead,
       heldPages: new Map(),
       drawnFields: new Map()
@@ -369,10 +352,12 @@ export class OpenDocument {
 
   /** Closes what PDFium has of it. */
   private release(): void {
-    const { engine, id, loadedNow } = this
-    attempt(() => forgetFonts(engine, loadedNow.file.docPtr))
+    const { engine, loadedNow } = this
+    const { pageCache, file } = loadedNow
+    attempt(() => forgetFonts(engine, file.docPtr))
     this.closeForm()
-    attempt(() => engine.layer.cache.closeDocument(id))
+    pageCache.close()
+    engine.m.FPDF_CloseDocument(file.docPtr)
   }
 
   /** The versions of its file that are kept. */
@@ -427,8 +412,8 @@ export class OpenDocument {
     samePages = false,
     password = this.password
   ): void {
-    const { record, pages, geometries: geo } = this.whole
-    const known = samePages ? { records: record.pages, pages, geo } : undefined
+    const { pages, geometries: geo } = this.whole
+    const known = samePages ? { pages, geo } : undefined
     const version = FileVersion.of(file)
     this.exchange(version, password, known)
     if (!this.hasOutgrown(version)) this.now.current = version
@@ -538,13 +523,13 @@ export class OpenDocument {
     return this.forReading().describe(allPages ? this.whole : this.now)
   }
 
-  private describe({ record, pages }: Loaded): DocInfo {
-    const { m, mem, layer } = this.engine
+  private describe({ pageCount, pages }: Loaded): DocInfo {
+    const { m, mem } = this.engine
     const { id, size, docPtr } = this
     const { count, signatures } = this.signatureFields()
     return {
       id,
-      pageCount: record.pageCount,
+      pageCount,
       pages,
       encrypted: !!m.EPDF_IsEncrypted(docPtr),
       ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
@@ -559,7 +544,7 @@ export class OpenDocument {
       tagged: !!m.FPDFCatalog_IsTagged(docPtr),
       lang: attempt(() => this.language()) ?? null,
       pageMode: m.FPDFDoc_GetPageMode(docPtr),
-      metadata: (attempt(() => settled(layer.getMetadata(record))) ?? {}) as Partial<DocMetadata>,
+      metadata: readMetadata(this.engine, docPtr),
       fileSize: size
     }
   }

@@ -71,7 +71,10 @@ test('a scan that is read through fills neither the engine nor the next change',
 test('few pages of a scan stay decoded after they were drawn', () => {
   docs.open('scan', scanOf(12))
   for (let page = 0; page < 12; page++) OPS.render(docs, 'scan', page, { scale: 0.1 })
-  assert.deepEqual([...docs.get('scan').context.pageCache.cache.keys()], [8, 9, 10, 11])
+  assert.deepEqual(
+    docs.get('scan').pageCache.loaded.map(page => page.pageIdx),
+    [8, 9, 10, 11]
+  )
   docs.close('scan')
 })
 
@@ -262,9 +265,7 @@ test('a document without details says so', async () => {
     producer: null,
     creator: null,
     creationDate: null,
-    modificationDate: null,
-    trapped: 0,
-    custom: {}
+    modificationDate: null
   })
 })
 

@@ -1,8 +1,8 @@
 // Another PDF of the user's, opened beside the document for as long as something is taken from it.
 import { equal } from '../common/crypto/bytes'
+import { codedError } from './coded-error'
 import { openFile } from './file/file-opening'
 import { FileVersion } from './file/file-version'
-import { codedError } from './layer'
 import { OpenDocument, openDocument } from './open-document'
 import { noPages } from './pages/page-reading'
 import type { PdfEngine } from './pdf-engine'

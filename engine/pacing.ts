@@ -1,7 +1,7 @@
 // Long operations that report their progress and can be called off. They pause now and then, so that
 // the worker takes the requests that have come in, "stopWork" among them.
 
-import { codedError } from './layer'
+import { codedError } from './coded-error'
 import type { OpenDocument } from './open-document'
 
 const PAUSE_EVERY_MS = 100

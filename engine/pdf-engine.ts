@@ -8,9 +8,9 @@ import type { SavedFile } from './file/saved-file'
 import { correctMetadataSaving } from './file/xmp-saving'
 import { withCompleteXrefStream } from './file/xref-writer'
 import { EngineHeap } from './heap'
-import { createLayer, type EngineLayer, type FontLoader } from './layer'
 import { startPdfium } from './pdfium'
 import { encodeOnCanvas } from './reading/canvas'
+import { type FontLoader, installFallbackFonts } from './text/fallback-fonts'
 import { putLanguageFirst } from './text/opentype/sfnt'
 import type { EngineProgress } from './types'
 
@@ -46,7 +46,7 @@ export class PdfEngine {
   private constructor(
     readonly m: WrappedPdfiumModule,
     readonly files: FileReader,
-    readonly layer: EngineLayer,
+    readonly loadFont: FontLoader,
     /** Font files by name: those the page registered and fallback fonts that were needed. */
     readonly fontData: Map<string, Uint8Array>
   ) {
@@ -55,24 +55,23 @@ export class PdfEngine {
   }
 
   /** Starts PDFium. The loader finds fallback fonts; each is asked for once. */
-  static async create(wasm: WebAssembly.Module, loadFont?: FontLoader): Promise<PdfEngine> {
+  static async create(wasm: WebAssembly.Module, loadFont: FontLoader): Promise<PdfEngine> {
     const m = await startPdfium(wasm)
     const fontData = new Map<string, Uint8Array>()
-    const loader: FontLoader | undefined =
-      loadFont &&
-      (name => {
-        const known = fontData.get(name)
-        if (known) return known
-        const bytes = loadFont(name)
-        if (!bytes) return null
-        const [, language] = /NotoSans(SC|TC|JP|KR)/.exec(name) ?? []
-        if (language) putLanguageFirst(bytes, language)
-        fontData.set(name, bytes)
-        return bytes
-      })
+    const loadOnce: FontLoader = name => {
+      const known = fontData.get(name)
+      if (known) return known
+      const bytes = loadFont(name)
+      if (!bytes) return null
+      const [, language] = /NotoSans(SC|TC|JP|KR)/.exec(name) ?? []
+      if (language) putLanguageFirst(bytes, language)
+      fontData.set(name, bytes)
+      return bytes
+    }
+    installFallbackFonts(m, loadOnce)
     const files = new FileReader(m)
     correctMetadataSaving(m, files)
-    return new PdfEngine(m, files, createLayer(m, loader), fontData)
+    return new PdfEngine(m, files, loadOnce, fontData)
   }
 
   /** Notes that a change concerns this annotation: the appearance streams of the others aren't saved. */

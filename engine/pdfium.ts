@@ -19,6 +19,7 @@ export async function startPdfium(wasm: WebAssembly.Module): Promise<WrappedPdfi
     }
   }
   const m = await init(overrides)
+  m.PDFiumExt_Init()
   correctImages(m)
   return m
 }

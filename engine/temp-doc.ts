@@ -1,6 +1,7 @@
 // Another PDF, opened beside the document for as long as something is taken from it.
+
+import { codedError } from './coded-error'
 import { FileVersion } from './file/file-version'
-import { codedError } from './layer'
 import type { PdfEngine } from './pdf-engine'
 
 const WRONG_PASSWORD = 4

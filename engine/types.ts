@@ -82,9 +82,6 @@ export interface DocMetadata {
   creator: string | null
   creationDate: Date | null
   modificationDate: Date | null
-  /** 0 not set, 1 true, 2 false, 3 undetermined. */
-  trapped: number
-  custom: Record<string, string | null>
 }
 
 export interface DocInfo {
@@ -108,7 +105,7 @@ export interface DocInfo {
   lang: string | null
   /** -1 not readable, 0 none, 1 bookmarks, 2 thumbnails, 3 full screen, 4 layers, 5 attachments. */
   pageMode: number
-  metadata: Partial<DocMetadata>
+  metadata: DocMetadata
   fileSize: number
 }
 
@@ -123,7 +120,6 @@ type Actions = typeof ACTION
 /** 0 stands for whatever isn't handled. The name of an attached file may not be known. */
 type LinkAction =
   | { type: 0 }
-  | { type: Actions['goTo']; destination: Destination }
   | { type: Actions['otherFile' | 'attachedFile']; path: string }
   | { type: Actions['web']; uri: string }
   | { type: Actions['launch']; path: string }

@@ -14,11 +14,12 @@ import {
   TRAP_NET,
   WATERMARK
 } from '../../common/annot-subtypes'
-import { layerError } from '../layer'
+
 import type { OpenDocument } from '../open-document'
 import type { Annot } from '../types'
 import { answer, cantWrite, checkColors, isWritable, turned } from './annot-creation'
 import { changeAnnotDict } from './annot-dictionary'
+import { missingAnnot } from './annot-ids'
 import { GEOMETRY, movedQuads, offsetBetween, placeAnnot } from './annot-moving'
 import { setOpacity } from './annot-opacity'
 import { readAnnot } from './annot-reading'
@@ -62,7 +63,7 @@ export function updateAnnot(doc: OpenDocument, page: number, annot: Annot): true
     const record = readAnnot(doc.engine, placeOf(doc, page), ptr)
     return record && isBare ? bareRecord(record) : record
   })
-  if (!current) throw layerError('NotFound', 'annotation not found')
+  if (!current) throw missingAnnot()
   if (!isWritable(annot) && !CARRIERS.has(annot.type)) throw cantWrite()
   if (inReplyToId && !changeAnnot(doc, page, inReplyToId, () => true)) throw cantWrite()
 

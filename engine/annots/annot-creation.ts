@@ -4,7 +4,7 @@ import { FILE_ATTACHMENT, STAMP } from '../../common/annot-subtypes'
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
-import { layerError } from '../layer'
+
 import type { OpenDocument } from '../open-document'
 import type { Annot, StampSource } from '../types'
 import { showPicture } from './annot-appearance'
@@ -61,9 +61,9 @@ export function addAnnot(
 ): void {
   const { m } = doc.engine
   const geometry = doc.geo(page)
-  doc.forChange().context.borrowPage(page, ({ pagePtr }) => {
+  doc.forChange().pageCache.borrow(page, ({ pagePtr }) => {
     const ptr = m.EPDFPage_CreateAnnot(pagePtr, type)
-    if (!ptr) throw layerError('CantCreateAnnot', 'can not create annotation with specified type')
+    if (!ptr) throw cantWrite()
     let isDone = false
     try {
       fill(new OpenAnnot(doc.engine, geometry, ptr), pagePtr)
@@ -111,8 +111,7 @@ export function isWritable({ type }: NewAnnot): boolean {
   return type === STAMP || (type in LOOKS && type !== FILE_ATTACHMENT)
 }
 
-export const cantWrite = () =>
-  layerError('CantSetAnnotContent', 'can not add content of the annotation')
+export const cantWrite = () => new Error('Vellumora could not write that comment.')
 
 /** A colour that turns out unreadable in the middle of writing would leave half an annotation. */
 export function checkColors(annot: NewAnnot): void {

@@ -30,6 +30,8 @@ function madeUpId(engine: PdfEngine, annot: number): string {
   return [PREFIX, m.FPDFAnnot_GetSubtype(annot), ...sides].join('-')
 }
 
+export const missingAnnot = () => new Error('That comment or field is no longer in the document.')
+
 /** Opens the annotation that has this id, for a change; 0 for none. */
 export function openAnnot(engine: PdfEngine, pagePtr: number, id: string): number {
   const { m, mem } = engine

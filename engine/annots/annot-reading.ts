@@ -22,7 +22,8 @@ import {
   WIDGET
 } from '../../common/annot-subtypes'
 import { wordsOf } from '../../common/rich-text'
-import { otherFile } from '../document/other-files'
+import { targetOf } from '../document/link-targets'
+import { widgetField } from '../fields/widget-field'
 import type { PdfEngine } from '../pdf-engine'
 import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
 import { annotId } from './annot-ids'
@@ -125,16 +126,13 @@ const READ: Record<number, Read> = {
     return { ...markColor(annot, YELLOW), state, stateModel, name, icon: name }
   },
   [LINK]: (annot, docPtr) => {
-    const { layer, m } = annot.engine
+    const { m } = annot.engine
     const link = m.FPDFAnnot_GetLink(annot.ptr)
-    const action = m.FPDFLink_GetAction(link)
-    const target =
-      otherFile(annot.engine, action, () => m.EPDFAnnot_GetObjectNumber(annot.ptr)) ??
-      layer.readPdfLinkAnnoTarget(
-        docPtr,
-        () => action,
-        () => m.FPDFLink_GetDest(docPtr, link)
-      )
+    const target = targetOf(annot.engine, docPtr, {
+      action: m.FPDFLink_GetAction(link),
+      dest: m.FPDFLink_GetDest(docPtr, link),
+      owner: () => m.EPDFAnnot_GetObjectNumber(annot.ptr)
+    })
     const hasBorder = annot.has('BS') || annot.has('Border')
     return { target, strokeColor: annot.color(), ...outline(annot), ...(!hasBorder && BORDERLESS) }
   },
@@ -331,18 +329,20 @@ function richText(annot: OpenAnnot): string | undefined {
 
 function widget(annot: OpenAnnot, form: number): Partial<FieldWidget> {
   const { engine, ptr } = annot
-  const { layer } = engine
-  const exportValue = layer.readButtonExportValue(ptr)
+  const { m, mem } = engine
+  const exportValue = mem.readUtf16((buffer, size) =>
+    m.EPDFAnnot_GetButtonExportValue(ptr, buffer, size)
+  )
   const style = defaultStyle(annot)
   return {
     fontFamily: style?.fontFamily ?? -1,
     fontSize: style?.fontSize ?? DEFAULT_FONT_SIZE,
     fontColor: style?.fontColor ?? '#000000',
-    field: layer.readPdfWidgetAnnoField(form, ptr),
-    ...(exportValue !== undefined && { exportValue }),
+    field: widgetField(engine, form, ptr),
+    ...(exportValue && { exportValue }),
     strokeWidth: annot.has('BS') || annot.has('Border') ? annot.border.width : 0,
-    strokeColor: layer.getMKColor(ptr, 0) ?? 'transparent',
-    color: layer.getMKColor(ptr, 1) ?? 'transparent'
+    strokeColor: annot.widgetColor(0) ?? 'transparent',
+    color: annot.widgetColor(1) ?? 'transparent'
   }
 }
 

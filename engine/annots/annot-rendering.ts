@@ -55,7 +55,7 @@ function drawAnnots<T>(
   const { m } = engine
   const geometry = doc.geo(page)
   const rendered: T[] = []
-  doc.forReading().context.borrowPage(page, ctx => {
+  doc.forReading().pageCache.borrow(page, ctx => {
     const draw = (annot: number): void => {
       const name = annotId(engine, annot)
       if (ids && !ids.includes(name)) return
@@ -78,7 +78,11 @@ function drawAnnots<T>(
       )
     }
     const count = m.FPDFPage_GetAnnotCount(ctx.pagePtr)
-    for (let i = 0; i < count; i++) ctx.withAnnotation(i, draw)
+    for (let i = 0; i < count; i++) {
+      const annot = m.FPDFPage_GetAnnot(ctx.pagePtr, i)
+      draw(annot)
+      m.FPDFPage_CloseAnnot(annot)
+    }
   })
   return rendered
 }

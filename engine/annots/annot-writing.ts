@@ -18,6 +18,7 @@ import {
   STAMP,
   TEXT_MARKUP
 } from '../../common/annot-subtypes'
+import { setTarget } from '../document/link-targets'
 import type { Annot } from '../types'
 import { customData, defaultStyle } from './annot-reading'
 import type { DrawnAnnot } from './appearance'
@@ -62,7 +63,7 @@ function writeDetails(open: OpenAnnot, annot: Annot, changed: Changed): void {
   if (changed('rotation', 'unrotatedRect') && (rotation || unrotatedRect))
     open.unrotatedRect = unrotatedRect ?? annot.rect
   if (changed('name', 'icon') && (type === NOTE || type === STAMP)) writeIcon(open, annot)
-  if (changed('target') && target) engine.layer.applyLinkTarget(engine.inUse!.docPtr, ptr, target)
+  if (changed('target') && target) setTarget(engine, engine.inUse!.docPtr, ptr, target)
 }
 
 function writeCustom(open: OpenAnnot, { custom }: Annot): void {

@@ -315,7 +315,12 @@ test('text that is hidden while an annotation is made stays in the file', async 
 })
 
 const REFUSED: [string, NewAnnot, StampSource | undefined, string | RegExp][] = [
-  ['a sound', { type: Subtype.SOUND, rect: rect(0, 0, 9, 9) }, undefined, /"code":20/],
+  [
+    'a sound',
+    { type: Subtype.SOUND, rect: rect(0, 0, 9, 9) },
+    undefined,
+    /could not write that comment/
+  ],
   [
     'a push button',
     {
@@ -324,11 +329,21 @@ const REFUSED: [string, NewAnnot, StampSource | undefined, string | RegExp][] = 
       field: { type: Subtype.FIELD.BUTTON, name: 'b' }
     } as unknown as FieldWidget,
     undefined,
-    /"code":20/
+    /could not write that comment/
   ],
-  ['an answer to nothing', { ...KINDS.note, inReplyToId: 'gone' }, undefined, /"code":20/],
-  ['a stamp without a picture', STAMP, { data: new Uint8Array(40) }, /"code":20/],
-  ['a broken PNG', STAMP, { data: brokenPng() }, /"code":20/],
+  [
+    'an answer to nothing',
+    { ...KINDS.note, inReplyToId: 'gone' },
+    undefined,
+    /could not write that comment/
+  ],
+  [
+    'a stamp without a picture',
+    STAMP,
+    { data: new Uint8Array(40) },
+    /could not write that comment/
+  ],
+  ['a broken PNG', STAMP, { data: brokenPng() }, /could not write that comment/],
   ['no colour', { ...KINDS.line, strokeColor: 'red' }, undefined, /^Invalid hex color: "red"$/]
 ]
 

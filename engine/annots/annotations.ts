@@ -132,9 +132,9 @@ function cleanWidget(engine: PdfEngine, annot: Annot, ptr: number): FieldWidget 
 
 /** The comments of the pages from `first` to the one before `end`. */
 export function allComments(doc: OpenDocument, first = 0, end?: number): Annot[] {
-  const { pages } = doc.forReading().record
+  const { pages } = doc.forReading()
   const comments: Annot[] = []
-  for (const { index } of pages.slice(first, end)) {
+  for (const index of [...pages.keys()].slice(first, end)) {
     const place = placeOf(doc, index)
     eachAnnot(doc.engine, place.docPtr, index, (ptr, subtype) => {
       if (subtype === WIDGET || subtype === LINK || subtype === POPUP) return
@@ -158,7 +158,7 @@ export function changeAnnot<T>(
 ): T | null {
   const { engine } = doc
   const geometry = doc.geo(page)
-  return doc.forChange().context.borrowPage(page, ({ pagePtr }) => {
+  return doc.forChange().pageCache.borrow(page, ({ pagePtr }) => {
     const ptr = openAnnot(engine, pagePtr, name)
     if (!ptr) return null
     try {

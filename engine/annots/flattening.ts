@@ -6,8 +6,9 @@ import { fillForm } from '../fields/open-form'
 import { drawMissing } from '../fields/undrawn-fields'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict } from '../file/pdf-syntax'
-import { layerError } from '../layer'
+
 import type { OpenDocument } from '../open-document'
+import { missingAnnot } from './annot-ids'
 import { annotIndices, removeFromPages } from './annot-removal'
 import { eachAnnot, placeOf } from './annotations'
 import {
@@ -26,8 +27,7 @@ export function flattenAnnots(doc: OpenDocument, page: number, list: { id: strin
   doc.page(page)
   doc.forChange()
   const indices = annotIndices(doc, page, list)
-  if (indices.length < new Set(list.map(annot => annot.id)).size)
-    throw layerError('NotFound', 'annotation not found')
+  if (indices.length < new Set(list.map(annot => annot.id)).size) throw missingAnnot()
   flatten(doc, new Map([[page, indices]]))
   return true
 }
@@ -54,7 +54,7 @@ export function flatten(doc: OpenDocument, chosen: AnnotsByPage): number {
   for (const [page, indices] of chosen) generateMissing(doc, page, new Set(indices))
   let kept = 0
   removeFromPages(doc, chosen.keys(), (file, { index, ref, annots }) => {
-    const turns = doc.page(index).rotation
+    const turns = doc.page(index).rot
     const all = chosen.get(index)!.map(at => annots[at])
     const appearances: PlacedAppearance[] = []
     const flattened = all.filter(comment => {

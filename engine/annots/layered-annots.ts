@@ -58,7 +58,7 @@ export function withHidden({ m }: PdfEngine, annots: number[], draw: () => void)
 export function hiddenAnnots(doc: OpenDocument, page: number, use: LayerUse): number[] {
   const file = readableFile(doc)
   const isHidden = hiddenByLayers(file, use)
-  const { objectNumber = 0 } = doc.page(page)
+  const { objectNumber } = doc.page(page)
   const annots = file.list(file.dict(new Ref(objectNumber)).get('Annots'))
   return [...annots.keys()].filter(at => isHidden(file.dict(annots[at]).get('OC')))
 }

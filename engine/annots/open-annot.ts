@@ -108,9 +108,21 @@ export class OpenAnnot {
   }
 
   color(kind = COLOR.MAIN): string | undefined {
-    const { m, mem } = this.engine
+    return this.readColor(this.engine.m.EPDFAnnot_GetColor, kind)
+  }
+
+  /** Of a widget's /MK: 0 border, 1 background. */
+  widgetColor(kind: number): string | undefined {
+    return this.readColor(this.engine.m.EPDFAnnot_GetMKColor, kind)
+  }
+
+  private readColor(
+    read: (annot: number, kind: number, r: number, g: number, b: number) => boolean,
+    kind: number
+  ): string | undefined {
+    const { mem } = this.engine
     const ptr = mem.scratch
-    if (!m.EPDFAnnot_GetColor(this.ptr, kind, ptr, ptr + 4, ptr + 8)) return undefined
+    if (!read(this.ptr, kind, ptr, ptr + 4, ptr + 8)) return undefined
     return hexColor(mem.u32(ptr), mem.u32(ptr, 1), mem.u32(ptr, 2))
   }
 
@@ -408,11 +420,8 @@ export function hexColor(...parts: number[]): string {
 
 /** A text string entry; undefined when it is missing or empty. */
 export function annotText({ m, mem }: PdfEngine, annot: number, key: string): string | undefined {
-  const { scratch, scratchSize } = mem
-  const size = m.FPDFAnnot_GetStringValue(annot, key, scratch, scratchSize)
-  if (size > scratchSize)
-    return mem.readUtf16((ptr, length) => m.FPDFAnnot_GetStringValue(annot, key, ptr, length))
-  return (size > 2 && m.pdfium.UTF16ToString(scratch)) || undefined
+  const read = (ptr: number, size: number) => m.FPDFAnnot_GetStringValue(annot, key, ptr, size)
+  return mem.readUtf16(read) || undefined
 }
 
 export function setAnnotText(

@@ -33,7 +33,7 @@ function textTurns(doc: OpenDocument, page: number, { origin, size }: EngineRect
   const geometry = doc.geo(page)
   const middle = { x: origin.x + size.width / 2, y: origin.y + size.height / 2 }
   const [x, y] = storedPoint(geometry, middle)
-  return doc.forReading().context.borrowPage(page, loaded => {
+  return doc.forReading().pageCache.borrow(page, loaded => {
     const text = loaded.getTextPage()
     const char = m.FPDFText_GetCharIndexAtPos(text, x, y, REACH, REACH)
     if (char < 0) return 0

@@ -80,7 +80,7 @@ const picked = (dict: PdfDict, keys: string[]): PdfDict =>
 /** PDFium would draw the missing appearances while it renders, in colours that mean no ink. */
 function withAppearances(doc: OpenDocument, page: number) {
   const file = readableFile(doc)
-  const dict = file.dict(new Ref(doc.page(page).objectNumber!))
+  const dict = file.dict(new Ref(doc.page(page).objectNumber))
   const lacksOne = annotsOf(file, dict).some(
     annot => !annot.has('AP') && !/^\/(Link|Popup)$/.test(String(annot.get('Subtype')))
   )

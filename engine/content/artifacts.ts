@@ -29,7 +29,7 @@ export async function removeArtifacts(
   let [removed, done] = [0, 0]
   for (const page of new Set(pages)) {
     await pace(done, pages.length)
-    const count = cutter.cutFrom(new Ref(doc.page(page).objectNumber!))
+    const count = cutter.cutFrom(new Ref(doc.page(page).objectNumber))
     if (count === null) entangled.push(page)
     else done++
     removed += count ?? 0
@@ -75,7 +75,7 @@ export function storedSpecs(doc: OpenDocument, pages: number[]): Map<number, str
   const file = readableFile(doc)
   return new Map(
     pages.map(page => {
-      const contents = file.dict(new Ref(doc.page(page).objectNumber!)).get('Contents')
+      const contents = file.dict(new Ref(doc.page(page).objectNumber)).get('Contents')
       const streams = file
         .items(contents)
         .filter(part => (file.stream(part)?.data?.length ?? LONGEST_MARKS) < LONGEST_MARKS)

@@ -86,7 +86,7 @@ export class ContentWriter implements PendingContent {
   }
 
   private refOf(page: number): Ref {
-    return new Ref(this.doc.page(page).objectNumber!)
+    return new Ref(this.doc.page(page).objectNumber)
   }
 
   /**

@@ -2,13 +2,13 @@
 
 import { type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
-import type { PageContext } from '../layer'
+import type { CachedPage } from '../pages/page-cache'
 import type { PdfEngine } from '../pdf-engine'
 import { isClipped } from './objects/object-clips'
 import { fillOf, strokeOf } from './objects/object-reading'
 
 export type LoadedPage = Pick<
-  PageContext,
+  CachedPage,
   'docPtr' | 'pageIdx' | 'pagePtr' | 'textPagePtr' | 'getTextPage'
 > & { edits?: PageEdits }
 
@@ -90,8 +90,8 @@ export function changeText(
 }
 
 /** Closes a spoilt page, unless someone still uses it: withPage sees to that one. */
-export function dropSpoilt(page: PageContext): void {
-  if (page.isSpoilt && !page.getRefCount()) page.disposeImmediate()
+export function dropSpoilt(page: CachedPage): void {
+  if (page.isSpoilt && !page.isInUse) page.close()
 }
 
 /** Closes the cached text page, so that the next request extracts the text of the current objects. */

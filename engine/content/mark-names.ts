@@ -21,7 +21,7 @@ export class MarkNames {
     const { doc } = this
     if (this.page !== page) {
       this.file ??= readableFile(doc)
-      this.stream = new PageStream(this.file, new Ref(doc.page(page).objectNumber!))
+      this.stream = new PageStream(this.file, new Ref(doc.page(page).objectNumber))
       this.page = page
     }
     const { content, resources, file } = this.stream!

@@ -1,8 +1,8 @@
 // Entry points for reading a page's content, changing it and adding to it. The content stream is
 // written once, when the change is complete.
 
-import type { PageContext } from '../layer'
 import type { OpenDocument } from '../open-document'
+import type { CachedPage } from '../pages/page-cache'
 import { withTempDoc } from '../temp-doc'
 import type { Placement } from './content-types'
 import { ContentWriter, waitingWriter } from './content-writer'
@@ -10,15 +10,15 @@ import { dropSpoilt, type LoadedPage } from './loaded-page'
 import type { Inserter } from './placing'
 
 /** Runs `use` on the page that is held for editing, or else on one from the page cache. */
-export function withPage<T>(doc: OpenDocument, page: number, use: (ctx: PageContext) => T): T {
+export function withPage<T>(doc: OpenDocument, page: number, use: (ctx: CachedPage) => T): T {
   doc.page(page)
   if (waitingWriter(doc)?.hasChanged(page)) doc.forReading()
-  let borrowed: PageContext | undefined
+  let borrowed: CachedPage | undefined
   try {
     return doc.holdingBack(() => {
       const held = doc.heldPages.get(page)
       if (held) return use(held)
-      return doc.context.borrowPage(page, ctx => use((borrowed = ctx)))
+      return doc.pageCache.borrow(page, ctx => use((borrowed = ctx)))
     })
   } finally {
     if (borrowed) dropSpoilt(borrowed)

@@ -1,13 +1,13 @@
 // Pages that stay loaded while some of their objects are hidden. What is hidden is no part of the file.
 
-import type { PageContext } from '../layer'
 import type { OpenDocument } from '../open-document'
+import type { CachedPage } from '../pages/page-cache'
 import { objectsOf, resetTextPage } from './loaded-page'
 
 /** Keeps the page loaded until `releaseHold`. */
-export function holdPage(doc: OpenDocument, page: number): PageContext {
+export function holdPage(doc: OpenDocument, page: number): CachedPage {
   const { heldPages } = doc.forReading()
-  const ctx = heldPages.get(page) ?? doc.forReading().context.acquirePage(page)
+  const ctx = heldPages.get(page) ?? doc.forReading().pageCache.acquire(page)
   heldPages.set(page, ctx)
   return ctx
 }

@@ -12,7 +12,7 @@ import {
   stringBytes,
   textIfString
 } from '../file/pdf-syntax'
-import { layerError } from '../layer'
+
 import { findAnnot } from '../media/media-annots'
 import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
@@ -67,16 +67,15 @@ export function addAttachment(
   const { m, mem } = doc.engine
   const docPtr = doc.forChange().docPtr
   const bytes = new Uint8Array(data)
-  if (!name) throw layerError('NotFound', 'attachment name is required')
-  if (!bytes.length) throw layerError('NotFound', 'attachment data is empty')
+  if (!bytes.length) throw new Error('An empty file cannot be attached.')
   const file = mem.withUtf16(name, ptr => m.FPDFDoc_AddAttachment(docPtr, ptr))
-  if (!file) throw layerError('Unknown', `An attachment named "${name}" already exists`)
+  if (!file) throw new Error(`There is an attachment named "${name}" already.`)
   if (!mem.withBytes(bytes, ptr => m.FPDFAttachment_SetFile(file, docPtr, ptr, bytes.length))) {
     m.FPDFDoc_DeleteAttachment(
       docPtr,
       attachments(doc).findIndex(it => it.name === name)
     )
-    throw layerError('Unknown', 'failed to write attachment bytes')
+    throw new Error('Vellumora could not attach that file.')
   }
   if (description) mem.withUtf16(description, ptr => m.EPDFAttachment_SetDescription(file, ptr))
   // The MIME type is an entry of the embedded file stream, which must exist first.
@@ -113,7 +112,7 @@ function forgetFile(file: EditedFile, pages: number[], specification: PdfValue):
 
 function checked(all: Attached[], index: number): number {
   if (index >= 0 && index < all.length) return index
-  throw layerError('Unknown', `attachment index ${index} out of range`)
+  throw new Error('That attachment is no longer in the document.')
 }
 
 export function attachmentData(doc: OpenDocument, { index }: { index: number }): Uint8Array {

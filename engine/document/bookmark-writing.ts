@@ -13,7 +13,7 @@ import {
   textString,
   toText
 } from '../file/pdf-syntax'
-import { layerError } from '../layer'
+
 import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import type { BookmarkNode, Destination, LinkTarget } from '../types'
@@ -146,8 +146,6 @@ class BookmarkWriter {
   private targetOf(target: LinkTarget): [string, PdfValue] {
     if (target.type === 'destination') return ['Dest', this.destinationArray(target.destination)]
     const { action } = target
-    if (action.type === ACTION.goTo)
-      return ['A', dictionary({ S: '/GoTo', D: this.destinationArray(action.destination) })]
     if (action.type === ACTION.web)
       return [
         'A',
@@ -188,4 +186,4 @@ const VIEWS: Record<number, [string, number] | undefined> = {
   5: ['/FitR', 4]
 }
 
-const refusal = () => layerError('Unknown', 'failed to build bookmark tree')
+const refusal = () => new Error('Vellumora could not write the bookmarks.')

@@ -5,7 +5,7 @@ import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import type { BookmarkNode } from '../types'
-import { otherFile } from './other-files'
+import { targetOf } from './link-targets'
 
 /** Deeper ones stand beside their parents: the browser sends no record that has a thousand levels. */
 const MOST_LEVELS = 200
@@ -29,14 +29,11 @@ export function bookmarks(doc: OpenDocument): BookmarkNode[] {
     const at = seen.size
     seen.add(bookmark)
     const title = mem.readUtf16((ptr, size) => m.FPDFBookmark_GetTitle(bookmark, ptr, size))
-    const action = m.FPDFBookmark_GetAction(bookmark)
-    const target =
-      otherFile(engine, action, () => lookInto(doc, outlineItems)[at]?.num) ??
-      engine.layer.readPdfBookmarkTarget(
-        docPtr,
-        () => action,
-        () => m.FPDFBookmark_GetDest(docPtr, bookmark)
-      )
+    const target = targetOf(engine, docPtr, {
+      action: m.FPDFBookmark_GetAction(bookmark),
+      dest: m.FPDFBookmark_GetDest(docPtr, bookmark),
+      owner: () => lookInto(doc, outlineItems)[at]?.num
+    })
     const node = { title, target, children: [] }
     list.push(node)
     level.next = m.FPDFBookmark_GetNextSibling(docPtr, bookmark)

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { AFRelationship, PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { AFRelationship, type PDFDict, PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { fileOf } from '../../tests/raw-pdf'
 import { toBytes, toText } from '../file/pdf-syntax'
@@ -55,7 +55,10 @@ test('bookmarks are written as they are read', async () => {
   reopen()
   assert.deepEqual(OPS.bookmarks(docs, 'a'), TREE)
   const elsewhere: BookmarkNode = { title: 'X', target: { type: 'action', action: { type: 0 } } }
-  assert.throws(() => OPS.setBookmarks(docs, 'a', [...TREE, elsewhere]), /Task rejected/)
+  assert.throws(
+    () => OPS.setBookmarks(docs, 'a', [...TREE, elsewhere]),
+    /could not write the bookmarks/
+  )
   assert.deepEqual(OPS.bookmarks(docs, 'a'), TREE, 'after a refusal')
   OPS.setBookmarks(docs, 'a', [])
   reopen()
@@ -139,7 +142,7 @@ test('files are attached, read and removed', async () => {
   const data = new TextEncoder().encode('one,two')
   OPS.addAttachment(docs, 'a', 'Übersicht.csv', data, 'A table', 'text/csv')
   OPS.addAttachment(docs, 'a', 'b.bin', new Uint8Array([0, 1, 2]))
-  assert.throws(() => OPS.addAttachment(docs, 'a', 'b.bin', data), /already exists/)
+  assert.throws(() => OPS.addAttachment(docs, 'a', 'b.bin', data), /named "b.bin" already/)
   assert.throws(() => OPS.addAttachment(docs, 'a', 'c.bin', new Uint8Array()), /empty/)
   reopen()
   const files = OPS.attachments(docs, 'a')
@@ -155,7 +158,7 @@ test('files are attached, read and removed', async () => {
   assert.match(checksum, /^[0-9a-f]{32}$/i)
   assert.ok(Math.abs(Number(creationDate) - Date.now()) < 25 * 3_600_000)
   assert.deepEqual(OPS.attachmentData(docs, 'a', files[1]), data)
-  assert.throws(() => OPS.removeAttachment(docs, 'a', { index: 2 }), /out of range/)
+  assert.throws(() => OPS.removeAttachment(docs, 'a', { index: 2 }), /no longer/)
   OPS.removeAttachment(docs, 'a', files[0])
   OPS.removeAttachment(docs, 'a', { index: 0 })
   assert.equal(docs.get('a').info().attachmentCount, 0)
@@ -175,15 +178,20 @@ test('a removed file is gone, whatever else names it', async () => {
 })
 
 test('Info entries change alone', async () => {
-  docs.open('a', await makePdf([{}], doc => doc.setAuthor('Ann')))
+  const file = await makePdf([{}], doc => {
+    doc.setAuthor('Ann')
+    const info = doc.context.lookup(doc.context.trailerInfo.Info) as PDFDict
+    info.set(PDFName.of('ModDate'), PDFString.of("D:20200203040506+02'00'"))
+  })
+  const { modificationDate } = docs.open('a', file).metadata
+  assert.deepEqual(modificationDate, new Date(Date.UTC(2020, 1, 3, 2, 5, 6)))
   const creationDate = new Date(Date.UTC(2020, 1, 3, 4, 5, 6))
-  OPS.setMetadata(docs, 'a', { title: 'Titel ü', creationDate, custom: { Client: 'C' } })
+  OPS.setMetadata(docs, 'a', { title: 'Titel ü', creationDate })
   reopen()
   const { metadata } = docs.get('a').info()
   assert.equal(metadata.title, 'Titel ü')
   assert.equal(metadata.author, 'Ann')
   assert.deepEqual(metadata.creationDate, creationDate)
-  assert.equal(metadata.custom?.Client, 'C')
   OPS.setMetadata(docs, 'a', { author: null })
   reopen()
   assert.equal(docs.get('a').info().metadata.author, null)

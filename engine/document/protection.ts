@@ -52,7 +52,6 @@ export function unlockOwner(doc: OpenDocument, ownerPassword: string): boolean {
     ownerPassword
   )
   if (unlocked) {
-    doc.forReading().record.isOwnerUnlocked = true
     doc.forReading().password = ownerPassword
   }
   return unlocked

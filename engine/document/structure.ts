@@ -41,7 +41,7 @@ export function structTree(doc: OpenDocument, page: number): StructNode[] {
           : []
     }
   }
-  return doc.forReading().context.borrowPage(page, ({ pagePtr }) => {
+  return doc.forReading().pageCache.borrow(page, ({ pagePtr }) => {
     const tree = m.FPDF_StructTree_GetForPage(pagePtr)
     if (!tree) return []
     try {

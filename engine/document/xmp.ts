@@ -1,11 +1,10 @@
 // A document's XMP metadata, in which many programs look for its title and author first.
 
-import { changeCatalog, editDocument } from '../file/document-edit'
+import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { FileVersion } from '../file/file-version'
 import { pdfDate } from '../file/pdf-dates'
 import { Ref } from '../file/pdf-syntax'
-import type { OpenDocument } from '../open-document'
 import type { DocMetadata } from '../types'
 
 /** The XMP property for each Info entry, and its RDF container if it has one. */
@@ -20,13 +19,11 @@ const PROPERTIES: [keyof DocMetadata, name: string, list?: 'Alt' | 'Seq'][] = [
   ['modificationDate', '(?:xmp|xap):ModifyDate']
 ]
 
-/** Keeps the XMP packet in step with the document information dictionary. */
-export function updateXmp(doc: OpenDocument, values: Partial<DocMetadata>): void {
-  editDocument(doc, file => writeXmp(file, values), true)
-}
-
-/** False if the packet says nothing of these values, or there is none. */
-function writeXmp(file: EditedFile, values: Partial<DocMetadata>): boolean {
+/**
+ * Keeps the XMP packet in step with the document information dictionary. False if it says nothing of these
+ * values, or there is none.
+ */
+export function writeXmp(file: EditedFile, values: Partial<DocMetadata>): boolean {
   const ref = file.catalog.get('Metadata')
   const stream = ref instanceof Ref && file.stream(ref)
   if (!stream) return false

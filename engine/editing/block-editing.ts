@@ -77,7 +77,7 @@ function withPageText<T>(
 ): T {
   const { engine } = doc
   const file = readableFile(doc)
-  const stream = new PageStream(file, new Ref(doc.page(page).objectNumber!))
+  const stream = new PageStream(file, new Ref(doc.page(page).objectNumber))
   return withPage(doc, page, loaded => {
     if (!matches(engine, loaded, stream.content.objects)) refuse(UNPARSED)
     const glyphs = new PageGlyphs(engine, stream, objectsOf(engine, loaded))

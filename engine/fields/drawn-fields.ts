@@ -53,7 +53,7 @@ export class DrawnFields {
 export function drawnFields(doc: OpenDocument, page: number): DrawnFields | null {
   const { drawnFields: known } = doc
   if (!known.has(page)) {
-    const ref = new Ref(doc.page(page).objectNumber!)
+    const ref = new Ref(doc.page(page).objectNumber)
     const places = lookInto(doc, file => undrawnOn(file, ref), true)
     known.set(page, places.length ? draw(doc, page, places) : null)
   }

@@ -5,10 +5,7 @@ import type { FieldWidget } from '../types'
 
 /** Slow in a large form; `fieldAnswers` has names and values alone. */
 export function fields(doc: OpenDocument): FieldWidget[] {
-  return readFields(
-    doc,
-    doc.forReading().record.pages.map(page => page.index)
-  )
+  return readFields(doc, [...doc.forReading().pages.keys()])
 }
 
 export function pageFields(doc: OpenDocument, page: number): FieldWidget[] {

@@ -1,7 +1,7 @@
 // Reading the fields of a document, with PDFium's form-fill environment.
 
-import type { PageContext } from '../layer'
 import type { OpenDocument } from '../open-document'
+import type { CachedPage } from '../pages/page-cache'
 
 export interface FormSession {
   /** PDFium's handle of the environment. */
@@ -13,9 +13,9 @@ export interface FormSession {
 export function withForm<T>(doc: OpenDocument, use: (session: FormSession) => T): T {
   const { m } = doc.engine
   const form = doc.form()
-  const ctx = doc.context
+  const { pageCache } = doc
   /** Loading a page takes longer than reading a field, so the last one stays loaded. */
-  let last: PageContext | undefined
+  let last: CachedPage | undefined
   let busy = false
   const close = () => {
     if (last) m.FORM_OnBeforeClosePage(last.pagePtr, form)
@@ -26,7 +26,7 @@ export function withForm<T>(doc: OpenDocument, use: (session: FormSession) => T)
     if (busy) throw new Error('Only one page of a form is read at a time.')
     if (last?.pageIdx !== page) {
       close()
-      last = ctx.acquirePage(page)
+      last = pageCache.acquire(page)
       m.FORM_OnAfterLoadPage(last.pagePtr, form)
     }
     busy = true

@@ -1,6 +1,6 @@
 // A large file that is still on its way from the disk. What somebody reads of it is fetched at once, and the
 // rest part by part, so that the first page shows long before the last one is there.
-import { codedError } from '../layer'
+import { codedError } from '../coded-error'
 
 /** Both fail once the file isn't any more what it was when it was opened. */
 export interface FileSource {

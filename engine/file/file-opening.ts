@@ -1,5 +1,5 @@
 // How PDFium gets a file: damage that it doesn't see, or that would mislead it, is repaired first.
-import { codedError } from '../layer'
+import { codedError } from '../coded-error'
 import { noPages, type PageReading, readPages } from '../pages/page-reading'
 import type { PdfEngine } from '../pdf-engine'
 import { type ArrivingFile, needsWhole } from './arriving-file'

@@ -1,6 +1,6 @@
 // Embedded files and their file specifications (ISO 32000-1, 7.11).
 import { unzlibSync } from 'fflate'
-import { codedError } from '../layer'
+import { codedError } from '../coded-error'
 import { dictionary, type EditedFile } from './edited-file'
 import {
   hexString,

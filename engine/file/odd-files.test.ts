@@ -113,7 +113,8 @@ test('a new object never gets the number of the lost document information', () =
   const text = toText(pageFile('')).replace('/Root', '/Info 5 0 R/Root')
   docs.open('a', toBytes(text.replace(/startxref\n\d+/, 'startxref\n1')))
   OPS.insertBlank(docs, 'a', 0, 9, 9)
-  assert.deepEqual(docs.open('a', docs.get('a').save()).metadata.custom, {})
+  docs.open('a', docs.get('a').save())
+  assert.equal(OPS.extras(docs, 'a').custom.size, 0)
 })
 
 test('a file that had to be repaired keeps its author, and takes a new title', () => {
@@ -122,8 +123,8 @@ test('a file that had to be repaired keeps its author, and takes a new title', (
     .replace('/Root', '/Info 5 0 R/Root')
     .replace(/startxref\n\d+/, 'startxref\n1')
   const { metadata } = docs.open('a', changedAndSaved(toBytes(damaged)))
-  const { author, title, custom } = metadata
-  assert.deepEqual([author, title, custom], ['Ann', 'New', { 'Own key': 'Value' }])
+  assert.deepEqual([metadata.author, metadata.title], ['Ann', 'New'])
+  assert.deepEqual([...OPS.extras(docs, 'a').custom], [['Own key', 'Value']])
 })
 
 test('the cross-reference table reaches up to /Size', needs('qpdf'), () => {

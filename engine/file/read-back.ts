@@ -1,6 +1,6 @@
 // Reading back what was written, before anybody is told that it is saved.
 
-import { codedError } from '../layer'
+import { codedError } from '../coded-error'
 import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { saysAllOf } from './file-comparison'

@@ -40,7 +40,7 @@ for (const [name, bytes] of FILES)
     const docs = await startDocuments()
     const { pageCount } = docs.open('doc', bytes)
     const file = new SavedFile(bytes)
-    const num = docs.get('doc').page(0).objectNumber!
+    const num = docs.get('doc').page(0).objectNumber
     const page = file.object(num)!.value
     assert.ok(page instanceof Map)
     const turned = file

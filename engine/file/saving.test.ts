@@ -4,7 +4,7 @@ import { fileOf, stream } from '../../tests/raw-pdf'
 import { findAnnot } from '../media/media-annots'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
-import { Ref, toBytes, toText, writeValue } from './pdf-syntax'
+import { Ref, textString, toBytes, toText, writeValue } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 import { withUsedObjects } from './saving'
 
@@ -119,7 +119,10 @@ test('what was typed and replaced is not in the update', () => {
   for (const bytes of [saved, fallback]) {
     assert.deepEqual(bytes.subarray(0, FORM.length), FORM)
     const text = toText(bytes)
-    assert.deepEqual([text.includes('Regretted'), text.includes('Final')], [false, true])
+    assert.deepEqual(
+      ['Regretted', 'Final'].map(title => text.includes(textString(title))),
+      [false, true]
+    )
     assert.equal(docs.open('b', bytes).metadata.title, 'Final')
   }
 })

@@ -4,7 +4,7 @@ import { PDFDocument } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
-import { toText } from './pdf-syntax'
+import { textString, toText } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 
 test('an incremental update ends in a complete cross-reference stream', async () => {
@@ -21,6 +21,5 @@ test('an incremental update ends in a complete cross-reference stream', async ()
     /\/XRef[\s\S]+endstream\s+endobj\s+startxref/
   )
   const file = new SavedFile(saved)
-  const info = file.resolve(file.trailer.get('Info'))
-  assert.ok(info instanceof Map && String(info.get('Title')).includes('Changed'))
+  assert.equal(file.dict(file.trailer.get('Info')).get('Title'), textString('Changed'))
 })

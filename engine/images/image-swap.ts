@@ -87,7 +87,7 @@ export async function purgingOriginals(
   page: number,
   change: () => Promise<void>
 ): Promise<void> {
-  const listed = (file: EditedFile) => xobjectsOn(file, doc.page(page).objectNumber!)
+  const listed = (file: EditedFile) => xobjectsOn(file, doc.page(page).objectNumber)
   const originals = new Set(listed(readableFile(doc)))
   await change()
   const numbers = pageNumbers(doc)

@@ -84,7 +84,7 @@ export class ImageXObjects {
     const known = this.pages.get(page)
     if (known) return known
     const { file, doc } = this
-    const pageDict = file.dict(new Ref(doc.page(page).objectNumber!))
+    const pageDict = file.dict(new Ref(doc.page(page).objectNumber))
     const xobjects = new Set(xobjectsIn(file, file.inherited(pageDict, 'Resources')).values())
     // The loop also reaches what it adds; a dictionary that lists itself adds the same values again.
     for (const xobject of xobjects)
@@ -139,7 +139,7 @@ export function replaceImageStreams(
     const replacements = new Map(
       changed.map(([num, image]) => [num, file.add(...newImageStream(file, num, image))])
     )
-    const numbers = Array.from(pages, page => doc.page(page).objectNumber!)
+    const numbers = Array.from(pages, page => doc.page(page).objectNumber)
     replaceXObjects(file, numbers, replacements, inForms)
   })
 }

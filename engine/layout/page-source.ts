@@ -4,8 +4,8 @@ import { objectsOf } from '../content/loaded-page'
 import { hexColor } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
-import type { PageContext } from '../layer'
 import type { OpenDocument } from '../open-document'
+import type { CachedPage } from '../pages/page-cache'
 import type { PdfEngine } from '../pdf-engine'
 import { render } from '../reading/rendering'
 import { extractText, webLinks } from '../reading/text-reading'
@@ -37,7 +37,7 @@ export async function pageSource(
   const { engine } = doc
   const shown = doc.geo(page)
   const given = answers ? readAnswers(doc, page) : []
-  const read = (ctx: PageContext) => {
+  const read = (ctx: CachedPage) => {
     if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
     const unseen = unseenText(doc, page, ctx)
 

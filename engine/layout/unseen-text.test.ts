@@ -143,11 +143,11 @@ test('pale text, text on a dark box or a picture, and text in a clip stay', asyn
 test('a page that was loaded before is loaded anew once its hidden text was looked for', async () => {
   const draw = (page: PDFPage) => page.drawText('secret', { x: 50, y: 700, color: WHITE })
   docs.open('shown', await makePdf([{}], async doc => draw(doc.getPage(0))))
-  const before = docs.get('shown').forReading().context.acquirePage(0)
+  const before = docs.get('shown').forReading().pageCache.acquire(0)
   before.release()
   await OPS.pageSource(docs, 'shown', 0)
   // PDFium would write the content stream of the old one anew.
-  const now = docs.get('shown').forReading().context.acquirePage(0)
+  const now = docs.get('shown').forReading().pageCache.acquire(0)
   now.release()
   assert.notEqual(now, before)
 })

@@ -20,8 +20,8 @@ import { drawModeOf, matrixOf } from '../content/objects/object-reading'
 import { readableFile } from '../file/document-edit'
 import type { LoadedFile } from '../file/loaded-file'
 import { pageToPdf, pdfRectToPage } from '../geometry'
-import type { PageContext } from '../layer'
 import type { OpenDocument } from '../open-document'
+import type { CachedPage } from '../pages/page-cache'
 import { render } from '../reading/rendering'
 import type { PageGeometry, Rect } from '../types'
 
@@ -68,19 +68,19 @@ interface Found {
  * the colour of what is behind them, clipped away or on a hidden layer. The recognised words of a scan
  * aren't among them, as long as its picture shows them.
  */
-export function unseenText(doc: OpenDocument, page: number, ctx: PageContext): ReadonlySet<number> {
+export function unseenText(doc: OpenDocument, page: number, ctx: CachedPage): ReadonlySet<number> {
   return new Set(unseenCharacters(doc, page, ctx).map(({ index }) => index))
 }
 
 /** The boxes of those characters that nobody sees because of their colour, such as white ones on white paper. */
-export function blendedText(doc: OpenDocument, page: number, ctx: PageContext): Rect[] {
+export function blendedText(doc: OpenDocument, page: number, ctx: CachedPage): Rect[] {
   return unseenCharacters(doc, page, ctx, true)
 }
 
 function unseenCharacters(
   doc: OpenDocument,
   page: number,
-  ctx: PageContext,
+  ctx: CachedPage,
   onlyFaint = false
 ): Unseen[] {
   if (!ctx.pagePtr) return []

@@ -28,7 +28,7 @@ export async function overlayPdf(
   progress?: number
 ): Promise<number> {
   const pace = pacer(doc, progress)
-  const refs = pages.map(page => new Ref(doc.page(page).objectNumber!))
+  const refs = pages.map(page => new Ref(doc.page(page).objectNumber))
   const source = readSource(doc.engine, spec)
   const file = readableFile(doc)
   const copier = new ObjectCopier(source.file, file)

@@ -41,7 +41,7 @@ export async function addPageMarks(
   const file = readableFile(doc)
   const pages = [...marks.pages]
     .filter(([, items]) => items.length)
-    .map(([page, items]) => ({ page, items, ref: new Ref(doc.page(page).objectNumber!) }))
+    .map(([page, items]) => ({ page, items, ref: new Ref(doc.page(page).objectNumber) }))
   if (!pages.length) return
   const existing: PdfDict[] = []
   for (const { ref } of pages) {

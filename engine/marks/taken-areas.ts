@@ -26,7 +26,7 @@ export function takenAreas(
 ): boolean[] {
   const { engine } = doc
   const { m } = engine
-  const ctx = doc.forReading().context.acquirePage(page)
+  const ctx = doc.forReading().pageCache.acquire(page)
   const names = new MarkNames(doc)
   const hidden = objectsOf(engine, ctx).filter((object, k) =>
     artifactsOf(engine, object, (mark, key) => names.find(page, k, mark, key)).some(
@@ -47,7 +47,7 @@ export function takenAreas(
     show(true)
     ctx.release()
     // PDFium takes these objects for changed ones and would regenerate the content stream.
-    if (hidden.length && !ctx.getRefCount()) ctx.disposeImmediate()
+    if (hidden.length && !ctx.isInUse) ctx.close()
   }
 }
 

@@ -12,7 +12,7 @@ import { removeTags } from './page-tags'
 
 /** The object numbers of the page dictionaries. */
 export function pageNumbers(doc: OpenDocument): number[] {
-  return doc.record.pages.map(({ objectNumber = 0 }) => objectNumber)
+  return doc.pages.map(({ objectNumber }) => objectNumber)
 }
 
 /** Rewrites the page tree with the list that `change` returns. */

@@ -1,5 +1,6 @@
 // A new PDF with a page for each picture.
 import { multiply } from '../../common/matrix'
+import { codedError } from '../coded-error'
 import { dictionary } from '../file/edited-file'
 import { pdfDate } from '../file/pdf-dates'
 import {
@@ -14,7 +15,6 @@ import {
 import { FileBuilder } from '../file/xref-writer'
 import { orientationMatrix } from '../images/exif-orientation'
 import { describeImage } from '../images/image-xobjects'
-import { codedError } from '../layer'
 import type { PdfEngine } from '../pdf-engine'
 import { bilevelOf, bilevelStream } from '../scans/bilevel'
 import { BadPicture, type Encoded, type Picture, type Pixels } from './picture'

@@ -47,7 +47,7 @@ export async function sheetPng(
   const writer = writable.getWriter()
   const data: Uint8Array[] = []
   const deflated = readable.pipeTo(new WritableStream({ write: piece => void data.push(piece) }))
-  const address = engine.layer.memoryManager.malloc(4 * w * bandRows)
+  const address = engine.mem.alloc(4 * w * bandRows)
   try {
     for (let top = 0; top < h; top += bandRows) {
       const rows = Math.min(bandRows, h - top)
@@ -61,7 +61,7 @@ export async function sheetPng(
       }
     }
   } finally {
-    engine.layer.memoryManager.free(address)
+    engine.mem.free(address)
     await Promise.all([writer.close(), deflated])
   }
   return writePng({ w, h, components, data })
@@ -96,7 +96,6 @@ interface BandMemory extends Omit<Band, 'data'> {
 function drawBand(doc: OpenDocument, sheet: Sheet, look: SheetLook, memory: BandMemory): Band {
   const { address, w, h, top } = memory
   const pixels = () => doc.engine.m.pdfium.HEAPU8.subarray(address, address + 4 * w * h)
-  if (!address) throw new Error('This sheet would be too large.')
   pixels().fill(0xff)
   for (const place of sheet.places) drawPlace(doc, place, look, memory)
   const band = { w, h, top, data: pixels() }

@@ -3,7 +3,7 @@
 import { OBJECT } from '../../common/page-objects'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { pixelSizeOf } from '../content/objects/object-reading'
-import type { DocContext, PageContext } from '../layer'
+import type { CachedPage, PageCache } from '../pages/page-cache'
 import type { PdfEngine } from '../pdf-engine'
 
 /** One page of A4 has 9 million pixels at 300 dpi. */
@@ -11,11 +11,11 @@ const MOST_PIXELS = 10_000_000
 /** Forms may contain each other. */
 const DEEPEST = 3
 
-const counted = new WeakMap<PageContext, number>()
+const counted = new WeakMap<CachedPage, number>()
 
 /** Before a page is drawn: closes others, the oldest first, while their images together are too large. */
-export function dropDecodedImages(engine: PdfEngine, { pageCache }: DocContext, drawn: number) {
-  const others = Array.from(pageCache.cache.values(), page => ({
+export function dropDecodedImages(engine: PdfEngine, { loaded }: PageCache, drawn: number) {
+  const others = loaded.map(page => ({
     page,
     pixels: page.pageIdx === drawn ? 0 : pixelsOf(engine, page)
   }))
@@ -23,13 +23,13 @@ export function dropDecodedImages(engine: PdfEngine, { pageCache }: DocContext, 
   for (const { pixels } of others) sum += pixels
   for (const { page, pixels } of others) {
     if (sum <= MOST_PIXELS) return
-    if (!pixels || page.getRefCount()) continue
+    if (!pixels || page.isInUse) continue
     sum -= pixels
-    page.disposeImmediate()
+    page.close()
   }
 }
 
-function pixelsOf(engine: PdfEngine, page: PageContext): number {
+function pixelsOf(engine: PdfEngine, page: CachedPage): number {
   const known = counted.get(page)
   if (known !== undefined) return known
   const pixels = pixelsIn(engine, objectsOf(engine, page), DEEPEST)

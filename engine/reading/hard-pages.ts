@@ -143,7 +143,7 @@ function isUnchanged(doc: OpenDocument, page: number, known: HardPage): boolean 
   const files = [version, known.version].map(one => openSaved(one, password))
   const changed = files.flatMap(file => file.numbersFrom(shared))
   if (changed.some(num => objects.has(num))) return false
-  const { objectNumber = 0 } = doc.page(page)
+  const { objectNumber } = doc.page(page)
   if (entriesOf(objectNumber, files[0]!.dict(new Ref(objectNumber))) !== entries) return false
   known.version = version
   return true
@@ -156,7 +156,7 @@ export function withBarePage(
   draw: (pagePtr: number) => void
 ): boolean {
   const { m, files } = doc.engine
-  const { objectNumber = 0 } = doc.page(page)
+  const { objectNumber } = doc.page(page)
   const { password } = doc
   const file = openSaved(versionOf(doc), password)
   const value = new Map(file.dict(new Ref(objectNumber)))

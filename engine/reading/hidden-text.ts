@@ -53,7 +53,7 @@ export function hiddenTexts(doc: OpenDocument, page: number, loaded: LoadedPage)
       walk(file.joined(form), own, objectsOfForm(doc.engine, handles[k]), isFormOff, depth + 1)
     }
   }
-  const entries = file.dict(new Ref(doc.page(page).objectNumber!))
+  const entries = file.dict(new Ref(doc.page(page).objectNumber))
   const resources = file.dict(file.inherited(entries, 'Resources'))
   walk(file.joined(entries.get('Contents')), resources, objectsOf(doc.engine, loaded), false)
   return hidden

@@ -28,6 +28,13 @@ for (const [name, options, size] of SIZES)
     assert.deepEqual([w, h, data.buffer.byteLength], [...size, size[0] * size[1] * 4])
   })
 
+test('a picture that is too large for the memory is refused', async () => {
+  docs.open('doc', await makePdf([{}]))
+  // Its size in bytes is little more than 2 ** 32.
+  const look = { scale: 1, rect: { x: 0, y: 0, w: 2 ** 15, h: 2 ** 15 + 1 } }
+  assert.throws(() => OPS.render(docs, 'doc', 0, look), /no memory left/)
+})
+
 for (const rotate of [0, 90, 180, 270])
   test(`a part of a page rotated by ${rotate} degrees is the part as displayed`, async () => {
     const file = await makePdf([{ rotate, crop: [100, 100, 300, 400] }], doc => {

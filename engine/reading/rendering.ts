@@ -57,9 +57,9 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
     if (drawn) return drawn.result
   }
   const begun = performance.now()
-  const { context } = doc.forReading()
-  dropDecodedImages(engine, context, page)
-  const ctx = context.acquirePage(page)
+  const { pageCache } = doc.forReading()
+  dropDecodedImages(engine, pageCache, page)
+  const ctx = pageCache.acquire(page)
   const drawOn: Draw = (bitmap, matrix, sx, sy) => {
     const paintPage = (pagePtr: number, how: number) =>
       m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, matrix, matrix + MATRIX_BYTES, how)
@@ -123,7 +123,7 @@ function drawOnContent<T>(
       const from = m.FPDFBitmap_GetBuffer(bitmap)
       if (content) m.pdfium.HEAPU8.set(content, from)
       else {
-        doc.forReading().context.borrowPage(page, ctx => paintPage(ctx.pagePtr, RGBA))
+        doc.forReading().pageCache.borrow(page, ctx => paintPage(ctx.pagePtr, RGBA))
         const size = 4 * m.FPDFBitmap_GetWidth(bitmap) * m.FPDFBitmap_GetHeight(bitmap)
         hardPages.keep(page, lookOf(canvas), m.pdfium.HEAPU8.subarray(from, from + size))
       }
@@ -156,14 +156,13 @@ export function paint<T>(
   take: Take<T>
 ): T {
   const { m, mem } = engine
-  const { memoryManager: heap } = engine.layer
   const w = Math.max(1, Math.round(area.w * scale))
   const h = Math.max(1, Math.round(area.h * scale))
   const [sx, sy] = [w / area.w, h / area.h]
-  const pixels = heap.malloc(w * h * 4)
+  const pixels = mem.alloc(w * h * 4)
   const bitmap = m.FPDFBitmap_CreateEx(w, h, BGRA_FORMAT, pixels, w * 4)
   try {
-    if (!bitmap || !pixels) throw new Error('This picture would be too large.')
+    if (!bitmap) throw new Error('This picture would be too large.')
     // White and transparent are each one byte repeated, which the platform fills natively.
     m.pdfium.HEAPU8.fill(transparent ? 0 : 0xff, pixels, pixels + w * h * 4)
     mem.withF32([sx, 0, 0, sy, -area.x * sx, -area.y * sy, 0, 0, w, h], matrix =>
@@ -172,7 +171,7 @@ export function paint<T>(
     return take({ w, h, data: m.pdfium.HEAPU8.subarray(pixels, pixels + w * h * 4) })
   } finally {
     if (bitmap) m.FPDFBitmap_Destroy(bitmap)
-    heap.free(pixels)
+    mem.free(pixels)
   }
 }
 
@@ -206,7 +205,7 @@ export function setTextActive(
 ): () => void {
   const { engine } = doc
   const { m } = engine
-  const ctx = doc.forReading().context.acquirePage(page)
+  const ctx = doc.forReading().pageCache.acquire(page)
   const changed: number[] = []
   const visit = (object: number) => {
     const type = m.FPDFPageObj_GetType(object)

@@ -38,7 +38,7 @@ export function withText<T>(
   read: (textPage: number, count: number, geo: PageGeometry, loaded: LoadedPage) => T
 ): T {
   const geo = doc.geo(page)
-  return doc.forReading().context.borrowPage(page, ctx => {
+  return doc.forReading().pageCache.borrow(page, ctx => {
     const textPage = ctx.pagePtr ? ctx.getTextPage() : 0
     return read(
       textPage,
@@ -104,7 +104,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     })
     addDirections(engine, textPage, geo.rot, text, i => (order ? order[i].index : i))
     restoreBreaks(text)
-    const hidden = doc.forReading().context.borrowPage(page, ctx => hiddenTexts(doc, page, ctx))
+    const hidden = doc.forReading().pageCache.borrow(page, ctx => hiddenTexts(doc, page, ctx))
     if (hidden.size) {
       text.hidden = new Uint8Array(n)
       for (let i = 0; i < n; i++) {

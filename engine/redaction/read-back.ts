@@ -36,7 +36,7 @@ export function verifyRedaction(
 }
 
 function hasTextIn(doc: OpenDocument, { page, areas }: RedactedPage): boolean {
-  return doc.forReading().context.borrowPage(page, ctx => {
+  return doc.forReading().pageCache.borrow(page, ctx => {
     const textPage = ctx.getTextPage()
     for (let i = doc.engine.m.FPDFText_CountChars(textPage) - 1; i >= 0; i--) {
       const box = charBox(doc.engine, textPage, i)

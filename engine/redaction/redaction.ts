@@ -67,7 +67,7 @@ function* redactionSteps(doc: OpenDocument, pages: number[], showing: number[]):
   const refs = pageRefs(file, pageNumbers(doc))
   const redacted: RedactedPage[] = []
   for (const { page, boxes } of marked) {
-    const areas = redactPage(redactor, refs[page], boxes, doc.page(page).rotation)
+    const areas = redactPage(redactor, refs[page], boxes, doc.page(page).rot)
     redacted.push({ page, areas })
     yield
   }

@@ -143,7 +143,7 @@ export async function sanitize(
 
 /** Where a page has text in the colour of what lies behind it, in its user space. */
 function blendedBounds(doc: OpenDocument, page: number): Bounds[] {
-  const boxes = doc.forReading().context.borrowPage(page, ctx => blendedText(doc, page, ctx))
+  const boxes = doc.forReading().pageCache.borrow(page, ctx => blendedText(doc, page, ctx))
   return boxes.map(({ x, y, w, h }) => {
     const [x1, y1] = pageToPdf(doc.geo(page), x, y)
     const [x2, y2] = pageToPdf(doc.geo(page), x + w, y + h)

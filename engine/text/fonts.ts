@@ -46,11 +46,11 @@ export function registerFont(
 /** A registered face, or one from the program's fonts folder; undefined when there is none. */
 export function faceNamed(engine: PdfEngine, name: string): Face | undefined {
   const isFile = /\.[ot]tf$/.test(name)
-  const bytes = engine.fontData.get(name) ?? (isFile ? engine.layer.loadFont(name) : null)
+  const bytes = engine.fontData.get(name) ?? (isFile ? engine.loadFont(name) : null)
   if (!bytes) return undefined
   try {
     if (!faces.has(bytes))
-      faces.set(bytes, new Face(engine.layer.loadFont, bytes, faceIndexes.get(bytes)))
+      faces.set(bytes, new Face(engine.loadFont, bytes, faceIndexes.get(bytes)))
   } catch (cause) {
     throw new Error(`Vellumora could not use the font ${name}.`, { cause })
   }

@@ -60,7 +60,7 @@ function draw({ version, key, file, page, ...most }: PictureRequest): PictureRep
   }
 
   const doc = docs.get(id)
-  const { pageCount } = doc.record
+  const pageCount = doc.pages.length
   const shown = Math.min(page, pageCount - 1)
   const { w, h } = doc.geo(shown)
   if (!(w > 0 && h > 0)) return withoutPicture(STATUS.failed)

@@ -75,13 +75,7 @@ const KNOWN: Known[] = [
       /is not (a function|iterable|a constructor)|cannot (read|set) propert|(null|undefined) is not an object/i,
     sentence:
       'Something went wrong inside Vellumora. Copy the details and send them to Tindlecraft, please.'
-  },
-  // How the layer over PDFium words its failures.
-  {
-    words: /^Task rejected.*annotation not found/,
-    sentence: 'That comment or field is no longer in the document.'
-  },
-  { words: /^Task rejected/, sentence: 'The PDF engine could not do that with this document.' }
+  }
 ]
 
 /** The plain sentence for an error text, by the first row that knows it; the text itself when none does. */

@@ -2,7 +2,7 @@
 
 import { IDENTITY, type Matrix } from '../../../common/matrix'
 import { pdfRectToPage } from '../../geometry'
-import type { PageContext } from '../../layer'
+import type { CachedPage } from '../../pages/page-cache'
 import type { PdfEngine } from '../../pdf-engine'
 import type { PageGeometry, Rect } from '../../types'
 
@@ -79,7 +79,7 @@ const TEXT_BYTES = 2048
 /** A text object's text in Unicode, without the NUL characters at its end. */
 export function textOf(
   { m, mem }: PdfEngine,
-  page: Pick<PageContext, 'getTextPage'>,
+  page: Pick<CachedPage, 'getTextPage'>,
   object: number
 ): string {
   const textPage = page.getTextPage()

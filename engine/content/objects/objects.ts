@@ -2,8 +2,8 @@
 
 import { OBJECT } from '../../../common/page-objects'
 import { pdfToPage } from '../../geometry'
-import type { PageContext } from '../../layer'
 import type { OpenDocument } from '../../open-document'
+import type { CachedPage } from '../../pages/page-cache'
 import type { PdfEngine } from '../../pdf-engine'
 import type { PageGeometry } from '../../types'
 import type { PageObject } from '../content-types'
@@ -107,7 +107,7 @@ export function objectsFrom(
   count: number
 ): PageObject[] {
   if (!doc.pages[page]) return []
-  const ctx = doc.forReading().context.acquirePage(page)
+  const ctx = doc.forReading().pageCache.acquire(page)
   try {
     return objects(doc, page, from, from + count)
   } finally {
@@ -149,7 +149,7 @@ const round = (value: number, digits: number): number => {
 
 function readText(
   engine: PdfEngine,
-  ctx: PageContext,
+  ctx: CachedPage,
   geo: PageGeometry,
   object: number
 ): Partial<PageObject> {

@@ -50,9 +50,7 @@ function seen(bytes = docs.get('a').save(), password = '') {
     links: pages.flatMap(page =>
       OPS.annots(docs, 'saved', page).flatMap(({ type, target }) => {
         if (type !== LINK) return []
-        if (target?.type === 'destination') return [target.destination.pageIndex]
-        const action = target?.type === 'action' ? target.action : undefined
-        return [action?.type === 1 ? action.destination.pageIndex : null]
+        return [target?.type === 'destination' ? target.destination.pageIndex : null]
       })
     ),
     corner: data[0]

@@ -1,7 +1,7 @@
 // One face of a font file: which characters it has, and the glyphs that HarfBuzz shapes them into.
 import { needsShaping } from '../../../common/scripts'
-import type { FontLoader } from '../../layer'
 import type { Bounds } from '../../polygons'
+import type { FontLoader } from '../fallback-fonts'
 import { type HarfBuzz, shaper, tag } from './harfbuzz'
 import { readTables, type Tables, viewOf } from './sfnt'
 

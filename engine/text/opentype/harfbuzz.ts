@@ -1,6 +1,6 @@
 // HarfBuzz's two WebAssembly modules, the shaper and the subsetter. The package's own wrapper starts
 // asynchronously at import; engine operations run in one piece, so the C interface is called directly.
-import type { FontLoader } from '../../layer'
+import type { FontLoader } from '../fallback-fonts'
 
 /** Every exported C function takes and returns numbers; pointers are offsets into the memory. */
 type Exports = Record<string, (...args: number[]) => number>

@@ -30,14 +30,9 @@ export function linkTitle(target: LinkTarget): string | undefined {
     if (action.type === ACTION.otherFile) return `Another file: ${action.path}`
     if (action.type === ACTION.attachedFile)
       return `Attached file: ${action.path}`.replace(/: $/, '')
+    return undefined
   }
-  const destination = destinationOf(target)
-  return destination && `Go to page ${destination.pageIndex + 1}`
-}
-
-function destinationOf(target: LinkTarget): Destination | undefined {
-  if (target.type === 'destination') return target.destination
-  return target.action.type === ACTION.goTo ? target.action.destination : undefined
+  return `Go to page ${target.destination.pageIndex + 1}`
 }
 
 export async function followLink(
@@ -46,9 +41,7 @@ export async function followLink(
   target: FollowedLink | null | undefined
 ): Promise<void> {
   if (!target) return
-  const destination = destinationOf(target)
-  if (destination) return goTo(doc, vc, destination)
-  if (target.type !== 'action') return
+  if (target.type === 'destination') return goTo(doc, vc, target.destination)
   const { action } = target
   if (action.type === ACTION.web) await openAddress(doc, target, action.uri)
   else if (action.type === ACTION.launch)

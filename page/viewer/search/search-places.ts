@@ -1,6 +1,5 @@
 // Looking for words where page text doesn't reach: comments, bookmarks, form answers, names of
 // attached files, and the other open documents.
-import { ACTION } from '../../../common/actions'
 import { wordsPattern } from '../../../common/words-pattern'
 import type { BookmarkNode, LinkTarget } from '../../../engine/types'
 import type { Doc, SearchState } from '../../core/document/doc'
@@ -109,10 +108,8 @@ async function searchBookmarks(doc: Doc, pattern: RegExp): Promise<PlaceHit[]> {
   return tree.flatMap(search)
 }
 
-function pageOf(target: LinkTarget | undefined): number {
-  if (target?.type === 'destination') return target.destination.pageIndex
-  return target?.action.type === ACTION.goTo ? target.action.destination.pageIndex : 0
-}
+const pageOf = (target: LinkTarget | undefined) =>
+  target?.type === 'destination' ? target.destination.pageIndex : 0
 
 async function searchFields(doc: Doc, pattern: RegExp): Promise<PlaceHit[]> {
   const widgets = await doc.engine.call('fields', doc.id).catch(() => [])
