@@ -6,6 +6,7 @@ import { after, describe, test } from 'node:test'
 import { REDACTION } from '../../common/annot-subtypes'
 import { certPem } from '../../common/crypto/x509'
 import { startDocuments } from '../../engine/testing'
+import type { MovedDocument } from '../../host/contract'
 import { PASSWORD, startAuthority } from '../../tests/authority'
 import { judge, needs } from '../../tests/judges'
 import type { LocalWorker } from '../../tests/page'
@@ -14,7 +15,8 @@ import { idOf, pdfsigVerdicts, signBytes } from '../../tests/signing'
 import { reduceSize, SIZE_LEVELS } from '../convert/reduce/reduce'
 import { app } from '../core/app'
 import type { Doc } from '../core/document/doc'
-import { saveRecoveryCopy } from '../core/files/recovery'
+import { moveToNewWindow, openMovedDoc } from '../core/files/moving'
+import { offerRecovery, saveRecoveryCopy } from '../core/files/recovery'
 import { slimDown } from '../pages/repair/slimming'
 import { removeSecurity, setPassword } from './passwords/security'
 import { isCertLocked } from './recipients/cert-lock'
@@ -144,6 +146,45 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
     }
   }
 
+  /** Saves, and says what the file is then and whether the backup had to go. */
+  async function save(doc: Doc): Promise<[state: string, asksForBackup: boolean]> {
+    const asked = answering(true)
+    const saved = await savedFile(doc)
+    return [stateOf(saved), asked.includes('Delete the backup copy?')]
+  }
+
+  async function stopEngine(doc: Doc): Promise<void> {
+    app.toasts = []
+    ;(doc.engine.worker as LocalWorker).deadly.add('info')
+    await assert.rejects(doc.refreshInfo())
+    while (!app.toasts.length) await new Promise(setImmediate)
+  }
+
+  test('a locked file still has its backup deleted when its document has gone on elsewhere', async () => {
+    const start = async () => {
+      const doc = (await openFile(plain))!
+      await setPassword(doc, limits('u'))
+      return doc
+    }
+    Object.assign(host.bridge, {
+      tempFile: async (_name: string, bytes: Uint8Array<ArrayBuffer>) => {
+        host.files.set('/temp/moved.pdf', bytes)
+        return '/temp/moved.pdf'
+      },
+      newWindow: async ([item]: MovedDocument[]) => openMovedDoc(item!)
+    })
+    const asked = answering()
+    await moveToNewWindow(await start())
+    assert.deepEqual([asked, await save(app.doc!)], [[], ['u', true]])
+
+    await saveRecoveryCopy(await start())
+    host.locks.clear()
+    // Recover it, with this password.
+    answering(0, 'u')
+    await offerRecovery()
+    assert.deepEqual(await save(app.doc!), ['u', true])
+  })
+
   for (const [name, { file, step, states, hides = false, isFinal }] of Object.entries(STEPS)) {
     const [unchanged, changed] = states
 
@@ -153,20 +194,6 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
       answering(true)
       await step(doc)
       return doc
-    }
-
-    /** Saves, and says what the file is then and whether the backup had to go. */
-    async function save(doc: Doc): Promise<[state: string, asksForBackup: boolean]> {
-      const asked = answering(true)
-      const saved = await savedFile(doc)
-      return [stateOf(saved), asked.includes('Delete the backup copy?')]
-    }
-
-    async function stopEngine(doc: Doc): Promise<void> {
-      app.toasts = []
-      ;(doc.engine.worker as LocalWorker).deadly.add('info')
-      await assert.rejects(doc.refreshInfo())
-      while (!app.toasts.length) await new Promise(setImmediate)
     }
 
     test(`${name}, undone and redone`, async () => {

@@ -8,6 +8,7 @@ import type { Doc } from '../core/document/doc'
 import { blankPdf, newBlank } from '../core/files/blank'
 import { emailDoc } from '../core/files/mail'
 import { pdfFileName } from '../core/files/results'
+import { saveDoc } from '../core/files/saving'
 import { uid } from '../core/util'
 import { renameFile, revert, saveCopy } from './file-commands'
 
@@ -103,6 +104,18 @@ test('going back to the saved file keeps the view and drops the changes', async 
   const saved = app.doc!
   assert.deepEqual([saved.view.mode, saved.dirty], ['single', false])
   assert.equal((await saved.annots(0)).length, 0)
+})
+
+test('going back behind a new password needs no question', async () => {
+  const doc = await openFile('/home/a.pdf')
+  const protect = (user: string) =>
+    doc.change('Add password', () => doc.encrypt(user, `${user}-owner`, 0))
+  await protect('old')
+  assert.ok(await saveDoc(doc))
+  await protect('new')
+  answers = [true]
+  await revert(doc)
+  assert.deepEqual([asked.length, app.doc!.info!.ownerUnlocked], [1, true])
 })
 
 test('a document stays when the file to go back to is damaged', async () => {
