@@ -14,9 +14,11 @@ import { needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { idOf, signBytes } from '../../../tests/signing'
+import { openVersion } from '../../convert/compare/compare'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { allows } from '../../core/document/permissions'
+import { keyOf } from '../../core/document/protection'
 import { moveToNewWindow, openMovedDoc } from '../../core/files/moving'
 import { saveRecoveryCopy } from '../../core/files/recovery'
 import { addPassword, removeSecurity } from '../passwords/security'
@@ -169,6 +171,10 @@ describe('encryption for certificates', needs('openssl'), async () => {
     const again = (await openFile(saved))!
     assert.match(await textIn(again), /Hello\s+SECRET/)
     assert.equal((await verifyAll(again))[0].title, 'Document changed after signing')
+    // As it is compared with what was signed.
+    const version = await openVersion(file, 'signed.pdf', keyOf(again.saved.protection))
+    assert.deepEqual([await textIn(version), asked.length], ['Hello', 1])
+    version.dispose()
     await stopEncrypting(again)
     assert.deepEqual([asked[1], !!again.protection.lock], ['Break signatures?', true])
   })
