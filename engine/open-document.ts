@@ -425,6 +425,12 @@ export class OpenDocument {
     return this.goOn()
   }
 
+  /** What another document opens that is to be as this one is now. */
+  asOpened(): OpenedFile {
+    const { engine, password, origin } = this
+    return { ...openFile(engine, this.version(), password), origin }
+  }
+
   /** Opens the file that `goOn` will put in the document's place, so that it can be written meanwhile. */
   openNext(bytes: Uint8Array | ArrayBuffer, password = ''): void {
     this.dropNext()

@@ -43,6 +43,11 @@ export class OpenDocuments {
     return this.add(id, openOrRepair(this.engine, bytes, password, 1)).pages.length
   }
 
+  /** What changes in the copy leaves the document as it is. */
+  copy(from: string, id: string): void {
+    this.add(id, this.get(from).asOpened())
+  }
+
   private add(id: string, opened: OpenedFile): OpenDocument {
     this.close(id)
     const doc = new OpenDocument(this.engine, id, opened)

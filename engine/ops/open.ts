@@ -26,6 +26,7 @@ export const engineOpenOps = {
   ...opens({ takeMore: (docs: OpenDocuments, id: string) => docs.get(id).takeMore() }, 'early'),
   ...opens({
     close: (docs: OpenDocuments, id: string) => docs.close(id),
+    copy: (docs: OpenDocuments, from: string, id: string) => docs.copy(from, id),
     dropSnapshot: (docs: OpenDocuments, id: string, snap: number) => docs.dropSnapshot(id, snap)
   }),
   ...atOnce(

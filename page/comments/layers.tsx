@@ -20,8 +20,12 @@ registerLayer({
 registerLayer({
   id: 'text-box-editor',
   shows: ({ doc, page, front }) => front && ftEdit?.doc === doc.id && ftEdit.page === page,
-  Show: ({ doc, ppp }) =>
-    ftEdit && <FreeTextEditor key={ftEdit.a.id} doc={doc} annot={ftEdit.a} ppp={ppp} />
+  Show({ doc, ppp, annots }) {
+    if (!ftEdit) return null
+    const { a } = ftEdit
+    const annot = annots.find(({ id }) => id === a.id) ?? a
+    return <FreeTextEditor key={a.id} doc={doc} annot={annot} ppp={ppp} />
+  }
 })
 
 registerLayer({

@@ -1,8 +1,8 @@
 // Typing that goes on through a save, in the real window.
 import assert from 'node:assert/strict'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { after, test } from 'node:test'
 import { PDFName, PDFString } from '@cantoo/pdf-lib'
 import type { KeyInput } from 'puppeteer-core'
 import { OPS } from '../../engine/ops'
@@ -11,6 +11,13 @@ import { testFolder } from '../../host/testing'
 import { makePdf } from '../../tests/pdf'
 import { openProgram } from '../../tests/window'
 import { xfaField, xfaPdf } from '../../tests/xfa'
+import type { saveDoc } from '../core/files/saving'
+
+declare global {
+  interface Window {
+    __vellumoraSave: typeof saveDoc
+  }
+}
 
 const folder = testFolder()
 const path = join(folder, 'a.pdf')
@@ -30,7 +37,8 @@ writeFileSync(path, bytes)
 const xfa = join(folder, 'xfa.pdf')
 writeFileSync(xfa, xfaPdf(xfaField('Name'), { data: '<Name>Bob</Name>' }))
 
-const { page } = await openProgram([path])
+const program = await openProgram([path])
+const { page } = program
 const { keyboard } = page
 const until = (condition: string) => page.waitForFunction(`(doc => ${condition})(__vellumora.doc)`)
 async function isOpen(): Promise<void> {
@@ -73,27 +81,42 @@ async function save(): Promise<void> {
   await until('__vellumora.toasts.some(({ text }) => text.startsWith("Saved"))')
 }
 
+const docs = await startDocuments()
+after(() => docs.closeAll())
+
 /** What the saved file says, wherever in it. */
 async function saidIn(file: string): Promise<string> {
-  const docs = await startDocuments()
   docs.open('doc', new Uint8Array(readFileSync(file)))
   const found = [
     OPS.pageText(docs, 'doc', 0).chars.join(''),
     await OPS.annots(docs, 'doc', 0),
     OPS.bookmarks(docs, 'doc')
   ]
-  docs.closeAll()
   return JSON.stringify(found)
 }
 
+const showPane = (pane: string) =>
+  page.evaluate(pane => {
+    window.__vellumora.ui.leftPane = pane
+    window.__vellumora.notify()
+  }, pane)
+
+/** New text has a place of its own. */
+let added = 0
 const FIELDS: [name: string, open: () => Promise<unknown>][] = [
   ['a form field', () => page.locator('.page-field[title="field"]').click()],
   ['a text box', () => click(80, 150, 2)],
-  ['a note', () => click(80, 190, 2)],
+  [
+    'a note',
+    async () => {
+      await click(80, 190, 2)
+      await page.locator('.note-popup textarea').click()
+    }
+  ],
   [
     'a comment in the pane',
     async () => {
-      await page.evaluate("__vellumoraCmds.run('pane-comments')")
+      await showPane('comments')
       await page.locator('.comment-row').click()
       await page.locator('.comment-row ::-p-text(Edit)').click()
     }
@@ -101,8 +124,9 @@ const FIELDS: [name: string, open: () => Promise<unknown>][] = [
   [
     "a bookmark's title",
     async () => {
-      await page.evaluate("__vellumoraCmds.run('pane-bookmarks')")
-      await page.locator('::-p-text(Add one for this page)').click()
+      await showPane('bookmarks')
+      const first = await page.waitForSelector('.bookmark, .bookmarks-none button')
+      if (await first!.evaluate(el => el.matches('button'))) await first!.click()
       await page.locator('.bookmark').click()
       await page.waitForSelector('.bookmark[aria-selected="true"]')
       await press('F2')
@@ -115,28 +139,57 @@ const FIELDS: [name: string, open: () => Promise<unknown>][] = [
       await page.waitForSelector('.edit-outlines rect')
       await click(80, 68, 2)
     }
+  ],
+  [
+    'new page text',
+    async () => {
+      await page.evaluate("__vellumoraCmds.run('edit-add-text')")
+      await page.waitForSelector('.edit-bar')
+      await click(400, 60 + 30 * added++)
+    }
   ]
 ]
 
-for (const [i, [name, open]] of FIELDS.entries())
+/** Opens the field and types into it. */
+async function typeInto(open: () => Promise<unknown>, text: string) {
+  await open()
+  // Not the one that takes the keys until the editor is there.
+  const field = await page.waitForSelector(
+    ':is(input, textarea, [contenteditable]):focus:not([tabindex="-1"])'
+  )
+  await press('End')
+  await keyboard.type(text)
+  return field!
+}
+
+const copies = join(program.userData, 'recovery')
+async function copied(text: string): Promise<void> {
+  // The user looks something up elsewhere.
+  await page.evaluate(() => void dispatchEvent(new Event('blur')))
+  const hasText = async (name: string) =>
+    name.endsWith('.pdf') && (await saidIn(join(copies, name)).catch(() => '')).includes(text)
+  const end = Date.now() + 10_000
+  for (let found = false; !found; ) {
+    assert.ok(Date.now() < end, `No recovery copy has "${text}".`)
+    for (const name of existsSync(copies) ? readdirSync(copies) : []) found ||= await hasText(name)
+  }
+}
+
+for (const [i, [name, open]] of FIELDS.entries()) {
   test(`typing in ${name} goes on after a save`, async () => {
-    await open()
-    // Not the one that takes the keys until the editor is there.
-    const field = await page.waitForSelector(
-      ':is(input, textarea, [contenteditable]):focus:not([tabindex="-1"])'
-    )
-    await press('End')
-    await keyboard.type(`one${i}`)
+    const field = await typeInto(open, `one${i}`)
     await page.waitForSelector('.doc-tab [aria-label="Not saved"]')
+    await copied(`one${i}`)
     await save()
     await page.waitForSelector('.doc-tab [aria-label="Not saved"]', { hidden: true })
     assert.match(await saidIn(path), new RegExp(`one${i}`))
-    assert.equal(await field!.evaluate(el => el === document.activeElement), true)
+    assert.equal(await field.evaluate(el => el === document.activeElement), true)
     // The caret stands where it stood, and the field still knows what was typed before the save.
     await press('ArrowLeft')
     await keyboard.type('+')
     await press('Control+z')
     await keyboard.type('-')
+    await copied(`one-${i}`)
     await save()
     assert.match(await saidIn(path), new RegExp(`one-${i}`))
     assert.equal(await page.evaluate('__vellumora.doc.dirty'), false)
@@ -150,6 +203,21 @@ for (const [i, [name, open]] of FIELDS.entries())
     await page.evaluate(path => void window.__vellumora.openPath(path), path)
     await isOpen()
   })
+
+  test(`typing in ${name} moves to a new window`, async () => {
+    await typeInto(open, `two${i}`)
+    // Without leaving the field first, as a click would.
+    await page.evaluate("void __vellumoraCmds.run('move-to-window')")
+    const moved = await program.nextPage()
+    await moved.waitForFunction(() => window.__vellumora.doc?.dirty)
+    await until('!doc')
+    await moved.evaluate(() => window.__vellumoraSave(window.__vellumora.doc!))
+    assert.match(await saidIn(path), new RegExp(`two${i}`))
+    await moved.evaluate(() => void window.__vellumora.closeDoc(window.__vellumora.doc!, false))
+    await page.evaluate(path => void window.__vellumora.openPath(path), path)
+    await isOpen()
+  })
+}
 
 test('typing in a form that builds its own pages goes on after a save', async () => {
   await page.evaluate(path => void window.__vellumora.openPath(path), xfa)

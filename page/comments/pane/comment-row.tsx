@@ -1,12 +1,12 @@
 // One comment in the pane, with its replies and what can be done with it.
-import { useLayoutEffect, useRef } from 'preact/hooks'
+import { useLayoutEffect } from 'preact/hooks'
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import { Button, Icon, type MenuItem } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
-import { editableText, keepField, typed, typingEnded } from '../../core/document/typing'
+import { leaveTyping } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { listed } from '../../core/listed'
 import { fmtDate } from '../../core/util'
@@ -15,7 +15,7 @@ import { ctl } from '../../viewer/controller'
 import { isLocked, isTextLocked } from '../../viewer/tools/comment-picking'
 import { kindOf, selectComment } from '../records'
 import * as Review from '../review/threads'
-import { storeText } from '../tools/free-text'
+import { editableText, useCommentTyping } from '../tools/comment-typing'
 import { openNote } from '../tools/notes'
 import { labelOf } from './listing'
 
@@ -193,50 +193,24 @@ export function CommentRow(props: RowProps) {
 }
 
 function TextEditor({ doc, comment, done }: { doc: Doc; comment: Annot; done: () => void }) {
-  const field = useRef<HTMLTextAreaElement>(null)
-  const draft = useRef<string | null>(null)
-  const newest = useRef(comment)
-  newest.current = comment
-
-  const store = async () => {
-    const [before, contents] = [newest.current, draft.current]
-    if (contents === null) return
-    draft.current = null
-    typingEnded()
-    if (contents === editableText(before) || doc.closed) return
-    try {
-      await storeText(doc, before, contents)
-    } catch (failure) {
-      draft.current ??= contents
-      throw failure
-    }
-  }
+  const { field, typing } = useCommentTyping<HTMLTextAreaElement>(doc, comment)
   const finish = () => {
+    void attempt(() => leaveTyping(typing.current!))
     done()
-    void attempt(store)
   }
   useLayoutEffect(() => {
     const area = field.current!
     area.focus()
     area.setSelectionRange(area.value.length, area.value.length)
-    const forget = keepField(doc, store)
     // A row that is scrolled away, or whose pane closes, goes without losing the focus first.
-    return () => {
-      forget()
-      finish()
-    }
+    return done
   }, [])
 
   return (
     <textarea
       ref={field}
-      defaultValue={comment.contents ?? ''}
       aria-label="Comment"
       dir="auto"
-      onInput={({ currentTarget: { value } }) => {
-        draft.current = value
-        typed(doc, comment.pageIndex, comment, value)
-      }}
       // Looking something up in another window doesn't end the typing.
       onBlur={event => document.activeElement === event.currentTarget || finish()}
       onKeyDown={event => {

@@ -22,7 +22,7 @@ import { copyComments, paste } from '../clipboard'
 import { exportCommentTable, measurementRows } from '../exchange/comment-tables'
 import { filtersOf, listed, type SortKey } from '../pane/listing'
 import { annotBase, selectComment } from '../records'
-import { storeText } from '../tools/free-text'
+import { storeText } from '../tools/comment-typing'
 import { readThreads, reply, setMarked, setStatus, threadsOf } from './threads'
 
 const { files, bridge } = startPage()

@@ -1,10 +1,8 @@
-// Editing a text box in place: which one, and storing what was typed.
-import { FREE_TEXT } from '../../../common/annot-subtypes'
+// Editing a text box in place: which one, and how it ends.
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import { editableText } from '../../core/document/typing'
+import { dropTyping, leaveTyping, type Typing } from '../../core/document/typing'
 import { attempt } from '../../core/job'
-import { fittedToText } from './text-box-layout'
 
 interface EditedTextBox {
   /** Document id. */
@@ -41,39 +39,17 @@ export function editFreeText(doc: Doc, page: number, annot: Annot, isNew = false
   doc.touch()
 }
 
-/** Gives any comment this text, for which a text box grows if it must. */
-export function storeText(
-  doc: Doc,
-  comment: Annot,
-  contents: string,
-  label = 'Edit comment text'
-): Promise<void> {
-  const { type, pageIndex: page } = comment
-  const typed = { ...comment, contents, modified: new Date() }
-  // Text that can't be measured is stored all the same.
-  const after = type === FREE_TEXT ? fittedToText(doc, page, typed).catch(() => typed) : typed
-  return doc.updateAnnot(page, comment, after, label)
-}
-
-/** Stores the text and goes on with the editing. */
-export async function keepFreeText(doc: Doc, contents: string): Promise<void> {
-  const edited = ftEdit
-  if (!edited || doc.closed || contents === editableText(edited.a)) return
-  const { page, a } = edited
-  await storeText(doc, { ...a, pageIndex: page }, contents, 'Edit text box')
-  edited.a = (await doc.annots(page)).find(({ id }) => id === a.id) ?? a
-}
-
-/** Ends the editing and stores the text. */
-export async function finishFreeText(doc: Doc, contents: string): Promise<void> {
+/** Ends the editing: stores what was typed, or removes a new box without text. */
+export async function finishFreeText(typing: Typing<string>): Promise<void> {
   const edited = ftEdit
   ftEdit = null
+  const { doc } = typing
   if (!edited || doc.closed) return
   const { page, a, isNew } = edited
   await attempt(async () => {
-    if (isNew && !contents.trim()) await doc.deleteAnnots(page, [a], 'Remove empty text box')
-    else if (contents !== editableText(a))
-      await storeText(doc, { ...a, pageIndex: page }, contents, 'Edit text box')
+    if (!isNew || typing.text().trim()) return leaveTyping(typing)
+    dropTyping(typing)
+    await doc.deleteAnnots(page, [a], 'Remove empty text box')
   })
   doc.touch()
 }

@@ -1,15 +1,15 @@
 // Note popups: which are open, and how one looks.
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { useEffect, useRef, useState } from 'preact/hooks'
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import { IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { goOnTyping } from '../../core/document/type-ahead'
-import { editableText, keepField, typed, typingEnded } from '../../core/document/typing'
+import { storeField } from '../../core/document/typing'
 import { fmtDate, fromE } from '../../core/util'
 import { place } from '../../viewer/overlay/place'
 import { isTextLocked } from '../../viewer/tools/comment-picking'
-import { storeText } from './free-text'
+import { useCommentTyping } from './comment-typing'
 import './notes.css'
 
 /** One text for each open popup: document id, colon, comment id. */
@@ -36,40 +36,12 @@ interface NoteProps {
 }
 
 export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
-  const text = useRef<HTMLTextAreaElement>(null)
+  const { field: text, typing, showStored } = useCommentTyping<HTMLTextAreaElement>(doc, annot)
   const [dragged, setDragged] = useState({ x: 0, y: 0 })
   const grip = useRef<{ x: number; y: number } | null>(null)
 
-  /** What was typed and is not in the document yet. */
-  const draft = useRef<string | null>(null)
-  /** How many texts are on their way into the document. */
-  const storing = useRef(0)
-  const newest = useRef(annot)
-  newest.current = annot
-
-  const showStored = () => {
-    if (text.current && draft.current === null && !storing.current)
-      text.current.value = editableText(newest.current)
-  }
-  const store = async () => {
-    const [before, contents] = [newest.current, draft.current]
-    if (contents === null) return
-    draft.current = null
-    typingEnded()
-    if (contents === editableText(before) || doc.closed) return
-    storing.current++
-    try {
-      await storeText(doc, before, contents)
-    } catch (failure) {
-      draft.current ??= contents
-      throw failure
-    } finally {
-      storing.current--
-    }
-  }
   const save = () =>
-    void store().catch(error => {
-      draft.current = null
+    void storeField(typing.current!).catch(error => {
       showStored()
       app.error(error)
     })
@@ -78,17 +50,8 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
     openNotes.delete(`${doc.id}:${annot.id}`)
     doc.touch()
   }
-  // The pane, the properties and Undo change the text too. After a quick Undo the contents are those
-  // that were last drawn, so every new reading of the comment counts.
-  useLayoutEffect(showStored, [annot])
   useEffect(() => {
     if (justOpened.delete(`${doc.id}:${annot.id}`) && !annot.contents) goOnTyping(text.current!)
-    const forget = keepField(doc, store)
-    // A page that is scrolled away takes its popups along without their losing the focus first.
-    return () => {
-      forget()
-      save()
-    }
   }, [])
 
   const { x, y, w } = fromE(annot.rect)
@@ -122,10 +85,6 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
         placeholder={isTextLocked(annot) ? 'This comment is locked.' : 'Type your comment'}
         aria-label="Comment"
         rows={5}
-        onInput={({ currentTarget: { value } }) => {
-          draft.current = value
-          typed(doc, page, annot, value)
-        }}
         onBlur={save}
         onKeyDown={e => {
           e.stopPropagation()

@@ -12,7 +12,7 @@ import type { Doc } from '../../core/document/doc'
 import { toE } from '../../core/util'
 import { setStamp } from '../stamps/placing'
 import { chooseTool } from './choose'
-import { finishFreeText } from './free-text'
+import { typeInBox } from './testing'
 
 const host = startPage()
 await app.init()
@@ -63,7 +63,7 @@ for (const rotate of [0, 90, 180, 270])
         await chooseTool(tool)
         for (const points of gestures) await drag(doc, points, { page })
         if (pressKey(doc, 'Enter')) await settle(doc)
-        await finishFreeText(doc, 'Text')
+        await typeInBox(doc, 'Text')
       }
       for (const pages of inReaders(await doc.saveBytes()))
         for (const [page, [tool, , box]] of MARKS.entries()) assertNear(pages[page].box, box, tool)

@@ -1,43 +1,33 @@
 // Typing into a text box on the page.
-import { useEffect, useRef } from 'preact/hooks'
+import { useEffect } from 'preact/hooks'
 import { textInset } from '../../../common/text-box'
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { goOnTyping } from '../../core/document/type-ahead'
-import { editableText, keepField, typed, typingEnded } from '../../core/document/typing'
 import { place } from '../../viewer/overlay/place'
 import { HELVETICA } from '../records'
-import { finishFreeText, fontOf, ftEdit, keepFreeText } from './free-text'
+import { useCommentTyping } from './comment-typing'
+import { finishFreeText, fontOf, ftEdit } from './free-text'
 import { textArea, uprightBox, widensWithText } from './text-box-layout'
 import './text-box-editor.css'
 
 const ALIGNMENTS = ['left', 'center', 'right']
 
 export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; ppp: number }) {
-  const box = useRef<HTMLDivElement>(null)
+  const { field: box, typing } = useCommentTyping<HTMLDivElement>(doc, annot, 'Edit text box')
   const { box: upright, page, middle } = uprightBox(annot, doc.pages[annot.pageIndex]!)
   const { x, y, w, h } = textArea(upright)
   const widest = widensWithText(annot) ? page.x + page.w - x : w
 
   useEffect(() => {
-    const el = box.current!
-    el.textContent = editableText(annot)
-    goOnTyping(el)
-    getSelection()?.selectAllChildren(el)
+    goOnTyping(box.current!)
+    getSelection()?.selectAllChildren(box.current!)
     getSelection()?.collapseToEnd()
-    const forget = keepField(doc, () => keepFreeText(doc, textOf(el)))
-    // A page that is scrolled away takes the editor along without its losing the focus first.
-    return () => {
-      forget()
-      commit(el)
-    }
+    return commit
   }, [])
 
-  const textOf = (el: HTMLElement) => (el.textContent ?? '').replace(/\n$/, '')
-  const commit = (el: HTMLElement) => {
-    if (ftEdit?.a.id !== annot.id) return
-    typingEnded()
-    void finishFreeText(doc, textOf(el))
+  const commit = () => {
+    if (ftEdit?.a.id === annot.id) void finishFreeText(typing.current!)
   }
 
   const font = fontOf(annot.fontFamily ?? HELVETICA)
@@ -71,9 +61,8 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
         background: paper,
         textAlign: ALIGNMENTS[Number(annot.textAlign ?? 0)] ?? 'left'
       }}
-      onInput={e => typed(doc, annot.pageIndex, annot, e.currentTarget.textContent ?? '')}
       // Looking something up in another window doesn't end the typing.
-      onBlur={e => document.activeElement === e.currentTarget || commit(e.currentTarget)}
+      onBlur={e => document.activeElement === e.currentTarget || commit()}
       onKeyDown={e => {
         e.stopPropagation()
         const ends = e.key === 'Escape' || (e.key === 'Enter' && (e.ctrlKey || e.metaKey))

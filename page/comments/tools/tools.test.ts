@@ -19,7 +19,8 @@ import { setStamp } from '../stamps/placing'
 import { chooseTool } from './choose'
 import { formatComments, rememberLook } from './format'
 import { formatTabLabel } from './format-title'
-import { editFreeText, finishFreeText, ftEdit, typewriter } from './free-text'
+import { editFreeText, ftEdit, typewriter } from './free-text'
+import { typeInBox } from './testing'
 import { textArea } from './text-box-layout'
 
 const host = startPage()
@@ -80,12 +81,12 @@ const GROWTH: [turns: number, fixed: [number, number], side: 'w' | 'h'][] = [
 for (const [turns, [x, y], side] of GROWTH)
   test(`text in a box on a page that was turned by ${turns * 90}° goes on in its direction`, async () => {
     await draw('textbox', [100, 200], [160, 230])
-    await finishFreeText(doc, 'Some')
+    await typeInBox(doc, 'Some')
     const turn = () => doc.engine.call('rotatePages', doc.id, [0], turns)
     await doc.change('Turn', turn)
     const before = await newest()
     editFreeText(doc, 0, before)
-    await finishFreeText(doc, 'Some more words on the same line')
+    await typeInBox(doc, 'Some more words on the same line')
     const [was, now] = [fromE(before.rect), fromE((await newest()).rect)]
     const other = side === 'w' ? 'h' : 'w'
     assert.ok(now[side] > was[side] + 80, `${now[side]}`)
@@ -99,12 +100,12 @@ for (const [turns, [x, y], side] of GROWTH)
 
 test('a text box stays on the page, grows with its text, and goes when nothing is typed', async () => {
   assert.deepEqual(rounded(await draw('textbox', [599, 599])), [580, 588, 20, 12])
-  await finishFreeText(doc, ' ')
+  await typeInBox(doc, ' ')
   assert.deepEqual(steps(), ['Add text box', 'Remove empty text box'])
 
   await draw('textbox', [300, 200])
   // A save that follows at once must have the text.
-  const finishing = finishFreeText(doc, 'word '.repeat(40))
+  const finishing = typeInBox(doc, 'word '.repeat(40))
   await new Promise(resolve => setTimeout(resolve))
   assert.match((await doc.inTurn(newest)).contents!, /^word /)
   await finishing
@@ -113,7 +114,7 @@ test('a text box stays on the page, grows with its text, and goes when nothing i
   assert.ok(x + w > 560 && x + w <= 600 && h > 4 * 14, `${w} by ${h}`)
 
   editFreeText(doc, 0, await newest())
-  await finishFreeText(doc, '')
+  await typeInBox(doc, '')
   assert.deepEqual(rounded(await newest()), [300, 198, Math.round(w), Math.round(h)])
 })
 
@@ -129,7 +130,7 @@ test('the typewriter takes the waiting text once', async () => {
 
 test("a callout's leader keeps its tip and meets the text area's side when that grows", async () => {
   await draw('callout', [500, 400], [100, 300])
-  await finishFreeText(doc, 'A callout with a line that is too long\n2\n3\n4')
+  await typeInBox(doc, 'A callout with a line that is too long\n2\n3\n4')
   const callout = await newest()
   const area = textArea(callout)
   const [tip, , knee] = callout.calloutLine!
@@ -331,7 +332,7 @@ test("a tool's look reaches its next comment, and stays with its own kind", asyn
 
 test('larger text makes its box grow, and its colour can become that of the border', async () => {
   await draw('textbox', [100, 300], [300, 350])
-  await finishFreeText(doc, 'Some words that wrap in the box')
+  await typeInBox(doc, 'Some words that wrap in the box')
   await comments()
   await formatComments({ fontSize: 30, fontColor: '#d32f2f' })
   const box = await newest()

@@ -151,7 +151,6 @@ export const mayEditLocked = hook<(doc: Doc) => Promise<boolean>>('mayEditLocked
 
 export class Doc extends DocChanges {
   readonly id = uid()
-  engine = takeEngine()
   readonly queue = new RenderQueue()
   path: string | null = null
   name = 'Untitled'
@@ -197,6 +196,10 @@ export class Doc extends DocChanges {
   /** `edits` when the recovery copy of this run was written. */
   recoverVer?: number
   lastRestart?: number
+
+  constructor(public engine = takeEngine()) {
+    super()
+  }
 
   readonly #annots = new PageReads<Annot[]>()
   readonly #texts = new PageReads<LinedText>()

@@ -1,143 +1,207 @@
-// Text that somebody is typing. It reaches the document when they leave the field, or earlier with a save,
-// which leaves the field open. Until then recovery copies take it from here.
-import type { Annot } from '../../../engine/types'
+// Text that somebody is typing into a document. Whoever lets people do so registers the field or editor here for
+// as long as it is open, and implements `Typing`. What a save, a recovery copy or a closing document asks of it
+// is decided here alone.
+import { app } from '../app'
+import { cancelled } from '../errors'
+import { signal } from '../hook'
 import type { Doc } from './doc'
+import { withCopy } from './doc-copy'
+import { mayLoseSignatures } from './permissions'
 
-interface Typing {
-  doc: Doc
-  page: number
-  /** The comment as it is in the document. */
-  annot: Annot
-  text: string
+export interface Typing<Text = unknown> {
+  readonly doc: Doc
+  /** What stands in the field. While this is the same as at the beginning, nothing was typed. */
+  text(): Text
+  /** Why the field refuses that, for the user. */
+  refusal?(text: Text): string | undefined
+  /** Writes it into the document, or into a copy of that, which nobody sees. The field stays open. */
+  write(into: Doc, text: Text): Promise<unknown>
+  /** Closes the field, or takes the focus from it. Its text has been seen to. */
+  leave(): unknown
+  /** For an editor that can't stay open once the document has its text: until then, only copies get it. */
+  closesWhenWritten?: boolean
 }
 
-let typing: Typing | null = null
-
-/** A comment's text as a field holds it: files end their lines with a carriage return as well. */
-export const editableText = ({ contents = '' }: Annot): string => contents.replace(/\r\n?/g, '\n')
-
-/** Called with every key: the comment's text so far. */
-export function typed(doc: Doc, page: number, annot: Annot, text: string): void {
-  typing = { doc, page, annot, text }
-  doc.edits++
+interface Kept {
+  /** The text that the document has. */
+  stored: unknown
+  /** The texts that only the document's file and its recovery copy have. */
+  saved?: unknown
+  copied?: unknown
+  /** What is on its way into the document. */
+  storing?: { text: unknown; done: Promise<void> }
+  /** The field has closed; this ends when its text is stored. */
+  isLeft?: boolean
 }
 
-/** The field was left; its text is on its way into the document. */
-export function typingEnded(): void {
-  typing = null
+const open = new Map<Typing, Kept>()
+
+const openIn = (doc?: Doc) => [...open].filter(([typing]) => !doc || typing.doc === doc)
+
+/** `stored` is the text that the document has. Call it again when that has changed, and the field shows it. */
+export function openTyping(typing: Typing, stored = typing.text()): void {
+  open.set(typing, { stored })
 }
 
-/** A field outside of those editors that stays open after a save. */
-interface OpenField {
-  doc: Doc
-  /** Writes what stands in the field into the document. */
-  store: () => Promise<unknown>
+/** Whether it holds, or is storing, something that the document doesn't have. */
+export function isPending(typing: Typing): boolean {
+  const kept = open.get(typing)
+  return !!kept && (!!kept.storing || typing.text() !== kept.stored)
 }
 
-const fields = new Set<OpenField>()
+const pendingIn = (doc: Doc) =>
+  openIn(doc).filter(([typing, { stored }]) => typing.text() !== stored)
 
-/** Until the returned function is called, a save has the field store what stands in it. */
-export function keepField(doc: Doc, store: OpenField['store']): () => void {
-  const field = { doc, store }
-  fields.add(field)
-  return () => void fields.delete(field)
-}
+export const isTyping = (doc: Doc): boolean => pendingIn(doc).length > 0
 
-/** An editor that can be open without the focus, and whose text is no comment's. */
-interface PageEditor {
-  /** Writes what stands in it into the document and stays open. One that can't do so adds it to the file. */
-  store?(doc: Doc): Promise<void>
-  /** When it fails, so does what ended the typing. */
-  commit(): Promise<void>
-  hasTyping(doc: Doc): boolean
-  /**
-   * The document's file with the typing in it. The document itself stays as it is. With `asks`, what would
-   * cost signatures is asked first.
-   */
-  addTyping(doc: Doc, file: Uint8Array, asks?: boolean): Promise<Uint8Array>
-  /** A save has written a file with `addTyping` when the document's `edits` were these. */
-  saved?(edits: number): void
-  /** The document was reopened from its latest recovery copy. */
-  recovered(doc: Doc): void
-}
-
-const editors = new Set<PageEditor>()
-
-export function setPageEditor(own: PageEditor): void {
-  editors.add(own)
-}
-
-const editorOf = (doc: Doc) => [...editors].find(editor => editor.hasTyping(doc))
-
-export const isTyping = (doc: Doc): boolean => typing?.doc === doc || !!editorOf(doc)
-
-/** The `edits` that a document had in its last save. */
-const savedEdits = new WeakMap<Doc, number>()
-
-/** Whether there is something to save, typing included: its editor may stay open after a save. */
+/** Whether there is something to save, typing included. */
 export const isUnsaved = (doc: Doc): boolean =>
-  doc.dirty || (isTyping(doc) && savedEdits.get(doc) !== doc.edits)
+  doc.dirty || openIn(doc).some(([typing, { stored, saved = stored }]) => typing.text() !== saved)
 
-export function typingRecovered(doc: Doc): void {
-  for (const editor of editors) editor.recovered(doc)
+/** Whether a recovery copy would have more of the typing than the last one. */
+export const hasNewTyping = (doc: Doc): boolean =>
+  openIn(doc).some(([typing, { stored, copied = stored }]) => typing.text() !== copied)
+
+/** Another value after every key. */
+export const typedIn = (doc: Doc): string =>
+  JSON.stringify(openIn(doc).map(([typing]) => typing.text()))
+
+/** Tells why a field refuses its text, once. */
+export function tellRefusal(reason: string): void {
+  if (!app.toasts.some(({ text }) => text === reason)) app.toast(reason, 'error')
+}
+
+/** Writes what stands in the field into the document. Fails when the field or the document refuses it. */
+export async function storeField(typing: Typing): Promise<void> {
+  const kept = open.get(typing)
+  if (!kept) return
+  const { doc } = typing
+  const text = typing.text()
+  for (let { storing } = kept; storing; { storing } = kept) {
+    // Whoever began it shows its failure.
+    const done = storing.done.catch(() => Promise.reject(cancelled()))
+    if (storing.text === text) return done
+    await done.catch(() => {})
+  }
+  if (text === kept.stored || doc.closed) return
+  const reason = typing.refusal?.(text)
+  if (reason) {
+    tellRefusal(reason)
+    throw cancelled('Not done: a field refuses its answer.')
+  }
+  const { edits } = doc
+  const isInFile = kept.saved === text && !doc.dirty
+  const write = async () => {
+    try {
+      await typing.write(doc, text)
+      kept.stored = text
+      // Unless another change came in between.
+      if (isInFile && doc.edits === edits + 1) doc.dirty = false
+      if (typing.closesWhenWritten) forget(typing, kept)
+    } finally {
+      kept.storing = undefined
+    }
+  }
+  const done = write()
+  kept.storing = { text, done }
+  await done
+}
+
+/** For a field that closes: stores what stands in it. */
+export async function leaveTyping(typing: Typing): Promise<void> {
+  const kept = open.get(typing)
+  if (!kept || kept.isLeft) return
+  kept.isLeft = true
+  try {
+    await storeField(typing)
+  } finally {
+    forget(typing, kept)
+  }
+}
+
+/** For a field that closes without its text. */
+export function dropTyping(typing: Typing): void {
+  const kept = open.get(typing)
+  if (kept && !kept.isLeft) forget(typing, kept)
+}
+
+/** A recovery copy has text that was given up. */
+export const typingGivenUp = signal<[Doc]>()
+
+function forget(typing: Typing, { stored, saved = stored, copied = stored }: Kept): void {
+  const { doc } = typing
+  open.delete(typing)
+  if (doc.closed) return
+  if (saved !== stored) doc.dirty = true
+  if (copied !== stored) typingGivenUp(doc)
+}
+
+/** Writes what is being typed into the document, for a save. Typing can go on. */
+export async function storeTyping(doc: Doc): Promise<void> {
+  for (const [typing] of openIn(doc)) if (!typing.closesWhenWritten) await storeField(typing)
 }
 
 /**
- * Writes what is being typed into the document. The field keeps its caret, its selection and its own undo
- * history, and typing can go on. Fails when a field refuses what stands in it.
+ * Leaves the fields that belong to the document, or to any, so that their text is in what follows. Fails when
+ * one of them refuses it.
  */
-export async function storeTyping(doc: Doc): Promise<void> {
-  for (const field of fields) if (field.doc === doc) await field.store()
-  for (const editor of editors) await editor.store?.(doc)
-}
-
-/** The document's file after `storeTyping`, with the text of an editor that can't store it. */
-export async function bytesToSave(doc: Doc, date = new Date()): Promise<Uint8Array> {
-  const file = await doc.saveBytes(date)
-  return editorOf(doc)?.addTyping(doc, file, true) ?? file
-}
-
-/** What `bytesToSave` gave is on the disk now. */
-export function typingSaved(doc: Doc, edits: number): void {
-  savedEdits.set(doc, edits)
-  editorOf(doc)?.saved?.(edits)
-}
-
-/** The document's file as if the field had been left now. Nothing else may change it meanwhile. */
-export async function bytesWithTyping(doc: Doc): Promise<Uint8Array> {
-  if (typing?.doc !== doc) {
-    const file = await doc.saveBytes()
-    // Text that can't be set mustn't cost the other changes their copy.
-    return (
-      editorOf(doc)
-        ?.addTyping(doc, file)
-        .catch(() => file) ?? file
-    )
-  }
-  const { page, annot, text: contents } = typing
-  return bytesWith(doc, () => doc.engine.call('updateAnnot', doc.id, page, { ...annot, contents }))
-}
-
-/** The document's file with a change in it that the document itself doesn't keep. */
-export async function bytesWith(doc: Doc, change: () => Promise<unknown>): Promise<Uint8Array> {
-  const before = await doc.engine.call('snapshot', doc.id)
-  try {
-    await change()
-    return await doc.saveBytes()
-  } finally {
-    await doc.engine.call('restore', doc.id, before)
-    await doc.engine.call('dropSnapshot', doc.id, before)
+export async function endTyping(doc?: Doc): Promise<void> {
+  for (const [typing] of openIn(doc)) {
+    await storeField(typing)
+    await typing.leave()
   }
 }
 
-/** Leaves the field that has the focus and belongs to the document, so that its text is in what follows. */
-export async function endTyping(): Promise<void> {
-  for (const editor of editors) await editor.commit()
-  const field = document.activeElement?.closest<HTMLElement>(
-    ':is(.viewer, .comment-row, .bookmarks) :is(textarea, input, [contenteditable])'
-  )
-  if (!field) return
-  field.blur()
-  // The field's own change begins first.
-  await new Promise(resolve => setTimeout(resolve))
+/** A document's file with what is being typed, and the texts that the document itself doesn't have. */
+export interface FileWithTyping {
+  bytes: Uint8Array
+  typed: Map<Typing, unknown>
+}
+
+/** Nothing else may change the document meanwhile. `check` may look at the copy that has the text. */
+async function fileWithTyping(
+  doc: Doc,
+  date?: Date,
+  check?: (copy: Doc) => Promise<void>
+): Promise<FileWithTyping> {
+  const typed = new Map(pendingIn(doc).map(([typing]) => [typing, typing.text()]))
+  if (!typed.size) return { bytes: await doc.saveBytes(date), typed }
+  return withCopy(doc, async copy => {
+    for (const [typing, text] of typed) await typing.write(copy, text)
+    await check?.(copy)
+    return { bytes: await copy.saveBytes(date), typed }
+  })
+}
+
+/** The document's file after `storeTyping`. What would cost signatures is asked first. */
+export const fileToSave = (doc: Doc, date = new Date()): Promise<FileWithTyping> =>
+  fileWithTyping(doc, date, async copy => {
+    if (!(await mayLoseSignatures(doc, copy))) throw cancelled('Not saved: the file is signed.')
+  })
+
+/** The document's file as if the fields had been left now. */
+export const fileToRecover = (doc: Doc): Promise<FileWithTyping> =>
+  // Text that can't be set mustn't cost the other changes their copy.
+  fileWithTyping(doc).catch(async () => {
+    const whatThereIs = () => doc.engine.call('save', doc.id, { unchecked: true })
+    return { bytes: await doc.saveBytes().catch(whatThereIs), typed: new Map() }
+  })
+
+/** The file is on the disk now, in the document's own place. */
+export function typingSaved(doc: Doc, typed: FileWithTyping['typed']): void {
+  for (const [typing, kept] of openIn(doc)) kept.saved = typed.get(typing)
+  typingCopied(doc, typed)
+}
+
+export function typingCopied(doc: Doc, typed: FileWithTyping['typed']): void {
+  for (const [typing, kept] of openIn(doc)) kept.copied = typed.get(typing)
+}
+
+/** The document was reopened from its latest copy, and may have the typing now. */
+export function typingRecovered(doc: Doc): void {
+  for (const [typing, { copied }] of openIn(doc)) {
+    if (!typing.closesWhenWritten || copied === undefined) continue
+    open.delete(typing)
+    typing.leave()
+  }
 }

@@ -8,7 +8,7 @@ import { makePdf } from '../../../tests/pdf'
 import { setPassword } from '../../protect/passwords/security'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
-import { setPageEditor, typed, typingEnded } from '../document/typing'
+import { dropTyping, openTyping, type Typing } from '../document/typing'
 import { basename } from '../util'
 import { closeWindow } from './files'
 import { openMovedDoc } from './moving'
@@ -365,12 +365,22 @@ test('a copy of what is being typed leaves the document as it was', async () => 
   await app.closeDoc(first)
   const doc = (await app.openPath('/docs/a.pdf'))!
   const [annot] = await doc.annots(0)
-  typed(doc, 0, annot!, 'half a wor')
+  let text = ''
+  const typing: Typing<string> = {
+    doc,
+    text: () => text,
+    write: (into, contents) => into.updateAnnot(0, annot!, { ...annot!, contents }),
+    leave() {}
+  }
+  openTyping(typing)
+  text = 'half a wor'
   await autosave()
-  typingEnded()
   assert.deepEqual(await doc.saveBytes(), host.files.get('/docs/a.pdf'))
   const copy = recoveryFiles().find(path => path.endsWith('.pdf'))!
   assert.deepEqual(await notes((await app.openPath(copy))!), ['half a wor'])
+  // Nobody wants back what was given up.
+  dropTyping(typing)
+  while (recoveryFiles().length) await new Promise(setImmediate)
 })
 
 test('the next start offers what was not saved, and keeps it until it is safe', async () => {
@@ -524,12 +534,14 @@ test('a document whose engine died goes on from its newest copy', async () => {
   await endEngine(doc)
   assert.match(notice(), /keeps stopping on a\.pdf/)
   // Neither a question nor an open editor holds it back, since nothing more can be saved.
-  setPageEditor({
-    commit: async () => assert.ok(doc.closed),
-    hasTyping: () => false,
-    addTyping: async (_, file) => file,
-    recovered() {}
+  let text = ''
+  openTyping({
+    doc,
+    text: () => text,
+    write: () => assert.fail(),
+    leave: () => assert.ok(doc.closed)
   })
+  text = 'typed'
   assert.equal(await app.closeDoc(doc), true)
   // Its copy is all that is left of the work.
   assert.equal(recoveryFiles().length, 2)

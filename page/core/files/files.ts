@@ -243,7 +243,7 @@ const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
   closing.run(doc, async () => {
     if (doc.closed) return true
     const lost = await isLost(doc)
-    if (doc === app.doc && !lost) await endTyping()
+    if (!lost) await endTyping(doc)
     const settled = await doc.settled(SOON_MS)
     const save = saveUnderWay(doc)
     if (save && !(await isSoon(save.ended))) {
@@ -271,7 +271,7 @@ const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
     const active = app.active > index ? app.active - 1 : app.active
     app.setActive(Math.min(active, app.docs.length - 1))
     // Its editor has nothing left to write to, and closes.
-    if (lost) await endTyping()
+    if (lost) await endTyping(doc)
     await (dead ? offerLastCopy(doc) : clearRecovery(doc))
     return true
   })

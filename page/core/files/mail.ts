@@ -17,8 +17,7 @@ interface Message {
 /** Answers the way the mail went: "mailto" can't carry the file, so the user attaches it. */
 export async function emailDoc(doc: Doc, message: Message = {}): Promise<{ via: string }> {
   const { to = '', subject = doc.name, body = '' } = message
-  // Until its field is left, a typed answer doesn't count as a change.
-  await endTyping()
+  await endTyping(doc)
   const file = doc.path && !doc.dirty ? doc.path : await copyForMail(doc)
   const place = `${basename(file)} is in the folder ${dirname(file)}`
   const answer = await velm.email({ to, subject, body, file }).catch(failure => {

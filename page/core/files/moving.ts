@@ -23,7 +23,7 @@ const openChannel = () => new BroadcastChannel('moved documents')
 
 /** `at` is the screen point where the document's tab was dropped. */
 export async function moveToNewWindow(doc: Doc, at?: { x: number; y: number }): Promise<void> {
-  await endTyping()
+  await endTyping(doc)
   const hasMoved = await runJob(`Moving ${doc.name} to a new window`, async job => {
     // What was typed last is on its way into the document.
     await doc.inTurn(async () => {})

@@ -6,7 +6,15 @@ import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { Engine } from '../document/engine-client'
 import { type FileKey, keyOf, type Protection } from '../document/protection'
-import { bytesWithTyping, isTyping, typingRecovered } from '../document/typing'
+import {
+  fileToRecover,
+  hasNewTyping,
+  isTyping,
+  typedIn,
+  typingCopied,
+  typingGivenUp,
+  typingRecovered
+} from '../document/typing'
 import { errorText } from '../errors'
 import type { AnswerTo } from '../hook'
 import { basename, fileBytes, joinPath } from '../util'
@@ -87,21 +95,23 @@ export function startAutosave(minutes = 3): void {
     }, ms)
   next(minutes * 60_000)
   addEventListener('blur', () => copyQuickly(app.docs, QUICK_COPY_BYTES))
-  /** How many edits each document had at the last two looks. */
-  const looks = new WeakMap<Doc, (number | undefined)[]>()
+  /** What each document was like at the last two looks. */
+  const looks = new WeakMap<Doc, (string | undefined)[]>()
   setInterval(() => {
     // Once for each pause: on a full disk it would be tried for ever.
     const paused = app.docs.filter(doc => {
       const [last, earlier] = looks.get(doc) ?? []
-      looks.set(doc, [doc.edits, last])
-      return last === doc.edits && earlier !== last
+      const now = `${doc.edits} ${typedIn(doc)}`
+      looks.set(doc, [now, last])
+      return last === now && earlier !== last
     })
     copyQuickly(paused, SMALL_BYTES)
   }, PAUSE_MS)
 }
 
 function needsCopy(doc: Doc): boolean {
-  if (!(doc.dirty || isTyping(doc)) || doc.closed || doc.recoverVer === doc.edits) return false
+  const hasNew = doc.recoverVer !== doc.edits || hasNewTyping(doc)
+  if (!(doc.dirty || isTyping(doc)) || doc.closed || !hasNew) return false
   return (doc.info?.fileSize ?? 0) <= MAX_COPY_BYTES
 }
 
@@ -151,13 +161,12 @@ export function saveRecoveryCopy(doc: Doc): Promise<void> {
 async function writeCopy(doc: Doc): Promise<void> {
   await claim(doc.id)
   const { copyPath, recordPath } = await filesOf(doc.id)
-  const { edits, protection, hasSecrets, large, bytes } = await doc.takeTurn(async () => {
+  const { edits, protection, hasSecrets, large, bytes, typed } = await doc.takeTurn(async () => {
     const { edits, protection, hasSecretsOnDisk: hasSecrets } = doc
     const state = { edits, protection, hasSecrets }
     const large = await takenInParts(doc).catch(() => null)
-    if (large) return { ...state, large, bytes: large.file }
-    const whatThereIs = () => doc.engine.call('save', doc.id, { unchecked: true })
-    return { ...state, large, bytes: await bytesWithTyping(doc).catch(whatThereIs) }
+    if (large) return { ...state, large, bytes: large.file, typed: new Map() }
+    return { ...state, large, ...(await fileToRecover(doc)) }
   })
   const record: RecoveryRecord = {
     name: doc.name,
@@ -176,7 +185,13 @@ async function writeCopy(doc: Doc): Promise<void> {
   }
   doc.recoverVer = edits
   copyProtection.set(doc, protection)
+  typingCopied(doc, typed)
 }
+
+typingGivenUp.listen(doc => {
+  doc.edits++
+  if (!doc.dirty) void clearRecovery(doc)
+})
 
 /** Replaces the document's copy, if it has one, because it holds what must not stay on the disk. */
 export async function renewRecoveryCopy(doc: Doc): Promise<void> {

@@ -5,7 +5,13 @@ import type { Doc, SavedParts } from '../document/doc'
 import { stepTaken } from '../document/doc-changes'
 import { EngineError } from '../document/engine-client'
 import type { Protection } from '../document/protection'
-import { bytesToSave, endTyping, storeTyping, typingSaved } from '../document/typing'
+import {
+  endTyping,
+  type FileWithTyping,
+  fileToSave,
+  storeTyping,
+  typingSaved
+} from '../document/typing'
 import { cancelled, Refusal } from '../errors'
 import { freeBytes } from '../free-bytes'
 import { droppedBy, runBeside, runJob } from '../job'
@@ -166,11 +172,10 @@ export async function mustBeFree(path: string, doc?: Doc): Promise<void> {
 const NO_FILE: FileStat = { size: 0, mtimeMs: 0, dir: false }
 
 /** The document as a file, in the clear and as it is written, with what it was like at that moment. */
-interface TakenFile {
+interface TakenFile extends FileWithTyping {
   edits: number
   protection: Protection
   date: Date
-  bytes: Uint8Array
   file: Uint8Array
   /** Set for a large one, which is still in the engine. */
   parts?: SavedParts
@@ -181,10 +186,11 @@ const takeFile = (doc: Doc): Promise<TakenFile> =>
     const { edits, protection } = doc
     const date = new Date()
     // That of a signed document is kept.
+    const state = { edits, protection, date }
     const large = protection.incremental ? null : await takenInParts(doc, date)
-    if (large) return { edits, protection, date, bytes: large.file, ...large }
-    const bytes = await bytesToSave(doc, date)
-    return { edits, protection, date, bytes, file: await sealed(doc, bytes) }
+    if (large) return { ...state, bytes: large.file, typed: new Map(), ...large }
+    const taken = await fileToSave(doc, date)
+    return { ...state, ...taken, file: await sealed(doc, taken.bytes) }
   })
 
 /** `replaced` is the file that the user knows or has agreed to replace. */
@@ -195,7 +201,7 @@ async function writeDoc(
   replaced: FileStat | null,
   signal: AbortSignal
 ): Promise<void> {
-  const { edits, protection, date, bytes, file, parts } = await taken
+  const { edits, protection, date, bytes, typed, file, parts } = await taken
   await backUp(path)
   signal.throwIfAborted()
   const key = `save ${doc.id}`
@@ -222,7 +228,7 @@ async function writeDoc(
   if (doc.dirty) doc.savedOn(date)
   // What was changed since the bytes were taken isn't in the file.
   if (doc.edits === edits) doc.dirty = false
-  typingSaved(doc, edits)
+  typingSaved(doc, typed)
   // Any copy is older than the file now.
   void clearRecovery(doc)
   doc.touch()
@@ -265,8 +271,8 @@ export async function writeCopy(
   rewrite?: () => Promise<Uint8Array>
 ): Promise<void> {
   await mustBeFree(path)
-  if (rewrite) await endTyping()
+  if (rewrite) await endTyping(doc)
   else await storeTyping(doc)
-  const bytes = await doc.inTurn(rewrite ?? (() => bytesToSave(doc)))
+  const bytes = await doc.inTurn(rewrite ?? (async () => (await fileToSave(doc)).bytes))
   await velm.writeFile(path, await sealed(doc, bytes, !!rewrite))
 }

@@ -1,12 +1,9 @@
 // Opening page text for editing, and ending the edit: committed as one undo step, or cancelled.
 import { DEFAULT_LEAD } from '../../../common/text-metrics'
 import { app } from '../../core/app'
-import { Doc } from '../../core/document/doc'
-import { mayLoseSignatures } from '../../core/document/permissions'
+import type { Doc } from '../../core/document/doc'
 import { stopTypingAhead, typingAhead } from '../../core/document/type-ahead'
-import { setPageEditor } from '../../core/document/typing'
-import { cancelled } from '../../core/errors'
-import { clearRecovery } from '../../core/files/recovery'
+import { dropTyping, openTyping, storeField } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { setTool, TOOLS } from '../../viewer/tools/tools'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
@@ -31,35 +28,28 @@ import {
 import { keepBreaks, refocus, syncRich } from './surface'
 import { editFromBlock, layoutKey, OWN_FONTS, runsOf, type TextEdit } from './text-edit'
 
-setPageEditor({
-  commit: commitEdit,
-  hasTyping: doc => editState.editing?.doc === doc && hasChanged(editState.editing),
-  addTyping,
-  saved(edits) {
-    editState.editing!.savedAt = edits
-  },
-  recovered(doc) {
-    // The page has its text now; finishing the edit would set it a second time.
-    if (editState.editing?.doc === doc && editState.editing.copied) editState.editing = null
-  }
-})
+/** What `text` answers while nothing was typed. */
+const UNTOUCHED = ''
 
-/** Sets the open edit's text in a scratch copy of the document, so that the editor can stay open. */
-async function addTyping(doc: Doc, file: Uint8Array, asks = false): Promise<Uint8Array> {
-  const edit = editState.editing!
-  const scratch = new Doc()
-  edit.copied = false
-  try {
-    await scratch.open(file, doc.protection.password)
-    await writeEdit(scratch, { ...edit })
-    if (asks && !(await mayLoseSignatures(doc, scratch)))
-      throw cancelled('Not saved: the file is signed.')
-    const typed = await scratch.saveBytes()
-    edit.copied = true
-    return typed
-  } finally {
-    scratch.dispose()
+/** Makes this the open edit. `openTyping` comes again when a cancelled one goes on. */
+function open(edit: TextEdit): void {
+  edit.typing ??= {
+    doc: edit.doc,
+    text: () => (hasChanged(edit) ? layoutKey(edit) : UNTOUCHED),
+    write: into => (into === edit.doc ? finish(edit) : writeEdit(into, { ...edit })),
+    leave: () => close(edit),
+    closesWhenWritten: true
   }
+  openTyping(edit.typing, UNTOUCHED)
+  editState.editing = edit
+}
+
+/** Shows the page as it is in the document. */
+async function close(edit: TextEdit): Promise<void> {
+  dropTyping(edit.typing!)
+  if (editState.editing !== edit) return
+  editState.editing = null
+  await showBlock(edit, true)
 }
 
 /** Runs what opens an editor. The keys that are pressed before it is there go into its text. */
@@ -99,7 +89,7 @@ async function beginEdit(
     ownFonts
   }
   edit.lines = { key: layoutKey(edit), breaks }
-  editState.editing = edit
+  open(edit)
   editState.page = page
   editState.hot = ''
   takeLook(block)
@@ -126,7 +116,7 @@ export async function startNewText(
 ): Promise<void> {
   await doc.mustEdit()
   const { family, align, size } = editState.style
-  editState.editing = {
+  open({
     ...editState.style,
     doc,
     page,
@@ -141,56 +131,42 @@ export async function startNewText(
     grow: !width,
     touched: {},
     original: []
-  }
+  })
   editState.sel = null
   redraw(doc)
 }
 
 export async function cancelEdit(): Promise<void> {
   const edit = editState.editing
-  if (!edit || edit.ending) return
+  if (!edit || edit.isEnding) return
   const isTyped = !edit.doc.closed && hasChanged(edit)
-  editState.editing = null
-  await showBlock(edit, true)
+  await close(edit)
   if (isTyped)
     app.toast('What you typed was left out.', 'info', {
       label: 'Keep it',
       run: () => attempt(() => resume(edit))
     })
-  if (edit.doc.closed) return
-  // The file has what was just thrown away.
-  if (edit.savedAt !== undefined) edit.doc.dirty = true
-  if (!edit.copied) return
-  // The recovery copy has it.
-  edit.doc.edits++
-  if (!edit.doc.dirty) await clearRecovery(edit.doc)
 }
 
 /** Commits a cancelled edit after all. */
 async function resume(edit: TextEdit): Promise<void> {
   await commitEdit()
   if (edit.doc.closed) return
-  editState.editing = edit
-  edit.ending = finish(edit)
-  await edit.ending
+  open(edit)
+  await storeField(edit.typing!)
 }
 
 /** Sets the text on the page. When that fails, the edit stays open with everything that was typed. */
-export function commitEdit(): Promise<void> {
+export async function commitEdit(): Promise<void> {
   const edit = editState.editing
-  if (!edit) return Promise.resolve()
-  // Whoever started the commit shows its failure.
-  if (edit.ending) return edit.ending.catch(() => Promise.reject(cancelled()))
-  const isSaved = edit.savedAt === edit.doc.edits
-  syncRich(edit)
-  if (isSaved) edit.savedAt = edit.doc.edits
-  if (edit.doc.closed || !hasChanged(edit)) return cancelEdit()
-  keepBreaks(edit)
-  edit.ending = finish(edit)
-  return edit.ending
+  if (!edit) return
+  if (!edit.isEnding) syncRich(edit)
+  if (edit.doc.closed || !hasChanged(edit)) await cancelEdit()
+  else await storeField(edit.typing!)
 }
 
 function hasChanged(edit: TextEdit): boolean {
+  if (edit.isWritten) return false
   if (edit.isNew) return edit.text.trim() !== ''
   if (Object.keys(edit.touched).length || edit.text !== runText(edit.original)) return true
   const [now, before] = [runsOf(edit), edit.original].map(runs =>
@@ -220,22 +196,24 @@ async function writeEdit(doc: Doc, edit: TextEdit): Promise<string[]> {
 
 async function finish(edit: TextEdit): Promise<void> {
   const { doc, page, block } = edit
-  const isSaved = edit.savedAt === doc.edits && !doc.dirty
   let before = edit.objects ?? []
   const write = async () => {
     if (!block) before = (await pageBlocks(doc, page)).objs
-    return writeEdit(doc, edit)
+    const substituted = await writeEdit(doc, edit)
+    // A save may come next, before anything else here.
+    edit.isWritten = true
+    return substituted
   }
+  edit.isEnding = true
   try {
+    keepBreaks(edit)
     const label = !block ? 'Add text' : edit.text.trim() ? 'Edit text' : 'Delete text'
     noteSubstitution(await doc.change(label, write, [page]))
-    // The file has the very text already, unless another change came in between.
-    if (isSaved && doc.edits === edit.savedAt! + 1) doc.dirty = false
     editState.editing = null
     editState.sel = null
     redraw(doc)
   } catch (failure) {
-    edit.ending = undefined
+    edit.isEnding = edit.isWritten = false
     await reopen(edit)
     throw failure
   }
@@ -244,10 +222,7 @@ async function finish(edit: TextEdit): Promise<void> {
 }
 
 async function reopen(edit: TextEdit): Promise<void> {
-  if (edit.doc.closed) {
-    editState.editing = null
-    return
-  }
+  if (edit.doc.closed) return close(edit)
   // The commit may have come from leaving the tool or the document.
   if (app.doc !== edit.doc) app.setActive(app.docs.indexOf(edit.doc))
   if (!TOOLS.get(app.ui.tool)?.bar) setTool(edit.block ? 'edit' : 'add-text')

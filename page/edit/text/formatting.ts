@@ -97,7 +97,6 @@ export async function applySpacing(doc: Doc, spacing: BlockSpacing): Promise<voi
   if (edit) {
     Object.assign(edit, spacing)
     for (const key of Object.keys(spacing) as (keyof BlockSpacing)[]) edit.touched[key] = true
-    doc.edits++
     // After the menu has given the focus back to its button.
     setTimeout(() => refocus(edit))
   } else await resetSelected(doc, 'Change spacing', spacing)

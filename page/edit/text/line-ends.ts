@@ -66,7 +66,7 @@ const isBehind = (edit: TextEdit) =>
   !!edit.lines &&
   edit.family === OWN_FONTS &&
   editState.editing === edit &&
-  !edit.ending &&
+  !edit.isEnding &&
   edit.lines.key !== layoutKey(edit)
 
 async function breaksOnPage(edit: TextEdit): Promise<number[]> {

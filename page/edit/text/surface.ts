@@ -16,8 +16,6 @@ export const surface: { element: HTMLElement | null; ppp: number } = { element: 
 /** Reads the editor's content into the edit. */
 export function syncRich(edit: TextEdit): void {
   if (surface.element) keepRuns(edit, readRichRuns(surface.element, baseLook(edit)))
-  // The next recovery copy is due.
-  edit.doc.edits++
 }
 
 /** In another font than the PDF's, the text on the page breaks where the browser has broken it. */
@@ -57,7 +55,6 @@ export function refill(edit: TextEdit, runs: RichRun[]): void {
   const selection = selectionOf(edit)
   renderRichRuns(surface.element, runs, baseLook(edit), surface.ppp)
   keepRuns(edit, runs)
-  edit.doc.edits++
   select(edit, ...selection)
 }
 

@@ -107,7 +107,7 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
         }}
         onBeforeInput={event => {
           // What is typed during the commit would be lost without a sign.
-          if (edit.ending) event.preventDefault()
+          if (edit.isEnding) event.preventDefault()
         }}
         onInput={({ data }) => {
           const before = edit.text
@@ -218,7 +218,7 @@ function handleKey(
 ): boolean {
   const ctrl = ctrlKey || metaKey
   const kind = ctrl && !altKey && SHORTCUTS[(shiftKey ? 'Shift+' : '') + key.toLowerCase()]
-  if (edit.ending) return true
+  if (edit.isEnding) return true
   if (key === 'Escape') void attempt(cancelEdit)
   else if (key === 'Enter' && ctrl) void attempt(commitEdit)
   else if (key === 'Enter') altKey ? type('\n') : breakLine(edit)

@@ -7,6 +7,7 @@ import type { PageObject } from '../../../engine/content/content-types'
 import type { BlockSpacing } from '../../../engine/editing/editing-types'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
+import type { Typing } from '../../core/document/typing'
 import { clamp } from '../../core/util'
 import type { ContentBlock } from '../blocks/grouping'
 import { ALIGN } from '../blocks/paragraphs'
@@ -69,16 +70,15 @@ export interface TextEdit extends TextStyle, BlockSpacing {
   ownFonts?: OwnFonts
   /** Where the lines of a block break, and the `layoutKey` of the text for which that holds. */
   lines?: { key: string; breaks: number[] }
-  /** Whether the document's recovery copy, or its file, has the typing in it. */
-  copied?: boolean
-  /** The document's `edits` when it was last saved with the typing in it. */
-  savedAt?: number
+  typing?: Typing<string>
   /** The last known selection. */
   sel?: [start: number, end: number]
   /** Where in the window the caret is to start. */
   caret?: { x: number; y: number }
-  /** The commit that is under way. */
-  ending?: Promise<void>
+  /** It is being committed. */
+  isEnding?: boolean
+  /** The page has its text, or will have when the change ends well. */
+  isWritten?: boolean
 }
 
 /** In ems. */

@@ -59,7 +59,7 @@ export async function formValues(doc: Doc, byLabel = true): Promise<Map<string, 
 
 export async function exportFormData(doc: Doc): Promise<void> {
   if (!mayTakeAnswers(doc.info)) mustAllow(doc, 'copy')
-  await endTyping()
+  await endTyping(doc)
   if (!(await doc.inTurn(() => dataFields(doc))).some(isExported)) return tellNoFields()
   const defaultPath = joinPath(folderOf(doc), safeName(`${stripExt(doc.name)}-data.xfdf`))
   const path = await velm.saveDialog({ title: 'Export form data', defaultPath, filters: FORMATS })
@@ -101,7 +101,7 @@ function storedValues(values: Values, { fields }: FormLogic): Values {
 }
 
 export async function importFormData(doc: Doc): Promise<void> {
-  await endTyping()
+  await endTyping(doc)
   const filters = [{ name: 'Form data', extensions: ['xfdf', 'fdf', 'xml', 'json', 'txt', 'csv'] }]
   const [path] = await velm.openDialog({ title: 'Import form data', filters })
   if (!path) return

@@ -31,7 +31,7 @@ interface Sheet {
 }
 
 export async function askForMerge(doc: Doc): Promise<void> {
-  await endTyping()
+  await endTyping(doc)
   const fields = (await dataFields(doc)).map(({ name }) => name)
   if (fields.length) await app.dialog('form-merge', { doc, fields })
   else tellNoFields()

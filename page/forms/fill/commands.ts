@@ -21,7 +21,7 @@ registerPane(
 
 /** Says so when it has none. */
 async function hasFields(doc: Doc): Promise<boolean> {
-  await endTyping()
+  await endTyping(doc)
   const fields = await doc.engine.call('fieldAnswers', doc.id)
   if (!fields.length) (await import('../data/answers')).tellNoFields()
   return fields.length > 0

@@ -4,10 +4,15 @@ import { FIELD } from '../../../common/annot-subtypes'
 import { FIELD_FLAGS, type FieldValue, type FormLogic } from '../../../common/forms/form-types'
 import { readInput } from '../../../common/forms/formats'
 import type { FieldWidget } from '../../../engine/types'
-import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { bytesWith, setPageEditor } from '../../core/document/typing'
-import { cancelled } from '../../core/errors'
+import {
+  dropTyping,
+  endTyping,
+  leaveTyping,
+  openTyping,
+  type Typing,
+  tellRefusal
+} from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { pictureVersion } from '../../viewer/drawing/pictures'
 import { readLogic } from '../logic/form-logic'
@@ -23,8 +28,7 @@ export interface FieldEdit {
   logic: FormLogic
   /** Missing while the field is untouched; such a field is never stored. */
   typed?: FieldValue
-  /** What of it a save has stored while the editor stayed open. */
-  kept?: FieldValue
+  typing?: Typing<FieldValue | undefined>
   /** The answer, once the editor has closed with one. */
   stored?: FieldValue
 }
@@ -41,8 +45,6 @@ export const formEdit = {
 const TILE_WAIT_MS = 300
 const PICTURE_WAIT_MS = 2000
 
-let storing: Promise<unknown> = Promise.resolve()
-
 /** Redraws the fields now, without waiting for the window's next frame. */
 function changed(): void {
   for (const listener of formEdit.listeners) listener()
@@ -57,7 +59,7 @@ export async function activateField(doc: Doc, widget: FieldWidget): Promise<void
   const { pageIndex: page, field } = widget
   if (field.type === FIELD.BUTTON || field.type === FIELD.SIGNATURE) {
     // What is printed, sent or signed has the last answer in it.
-    await storing
+    await endTyping(doc)
     if (field.type === FIELD.SIGNATURE) await signField(doc, page, widget)
     else await (await import('./buttons')).buttonClick(doc, page, widget)
     return
@@ -71,30 +73,39 @@ export async function activateField(doc: Doc, widget: FieldWidget): Promise<void
 }
 
 export function openEditor(edit: FieldEdit | null): void {
+  const { cur } = formEdit
+  if (cur) dropTyping(cur.typing!)
   formEdit.cur = edit
+  if (edit) {
+    edit.typing = typingIn(edit)
+    openTyping(edit.typing)
+  }
   changed()
 }
 
+const typingIn = (edit: FieldEdit): Typing<FieldValue | undefined> => ({
+  doc: edit.doc,
+  text: () => edit.typed,
+  refusal: () => refusalOf(edit),
+  write: (into, typed) => store(edit, typed!, into),
+  leave: () => formEdit.cur === edit && commitEdit()
+})
+
 export function setTyped(edit: FieldEdit, typed: FieldValue): void {
   edit.typed = typed
-  // So that the next recovery copy has it.
-  edit.doc.edits++
   changed()
 }
 
 /** The value that the typing stands for, or why the field refuses it. */
-function answerOf({ typed = '', logic, widget: { field } }: FieldEdit) {
+function answerOf({ logic, widget: { field } }: FieldEdit, typed: FieldValue) {
   const own = logic.fields.get(field.name)
   const isChosen = Array.isArray(typed) || own?.look.opts?.some(({ value }) => value === typed)
   return isChosen ? { raw: typed } : readInput(own, typed)
 }
 
-/** The answer to store, or null after saying why the field refuses it. */
-function acceptedAnswer(edit: FieldEdit): { raw: FieldValue } | null {
-  const answer = answerOf(edit)
-  if (!('error' in answer)) return answer
-  if (!app.toasts.some(({ text }) => text === answer.error)) app.toast(answer.error, 'error')
-  return null
+function refusalOf(edit: FieldEdit): string | undefined {
+  const answer = answerOf(edit, edit.typed!)
+  return 'error' in answer ? answer.error : undefined
 }
 
 /** Closes the open editor with its answer. False when the field refuses it and the editor stays. */
@@ -102,23 +113,33 @@ export function commitEdit(): boolean {
   const edit = formEdit.cur
   if (!edit) return true
   if (edit.typed !== undefined && !edit.doc.closed) {
-    const answer = acceptedAnswer(edit)
-    if (!answer) return false
+    const answer = answerOf(edit, edit.typed)
+    if ('error' in answer) {
+      tellRefusal(answer.error)
+      return false
+    }
     edit.stored = answer.raw
     formEdit.settling.add(edit)
-    const stored = attempt(() => store(edit, answer.raw), FILL_FAILED)
-    storing = stored
-    void stored.then(() => settle(edit))
+    void attempt(() => leaveTyping(edit.typing!), FILL_FAILED).then(() => settle(edit))
   }
   openEditor(null)
   return true
 }
 
-async function store({ doc, widget: { field }, typed }: FieldEdit, value: FieldValue) {
-  await fillFields(doc, new Map([[field.name, value]]))
+/** A copy of the document gets even what the field refuses. */
+async function store(edit: FieldEdit, typed: FieldValue, into: Doc): Promise<void> {
+  const { doc, widget } = edit
+  const { name, type, flag } = widget.field
+  const answer = answerOf(edit, typed)
+  const values = new Map([[name, 'raw' in answer ? answer.raw : typed]])
+  if (into !== doc) {
+    await into.engine.call('fillFields', into.id, values)
+    return
+  }
+  await fillFields(doc, values)
   // The settings are not encrypted.
-  if (field.type === FIELD.TEXT && !(field.flag & FIELD_FLAGS.PASSWORD) && !doc.info?.encrypted)
-    await rememberAnswer(field.name, String(typed))
+  if (type === FIELD.TEXT && !(flag & FIELD_FLAGS.PASSWORD) && !doc.info?.encrypted)
+    await rememberAnswer(name, String(typed))
 }
 
 async function settle(edit: FieldEdit): Promise<void> {
@@ -141,31 +162,3 @@ export function answerOnItsWay(doc: Doc, name: string): FieldValue | undefined {
   const isMeant = (edit: FieldEdit) => edit.doc.id === doc.id && edit.widget.field.name === name
   return [...formEdit.settling].findLast(isMeant)?.stored
 }
-
-const refused = () => cancelled('Not done: a field refuses its answer.')
-
-setPageEditor({
-  async store(doc) {
-    await storing
-    const edit = formEdit.cur
-    if (edit?.doc !== doc || edit.typed === edit.kept) return
-    const answer = acceptedAnswer(edit)
-    if (!answer) throw refused()
-    const { typed } = edit
-    await store(edit, answer.raw)
-    edit.kept = typed
-  },
-  async commit() {
-    if (!commitEdit()) throw refused()
-    await storing
-  },
-  hasTyping: doc => formEdit.cur?.doc.id === doc.id && formEdit.cur.typed !== formEdit.cur.kept,
-  addTyping(doc) {
-    const edit = formEdit.cur!
-    const answer = answerOf(edit)
-    const values = new Map([[edit.widget.field.name, 'raw' in answer ? answer.raw : edit.typed!]])
-    return bytesWith(doc, () => doc.engine.call('fillFields', doc.id, values))
-  },
-  // The editor holds nothing of the engine that was lost: fields go by their names.
-  recovered() {}
-})

@@ -58,7 +58,7 @@ export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
     else if (undoing) {
       finish(0)
       void attempt(async () => {
-        await endTyping()
+        await endTyping(doc)
         await run(undoing)
       })
     } else return

@@ -40,7 +40,7 @@ export async function signField(doc: Doc, page: number, widget: FieldWidget): Pr
 }
 
 export async function digitalSign(doc: Doc, target?: Target): Promise<void> {
-  await endTyping()
+  await endTyping(doc)
   await mustBeSignable(doc)
   // Signing an empty field is filling in; a new one changes the form.
   if (!target) mustAllow(doc, 'modify')

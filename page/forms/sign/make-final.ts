@@ -11,7 +11,7 @@ const QUESTION =
 export async function makeFinal(doc: Doc): Promise<void> {
   if (doc.info?.signatureCount)
     throw new Refusal('This PDF has certificate signatures. Making it final would break them.')
-  await endTyping()
+  await endTyping(doc)
   if (!(await app.confirm('Make final?', QUESTION, 'Make final'))) return
   // Not PDFium's flattening of whole pages, which drops links and attached files too.
   const flatten = async () => {

@@ -3,9 +3,8 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import type { Doc, XfaState } from '../../core/document/doc'
 import { guardText } from '../../core/document/selected-text'
-import { keepField } from '../../core/document/typing'
+import { dropTyping, openTyping, type Typing, tellRefusal } from '../../core/document/typing'
 import type { ViewState } from '../../core/document/view-state'
-import { cancelled } from '../../core/errors'
 import { clamp, PX } from '../../core/util'
 import { setZoom, zoomOf } from '../../viewer/navigate'
 import { builtForm, type Control, controlsIn, type XfaForm } from './xfa-form'
@@ -39,10 +38,6 @@ function pageInView({ pages }: XfaState, scale: number, { scrollTop, clientHeigh
   return found < 0 ? pages.length - 1 : found
 }
 
-function tellRefusal(reason: string): void {
-  if (!app.toasts.some(({ text }) => text === reason)) app.toast(reason, 'error')
-}
-
 export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
   const form = builtForm(doc)
   const view = useRef<HTMLElement>(null)
@@ -72,15 +67,18 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
     }
   }, [form])
 
-  useLayoutEffect(
-    () =>
-      keepField(doc, async () => {
-        if (!form.refusal) return
-        tellRefusal(form.refusal)
-        throw cancelled('Not done: a field refuses its answer.')
-      }),
-    [doc, form]
-  )
+  useLayoutEffect(() => {
+    // The document has each answer with the key that ends it, except one that its field refuses.
+    const typing: Typing<string | undefined> = {
+      doc,
+      text: () => form.refusal,
+      refusal: reason => reason,
+      write: async () => {},
+      leave: () => view.current?.querySelector<HTMLElement>(':focus')?.blur()
+    }
+    openTyping(typing)
+    return () => dropTyping(typing)
+  }, [doc, form])
 
   useLayoutEffect(() => {
     if (active && document.activeElement === document.body) view.current!.focus()

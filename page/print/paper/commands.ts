@@ -19,7 +19,7 @@ async function print(): Promise<void> {
   const { doc } = app
   if (!doc) return
   // What is being typed belongs on the paper, and so does a change that is under way.
-  await endTyping()
+  await endTyping(doc)
   await doc.inTurn(async () => {})
   // Until the form's pages are built, the file has only a "Please wait" to print.
   if (buildsOwnPages(doc) && !doc.xfa)

@@ -5,8 +5,7 @@ import { app } from '../../core/app'
 import type { MenuItem } from '../../core/controls'
 import { rowPlace, rowsHeight, useRowWindow } from '../../core/controls/row-window'
 import type { Doc } from '../../core/document/doc'
-import { keepField } from '../../core/document/typing'
-import { cancelled } from '../../core/errors'
+import { dropTyping, leaveTyping, openTyping, type Typing } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { ctl } from '../controller'
 import { followLink } from '../overlay/links'
@@ -94,18 +93,9 @@ export function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: T
     app.openMenu(event.clientX, event.clientY, menu(node))
   }
 
-  /** False when the document refused it. */
-  const rename = async (node: BookmarkNode, typed: string) => {
-    const title = typed.trim()
-    if (!title || title === node.title) return true
-    return outline.change('Rename bookmark', () => {
-      node.title = title
-    })
-  }
-  const finishRenaming = (node: BookmarkNode, typed: string) => {
+  const closeTitle = () => {
     endRenaming()
     list.current?.focus({ preventScroll: true })
-    void rename(node, typed)
   }
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -208,12 +198,7 @@ export function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: T
             >
               <FoldButton node={node} isOpen={outline.open.has(node)} onFold={() => fold(node)} />
               {node === renaming ? (
-                <TitleField
-                  doc={doc}
-                  title={node.title}
-                  store={text => rename(node, text)}
-                  onEnd={text => finishRenaming(node, text ?? '')}
-                />
+                <TitleField doc={doc} outline={outline} node={node} onEnd={closeTitle} />
               ) : (
                 <span class="bookmark-title" translate={!node.title}>
                   {node.title || 'Untitled'}
@@ -255,44 +240,49 @@ function FoldButton({ node, isOpen, onFold }: FoldButtonProps) {
 
 interface TitleFieldProps {
   doc: Doc
-  title: string
-  store: (text: string) => Promise<boolean>
-  onEnd: (text?: string) => void
+  outline: Outline
+  node: BookmarkNode
+  onEnd: () => void
 }
 
-/** Enter and leaving the field keep what was typed; Escape answers nothing. */
-function TitleField({ doc, title, store, onEnd }: TitleFieldProps) {
+/** Enter and leaving the field keep what was typed; Escape doesn't. */
+function TitleField({ doc, outline, node, onEnd }: TitleFieldProps) {
   const field = useRef<HTMLInputElement>(null)
-  const ended = useRef(false)
+  const typing = useRef<Typing<string>>(null)
   useLayoutEffect(() => {
     const input = field.current!
     input.focus()
     input.select()
-    return keepField(doc, async () => {
-      if (!(await store(input.value))) throw cancelled()
-    })
+    typing.current = {
+      doc,
+      text: () => input.value.trim() || node.title,
+      write: (into, title) => outline.rename(node, title, into),
+      leave: () => input.blur()
+    }
+    openTyping(typing.current)
+    return keep
   }, [])
-  const end = (text?: string) => {
-    if (ended.current) return
-    ended.current = true
-    onEnd(text)
+  const keep = () => void attempt(() => leaveTyping(typing.current!))
+  const end = (see: () => void) => {
+    see()
+    onEnd()
   }
   return (
     <input
       type="text"
       class="bookmark-field"
       aria-label="Bookmark title"
-      defaultValue={title}
+      defaultValue={node.title}
       ref={field}
       // Looking something up in another window doesn't end the typing.
-      onBlur={({ currentTarget }) =>
-        document.activeElement === currentTarget || end(currentTarget.value)
-      }
+      onBlur={({ currentTarget }) => {
+        if (document.activeElement !== currentTarget) end(keep)
+      }}
       onKeyDown={event => {
         event.stopPropagation()
         if (event.isComposing) return
-        if (event.key === 'Enter') end(event.currentTarget.value)
-        else if (event.key === 'Escape') end()
+        if (event.key === 'Enter') end(keep)
+        else if (event.key === 'Escape') end(() => dropTyping(typing.current!))
       }}
     />
   )

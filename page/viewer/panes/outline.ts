@@ -3,7 +3,7 @@
 import type { BookmarkNode } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { sentenceOf } from '../../core/errors'
+import { cancelled, sentenceOf } from '../../core/errors'
 import { findAgain, shownRows } from './bookmark-tree'
 
 export class Outline {
@@ -75,6 +75,18 @@ export class Outline {
       await this.refresh()
       return false
     }
+  }
+
+  /** In the document, or in a copy of it, which nobody sees. */
+  async rename(node: BookmarkNode, title: string, into: Doc): Promise<void> {
+    const { title: before } = node
+    if (into !== this.doc) {
+      node.title = title
+      const wanted = structuredClone(this.tree!)
+      node.title = before
+      await into.engine.call('setBookmarks', into.id, wanted)
+    } else if (!(await this.change('Rename bookmark', () => void (node.title = title))))
+      throw cancelled()
   }
 }
 

@@ -1,0 +1,85 @@
+// Typing a comment's text: in its note, in the pane, or on the page.
+import type { RefObject } from 'preact'
+import { useLayoutEffect, useRef } from 'preact/hooks'
+import { FREE_TEXT } from '../../../common/annot-subtypes'
+import type { Annot } from '../../../engine/types'
+import type { Doc } from '../../core/document/doc'
+import { isPending, leaveTyping, openTyping, type Typing } from '../../core/document/typing'
+import { attempt } from '../../core/job'
+import { fittedToText } from './text-box-layout'
+
+/** A comment's text as a field holds it: files end their lines with a carriage return as well. */
+export const editableText = ({ contents = '' }: Annot): string => contents.replace(/\r\n?/g, '\n')
+
+/** Gives any comment this text, for which a text box grows if it must. */
+export function storeText(
+  doc: Doc,
+  comment: Annot,
+  contents: string,
+  label = 'Edit comment text'
+): Promise<void> {
+  const { type, pageIndex: page } = comment
+  const typed = { ...comment, contents, modified: new Date() }
+  // Text that can't be measured is stored all the same.
+  const after = type === FREE_TEXT ? fittedToText(doc, page, typed).catch(() => typed) : typed
+  return doc.updateAnnot(page, comment, after, label)
+}
+
+/** A text area, or an element that can be edited. */
+type Field = Pick<HTMLElement, 'textContent' | 'blur'> & { value?: string }
+
+export const commentTyping = (
+  doc: Doc,
+  field: Field,
+  comment: () => Annot,
+  label?: string
+): Typing<string> => ({
+  doc,
+  text: () => field.value ?? field.textContent!.replace(/\n$/, ''),
+  async write(into, text) {
+    await storeText(into, comment(), text, label)
+    // What is typed next is compared with this.
+    await into.annots(comment().pageIndex)
+  },
+  leave: () => field.blur()
+})
+
+interface CommentField<Element> {
+  field: RefObject<Element | null>
+  /** From the first layout effect on. */
+  typing: RefObject<Typing<string> | null>
+  /** Gives up what was typed. */
+  showStored: () => void
+}
+
+/** For a component whose field shows a comment's text. What is typed there is stored when it goes, at the latest. */
+export function useCommentTyping<Element extends HTMLElement>(
+  doc: Doc,
+  comment: Annot,
+  label?: string
+): CommentField<Element> {
+  const field = useRef<Element>(null)
+  const typing = useRef<Typing<string>>(null)
+  const newest = useRef(comment)
+  newest.current = comment
+
+  const showStored = () => {
+    const element = field.current as Field | null
+    if (!element) return
+    const text = editableText(newest.current)
+    // Setting the same text would move the caret.
+    if (typing.current!.text() !== text)
+      if ('value' in element) element.value = text
+      else element.textContent = text
+    openTyping(typing.current!)
+  }
+  // The other fields, the properties and Undo change the text too. After a quick Undo the contents are those
+  // that were last drawn, so every new reading of the comment counts.
+  useLayoutEffect(() => {
+    typing.current ??= commentTyping(doc, field.current!, () => newest.current, label)
+    if (!isPending(typing.current)) showStored()
+  }, [comment])
+  // A page or row that is scrolled away takes its field along without its losing the focus first.
+  useLayoutEffect(() => () => void attempt(() => leaveTyping(typing.current!)), [])
+  return { field, typing, showStored }
+}
