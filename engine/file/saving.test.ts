@@ -48,7 +48,6 @@ function openAndLook(bytes: Uint8Array): void {
   docs.open('a', bytes)
   ids()
   OPS.render(docs, 'a', 0, { scale: 0.2, annots: true })
-  OPS.renderAnnots(docs, 'a', 0, 0.2)
 }
 
 test('a document that was only looked at saves as the bytes it came with', () => {

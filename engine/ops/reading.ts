@@ -1,6 +1,5 @@
 // The operations that draw pages and read their text.
 
-import { annotBitmaps, renderAnnots } from '../annots/annot-rendering'
 import { pageSource, textWithAnswers } from '../layout/page-source'
 import { bitmap, encodePage, render, renderInto } from '../reading/rendering'
 import {
@@ -9,8 +8,6 @@ import {
   packedPageText,
   pageText,
   search,
-  textRange,
-  textRects,
   webLinks
 } from '../reading/text-reading'
 import { textTurns } from '../reading/text-turns'
@@ -18,10 +15,10 @@ import { registerFont } from '../text/fonts'
 import { apart, atOnce, inSteps, opens } from './table'
 
 export const engineReadingOps = {
-  ...atOnce({ render, renderInto, renderAnnots }, 'endsSoon', 'draws', 'early'),
-  ...inSteps({ bitmap, annotBitmaps, encodePage }, 'endsSoon', 'draws', 'early'),
+  ...atOnce({ render, renderInto }, 'endsSoon', 'draws', 'early'),
+  ...inSteps({ bitmap, encodePage }, 'endsSoon', 'draws', 'early'),
   ...atOnce({ pageText, webLinks }, 'endsSoon', 'early'),
-  ...atOnce({ extractText, search, textRects, textRange, textWithAnswers }, 'endsSoon'),
+  ...atOnce({ extractText, search, textWithAnswers }, 'endsSoon'),
   ...inSteps({ pageSource }, 'endsSoon'),
   ...atOnce({ packedPageText, textTurns }),
   ...apart({ registerFont }),

@@ -5,7 +5,7 @@ import { makePdf } from '../../tests/pdf'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
-import type { PagePixels, RenderOptions } from '../types'
+import type { PagePixels, Rect, RenderOptions } from '../types'
 
 const docs = await startDocuments()
 after(() => docs.closeAll())
@@ -125,14 +125,14 @@ test('a rendering may start transparent, and a grey one has no colours', async (
 test('an upright note on a rotated page is drawn where it is shown', async () => {
   docs.open('doc', await makePdf([{ rotate: 90 }]))
   const rect = { origin: { x: 40, y: 50 }, size: { width: 20, height: 24 } }
-  const id = OPS.createAnnot(docs, 'doc', 0, { type: 1, rect })
-  const [picture, ...more] = OPS.renderAnnots(docs, 'doc', 0, 2)
-  assert.deepEqual(
-    [picture.id, picture.rect, picture.w, picture.h, more.length],
-    [id, rect, 40, 48, 0]
-  )
-  assert.ok(picture.data.some(part => part > 0))
-  assert.deepEqual(OPS.renderAnnots(docs, 'doc', 0, 2, ['other']), [])
+  OPS.createAnnot(docs, 'doc', 0, { type: 1, rect })
+  const inked = (rect?: Rect) =>
+    OPS.render(docs, 'doc', 0, { scale: 1, annots: true, rect }).data.filter(part => part < 255)
+      .length
+  const shown = inked({ x: 40, y: 50, w: 20, h: 24 })
+  assert.ok(shown > 100)
+  // Its edge may touch a pixel beside it.
+  assert.ok(inked() < shown + 20)
 })
 
 for (const turned of [0, 90])

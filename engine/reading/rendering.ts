@@ -250,7 +250,7 @@ export function renderInto(
 }
 
 /** The browser copies the pixels before it returns the promise. */
-export async function toBitmap(image: PagePixels): Promise<PageBitmap> {
+async function toBitmap(image: PagePixels): Promise<PageBitmap> {
   const { w, h } = image
   // Premultiplying alpha would take as long as drawing a page of text.
   const bmp = await createImageBitmap(toImageData(image), { premultiplyAlpha: 'none' })

@@ -82,8 +82,8 @@ for (const rotate of [0, 90, 180, 270])
       OPS.render(docs, 'doc', 0, { scale: 1, rect }).data.filter(part => part < 128).length
     assert.ok(black(hit.rects[0]) > 20)
     assert.ok(hit.rects[0].x + hit.rects[0].w < box.w)
-    assert.deepEqual(OPS.textRects(docs, 'doc', 0, hit.start, hit.count), hit.rects)
-    assert.equal(OPS.textRange(docs, 'doc', 0, hit.start, hit.count), 'needle')
+    const { chars } = OPS.pageText(docs, 'doc', 0)
+    assert.equal(chars.slice(hit.start, hit.start + hit.count).join(''), 'needle')
   })
 
 test('the words of a short table are whole where each letter is drawn by itself', async () => {

@@ -153,19 +153,25 @@ function restoreBreaks({ n, chars, boxes, flags, angles, heights }: PageText): v
   }
 }
 
-function readText(engine: PdfEngine, textPage: number, start: number, count: number): string {
+function readText(engine: PdfEngine, textPage: number, count: number): string {
   if (count <= 0) return ''
   // The count includes the terminating NUL; a character may take two UTF-16 code units.
   return engine.mem.with((count * 2 + 1) * 2, ptr => {
-    const written = engine.m.FPDFText_GetText(textPage, start, count, ptr)
+    const written = engine.m.FPDFText_GetText(textPage, 0, count, ptr)
     return written > 1 ? engine.m.pdfium.UTF16ToString(ptr) : ''
   })
 }
 
 const textOf = (chars: TextChar[]) => chars.map(({ text }) => text).join('')
 
+/** The text of each of these pages, in logical order. */
 export function extractText(doc: OpenDocument, pages: number[]): string[] {
-  return pages.map(page => textRange(doc, page, 0))
+  return pages.map(page =>
+    withText(doc, page, (textPage, count, { rot }, loaded) => {
+      const order = readingOrder(doc.engine, loaded, rot)
+      return order ? textOf(order).replaceAll('\0', '') : readText(doc.engine, textPage, count)
+    })
+  )
 }
 
 /**
@@ -177,15 +183,6 @@ export function fileTexts(docs: OpenDocuments, id: string, bytes: Uint8Array, pa
   const doc = docs.get(id)
   const present = pages.filter(page => page < count)
   return { count, texts: extractText(doc, present) }
-}
-
-/** A range of the text in logical order; without a `count`, up to its end. */
-export function textRange(doc: OpenDocument, page: number, start: number, count?: number): string {
-  return withText(doc, page, (textPage, all, { rot }, loaded) => {
-    const order = count === 0 ? null : readingOrder(doc.engine, loaded, rot)
-    if (!order) return readText(doc.engine, textPage, start, count ?? all)
-    return textOf(order.slice(start, start + (count ?? order.length))).replaceAll('\0', '')
-  })
 }
 
 function rangeRects(
@@ -278,20 +275,6 @@ function readRects(
     }
   })
   return rects
-}
-
-export function textRects(doc: OpenDocument, page: number, start: number, count: number): Rect[] {
-  const { engine } = doc
-  return withText(doc, page, (textPage, _, geo, loaded) => {
-    const order = readingOrder(engine, loaded, geo.rot)
-    if (!order) return rangeRects(engine, textPage, geo, start, count)
-    return charRects(
-      engine,
-      textPage,
-      geo,
-      order.slice(start, count < 0 ? undefined : start + count)
-    )
-  })
 }
 
 /** `flags`: 1 match case, 2 whole words, 4 matches may overlap. */

@@ -62,11 +62,11 @@ for (const text of MIXED)
     test(`"${text}" at ${angle} degrees is copied and found in the order it is read`, async () => {
       await saved({ text, angle, y: 500 })
       assert.equal(pageText(), text)
-      assert.equal(OPS.pageText(docs, 'doc', 0).chars.join(''), text)
+      const { chars } = OPS.pageText(docs, 'doc', 0)
+      assert.equal(chars.join(''), text)
       const phrase = text.split(' ').slice(1, 3).join(' ')
-      const [{ start, count, rects }, more] = OPS.search(docs, 'doc', 0, phrase.toUpperCase())
-      assert.deepEqual([OPS.textRange(docs, 'doc', 0, start, count), more], [phrase, undefined])
-      assert.deepEqual(OPS.textRects(docs, 'doc', 0, start, count), rects)
+      const [{ start, count }, more] = OPS.search(docs, 'doc', 0, phrase.toUpperCase())
+      assert.deepEqual([chars.slice(start, start + count).join(''), more], [phrase, undefined])
     })
 
 const COLUMNS: [left: string, right: string][] = [
