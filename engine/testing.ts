@@ -7,7 +7,7 @@ import { OpenDocuments } from './open-documents'
 import { PdfEngine } from './pdf-engine'
 
 const require = createRequire(import.meta.url)
-const WASM = require.resolve('@embedpdf/pdfium/pdfium.wasm')
+export const WASM = require.resolve('@embedpdf/pdfium/pdfium.wasm')
 
 const ROOT = join(WASM, '../../../../..')
 

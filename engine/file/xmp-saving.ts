@@ -4,11 +4,12 @@
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import type { FileReader, OpenFile } from './file-reader'
 import { NO_SECURITY } from './file-writer'
-import { toBytes, toText } from './pdf-syntax'
+import { toText } from './pdf-syntax'
 import { openSaved } from './saved-file'
 
-/** The /Subtype by which PDFium recognises a metadata stream. The literal occurs once in its memory. */
-const SUBTYPE = toBytes('XML\0')
+/** The /Subtype by which PDFium recognises a metadata stream, and its address. Nothing else uses the literal. */
+const SUBTYPE = 'XML'
+const ADDRESS = 85120
 
 interface MetadataState {
   hasFilter: boolean
@@ -33,9 +34,9 @@ function readState({ file, password }: OpenFile): MetadataState {
 
 export function correctMetadataSaving(m: WrappedPdfiumModule, files: FileReader): void {
   const { pdfium } = m
-  const subtype = pdfium.HEAPU8.findIndex(
-    (byte, at, memory) => byte === SUBTYPE[0] && SUBTYPE.every((part, i) => memory[at + i] === part)
-  )
+  // Another build has something else there, and altering that might spoil anything.
+  if (toText(pdfium.HEAPU8.subarray(ADDRESS - 1, ADDRESS + 4)) !== `\0${SUBTYPE}\0`)
+    throw new Error('This is not the build of PDFium that Vellumora was made for.')
   const states = new WeakMap<OpenFile, MetadataState>()
 
   const isLikeOthers = (docPtr: number, flags: number): boolean => {
@@ -52,11 +53,11 @@ export function correctMetadataSaving(m: WrappedPdfiumModule, files: FileReader)
     FPDF_SaveAsCopy(docPtr, writer, flags) {
       if (!isLikeOthers(docPtr, flags)) return save(docPtr, writer, flags)
       // With the literal altered, PDFium recognises no metadata stream and writes it like any other.
-      pdfium.HEAPU8[subtype]++
+      pdfium.HEAPU8[ADDRESS]++
       try {
         return save(docPtr, writer, flags)
       } finally {
-        pdfium.HEAPU8[subtype]--
+        pdfium.HEAPU8[ADDRESS]--
       }
     }
   }
