@@ -13,11 +13,7 @@ export function editing(bench: Bench): Promise<Figure[]> {
 
 async function measure(page: Page): Promise<Figure[]> {
   await page.evaluate(
-    (index, y) => {
-      const doc = window.__vellumora.doc!
-      doc.scrollTo = { page: index, y }
-      doc.touch()
-    },
+    (index, y) => window.__vellumora.doc!.goTo({ page: index, y }),
     PAGE,
     SPOT.y - 100
   )

@@ -8,7 +8,7 @@ import type { Doc } from '../core/document/doc'
 import { readPicture } from '../core/files/pictures'
 import { COPY_STEP, clamp, freePlace, fromE, PX, unionRects } from '../core/util'
 import { velm } from '../core/velm'
-import { annotRect, ctl } from '../viewer/controller'
+import { annotRect } from '../viewer/controller'
 import { annotBase, HELVETICA, type NewComment, props, selectComment } from './records'
 
 interface PagePoint extends Point {
@@ -83,8 +83,7 @@ async function pasteComments(doc: Doc, page: number, { comments }: Copied, at?: 
     ids.push(await doc.change('Paste', add, [page], 'annotate'))
   }
   doc.sel = { kind: 'annots', page, ids }
-  doc.touch()
-  ctl(doc)?.reveal(page, { ...all, ...place })
+  doc.goTo({ page, rect: { ...all, ...place } })
 }
 
 /** Adds a comment where none lies, selects it and brings it into sight. */
@@ -97,7 +96,7 @@ async function addPasted(
 ): Promise<void> {
   await doc.addAnnot(page, comment, picture, label)
   selectComment(doc, page, comment.id)
-  ctl(doc)?.reveal(page, fromE(comment.rect))
+  doc.goTo({ page, rect: fromE(comment.rect) })
 }
 
 async function placeFor(doc: Doc, page: number, rect: Rect): Promise<Rect> {

@@ -1,15 +1,14 @@
 // Where a document was looked at before each jump, to go back there and forward again.
-import type { Doc, DocView } from '../core/document/doc'
-import type { PageFit, PageMode } from '../core/document/view-state'
-import { clamp } from '../core/util'
-import { controllers, ctl } from './controller'
+import type { Doc } from '../core/document/doc'
+import type { PageFit, PageMode, ScrollTarget } from '../core/document/view-state'
+import { ctl } from './controller'
 import { isContinuous } from './layout'
+import { placeOf } from './scroll-target'
 
 interface ViewPoint {
-  page: number
-  /** The viewer's scroll position in pixels. */
+  place: ScrollTarget
+  /** The scroll position in pixels. */
   top: number
-  left: number
   zoom: number
   fit: PageFit | null
   mode: PageMode
@@ -37,7 +36,7 @@ function historyOf(doc: Doc): ViewHistory {
 function present(doc: Doc): ViewPoint {
   const { page, zoom, fit, mode } = doc.view
   const vc = ctl(doc)
-  return { page, top: vc?.top ?? 0, left: vc?.el?.scrollLeft ?? 0, zoom, fit, mode }
+  return { place: vc ? placeOf(vc) : { page }, top: vc?.top ?? 0, zoom, fit, mode }
 }
 
 /** Records the present view; call it before a jump. */
@@ -45,7 +44,7 @@ export function rememberView(doc: Doc): void {
   const history = historyOf(doc)
   const now = present(doc)
   const last = history.back.at(-1)
-  if (last?.page === now.page && Math.abs(last.top - now.top) < SAME_PLACE_PX) return
+  if (last?.place.page === now.place.page && Math.abs(last.top - now.top) < SAME_PLACE_PX) return
   history.back.push(now)
   if (history.back.length > MOST_VIEWS) history.back.shift()
   history.fwd = []
@@ -76,25 +75,12 @@ function step(doc: Doc, from: ViewPoint[], to: ViewPoint[]): void {
   showPoint(doc, point)
 }
 
-function showPoint(doc: Doc, point: ViewPoint): void {
+function showPoint(doc: Doc, { place, zoom, fit, mode }: ViewPoint): void {
   const { view } = doc
-  const vc = ctl(doc)
-  const page = clamp(point.page, 0, Math.max(0, doc.count - 1))
-  view.page = page
-  const sameLayout =
-    view.mode === point.mode &&
-    view.fit === point.fit &&
-    Math.abs(view.zoom - point.zoom) < 0.000001
-  if (vc?.el && sameLayout && isContinuous(view.mode)) {
-    vc.scrollTo(point.top, point.left)
-    vc.arrived = { page, top: vc.top }
-  } else showPage(doc, page)
-  doc.touch()
-}
-
-/** Scrolls to the top of a page, now or once the document is on screen. */
-export function showPage(half: Pick<DocView, 'viewKey' | 'scrollTo'>, page: number): void {
-  const vc = controllers.get(half.viewKey)
-  if (vc) vc.scrollToPage(page)
-  else half.scrollTo = { page }
+  const isSameLayout =
+    isContinuous(mode) &&
+    view.mode === mode &&
+    view.fit === fit &&
+    Math.abs(view.zoom - zoom) < 0.000001
+  doc.goTo(isSameLayout ? place : { page: place.page })
 }

@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Doc } from '../core/document/doc'
+import type { PageInfo } from '../../engine/types'
+import { Doc, newView } from '../core/document/doc'
+import type { ViewState } from '../core/document/view-state'
 import { controllers, ViewerCtl } from './controller'
 import { canBack, canForward, rememberView, viewBack, viewForward } from './history'
 import { computeLayout } from './layout'
 import { goPage, nextZoom, setZoom } from './navigate'
+import { placeOf, reachTarget } from './scroll-target'
 import { zoomToRect } from './zooming'
 
 const ZOOMS: [from: number, out: number, into: number][] = [
@@ -18,31 +21,37 @@ for (const [from, out, into] of ZOOMS)
   test(`from ${from} the zoom steps to ${out} and ${into}`, () =>
     assert.deepEqual([nextZoom(from, -1), nextZoom(from, 1)], [out, into]))
 
-/** A document of 100 pages, 1000 pixels each, in a view that scrolls without a layout. */
-function openView() {
-  const id = `${Math.random()}`
-  const half = {
-    viewKey: id,
-    view: { page: 0, zoom: 1, fit: null, mode: 'continuous' },
-    scrollTo: null
+/** A document of 100 pages in a view that is laid out, but drawn by nobody. */
+function openView(change: Partial<ViewState> = {}) {
+  const view: ViewState = { page: 0, zoom: 1, fit: null, mode: 'continuous', cover: false, rot: 0 }
+  const half = newView(`${Math.random()}`, Object.assign(view, change))
+  const pages = Array.from({ length: 100 }, () => ({ w: 612, h: 792, rot: 0 }) as PageInfo)
+  const doc = Object.assign(half, { id: half.viewKey, frontView: half, pages, count: 100, touch })
+  const vc = new ViewerCtl(doc as unknown as Doc, half)
+  const el = {
+    clientHeight: 600,
+    scrollTop: 0,
+    scrollLeft: 0,
+    scrollTo,
+    getBoundingClientRect: () => ({ left: 0, top: 0 }),
+    firstElementChild: {
+      getBoundingClientRect: () => ({ left: -el.scrollLeft, top: -el.scrollTop })
+    }
   }
-  const doc = Object.assign(half, {
-    id,
-    frontView: half,
-    pages: [],
-    count: 100,
-    touch() {}
-  }) as unknown as Doc
-  const vc = { el: {}, top: 0, scrollTo: (top: number) => scroll(top) }
-  const scroll = (top: number) => {
-    vc.top = top
+  function scrollTo({ top, left }: { top: number; left: number }) {
+    Object.assign(el, { scrollTop: top, scrollLeft: left })
   }
-  Object.assign(vc, {
-    setAnchor() {},
-    scrollToPage: (page: number) => scroll(page * 1000)
-  })
-  controllers.set(doc.viewKey, vc as never)
-  return { doc, vc, scroll }
+  function touch() {
+    const lay = computeLayout(doc, 800, 600)
+    if (lay !== vc.lay) half.scrollTo ??= placeOf(vc)
+    vc.lay = lay
+    reachTarget(vc)
+  }
+  Object.assign(vc, { el, vw: 800, vh: 600 })
+  Object.assign(doc, { goTo: Doc.prototype.goTo })
+  controllers.set(half.viewKey, vc)
+  touch()
+  return { doc: vc.doc, vc }
 }
 
 test('only jumps of more than a page are remembered', () => {
@@ -56,38 +65,40 @@ test('only jumps of more than a page are remembered', () => {
 })
 
 test('going back returns to the exact place, and forward again', () => {
-  const { doc, vc, scroll } = openView()
-  scroll(345)
+  const { doc, vc } = openView()
+  vc.scrollTo(345)
   goPage(doc, 50)
+  const there = vc.top
   viewBack(doc)
-  assert.deepEqual([doc.view.page, vc.top], [0, 345])
+  assert.deepEqual([doc.view.page, Math.round(vc.top)], [0, 345])
   assert.deepEqual([canBack(doc), canForward(doc)], [false, true])
   viewForward(doc)
-  assert.deepEqual([doc.view.page, vc.top], [50, 50_000])
+  assert.deepEqual([doc.view.page, Math.round(vc.top)], [50, Math.round(there)])
   viewBack(doc)
   goPage(doc, 7)
   assert.equal(canForward(doc), false)
 })
 
 test('after a zoom, going back shows the top of the page at the new zoom', () => {
-  const { doc, vc, scroll } = openView()
-  doc.view.page = 2
-  scroll(2345)
+  const { doc, vc } = openView()
+  goPage(doc, 2)
+  vc.scrollTo(vc.top + 345)
   goPage(doc, 50)
   setZoom(doc, 2)
   viewBack(doc)
-  assert.deepEqual([doc.view.page, doc.view.zoom, vc.top], [2, 2, 2000])
+  assert.deepEqual([doc.view.page, doc.view.zoom], [2, 2])
+  assert.equal(Math.round(vc.top), Math.round(vc.box(2)!.y - 10))
 })
 
 test('the same place is recorded once, and the oldest of many views goes', () => {
-  const { doc, scroll } = openView()
+  const { doc, vc } = openView()
   rememberView(doc)
-  scroll(30)
+  vc.scrollTo(30)
   rememberView(doc)
   viewBack(doc)
   assert.equal(canBack(doc), false)
   for (let view = 0; view < 100; view++) {
-    scroll(view * 100)
+    vc.scrollTo(view * 100)
     rememberView(doc)
   }
   let steps = 0
@@ -96,42 +107,47 @@ test('the same place is recorded once, and the oldest of many views goes', () =>
 })
 
 test('a page shows from its top, also in a view that is turned upside down', () => {
-  const pages = Array.from({ length: 9 }, () => ({ w: 612, h: 792, rot: 0, label: '' }))
-  const view = { page: 0, zoom: 1, fit: null, mode: 'continuous', cover: false, rot: 2 }
-  const doc = { pages, view, count: 9, touch() {} } as unknown as Doc
-  const vc = new ViewerCtl(doc)
-  let shown = 0
-  vc.el = {
-    clientHeight: 600,
-    scrollTo: ({ top }: { top: number }) => {
-      shown = top
-    }
-  } as unknown as HTMLElement
-  vc.lay = computeLayout(doc, 800, 600)
-  vc.scrollToPage(4)
-  assert.equal(shown, vc.box(4)!.y - 10)
+  const { doc, vc } = openView({ rot: 2 })
+  doc.goTo({ page: 4 })
+  assert.equal(Math.round(vc.top), Math.round(vc.box(4)!.y - 10))
 })
 
 for (const rot of [0, 1])
   test(`an area comes into the middle of a view turned by ${rot * 90} degrees`, () => {
-    const pages = [{ w: 612, h: 792, rot: 0, label: '' }]
-    const view = { page: 0, zoom: 1, fit: 'width', mode: 'continuous', cover: false, rot }
-    const id = `area ${rot}`
-    const doc = { id, viewKey: id, pages, view, count: 1, touch() {} } as unknown as Doc
-    const vc = new ViewerCtl(doc)
-    const el = { scrollTop: 0, scrollLeft: 0, scrollTo }
-    function scrollTo({ top, left }: { top: number; left: number }) {
-      Object.assign(el, { scrollTop: top, scrollLeft: left })
-    }
-    Object.assign(vc, { el, vw: 800, vh: 600, lay: computeLayout(doc, 800, 600) })
-    controllers.set(doc.viewKey, vc)
-
+    const { doc, vc } = openView({ rot, fit: 'width' })
     zoomToRect(doc, 0, { x: 250, y: 300, w: 100, h: 40 }, { margin: 0 })
-    vc.lay = computeLayout(doc, 800, 600)
-    vc.scrollToAnchor(vc.anchor!)
     const { x, y, w, h } = vc.visibleRect(0)!
     assert.ok(Math.abs(x + w / 2 - 300) < 1 && Math.abs(y + h / 2 - 320) < 1)
     // The longer side has 24 pixels beside it.
     const [room, length] = rot ? [600, 100] : [800, 100]
     assert.ok(Math.abs(vc.lay.ppp - (room - 48) / length) < 0.01)
   })
+
+test('what is under the pointer stays there through many steps of a zoom', () => {
+  const { doc, vc } = openView()
+  doc.goTo({ page: 7, y: 300 })
+  const { scrollTo } = vc.el!
+  // As browsers do.
+  vc.el!.scrollTo = (({ top, left }: { top: number; left: number }) =>
+    scrollTo({ top: Math.round(top), left: Math.round(left) })) as typeof scrollTo
+  const [before, after] = [1.37, 1 / 1.37].map(factor => {
+    const { x, y } = vc.hit(311, 207)!
+    for (let step = 0; step < 20; step++) vc.zoomBy(factor ** 0.5, 311, 207)
+    return { x, y }
+  })
+  const end = vc.hit(311, 207)!
+  for (const { x, y } of [before!, after!])
+    assert.ok(Math.hypot(x - end.x, y - end.y) * vc.lay.ppp < 2)
+})
+
+test('a wish to go somewhere beats keeping the place, and the later of two holds', () => {
+  const { doc, vc } = openView()
+  const { touch } = doc
+  doc.touch = () => {}
+  doc.goTo({ page: 30 })
+  doc.goTo({ page: 60 })
+  setZoom(doc, 2)
+  doc.touch = touch
+  doc.touch()
+  assert.equal(Math.round(vc.top), Math.round(vc.box(60)!.y - 10))
+})

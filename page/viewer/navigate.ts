@@ -4,9 +4,10 @@ import type { Doc, DocView } from '../core/document/doc'
 import type { PageFit, PageMode } from '../core/document/view-state'
 import { clamp, unitOf } from '../core/util'
 import { ctl, MAX_ZOOM, MIN_ZOOM } from './controller'
-import { rememberView, showPage } from './history'
+import { rememberView } from './history'
 import { isSpread } from './layout'
 import { choosePane } from './panes/pane-header'
+import { keepPoint } from './scroll-target'
 
 /** The factors that zooming in and out steps through. */
 const ZOOM_STEPS = [
@@ -25,9 +26,8 @@ export function nextZoom(zoom: number, direction: 1 | -1): number {
 export function leaveReadingView(doc: Doc): boolean {
   if (app.ui.reflow !== doc.id) return false
   app.ui.reflow = null
-  // The pages below were out of sight.
-  doc.scrollTo = { page: doc.view.page }
-  doc.touch()
+  // The pages were out of sight.
+  doc.goTo({ page: doc.view.page })
   app.notify()
   return true
 }
@@ -39,7 +39,8 @@ export function zoomOf({ view, pages }: Pick<Doc, 'view' | 'pages'>): number {
 
 /** A number fixes the zoom, a name lets it follow the window's size. */
 export function setZoom(doc: Doc, zoom: number | PageFit): void {
-  if (!leaveReadingView(doc)) ctl(doc)?.setAnchor()
+  const vc = ctl(doc)
+  if (!leaveReadingView(doc) && vc) keepPoint(vc)
   if (typeof zoom === 'number') {
     doc.view.fit = null
     doc.view.zoom = clamp(zoom * unitOf(doc.pages[doc.view.page]), MIN_ZOOM, MAX_ZOOM)
@@ -70,9 +71,7 @@ export function goPage(doc: Doc, page: number, half = doc.frontView): void {
     return
   }
   if (half === doc.frontView && Math.abs(target - half.view.page) > 1) rememberView(doc)
-  half.view.page = target
-  showPage(half, target)
-  doc.touch()
+  doc.goTo({ page: target }, half)
 }
 
 export function setMode(doc: Doc, mode: PageMode): void {
@@ -93,9 +92,7 @@ function keepPlace(doc: Doc): void {
   if (leaveReadingView(doc)) return
   const vc = ctl(doc)
   const { page } = doc.view
-  const top = vc?.box(page)?.y ?? 0
-  if (vc && vc.top > top) vc.anchorCurrent()
-  else doc.scrollTo = { page }
+  if (!vc || vc.top <= (vc.box(page)?.y ?? 0)) doc.goTo({ page })
 }
 
 /** Shows a side pane, or hides it when it is the one that shows; the next start knows the choice. */

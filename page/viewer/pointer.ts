@@ -214,14 +214,7 @@ export function listenToPointer(
     turned += e.deltaMode === WheelEvent.DOM_DELTA_PIXEL ? e.deltaY : Math.sign(e.deltaY) * NOTCH_PX
     if (Math.abs(turned) < NOTCH_PX) return true
     turned = 0
-    view.page = target
-    if (down) own.scrollTo = { page: view.page }
-    doc.touch()
-    if (down) el.scrollTop = 0
-    else
-      requestAnimationFrame(() => {
-        el.scrollTop = el.scrollHeight
-      })
+    doc.goTo({ page: target, end: !down }, own)
     return true
   }
 

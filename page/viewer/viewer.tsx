@@ -7,8 +7,9 @@ import type { Doc, DocView } from '../core/document/doc'
 import { controllers, ViewerCtl, viewScrolled } from './controller'
 import { PageView } from './drawing/page-view'
 import { drawAhead, trimBitmaps } from './drawing/pictures'
-import { computeLayout, isContinuous, pagesBetween, rowCount } from './layout'
+import { computeLayout, isContinuous, pagesBetween } from './layout'
 import { listenToPointer, type PointerState } from './pointer'
+import { currentPage, endGlide, keepPoint, placeOf, reachTarget } from './scroll-target'
 import { currentTool } from './tools/tools'
 import './tools/select-tool'
 import { TALLEST } from './tall-view'
@@ -47,6 +48,8 @@ function View(props: Required<ViewerProps>) {
     touched: true,
     nodes: new Map()
   })
+  /** Hides the floating page number. */
+  const numberTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const scroll = useRef({ last: 0, top: 0, drawnAhead: vc.visible })
 
   const draw = () => setDrawing(count => count + 1)
@@ -55,7 +58,7 @@ function View(props: Required<ViewerProps>) {
   const lay = computeLayout({ pages: doc.pages, view: own.view }, vc.vw || 800, vc.vh || 600)
   const before = vc.lay
   // Whatever changes the layout, the reader stays at the same place of the page.
-  if (lay !== before && vc.visible.length && !vc.anchor && !own.scrollTo) vc.anchorCurrent()
+  if (lay !== before) own.scrollTo ??= placeOf(vc)
   vc.lay = lay
 
   const fresh = pages.current.touched || pages.current.props !== props
@@ -80,7 +83,7 @@ function View(props: Required<ViewerProps>) {
     }
     const { view } = vc.own
     if (!isContinuous(view.mode)) return
-    const page = vc.currentPage()
+    const page = currentPage(vc)
     if (page === view.page) return
     view.page = page
     app.notify()
@@ -89,15 +92,15 @@ function View(props: Required<ViewerProps>) {
   const onScroll = () => {
     const el = vc.el!
     const moved = el.scrollTop - scroll.current.last
-    vc.scrolledBy(moved)
+    vc.pace.scrolledBy(moved)
     vc.followBar(moved)
     scroll.current.last = el.scrollTop
     followScroll()
     viewScrolled(vc.doc, el)
     for (const page of vc.visible) vc.emitPage(page, true)
     setScrolling(true)
-    clearTimeout(vc.showNum)
-    vc.showNum = setTimeout(() => setScrolling(false), NUMBER_MS)
+    clearTimeout(numberTimer.current)
+    numberTimer.current = setTimeout(() => setScrolling(false), NUMBER_MS)
   }
 
   useLayoutEffect(() => {
@@ -113,7 +116,7 @@ function View(props: Required<ViewerProps>) {
     const measure = () => {
       const { clientWidth: width, clientHeight: height } = el
       if (!width || (width === vc.vw && height === vc.vh)) return false
-      if (vc.vw) vc.setAnchor()
+      if (vc.vw) keepPoint(vc)
       vc.vw = width
       vc.vh = height
       vc.redraw()
@@ -134,7 +137,7 @@ function View(props: Required<ViewerProps>) {
       stopListening()
       sizes.disconnect()
       cancelAnimationFrame(frame)
-      clearTimeout(vc.showNum)
+      clearTimeout(numberTimer.current)
       clearTimeout(vc.restTimer)
       doc.listeners.delete(vc.redraw)
       if (controllers.get(key) === vc) controllers.delete(key)
@@ -144,21 +147,7 @@ function View(props: Required<ViewerProps>) {
   // After each drawing and before the screen shows it.
   useLayoutEffect(() => {
     if (!measured || !vc.isShown) return
-    const { anchor } = vc
-    const request = own.scrollTo
-    if (request) {
-      own.scrollTo = null
-      if (request.rect) vc.reveal(request.page, request.rect)
-      else vc.scrollToPage(request.page, request.y, request.smooth, request.x)
-    } else if (anchor && lay !== before) {
-      vc.scrollToAnchor(anchor)
-      // A zoom that fits one page must not bring up the next one, whose zoom would bring it back.
-      if (anchor.keepsPage) vc.arrived = { page: own.view.page, top: vc.top, anchor }
-    } else if (!vc.visible.length && rowCount(lay)) {
-      // A document opens where its pages are: the first may be narrower than others.
-      vc.scrollTo(vc.top, vc.leftFor(lay.boxesIn(0)[0]!))
-    }
-    vc.anchor = null
+    reachTarget(vc)
     // A fitted zoom is known only now; the status bar shows it.
     if (lay !== before && own.view.fit) app.notify()
     followScroll()
@@ -193,6 +182,10 @@ function View(props: Required<ViewerProps>) {
         data-doc={doc.id}
         data-touch={tool?.id === 'select' || tool?.id === 'hand' ? 'scrolls' : 'draws'}
         onScroll={onScroll}
+        onScrollEnd={() => {
+          endGlide(vc)
+          followScroll()
+        }}
         ref={scroller}
       >
         <div

@@ -33,13 +33,8 @@ export function zoomToRect(
   const across = fit(vc.vw, w)
   view.fit = null
   view.zoom = clamp(widthOnly ? across : Math.min(across, fit(vc.vh, h)), MIN_ZOOM, MAX_ZOOM)
-  view.page = page
-  const at = fromShown(info, rot, x + w / 2, widthOnly ? y - margin : y + h / 2)
-  const anchor = { i: page, px: at.x, py: at.y, sx: vc.vw / 2, sy: widthOnly ? ROOM_PX : vc.vh / 2 }
-  // At the same zoom the next drawing has nothing to lay out anew.
-  vc.scrollToAnchor(anchor)
-  vc.anchor = { ...anchor, keepsPage: true }
-  doc.touch()
+  const point = fromShown(info, rot, x + w / 2, widthOnly ? y - margin : y + h / 2)
+  doc.goTo({ page, point, at: { x: vc.vw / 2, y: widthOnly ? ROOM_PX : vc.vh / 2 } })
 }
 
 /** Leaves out the page's empty margins. */

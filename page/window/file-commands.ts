@@ -105,8 +105,7 @@ export async function revert(doc: Doc): Promise<void> {
   if (!saved) return
   await app.closeDoc(doc, false)
   saved.view = view
-  saved.scrollTo = { page: view.page }
-  saved.touch()
+  saved.goTo({ page: view.page })
 }
 
 const commentClipboard = () => import('../comments/clipboard')

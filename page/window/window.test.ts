@@ -263,7 +263,7 @@ test('the find bar searches what was typed; Enter and F3 go on from hit to hit',
 test('Ctrl+S saves what is being typed on a page, and Ctrl+W asks about it', async () => {
   await page.evaluate(async () => {
     const doc = window.__vellumora.doc!
-    doc.scrollTo = { page: 0 }
+    doc.goTo({ page: 0 })
     const rect = { origin: { x: 100, y: 200 }, size: { width: 300, height: 100 } }
     const font = { fontFamily: 4, fontSize: 12, fontColor: '#000000' }
     await doc.addAnnot(0, { type: 3, rect, contents: 'Typed', ...font })

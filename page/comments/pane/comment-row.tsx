@@ -11,7 +11,6 @@ import { attempt } from '../../core/job'
 import { listed } from '../../core/listed'
 import { fmtDate } from '../../core/util'
 import { velm } from '../../core/velm'
-import { ctl } from '../../viewer/controller'
 import { isLocked, isTextLocked } from '../../viewer/tools/comment-picking'
 import { kindOf, selectComment } from '../records'
 import * as Review from '../review/threads'
@@ -24,7 +23,7 @@ const SHOWN_QUOTE = 200
 const LEAD = 60
 
 export function goToComment(doc: Doc, { pageIndex, id, rect }: Annot): void {
-  ctl(doc)?.scrollToPage(pageIndex, Math.max(0, rect.origin.y - LEAD), true)
+  doc.goTo({ page: pageIndex, y: Math.max(0, rect.origin.y - LEAD), smooth: true })
   selectComment(doc, pageIndex, id)
 }
 

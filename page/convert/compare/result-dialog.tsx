@@ -23,11 +23,6 @@ interface ResultProps extends DialogProps {
 const MOST_LISTED = 500
 const KINDS: Record<DiffKind, string> = { insert: 'Added', delete: 'Removed', replace: 'Changed' }
 
-function scrollTo(doc: Doc, page: number, y: number): void {
-  doc.scrollTo = { page, y, smooth: true }
-  doc.touch()
-}
-
 export function CompareResultDialog(props: ResultProps) {
   const { changes, note, olderCopy, newerCopy, olderName, newerName, close } = props
   const [shown, setShown] = useState<WordChange>()
@@ -36,8 +31,9 @@ export function CompareResultDialog(props: ResultProps) {
     if (!newerCopy || newerCopy.closed) return
     setShown(change)
     workIn(newerCopy)
-    scrollTo(newerCopy, change.newPage, change.newPlace.y)
-    if (olderCopy && olderCopy === sideDoc()) scrollTo(olderCopy, change.oldPage, change.oldPlace.y)
+    newerCopy.goTo({ page: change.newPage, y: change.newPlace.y, smooth: true })
+    if (olderCopy && olderCopy === sideDoc())
+      olderCopy.goTo({ page: change.oldPage, y: change.oldPlace.y, smooth: true })
   }
   return (
     <Modal

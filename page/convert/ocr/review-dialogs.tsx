@@ -28,8 +28,7 @@ export function OcrReviewDialog({ doc, close }: DialogProps<number> & { doc: Doc
   useLayoutEffect(() => {
     setText(doubt?.text ?? '')
     if (!doubt) return
-    doc.scrollTo = { page: doubt.page, y: Math.max(0, doubt.y - ABOVE_WORD) }
-    doc.touch()
+    doc.goTo({ page: doubt.page, y: Math.max(0, doubt.y - ABOVE_WORD) })
     // The field has the new word with the next drawing.
     const frame = requestAnimationFrame(() => {
       const field = form.current?.querySelector('input')

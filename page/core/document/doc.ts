@@ -28,7 +28,7 @@ import {
 import { type FileKey, keyOf, type Protection } from './protection'
 import { RenderQueue } from './render-queue'
 import { seenText } from './text-geometry'
-import type { ViewState } from './view-state'
+import type { ScrollTarget, ViewState } from './view-state'
 
 /** One view of a document and what was drawn for it. A window may show a document in two halves. */
 export interface DocView {
@@ -36,14 +36,16 @@ export interface DocView {
   readonly viewKey: string
   view: ViewState
   readonly bitmaps: Map<number, CachedBitmap<PageCanvas>>
-  scrollTo: ScrollRequest | null
+  /** Others call `Doc.goTo`; who shows the pages takes it. */
+  scrollTo: ScrollTarget | null
 }
 
 export const newView = (viewKey: string, view: ViewState): DocView => ({
   viewKey,
   view,
   bitmaps: new Map(),
-  scrollTo: null
+  // From the very top, where nothing has to scroll.
+  scrollTo: { page: 0, above: Number.POSITIVE_INFINITY }
 })
 
 /** Text from the anchor `start` to the moving end, which lies on `page2` when that is there. */
@@ -61,16 +63,6 @@ export type Selection =
   | { kind: 'annots'; page: number; ids: string[] }
   /** `reading` is the page that was being read when they were selected. */
   | { kind: 'pages'; pages: number[]; reading?: number }
-
-/** Where the viewer shall scroll after its next layout. */
-interface ScrollRequest {
-  page: number
-  x?: number
-  y?: number
-  smooth?: boolean
-  /** All of this part of the page must come into sight. */
-  rect?: Rect
-}
 
 export interface PageLink {
   rect: Rect
@@ -221,11 +213,8 @@ export class Doc extends DocChanges {
   get bitmaps(): DocView['bitmaps'] {
     return this.frontView.bitmaps
   }
-  get scrollTo(): ScrollRequest | null {
+  get scrollTo(): ScrollTarget | null {
     return this.frontView.scrollTo
-  }
-  set scrollTo(request: ScrollRequest | null) {
-    this.frontView.scrollTo = request
   }
   get viewKey(): string {
     return this.frontView.viewKey
@@ -251,6 +240,14 @@ export class Doc extends DocChanges {
   }
 
   /** Tells everyone who shows the document that it looks different now. */
+  /** Takes a view of the document there, now or once it is on screen. A later call holds. */
+  goTo(target: ScrollTarget, half = this.frontView): void {
+    const page = clamp(target.page, 0, Math.max(0, this.count - 1))
+    half.view.page = page
+    half.scrollTo = { ...target, page }
+    this.touch()
+  }
+
   touch(): void {
     this.version++
     this.onChange?.()

@@ -215,7 +215,7 @@ const applyDefaultView: AnswerTo<typeof app.applyDefaultView> = doc => {
     const { page, zoom, fit, mode } = remembered
     Object.assign(doc.view, { zoom, fit, mode, page: clamp(page, 0, Math.max(doc.count - 1, 0)) })
     // A document begins above its first page, where nothing has to scroll.
-    if (doc.view.page) doc.scrollTo = { page: doc.view.page }
+    if (doc.view.page) doc.goTo({ page: doc.view.page })
     return
   }
   doc.view.mode = defaultMode

@@ -101,10 +101,7 @@ async function open({ file, path, name, dirty, page, ...more }: MovedDocument): 
   const doc = await app.openBytes(await fileBytes(file), name, path, more.key)
   if (!doc) return false
   Object.assign(doc.view, more.view)
-  if (page) {
-    doc.view.page = page
-    doc.scrollTo = { page }
-  }
+  if (page) doc.goTo({ page })
   if (dirty) {
     doc.wentAheadOf(doc.saved, more.hasSecretsOnDisk)
     // Another program may have changed the file since it was opened over there.

@@ -395,8 +395,8 @@ async function reopen(doc: Doc): Promise<void> {
       doc.wentAheadOf(saved, copyProtection.get(doc)!.removals > saved.protection.removals)
     if (found.file) knownFiles.set(doc, found.file)
     typingRecovered(doc)
-    doc.scrollTo = { page: Math.min(view.page, info.pageCount - 1) }
     await doc.reload(info)
+    doc.goTo({ page: view.page })
   } catch (failure) {
     doc.engine.terminate()
     app.toast(

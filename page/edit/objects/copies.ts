@@ -7,7 +7,6 @@ import { allows, mustAllow } from '../../core/document/permissions'
 import { cancelled } from '../../core/errors'
 import { COPY_STEP, freePlace, unionRects } from '../../core/util'
 import { velm } from '../../core/velm'
-import { ctl } from '../../viewer/controller'
 import { blocksOfOwn, type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { runText } from '../text/rich-runs'
 import { blockRuns } from '../text/set-text'
@@ -69,7 +68,7 @@ async function selectObjects(doc: Doc, page: number, ks: number[]): Promise<void
   editState.sels = blocks
   redraw(doc)
   if (editState.sels.length)
-    ctl(doc)?.reveal(page, unionRects(editState.sels.map(({ box }) => box)))
+    doc.goTo({ page, rect: unionRects(editState.sels.map(({ box }) => box)) })
 }
 
 /** Puts a text block's words on the system's clipboard. */

@@ -11,7 +11,6 @@ import { xfaOf } from '../../core/document/file-pages'
 import { mustAllow } from '../../core/document/permissions'
 import { attempt } from '../../core/job'
 import { velm } from '../../core/velm'
-import { ctl } from '../../viewer/controller'
 import { PaneHeader } from '../../viewer/panes/pane-header'
 import { isShown } from '../../viewer/tools/comment-picking'
 import { currentTool } from '../../viewer/tools/tools'
@@ -200,7 +199,7 @@ function useFields(doc: Doc) {
 }
 
 function scrollToField(doc: Doc, { pageIndex, rect }: FieldWidget, smooth = true): void {
-  ctl(doc)?.scrollToPage(pageIndex, Math.max(0, rect.origin.y - ROOM_ABOVE), smooth)
+  doc.goTo({ page: pageIndex, y: Math.max(0, rect.origin.y - ROOM_ABOVE), smooth })
 }
 
 function goToField(doc: Doc, widget: FieldWidget): Promise<void> {

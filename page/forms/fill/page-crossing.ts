@@ -25,7 +25,7 @@ export function crossPages(doc: Doc, from: number, step: number): boolean {
     },
     { once: true, capture: true }
   )
-  if (!ctl(doc)?.visible.includes(page)) ctl(doc)?.scrollToPage(page)
+  if (!ctl(doc)?.visible.includes(page)) doc.goTo({ page })
   for (const redraw of formEdit.listeners) redraw()
   return true
 }

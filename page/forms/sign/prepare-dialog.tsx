@@ -20,8 +20,7 @@ export function PrepareSignDialog({ doc, close }: DialogProps & { doc: Doc }) {
     close()
     const count = await prepareForSigning(doc, names.split('\n'))
     if (!count) return
-    doc.scrollTo = { page: doc.count - 1 }
-    doc.touch()
+    doc.goTo({ page: doc.count - 1 })
     const boxes = plural(count, 'signature box', 'signature boxes')
     app.toast(
       `Added ${boxes} with dates. Move them where they belong with Forms > Prepare form.`,

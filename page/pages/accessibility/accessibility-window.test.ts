@@ -69,7 +69,7 @@ test('a file is tagged, put in another order and described', needs('pdfinfo'), a
 })
 
 test('the words in a dragged box are read and copied', async () => {
-  await page.evaluate('__vellumora.doc.scrollTo = { page: 1 }; __vellumora.doc.touch()')
+  await page.evaluate('__vellumora.doc.goTo({ page: 1 })')
   await run('tool-ocr-area')
   await page.waitForFunction(`__vellumora.ui.tool === 'ocr-area'`)
   await page.waitForFunction(() => {

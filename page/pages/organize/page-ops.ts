@@ -6,6 +6,7 @@ import { allPages, pagesText, setPageSelection } from '../../core/document/page-
 import { clamp, PAPER, rangesText } from '../../core/util'
 import { ctl } from '../../viewer/controller'
 import { goPage } from '../../viewer/navigate'
+import { placeOf } from '../../viewer/scroll-target'
 
 /** A change that a file's permission to assemble pages covers. */
 export async function assemble<Result>(doc: Doc, label: string, work: () => Promise<Result>) {
@@ -23,12 +24,11 @@ export async function keepingPlace<Result>(
   moved: (page: number, result: Result) => { page: number; gone?: boolean }
 ): Promise<Result> {
   const before = doc.view.page
-  const y = ctl(doc)?.scrollOffset(before)
+  const vc = ctl(doc)
+  const place = vc && placeOf(vc)
   const result = await change()
   const { page, gone } = moved(before, result)
-  doc.view.page = clamp(page, 0, doc.count - 1)
-  doc.scrollTo = { page: doc.view.page, y: gone ? 0 : y }
-  doc.touch()
+  doc.goTo(gone ? { page } : { ...place, page })
   return result
 }
 

@@ -79,9 +79,8 @@ test('deleting an earlier page keeps the reading place', async () => {
     page.$eval(`.viewer .page[data-page="${index}"]`, shown => shown.getBoundingClientRect().top)
   await page.evaluate(() => {
     const doc = window.__vellumora.doc!
-    doc.scrollTo = { page: 5, y: 200 }
     doc.sel = { kind: 'pages', pages: [0] }
-    doc.touch()
+    doc.goTo({ page: 5, y: 200 })
   })
   await page.waitForSelector('.viewer .page[data-page="5"]')
   const before = await heightOnScreen(5)

@@ -11,7 +11,6 @@ import type { Doc } from '../../core/document/doc'
 import { cancelled } from '../../core/errors'
 import { attempt, runJob } from '../../core/job'
 import { plural } from '../../core/util'
-import { showPage } from '../../viewer/history'
 import { ProfilePick } from '../colour/profile-pick'
 import { colorSettings } from '../colour/profiles'
 import { rememberedChoices } from './choices'
@@ -99,8 +98,7 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
       await check()
     })
   const goTo = (page: number) => {
-    showPage(doc, page)
-    app.notify()
+    doc.goTo({ page })
   }
 
   return (

@@ -4,7 +4,6 @@ import { selectComment } from '../../comments/records'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { plural } from '../../core/util'
-import { ctl } from '../../viewer/controller'
 import { openSignedVersion } from './signed-versions'
 import type { SignatureCheck } from './verify'
 
@@ -42,8 +41,7 @@ function Words({ change, count, signer, page }: Addition) {
 
 async function goTo(doc: Doc, { change, page, rect }: Addition): Promise<void> {
   if (page === undefined || !rect) return
-  ctl(doc)?.reveal(page, rect)
-  doc.touch()
+  doc.goTo({ page, rect })
   if (change !== 'comments') return
   const isThere = ({ x, y }: { x: number; y: number }) => Math.hypot(x - rect.x, y - rect.y) < 1
   const comment = (await doc.annots(page)).find(({ rect: { origin } }) => isThere(origin))

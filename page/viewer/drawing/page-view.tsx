@@ -3,8 +3,8 @@ import './page-view.css'
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import type { CachedBitmap, Doc } from '../../core/document/doc'
-import { unitOf } from '../../core/util'
-import { gridStep, type ViewerCtl } from '../controller'
+import { UNIT_PT, unitOf } from '../../core/util'
+import type { ViewerCtl } from '../controller'
 import { type LayoutBox, rotTransform } from '../layout'
 import { PageLayers } from '../overlay/overlay'
 import { place } from '../overlay/place'
@@ -125,6 +125,14 @@ function copyOf({ bmp, w, h }: CachedBitmap): HTMLCanvasElement {
   canvas.height = h
   canvas.getContext('2d', { alpha: false })!.drawImage(bmp, 0, 0)
   return canvas
+}
+
+/** The distance of the grid's lines in points. */
+function gridStep(): number {
+  const { gridStep: step, units } = app.settings
+  if (step > 0) return step
+  if (units === 'cm' || units === 'mm') return 5 * UNIT_PT.mm
+  return units === 'pt' ? 12 : 18
 }
 
 /** Lines over the page on screen, every fourth one stronger. */

@@ -79,7 +79,7 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
   // The zoom may have changed since the job was queued: what counts is the one on screen now.
   const { ppp } = vc.lay
   const full = baseScale(doc, page, ppp)
-  const fliesPast = vc.outruns((vc.box(page)?.h ?? 0) + PAGE_GAP)
+  const fliesPast = vc.pace.outruns((vc.box(page)?.h ?? 0) + PAGE_GAP)
   const isPreview =
     fliesPast || (needsPreview(vc) && !own.bitmaps.has(page) && vc.visibleRect(page))
   const scale = isPreview ? Math.min(full, PREVIEW_SIDE / Math.max(info.w, info.h)) : full
@@ -87,13 +87,13 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
     // A page that comes back into view asks by itself, but one that has never left it doesn't.
     if (vc.mountedPages.includes(page) && !doc.closed) requestPicture(vc, page)
   }
-  if (fliesPast) vc.whenStill(drawAgain)
+  if (fliesPast) vc.pace.whenStill(drawAgain)
   if (hasFreshPicture(doc, page, ppp, own, scale)) return
   const ver = pictureVersion(doc, page)
   const hide = !!doc.hideAnnots
   const asked = performance.now()
   await withPixels(doc, page, { scale, annots: !hide, forms: true }, pixels => {
-    if (scale === full) vc.drawMs = (vc.drawMs + performance.now() - asked) / 2
+    if (scale === full) vc.pace.drawMs = (vc.pace.drawMs + performance.now() - asked) / 2
     const old = own.bitmaps.get(page)
     // A late picture still beats an older one of the same page, but not an empty place: that may
     // belong to another page by now.
@@ -118,7 +118,7 @@ function picture(pixels: ImageData) {
   return { bmp: pageCanvas(pixels), w: pixels.width, h: pixels.height }
 }
 
-function needsPreview({ drawMs }: ViewerCtl): boolean {
+function needsPreview({ pace: { drawMs } }: ViewerCtl): boolean {
   return drawMs > QUICK_MS && drawMs < HARD_MS
 }
 

@@ -3,7 +3,6 @@ import { beforeEach, test } from 'node:test'
 import type { LinkTarget } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import type { ViewerCtl } from '../controller'
 import { linkMismatch, shownHost } from './link-check'
 import { followLink } from './links'
 
@@ -62,36 +61,39 @@ const web = (uri: string): LinkTarget => ({ type: 'action', action: { type: 3, u
 const rect = { x: 0, y: 0, w: 20, h: 10 }
 
 test('a link to a place scrolls there', async () => {
-  const scrolls: unknown[][] = []
-  const vc = { scrollToPage: (...to: unknown[]) => scrolls.push(to) } as unknown as ViewerCtl
+  const places: unknown[] = []
+  doc.goTo = ({ page, ...place }) => places.push([page, place])
   const to = (pageIndex: number, mode: number, view: number[]): LinkTarget => ({
     type: 'destination',
     destination: { pageIndex, zoom: { mode }, view }
   })
-  await followLink(doc, vc, to(1, 1, [0, 700, 0]))
-  await followLink(doc, vc, to(1, 2, []))
-  await followLink(doc, vc, to(1, 3, [600]))
+  await followLink(doc, to(1, 1, [0, 700, 0]))
+  await followLink(doc, to(1, 2, []))
+  await followLink(doc, to(1, 3, [600]))
   // A cropped page, and one that stands on its side.
-  await followLink(doc, vc, to(2, 1, [0, 500, 0]))
-  await followLink(doc, vc, to(3, 1, [150, 500, 0]))
+  await followLink(doc, to(2, 1, [0, 500, 0]))
+  await followLink(doc, to(3, 1, [150, 500, 0]))
   // Past the last page.
-  await followLink(doc, vc, to(7, 1, [0, 700, 0]))
-  assert.deepEqual(scrolls, [
-    [1, 92, true],
-    [1, 0, true],
-    [1, 192, true],
-    [2, 200, true],
-    [3, 50, true]
-  ])
+  await followLink(doc, to(7, 1, [0, 700, 0]))
+  assert.deepEqual(
+    places,
+    [
+      [1, 92],
+      [1, 0],
+      [1, 192],
+      [2, 200],
+      [3, 50]
+    ].map(([page, y]) => [page, { y, smooth: true }])
+  )
 })
 
 test('a web link asks first, and can be remembered by its host', async () => {
-  await followLink(doc, null, { ...web('https://Bank.example/a'), page: 0, __rect: rect })
+  await followLink(doc, { ...web('https://Bank.example/a'), page: 0, __rect: rect })
   assert.deepEqual([asked[0]?.[0], asked[0]?.[5]], ['Open link?', 'open-link:bank.example'])
 })
 
 test('a link that says one thing and leads elsewhere warns every time', async () => {
-  await followLink(doc, null, { ...web('https://evil.test/'), page: 0, __rect: rect })
+  await followLink(doc, { ...web('https://evil.test/'), page: 0, __rect: rect })
   assert.equal(asked[0]?.[0], 'This link may not go where it says')
   assert.match(
     String(asked[0]?.[1]),
@@ -101,10 +103,10 @@ test('a link that says one thing and leads elsewhere warns every time', async ()
 })
 
 test('other kinds of links open nothing', async () => {
-  await followLink(doc, null, web('file:///etc/passwd'))
-  await followLink(doc, null, web('javascript:alert(1)'))
+  await followLink(doc, web('file:///etc/passwd'))
+  await followLink(doc, web('javascript:alert(1)'))
   for (const type of [2, 5] as const)
-    await followLink(doc, null, { type: 'action', action: { type, path: 'b.pdf' } })
+    await followLink(doc, { type: 'action', action: { type, path: 'b.pdf' } })
   assert.equal(asked.length, 0)
   assert.deepEqual(shown, [
     'Vellumora does not open this kind of link: file:///etc/passwd',

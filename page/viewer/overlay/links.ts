@@ -2,11 +2,10 @@
 import { ACTION } from '../../../common/actions'
 import type { Destination, LinkTarget, PageInfo, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
-import type { Doc } from '../../core/document/doc'
+import type { Doc, DocView } from '../../core/document/doc'
 import { box, hasBox } from '../../core/document/text-geometry'
 import { clamp, inRect } from '../../core/util'
 import { velm } from '../../core/velm'
-import type { ViewerCtl } from '../controller'
 import { rememberView } from '../history'
 import { hostOf, linkMismatch, shownHost } from './link-check'
 
@@ -37,11 +36,11 @@ export function linkTitle(target: LinkTarget): string | undefined {
 
 export async function followLink(
   doc: Doc,
-  vc: ViewerCtl | null | undefined,
-  target: FollowedLink | null | undefined
+  target: FollowedLink | null | undefined,
+  half?: DocView
 ): Promise<void> {
   if (!target) return
-  if (target.type === 'destination') return goTo(doc, vc, target.destination)
+  if (target.type === 'destination') return goTo(doc, target.destination, half)
   const { action } = target
   if (action.type === ACTION.web) await openAddress(doc, target, action.uri)
   else if (action.type === ACTION.launch)
@@ -54,17 +53,13 @@ export async function followLink(
     )
 }
 
-function goTo(doc: Doc, vc: ViewerCtl | null | undefined, destination: Destination): void {
+function goTo(doc: Doc, destination: Destination, half?: DocView): void {
   const { pageIndex: page } = destination
   // A damaged file may name a page that it doesn't have.
   if (!doc.pages[page]) return
   const y = downTo(doc.pages[page], destination)
   rememberView(doc)
-  if (vc) vc.scrollToPage(page, y, true)
-  else {
-    doc.scrollTo = { page, y, smooth: true }
-    doc.touch()
-  }
+  doc.goTo({ page, y, smooth: true }, half)
 }
 
 /** How far below the page's top a destination lies; its numbers are in the file's own space. */

@@ -112,7 +112,7 @@ function usePageReads(doc: Doc, page: number, vc: ViewerCtl) {
       if (newLinks) setLinks(newLinks)
     }
     // Pages that fly past are drawn first; what lies on them can wait.
-    const callOff = vc.whenStill(read)
+    const callOff = vc.pace.whenStill(read)
     return () => {
       gone = true
       callOff()
@@ -197,7 +197,7 @@ function Links({
             aria-label={title ?? 'Link'}
             style={place(rect.x * ppp, rect.y * ppp, rect.w * ppp, rect.h * ppp)}
             onClick={() => {
-              followLink(doc, vc, { ...target, page, __rect: rect }).catch(error =>
+              followLink(doc, { ...target, page, __rect: rect }, vc.own).catch(error =>
                 app.error(error)
               )
             }}

@@ -7,7 +7,6 @@ import { rowPlace, rowsHeight, useRowWindow } from '../../core/controls/row-wind
 import type { Doc } from '../../core/document/doc'
 import { dropTyping, leaveTyping, openTyping, type Typing } from '../../core/document/typing'
 import { attempt } from '../../core/job'
-import { ctl } from '../controller'
 import { followLink } from '../overlay/links'
 import { type DropMode, move, targetAt } from './bookmark-tree'
 import type { Outline } from './outline'
@@ -60,7 +59,7 @@ export function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: T
   }
   const go = (node: BookmarkNode) => {
     select(node)
-    return attempt(() => followLink(doc, ctl(doc), node.target))
+    return attempt(() => followLink(doc, node.target))
   }
   const fold = (node: BookmarkNode, open = !outline.open.has(node)) => {
     if (open) outline.open.add(node)

@@ -8,7 +8,6 @@ import type { Doc } from '../../core/document/doc'
 import { sentenceOf } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { velm } from '../../core/velm'
-import { ctl } from '../controller'
 import { followLink } from '../overlay/links'
 import { addDest, deleteDest, destTarget, listDests, renameDest, spotInView } from './named-places'
 import { PaneHeader } from './pane-header'
@@ -102,7 +101,7 @@ function Places({ doc, dests }: { doc: Doc; dests: NamedDest[] }) {
 
 function Place({ doc, dest }: { doc: Doc; dest: NamedDest }) {
   const { name, page } = dest
-  const go = () => attempt(() => followLink(doc, ctl(doc), destTarget(doc, dest)))
+  const go = () => attempt(() => followLink(doc, destTarget(doc, dest)))
   const menu: MenuItem[] = [
     { label: 'Go there', icon: 'map-pin', run: go },
     { label: 'Rename…', icon: 'pencil', run: () => attempt(() => askToRename(doc, name)) },

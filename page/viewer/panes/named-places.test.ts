@@ -4,6 +4,7 @@ import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import '../../core/app'
 import { Doc } from '../../core/document/doc'
+import type { PageTarget } from '../../core/document/view-state'
 import { followLink } from '../overlay/links'
 import { addDest, deleteDest, destTarget, listDests, renameDest } from './named-places'
 
@@ -19,8 +20,9 @@ for (const [page, turn] of TURNS.entries())
   test(`a place on a cropped page turned by ${turn} degrees is gone to where it was made`, async () => {
     await addDest(doc, `P${page}`, page, 120)
     const dest = (await listDests(doc)).find(({ name }) => name === `P${page}`)!
-    await followLink(doc, null, destTarget(doc, dest))
-    assert.deepEqual([doc.scrollTo?.page, Math.round(doc.scrollTo!.y!)], [page, 120])
+    await followLink(doc, destTarget(doc, dest))
+    const { y, ...target } = doc.scrollTo as PageTarget
+    assert.deepEqual([target, Math.round(y!)], [{ page, smooth: true }, 120])
   })
 
 test('a name can be given once, and each change can be undone', async () => {

@@ -45,9 +45,8 @@ test('a presentation shows one page at a time and ends where the view was, on th
     )
   await page.evaluate(() => {
     const doc = window.__vellumora.doc!
-    Object.assign(doc.view, { mode: 'two-continuous', fit: null, zoom: 1.5, page: 6 })
-    doc.scrollTo = { page: 6 }
-    doc.touch()
+    Object.assign(doc.view, { mode: 'two-continuous', fit: null, zoom: 1.5 })
+    doc.goTo({ page: 6 })
   })
   await page.keyboard.press('F5')
   await shows(6)

@@ -56,9 +56,8 @@ export function stopPresenting(): boolean {
 /** Changes how a document is shown, but not which page. */
 function showFrom(doc: Doc, view: Partial<Doc['view']>): void {
   const { page } = doc.view
-  Object.assign(doc.view, view, { page })
-  doc.scrollTo = { page }
-  doc.touch()
+  Object.assign(doc.view, view)
+  doc.goTo({ page })
 }
 
 function setFullScreen(on: boolean): void {

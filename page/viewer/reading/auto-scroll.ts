@@ -7,7 +7,7 @@ import { listed } from '../../core/listed'
 import { clamp } from '../../core/util'
 import { controllers } from '../controller'
 import { isContinuous } from '../layout'
-import { goPage, pageStep } from '../navigate'
+import { pageStep } from '../navigate'
 import { halfOrRest } from '../split/split'
 
 interface AutoScroll {
@@ -98,9 +98,7 @@ function turnPage({ doc, half: began }: AutoScroll, down: boolean): void {
     stopAutoScroll()
     return
   }
-  goPage(doc, to, half)
-  // Upwards one comes from the page's end.
-  if (!down) half.scrollTo = { page: to, y: doc.pages[to]!.h }
+  doc.goTo({ page: to, end: !down }, half)
 }
 
 function pressed(event: KeyboardEvent): void {

@@ -40,7 +40,7 @@ export function ReadingView({ doc }: { doc: Doc }) {
   const redraw = useRedraw()
   const close = () => void leaveReadingView(doc)
   const held = useRef<Held>({ page: column.start, share: 0, isStart: true })
-  /** Where this view would have the pages scroll to: any other place was chosen elsewhere. */
+  /** Where the pages will show when they come back: any other place was chosen elsewhere. */
   const shown = useRef(doc.scrollTo)
   /** What is at the view's top stays there when the text gets another size or width. */
   const atTop = useRef<Place>(held.current)
@@ -90,7 +90,7 @@ export function ReadingView({ doc }: { doc: Doc }) {
     // A place that was chosen elsewhere comes with the next drawing.
     if (now === doc.view.page || doc.scrollTo !== shown.current) return
     doc.view.page = now
-    shown.current = doc.scrollTo = { page: now }
+    shown.current = doc.frontView.scrollTo = { page: now }
     app.notify()
   }
 

@@ -32,12 +32,7 @@ const { page } = await openProgram([file])
 await page.waitForSelector('.page:not([data-blank])')
 const run = (id: string) => page.evaluate(id => void window.__vellumoraCmds.run(id), id)
 const goTo = (index: number) =>
-  page.evaluate(index => {
-    const doc = window.__vellumora.doc!
-    doc.view.page = index
-    doc.scrollTo = { page: index }
-    doc.touch()
-  }, index)
+  page.evaluate(index => window.__vellumora.doc!.goTo({ page: index }), index)
 const currentPage = () => page.evaluate(() => window.__vellumora.doc!.view.page)
 const becomesPage = (index: number) =>
   page.waitForFunction(index => window.__vellumora.doc!.view.page === index, {}, index)
@@ -181,8 +176,7 @@ test('the pan-and-zoom window moves the view to where its box is dragged', async
   await page.evaluate(() => {
     const doc = window.__vellumora.doc!
     Object.assign(doc.view, { fit: null, zoom: 4 })
-    doc.scrollTo = { page: 0 }
-    doc.touch()
+    doc.goTo({ page: 0 })
   })
   await run('pan-zoom')
   const box = (await page.waitForSelector('.pan-zoom-page'))!

@@ -171,7 +171,7 @@ export function SearchPane({ doc }: { doc: Doc }) {
 async function goToPlace({ doc, kind, page, id, target }: PlaceHit): Promise<void> {
   if (app.doc !== doc) app.setActive(app.docs.indexOf(doc))
   if (kind === 'bookmark') {
-    await followLink(doc, ctl(doc), target)
+    await followLink(doc, target)
     return
   }
   if (kind === 'attachment') {

@@ -21,6 +21,7 @@ function docWith(hits: number[], page = 0) {
     view: { page },
     search: null as SearchState | null,
     closed: false,
+    goTo() {},
     touch() {
       for (const listener of this.listeners) listener()
     },

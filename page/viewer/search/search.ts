@@ -200,18 +200,8 @@ export function show(doc: Doc): void {
   const { page, hit } = found
   const rect = hit.rects[0]
   const vc = ctl(doc)
-  if (vc && rect && !vc.isInSight(page, rect)) {
-    rememberView(doc)
-    if (vc.lay.rot || !vc.box(page)) vc.reveal(page, rect)
-    else {
-      const y = Math.max(0, rect.y - Math.min(ABOVE_HIT, vc.vh / 4 / vc.lay.ppp))
-      vc.scrollToPage(page, y)
-      // Sideways only when the hit would still be out of view.
-      const part = vc.visibleRect(page)
-      if (part && (rect.x < part.x || rect.x + rect.w > part.x + part.w))
-        vc.scrollToPage(page, y, false, rect.x)
-    }
-  }
-  doc.view.page = page
-  doc.touch()
+  if (rect && !vc?.isInSight(page, rect)) rememberView(doc)
+  const isUpright = vc && !vc.lay.rot && vc.box(page)
+  const above = isUpright ? Math.min(ABOVE_HIT, vc.vh / 4 / vc.lay.ppp) : 0
+  doc.goTo({ page, rect, y: isUpright && rect ? Math.max(0, rect.y - above) : undefined })
 }

@@ -57,6 +57,8 @@ async function readPage(reading: Reading, page: number): Promise<void> {
   const found = sentences(text)
   if (!found.length || reading.ended) return
   goPage(doc, page, halfOrRest(doc, reading.half))
+  // The view is there as soon as the present task has ended.
+  await null
   let failures = 0
   for (let at = 0; at < found.length; at = Math.max(0, at + (reading.skip ?? 1))) {
     reading.skip = undefined
@@ -91,7 +93,7 @@ function showSentence(sentence: ReadingState, rects: Rect[], half: DocView): voi
   if (!rects.length || !seen) return
   const { y, h } = unionRects(rects)!
   const isInView = y >= seen.y && y + h <= seen.y + seen.h - BAR_PX / vc!.lay.ppp
-  if (!isInView && !half.scrollTo) vc!.scrollToPage(page, Math.max(y, 0.01), true)
+  if (!isInView) sentence.doc.goTo({ page, y: Math.max(y, 0.01), smooth: true }, half)
 }
 
 function end(reading: Reading): void {

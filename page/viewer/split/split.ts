@@ -4,6 +4,7 @@ import { app, type SplitDirection } from '../../core/app'
 import { type Doc, type DocView, newView } from '../../core/document/doc'
 import { ctl } from '../controller'
 import { leaveReadingView } from '../navigate'
+import { ABOVE_POINT, pinned } from '../scroll-target'
 import { setSide } from '../side-by-side'
 
 /** Null for a document that isn't split. */
@@ -14,9 +15,11 @@ export function splitOf(doc: Doc): SplitDirection | null {
 /** The second half, which begins where the first one is. */
 export function twinOf(doc: Doc): DocView {
   if (!doc.twinOwn) {
+    const vc = ctl(doc)
     const { page } = doc.view
     doc.twinOwn = newView(`${doc.id}#2`, { ...doc.view })
-    doc.twinOwn.scrollTo = { page, y: ctl(doc)?.scrollOffset(page) }
+    const isUpright = vc?.isShown && vc.box(page) && !vc.lay.rot
+    doc.twinOwn.scrollTo = { page, y: isUpright ? pinned(vc, page, ABOVE_POINT).point.y : 0 }
   }
   return doc.twinOwn
 }

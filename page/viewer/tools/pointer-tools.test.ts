@@ -3,6 +3,7 @@ import { beforeEach, test } from 'node:test'
 import { startPage } from '../../../tests/page'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import type { ScrollTarget } from '../../core/document/view-state'
 import type { ToolEvent } from '../controller'
 import './pointer-tools'
 import { currentTool, getTool, lockTool, registerTool, setTool } from './tools'
@@ -10,11 +11,13 @@ import { currentTool, getTool, lockTool, registerTool, setTool } from './tools'
 const host = startPage()
 const calls: string[] = []
 const asked: { scale: number }[] = []
+const gone: ScrollTarget[] = []
 
 const doc = {
   id: 'doc',
   view: { zoom: 1, fit: 'width' },
   touch() {},
+  goTo: (target: ScrollTarget) => gone.push(target),
   engine: {
     async call(_op: string, _id: string, _page: number, options: { scale: number }) {
       asked.push(options)
@@ -26,7 +29,6 @@ const vc = {
   vw: 800,
   vh: 600,
   lay: { rot: 0 },
-  anchor: null,
   emitPage() {},
   zoomBy: (factor: number, x: number, y: number) =>
     calls.push(`zoom ${factor.toFixed(2)} ${x} ${y}`)
@@ -70,7 +72,7 @@ test('the marquee zoom fits the dragged area into the view', async () => {
   await drag([100, 100], [200, 150])
   assert.equal(doc.view.zoom.toFixed(2), '5.70')
   // Its middle comes to the middle of the view.
-  assert.deepEqual(vc.anchor, { i: 0, px: 150, py: 125, sx: 400, sy: 300 })
+  assert.deepEqual(gone, [{ page: 0, point: { x: 150, y: 125 }, at: { x: 400, y: 300 } }])
   assert.equal(app.ui.tool, 'zoom')
 })
 

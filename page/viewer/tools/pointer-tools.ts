@@ -20,9 +20,8 @@ function zoomToArea(rect: Rect, { doc, vc, ppp, e }: ToolEvent, { page, pressed 
   const fit = Math.min(vc.vw / (w * PX), vc.vh / (h * PX))
   doc.view.fit = null
   doc.view.zoom = clamp(fit * 0.95, MIN_ZOOM, MAX_ZOOM)
-  const middle = { px: rect.x + rect.w / 2, py: rect.y + rect.h / 2 }
-  vc.anchor = { i: page, ...middle, sx: vc.vw / 2, sy: vc.vh / 2 }
-  doc.touch()
+  const point = { x: rect.x + rect.w / 2, y: rect.y + rect.h / 2 }
+  doc.goTo({ page, point, at: { x: vc.vw / 2, y: vc.vh / 2 } })
 }
 
 const MOST_PIXELS = 2400
