@@ -1,33 +1,16 @@
-// An open PDF: its engine, view, selection, and what was read of its pages, kept until they change.
+// An open PDF: its engine and file, its views and what was drawn for them, and what is selected.
 
-import { ACTION } from '../../../common/actions'
-import { LINK } from '../../../common/annot-subtypes'
 import type { FilePlace } from '../../../common/file-place'
-import type {
-  Annot,
-  DocInfo,
-  LinkTarget,
-  PageInfo,
-  PageText,
-  Rect,
-  SearchHit
-} from '../../../engine/types'
+import type { DocInfo, PageInfo, SearchHit } from '../../../engine/types'
 import { cancelled, Refusal } from '../errors'
 import { hook } from '../hook'
-import { basename, clamp, copyBytes, fromE, overlaps, uid } from '../util'
-import { DocChanges } from './doc-changes'
+import { basename, clamp, copyBytes, uid } from '../util'
+import { DocPages } from './doc-pages'
 import { passOn, takeEngine } from './engine-client'
-import { PageReads } from './page-reads'
-import {
-  type ChangeAct,
-  mayChangeCertified,
-  mayLoseSignatures,
-  mustAllow,
-  rightsUnder
-} from './permissions'
+import type { XfaState } from './file-pages'
+import { type ChangeAct, mayChangeCertified, mayLoseSignatures, mustAllow } from './permissions'
 import { type FileKey, keyOf, type Protection } from './protection'
 import { RenderQueue } from './render-queue'
-import { seenText } from './text-geometry'
 import type { ScrollTarget, ViewState } from './view-state'
 
 /** One view of a document and what was drawn for it. A window may show a document in two halves. */
@@ -64,18 +47,6 @@ export type Selection =
   /** `reading` is the page that was being read when they were selected. */
   | { kind: 'pages'; pages: number[]; reading?: number }
 
-export interface PageLink {
-  rect: Rect
-  target: LinkTarget
-}
-
-/** A page's text with the index at which each line starts. */
-export interface LinedText extends PageText {
-  lines: number[]
-  /** With what layers hide, where they hide some. */
-  whole?: PageText
-}
-
 /** A canvas that shows a page, closed like a bitmap. */
 export type PageCanvas = HTMLCanvasElement & Pick<ImageBitmap, 'close'>
 
@@ -107,24 +78,6 @@ export interface SearchState {
   total: number
 }
 
-/** A form that builds its own pages (XFA), while it is open. */
-export interface XfaState {
-  /** Answers were typed, which the engine's copy may lack. */
-  readonly changed: boolean
-  /** The built pages are shown instead of the file's. */
-  show: boolean
-  /** The size of each built page. */
-  pages: { w: number; h: number }[]
-  /** The built page that is being read. */
-  page: number
-  /** Brings a built page into view, while they are on screen. */
-  goPage?(page: number): void
-  /** Writes the typed answers into the engine's copy. */
-  sync(): Promise<void>
-  /** Frees the form renderer's own document. */
-  release(): void
-}
-
 /** A file of the document that lies in its engine. Whoever gets it ends it. */
 export interface SavedParts {
   size: number
@@ -135,26 +88,18 @@ export interface SavedParts {
 /** Unsigned files up to this size stay in memory, for a restart of the engine. */
 const KEPT_BYTES = 64 * 1024 * 1024
 
-/** Pages that are looked at in one go, so that others needn't wait for the engine. */
-const UNITS_AT_A_TIME = 500
-
 /** Whether a read-only document may be changed after all; asks the user. */
 export const mayEditLocked = hook<(doc: Doc) => Promise<boolean>>('mayEditLocked')
 
-export class Doc extends DocChanges {
+export class Doc extends DocPages {
   readonly id = uid()
   readonly queue = new RenderQueue()
   path: string | null = null
   name = 'Untitled'
-  info: DocInfo | null = null
   /** Raised by `touch`. */
   version = 0
   /** Raised whenever the document is marked changed. */
   edits = 0
-  /** Content version of each page. */
-  pageVer: number[] = []
-  /** Version of each page's annotations. */
-  annVer: number[] = []
   readonly mainView = newView(this.id, {
     zoom: 1,
     fit: 'width',
@@ -189,20 +134,11 @@ export class Doc extends DocChanges {
   recoverVer?: number
   lastRestart?: number
 
+  #dirty = false
+
   constructor(public engine = takeEngine()) {
     super()
   }
-
-  readonly #annots = new PageReads<Annot[]>()
-  readonly #texts = new PageReads<LinedText>()
-  readonly #links = new PageReads<PageLink[]>()
-  #dirty = false
-  #units = new Map<number, number>()
-  /** Counts the readings: a later one calls the earlier off. */
-  #unitRun = 0
-  #savedOn?: Date
-  /** The page list that holds guesses. */
-  #guessed: PageInfo[] | null = null
 
   get view(): ViewState {
     return this.frontView.view
@@ -224,12 +160,6 @@ export class Doc extends DocChanges {
     return this.twinOwn ? [this.mainView, this.twinOwn] : [this.mainView]
   }
 
-  get pages(): PageInfo[] {
-    return this.info?.pages ?? []
-  }
-  get count(): number {
-    return this.info?.pageCount ?? 0
-  }
   /** There are changes that aren't saved. */
   get dirty(): boolean {
     return this.#dirty
@@ -239,7 +169,6 @@ export class Doc extends DocChanges {
     if (dirty) this.edits++
   }
 
-  /** Tells everyone who shows the document that it looks different now. */
   /** Takes a view of the document there, now or once it is on screen. A later call holds. */
   goTo(target: ScrollTarget, half = this.frontView): void {
     const page = clamp(target.page, 0, Math.max(0, this.count - 1))
@@ -248,6 +177,7 @@ export class Doc extends DocChanges {
     this.touch()
   }
 
+  /** Tells everyone who shows the document that it looks different now. */
   touch(): void {
     this.version++
     this.onChange?.()
@@ -273,10 +203,7 @@ export class Doc extends DocChanges {
     const isSigned = info.signatureCount > 0
     this.opened(key, isSigned)
     this.setInfo(info)
-    const { pages, pageCount } = info
-    this.#guessed = pages.length < pageCount ? pages : null
-    while (pages.length < pageCount)
-      pages.push({ ...pages.at(-1)!, label: String(pages.length + 1), objectNumber: 0 })
+    this.guessPages()
     if (file instanceof Uint8Array) this.savedAs(this.keepBytes(file) ? file : null)
     else {
       this.savedAs(null)
@@ -290,70 +217,10 @@ export class Doc extends DocChanges {
     return info
   }
 
-  /** Whether `open` has left out pages that nothing has told of since. */
-  get unread(): boolean {
-    return this.info !== null && this.info.pages === this.#guessed
-  }
-
-  async readPages(): Promise<void> {
-    while (await this.engine.call('readNextPages', this.id));
-    const { pages, pageCount } = await this.engine.call('info', this.id)
-    if (!this.unread) return
-    this.setInfo({ ...this.info!, pages, pageCount })
-    this.touch()
-  }
-
-  setInfo(info: DocInfo): void {
-    const { lock } = this.protection
-    this.info = lock ? { ...info, ...rightsUnder(lock) } : info
-    this.#tellSaving()
-    this.#tellUnits()
-    this.logicVer++
-    for (const versions of [this.pageVer, this.annVer]) {
-      while (versions.length < info.pageCount) versions.push(0)
-      versions.length = info.pageCount
-    }
-  }
-
-  /** Its changes are in its file since this moment. */
-  savedOn(date: Date): void {
-    this.#savedOn = date
-    this.#tellSaving()
-  }
-
-  /** The engine's copy keeps the date with which it was opened. */
-  #tellSaving(): void {
-    const { metadata } = this.info ?? {}
-    if (this.#savedOn && metadata?.modificationDate) metadata.modificationDate = this.#savedOn
-  }
-
-  /** Finds the pages whose lengths are in larger units than points. They are rare: everything else goes first. */
-  async readUnits(): Promise<void> {
-    const run = ++this.#unitRun
-    const units = new Map<number, number>()
-    for (let page = 0; page < this.count; page += UNITS_AT_A_TIME) {
-      const some = await this.engine.call('userUnits', this.id, page, page + UNITS_AT_A_TIME)
-      if (run !== this.#unitRun) return
-      for (const [at, unit] of some) units.set(at, unit)
-    }
-    this.#units = units
-    this.#tellUnits()
-    if (units.size) this.touch()
-  }
-
   /** Looks for damage in small parts. The first change would wait until that is done. */
   checkObjects(): Promise<void> {
     const { engine } = this
     return engine.inSpareTime(async () => !this.closed && engine.call('checkNextObjects', this.id))
-  }
-
-  #tellUnits(): void {
-    for (const [page, unit] of this.#units)
-      if (this.pages[page]) Object.assign(this.pages[page], { unit })
-  }
-
-  async refreshInfo(): Promise<void> {
-    this.setInfo(await this.engine.call('info', this.id))
   }
 
   /** The file's new place, or null for none; the name follows a path. */
@@ -367,18 +234,6 @@ export class Doc extends DocChanges {
     return bytes.length <= KEPT_BYTES || (this.info?.signatureCount ?? 0) > 0
   }
 
-  /** These pages look different or hold other things now. */
-  invalidate(
-    pages: number[] | 'all',
-    scope: { content?: boolean; annots?: boolean } = { content: true, annots: true }
-  ): void {
-    for (const page of pages === 'all' ? this.pageVer.keys() : pages) {
-      if (scope.content) this.pageVer[page]!++
-      if (scope.content || scope.annots) this.annVer[page]!++
-    }
-    this.touch()
-  }
-
   /** Pages came, went or moved, or the whole document was replaced. With `pages`, only these have turned. */
   async structureChanged(info?: DocInfo, pages?: number[]): Promise<void> {
     this.engine.forgetPages()
@@ -387,65 +242,17 @@ export class Doc extends DocChanges {
 
   /** Forgets what was read or drawn, if not only `pages` have turned. `info` saves asking the engine for it. */
   async reload(info?: DocInfo, pages?: number[]): Promise<void> {
-    const [hadUnits, { count, pages: before }] = [this.#units.size > 0, this]
-    this.#units.clear()
-    if (info) this.setInfo(info)
-    else await this.refreshInfo()
-    // Pages with larger units can only come from other files.
-    if (hadUnits) await this.readUnits()
-    else if (this.count > count) this.readUnits().catch(() => {})
+    const { pages: before } = this
+    await this.renewInfo(info)
+    // What was read of a turned page is told out of date by its version.
     if (pages) this.#turnPictures(pages, before)
-    else this.#dropPictures()
-    // Otherwise the versions tell what is out of date.
-    if (!pages) {
-      for (const reads of [this.#annots, this.#texts, this.#links]) reads.clear()
+    else {
+      this.#dropPictures()
+      this.forgetReads()
       this.queue.cancel(() => true)
     }
     for (const { view } of this.views) view.page = clamp(view.page, 0, Math.max(this.count - 1, 0))
     this.invalidate(pages ?? 'all')
-  }
-
-  annots(page: number): Promise<Annot[]> {
-    return this.#annots.read(page, this.annVer[page]!, () =>
-      this.engine.call('annots', this.id, page)
-    )
-  }
-
-  /** The page's annotations when they are known, without asking the engine. */
-  cachedAnnots(page: number): Annot[] | null {
-    return this.#annots.known(page, this.annVer[page]!)
-  }
-
-  text(page: number): Promise<LinedText> {
-    return this.#texts.read(page, this.pageVer[page]!, async () => {
-      const text = await this.engine.call('pageText', this.id, page)
-      return { ...seenText(text), lines: lineStarts(text.chars) }
-    })
-  }
-
-  cachedText(page: number): LinedText | null {
-    return this.#texts.known(page, this.pageVer[page]!)
-  }
-
-  /** Link annotations first, then the web addresses in the page's text that none of them covers. */
-  links(page: number): Promise<PageLink[]> {
-    return this.#links.read(page, this.pageVer[page]!, async () => {
-      const [annots, addresses] = await Promise.all([
-        this.annots(page),
-        this.engine.call('webLinks', this.id, page).catch(() => [])
-      ])
-      const links = annots.flatMap(({ type, rect, target }): PageLink[] =>
-        type === LINK && target ? [{ rect: fromE(rect), target }] : []
-      )
-      const found = addresses.flatMap(({ url, rects }) =>
-        rects
-          .filter(rect => !links.some(link => overlaps(link.rect, rect)))
-          .map((rect): PageLink => {
-            return { rect, target: { type: 'action', action: { type: ACTION.web, uri: url } } }
-          })
-      )
-      return [...links, ...found]
-    })
   }
 
   /** False for a page that stopped the engine when it was drawn: it isn't tried again. */
@@ -579,13 +386,4 @@ export class Doc extends DocChanges {
       }
     }
   }
-}
-
-/** The index of each line's first character. */
-function lineStarts(chars: string[]): number[] {
-  const starts = [0]
-  chars.forEach((char, i) => {
-    if (char === '\n') starts.push(i + 1)
-  })
-  return starts
 }

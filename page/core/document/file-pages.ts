@@ -3,7 +3,25 @@
 import type { DocInfo } from '../../../engine/types'
 import { Refusal } from '../errors'
 import { hook } from '../hook'
-import type { Doc, XfaState } from './doc'
+import type { Doc } from './doc'
+
+/** A form that builds its own pages (XFA), while it is open. */
+export interface XfaState {
+  /** Answers were typed, which the engine's copy may lack. */
+  readonly changed: boolean
+  /** The built pages are shown instead of the file's. */
+  show: boolean
+  /** The size of each built page. */
+  pages: { w: number; h: number }[]
+  /** The built page that is being read. */
+  page: number
+  /** Brings a built page into view, while they are on screen. */
+  goPage?(page: number): void
+  /** Writes the typed answers into the engine's copy. */
+  sync(): Promise<void>
+  /** Frees the form renderer's own document. */
+  release(): void
+}
 
 export const buildsOwnPages = (doc: { info: Pick<DocInfo, 'formType'> | null } | null) =>
   doc?.info?.formType === 2

@@ -1,8 +1,8 @@
 // Building the pages of an XFA form, and telling the reader what kind of form it is.
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
-import type { Doc, XfaState } from '../../core/document/doc'
-import { buildsOwnPages } from '../../core/document/file-pages'
+import type { Doc } from '../../core/document/doc'
+import { buildsOwnPages, type XfaState } from '../../core/document/file-pages'
 import { addMessage, dismiss, messagesOf } from '../../core/document/messages'
 import { buildForm } from './renderer'
 import { fieldsOn } from './xfa-fields'

@@ -7,8 +7,8 @@ import {
   readAnswer,
   shownAnswer
 } from '../../../common/forms/xfa/values'
-import type { Doc, XfaState } from '../../core/document/doc'
-import { xfaOf } from '../../core/document/file-pages'
+import type { Doc } from '../../core/document/doc'
+import { type XfaState, xfaOf } from '../../core/document/file-pages'
 import { uid } from '../../core/util'
 import type { BuiltForm } from './renderer'
 import { scriptFormat } from './script-formats'

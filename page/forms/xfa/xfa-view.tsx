@@ -1,7 +1,8 @@
 // The built pages of an XFA form, in place of the page viewer.
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
-import type { Doc, XfaState } from '../../core/document/doc'
+import type { Doc } from '../../core/document/doc'
+import type { XfaState } from '../../core/document/file-pages'
 import { guardText } from '../../core/document/selected-text'
 import { dropTyping, openTyping, type Typing, tellRefusal } from '../../core/document/typing'
 import type { ViewState } from '../../core/document/view-state'
