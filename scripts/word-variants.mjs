@@ -20,6 +20,8 @@ const UNKNOWN = { type: 'Unknown' }
 const modules = new Map()
 /** From a function to the arguments with which it is called. */
 const calls = new Map()
+/** Functions by the name of the property that holds them. */
+const methods = new Map()
 
 /** The names that a module, a function or a block declares; `call` has a function's arguments, if known. */
 export function scopeOf(node, parent, file = parent?.file, call = null) {
@@ -43,7 +45,7 @@ export function scopeOf(node, parent, file = parent?.file, call = null) {
     )
   for (const step of Array.isArray(node.body) ? node.body : []) {
     const declaration = step.declaration ?? step
-    if (declaration?.type === 'FunctionDeclaration' && declaration.id)
+    if (/^(Function|Class)Declaration$/.test(declaration?.type) && declaration.id)
       names.set(declaration.id.name, { node: declaration, scope })
     if (declaration?.type === 'VariableDeclaration')
       for (const { id, init } of declaration.declarations)
@@ -74,6 +76,32 @@ export function noteCall(node, scope) {
     note(lookUp(first.name, scope)?.node, { given: [second] })
   else if (callee.type === 'Identifier') note(lookUp(callee.name, scope)?.node, { given })
 }
+
+/** Remembers a method, so that its parameters can be looked up. */
+export function noteMethod({ type, key, value }, scope) {
+  if (!/^(MethodDefinition|Property)$/.test(type) || !/Function/.test(value?.type)) return
+  const name = key.name ?? key.value
+  methods.set(name, [...(methods.get(name) ?? []), { node: value, scope }])
+}
+
+/** The parameters' names of each function that a call may mean. Methods are known by their names alone. */
+export function parametersOf({ callee }, scope) {
+  const found = callee.type === 'Identifier' ? lookUp(callee.name, scope) : null
+  if (callee.name === 'Error' && !found) return [['message']]
+  const meant = found
+    ? [found]
+    : (callee.type === 'MemberExpression' && methods.get(callee.property.name)) || []
+  return meant.flatMap(({ node, scope }) => {
+    if (node?.type === 'ClassDeclaration') {
+      const made = node.body.body.find(({ kind }) => kind === 'constructor')
+      if (made) return namesOf(made.value)
+      return node.superClass ? parametersOf({ callee: node.superClass }, scope) : []
+    }
+    return node?.params ? namesOf(node) : []
+  })
+}
+
+const namesOf = ({ params }) => [params.map(it => (it.left ?? it.argument ?? it).name)]
 
 function argumentsFor({ parameterOf, at }, depth) {
   const sites = calls.get(parameterOf) ?? []

@@ -5,9 +5,25 @@ import { join } from 'node:path'
 import { parse } from 'acorn'
 import { transform } from 'esbuild'
 import { ROOT } from './root.mjs'
-import { isCount, isText, noteCall, SLOT, scopeOf, textsIn } from './word-variants.mjs'
+import {
+  isCount,
+  isText,
+  noteCall,
+  noteMethod,
+  parametersOf,
+  SLOT,
+  scopeOf,
+  textsIn
+} from './word-variants.mjs'
 
 const LONGEST = 400
+/** What is found by its name, in these files. Renamed there alone, it would lose its texts. */
+const FOUND_BY_NAME = {
+  'page/core/util': ['plural'],
+  'host/ai/connector': ['capital'],
+  'page/core/command-words': ['COMMAND_KEYWORDS'],
+  'page/edit/fonts/fallback': ['SCRIPT_FONTS']
+}
 const SENTENCE = /^(\p{Lu}|\{\})[^$]*\p{Ll}{2}[^$]* \p{Ll}{2}/u
 
 /** Properties that hold something for the program, not for people. */
@@ -18,12 +34,11 @@ const NEVER_SHOWN = /^(class|cls|className|icon|style|transform|viewBox|selector
 /** Properties that hold text for people, even when it is a single small word. */
 const SHOWN =
   /^(children|label|title|text|words|tip|hint|placeholder|suffix|prefix|alt|ok|cancel|aria-(label|description|valuetext|roledescription)|data-(tip|tipt|label|hint))$/
-/** Functions whose texts are names for the program. */
-const NAMES_ONLY =
-  /^(call|callT|engineJob|withProgress|run|dialog|registerDialog|registerPane|registerLayer|registerTool|setTool|toolProps|setToolProps|querySelector(All)?|closest|matches|(add|remove)EventListener|getElementById|(get|set|has|remove|toggle)Attribute|setProperty|matchMedia|createElement(NS)?|appUrl|log|warn|hasOwn|of|includes|startsWith|endsWith|indexOf|lastIndexOf|split|join|replace|replaceAll|getContext|postMessage|import|RegExp|lookup|lookupMaybe|focusSoon|can|cmd|on|win|test|exec|match|fetch|URL|Worker|TextDecoder|Headers|FontFace|DateTimeFormat|NumberFormat|toLocaleString|localeCompare|normalize)$/
-/** Functions whose texts are always read by people. */
-const READ =
-  /^(toast|error|confirm|ask|prompt|working|runJob|change|Refusal|Error|cancelled|plural|group|gridField|said)$/
+/** Parameters whose texts people read, even when they are single small words. */
+const SHOWN_PARAMETER = /^(label|title|message|word|one|many|buttons)$/
+/** Functions of the platform, and the log, whose texts are for the program. */
+const NOT_READ =
+  /^(log|warn|matchMedia|closest|matches|querySelector(All)?|includes|startsWith|endsWith|indexOf|replace|replaceAll|of)$/
 
 /** Every text that the window can show, each once, in the order of its code units. */
 export async function gatherWords() {
@@ -34,38 +49,61 @@ export async function gatherWords() {
     files
       .filter(name => /\.tsx?$/.test(name) && !/\.(d|test)\.|testing\.ts/.test(name))
       .map(async name => {
-        const { code } = await transform(readFileSync(join(ROOT, name), 'utf8'), {
+        const source = readFileSync(join(ROOT, name), 'utf8')
+        const { code } = await transform(source, {
           loader: name.endsWith('x') ? 'tsx' : 'ts',
           jsx: 'automatic',
           jsxImportSource: 'preact'
         })
         const tree = parse(code, { ecmaVersion: 'latest', sourceType: 'module' })
-        return { name, tree, scope: scopeOf(tree, null, name.replace(/\.tsx?$/, '')) }
+        return { name, source, tree, scope: scopeOf(tree, null, name.replace(/\.tsx?$/, '')) }
       })
   )
+  for (const [file, names] of Object.entries(FOUND_BY_NAME))
+    for (const name of names)
+      if (!modules.some(({ scope }) => scope.file === file && scope.names.has(name)))
+        throw new Error(
+          `${file} has no ${name}, by which scripts/words.mjs finds texts for people. If it has another name or place now, write that there, too.`
+        )
   for (const { tree, scope } of modules)
-    visitAll(tree, scope, (call, scope) => {
-      joinTexts(call)
-      noteCall(call, scope)
+    visitAll(tree, scope, (node, scope) => {
+      noteMethod(node, scope)
+      if (node.type !== 'CallExpression') return
+      joinTexts(node)
+      noteCall(node, scope)
     })
-  const texts = modules.map(({ name, tree, scope }) => {
-    const texts = textsOf(tree, scope)
+  const unclear = []
+  const texts = modules.map(({ name, source, tree, scope }) => {
+    const { found, doubtful } = textsOf(tree, scope)
     // The engine and the host speak to people in sentences; their other texts are PDF and scripts.
-    return /^(engine|host)/.test(name)
-      ? texts.filter(text => SENTENCE.test(text) || /^pages? \{\}/.test(text))
-      : texts
+    if (/^(engine|host)/.test(name))
+      return found.filter(text => SENTENCE.test(text) || /^pages? \{\}/.test(text))
+    if (name.startsWith('page'))
+      for (const text of doubtful) unclear.push(`${name}:${lineOf(text, source)}: ${text}`)
+    return found
   })
+  if (unclear.length) throw new Error(`${UNCLEAR}\n${unclear.join('\n')}`)
   return [...new Set(texts.flat())].sort((a, b) => (a < b ? -1 : 1))
 }
 
-function visitAll(node, outer, onCall) {
+const UNCLEAR = `Are these texts for people or for the program? Translators need to know.
+Give one for people to a property or parameter that scripts/words.mjs lists as SHOWN, such as "label";
+one for the program to a property of NOT_SHOWN, such as "style", or tell CODE there what it looks like.`
+
+/** Where most of a text stands in its file. */
+function lineOf(text, source) {
+  const [longest] = text.split(SLOT).sort((one, other) => other.length - one.length)
+  return source.slice(0, Math.max(0, source.indexOf(longest.trim()))).split('\n').length
+}
+
+function visitAll(node, outer, see) {
   const scope = node.params || node.type === 'BlockStatement' ? scopeOf(node, outer) : outer
-  if (node.type === 'CallExpression') onCall(node, scope)
+  see(node, scope)
   for (const key in node) {
     const value = node[key]
     if (typeof value !== 'object') continue
     for (const part of Array.isArray(value) ? value : [value])
-      if (part?.type) visitAll(part, scope, onCall)
+      if (part?.type) visitAll(part, scope, see)
   }
 }
 
@@ -113,12 +151,14 @@ function templateOf(parts) {
 
 function textsOf(tree, moduleScope) {
   const found = []
+  const doubtful = []
   const add = (node, isRead, scope) => {
     const variants = textsIn(node, scope)
     const isWhole = text => variants.length === 1 || !/\(\)|“”|\{\}\{\}| [.,]( |$)/.test(text)
     for (const variant of variants.filter(isWhole).flatMap(text => text.split(' · '))) {
       const text = variant.replace(/\s+/g, ' ').trim()
       if (isRead ? hasWords(text) : isProse(text)) found.push(...filledIn(text))
+      else if (SEVERAL_WORDS.test(bare(text)) && !CODE.test(text)) doubtful.push(text)
     }
   }
   const visit = (node, isRead, outer) => {
@@ -126,14 +166,14 @@ function textsOf(tree, moduleScope) {
     const scope = opens ? scopeOf(node, outer) : outer
     if (isText(node)) add(node, isRead, scope)
     else if (isCount(node)) add(node, true, scope)
-    for (const [part, isPartRead] of partsOf(node, isRead)) visit(part, isPartRead, scope)
+    for (const [part, isPartRead] of partsOf(node, isRead, scope)) visit(part, isPartRead, scope)
   }
   visit(tree, false, moduleScope)
-  return found
+  return { found, doubtful }
 }
 
 /** The nodes inside this one that may hold texts, each with whether people surely read its own. */
-function partsOf(node, isRead) {
+function partsOf(node, isRead, scope) {
   switch (node.type) {
     case 'ImportDeclaration':
     case 'ExportAllDeclaration':
@@ -165,12 +205,19 @@ function partsOf(node, isRead) {
     case 'NewExpression': {
       const name = node.callee.name ?? node.callee.property?.name ?? ''
       // Lists of endings, fonts, codes and search words.
-      if (name === 'split' || name === 'words') return []
+      if (name === 'split') return []
       const isElement = /^jsxs?$/.test(name)
-      const shown = node.arguments.filter(
-        (argument, i) => !isText(argument) || !(NAMES_ONLY.test(name) || (isElement && i !== 1))
+      const parameters = isElement ? [] : parametersOf(node, scope)
+      const given = node.arguments.filter(
+        (argument, i) => !isText(argument) || !(NOT_READ.test(name) || (isElement && i !== 1))
       )
-      return [[node.callee, false], ...shown.map(argument => [argument, READ.test(name)])]
+      return [
+        [node.callee, false],
+        ...given.map(argument => {
+          const at = node.arguments.indexOf(argument)
+          return [argument, parameters.some(names => SHOWN_PARAMETER.test(names[at]))]
+        })
+      ]
     }
   }
   const passesOn = isRead && /Conditional|Logical|Array/.test(node.type)
@@ -193,9 +240,23 @@ function filledIn(text) {
 
 const bare = text => text.replace(/( ?(\{\}|<pages>))+ ?/g, ' ')
 
-/** Command ids, style sheets, content streams and file names. */
-const CODE =
-  /^[a-z\d]+(-[a-z\d]+)+$|\}px|gradient\(|\[[a-z-]+\]|^(button|input|textarea)[,:]|\b(Tf|BMC)\b|^[^.]+\.(pdf|csv|json|png)$/
+/** Command ids, style sheets, selectors, fonts, markup, content streams and file names. */
+const CODE = new RegExp(
+  [
+    /^[a-z\d]+(-[a-z\d]+)+$|^[a-z]+[A-Z]\w*$/,
+    /[\d}]p[xt]\b|gradient\(|^content: |^[a-z-]+: ?[^ ]+;|[{;] ?[a-z-]+(\[[^\]]*\])?:/,
+    /^[.#:@[]\S|^(a|button|input|textarea|select)[,:[]|\[[a-z-]+\]$/,
+    /(serif|monospace|cursive)$/,
+    /<(?!pages>)[a-zA-Z!/?]|\/>/,
+    /\b(Tf|BMC)\b/,
+    /^[^.]+\.(pdf|csv|json|png)$/
+  ]
+    .map(({ source }) => source)
+    .join('|')
+)
+const SEVERAL_WORDS = /\p{L}{2,}[,.:;]? \p{L}{2,}/u
+/** It may name an address or a sign of code: "… a name pattern that is not just {name}." */
+const WHOLE_SENTENCE = /^(\p{Lu}|\{\})[^<>]*\p{Ll}{2},? \p{Ll}{2}[^<>]*[.?!]$/u
 
 function hasWords(text) {
   return text.length <= LONGEST && /\p{L}{2}|\bp\. /u.test(bare(text)) && !CODE.test(text)
@@ -203,6 +264,7 @@ function hasWords(text) {
 
 /** Words as people read them: a capital or a number in front, or several words in a row. */
 function isProse(text) {
+  if (WHOLE_SENTENCE.test(text)) return text.length <= LONGEST
   // "Home > Hand", and a sentence of two halves; code has no blanks there, or no capital in front.
   const plain = /^\P{Ll}/u.test(text) ? bare(text).replace(/ > |; /g, ', ') : bare(text)
   if (

@@ -72,13 +72,13 @@ export const toBase64 = (bytes: Uint8Array): string =>
 export const fromBase64 = (text: string): Bytes => fromLatin1(atob(text))
 
 /** RFC 7468. */
-export function toPem(label: string, der: Uint8Array): string {
+export function toPem(kind: string, der: Uint8Array): string {
   const lines = toBase64(der).replace(/.{1,64}/g, '$&\n')
-  return `-----BEGIN ${label}-----\n${lines}-----END ${label}-----\n`
+  return `-----BEGIN ${kind}-----\n${lines}-----END ${kind}-----\n`
 }
 
-/** The first block with this label; null when the text has none. */
-export function fromPem(label: string, text: string): Bytes | null {
-  const block = new RegExp(`-----BEGIN ${label}-----([^-]*)-----END`).exec(text)
+/** The first block of this kind; null when the text has none. */
+export function fromPem(kind: string, text: string): Bytes | null {
+  const block = new RegExp(`-----BEGIN ${kind}-----([^-]*)-----END`).exec(text)
   return block && fromBase64(block[1])
 }

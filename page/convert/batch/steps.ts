@@ -83,7 +83,7 @@ export async function runStep(
 const ON_ANY_FORM: ReadonlySet<StepId> = new Set(['properties', 'open-view', 'password', 'decrypt'])
 
 /** Marks single words for translators, who would take them for code. */
-const said = (text: string) => text
+const said = (word: string) => word
 
 const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> } = {
   async rotate({ doc, choices: { quarter } }) {

@@ -1,10 +1,8 @@
 // The encoders of Code 128, Code 39, EAN-13 and QR codes: from a text to bars or modules.
 import qrcode from 'qrcode-generator'
 
-const words = (table: string) => table.trim().split(/\s+/)
-
 /** ISO/IEC 15417: the widths of bars and spaces, by symbol value. */
-const C128 = words(`
+const C128 = `
   212222 222122 222221 121223 121322 131222 122213 122312 132212 221213 221312 231212 112232
   122132 122231 113222 123122 123221 223211 221132 221231 213212 223112 312131 311222 321122
   321221 312212 322112 322211 212123 212321 232121 111323 131123 131321 112313 132113 132311
@@ -14,7 +12,9 @@ const C128 = words(`
   241112 134111 111242 121142 121241 114212 124112 124211 411212 421112 421211 212141 214121
   412121 111143 111341 131141 114113 114311 411113 411311 113141 114131 311141 411131 211412
   211214 211232 2331112
-`)
+`
+  .trim()
+  .split(/\s+/)
 const [CODE_C, CODE_B, START_B, START_C, STOP] = [99, 100, 104, 105, 106]
 
 /** The symbol values from start to stop. Runs of four digits or more are packed in code set C. */
@@ -41,13 +41,15 @@ export function code128Widths(text: string): number[] {
 
 const C39_CHARACTERS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ-. $/+%*'
 /** ISO/IEC 16388: the narrow and wide elements of those characters. */
-const C39_TABLE = words(`
+const C39_TABLE = `
   nnnwwnwnn wnnwnnnnw nnwwnnnnw wnwwnnnnn nnnwwnnnw wnnwwnnnn nnwwwnnnn nnnwnnwnw wnnwnnwnn
   nnwwnnwnn wnnnnwnnw nnwnnwnnw wnwnnwnnn nnnnwwnnw wnnnwwnnn nnwnwwnnn nnnnnwwnw wnnnnwwnn
   nnwnnwwnn nnnnwwwnn wnnnnnnww nnwnnnnww wnwnnnnwn nnnnwnnww wnnnwnnwn nnwnwnnwn nnnnnnwww
   wnnnnnwwn nnwnnnwwn nnnnwnwwn wwnnnnnnw nwwnnnnnw wwwnnnnnn nwnnwnnnw wwnnwnnnn nwwnwnnnn
   nwnnnnwnw wwnnnnwnn nwwnnnwnn nwnwnwnnn nwnwnnnwn nwnnnwnwn nnnwnwnwn nwnnwnwnn
-`)
+`
+  .trim()
+  .split(/\s+/)
 
 export function code39Widths(text: string, wide = 2.5): number[] {
   const capitals = text.toUpperCase()
@@ -58,13 +60,12 @@ export function code39Widths(text: string, wide = 2.5): number[] {
 }
 
 /** ISO/IEC 15420: set C is set A inverted, and set B is set C backwards. */
-const SET_A = words(
-  '0001101 0011001 0010011 0111101 0100011 0110001 0101111 0111011 0110111 0001011'
-)
+const SET_A =
+  '0001101 0011001 0010011 0111101 0100011 0110001 0101111 0111011 0110111 0001011'.split(' ')
 const SET_C = SET_A.map(bits => bits.replace(/./g, bit => (bit === '0' ? '1' : '0')))
 const SET_B = SET_C.map(bits => [...bits].reverse().join(''))
 /** The first digit has no bars of its own: it chooses the sets of the next six. */
-const PARITY = words('AAAAAA AABABB AABBAB AABBBA ABAABB ABBAAB ABBBAA ABABAB ABABBA ABBABA')
+const PARITY = 'AAAAAA AABABB AABBAB AABBBA ABAABB ABBAAB ABBBAA ABABAB ABABBA ABBABA'.split(' ')
 
 function ean13Check(twelve: string): string {
   const sum = Array.from(twelve, Number).reduce((sum, digit, i) => sum + digit * (i % 2 ? 3 : 1), 0)
