@@ -1,4 +1,5 @@
 // The engine worker: takes a page's requests, runs them on its open documents and sends the answers back.
+import { noteFault } from '../common/faults'
 import { withPackedPages } from '../common/page-records'
 import { CUT_SHORT, type FileSource } from './file/arriving-file'
 import { OpenDocuments } from './open-documents'
@@ -83,6 +84,8 @@ async function answer({ id, op, args = [] }: EngineRequest): Promise<void> {
     const r = withPackedPages(await handle(op, args))
     postMessage({ id, ok: true, r } satisfies EngineReply, { transfer: collectTransferables(r) })
   } catch (failure) {
+    // The page gets its text only.
+    noteFault(failure)
     postMessage({ id, ok: false, ...describe(failure) } satisfies EngineReply)
     if (OP_FACTS[op]?.includes('keepsFile') && file instanceof Uint8Array) release(file.buffer)
   }

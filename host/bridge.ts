@@ -1,4 +1,5 @@
 // The bridge's whole list of operations, and the router that every request of a page passes through.
+import { isFault } from '../common/faults'
 import { addressHandlers } from './addresses'
 import { aiHandlers } from './ai/handlers'
 import { fileHandlers } from './files/files'
@@ -7,7 +8,7 @@ import { fontHandlers } from './fonts/installed'
 import type { Handlers } from './handlers'
 import { inboxHandlers } from './inbox'
 import { jobHandlers } from './job'
-import { logHandlers } from './log'
+import { logHandlers, logLine } from './log'
 import { previewHandlers } from './pictures/previews'
 import { printHandlers } from './printing/printing'
 import { runFor, stopRequest } from './requests'
@@ -56,5 +57,11 @@ export async function answer(asking: number, name: string, args: unknown[]): Pro
   if (!Object.hasOwn(HANDLERS, name)) throw new Error(`Vellumora has no operation "${name}".`)
   const handler = HANDLERS[name as keyof Handlers] as (...args: unknown[]) => unknown
   const window = windows.find(({ id }) => id === asking)
-  return runFor(window, () => handler(...args))
+  try {
+    return await runFor(window, () => handler(...args))
+  } catch (failure) {
+    // The page gets its text only.
+    if (isFault(failure)) logLine('main', failure.stack)
+    throw failure
+  }
 }

@@ -22,14 +22,18 @@ export default async function* report(events) {
   /** The tests of each file that have begun and not ended. */
   const running = new Map()
   let printing
+  /** The file whose tests are being reported. */
+  let current
 
   for await (const { type, data } of events) {
     const isFile = data.nesting === 0 && data.file && resolve(data.name ?? '') === data.file
     if (type === 'test:dequeue' && !isFile) {
       if (!running.has(data.file)) running.set(data.file, new Set())
       running.get(data.file).add(data.name)
-    } else if (type === 'test:start') names.splice(data.nesting, Infinity, data.name)
-    else if (type === 'test:complete') {
+    } else if (type === 'test:start') {
+      names.splice(data.nesting, Infinity, data.name)
+      if (!isFile) current = data.file
+    } else if (type === 'test:complete') {
       if (isFile) seconds.set(data.file, data.details.duration_ms / 1000)
       else running.get(data.file)?.delete(data.name)
     } else if (type === 'test:pass') {
@@ -37,7 +41,11 @@ export default async function* report(events) {
       if (reason) skipped.set(reason, (skipped.get(reason) ?? 0) + 1)
     } else if (type === 'test:fail') {
       const { error } = data.details
-      if (isFile) yield `\n✖ ${sourceOf(data.file)} ${fileFailure(error, running.get(data.file))}\n`
+      // Node names the place of the hook, which may be shared by all tests.
+      if (isFile && error.failureType === 'hookFailed')
+        yield `\n✖ ${sourceOf(current)}\n${describe(error.cause)}\n`
+      else if (isFile)
+        yield `\n✖ ${sourceOf(data.file)} ${fileFailure(error, running.get(data.file))}\n`
       else if (error.failureType !== 'subtestsFailed') {
         const name = [...names.slice(0, data.nesting), data.name].join(' > ')
         yield `\n✖ ${sourceOf(data.file, data.line, data.column)} ${name}\n`

@@ -1,6 +1,8 @@
 // A page without a browser: the real engine runs in process, and the host keeps its files in memory.
 import { basename, parse } from 'node:path'
 import { after } from 'node:test'
+import { format } from 'node:util'
+import { noteFault } from '../common/faults'
 import { OP_FACTS, OPS } from '../engine/ops'
 import { startDocuments } from '../engine/testing'
 import type { EngineReply, EngineRequest } from '../engine/types'
@@ -10,6 +12,7 @@ import { HostError } from '../page/core/errors'
 // Documents open and close by it.
 import '../page/core/files/files'
 import type { TaskReply, TaskRequest, TaskTable } from '../page/core/task-server'
+import { Errors } from './errors'
 
 const EMPTY_WASM = new Uint8Array([0, 0x61, 0x73, 0x6d, 1, 0, 0, 0])
 
@@ -22,8 +25,8 @@ export class LocalWorker implements EngineWorker {
   onerror: EngineWorker['onerror'] = null
   /** Operations that end the engine, as a damaged file does. */
   readonly deadly = new Set<string>()
-  /** Operations that fail. */
-  readonly failing = new Set<string>()
+  /** Operations that fail. Those that draw do: there is no canvas here. */
+  readonly failing = new Set(['bitmap', 'renderInto'])
   readonly asked: string[] = []
   readonly #docs = startDocuments()
   #last: Promise<unknown> = this.#docs
@@ -52,6 +55,7 @@ export class LocalWorker implements EngineWorker {
       const r = op === 'init' ? OP_FACTS : await run!(await this.#docs, ...args)
       reply = { id, ok: true, r: structuredClone(r) }
     } catch (failure) {
+      noteFault(failure)
       const { message, code } = failure as { message: string; code?: string }
       reply = { id, ok: false, error: message, code }
     }
@@ -79,6 +83,7 @@ class LocalTasks {
       const result = await (await this.#tasks)[task]!(...(structuredClone(args) as never[]))
       this.onmessage?.({ data: { result: structuredClone(result) } })
     } catch (failure) {
+      noteFault(failure)
       this.onmessage?.({ data: { error: (failure as Error).message } })
     }
   }
@@ -97,10 +102,18 @@ interface TestHost {
   locks: Set<string>
   /** Replaces single operations. */
   bridge: Partial<Bridge>
+  /** The test provokes an error of this kind: at least one must come before its file ends. */
+  expectError(kind: RegExp): void
 }
 
-/** Gives the page its surroundings. Call it before the first use of `app`. */
+/**
+ * Gives the page its surroundings. Call it before the first use of `app`. The test file fails if the page
+ * has logged an error that nobody expected.
+ */
 export function startPage(): TestHost {
+  const errors = new Errors()
+  after(() => errors.check())
+  console.warn = console.error = (...facts) => errors.add(format(...facts))
   const host: TestHost = {
     files: new Map(),
     settings: {},
@@ -108,7 +121,8 @@ export function startPage(): TestHost {
     title: '',
     closed: false,
     locks: new Set(),
-    bridge: {}
+    bridge: {},
+    expectError: kind => errors.expect(kind)
   }
   const { files } = host
   const requests: Partial<HostRequests> = {
@@ -116,7 +130,10 @@ export function startPage(): TestHost {
     settings: () => host.settings,
     setSettings: patch => Object.assign(host.settings, patch),
     fullName: () => '',
-    log: () => true,
+    log(kind, text) {
+      errors.add(`[${kind}] ${text}`)
+      return true
+    },
     win: (command, argument) => {
       if (command === 'title') host.title = argument as string
       return true

@@ -4,8 +4,10 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
+import { Errors } from './errors'
 
-const PAGE = 'http://vellumora.localhost/bundle/index.html?window='
+const SERVED = 'http://vellumora.localhost/'
+const PAGE = `${SERVED}bundle/index.html?window=`
 
 export interface Program {
   page: Page
@@ -14,8 +16,23 @@ export interface Program {
   browser: Browser
   userData: string
   print(): string
+  /** The test provokes an error of this kind: at least one must come before the program closes. */
+  expectError(kind: RegExp): void
+  /** Fails if the program has reported an error that nobody expected. */
   close(): Promise<void>
 }
+
+/** Advice of the browser's, for tests that look at a canvas again and again. */
+const ADVICE = /willReadFrequently/
+
+/** The entries of the console's echo or of the problem log; a stack belongs to the line above it. */
+const entriesOf = (text: string) =>
+  text
+    // The reporter finds the source's lines by the built files.
+    .replaceAll(SERVED, 'dist/')
+    .split(/\n(?!\s|$)/)
+    .map(entry => entry.trimEnd())
+    .filter(entry => entry && !ADVICE.test(entry))
 
 /** Whoever starts a program also closes it. */
 export async function startProgram(
@@ -24,6 +41,10 @@ export async function startProgram(
   env: Record<string, string> = {},
   answerLimitMs?: number
 ): Promise<Program> {
+  const log = join(userData, 'logs', 'vellumora.log')
+  const readLog = () => (existsSync(log) ? readFileSync(log, 'utf8') : '')
+  const earlier = readLog()
+  const errors = new Errors()
   const portFile = join(userData, 'browser', 'DevToolsActivePort')
   rmSync(portFile, { force: true })
   const host = spawn(process.execPath, ['dist/host/main.js', ...args], {
@@ -34,7 +55,13 @@ export async function startProgram(
     stream.setEncoding('utf8').on('data', text => {
       printed += text
     })
-  const ended = new Promise<void>(resolve => host.once('exit', () => resolve()))
+  const ended = new Promise<void>(resolve =>
+    host.once('close', () => {
+      // Now: the next program with this user-data folder goes on with the log.
+      errors.add(...entriesOf(printed), ...entriesOf(readLog().replace(earlier, '')))
+      resolve()
+    })
+  )
 
   const connect = async (): Promise<Browser> => {
     while (host.exitCode === null && host.signalCode === null) {
@@ -65,10 +92,24 @@ export async function startProgram(
     await page.waitForFunction(() => '__vellumora' in window)
     return page
   }
-  const close = async () => {
+  const end = async () => {
     await browser.disconnect().catch(() => {})
     host.kill()
     await ended
   }
-  return { page: await nextPage(), nextPage, host, browser, userData, print: () => printed, close }
+  let ending: Promise<void> | undefined
+  return {
+    page: await nextPage(),
+    nextPage,
+    host,
+    browser,
+    userData,
+    print: () => printed,
+    expectError: kind => errors.expect(kind),
+    async close() {
+      ending ??= end()
+      await ending
+      errors.check()
+    }
+  }
 }

@@ -6,9 +6,14 @@
 //
 // `page` is puppeteer's Page of the first window: click, type, take pictures, or `evaluate`, where
 // `window.velm` is the bridge and `window.__vellumora` the application store. `nextPage()` waits for a
-// window that opens later. `print()` gives what the program has written so far, the pages'
-// warnings and errors among it, each behind "[console]". The user-data folder is a new one unless
-// `userData` names one, and the program ends with the test file, or earlier by `close()`.
+// window that opens later. The user-data folder is a new one unless `userData` names one, and the
+// program ends with the test file, or earlier by `close()`.
+//
+// That fails if the program has reported an error: in the problem log, in the console of a page or a
+// worker, or in the host's output (`print()`). A test that provokes one says so:
+//
+//   program.expectError(/ENOSPC/)
+//
 // VELLUMORA_SHOW=1 and a screen show what happens. The program must have been built: npm test and
 // npm run build do that.
 import { mkdtempSync } from 'node:fs'
@@ -33,9 +38,12 @@ export async function openProgram(
   const folder = userData ?? mkdtempSync(join(tmpdir(), 'vellumora-test-'))
   const program = await startProgram(args, folder, env, ANSWER_LIMIT_MS)
   after(async () => {
-    await program.close()
-    // The browser's last processes may still be writing.
-    if (!userData) await rm(folder, { recursive: true, force: true, maxRetries: 10 })
+    try {
+      await program.close()
+    } finally {
+      // The browser's last processes may still be writing.
+      if (!userData) await rm(folder, { recursive: true, force: true, maxRetries: 10 })
+    }
   })
   return program
 }

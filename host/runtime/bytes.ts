@@ -137,7 +137,8 @@ export class Transfers {
     const forget = () => this.#fromPages.delete(name)
     if (stream.destroyed) forget()
     else if (isLast) stream.once('close', forget)
-    response.writeHead(stream.destroyed && !stream.readableEnded ? 410 : 204).end()
+    // "Reset content" ends the sending. The request's own answer says why, so the browser needn't complain.
+    response.writeHead(stream.destroyed && !stream.readableEnded ? 205 : 204).end()
   }
 
   /** Ends what a window's page has left over. */

@@ -160,19 +160,27 @@ export async function openView(window: number, events: ViewEvents): Promise<View
   return view
 }
 
-/** Writes the page's warnings and errors to the host's output, for whoever drives the program. */
+/** Writes the warnings and errors of a page and its workers to the host's output, for whoever drives it. */
 async function echoConsole(page: Session): Promise<void> {
-  const echo = (text: string) => console.log('[console]', text)
-  page.on('Runtime.consoleAPICalled', ({ type, args }) => {
+  const echo = (text: string, trace?: Protocol.Runtime.StackTrace) => {
+    // An error's own text has its stack already.
+    const calls = /\n\s+at /.test(text) ? [] : (trace?.callFrames ?? [])
+    const places = calls.map(
+      ({ functionName, url, lineNumber, columnNumber }) =>
+        `\n    at ${functionName || 'a function'} (${url}:${lineNumber + 1}:${columnNumber + 1})`
+    )
+    console.log('[console]', text + places.join(''))
+  }
+  page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
     if (type === 'warning' || type === 'error' || type === 'assert')
-      echo(args.map(arg => arg.description ?? String(arg.value)).join(' '))
+      echo(args.map(arg => arg.description ?? String(arg.value)).join(' '), stackTrace)
   })
-  page.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }) =>
-    echo(exception?.description ?? text)
+  page.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, stackTrace } }) =>
+    echo(exception?.description ?? text, stackTrace)
   )
   page.on('Log.entryAdded', ({ entry }) => {
     if (entry.level === 'warning' || entry.level === 'error')
-      echo(`${entry.text} ${entry.url ?? ''}`)
+      echo(`${entry.text} ${entry.url ?? ''}`, entry.stackTrace)
   })
   await Promise.all([page.send('Runtime.enable'), page.send('Log.enable')])
 }

@@ -3,7 +3,8 @@ import { test } from 'node:test'
 import { openProgram } from '../../tests/window'
 
 test('a script that a document has brought along does not run in the program', async () => {
-  const { page } = await openProgram()
+  const { page, expectError } = await openProgram()
+  expectError(/violates the following Content Security Policy/)
   const outcome = await page.evaluate(async () => {
     const path = await window.velm.tempFile('a.js', new TextEncoder().encode('document.title = ""'))
     const src = `/temp/${path.split(/[\\/]/).at(-1)}`

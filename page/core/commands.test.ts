@@ -188,6 +188,7 @@ test('a question that fails is a no, and a command that fails is shown once', as
     throw new Error('The disk fell out.')
   }
   def({ id: 'probe', label: 'Probe', tab: 'Help', run: fail, checked: fail })
+  host.expectError(/The disk fell out/)
   assert.equal(on('probe'), false)
   app.toasts = []
   await run('probe')

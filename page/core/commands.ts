@@ -1,6 +1,7 @@
 // The table of everything a user can start by name: ribbon, menus, Tell me and the keyboard all
 // learn of a command from its row. Modules register their rows while the page loads.
 
+import { noteFault } from '../../common/faults'
 import { app } from './app'
 import { COMMAND_KEYWORDS, COMMAND_TIPS, FILLERS } from './command-words'
 import type { IconName } from './controls/icons'
@@ -97,7 +98,8 @@ export function on(id: string): boolean {
 function holds(question: () => boolean | null | undefined): boolean {
   try {
     return Boolean(question())
-  } catch {
+  } catch (failure) {
+    noteFault(failure)
     return false
   }
 }

@@ -1,5 +1,7 @@
 // The worker's side of `withWorker` (task-worker.ts).
 
+import { noteFault } from '../../common/faults'
+
 export type TaskTable = Record<string, (...args: never[]) => unknown>
 export type TaskRequest = { task: string; args: unknown[] }
 export type TaskReply = { result: unknown } | { error: string }
@@ -12,6 +14,7 @@ export function serveTasks(tasks: TaskTable): void {
       const transfer = result instanceof Uint8Array ? [result.buffer] : []
       postMessage({ result } satisfies TaskReply, { transfer })
     } catch (failure) {
+      noteFault(failure)
       const error = failure instanceof Error ? failure.message : String(failure)
       postMessage({ error } satisfies TaskReply)
     }

@@ -101,6 +101,9 @@ export function sentInParts(parts: Parts): Uint8Array {
   return array
 }
 
+/** How the host answers a piece of an array that it wants more of. */
+const GOES_ON = 204
+
 /** Sends an array beside its request. When the host wants no more of it, its answer says why. */
 async function sendBytes(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
   const send = (end: string, body?: Blob) =>
@@ -125,7 +128,8 @@ async function sendBytes(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<
       // As a Blob, bytes travel ten times as fast.
       const piece = new Blob([part as Uint8Array<ArrayBuffer>])
       if (parts) freeBytes(part)
-      if (!(await send(last && !proof ? '&last' : '', piece)).ok) return
+      const { status } = await send(last && !proof ? '&last' : '', piece)
+      if (status !== GOES_ON) return
     }
     if (!proof) return
     await proof

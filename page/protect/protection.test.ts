@@ -155,6 +155,7 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
 
   async function stopEngine(doc: Doc): Promise<void> {
     app.toasts = []
+    host.expectError(/^\[engine\] stopped on/)
     ;(doc.engine.worker as LocalWorker).deadly.add('info')
     await assert.rejects(doc.refreshInfo())
     while (!app.toasts.length) await new Promise(setImmediate)

@@ -121,6 +121,7 @@ test('going back behind a new password needs no question', async () => {
 test('a document stays when the file to go back to is damaged', async () => {
   const doc = await openFile('/home/a.pdf')
   files.set('/home/a.pdf', new TextEncoder().encode('no longer a document'))
+  host.expectError(/could not open a\.pdf/)
   await revert(doc)
   assert.deepEqual(app.docs, [doc])
   assert.equal(doc.closed, false)

@@ -160,6 +160,7 @@ test('a program that is told to end keeps the work of the last second, and names
   await ended
 
   await start(join(folder, 'gone.pdf'))
+  program.expectError(/could not open gone\.pdf\. ENOENT/)
   await shows('Vellumora could not open gone.pdf. The file could not be found.')
   await program.page.evaluate('void __vellumoraMods.recovery.offerRecovery()')
   await shows('• three.pdf (')

@@ -1,6 +1,7 @@
 // How a window's page comes up: settings, the frame, then the documents that wait for it.
 
 import { h, render } from 'preact'
+import { noteFault } from '../../common/faults'
 import type { WindowItem } from '../../host/contract'
 import { app } from '../core/app'
 import { bindKeys, enrichCommands, run } from '../core/commands'
@@ -123,7 +124,7 @@ async function tellNothingIsKept(): Promise<void> {
 async function reopenSession(): Promise<void> {
   for (const path of app.settings.session) {
     if (!(await velm.exists(path).catch(() => false))) continue
-    await app.openPath(path).catch(() => {})
+    await app.openPath(path).catch(noteFault)
   }
 }
 
@@ -141,8 +142,11 @@ function logFaults(): void {
   window.addEventListener('error', ({ message, filename, lineno, error }) =>
     log('page', `${message} at ${filename}:${lineno}\n${error?.stack ?? ''}`)
   )
-  window.addEventListener('unhandledrejection', ({ reason }) => {
-    if (!isQuiet(reason)) log('promise', `${errorText(reason)}\n${reason?.stack ?? ''}`)
+  window.addEventListener('unhandledrejection', event => {
+    const { reason } = event
+    // Nor does the browser report what was called off.
+    if (isQuiet(reason)) event.preventDefault()
+    else log('promise', `${errorText(reason)}\n${reason?.stack ?? ''}`)
   })
 }
 

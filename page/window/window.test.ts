@@ -21,7 +21,7 @@ const folder = testFolder()
 const file = join(folder, 'apples.pdf')
 const apples = Array.from({ length: 12 }, (_, at) => ({ text: [`Page ${at + 1} has an apple`] }))
 writeFileSync(file, await makePdf(apples))
-const { page } = await openProgram()
+const { page, expectError } = await openProgram()
 
 /** Resolves once the page holds this; fails with the text after some seconds. */
 const shows = (text: string, selector = 'body') =>
@@ -166,6 +166,7 @@ test('"Don\'t ask me again" counts only with a yes', async () => {
 })
 
 test('a dialog that nobody registered ends with nothing', async () => {
+  expectError(/no dialog no-such-dialog/)
   assert.equal(await page.evaluate(() => window.__vellumora.dialog('no-such-dialog')), null)
   assert.equal(await page.evaluate(() => window.__vellumora.dialogs.length), 0)
 })

@@ -14,7 +14,7 @@ const file = (name: string, bytes: Uint8Array) => {
   return join(folder, name)
 }
 
-const { page } = await openProgram([file('a.pdf', await makePdf([{}]))])
+const { page, expectError } = await openProgram([file('a.pdf', await makePdf([{}]))])
 await page.waitForSelector('.page canvas')
 
 const run = (id: string) => page.evaluate(`void __vellumoraMods.run('${id}')`)
@@ -38,6 +38,7 @@ function wav(): Uint8Array {
 }
 
 test('a broken clip gets a sentence; a sound one plays on the page', async () => {
+  expectError(/That file cannot be played here/)
   await choose('broken.mp4', new Uint8Array(99))
   await run('media-add')
   await shows('Vellumora could not add the clip. That file cannot be played here')

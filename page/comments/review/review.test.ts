@@ -25,7 +25,7 @@ import { annotBase, selectComment } from '../records'
 import { storeText } from '../tools/comment-typing'
 import { readThreads, reply, setMarked, setStatus, threadsOf } from './threads'
 
-const { files, bridge } = startPage()
+const { files, bridge, expectError } = startPage()
 await app.init()
 
 let answers: unknown[] = []
@@ -131,6 +131,7 @@ test('an import that brings nothing, or fails, leaves no undo step', async () =>
   await run('comments-export')
   files.set('/home/broken.xfdf', new Uint8Array(9))
   const steps = doc.undoStack.length
+  expectError(/That file has no comments in it/)
   const notices = {
     'a comments': 'No new comments in that file.',
     broken: 'That file has no comments in it.'

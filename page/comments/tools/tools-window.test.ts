@@ -18,7 +18,7 @@ const file = (name: string, bytes: Uint8Array) => {
   return join(folder, name)
 }
 
-const { page } = await openProgram([
+const { page, expectError } = await openProgram([
   file('a.pdf', await makePdf([{ text: ['The quick', 'brown fox'] }, {}, {}]))
 ])
 await page.waitForSelector('.page canvas')
@@ -64,6 +64,7 @@ test('the very first tool stays in hand after a double click, and a press while 
 
 test('own stamps are scaled down, put upright, and a broken picture gets a sentence', async () => {
   await run('stamps')
+  expectError(/could not read that picture/)
   await chooseFile('broken.png', makePng(9, 9, () => [0, 0, 0, 255]).subarray(0, 30))
   await notice('could not read that picture')
 

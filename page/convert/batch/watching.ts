@@ -1,4 +1,5 @@
 // The window's watched folder: every PDF that arrives there gets the steps of a recipe.
+import { noteFault } from '../../../common/faults'
 import { app } from '../../core/app'
 import { cancelled, Refusal } from '../../core/errors'
 import { listed } from '../../core/listed'
@@ -88,7 +89,7 @@ function lock(folder: string, signal: AbortSignal): Promise<unknown> {
 function lookIn(watch: Watch, delayMs: number): void {
   watch.timer = setTimeout(async () => {
     // A folder that can't be read now may be there again next time.
-    watch.looking = look(watch).catch(() => {})
+    watch.looking = look(watch).catch(noteFault)
     await watch.looking
     if (current === watch) lookIn(watch, watch.arrivals.areComing ? QUIET_MS : NEXT_LOOK_MS)
   }, delayMs)

@@ -20,7 +20,7 @@ const pdf = await makePdf(pages, async doc => {
   doc.getPage(0).drawImage(image, { x: 20, y: 20, width: 40, height: 40 })
 })
 writeFileSync(join(folder, 'in.pdf'), pdf)
-const { page } = await openProgram([join(folder, 'in.pdf')])
+const { page, expectError } = await openProgram([join(folder, 'in.pdf')])
 await page.waitForSelector('.page:not([data-blank])')
 
 /** Runs a command up to its dialog, with the system's dialogs answering this name in the folder. */
@@ -69,6 +69,7 @@ test('Markdown links to its pictures, and the choices are remembered', async () 
 })
 
 test('a target that cannot be written is reported', async () => {
+  expectError(/could not export\. ENOTDIR/)
   await openDialog('word', 'in.pdf/out.docx')
   assert.match(String(await finish()), /^Vellumora could not export\./)
 })

@@ -41,7 +41,9 @@ after(() => {
   rmSync(folder, { recursive: true })
 })
 const mirror = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-const { page, userData } = await openProgram([file], { env: { VELLUMORA_DOWNLOAD_FROM: mirror } })
+const { page, userData, expectError } = await openProgram([file], {
+  env: { VELLUMORA_DOWNLOAD_FROM: mirror }
+})
 await page.waitForSelector('.page:not([data-blank])')
 
 const run = (id: string) =>
@@ -98,6 +100,7 @@ test('search finds the words where the scan shows them, and one Undo takes them 
 
 test('a download that is not the known file is not kept', async () => {
   await run('ocr-editable')
+  expectError(/not the one Vellumora expected/)
   await press('[aria-label="Download French"]')
   await notice('Vellumora could not download that language.')
   assert.equal(existsSync(join(userData, 'ocr/lang/fra.traineddata.gz')), false)

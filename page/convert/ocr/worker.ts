@@ -1,4 +1,5 @@
 // The OCR worker: it loads Tesseract for a set of languages, and reads pictures in turn.
+import { noteFault } from '../../../common/faults'
 import type { OcrResult } from './ocr-result'
 import { type CoreModule, type ReadOptions, type ReadPicture, startTesseract } from './tesseract'
 
@@ -56,6 +57,7 @@ addEventListener('message', async ({ data }: MessageEvent<OcrRequest>) => {
   try {
     reply = { result: (await started)(data.png, data.how) }
   } catch (failure) {
+    noteFault(failure)
     reply = { error: failure instanceof Error ? failure.message : String(failure) }
   }
   postMessage(reply)

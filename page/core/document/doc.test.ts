@@ -106,7 +106,7 @@ test('a redo that fails keeps what was undone', async () => {
   const worker = doc.engine.worker as LocalWorker
   worker.failing.add('restore')
   await assert.rejects(doc.redo())
-  worker.failing.clear()
+  worker.failing.delete('restore')
   await doc.redo()
   assert.deepEqual(await firstWords(), ['Two', 'Three'])
 })

@@ -1,4 +1,5 @@
 // A document's page pictures are asked for one after the other: nearest pages first, and few at a time.
+import { noteFault } from '../../../common/faults'
 
 interface RenderJob {
   /** Names what the job draws; one key is queued at most once. */
@@ -66,8 +67,9 @@ export class RenderQueue {
     const begun = performance.now()
     try {
       await job.run()
-    } catch {
+    } catch (failure) {
       // A page that can't be drawn stays as it is; the queue goes on.
+      noteFault(failure)
     } finally {
       this.#isSlow = performance.now() - begun > SLOW_MS
       this.running--

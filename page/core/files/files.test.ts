@@ -86,6 +86,7 @@ test('a long document shows before all of its pages are read', async () => {
 })
 
 test('a file that is no PDF is refused with a sentence', async () => {
+  host.expectError(/could not open junk\.pdf/)
   host.files.set('/docs/junk.pdf', new TextEncoder().encode('no pages here'))
   assert.equal(await app.openPath('/docs/junk.pdf'), null)
   assert.equal(
@@ -102,6 +103,7 @@ test('a file that ends the engine is refused, and its engine with it', async () 
     this.deadly.add('open')
     postMessage.apply(this, args)
   }
+  host.expectError(/bad\.pdf.*(memory access|engine stopped)/)
   host.files.set('/docs/bad.pdf', await makePdf([{}]))
   assert.equal(await app.openPath('/docs/bad.pdf'), null)
   LocalWorker.prototype.postMessage = postMessage
@@ -234,6 +236,7 @@ test('a failed save keeps the old file, the mark and the document', async () => 
   host.bridge.writeFile = async () => {
     throw new Error('EBUSY: resource busy')
   }
+  host.expectError(/could not save the file\. EBUSY/)
   const asked = answer(0)
   assert.equal(await app.closeDoc(doc), false)
   host.bridge.writeFile = writeFile
@@ -514,6 +517,7 @@ test('recovered work asks before it replaces a file that was changed since', asy
 /** Ends the document's engine and waits until it has another. */
 async function endEngine(doc: Doc): Promise<void> {
   const { engine } = doc
+  host.expectError(/stopped on a\.pdf/)
   ;(engine.worker as LocalWorker).deadly.add('info')
   await assert.rejects(doc.refreshInfo())
   while (app.toasts.length === 0) await new Promise(setImmediate)

@@ -97,6 +97,8 @@ test('nothing is taken of a large file that another program has written into', a
     }, address)
   const { address } = (await program.page.evaluate(path => window.velm.openParts(path), path))!
   assert.deepEqual(await ask(address), [200, 11])
+  program.expectError(/status of 410 .*\/parts\//)
+  program.expectError(/status of 404 .*\/parts\//)
   writeFileSync(path, scan.toReversed())
   assert.deepEqual(await ask(address), [410, 0])
   await program.page.evaluate(address => window.velm.closeParts(address), address)

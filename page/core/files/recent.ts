@@ -1,4 +1,5 @@
 // The list of recent files, with a picture of each first page.
+import { noteFault } from '../../../common/faults'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { velm } from '../velm'
@@ -15,14 +16,14 @@ export async function addToRecent(doc: Doc): Promise<void> {
     console.warn('The recent list was not updated.', failure)
     return
   }
-  setTimeout(() => renewThumbnail(doc).catch(() => {}), THUMBNAIL_AFTER_MS)
+  setTimeout(() => renewThumbnail(doc).catch(noteFault), THUMBNAIL_AFTER_MS)
 }
 
 /** Gives the recent list the first page as it is now; a protected document loses its picture there. */
 export async function renewThumbnail(doc: Doc): Promise<void> {
   if (!doc.path || doc.closed || app.cli) return
   // No picture is better than one that shows what has been removed.
-  const thumb = (await makeThumbnail(doc).catch(() => null)) ?? ''
+  const thumb = (await makeThumbnail(doc).catch(noteFault)) ?? ''
   await velm.updateRecent(doc.path, { thumb })
   app.recent = await velm.recent()
   app.notify()

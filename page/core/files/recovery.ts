@@ -1,6 +1,7 @@
 // Unsaved work outlives accidents: copies of changed documents every few minutes, offered at the next
 // start, and a new engine for a document whose engine died.
 
+import { noteFault } from '../../../common/faults'
 import type { FileStat } from '../../../host/contract'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
@@ -132,7 +133,7 @@ function copyQuickly(docs: Doc[], mostBytes: number): void {
   for (const doc of docs)
     if (needsCopy(doc) && (doc.info?.fileSize ?? 0) <= mostBytes)
       // Tried again at the next run.
-      saveRecoveryCopy(doc).catch(() => {})
+      saveRecoveryCopy(doc).catch(noteFault)
 }
 
 export async function autosave(): Promise<void> {
@@ -141,7 +142,7 @@ export async function autosave(): Promise<void> {
     if (!needsCopy(doc)) continue
     if (!(await doc.settled(PATIENCE_MS))) continue
     // Tried again at the next run.
-    const copied = saveRecoveryCopy(doc).catch(() => {})
+    const copied = saveRecoveryCopy(doc).catch(noteFault)
     await Promise.race([copied, new Promise(resolve => setTimeout(resolve, PATIENCE_MS))])
   }
 }
@@ -164,7 +165,7 @@ async function writeCopy(doc: Doc): Promise<void> {
   const { edits, protection, hasSecrets, large, bytes, typed } = await doc.takeTurn(async () => {
     const { edits, protection, hasSecretsOnDisk: hasSecrets } = doc
     const state = { edits, protection, hasSecrets }
-    const large = await takenInParts(doc).catch(() => null)
+    const large = await takenInParts(doc).catch(noteFault)
     if (large) return { ...state, large, bytes: large.file, typed: new Map() }
     return { ...state, large, ...(await fileToRecover(doc)) }
   })

@@ -1,4 +1,5 @@
 // Saving documents to their own file or another one, after signing, and as a copy.
+import { noteFault } from '../../../common/faults'
 import type { FileStat } from '../../../host/contract'
 import { app, type ToastAction } from '../app'
 import type { Doc, SavedParts } from '../document/doc'
@@ -104,7 +105,7 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
     app.error(failure, 'Vellumora could not save the file.')
     // Work that can't be saved must outlive the window at least.
     if (failure instanceof EngineError && failure.code === 'unreadable')
-      await saveRecoveryCopy(doc).catch(() => {})
+      await saveRecoveryCopy(doc).catch(noteFault)
     return false
   } finally {
     if (saves.get(doc) === save) saves.delete(doc)
@@ -154,8 +155,8 @@ async function saveTo(
 
 /** After a save that removed or locked away something: what the program keeps, and the backup, may still have it. */
 export async function dropOldSecrets(doc: Doc): Promise<void> {
-  await renewThumbnail(doc).catch(() => {})
-  await forgetFileText(doc.path!).catch(() => {})
+  await renewThumbnail(doc).catch(noteFault)
+  await forgetFileText(doc.path!).catch(noteFault)
   await offerToDeleteBackup(doc.path!)
 }
 

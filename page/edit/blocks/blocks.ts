@@ -1,4 +1,5 @@
 // The blocks of a page, grouped once for each version of its content.
+import { noteFault } from '../../../common/faults'
 import type { PageObject } from '../../../engine/content/content-types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -53,7 +54,8 @@ export function pageBlocks(doc: Doc, page: number): Promise<PageBlocks> {
     return entry.loaded
   }
   const entry: Entry = { ver, loading: load() }
-  entry.loading.catch(() => {
+  entry.loading.catch(failure => {
+    noteFault(failure)
     entry.hasFailed = true
   })
   const cache = caches.get(doc) ?? new Map<string, Entry>()

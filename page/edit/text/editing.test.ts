@@ -13,7 +13,7 @@ const folder = mkdtempSync(join(tmpdir(), 'vellumora-editing-'))
 after(() => rmSync(folder, { recursive: true, force: true }))
 const file = join(folder, 'a.pdf')
 writeFileSync(file, await makePdf([{ text: ['Hello world'], size: [400, 200] }]))
-const { page, userData } = await openProgram([file])
+const { page, userData, expectError } = await openProgram([file])
 await page.waitForSelector('.page:not([data-blank])')
 
 const EDITOR = '.text-edit-box'
@@ -105,6 +105,7 @@ test(
   async () => {
     await openEditor()
     await page.keyboard.type(' again')
+    expectError(/No font on this computer can write/)
     await page.keyboard.sendCharacter('\u{10ff00}')
     await press('Control+Enter')
     await page.waitForFunction(() => window.__vellumora.toasts.some(({ kind }) => kind === 'error'))

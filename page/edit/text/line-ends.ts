@@ -1,5 +1,6 @@
 // Breaks the lines in the open editor where the page breaks them, without a trace in the edited text: floats
 // beside it leave each line as much room as its words need.
+import { noteFault } from '../../../common/faults'
 import { SCRIPT_SIZE } from '../../../common/text-metrics'
 import { clamp } from '../../core/util'
 import { ALIGN } from '../blocks/paragraphs'
@@ -54,7 +55,8 @@ export async function followPage(edit: TextEdit, show: () => void): Promise<void
         }
       } else await new Promise(resolve => setTimeout(resolve, REST_MS))
     }
-  } catch {
+  } catch (failure) {
+    noteFault(failure)
     // An undo may have changed the page. The commit will say what is wrong.
     edit.lines = undefined
   } finally {

@@ -1,4 +1,5 @@
 // Reads a block for the editor, which shows it in the PDF's own fonts.
+import { noteFault } from '../../../common/faults'
 import type { ScreenText } from '../../../engine/editing/editing-types'
 import type { Doc } from '../../core/document/doc'
 import type { ContentBlock } from '../blocks/blocks'
@@ -37,7 +38,8 @@ async function loadFonts({ fonts, tracking }: ScreenText): Promise<OwnFonts | un
     for (const face of faces) document.fonts.add(face)
     shown = faces
     return faces.length ? { family, tracking } : undefined
-  } catch {
+  } catch (failure) {
+    noteFault(failure)
     // A similar font of this computer does as well.
     return undefined
   }

@@ -178,6 +178,8 @@ const USELESS: [name: string, text: string, said: RegExp][] = [
   ['other.json', '{"another": "x"}', /^None of the/]
 ]
 
+host.expectError(/Unterminated string in JSON/)
+
 for (const [name, text, said] of USELESS)
   test(`${name} gets a sentence and changes nothing`, async () => {
     const { edits } = doc

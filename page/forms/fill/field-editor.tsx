@@ -1,6 +1,8 @@
 // The editor that lies exactly over a widget while it is filled in, and looks as the saved answer will.
+
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks'
 import { FIELD } from '../../../common/annot-subtypes'
+import { noteFault } from '../../../common/faults'
 import type { FieldValue, WidgetStyle } from '../../../common/forms/form-types'
 import type { FieldWidget, Rect } from '../../../engine/types'
 import { run } from '../../core/commands'
@@ -136,7 +138,7 @@ function Backdrop({ doc, style: { page, rect, fill, inset }, ppp, covers }: Back
     }
     withPixels(doc, page, options, pixels => canvas.current && putPixels(canvas.current, pixels))
       // Plain paper will do.
-      .catch(() => {})
+      .catch(noteFault)
   }, [ppp])
   const background = fill || (covers ? 'white' : undefined)
   const at = place(inset * ppp, inset * ppp, area.w * ppp, area.h * ppp)

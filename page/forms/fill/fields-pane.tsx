@@ -1,6 +1,8 @@
 // The Form fields pane: every field with its answer.
+
 import { useEffect, useState } from 'preact/hooks'
 import { FIELD } from '../../../common/annot-subtypes'
+import { noteFault } from '../../../common/faults'
 import { FIELD_FLAGS, type FieldAnswer } from '../../../common/forms/form-types'
 import type { FieldWidget } from '../../../engine/types'
 import { app } from '../../core/app'
@@ -177,7 +179,7 @@ function useFields(doc: Doc) {
   const follow = <Result,>(read: () => Promise<Result[]>, take: (list: Result[]) => void) => {
     let isCurrent = true
     const start = async () => {
-      const list = await read().catch(() => [])
+      const list = (await read().catch(noteFault)) ?? []
       if (isCurrent) take(list)
     }
     const timer = setTimeout(start, widgets ? REREAD_DELAY_MS : 0)

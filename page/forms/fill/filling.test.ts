@@ -54,7 +54,7 @@ OPS.addFields(
 writeFileSync(path, docs.get('doc').save())
 docs.closeAll()
 
-const { page } = await openProgram([path])
+const { page, expectError } = await openProgram([path])
 const { keyboard } = page
 const until = (condition: string) => page.waitForFunction(`(doc => ${condition})(__vellumora.doc)`)
 const editing = (name: string) => page.waitForSelector(`.field-control[aria-label="${name}"]:focus`)
@@ -170,6 +170,7 @@ test('a spreadsheet is read in a worker, and a broken one gets a sentence', asyn
     await page.locator('button::-p-text(Choose…)').click()
   }
   await page.evaluate('void __vellumoraCmds.run("form-merge")')
+  expectError(/This is no ZIP archive/)
   await choose('broken.xlsx', 'No archive')
   await until('__vellumora.toasts.some(({ text }) => text.includes("could not read that file"))')
   await choose('rows.csv', 'price;remark\n1;a\n2;b\n')

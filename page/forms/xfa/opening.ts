@@ -1,4 +1,5 @@
 // Building the pages of an XFA form, and telling the reader what kind of form it is.
+import { noteFault } from '../../../common/faults'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
@@ -25,7 +26,7 @@ export async function openXfa(doc: Doc): Promise<XfaState | null> {
 
 export async function showXfa(doc: Doc, show: boolean): Promise<void> {
   if (show && !doc.xfa)
-    await app.working('Building the form’s pages', () => openXfa(doc).catch(() => null))
+    await app.working('Building the form’s pages', () => openXfa(doc).catch(noteFault))
   if (doc.xfa) doc.xfa.show = show
   else if (show && !doc.closed)
     app.toast('Vellumora could not build the pages of this form.', 'error')
@@ -33,7 +34,7 @@ export async function showXfa(doc: Doc, show: boolean): Promise<void> {
 }
 
 export async function buildAndTell(doc: Doc): Promise<void> {
-  const form = await openXfa(doc).catch(() => null)
+  const form = await openXfa(doc).catch(noteFault)
   if (doc.closed) return
   // Redacting and sanitizing can remove the form.
   doc.listeners.add(() => {

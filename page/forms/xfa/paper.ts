@@ -1,4 +1,5 @@
 // The built pages of an XFA form as a plain PDF, and printing them.
+import { noteFault } from '../../../common/faults'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { Refusal } from '../../core/errors'
@@ -81,7 +82,7 @@ export async function builtPagesPdf(
   const doc = new Doc()
   try {
     await doc.open(bytes, password)
-    const form = await openXfa(doc).catch(() => null)
+    const form = await openXfa(doc).catch(noteFault)
     if (!form) throw new Refusal(`Vellumora could not build the pages of the form ${name}.`)
     return await staticPdf(builtForm(doc), false)
   } finally {

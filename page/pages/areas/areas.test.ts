@@ -85,6 +85,7 @@ test('what goes wrong while saving is shown', async () => {
   host.bridge.writeFile = async () => {
     throw new Error('The disk is full.')
   }
+  host.expectError(/The disk is full/)
   await choose(2)
   await settle(doc)
   host.bridge.writeFile = writeFile

@@ -130,7 +130,7 @@ test('where the marks of the program stand is known without drawing a page', asy
   worker.failing.add('takenAreas')
   const spec = specOf('bates', firstForm('bates'))
   assert.deepEqual(await findClash(doc, spec, []), { slot: 'br', page: 0 })
-  worker.failing.clear()
+  worker.failing.delete('takenAreas')
   // No time is left on a long scan.
   const { now } = performance
   let ms = 0

@@ -1,4 +1,5 @@
 // Places at the edges of pages where a mark can be read, because nothing stands there yet.
+import { noteFault } from '../../../common/faults'
 import type { MarkItem, MarkLine } from '../../../engine/marks/mark-types'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
@@ -109,7 +110,8 @@ async function markedAreas(doc: Doc, spec: StampSpec, leaving: string[]): Promis
     try {
       const areas = await areasOf(doc, pages, JSON.parse(json), leaving)
       for (const [page, own] of areas) found.set(page, [...(found.get(page) ?? []), ...own])
-    } catch {
+    } catch (failure) {
+      noteFault(failure)
       // Settings that can't be read say nothing; the marks are seen where there is time to draw.
     }
   return found

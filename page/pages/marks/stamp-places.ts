@@ -1,5 +1,7 @@
 // What the dialog for text marks proposes when it opens, and its word on places that are taken.
+
 import { useEffect, useRef, useState } from 'preact/hooks'
+import { noteFault } from '../../../common/faults'
 import type { Doc } from '../../core/document/doc'
 import { allPages } from '../../core/document/page-selection'
 import { rangesText } from '../../core/util'
@@ -78,7 +80,7 @@ export function usePlaces({ doc, kind, subtypes, state, latest, change }: Places
   }
   useEffect(() => {
     // Without an answer the usual places stay.
-    proposed.current = propose().catch(() => {})
+    proposed.current = propose().catch(noteFault)
   }, [])
 
   useEffect(() => {
@@ -93,7 +95,7 @@ export function usePlaces({ doc, kind, subtypes, state, latest, change }: Places
       if (clash) setRemark(`Page ${clash.page + 1} already has something at the ${where}.`)
       else setRemark('')
     }
-    const timer = setTimeout(() => look().catch(() => {}), LOOK_AFTER_MS)
+    const timer = setTimeout(() => look().catch(noteFault), LOOK_AFTER_MS)
     return () => {
       outdated.abort()
       clearTimeout(timer)

@@ -20,7 +20,7 @@ writeFileSync(
     stream(PATCHES.map((color, i) => `${color} ${i * 100} 0 100 100 re f`).join('\n'))
   ])
 )
-const { page } = await openProgram([path])
+const { page, expectError } = await openProgram([path])
 after(() => rmSync(folder, { recursive: true, force: true }))
 await page.waitForSelector('.page:not([data-blank])')
 
@@ -72,6 +72,7 @@ test('the picker refuses an RGB profile and remembers the last six others', asyn
     )
   await openDialog('colors-to-cmyk')
   writeFileSync(join(folder, 'screen.icc'), srgbIcc())
+  expectError(/is not a CMYK profile/)
   await choose(join(folder, 'screen.icc'))
   assert.match(
     String(await notice()),

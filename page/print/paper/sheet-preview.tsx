@@ -1,5 +1,7 @@
 // The print dialog's picture of one sheet, with the buttons that leaf through them.
+
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
+import { noteFault } from '../../../common/faults'
 import type { PrintContent } from '../../../engine/printing/sheet-types'
 import { IconButton } from '../../core/controls'
 import { Hint } from '../../core/controls/form'
@@ -28,7 +30,7 @@ export function SheetPreview({ sheets, what, color }: SheetPreviewProps) {
     const draw = async () => {
       const dpi = sheet ? (BOX_PX / Math.max(sheet.w, sheet.h)) * devicePixelRatio : 0
       // Printing tells why a sheet can't be drawn; here it only must not look like the one before.
-      const pixels = sheet && (await drawSheet(sheet, { dpi, what, color }).catch(() => null))
+      const pixels = sheet && (await drawSheet(sheet, { dpi, what, color }).catch(noteFault))
       const shown = canvas.current
       if (!isCurrent || !shown) return
       shown.hidden = !pixels

@@ -1,4 +1,5 @@
 // The line of the message bar that says that a document is signed, or that this is no longer worth much.
+import { noteFault } from '../../../common/faults'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { addMessage, type DocMessage, dismiss, messagesOf } from '../../core/document/messages'
@@ -22,7 +23,7 @@ export function announceSignatures(doc: Doc): void {
     const signatures = count === 1 ? 'a certificate signature' : `${count} certificate signatures`
     say(doc, `This PDF is signed with ${signatures}.`)
     // The pane tells why it can't check them.
-    warnIfBroken(doc).catch(() => {})
+    warnIfBroken(doc).catch(noteFault)
   }
   doc.listeners.add(announce)
   announce()

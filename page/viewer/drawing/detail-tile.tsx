@@ -1,5 +1,7 @@
 // At deep zooms the visible part of a page gets a sharp picture of its own over the page's picture.
+
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks'
+import { noteFault } from '../../../common/faults'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { clamp } from '../../core/util'
@@ -68,7 +70,7 @@ export function DetailTile({ doc, page, ppp, vc }: TileProps) {
         show(canvas.current, pixels, area, sheet)
       return true
       // The picture of the whole page stays as it is.
-    }).catch(() => false)
+    }).catch(noteFault)
     drawing.current = false
     // The view may have moved on meanwhile.
     if (isDrawn && canvas.current) latest.current(0)

@@ -1,4 +1,5 @@
 // The pictures of whole pages: when one is fresh, how a new one is asked for, and which are kept.
+import { noteFault } from '../../../common/faults'
 import type { Point } from '../../../engine/types'
 import type { Doc, DocView } from '../../core/document/doc'
 import { ctl, type ViewerCtl } from '../controller'
@@ -137,7 +138,7 @@ export async function drawEarly(doc: Doc): Promise<void> {
     doc.bitmaps.set(page, { ...picture(pixels), scale, ver, hide: false })
     ctl(doc)?.emitPage(page)
     // When it can't be drawn, the page itself shows that.
-  }).catch(() => {})
+  }).catch(noteFault)
 }
 
 /** Frees pictures of pages out of view, farthest from the current page first, until no more remain than this. */

@@ -3,6 +3,7 @@
 import type { VNode } from 'preact'
 import { useEffect, useMemo, useState } from 'preact/hooks'
 import { FIELD, INK, MEDIA_TYPES, STAMP, WIDGET } from '../../../common/annot-subtypes'
+import { noteFault } from '../../../common/faults'
 import type { Annot, FieldWidget, SearchHit } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -103,11 +104,10 @@ function usePageReads(doc: Doc, page: number, vc: ViewerCtl) {
     let gone = false
     const read = async () => {
       // What can't be read leaves the last list in place.
-      const keep = () => null
-      const newAnnots = await doc.annots(page).catch(keep)
+      const newAnnots = await doc.annots(page).catch(noteFault)
       // Its links take all of its text, which would hold up the pages that are in view by now.
       if (gone) return
-      const newLinks = await doc.links(page).catch(keep)
+      const newLinks = await doc.links(page).catch(noteFault)
       if (gone) return
       if (newAnnots) setAnnots(newAnnots)
       if (newLinks) setLinks(newLinks)
@@ -137,7 +137,7 @@ function SearchHits({ doc, page, ppp }: { doc: Doc; page: number; ppp: number })
       doc
         .text(page)
         .then(() => doc.touch())
-        .catch(() => {})
+        .catch(noteFault)
   }, [found, text])
   // A page may hold thousands of hits, and other things redraw it.
   return useMemo(() => {

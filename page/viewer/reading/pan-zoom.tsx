@@ -1,5 +1,7 @@
 // The pan-and-zoom window: a small picture of the page with a box for the part on screen.
+
 import { useEffect, useRef } from 'preact/hooks'
+import { noteFault } from '../../../common/faults'
 import type { Point } from '../../../engine/types'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
@@ -98,7 +100,7 @@ function PagePicture({ doc, page, scale }: { doc: Doc; page: number; scale: numb
     withPixels(doc, page, options, pixels => {
       if (!isOver && canvas.current) putPixels(canvas.current, pixels)
       // The last picture stays, or the empty paper.
-    }).catch(() => {})
+    }).catch(noteFault)
     return () => {
       isOver = true
     }

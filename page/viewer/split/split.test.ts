@@ -137,6 +137,7 @@ test('a document moves to a new window with its changes and its place', async ()
 test('a document that the new window cannot open stays where it is', async () => {
   await page.evaluate(path => window.__vellumora.openPath(path), file)
   rmSync(file)
+  program.expectError(/could not open pages\.pdf\. ENOENT/)
   const moving = run('move-to-window')
   const second = await program.nextPage()
   await second.waitForFunction(() => window.__vellumora.toasts.length)

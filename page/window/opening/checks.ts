@@ -1,6 +1,8 @@
 // What the message bar tells about a document that has just opened. Signatures and forms that build their
 // own pages have messages of their features.
+
 import { FIELD } from '../../../common/annot-subtypes'
+import { noteFault } from '../../../common/faults'
 import { FIELD_FLAGS } from '../../../common/forms/form-types'
 import type { OpeningFacts } from '../../../engine/document/opening-facts'
 import { app } from '../../core/app'
@@ -31,7 +33,7 @@ export async function checkOpened(doc: Doc): Promise<void> {
   recountFields(doc)
   for (const [id, check] of Object.entries(CHECKS)) {
     // A page that can't be read says nothing; the others still may.
-    const message = await Promise.resolve(check(doc, facts)).catch(() => null)
+    const message = await Promise.resolve(check(doc, facts)).catch(noteFault)
     if (doc.closed) return
     if (message) addMessage(doc, { id, ...message })
   }
@@ -182,7 +184,7 @@ function recountFields(doc: Doc): void {
     else dismiss(doc, 'form')
   }
   // The old number stays when the fields can't be read.
-  doc.listeners.add(() => void recount().catch(() => {}))
+  doc.listeners.add(() => void recount().catch(noteFault))
 }
 
 async function fillableFields(doc: Doc): Promise<number> {
