@@ -90,6 +90,7 @@ const unitsOf = (text: string) => Array.from(text, char => ({ text: char }))
 const joined = (units: Unit[]) => units.map(({ text }) => text).join('')
 
 /** One line's characters from left to right. */
-export function inVisualOrder(text: string, rtl = isRightToLeft(text)): string {
+export function inVisualOrder(text: string): string {
+  const rtl = isRightToLeft(text)
   return rtl || hasRightToLeft(text) ? joined(reordered(unitsOf(text), rtl)) : text
 }

@@ -4,7 +4,7 @@ const LEADER = /(?:[.·…] ?){5,}/g
 const LONGEST_TARGET = 8
 const PAGE_NUMBERS = /^[\dixv][\divxlc, –-]*$/
 
-export interface Leader {
+interface Leader {
   /** Where its first dot stands, and where its last one ends. */
   from: number
   to: number

@@ -18,13 +18,13 @@ export function pdfRectToPage(
 
 /**
  * The first four numbers of a matrix that sets new content upright on the displayed page: the user space
- * vector of one point to the right times sx, then of one point upwards times sy.
+ * vector of one point to the right, then of one point upwards.
  */
-export function textAxes(g: PageGeometry, sx = 1, sy = 1): [number, number, number, number] {
+export function textAxes(g: PageGeometry): [number, number, number, number] {
   const [ox, oy] = pageToPdf(g, 0, 0)
   const [rx, ry] = pageToPdf(g, 1, 0)
   const [ux, uy] = pageToPdf(g, 0, -1)
-  return [(rx - ox) * sx, (ry - oy) * sx, (ux - ox) * sy, (uy - oy) * sy]
+  return [rx - ox, ry - oy, ux - ox, uy - oy]
 }
 
 /** "#rgb" or "#rrggbb" as three numbers from 0 to 255; black for anything that can't be read. */

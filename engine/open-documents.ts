@@ -39,8 +39,8 @@ export class OpenDocuments {
   }
 
   /** Opens a file whose pages are only to be read. The answer is their number. */
-  openPages(id: string, bytes: Uint8Array, password = ''): number {
-    return this.add(id, openOrRepair(this.engine, bytes, password, 1)).pages.length
+  openPages(id: string, bytes: Uint8Array): number {
+    return this.add(id, openOrRepair(this.engine, bytes, '', 1)).pages.length
   }
 
   /** What changes in the copy leaves the document as it is. */

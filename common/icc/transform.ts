@@ -35,14 +35,11 @@ function compensation(from: number[], to: number[]): ColorMap | false {
 export function transform(
   source: IccProfile,
   destination: IccProfile,
-  intent: Intent = 1,
-  compensates = true
+  intent: Intent = 1
 ): ColorMap {
   return chain(
     toXyz(source, intent),
-    compensates &&
-      intent === 1 &&
-      compensation(blackPoint(source, intent), blackPoint(destination, intent)),
+    intent === 1 && compensation(blackPoint(source, intent), blackPoint(destination, intent)),
     fromXyz(destination, intent)
   )
 }

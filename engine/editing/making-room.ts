@@ -34,7 +34,7 @@ export interface Paragraph {
   pushed: Push[]
 }
 
-export interface Room {
+interface Room {
   moves: Map<Thing, number>
   /** The frames and rules around the paragraph of which only what lies below `cut` moves. */
   stretches: Map<Thing, number>

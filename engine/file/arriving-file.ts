@@ -10,7 +10,7 @@ export interface FileSource {
   stream(): AsyncIterator<Uint8Array>
 }
 
-export type Range = [from: number, to: number]
+type Range = [from: number, to: number]
 
 const PIECE = 2 ** 12
 /** How many pieces are fetched at least: what is read together often stands together. */

@@ -692,9 +692,9 @@ export function openSaved(file: Uint8Array | FileVersion, password = ''): SavedF
 }
 
 /** Whether the file's cross-reference sections lead to its catalog, and its object streams can be read. */
-export function isReadable(file: Uint8Array | FileVersion, password = ''): boolean {
+export function isReadable(file: Uint8Array | FileVersion): boolean {
   try {
-    const saved = openSaved(file, password)
+    const saved = openSaved(file)
     return saved.canDecodeObjectStreams() && saved.leadsToCatalog()
   } catch {
     return false

@@ -14,7 +14,7 @@ export type Fact = 'endsSoon' | 'draws' | 'keepsFile' | 'early'
 /** What an operation works on, and whether others get their turn before it is done. */
 type Kind = 'atOnce' | 'inSteps' | 'apart' | 'opens'
 
-export interface Row<K extends Kind = Kind, Run = unknown> {
+interface Row<K extends Kind = Kind, Run = unknown> {
   kind: K
   run: Run
   facts: Fact[]
@@ -66,7 +66,7 @@ type Runnable<R> =
         ? Run
         : never
 
-export type RunnableOps<Table> = { [Name in keyof Table]: Runnable<Table[Name]> }
+type RunnableOps<Table> = { [Name in keyof Table]: Runnable<Table[Name]> }
 
 type AnyRun = (subject: unknown, ...args: unknown[]) => unknown
 

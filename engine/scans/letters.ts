@@ -32,7 +32,7 @@ interface ReadWord {
 }
 
 /** "misread" is a word in which a letter looks like another one, "unclear" one whose letters can't be told. */
-export type Reading = 'right' | 'misread' | 'unclear'
+type Reading = 'right' | 'misread' | 'unclear'
 
 /** Lines whose sizes differ less are of one size. */
 const SAME_SIZE = 0.06

@@ -16,7 +16,7 @@ const SAME_GROUND = 14
 const RIM = 0.014
 
 /** The darkest, lightest and mean green of each block, which tells ink of any colour but green from paper. */
-export interface Blocks {
+interface Blocks {
   columns: number
   rows: number
   size: number
