@@ -1,6 +1,6 @@
 // Upright rectangles on a page, from their top left corner.
 
-interface Rect {
+export interface Rect {
   x: number
   y: number
   w: number

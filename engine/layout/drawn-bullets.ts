@@ -1,5 +1,6 @@
 // The bullets that browsers and others draw as shapes, as the characters that they stand for.
-import { bottomOf, overlaps, rightOf } from '../../common/rects'
+import { overlaps, rightOf } from '../../common/rects'
+import { isBulletOf } from '../../common/text-lines'
 import type { Rect } from '../types'
 import type { Graphics } from './graphics'
 import type { Phrase } from './source-types'
@@ -18,7 +19,7 @@ export function addDrawnBullets(
   if (dots.length > MOST_DOTS) return
   for (const dot of dots) {
     const { x, w } = dot
-    const level = phrases.filter(one => !one.angle && isBeside(dot, one))
+    const level = phrases.filter(one => !one.angle && isBulletOf(one, dot))
     const line = level.find(one => one.x > x)
     if (!line || level.some(one => one.x < x) || figures.some(box => overlaps(box, dot))) continue
     const { look, order } = line.words[0]!
@@ -28,11 +29,4 @@ export function addDrawnBullets(
     line.w = rightOf(line) - x
     line.x = x
   }
-}
-
-/** Whether a dot has the height and the size of a bullet of this text, and stands close to it. */
-function isBeside(dot: Rect, { x, w, base, size }: Phrase): boolean {
-  const rise = (base - (dot.y + bottomOf(dot)) / 2) / size
-  const gap = Math.max(x - rightOf(dot), dot.x - x - w) / size
-  return dot.w > 0.15 * size && dot.w < 0.6 * size && rise > 0.1 && rise < 0.6 && gap > 0 && gap < 3
 }

@@ -1,6 +1,7 @@
 // Characters to words, and words to phrases.
 import { byName } from '../../common/by-name'
 import { inRect, rightOf, unionRects } from '../../common/rects'
+import { barOf } from '../../common/text-lines'
 import type { Rect, WebLink } from '../types'
 import { type Glyph, turned } from './glyphs'
 import type { Phrase, Word } from './source-types'
@@ -158,11 +159,10 @@ export function turnedBox({ x, y, w, h }: Rect, angle: number): Rect {
 
 /** Marks the words that have a rule close below them which is no longer than their phrase. */
 export function markUnderlines(phrases: Phrase[], rules: Rect[]): void {
-  for (const { words, angle, base, size, x, w } of phrases)
+  for (const phrase of phrases)
     for (const rule of rules) {
-      if (angle || rule.h || rule.y < base || rule.y > base + 0.33 * size) continue
-      if (rule.x < x - size / 4 || rightOf(rule) > x + w + size) continue
-      for (const word of words) {
+      if (phrase.angle || barOf(phrase, rule) !== 'underline') continue
+      for (const word of phrase.words) {
         const covered = Math.min(rightOf(word), rightOf(rule)) - Math.max(word.x, rule.x)
         if (covered > 0.7 * word.w) word.underlined = true
       }

@@ -6,6 +6,7 @@ import { leaderOf } from '../../../common/leaders'
 import { isMarker } from '../../../common/list-markers'
 import { rightOf, unionRects } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
+import { endsSentence } from '../../../common/text-lines'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 import type { StyledRun, TextBlock, TextCell, TextLine } from './model'
 
@@ -169,10 +170,6 @@ export function cellText(runs: StyledRun[]): string {
   const leader = leaderOf(text)
   return leader?.from && !leader.target ? text.slice(0, leader.from).trimEnd() : text
 }
-
-const SENTENCE_END = /[.!?:;。！？…]["'”’»)\]]*\s*[\d*†]*$/
-
-export const endsSentence = (text: string): boolean => SENTENCE_END.test(text)
 
 /** Whether a text has enough words to be running text. */
 export function hasSentence(text: string): boolean {

@@ -57,7 +57,7 @@ export function editedBlocks(objects: TextObject[], marks: Map<number, LineMark>
       compound: mark.compound
     }))
     const isWhole = lines.every((line, i) => {
-      const step = i ? (line.base[1] - lines[i - 1].base[1]) / line.size : 1
+      const step = i ? (line.base - lines[i - 1].base) / line.size : 1
       return step > 0 && step < MAX_STEP && marked[i]!.mark.line === first.line + i
     })
     const { align, rtl, pushed, measure } = first

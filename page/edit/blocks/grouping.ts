@@ -1,6 +1,7 @@
 // Turns a page's flat object list into the blocks that people edit: paragraphs, pictures and shapes.
 import type { Push } from '../../../common/line-marks'
 import { OBJECT } from '../../../common/page-objects'
+import { barOf } from '../../../common/text-lines'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
@@ -9,8 +10,7 @@ import {
   type BlockLine,
   byPlace,
   groupLines,
-  isBarOf,
-  isBulletOf,
+  isItemOf,
   noteRows,
   type TextObject,
   type TextPart
@@ -80,8 +80,8 @@ export function groupBlocks(
     const block = graphicBlock(object, width, height)
     if (!block) continue
     const isThin = object.type === OBJECT.path && object.box.h < 8
-    const line = isThin && lines.find(above => isBarOf(above, object.box))
-    const item = isThin && !line && lines.find(one => isBulletOf(one, object))
+    const line = isThin && lines.find(above => barOf(above, object.box))
+    const item = isThin && !line && lines.find(one => isItemOf(one, object))
     if (line) line.bars.push(object.k)
     else if (item && item.bullet === undefined) item.bullet = object.k
     else graphics.push(block)
@@ -135,7 +135,7 @@ function paragraphBlock(lines: BlockLine[], known?: KnownLayout): ContentBlock {
       ...lines.flatMap(line => line.bars),
       ...lines.flatMap(line => line.bullet ?? [])
     ],
-    box: unionRects(lines.map(line => line.box)),
+    box: unionRects(lines),
     lines,
     ...finishParagraph(lines, known)
   }

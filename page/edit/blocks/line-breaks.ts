@@ -1,6 +1,8 @@
 // Tells lines that flow on, as those of a paragraph do, from lines that only stand under each other: an
 // address, a price list, the labels of check boxes, a title.
 import { markerOf } from '../../../common/list-markers'
+import { rightOf } from '../../../common/rects'
+import { endsSentence } from '../../../common/text-lines'
 import type { BlockLine } from './lines'
 
 /** In ems. */
@@ -11,7 +13,6 @@ const MAX_LABEL_WORDS = 2
 /** How much of the widest line the others of centred running text fill. */
 const CENTRED_FILL = 0.8
 
-export const endsSentence = ({ text }: BlockLine) => /[.!?:;]$/.test(text.trim())
 export const wordsOf = ({ text }: BlockLine) => text.trim().split(/\s+/).length
 
 const PAUSE = /[.!?:;,—–]["”“’)]*\s*$/
@@ -32,8 +33,8 @@ export function fitsAfter(
   const text = line.text.trim()
   // CJK text has no spaces and may break after any character.
   const [word] = /^[\u2e80-\ud7af]|^\S*/.exec(text)!
-  const room = right - before.right + (left === undefined ? 0 : before.box.x - left)
-  return room >= (line.box.w * word.length) / text.length + 0.6 * before.size
+  const room = right - rightOf(before) + (left === undefined ? 0 : before.x - left)
+  return room >= (line.w * word.length) / text.length + 0.6 * before.size
 }
 
 /**
@@ -44,8 +45,8 @@ export function flowingLines(
   lines: BlockLine[],
   { isRagged, isCentred }: { isRagged: boolean; isCentred: boolean }
 ): boolean[] {
-  const right = Math.max(...lines.map(line => line.right))
-  const left = isRagged ? Math.min(...lines.map(line => line.box.x)) : undefined
+  const right = Math.max(...lines.map(rightOf))
+  const left = isRagged ? Math.min(...lines.map(({ x }) => x)) : undefined
   const isFull = lines.map((line, i) => i > 0 && !fitsAfter(lines[i - 1], line, right, left))
   if (standsAlone(lines, isFull, isCentred)) return lines.map(() => false)
   const isNext = countedLines(lines)
@@ -66,12 +67,12 @@ function countedLines(lines: BlockLine[]): boolean[] {
 /** Whether no line flows on. `isFull` tells which lines had no room left on the line before. */
 function standsAlone(lines: BlockLine[], isFull: boolean[], isCentred: boolean): boolean {
   const before = lines.slice(0, -1)
-  if (before.every(endsSentence)) return true
+  if (before.every(({ text }) => endsSentence(text))) return true
   if (before.some(isHyphenated)) return false
   const { size } = lines[0]
-  const left = Math.min(...lines.map(({ box }) => box.x))
-  const width = Math.max(...lines.map(line => line.right)) - left
-  const fills = (part: number) => lines.filter(({ box }) => box.w > part * width).length
+  const left = Math.min(...lines.map(({ x }) => x))
+  const width = Math.max(...lines.map(rightOf)) - left
+  const fills = (part: number) => lines.filter(({ w }) => w > part * width).length
   // A title of two lines, or lines of any length below each other.
   if (isCentred) return before.length < 2 || fills(CENTRED_FILL) < before.length
   const isNarrow = width < MAX_STACK_WIDTH * size

@@ -3,6 +3,7 @@
 import { leaderOf } from '../../../common/leaders'
 import { markerOf } from '../../../common/list-markers'
 import { median } from '../../../common/median'
+import { isBulletOf, type SetLine } from '../../../common/text-lines'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
@@ -16,15 +17,12 @@ export interface TextPart {
 
 export type TextObject = PageObject & { text: string; size: number; base: [number, number] }
 
-export interface BlockLine {
+export interface BlockLine extends SetLine {
   /** Its text objects, from left to right. */
   ks: number[]
   text: string
-  /** Where the baseline starts. */
-  base: [number, number]
-  size: number
-  box: Rect
-  right: number
+  /** Where its first glyph has its origin, which may lie beside its ink. */
+  start: number
   /** The first object in the size that most of the line has. */
   obj: TextObject
   parts: TextPart[]
@@ -148,12 +146,11 @@ export const fromLeft = (a: TextObject, b: TextObject) => a.base[0] - b.base[0] 
 
 /** From the top down, and from left to right. */
 export const byPlace = (a: BlockLine, b: BlockLine) =>
-  Math.round(a.base[1] - b.base[1]) || a.base[0] - b.base[0]
+  Math.round(a.base - b.base) || a.start - b.start
 
 /** Notes which of a page's sorted lines stand beside others. */
 export function noteRows(lines: BlockLine[]): void {
-  const sharesRow = (a: BlockLine, b?: BlockLine) =>
-    !!b && Math.abs(a.base[1] - b.base[1]) < 0.2 * a.size
+  const sharesRow = (a: BlockLine, b?: BlockLine) => !!b && Math.abs(a.base - b.base) < 0.2 * a.size
   lines.forEach((line, i) => {
     line.inRow = sharesRow(line, lines[i - 1]) || sharesRow(line, lines[i + 1])
   })
@@ -227,10 +224,10 @@ export function lineOf(objects: TextObject[]): BlockLine {
   return {
     ks: objects.map(({ k }) => k),
     text,
-    base: [inked[0].base[0], obj.base[1]],
+    start: inked[0].base[0],
+    base: obj.base[1],
     size: obj.size,
-    box: unionRects(inked.map(({ box }) => box)),
-    right,
+    ...unionRects(inked.map(({ box }) => box)),
     obj,
     parts,
     fonts,
@@ -242,20 +239,6 @@ export function lineOf(objects: TextObject[]): BlockLine {
   }
 }
 
-/** Whether a path is drawn as an underline or a strike-out of words of the line. */
-export function isBarOf({ base, size, box, right }: BlockLine, path: Rect): boolean {
-  const drop = (path.y + path.h / 2 - base[1]) / size
-  const isAtHeight = (drop > 0.02 && drop < 0.3) || (drop > -0.38 && drop < -0.18)
-  const isWithin = path.x > box.x - 0.25 * size && path.x + path.w < right + 0.45 * size
-  return isAtHeight && isWithin && path.h < 0.22 * size && path.w > 0.3 * size
-}
-
-/** Whether a path is drawn as the bullet of the line, in its color. */
-export function isBulletOf({ base, size, box, obj }: BlockLine, path: PageObject): boolean {
-  const { x, y, w, h } = path.box
-  const rise = (base[1] - y - h / 2) / size
-  const gap = (box.x - x - w) / size
-  const isDot = Math.min(w, h) > 0.15 * size && Math.max(w, h) < 0.6 * size
-  const isBeside = rise > 0.1 && rise < 0.6 && gap > 0.15 && gap < 3
-  return isDot && isBeside && Math.abs(w - h) < 0.1 * size && path.color === obj.color
-}
+/** Whether a path is drawn as the bullet of the line, in its colour. */
+export const isItemOf = (line: BlockLine, { box, color }: PageObject): boolean =>
+  color === line.obj.color && box.x < line.x && isBulletOf(line, box)

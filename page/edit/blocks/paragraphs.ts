@@ -1,7 +1,9 @@
 // Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
+import { rightOf } from '../../../common/rects'
+import { endsSentence } from '../../../common/text-lines'
 import type { Rect } from '../../../engine/types'
 import type { KnownLayout } from './edited-blocks'
-import { endsSentence, fitsAfter, flowingLines, MAX_STACK_WORDS, wordsOf } from './line-breaks'
+import { fitsAfter, flowingLines, MAX_STACK_WORDS, wordsOf } from './line-breaks'
 import type { BlockLine, TextPart } from './lines'
 
 export const ALIGN = { left: 0, center: 1, right: 2, justify: 3 } as const
@@ -26,33 +28,34 @@ export function groupParagraphs(lines: BlockLine[], rules: Rect[]): BlockLine[][
 
 function continues(above: BlockLine[], line: BlockLine, rules: Rect[]): boolean {
   const last = above[above.length - 1]
-  const { size, box } = line
-  const step = (line.base[1] - last.base[1]) / size
+  const { size, base, x: left, w: width } = line
+  const right = rightOf(line)
+  const step = (base - last.base) / size
   const ratio = size / last.size
   if (step <= 0.8 || step >= 1.9 || ratio <= 0.85 || ratio >= 1.18) return false
-  const overlap = Math.min(line.right, last.right) - Math.max(box.x, last.box.x)
-  const isBelow =
-    Math.abs(box.x - last.box.x) < 2.5 * size || overlap > 0.6 * Math.min(box.w, last.box.w)
+  const overlap = Math.min(right, rightOf(last)) - Math.max(left, last.x)
+  const isBelow = Math.abs(left - last.x) < 2.5 * size || overlap > 0.6 * Math.min(width, last.w)
   const divides = ({ x, y, w }: Rect) =>
-    y > last.base[1] && y < line.base[1] - 0.6 * size && x < box.x + 1 && x + w > line.right - 1
+    y > last.base && y < base - 0.6 * size && x < left + 1 && x + w > right - 1
   if (!isBelow || rules.some(divides)) return false
   if (mainFont(last) === mainFont(line) || runsOn(above, line)) return true
   // A long quotation in italics doesn't end a paragraph; a heading in another font is no part of one.
   const sharesFont = [...line.fonts.keys()].some(font => last.fonts.has(font))
-  return sharesFont && last.right > Math.max(line.right, above[0].right) - 3 * size
+  return sharesFont && rightOf(last) > Math.max(right, rightOf(above[0])) - 3 * size
 }
 
 /** Whether a sentence goes on in a line that is wholly in another font, or comes back from one. */
 function runsOn(above: BlockLine[], line: BlockLine): boolean {
   const last = above[above.length - 1]
-  const right = Math.max(line.right, ...above.map(one => one.right))
+  const right = Math.max(rightOf(line), ...above.map(rightOf))
   const isProse = wordsOf(last) >= MAX_STACK_WORDS
-  const isInLine = Math.abs(line.box.x - last.box.x) < 2.5 * line.size
+  const isInLine = Math.abs(line.x - last.x) < 2.5 * line.size
   const isSameSize = Math.abs(line.size - last.size) < 0.03 * line.size
   if (!isProse || !isInLine || !isSameSize || fitsAfter(last, line, right)) return false
   const comesBack = above.some(one => mainFont(one) === mainFont(line))
   const isUnfinished =
-    !endsSentence(last) && (/^[\p{Ll}-]+\p{P}?(?:\s|$)/u.test(line.text) || /,\s*$/.test(last.text))
+    !endsSentence(last.text) &&
+    (/^[\p{Ll}-]+\p{P}?(?:\s|$)/u.test(line.text) || /,\s*$/.test(last.text))
   return comesBack || isUnfinished
 }
 
@@ -66,12 +69,12 @@ function splitBefore(lines: BlockLine[], starts: (index: number) => boolean): Bl
 }
 
 function splitAtGaps(lines: BlockLine[]): BlockLine[][] {
-  const steps = lines.slice(1).map((line, i) => line.base[1] - lines[i].base[1])
+  const steps = lines.slice(1).map((line, i) => line.base - lines[i].base)
   const leading = Math.min(...steps)
-  const right = Math.max(...lines.map(line => line.right))
+  const right = Math.max(...lines.map(rightOf))
   return splitBefore(lines, i => {
     const [before, line] = [lines[i - 1], lines[i]]
-    const isProse = wordsOf(before) >= MAX_STACK_WORDS && !endsSentence(before)
+    const isProse = wordsOf(before) >= MAX_STACK_WORDS && !endsSentence(before.text)
     const flowsOn = isProse && !fitsAfter(before, line, right)
     const isRaised = (before.hasScript || line.hasScript) && flowsOn
     return steps[i - 1] > leading + (isRaised ? 0.4 : 0.15) * line.size
@@ -79,17 +82,18 @@ function splitAtGaps(lines: BlockLine[]): BlockLine[][] {
 }
 
 function splitAtIndents(lines: BlockLine[]): BlockLine[][] {
-  const right = Math.max(...lines.map(line => line.right))
+  const right = Math.max(...lines.map(rightOf))
   const align = alignmentOf(lines)
   if (align === ALIGN.center || align === ALIGN.right) return [lines]
   return splitBefore(lines, i => {
     const [before, line, after] = [lines[i - 1], lines[i], lines[i + 1]]
-    const isIndented = (other?: BlockLine) => !!other && line.box.x > other.box.x + 0.6 * line.size
+    const isIndented = (other?: BlockLine) => !!other && line.x > other.x + 0.6 * line.size
     // The second line of a list item is indented too, but its first line is full.
     const hasEnded = fitsAfter(before, line, right)
     if (isIndented(before))
       return (
-        hasEnded || (isIndented(after) && endsSentence(before) && !fitsAfter(line, after, right))
+        hasEnded ||
+        (isIndented(after) && endsSentence(before.text) && !fitsAfter(line, after, right))
       )
     return hasEnded && isIndented(after) && !fitsAfter(line, after, right)
   })
@@ -100,9 +104,9 @@ function areSums(lines: BlockLine[]): boolean {
   const isExact = (edges: number[]) => spread(edges) < 0.05 * lines[0].size
   return (
     lines.every(line => wordsOf(line) <= MAX_STACK_WORDS && /\p{N}\P{L}*$/u.test(line.text)) &&
-    isExact(lines.map(line => line.right)) &&
-    !isExact(lines.map(({ box }) => box.x)) &&
-    !isExact(lines.map(({ base }) => base[0]))
+    isExact(lines.map(rightOf)) &&
+    !isExact(lines.map(({ x }) => x)) &&
+    !isExact(lines.map(({ start }) => start))
   )
 }
 
@@ -111,13 +115,13 @@ function alignmentOf(lines: BlockLine[]): number {
   if (lines.some(line => line.leads)) return ALIGN.left
   const limit = tolerance(lines[0].size)
   const isFlush = (edges: number[]) => spread(edges) <= limit
-  const rights = lines.map(line => line.right)
-  const lefts = lines.map(line => line.box.x)
+  const rights = lines.map(rightOf)
+  const lefts = lines.map(({ x }) => x)
   if (lines.length < 2 || isFlush(lefts)) return areSums(lines) ? ALIGN.right : ALIGN.left
   // A first-line indent doesn't make justified text flush right.
   if (lines.length > 2 && isFlush(lefts.slice(1))) return ALIGN.left
   if (isFlush(rights)) return ALIGN.right
-  return isFlush(lines.map(({ box }) => box.x + box.w / 2)) ? ALIGN.center : ALIGN.left
+  return isFlush(lines.map(({ x, w }) => x + w / 2)) ? ALIGN.center : ALIGN.left
 }
 
 /** The text of a paragraph and its alignment, unless that is known. Notes on each line whether it flows on. */
@@ -143,7 +147,7 @@ export function finishParagraph(
     text += line.text
   })
   if (known) return { text, parts, ...known }
-  const wrapped = lines.filter((_, i) => lines[i + 1]?.soft).map(line => line.right)
+  const wrapped = lines.filter((_, i) => lines[i + 1]?.soft).map(rightOf)
   if (align === ALIGN.left && wrapped.length >= 2 && spread(wrapped) <= tolerance(lines[0].size))
     align = ALIGN.justify
   return { text, parts, align }

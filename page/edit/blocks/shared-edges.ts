@@ -1,4 +1,5 @@
 // A line alone doesn't show how it is aligned, but those above and below it do.
+import { rightOf } from '../../../common/rects'
 import type { Rect } from '../../../engine/types'
 import type { ContentBlock } from './grouping'
 import { wordsOf } from './line-breaks'
@@ -39,7 +40,7 @@ function withJustifiedLines(blocks: ContentBlock[]): ContentBlock[] {
     const { align, lines, size } = block
     const full = lines.filter((_, i) => lines[i + 1]?.soft)
     const isAtEdge = edges.some(edge =>
-      full.every(({ right }) => Math.abs(right - edge) < SAME_PLACE * size)
+      full.every(line => Math.abs(rightOf(line) - edge) < SAME_PLACE * size)
     )
     return align === ALIGN.left && full.length && isAtEdge
       ? { ...block, align: ALIGN.justify }
@@ -67,7 +68,7 @@ function withCentredLines(
     )
     const sharesMiddle = (other: { x: number; w: number }) =>
       Math.abs(other.x + other.w / 2 - box.x - box.w / 2) < SAME_PLACE * size
-    const sharesLeft = (other: { box: Rect }) => Math.abs(other.box.x - box.x) < 0.1 * size
+    const sharesLeft = ({ x }: Rect) => Math.abs(x - box.x) < 0.1 * size
     const titles = near.filter(other => single.includes(other))
     const isIndented = ({ x }: { x: number }) => box.x > x + size
     const others = lines.filter(line => line !== block.lines[0])
@@ -79,13 +80,13 @@ function withCentredLines(
     )
     const isTitle = !block.lines[0].inRow && (isOnPage || isOverText) && !others.some(sharesLeft)
     const isAmongTitles =
-      titles.filter(({ box }) => sharesMiddle(box)).length > 1 && !titles.some(sharesLeft)
+      titles.filter(({ box }) => sharesMiddle(box)).length > 1 &&
+      !titles.some(({ box }) => sharesLeft(box))
     return isTitle || isAmongTitles ? { ...block, align: ALIGN.center } : block
   })
 }
 
-const leftmost = (lines: BlockLine[]): Rect =>
-  lines.reduce((a, b) => (b.box.x < a.box.x ? b : a)).box
+const leftmost = (lines: BlockLine[]): Rect => lines.reduce((a, b) => (b.x < a.x ? b : a))
 
 /** The numbers in a column end at one edge, and start anywhere. The date of a letter ends at the margin. */
 function withRightColumns(
@@ -95,12 +96,12 @@ function withRightColumns(
 ): ContentBlock[] {
   const [byLeft, byRight] = [new Map<number, BlockLine[]>(), new Map<number, BlockLine[]>()]
   for (const line of lines) {
-    const [left, right] = [line.box.x, line.right].map(Math.round)
+    const [left, right] = [line.x, rightOf(line)].map(Math.round)
     if (!byLeft.get(left)?.push(line)) byLeft.set(left, [line])
     if (!byRight.get(right)?.push(line)) byRight.set(right, [line])
   }
   const starts = [...byLeft].filter(([, some]) => some.length >= MARGIN_LINES)
-  const leftMargin = Math.min(...starts.flatMap(([, some]) => some.map(({ box }) => box.x)))
+  const leftMargin = Math.min(...starts.flatMap(([, some]) => some.map(({ x }) => x)))
   return blocks.map(block => {
     const { align, box, size } = block
     const isCell = (line: BlockLine) =>
@@ -109,13 +110,13 @@ function withRightColumns(
     const near = (edges: Map<number, BlockLine[]>, edge: number) =>
       [-1, 0, 1]
         .flatMap(by => edges.get(Math.round(edge) + by) ?? [])
-        .filter(line => Math.abs(line.box.y - box.y) < REACH * size)
+        .filter(line => Math.abs(line.y - box.y) < REACH * size)
     const isAt = (one: number, other: number) => Math.abs(one - other) < SAME_PLACE * size
     const right = box.x + box.w
-    const atLeft = near(byLeft, box.x).filter(line => isAt(line.box.x, box.x))
-    const atRight = near(byRight, right).filter(line => isAt(line.right, right))
-    const endTogether = atRight.filter(line => !isAt(line.box.x, box.x)).length
-    const startTogether = atLeft.filter(line => !isAt(line.right, right)).length
+    const atLeft = near(byLeft, box.x).filter(line => isAt(line.x, box.x))
+    const atRight = near(byRight, right).filter(line => isAt(rightOf(line), right))
+    const endTogether = atRight.filter(line => !isAt(line.x, box.x)).length
+    const startTogether = atLeft.filter(line => !isAt(rightOf(line), right)).length
     const needed = NUMBERS.test(block.text) ? 1 : 2
     const isAtMargin = box.x > pageWidth / 2 && isAt(pageWidth - right, leftMargin)
     // Amounts of one length end and start together.

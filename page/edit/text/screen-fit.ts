@@ -1,5 +1,7 @@
 // Makes the text in the open editor run as the page has it.
+
 import { median } from '../../../common/median'
+import { rightOf } from '../../../common/rects'
 import { needsShaping } from '../../../common/scripts'
 import { clamp } from '../../core/util'
 import { ALIGN } from '../blocks/paragraphs'
@@ -16,12 +18,12 @@ export function matchingSpacing(edit: TextEdit): number {
   if (touched.size || touched.bold || touched.italic) return 0
   if (ownFonts) return ownFonts.tracking * size
   const font = editorFont(edit)
-  const exact = block.lines.flatMap(({ text, right, base }, i) => {
-    const shown = text.trimEnd()
+  const exact = block.lines.flatMap((line, i) => {
+    const shown = line.text.trimEnd()
     const isStretched = block.lines[i + 1]?.soft && align === ALIGN.justify
     if (shown.length <= 4 || isStretched) return []
     const { actualBoundingBoxRight } = screenMetrics(shown, font, size)
-    return (right - base[0] - actualBoundingBoxRight) / (shown.length - 1)
+    return (rightOf(line) - line.start - actualBoundingBoxRight) / (shown.length - 1)
   })
   return clamp(median(exact) ?? 0, -MOST * size, MOST * size)
 }

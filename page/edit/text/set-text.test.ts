@@ -1,7 +1,9 @@
 // Changing blocks of page text, from the page through to the real engine.
+
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PDFDocument, PDFName, StandardFonts } from '@cantoo/pdf-lib'
+import { rightOf } from '../../../common/rects'
 import { PageStream } from '../../../engine/content/page-stream'
 import type { BlockChange } from '../../../engine/editing/editing-types'
 import { EditedFile } from '../../../engine/file/edited-file'
@@ -149,8 +151,11 @@ test('a justified paragraph keeps its edges and indent, and a hyphen goes when i
   const [now] = await blocks()
   assert.match(now.lines[1].text, /^hyphenated /)
   for (const i of [0, 1]) {
-    assert.ok(Math.abs(now.lines[i].right - before.lines[1].right) < 1, `right edge of line ${i}`)
-    assert.equal(now.lines[i].base[0], before.lines[i].base[0])
+    assert.ok(
+      Math.abs(rightOf(now.lines[i]) - rightOf(before.lines[1])) < 1,
+      `right edge of line ${i}`
+    )
+    assert.equal(now.lines[i].start, before.lines[i].start)
   }
 })
 
@@ -249,10 +254,10 @@ for (const [gap, name, moves] of BELOW)
     await replace('a second', 'a second and then a very much longer')
     const [{ lines: now }, next] = await blocks()
     assert.deepEqual(
-      now.map(line => Math.round(300 - line.base[1])),
+      now.map(line => Math.round(300 - line.base)),
       [250, 238, 226, 214, 202]
     )
-    assert.equal(Math.round(300 - next.lines[0].base[1]), 214 - gap - (moves ? 12 : 0))
+    assert.equal(Math.round(300 - next.lines[0].base), 214 - gap - (moves ? 12 : 0))
   })
 
 const at = (x: number, y: number, words: string) => `BT /F1 10 Tf ${x} ${y} Td (${words}) Tj ET `
@@ -353,7 +358,7 @@ test('no line of Chinese text is left short when the one before it grows', async
   const chinese = '感谢您三月十四日的来信并将于星期二到达'.repeat(3)
   await change({ runs: [{ text: chinese }], align: 0 })
   await replace('感谢您', 'Now 感谢您')
-  const rights = (await blocks())[0].lines.slice(0, -1).map(({ right }) => right)
+  const rights = (await blocks())[0].lines.slice(0, -1).map(rightOf)
   assert.ok(rights.length > 2)
   assert.ok(Math.max(...rights) - Math.min(...rights) < 15, String(rights))
 })
@@ -481,7 +486,7 @@ test('a line that moves leaves the clip that fits it tightly', async () => {
 
 test('lines that are indented with spaces stay where they are, and read without them', async () => {
   await draw(text("(    one two three four five) Tj (    six seven eight nine)' (    and ten)'"))
-  const left = async () => (await blocks()).map(({ lines }) => lines.map(({ box }) => box.x))
+  const left = async () => (await blocks()).map(({ lines }) => lines.map(({ x }) => x))
   const before = await left()
   assert.match(await read(), /five six .* nine and ten$/)
   await replace('seven', 'sevun')
@@ -538,7 +543,7 @@ for (const [layout, name, fact, expected] of LAID_OUT)
     await draw(PARAGRAPH)
     await change({ ...layout, runs: [{ text: await read() }] })
     const bases = (await blocks()).flatMap(block =>
-      block.lines.map(line => line.base.map(Math.round))
+      block.lines.map(line => [line.start, line.base].map(Math.round))
     )
     assert.deepEqual(
       fact(
@@ -758,7 +763,7 @@ test('the next entry of a list has the bullet of the last one, though no other t
   await change({ runs: [{ ...look, text: `${await read()}\n${mark} Second` }] })
   const [first, next] = (await blocks())[0].lines
   assert.equal(next.text.replace(/\s+/, ' '), `${mark} Second`)
-  assert.ok(Math.abs(first.base[0] - next.base[0]) < 0.1)
+  assert.ok(Math.abs(first.start - next.start) < 0.1)
   const texts = (await objects()).filter(({ text }) => /First|Second/.test(text ?? ''))
   assert.ok(Math.abs(texts[0].box.x - texts[1].box.x) < 1, 'their words line up')
 })

@@ -72,7 +72,7 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
     100
   )
   // The first baseline stays where the page has it, whatever font and size the editor shows.
-  const baseline = edit.block?.lines[0].base[1] ?? box.y + ASCENT * size
+  const baseline = edit.block?.lines[0].base ?? box.y + ASCENT * size
   const top = baseline - size * (lead / 2 + (ascent - descent) / 200)
   const px = (points: number) => `${points * ppp}px`
   return (

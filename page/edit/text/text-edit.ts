@@ -137,8 +137,8 @@ export function editFromBlock(
   const { bold, italic, color, size } = original.reduce((a, b) =>
     b.text.length > a.text.length ? b : a
   )
-  const top = lines[0].base[1]
-  const step = (lines[lines.length - 1].base[1] - top) / (lines.length - 1)
+  const top = lines[0].base
+  const step = (lines[lines.length - 1].base - top) / (lines.length - 1)
   const grow = !lines.some(line => line.soft) && !block.measure
   const width = box.w * (block.measure ?? 1)
   const edit: TextEdit = {
@@ -154,7 +154,7 @@ export function editFromBlock(
     color,
     align: block.align,
     lead: lines.length > 1 ? clamp(step / size, 1, 2) : DEFAULT_LEAD,
-    indent: lines[1]?.soft && block.align % 3 === 0 ? lines[0].box.x - lines[1].box.x : 0,
+    indent: lines[1]?.soft && block.align % 3 === 0 ? lines[0].x - lines[1].x : 0,
     isNew: false,
     wrapW: grow
       ? Math.max(
@@ -203,6 +203,6 @@ export function editorLeft({ box, block, align }: TextEdit, width: number): numb
   if (!block) return box.x
   const { lines } = block
   // The first glyph's ink starts a little off its origin.
-  if (align % 3 === 0) return box.x + lines[0].base[0] - lines[0].box.x
+  if (align % 3 === 0) return box.x + lines[0].start - lines[0].x
   return box.x + (block.box.w - width) / (align === 1 ? 2 : 1)
 }

@@ -1,0 +1,34 @@
+// Lines of text as they stand on a page. Editing finds them among a page's text objects, copies in other formats
+// among its characters; what a line is, where it ends a sentence and which shapes belong to it is one question.
+import { bottomOf, type Rect, rightOf } from './rects'
+
+export interface SetLine extends Rect {
+  /** The type size of most of it. */
+  size: number
+  /** The baseline's y. */
+  base: number
+}
+
+/** With closing quotes and brackets, and the mark of a footnote. In "2.5" and "No. 12" the point ends nothing. */
+const SENTENCE_END = /(?:[.!?:;。！？…]["'”’»)\]]*\s*[*†]*|[^\d\s][.!?:;]["'”’»)\]]*\d{1,2})\s*$/
+
+export const endsSentence = (text: string): boolean => SENTENCE_END.test(text)
+
+/** Whether a line is drawn under words of the text, or through them. */
+export function barOf(line: SetLine, bar: Rect): 'underline' | 'strikeout' | undefined {
+  const { x, base, size } = line
+  const drop = (bar.y + bar.h / 2 - base) / size
+  if (drop < -0.38 || drop > 0.33 || (drop > -0.18 && drop < 0)) return undefined
+  const isWithin = bar.x > x - 0.25 * size && rightOf(bar) < rightOf(line) + 0.45 * size
+  const isThin = bar.h < 0.22 * size && bar.w > 0.3 * size
+  return isWithin && isThin ? (drop >= 0 ? 'underline' : 'strikeout') : undefined
+}
+
+/** Whether a dot is drawn as the bullet of a line, at its left or, where it reads from there, at its right. */
+export function isBulletOf({ x, w, base, size }: SetLine, dot: Rect): boolean {
+  const rise = (base - (dot.y + bottomOf(dot)) / 2) / size
+  const gap = Math.max(x - rightOf(dot), dot.x - x - w) / size
+  const isRound = Math.abs(dot.w - dot.h) < 0.15 * dot.w
+  const isDot = isRound && dot.w > 0.15 * size && dot.w < 0.6 * size
+  return isDot && rise > 0.1 && rise < 0.6 && gap > 0 && gap < 3
+}
