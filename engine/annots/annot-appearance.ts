@@ -1,6 +1,7 @@
 // Appearances that are given, not drawn: the pictures of stamps, and pages of other PDFs.
 
 import { type Matrix, multiply } from '../../common/matrix'
+import { operands } from '../../common/operands'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
 import { uprightMatrix } from '../images/exif-orientation'
@@ -9,7 +10,6 @@ import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import type { EngineRect, StampSource } from '../types'
 import { preparePlace, setAppearance } from './appearance-writing'
-import { operands } from './looks/drawing'
 import type { OpenAnnot } from './open-annot'
 
 type Bytes = Uint8Array | ArrayBuffer
@@ -27,7 +27,7 @@ function showPdf(open: OpenAnnot, rect: EngineRect, pdf: Bytes): void {
     const { left, bottom, right, top } = file.box(form.get('BBox'))
     const [x, y] = [rect.size.width / (right - left), rect.size.height / (top - bottom)]
     const PageForm = file.addCompressed(form, file.joined(page.get('Contents')))
-    const content = `${operands([x, 0, 0, y, -x * left, -y * bottom])} cm /PageForm Do`
+    const content = `${operands(x, 0, 0, y, -x * left, -y * bottom)} cm /PageForm Do`
     const resources = dictionary({ XObject: dictionary({ PageForm }) })
     setAppearance(open, { rect, content, resources }, file)
   })

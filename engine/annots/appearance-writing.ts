@@ -1,6 +1,7 @@
 // Gives an annotation that is open in PDFium its appearance stream. PDFium only displays it.
 
 import { type Matrix, multiply } from '../../common/matrix'
+import { operands } from '../../common/operands'
 import { turnedSides } from '../../common/sides'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, toBytes } from '../file/pdf-syntax'
@@ -10,7 +11,6 @@ import type { PdfEngine } from '../pdf-engine'
 import { boundsOf, mapped, rectangle } from '../polygons'
 import type { EngineRect, PageBox } from '../types'
 import type { Appearance, Draw, DrawnAnnot } from './appearance'
-import { operand, operands } from './looks/drawing'
 import type { OpenAnnot } from './open-annot'
 import { storedPoint } from './stored-geometry'
 import { movedByTurn, unturned } from './turned-annots'
@@ -67,7 +67,7 @@ export function setAppearance(
 ): void {
   const { engine, ptr } = open
   const { m, mem } = engine
-  const placed = operands(preparePlace(open, rect, rotation))
+  const placed = operands(...preparePlace(open, rect, rotation))
   const isPlain = !resources && blend === 'Normal'
   const drawn = `${opacity < 1 || !isPlain ? '/GS gs ' : ''}${placed} cm\n${content}`
   if (isPlain) {
@@ -77,7 +77,7 @@ export function setAppearance(
   }
   const { left, bottom, right, top } = open.bounds
   const BBox = [left, bottom, right, top].map(decimal)
-  const alpha = operand(opacity)
+  const alpha = operands(opacity)
   const GS = dictionary({ Type: '/ExtGState', BM: `/${blend}`, CA: alpha, ca: alpha, AIS: 'false' })
   const form = dictionary({
     Type: '/XObject',

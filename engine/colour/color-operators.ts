@@ -1,6 +1,7 @@
 // Converts the operations of a content stream that set a colour or hold an inline image.
 import { zlibSync } from 'fflate'
 import { unit } from '../../common/icc/curves'
+import { operands } from '../../common/operands'
 import { storedAs } from '../content/content-edits'
 import type { ContentScanner } from '../content/content-scanner'
 import { type Content, remappedSpace, type WalkState } from '../content/content-walker'
@@ -12,8 +13,7 @@ import { convertSmallImage, spaceOfImage } from './images'
 
 export const COLOR_OPERATORS = new Set('g G rg RG k K cs CS sc SC scn SCN'.split(' '))
 
-const operands = (color: number[]) =>
-  color.map(value => Math.round(unit(value) * 1000) / 1000).join(' ')
+const components = (color: number[]) => operands(...color.map(unit))
 
 /** What takes the place of one of the `COLOR_OPERATORS`; null when it stays. */
 export function convertOperation(
@@ -33,14 +33,14 @@ export function convertOperation(
     // A palette changes among the resources; written anew, the drawing counts as changed.
     if (family === '/Indexed' && spaces.changes(space)) return `${scanner.operand()} ${op}`
     if (!spaces.conversionOf(space)) return null
-    const initial = target.plate ? ` ${operands(target.plate.black)} ${cased('sc')}` : ''
+    const initial = target.plate ? ` ${components(target.plate.black)} ${cased('sc')}` : ''
     return `${device.name} ${op}${initial}`
   }
   // An uncoloured pattern is painted in a colour of its space's underlying space.
   const isPattern = family === '/Pattern'
   const conversion = spaces.conversionOf(isPattern ? underlying : space)
   if (!conversion || scanner.count < conversion.channels + Number(isPattern)) return null
-  const converted = operands(conversion.solid(color.slice(-conversion.channels)))
+  const converted = components(conversion.solid(color.slice(-conversion.channels)))
   if (isPattern) return `${converted} ${scanner.operand()} ${op}`
   return `${converted} ${op.startsWith(cased('sc')) ? op : cased(device.operator)}`
 }
@@ -50,7 +50,7 @@ export function initialColors({ target, device }: SpaceConverter, content: Conte
   const isColoured = content.kind === 'pattern' && content.owner.get('PaintType') !== '2'
   const begins = isColoured || content.kind === 'page' || content.kind === 'appearance'
   if (!target.plate || !begins) return null
-  const black = operands(target.plate.black)
+  const black = components(target.plate.black)
   return `${black} ${device.operator} ${black} ${device.operator.toUpperCase()}\n`
 }
 

@@ -11,6 +11,7 @@ import {
 } from '../../common/forms/field-layout'
 import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { shownValue } from '../../common/forms/formats'
+import { operands } from '../../common/operands'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { encodeName, type PdfValue, type Ref } from '../file/pdf-syntax'
 import { appearanceText } from '../text/appearance-fonts'
@@ -35,7 +36,6 @@ import {
   appearanceStream,
   fillColor,
   frameContent,
-  numbers,
   type WidgetBox,
   widgetBox
 } from './widget-frame'
@@ -142,7 +142,7 @@ const textObject = ({ look }: WidgetBox, lines: string[]) =>
 
 /** The part of an appearance that other readers replace when the value changes, clipped to the border. */
 function variableText({ w, h, look: { inset } }: WidgetBox, content: string): string {
-  const clip = `${numbers(inset, inset, w - 2 * inset, h - 2 * inset)} re W n`
+  const clip = `${operands(inset, inset, w - 2 * inset, h - 2 * inset)} re W n`
   return `/Tx BMC\nq\n${clip}\n${content}\nQ\nEMC`
 }
 
@@ -165,7 +165,7 @@ function listAppearance(form: FileForm, field: Field, box: WidgetBox): Ref {
   const laid = new AppearanceText(area, { text, size, align: look.align }, fonts)
   const marks = rows.map(({ value }, row) => {
     const [, y, , height] = laid.row(row)
-    return chosen.includes(value) ? `${SELECTION} ${numbers(0, y, w, height)} re f\n` : ''
+    return chosen.includes(value) ? `${SELECTION} ${operands(0, y, w, height)} re f\n` : ''
   })
   const content = variableText(box, marks.join('') + textObject(box, laid.contents))
   const resources = dictionary({ Font: fonts.resources(file) })
@@ -195,8 +195,8 @@ function toggleStates({ file }: FileForm, field: Field, num: number, box: Widget
   const frame = frameContent(box, { round })
   const size = (round ? 0.6 : 0.8) * Math.min(w, h)
   const advance = (size * (CHECK_STYLES.find(style => style.char === char)?.advance ?? 800)) / 1000
-  const at = numbers((w - advance) / 2, (h - 0.7 * size) / 2)
-  const shown = `/ZaDb ${numbers(size)} Tf ${at} Td (${char.replace(/[()\\]/, '\\$&')}) Tj`
+  const at = operands((w - advance) / 2, (h - 0.7 * size) / 2)
+  const shown = `/ZaDb ${operands(size)} Tf ${at} Td (${char.replace(/[()\\]/, '\\$&')}) Tj`
   const ZaDb = dictionary({ Type: '/Font', Subtype: '/Type1', BaseFont: '/ZapfDingbats' })
   const resources = dictionary({ Font: dictionary({ ZaDb }) })
   nameStates(file, field)
@@ -216,7 +216,7 @@ function buttonAppearance(form: FileForm, num: number, box: WidgetBox): Ref {
   const { left, bottom, right, top } = file.box(file.dict(icon).get('BBox'))
   const scale = Math.min(box.w / (right - left || 1), box.h / (top - bottom || 1))
   const [x, y] = [(box.w - scale * (left + right)) / 2, (box.h - scale * (bottom + top)) / 2]
-  const content = `q ${scale.toFixed(6)} 0 0 ${scale.toFixed(6)} ${numbers(x, y)} cm /Icon Do Q`
+  const content = `q ${scale.toFixed(6)} 0 0 ${scale.toFixed(6)} ${operands(x, y)} cm /Icon Do Q`
   const resources = dictionary({ XObject: dictionary({ Icon: icon }) })
   return appearanceStream(file, box, frameContent(box) + content, resources)
 }

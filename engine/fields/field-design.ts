@@ -2,6 +2,7 @@
 // fields it concerns.
 import { FIELD } from '../../common/annot-subtypes'
 import { FIELD_FLAGS, type FieldChanges, type NewField } from '../../common/forms/form-types'
+import { operands } from '../../common/operands'
 import { annotIndices } from '../annots/annot-removal'
 import { changeCatalog } from '../file/document-edit'
 import { dictionary } from '../file/edited-file'
@@ -32,7 +33,7 @@ import { Filling } from './filling'
 import { widgetRect } from './form-logic'
 import { designForm, type Form, fieldNamed } from './open-form'
 import { completeAppearances } from './undrawn-fields'
-import { numbers, widgetBox } from './widget-frame'
+import { widgetBox } from './widget-frame'
 import { PRINT } from './widget-look'
 
 /** The field type and the flags of each kind. */
@@ -76,7 +77,7 @@ export function addFields(doc: OpenDocument, specs: NewField[]): string[] {
 function pdfRect({ doc }: Form, page: number, { x, y, w, h }: Rect): string[] {
   const geo = doc.geo(page)
   const box = boundsOf([pageToPdf(geo, x, y), pageToPdf(geo, x + w, y + h)])
-  return numbers(box.left, box.bottom, box.right, box.top).split(' ')
+  return operands(box.left, box.bottom, box.right, box.top).split(' ')
 }
 
 /** A widget annotation on its page, still without a field. */

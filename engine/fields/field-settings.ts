@@ -9,6 +9,7 @@ import type {
 } from '../../common/forms/form-types'
 import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { readInput } from '../../common/forms/formats'
+import { operands } from '../../common/operands'
 import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { textString } from '../file/pdf-syntax'
@@ -35,7 +36,6 @@ import {
 import { storedValue, storeValue, valueFor } from './field-values'
 import { fieldLook } from './form-logic'
 import type { Form } from './open-form'
-import { numbers } from './widget-frame'
 import {
   defaultAppearance,
   FILL_COLOR,
@@ -155,7 +155,7 @@ function changeOptions(file: EditedFile, field: Field, opts: NonNullable<FieldLo
   storeValue(file, field, chosen.length > 1 ? chosen : (chosen[0] ?? ''))
 }
 
-const components = (color: string) => numbers(...parseHexColor(color).map(byte => byte / 255))
+const components = (color: string) => operands(...parseHexColor(color).map(byte => byte / 255))
 
 /** Font, size and colour in the default appearance strings. */
 function changeTextStyle(
@@ -192,7 +192,7 @@ function changeWidget(file: EditedFile, num: number, changed: Partial<FieldLook>
     setEntries(file, num, { F: String(others | VISIBILITY[hidden]) })
   }
   const [bs, mk]: Entries[] = [{}, {}]
-  if (borderW !== undefined) bs.W = numbers(borderW)
+  if (borderW !== undefined) bs.W = operands(borderW)
   if (borderS) Object.assign(bs, { S: `/${borderS}`, D: borderS === 'D' ? ['3'] : undefined })
   if (fill !== undefined) mk.BG = fill ? components(fill).split(' ') : undefined
   if (border !== undefined) mk.BC = border ? components(border).split(' ') : undefined

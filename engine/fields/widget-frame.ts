@@ -1,6 +1,7 @@
 // The background and border of a widget, and the form XObject that holds its appearance.
+import { operands } from '../../common/operands'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { decimal, type PdfDict, type Ref } from '../file/pdf-syntax'
+import type { PdfDict, Ref } from '../file/pdf-syntax'
 import { dictAt } from './field-tree'
 import { isRelief, type WidgetLook, widgetLook } from './widget-look'
 
@@ -18,15 +19,12 @@ export function widgetBox(file: EditedFile, num: number): WidgetBox {
   return look.rot % 180 ? { w: h, h: w, look } : { w, h, look }
 }
 
-export const numbers = (...values: number[]): string =>
-  values.map(value => decimal(Number(value.toFixed(3)))).join(' ')
-
 const COLOR_OPERATORS = ['', 'g', '', 'rg', 'k']
 
 /** "" for no colour. */
 export function fillColor(parts: number[]): string {
   const operator = COLOR_OPERATORS[parts.length]
-  return operator ? `${numbers(...parts)} ${operator}` : ''
+  return operator ? `${operands(...parts)} ${operator}` : ''
 }
 
 /** `cells` divides the box as a comb field does. */
@@ -35,16 +33,16 @@ export function frameContent({ w, h, look }: WidgetBox, { round = false, cells =
   const outline = (inset: number) =>
     round
       ? circle(w / 2, h / 2, Math.min(w, h) / 2 - inset)
-      : `${numbers(inset, inset, w - 2 * inset, h - 2 * inset)} re`
+      : `${operands(inset, inset, w - 2 * inset, h - 2 * inset)} re`
   const parts = fillColor(inks.fill) ? [`${fillColor(inks.fill)} ${outline(0)} f`] : []
   if (line > 0 && isRelief(style) && !round) parts.push(relief(w, h, look))
   if (line > 0 && fillColor(inks.border)) {
-    parts.push(`${fillColor(inks.border).toUpperCase()} ${numbers(line)} w`)
+    parts.push(`${fillColor(inks.border).toUpperCase()} ${operands(line)} w`)
     if (style === 'D') parts.push('[3] 0 d')
-    const underline = `${numbers(0, line / 2)} m ${numbers(w, line / 2)} l`
+    const underline = `${operands(0, line / 2)} m ${operands(w, line / 2)} l`
     parts.push(`${style === 'U' ? underline : outline(line / 2)} S`)
     for (let cell = 1; cell < cells && style !== 'U'; cell++)
-      parts.push(`${numbers((cell * w) / cells, 0)} m ${numbers((cell * w) / cells, h)} l S`)
+      parts.push(`${operands((cell * w) / cells, 0)} m ${operands((cell * w) / cells, h)} l S`)
   }
   return parts.length ? `q\n${parts.join('\n')}\nQ\n` : ''
 }
@@ -60,7 +58,7 @@ function relief(w: number, h: number, { borderW: a, borderS }: WidgetLook): stri
       [innerX, innerY],
       [b, b]
     ]
-    return `${gray} g ${numbers(a, a)} m ${corners.map(at => `${numbers(...at)} l`).join(' ')} f`
+    return `${gray} g ${operands(a, a)} m ${corners.map(at => `${operands(...at)} l`).join(' ')} f`
   }
   const [upper, lower] = borderS === 'B' ? [1, 0.5] : [0.5, 0.75]
   return `${edge(upper, [a, h - a], [b, h - b])}\n${edge(lower, [w - a, a], [w - b, b])}`
@@ -74,7 +72,7 @@ export function circle(x: number, y: number, r: number): string {
     [x - r, y - k, x - k, y - r, x, y - r],
     [x + k, y - r, x + r, y - k, x + r, y]
   ]
-  return `${numbers(x + r, y)} m ${quarters.map(points => `${numbers(...points)} c`).join(' ')}`
+  return `${operands(x + r, y)} m ${quarters.map(points => `${operands(...points)} c`).join(' ')}`
 }
 
 /** By quarter turns anticlockwise. */
@@ -89,7 +87,7 @@ export function appearanceStream(
   const entries = dictionary({
     Type: '/XObject',
     Subtype: '/Form',
-    BBox: numbers(0, 0, w, h).split(' '),
+    BBox: operands(0, 0, w, h).split(' '),
     Resources: resources
   })
   if (look.rot) entries.set('Matrix', `${TURNS[look.rot / 90]} 0 0`.split(' '))

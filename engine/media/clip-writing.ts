@@ -1,5 +1,6 @@
 // Adding a video or a sound as a RichMedia annotation (ISO 32000-2, 13.7).
 import { clipKind } from '../../common/clip-types'
+import { operands } from '../../common/operands'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { asciiName, embedFile } from '../file/file-specification'
 import { pdfDate } from '../file/pdf-dates'
@@ -58,7 +59,7 @@ export function addClip(
       Resources: resources(file, clip.poster)
     })
     const picture = clip.poster
-      ? `q ${numbers(width, 0, 0, height, 0, 0)} cm /Poster Do Q`
+      ? `q ${operands(width, 0, 0, height, 0, 0)} cm /Poster Do Q`
       : speaker(width, height)
     return dictionary({
       Subtype: '/RichMedia',
@@ -111,10 +112,8 @@ function resources(file: EditedFile, poster: Poster | undefined): PdfDict {
   return all.set('XObject', dictionary({ Poster: file.add(image, poster.jpeg) }))
 }
 
-const numbers = (...values: number[]) => values.map(value => value.toFixed(2)).join(' ')
-
 function polygon(points: number[][]): string {
-  return `${points.map((point, i) => `${numbers(...point)} ${i ? 'l' : 'm'}`).join(' ')} h f`
+  return `${points.map((point, i) => `${operands(...point)} ${i ? 'l' : 'm'}`).join(' ')} h f`
 }
 
 function speaker(width: number, height: number): string {
@@ -128,8 +127,8 @@ function speaker(width: number, height: number): string {
     [10, y + 6]
   ]
   return [
-    `0.95 g ${numbers(0, 0, width, height)} re f`,
-    `0.6 G 0.75 w ${numbers(0.5, 0.5, width - 1, height - 1)} re S`,
+    `0.95 g ${operands(0, 0, width, height)} re f`,
+    `0.6 G 0.75 w ${operands(0.5, 0.5, width - 1, height - 1)} re S`,
     `0.25 g ${polygon(outline)}`
   ].join('\n')
 }
@@ -144,11 +143,11 @@ function playBadge(width: number, height: number): string {
     [x - 0.35 * r, y + 0.5 * r]
   ]
   return [
-    `q /Half gs 0 g ${numbers(x + r, y)} m`,
-    `${numbers(x + r, y + k, x + k, y + r, x, y + r)} c`,
-    `${numbers(x - k, y + r, x - r, y + k, x - r, y)} c`,
-    `${numbers(x - r, y - k, x - k, y - r, x, y - r)} c`,
-    `${numbers(x + k, y - r, x + r, y - k, x + r, y)} c f Q`,
+    `q /Half gs 0 g ${operands(x + r, y)} m`,
+    `${operands(x + r, y + k, x + k, y + r, x, y + r)} c`,
+    `${operands(x - k, y + r, x - r, y + k, x - r, y)} c`,
+    `${operands(x - r, y - k, x - k, y - r, x, y - r)} c`,
+    `${operands(x + k, y - r, x + r, y - k, x + r, y)} c f Q`,
     `1 g ${polygon(triangle)}`
   ].join('\n')
 }

@@ -1,6 +1,7 @@
 // Check boxes and radio buttons drawn with paths, in place of ZapfDingbats, which can't be embedded.
 import { FIELD_FLAGS } from '../../common/forms/form-types'
-import { circle } from '../fields/widget-frame'
+import { operands } from '../../common/operands'
+import { circle, fillColor } from '../fields/widget-frame'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
 import { type Copy, nameOf, textOf } from './copy'
@@ -37,8 +38,6 @@ function usesDingbats(file: EditedFile, form: PdfValue): boolean {
   )
 }
 
-const numbers = (...values: number[]) => values.map(value => value.toFixed(2)).join(' ')
-
 function drawState(file: EditedFile, widget: PdfDict, isRadio: boolean, isOn: boolean): PdfValue {
   const { left, bottom, right, top } = file.box(widget.get('Rect'))
   const [w, h] = [right - left, top - bottom]
@@ -46,7 +45,7 @@ function drawState(file: EditedFile, widget: PdfDict, isRadio: boolean, isOn: bo
   const outline = (inset: number) =>
     isRadio
       ? circle(w / 2, h / 2, side / 2 - inset)
-      : `${numbers(inset, inset, w - 2 * inset, h - 2 * inset)} re`
+      : `${operands(inset, inset, w - 2 * inset, h - 2 * inset)} re`
   const look = file.dict(widget.get('MK'))
   const [background, border] = ['BG', 'BC'].map(key => fillColor(file.numbers(look.get(key))))
   const appearance = textOf(file, file.inherited(widget, 'DA'))
@@ -58,8 +57,8 @@ function drawState(file: EditedFile, widget: PdfDict, isRadio: boolean, isOn: bo
   else if (isOn)
     lines.push(
       ink.toUpperCase(),
-      `${numbers(0.12 * side)} w 1 J 1 j`,
-      `${numbers(0.2 * w, 0.52 * h)} m ${numbers(0.42 * w, 0.28 * h)} l ${numbers(0.8 * w, 0.75 * h)} l S`
+      `${operands(0.12 * side)} w 1 J 1 j`,
+      `${operands(0.2 * w, 0.52 * h)} m ${operands(0.42 * w, 0.28 * h)} l ${operands(0.8 * w, 0.75 * h)} l S`
     )
   return addForm(file, w, h, lines.join('\n'))
 }
@@ -67,12 +66,5 @@ function drawState(file: EditedFile, widget: PdfDict, isRadio: boolean, isOn: bo
 /** A form XObject that needs no resources. */
 export function addForm(file: EditedFile, w: number, h: number, content: string): PdfValue {
   const entries = dictionary({ Type: '/XObject', Subtype: '/Form', Resources: new Map() })
-  return file.addCompressed(entries.set('BBox', ['0', '0', numbers(w), numbers(h)]), content)
-}
-
-const FILL_OPERATORS: Record<number, string> = { 1: 'g', 3: 'rg', 4: 'k' }
-
-function fillColor(components: number[]): string | undefined {
-  const operator = FILL_OPERATORS[components.length]
-  return operator && `${components.map(value => value.toFixed(3)).join(' ')} ${operator}`
+  return file.addCompressed(entries.set('BBox', ['0', '0', operands(w), operands(h)]), content)
 }

@@ -1,4 +1,5 @@
 // Pages that PDF/X-1a and PDF/X-3 can't describe become one CMYK image each.
+import { operands } from '../../common/operands'
 import { PDFX_NAMES, type PdfxStandard } from '../../common/print-standards'
 import type { ColorConv } from '../colour/converter'
 import { cmykImage, inkImage } from '../colour/images'
@@ -42,8 +43,8 @@ export async function rasterizePages(
     const image = await shown(engine, file, page, conv, stage(pace, i, chosen.length))
     ppi = Math.min(ppi, (canvasOf(file, page).scale * 72) / unitOf(file, page))
     const { left, bottom, right, top } = mediaBoxOf(file, page)
-    const [w, h, x, y] = [right - left, top - bottom, left, bottom].map(value => value.toFixed(3))
-    page.set('Contents', file.addCompressed(new Map(), `q ${w} 0 0 ${h} ${x} ${y} cm /PFlat Do Q`))
+    const matrix = operands(right - left, 0, 0, top - bottom, left, bottom)
+    page.set('Contents', file.addCompressed(new Map(), `q ${matrix} cm /PFlat Do Q`))
     page.set('Resources', dictionary({ XObject: dictionary({ PFlat: image }) }))
     for (const key of ['Group', 'StructParents']) page.delete(key)
     await pace(i + 1, chosen.length)

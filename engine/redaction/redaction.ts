@@ -1,6 +1,7 @@
 // Applying redaction marks: what lies under them leaves the file for good, and boxes take its place.
 
 import { REDACTION } from '../../common/annot-subtypes'
+import { operands } from '../../common/operands'
 import { annots } from '../annots/annotations'
 import { ContentResources } from '../content/content-resources'
 import { transform } from '../content/graphics-state'
@@ -190,14 +191,11 @@ function areasOf(file: EditedFile, mark: PdfDict): Polygon[] {
 
 /** Each area may have several parts, which are filled together so that no seams show between them. */
 function paint(areas: Polygon[][], color: string): string {
-  const rgb = parseHexColor(color).map(part => (part / 255).toFixed(3))
+  const rgb = operands(...parseHexColor(color).map(part => part / 255))
   const outlineOf = ([first, ...others]: string[]) =>
     [`${first} m`, ...others.map(corner => `${corner} l`), 'h'].join(' ')
   const outlines = areas.map(parts =>
-    [
-      ...parts.map(part => outlineOf(part.map(([x, y]) => `${x.toFixed(3)} ${y.toFixed(3)}`))),
-      'f'
-    ].join(' ')
+    [...parts.map(part => outlineOf(part.map(point => operands(...point)))), 'f'].join(' ')
   )
-  return `/Artifact BMC q ${rgb.join(' ')} rg\n${outlines.join('\n')}\nQ EMC`
+  return `/Artifact BMC q ${rgb} rg\n${outlines.join('\n')}\nQ EMC`
 }

@@ -3,6 +3,7 @@
 import { createWriteStream } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
+import { operands } from '../../common/operands'
 import { readPng } from '../../common/png'
 import type { PrinterPaper } from '../contract'
 import type { SpoolSheet } from './spool-job'
@@ -16,8 +17,6 @@ export function writeSheetsPdf(
 ): Promise<void> {
   return pipeline(fileOf(objectsOf(sheets, media)), createWriteStream(path))
 }
-
-const numbers = (values: number[]) => values.map(value => +value.toFixed(3)).join(' ')
 
 /** Centres the picture, turned counter-clockwise where its direction isn't the paper's. */
 function imageMatrix(sheet: SpoolSheet, media: PrinterPaper): number[] {
@@ -34,7 +33,7 @@ async function* objectsOf(sheets: SpoolSheet[], media: PrinterPaper): AsyncGener
   const pictures = new Map(sheets.map(sheet => [sheet.file, sheet]))
   const images = new Map([...pictures.keys()].map((file, i) => [file, 3 + sheets.length + 2 * i]))
   const kids = sheets.map((_, i) => `${3 + i} 0 R`).join(' ')
-  const box = numbers([0, 0, 72 * media.w, 72 * media.h])
+  const box = operands(0, 0, 72 * media.w, 72 * media.h)
   yield ['<</Type/Catalog/Pages 2 0 R>>']
   yield [`<</Type/Pages/Count ${sheets.length}/Kids[${kids}]>>`]
   for (const { file } of sheets) {
@@ -48,7 +47,7 @@ async function* objectsOf(sheets: SpoolSheet[], media: PrinterPaper): AsyncGener
     const image = `/Subtype/Image/Width ${w}/Height ${h}/ColorSpace/${space}/BitsPerComponent 8`
     const filter = `/Filter/FlateDecode/DecodeParms<</Predictor 15/Colors ${components}/Columns ${w}>>`
     yield stream(image + filter, data)
-    yield stream('', [`q ${numbers(imageMatrix(sheet, media))} cm /Sheet Do Q`])
+    yield stream('', [`q ${operands(...imageMatrix(sheet, media))} cm /Sheet Do Q`])
   }
 }
 

@@ -1,8 +1,9 @@
 // Cloudy borders (ISO 32000-1, 12.5.4): arcs of circles whose centres lie along the outline.
 
+import { operands } from '../../../common/operands'
 import type { EngineRect, Point } from '../../types'
 import { rectAround } from '../stored-geometry'
-import { operands, type plotter } from './drawing'
+import type { plotter } from './drawing'
 
 /** The radius of the arcs, by intensity; a cloud reaches as far beyond its outline. */
 export const curlRadius = (intensity: number) => 5 * Math.max(0.1, Math.min(intensity, 2))
@@ -131,5 +132,5 @@ export const rectanglePath = (
   plot: ReturnType<typeof plotter>
 ): string => {
   const corner = { x: origin.x, y: origin.y + size.height }
-  return `${plot(corner)} ${operands([size.width, size.height])} re`
+  return `${plot(corner)} ${operands(size.width, size.height)} re`
 }

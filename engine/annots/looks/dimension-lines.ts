@@ -1,13 +1,14 @@
 // What a line shows besides itself (ISO 32000-1, 12.5.6.7): leader lines from the points that it measures,
 // and a caption, such as "12 cm".
 
+import { operands } from '../../../common/operands'
 import type { EditedFile } from '../../file/edited-file'
 import type { PdfDict } from '../../file/pdf-syntax'
 import type { PdfEngine } from '../../pdf-engine'
 import { appearanceText, RunFonts } from '../../text/appearance-fonts'
 import { AppearanceText } from '../../text/appearance-text'
 import type { Annot, Point } from '../../types'
-import { operands, type plotter, setColor } from './drawing'
+import { type plotter, setColor } from './drawing'
 
 type Ends = [start: Point, end: Point]
 
@@ -89,7 +90,7 @@ export function captionOf(
       : [[start, end]],
     content: plot =>
       [
-        `q ${operands([cos, -sin, sin, cos])} ${plot(middle)} cm`,
+        `q ${operands(cos, -sin, sin, cos)} ${plot(middle)} cm`,
         `BT ${setColor(strokeColor, 'rg')}`,
         ...laidIn(width, height).contents,
         'ET Q'

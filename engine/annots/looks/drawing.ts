@@ -1,28 +1,20 @@
 // What the looks of annotations are drawn with: operands, colours and paths.
 
+import { operands } from '../../../common/operands'
 import { parseHexColor } from '../../geometry'
 import type { Annot, EngineRect, Point } from '../../types'
-
-/** No page is as large; damaged files name such places. */
-const FARTHEST = 1e7
-
-/** A number operand; content streams know no exponents (ISO 32000-1, 7.3.3). */
-export const operand = (value: number) =>
-  String(Number(Math.max(-FARTHEST, Math.min(FARTHEST, value)).toFixed(3)) || 0)
-
-export const operands = (values: number[]) => values.map(operand).join(' ')
 
 /** Writes points of the page for the upright box of this rectangle. */
 export function plotter({ origin, size }: EngineRect): (...points: Point[]) => string {
   return (...points) =>
-    operands(points.flatMap(({ x, y }) => [x - origin.x, origin.y + size.height - y]))
+    points.map(({ x, y }) => operands(x - origin.x, origin.y + size.height - y)).join(' ')
 }
 
 export const isVisible = (color?: string): color is string => !!color && color !== 'transparent'
 
 /** Sets a colour: "RG" for strokes, "rg" for what is filled. */
 export function setColor(color: string, operator: 'RG' | 'rg'): string {
-  return `${operands(parseHexColor(color).map(part => part / 255))} ${operator}`
+  return `${operands(...parseHexColor(color).map(part => part / 255))} ${operator}`
 }
 
 /** How a shape is painted; `paint` ends the path of a closed one. */
@@ -41,8 +33,8 @@ export function paintOf({ strokeColor, color, strokeWidth = 1, strokeDashArray }
   const dashes = strokeDashArray?.filter(length => length > 0) ?? []
   const setup = [
     isFilled && setColor(color, 'rg'),
-    width && `${setColor(strokeColor!, 'RG')} ${operand(width)} w`,
-    width && dashes.length && `[${operands(dashes)}] 0 d`
+    width && `${setColor(strokeColor!, 'RG')} ${operands(width)} w`,
+    width && dashes.length && `[${operands(...dashes)}] 0 d`
   ]
   return {
     width,

@@ -1,9 +1,10 @@
 // Notes, carets, paper clips and the frames of links.
 
 import { BORDER } from '../../../common/annot-subtypes'
+import { operands } from '../../../common/operands'
 import type { Annot } from '../../types'
 import type { Appearance } from '../appearance'
-import { isVisible, operand, operands, paintOf, setColor } from './drawing'
+import { isVisible, paintOf, setColor } from './drawing'
 
 /** How far a note's tip hangs below its bubble. */
 const TIP = 4
@@ -28,9 +29,9 @@ export function drawNote({ rect, strokeColor, color }: Annot): Appearance {
   // Filled, not stroked: PDFium draws no stroke thinner than a pixel, so small page pictures would show black notes.
   const lines = [1, 2, 3].map(line => {
     const y = top - (line * (top - bottom)) / 4
-    return `${operands([left + 2, y - 0.5, right - left - 4, 1])} re`
+    return `${operands(left + 2, y - 0.5, right - left - 4, 1)} re`
   })
-  const path = bubble.map((point, i) => `${operands(point)} ${i ? 'l' : 'm'}`)
+  const path = bubble.map((point, i) => `${operands(...point)} ${i ? 'l' : 'm'}`)
   const setup = `${setColor(strokeColor ?? color ?? NOTE_YELLOW, 'rg')} 0 G 1 w`
   return { rect, content: [setup, ...path, 'b 0 g', ...lines, 'f'].join('\n') }
 }
@@ -38,7 +39,7 @@ export function drawNote({ rect, strokeColor, color }: Annot): Appearance {
 export function drawCaret({ rect, strokeColor = '#000000' }: Annot): Appearance {
   const { width, height } = rect.size
   const at = (...points: number[]) =>
-    operands(points.map((part, i) => part * (i % 2 ? height : width)))
+    operands(...points.map((part, i) => part * (i % 2 ? height : width)))
   const content = [
     `${setColor(strokeColor, 'RG')} ${setColor(strokeColor, 'rg')} 0.5 w`,
     `${at(0, 0)} m`,
@@ -52,7 +53,7 @@ export function drawCaret({ rect, strokeColor = '#000000' }: Annot): Appearance 
 export function drawPaperClip({ rect, color = CLIP_COLOR }: Annot): Appearance {
   const { width, height } = rect.size
   const at = (...points: number[]) =>
-    operands(points.map((part, i) => part * (i % 2 ? height : width)))
+    operands(...points.map((part, i) => part * (i % 2 ? height : width)))
   const content = [
     `${setColor(color, 'RG')} 1.4 w 1 J 1 j`,
     `${at(0.62, 0.3)} m ${at(0.62, 0.78)} l`,
@@ -68,7 +69,7 @@ export function drawPaperClip({ rect, color = CLIP_COLOR }: Annot): Appearance {
 export function drawSpeaker({ rect, color = CLIP_COLOR }: Annot): Appearance {
   const { width, height } = rect.size
   const at = (...points: number[]) =>
-    operands(points.map((part, i) => part * (i % 2 ? height : width)))
+    operands(...points.map((part, i) => part * (i % 2 ? height : width)))
   const content = [
     `${setColor(color, 'RG')} ${setColor(color, 'rg')} 1.4 w 1 J`,
     `${at(0.1, 0.35)} m ${at(0.28, 0.35)} l ${at(0.5, 0.15)} l ${at(0.5, 0.85)} l`,
@@ -87,9 +88,9 @@ export function drawLink(annot: Annot): Appearance {
   const [right, top] = [rect.size.width - half, rect.size.height - half]
   const path =
     strokeStyle === UNDERLINE_STYLE
-      ? `${operands([half, half])} m ${operands([right, half])} l S`
-      : `${operands([half, half, right - half, top - half])} re S`
+      ? `${operands(half, half)} m ${operands(right, half)} l S`
+      : `${operands(half, half, right - half, top - half)} re S`
   const dashes =
-    strokeStyle === BORDER.DASHED && !annot.strokeDashArray ? `[${operand(3)}] 0 d` : ''
+    strokeStyle === BORDER.DASHED && !annot.strokeDashArray ? `[${operands(3)}] 0 d` : ''
   return { rect, content: [setup, dashes, path].join('\n') }
 }

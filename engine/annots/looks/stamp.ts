@@ -1,11 +1,12 @@
 // Rubber stamps that came without a picture: the words that their /Name stands for, in a frame.
 
+import { operands } from '../../../common/operands'
 import { dictionary, type EditedFile } from '../../file/edited-file'
 import type { PdfEngine } from '../../pdf-engine'
 import { appearanceText, RunFonts } from '../../text/appearance-fonts'
 import { AppearanceText, type Area } from '../../text/appearance-text'
 import type { Appearance, DrawnAnnot } from '../appearance'
-import { isVisible, operand, operands, setColor } from './drawing'
+import { isVisible, setColor } from './drawing'
 
 const INK = '#1565c0'
 const LARGEST = 36
@@ -25,9 +26,9 @@ export function drawStamp(annot: DrawnAnnot, file: EditedFile, engine: PdfEngine
   const size = Math.min(LARGEST, LETTERS * height, (WORDS * width) / fonts.width(text))
   const area: Area = [0, 0, width, height]
   const laid = new AppearanceText(area, { text, size, align: 1, vertical: 1 }, fonts)
-  const frame = operands([line, line, width - 2 * line, height - 2 * line])
+  const frame = operands(line, line, width - 2 * line, height - 2 * line)
   const content = [
-    `${setColor(color, 'RG')} ${operand(line)} w ${frame} re S`,
+    `${setColor(color, 'RG')} ${operands(line)} w ${frame} re S`,
     `BT ${setColor(color, 'rg')}`,
     ...laid.contents,
     'ET'

@@ -1,6 +1,8 @@
 // One page of a template while it is drawn: a content stream and a list of form fields. Coordinates are
 // PDF's, from the lower left corner.
 
+import { operands } from '../../../common/operands'
+
 /** The operands of rg and RG. */
 export const BLACK = '0 0 0'
 export const RULE_BLUE = '0.62 0.72 0.85'
@@ -14,8 +16,6 @@ export interface SheetField {
   name: string
   rect: [x: number, y: number, w: number, h: number]
 }
-
-const numbers = (...values: number[]) => values.map(value => Number(value.toFixed(3))).join(' ')
 
 export class Sheet {
   readonly operators: string[] = []
@@ -36,7 +36,7 @@ export class Sheet {
   }
 
   line(x1: number, y1: number, x2: number, y2: number, color = RULE_BLUE, width = 0.6): void {
-    this.operators.push(`${color} RG ${width} w ${numbers(x1, y1)} m ${numbers(x2, y2)} l S`)
+    this.operators.push(`${color} RG ${width} w ${operands(x1, y1)} m ${operands(x2, y2)} l S`)
   }
 
   /** A line from the left margin to the right one. */
@@ -47,12 +47,12 @@ export class Sheet {
   /** Round dots where these columns and rows cross. */
   dots(xs: number[], ys: number[], color: string, radius: number): void {
     // Not every reader paints the round caps of a line without length.
-    const points = ys.flatMap(y => xs.map(x => `${numbers(x, y)} m ${numbers(x + 0.01, y)} l`))
+    const points = ys.flatMap(y => xs.map(x => `${operands(x, y)} m ${operands(x + 0.01, y)} l`))
     this.operators.push(`q 1 J ${color} RG ${2 * radius} w`, ...points, 'S Q')
   }
 
   text(text: string, x: number, y: number, size = 11, font = 'Helv'): void {
-    this.operators.push(`BT /${font} ${size} Tf ${numbers(x, y)} Td ${this.encode(text)} Tj ET`)
+    this.operators.push(`BT /${font} ${size} Tf ${operands(x, y)} Td ${this.encode(text)} Tj ET`)
   }
 
   bold(text: string, x: number, y: number, size = 11): void {
