@@ -10,7 +10,6 @@ import { EditedFile } from '../../../engine/file/edited-file'
 import type { Ref } from '../../../engine/file/pdf-syntax'
 import { startDocuments, untagged } from '../../../engine/testing'
 import { drawnPdf } from '../../../tests/drawn-page'
-import { judge, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
@@ -57,17 +56,6 @@ const FIRST = '[(A) 80 (very first line of some words)] TJ'
 const PARAGRAPH = text(
   `${FIRST} (and a second line that is long)' (and then a third line follows it)' (to the end)'`
 )
-
-test('fixing a word leaves every other line and all that follows as it was written', async () => {
-  await draw(`${PARAGRAPH} BT /F1 10 Tf 20 100 Td (below) Tj ET`)
-  const before = await objects()
-  await replace('second', 'secund')
-  const now = await objects()
-  assert.equal(now[1].text, 'and a secund line that is long')
-  const unmarked = now.map(({ marks: _, ...object }) => object)
-  assert.deepEqual(unmarked.toSpliced(1, 1), before.toSpliced(1, 1))
-  assert.ok((await contentStream()).includes(FIRST))
-})
 
 const REFLOWED: [from: string, to: string, string[]][] = [
   [
@@ -307,13 +295,6 @@ test('a line that is edited by itself stays in its paragraph', async () => {
   )
 })
 
-test('tagged text gets no sequence inside its own, whose end some readers take for the end of the tag', async () => {
-  await draw(text('/P <</MCID 0>> BDC (one) Tj (two) Tj EMC'))
-  await replace('one', 'three\nand')
-  assert.deepEqual((await contentStream()).match(/B[DM]C|EMC/g), ['BDC', 'EMC'])
-  assert.equal(await read(), 'three\nandtwo')
-})
-
 test('both of two cells with the same tag stay the blocks that they became', async () => {
   await draw(`/TR <</MCID 0>> BDC ${ROW} EMC`)
   await replace('Name', 'Name and surname')
@@ -426,17 +407,6 @@ test('an underline moves with its word', async () => {
   assert.equal((await objects()).filter(({ type }) => type === 2).length, 1)
 })
 
-test('an ActualText no longer tells the old word', needs('pdftotext'), async () => {
-  await draw(
-    text(
-      '/Span <</ActualText (old)>> BDC (xyz) Tj EMC /Span <</ActualText (kept)>> BDC ( abc) Tj EMC'
-    )
-  )
-  assert.equal(await read(), 'oldkept')
-  await replace('old', 'new')
-  assert.match(judge('pdftotext', await doc.saveBytes(), '-'), /^new ?kept\s*$/)
-})
-
 test('a longer title in a table of contents takes the place of dots', async () => {
   await draw(text("(one..............................7) Tj (two..............................8)'"))
   const numberAt = async () => (await doc.engine.call('search', doc.id, 0, '7', 0))[0].rects[0].x
@@ -446,44 +416,6 @@ test('a longer title in a table of contents takes the place of dots', async () =
   assert.ok(Math.abs((await numberAt()) - before) < 0.1)
 })
 
-test('the dots of a leader read as dots, whatever their ActualText says', async () => {
-  await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
-  assert.equal(await read(), 'Tax...')
-})
-
-test('text that outgrows the clip of its cell stays visible', async () => {
-  await draw(`q 15 245 30 15 re W n ${text('(one) Tj')} 0 0 400 247 re f Q`)
-  await replace('one', 'one MMMMMM')
-  const { w, data } = await doc.engine.call('render', doc.id, 0, { scale: 1 })
-  const hasInk = (y: number) =>
-    data.subarray((y * w + 50) * 4, (y * w + 90) * 4).some(value => value < 128)
-  assert.deepEqual([hasInk(46), hasInk(100)], [true, false])
-})
-
-test('text that moves onto the box of another line is painted after it', async () => {
-  const line = (y: number, words: string) =>
-    `1 g 15 ${y - 4} 200 13 re f 0 g BT /F1 10 Tf 20 ${y} Td (${words}) Tj ET`
-  const words = ['one two three four five six', 'seven eight nine ten eleven', 'and twelve']
-  await draw(words.map((text, i) => line(250 - 13 * i, text)).join(' '))
-  const inkOf = async () => {
-    const { data } = await doc.engine.call('render', doc.id, 0, { scale: 2 })
-    return data.filter((value, i) => i % 4 === 0 && value < 128).length
-  }
-  const before = await inkOf()
-  await replace('one two', 'one or rather two, if not')
-  assert.ok((await inkOf()) > before * 1.1)
-  assert.match(await read(), /^one or rather two, if not three four five six seven .* and twelve$/)
-})
-
-test('a line that moves leaves the clip that fits it tightly', async () => {
-  // The clip ends in the middle of the full stop.
-  await draw(`q 15 247 41.5 10 re W n ${text('(one two.) Tj')} Q`)
-  await change({ runs: [{ text: 'one\ntwo.' }] })
-  const { w, data } = await doc.engine.call('render', doc.id, 0, { scale: 1 })
-  const row = data.subarray(58 * w * 4, 59 * w * 4)
-  assert.ok(row.some(value => value < 128))
-})
-
 test('lines that are indented with spaces stay where they are, and read without them', async () => {
   await draw(text("(    one two three four five) Tj (    six seven eight nine)' (    and ten)'"))
   const left = async () => (await blocks()).map(({ lines }) => lines.map(({ x }) => x))
@@ -491,13 +423,6 @@ test('lines that are indented with spaces stay where they are, and read without 
   assert.match(await read(), /five six .* nine and ten$/)
   await replace('seven', 'sevun')
   assert.deepEqual(await left(), before)
-})
-
-test('a blank of no width behind a ligature is no space', async () => {
-  for (const ligature of ['(suffi) ( ) 278 (cient)', '(suffi) 278 ( ) (cient)']) {
-    await draw(text(`[${ligature}] TJ`))
-    assert.equal(await read(), 'sufficient')
-  }
 })
 
 for (const words of [
@@ -658,41 +583,6 @@ test('text that runs behind a form field is reported', async () => {
   await replace('one', 'one and two and three and four')
   const field = { x: 110, y: 40, w: 50, h: 14 }
   assert.equal(overrunOf(before, await objects(), doc.pages[0], [field]), 'field')
-})
-
-/** One page that shows `content` in Helvetica, as /F1. */
-function handwritten(content: string, toUnicode: string): Uint8Array {
-  const stream = (data: string) => `<</Length ${data.length}>>stream\n${data}\nendstream`
-  const font = '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 5 0 R>>'
-  const all = [
-    '<</Type/Catalog/Pages 2 0 R>>',
-    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
-    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 300]/Contents 4 0 R/Resources<</Font<</F1${font}>>>>>>`,
-    stream(content),
-    stream(toUnicode)
-  ]
-  const body = all.map((object, i) => `${i + 1} 0 obj\n${object}\nendobj\n`).join('')
-  return new TextEncoder().encode(`%PDF-1.7\n${body}trailer<</Root 1 0 R>>\n%%EOF`)
-}
-
-test('the letters of an Arabic ligature read in their order', async () => {
-  await open(handwritten(text('(ab) Tj'), '2 beginbfchar <61> <0645> <62> <06440627> endbfchar'))
-  assert.equal(await read(), 'لام')
-})
-
-test('Thai lines join without a space', async () => {
-  await open(handwritten(text("(aaaaaa) Tj (aa)'"), '1 beginbfchar <61> <0E01> endbfchar'))
-  assert.equal(await read(), 'ก'.repeat(8))
-})
-
-test('a dash with a space before it has one behind it, also at the end of a line', async () => {
-  await open(
-    handwritten(
-      text("(aaaa aaaa aaaa aaa -) Tj (aaa aaaa aaaa aaa aa)'"),
-      '1 beginbfchar <61> <0061>'
-    )
-  )
-  assert.equal(await read(), 'aaaa aaaa aaaa aaa - aaa aaaa aaaa aaa aa')
 })
 
 test('a new entry gets a dot of its own, and those below keep theirs', async () => {

@@ -1,0 +1,154 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { drawnPdf } from '../../tests/drawn-page'
+import { judge, needs } from '../../tests/judges'
+import { fileOf, stream } from '../../tests/raw-pdf'
+import { PageStream } from '../content/page-stream'
+import { readableFile } from '../file/document-edit'
+import { Ref } from '../file/pdf-syntax'
+import { OPS } from '../ops'
+import { startDocuments } from '../testing'
+import type { BlockSource } from './editing-types'
+
+const docs = await startDocuments()
+after(() => docs.closeAll())
+
+const draw = async (content: string) => docs.open('doc', await drawnPdf({ content }))
+const text = (operators: string) => `BT /F1 10 Tf 12 TL 20 250 Td ${operators} ET`
+const objects = () => OPS.objects(docs, 'doc', 0)
+
+/** The page's first lines of text as a block, whose lines flow on from each other unless they are `broken`. */
+function block(count = Number.POSITIVE_INFINITY, broken = false): BlockSource {
+  const lines = new Map<number, number[]>()
+  for (const { k, base } of objects())
+    if (base) lines.set(base[1], [...(lines.get(base[1]) ?? []), k])
+  const all = Array.from(lines.values(), (ks, i) => ({ ks, bars: [], soft: i > 0 && !broken }))
+  return { lines: all.slice(0, count), align: 0 }
+}
+
+const read = (source = block()) =>
+  OPS.readBlock(docs, 'doc', 0, source)
+    .map(run => run.text)
+    .join('')
+
+function replace(from: string, to: string, source = block()): void {
+  OPS.rewriteBlock(docs, 'doc', 0, source, { runs: [{ text: read(source).replace(from, to) }] })
+  docs.open('doc', docs.get('doc').save())
+}
+
+function contentStream(): string {
+  const doc = docs.get('doc')
+  return new PageStream(readableFile(doc), new Ref(doc.page(0).objectNumber!)).content.text
+}
+
+const FIRST = '[(A) 80 (very first line of some words)] TJ'
+
+test('fixing a word leaves every other line and all that follows as it was written', async () => {
+  const paragraph = text(
+    `${FIRST} (and a second line that is long)' (and then a third line follows it)' (to the end)'`
+  )
+  await draw(`${paragraph} BT /F1 10 Tf 20 100 Td (below) Tj ET`)
+  const before = objects()
+  replace('second', 'secund', block(4))
+  const now = objects()
+  assert.equal(now[1].text, 'and a secund line that is long')
+  const unmarked = now.map(({ marks: _, ...object }) => object)
+  assert.deepEqual(unmarked.toSpliced(1, 1), before.toSpliced(1, 1))
+  assert.ok(contentStream().includes(FIRST))
+})
+
+test('tagged text gets no sequence inside its own, whose end some readers take for the end of the tag', async () => {
+  await draw(text('/P <</MCID 0>> BDC (one) Tj (two) Tj EMC'))
+  replace('one', 'three\nand')
+  assert.deepEqual(contentStream().match(/B[DM]C|EMC/g), ['BDC', 'EMC'])
+  assert.equal(read(block(2, true)), 'three\nandtwo')
+})
+
+test('an ActualText no longer tells the old word', needs('pdftotext'), async () => {
+  await draw(
+    text(
+      '/Span <</ActualText (old)>> BDC (xyz) Tj EMC /Span <</ActualText (kept)>> BDC ( abc) Tj EMC'
+    )
+  )
+  assert.equal(read(), 'oldkept')
+  replace('old', 'new')
+  assert.match(judge('pdftotext', docs.get('doc').save(), '-'), /^new ?kept\s*$/)
+})
+
+test('the dots of a leader read as dots, whatever their ActualText says', async () => {
+  await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
+  assert.equal(read(), 'Tax...')
+})
+
+test('text that outgrows the clip of its cell stays visible', async () => {
+  await draw(`q 15 245 30 15 re W n ${text('(one) Tj')} 0 0 400 247 re f Q`)
+  replace('one', 'one MMMMMM')
+  const { w, data } = OPS.render(docs, 'doc', 0, { scale: 1 })
+  const hasInk = (y: number) =>
+    data.subarray((y * w + 50) * 4, (y * w + 90) * 4).some(value => value < 128)
+  assert.deepEqual([hasInk(46), hasInk(100)], [true, false])
+})
+
+test('text that moves onto the box of another line is painted after it', async () => {
+  const line = (y: number, words: string) =>
+    `1 g 15 ${y - 4} 200 13 re f 0 g BT /F1 10 Tf 20 ${y} Td (${words}) Tj ET`
+  const words = ['one two three four five six', 'seven eight nine ten eleven', 'and twelve']
+  await draw(words.map((text, i) => line(250 - 13 * i, text)).join(' '))
+  const inkOf = () => {
+    const { data } = OPS.render(docs, 'doc', 0, { scale: 2 })
+    return data.filter((value, i) => i % 4 === 0 && value < 128).length
+  }
+  const before = inkOf()
+  replace('one two', 'one or rather two, if not')
+  assert.ok(inkOf() > before * 1.1)
+  assert.match(read(), /^one or rather two, if not three four five six seven .* and twelve$/)
+})
+
+test('a line that moves leaves the clip that fits it tightly', async () => {
+  // The clip ends in the middle of the full stop.
+  await draw(`q 15 247 41.5 10 re W n ${text('(one two.) Tj')} Q`)
+  replace('one two.', 'one\ntwo.')
+  const { w, data } = OPS.render(docs, 'doc', 0, { scale: 1 })
+  const row = data.subarray(58 * w * 4, 59 * w * 4)
+  assert.ok(row.some(value => value < 128))
+})
+
+test('a blank of no width behind a ligature is no space', async () => {
+  for (const ligature of ['(suffi) ( ) 278 (cient)', '(suffi) 278 ( ) (cient)']) {
+    await draw(text(`[${ligature}] TJ`))
+    assert.equal(read(), 'sufficient')
+  }
+})
+
+/** What the code of "a" stands for, or that of "b". */
+const MAPPED: [name: string, operators: string, toUnicode: string, expected: string][] = [
+  [
+    'the letters of an Arabic ligature read in their order',
+    '(ab) Tj',
+    '<61> <0645> <62> <06440627>',
+    'لام'
+  ],
+  ['Thai lines join without a space', "(aaaaaa) Tj (aa)'", '<61> <0E01>', 'ก'.repeat(8)],
+  [
+    'a dash with a space before it has one behind it, also at the end of a line',
+    "(aaaa aaaa aaaa aaa -) Tj (aaa aaaa aaaa aaa aa)'",
+    '<61> <0061> <2d> <002d>',
+    'aaaa aaaa aaaa aaa - aaa aaaa aaaa aaa aa'
+  ]
+]
+
+for (const [name, operators, toUnicode, expected] of MAPPED)
+  test(name, () => {
+    const font = '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 5 0 R>>'
+    const page = `/MediaBox[0 0 400 300]/Contents 4 0 R/Resources<</Font<</F1${font}>>>>`
+    const count = toUnicode.match(/</g)!.length / 2
+    const file = fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R${page}>>`,
+      stream(text(operators)),
+      stream(`${count} beginbfchar ${toUnicode} endbfchar`)
+    ])
+    docs.open('doc', file)
+    assert.equal(read(), expected)
+  })
