@@ -81,6 +81,8 @@ function glideFrom(vc: ViewerCtl, start: number): void {
   el.scrollTo({ top, left, behavior: 'smooth' })
 }
 
+const glides = ({ reached }: ViewerCtl) => reached?.from !== undefined
+
 /** Takes note that the view has stopped scrolling. */
 export function endGlide({ reached, el }: ViewerCtl): void {
   // The jump to where a glide begins ends first.
@@ -91,7 +93,7 @@ export function endGlide({ reached, el }: ViewerCtl): void {
 export function keepPoint(vc: ViewerCtl, clientX?: number, clientY?: number): void {
   const { own, reached } = vc
   if (!vc.isShown || (own.scrollTo && !isKept(own.scrollTo))) return
-  if (reached?.from !== undefined) {
+  if (reached && glides(vc)) {
     own.scrollTo = reached.target
     return
   }
@@ -136,17 +138,16 @@ export function pinned(vc: ViewerCtl, page: number, y = CURRENT_AT * vc.vh): Pin
 }
 
 /** The target that the view was taken to last, while it is still there or on its way. */
-function restsAt({ reached, top }: ViewerCtl): PinnedPoint | null {
+function restsAt(vc: ViewerCtl): PinnedPoint | null {
+  const { reached, top } = vc
   if (!reached || reached.target.keeps) return null
-  const isThere = reached.from !== undefined || Math.abs(reached.top - top) < SAME_PX
-  return isThere ? reached.target : null
+  return glides(vc) || Math.abs(reached.top - top) < SAME_PX ? reached.target : null
 }
 
 /** The page that counts as current at the scroll position. */
 export function currentPage(vc: ViewerCtl): number {
   // Small pages and the last ones can't come to the line below.
   const reached = restsAt(vc)
-  if (reached && (vc.reached!.from !== undefined || vc.visibleRect(reached.page)))
-    return reached.page
+  if (reached && (glides(vc) || vc.visibleRect(reached.page))) return reached.page
   return nearestBox(vc.lay, null, vc.top + CURRENT_AT * vc.vh)?.box.i ?? vc.own.view.page
 }

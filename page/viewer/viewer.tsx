@@ -9,10 +9,11 @@ import { PageView } from './drawing/page-view'
 import { drawAhead, trimBitmaps } from './drawing/pictures'
 import { computeLayout, isContinuous, pagesBetween } from './layout'
 import { listenToPointer, type PointerState } from './pointer'
-import { currentPage, endGlide, keepPoint, placeOf, reachTarget } from './scroll-target'
+import { currentPage, endGlide, placeOf, reachTarget } from './scroll-target'
 import { currentTool } from './tools/tools'
 import './tools/select-tool'
 import { TALLEST } from './tall-view'
+import { watchSize } from './view-size'
 
 /** How far above and below the view pages are drawn, in viewport heights. */
 const BAND = 0.6
@@ -111,32 +112,12 @@ function View(props: Required<ViewerProps>) {
       draw()
     }
     doc.listeners.add(vc.redraw)
-    const el = scroller.current!
-    vc.el = el
-    const measure = () => {
-      const { clientWidth: width, clientHeight: height } = el
-      if (!width || (width === vc.vw && height === vc.vh)) return false
-      if (vc.vw) keepPoint(vc)
-      vc.vw = width
-      vc.vh = height
-      vc.redraw()
-      return true
-    }
-    measure()
-    let frame = 0
-    const sizes = new ResizeObserver(() => {
-      if (!measure()) return
-      // The new layout can bring or remove a scroll bar. Seeing that within this frame would be an
-      // error ("ResizeObserver loop").
-      sizes.unobserve(el)
-      frame = requestAnimationFrame(() => sizes.observe(el))
-    })
-    sizes.observe(el)
+    vc.el = scroller.current
+    const stopMeasuring = watchSize(vc)
     const stopListening = listenToPointer(vc, () => latest.current.active, setPointer)
     return () => {
       stopListening()
-      sizes.disconnect()
-      cancelAnimationFrame(frame)
+      stopMeasuring()
       clearTimeout(numberTimer.current)
       clearTimeout(vc.restTimer)
       doc.listeners.delete(vc.redraw)

@@ -179,11 +179,12 @@ async function goToPlace({ doc, kind, page, id, target }: PlaceHit): Promise<voi
     app.notify()
     return
   }
-  goPage(doc, page)
   if (kind === 'doc' && doc.search) {
     doc.search.index = 0
     show(doc)
+    return
   }
+  goPage(doc, page)
   if (kind === 'comment' && id) doc.sel = { kind: 'annots', page, ids: [id] }
   doc.touch()
 }
