@@ -9,6 +9,7 @@ import { hook, signal } from './hook'
 import { defaultSettings, type Settings } from './settings'
 import { usableSettings } from './settings-checks'
 import { applyTheme } from './theme'
+import { fmtVersion } from './util'
 import { velm } from './velm'
 
 export type { Settings } from './settings'
@@ -458,7 +459,7 @@ export async function copyDetails(text: string): Promise<void> {
   const lines = [`Vellumora ${info.version} on ${info.os || info.platform} (${info.arch})${memory}`]
   if (doc?.info) {
     const { version, fileSize } = doc.info
-    const pdf = version ? (version / 10).toFixed(1) : '?'
+    const pdf = version ? fmtVersion(version) : '?'
     lines.push(`Document: ${doc.count} pages, PDF ${pdf}, ${Math.round(fileSize / 1024)} KB`)
   }
   lines.push(new Date().toISOString(), '', text)

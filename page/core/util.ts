@@ -115,6 +115,11 @@ export function fmtLen(points: number, unit: LengthUnit, decimals = 2): string {
   return `${(points / UNIT_PT[unit]).toFixed(unit === 'pt' ? 0 : decimals)} ${unit}`
 }
 
+/** The size of a page or sheet: "8.50 × 11.00 in". */
+export function fmtSize({ w, h }: { w: number; h: number }, unit: LengthUnit): string {
+  return `${fmtLen(w, unit).replace(` ${unit}`, '')} × ${fmtLen(h, unit)}`
+}
+
 /** "A4", "Letter (landscape)", or "" for a size without a name. */
 export function paperName(width: number, height: number): string {
   const short = Math.min(width, height)
@@ -201,6 +206,17 @@ export function fmtBytes(n: number): string {
   if (n < 1024 ** 2) return `${(n / 1024).toFixed(n < 10240 ? 1 : 0)} KB`
   if (n < 1024 ** 3) return `${(n / 1024 ** 2).toFixed(1)} MB`
   return `${(n / 1024 ** 3).toFixed(2)} GB`
+}
+
+/** The version of a PDF: "1.7" for 17. */
+export const fmtVersion = (version: number): string => (version / 10).toFixed(1)
+
+let timeFormat: Intl.DateTimeFormat | undefined
+
+/** The time of a day in the system's locale: "4:05 PM". */
+export function fmtTime(date: Date): string {
+  timeFormat ??= new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
+  return timeFormat.format(date)
 }
 
 /** Kept, because making one takes far longer than using it. */

@@ -7,7 +7,7 @@ import type { IconName } from '../core/controls/icons'
 import type { Doc } from '../core/document/doc'
 import { newBlank } from '../core/files/blank'
 import { attempt } from '../core/job'
-import { fmtBytes, fmtDate, paperName, sizeOf } from '../core/util'
+import { fmtBytes, fmtDate, fmtSize, fmtVersion, paperName, sizeOf } from '../core/util'
 import { velm } from '../core/velm'
 import { closeBackstage, runClosed } from './backstage-state'
 import { OptionsPage } from './options/options-page'
@@ -175,7 +175,7 @@ function InfoPage({ doc }: { doc: Doc }) {
         <Fact label="Pages">
           <PageFacts doc={doc} />
         </Fact>
-        <Fact label="PDF version">{info?.version ? (info.version / 10).toFixed(1) : '—'}</Fact>
+        <Fact label="PDF version">{info?.version ? fmtVersion(info.version) : '—'}</Fact>
         <Fact label="Created">{date(creationDate)}</Fact>
         <Fact label="Modified">{date(modificationDate)}</Fact>
         <Fact label="Made with" own={[creator, producer].filter(Boolean).join(' · ')} />
@@ -207,11 +207,10 @@ function Fact({ label, own, children = '—' }: FactProps) {
 /** "1 · 8.50 × 11.00 in Letter" */
 function PageFacts({ doc: { count, pages } }: { doc: Doc }) {
   const first = pages[0] && sizeOf(pages[0])
-  const inches = (points: number) => (points / 72).toFixed(2)
   return (
     <>
       {count}
-      {first && ` · ${inches(first.w)} × ${inches(first.h)} in `}
+      {first && ` · ${fmtSize(first, 'in')} `}
       {first && <span>{paperName(first.w, first.h)}</span>}
     </>
   )

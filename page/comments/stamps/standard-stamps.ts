@@ -1,6 +1,7 @@
 // The stamps that come with the program, and drawing them as pictures.
 import { app } from '../../core/app'
 import { dataUrl } from '../../core/files/pictures'
+import { fmtTime } from '../../core/util'
 import { prepareShown } from '../../edit/fonts/prepare'
 import type { PendingStamp } from './placing'
 
@@ -61,9 +62,8 @@ const ARROWHEAD_PX = 72
 
 function byline(): string {
   const now = new Date()
-  const time = now.toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
   const date = now.toLocaleDateString([], { year: 'numeric', month: 'short', day: 'numeric' })
-  return `By ${app.settings.author || 'me'} at ${time}, ${date}`
+  return `By ${app.settings.author || 'me'} at ${fmtTime(now)}, ${date}`
 }
 
 type Pen = OffscreenCanvasRenderingContext2D

@@ -18,7 +18,7 @@ import {
 } from '../document/typing'
 import { errorText } from '../errors'
 import type { AnswerTo } from '../hook'
-import { basename, fileBytes, joinPath } from '../util'
+import { basename, fileBytes, fmtTime, joinPath } from '../util'
 import { velm } from '../velm'
 import { factsOf, knownFiles } from './file-facts'
 import { isCertLocked, openForMe } from './hooks'
@@ -57,7 +57,6 @@ const RETRY_MS = 10_000
 const PATIENCE_MS = 20_000
 /** An engine that stops again so soon isn't restarted. */
 const RESTART_PAUSE_MS = 60_000
-const TIME: Intl.DateTimeFormatOptions = { hour: 'numeric', minute: '2-digit' }
 
 /** Made each time: the disk may have been full before, or somebody may have tidied up. */
 async function folder(): Promise<string> {
@@ -277,7 +276,7 @@ export async function offerLastCopy(doc: Doc): Promise<void> {
   const open = async () => {
     if (await recover(copy).catch(reportCopy(copy))) await deleteCopy(copy)
   }
-  const time = new Date(copy.time).toLocaleTimeString(undefined, TIME)
+  const time = fmtTime(new Date(copy.time))
   app.toast(
     `Your work on ${copy.name} is kept as it was at ${time}.`,
     'info',
@@ -331,7 +330,7 @@ async function findBytes(doc: Doc): Promise<Reopened | null> {
       const files = await filesOf(doc.id)
       const copy = await unlocked(doc, await fileBytes(files.copyPath), copyProtection.get(doc)!)
       const time = new Date((await readRecord(files)).time)
-      const copyTime = time.toLocaleTimeString(undefined, TIME)
+      const copyTime = fmtTime(time)
       if (copy) return { ...copy, copyTime }
     } catch {
       // As if there were no copy.

@@ -10,7 +10,7 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { allPages } from '../../core/document/page-selection'
 import { attempt } from '../../core/job'
-import { type PaperName, parseRanges, sizeOf, UNIT_PT } from '../../core/util'
+import { fmtSize, type PaperName, parseRanges, sizeOf } from '../../core/util'
 import { addMargins, type NupChoice, resize, stepRepeat } from './geometry-ops'
 import { evenMargins, firstMargins, MarginRows } from './margin-rows'
 import { OrientationRow, PAPERS, paperSize } from './paper'
@@ -84,7 +84,7 @@ export function MarginsDialog({ doc, close }: Props) {
   const pages = parseRanges(text, doc.count)
   const { units } = app.settings
   const { w, h } = sizeOf(doc.pages[doc.view.page]!)
-  const size = [w + margins.l + margins.r, h + margins.t + margins.b]
+  const size = { w: w + margins.l + margins.r, h: h + margins.t + margins.b }
   const apply = () => {
     close(true)
     return attempt(() => addMargins(doc, pages!, margins))
@@ -111,10 +111,7 @@ export function MarginsDialog({ doc, close }: Props) {
       <Row label="Pages">
         <PageRangeField count={doc.count} value={text} onChange={setText} />
       </Row>
-      <Hint>
-        This page becomes {size.map(side => (side / UNIT_PT[units]).toFixed(2)).join(' × ')} {units}
-        .
-      </Hint>
+      <Hint>This page becomes {fmtSize(size, units)}.</Hint>
     </FormDialog>
   )
 }

@@ -1,7 +1,7 @@
 // The fill-ins of headers and footers, such as "{page}", and the numbers that they show.
 import { toRoman } from '../../../common/roman'
 import type { Doc } from '../../core/document/doc'
-import { stripExt } from '../../core/util'
+import { fmtTime, stripExt } from '../../core/util'
 
 export interface Bates {
   prefix: string
@@ -27,7 +27,6 @@ interface TokenValues {
 // Made once: setting a format up takes far longer than using it.
 const DATE = new Intl.DateTimeFormat()
 const LONG_DATE = new Intl.DateTimeFormat([], { year: 'numeric', month: 'long', day: 'numeric' })
-const TIME = new Intl.DateTimeFormat([], { hour: 'numeric', minute: '2-digit' })
 
 const TOKENS: Record<string, (values: TokenValues) => string> = {
   '{page}': ({ page }) => String(page),
@@ -36,7 +35,7 @@ const TOKENS: Record<string, (values: TokenValues) => string> = {
   '{ROMAN}': ({ page }) => toRoman(page).toUpperCase(),
   '{date}': ({ now }) => DATE.format(now),
   '{longdate}': ({ now }) => LONG_DATE.format(now),
-  '{time}': ({ now }) => TIME.format(now),
+  '{time}': ({ now }) => fmtTime(now),
   '{file}': ({ doc }) => stripExt(doc.name),
   '{title}': ({ doc }) => doc.info?.metadata.title?.trim() || stripExt(doc.name),
   '{author}': ({ doc }) => doc.info?.metadata.author ?? '',

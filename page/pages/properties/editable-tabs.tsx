@@ -8,7 +8,7 @@ import { Hint, Row, Select, TextField } from '../../core/controls/form'
 import type { Doc } from '../../core/document/doc'
 import { allows } from '../../core/document/permissions'
 import { attempt } from '../../core/job'
-import { fmtBytes, fmtDate } from '../../core/util'
+import { fmtBytes, fmtDate, fmtVersion } from '../../core/util'
 import { type Description, saveXmp } from './extras'
 import { Fact } from './fact-tabs'
 import { NotRead, type Reading } from './reading'
@@ -157,7 +157,7 @@ export function AdvancedTab(props: TabProps) {
   const { version, fileSize, tagged, lang, formType, jsCount, attachmentCount } = doc.info!
   return (
     <>
-      <Fact label="PDF version" text={version ? (version / 10).toFixed(1) : null} />
+      <Fact label="PDF version" text={version ? fmtVersion(version) : null} />
       <Fact label="Pages" text={String(doc.count)} />
       <Fact label="File size" text={fmtBytes(fileSize)} />
       <Fact label="Tagged" text={tagged ? 'Yes (helps screen readers)' : 'No'} />

@@ -7,7 +7,7 @@ import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
 import { shownXfa } from '../../core/document/file-pages'
 import { selectedPages } from '../../core/document/page-selection'
-import { clamp, fmtLen, paperName, plural, sizeOf } from '../../core/util'
+import { clamp, fmtSize, paperName, plural, sizeOf } from '../../core/util'
 import { PointerPosition } from '../../viewer/guides/pointer-position'
 import { findPage, goPage, setZoom, zoomOf } from '../../viewer/navigate'
 import './status-bar.css'
@@ -98,11 +98,10 @@ function PageSize({ doc }: { doc: Doc }) {
   if (!shown?.w || !shown.h) return null
   const size = sizeOf(shown)
   const { units } = app.settings
-  const width = fmtLen(size.w, units).replace(` ${units}`, '')
   const name = paperName(size.w, size.h)
   return (
     <span class="status-size">
-      {`${width} × ${fmtLen(size.h, units)}`}
+      {fmtSize(size, units)}
       {name && ' · '}
       {name}
     </span>
