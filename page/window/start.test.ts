@@ -129,10 +129,7 @@ test('the window asks before it takes what is being typed with it', async () => 
 test('a program that is killed gives the work back at the next start', async () => {
   await typeNote('Not left yet')
   // A copy is made when the typing rests.
-  await program.page.waitForFunction(() => {
-    const doc = window.__vellumora.doc!
-    return doc.recoverVer === doc.edits
-  })
+  await program.page.waitForFunction('!__vellumoraMods.recovery.needsCopy(__vellumora.doc)')
   const ended = new Promise(resolve => program.host.once('exit', resolve))
   program.host.kill('SIGKILL')
   await ended

@@ -4,6 +4,7 @@ import type { AttachmentInfo } from '../../../engine/types'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import { Button, Icon, IconButton } from '../../core/controls'
+import { goThroughRows } from '../../core/controls/focus'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { fmtBytes, fmtDate } from '../../core/util'
@@ -42,21 +43,12 @@ export function Attachments({ doc }: { doc: Doc }) {
     ])
   }
 
-  const onKey = (event: KeyboardEvent, row: HTMLElement, file: AttachmentInfo) => {
-    const focus = (other?: Element | null) => (other as HTMLElement | null)?.focus()
-    const keys: Record<string, () => unknown> = {
-      ArrowUp: () => focus(row.previousElementSibling),
-      ArrowDown: () => focus(row.nextElementSibling),
-      Home: () => focus(row.parentElement?.firstElementChild),
-      End: () => focus(row.parentElement?.lastElementChild),
-      Enter: () => open(file),
-      Delete: () => remove(file)
-    }
-    const action = keys[event.key]
-    if (!action) return
+  const onKey = (event: KeyboardEvent, file: AttachmentInfo) => {
+    const action = { Enter: open, Delete: remove }[event.key]
+    if (goThroughRows(event) || !action) return
     event.preventDefault()
     event.stopPropagation()
-    action()
+    void action(file)
   }
 
   return (
@@ -99,7 +91,7 @@ export function Attachments({ doc }: { doc: Doc }) {
               onFocus={() => choose(file)}
               onDblClick={() => open(file)}
               onContextMenu={event => showMenu(event, file)}
-              onKeyDown={event => onKey(event, event.currentTarget, file)}
+              onKeyDown={event => onKey(event, file)}
             >
               <Icon name="paperclip" />
               <span translate={false}>{diskName(file.name)}</span>

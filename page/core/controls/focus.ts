@@ -57,3 +57,18 @@ export function focusFirst(box: HTMLElement, ...choices: string[]): void {
   }
   box.focus()
 }
+
+/** For the rows of a list, which are elements of one kind: the arrow keys, Home and End. False for any other key. */
+export function goThroughRows(event: KeyboardEvent): boolean {
+  const row = event.currentTarget as HTMLElement
+  const rows = Array.from(row.parentElement!.children).filter(
+    ({ tagName }) => tagName === row.tagName
+  ) as HTMLElement[]
+  const at = rows.indexOf(row)
+  const to = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: rows.length - 1 }[event.key]
+  if (to === undefined) return false
+  rows[to]?.focus()
+  event.preventDefault()
+  event.stopPropagation()
+  return true
+}

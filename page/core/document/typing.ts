@@ -77,11 +77,11 @@ export async function storeField(typing: Typing): Promise<void> {
   if (!kept) return
   const { doc } = typing
   const text = typing.text()
-  for (let { storing } = kept; storing; { storing } = kept) {
+  while (kept.storing) {
+    const { storing } = kept
     // Whoever began it shows its failure.
-    const done = storing.done.catch(() => Promise.reject(cancelled()))
-    if (storing.text === text) return done
-    await done.catch(() => {})
+    if (storing.text === text) return storing.done.catch(() => Promise.reject(cancelled()))
+    await storing.done.catch(() => {})
   }
   if (text === kept.stored || doc.closed) return
   const reason = typing.refusal?.(text)

@@ -109,7 +109,7 @@ export function startAutosave(minutes = 3): void {
   }, PAUSE_MS)
 }
 
-function needsCopy(doc: Doc): boolean {
+export function needsCopy(doc: Doc): boolean {
   const hasNew = doc.recoverVer !== doc.edits || hasNewTyping(doc)
   if (!(doc.dirty || isTyping(doc)) || doc.closed || !hasNew) return false
   return (doc.info?.fileSize ?? 0) <= MAX_COPY_BYTES

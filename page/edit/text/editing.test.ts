@@ -207,3 +207,16 @@ test('new text takes lists and looks, and the bar does not end the edit', async 
   ])
   assert.equal((await steps()).at(-1), 'Add text')
 })
+
+test('an engine that stops leaves the text of the open editor on the page, once', async () => {
+  await page.evaluate("window.__vellumoraCmds.run('edit-add-text')")
+  await click(300, 120)
+  await page.waitForSelector(`${EDITOR}:focus`)
+  await page.keyboard.type('zebra')
+  await page.evaluate('window.__vellumoraMods.recovery.keepWork()')
+  await page.evaluate(() => window.__vellumora.doc!.engine.crashed('It was a test.'))
+  await page.waitForSelector('::-p-text(restarted it and reopened your work)')
+  await closed()
+  const text = await page.evaluate(async () => (await window.__vellumora.doc!.text(0)).chars.join(''))
+  assert.equal(text.match(/zebra/g)?.length, 1)
+})

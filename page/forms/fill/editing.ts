@@ -133,7 +133,7 @@ async function store(edit: FieldEdit, typed: FieldValue, into: Doc): Promise<voi
   const answer = answerOf(edit, typed)
   const values = new Map([[name, 'raw' in answer ? answer.raw : typed]])
   if (into !== doc) {
-    await into.engine.call('fillFields', into.id, values)
+    await into.fillIn('Fill in field', () => into.engine.call('fillFields', into.id, values))
     return
   }
   await fillFields(doc, values)

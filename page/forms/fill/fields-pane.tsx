@@ -8,6 +8,7 @@ import type { FieldWidget } from '../../../engine/types'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import { Button, Icon, IconButton } from '../../core/controls'
+import { goThroughRows } from '../../core/controls/focus'
 import type { Doc } from '../../core/document/doc'
 import { xfaOf } from '../../core/document/file-pages'
 import { mustAllow } from '../../core/document/permissions'
@@ -158,16 +159,8 @@ function FieldRow({ widget, answer }: { widget: FieldWidget; answer: string }) {
 }
 
 function onRowKey(event: KeyboardEvent): void {
-  const row = event.currentTarget as HTMLElement
-  const targets: Record<string, Element | null | undefined> = {
-    ArrowUp: row.previousElementSibling,
-    ArrowDown: row.nextElementSibling,
-    Home: row.parentElement?.firstElementChild,
-    End: row.parentElement?.lastElementChild
-  }
-  if (event.key in targets) (targets[event.key] as HTMLElement | null)?.focus()
-  else if (event.key === 'Enter' || event.key === ' ') row.click()
-  else return
+  if (goThroughRows(event) || !/^(Enter| )$/.test(event.key)) return
+  ;(event.currentTarget as HTMLElement).click()
   event.preventDefault()
   event.stopPropagation()
 }

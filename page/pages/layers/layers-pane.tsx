@@ -4,6 +4,7 @@ import type { Layer, LayerChange } from '../../../engine/document/layers'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import { Icon, IconButton, type MenuItem } from '../../core/controls'
+import { goThroughRows } from '../../core/controls/focus'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { PaneHeader } from '../../viewer/panes/pane-header'
@@ -67,21 +68,6 @@ export function LayersPane({ doc }: { doc: Doc }) {
     }))
   ]
 
-  const onKey = (event: KeyboardEvent, row: HTMLElement) => {
-    const focus = (other?: Element | null) => (other as HTMLElement | null)?.focus()
-    const keys: Record<string, () => unknown> = {
-      ArrowUp: () => focus(row.previousElementSibling),
-      ArrowDown: () => focus(row.nextElementSibling),
-      Home: () => focus(row.parentElement?.firstElementChild),
-      End: () => focus(row.parentElement?.lastElementChild)
-    }
-    const action = keys[event.key]
-    if (!action) return
-    event.preventDefault()
-    event.stopPropagation()
-    action()
-  }
-
   const free = layers?.filter(({ locked }) => !locked) ?? []
   const canShowMore = free.some(({ visible, isAlternative }) => !visible && !isAlternative)
   return (
@@ -128,7 +114,7 @@ export function LayersPane({ doc }: { doc: Doc }) {
               aria-disabled={layer.locked}
               data-tip={tipOf(layer)}
               onClick={() => toggle(layer)}
-              onKeyDown={event => onKey(event, event.currentTarget)}
+              onKeyDown={goThroughRows}
               onContextMenu={event => {
                 event.preventDefault()
                 app.openMenu(event.clientX, event.clientY, menuOf(layer))
