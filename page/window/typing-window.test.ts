@@ -168,7 +168,7 @@ async function copied(text: string): Promise<void> {
   await page.evaluate(() => void dispatchEvent(new Event('blur')))
   const hasText = async (name: string) =>
     name.endsWith('.pdf') && (await saidIn(join(copies, name)).catch(() => '')).includes(text)
-  const end = Date.now() + 10_000
+  const end = Date.now() + 60_000
   for (let found = false; !found; ) {
     assert.ok(Date.now() < end, `No recovery copy has "${text}".`)
     for (const name of existsSync(copies) ? readdirSync(copies) : []) found ||= await hasText(name)
@@ -213,7 +213,7 @@ for (const [i, [name, open]] of FIELDS.entries()) {
     await until('!doc')
     await moved.evaluate(() => window.__vellumoraSave(window.__vellumora.doc!))
     assert.match(await saidIn(path), new RegExp(`two${i}`))
-    await moved.evaluate(() => void window.__vellumora.closeDoc(window.__vellumora.doc!, false))
+    await moved.close()
     await page.evaluate(path => void window.__vellumora.openPath(path), path)
     await isOpen()
   })

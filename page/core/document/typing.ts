@@ -1,6 +1,7 @@
 // Text that somebody is typing into a document. Whoever lets people do so registers the field or editor here for
 // as long as it is open, and implements `Typing`. What a save, a recovery copy or a closing document asks of it
 // is decided here alone.
+import { noteFault } from '../../../common/faults'
 import { app } from '../app'
 import { cancelled } from '../errors'
 import { signal } from '../hook'
@@ -174,7 +175,7 @@ async function fileWithTyping(
 }
 
 /** The document's file after `storeTyping`. What would cost signatures is asked first. */
-export const fileToSave = (doc: Doc, date = new Date()): Promise<FileWithTyping> =>
+export const fileToSave = (doc: Doc, date?: Date): Promise<FileWithTyping> =>
   fileWithTyping(doc, date, async copy => {
     if (!(await mayLoseSignatures(doc, copy))) throw cancelled('Not saved: the file is signed.')
   })
@@ -182,7 +183,8 @@ export const fileToSave = (doc: Doc, date = new Date()): Promise<FileWithTyping>
 /** The document's file as if the fields had been left now. */
 export const fileToRecover = (doc: Doc): Promise<FileWithTyping> =>
   // Text that can't be set mustn't cost the other changes their copy.
-  fileWithTyping(doc).catch(async () => {
+  fileWithTyping(doc).catch(async failure => {
+    noteFault(failure)
     const whatThereIs = () => doc.engine.call('save', doc.id, { unchecked: true })
     return { bytes: await doc.saveBytes().catch(whatThereIs), typed: new Map() }
   })

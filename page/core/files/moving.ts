@@ -4,14 +4,13 @@ import type { MovedDocument } from '../../../host/contract'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
 import type { CertLock } from '../document/protection'
-import { currentBytes } from '../document/scratch'
 import { endTyping } from '../document/typing'
 import { calledOffBy, type Job, runJob } from '../job'
 import { fileBytes } from '../util'
 import { velm } from '../velm'
 import { knownFiles } from './file-facts'
 import { saveRecoveryCopy } from './recovery'
-import { sealed } from './sealing'
+import { takeFile } from './taken-file'
 
 /** How the new window tells the old one that it has the document, or couldn't open it. */
 interface Arrival {
@@ -44,7 +43,10 @@ async function packed(doc: Doc): Promise<MovedDocument> {
   const { path, name, view, hasSecretsOnDisk } = doc
   const { password, lock } = doc.protection
   const isSaved = path !== null && !doc.dirty
-  const copy = async () => velm.tempFile(name, await sealed(doc, await currentBytes(doc)))
+  const copy = async () => {
+    const { file, end } = await doc.inTurn(() => takeFile(doc))
+    return velm.tempFile(name, file).finally(end)
+  }
   return {
     file: isSaved ? path : await copy(),
     path,

@@ -22,8 +22,7 @@ import { basename, fileBytes, fmtTime, joinPath } from '../util'
 import { velm } from '../velm'
 import { factsOf, knownFiles } from './file-facts'
 import { isCertLocked, openForMe } from './hooks'
-import { takenInParts } from './in-parts'
-import { sealed } from './sealing'
+import { takeFile } from './taken-file'
 
 interface RecoveryRecord {
   name: string
@@ -161,12 +160,9 @@ export function saveRecoveryCopy(doc: Doc): Promise<void> {
 async function writeCopy(doc: Doc): Promise<void> {
   await claim(doc.id)
   const { copyPath, recordPath } = await filesOf(doc.id)
-  const { edits, protection, hasSecrets, large, bytes, typed } = await doc.takeTurn(async () => {
-    const { edits, protection, hasSecretsOnDisk: hasSecrets } = doc
-    const state = { edits, protection, hasSecrets }
-    const large = await takenInParts(doc).catch(noteFault)
-    if (large) return { ...state, large, bytes: large.file, typed: new Map() }
-    return { ...state, large, ...(await fileToRecover(doc)) }
+  const { hasSecrets, ...taken } = await doc.takeTurn(async () => {
+    const { hasSecretsOnDisk: hasSecrets } = doc
+    return { hasSecrets, ...(await takeFile(doc, undefined, fileToRecover)) }
   })
   const record: RecoveryRecord = {
     name: doc.name,
@@ -176,16 +172,15 @@ async function writeCopy(doc: Doc): Promise<void> {
     hasSecrets
   }
   try {
-    const copy = await sealed(doc, bytes)
     // The record first: a copy that nobody knows the name of would be worse than a record without one.
     await velm.writeFile(recordPath, new TextEncoder().encode(JSON.stringify(record)))
-    await velm.writeFile(copyPath, copy)
+    await velm.writeFile(copyPath, taken.file)
   } finally {
-    large?.parts.end()
+    taken.end()
   }
-  doc.recoverVer = edits
-  copyProtection.set(doc, protection)
-  typingCopied(doc, typed)
+  doc.recoverVer = taken.edits
+  copyProtection.set(doc, taken.protection)
+  typingCopied(doc, taken.typed)
 }
 
 typingGivenUp.listen(doc => {

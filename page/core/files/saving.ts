@@ -2,17 +2,10 @@
 import { noteFault } from '../../../common/faults'
 import type { FileStat } from '../../../host/contract'
 import { app, type ToastAction } from '../app'
-import type { Doc, SavedParts } from '../document/doc'
+import type { Doc } from '../document/doc'
 import { stepTaken } from '../document/doc-changes'
 import { EngineError } from '../document/engine-client'
-import type { Protection } from '../document/protection'
-import {
-  endTyping,
-  type FileWithTyping,
-  fileToSave,
-  storeTyping,
-  typingSaved
-} from '../document/typing'
+import { endTyping, storeTyping, typingSaved } from '../document/typing'
 import { cancelled, Refusal } from '../errors'
 import { freeBytes } from '../free-bytes'
 import { droppedBy, runBeside, runJob } from '../job'
@@ -21,10 +14,10 @@ import { provenBy, velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, findOpen, knownFiles } from './file-facts'
 import { forgetFileText } from './hooks'
-import { takenInParts } from './in-parts'
 import { addToRecent, renewThumbnail } from './recent'
 import { clearRecovery, saveRecoveryCopy } from './recovery'
 import { sealed } from './sealing'
+import { type TakenFile, takeFile } from './taken-file'
 
 declare global {
   interface Window {
@@ -131,7 +124,8 @@ async function saveTo(
 ): Promise<boolean | 'elsewhere'> {
   const oldPath = doc.path
   // At once: an undo that comes while the disk is asked mustn't reach the file.
-  const taken = takeFile(doc)
+  const date = new Date()
+  const taken = doc.inTurn(() => takeFile(doc, date))
   // Whoever stops the save needs none.
   taken.catch(() => {})
   try {
@@ -142,14 +136,17 @@ async function saveTo(
     if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
     if (path !== oldPath) await mustBeFree(path, doc)
     const told = doc.saved.protection
-    await writeDoc(doc, path, taken, await found, signal)
+    await writeDoc(doc, path, taken, date, await found, signal)
     if (path !== oldPath) await addToRecent(doc)
     app.dropSaveNotices(doc.id)
     app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
     if ((await taken).protection.removals > told.removals) await dropOldSecrets(doc)
     return true
   } finally {
-    taken.then(({ parts }) => parts?.end()).catch(() => {})
+    taken.then(
+      ({ end }) => end(),
+      () => {}
+    )
   }
 }
 
@@ -172,37 +169,16 @@ export async function mustBeFree(path: string, doc?: Doc): Promise<void> {
 
 const NO_FILE: FileStat = { size: 0, mtimeMs: 0, dir: false }
 
-/** The document as a file, in the clear and as it is written, with what it was like at that moment. */
-interface TakenFile extends FileWithTyping {
-  edits: number
-  protection: Protection
-  date: Date
-  file: Uint8Array
-  /** Set for a large one, which is still in the engine. */
-  parts?: SavedParts
-}
-
-const takeFile = (doc: Doc): Promise<TakenFile> =>
-  doc.inTurn(async () => {
-    const { edits, protection } = doc
-    const date = new Date()
-    // That of a signed document is kept.
-    const state = { edits, protection, date }
-    const large = protection.incremental ? null : await takenInParts(doc, date)
-    if (large) return { ...state, bytes: large.file, typed: new Map(), ...large }
-    const taken = await fileToSave(doc, date)
-    return { ...state, ...taken, file: await sealed(doc, taken.bytes) }
-  })
-
 /** `replaced` is the file that the user knows or has agreed to replace. */
 async function writeDoc(
   doc: Doc,
   path: string,
   taken: Promise<TakenFile>,
+  date: Date,
   replaced: FileStat | null,
   signal: AbortSignal
 ): Promise<void> {
-  const { edits, protection, date, bytes, typed, file, parts } = await taken
+  const { edits, protection, bytes, typed, file } = await taken
   await backUp(path)
   signal.throwIfAborted()
   const key = `save ${doc.id}`
@@ -222,9 +198,9 @@ async function writeDoc(
   if (path === doc.path || !signal.aborted) knownFiles.set(doc, facts)
   signal.throwIfAborted()
   if (doc.closed) return
-  const isKept = !parts && doc.keepBytes(bytes)
-  doc.savedAs(isKept ? bytes : null, protection, file)
-  if (!isKept) freeBytes(bytes)
+  const kept = bytes && doc.keepBytes(bytes) ? bytes : null
+  doc.savedAs(kept, protection, file)
+  if (bytes && !kept) freeBytes(bytes)
   doc.setFile(path)
   if (doc.dirty) doc.savedOn(date)
   // What was changed since the bytes were taken isn't in the file.
@@ -272,8 +248,12 @@ export async function writeCopy(
   rewrite?: () => Promise<Uint8Array>
 ): Promise<void> {
   await mustBeFree(path)
-  if (rewrite) await endTyping(doc)
-  else await storeTyping(doc)
-  const bytes = await doc.inTurn(rewrite ?? (async () => (await fileToSave(doc)).bytes))
-  await velm.writeFile(path, await sealed(doc, bytes, !!rewrite))
+  if (rewrite) {
+    await endTyping(doc)
+    await velm.writeFile(path, await sealed(doc, await doc.inTurn(rewrite), true))
+    return
+  }
+  await storeTyping(doc)
+  const { file, end } = await doc.inTurn(() => takeFile(doc, new Date()))
+  await velm.writeFile(path, file).finally(end)
 }

@@ -214,9 +214,12 @@ test('an engine that stops leaves the text of the open editor on the page, once'
   await page.waitForSelector(`${EDITOR}:focus`)
   await page.keyboard.type('zebra')
   await page.evaluate('window.__vellumoraMods.recovery.keepWork()')
+  expectError(/It was a test/)
   await page.evaluate(() => window.__vellumora.doc!.engine.crashed('It was a test.'))
   await page.waitForSelector('::-p-text(restarted it and reopened your work)')
   await closed()
-  const text = await page.evaluate(async () => (await window.__vellumora.doc!.text(0)).chars.join(''))
+  const text = await page.evaluate(async () =>
+    (await window.__vellumora.doc!.text(0)).chars.join('')
+  )
   assert.equal(text.match(/zebra/g)?.length, 1)
 })
