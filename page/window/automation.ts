@@ -43,7 +43,7 @@ const MODULES: Record<string, Loader[]> = {
     () => import('../comments/review/markup-review'),
     () => import('../comments/review/threads')
   ],
-  strings: [() => import('../start/translation/strings')],
+  strings: [() => import('../backstage/translation/strings')],
   ai: [() => import('../ai/chat'), () => import('../ai/context'), () => import('../ai/translate')],
   edit: [() => import('../edit/blocks/blocks'), () => import('../edit/text/editing')],
   edit2: [() => import('../edit/objects/actions'), () => import('../edit/objects/copies')],
