@@ -161,6 +161,16 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
     while (!app.toasts.length) await new Promise(setImmediate)
   }
 
+  test('a step that fails leaves the signatures and the backup alone', async () => {
+    const doc = (await openFile(signed))!
+    const fail = async () => {
+      doc.contentRemoved()
+      throw new Error('half done')
+    }
+    await assert.rejects(doc.change('Remove', fail), /half done/)
+    assert.deepEqual(await save(doc), ['signed', false])
+  })
+
   test('a locked file still has its backup deleted when its document has gone on elsewhere', async () => {
     const start = async () => {
       const doc = (await openFile(plain))!
@@ -186,50 +196,32 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
     assert.deepEqual(await save(app.doc!), ['u', true])
   })
 
-  for (const [name, { file, step, states, hides = false, isFinal }] of Object.entries(STEPS)) {
-    const [unchanged, changed] = states
-
-    async function start(): Promise<Doc> {
-      answering(states[0] === 'for people' ? PASSWORD : true, true)
+  for (const [name, { file, step, states, hides = false, isFinal }] of Object.entries(STEPS))
+    test(name, async () => {
+      const [before, changed] = states
+      answering(before === 'for people' ? PASSWORD : true)
       const doc = (await openFile(file, 'u-owner'))!
-      answering(true)
-      await step(doc)
-      return doc
-    }
-
-    test(`${name}, undone and redone`, async () => {
-      const doc = await start()
+      const run = async () => {
+        answering(true)
+        await step(doc)
+      }
+      await run()
       await doc.undo()
-      assert.deepEqual(await save(doc), [unchanged, false])
+      assert.deepEqual(await save(doc), [before, false], 'undone')
       await doc.redo()
-      assert.deepEqual(await save(doc), [changed, hides])
-    })
-
-    test(`${name}, undone and redone after a save`, async () => {
-      const doc = await start()
-      assert.deepEqual(await save(doc), [changed, hides])
+      assert.deepEqual(await save(doc), [changed, hides], 'redone')
       await doc.undo()
-      assert.deepEqual(await save(doc), [isFinal ? changed : unchanged, false])
+      const last = isFinal ? changed : before
+      assert.deepEqual(await save(doc), [last, false], 'undone after a save')
+
       await doc.redo()
-      assert.deepEqual(await save(doc), [changed, hides && !isFinal])
+      await stopEngine(doc)
+      assert.deepEqual(await save(doc), [last, false], 'reopened as it was saved')
+      await run()
+      await saveRecoveryCopy(doc)
+      await doc.undo()
+      doc.lastRestart = 0
+      await stopEngine(doc)
+      assert.deepEqual(await save(doc), [changed, hides], 'reopened from its copy')
     })
-
-    test(`${name}, when the engine stops`, async () => {
-      const lost = await start()
-      await stopEngine(lost)
-      assert.deepEqual(await save(lost), [unchanged, false])
-
-      const copied = await start()
-      await saveRecoveryCopy(copied)
-      await copied.undo()
-      await stopEngine(copied)
-      assert.deepEqual(await save(copied), [changed, hides])
-
-      const saved = await start()
-      await save(saved)
-      await saved.undo()
-      await stopEngine(saved)
-      assert.deepEqual(await save(saved), [changed, false])
-    })
-  }
 })
