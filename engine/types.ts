@@ -341,8 +341,7 @@ export interface EngineRequest {
 }
 
 export type EngineReply =
-  | { id: number; ok: true; r: unknown }
-  | { id: number; ok: false; error: string; code?: string | number }
+  { id: number; ok: true; r: unknown } | { id: number; ok: false; error: string; code?: string }
 
 export interface EngineProgress {
   progress: number

@@ -92,13 +92,9 @@ async function answer({ id, op, args = [] }: EngineRequest): Promise<void> {
   for (const { parts } of closed ?? []) for (const { buffer } of parts) release(buffer)
 }
 
-function describe(failure: unknown): { error: string; code?: string | number } {
-  const { message, code, reason } = (failure ?? {}) as {
-    message?: string
-    code?: string | number
-    reason?: { message?: string; code?: string | number }
-  }
-  return { error: message || reason?.message || String(failure), code: code ?? reason?.code }
+function describe(failure: unknown): { error: string; code?: string } {
+  const { message, code } = failure as { message?: string; code?: unknown }
+  return { error: message || String(failure), ...(typeof code === 'string' && { code }) }
 }
 
 addEventListener('message', (event: MessageEvent<EngineRequest>) => answer(event.data))

@@ -1,5 +1,5 @@
 // Which pixels of a scan are ink, when it turns into pure black and white.
-import { histogramOf } from './marks'
+import { floodFill, histogramOf } from './marks'
 
 const MIDDLE_GRAY = 128
 /** Two classes whose mean lumas are closer than this are the grain of one sheet, not ink and paper. */
@@ -12,7 +12,7 @@ const STROKE = 0.008
 const RULE = 8
 /** Paler marks with fewer pixels are dust. */
 const LEAST_PALE_PX = 3
-const [BLACK, WHITE] = [254, 255]
+const WHITE = 255
 
 /**
  * Turns a map of luma into one of ink, with 1 for each pixel of it. Small pale letters have few pixels as dark
@@ -21,7 +21,7 @@ const [BLACK, WHITE] = [254, 255]
 export function toInk(luma: Uint8Array, width: number): void {
   const histogram = histogramOf(luma)
   const { limit, paper } = otsuThreshold(histogram)
-  const edge = Math.min(BLACK, Math.max(limit, Math.round(paper) - EDGE_CONTRAST))
+  const edge = Math.min(WHITE - 1, Math.max(limit, Math.round(paper) - EDGE_CONTRAST))
   let between = 0
   for (let tone = limit; tone < edge; tone++) between += histogram[tone]
   if (!between) {
@@ -30,14 +30,16 @@ export function toInk(luma: Uint8Array, width: number): void {
   }
   const height = luma.length / width
   const thick = STROKE * Math.max(width, height)
-  for (let i = 0; i < luma.length; i++) if (luma[i] >= edge) luma[i] = WHITE
-  // The tones of one mark after another; only as much of it is ever used as the largest has pixels.
-  const tones = new Uint8Array(luma.length)
+  const dark = new Uint8Array(luma.length)
+  for (let i = 0; i < luma.length; i++)
+    if (luma[i] < edge) dark[i] = 1
+    else luma[i] = 0
   const runs: number[] = []
-  for (let seed = 0; seed < luma.length; seed++) {
-    if (luma[seed] >= edge) continue
+  for (let seed = 0; seed < dark.length; seed++) {
+    if (!dark[seed]) continue
     runs.length = 0
-    const { w, h, area, darkest } = takeRuns(luma, width, seed, edge, runs, tones)
+    const { w, h, area } = floodFill(dark, width, seed, (from, to) => runs.push(from, to))
+    const darkest = darkestOf(luma, runs)
     const isThick = Math.min(w, h) > thick && area > (thick * runs.length) / 2
     const isDust = darkest >= limit && area < LEAST_PALE_PX
     const isRule = Math.max(w, h) > RULE * thick
@@ -45,55 +47,21 @@ export function toInk(luma: Uint8Array, width: number): void {
       isThick || isDust || darkest > paper - INK_CONTRAST
         ? limit
         : Math.max(limit, (darkest + paper) / 2)
-    let own = limitFor(darkest)
-    for (let k = 0, tone = 0; k < runs.length; k += 2) {
-      const first = tone - runs[k]
-      if (isRule) {
-        let least = WHITE
-        for (let i = runs[k]; i < runs[k + 1]; i++) least = Math.min(least, tones[first + i])
-        own = limitFor(least)
-      }
-      for (let i = runs[k]; i < runs[k + 1]; i++, tone++) if (tones[tone] < own) luma[i] = BLACK
+    const usual = limitFor(darkest)
+    for (let k = 0; k < runs.length; k += 2) {
+      const [from, to] = [runs[k], runs[k + 1]]
+      const own = isRule ? limitFor(darkestOf(luma, [from, to])) : usual
+      for (let i = from; i < to; i++) luma[i] = luma[i] < own ? 1 : 0
     }
   }
-  for (let i = 0; i < luma.length; i++) luma[i] = luma[i] === BLACK ? 1 : 0
 }
 
-/** Whitens the mark with this pixel; its rows' first and end pixels go to `runs`, and what it was to `tones`. */
-function takeRuns(
-  luma: Uint8Array,
-  width: number,
-  seed: number,
-  limit: number,
-  runs: number[],
-  tones: Uint8Array
-) {
-  let [left, right, top, bottom, area, darkest] = [width, 0, luma.length, 0, 0, WHITE]
-  const stack = [seed]
-  for (let pixel = stack.pop(); pixel !== undefined; pixel = stack.pop()) {
-    if (luma[pixel] >= limit) continue
-    const y = Math.floor(pixel / width)
-    const row = y * width
-    let [from, to] = [pixel, pixel + 1]
-    while (from > row && luma[from - 1] < limit) from--
-    while (to < row + width && luma[to] < limit) to++
-    for (let at = from; at < to; at++) {
-      if (luma[at] < darkest) darkest = luma[at]
-      tones[area++] = luma[at]
-      luma[at] = WHITE
-    }
-    runs.push(from, to)
-    left = Math.min(left, from - row)
-    right = Math.max(right, to - row)
-    top = Math.min(top, y)
-    bottom = Math.max(bottom, y + 1)
-    for (const step of [-width, width]) {
-      if (row + step < 0 || row + step >= luma.length) continue
-      for (let at = from + step; at < to + step; at++)
-        if (luma[at] < limit && (at === from + step || luma[at - 1] >= limit)) stack.push(at)
-    }
-  }
-  return { w: right - left, h: bottom - top, area, darkest }
+/** `runs` has the first and the end pixel of each. */
+function darkestOf(luma: Uint8Array, runs: number[]): number {
+  let darkest = WHITE
+  for (let k = 0; k < runs.length; k += 2)
+    for (let i = runs[k]; i < runs[k + 1]; i++) if (luma[i] < darkest) darkest = luma[i]
+  return darkest
 }
 
 /** Otsu's method: ink is darker than the limit that parts two classes with the largest variance between them. */

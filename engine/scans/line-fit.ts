@@ -7,6 +7,7 @@ import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import { GLYPH } from '../text/text-layer'
 import type { Point, Rect } from '../types'
+import { lineDirection, pageSlope, quarterOf } from './baselines'
 import { lumaOf, type Mark, quantile, takeMarks } from './marks'
 import { takeLastRead } from './picture-to-read'
 
@@ -39,8 +40,6 @@ const IS_SMALL = /^[acemnorsuvwxz.,:]+$/
 /** What upright rules are taken for. */
 const LIKE_RULES = /^[|Il1!()[\]{}]{1,2}$/
 const HANGS = /[gjpqy,;()[\]{}Q]/
-/** Degrees by which a baseline that is as crooked as its page may seem to differ. */
-const NOISE = 3
 /** Marks that are lower, in ems, are points, dashes and accents. */
 const LETTER = 0.3
 /** How far a letter's lower edge may be from the baseline, in ems, to tell where that runs. */
@@ -135,7 +134,7 @@ export function fitLines(
   }
   const picture = takeLastRead(doc, page) ?? draw()
   const scale = picture.w / w
-  const skew = skewOf(lines)
+  const skew = pageSlope(lines)
   const fitted = lines.map(line =>
     partsOf(line, skew).map(part => fitLine(picture, scale, part, skew))
   )
@@ -145,34 +144,14 @@ export function fitLines(
   return fitted.map((parts, i) => parts.flatMap((part, n) => placesOf(part, measured[i][n], room)))
 }
 
-const degreesOf = ([from, to]: [Point, Point]) =>
-  (Math.atan2(from.y - to.y, to.x - from.x) * 180) / Math.PI
-const quarterOf = (angle: number) => 90 * Math.round(angle / 90)
-const lengthOf = ([a, b]: [Point, Point]) => Math.hypot(a.x - b.x, a.y - b.y)
-
-/** How far the page's baselines are turned from the nearest quarter turn, counter-clockwise. */
-function skewOf(lines: RecognizedLine[]): number {
-  const slopes = lines.flatMap(({ baseline, size }) => {
-    const angle = degreesOf(baseline)
-    // A long line says more, and more exactly.
-    const weight = Math.ceil(lengthOf(baseline) / Math.max(1, size))
-    return Array(Math.min(weight, 200)).fill(angle - quarterOf(angle)) as number[]
-  })
-  return median(slopes) ?? 0
-}
-
 /** How a line runs, and its words along it: `foot` is how far under the baseline a word's letters stand. */
 function frameOf({ baseline: [left, right], words, size }: RecognizedLine, skew: number) {
-  const own = degreesOf([left, right])
-  const quarter = quarterOf(own)
-  const angle = Math.abs(own - quarter - skew) < NOISE ? quarter + skew : own
-  const radians = (angle * Math.PI) / 180
-  const [cos, sin] = [Math.cos(radians), Math.sin(radians)]
+  const { angle, cos, sin, isUpright } = lineDirection({ baseline: [left, right] }, skew)
   const middle = { x: (left.x + right.x) / 2, y: (left.y + right.y) / 2 }
   const boxes = words.map(({ text, x, y, w, h }) => {
     const [dx, dy] = [x + w / 2 - middle.x, y + h / 2 - middle.y]
     const [along, across] = [dx * cos - dy * sin, dx * sin + dy * cos]
-    const [length, height] = quarter % 180 ? [h, w] : [w, h]
+    const [length, height] = isUpright ? [h, w] : [w, h]
     return {
       text,
       from: along - length / 2,

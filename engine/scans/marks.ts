@@ -68,8 +68,16 @@ export function takeMarks(dark: Uint8Array, width: number, reach = width): Mark[
   return marks
 }
 
-/** Fills span by span, so that a large dark area needs only a short stack. */
-function floodFill(dark: Uint8Array, width: number, seed: number): Mark {
+/**
+ * Erases the component with this pixel, and hands over each run of its pixels before. Filling span by span, a
+ * large dark area needs only a short stack.
+ */
+export function floodFill(
+  dark: Uint8Array,
+  width: number,
+  seed: number,
+  take?: (from: number, to: number) => void
+): Mark {
   let [left, right, top, bottom, area] = [width, 0, dark.length, 0, 0]
   const stack = [seed]
   for (let pixel = stack.pop(); pixel !== undefined; pixel = stack.pop()) {
@@ -79,7 +87,8 @@ function floodFill(dark: Uint8Array, width: number, seed: number): Mark {
     let [from, to] = [pixel, pixel + 1]
     while (from > row && dark[from - 1]) from--
     while (to < row + width && dark[to]) to++
-    dark.fill(0, from, to)
+    take?.(from, to)
+    for (let at = from; at < to; at++) dark[at] = 0
     area += to - from
     left = Math.min(left, from - row)
     right = Math.max(right, to - row)

@@ -10,6 +10,7 @@ import type { Bounds } from '../polygons'
 import { render } from '../reading/rendering'
 import { inkBoxes } from '../text/text'
 import type { PagePixels, Point } from '../types'
+import { lineDirection, NOISE, pageSlope } from './baselines'
 import { type Canvas, SLANT } from './letter-shapes'
 import { areJoined, checkLetters } from './letters'
 import { paintOut, type Repainted } from './painting-out'
@@ -77,8 +78,8 @@ const STRETCH = 0.15
 const MISFIT = 0.25
 /** How far from its line's baseline a word may stand, in ems. */
 const OFF_LINE = 0.12
-/** Degrees by which a baseline that is as crooked as its page may seem to differ. */
-const NOISE = 3
+/** Pages that are less crooked count as straight, in degrees. */
+const LEVEL = 0.05
 
 /** Regular, bold, slanted, and both. */
 const FACES = {
@@ -126,7 +127,8 @@ export async function retype(
   const { w, h } = doc.geo(page)
   const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
   const shown = render(doc, page, { scale, forms: false })
-  const skew = skewOf(lines)
+  const slope = pageSlope(lines)
+  const skew = Math.abs(slope) < LEVEL ? 0 : slope
   const found = lines.flatMap(line => measured(shown, scale, line, skew))
   const words = found.filter(word => !!word)
   const plain = words.filter(
@@ -159,37 +161,17 @@ export async function retype(
   }
 }
 
-const degreesOf = ([from, to]: [Point, Point]) =>
-  (Math.atan2(from.y - to.y, to.x - from.x) * 180) / Math.PI
-const quarterOf = (angle: number) => 90 * Math.round(angle / 90)
-
-/** How far the page's baselines are turned from the nearest quarter turn, counter-clockwise. */
-function skewOf(lines: ScannedLine[]): number {
-  const lengthOf = ({ baseline: [a, b] }: ScannedLine) => Math.hypot(a.x - b.x, a.y - b.y)
-  const slopes = lines.flatMap(line => {
-    const angle = degreesOf(line.baseline)
-    // A long line says more, and more exactly.
-    return Array(Math.ceil(lengthOf(line) / line.size)).fill(angle - quarterOf(angle)) as number[]
-  })
-  const slope = median(slopes) ?? 0
-  return Math.abs(slope) < 0.05 ? 0 : slope
-}
-
 function measured(
   shown: PagePixels,
   scale: number,
   { words, baseline, size }: ScannedLine,
   skew: number
 ): (Word | null)[] {
-  const own = degreesOf(baseline)
-  const quarter = quarterOf(own)
-  const angle = Math.abs(own - quarter - skew) < NOISE ? quarter + skew : own
-  const radians = (angle * Math.PI) / 180
-  const line = { angle, cos: Math.cos(radians), sin: Math.sin(radians) }
+  const { isUpright, ...line } = lineDirection({ baseline }, skew)
   const look = {
     gap: LETTER_GAP * size * scale,
     blur: Math.ceil(BLUR * scale),
-    isUpright: quarter % 180 !== 0
+    isUpright
   }
   return words.map(({ text, conf, x, y, w, h }, i) => {
     const box = { x: x * scale, y: y * scale, w: w * scale, h: h * scale }

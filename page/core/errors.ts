@@ -61,13 +61,12 @@ const KNOWN: Known[] = [
       'This was too big to do in one go. Try fewer pages at a time, or close other documents first.'
   },
   {
-    words:
-      /FPDF_ERR_FORMAT|not a PDF|Failed to parse|Invalid PDF|No PDF header|unexpected end of|corrupt/i,
+    words: /not a PDF|Failed to parse|Invalid PDF|No PDF header|unexpected end of|corrupt/i,
     sentence: 'The file is damaged or is not really a PDF.'
   },
-  { words: /FPDF_ERR_PASSWORD|password/i, sentence: null },
+  { words: /password/i, sentence: null },
   {
-    words: /FPDF_ERR_SECURITY|security handler|unsupported security/i,
+    words: /security handler|unsupported security/i,
     sentence: 'This file uses a kind of protection Vellumora cannot open.'
   },
   {

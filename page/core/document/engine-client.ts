@@ -13,7 +13,7 @@ export type OpResult<Name extends OpName> = Awaited<ReturnType<EngineOps[Name]>>
 export class EngineError extends Error {
   constructor(
     message: string,
-    readonly code?: string | number
+    readonly code?: string
   ) {
     super(message)
     this.name = 'EngineError'
