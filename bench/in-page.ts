@@ -1,7 +1,8 @@
 // What is measured inside the page. The browser gets each function by itself, so none may use
 // anything from outside its own body.
 import type { AppStore } from '../page/core/app'
-import type { Doc, PageCanvas } from '../page/core/document/doc'
+import type { Doc } from '../page/core/document/doc'
+import type { PageCanvas } from '../page/core/document/doc-view'
 
 /** The automation properties that are used here, and what `definePresented` adds. */
 interface Driven {

@@ -1,7 +1,8 @@
 // One controller a document view: what other parts ask when they need to find, show or redraw
 // something in it.
 import type { Annot, Point, Rect } from '../../engine/types'
-import type { Doc, DocView } from '../core/document/doc'
+import type { Doc } from '../core/document/doc'
+import type { DocView } from '../core/document/doc-view'
 import type { PinnedPoint } from '../core/document/view-state'
 import { signal } from '../core/hook'
 import { clamp, fromE, normRect, overlaps } from '../core/util'

@@ -1,6 +1,7 @@
 // Moving through a document and changing how it is shown.
 import { app } from '../core/app'
-import type { Doc, DocView } from '../core/document/doc'
+import type { Doc } from '../core/document/doc'
+import type { DocView } from '../core/document/doc-view'
 import type { PageFit, PageMode } from '../core/document/view-state'
 import { clamp, unitOf } from '../core/util'
 import { ctl, MAX_ZOOM, MIN_ZOOM } from './controller'

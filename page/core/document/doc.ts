@@ -6,30 +6,13 @@ import { cancelled, Refusal } from '../errors'
 import { hook } from '../hook'
 import { basename, clamp, copyBytes, uid } from '../util'
 import { DocPages } from './doc-pages'
+import { type CachedBitmap, type DocView, newView } from './doc-view'
 import { passOn, takeEngine } from './engine-client'
 import type { XfaState } from './file-pages'
 import { type ChangeAct, mayChangeCertified, mayLoseSignatures, mustAllow } from './permissions'
 import { type FileKey, keyOf, type Protection } from './protection'
 import { RenderQueue } from './render-queue'
 import type { ScrollTarget, ViewState } from './view-state'
-
-/** One view of a document and what was drawn for it. A window may show a document in two halves. */
-export interface DocView {
-  /** The document's id; the second half has a key of its own. */
-  readonly viewKey: string
-  view: ViewState
-  readonly bitmaps: Map<number, CachedBitmap<PageCanvas>>
-  /** Others call `Doc.goTo`; who shows the pages takes it. */
-  scrollTo: ScrollTarget | null
-}
-
-export const newView = (viewKey: string, view: ViewState): DocView => ({
-  viewKey,
-  view,
-  bitmaps: new Map(),
-  // From the very top, where nothing has to scroll.
-  scrollTo: { page: 0, above: Number.POSITIVE_INFINITY }
-})
 
 /** Text from the anchor `start` to the moving end, which lies on `page2` when that is there. */
 export interface TextSelection {
@@ -46,24 +29,6 @@ export type Selection =
   | { kind: 'annots'; page: number; ids: string[] }
   /** `reading` is the page that was being read when they were selected. */
   | { kind: 'pages'; pages: number[]; reading?: number }
-
-/** A canvas that shows a page, closed like a bitmap. */
-export type PageCanvas = HTMLCanvasElement & Pick<ImageBitmap, 'close'>
-
-/** A drawn page. Whoever drops one closes its bitmap. */
-export interface CachedBitmap<Picture = ImageBitmap> {
-  bmp: Picture
-  w: number
-  h: number
-  /** Pixels per point. */
-  scale: number
-  /** The page's combined version when it was drawn. */
-  ver: number
-  /** Whether comments were hidden. */
-  hide?: boolean
-  /** Clockwise quarter turns that the page has made since. */
-  turns?: number
-}
 
 /** What a search found; replaced by a new record whenever results are added. */
 export interface SearchState {

@@ -1,7 +1,8 @@
 // One thumbnail, and the small pictures that a document keeps for them.
 import { useLayoutEffect, useRef } from 'preact/hooks'
 import type { Rect } from '../../../engine/types'
-import type { CachedBitmap, Doc } from '../../core/document/doc'
+import type { Doc } from '../../core/document/doc'
+import type { CachedBitmap } from '../../core/document/doc-view'
 import { useRedraw } from '../../core/redraw'
 import { editState } from '../../edit/tool/state'
 import { pictureVersion } from '../../viewer/drawing/pictures'

@@ -2,7 +2,8 @@
 // ten times as much as drawing a page of text, so buffers and canvases are used again while pages are
 // being drawn, and given back soon after the last one.
 import type { RenderOptions } from '../../../engine/types'
-import type { Doc, PageCanvas } from '../../core/document/doc'
+import type { Doc } from '../../core/document/doc'
+import type { PageCanvas } from '../../core/document/doc-view'
 import { freeBytes } from '../../core/free-bytes'
 
 /** One for each picture that can be on its way: the queue's two, and a detail tile. */

@@ -1,7 +1,8 @@
 // The pictures of whole pages: when one is fresh, how a new one is asked for, and which are kept.
 import { noteFault } from '../../../common/faults'
 import type { Point } from '../../../engine/types'
-import type { Doc, DocView } from '../../core/document/doc'
+import type { Doc } from '../../core/document/doc'
+import type { DocView } from '../../core/document/doc-view'
 import { ctl, type ViewerCtl } from '../controller'
 import { isContinuous, type LayoutBox, PAGE_GAP, pagesBetween } from '../layout'
 import { pageCanvas, withPixels } from './canvases'

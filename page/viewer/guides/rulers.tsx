@@ -1,7 +1,8 @@
 // The rulers along the top and the left of a view, and dragging guides out of them.
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
-import type { Doc, DocView } from '../../core/document/doc'
+import type { Doc } from '../../core/document/doc'
+import type { DocView } from '../../core/document/doc-view'
 import { type LengthUnit, UNIT_PT, unitOf } from '../../core/util'
 import { controllers, type ViewerCtl } from '../controller'
 import { place } from '../overlay/place'

@@ -1,7 +1,8 @@
 // Reading a document aloud: sentence by sentence, with the view on what is being read.
 import type { Rect } from '../../../engine/types'
 import { app, type ReadingState } from '../../core/app'
-import type { Doc, DocView } from '../../core/document/doc'
+import type { Doc } from '../../core/document/doc'
+import type { DocView } from '../../core/document/doc-view'
 import { selRects } from '../../core/document/text-geometry'
 import { Refusal } from '../../core/errors'
 import { unionRects } from '../../core/util'

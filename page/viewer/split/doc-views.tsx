@@ -2,7 +2,8 @@
 // be dragged. Each has its rulers while they are on.
 import { useRef, useState } from 'preact/hooks'
 import { app, type SplitDirection } from '../../core/app'
-import type { Doc, DocView } from '../../core/document/doc'
+import type { Doc } from '../../core/document/doc'
+import type { DocView } from '../../core/document/doc-view'
 import { lazy } from '../../core/lazy'
 import { clamp } from '../../core/util'
 import { Viewer } from '../viewer'

@@ -1,7 +1,8 @@
 // One document in two halves, each with a zoom and a place of its own. Everything else, such as the
 // pages, the selection and Undo, is the document's and so the same in both.
 import { app, type SplitDirection } from '../../core/app'
-import { type Doc, type DocView, newView } from '../../core/document/doc'
+import type { Doc } from '../../core/document/doc'
+import { type DocView, newView } from '../../core/document/doc-view'
 import { ctl } from '../controller'
 import { leaveReadingView } from '../navigate'
 import { ABOVE_POINT, pinned } from '../scroll-target'
