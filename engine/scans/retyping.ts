@@ -1,8 +1,10 @@
 // Scanned words become real text, each as a whole or not at all. What decides is the ink: a word is
 // retyped if nothing else is mixed with its letters, and if each letter looks like what was read.
+
 import { hasRightToLeft } from '../../common/bidi'
 import { groupBy } from '../../common/group-by'
 import { median } from '../../common/median'
+import { standardFont } from '../../common/standard-fonts'
 import type { OcrWord, TextFonts } from '../content/content-types'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
@@ -81,12 +83,7 @@ const OFF_LINE = 0.12
 /** Pages that are less crooked count as straight, in degrees. */
 const LEVEL = 0.05
 
-/** Regular, bold, slanted, and both. */
-const FACES = {
-  serif: ['Times-Roman', 'Times-Bold', 'Times-Italic', 'Times-BoldItalic'],
-  sans: ['Helvetica', 'Helvetica-Bold', 'Helvetica-Oblique', 'Helvetica-BoldOblique'],
-  typewriter: ['Courier', 'Courier-Bold', 'Courier-Oblique', 'Courier-BoldOblique']
-}
+const FACES = { serif: 'Times', sans: 'Helvetica', typewriter: 'Courier' } as const
 type Family = keyof typeof FACES
 const FAMILIES = Object.keys(FACES) as Family[]
 
@@ -98,7 +95,7 @@ interface Look {
   isSlanted: boolean
 }
 const fontOf = (family: Family, { isBold, isSlanted }: Pick<Look, 'isBold' | 'isSlanted'>) =>
-  FACES[family][Number(isBold) + 2 * Number(isSlanted)]
+  standardFont(FACES[family], isBold, isSlanted)
 const closestFont = (look: Look) => fontOf(look.isTypewritten ? 'typewriter' : look.closest, look)
 
 /** By this share typewritten letters must cover a line better than others. */

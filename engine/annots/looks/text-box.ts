@@ -1,5 +1,6 @@
 // Text boxes, typewriter text and callouts.
 
+import { numberedFont, standardFont } from '../../../common/standard-fonts'
 import { textInset } from '../../../common/text-box'
 import { dictionary, type EditedFile } from '../../file/edited-file'
 import type { PdfEngine } from '../../pdf-engine'
@@ -13,12 +14,11 @@ import { grownBy, isVisible, paintOf, pathThrough, plotter, setColor, union } fr
 import { endingAt } from './line-endings'
 import { within } from './shapes'
 
-/** The standard fonts by a text box's font number. */
-const TEXT_BOX_FONTS = [
-  ...['Courier', 'Courier-Bold', 'Courier-BoldOblique', 'Courier-Oblique'],
-  ...['Helvetica', 'Helvetica-Bold', 'Helvetica-BoldOblique', 'Helvetica-Oblique'],
-  ...['Times-Roman', 'Times-Bold', 'Times-BoldItalic', 'Times-Italic']
-]
+/** The standard font for a text box's font number. */
+function fontOf(number?: number): string | undefined {
+  const font = numberedFont(number)
+  return font && standardFont(font.family, font.bold, font.italic)
+}
 
 const DEFAULT_FONT_SIZE = 12
 
@@ -45,7 +45,7 @@ export function drawTextBox(annot: Annot, file: EditedFile, engine: PdfEngine): 
   const left = inner.origin.x - rect.origin.x
   const bottom = rect.origin.y + rect.size.height - inner.origin.y - height
   const area: Area = [left, bottom, width, height]
-  const fonts = new RunFonts(engine, text, TEXT_BOX_FONTS[annot.fontFamily ?? -1])
+  const fonts = new RunFonts(engine, text, fontOf(annot.fontFamily))
   const size = annot.fontSize || DEFAULT_FONT_SIZE
   const { textAlign: align, verticalAlign: vertical } = annot
   const laid = new AppearanceText(area, { text, size, align, vertical, wraps: true }, fonts)
@@ -79,6 +79,6 @@ export function textBoxExtent(
 ): { w: number; h: number } {
   const text = appearanceText(contents)
   const shown = { text, size: fontSize || DEFAULT_FONT_SIZE, wraps: true }
-  const fonts = new RunFonts(engine, text, TEXT_BOX_FONTS[fontFamily ?? -1])
+  const fonts = new RunFonts(engine, text, fontOf(fontFamily))
   return new AppearanceText([0, 0, width, 0], shown, fonts).extent()
 }

@@ -1,8 +1,10 @@
 // Editing a text box in place: which one, and how it ends.
+import { numberedFont } from '../../../common/standard-fonts'
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { dropTyping, leaveTyping, type Typing } from '../../core/document/typing'
 import { attempt } from '../../core/job'
+import { cssFamily, type ScreenFont } from '../../edit/blocks/standard-fonts'
 
 interface EditedTextBox {
   /** Document id. */
@@ -19,18 +21,14 @@ export let ftEdit: EditedTextBox | null = null
 /** The text that the typewriter's next box starts with. */
 export const typewriter = { text: '' }
 
-/** Screen fonts for the standard fonts 0 to 11: Courier, Helvetica and Times, four styles each. */
-export function fontOf(standardFont: number): { family: string; bold: boolean; italic: boolean } {
-  const families = [
-    '"Courier New", Courier, "Liberation Mono", monospace',
-    'Helvetica, Arial, "Liberation Sans", sans-serif',
-    '"Times New Roman", Times, "Liberation Serif", serif'
-  ]
-  return {
-    family: families[Math.floor(standardFont / 4)] ?? families[1]!,
-    bold: standardFont % 4 === 1 || standardFont % 4 === 2,
-    italic: standardFont % 4 === 2 || standardFont % 4 === 3
+/** The screen font for a text box's font number. */
+export function fontOf(number: number): ScreenFont {
+  const { family, bold, italic } = numberedFont(number) ?? {
+    family: 'Helvetica',
+    bold: false,
+    italic: false
   }
+  return { faces: cssFamily(family), bold, italic }
 }
 
 export function editFreeText(doc: Doc, page: number, annot: Annot, isNew = false): void {

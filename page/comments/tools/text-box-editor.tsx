@@ -53,7 +53,7 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
         minHeight: `${h * ppp}px`,
         maxWidth: `${widest * ppp}px`,
         padding: `${textInset(annot) * ppp}px`,
-        fontFamily: font.family,
+        fontFamily: font.faces,
         fontWeight: font.bold ? 'bold' : 'normal',
         fontStyle: font.italic ? 'italic' : 'normal',
         fontSize: `${(annot.fontSize || 12) * ppp}px`,

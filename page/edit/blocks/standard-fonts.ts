@@ -1,13 +1,13 @@
 // The three standard Latin families: their PDF names, and the screen faces that show and measure them.
+import { STANDARD_FAMILIES, standardFont } from '../../../common/standard-fonts'
 import type { PageObject } from '../../../engine/content/content-types'
 
-export const STD_FAMS = ['Helvetica', 'Times', 'Courier']
+export const STD_FAMS: string[] = Object.keys(STANDARD_FAMILIES)
 
+/** `family` may also be the name of one of its fonts. */
 export function stdName(family: string, bold = false, italic = false): string {
-  const isTimes = family.startsWith('Times')
-  const style = (bold ? 'Bold' : '') + (italic ? (isTimes ? 'Italic' : 'Oblique') : '')
-  if (isTimes) return `Times-${style || 'Roman'}`
-  return (family.startsWith('Courier') ? 'Courier' : 'Helvetica') + (style && `-${style}`)
+  const known = (['Times', 'Courier'] as const).find(name => family.startsWith(name))
+  return standardFont(known ?? 'Helvetica', bold, italic)
 }
 
 /** The standard font that is most like the font of a text object. */
