@@ -3,6 +3,7 @@
 // space. Objects whose glyphs haven't changed keep their operators byte for byte.
 import { groupBy } from '../../common/group-by'
 import { apply, invert, type Matrix } from '../../common/matrix'
+import { operands } from '../../common/operands'
 import { ContentRewriter, type ObjectChange, UNCHANGED } from '../content/content-rewriting'
 import { stateOperatorsOf, TEXT, transform } from '../content/graphics-state'
 import { clipBoxOf } from '../content/objects/object-clips'
@@ -91,10 +92,10 @@ export function changeLines(
   }
   const bars = redrawBars(old, lines, removed).map(({ bar, baseline, color, k }) => {
     const { left, right, height, thickness } = bar
-    const box = [left, baseline + height - thickness / 2, right - left, thickness].map(number)
+    const box = operands(left, baseline + height - thickness / 2, right - left, thickness)
     const { alphas } = objects[k].state
     const opacity = alphas[0] < 1 ? `${stream.alphaState(alphas)} gs ` : ''
-    const path = `${transform(invert(frame))} ${fillColor(color)} ${box.join(' ')} re f`
+    const path = `${transform(invert(frame))} ${fillColor(color)} ${box} re f`
     return `/Artifact BMC q ${opacity}${path} Q EMC`
   })
   bars.push(...moveBullets(page, frame, old, lines, { changes, removed }))
@@ -176,12 +177,8 @@ function sameGlyphs(a: Glyph[], b: Glyph[]): boolean {
   )
 }
 
-const number = (value: number) => decimal(Math.round(value * 1000) / 1000)
-
 function fillColor(color: string): string {
-  return `${parseHexColor(color)
-    .map(part => number(part / 255))
-    .join(' ')} rg`
+  return `${operands(...parseHexColor(color).map(part => part / 255))} rg`
 }
 
 /** Beyond this many ems, the next glyph starts a text object of its own, as a table cell would. */
@@ -213,7 +210,7 @@ function showGlyphs(page: PageGlyphs, k: number, glyphs: Glyph[], frame: Matrix)
       operators.push(
         `${style.font} ${decimal(style.fontSize)} Tf ${setTextMatrix(page.textMatrixFor(glyph, k, frame))}`
       )
-    } else if (Math.abs(gap) > 0.00002) array.push(number(-1000 * gap))
+    } else if (Math.abs(gap) > 0.00002) array.push(operands(-1000 * gap))
     array.push(hexString(glyph.code))
   })
   flush()
