@@ -1,5 +1,6 @@
 // An open document: what PDFium has loaded of it, its versions for undo, and the way to its file.
-import { readMetadata } from './document/metadata'
+import { attempt } from './attempt'
+import { documentInfo } from './document/document-info'
 import type { DrawnFields } from './fields/drawn-fields'
 import { needsWhole } from './file/arriving-file'
 import { badFormat, type OpenedFile, openFile, openOrRepair } from './file/file-opening'
@@ -12,7 +13,7 @@ import { withoutMissingPages } from './file/page-tree-repair'
 import { openSaved } from './file/saved-file'
 import { type SaveOptions, savedBytes, savedFile } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
-import { pageToPdf, pdfToPage } from './geometry'
+import { Snapshots } from './file/snapshots'
 import type { CachedPage } from './pages/page-cache'
 import { PageCache } from './pages/page-cache'
 import { type PageReading, readPages } from './pages/page-reading'
@@ -20,15 +21,6 @@ import type { PdfEngine } from './pdf-engine'
 import { HardPages } from './reading/hard-pages'
 import { forgetFonts } from './text/fonts'
 import type { DocInfo, PageGeometry, PageInfo } from './types'
-
-/** A version of the document that undo or redo can bring back. */
-interface Snapshot {
-  file: FileVersion
-  /** The document may have been given another one since. */
-  password: string
-  /** What it is appended to, so that signatures outlive an undone full rewrite. */
-  origin: Origin
-}
 
 /** Page content that isn't in the document yet; a run of additions is batched to be quick. */
 export interface PendingContent {
@@ -62,9 +54,6 @@ interface Loaded {
   signatureFields?: SignatureFields
 }
 
-/** For what snapshots take beside the open document. */
-const SNAPSHOT_BUDGET = 600_000_000
-
 /** What PDFium may have read of a file before it begins anew, beside what that itself makes it read. */
 const MOST_READ = 16_000_000
 const READS_FOR_OPENING = 20
@@ -78,8 +67,7 @@ const SPARE = 10_000_000
 export class OpenDocument {
   /** Bytes of the file as opened or last replaced. */
   size: number
-  /** By snapshot id, oldest first. */
-  readonly snapshots = new Map<number, Snapshot>()
+  readonly snapshots = new Snapshots()
   /** Files that are on their way to the disk. */
   readonly saved = new Map<number, FileVersion>()
   private lastSave = 0
@@ -87,7 +75,6 @@ export class OpenDocument {
   /** The password that opens the document; "" for none. */
   password = ''
   origin!: Origin
-  private nextSnap = 1
   /** The file's size after its last full save, without superseded objects. */
   private compactSize: number
   private loadedNow!: Loaded
@@ -362,7 +349,7 @@ export class OpenDocument {
 
   /** The versions of its file that are kept. */
   get files(): FileVersion[] {
-    return [this.loadedNow.file.file, ...Array.from(this.snapshots.values(), snap => snap.file)]
+    return [this.loadedNow.file.file, ...this.snapshots.files]
   }
 
   /** The document as a file; written anew only when it may have changed. */
@@ -459,29 +446,15 @@ export class OpenDocument {
     return { save: this.lastSave, size: file.length }
   }
 
-  // Snapshots
+  // Undo
 
   snapshot(): number {
-    const file = this.version()
-    const { snapshots, password, origin } = this
-    const snap = this.nextSnap++
-    snapshots.set(snap, { file, password, origin })
-    const taken = () => file.sizeOfOthers(Array.from(snapshots.values(), ({ file }) => file))
-    for (const old of snapshots.keys()) {
-      if (snapshots.size <= 2 || taken() <= SNAPSHOT_BUDGET) break
-      snapshots.delete(old)
-    }
-    return snap
-  }
-
-  hasSnapshot(snap: number): boolean {
-    return this.snapshots.has(snap)
+    const { password, origin } = this
+    return this.snapshots.add({ file: this.version(), password, origin })
   }
 
   restore(snap: number): DocInfo {
-    const snapshot = this.snapshots.get(snap)
-    if (!snapshot) throw new Error('That change can no longer be undone.')
-    const { file, password, origin } = snapshot
+    const { file, password, origin } = this.snapshots.get(snap)
     this.exchange(file, password)
     this.now.current = file
     this.origin = origin
@@ -512,47 +485,11 @@ export class OpenDocument {
     this.loadedNow.form = undefined
   }
 
-  // Points
-
-  toDev(page: number, x: number, y: number): [number, number] {
-    return pdfToPage(this.geo(page), x, y)
-  }
-
-  toPdf(page: number, x: number, y: number): [number, number] {
-    return pageToPdf(this.geo(page), x, y)
-  }
-
   // Information
 
   /** Of its pages all are told, or those that were read until now. */
   info(allPages = true): DocInfo {
-    return this.forReading().describe(allPages ? this.whole : this.now)
-  }
-
-  private describe({ pageCount, pages }: Loaded): DocInfo {
-    const { m, mem } = this.engine
-    const { id, size, docPtr } = this
-    const { count, signatures } = this.signatureFields()
-    return {
-      id,
-      pageCount,
-      pages,
-      encrypted: !!m.EPDF_IsEncrypted(docPtr),
-      ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
-      permissions: m.FPDF_GetDocPermissions(docPtr) >>> 0,
-      securityRevision: m.FPDF_GetSecurityHandlerRevision(docPtr),
-      version: mem.with(4, at => (m.FPDF_GetFileVersion(docPtr, at) ? mem.i32(at) : 0)),
-      formType: m.FPDF_GetFormType(docPtr),
-      signatureCount: signatures.length,
-      signatureFields: count,
-      jsCount: Math.max(0, m.FPDFDoc_GetJavaScriptActionCount(docPtr)),
-      attachmentCount: Math.max(0, m.FPDFDoc_GetAttachmentCount(docPtr)),
-      tagged: !!m.FPDFCatalog_IsTagged(docPtr),
-      lang: attempt(() => this.language()) ?? null,
-      pageMode: m.FPDFDoc_GetPageMode(docPtr),
-      metadata: readMetadata(this.engine, docPtr),
-      fileSize: size
-    }
+    return documentInfo(this.forReading(), allPages ? this.whole : this.now)
   }
 
   signatureFields(): SignatureFields {
@@ -562,13 +499,6 @@ export class OpenDocument {
     // Read on first need: only reloading changes them.
     now.signatureFields ??= (hasForm && read()) || { count: 0, signatures: [] }
     return now.signatureFields
-  }
-
-  private language(): string | null {
-    const { m, mem } = this.engine
-    const read = (buffer: number, size: number) =>
-      m.EPDFCatalog_GetLanguage(this.docPtr, buffer, size)
-    return read(0, 0) ? mem.readUtf16(read) : null
   }
 }
 
@@ -580,12 +510,3 @@ export const openDocument = (
   password = '',
   firstPages = Number.POSITIVE_INFINITY
 ) => new OpenDocument(engine, id, openOrRepair(engine, file, password, firstPages))
-
-/** For steps whose failure must not stop what comes after them, such as closing. */
-function attempt<T>(step: () => T): T | undefined {
-  try {
-    return step()
-  } catch {
-    return undefined
-  }
-}

@@ -4,7 +4,6 @@ import { makePdf } from '../tests/pdf'
 import { fileOf } from '../tests/raw-pdf'
 import { scanOf } from '../tests/scan-pdf'
 import { encrypt } from './document/protection'
-import { FileVersion } from './file/file-version'
 import { joinPieces } from './file/pieces'
 import { pageToPdf, parseHexColor, pdfRectToPage, pdfToPage, textAxes } from './geometry'
 import { OPS } from './ops'
@@ -32,14 +31,14 @@ test('a document tells its pages as they are displayed', async () => {
     ]
   )
   // A crop box that reaches past the media box shows no more than that.
-  assert.deepEqual(docs.get('doc').toDev(2, 0, 100), [0, 0])
+  assert.deepEqual(pdfToPage(docs.get('doc').geo(2), 0, 100), [0, 0])
 })
 
 test('the first pages of a long document are known before the others', async () => {
   const file = await makePdf([300, 400, 500].map(height => ({ size: [200, height] })))
   const { pages, pageCount } = docs.open('doc', file, '', 1)
   assert.deepEqual([pages.length, pageCount], [1, 3])
-  assert.deepEqual(docs.get('doc').toDev(2, 0, 0), [0, 500])
+  assert.deepEqual(pdfToPage(docs.get('doc').geo(2), 0, 0), [0, 500])
   assert.deepEqual(
     docs
       .get('doc')
@@ -172,7 +171,7 @@ test('what is no PDF is refused, and what was open stays open', async () => {
   assert.throws(() => docs.open('doc', bytes), refusal)
   assert.throws(() => docs.get('doc').replace(bytes), refusal)
   assert.equal(textOf('doc'), 'First')
-  assert.equal(docs.get('doc').hasSnapshot(first), true)
+  assert.equal(docs.get('doc').snapshots.has(first), true)
 })
 
 test('snapshots bring back every state, in any order', async () => {
@@ -194,23 +193,6 @@ test('snapshots bring back every state, in any order', async () => {
   assert.equal(textOf('doc'), 'Two')
 })
 
-test('old snapshots make room, but two always stay', async () => {
-  const empty = await makePdf([{}])
-  const left = (...sizes: number[]) => {
-    docs.open('doc', empty)
-    const doc = docs.get('doc')
-    const { snapshots, origin } = doc
-    for (const size of sizes) {
-      const file = FileVersion.of(new Uint8Array(size))
-      snapshots.set(doc.snapshot(), { file, password: '', origin })
-    }
-    doc.snapshot()
-    return [...snapshots.keys()]
-  }
-  assert.deepEqual(left(250e6, 250e6, 250e6), [2, 3, 4])
-  assert.deepEqual(left(900e6, 900e6), [2, 3])
-})
-
 test('undo steps share what is the same, and lead back to the very file', async () => {
   const picture = 8_000_000
   const file = await makePdf([{ text: ['One'] }, { text: ['Two'] }], doc => {
@@ -223,8 +205,7 @@ test('undo steps share what is the same, and lead back to the very file', async 
     OPS.rotatePages(docs, 'doc', [i % 2], 1)
   }
   const { snapshots, current } = docs.get('doc')
-  const others = Array.from(snapshots.values(), snap => snap.file)
-  assert.equal(current!.sizeOfOthers(others), 0)
+  assert.equal(current!.sizeOfOthers(snapshots.files), 0)
   assert.ok(current!.length < picture + 100_000)
   // A change after an undo starts from there; what was undone can still come back.
   docs.get('doc').restore(steps[50]!)
@@ -245,7 +226,7 @@ test('undo steps share what is the same, and lead back to the very file', async 
 test('what is not there is named', async () => {
   docs.open('doc', await makePdf([{}]))
   assert.throws(() => docs.get('none').info(), { message: 'This document is not open.' })
-  assert.throws(() => docs.get('doc').toPdf(1, 0, 0), { message: 'There is no page 2.' })
+  assert.throws(() => docs.get('doc').geo(1), { message: 'There is no page 2.' })
   assert.doesNotThrow(() => docs.close('none'))
   assert.doesNotThrow(() => docs.dropSnapshot('none', 1))
 })

@@ -63,7 +63,7 @@ export class OpenDocuments {
 
   /** A document that has closed meanwhile has none. */
   dropSnapshot(id: string, snap: number): void {
-    this.all.get(id)?.snapshots.delete(snap)
+    this.all.get(id)?.snapshots.drop(snap)
   }
 
   /** The versions of a document's file that are kept for it. */

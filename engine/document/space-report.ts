@@ -41,7 +41,7 @@ export async function spaceReport(doc: OpenDocument, options: SaveOptions): Prom
     )
     note(file.dict(value.get('EF')).values(), 'attachments')
     if (!('at' in entry)) continue
-    const { data, end } = file.objectAt(entry.at)!
+    const { data, end } = file.objects.whole(entry.at)!
     if (data) streams.push([num, value, end - entry.at])
   }
   const sizes = new Map<SpaceKind, number>()

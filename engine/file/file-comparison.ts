@@ -79,7 +79,7 @@ class Copies {
       return isAlike && this.hasStream(entry.stream) ? (latest.object(num)?.value ?? null) : null
     }
     if (!('at' in other)) return null
-    const object = latest.objectAt(entry.at)
+    const object = latest.objects.whole(entry.at)
     if (!object) return null
     const { value, end } = object
     const copy = written.bytes.subarray(other.at, other.at + end - entry.at)

@@ -1,10 +1,13 @@
 // Making a damaged file sound: its cross-reference sections lead to every object, and every reader
 // understands each object as PDFium does. The damaged file stays as the beginning of the new one.
+
+import { attempt } from '../attempt'
 import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { needsWhole } from './arriving-file'
 import { FileVersion } from './file-version'
 import { nodesWithoutCircles } from './number-tree-repair'
+import { hasMisplacedObjects, oddObjects } from './odd-objects'
 import { hasPageTree, promisesTooMany, withCatalog, withoutMissingPages } from './page-tree-repair'
 import { toText } from './pdf-syntax'
 import { joinPieces } from './pieces'
@@ -33,7 +36,7 @@ export function isInOrder(bytes: FileVersion, password: string): boolean {
   if (!file) return false
   // Whoever writes cross-reference streams counts bytes right, and these files are the longest to check.
   const sample = bytes.isWhole ? SAMPLE : FIRST_SAMPLE
-  if (file.hasMisplacedObjects(file.hasXrefStream || !bytes.isWhole ? sample : undefined))
+  if (hasMisplacedObjects(file, file.hasXrefStream || !bytes.isWhole ? sample : undefined))
     return false
   // Without its password a file may keep its pages and labels to itself.
   return attempt(() => hasPageTree(file) && !labelRepairs(file).size) ?? true
@@ -69,12 +72,12 @@ export function repairedFile(
 ): FileVersion | null {
   const inOrder = opened(bytes, password)
   const found =
-    inOrder?.hasMisplacedObjects() === false ? inOrder : attempt(() => listed(bytes, password))
+    inOrder && !hasMisplacedObjects(inOrder) ? inOrder : attempt(() => listed(bytes, password))
   const file = found && (attempt(() => withPageTree(found)) ?? found)
   if (!file) return attempt(() => writtenByPdfium(engine, bytes, password).bytes) ?? null
   const labels = attempt(() => labelRepairs(file)) ?? []
   const objects = new Map(labels)
-  const odd = file.oddObjects().filter(num => !objects.has(num))
+  const odd = oddObjects(file).filter(num => !objects.has(num))
   // What PDFium reads is what was shown.
   const shown = odd.length
     ? attempt(() => writtenByPdfium(engine, file.bytes, password))
@@ -115,12 +118,4 @@ const CONTAINERS = ['/ObjStm', '/XRef']
 function writtenByPdfium(engine: PdfEngine, bytes: FileVersion, password: string): SavedFile {
   const written = withTempDoc(engine, bytes, password, docPtr => engine.write(docPtr))
   return openSaved(FileVersion.of(written), password)
-}
-
-function attempt<T>(step: () => T): T | undefined {
-  try {
-    return step()
-  } catch {
-    return undefined
-  }
 }

@@ -1,6 +1,7 @@
 // The versions of a file. Each change appends an incremental update, so a version is the parts of the one
 // before it and one more: however large the file is, its beginning exists once.
 import { ArrivingFile } from './arriving-file'
+import { toText } from './pdf-syntax'
 import { joinPieces, type Piece } from './pieces'
 
 /** Smaller pieces are put together: a file of very many parts is slow to read. */
@@ -81,6 +82,11 @@ export class FileVersion {
       copy.set(parts[i]!.subarray(skipped, end - starts[i]!), starts[i]! + skipped - begin)
     }
     return copy
+  }
+
+  /** The same as characters, one for each byte. */
+  text(from: number, length: number): string {
+    return toText(this.subarray(from, from + length))
   }
 
   /** The file in one piece: the bytes themselves if they are, so whoever gives them away takes a `copy`. */

@@ -1,5 +1,6 @@
 // The file that PDFium has loaded for a document, and the way from PDFium's working copy back to a file
 // that differs from it only in what was changed.
+
 import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { repairedFile } from './file-repair'
@@ -7,6 +8,7 @@ import { FileVersion } from './file-version'
 import { FULL, NO_SECURITY } from './file-writer'
 import { fullSaveInParts } from './full-save'
 import { withDifferences } from './object-diff'
+import { oddObjects } from './odd-objects'
 import type { PageFacts } from './page-facts'
 import { readBack } from './read-back'
 import { openSaved, SavedFile } from './saved-file'
@@ -45,7 +47,7 @@ export class LoadedFile {
     const { file, next } = this.check
     const end = Math.min(next + OBJECTS_AT_A_TIME, file.size)
     // A repair waits until it is needed.
-    if (file.oddObjects(next, end).length) return false
+    if (oddObjects(file, next, end).length) return false
     this.check.next = end
     if (end < file.size) return true
     this.repaired = null
@@ -60,7 +62,7 @@ export class LoadedFile {
   get repair(): FileVersion | null {
     if (this.repaired === undefined) {
       const { file, next } = this.check ?? { file: openSaved(this.file, this.password), next: 1 }
-      const isSound = file.oddObjects(next).length === 0
+      const isSound = oddObjects(file, next).length === 0
       this.check = undefined
       const result = isSound ? null : repairedFile(this.engine, this.file, this.password)
       this.repaired = result === this.file ? null : result

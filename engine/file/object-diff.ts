@@ -6,6 +6,7 @@ import { decodeName } from './edited-file'
 import type { FileVersion } from './file-version'
 import { unwrapAppearances } from './imported-appearances'
 import { inflate } from './inflate'
+import { missingObjects } from './odd-objects'
 import { eachRef, isStringToken, type PdfDict, type PdfValue, Ref, stringBytes } from './pdf-syntax'
 import type { SavedFile, SavedObject } from './saved-file'
 
@@ -36,7 +37,7 @@ export function withDifferences(
     if (object) changed.set(num, object)
   }
   eachRef(entries, include)
-  if (!isTouched) for (const num of base.missing(numbers)) include(new Ref(num))
+  if (!isTouched) for (const num of missingObjects(base, numbers)) include(new Ref(num))
   for (const { value } of changed.values()) eachRef(value, include)
   completeForm(now, changed)
   unwrapAppearances(now, changed)

@@ -5,6 +5,7 @@ import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { saysAllOf } from './file-comparison'
 import type { FileVersion } from './file-version'
+import { hasMisplacedObjects } from './odd-objects'
 import { FACTS, type PageFacts, pageFacts, storedPageFacts } from './page-facts'
 import { openSaved, type SavedFile } from './saved-file'
 
@@ -47,7 +48,7 @@ export function hasPages(
   expected: PageFacts
 ): boolean {
   try {
-    const isSound = !openSaved(written, password).hasMisplacedObjects()
+    const isSound = !hasMisplacedObjects(openSaved(written, password))
     return isSound && shows(engine, written, password, expected)
   } catch {
     return false
@@ -84,7 +85,7 @@ export function readBack<Written extends Uint8Array | FileVersion>(
       const written = write()
       const saved = openSaved(written, password)
       const isWhole =
-        !saved.hasMisplacedObjects() &&
+        !hasMisplacedObjects(saved) &&
         saysAllOf(latest, saved) &&
         showsPagesOf(engine, latest, written, pages)
       return isWhole && written
@@ -118,7 +119,7 @@ const unreadable = (cause?: unknown): Error =>
 
 /** For a file that PDFium can't open, or that it needn't: fails unless it says all that the latest version does. */
 export function mustSayAllOf(latest: SavedFile, written: SavedFile): void {
-  if (written.hasMisplacedObjects() || !saysAllOf(latest, written)) throw unreadable()
+  if (hasMisplacedObjects(written) || !saysAllOf(latest, written)) throw unreadable()
 }
 
 const UNREADABLE =

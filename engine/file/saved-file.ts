@@ -4,9 +4,9 @@
 
 import { FileVersion } from './file-version'
 import { decodeFlate } from './flate-decode'
+import { BROKEN, FIRST_READ, ObjectReader } from './object-reader'
 import { ObjectStream } from './object-stream'
 import {
-  eachRef,
   isStringToken,
   mapValue,
   type PdfDict,
@@ -42,14 +42,6 @@ interface Subsection {
 const NOWHERE = -1
 /** The length of an entry in a cross-reference table. */
 const ENTRY = 20
-/** Most objects without their data are shorter. */
-const FIRST_READ = 512
-const LONGEST_GUESS = 2 ** 17
-/** An object's number, with some blanks in front. */
-const LONGEST_HEAD = 32
-const [BLANK, DIGIT_0, LETTER_B, LETTER_J, LETTER_O] = [0x20, 0x30, 0x62, 0x6a, 0x6f]
-/** More than is looked at behind a value. */
-const AFTER_END = 80
 /** Room for a trailer. */
 const TRAILER = 65_536
 const MAX_SECTIONS = 10_000
@@ -72,15 +64,14 @@ export class SavedFile {
   private owners?: Uint32Array
   private handler?: SecurityHandler
   private isReadingHandler = false
-  /** The objects that are being read for the length of a stream. */
-  private readonly lengths = new Set<number>()
   readonly bytes: FileVersion
+  readonly objects: ObjectReader
   /** The first version that was parsed, whose index serves the later ones, and what those have changed. */
   private first?: SavedFile
   private updated = new Map<number, XrefEntry>()
-  private deleted?: Set<number>
-  /** The objects at byte offsets, and those in object streams by their numbers. */
-  private kept?: { placed: Map<number, ReadObject | null>; packed: (PdfValue | null)[] }
+  private deletedNow?: Set<number>
+  /** The objects in object streams, by their numbers, while somebody comes back to the same ones. */
+  private packed?: (PdfValue | null)[]
 
   /** Of a file that goes on from `earlier` only the new cross-reference sections are read. */
   constructor(
@@ -89,9 +80,10 @@ export class SavedFile {
     earlier?: SavedFile
   ) {
     this.bytes = FileVersion.of(file)
+    this.objects = new ObjectReader(this.bytes, ref => this.resolve(ref))
     const { length } = this.bytes
-    if (!this.text(0, 5).startsWith('%PDF-')) throw new Error(BROKEN)
-    const end = /^[\s\S]*startxref\s+(\d+)/.exec(this.text(length - 4096, 4096))
+    if (!this.bytes.text(0, 5).startsWith('%PDF-')) throw new Error(BROKEN)
+    const end = /^[\s\S]*startxref\s+(\d+)/.exec(this.bytes.text(length - 4096, 4096))
     this.startxref = end ? Number(end[1]) : Number.NaN
     const read = new Set<number>()
     const next = [this.startxref]
@@ -134,7 +126,7 @@ export class SavedFile {
     const root = this.trailer.get('Root')
     const entry = root instanceof Ref && this.entryOf(root.num)
     if (!entry || 'stream' in entry) return !!entry
-    const catalog = this.read(entry.at)?.value
+    const catalog = this.objects.read(entry.at)?.value
     return catalog instanceof Map && catalog.has('Pages')
   }
 
@@ -145,24 +137,24 @@ export class SavedFile {
       const entry = this.entryOf(num)
       if (!entry || !('stream' in entry)) continue
       const place = this.entryOf(entry.stream)
-      const dict = place && 'at' in place ? this.read(place.at)?.value : undefined
+      const dict = place && 'at' in place ? this.objects.read(place.at)?.value : undefined
       return dict instanceof Map && ['', '/FlateDecode'].includes(String(dict.get('Filter') ?? ''))
     }
     return true
   }
 
   private readXrefSection(start: number): PdfDict {
-    const table = /^\s*xref\s+/.exec(this.text(start, 64))
+    const table = /^\s*xref\s+/.exec(this.bytes.text(start, 64))
     if (!table) return this.readXrefStream(start)
     let at = start + table[0].length
     const own = this.subsections.length
     for (;;) {
-      const head = /^(\d+)\s+(\d+)\s+/.exec(this.text(at, 40))
+      const head = /^(\d+)\s+(\d+)\s+/.exec(this.bytes.text(at, 40))
       if (!head) break
       const [first, count] = [Number(head[1]), Number(head[2])]
       const entries = at + head[0].length
       const entry = (index: number): XrefEntry => {
-        const row = /^(\d{10}) (\d{5}) ([nf])/.exec(this.text(entries + index * ENTRY, ENTRY))
+        const row = /^(\d{10}) (\d{5}) ([nf])/.exec(this.bytes.text(entries + index * ENTRY, ENTRY))
         // An object that is nowhere is searched for.
         if (!row) return { at: NOWHERE, gen: 0 }
         return row[3] === 'n' ? { at: Number(row[1]), gen: Number(row[2]) } : null
@@ -170,8 +162,9 @@ export class SavedFile {
       this.subsections.push({ start, first, count, entry })
       at = entries + count * ENTRY
     }
-    const trailer = /^\s*trailer/.exec(this.text(at, 32))
-    const within = (length: number) => readValue(this.text(at, length), trailer![0].length)?.value
+    const trailer = /^\s*trailer/.exec(this.bytes.text(at, 32))
+    const within = (length: number) =>
+      readValue(this.bytes.text(at, length), trailer![0].length)?.value
     const dict = trailer && (within(FIRST_READ) ?? within(TRAILER))
     if (!(dict instanceof Map)) throw new Error(BROKEN)
     for (const subsection of this.subsections.slice(own)) subsection.isHybrid = dict.has('XRefStm')
@@ -179,7 +172,7 @@ export class SavedFile {
   }
 
   private readXrefStream(start: number): PdfDict {
-    const { value, data, isOdd } = this.read(start) ?? {}
+    const { value, data, isOdd } = this.objects.read(start) ?? {}
     const decoded = value && data && decodeFlate(value, data)
     if (!(value instanceof Map) || value.get('Type') !== '/XRef' || !decoded)
       throw new Error(BROKEN)
@@ -209,10 +202,6 @@ export class SavedFile {
     }
     this.hasDamagedSections ||= !!isOdd || !decoded.isIntact || rows.length < row * width
     return value
-  }
-
-  private text(from: number, length: number): string {
-    return toText(this.bytes.subarray(from, from + length))
   }
 
   entryOf(num: number): XrefEntry {
@@ -269,37 +258,13 @@ export class SavedFile {
     }
   }
 
-  /**
-   * The numbers of the objects that can't be read where they should be, or that readers may understand
-   * differently. With a range, of these objects and of the deleted ones that they refer to.
-   */
-  oddObjects(from = 1, end = this.size): number[] {
-    const odd: number[] = []
-    for (let num = from; num < end; num++) {
-      try {
-        const entry = this.entryOf(num)
-        if (!entry) continue
-        if ('stream' in entry) {
-          const stream = this.objectStream(entry.stream)
-          if (!stream.isIntact || stream.isOdd(entry.index, num)) odd.push(num)
-        } else if (entry.at) {
-          const read = this.read(entry.at)
-          if (read?.num !== num || read.isOdd) odd.push(num)
-        }
-      } catch {
-        odd.push(num)
-      }
-    }
-    this.deleted ??= this.deletedObjects()
-    // PDFium, like others, goes on showing a deleted object that something refers to.
-    return this.deleted.size ? [...odd, ...this.referredTo(this.deleted, from, end)] : odd
-  }
-
-  private deletedObjects(): Set<number> {
-    const deleted = new Set<number>()
+  /** The numbers of the objects that only earlier versions of the file have. */
+  get deleted(): Set<number> {
+    if (this.deletedNow) return this.deletedNow
+    this.deletedNow = new Set()
     for (let num = 1; num < this.size; num++)
-      if (!this.has(num) && this.wasUsed(num)) deleted.add(num)
-    return deleted
+      if (!this.has(num) && this.wasUsed(num)) this.deletedNow.add(num)
+    return this.deletedNow
   }
 
   /** Whether any version of the file has an object of this number. */
@@ -309,25 +274,6 @@ export class SavedFile {
     )
   }
 
-  /** Those of these numbers that objects of this range refer to. */
-  private referredTo(numbers: Set<number>, from = 1, end = this.size): Set<number> {
-    const found = new Set<number>()
-    for (let num = from; num < end; num++)
-      try {
-        const { value = 'null' } = this.object(num) ?? {}
-        eachRef(value, ref => numbers.has(ref.num) && found.add(ref.num))
-      } catch {
-        // An unreadable object refers to nothing.
-      }
-    return found
-  }
-
-  /** Those of these numbers that the file refers to without having such objects: a change may add them. */
-  missing(numbers: number[]): Set<number> {
-    const free = new Set(numbers.filter(num => num < this.size && !this.has(num)))
-    return free.size ? this.referredTo(free) : free
-  }
-
   /** How often an object stream holds the object of this number. */
   copiesIn(stream: number, num: number): number {
     return this.objectStream(stream).copiesOf(num)
@@ -335,11 +281,13 @@ export class SavedFile {
 
   /** For work that comes back to the same objects: until it ends, each is parsed once. */
   whileKeeping<T>(work: () => T): T {
-    this.kept = { placed: new Map(), packed: new Array(this.size) }
+    this.packed = new Array(this.size)
+    this.objects.kept = new Map()
     try {
       return work()
     } finally {
-      this.kept = undefined
+      this.packed = undefined
+      this.objects.kept = undefined
     }
   }
 
@@ -348,12 +296,12 @@ export class SavedFile {
     const entry = this.entryOf(num)
     if (!entry) return null
     if ('stream' in entry) {
-      const packed = this.kept?.packed
+      const { packed } = this
       const value = packed?.[num] ?? this.objectStream(entry.stream).value(entry.index, num)
       if (packed) packed[num] = value
       return value === null ? null : { value, gen: 0 }
     }
-    const read = this.read(entry.at)
+    const read = this.objects.read(entry.at)
     // PDFium, too, treats an object as missing when its offset holds another one.
     if (read?.num !== num) return null
     const { data } = read
@@ -380,7 +328,7 @@ export class SavedFile {
     if (!entry) return false
     if ('stream' in entry) return this.objectStream(entry.stream).mentions(name)
     for (let length = 4 * FIRST_READ; ; length *= 4) {
-      const text = this.text(entry.at, length)
+      const text = this.bytes.text(entry.at, length)
       const [found, end] = [text.indexOf(name), text.indexOf('endobj')]
       if (end >= 0 || entry.at + length >= this.bytes.length)
         return found >= 0 && (end < 0 || found < end)
@@ -396,36 +344,6 @@ export class SavedFile {
   }
 
   /**
-   * Whether an object is elsewhere than the cross-reference sections say, where other readers find it. So
-   * many are looked at: bytes that were lost or added move all that comes after them.
-   */
-  hasMisplacedObjects(most = this.size): boolean {
-    const missing = new Set<number>()
-    for (let num = 1; num < this.size; num += Math.ceil(this.size / most)) {
-      const entry = this.entryOf(num)
-      // Some writers list the numbers that they don't use at offset 0.
-      if (entry && 'at' in entry && entry.at && this.numberAt(entry.at) !== num) missing.add(num)
-    }
-    // Looking for them would fetch all that hasn't arrived yet.
-    if (missing.size && !this.bytes.isWhole) return true
-    const step = 2 ** 20
-    for (let from = 0; missing.size && from < this.bytes.length; from += step)
-      for (const [, num] of this.text(from, step + 32).matchAll(/\s(\d+) \d+ obj/g))
-        if (missing.has(Number(num))) return true
-    return false
-  }
-
-  private numberAt(offset: number): number {
-    const bytes = this.bytes.subarray(offset, offset + LONGEST_HEAD)
-    let at = 0
-    while (bytes[at] <= BLANK) at++
-    let num = 0
-    for (; bytes[at] >= DIGIT_0 && bytes[at] < DIGIT_0 + 10; at++)
-      num = 10 * num + bytes[at] - DIGIT_0
-    return num
-  }
-
-  /**
    * A stream that names a crypt filter of its own (ISO 32000-1, 7.4.10), decrypted by that one and
    * without it; null for any other object. `object` ignores such filters, because PDFium does.
    */
@@ -436,7 +354,7 @@ export class SavedFile {
     const [[filter, ...filters], [params, ...otherParams]] = ['Filter', 'DecodeParms'].map(key =>
       [this.resolve(dict.get(key)) ?? []].flat()
     )
-    const data = filter === '/Crypt' && this.read(entry.at)?.data
+    const data = filter === '/Crypt' && this.objects.read(entry.at)?.data
     if (!data) return null
     dict.set('Filter', filters).set('DecodeParms', otherParams)
     if (!filters.length) dict.delete('Filter')
@@ -494,22 +412,12 @@ export class SavedFile {
    * wrong: strict readers would cut it short, or read on into the next object.
    */
   source(at: number): Uint8Array | null {
-    const { value, data, end } = this.objectAt(at)!
+    const { value, data, end } = this.objects.whole(at)!
     const isWrong = data && Number(this.resolve((value as PdfDict).get('Length'))) !== data.length
     return isWrong ? null : this.bytes.subarray(at, end)
   }
 
-  /** The object at this offset as it is stored, and where its "endobj" is due; null when none is there. */
-  objectAt(at: number): ReadObject | null {
-    const object = this.read(at)
-    if (!object?.data) return object
-    const [keyword] = STREAM.exec(this.text(object.end, 64))!
-    const last = object.end + keyword.length + object.data.length
-    const [closing] = /^\s*(?:endstream)?/.exec(this.text(last, 32))!
-    return { ...object, end: last + closing.length }
-  }
-
-  private objectStream(num: number): ObjectStream {
+  objectStream(num: number): ObjectStream {
     const known = this.objectStreams.get(num)
     if (known) return known
     const stream = this.object(num)
@@ -524,80 +432,6 @@ export class SavedFile {
     )
     this.objectStreams.set(num, objectStream)
     return objectStream
-  }
-
-  private read(start: number): ReadObject | null {
-    return kept(this.kept?.placed, start, () => this.parse(start))
-  }
-
-  private parse(start: number): ReadObject | null {
-    for (let length = FIRST_READ; ; length = this.longerRead(start, length)) {
-      const text = this.text(start, length)
-      const head = /^\s*(\d+)\s+\d+\s*obj\s*/.exec(text)
-      if (!head) return null
-      const read = readValue(text, head[0].length)
-      // A value at the very end may go on, and the keyword of a stream follows it.
-      if (read && read.end + 64 < length) {
-        const after = text.slice(read.end, read.end + 64)
-        const [num, end] = [Number(head[1]), start + read.end]
-        const ref = /^\s+(\d+)\s+R\b/.exec(after)
-        if (ref)
-          return {
-            num,
-            value: new Ref(Number(read.value), Number(ref[1])),
-            end: end + ref[0].length,
-            isOdd: false
-          }
-        const isOdd = read.isOdd || !AFTER_VALUE.test(after)
-        return { num, value: read.value, data: this.data(read.value, after, end), end, isOdd }
-      }
-      if (start + length > this.bytes.length) throw new Error(BROKEN)
-    }
-  }
-
-  /**
-   * Up to the "endobj" if it is near, because what follows is often binary, which takes long to decode. A long
-   * string, such as a signature's, has no "j" before its "endobj": that saves reading it in steps.
-   */
-  private longerRead(start: number, length: number): number {
-    const rest = this.bytes.subarray(start + length, start + LONGEST_GUESS)
-    const ahead = rest.indexOf(LETTER_J)
-    const near = length === FIRST_READ ? 7 * length : 0
-    for (let at = ahead; at >= 0 && at < near; at = rest.indexOf(LETTER_J, at + 1))
-      if (rest[at - 1] === LETTER_B && rest[at - 2] === LETTER_O) return length + at + AFTER_END
-    return Math.max(8 * length, length + ahead + FIRST_READ)
-  }
-
-  private data(dict: PdfValue, after: string, at: number): Uint8Array | undefined {
-    const keyword = dict instanceof Map && STREAM.exec(after)
-    if (!keyword) return undefined
-    const from = at + keyword[0].length
-    const stated = from + this.lengthOf(dict)
-    const isRight = /^\s*endstream/.test(this.text(stated, 32))
-    return this.bytes.subarray(from, isRight ? stated : this.endOfStream(from))
-  }
-
-  /** The stated one; NaN for a /Length that only reading this very stream would tell. */
-  private lengthOf(dict: PdfDict): number {
-    const length = dict.get('Length')
-    if (!(length instanceof Ref)) return Number(length)
-    if (this.lengths.has(length.num)) return Number.NaN
-    this.lengths.add(length.num)
-    try {
-      return Number(this.resolve(length))
-    } finally {
-      this.lengths.delete(length.num)
-    }
-  }
-
-  /** Finds the end of a stream whose /Length is wrong, as PDFium does. */
-  private endOfStream(from: number): number {
-    const step = 65_536
-    for (let at = from; at < this.bytes.length; at += step) {
-      const found = /(\r\n|\n|\r)?(?:endstream|endobj)/.exec(this.text(at, step + 16))
-      if (found) return at + found.index
-    }
-    throw new Error(BROKEN)
   }
 
   /** Follows an indirect reference. */
@@ -642,28 +476,6 @@ export class SavedFile {
   }
 }
 
-function kept<T>(known: Map<number, T> | undefined, key: number, read: () => T): T {
-  let result = known?.get(key)
-  if (result === undefined) {
-    result = read()
-    known?.set(key, result)
-  }
-  return result
-}
-
-/** What follows an object's value. Some writers forget "endobj". */
-const AFTER_VALUE = /^\s*(?:endobj|stream|xref|trailer|startxref|\d+\s+\d+\s+obj|%|$)/
-
-interface ReadObject extends SavedObject {
-  num: number
-  end: number
-  /** Readers may understand it differently. */
-  isOdd: boolean
-}
-
-/** The keyword of a stream, up to its data. */
-const STREAM = /^\s*stream(?:[ \t]*(?:\r?\n|\r))?/
-
 /** A new file: the header, these objects, a cross-reference table and the trailer. */
 export function writeObjects(
   header: Uint8Array,
@@ -700,5 +512,3 @@ export function isReadable(file: Uint8Array | FileVersion): boolean {
     return false
   }
 }
-
-const BROKEN = 'Vellumora could not read the file it has written.'

@@ -1,5 +1,6 @@
 // The file that saving gives: the one that was opened if nothing has changed, that one plus a single
 // incremental update, or a full save.
+
 import { equal } from '../../common/crypto/bytes'
 import { withModificationDate } from '../document/xmp'
 import type { OpenDocument } from '../open-document'
@@ -9,6 +10,7 @@ import { FileVersion } from './file-version'
 import { reachable } from './full-save'
 import { compactedInParts } from './loaded-file'
 import { withDifferences } from './object-diff'
+import { missingObjects } from './odd-objects'
 import { startsWith } from './origin'
 import { pageFacts } from './page-facts'
 import { type PdfValue, toText, writeValue } from './pdf-syntax'
@@ -134,7 +136,7 @@ export function withUsedObjects(base: SavedFile, now: SavedFile, numbers: number
 function saysTheSame(base: SavedFile, now: SavedFile, numbers: number[]): boolean {
   const isSame = (key: string) =>
     writeValue(base.trailer.get(key) ?? 'null') === writeValue(now.trailer.get(key) ?? 'null')
-  const missing = base.missing(numbers)
+  const missing = missingObjects(base, numbers)
   return (
     ['Root', 'Info', 'Encrypt'].every(isSame) &&
     numbers.every(num => {

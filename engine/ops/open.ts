@@ -2,6 +2,7 @@
 
 import type { FilePlace } from '../../common/file-place'
 import type { SaveOptions } from '../file/saving'
+import { pageToPdf } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import type { OpenDocuments } from '../open-documents'
 import { atOnce, opens } from './table'
@@ -42,9 +43,10 @@ export const engineOpenOps = {
     savedPart: (doc: OpenDocument, save: number, from: number, to: number) =>
       doc.saved.get(save)!.subarray(from, to).slice(),
     dropSaved: (doc: OpenDocument, save: number) => doc.saved.delete(save),
-    hasSnapshot: (doc: OpenDocument, snap: number) => doc.hasSnapshot(snap),
+    hasSnapshot: (doc: OpenDocument, snap: number) => doc.snapshots.has(snap),
     checkNextObjects: (doc: OpenDocument) => doc.loaded.checkNext(),
-    toPdf: (doc: OpenDocument, page: number, x: number, y: number) => doc.toPdf(page, x, y),
+    toPdf: (doc: OpenDocument, page: number, x: number, y: number) =>
+      pageToPdf(doc.geo(page), x, y),
     dropNext: (doc: OpenDocument) => doc.dropNext(),
     snapshot: (doc: OpenDocument) => doc.snapshot(),
     restore: (doc: OpenDocument, snap: number) => doc.restore(snap),

@@ -5,6 +5,7 @@ import { readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import { type PdfDict, textIfString, toBytes, toText } from '../file/pdf-syntax'
+import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import type { PdfEngine } from '../pdf-engine'
@@ -32,9 +33,7 @@ export function annotTexts(doc: OpenDocument, page: number): AnnotText[] {
 
 /** A box of the page's default user space on the page as it shows. */
 export function shownRect(doc: OpenDocument, page: number, box: Bounds): Rect {
-  const [x1, y1] = doc.toDev(page, box.left, box.top)
-  const [x2, y2] = doc.toDev(page, box.right, box.bottom)
-  return { x: Math.min(x1, x2), y: Math.min(y1, y2), w: Math.abs(x2 - x1), h: Math.abs(y2 - y1) }
+  return pdfRectToPage(doc.geo(page), box.left, box.bottom, box.right, box.top)
 }
 
 /** An appearance may be missing, or show only a part of this. */

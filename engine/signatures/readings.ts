@@ -69,7 +69,7 @@ export class Readings {
     this.lengths = new Map()
     for (let num = 1; num < whole.size; num++) {
       const entry = whole.entryOf(num)
-      const value = entry && 'at' in entry ? whole.objectAt(entry.at)?.value : undefined
+      const value = entry && 'at' in entry ? whole.objects.whole(entry.at)?.value : undefined
       const length = value instanceof Map ? value.get('Length') : undefined
       if (length instanceof Ref)
         this.lengths.set(length.num, [...(this.lengths.get(length.num) ?? []), num])

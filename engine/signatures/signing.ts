@@ -97,7 +97,7 @@ function withOwnLooks<Result>(doc: OpenDocument, work: () => Result): Result {
     return work()
   } finally {
     if (doc.version() !== file) doc.restore(before)
-    doc.snapshots.delete(before)
+    doc.snapshots.drop(before)
   }
 }
 

@@ -1,6 +1,8 @@
 // Reading the incremental updates of a signed file from front to back (ISO 32000-1, 7.5.6). Readers settle
 // each in their own way what the standard leaves open, so an update that leaves anything open is refused.
+
 import { decodeName } from '../file/edited-file'
+import { missingObjects } from '../file/odd-objects'
 import {
   eachRef,
   hasRepeatedKey,
@@ -66,7 +68,7 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
     const start = at
     const head = take(OBJECT)
     if (head) {
-      const { value, data, end, isOdd } = file.objectAt(start)!
+      const { value, data, end, isOdd } = file.objects.whole(start)!
       at = end
       if (!take(END_OF_OBJECT) || isOdd || hasAmbiguousKeys(value)) return null
       if (value instanceof Map && value.get('Type') === '/XRef') body.sections.set(start, value)
@@ -160,7 +162,7 @@ export function isRebuiltAlike(file: SavedFile): boolean {
       else unlisted.push(num)
     }
   }
-  return !file.missing(unlisted).size && !(streamEnd && hasDeadEnds(file))
+  return !missingObjects(file, unlisted).size && !(streamEnd && hasDeadEnds(file))
 }
 
 /** Where the stream ends in whose data this byte offset is. */
@@ -170,7 +172,7 @@ function streamAround(file: SavedFile, offset: number): number | undefined {
     const entry = file.entryOf(num)
     if (entry && 'at' in entry && entry.at < offset) start = Math.max(start, entry.at)
   }
-  const object = file.objectAt(start)
+  const object = file.objects.whole(start)
   return object?.data && offset < object.end ? object.end : undefined
 }
 
