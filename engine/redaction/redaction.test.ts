@@ -62,6 +62,7 @@ const PIXELS = 'SECRET!!--KEPT--'
 /** What a page can show, and what else can be in its file: content, resources, more objects from 6 on. */
 const PLACES: Record<string, [string, string, ...(string | [string, string])[]]> = {
   text: [TEXT, FONT],
+  'text with comments beside it': [`% SECRET\n${TEXT} % SECRET`, FONT],
   'text in single letters': [
     'BT /F 10 Tf 105 106 Td [(SE) -10 (CRE) 20 (T) -9000 (KE)] TJ (PT) Tj ET',
     FONT
@@ -155,6 +156,24 @@ for (const [place, [content, resources, ...objects]] of Object.entries(PLACES))
     assert.match(left, /KE/)
   })
 
+test('what was painted through redacted letters is not painted at all', async () => {
+  const content = 'q BT 7 Tr /F 10 Tf 105 106 Td (SECRET) Tj ET 0 0 300 200 re f Q'
+  docs.open(
+    'doc',
+    pdfOf([
+      '<</Type /Catalog /Pages 2 0 R>>',
+      '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
+      `<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R /Resources <<${FONT}>>>>`,
+      ['', content],
+      '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>'
+    ])
+  )
+  mark(AREA)
+  await OPS.redact(docs, 'doc', [0])
+  const { data } = OPS.render(docs, 'doc', 0, { scale: 1 })
+  assert.deepEqual([...data.subarray(0, 3)], [255, 255, 255])
+})
+
 test('a form that other pages show stays there, and leaves the file when none does', async () => {
   const pages = (second: string) =>
     pdfOf([
@@ -201,6 +220,7 @@ const HIDING_PLACES: Record<string, Parameters<typeof onePage>> = {
     '<</Type /StructTreeRoot /K <</S /P /K <</Type /MCR /Pg 3 0 R /Stm 4 0 R /MCID 0>>>>>>'
   ],
   'a private key': ['/Private [4 0 R]'],
+  'private data of another program': ['/PieceInfo <</App <</Private (SECRET)>>>>'],
   'a copy of the content stream': ['/Private 6 0 R', ['', TEXT]],
   'an XFA template': [
     '/AcroForm <</Fields [] /XFA [(template) 6 0 R]>> /Private 6 0 R',
@@ -343,7 +363,8 @@ test('tags and metadata say nothing of what was under a mark', async () => {
         /Resources <<${FONT}>>>>`,
       ['', `/P <</MCID 0>> BDC ${TEXT} EMC /P <</MCID 1>> BDC EMC`],
       '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>',
-      '<</Type /StructTreeRoot /K 7 0 R /ParentTree <</Nums [0 [8 0 R 9 0 R]]>>>>',
+      `<</Type /StructTreeRoot /K 7 0 R /ParentTree <</Kids [<</Limits [1 9] /Nums [1 9 0 R]>>
+        <</Limits [0 0] /Nums [0 [8 0 R 9 0 R]]>>]>>>>`,
       '<</S /Sect /P 6 0 R /T (SECRET) /K [8 0 R 9 0 R]>>',
       '<</S /P /P 7 0 R /Pg 3 0 R /K 0 /ActualText (SECRET)>>',
       '<</S /P /P 7 0 R /Pg 3 0 R /K 1 /Alt (Stays)>>',

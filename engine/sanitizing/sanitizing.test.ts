@@ -330,7 +330,8 @@ test(
 )
 
 test('named destinations stay for as long as links or bookmarks may use them', async () => {
-  docs.open('a', pdfOf({ catalog: '/Names<</Dests<</Names[(SECRET)[3 0 R/Fit]]>>>>' }))
+  const catalog = '/Dests<</SECRET[3 0 R/Fit]>>/Names<</Dests<</Names[(SECRET)[3 0 R/Fit]]>>>>'
+  docs.open('a', pdfOf({ catalog }))
   await OPS.sanitize(docs, 'a', { bookmarks: true })
   assert.match(toText(docs.get('a').save()), /SECRET/)
   await OPS.sanitize(docs, 'a', { bookmarks: true, links: true })
