@@ -2,6 +2,8 @@
 import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
 import { concat } from '../../common/crypto/bytes'
+import { buildSignedData } from '../../common/crypto/cms-writer'
+import { digest } from '../../common/crypto/keys'
 import { startAuthority } from '../../tests/authority'
 import { needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
@@ -392,5 +394,14 @@ describe('changes after a signature', needs('openssl'), async () => {
       { change: 'comments', count: 2, page: 0, rect: { x, y, w, h }, signer: undefined },
       { change: 'unseenSignatures', count: 1, signer: 'Ann' }
     ])
+  })
+
+  test('a later signature over something else is no addition by its signer', async () => {
+    const ofNothing = await digest('SHA-256', new Uint8Array())
+    const cms = () => buildSignedData(ann, ofNothing, new Date())
+    const twice = await signBytes(docs, await signBytes(docs, plain, ann), ann, { cms })
+    const [first, second] = await checkSignatures(docs.engine, twice, '', [])
+    assert.deepEqual([first.status, second.status], ['warn', 'bad'])
+    assert.match(first.integrity!, /A signature that was added afterwards could not be confirmed/)
   })
 })
