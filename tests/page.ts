@@ -187,6 +187,7 @@ export function startPage(): TestHost {
         path => path.startsWith(`${folder}/`) && endings.some(ending => path.endsWith(ending))
       ),
     windowCount: () => 1,
+    stopRequest: () => {},
     closeNow: () => {
       host.closed = true
       return true

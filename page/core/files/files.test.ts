@@ -228,6 +228,36 @@ test('a save writes what stands there when it is asked for', async () => {
   assert.deepEqual(await notes((await app.openPath('/docs/a.pdf'))!), ['one'])
 })
 
+const WHILE_SAVING: [answer: string, closes: boolean, saves: boolean][] = [
+  ['Wait', true, true],
+  ["Don't save", true, false],
+  ['Cancel', false, true]
+]
+
+for (const [choice, [name, closes, saves]] of WHILE_SAVING.entries())
+  test(`closing while a save is under way, answered with "${name}"`, async () => {
+    const doc = await open('/docs/a.pdf')
+    const before = host.files.get('/docs/a.pdf')
+    await doc.addAnnot(0, note('one'))
+    const { writeFile } = host.bridge
+    let write = () => {}
+    const mayWrite = new Promise<void>(resolve => {
+      write = resolve
+    })
+    host.bridge.writeFile = async (...args) => {
+      await mayWrite
+      return writeFile!(...args)
+    }
+    const saving = saveDoc(doc)
+    const asked = answer(choice)
+    const closing = app.closeDoc(doc)
+    while (!asked.length) await new Promise(setImmediate)
+    host.bridge.writeFile = writeFile
+    if (saves) write()
+    assert.deepEqual([await closing, doc.closed, await saving], [closes, closes, saves])
+    assert.equal(host.files.get('/docs/a.pdf') !== before, saves)
+  })
+
 test('a failed save keeps the old file, the mark and the document', async () => {
   const doc = await open('/docs/a.pdf')
   await doc.addAnnot(0, note('unsaved'))
