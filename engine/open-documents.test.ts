@@ -266,3 +266,19 @@ test('mending a page tree that leads in a circle leaves the engine sound', async
   // A call that is broken off inside PDFium leaves its frames on the small stack for good.
   assert.equal(stackPointer(), before)
 })
+
+test('a page tree with a circle in it comes to an end for whoever changes its pages', async () => {
+  const looped = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>',
+    '<</Type/Pages/Parent 2 0 R/Count 1/Kids[5 0 R 4 0 R]>>',
+    '<</Type/Page/Parent 4 0 R/MediaBox[0 0 8 8]>>'
+  ])
+  const widths = () => docs.get('a').pages.map(({ w }) => w)
+  docs.open('a', looped)
+  assert.deepEqual(widths(), [9, 8])
+  OPS.reorderPages(docs, 'a', [1, 0])
+  docs.open('a', docs.get('a').save())
+  assert.deepEqual(widths(), [8, 9])
+})

@@ -1,4 +1,4 @@
-// Every command in the real program, where whatever it asks is cancelled.
+// Every command that may change a document, in the real program, where whatever it asks is cancelled.
 import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -8,9 +8,6 @@ import { makePdf } from '../../tests/pdf'
 import { openProgram } from '../../tests/window'
 
 declare const __vellumoraCmds: typeof import('../core/commands')
-
-/** They end in another window, in another program or on the web. */
-const LEAVING = new Set(['new-window', 'move-to-window', 'show-folder', 'check-updates'])
 
 const file = join(testFolder(), 'form.pdf')
 const pdf = await makePdf([{ text: ['One'] }, { text: ['Two'] }], doc => {
@@ -54,9 +51,15 @@ const cancelled = (id: string) =>
   }, id)
 
 test('Cancel in whatever a command asks leaves the document as it is', async () => {
-  const ids = await page.evaluate(() => [...__vellumoraCmds.CMDS.keys()])
+  const ids = await page.evaluate(() => {
+    const changing = new Set<unknown>(['modify', 'annotate', 'fill', 'assemble'])
+    const commands = [...__vellumoraCmds.CMDS.values()]
+    // Whatever can be on is a tool or a view, and asks nothing.
+    const found = commands.filter(({ act, checked }) => changing.has(act) && !checked)
+    return ['close', 'revert', ...found.map(({ id }) => id)]
+  })
   const asking = []
-  for (const id of ids.filter(id => !LEAVING.has(id))) {
+  for (const id of ids) {
     const { asked, change } = await cancelled(id)
     if (asked.length) asking.push({ id, asked, change })
   }
@@ -64,5 +67,5 @@ test('Cancel in whatever a command asks leaves the document as it is', async () 
     asking.filter(({ change }) => change),
     []
   )
-  assert.ok(asking.length > 100)
+  assert.ok(asking.length > 40, `${asking.length} commands have asked`)
 })

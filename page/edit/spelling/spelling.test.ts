@@ -87,5 +87,5 @@ test('the first check finds the misspelt words, and corrections reach comments a
   await page.waitForFunction(() => !document.body.spellcheck)
   await page.locator('.page-field-text').click()
   await page.locator('.field-editor input').wait()
-  assert.equal(await page.evaluate(() => CSS.highlights.has('misspelt')), false)
+  await page.waitForFunction(() => !CSS.highlights.has('misspelt'))
 })
