@@ -9,6 +9,17 @@ import { openProgram } from '../../tests/window'
 
 declare const __vellumoraCmds: typeof import('../core/commands')
 
+/** What these take away may be much work. */
+const MUST_ASK = [
+  'close',
+  'revert',
+  'comments-delete-all',
+  'comments-flatten',
+  'form-clear',
+  'form-flatten',
+  'flatten-all'
+]
+
 const file = join(testFolder(), 'form.pdf')
 const pdf = await makePdf([{ text: ['One'] }, { text: ['Two'] }], doc => {
   const field = doc.getForm().createTextField('name')
@@ -28,6 +39,7 @@ const cancelled = (id: string) =>
     if (!doc.dirty) await doc.addAnnot(1, { type: 1, rect, contents: 'Not saved yet' })
     const state = () => [doc.closed, doc.dirty, doc.edits, doc.undoStack.length].join()
     const before = state()
+    const steps = doc.undoStack.length
     const asked: string[] = []
     let isRunning = true
     void __vellumoraCmds.run(id).finally(() => {
@@ -47,6 +59,8 @@ const cancelled = (id: string) =>
     }
     await doc.inTurn(async () => {})
     const after = state()
+    // The next command finds the same document.
+    while (doc.undoStack.length > steps) await doc.undo()
     return { asked, change: before === after ? null : `${before} > ${after}` }
   }, id)
 
@@ -67,5 +81,9 @@ test('Cancel in whatever a command asks leaves the document as it is', async () 
     asking.filter(({ change }) => change),
     []
   )
-  assert.ok(asking.length > 40, `${asking.length} commands have asked`)
+  const have = new Set(asking.map(({ id }) => id))
+  assert.deepEqual(
+    MUST_ASK.filter(id => !have.has(id)),
+    []
+  )
 })
