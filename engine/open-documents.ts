@@ -9,6 +9,8 @@ import type { DocInfo } from './types'
 
 export class OpenDocuments {
   private readonly all = new Map<string, OpenDocument>()
+  /** The ids of copies, whose files lie in the memory of others. */
+  private readonly copies = new Set<string>()
 
   constructor(readonly engine: PdfEngine) {}
 
@@ -46,6 +48,7 @@ export class OpenDocuments {
   /** What changes in the copy leaves the document as it is. */
   copy(from: string, id: string): void {
     this.add(id, this.get(from).asOpened())
+    this.copies.add(id)
   }
 
   private add(id: string, opened: OpenedFile): OpenDocument {
@@ -59,6 +62,7 @@ export class OpenDocuments {
     this.all.get(id)?.dropNext()
     this.all.get(id)?.close()
     this.all.delete(id)
+    this.copies.delete(id)
   }
 
   /** A document that has closed meanwhile has none. */
@@ -66,9 +70,9 @@ export class OpenDocuments {
     this.all.get(id)?.snapshots.drop(snap)
   }
 
-  /** The versions of a document's file that are kept for it. */
+  /** The versions of a document's file that are kept for it alone. */
   filesOf(id: string): FileVersion[] {
-    return this.all.get(id)?.files ?? []
+    return (!this.copies.has(id) && this.all.get(id)?.files) || []
   }
 
   closeAll(): void {

@@ -1,4 +1,5 @@
 // A page with every kind of field that people type into, and how to open each of them in the window.
+import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { after } from 'node:test'
 import { PDFName, PDFString } from '@cantoo/pdf-lib'
@@ -19,6 +20,9 @@ export const typedFieldsPdf = () =>
     doc.getPage(0).node.set(PDFName.of('Annots'), doc.context.obj([field, box, note]))
     const form = { Fields: [field], DA: PDFString.of('/Helv 12 Tf 0 g') }
     doc.catalog.set(PDFName.of('AcroForm'), doc.context.obj(form))
+    // The memory of a file of this size is given back at once when nobody seems to need it any more.
+    const ballast = doc.context.stream(randomBytes(2 ** 21))
+    doc.catalog.set(PDFName.of('Ballast'), doc.context.register(ballast))
   })
 
 const docs = await startDocuments()
