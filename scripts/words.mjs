@@ -40,24 +40,27 @@ const SHOWN_PARAMETER = /^(label|title|message|word|one|many|buttons)$/
 const NOT_READ =
   /^(log|warn|matchMedia|closest|matches|querySelector(All)?|includes|startsWith|endsWith|indexOf|replace|replaceAll|of)$/
 
+/** The program's own files, each with its name. */
+const sourcesOf = folders =>
+  folders
+    .flatMap(folder =>
+      readdirSync(join(ROOT, folder), { recursive: true }).map(name => join(folder, String(name)))
+    )
+    .filter(name => /\.tsx?$/.test(name) && !/\.(d|test)\.|testing\.ts/.test(name))
+    .map(name => [name, readFileSync(join(ROOT, name), 'utf8')])
+
 /** Every text that the window can show, each once, in the order of its code units. */
-export async function gatherWords() {
-  const files = ['page', 'engine', 'host', 'common'].flatMap(folder =>
-    readdirSync(join(ROOT, folder), { recursive: true }).map(name => join(folder, String(name)))
-  )
+export async function gatherWords(sources = sourcesOf(['page', 'engine', 'host', 'common'])) {
   const modules = await Promise.all(
-    files
-      .filter(name => /\.tsx?$/.test(name) && !/\.(d|test)\.|testing\.ts/.test(name))
-      .map(async name => {
-        const source = readFileSync(join(ROOT, name), 'utf8')
-        const { code } = await transform(source, {
-          loader: name.endsWith('x') ? 'tsx' : 'ts',
-          jsx: 'automatic',
-          jsxImportSource: 'preact'
-        })
-        const tree = parse(code, { ecmaVersion: 'latest', sourceType: 'module' })
-        return { name, source, tree, scope: scopeOf(tree, null, name.replace(/\.tsx?$/, '')) }
+    sources.map(async ([name, source]) => {
+      const { code } = await transform(source, {
+        loader: name.endsWith('x') ? 'tsx' : 'ts',
+        jsx: 'automatic',
+        jsxImportSource: 'preact'
       })
+      const tree = parse(code, { ecmaVersion: 'latest', sourceType: 'module' })
+      return { name, source, tree, scope: scopeOf(tree, null, name.replace(/\.tsx?$/, '')) }
+    })
   )
   for (const [file, names] of Object.entries(FOUND_BY_NAME))
     for (const name of names)

@@ -1,0 +1,1 @@
+export function gatherWords(sources?: [name: string, source: string][]): Promise<string[]>
