@@ -62,6 +62,21 @@ test('a document that was only looked at saves as the bytes it came with', () =>
   }
 })
 
+const LOOKS: Record<string, () => Promise<unknown>> = {
+  examine: () => OPS.examine(docs, 'a'),
+  pageSource: () => OPS.pageSource(docs, 'a', 0),
+  readability: () => OPS.readability(docs, 'a'),
+  repairedCopy: () => OPS.repairedCopy(docs, 'a'),
+  spaceReport: () => OPS.spaceReport(docs, 'a', {})
+}
+
+for (const [name, look] of Object.entries(LOOKS))
+  test(`"${name}" leaves the document unchanged, though others get their turn meanwhile`, async () => {
+    docs.open('a', FORM)
+    await look()
+    assert.equal(docs.get('a').loaded.mayBeChanged, false)
+  })
+
 test('a signature in a nested field is found', () => {
   const { signatureCount, signatureFields } = docs.open('a', FORM)
   assert.deepEqual([signatureCount, signatureFields], [1, 1])
