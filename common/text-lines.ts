@@ -14,6 +14,21 @@ const SENTENCE_END = /(?:[.!?:;。！？…]["'”’»)\]]*\s*[*†]*|[^\d\s][.
 
 export const endsSentence = (text: string): boolean => SENTENCE_END.test(text)
 
+/** Whether a text has enough words to be running text. */
+export function hasSentence(text: string): boolean {
+  let words = 0
+  // Most texts have enough at their beginning.
+  for (const _ of text.matchAll(/\p{L}{2,}/gu)) if (++words > 3) return true
+  return false
+}
+
+/** Whether a text of some words ends in the middle of a sentence. */
+export const isOpenEnded = (text: string): boolean => !endsSentence(text) && hasSentence(text)
+
+/** Whether a sentence certainly goes on from one text to the next. */
+export const isMidSentence = (text: string, next: string): boolean =>
+  /^["'“‘(]?\p{Ll}/u.test(next) && isOpenEnded(text)
+
 /** Whether a line is drawn under words of the text, or through them. */
 export function barOf(line: SetLine, bar: Rect): 'underline' | 'strikeout' | undefined {
   const { x, base, size } = line

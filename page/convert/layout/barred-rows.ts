@@ -3,11 +3,11 @@
 import { groupBy } from '../../../common/group-by'
 import { isMarker } from '../../../common/list-markers'
 import { rightOf, unionRects } from '../../../common/rects'
-import { endsSentence } from '../../../common/text-lines'
+import { endsSentence, hasSentence, isMidSentence } from '../../../common/text-lines'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { columnAt, type Stretch } from './aligned-tables'
-import { hasSentence, isMidSentence, linesOf, textOfWords } from './lines'
+import { linesOf, textOfWords } from './lines'
 import type { TextLine } from './model'
 import { MOST_COLUMNS } from './table-cells'
 

@@ -1,9 +1,9 @@
 // Sentences that go on in the next column or on the next page, for formats whose text flows.
 
 import { rightOf } from '../../../common/rects'
-import { endsSentence } from '../../../common/text-lines'
+import { endsSentence, isMidSentence, isOpenEnded } from '../../../common/text-lines'
 import { fitsAfter } from './line-flow'
-import { continuedRuns, isMidSentence, isOpenEnded, textOfRuns } from './lines'
+import { continuedRuns, textOfRuns } from './lines'
 import { isText, type PageBlock, type TextBlock } from './model'
 
 /** Ends of justified lines differ by no more than this, in points. */

@@ -4,8 +4,8 @@ import { leaderOf } from '../../../common/leaders'
 import { isMarker, listMarkerOf } from '../../../common/list-markers'
 import { rightOf } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
-import { endsSentence } from '../../../common/text-lines'
-import { hasMarker, hasSentence, isFixedPitch, isMidSentence, readsFromRight } from './lines'
+import { endsSentence, hasSentence, isMidSentence } from '../../../common/text-lines'
+import { hasMarker, isFixedPitch, readsFromRight } from './lines'
 import type { TextLine } from './model'
 
 /** What the lines around them are set in. */

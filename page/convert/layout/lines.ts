@@ -6,7 +6,6 @@ import { leaderOf } from '../../../common/leaders'
 import { isMarker } from '../../../common/list-markers'
 import { rightOf, unionRects } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
-import { endsSentence } from '../../../common/text-lines'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 import type { StyledRun, TextBlock, TextCell, TextLine } from './model'
 
@@ -170,21 +169,6 @@ export function cellText(runs: StyledRun[]): string {
   const leader = leaderOf(text)
   return leader?.from && !leader.target ? text.slice(0, leader.from).trimEnd() : text
 }
-
-/** Whether a text has enough words to be running text. */
-export function hasSentence(text: string): boolean {
-  let words = 0
-  // Most texts have enough at their beginning.
-  for (const _ of text.matchAll(/\p{L}{2,}/gu)) if (++words > 3) return true
-  return false
-}
-
-/** Whether a text of some words ends in the middle of a sentence. */
-export const isOpenEnded = (text: string): boolean => !endsSentence(text) && hasSentence(text)
-
-/** Whether a sentence certainly goes on from one text to the next. */
-export const isMidSentence = (text: string, next: string): boolean =>
-  /^["'“‘(]?\p{Ll}/u.test(next) && isOpenEnded(text)
 
 /** Whether most letters are of a right-to-left script. */
 export function readsFromRight(text: string): boolean {

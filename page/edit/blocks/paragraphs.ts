@@ -53,6 +53,7 @@ function runsOn(above: BlockLine[], line: BlockLine): boolean {
   const isSameSize = Math.abs(line.size - last.size) < 0.03 * line.size
   if (!isProse || !isInLine || !isSameSize || fitsAfter(last, line, right)) return false
   const comesBack = above.some(one => mainFont(one) === mainFont(line))
+  // Code and addresses are in fonts of their own and begin with a small letter, too.
   const isUnfinished =
     !endsSentence(last.text) &&
     (/^[\p{Ll}-]+\p{P}?(?:\s|$)/u.test(line.text) || /,\s*$/.test(last.text))

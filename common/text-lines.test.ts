@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { endsSentence, isMidSentence } from './text-lines'
+
+const ENDS: [text: string, ends: boolean][] = [
+  ['Identify as “Jury Pay.”', true],
+  ['as others have shown.12', true],
+  ['Prices rose by 2.5', false],
+  ['For more, see Pub. 541', false],
+  ['これで終わり。', true],
+  ['and so it', false]
+]
+
+for (const [text, ends] of ENDS)
+  test(`"${text}" ${ends ? 'ends' : 'does not end'} a sentence`, () => {
+    assert.equal(endsSentence(text), ends)
+  })
+
+test('a sentence goes on where a text of some words has no end and the next begins small', () => {
+  assert.ok(isMidSentence('The town council has approved', 'the new timetable'))
+  assert.ok(!isMidSentence('The town council has approved', 'Timetables'))
+  assert.ok(!isMidSentence('Name', 'of the applicant'))
+})
