@@ -73,6 +73,20 @@ test('a tab in the background shows the page that it was told to show', async ()
   assert.deepEqual([await topOf(20), await currentPage()], [10, '21'])
 })
 
+test('a glide that another tab interrupts has arrived when its tab is back', async () => {
+  await show(1)
+  await page.evaluate(async () => {
+    const app = window.__vellumora
+    app.doc!.goTo({ page: 5, smooth: true })
+    await new Promise(requestAnimationFrame)
+    app.setActive(0)
+  })
+  await page.waitForSelector(`${SHOWN}[aria-label="plain.pdf"]`)
+  await show(1)
+  await page.waitForSelector(`${SHOWN} .page[data-page="5"]`)
+  assert.deepEqual([await topOf(5), await currentPage()], [10, '6'])
+})
+
 for (const [tab, name] of ['pages of one size', 'pages of many sizes'].entries())
   test(`a glide arrives though the zoom follows the page (${name})`, async () => {
     await show(tab)

@@ -19,8 +19,14 @@ const SAME_PX = 2
 
 /** Takes the view to its target. Call it once the pages are laid out. */
 export function reachTarget(vc: ViewerCtl): void {
-  const target = vc.own.scrollTo
-  vc.own.scrollTo = null
+  const { own, reached } = vc
+  if (!vc.isShown) {
+    // A glide that went out of sight ends when it is back.
+    if (reached && glides(vc)) own.scrollTo ??= reached.target
+    return
+  }
+  const target = own.scrollTo
+  own.scrollTo = null
   if (!target || !vc.box(target.page)) return
   const start = vc.top
   if ('at' in target) pin(vc, target)

@@ -128,8 +128,9 @@ function View(props: Required<ViewerProps>) {
 
   // After each drawing and before the screen shows it.
   useLayoutEffect(() => {
-    if (!measured || !vc.isShown) return
+    if (!measured) return
     reachTarget(vc)
+    if (!vc.isShown) return
     // A fitted zoom is known only now; the status bar shows it.
     if (lay !== before && own.view.fit) app.notify()
     followScroll()
