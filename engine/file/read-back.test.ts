@@ -6,7 +6,7 @@ import { OPS } from '../ops'
 import { startDocuments } from '../testing'
 import { pageFacts } from './page-facts'
 import { toBytes, toText } from './pdf-syntax'
-import { mustSayAllOf, readBack } from './read-back'
+import { hasPages, mustSayAllOf, readBack } from './read-back'
 import { openSaved, SavedFile } from './saved-file'
 
 const docs = await startDocuments()
@@ -59,6 +59,14 @@ for (const [lost, written] of LOSSES)
     )
     assert.throws(() => save(() => written), { code: 'unreadable' })
   })
+
+test('a file has its pages only if they are found in it, with their comments', () => {
+  docs.open('a', FILE)
+  const pages = pageFacts(docs.engine, docs.get('a').forReading().docPtr)
+  const has = (written: Uint8Array) => hasPages(docs.engine, written, '', pages)
+  const [, page, , comment] = LOSSES.map(([, written]) => written)
+  assert.deepEqual([FILE, page, comment].map(has), [true, false, false])
+})
 
 const square = () => OPS.annots(docs, 'a', 0).find(({ type }) => type === 5)!
 
