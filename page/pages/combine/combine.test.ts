@@ -37,6 +37,16 @@ test('a file that lost its end is combined, and one that is no PDF is named', as
   })
 })
 
+test('what comes of a protected file says that it is not protected itself', async () => {
+  const permissions = { copying: true, modifying: true, documentAssembly: true } as const
+  const lock = { ownerPassword: 'owner', permissions }
+  files.set('/in/locked.pdf', await makePdf([{}], doc => doc.encrypt(lock)))
+  files.set('/in/open.pdf', await makePdf([{}]))
+  await combineAndOpen(['locked.pdf', 'open.pdf'].map(entry), OPTIONS)
+  assert.deepEqual(texts(), ['Combined.pdf is not protected like locked.pdf.'])
+  await app.closeDoc(app.doc!, false)
+})
+
 test('a folder gives its PDFs, and a notice names the rest', async () => {
   for (const name of ['b10.pdf', 'b2.PDF', 'photo.jpg', '.hidden'])
     files.set(`/in/${name}`, new Uint8Array())
