@@ -28,7 +28,14 @@ enrichCommands()
 bindKeys()
 
 const view = { zoom: 1, fit: null, mode: 'continuous', cover: false, rot: 0, page: 0 }
-const someDoc = { view, count: 3, pages: [], undoStack: [], touch() {} } as unknown as Doc
+const someDoc = {
+  view,
+  count: 3,
+  pages: [],
+  undoStack: [],
+  touch() {},
+  goTo() {}
+} as unknown as Doc
 
 function openDocs(...docs: Doc[]) {
   app.docs = docs
