@@ -94,7 +94,7 @@ export async function renameFile(doc: Doc): Promise<void> {
 export async function revert(doc: Doc): Promise<void> {
   const { path, name } = doc
   if (!path) return
-  if (doc.dirty) {
+  if (isUnsaved(doc)) {
     const question = `Throw away the changes you made to ${name} since it was last saved?`
     if (!(await app.confirm('Revert to saved?', question, 'Revert', 'Cancel', true))) return
   }

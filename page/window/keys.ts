@@ -19,8 +19,8 @@ let pointed: Element | null = null
 /** A key that was taken from the browser before its field got it. */
 let guarded: KeyboardEvent | null = null
 
-/** Saving leaves the field as it is: typing goes on. */
-const STAYING = /^save/
+/** Saving leaves the field as it is: typing goes on. Closing asks about what a field refuses. */
+const STAYING = /^(save|close)/
 /** Besides those for files, these commands work from within every field. */
 const LEAVING = /^(find|next-doc|prev-doc)$/
 

@@ -41,7 +41,15 @@ export const commentTyping = (
     // What is typed next is compared with this.
     await into.annots(comment().pageIndex)
   },
-  leave: () => field.blur()
+  leave: () => field.blur(),
+  giveUp() {
+    const text = editableText(comment())
+    // Setting the same text would move the caret.
+    if (this.text() !== text)
+      if ('value' in field) field.value = text
+      else field.textContent = text
+    openTyping(this)
+  }
 })
 
 interface CommentField<Element> {
@@ -64,14 +72,7 @@ export function useCommentTyping<Element extends HTMLElement>(
   newest.current = comment
 
   const showStored = () => {
-    const element = field.current as Field | null
-    if (!element) return
-    const text = editableText(newest.current)
-    // Setting the same text would move the caret.
-    if (typing.current!.text() !== text)
-      if ('value' in element) element.value = text
-      else element.textContent = text
-    openTyping(typing.current!)
+    if (field.current) typing.current!.giveUp()
   }
   // The other fields, the properties and Undo change the text too. After a quick Undo the contents are those
   // that were last drawn, so every new reading of the comment counts.

@@ -3,7 +3,7 @@
 // is decided here alone.
 import { noteFault } from '../../../common/faults'
 import { app } from '../app'
-import { cancelled } from '../errors'
+import { cancelled, isQuiet, sentenceOf } from '../errors'
 import { signal } from '../hook'
 import type { Doc } from './doc'
 import { withCopy } from './doc-copy'
@@ -19,6 +19,8 @@ export interface Typing<Text = unknown> {
   write(into: Doc, text: Text): Promise<unknown>
   /** Closes the field, or takes the focus from it. Its text has been seen to. */
   leave(): unknown
+  /** Gives up what was typed: the field closes, or shows what the document has. */
+  giveUp(): unknown
   /** For an editor that can't stay open once the document has its text: until then, only copies get it. */
   closesWhenWritten?: boolean
 }
@@ -151,6 +153,28 @@ export async function endTyping(doc?: Doc): Promise<void> {
     await storeField(typing)
     await typing.leave()
   }
+}
+
+/**
+ * For a document that may close: as `endTyping`, but a field whose text can't be stored stays open with it.
+ * Answers these fields, and why.
+ */
+export async function tryToEndTyping(doc: Doc): Promise<Map<Typing, string>> {
+  const failed = new Map<Typing, string>()
+  for (const [typing] of pendingIn(doc)) {
+    const reason = typing.refusal?.(typing.text())
+    if (reason) failed.set(typing, reason)
+  }
+  for (const [typing] of openIn(doc)) {
+    if (failed.has(typing)) continue
+    try {
+      await storeField(typing)
+      await typing.leave()
+    } catch (failure) {
+      failed.set(typing, isQuiet(failure) ? '' : sentenceOf(failure))
+    }
+  }
+  return failed
 }
 
 /** A document's file with what is being typed, and the texts that the document itself doesn't have. */

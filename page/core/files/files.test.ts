@@ -403,7 +403,8 @@ test('a copy of what is being typed leaves the document as it was', async () => 
     doc,
     text: () => text,
     write: (into, contents) => into.updateAnnot(0, annot!, { ...annot!, contents }),
-    leave() {}
+    leave() {},
+    giveUp() {}
   }
   openTyping(typing)
   text = 'half a wor'
@@ -573,7 +574,8 @@ test('a document whose engine died goes on from its newest copy', async () => {
     doc,
     text: () => text,
     write: () => assert.fail(),
-    leave: () => assert.ok(doc.closed)
+    leave: () => assert.ok(doc.closed),
+    giveUp() {}
   })
   text = 'typed'
   assert.equal(await app.closeDoc(doc), true)

@@ -5,7 +5,7 @@ import { app } from '../app'
 import { Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
 import type { FileKey } from '../document/protection'
-import { endTyping } from '../document/typing'
+import { endTyping, tryToEndTyping } from '../document/typing'
 import { cancelled, isQuiet } from '../errors'
 import { freeBytes } from '../free-bytes'
 import type { AnswerTo } from '../hook'
@@ -243,7 +243,8 @@ const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
   closing.run(doc, async () => {
     if (doc.closed) return true
     const lost = await isLost(doc)
-    if (!lost) await endTyping(doc)
+    // Whoever closes without being asked has seen to it.
+    const unstored = ask && !lost ? await tryToEndTyping(doc) : new Map()
     const settled = await doc.settled(SOON_MS)
     const save = saveUnderWay(doc)
     if (save && !(await isSoon(save.ended))) {
@@ -255,7 +256,8 @@ const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
     }
     // The save may have waited for what wasn't settled before.
     const isChanged = doc.dirty || !(settled || (await doc.settled(0)))
-    if (ask && !lost && isChanged && !(await mayClose(doc))) return false
+    if (ask && !lost && (isChanged || unstored.size) && !(await mayClose(doc, isChanged, unstored)))
+      return false
     rememberView(doc)
     if (doc.path) app.closedPaths = [...app.closedPaths, doc.path].slice(-MAX_CLOSED_PATHS)
     if (app.ui.side === doc.id) app.ui.side = null
@@ -270,8 +272,8 @@ const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
     app.dropNotices(doc.id)
     const active = app.active > index ? app.active - 1 : app.active
     app.setActive(Math.min(active, app.docs.length - 1))
-    // Its editor has nothing left to write to, and closes.
-    if (lost) await endTyping(doc)
+    // An editor that is still open has nothing left to write to, and closes.
+    await endTyping(doc)
     await (dead ? offerLastCopy(doc) : clearRecovery(doc))
     return true
   })
@@ -283,15 +285,27 @@ const askAboutSave = ({ name }: Doc) =>
     ['Wait', "Don't save", 'Cancel']
   )
 
-/** Asks about unsaved changes, while the document shows. False keeps it open. */
-async function mayClose(doc: Doc): Promise<boolean> {
+/**
+ * Asks about unsaved changes, while the document shows, and about typing that can't be stored in it, for these
+ * reasons. False keeps it open.
+ */
+async function mayClose(
+  doc: Doc,
+  isChanged: boolean,
+  unstored: Awaited<ReturnType<typeof tryToEndTyping>>
+): Promise<boolean> {
   const before = app.doc
   if (doc !== before) app.setActive(app.docs.indexOf(doc))
+  const reasons = [...new Set(unstored.values())].join(' ')
+  const lost = `What you typed last can't be saved and will be lost. ${reasons}`.trim()
+  if (!isChanged) return app.confirm(`Close ${doc.name}?`, lost, 'Close', 'Cancel', true)
+  const question = `Do you want to save the changes you made to ${doc.name}?`
   const choice = await app.ask(
     'Save changes?',
-    `Do you want to save the changes you made to ${doc.name}?`,
+    unstored.size ? `${question}\n\n${lost}` : question,
     ['Save', "Don't save", 'Cancel']
   )
+  if (choice === 0) for (const typing of unstored.keys()) await typing.giveUp()
   const closes = choice === 0 ? (await saveDoc(doc)) && !doc.dirty : choice === 1
   // Whoever cancels wants to see to this document.
   if (closes && before && app.docs.includes(before)) app.setActive(app.docs.indexOf(before))

@@ -11,6 +11,7 @@ import {
   fileToRecover,
   hasNewTyping,
   isTyping,
+  isUnsaved,
   typedIn,
   typingCopied,
   typingGivenUp,
@@ -298,7 +299,7 @@ async function recover(copy: RecoveryCopy): Promise<boolean> {
   doc.touch()
   // The file may have been opened again since. As it was saved, nobody needs it beside its newer self.
   for (const other of app.docs)
-    if (doc.path && other !== doc && other.path === doc.path && !other.dirty)
+    if (doc.path && other !== doc && other.path === doc.path && !isUnsaved(other))
       await app.closeDoc(other, false)
   // Another accident must not take what this one left.
   await saveRecoveryCopy(doc)

@@ -38,6 +38,7 @@ function open(edit: TextEdit): void {
     text: () => (hasChanged(edit) ? layoutKey(edit) : UNTOUCHED),
     write: into => (into === edit.doc ? finish(edit) : writeEdit(into, { ...edit })),
     leave: () => close(edit),
+    giveUp: () => close(edit),
     closesWhenWritten: true
   }
   openTyping(edit.typing, UNTOUCHED)

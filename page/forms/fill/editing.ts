@@ -88,7 +88,8 @@ const typingIn = (edit: FieldEdit): Typing<FieldValue | undefined> => ({
   text: () => edit.typed,
   refusal: () => refusalOf(edit),
   write: (into, typed) => store(edit, typed!, into),
-  leave: () => formEdit.cur === edit && commitEdit()
+  leave: () => formEdit.cur === edit && commitEdit(),
+  giveUp: () => formEdit.cur === edit && openEditor(null)
 })
 
 export function setTyped(edit: FieldEdit, typed: FieldValue): void {
@@ -107,6 +108,9 @@ function refusalOf(edit: FieldEdit): string | undefined {
   const answer = answerOf(edit, edit.typed!)
   return 'error' in answer ? answer.error : undefined
 }
+
+export const isRefused = (edit: FieldEdit): boolean =>
+  edit.typed !== undefined && refusalOf(edit) !== undefined
 
 /** Closes the open editor with its answer. False when the field refuses it and the editor stays. */
 export function commitEdit(): boolean {

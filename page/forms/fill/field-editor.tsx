@@ -5,6 +5,7 @@ import { FIELD } from '../../../common/annot-subtypes'
 import { noteFault } from '../../../common/faults'
 import type { FieldValue, WidgetStyle } from '../../../common/forms/form-types'
 import type { FieldWidget, Rect } from '../../../engine/types'
+import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import { endTyping } from '../../core/document/typing'
@@ -14,7 +15,14 @@ import { wantedScale } from '../../viewer/drawing/pictures'
 import { place } from '../../viewer/overlay/place'
 import { ChoiceEditor } from './choice-editor'
 import { DateButton } from './date-button'
-import { answerOnItsWay, commitEdit, type FieldEdit, formEdit, openEditor } from './editing'
+import {
+  answerOnItsWay,
+  commitEdit,
+  type FieldEdit,
+  formEdit,
+  isRefused,
+  openEditor
+} from './editing'
 import { FieldText } from './field-text'
 import { TextEditor } from './text-editor'
 
@@ -70,6 +78,8 @@ export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
   const onFocusOut = (event: FocusEvent) => {
     // Looking something up in another window doesn't end the typing.
     if (formEdit.cur !== edit || document.activeElement === event.target) return
+    // The question may be about this answer.
+    if (app.dialogs.length && isRefused(edit)) return
     if (!commitEdit()) setTimeout(() => control()?.focus())
   }
 

@@ -34,6 +34,8 @@ export function builtForm(doc: Doc): XfaForm {
 interface Draft {
   control: Control
   text: string
+  /** The answer before it was typed. */
+  before: string
   /** Why the field refuses it. */
   error?: string
 }
@@ -111,6 +113,15 @@ export class XfaForm implements XfaState {
     return this.#draft?.control.isConnected ? this.#draft.error : undefined
   }
 
+  /** The field that refuses its text gets back the answer that it had before. */
+  giveUpRefused(): void {
+    if (!this.refusal) return
+    const { control, before } = this.#draft!
+    this.#typed.set(this.fieldOf(control)!.dataId, before)
+    this.endDraft()
+    this.showAnswers([control])
+  }
+
   /** From now on, a field that has been left shows its answer in its own format. */
   endDraft(): void {
     this.#draft = null
@@ -165,14 +176,17 @@ export class XfaForm implements XfaState {
     if (format) {
       const read = readAnswer(format, control.value)
       const error = 'error' in read ? read.error : undefined
-      this.#draft = { control, text: control.value, error }
+      const before = this.#draft?.control === control ? this.#draft.before : this.answerTo(field)
+      this.#draft = { control, text: control.value, before, error }
       // A recovery copy has even what the field refuses.
       if ('raw' in read) answer = read.raw
     }
     this.#typed.set(field.dataId, answer)
-    const wasDirty = this.doc.dirty
-    this.doc.dirty = true
-    if (!wasDirty) this.doc.touch()
+    const { dirty } = this.doc
+    // What the field refuses is for the recovery copy only.
+    if (this.refusal) this.doc.edits++
+    else this.doc.dirty = true
+    if (!dirty) this.doc.touch()
   }
 
   async sync(): Promise<void> {

@@ -75,7 +75,8 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
       text: () => form.refusal,
       refusal: reason => reason,
       write: async () => {},
-      leave: () => view.current?.querySelector<HTMLElement>(':focus')?.blur()
+      leave: () => view.current?.querySelector<HTMLElement>(':focus')?.blur(),
+      giveUp: () => form.giveUpRefused()
     }
     openTyping(typing)
     return () => dropTyping(typing)
@@ -115,8 +116,10 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
   const left = ({ target }: Event) => {
     const control = target as Control
     // The whole window was left: the field keeps its cursor.
-    if (!form.fieldOf(control) || !document.hasFocus()) return
+    if (!form.fieldOf(control) || !document.hasFocus() || doc.closed) return
     if (form.refusal) {
+      // The question may be about this answer.
+      if (app.dialogs.length) return
       tellRefusal(form.refusal)
       control.focus()
     } else {

@@ -199,7 +199,7 @@ test('amounts and dates are the same after reopening; what is none stays with th
   await pressWithControl('s')
   await until('__vellumora.toasts.some(({ text }) => text === "Type a number, such as 1234,50.")')
   assert.deepEqual(await shownAnswers(), ['many', ''])
-  assert.equal(await page.evaluate('__vellumora.doc.dirty'), true)
+  await page.waitForSelector('.doc-tab.on [aria-label="Not saved"]')
   await pressWithControl('a')
   await page.keyboard.type('1,234.50')
   await page.keyboard.press('Tab')

@@ -256,12 +256,14 @@ function TitleField({ doc, outline, node, onEnd }: TitleFieldProps) {
       doc,
       text: () => input.value.trim() || node.title,
       write: (into, title) => outline.rename(node, title, into),
-      leave: () => input.blur()
+      leave: () => input.blur(),
+      giveUp
     }
     openTyping(typing.current)
     return keep
   }, [])
   const keep = () => void attempt(() => leaveTyping(typing.current!))
+  const giveUp = () => end(() => dropTyping(typing.current!))
   const end = (see: () => void) => {
     see()
     onEnd()
@@ -281,7 +283,7 @@ function TitleField({ doc, outline, node, onEnd }: TitleFieldProps) {
         event.stopPropagation()
         if (event.isComposing) return
         if (event.key === 'Enter') end(keep)
-        else if (event.key === 'Escape') end(() => dropTyping(typing.current!))
+        else if (event.key === 'Escape') giveUp()
       }}
     />
   )
