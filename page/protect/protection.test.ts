@@ -78,7 +78,7 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
     return ['', 'u', 'v'].find(opens) || 'open'
   }
 
-  /** `hides`: afterwards the file no longer tells what it told before. */
+  /** `hides`: afterwards the file no longer tells what it told before; `reveals`: the other way round. */
   const STEPS: Record<
     string,
     {
@@ -86,6 +86,7 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
       step: (doc: Doc) => Promise<unknown>
       states: [before: string, after: string]
       hides?: boolean
+      reveals?: boolean
       isFinal?: boolean
     }
   > = {
@@ -104,7 +105,8 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
     'removing the password': {
       file: await filed(doc => setPassword(doc, limits('u'))),
       step: removeSecurity,
-      states: ['u', 'open']
+      states: ['u', 'open'],
+      reveals: true
     },
     'encrypting for people': {
       file: plain,
@@ -115,7 +117,8 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
     'ending the encryption for people': {
       file: await filed(lock),
       step: stopEncrypting,
-      states: ['for people', 'open']
+      states: ['for people', 'open'],
+      reveals: true
     },
     'removing hidden information': {
       file: signed,
@@ -196,7 +199,10 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
     assert.deepEqual(await save(app.doc!), ['u', true])
   })
 
-  for (const [name, { file, step, states, hides = false, isFinal }] of Object.entries(STEPS))
+  for (const [
+    name,
+    { file, step, states, hides = false, reveals = false, isFinal }
+  ] of Object.entries(STEPS))
     test(name, async () => {
       const [before, changed] = states
       answering(before === 'for people' ? PASSWORD : true)
@@ -212,10 +218,12 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
       assert.deepEqual(await save(doc), [changed, hides], 'redone')
       await doc.undo()
       const last = isFinal ? changed : before
-      assert.deepEqual(await save(doc), [last, false], 'undone after a save')
+      assert.deepEqual(await save(doc), [last, reveals], 'undone after a save')
 
       await doc.redo()
       await stopEngine(doc)
+      // Only what was hidden is worth a warning. A redaction was saved, with no way back.
+      assert.equal(/Do that again/.test(app.toasts[0]!.text), hides && !isFinal)
       assert.deepEqual(await save(doc), [last, false], 'reopened as it was saved')
       await run()
       await saveRecoveryCopy(doc)

@@ -165,8 +165,7 @@ export class Doc extends DocPages {
     const transfer = moved instanceof Uint8Array ? [moved.buffer] : []
     const password = typeof key === 'string' ? key : ''
     const info = await engine.callT('open', transfer, id, moved, password, firstPages)
-    const isSigned = info.signatureCount > 0
-    this.opened(key, isSigned)
+    this.opened(key, info)
     this.setInfo(info)
     this.guessPages()
     if (file instanceof Uint8Array) this.savedAs(this.keepBytes(file) ? file : null)
@@ -174,7 +173,7 @@ export class Doc extends DocPages {
       this.savedAs(null)
       const arrival = engine.completeFile(id)
       // Signatures are about all of its bytes.
-      if (isSigned) {
+      if (info.signatureCount) {
         await arrival
         this.savedAs(await engine.call('save', id, { incremental: true }))
       }
@@ -288,7 +287,7 @@ export class Doc extends DocPages {
     const before = this.pages
     const info = await this.engine.call('goOn', this.id)
     this.forgetSteps()
-    this.opened(keyOf(protection), info.signatureCount > 0)
+    this.opened(keyOf(protection), info)
     this.savedAs(bytes)
     const isAlike = (page: PageInfo, i: number) => {
       const { w, h, rot } = before[i] ?? {}

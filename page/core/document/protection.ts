@@ -24,8 +24,10 @@ export type Protection = (
 ) & {
   /** Saves are appended to the file, so that its signatures stay valid. */
   readonly incremental: boolean
-  /** Higher with all that was removed or locked away: a file with a lower number still tells some of it. */
+  /** Higher with all that was removed: a file with a lower number still tells some of it. */
   readonly removals: number
+  /** The same for its passwords and locks. 0 while everybody can open it and do anything with it. */
+  readonly locks: number
 }
 
 /** The document's file as it was opened or last saved. */
@@ -36,7 +38,11 @@ export interface SavedFile {
   readonly protection: Protection
 }
 
-const NONE: Protection = { password: '', incremental: false, removals: 0 }
+const NONE: Protection = { password: '', incremental: false, removals: 0, locks: 0 }
+
+/** Whether a file with this protection keeps to itself what one with the `other` tells. */
+export const hidesMore = (protection: Protection, other: Protection): boolean =>
+  protection.removals > other.removals || protection.locks > other.locks
 
 const opensWith = (key: FileKey) =>
   typeof key === 'string' ? { password: key } : ({ password: '', lock: key } as const)
@@ -52,8 +58,9 @@ export abstract class DocProtection {
   abstract refreshInfo(): Promise<void>
   #protection = NONE
   #saved: SavedFile = { bytes: null, protection: NONE }
-  /** Undo doesn't lower it: what is removed next is something else. */
+  /** Undo doesn't lower them: what is removed or locked next is something else. */
   #removals = 0
+  #locks = 0
   #canLoseSignatures = false
 
   get protection(): Protection {
@@ -64,7 +71,7 @@ export abstract class DocProtection {
   }
   /** The file on the disk, and what the program keeps of it, tell what was removed or locked away since. */
   get hasSecretsOnDisk(): boolean {
-    return this.#protection.removals > this.#saved.protection.removals
+    return hidesMore(this.#protection, this.#saved.protection)
   }
   /** The user has agreed to give up the signatures that the file has. */
   get canLoseSignatures(): boolean {
@@ -79,14 +86,15 @@ export abstract class DocProtection {
   /** Replaces whatever password the document has. Reopened, it must not hold its own author to the limits. */
   async encrypt(user: string, owner: string, permissions: number): Promise<void> {
     await this.engine.call('encrypt', this.id, user, owner, permissions)
-    this.#protection = { password: owner, incremental: false, removals: ++this.#removals }
+    const { removals } = this.#protection
+    this.#protection = { password: owner, incremental: false, removals, locks: ++this.#locks }
   }
 
   async decrypt(): Promise<void> {
     await this.engine.call('decrypt', this.id)
     const { removals } = this.#protection
     // An incremental update would stay encrypted like the rest of the file.
-    this.#protection = { password: '', incremental: false, removals }
+    this.#protection = { password: '', incremental: false, removals, locks: 0 }
   }
 
   /** The next save writes the file whole: an incremental update would keep all that was removed. */
@@ -106,7 +114,8 @@ export abstract class DocProtection {
     this.#protection = {
       ...opensWith(lock ?? ''),
       incremental,
-      removals: lock ? ++this.#removals : removals
+      removals,
+      locks: lock ? ++this.#locks : 0
     }
   }
 
@@ -119,16 +128,24 @@ export abstract class DocProtection {
   /** False when this isn't the owner's password. */
   async unlockOwner(password: string): Promise<boolean> {
     if (!(await this.engine.call('unlockOwner', this.id, password))) return false
-    const { incremental, removals } = this.#protection
-    this.#protection = { password, incremental, removals }
+    const { incremental, removals, locks } = this.#protection
+    this.#protection = { password, incremental, removals, locks }
     await this.refreshInfo()
     return true
   }
 
   /** The document goes on as a file that this key opens. */
-  protected opened(key: FileKey, isSigned: boolean): void {
+  protected opened(key: FileKey, { signatureCount, encrypted }: DocInfo): void {
+    const isSigned = signatureCount > 0
+    const isLocked = encrypted || typeof key !== 'string'
+    if (isLocked) this.#locks ||= 1
     const own = typeof key === 'string' || isSigned ? key : { ...key, signedFile: undefined }
-    this.#protection = { ...opensWith(own), incremental: isSigned, removals: this.#removals }
+    this.#protection = {
+      ...opensWith(own),
+      incremental: isSigned,
+      removals: this.#removals,
+      locks: isLocked ? this.#locks : 0
+    }
     this.#canLoseSignatures = false
   }
 
@@ -142,11 +159,15 @@ export abstract class DocProtection {
     }
   }
 
-  /** It was opened from a copy with changes that its own file lacks. That tells more if the copy `hidesMore`. */
-  wentAheadOf(saved: SavedFile, hidesMore = false): void {
+  /** It was opened from a copy with changes that its own file lacks. With `hasSecrets`, that tells more. */
+  wentAheadOf(saved: SavedFile, hasSecrets = false): void {
     this.dirty = true
-    const removals = hidesMore ? ++this.#removals : saved.protection.removals
-    this.#protection = { ...this.#protection, removals }
+    const { removals, locks } = saved.protection
+    this.#protection = {
+      ...this.#protection,
+      removals: hasSecrets ? ++this.#removals : removals,
+      locks: Math.min(this.#protection.locks, locks)
+    }
     this.#saved = saved
   }
 }

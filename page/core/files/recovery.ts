@@ -6,7 +6,7 @@ import type { FileStat } from '../../../host/contract'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { Engine } from '../document/engine-client'
-import { type FileKey, keyOf, type Protection } from '../document/protection'
+import { type FileKey, hidesMore, keyOf, type Protection } from '../document/protection'
 import {
   fileToRecover,
   hasNewTyping,
@@ -371,7 +371,7 @@ const restartEngine: AnswerTo<typeof app.restartEngine> = async (doc, reason) =>
 }
 
 async function reopen(doc: Doc): Promise<void> {
-  const { name, saved, view } = doc
+  const { name, saved, view, protection } = doc
   const found = await findBytes(doc)
   if (!found) {
     app.toast(`The PDF engine stopped on ${name}. Close it and open it again.`, 'error')
@@ -379,6 +379,10 @@ async function reopen(doc: Doc): Promise<void> {
   }
   if (doc.closed) return
   const { refused } = doc.engine
+  const reopened = found.copyTime ? copyProtection.get(doc)! : saved.protection
+  const lost = hidesMore(protection, reopened)
+    ? ' What you have removed or protected since then is as it was before. Do that again before you share the file.'
+    : ''
   doc.forgetSteps()
   doc.engine.terminate()
   doc.engine = new Engine()
@@ -387,8 +391,7 @@ async function reopen(doc: Doc): Promise<void> {
     const info = await doc.open(found.bytes, found.key)
     // Only a document that is open can be restarted.
     doc.engine.onCrash = reason => restartEngine(doc, reason)
-    if (found.copyTime)
-      doc.wentAheadOf(saved, copyProtection.get(doc)!.removals > saved.protection.removals)
+    if (found.copyTime) doc.wentAheadOf(saved, hidesMore(reopened, saved.protection))
     if (found.file) knownFiles.set(doc, found.file)
     typingRecovered(doc)
     await doc.reload(info)
@@ -403,8 +406,8 @@ async function reopen(doc: Doc): Promise<void> {
   }
   app.toast(
     found.copyTime
-      ? `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened your work as it was at ${found.copyTime}. Anything after that is lost, and Undo starts again.`
-      : `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened the file as it was last saved. Undo starts again.`,
+      ? `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened your work as it was at ${found.copyTime}. Anything after that is lost, and Undo starts again.${lost}`
+      : `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened the file as it was last saved. Undo starts again.${lost}`,
     'info',
     undefined,
     12_000

@@ -5,6 +5,7 @@ import { app, type ToastAction } from '../app'
 import type { Doc } from '../document/doc'
 import { stepTaken } from '../document/doc-changes'
 import { EngineError } from '../document/engine-client'
+import { hidesMore } from '../document/protection'
 import { endTyping, storeTyping, typingSaved } from '../document/typing'
 import { cancelled, Refusal } from '../errors'
 import { freeBytes } from '../free-bytes'
@@ -140,7 +141,7 @@ async function saveTo(
     if (path !== oldPath) await addToRecent(doc)
     app.dropSaveNotices(doc.id)
     app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
-    if ((await taken).protection.removals > told.removals) await dropOldSecrets(doc)
+    if (hidesMore((await taken).protection, told)) await dropOldSecrets(doc)
     return true
   } finally {
     taken.then(
