@@ -121,6 +121,14 @@ for (const [what, page, isDamaged, asks] of LOSSES)
     assert.deepEqual([doc.count, doc.dirty, doc.info!.signatureCount], [asks ? 2 : 1, !asks, 1])
   })
 
+test('a comment that costs a signature is asked about, too', async () => {
+  const doc = await opened(new Uint8Array(damaged(await signed())))
+  const asked: string[] = []
+  app.confirm = async title => asked.push(title) < 1
+  await assert.rejects(doc.addAnnot(1, NOTE), /Not changed: the file is signed/)
+  assert.deepEqual([asked, doc.dirty, await doc.annots(1)], [['Break signatures?'], false, []])
+})
+
 test('a change that would ask fails with the question when nobody watches', async () => {
   const doc = await opened(await certified(2))
   doc.unattended = true
