@@ -71,6 +71,7 @@ export class ViewerCtl {
   /** Where the view was taken last, and the scroll position there. It glides there `from` another one. */
   reached: { target: PinnedPoint; top: number; from?: number } | null = null
   readonly pace = new Pace()
+  #scrolled: Point = { x: 0, y: 0 }
   /** Frees pictures once nothing has been drawn for a while. */
   restTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -88,9 +89,15 @@ export class ViewerCtl {
     return !!this.el?.clientHeight
   }
 
+  /** How far the element is scrolled, or was when it was last seen. */
+  get scrolled(): Point {
+    if (this.isShown) this.#scrolled = { x: this.el!.scrollLeft, y: this.el!.scrollTop }
+    return this.#scrolled
+  }
+
   /** The scroll position in the layout. */
   get top(): number {
-    return (this.el?.scrollTop ?? 0) + this.shift
+    return this.scrolled.y + this.shift
   }
 
   /** Goes to a scroll position in the layout at once. */

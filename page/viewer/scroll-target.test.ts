@@ -87,6 +87,21 @@ test('a glide that another tab interrupts has arrived when its tab is back', asy
   assert.deepEqual([await topOf(5), await currentPage()], [10, '6'])
 })
 
+test('the place stays when pages above it come and go, also in the background', async () => {
+  await show(0)
+  await page.evaluate(() => window.__vellumora.doc!.goTo({ page: 10, y: 300 }))
+  const place = await topOf(10)
+  await show(1)
+  await page.evaluate(async () => {
+    const doc = window.__vellumora.docs[0]!
+    await doc.change('Delete page', () => doc.engine.call('deletePages', doc.id, [2]))
+  })
+  await show(0)
+  assert.deepEqual([await topOf(9), await currentPage()], [place, '10'])
+  await run('undo')
+  assert.deepEqual([await topOf(10), await currentPage()], [place, '11'])
+})
+
 for (const [tab, name] of ['pages of one size', 'pages of many sizes'].entries())
   test(`a glide arrives though the zoom follows the page (${name})`, async () => {
     await show(tab)

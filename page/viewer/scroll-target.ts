@@ -12,7 +12,7 @@ import { type LayoutBox, nearestBox, toPagePt, toShown } from './layout'
 const CURRENT_AT = 0.35
 /** Pixels that stay in view above a page, above a point of it, and beside a part that is wide. */
 const ABOVE_PAGE = 10
-export const ABOVE_POINT = 40
+const ABOVE_POINT = 40
 const BESIDE_PART = 60
 /** Views scroll by whole pixels. */
 const SAME_PX = 2
@@ -95,6 +95,9 @@ export function endGlide({ reached, el }: ViewerCtl): void {
   if (reached && reached.from !== el!.scrollTop) reached.from = undefined
 }
 
+/** How far below the view's top one looks when the pages get another size. */
+const upperLine = ({ vh }: ViewerCtl) => Math.min(80, vh / 3)
+
 /** Keeps what is under a screen point, or near the top of the view, in place through a zoom. */
 export function keepPoint(vc: ViewerCtl, clientX?: number, clientY?: number): void {
   const { own, reached } = vc
@@ -105,7 +108,7 @@ export function keepPoint(vc: ViewerCtl, clientX?: number, clientY?: number): vo
   }
   const corner = vc.el!.getBoundingClientRect()
   const x = clientX ?? corner.left + vc.vw / 2
-  const y = clientY ?? corner.top + Math.min(80, vc.vh / 3)
+  const y = clientY ?? corner.top + upperLine(vc)
   const hit = vc.hit(x, y, true)
   if (!hit) return
   const at = { x: x - corner.left, y: y - corner.top }
@@ -127,16 +130,22 @@ export function placeOf(vc: ViewerCtl): ScrollTarget {
   const { own } = vc
   const { page } = own.view
   if (own.scrollTo && !isKept(own.scrollTo)) return own.scrollTo
-  if (!vc.isShown || !vc.box(page) || !vc.doc.pages[page]) return { page }
+  if (!vc.vh || !vc.box(page) || !vc.doc.pages[page]) return { page }
   // Through any number of changes it is the same place.
   const reached = restsAt(vc)
   return reached?.page === page ? reached : pinned(vc, page)
 }
 
+/** Where another view of the document begins, to show the same. */
+export function sharedPlace(vc: ViewerCtl): ScrollTarget {
+  const { page } = vc.own.view
+  return vc.isShown && vc.box(page) ? pinned(vc, page, upperLine(vc)) : { page }
+}
+
 /** What of the page lies at a height of the view, by default where the page being read is. */
-export function pinned(vc: ViewerCtl, page: number, y = CURRENT_AT * vc.vh): PinnedPoint {
+function pinned(vc: ViewerCtl, page: number, y = CURRENT_AT * vc.vh): PinnedPoint {
   const box = vc.box(page)!
-  const left = vc.el!.scrollLeft
+  const left = vc.scrolled.x
   // In a spread the middle lies between the pages.
   const at: Point = { x: clamp(vc.vw / 2, box.x - left + 1, box.x + box.w - left - 1), y }
   const point = { x: left + at.x, y: vc.top + at.y }

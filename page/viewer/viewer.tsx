@@ -108,6 +108,7 @@ function View(props: Required<ViewerProps>) {
   useLayoutEffect(() => {
     const key = own.viewKey
     controllers.set(key, vc)
+    own.place = () => placeOf(vc)
     vc.redraw = () => {
       pages.current.touched = true
       draw()
@@ -122,7 +123,9 @@ function View(props: Required<ViewerProps>) {
       clearTimeout(numberTimer.current)
       clearTimeout(vc.restTimer)
       doc.listeners.delete(vc.redraw)
-      if (controllers.get(key) === vc) controllers.delete(key)
+      if (controllers.get(key) !== vc) return
+      controllers.delete(key)
+      own.place = undefined
     }
   }, [])
 

@@ -9,6 +9,8 @@ export interface DocView {
   readonly bitmaps: Map<number, CachedBitmap<PageCanvas>>
   /** Others call `Doc.goTo`; who shows the pages takes it. */
   scrollTo: ScrollTarget | null
+  /** Where it is, as long as somebody shows it: a target that leads back there. */
+  place?: () => ScrollTarget
 }
 
 export const newView = (viewKey: string, view: ViewState): DocView => ({

@@ -9,6 +9,7 @@ import { DocPages } from './doc-pages'
 import { type CachedBitmap, type DocView, newView } from './doc-view'
 import { passOn, takeEngine } from './engine-client'
 import type { XfaState } from './file-pages'
+import { pageNow } from './moved-pages'
 import { type ChangeAct, mayChangeCertified, mayLoseSignatures, mustAllow } from './permissions'
 import { type FileKey, keyOf, type Protection } from './protection'
 import { RenderQueue } from './render-queue'
@@ -204,9 +205,13 @@ export class Doc extends DocPages {
     await this.reload(info, pages)
   }
 
-  /** Forgets what was read or drawn, if not only `pages` have turned. `info` saves asking the engine for it. */
+  /**
+   * Forgets what was read or drawn, if not only `pages` have turned. The views stay at what they show, wherever
+   * that stands now. `info` saves asking the engine for it.
+   */
   async reload(info?: DocInfo, pages?: number[]): Promise<void> {
     const { pages: before } = this
+    const places = this.views.map(half => half.place?.() ?? { page: half.view.page })
     await this.renewInfo(info)
     // What was read of a turned page is told out of date by its version.
     if (pages) this.#turnPictures(pages, before)
@@ -215,7 +220,11 @@ export class Doc extends DocPages {
       this.forgetReads()
       this.queue.cancel(() => true)
     }
-    for (const { view } of this.views) view.page = clamp(view.page, 0, Math.max(this.count - 1, 0))
+    for (const [i, half] of this.views.entries()) {
+      const place = places[i]!
+      const { page, isGone } = pageNow(before, this.pages, place.page)
+      if (isGone || page !== place.page) this.goTo(isGone ? { page } : { ...place, page }, half)
+    }
     this.invalidate(pages ?? 'all')
   }
 

@@ -4,32 +4,12 @@ import type { Doc } from '../../core/document/doc'
 import { mustHaveFilePages } from '../../core/document/file-pages'
 import { allPages, pagesText, setPageSelection } from '../../core/document/page-selection'
 import { clamp, PAPER, rangesText } from '../../core/util'
-import { ctl } from '../../viewer/controller'
 import { goPage } from '../../viewer/navigate'
-import { placeOf } from '../../viewer/scroll-target'
 
 /** A change that a file's permission to assemble pages covers. */
 export async function assemble<Result>(doc: Doc, label: string, work: () => Promise<Result>) {
   mustHaveFilePages(doc, 'edit')
   return doc.change(label, work, 'structure', 'assemble')
-}
-
-/**
- * Runs a change after which the current page has the index that `moved` gives for it, and shows the same
- * spot of it again. For a page that is gone, `moved` gives the index of the one in its place.
- */
-export async function keepingPlace<Result>(
-  doc: Doc,
-  change: () => Promise<Result>,
-  moved: (page: number, result: Result) => { page: number; gone?: boolean }
-): Promise<Result> {
-  const before = doc.view.page
-  const vc = ctl(doc)
-  const place = vc && placeOf(vc)
-  const result = await change()
-  const { page, gone } = moved(before, result)
-  doc.goTo(gone ? { page } : { ...place, page })
-  return result
 }
 
 export async function rotate(doc: Doc, pages: number[], quarters: number): Promise<void> {
@@ -56,11 +36,7 @@ export async function removePages(doc: Doc, pages: number[], label?: string): Pr
     await doc.engine.call('deletePages', doc.id, gone)
     doc.sel = null
   }
-  await keepingPlace(
-    doc,
-    () => assemble(doc, label ?? `Delete ${pagesText(gone.length)}`, remove),
-    page => ({ page: page - gone.filter(other => other < page).length, gone: gone.includes(page) })
-  )
+  await assemble(doc, label ?? `Delete ${pagesText(gone.length)}`, remove)
 }
 
 /** Puts pages in front of the page that has the index `before` now. */
@@ -128,11 +104,7 @@ export function shiftSelection(doc: Doc, moved: (page: number) => number): void 
 export async function duplicate(doc: Doc, pages: number[]): Promise<void> {
   const moved = (page: number) => page + pages.filter(other => other < page).length
   const copy = () => doc.engine.call('duplicatePages', doc.id, pages)
-  await keepingPlace(
-    doc,
-    () => assemble(doc, `Duplicate ${pagesText(pages.length)}`, copy),
-    page => ({ page: moved(page) })
-  )
+  await assemble(doc, `Duplicate ${pagesText(pages.length)}`, copy)
   shiftSelection(doc, moved)
 }
 

@@ -13,7 +13,7 @@ import { runJob } from '../../core/job'
 import { basename, clamp, plural, rangesText, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { goPage } from '../../viewer/navigate'
-import { assemble, keepingPlace, removePages, shiftSelection } from './page-ops'
+import { assemble, removePages, shiftSelection } from './page-ops'
 import { openSourceFile } from './source-file'
 import { showFolder, writeParts } from './splitting'
 
@@ -25,14 +25,9 @@ async function insertPdf(
   at: number,
   pages?: number[] | null
 ): Promise<number> {
-  const moved = (page: number, count: number) => (page < at ? page : page + count)
   const insert = () => doc.engine.call('importPages', doc.id, bytes, at, pages, password)
-  const count = await keepingPlace(
-    doc,
-    () => assemble(doc, label, insert),
-    (page, count) => ({ page: moved(page, count) })
-  )
-  shiftSelection(doc, page => moved(page, count))
+  const count = await assemble(doc, label, insert)
+  shiftSelection(doc, page => (page < at ? page : page + count))
   return count
 }
 

@@ -7,7 +7,7 @@ import { mustAllow } from '../../core/document/permissions'
 import { openUnsaved } from '../../core/files/results'
 import { type Job, runJob } from '../../core/job'
 import { basename, fileBytes, PAPER, type PaperName, plural, stripExt } from '../../core/util'
-import { assemble, keepingPlace } from '../organize/page-ops'
+import { assemble } from '../organize/page-ops'
 import { openPages } from '../organize/source-file'
 
 export async function splitTiles(
@@ -22,16 +22,8 @@ export async function splitTiles(
     await engineJob(doc, job, 'splitPages', doc.id, pages, columns, rows, rightFirst)
     doc.sel = null
   }
-  await keepingPlace(
-    doc,
-    () =>
-      runJob('Splitting the pages', job =>
-        assemble(doc, 'Split pages into parts', () => split(job))
-      ),
-    page => ({
-      page: page + (parts - 1) * pages.filter(other => other < page).length,
-      gone: pages.includes(page)
-    })
+  await runJob('Splitting the pages', job =>
+    assemble(doc, 'Split pages into parts', () => split(job))
   )
   shareDoubts(doc, pages, parts)
   const made = plural(pages.length * parts, 'page')

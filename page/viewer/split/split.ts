@@ -5,7 +5,7 @@ import type { Doc } from '../../core/document/doc'
 import { type DocView, newView } from '../../core/document/doc-view'
 import { ctl } from '../controller'
 import { leaveReadingView } from '../navigate'
-import { ABOVE_POINT, pinned } from '../scroll-target'
+import { sharedPlace } from '../scroll-target'
 import { setSide } from '../side-by-side'
 
 /** Null for a document that isn't split. */
@@ -17,10 +17,8 @@ export function splitOf(doc: Doc): SplitDirection | null {
 export function twinOf(doc: Doc): DocView {
   if (!doc.twinOwn) {
     const vc = ctl(doc)
-    const { page } = doc.view
     doc.twinOwn = newView(`${doc.id}#2`, { ...doc.view })
-    const isUpright = vc?.isShown && vc.box(page) && !vc.lay.rot
-    doc.twinOwn.scrollTo = { page, y: isUpright ? pinned(vc, page, ABOVE_POINT).point.y : 0 }
+    doc.twinOwn.scrollTo = vc ? sharedPlace(vc) : { page: doc.view.page }
   }
   return doc.twinOwn
 }
