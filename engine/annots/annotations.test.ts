@@ -6,7 +6,7 @@ import { makePdf } from '../../tests/pdf'
 import { unlike } from '../../tests/pictures'
 import { assertNear, inked } from '../../tests/readers'
 import { OPS } from '../ops'
-import { setTextActive } from '../reading/rendering'
+import { hideObjects } from '../reading/rendering'
 import { startDocuments } from '../testing'
 import type { Annot, EngineRect, FieldWidget, Point, StampSource } from '../types'
 import type { NewAnnot } from './annot-creation'
@@ -307,7 +307,7 @@ test('a text box that has turned with its page keeps its direction when it is re
 
 test('text that is hidden while an annotation is made stays in the file', async () => {
   docs.open('doc', await makePdf([{ text: ['Hidden for a moment'] }]))
-  const show = setTextActive(docs.get('doc'), 0, false)
+  const show = hideObjects(docs.get('doc'), 0)
   OPS.createAnnot(docs, 'doc', 0, { ...KINDS.rectangle })
   docs.open('saved', docs.get('doc').save())
   show()

@@ -36,7 +36,7 @@ export function render(doc: OpenDocument, page: number, options: RenderOptions):
 
 function draw<T>(doc: OpenDocument, page: number, options: RenderOptions, take: Take<T>): T {
   doc.page(page)
-  const showText = options.hideText ? setTextActive(doc, page, false) : undefined
+  const showText = options.hideText ? hideObjects(doc, page) : undefined
   try {
     return drawPage(doc, page, options, take)
   } finally {
@@ -196,11 +196,10 @@ export function copied({ w, h, data }: PagePixels): PagePixels {
   return { w, h, data: data.slice() }
 }
 
-/** Shows or hides the page's text objects, or those of other types, and answers what undoes it. */
-export function setTextActive(
+/** Hides the page's text objects, or those of other types, and answers what shows them again. */
+export function hideObjects(
   doc: OpenDocument,
   page: number,
-  active: boolean,
   types: number[] = [OBJECT.text]
 ): () => void {
   const { engine } = doc
@@ -210,13 +209,13 @@ export function setTextActive(
   const visit = (object: number) => {
     const type = m.FPDFPageObj_GetType(object)
     if (type === OBJECT.form) objectsOfForm(engine, object).forEach(visit)
-    if (!types.includes(type) || isActive(engine, object) === active) return
-    m.FPDFPageObj_SetIsActive(object, active)
+    if (!types.includes(type) || !isActive(engine, object)) return
+    m.FPDFPageObj_SetIsActive(object, false)
     changed.push(object)
   }
   objectsOf(engine, ctx).forEach(visit)
   return () => {
-    for (const object of changed) m.FPDFPageObj_SetIsActive(object, !active)
+    for (const object of changed) m.FPDFPageObj_SetIsActive(object, true)
     ctx.release()
     if (changed.length) ctx.isSpoilt = true
     dropSpoilt(ctx)

@@ -16,7 +16,7 @@ import {
   type Spot
 } from '../polygons'
 import { charBox } from '../reading/char-boxes'
-import { copied, MATRIX_BYTES, paint, RGBA, setTextActive } from '../reading/rendering'
+import { copied, hideObjects, MATRIX_BYTES, paint, RGBA } from '../reading/rendering'
 import { drawnImages } from '../scans/cleaning'
 import { INVISIBLE } from '../text/text-layer'
 import type { PagePixels, Rect } from '../types'
@@ -153,7 +153,7 @@ function draw(doc: OpenDocument, page: number, areas: Polygon[], places: Place[]
       return type === OBJECT.form || others.includes(type)
     })
   )
-  const showOthers = hasOthers ? setTextActive(doc, page, false, others) : undefined
+  const showOthers = hasOthers ? hideObjects(doc, page, others) : undefined
   try {
     const pixels = withPage(doc, page, render)
     const [sx, sy] = [pixels.w / area.w, pixels.h / area.h]

@@ -111,8 +111,8 @@ export function sizeOf(page: Pick<PageInfo, 'w' | 'h' | 'unit'>): { w: number; h
 }
 
 /** A length for people: "8.50 in", "612 pt". */
-export function fmtLen(points: number, unit: LengthUnit, decimals = 2): string {
-  return `${(points / UNIT_PT[unit]).toFixed(unit === 'pt' ? 0 : decimals)} ${unit}`
+export function fmtLen(points: number, unit: LengthUnit): string {
+  return `${(points / UNIT_PT[unit]).toFixed(unit === 'pt' ? 0 : 2)} ${unit}`
 }
 
 /** The size of a page or sheet: "8.50 × 11.00 in". */

@@ -47,10 +47,9 @@ async function addMediaBytes(
   doc: Doc,
   page: number,
   name: string,
-  data: Uint8Array,
-  hint = ''
+  data: Uint8Array
 ): Promise<string> {
-  const mime = mimeOf(name, hint)
+  const mime = mimeOf(name)
   const kind = clipKind(mime)
   if (!isPlayable(kind))
     throw new Error(`“${name}” is not a video or sound file Vellumora can add.`)

@@ -13,7 +13,7 @@ import { quoteOf } from './threads'
 const SHOWN_QUOTE = 60
 
 /** Crosses out the selected words, with a caret behind them that holds the words to use instead. */
-export async function replaceText(doc: Doc, newWords?: string): Promise<Annot | null> {
+export async function replaceText(doc: Doc): Promise<Annot | null> {
   const { sel } = doc
   if (sel?.kind !== 'text' || (sel.page2 ?? sel.page) !== sel.page) {
     app.toast('Select the words to replace first (on one page).')
@@ -26,7 +26,7 @@ export async function replaceText(doc: Doc, newWords?: string): Promise<Annot | 
   if (!last) return null
   const quote = textOf(text, start, end)
   const label = `Replace “${quote.slice(0, SHOWN_QUOTE)}${quote.length > SHOWN_QUOTE ? '…' : ''}” with:`
-  const contents = newWords ?? (await app.prompt('Replace text', label, '', { multiline: true }))
+  const contents = await app.prompt('Replace text', label, '', { multiline: true })
   if (contents === null) return null
 
   const says = { contents, subject: 'Replace text', opacity: 1 }

@@ -69,9 +69,9 @@ export async function openBuilt(form: Doc): Promise<Doc> {
   )
 }
 
-async function visualCompare(older: Doc, newer: Doc, dpi = 100) {
+async function visualCompare(older: Doc, newer: Doc) {
   const { pages, report } = await runJob('Comparing how the pages look', job =>
-    lookChanges(older, newer, dpi, job)
+    lookChanges(older, newer, job)
   )
   const doc = await app.openBytes(report, `Visual comparison - ${stripExt(newer.name)}.pdf`)
   if (doc) {

@@ -17,6 +17,7 @@ import { CLOSER } from './pixel-diff'
 import type { PageDifference } from './visual-report'
 import type { Tasks } from './worker'
 
+const DPI = 100
 /** Posters and plans get fewer dots per inch. */
 const MOST_PIXELS = 16_000_000
 const LONGEST_NAME = 90
@@ -93,16 +94,13 @@ export async function wordChanges(older: Doc, newer: Doc, noHeaders: boolean, jo
 }
 
 /** How much of each page looks different, and the report about it as a PDF. */
-export async function lookChanges(older: Doc, newer: Doc, dpi: number, job: Job) {
+export async function lookChanges(older: Doc, newer: Doc, job: Job) {
   const docs = [older, newer]
   docs.forEach(mustBeComparable)
   const pages: PageDifference[] = []
   const pairs = await matchingPages(older, newer, job)
   const scaleOf = (pair: number) =>
-    commonScale(
-      docs.flatMap((doc, side) => doc.pages[pairs[pair]![side] ?? -1] ?? []),
-      dpi
-    )
+    commonScale(docs.flatMap((doc, side) => doc.pages[pairs[pair]![side] ?? -1] ?? []))
   const render = ({ engine, id }: Doc, page: number, pair: number) =>
     engine.call('render', id, page, { scale: scaleOf(pair), annots: true })
   const unnamed = await withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
@@ -141,10 +139,10 @@ function renderArea({ engine, id, pages }: Doc, page: number, area: Rect, scale:
   return engine.call('render', id, page, { scale: scale * CLOSER, rect, annots: true })
 }
 
-function commonScale(sizes: PageInfo[], dpi: number): number {
+function commonScale(sizes: PageInfo[]): number {
   const w = Math.max(...sizes.map(({ w }) => w))
   const h = Math.max(...sizes.map(({ h }) => h))
-  return scaleFor({ w, h }, dpi, MOST_PIXELS)
+  return scaleFor({ w, h }, DPI, MOST_PIXELS)
 }
 
 /** Writes the names of the two versions on the report's summary. */

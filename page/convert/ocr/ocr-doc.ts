@@ -32,16 +32,10 @@ export interface OcrResultCounts {
 const MOST_CHARS_OF_A_SCAN = 30
 const LONGEST_PX = 5000
 
-/** Without `asStep` it runs inside the caller's `change`, and the caller compacts the document. */
-export async function ocrDoc(
-  doc: Doc,
-  options: OcrOptions,
-  job: Job,
-  asStep = true
-): Promise<OcrResultCounts> {
+export async function ocrDoc(doc: Doc, options: OcrOptions, job: Job): Promise<OcrResultCounts> {
   const { editable } = options
   // The questions come before the long work.
-  if (asStep) await doc.mustEdit('modify')
+  await doc.mustEdit('modify')
   const pages = [...new Set(options.pages)]
   const layers: RecognizedPage[] = []
   const found = new Map<number, OcrWord[]>()
@@ -69,11 +63,11 @@ export async function ocrDoc(
       job.signal.throwIfAborted()
     }
     const label = editable ? 'Make scanned text editable' : 'Recognize text'
-    await (asStep ? doc.change(label, put, [...found.keys()]) : put())
+    await doc.change(label, put, [...found.keys()])
     // Doubtful words are kept by the page's object, which a long or odd file may not have told yet.
     if ([...found.keys()].some(page => !doc.pages[page]!.objectNumber)) await doc.refreshInfo()
     for (const [page, words] of found) noteDoubts(doc, page, words)
-    if (editable && asStep) await doc.compact()
+    if (editable) await doc.compact()
   }
   const words = [...found.values()].flat().length
   const typed = layers.flatMap(({ text }) => text).filter(item => 'size' in item).length

@@ -194,10 +194,9 @@ export abstract class DocChanges extends DocProtection {
     label: string,
     redo: () => Promise<unknown>,
     undo: () => Promise<unknown>,
-    pages?: number[],
-    act: ChangeAct = 'assemble'
+    pages?: number[]
   ): Promise<void> {
-    await this.#changeInTurn(act, async () => {
+    await this.#changeInTurn('assemble', async () => {
       await redo()
       this.pushUndo({ type: 'op', label, pages, undo, redo })
       await this.structureChanged(undefined, pages)

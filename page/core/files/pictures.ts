@@ -25,14 +25,11 @@ interface PictureOptions {
 const JPEG_QUALITY = 0.95
 
 /** Asks for a picture file and reads it; null when the user cancels. */
-export async function choosePicture(
-  title: string,
-  options?: PictureOptions
-): Promise<(Picture & { name: string }) | null> {
+export async function choosePicture(title: string): Promise<(Picture & { name: string }) | null> {
   const filters = [{ name: 'Pictures', extensions: PICTURE_EXTENSIONS }]
   const [path] = await velm.openDialog({ title, filters })
   if (!path) return null
-  return { ...(await readPicture(await fileBytes(path), options)), name: basename(path) }
+  return { ...(await readPicture(await fileBytes(path))), name: basename(path) }
 }
 
 /** Decodes a picture the way it is meant to be seen, or fails with a sentence. Close the bitmap. */

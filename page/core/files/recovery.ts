@@ -51,6 +51,7 @@ const QUICK_COPY_BYTES = 50_000_000
 const SMALL_BYTES = 2_000_000
 /** Without a change for so long, somebody has paused. */
 const PAUSE_MS = 5000
+const AUTOSAVE_MS = 3 * 60_000
 /** After a long task, which no copy interrupts. */
 const RETRY_MS = 10_000
 /** A document whose engine never comes back doesn't keep the others from their copies. */
@@ -85,15 +86,15 @@ function claim(id: string): Promise<boolean> {
 }
 
 /** Writes copies of the changed documents for the rest of the page's life. */
-export function startAutosave(minutes = 3): void {
+export function startAutosave(): void {
   const next = (ms: number) =>
     setTimeout(async () => {
       const begun = Date.now()
       const waits = app.busy !== null
       await autosave()
-      next(waits ? RETRY_MS : minutes * 60_000 - (Date.now() - begun))
+      next(waits ? RETRY_MS : AUTOSAVE_MS - (Date.now() - begun))
     }, ms)
-  next(minutes * 60_000)
+  next(AUTOSAVE_MS)
   addEventListener('blur', () => copyQuickly(app.docs, QUICK_COPY_BYTES))
   /** What each document was like at the last two looks. */
   const looks = new WeakMap<Doc, (string | undefined)[]>()

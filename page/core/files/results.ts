@@ -57,10 +57,8 @@ export async function writeOut(
   doc: Doc,
   name: string,
   data: Uint8Array | string,
-  filters: FileDialogOptions['filters'],
-  ask = true
+  filters: FileDialogOptions['filters']
 ): Promise<string | null> {
-  if (!ask) return writeNew(folderOf(doc), name, data)
   const defaultPath = joinPath(folderOf(doc), safeName(name))
   const path = await velm.saveDialog({ title: 'Save', defaultPath, filters })
   if (!path) return null

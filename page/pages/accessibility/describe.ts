@@ -42,13 +42,13 @@ export function descriptionFrom(name: string): string {
 }
 
 /** Describes the fields that have no description, and answers on how many pages. */
-export async function describeFields(doc: Doc, given = new Map<string, string>()): Promise<number> {
+export async function describeFields(doc: Doc): Promise<number> {
   const tooltips = new Map<string, string>()
   const pages = new Set<number>()
   for (const { field, pageIndex } of await doc.engine.call('fields', doc.id)) {
     const { name, type, alternateName } = field
     if (type === FIELD.BUTTON || alternateName?.trim() || tooltips.has(name)) continue
-    const description = given.get(name) ?? descriptionFrom(name)
+    const description = descriptionFrom(name)
     if (!description) continue
     tooltips.set(name, description)
     pages.add(pageIndex)

@@ -50,13 +50,15 @@ const C39_TABLE = `
 `
   .trim()
   .split(/\s+/)
+/** In modules; a narrow element has one. */
+const WIDE = 2.5
 
-export function code39Widths(text: string, wide = 2.5): number[] {
+export function code39Widths(text: string): number[] {
   const capitals = text.toUpperCase()
   if (/[^0-9A-Z .$/+%-]/.test(capitals))
     throw new Error('Code 39 takes capital letters, digits, spaces and - . $ / + %.')
   const patterns = Array.from(`*${capitals}*`, char => C39_TABLE[C39_CHARACTERS.indexOf(char)])
-  return Array.from(patterns.join('n'), element => (element === 'w' ? wide : 1))
+  return Array.from(patterns.join('n'), element => (element === 'w' ? WIDE : 1))
 }
 
 /** ISO/IEC 15420: set C is set A inverted, and set B is set C backwards. */

@@ -67,11 +67,11 @@ export async function askToMove(doc: Doc, pages: number[]): Promise<void> {
 }
 
 /** Blank pages of the size of the page that they go in front of. */
-export async function insertBlankAt(doc: Doc, at: number, count = 1): Promise<void> {
+export async function insertBlankAt(doc: Doc, at: number): Promise<void> {
   const [letterW, letterH] = PAPER.Letter
   const beside = doc.pages[Math.min(at, doc.count - 1)] ?? { w: letterW, h: letterH }
   const { w, h, unit } = beside
-  await insertBlanks(doc, 'Insert blank page', { at, w, h, count, unit })
+  await insertBlanks(doc, 'Insert blank page', { at, w, h, count: 1, unit })
 }
 
 export interface BlankPages {

@@ -2,7 +2,7 @@
 
 import { typedPattern } from '../../../common/words-pattern'
 import type { Doc } from '../../core/document/doc'
-import { hitAt, hitIndexOf, MATCH_CASE, WHOLE_WORDS } from '../search/search'
+import { firstHitOn, hitAt, MATCH_CASE, WHOLE_WORDS } from '../search/search'
 
 const [HIT, CURRENT] = ['reading-hit', 'reading-hit-current']
 
@@ -29,7 +29,7 @@ export function markFound(view: HTMLElement, doc: Doc): Range | undefined {
     for (const range of ranges) hits.add(range)
     if (Number(body.parentElement!.dataset.page) !== current.page) continue
     // This text may leave out a hit, such as one in a page's footer.
-    shown = ranges[search.index - hitIndexOf(doc, current.page, 0)] ?? ranges.at(-1)
+    shown = ranges[search.index - firstHitOn(doc, current.page)] ?? ranges.at(-1)
   }
   CSS.highlights.set(HIT, hits)
   if (shown) {

@@ -86,7 +86,7 @@ export async function runSearch(doc: Doc, query: string, flags = 0, jump = true)
     if (!news || (!isFirst && performance.now() - publishedAt < PUBLISH_MS)) continue
     publish()
     if (jump && state.index < 0) {
-      state.index = hitIndexOf(doc, page, 0)
+      state.index = firstHitOn(doc, page)
       show(doc)
     } else doc.touch()
   }
@@ -175,11 +175,11 @@ export function hitAt({ search }: Doc, position: number): { page: number; hit: S
   return null
 }
 
-/** The position of a page's n-th hit among all hits in page order; -1 when the page has none. */
-export function hitIndexOf({ search }: Doc, page: number, n: number): number {
+/** The position of a page's first hit among all hits in page order; -1 when the page has none. */
+export function firstHitOn({ search }: Doc, page: number): number {
   let first = 0
   for (const result of search?.results ?? []) {
-    if (result.page === page) return first + n
+    if (result.page === page) return first
     first += result.hits.length
   }
   return -1

@@ -29,11 +29,9 @@ export function bigCommandButton(id: string, label?: string) {
   return row && <BigButton key={id} icon={row.icon ?? 'file'} {...shared(id, row, label)} />
 }
 
-export function smallCommandButton(id: string, label?: string, iconOnly?: boolean) {
+export function smallCommandButton(id: string, label?: string) {
   const row = cmd(id)
-  return (
-    row && <SmallButton key={id} icon={row.icon} iconOnly={iconOnly} {...shared(id, row, label)} />
-  )
+  return row && <SmallButton key={id} icon={row.icon} {...shared(id, row, label)} />
 }
 
 /** Menu rows of commands; "-" is a separator. */
