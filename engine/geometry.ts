@@ -1,4 +1,4 @@
-// Between page space (as displayed, y downwards) and PDF user space, and colours as numbers.
+// Between page space (as displayed, y downwards) and PDF user space.
 import { pageToPdf, pdfToPage } from '../common/page-space'
 import type { PageGeometry, Rect } from './types'
 
@@ -25,12 +25,4 @@ export function textAxes(g: PageGeometry): [number, number, number, number] {
   const [rx, ry] = pageToPdf(g, 1, 0)
   const [ux, uy] = pageToPdf(g, 0, -1)
   return [rx - ox, ry - oy, ux - ox, uy - oy]
-}
-
-/** "#rgb" or "#rrggbb" as three numbers from 0 to 255; black for anything that can't be read. */
-export function parseHexColor(text: string | null | undefined): [number, number, number] {
-  const digits = (text || '#000000').replace('#', '')
-  const full = digits.length === 3 ? digits.replace(/./g, '$&$&') : digits.slice(0, 6)
-  const value = Number.parseInt(full, 16) || 0
-  return [(value >> 16) & 255, (value >> 8) & 255, value & 255]
 }

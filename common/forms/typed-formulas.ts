@@ -43,7 +43,7 @@ function nameAt(text: string, at: number, byLength: string[]): string | undefine
 }
 
 /** "1,5" and "1.234,50" as "1.5" and "1234.50"; null for "1,234", which could be either. */
-function plainNumber(typed: string): string | null {
+function numberToStore(typed: string): string | null {
   const isGrouped = /^\d{1,3}(?:([.,])\d{3})(?:\1\d{3})*(?!\1)[.,]\d+$/.test(typed)
   const last = Math.max(typed.lastIndexOf('.'), typed.lastIndexOf(','))
   if (isGrouped) return `${typed.slice(0, last).replace(/\D/g, '')}.${typed.slice(last + 1)}`
@@ -66,7 +66,7 @@ function tokensOf(text: string, names: string[]): TypedToken[] {
     if (space) add('space', space[0])
     else if (name) add('name', name, escapedName(name))
     else if (SIGNS[rest[0]]) add('op', rest[0], SIGNS[rest[0]])
-    else if (number) add('num', number[0], plainNumber(number[0]) ?? '')
+    else if (number) add('num', number[0], numberToStore(number[0]) ?? '')
     else if (escaped) add('name', escaped[0])
     else {
       // Words that stand together are one name, though no field has it yet.

@@ -22,12 +22,13 @@ import {
   WIDGET
 } from '../../common/annot-subtypes'
 import { wordsOf } from '../../common/rich-text'
+import { hexColor } from '../colour/hex-color'
 import { targetOf } from '../document/link-targets'
 import { widgetField } from '../fields/widget-field'
 import type { PdfEngine } from '../pdf-engine'
 import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
 import { annotId } from './annot-ids'
-import { COLOR, hexColor, OpenAnnot } from './open-annot'
+import { COLOR, OpenAnnot } from './open-annot'
 import { type Quad, rectAround } from './stored-geometry'
 import {
   borderColor,
@@ -265,7 +266,7 @@ export function defaultStyle({ engine, ptr }: OpenAnnot) {
   return mem.with(20, at => {
     if (!m.EPDFAnnot_GetDefaultAppearance(ptr, at, at + 4, at + 8, at + 12, at + 16))
       return undefined
-    const fontColor = hexColor(mem.u32(at, 2), mem.u32(at, 3), mem.u32(at, 4))
+    const fontColor = hexColor([mem.u32(at, 2), mem.u32(at, 3), mem.u32(at, 4)])
     return { fontFamily: mem.i32(at), fontSize: mem.f32(at, 1), fontColor }
   })
 }

@@ -1,10 +1,10 @@
 // An annotation that is open in PDFium: its entries, in the units of records.
 
 import { BORDER, LINK, NO_ROTATE } from '../../common/annot-subtypes'
+import { hexColor, parseHexColor } from '../colour/hex-color'
 import { parsePdfDate } from '../file/pdf-dates'
 import { type PdfDict, Ref } from '../file/pdf-syntax'
 import type { SavedFile } from '../file/saved-file'
-import { parseHexColor } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
 import type { Annot, Dimension, EngineRect, PageBox, PageGeometry, Point } from '../types'
@@ -123,7 +123,7 @@ export class OpenAnnot {
     const { mem } = this.engine
     const ptr = mem.scratch
     if (!read(this.ptr, kind, ptr, ptr + 4, ptr + 8)) return undefined
-    return hexColor(mem.u32(ptr), mem.u32(ptr, 1), mem.u32(ptr, 2))
+    return hexColor([mem.u32(ptr), mem.u32(ptr, 1), mem.u32(ptr, 2)])
   }
 
   setColor(kind: number, color?: string): void {
@@ -411,11 +411,6 @@ export class OpenAnnot {
     const numbers = points.flatMap(point => storedPoint(this.geometry, point))
     this.engine.mem.withF32(numbers, use)
   }
-}
-
-/** From the values of its parts, of which PDFium fills the lowest byte. */
-export function hexColor(...parts: number[]): string {
-  return `#${parts.map(part => (part & 255).toString(16).padStart(2, '0')).join('')}`
 }
 
 /** A text string entry; undefined when it is missing or empty. */

@@ -2,10 +2,10 @@
 // entries say: captions, shadows, several fonts. So the drawing stays, and its colours are exchanged.
 
 import { FREE_TEXT, INK, NOTE, TEXT_MARKUP } from '../../common/annot-subtypes'
+import { parseHexColor } from '../colour/hex-color'
 import { ContentScanner } from '../content/content-scanner'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
-import { parseHexColor } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import type { Annot } from '../types'
 import { changeAnnotDict } from './annot-dictionary'

@@ -2,9 +2,9 @@
 
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { IDENTITY, type Matrix, multiply } from '../../common/matrix'
+import { hexColor } from '../colour/hex-color'
 import type { Bounds } from '../polygons'
 import type { Annot } from '../types'
-import { hexColor } from './open-annot'
 
 const [TEXT_OBJECT, PATH_OBJECT, FORM_OBJECT] = [1, 2, 5]
 const DEEPEST = 4
@@ -97,11 +97,11 @@ export function textBoxBorder(
 /** The colour that a default appearance string sets for strokes. */
 export function borderColor(da = ''): string | undefined {
   const parts = /([\d.]+)\s+([\d.]+)\s+([\d.]+)\s+RG\b/.exec(da)?.slice(1)
-  return parts && hexColor(...parts.map(part => Math.round(255 * Number(part))))
+  return parts && hexColor(parts.map(part => Math.round(255 * Number(part))))
 }
 
 const colorAt = ({ pdfium }: WrappedPdfiumModule, ptr: number) =>
-  hexColor(...[0, 4, 8].map(at => pdfium.HEAPU8[ptr + at]))
+  hexColor([0, 4, 8].map(at => pdfium.HEAPU8[ptr + at]))
 
 const floatsAt = ({ pdfium }: WrappedPdfiumModule, ptr: number) =>
   [...pdfium.HEAPF32.subarray(ptr >> 2, (ptr >> 2) + 6)] as Matrix

@@ -1,5 +1,6 @@
 // A document's comments as XFDF. Coordinates are the file's own: unrotated PDF user space.
 import { escapeXml } from '../../common/xml'
+import { hexOfComponents } from '../colour/hex-color'
 import { decodeName, type EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
@@ -113,20 +114,11 @@ function attributeOf(file: EditedFile, dict: PdfDict, key: string, form: Xfdf.Fo
   if (form === 'name') return decodeName(textAt(file, dict, key))
   if (form === 'number') return plain(file, dict.get(key))
   const numbers = file.numbers(dict.get(key))
-  return form === 'color' ? hexColor(numbers) : listed(numbers)
+  return form === 'color' ? hexOfComponents(numbers) : listed(numbers)
 }
 
 function plain(file: EditedFile, value: PdfValue | undefined): string {
   return String(Number((Number(file.resolve(value)) || 0).toFixed(4)))
-}
-
-/** Of gray, RGB or CMYK components; "" for none, which means transparent. */
-function hexColor(parts: number[]): string {
-  const [first, , , black] = parts
-  const cmy = parts.slice(0, 3).map(ink => 1 - Math.min(1, ink + black))
-  const rgb = { 1: [first, first, first], 3: parts, 4: cmy }[parts.length]
-  const bytes = rgb?.map(part => Math.round(Math.max(0, Math.min(1, part)) * 255))
-  return bytes ? `#${bytes.map(byte => byte.toString(16).padStart(2, '0')).join('')}` : ''
 }
 
 function borderAttributes(file: EditedFile, dict: PdfDict): Attributes {
@@ -166,7 +158,7 @@ function textAttributes(file: EditedFile, dict: PdfDict): Attributes {
     ? file.numbers(dict.get('TextColor'))
     : operands('rg', 3) || operands('g', 1) || operands('k', 4) || [0]
   return {
-    textcolor: hexColor(color),
+    textcolor: hexOfComponents(color),
     fontsize: String((operands('Tf', 1) || [])[0] || 12),
     justification: Xfdf.JUSTIFICATIONS[Number(file.resolve(dict.get('Q'))) || 0]
   }

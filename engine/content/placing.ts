@@ -1,7 +1,8 @@
 // Putting new objects on a page: where they stand, how they are turned, over or under what is there.
 
 import type { Matrix } from '../../common/matrix'
-import { pageToPdf, parseHexColor, textAxes } from '../geometry'
+import { parseHexColor } from '../colour/hex-color'
+import { pageToPdf, textAxes } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry, Point, Rect } from '../types'
 import type { Placement } from './content-types'

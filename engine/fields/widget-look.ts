@@ -1,6 +1,7 @@
 // How a widget asks to look: its default appearance string, appearance characteristics and border style.
 import { byName } from '../../common/by-name'
 import type { FieldFont, FieldLook, FieldVisibility } from '../../common/forms/form-types'
+import { hexOfComponents } from '../colour/hex-color'
 import { type EditedFile, named } from '../file/edited-file'
 import type { PdfValue } from '../file/pdf-syntax'
 import { acroForm, dictAt, numberOf, textOf } from './field-tree'
@@ -59,9 +60,9 @@ export function widgetLook(file: EditedFile, num: number): WidgetLook {
     italic: /[iI]talic|[oO]blique|^\/(HeBO|HeOb|TiBI|TiIt|CoBO|CoOb) /.test(fontName),
     ownFont,
     size: Math.max(0, Number(size) || 0),
-    color: hexColor(inks.text) || '#000000',
-    fill: hexColor(inks.fill),
-    border: hexColor(inks.border),
+    color: hexOfComponents(inks.text) || '#000000',
+    fill: hexOfComponents(inks.fill),
+    border: hexOfComponents(inks.border),
     inks,
     borderW,
     borderS,
@@ -89,10 +90,3 @@ function visibilityOf(flags: number): FieldVisibility {
 }
 
 /** Gray, RGB or CMYK components as "#rrggbb"; "" for none. */
-function hexColor(parts: number[]): string {
-  if (![1, 3, 4].includes(parts.length)) return ''
-  const channel = (i: number) =>
-    parts.length === 4 ? (1 - parts[i]) * (1 - parts[3]) : (parts[i] ?? parts[0])
-  const bytes = [0, 1, 2].map(i => Math.round(255 * Math.min(1, Math.max(0, channel(i)))))
-  return `#${bytes.map(byte => byte.toString(16).padStart(2, '0')).join('')}`
-}

@@ -1,8 +1,9 @@
 // Filled and outlined rectangles: whiteout boxes and colour backgrounds.
+import { parseHexColor } from '../colour/hex-color'
 import type { AddRectSpec } from '../content/content-types'
 import { addToPage } from '../content/page-edit'
 import { alphaOf } from '../content/placing'
-import { pageToPdf, parseHexColor } from '../geometry'
+import { pageToPdf } from '../geometry'
 import type { OpenDocument } from '../open-document'
 
 const EVEN_ODD = 1

@@ -1,8 +1,8 @@
 // A page's characters in logical order, each with its place on its baseline and its look.
 import type { Matrix } from '../../common/matrix'
 import { isCjk } from '../../common/scripts'
+import { hexColor } from '../colour/hex-color'
 import type { LoadedPage } from '../content/loaded-page'
-import { hexColor } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'
 import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'

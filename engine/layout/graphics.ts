@@ -2,11 +2,11 @@
 import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
 import { intersection, unionRects } from '../../common/rects'
+import { hexColor } from '../colour/hex-color'
 import { objectsOfForm } from '../content/loaded-page'
 import {
   drawModeOf,
   fillOf,
-  hexColor,
   isActive,
   matrixOf,
   pixelSizeOf,

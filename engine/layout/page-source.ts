@@ -1,7 +1,7 @@
 // Everything that the layout analysis needs of a page, in one reading.
 import { bottomOf, intersection, overlaps, rightOf, turnRect, unionRects } from '../../common/rects'
+import { hexColor } from '../colour/hex-color'
 import { objectsOf } from '../content/loaded-page'
-import { hexColor } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'

@@ -1,6 +1,7 @@
 // Writes pagination artifacts (ISO 32000-1, 14.8.2.2) on many pages at once. Each page gets one more
 // content stream; its own streams stay byte for byte.
 import { multiply } from '../../common/matrix'
+import { parseHexColor } from '../colour/hex-color'
 import type { ArtifactMark } from '../content/content-types'
 import { transform } from '../content/graphics-state'
 import { ObjectImport } from '../content/objects/object-import'
@@ -17,7 +18,6 @@ import {
   toBytes,
   writeValue
 } from '../file/pdf-syntax'
-import { parseHexColor } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import type { PdfEngine } from '../pdf-engine'

@@ -1,8 +1,8 @@
 // Whether new text at a page's edge would land on something: text, lines, pictures, fields or comments.
+import { parseHexColor } from '../colour/hex-color'
 import { objectsOf } from '../content/loaded-page'
 import { MarkNames } from '../content/mark-names'
 import { artifactsOf } from '../content/marks'
-import { parseHexColor } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import type { PagePixels, Rect } from '../types'

@@ -5,6 +5,7 @@ import { hasRightToLeft } from '../../common/bidi'
 import { groupBy } from '../../common/group-by'
 import { median } from '../../common/median'
 import { standardFont } from '../../common/standard-fonts'
+import { hexColor } from '../colour/hex-color'
 import type { OcrWord, TextFonts } from '../content/content-types'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
@@ -399,7 +400,7 @@ function fit(
       const color = distanceOf(nearest, own) < SAME_COLOR ? nearest : own
       if (color === own) colors.push(own)
       const set = setAt(words[i], ink, { font, size, sx, base })
-      typed.set(words[i], { ...set, text: set.text + words[i].end, color: hexOf(color) })
+      typed.set(words[i], { ...set, text: set.text + words[i].end, color: hexColor(color) })
     }
   }
   return typed
@@ -408,8 +409,6 @@ function fit(
 const median3 = (colors: Color[]) =>
   [0, 1, 2].map(channel => median(colors.map(color => color[channel])) ?? 0) as Color
 const distanceOf = (a: Color, b: Color) => Math.max(...a.map((value, i) => Math.abs(value - b[i])))
-const hexOf = (color: Color) =>
-  `#${color.map(value => value.toString(16).padStart(2, '0')).join('')}`
 
 /** Leaves out the halves of what is written without a space: "148." and "27" are another figure than "148.27". */
 function dropJoined(

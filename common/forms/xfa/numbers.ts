@@ -80,7 +80,7 @@ function plainDigits(number: string, { decimal }: XfaLocale): string | null {
 }
 
 /** With the locale's decimal mark and nothing else, as one types it. */
-export function plainNumber(value: string, { decimal }: XfaLocale, pictures: Picture[] = []) {
+export function typedNumber(value: string, { decimal }: XfaLocale, pictures: Picture[] = []) {
   const number = withoutExponent(value)
   const isPercent = pictures.some(({ symbols }) => symbols.includes('%'))
   return (isPercent ? `${scaled(number, 2)}%` : number).replace('.', decimal)
@@ -96,7 +96,7 @@ export function formatNumber(value: string, pictures: Picture[], locale: XfaLoca
   const tokensOf = ({ symbols }: Picture): string[] => symbols.match(TOKEN) ?? []
   const all = usual.map(tokensOf).filter(tokens => tokens.some(token => DIGIT.test(token)))
   const tokens = (isNegative && all.find(one => one.some(token => NEGATIVE.test(token)))) || all[0]
-  if (!tokens || tokens.some(token => UNUSUAL.test(token))) return plainNumber(number, locale)
+  if (!tokens || tokens.some(token => UNUSUAL.test(token))) return typedNumber(number, locale)
 
   const amount = scaled(number.replace('-', ''), tokens.includes('%') ? 2 : 0)
   const [first, last] = [tokens.findIndex(isDigit), tokens.findLastIndex(isDigit)]

@@ -2,7 +2,7 @@
 // numbers, dates and times are the same in every country (XFA 3.3, "Canonical Format Reference").
 
 import { formatMoment, isCanonicalMoment, type MomentKind, readMoment } from './dates'
-import { formatNumber, isCanonicalNumber, plainNumber, readNumber } from './numbers'
+import { formatNumber, isCanonicalNumber, readNumber, typedNumber } from './numbers'
 import { type Picture, picturesIn, type XfaLocale } from './pictures'
 
 /** For fields that hold more than text. */
@@ -51,7 +51,7 @@ export function editedAnswer(format: XfaFormat, value: string): string {
   const { kind, locale, edited, shown } = format
   if (edited || !isNumeric(kind)) return written(format, value, edited ?? shown)
   return isCanonical(format, value)
-    ? plainNumber(value, locale, picturesIn(shown ?? '', locale))
+    ? typedNumber(value, locale, picturesIn(shown ?? '', locale))
     : value
 }
 

@@ -1,7 +1,7 @@
 // What the looks of annotations are drawn with: operands, colours and paths.
 
 import { operands } from '../../../common/operands'
-import { parseHexColor } from '../../geometry'
+import { parseHexColor } from '../../colour/hex-color'
 import type { Annot, EngineRect, Point } from '../../types'
 
 /** Writes points of the page for the upright box of this rectangle. */

@@ -2,7 +2,8 @@
 
 import { invert, type Matrix, meanScale, multiply } from '../../../common/matrix'
 import { OBJECT } from '../../../common/page-objects'
-import { pageToPdf, parseHexColor } from '../../geometry'
+import { parseHexColor } from '../../colour/hex-color'
+import { pageToPdf } from '../../geometry'
 import type { OpenDocument } from '../../open-document'
 import type { PageGeometry } from '../../types'
 import type { PathStyle } from '../content-types'

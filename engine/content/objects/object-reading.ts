@@ -49,10 +49,6 @@ export function strokeOf(engine: PdfEngine, object: number): Rgba | null {
   return readColor(engine, engine.m.FPDFPageObj_GetStrokeColor, object)
 }
 
-export function hexColor([r, g, b]: ArrayLike<number> & Iterable<number>): string {
-  return `#${((r << 16) | (g << 8) | b).toString(16).padStart(6, '0')}`
-}
-
 /** 0 when it can't be read. */
 export function strokeWidthOf({ m, mem }: PdfEngine, object: number): number {
   return m.FPDFPageObj_GetStrokeWidth(object, mem.scratch) ? mem.f32(mem.scratch) : 0

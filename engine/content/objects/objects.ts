@@ -1,6 +1,7 @@
 // What a page is made of: its objects with their fonts, colours and paths, and the style of its text.
 
 import { OBJECT } from '../../../common/page-objects'
+import { hexColor } from '../../colour/hex-color'
 import { pdfToPage } from '../../geometry'
 import type { OpenDocument } from '../../open-document'
 import type { CachedPage } from '../../pages/page-cache'
@@ -15,7 +16,6 @@ import {
   drawModeOf,
   fillOf,
   fontSizeOf,
-  hexColor,
   isActive,
   lastFilterOf,
   matrixOf,
