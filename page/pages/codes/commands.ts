@@ -3,7 +3,7 @@ import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { setTool } from '../../viewer/tools/tools'
+import { loadTool, setTool } from '../../viewer/tools/tools'
 import type { CodeToPlace } from './barcodes'
 
 registerDialog(
@@ -24,9 +24,11 @@ defs([
     async run() {
       const code = await app.dialog<CodeToPlace>('barcode', { doc: app.doc })
       if (!code) return
-      const { setBarcode } = await import('./barcode-tool')
-      setBarcode(code)
-      setTool('barcode')
+      await loadTool(async () => {
+        const { setBarcode } = await import('./barcode-tool')
+        setBarcode(code)
+        setTool('barcode')
+      })
     }
   }
 ])
