@@ -89,6 +89,9 @@ export function logicalOrder<T extends Unit>(visual: T[], rtl: boolean, before =
 const unitsOf = (text: string) => Array.from(text, char => ({ text: char }))
 const joined = (units: Unit[]) => units.map(({ text }) => text).join('')
 
+/** The characters of a line that reads from the right, as they would be typed. */
+export const readFromRight = (visual: string): string => joined(logicalOrder(unitsOf(visual), true))
+
 /** One line's characters from left to right. */
 export function inVisualOrder(text: string): string {
   const rtl = isRightToLeft(text)

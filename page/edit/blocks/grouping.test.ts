@@ -58,6 +58,22 @@ const GROUPED: [string, Drawn[], string[]][] = [
     ['• a\n• b\n• c']
   ],
   [
+    'the entries of a list that reads from the right go on at its right',
+    [
+      text('ההה דדד גגג בבב אאא .1', 0, 9),
+      text('זז ווו', 65, 21),
+      text('בבב אאא .2', 60, 33),
+      text('ההה דדד גגג בבב אאא .3', 0, 45),
+      text('ווו', 80, 57)
+    ],
+    ['ההה דדד גגג בבב אאא .1 זז ווו\nבבב אאא .2\nההה דדד גגג בבב אאא .3 ווו']
+  ],
+  [
+    'a bullet that is drawn at the right belongs to a text that reads from there',
+    [text('בבב אאא', 0, 9), path(40, 4, 4, 4), text('aaa bbb', 200, 9), path(240, 4, 4, 4)],
+    ['בבב אאא', 'aaa bbb', 'shape']
+  ],
+  [
     'rules divide table cells',
     [text('a', 0, 9), text('b', 15, 9), text('c', 0, 23), path(10, 0, 1, 30), path(0, 13, 40, 1)],
     ['a', 'b', 'c', 'line', 'line']

@@ -1,5 +1,6 @@
 // Joins a page's text objects into lines, without joining across the gutter between two columns.
 
+import { hasRightToLeft, readFromRight, readsRightToLeft } from '../../../common/bidi'
 import { leaderOf } from '../../../common/leaders'
 import { markerOf } from '../../../common/list-markers'
 import { median } from '../../../common/median'
@@ -241,4 +242,16 @@ export function lineOf(objects: TextObject[]): BlockLine {
 
 /** Whether a path is drawn as the bullet of the line, in its colour. */
 export const isItemOf = (line: BlockLine, { box, color }: PageObject): boolean =>
-  color === line.obj.color && box.x < line.x && isBulletOf(line, box)
+  color === line.obj.color &&
+  isBulletOf(line, box) &&
+  box.x < line.x !== readsRightToLeft(line.text)
+
+/**
+ * Lines that read from the right, as if they read from the left: what tells an indent, a full line or the entry
+ * of a list is then the same for all scripts.
+ */
+export function asFromLeft(lines: BlockLine[]): BlockLine[] {
+  const text = lines.map(line => line.text).join(' ')
+  if (!hasRightToLeft(text) || !readsRightToLeft(text)) return lines
+  return lines.map(line => ({ ...line, x: -line.x - line.w, text: readFromRight(line.text) }))
+}

@@ -4,7 +4,7 @@ import { endsSentence } from '../../../common/text-lines'
 import type { Rect } from '../../../engine/types'
 import type { KnownLayout } from './edited-blocks'
 import { fitsAfter, flowingLines, MAX_STACK_WORDS, wordsOf } from './line-breaks'
-import type { BlockLine, TextPart } from './lines'
+import { asFromLeft, type BlockLine, type TextPart } from './lines'
 
 export const ALIGN = { left: 0, center: 1, right: 2, justify: 3 } as const
 
@@ -83,11 +83,12 @@ function splitAtGaps(lines: BlockLine[]): BlockLine[][] {
 }
 
 function splitAtIndents(lines: BlockLine[]): BlockLine[][] {
-  const right = Math.max(...lines.map(rightOf))
-  const align = alignmentOf(lines)
+  const read = asFromLeft(lines)
+  const right = Math.max(...read.map(rightOf))
+  const align = alignmentOf(read)
   if (align === ALIGN.center || align === ALIGN.right) return [lines]
   return splitBefore(lines, i => {
-    const [before, line, after] = [lines[i - 1], lines[i], lines[i + 1]]
+    const [before, line, after] = [read[i - 1], read[i], read[i + 1]]
     const isIndented = (other?: BlockLine) => !!other && line.x > other.x + 0.6 * line.size
     // The second line of a list item is indented too, but its first line is full.
     const hasEnded = fitsAfter(before, line, right)
@@ -125,18 +126,18 @@ function alignmentOf(lines: BlockLine[]): number {
   return isFlush(lines.map(({ x, w }) => x + w / 2)) ? ALIGN.center : ALIGN.left
 }
 
+function flowingOn(lines: BlockLine[]): boolean[] {
+  const align = alignmentOf(lines)
+  return flowingLines(lines, { isRagged: align !== ALIGN.left, isCentred: align === ALIGN.center })
+}
+
 /** The text of a paragraph and its alignment, unless that is known. Notes on each line whether it flows on. */
 export function finishParagraph(
   lines: BlockLine[],
   known?: KnownLayout
 ): { text: string; parts: TextPart[]; align: number; rtl?: boolean } {
   let align = known?.align ?? alignmentOf(lines)
-  const soft = known
-    ? lines.map(line => !!line.soft)
-    : flowingLines(lines, {
-        isRagged: align !== ALIGN.left,
-        isCentred: align === ALIGN.center
-      })
+  const soft = known ? lines.map(line => !!line.soft) : flowingOn(asFromLeft(lines))
   const parts: TextPart[] = []
   let text = ''
   lines.forEach((line, i) => {
