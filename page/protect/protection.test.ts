@@ -17,6 +17,7 @@ import { app } from '../core/app'
 import type { Doc } from '../core/document/doc'
 import { moveToNewWindow, openMovedDoc } from '../core/files/moving'
 import { offerRecovery, saveRecoveryCopy } from '../core/files/recovery'
+import { saveUnderWay } from '../core/files/saving'
 import { slimDown } from '../pages/repair/slimming'
 import { removeSecurity, setPassword } from './passwords/security'
 import { isCertLocked } from './recipients/cert-lock'
@@ -172,6 +173,18 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
     }
     await assert.rejects(doc.change('Remove', fail), /half done/)
     assert.deepEqual(await save(doc), ['signed', false])
+  })
+
+  test('the question about the backup comes when the file counts as saved', async () => {
+    const doc = (await openFile(plain))!
+    await setPassword(doc, limits('u'))
+    const underWay: unknown[] = []
+    app.dialog = async () => {
+      underWay.push(saveUnderWay(doc))
+      return null
+    }
+    await savedFile(doc)
+    assert.deepEqual(underWay, [undefined])
   })
 
   test('a locked file still has its backup deleted when its document has gone on elsewhere', async () => {

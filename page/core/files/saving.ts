@@ -92,9 +92,9 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   )
   const save = { path, control, ended: saved.catch(() => {}) }
   saves.set(doc, save)
+  let outcome: Outcome
   try {
-    const result = await saved
-    if (result !== 'elsewhere') return result
+    outcome = await saved
   } catch (failure) {
     app.error(failure, 'Vellumora could not save the file.')
     // Work that can't be saved must outlive the window at least.
@@ -104,8 +104,13 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   } finally {
     if (saves.get(doc) === save) saves.delete(doc)
   }
-  const other = await askForPath(doc)
-  return other ? saveDoc(doc, other) : false
+  if (outcome === 'elsewhere') {
+    const other = await askForPath(doc)
+    return other ? saveDoc(doc, other) : false
+  }
+  // It asks something. Meanwhile, the document mustn't count as still being saved.
+  if (outcome === 'hiding') await dropOldSecrets(doc)
+  return outcome !== 'cancelled'
 }
 
 /** For a notice about what reaches the file with the next save. It stands until then or an undo. */
@@ -117,12 +122,15 @@ export const saveAction = (doc: Doc): ToastAction => ({
 })
 stepTaken.listen(docId => app.dropSaveNotices(docId))
 
+/** "hiding": it was saved, and the file no longer tells all that it told before. */
+type Outcome = 'saved' | 'hiding' | 'elsewhere' | 'cancelled'
+
 async function saveTo(
   doc: Doc,
   path: string,
   asks: boolean,
   signal: AbortSignal
-): Promise<boolean | 'elsewhere'> {
+): Promise<Outcome> {
   const oldPath = doc.path
   // At once: an undo that comes while the disk is asked mustn't reach the file.
   const date = new Date()
@@ -132,17 +140,16 @@ async function saveTo(
   try {
     const found = factsOf(path)
     const choice = asks && oldPath ? await askIfNewer(doc, oldPath, found) : 'replace'
-    if (choice === 'cancel') return false
+    if (choice === 'cancel') return 'cancelled'
     if (choice === 'elsewhere') return choice
-    if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
+    if (window.__beforeSave && !(await window.__beforeSave(doc))) return 'cancelled'
     if (path !== oldPath) await mustBeFree(path, doc)
     const told = doc.saved.protection
     await writeDoc(doc, path, taken, date, await found, signal)
     if (path !== oldPath) await addToRecent(doc)
     app.dropSaveNotices(doc.id)
     app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
-    if (hidesMore((await taken).protection, told)) await dropOldSecrets(doc)
-    return true
+    return hidesMore((await taken).protection, told) ? 'hiding' : 'saved'
   } finally {
     taken.then(
       ({ end }) => end(),
