@@ -13,7 +13,7 @@ import { withoutMissingPages } from './file/page-tree-repair'
 import { openSaved } from './file/saved-file'
 import { type SaveOptions, savedBytes, savedFile } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
-import { Snapshots } from './file/snapshots'
+import { type Snapshot, Snapshots } from './file/snapshots'
 import type { CachedPage } from './pages/page-cache'
 import { PageCache } from './pages/page-cache'
 import { type PageReading, readPages } from './pages/page-reading'
@@ -414,8 +414,8 @@ export class OpenDocument {
 
   /** What another document opens that is to be as this one is now. */
   asOpened(): OpenedFile {
-    const { engine, password, origin } = this
-    return { ...openFile(engine, this.version(), password), origin }
+    const { file, password, origin } = this.asItIs()
+    return { ...openFile(this.engine, file, password), origin }
   }
 
   /** Opens the file that `goOn` will put in the document's place, so that it can be written meanwhile. */
@@ -449,8 +449,14 @@ export class OpenDocument {
   // Undo
 
   snapshot(): number {
+    return this.snapshots.add(this.asItIs())
+  }
+
+  private asItIs(): Snapshot {
+    // Writing the file may repair it, and then it has another origin.
+    const file = this.version()
     const { password, origin } = this
-    return this.snapshots.add({ file: this.version(), password, origin })
+    return { file, password, origin }
   }
 
   restore(snap: number): DocInfo {

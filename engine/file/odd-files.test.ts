@@ -45,6 +45,19 @@ for (const [name, end] of PAGE_ENDS)
     assert.equal(new SavedFile(saved).dict(new Ref(3)).get('Rotate'), '90')
   })
 
+test('a file that has to be repaired for a change stays as it came when that is undone', () => {
+  const damaged = pageFile('', '/A 1 2/UserUnit 1/B[1]>>')
+  docs.open('a', damaged)
+  const before = OPS.snapshot(docs, 'a')
+  OPS.rotatePages(docs, 'a', [0], 1)
+  OPS.restore(docs, 'a', before)
+  assert.deepEqual(docs.get('a').save(), damaged)
+
+  docs.open('a', damaged)
+  docs.copy('a', 'copy')
+  assert.deepEqual(docs.get('copy').save(), damaged)
+})
+
 test('an object that is only a reference keeps its target', () => {
   const saved = changedAndSaved(pageFile('/Lang 5 0 R', '>>', '6 0 R', '(en)'))
   for (const bytes of [saved, fullSave(new SavedFile(saved), { packed: true })]) {

@@ -2,7 +2,7 @@
 import type { FileVersion } from './file-version'
 import type { Origin } from './origin'
 
-interface Snapshot {
+export interface Snapshot {
   file: FileVersion
   /** The document may have been given another one since. */
   password: string
