@@ -21,6 +21,7 @@ const pdf = async (name: string, sizes: [number, number][]) => {
 }
 const letter: [number, number] = [612, 792]
 const plain = await pdf('plain.pdf', Array(30).fill(letter))
+const another = await pdf('another.pdf', [letter, letter])
 const mixed = await pdf(
   'mixed.pdf',
   Array.from({ length: 30 }, (_, i) => (i % 3 ? letter : [1600, 2400]))
@@ -133,6 +134,17 @@ test('the place and the page number stay while panes, rulers and the window chan
   }
   assert.equal(await topOf(29), before)
   await run('zoom-width')
+})
+
+test('a document that opened in a small window still begins at its top in a large one', async () => {
+  await page.setViewport({ width: 800, height: 600 })
+  await page.evaluate(path => window.__vellumora.openPath(path), another)
+  await page.waitForSelector(`${SHOWN}[aria-label="another.pdf"] .page:not([data-blank])`)
+  const top = await topOf(0)
+  await page.setViewport({ width: 1300, height: 800 })
+  await page.waitForFunction(shown => document.querySelector(shown)!.clientWidth > 900, {}, SHOWN)
+  assert.equal(await topOf(0), top)
+  await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
 })
 
 test('back and forward lead to the exact places', async () => {

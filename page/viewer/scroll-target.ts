@@ -102,8 +102,10 @@ const upperLine = ({ vh }: ViewerCtl) => Math.min(80, vh / 3)
 export function keepPoint(vc: ViewerCtl, clientX?: number, clientY?: number): void {
   const { own, reached } = vc
   if (!vc.isShown || (own.scrollTo && !isKept(own.scrollTo))) return
-  if (reached && glides(vc)) {
-    own.scrollTo = reached.target
+  // A page that was gone to stays at its top, and a match where it shows.
+  const rests = clientX === undefined || glides(vc) ? restsAt(vc) : null
+  if (rests) {
+    own.scrollTo = rests
     return
   }
   const corner = vc.el!.getBoundingClientRect()
@@ -154,9 +156,11 @@ function pinned(vc: ViewerCtl, page: number, y = CURRENT_AT * vc.vh): PinnedPoin
 
 /** The target that the view was taken to last, while it is still there or on its way. */
 function restsAt(vc: ViewerCtl): PinnedPoint | null {
-  const { reached, top } = vc
+  const { reached, top, lay, el } = vc
   if (!reached || reached.target.keeps) return null
-  return glides(vc) || Math.abs(reached.top - top) < SAME_PX ? reached.target : null
+  // A view that has become higher can't be scrolled as far down any more.
+  const place = Math.min(reached.top, Math.max(0, lay.H - el!.clientHeight))
+  return glides(vc) || Math.abs(place - top) < SAME_PX ? reached.target : null
 }
 
 /** The page that counts as current at the scroll position. */
