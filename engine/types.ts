@@ -1,18 +1,13 @@
 // The records that cross the boundary between a page and its engine workers.
 // Page space: points, origin at the top-left corner of the page as displayed, y downwards.
 import type { ACTION } from '../common/actions'
+import type { Rect } from '../common/rects'
+
+export type { Rect }
 
 export interface Point {
   x: number
   y: number
-}
-
-/** A rectangle in page space. */
-export interface Rect {
-  x: number
-  y: number
-  w: number
-  h: number
 }
 
 /** A rectangle as annotation records carry it. */

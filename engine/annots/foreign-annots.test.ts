@@ -8,7 +8,7 @@ import { makePdf } from '../../tests/pdf'
 import { inReaders, READERS } from '../../tests/readers'
 import { commentsOn } from '../comment-exchange/comment-entries'
 import { OPS } from '../ops'
-import { openDocument } from '../pages/copying/page-copies'
+import { ownSource } from '../pages/copying/page-copies'
 import { startDocuments } from '../testing'
 import type { Annot, Point } from '../types'
 
@@ -37,7 +37,7 @@ function change(id: string, at: number, fields: Partial<Annot>): void {
 }
 
 function stored(id: string) {
-  const { file, pages } = openDocument(docs.get(id))
+  const { file, pages } = ownSource(docs.get(id))
   return { file, dict: file.dict(commentsOn(file, pages[0])[0]) }
 }
 
@@ -413,7 +413,7 @@ test('flattening all comments throws away no attached file, sound or clip', asyn
   const carriers = ['FileAttachment', 'Sound', 'Screen', '3D']
   const id = await open(() => ['Square', ...carriers].map(Subtype => ({ Subtype })))
   OPS.flattenComments(docs, id)
-  const { file, pages } = openDocument(docs.get(id))
+  const { file, pages } = ownSource(docs.get(id))
   assert.deepEqual(
     file.list(file.dict(pages[0]).get('Annots')).map(annot => file.dict(annot).get('Subtype')),
     carriers.map(subtype => `/${subtype}`)

@@ -8,7 +8,7 @@ import { textString } from '../file/pdf-syntax'
 import { pageToPdf } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import { ObjectCopier } from '../pages/copying/object-copier'
-import { openDocument } from '../pages/copying/page-copies'
+import { ownSource } from '../pages/copying/page-copies'
 import { newPdf } from '../pages/new-pdf'
 import type { PageGeometry, Point } from '../types'
 import { addComments, copyOf, type Incoming } from './comment-copies'
@@ -24,7 +24,7 @@ export interface CopiedComment {
 export function copyComment(doc: OpenDocument, page: number, name: string): CopiedComment {
   const geometry = doc.geo(page)
   const [index] = annotIndices(doc, page, [{ id: name }])
-  const { file, pages } = openDocument(doc)
+  const { file, pages } = ownSource(doc)
   const all = file.list(file.dict(pages[page]).get('Annots')).map(annot => file.dict(annot))
   const comment = all[index]
   if (!comment) throw new Error('That comment is no longer in the document.')

@@ -4,7 +4,7 @@ import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
-import { openDocument, openSource } from '../pages/copying/page-copies'
+import { openSource, ownSource } from '../pages/copying/page-copies'
 import type { Bounds } from '../polygons'
 import { addComments, type Incoming } from './comment-copies'
 import { commentsOn, textAt } from './comment-entries'
@@ -20,7 +20,7 @@ export async function mergeComments(
 ): Promise<{ added: number; skippedPages: number }> {
   const pace = pacer(doc, progress)
   const { file, pages } = openSource(doc.engine, pdf, password)
-  const own = openDocument(doc)
+  const own = ownSource(doc)
   const incoming: Incoming[] = []
   let skippedPages = 0
   for (const [page, ref] of pages.entries()) {

@@ -4,7 +4,7 @@ import { hexOfComponents } from '../colour/hex-color'
 import { decodeName, type EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
-import { openDocument } from '../pages/copying/page-copies'
+import { ownSource } from '../pages/copying/page-copies'
 import { commentsOn, fingerprint, HIDDEN, textAt } from './comment-entries'
 import { encodeObject } from './xfdf-objects'
 import * as Xfdf from './xfdf-tables'
@@ -27,7 +27,7 @@ interface XfdfExport {
 }
 
 export function exportXfdf(doc: OpenDocument, documentName: string): XfdfExport {
-  const { file, pages } = openDocument(doc)
+  const { file, pages } = ownSource(doc)
   const elements = pages.flatMap((ref, page) =>
     commentsOn(file, ref).map(annot => elementOf(file, file.dict(annot), page))
   )

@@ -11,7 +11,7 @@ import { decimal, type PdfDict, type Ref, textString } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 import { pageToPdf } from '../geometry'
 import type { OpenDocument } from '../open-document'
-import { openDocument } from '../pages/copying/page-copies'
+import { ownSource } from '../pages/copying/page-copies'
 import { pageNumbers } from '../pages/page-order'
 import { boundsOf } from '../polygons'
 import type { EngineRect } from '../types'
@@ -28,7 +28,7 @@ export interface MediaAnnotSpec {
 export function findAnnot(doc: OpenDocument, page: number, name: string) {
   doc.page(page)
   const [index] = annotIndices(doc, page, [{ id: name }])
-  const { file, pages } = openDocument(doc)
+  const { file, pages } = ownSource(doc)
   return { file, annot: file.dict(file.list(file.dict(pages[page]).get('Annots'))[index]) }
 }
 

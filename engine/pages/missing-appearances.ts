@@ -10,13 +10,13 @@ import type { PdfValue } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
-import { openDocument, type Source, sourceOf } from './copying/page-copies'
+import { ownSource, type Source, sourceOf } from './copying/page-copies'
 import { pageNumbers } from './page-order'
 
 const NO_APPEARANCE = new Set<PdfValue | undefined>(['/Link', '/Popup', '/Widget'])
 
 export function openWithAppearances(doc: OpenDocument): Source {
-  const source = withComments(doc, openDocument(doc))
+  const source = withComments(doc, ownSource(doc))
   drawMissing(
     formIn(
       doc.engine,

@@ -13,7 +13,7 @@ import type { EditedFile } from '../file/edited-file'
 import type { PdfDict } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
-import { openDocument } from '../pages/copying/page-copies'
+import { ownSource } from '../pages/copying/page-copies'
 import { lacksTrimBox, mediaBoxOf } from './boxes'
 import { listed, nameOf, textOf } from './copy'
 import { PRINT_MARKS } from './copy-annots'
@@ -76,7 +76,7 @@ export async function preflight(
 ): Promise<PreflightIssue[]> {
   const pace = pacer(doc, progress)
   const limit = inkLimit || DEFAULT_INK_LIMIT
-  const { file, pages: refs } = openDocument(doc)
+  const { file, pages: refs } = ownSource(doc)
   const pages = refs.map(ref => file.dict(ref))
   const scans: PageScan[] = []
   const wet: number[] = []

@@ -6,7 +6,7 @@ import { editDocument, putChanges } from '../file/document-edit'
 import { pageRefs } from '../file/page-tree'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
-import { openDocument } from '../pages/copying/page-copies'
+import { ownSource } from '../pages/copying/page-copies'
 import { boxEntry } from '../pages/page-boxes'
 import { pageNumbers } from '../pages/page-order'
 import { cropBoxOf, lacksTrimBox } from './boxes'
@@ -27,7 +27,7 @@ interface WidthSetting {
  */
 export async function thickenLines(doc: OpenDocument, progress?: number): Promise<number> {
   const pace = pacer(doc, progress)
-  const { file, pages } = openDocument(doc)
+  const { file, pages } = ownSource(doc)
   const edits = new ContentEdits(file)
   const follow = follower<WidthSetting>()
   const settings = new Map<Content, WidthSetting[]>()

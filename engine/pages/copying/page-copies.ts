@@ -48,12 +48,12 @@ export function sourceOf(file: EditedFile, numbers: number[]): Source {
 }
 
 /** The document's own objects and pages, to copy from. */
-export function openDocument(doc: OpenDocument): Source {
+export function ownSource(doc: OpenDocument): Source {
   return sourceOf(readableFile(doc), pageNumbers(doc))
 }
 
 function unencrypted(doc: OpenDocument): Source {
-  const source = openDocument(doc)
+  const source = ownSource(doc)
   if (!source.file.trailer.has('Encrypt')) return source
   // Some of it may be written as it is.
   const open = doc.engine.write(doc.docPtr, NO_SECURITY)
@@ -78,7 +78,7 @@ function addCopies(
 ): void {
   const version = doc.version()
   const inventory = () => {
-    const { file, pages } = openDocument(doc)
+    const { file, pages } = ownSource(doc)
     return { fields: fieldNames(file, pages), streams: new Map() }
   }
   const present = parts.get(version) ?? inventory()
@@ -152,7 +152,7 @@ function extractionSource(doc: OpenDocument): Source {
   const version = doc.version()
   const known = extracting.get(doc.loaded)
   if (known?.version === version) return known.source
-  const source = openDocument(doc)
+  const source = ownSource(doc)
   extracting.set(doc.loaded, { version, source })
   return source
 }
@@ -209,7 +209,7 @@ export function duplicatePages(doc: OpenDocument, pages: number[]): true {
   for (const page of pages) doc.page(page)
   if (!pages.length) return true
   const sorted = pages.toSorted((a, b) => a - b)
-  const source = openDocument(doc)
+  const source = ownSource(doc)
   addCopies(doc, (all, file, present) => {
     const listed = sorted.map(page => source.pages[page])
     const copies = copyPages(source.file, file, listed, present, true)
