@@ -180,7 +180,8 @@ export async function buildTests(tests, outdir) {
     packages: 'external',
     splitting: true,
     loader: { '.css': 'empty' },
-    entryPoints: tests,
+    // As an entry of its own, this one is in a chunk directly below `outdir`, from where it finds the bundle.
+    entryPoints: [...tests, 'host/addresses.ts'],
     outbase: ROOT,
     outdir
   })
