@@ -53,15 +53,6 @@ export function takeOutBytes(value: unknown): { json: string; bytes: (Uint8Array
   return { json, bytes }
 }
 
-/** Puts each byte array back into its place. */
-export function putBackBytes(value: unknown, bytes: unknown[]): unknown {
-  if (!value || typeof value !== 'object') return value
-  if ('$bytes' in value) return bytes[value.$bytes as number]
-  for (const [key, part] of Object.entries(value))
-    (value as Record<string, unknown>)[key] = putBackBytes(part, bytes)
-  return value
-}
-
 /** Everything that a stream brings, in one array that is filled only once. */
 export async function collect(stream: Readable, size: number): Promise<Buffer> {
   const whole = Buffer.allocUnsafeSlow(size)

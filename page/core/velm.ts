@@ -1,4 +1,5 @@
 // The bridge to the host as the page sees it, and the addresses of the program's own files.
+import { putBackBytes } from '../../common/byte-slots'
 import type { Bridge, Failure, HostMessages, PageNotes } from '../../host/contract'
 import { HostError } from './errors'
 import { freeBytes } from './free-bytes'
@@ -60,7 +61,7 @@ async function ask(name: string, args: unknown[]): Promise<unknown> {
   for (const [i, part] of bytes.entries()) await sendBytes(sent[i].name, part)
   const { result, error, code, kept } = await reply
   if (error !== undefined) throw new HostError(error, code)
-  return kept ? putBytes(result, await Promise.all(kept.map(fetchBytes))) : result
+  return kept ? putBackBytes(result, await Promise.all(kept.map(fetchBytes))) : result
 }
 
 async function say(question: string): Promise<Reply> {
@@ -154,14 +155,6 @@ async function fetchBytes(name: string): Promise<Uint8Array> {
     bytes.set(value, at)
     at += value.length
   }
-}
-
-function putBytes(value: unknown, bytes: Uint8Array[]): unknown {
-  if (!value || typeof value !== 'object') return value
-  if ('$bytes' in value) return bytes[value.$bytes as number]
-  for (const [key, part] of Object.entries(value))
-    (value as Record<string, unknown>)[key] = putBytes(part, bytes)
-  return value
 }
 
 function listen(message: keyof HostMessages, listener: Listener): () => void {
