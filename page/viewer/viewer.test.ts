@@ -281,9 +281,17 @@ test('the end of a long document is reached at the deepest zoom, and scrolls fro
   const before = await topOfLast()
   assert.ok(before > 0 && before < 400, `${before}`)
   const { top } = await view()
+  const { x, y } = await middle('.doc-column:not([hidden]) .viewer')
+  await page.mouse.move(x, y)
   await page.mouse.wheel({ deltaY: 300 })
   await becomes('scrolled', now => now.top !== top && now.page === 39)
-  await new Promise(resolve => setTimeout(resolve, 300))
+  await page.$eval('.doc-column:not([hidden]) .viewer', async viewer => {
+    for (let last = -1, frames = 0; frames < 10; frames++) {
+      if (viewer.scrollTop !== last) frames = 0
+      last = viewer.scrollTop
+      await new Promise(requestAnimationFrame)
+    }
+  })
   assert.equal(Math.round((await topOfLast()) - before), -300)
   await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
 })
@@ -314,10 +322,15 @@ test('a picture that is drawn before the next frame shows', async () => {
     const { requestAnimationFrame } = window
     window.requestAnimationFrame = draw => requestAnimationFrame(() => setTimeout(draw, 300))
     const doc = (await app.openPath(path))!
-    await new Promise(resolve => setTimeout(resolve, 1000))
+    const missing = () =>
+      [...document.querySelectorAll(`.viewer[data-doc="${doc.id}"] .page-picture`)].map(
+        (holder, page) => !holder.firstChild || holder.firstChild !== doc.bitmaps.get(page)?.bmp
+      )
+    const end = performance.now() + 10_000
+    while ((!missing().length || missing().includes(true)) && performance.now() < end)
+      await new Promise(resolve => setTimeout(resolve, 20))
     window.requestAnimationFrame = requestAnimationFrame
-    const shown = [...document.querySelectorAll(`.viewer[data-doc="${doc.id}"] .page-picture`)]
-    return shown.map((holder, page) => holder.firstChild !== doc.bitmaps.get(page)?.bmp)
+    return missing()
   }, path)
   assert.ok(missing.length > 0)
   assert.ok(!missing.includes(true), `${missing}`)
