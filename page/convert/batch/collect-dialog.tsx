@@ -1,7 +1,8 @@
 // Boxes drawn around the values on a sample page, and the files to read them from.
-import { useEffect, useRef, useState } from 'preact/hooks'
+import { useEffect, useState } from 'preact/hooks'
 import { Button, CheckBox, IconButton, NumberField } from '../../core/controls'
 import { FormDialog, Hint, TextField } from '../../core/controls/form'
+import { usePagePicture } from '../../core/controls/page-picture'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { PDF_FILTER } from '../../core/files/filters'
@@ -138,21 +139,10 @@ interface SamplePageProps {
 }
 
 function SamplePage({ doc, page, boxes, onDraw }: SamplePageProps) {
-  const canvas = useRef<HTMLCanvasElement>(null)
   const [drag, setDrag] = useState<{ from: [number, number]; to: [number, number] }>()
   const { w, h } = doc.pages[page]!
   const scale = Math.min(MOST_SCALE, MOST_WIDTH_PX / w)
-  useEffect(() => {
-    void attempt(async () => {
-      const look = { scale: scale * devicePixelRatio, annots: true, forms: true }
-      const { bmp } = await doc.engine.call('bitmap', doc.id, page, look)
-      if (canvas.current) {
-        Object.assign(canvas.current, { width: bmp.width, height: bmp.height })
-        canvas.current.getContext('2d')?.drawImage(bmp, 0, 0)
-      }
-      bmp.close()
-    })
-  }, [doc, page])
+  const canvas = usePagePicture(doc, page, scale)
 
   const pointOf = (event: PointerEvent): [number, number] => {
     const { left, top } = canvas.current!.getBoundingClientRect()

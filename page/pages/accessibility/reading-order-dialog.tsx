@@ -4,6 +4,7 @@ import type { PagePart, StructChange, StructMove } from '../../../engine/structu
 import { run } from '../../core/commands'
 import { Button, IconButton, Modal, NumberField } from '../../core/controls'
 import { Select } from '../../core/controls/form'
+import { usePagePicture } from '../../core/controls/page-picture'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
@@ -197,24 +198,9 @@ interface PictureProps {
 
 /** The page with a numbered frame around each part. */
 function PagePicture({ doc, page, parts, marked }: PictureProps) {
-  const canvas = useRef<HTMLCanvasElement>(null)
   const { w, h } = doc.pages[page]!
   const scale = Math.min(1, PICTURE.w / w, PICTURE.h / h)
-  useEffect(() => {
-    let isCurrent = true
-    void attempt(async () => {
-      const look = { scale: scale * (devicePixelRatio || 1), annots: true, forms: true }
-      const { bmp } = await doc.engine.call('bitmap', doc.id, page, look)
-      if (isCurrent && canvas.current) {
-        Object.assign(canvas.current, { width: bmp.width, height: bmp.height })
-        canvas.current.getContext('2d')?.drawImage(bmp, 0, 0)
-      }
-      bmp.close()
-    })
-    return () => {
-      isCurrent = false
-    }
-  }, [doc, page, doc.pageVer[page]])
+  const canvas = usePagePicture(doc, page, scale)
   const frameOf = ({ x, y, w, h }: NonNullable<PagePart['box']>) => ({
     left: `${x * scale}px`,
     top: `${y * scale}px`,

@@ -1,8 +1,9 @@
 // Sets the crop box or another page box by margins, beside a preview of the current page.
-import { useEffect, useRef, useState } from 'preact/hooks'
+import { useState } from 'preact/hooks'
 import type { Margins } from '../../../engine/types'
 import { Button, CheckBox } from '../../core/controls'
 import { FormDialog, Hint, Row, Select } from '../../core/controls/form'
+import { usePagePicture } from '../../core/controls/page-picture'
 import { PageRangeField } from '../../core/controls/page-range'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
@@ -89,21 +90,9 @@ export function CropDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
 }
 
 function Preview({ doc, page, margins }: { doc: Doc; page: number; margins: Margins }) {
-  const canvas = useRef<HTMLCanvasElement>(null)
   const { w, h } = sizeOf(doc.pages[page]!)
   const scale = PREVIEW_PX / Math.max(w, h)
-  useEffect(() => {
-    void attempt(async () => {
-      const perUnit = scale * unitOf(doc.pages[page]) * devicePixelRatio
-      const options = { scale: perUnit, annots: true, forms: true }
-      const { bmp } = await doc.engine.call('bitmap', doc.id, page, options)
-      if (canvas.current) {
-        Object.assign(canvas.current, { width: bmp.width, height: bmp.height })
-        canvas.current.getContext('2d')?.drawImage(bmp, 0, 0)
-      }
-      bmp.close()
-    })
-  }, [])
+  const canvas = usePagePicture(doc, page, scale * unitOf(doc.pages[page]))
   const inset = [margins.t, margins.r, margins.b, margins.l].map(side => `${side * scale}px`)
   return (
     <div class="crop-preview" role="img" aria-label="What stays of this page">
