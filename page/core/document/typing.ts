@@ -39,7 +39,7 @@ interface Kept {
 
 const open = new Map<Typing, Kept>()
 
-const openIn = (doc?: Doc) => [...open].filter(([typing]) => !doc || typing.doc === doc)
+const openIn = (doc: Doc) => [...open].filter(([typing]) => typing.doc === doc)
 
 /** `stored` is the text that the document has. Call it again when that has changed, and the field shows it. */
 export function openTyping(typing: Typing, stored = typing.text()): void {
@@ -144,11 +144,8 @@ export async function storeTyping(doc: Doc): Promise<void> {
   for (const [typing] of openIn(doc)) if (!typing.closesWhenWritten) await storeField(typing)
 }
 
-/**
- * Leaves the fields that belong to the document, or to any, so that their text is in what follows. Fails when
- * one of them refuses it.
- */
-export async function endTyping(doc?: Doc): Promise<void> {
+/** Leaves the document's fields, so that their text is in what follows. Fails when one of them refuses it. */
+export async function endTyping(doc: Doc): Promise<void> {
   for (const [typing] of openIn(doc)) {
     await storeField(typing)
     await typing.leave()
@@ -156,7 +153,8 @@ export async function endTyping(doc?: Doc): Promise<void> {
 }
 
 /**
- * For a document that may close: as `endTyping`, but a field whose text can't be stored stays open with it.
+ * For a document that may close or be left: as `endTyping`, but a field whose text can't be stored stays open
+ * with it.
  * Answers these fields, and why.
  */
 export async function tryToEndTyping(doc: Doc): Promise<Map<Typing, string>> {

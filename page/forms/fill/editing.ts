@@ -34,8 +34,8 @@ export interface FieldEdit {
 }
 
 export const formEdit = {
-  /** At most one editor is open in a window. */
-  cur: null as FieldEdit | null,
+  /** At most one editor in a document. With an answer that is refused, it stays open behind another tab. */
+  open: new Map<Doc, FieldEdit>(),
   /** Closed editors stay on the page until its picture shows their answers. */
   settling: new Set<FieldEdit>(),
   listeners: new Set<() => void>()
@@ -55,7 +55,7 @@ export const isShownIn = (edit: FieldEdit, doc: Doc, page: number): boolean =>
 
 /** What a click on a widget does. */
 export async function activateField(doc: Doc, widget: FieldWidget): Promise<void> {
-  if (!commitEdit()) return
+  if (!commitEdit(doc)) return
   const { pageIndex: page, field } = widget
   if (field.type === FIELD.BUTTON || field.type === FIELD.SIGNATURE) {
     // What is printed, sent or signed has the last answer in it.
@@ -72,24 +72,36 @@ export async function activateField(doc: Doc, widget: FieldWidget): Promise<void
   else await attempt(() => toggle(doc, field.name, style.state), FILL_FAILED)
 }
 
-export function openEditor(edit: FieldEdit | null): void {
-  const { cur } = formEdit
-  if (cur) dropTyping(cur.typing!)
-  formEdit.cur = edit
-  if (edit) {
-    edit.typing = typingIn(edit)
-    openTyping(edit.typing)
-  }
+/** Closes the one that is open in the document, without its answer. */
+export function openEditor(edit: FieldEdit): void {
+  drop(edit.doc)
+  formEdit.open.set(edit.doc, edit)
+  edit.typing = typingIn(edit)
+  openTyping(edit.typing)
   changed()
 }
+
+/** Closes the open editor without its answer. */
+export function closeEditor(doc: Doc): void {
+  drop(doc)
+  changed()
+}
+
+function drop(doc: Doc): void {
+  const edit = formEdit.open.get(doc)
+  if (edit) dropTyping(edit.typing!)
+  formEdit.open.delete(doc)
+}
+
+const isOpen = (edit: FieldEdit): boolean => formEdit.open.get(edit.doc) === edit
 
 const typingIn = (edit: FieldEdit): Typing<FieldValue | undefined> => ({
   doc: edit.doc,
   text: () => edit.typed,
   refusal: () => refusalOf(edit),
   write: (into, typed) => store(edit, typed!, into),
-  leave: () => formEdit.cur === edit && commitEdit(),
-  giveUp: () => formEdit.cur === edit && openEditor(null)
+  leave: () => isOpen(edit) && commitEdit(edit.doc),
+  giveUp: () => isOpen(edit) && closeEditor(edit.doc)
 })
 
 export function setTyped(edit: FieldEdit, typed: FieldValue): void {
@@ -113,10 +125,10 @@ export const isRefused = (edit: FieldEdit): boolean =>
   edit.typed !== undefined && refusalOf(edit) !== undefined
 
 /** Closes the open editor with its answer. False when the field refuses it and the editor stays. */
-export function commitEdit(): boolean {
-  const edit = formEdit.cur
+export function commitEdit(doc: Doc): boolean {
+  const edit = formEdit.open.get(doc)
   if (!edit) return true
-  if (edit.typed !== undefined && !edit.doc.closed) {
+  if (edit.typed !== undefined && !doc.closed) {
     const answer = answerOf(edit, edit.typed)
     if ('error' in answer) {
       tellRefusal(answer.error)
@@ -126,7 +138,7 @@ export function commitEdit(): boolean {
     formEdit.settling.add(edit)
     void attempt(() => leaveTyping(edit.typing!), FILL_FAILED).then(() => settle(edit))
   }
-  openEditor(null)
+  closeEditor(doc)
   return true
 }
 

@@ -17,11 +17,11 @@ import { ChoiceEditor } from './choice-editor'
 import { DateButton } from './date-button'
 import {
   answerOnItsWay,
+  closeEditor,
   commitEdit,
   type FieldEdit,
   formEdit,
-  isRefused,
-  openEditor
+  isRefused
 } from './editing'
 import { FieldText } from './field-text'
 import { TextEditor } from './text-editor'
@@ -46,7 +46,7 @@ export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
   const { doc } = edit
   const { field } = widget
   const holder = useRef<HTMLDivElement>(null)
-  const isOpen = formEdit.cur === edit
+  const isOpen = formEdit.open.get(doc) === edit
   const control = () => holder.current?.querySelector<HTMLInputElement>('.field-control')
   useLayoutEffect(() => {
     if (!isOpen) return
@@ -55,13 +55,13 @@ export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
     holder.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [edit, isOpen])
 
-  const finish = (step: number) => commitEdit() && moveOn(step)
+  const finish = (step: number) => commitEdit(doc) && moveOn(step)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.isComposing || !isOpen) return
     const breaksLine = event.target instanceof HTMLTextAreaElement
     const undoing = edit.typed === undefined && undoingCommand(event)
     if (event.key === 'Escape') {
-      openEditor(null)
+      closeEditor(doc)
       moveOn(0)
     } else if (event.key === 'Tab' && !event.ctrlKey) finish(event.shiftKey ? -1 : 1)
     else if (event.key === 'Enter' && !breaksLine) finish(0)
@@ -77,10 +77,10 @@ export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
   }
   const onFocusOut = (event: FocusEvent) => {
     // Looking something up in another window doesn't end the typing.
-    if (formEdit.cur !== edit || document.activeElement === event.target) return
+    if (formEdit.open.get(doc) !== edit || document.activeElement === event.target) return
     // The question may be about this answer.
     if (app.dialogs.length && isRefused(edit)) return
-    if (!commitEdit()) setTimeout(() => control()?.focus())
+    if (!commitEdit(doc)) setTimeout(() => control()?.focus())
   }
 
   const own = edit.logic.fields.get(field.name)

@@ -15,6 +15,7 @@ import { isShown } from '../../viewer/tools/comment-picking'
 import { cachedLogic, readLogic } from '../logic/form-logic'
 import {
   activateField,
+  closeEditor,
   commitEdit,
   type FieldEdit,
   formEdit,
@@ -53,8 +54,9 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
     return () => {
       formEdit.listeners.delete(redraw)
       // The page has left the view, or another tool has come.
-      const isHere = formEdit.cur && isFront.current && isShownIn(formEdit.cur, doc, page)
-      if (isHere && !commitEdit()) openEditor(null)
+      const edit = formEdit.open.get(doc)
+      const isHere = edit && isFront.current && isShownIn(edit, doc, page)
+      if (isHere && !commitEdit(doc)) closeEditor(doc)
     }
   }, [])
   // Read ahead, so that the first click finds it.
@@ -66,18 +68,18 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
   )
   const widgets = tabOrder(fillable, cachedLogic(doc)?.tabs.get(page))
   const stops = tabStops(widgets)
-  const edits = [...formEdit.settling, front && formEdit.cur].filter(
+  const edits = [...formEdit.settling, front && formEdit.open.get(doc)].filter(
     one => one && isShownIn(one, doc, page)
   )
   const editOf = new Map(edits.map(edit => [(edit as FieldEdit).widget.id, edit as FieldEdit]))
   const shaded = widgets.filter(
     ({ id, field }) =>
-      id !== formEdit.cur?.widget.id && !cachedLogic(doc)?.fields.get(field.name)?.signed
+      id !== formEdit.open.get(doc)?.widget.id && !cachedLogic(doc)?.fields.get(field.name)?.signed
   )
   const required = shaded.filter(({ field }) => field.flag & FIELD_FLAGS.REQUIRED)
 
   /** After the editor has closed. Without a next one, the field keeps the keyboard's place on the page. */
-  const moveOn = ({ widget, logic }: NonNullable<typeof formEdit.cur>, step: number) => {
+  const moveOn = ({ widget, logic }: FieldEdit, step: number) => {
     const here = widgets.find(({ id }) => id === widget.id)
     const next = step ? stops[stops.indexOf(here!) + step] : undefined
     if (next && hasEditor(next) && styleOf(logic, next))

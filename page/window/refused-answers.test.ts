@@ -1,4 +1,4 @@
-// Closing a document while a field refuses what stands in it, in the real window.
+// A field that refuses what stands in it keeps nobody from closing or from other documents, in the real window.
 import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -98,3 +98,28 @@ for (const [i, [name, file, fields]] of KINDS.entries())
     await press('Control+w')
     await until('!doc')
   })
+
+test('an answer that is refused waits in its tab while another form is filled in', async () => {
+  const inTab = '.doc-column:not([hidden])'
+  const typeAmount = async (name: string, text: string) => {
+    const path = join(folder, name)
+    writeFileSync(path, form)
+    await page.evaluate(path => void window.__vellumora.openPath(path), path)
+    await until(`doc?.name === "${name}"`)
+    await page.locator(`${inTab} .page-field[title="Amount"]`).click()
+    await page.waitForSelector(`${inTab} input:focus`)
+    await press('Control+a')
+    await keyboard.type(text)
+  }
+  await typeAmount('first.pdf', 'many')
+  await typeAmount('second.pdf', '22')
+  await press('Control+s')
+  await until('!doc.dirty')
+  await press('Control+Tab')
+  await until('doc.name === "first.pdf"')
+  await page.waitForFunction(
+    field => document.querySelector<HTMLInputElement>(field)?.value === 'many',
+    {},
+    `${inTab} .field-control`
+  )
+})
