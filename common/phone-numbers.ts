@@ -103,10 +103,13 @@ function lengthOf(run: string, before: string): Length | null {
   }
   const isLabelled = LABEL.test(before)
   const isOther = namesOther(before, isLabelled)
+  const isAbroad = /^00 ?[1-9]/.test(run)
+  if (isLabelled && !isOther && isAbroad)
+    return { ...abroad(digits.slice(2), 2), least: LABELLED.least }
   if (isLabelled && !isOther)
     return FIVE_PAIRS.test(run) ? { least: 10, enough: 10, most: 10 } : LABELLED
   if (INSIDE.test(before) || isOther) return null
-  if (/^00 ?[1-9]/.test(run)) return abroad(digits.slice(2), 2)
+  if (isAbroad) return abroad(digits.slice(2), 2)
   if (/\($/.test(before) && /^0[\d /-]*\)/.test(run)) return { ...NATIONAL, least: 8 }
   if (!/^0(?:[1-9]| [89]\d\d )/.test(run)) return null
   return FIVE_PAIRS.test(run) ? { least: 10, enough: 10, most: 10 } : NATIONAL
