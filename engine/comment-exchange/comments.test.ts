@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { PDFString } from '@cantoo/pdf-lib'
+import { PDFName, PDFString } from '@cantoo/pdf-lib'
 import * as Subtype from '../../common/annot-subtypes'
 import { judge, needs } from '../../tests/judges'
 import { makePdf, type TestPage } from '../../tests/pdf'
 import type { NewAnnot } from '../annots/annot-creation'
+import { parseHexColor } from '../colour/hex-color'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
 import type { Annot } from '../types'
@@ -152,6 +153,26 @@ test("the standard's attributes alone are enough to draw the comments again", as
   const copy = await open({})
   await OPS.importComments(docs, copy, bytesOf(plain))
   assert.equal(differing(pixels(source), pixels(copy)), 0)
+})
+
+test('a comment in print colours goes to XFDF with the colour that it shows', async () => {
+  const file = await makePdf([{}], doc => {
+    const [Rect, C] = [
+      [10, 10, 90, 90],
+      [0.5, 0, 0, 0.6]
+    ]
+    const square = doc.context.obj({ Type: 'Annot', Subtype: 'Square', Rect, C })
+    doc.getPage(0).node.set(PDFName.of('Annots'), doc.context.obj([square]))
+  })
+  const id = reopen(file)
+  const [{ strokeColor }] = comments(id)
+  const [, written] = / color="(#\w{6})"/.exec(OPS.exportXfdf(docs, id, 'a.pdf').xfdf)!
+  const [shown, passedOn] = [strokeColor, written].map(parseHexColor)
+  // PDFium rounds down.
+  assert.ok(
+    shown.every((part, i) => Math.abs(part - passedOn[i]) < 2),
+    `${strokeColor} ${written}`
+  )
 })
 
 test("another program's XFDF: replies first, no names, rich text, and elements that are no good", async () => {
