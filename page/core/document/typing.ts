@@ -181,31 +181,49 @@ export interface FileWithTyping {
   typed: Map<Typing, unknown>
 }
 
-/** Nothing else may change the document meanwhile. `check` may look at the copy that has the text. */
+type Typed = FileWithTyping['typed']
+
+/** `write` adds the texts to a copy of the document, which nothing else may change meanwhile. */
 async function fileWithTyping(
   doc: Doc,
-  date?: Date,
-  check?: (copy: Doc) => Promise<void>
+  write: (copy: Doc, typed: Typed) => Promise<void>,
+  date?: Date
 ): Promise<FileWithTyping> {
-  const typed = new Map(pendingIn(doc).map(([typing]) => [typing, typing.text()]))
+  const typed: Typed = new Map(pendingIn(doc).map(([typing]) => [typing, typing.text()]))
   if (!typed.size) return { bytes: await doc.saveBytes(date), typed }
   return withCopy(doc, async copy => {
-    for (const [typing, text] of typed) await typing.write(copy, text)
-    await check?.(copy)
+    await write(copy, typed)
     return { bytes: await copy.saveBytes(date), typed }
   })
 }
 
 /** The document's file after `storeTyping`. What would cost signatures is asked first. */
-export const fileToSave = (doc: Doc, date?: Date): Promise<FileWithTyping> =>
-  fileWithTyping(doc, date, async copy => {
+export const fileToSave = (doc: Doc, date?: Date): Promise<FileWithTyping> => {
+  const write = async (copy: Doc, typed: Typed) => {
+    for (const [typing, text] of typed) await typing.write(copy, text)
     if (!(await mayLoseSignatures(doc, copy))) throw cancelled('Not saved: the file is signed.')
-  })
+  }
+  return fileWithTyping(doc, write, date)
+}
+
+/** Text that can't be set, such as letters that no font has, mustn't cost the other fields theirs. */
+async function writeWhatCanBe(copy: Doc, typed: Typed): Promise<void> {
+  const { engine, id } = copy
+  for (const [typing, text] of typed) {
+    const before = await engine.call('snapshot', id)
+    try {
+      await typing.write(copy, text)
+    } catch (failure) {
+      noteFault(failure)
+      await engine.call('restore', id, before)
+      typed.delete(typing)
+    }
+  }
+}
 
 /** The document's file as if the fields had been left now. */
 export const fileToRecover = (doc: Doc): Promise<FileWithTyping> =>
-  // Text that can't be set mustn't cost the other changes their copy.
-  fileWithTyping(doc).catch(async failure => {
+  fileWithTyping(doc, writeWhatCanBe).catch(async failure => {
     noteFault(failure)
     const whatThereIs = () => doc.engine.call('save', doc.id, { unchecked: true })
     return { bytes: await doc.saveBytes().catch(whatThereIs), typed: new Map() }

@@ -407,12 +407,25 @@ test('a copy of what is being typed leaves the document as it was', async () => 
     giveUp() {}
   }
   openTyping(typing)
+  // What can't be set leaves nothing half done, and costs the other field nothing.
+  let unset = ''
+  const failing: Typing<string> = {
+    ...typing,
+    text: () => unset,
+    async write(into) {
+      await into.deleteAnnots(0, await into.annots(0))
+      throw new Error('No font on this computer can write it.')
+    }
+  }
+  openTyping(failing)
+  unset = 'unset'
   text = 'half a wor'
   await autosave()
   assert.deepEqual(await doc.saveBytes(), host.files.get('/docs/a.pdf'))
   const copy = recoveryFiles().find(path => path.endsWith('.pdf'))!
   assert.deepEqual(await notes((await app.openPath(copy))!), ['half a wor'])
   // Nobody wants back what was given up.
+  dropTyping(failing)
   dropTyping(typing)
   while (recoveryFiles().length) await new Promise(setImmediate)
 })
