@@ -2,7 +2,10 @@
 
 const LEADER = /(?:[.·…] ?){5,}/g
 const LONGEST_TARGET = 8
-const PAGE_NUMBERS = /^[\dixv][\divxlc, –-]*$/
+/** Those of an appendix have its letter: "A-3". */
+const PAGE_NUMBERS = /^(?:[A-Z][.–-]?(?=\d))?[\dixv][\divxlc, –-]*$/
+/** A space may stand before or behind the currency. */
+const AMOUNT = /^(?:\p{Sc} )?\d[\d.,]*(?: (?:\p{Sc}|[A-Z]{3}))?$/u
 
 interface Leader {
   /** Where its first dot stands, and where its last one ends. */
@@ -21,6 +24,7 @@ export function leaderOf(text: string): Leader | undefined {
   const to = last.index + last[0].trimEnd().length
   const target = text.slice(to).trim()
   const isToPage = PAGE_NUMBERS.test(target)
-  const isShort = target.length <= LONGEST_TARGET && !/\s/.test(target)
+  const isWord = !/\s/.test(target) || AMOUNT.test(target)
+  const isShort = target.length <= LONGEST_TARGET && isWord
   return isToPage || isShort ? { from: last.index, to, target, isToPage } : undefined
 }

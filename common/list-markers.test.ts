@@ -30,6 +30,8 @@ const LEADERS: [text: string, target: string | undefined, isToPage?: boolean][] 
   ['recursion..........12, 140–142', '12, 140–142', true],
   ['Preface ······ xiv', 'xiv', true],
   ['Apples ......... $1.20', '$1.20', false],
+  ['Tables ........ A-3', 'A-3', true],
+  ['Soup .......... 4.50 €', '4.50 €', false],
   ['Name ..........', '', false],
   ['And so on... 12', undefined],
   ['He ........ went home after that', undefined]

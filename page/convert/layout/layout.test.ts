@@ -50,6 +50,10 @@ const grid =
   }
 
 const RIGHT = { right: true }
+const PRICES = [
+  `Soup of the day ${'.'.repeat(80)} 4.50 €`,
+  `Bread and butter ${'.'.repeat(79)} 1.20 €`
+]
 const FIGURES: Placed[] = [
   ['Apples', 80, 130],
   ['1,200', 250, 130, RIGHT],
@@ -198,6 +202,11 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     }
   ],
   ['dots lead to a page number', [[`Preface ${'. '.repeat(30)}12`, 72, 100]], ['p Preface\t12']],
+  [
+    'a line that leads to a price has ended',
+    stacked(PRICES, 72, 100),
+    PRICES.map(line => `p ${line}`)
+  ],
   [
     'a listing keeps its lines',
     stacked(['if (a) {     // one', '}            // two'], 72, 100, { font: 'Courier' }),

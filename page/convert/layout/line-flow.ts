@@ -195,7 +195,9 @@ export function commonEnd(lines: TextLine[], leastWidth: number): number | undef
 
 function flowsOn(open: TextLine[], line: TextLine, setting: Setting, ends: Ends): boolean {
   const last = open.at(-1)!
-  if (line.cells.length > 1 || leaderOf(last.text)?.isToPage) return false
+  const leader = leaderOf(last.text)
+  const leadsToFigure = !!leader && (leader.isToPage || /\d/.test(leader.target))
+  if (line.cells.length > 1 || leadsToFigure) return false
   const rtl = readsFromRight(last.text)
   const start = (one: { x: number; w: number }) => (rtl ? -rightOf(one) : one.x)
   const shift = start(line) - start(last)
