@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { leaderOf } from './leaders'
-import { isMarker, listMarkerOf, markerOf } from './list-markers'
+import { countsOn, isMarker, listMarkerOf, markerOf } from './list-markers'
 
 const BEGINNINGS: [text: string, marker: string | undefined, list: boolean][] = [
   ['• Apples', '•', true],
@@ -23,6 +23,18 @@ for (const [text, marker, isList] of BEGINNINGS)
 test('a text that stands apart may be a marker that others take for a figure or a sign', () => {
   const texts = ['2.1', '➔', 'XIV.', '12', 'of', 'mix.']
   assert.deepEqual(texts.filter(isMarker), ['2.1', '➔', 'XIV.'])
+})
+
+test('letters and Roman numerals count on', () => {
+  const pairs = [
+    'a) one|b) two',
+    'iii. one|iv. two',
+    '(h) one|(i) two',
+    'a. one|c. two',
+    'a. one|be two'
+  ]
+  const next = pairs.filter(pair => countsOn(...(pair.split('|') as [string, string])))
+  assert.deepEqual(next, pairs.slice(0, 3))
 })
 
 const LEADERS: [text: string, target: string | undefined, isToPage?: boolean][] = [

@@ -1,6 +1,6 @@
 // The bullets, numbers and letters with which the entries of a list begin. Markdown has marks of its own, and
 // so have the questions of a form ("12a.").
-import { ROMAN_NUMERAL } from './roman'
+import { fromRoman, ROMAN_NUMERAL } from './roman'
 
 /** They look alike in every font. */
 export const BULLET_SIGNS = '•·∙▪▫◦‣⃁●○■□➢✓'
@@ -37,6 +37,16 @@ export function markerOf(text: string): ListMarker | undefined {
 export function listMarkerOf(text: string): ListMarker | undefined {
   const marker = markerOf(text)
   return marker?.gap && marker.kind !== 'clause' ? marker : undefined
+}
+
+/** Whether the letter or Roman numeral of a text is the next one: "b)" after "a)", "iv." after "iii.". */
+export function countsOn(before: string, text: string): boolean {
+  const markers = [before, text].map(markerOf)
+  if (!markers.every(marker => marker?.kind === 'clause')) return false
+  const [last, next] = markers.map(marker => marker!.text.replace(/[().]/g, ''))
+  const isNextLetter =
+    last.length + next.length === 2 && next.charCodeAt(0) === last.charCodeAt(0) + 1
+  return isNextLetter || fromRoman(next) === (fromRoman(last) ?? Number.NaN) + 1
 }
 
 /** Whether a text that stands apart is nothing but a marker. Any sign is a bullet there. */

@@ -208,6 +208,11 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     PRICES.map(line => `p ${line}`)
   ],
   [
+    'entries that count with letters stay apart, however long they are',
+    stacked(['e. More of them', 'f. More of them', 'g. More of them'], 72, 100),
+    ['p e. More of them', 'p f. More of them', 'p g. More of them']
+  ],
+  [
     'a listing keeps its lines',
     stacked(['if (a) {     // one', '}            // two'], 72, 100, { font: 'Courier' }),
     ['p if (a) {\t// one', 'p }\t// two']

@@ -1,7 +1,7 @@
 // Which lines flow on, as those of a paragraph do. Only the lines around them tell: the same page may have
 // loose text and tight footnotes, and margins of several kinds.
 import { leaderOf } from '../../../common/leaders'
-import { isMarker, listMarkerOf } from '../../../common/list-markers'
+import { countsOn, isMarker, listMarkerOf } from '../../../common/list-markers'
 import { rightOf } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
 import { endsSentence, hasSentence, isMidSentence } from '../../../common/text-lines'
@@ -227,7 +227,7 @@ function startsAnew(
   const hasEnded = endsSentence(last.text) || fitsAfter(last, line, reach)
   // Within a sentence, a dash or a number at the start of a line is no marker.
   if (listMarkerOf(line.text) && (hasEnded || listMarkerOf(open[0].text))) return true
-  if (isClause(line) && hasEnded) return true
+  if ((isClause(line) && hasEnded) || countsOn(open[0].text, line.text)) return true
   if (!typed && isFixedPitch(line) && hasEnded) return true
   if (!typed && isFixedPitch(last) && (open.length === 1 || isFixedPitch(line))) return true
   const isTitle = open.length === 1 && isBold(last) && !line.cells[0].words[0].look.b
