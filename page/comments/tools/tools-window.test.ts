@@ -192,7 +192,7 @@ test('an open note follows Undo, and leaving it stores nothing', async () => {
   await page.keyboard.press('Tab')
   await lastStep('Edit comment text')
   await run('undo')
-  await page.waitForFunction(`document.querySelector('.note-popup textarea').value === ''`)
+  await page.waitForFunction(`document.querySelector('.note-popup textarea')?.value === ''`)
   await page.click('.note-popup textarea')
   await page.locator('.note-popup button').click()
   await page.waitForSelector('.note-popup', { hidden: true })
@@ -208,7 +208,7 @@ test('an open note follows an Undo that comes before its text was drawn', async 
   await page.evaluate(`document.activeElement.blur();
     new Promise(next => setTimeout(next)).then(() => __vellumoraMods.run('undo'))`)
   await lastStep('Add note')
-  await page.waitForFunction(`document.querySelector('.note-popup textarea').value === ''`)
+  await page.waitForFunction(`document.querySelector('.note-popup textarea')?.value === ''`)
   await page.locator('.note-popup button').click()
   await page.waitForSelector('.note-popup', { hidden: true })
 })

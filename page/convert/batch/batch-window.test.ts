@@ -109,7 +109,7 @@ test('originals are replaced after a question, however their folder is spelt', a
   await answer(realpathSync(folder))
   await press('Choose…')
   await page.waitForFunction(
-    `document.querySelector('.modal').textContent.includes('each result replaces its original')`
+    `document.querySelector('.modal')?.textContent.includes('each result replaces its original')`
   )
   await start()
   await page.locator('.modal .button-danger').click()

@@ -68,7 +68,7 @@ test('the picker refuses an RGB profile and remembers the last six others', asyn
   }
   const chosen = (file: string) =>
     page.waitForFunction(
-      `document.querySelector('.profile-pick select').value === ${JSON.stringify(file)}`
+      `document.querySelector('.profile-pick select')?.value === ${JSON.stringify(file)}`
     )
   await openDialog('colors-to-cmyk')
   writeFileSync(join(folder, 'screen.icc'), srgbIcc())

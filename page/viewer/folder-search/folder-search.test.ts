@@ -107,7 +107,7 @@ test('a search stops at once and leaves no index', async () => {
   await begin()
   await page.locator('.modal-footer ::-p-text(Stop)').click()
   await page.waitForFunction(() =>
-    document.querySelector('.form-extra')!.textContent!.includes('stopped')
+    document.querySelector('.form-extra')?.textContent?.includes('stopped')
   )
   assert.deepEqual(indexes(), [])
   await page.evaluate(() => {

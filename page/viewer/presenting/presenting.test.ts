@@ -51,7 +51,7 @@ test('a presentation shows one page at a time and ends where the view was, on th
   await page.keyboard.press('F5')
   await shows(6)
   await page.waitForFunction(
-    () => /:(?!00)/.test(document.querySelector('.present-timer')!.textContent!),
+    () => /:(?!00)/.test(document.querySelector('.present-timer')?.textContent ?? ''),
     POLLING
   )
   assert.equal(await page.$('.ribbon, .title-bar, .status-bar'), null)
