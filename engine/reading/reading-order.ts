@@ -421,7 +421,9 @@ function withSpaces(clusters: Cluster[], spaces: TextChar[]): Cluster[] {
     !clusters[i + 1] || clusters[i].text === ' ' || clusters[i + 1].text === ' '
       ? -1e9
       : gapBetween(clusters[i], clusters[i + 1])
-  const widest = [...clusters.keys()].sort((a, b) => gapAfter(b) - gapAfter(a))
+  // Behind the last one there is no gap.
+  const gaps = [...clusters.keys()].slice(0, -1)
+  const widest = gaps.sort((a, b) => gapAfter(b) - gapAfter(a))
   const after = clusters.map(cluster => [cluster])
   const isGap = (i: number) => {
     const isInk = [clusters[i], clusters[i + 1]].some(({ glyphs }) => glyphs.some(hasSpan))

@@ -274,6 +274,11 @@ const PLACED: [string, string, string][] = [
     'a mark that is drawn after its line',
     '/A 12 Tf 1 0 0 1 72 700 Tm (IJI) Tj /A 4 Tf 1 0 0 1 72.3 699 Tm (K) Tj',
     'ย้รย'
+  ],
+  [
+    'a mark that is drawn apart from the only letter of its line',
+    '/A 12 Tf 72 700 Td [(I)-900(K)] TJ',
+    'ย้'
   ]
 ]
 
