@@ -9,6 +9,8 @@ import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { cancelled, HostError } from '../../core/errors'
 import type { Job } from '../../core/job'
+import { overlaps } from '../../core/util'
+import { SLOTS } from '../../pages/marks/mark-specs'
 import { host } from '../../protect/testing'
 import { nameFrom, today } from './names'
 import { type RecipeJob, replacedFiles, reportCsv, runRecipe } from './recipe'
@@ -68,6 +70,29 @@ test('Bates numbers go on from file to file, but not from one that failed', asyn
   )
   const doc = await opened('/out/c.pdf')
   assert.match((await doc.text(0)).chars.join(''), /ABC000007/)
+})
+
+const SIX_SLOTS = Object.fromEntries(SLOTS.map(slot => [slot, `Page {page} at ${slot}`]))
+for (const steps of [
+  [step('bates'), step('header-footer')],
+  [step('header-footer'), step('bates'), step('numbers')],
+  [step('bates'), step('header-footer', SIX_SLOTS), step('numbers')]
+])
+  test(`${steps.map(({ action }) => action).join(', ')}: no mark stands on another`, async () => {
+    await run({ 'a.pdf': await makePdf(pages('1', '2')) }, { steps })
+    const doc = await opened('/out/a.pdf')
+    const marks = (await doc.engine.call('objects', doc.id, 1)).slice(1)
+    assert.ok(marks.length >= steps.length)
+    for (const [i, { box }] of marks.entries())
+      for (const other of marks.slice(i + 1))
+        assert.ok(!overlaps(box, other.box), `${other.text} on ${marks[i]!.text}`)
+  })
+
+test('a watermark lets the text show through as much as the one of the dialog', async () => {
+  await run({ 'a.pdf': await makePdf(pages('1')) }, { steps: [step('watermark')] })
+  const doc = await opened('/out/a.pdf')
+  const objects = await doc.engine.call('objects', doc.id, 0)
+  assert.equal(objects.find(({ text }) => text === 'CONFIDENTIAL')?.opacity?.toFixed(2), '0.25')
 })
 
 test('the result of a file whose end is missing says so', async () => {

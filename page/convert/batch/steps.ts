@@ -14,7 +14,7 @@ import type { Job } from '../../core/job'
 import { basename, fmtBytes, parseRanges, plural, rangesText, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { batesNumber } from '../../pages/marks/fill-ins'
-import { freeSlots } from '../../pages/marks/free-places'
+import { besideMarks, freeSlots } from '../../pages/marks/free-places'
 import { EVERY_PAGE, NO_SLOTS, SLOTS, type StampSpec } from '../../pages/marks/mark-specs'
 import { applyMark, applyTextStamp } from '../../pages/marks/page-marks'
 import { removePages, rotate } from '../../pages/organize/page-ops'
@@ -141,7 +141,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
       fit: true,
       color,
       scale: 50,
-      opacity,
+      opacity: opacity / 100,
       angle: 45
     }
     const place = { layout: 'center', behind: false, pages: EVERY_PAGE } as const
@@ -153,7 +153,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     if (!format.trim()) return 'no text to add'
     const slots = { ...NO_SLOTS, [where]: format }
     const spec: StampSpec = { ...STAMP, slots, kind: 'numbers' }
-    return plural(await applyTextStamp(doc, spec, 'Add page numbers', [], job), 'page')
+    return plural(await addText(doc, spec, 'Add page numbers', job), 'page')
   },
 
   async 'header-footer'({ doc, choices, context, job }) {
@@ -161,16 +161,14 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     for (const slot of SLOTS) slots[slot] = slots[slot].replaceAll('{file}', () => context.name)
     if (SLOTS.every(slot => !slots[slot].trim())) return 'no text to add'
     const spec: StampSpec = { ...STAMP, slots, kind: 'header' }
-    return plural(await applyTextStamp(doc, spec, 'Add header and footer', [], job), 'page')
+    return plural(await addText(doc, spec, 'Add header and footer', job), 'page')
   },
 
   async bates({ doc, choices: { prefix, digits }, context, job }) {
     const bates = { prefix, suffix: '', start: context.nextBates, digits }
     const usual = { ...NO_SLOTS, br: '{bates}' }
     const spec: StampSpec = { ...STAMP, slots: usual, bates, sub: 'BatesN', kind: 'bates' }
-    // The step doesn't ask for a place, and a number on top of a footer can't be read.
-    spec.slots = await freeSlots(doc, spec, [])
-    const count = await applyTextStamp(doc, spec, 'Add Bates numbers', [], job)
+    const count = await addText(doc, spec, 'Add Bates numbers', job)
     context.nextBates += count
     return `${batesNumber(bates)} to ${batesNumber(bates, count - 1)}`
   },
@@ -330,6 +328,12 @@ const STAMP = {
   start: 1,
   pages: EVERY_PAGE,
   mirror: false
+}
+
+/** Nobody looks at the pages, and text on top of a footer or of another step's marks can't be read. */
+async function addText(doc: Doc, spec: StampSpec, label: string, job: Job): Promise<number> {
+  const slots = await freeSlots(doc, spec, [])
+  return applyTextStamp(doc, await besideMarks(doc, { ...spec, slots }), label, [], job)
 }
 
 const unprotected = ({ info }: Doc) => (info?.encrypted ? ', not protected like the original' : '')

@@ -14,6 +14,9 @@ const PIXELS_PER_POINT = 2
 
 /** Points between the mark and its neighbours. */
 const [GAP_X, GAP_Y] = [6, 2]
+/** In ems: how far apart marks stand below each other, where they have to. */
+const LINE = 1.6
+const MOST_LINES = 4
 /** In ems, from the baseline. */
 const [ASCENT, DESCENT] = [0.8, 0.25]
 
@@ -73,6 +76,18 @@ export async function freeSlots(
     Object.assign(slots, { [slot]: '', [best.place]: text })
   }
   return slots
+}
+
+/** The spec, further inside the page where none of its places is free of the program's own marks. */
+export async function besideMarks(doc: Doc, spec: StampSpec): Promise<StampSpec> {
+  const marked = await markedAreas(doc, spec, [])
+  for (let lines = 0; lines < MOST_LINES; lines++) {
+    const inset = lines * LINE * spec.size
+    const { t, b, ...sides } = spec.margins
+    const moved = { ...spec, margins: { ...sides, t: t + inset, b: b + inset } }
+    if (!(await pagesOnMarks(doc, moved, marked)).length) return moved
+  }
+  return spec
 }
 
 /** The first slot of the spec that would land on something, and where. */
