@@ -1,10 +1,15 @@
 // Filling in: values are stored, shown in their formats and carried into the calculated fields, all in
 // one incremental update.
 import { FIELD } from '../../common/annot-subtypes'
-import type { FieldAnswer, FieldValue, FillResult } from '../../common/forms/form-types'
+import type {
+  FieldAnswer,
+  FieldFormat,
+  FieldValue,
+  FillResult
+} from '../../common/forms/form-types'
 import { FIELD_FLAGS, isAmong } from '../../common/forms/form-types'
 import { storedNumber } from '../../common/forms/formats'
-import { calculate } from '../../common/forms/formulas'
+import { calculate, sourcesOf } from '../../common/forms/formulas'
 import { textString } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { showValue } from './field-appearance'
@@ -46,6 +51,29 @@ export function fieldAnswers(doc: OpenDocument, only?: string): FieldAnswer[] {
     const [text, exported] = [answerText, exportedText].map(read => read(file, field, value))
     return { name, type, tooltip, flags: flagsOf(file, field), value, text, exported }
   })
+}
+
+/**
+ * The answers that the form itself takes for numbers, because of their format or for a total, as it calculates
+ * with them.
+ */
+export function answeredNumbers(doc: OpenDocument): Map<string, number> {
+  const { file, fields, scripts } = openForm(doc)
+  const names = new Set(fields.keys())
+  /** By a field that a total uses, the total's format. */
+  const totals = new Map<string, FieldFormat | undefined>()
+  for (const { calc, fmt } of scripts.values())
+    for (const source of calc ? sourcesOf(calc, names) : [])
+      totals.set(source, totals.get(source) ?? fmt)
+  const found = new Map<string, number>()
+  for (const field of fields.values()) {
+    const own = scripts.get(field.name) ?? {}
+    const isNumber = own.fmt ? 'sep' in own.fmt : !!own.calc || totals.has(field.name)
+    if (!isNumber || field.type !== FIELD.TEXT) continue
+    const number = numberIn(file, field, own, totals.get(field.name))
+    if (number !== null) found.set(field.name, number)
+  }
+  return found
 }
 
 /** By the scripts that it follows from: one answer after the other needs the same. */

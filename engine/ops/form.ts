@@ -13,7 +13,14 @@ import {
 } from '../fields/field-design'
 import { putFieldPicture } from '../fields/field-pictures'
 import { fields, pageFields } from '../fields/fields'
-import { clearForm, fieldAnswers, fillFields, hideFields, restoreFields } from '../fields/filling'
+import {
+  answeredNumbers,
+  clearForm,
+  fieldAnswers,
+  fillFields,
+  hideFields,
+  restoreFields
+} from '../fields/filling'
 import { formLogic } from '../fields/form-logic'
 import { filledPictures } from '../fields/picture-answers'
 import { copyAnswersToXfa, setXfaAnswers, unboundXfaAnswers, xfaStored } from '../xfa/xfa-answers'
@@ -24,6 +31,7 @@ export const engineFormOps = {
   ...atOnce({ findBlanks, pageFields }, 'endsSoon'),
   ...atOnce({
     fieldAnswers,
+    answeredNumbers,
     filledPictures,
     fields,
     formLogic,

@@ -22,11 +22,11 @@ for (const [cell, written] of CELLS)
     assert.equal(toCsv([['x', cell]]), `\ufeffx,${written}\r\n`))
 
 test('a workbook keeps numbers as numbers, and what only looks like one as text', () => {
-  const row = ['-1.5', '00123', '1234567890123456', '=1<2\x01']
+  const row = ['-1.5', '00123', '3.10', '1234567890123456', '=1<2\x01']
   const sheet = strFromU8(unzipSync(writeXlsx([['7'], row]))['xl/worksheets/sheet1.xml']!)
   const all = (pattern: RegExp) => [...sheet.matchAll(pattern)].map(match => match[1])
   assert.deepEqual(all(/<v>(.*?)</g), ['-1.5'])
-  assert.deepEqual(all(/preserve">(.*?)</g), ['7', '00123', '1234567890123456', '=1&lt;2'])
+  assert.deepEqual(all(/preserve">(.*?)</g), ['7', '00123', '3.10', '1234567890123456', '=1&lt;2'])
   assert.deepEqual([25, 26, 701, 702].map(columnName), ['Z', 'AA', 'ZZ', 'AAA'])
 })
 

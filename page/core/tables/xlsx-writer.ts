@@ -42,13 +42,13 @@ export function columnName(column: number): string {
   return column < 26 ? letter : columnName(Math.floor(column / 26) - 1) + letter
 }
 
-/** Longer numbers would lose digits, and a postcode its leading zeros. */
+/** As a number, a longer one would lose digits, a postcode its leading zeros, and 3.10 its last one. */
 const plainNumbers =
   (rows: Table): CellReader =>
   (row, column) => {
     const text = rows[row]![column]!
-    const isNumber = text.length < 15 && /^-?(0|[1-9]\d*)(\.\d+)?$/.test(text)
-    return isNumber ? { value: Number(text) } : null
+    const isNumber = text.length < 15 && /^-?\d+(\.\d+)?$/.test(text)
+    return isNumber && String(Number(text)) === text ? { value: Number(text) } : null
   }
 
 /** The number formats that its cells need join `formats`. */

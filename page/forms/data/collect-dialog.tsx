@@ -20,10 +20,13 @@ const TABLE_FILTERS = [
 ]
 
 async function saveAnswers(paths: string[], target: string): Promise<void> {
-  const { rows, skipped } = await runJob('Reading the forms', job => collectData(paths, job))
+  const { rows, numberAt, skipped } = await runJob('Reading the forms', job =>
+    collectData(paths, job)
+  )
   if (rows.length < 2) return app.toast('None of those PDFs had form fields.', 'error')
   const isCsv = /\.csv$/i.test(target)
-  await velm.writeFile(target, isCsv ? new TextEncoder().encode(toCsv(rows)) : writeXlsx(rows))
+  const table = isCsv ? new TextEncoder().encode(toCsv(rows)) : writeXlsx(rows, () => numberAt)
+  await velm.writeFile(target, table)
   const note = skipped.length
     ? ` ${plural(skipped.length, 'file was', 'files were')} skipped (no fields or unreadable).`
     : ''

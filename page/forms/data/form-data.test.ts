@@ -244,16 +244,31 @@ test('merged copies are formatted and calculated, and can be collected again', a
   assert.deepEqual([await valuesByName(letter), letter.dirty], [before, false])
   host.files.set('/plain.pdf', await makePdf([{}]))
   host.files.set('/broken.pdf', encode('%PDF-'))
+  const paths = ['/broken.pdf', '/out/Ann.pdf', '/plain.pdf', '/out/Bob.pdf']
+  const { rows, skipped } = await collectData(paths, job)
+  assert.deepEqual(rows, [
+    ['File', 'name', 'day', 'price', 'twice'],
+    ['Ann.pdf', 'Ann', '05.03.2024', '1.125', '2.25'],
+    ['Bob.pdf', 'Bob', 'soon', '', '0']
+  ])
+  assert.deepEqual(skipped, ['/broken.pdf', '/plain.pdf'])
+})
+
+test('collected answers are numbers where the form calculates with them, and else as typed', async () => {
+  const form = await formOf([
+    { name: 'flat', value: '1.20' },
+    { name: 'paid', value: '12.500' },
+    { name: 'day', value: '3.10', scripts: { fmt: { kind: 'date', fmt: 'd.m' } } },
+    { name: 'price', value: '0.998', scripts: { fmt: euros } },
+    { name: 'extra', value: '1.200' },
+    { name: 'total', scripts: { fmt: euros, calc: { op: 'SUM', fields: ['price', 'extra'] } } }
+  ])
+  await fillFields(form, new Map([['price', '0.998']]))
+  host.files.set('/typed.pdf', await form.saveBytes())
+  const { rows, numberAt } = await collectData(['/typed.pdf'], job)
   assert.deepEqual(
-    await collectData(['/broken.pdf', '/out/Ann.pdf', '/plain.pdf', '/out/Bob.pdf'], job),
-    {
-      rows: [
-        ['File', 'name', 'day', 'price', 'twice'],
-        ['Ann.pdf', 'Ann', '05.03.2024', '1.125', '2.25'],
-        ['Bob.pdf', 'Bob', 'soon', '', '0']
-      ],
-      skipped: ['/broken.pdf', '/plain.pdf']
-    }
+    rows[1]!.map((text, column) => numberAt(1, column)?.value ?? text),
+    ['typed.pdf', '1.20', '12.500', '3.10', 0.998, 1200, 1200.998]
   )
 })
 
