@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { amountsIn, type DecimalSign, decimalSignOf } from './amounts'
+import { signOfLanguage } from './language-sign'
 
 const TOLD: [texts: string[], sign: DecimalSign | undefined][] = [
   [['1.250,00 €', '1.200'], ','],
@@ -11,7 +12,12 @@ const TOLD: [texts: string[], sign: DecimalSign | undefined][] = [
   [['12,5 %'], ','],
   [['on 12.03 and 13.04, version 1.2.3, 3.1', '12.03.2024'], undefined],
   [['1.200', '1,200'], undefined],
-  [['3.14', '1.250,00'], ',']
+  [['3.14', '1.250,00'], ','],
+  [['1.001', '0.998'], '.'],
+  [['1.001', '20.5'], '.'],
+  [['1,001', '1,0875'], ','],
+  [['a load of 2.5 kg'], '.'],
+  [['2.5', 'see 20.5'], undefined]
 ]
 test('a document tells what stands before its decimals', () => {
   for (const [texts, sign] of TOLD) assert.equal(decimalSignOf(texts), sign, texts.join(' '))
@@ -20,7 +26,7 @@ test('a document tells what stands before its decimals', () => {
 /** A cell alone in its column, with the sign of its document. */
 const CELLS: [cell: string, sign: DecimalSign | '', value?: number, format?: string][] = [
   ['1.200', ',', 1200, '#,##0'],
-  ['1.200', '', 1200, '#,##0'],
+  ['1.200', ''],
   ['1.200', '.', 1.2, '#,##0.000'],
   ['0.125', ',', 0.125, '#,##0.000'],
   ['1,5', '', 1.5, '#,##0.0'],
@@ -98,6 +104,14 @@ const COLUMNS: [cells: string[], values: (number | null)[]][] = [
   [
     ['Tel.', '912 345 678', '12345678', '', '12345678'],
     [null, null, null, null, 12_345_678]
+  ],
+  [
+    ['+351 912 345 678', '912 345 679'],
+    [null, null]
+  ],
+  [
+    ['9.50', '12.40', '1.250'],
+    [9.5, 12.4, 1.25]
   ]
 ]
 test('the cells of a column tell how to read each other', () => {
@@ -108,6 +122,35 @@ test('the cells of a column tell how to read each other', () => {
       values
     )
   }
+})
+
+const NAMING =
+  'Telemóvel|Contacto|Telefone fixo|Handy|Puhelin|Телефон|手机|SIREN|N° SIREN :|ABN|NIPC|IČO|ИНН|P. IVA|Org.nr|Kundennummer'
+test('numbers of phones and companies are no amounts, under their heading or beside it', () => {
+  for (const name of NAMING.split('|')) {
+    assert.equal(amountsIn([[name], ['732 829 320']])(1, 0), null, name)
+    assert.equal(amountsIn([[name, '51 824 753 556']])(0, 1), null, name)
+  }
+  for (const name of ['Telefonkosten', 'Contacts', 'VAT', 'Umsatz'])
+    assert.equal(amountsIn([[name], ['12 345']])(1, 0)?.value, 12_345, name)
+})
+
+const SPOKEN: [texts: string[], tag: string, sign: DecimalSign | undefined][] = [
+  [['1.200'], 'de-DE', ','],
+  [['1.200'], 'de-CH', '.'],
+  [['1,200'], 'en-GB', '.'],
+  [['1.200'], '', undefined],
+  [['1.200'], 'no language', undefined],
+  [['Menge und Preis der Ware'], '', ','],
+  [['Menge und Preis der Ware'], 'en-US', ','],
+  [['Menge und Preis der Ware'], 'de-CH', '.'],
+  [['the price of the goods'], 'de-DE', undefined],
+  [['Precio de la mercancía'], 'es', undefined],
+  [['Precio de la mercancía'], 'es-MX', '.']
+]
+test('where no figure tells, the language does, unless it leaves doubt', () => {
+  for (const [texts, tag, sign] of SPOKEN)
+    assert.equal(signOfLanguage(texts, tag), sign, `${texts} in ${tag}`)
 })
 
 test('times are told by those beside them', () => {

@@ -2,6 +2,7 @@
 // decides by those of its amounts that can be read only one way.
 import { CURRENCY, WITH_THREE_DECIMALS } from '../../../common/currencies'
 import type { Table } from './csv'
+import { isIdentifier, looksLikeIdentifier, USUAL_DIGITS } from './identifiers'
 
 export interface Amount {
   value: number
@@ -70,6 +71,21 @@ const ALONE = /(?<![\p{L}\d.,/:#]|\d-)\d[\d.,']{0,30}\d(?![\p{L}\d:/]|[.,-]\S|\.
 /** A day and a month, a month and a year, or an hour and its minutes. */
 const MAY_BE_TIME =
   /^(?:[0-2]?\d|3[01])\.(?:0\d|1[0-2])$|^(?:0?[1-9]|1[0-2])\.(?:19|20)\d\d$|^(?:[01]?\d|2[0-4])\.[0-5]\d$/
+/** What is measured behind a figure. */
+const UNIT =
+  /^ (?:[kmµ]?g|[kcmµn]?m[²³]?|[mcdh]?l|ha|lbs?|oz|°[CF]|[kMG]?Wh?|[kMG]Hz|[kMGT]B|k?Pa|h?Pa|bar)(?![\p{L}\d'’])/u
+
+/** Whether a figure has decimals, and is no section, version or time. "1.200" never gets here. */
+function hasDecimals({ whole, decimals }: Figure, found: string, line: string, end: number) {
+  if (!decimals || MAY_BE_TIME.test(found)) return false
+  if (whole === '0' || decimals.length > 1) return true
+  if (UNIT.test(line.slice(end, end + 8))) return true
+  // 2.5 may be a section, and so may 20.5 be in the middle of a text.
+  return line === found && (found.includes(',') || whole.length > 1)
+}
+
+/** A whole cell that can't be a section either. */
+const ALL_DECIMAL = /^(?:0|\d{3,})[.,]\d+$|^\d\d?(?:,\d+|[.,]\d{4,})$/
 
 /** How often each sign stands before decimals, and how often it seems to. */
 function countSigns(texts: Iterable<string>) {
@@ -82,10 +98,11 @@ function countSigns(texts: Iterable<string>) {
       const sign = readFigure((behind ?? before!).replace(/\D+$/, ''))?.sign
       if (sign) sure[sign]++
     }
-    for (const [found] of line.matchAll(ALONE)) {
-      const { sign, isGrouped, decimals } = readFigure(found) ?? {}
-      if (sign && isGrouped) sure[sign]++
-      else if (sign && decimals?.length === 2 && !MAY_BE_TIME.test(found)) likely[sign]++
+    for (const { 0: found, index } of line.matchAll(ALONE)) {
+      const figure = readFigure(found)
+      if (!figure?.sign) continue
+      if (figure.isGrouped) sure[figure.sign]++
+      else if (hasDecimals(figure, found, line, index + found.length)) likely[figure.sign]++
     }
   }
   return { sure, likely }
@@ -100,9 +117,13 @@ export function decimalSignOf(texts: Iterable<string>): DecimalSign | undefined 
 
 /** The sign of a part that leaves no doubt: papers of several countries may have been combined. */
 function ownSignOf(rows: Table): DecimalSign | undefined {
-  const { sure } = countSigns(rows.flat())
-  if (sure['.'] && sure[',']) return undefined
-  return sure['.'] ? '.' : sure[','] ? ',' : undefined
+  const cells = rows.flat()
+  const alone = () => cells.filter(cell => ALL_DECIMAL.test(cell.trim()))
+  const told = [countSigns(cells).sure, countSigns(alone()).likely].find(
+    count => count['.'] || count[',']
+  )
+  if (!told || (told['.'] && told[','])) return undefined
+  return told['.'] ? '.' : ','
 }
 
 const CELL = new RegExp(
@@ -150,14 +171,9 @@ function readPrinted(text: string): PrintedAmount | null {
   }
 }
 
-/** A heading, or the words beside a figure, that announce no quantity. */
-const NUMBER_OF_A_THING =
-  /(?:n(?:o|r|º|°|um)|id|code|código|codice|number|nummer|numéro|número|numero|réf|référence|reference|referencia|konto|account|iban|plz|zip|pin|tel|phone|telefon|téléphone|teléfono|telefono|fax|mobile?|móvil|cellulare|portable)\.?:?$/iu
 /** A heading of what is counted in two parts: 1.10 follows 1.9. */
 const IN_PARTS =
   /^(?:version|release|rev(?:ision)?|section|chapter|clause|room|departs?|departure|arrives?|arrival|abschnitt|kapitel|ziffer|raum|zimmer|uhrzeit|abfahrt|ankunft|chapitre|salle|heure|départ|arrivée|capítulo|sección|hora|capitolo|sezione|orario|hoofdstuk|avsnitt|kapitola|rozdział)\.?:?$/iu
-/** Lower ones may be quantities all the same. */
-const LOWEST_NUMBER = 10_000
 /** A section, a version, a postcode or a time with a 0. */
 const CODE = /^(?:\d+(?:\.\d{1,2}){2,}\.?|0\d+(?:\.\d+)?|\d{1,2}\.)$/
 /** In a column of codes, these are some, too. */
@@ -201,8 +217,12 @@ interface Stretch {
   amounts: (PrintedAmount | null)[]
   /** What stands before their decimals. */
   sign?: DecimalSign
+  /** The same if they are prices such as 9.50, which may also be times. */
+  likelySign?: DecimalSign
   /** Those cells that only tell one thing from another. */
   codes?: RegExp
+  /** Some of them are phone numbers or the like by their looks alone. */
+  hasIdentifiers: boolean
   heading: string
 }
 
@@ -215,19 +235,25 @@ function stretchAt(table: Table, row: number, column: number): Stretch {
   const rows = table.slice(start, end)
   const cells = rows.map(cells => cells[column]!.trim())
   const amounts = cells.map(readPrinted)
-  const signs = new Set<DecimalSign>()
-  for (const amount of amounts)
-    if (amount?.sign && !MAY_BE_TIME.test(amount.digits)) signs.add(amount.sign)
   // The title of the page may stand above the table.
   const above = cells.slice(0, Math.max(0, amounts.findIndex(Boolean)))
   const heading = above.findLast(cell => /\p{L}/u.test(cell) && !/\d/.test(cell)) ?? ''
   const hasCodes =
     cells.some(cell => CODE.test(cell)) || isOutline(cells) || isTimetable(rows, column)
+  const codes = IN_PARTS.test(heading) ? ANY_CODE : hasCodes ? SHORT_CODE : undefined
+  const signIn = (isSure: (amount: PrintedAmount) => boolean) => {
+    const telling = amounts.filter(amount => amount?.sign && isSure(amount))
+    const signs = new Set(telling.map(amount => amount!.sign))
+    return signs.size === 1 ? [...signs][0] : undefined
+  }
+  const hasIdentifiers = cells.some(looksLikeIdentifier)
   return {
     start,
     amounts,
-    sign: signs.size === 1 ? [...signs][0] : undefined,
-    codes: IN_PARTS.test(heading) ? ANY_CODE : hasCodes ? SHORT_CODE : undefined,
+    sign: signIn(({ digits }) => !MAY_BE_TIME.test(digits)),
+    likelySign: codes ? undefined : signIn(() => true),
+    codes,
+    hasIdentifiers,
     heading
   }
 }
@@ -268,16 +294,18 @@ export function amountsIn(table: Table, documentSign?: DecimalSign): CellReader 
     const { digits, unit, isNegative, format } = printed
     const isWhole = !unit && /^\d+$/.test(digits)
     if (!unit && stretch.codes?.test(digits)) return null
-    const names = [stretch.heading, table[row]![column - 1] ?? '']
-    if (!unit && /^[\d ]+$/.test(digits) && Number(printed.whole) >= LOWEST_NUMBER)
-      if (names.some(name => NUMBER_OF_A_THING.test(name.trim()))) return null
-    const sign = stretch.sign ?? signAt(row)
+    if (!unit && !printed.decimals) {
+      const beside = table[row]!.slice(0, column).findLast(cell => cell.trim()) ?? ''
+      if (isIdentifier(digits, [stretch.heading, beside])) return null
+      if (stretch.hasIdentifiers && printed.whole.length >= USUAL_DIGITS) return null
+    }
+    const sign = stretch.sign ?? signAt(row) ?? stretch.likelySign
     // Where commas stand before decimals, "12.03" is a day.
     if (!unit && sign === ',' && printed.sign === '.' && MAY_BE_TIME.test(digits)) return null
-    // Where nothing tells, three digits are thousands.
-    const isDecimal =
-      printed.isAmbiguous &&
-      (WITH_THREE_DECIMALS.includes(unit ?? '') || (sign !== undefined && digits.includes(sign)))
+    const hasThreeDecimals = WITH_THREE_DECIMALS.includes(unit ?? '')
+    // A wrong number is worse than a text.
+    if (printed.isAmbiguous && !sign && !hasThreeDecimals) return null
+    const isDecimal = printed.isAmbiguous && (hasThreeDecimals || digits.includes(sign!))
     const [whole, decimals] = isDecimal ? digits.split(/[.,]/) : [printed.whole, printed.decimals]
     if (whole!.length + decimals!.length > MOST_DIGITS) return null
     const size = Number(`${whole || 0}.${decimals || 0}`)

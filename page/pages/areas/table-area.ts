@@ -11,6 +11,7 @@ import { openAction, writeOut } from '../../core/files/results'
 import { attempt } from '../../core/job'
 import { amountsIn, decimalSignOf } from '../../core/tables/amounts'
 import { neutralised, type Table, toCsv } from '../../core/tables/csv'
+import { signOfLanguage } from '../../core/tables/language-sign'
 import { writeXlsx } from '../../core/tables/xlsx-writer'
 import { plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -72,7 +73,8 @@ const TELLING_PAGES = 20
 async function saveWorkbook(doc: Doc, page: number, rows: Table): Promise<void> {
   const first = Array.from({ length: Math.min(doc.count, TELLING_PAGES) }, (_, i) => i)
   const texts = await doc.engine.call('extractText', doc.id, [...new Set([page, ...first])])
-  const sign = decimalSignOf([...rows.flat(), ...texts.flatMap(text => text.split('\n'))])
+  const printed = [...rows.flat(), ...texts.flatMap(text => text.split('\n'))]
+  const sign = decimalSignOf(printed) ?? signOfLanguage(printed, doc.info?.lang ?? '')
   const workbook = writeXlsx(rows, table => amountsIn(table, sign))
   const filter = { name: 'Excel workbook', extensions: ['xlsx'] }
   const path = await writeOut(doc, `${stripExt(doc.name)} table.xlsx`, workbook, [filter])

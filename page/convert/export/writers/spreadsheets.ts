@@ -2,6 +2,7 @@
 import type { PageSource } from '../../../../engine/layout/source-types'
 import { amountsIn, decimalSignOf } from '../../../core/tables/amounts'
 import { toCsv as csvOf, type Table } from '../../../core/tables/csv'
+import { signOfLanguage } from '../../../core/tables/language-sign'
 import { writeWorkbook } from '../../../core/tables/xlsx-writer'
 import { pageRows, printedTexts } from '../../layout/page-rows'
 import type { WriterOptions } from '../kinds'
@@ -19,9 +20,10 @@ export function toCsv(sources: PageSource[]): string {
   )
 }
 
-export function toXlsx(sources: PageSource[], { oneSheet }: WriterOptions): Uint8Array {
+export function toXlsx(sources: PageSource[], { oneSheet, lang }: WriterOptions): Uint8Array {
   const sheets = sources.map(source => ({ name: `Page ${source.i + 1}`, rows: pageRows(source) }))
   const all = () => [{ name: 'PDF', rows: withEmptyRowsBetween(sheets.map(({ rows }) => rows)) }]
-  const sign = decimalSignOf(sources.flatMap(printedTexts))
+  const texts = sources.flatMap(printedTexts)
+  const sign = decimalSignOf(texts) ?? signOfLanguage(texts, lang)
   return writeWorkbook(oneSheet ? all() : sheets, rows => amountsIn(rows, sign))
 }

@@ -1,0 +1,67 @@
+// Numbers that name something, such as a phone or a company. Nobody adds them up, and as an amount they would
+// lose their groups.
+
+/** A heading, or the words beside a figure, that end with one of these announce no quantity. */
+const NUMBER_OF_A_THING =
+  /(?:n(?:o|r|º|°|um)|id|code|código|codice|number|nummer|numéro|número|numero|nombor|číslo|numer|szám|număr|номер|αριθμός|番号|编号|編號|번호|réf|référence|reference|referencia|referência|riferimento|konto|account|iban|plz|zip|pin|mobile?|portable)\.?$/iu
+/** Phones and the people who answer them. As whole words, for "Telefonkosten" are an amount. */
+const PHONE = wholeWord(
+  'tel|tél|tlf|tfno|telf|fon|(?:tele|smart)?phones?|telefone?s?|telefones|telefoon|telefono|teléfono|téléphone|telefón|telefony|telefonszám|tālrunis|' +
+    'fax|telefax|téléfax|mobilfunk|mobiel|mobiele|mobilní|mobiltelefon|móvil|movil|telemóvel|telemovel|celular|cellulare|cell|cellphone|handy|gsm|natel|' +
+    'whatsapp|viber|contact|contacto|contato|contatto|kontakt|kontaktas|yhteystieto|puhelin|puh|matkapuhelin|komórka|sími|farsími|' +
+    'телефон|тел|моб|мобильный|мобилен|мобільний|факс|контакт|τηλέφωνο|τηλ|κινητό|επικοινωνία|電話|电话|手机|手機|携帯|연락처|전화|휴대폰|هاتف|جوال|טלפון|נייד|โทรศัพท์|फ़ोन',
+  'iu'
+)
+/** Registers of companies, taxpayers, people and goods. */
+const REGISTER = wholeWord(
+  [
+    /SIREN|SIRET|APE|BCE|KBO|NRN|NISS|UID|KVK|KvK|RSIN|BSN|Steuernummer|BLZ|HRB|HRA/,
+    /NIF|NIPC|NIE|DNI|CIF|P\.? ?IVA|Partita IVA|Codice [Ff]iscale/,
+    /RFC|CURP|CUIT|CUIL|RUT|RUN|RUC|NIT|CNPJ|CPF/,
+    /CVR|CPR|Org\.? ?nr|Y-tunnus/,
+    /NIP|REGON|KRS|PESEL|IČO|IČ|DIČ|ICO|DIC|CUI|EIK|OIB|MBS|PIB|JMBG|Adószám/,
+    /ЕИК|БУЛСТАТ|ЄДРПОУ|ИНН|КПП|ОГРН|СНИЛС|ΑΦΜ|ΓΕΜΗ|VKN|TCKN/,
+    /ABN|ACN|TFN|BSB|GSTIN|EIN|SSN|TIN|NPI|CRN|UTR|UEN|NRIC|DUNS|D-U-N-S/,
+    /BIC|GLN|GTIN|EAN|UPC|ISBN|ISSN|SKU|IMEI|ICCID|VIN/
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'u'
+)
+/** Lower ones may be quantities all the same. */
+const LOWEST_NUMBER = 10_000
+/** Numbers of phones and registers are hardly shorter. */
+export const USUAL_DIGITS = 8
+
+function wholeWord(words: string, flags: string): RegExp {
+  return new RegExp(`(?<!\\p{L})(?:${words})(?!\\p{L})`, flags)
+}
+
+/** Whether digits name something. `names`: what is written above and beside them. */
+export function isIdentifier(digits: string, names: string[]): boolean {
+  const plain = digits.replace(/\D/g, '')
+  if (!/^\d[\d .]*$/.test(digits) || Number(plain) < LOWEST_NUMBER) return false
+  return names.some(name => {
+    const text = name.replace(/[\s.:：]+$/, '')
+    return (
+      NUMBER_OF_A_THING.test(text) ||
+      endsWith(PHONE, text) ||
+      endsWith(REGISTER, text) ||
+      (plain.length >= USUAL_DIGITS && (PHONE.test(text) || REGISTER.test(text)))
+    )
+  })
+}
+
+const endsWith = (pattern: RegExp, text: string) => {
+  const found = pattern.exec(text)
+  return !!found && found.index + found[0].length === text.length
+}
+
+const DATE = /^\d{1,2}([./-])\d{1,2}\1\d{2,4}$/
+const CALLED = /^(?:\+|\(?0)\d[\d ()./-]{5,20}\d$/
+const THOUSANDS = /^\d{1,3}(?: \d{3})+$/
+
+/** Whether the looks of a number say it already: how it begins, or groups that are no thousands. */
+export const looksLikeIdentifier = (cell: string): boolean =>
+  (CALLED.test(cell) && !DATE.test(cell)) ||
+  (/^\d{2,4}(?: \d{2,4}){2,5}$/.test(cell) && !THOUSANDS.test(cell))
