@@ -21,6 +21,8 @@ type AnyOp = (...args: unknown[]) => unknown
 /** An engine worker in process. */
 export class LocalWorker implements EngineWorker {
   static running = new Set<LocalWorker>()
+  /** Operations that fail on one page, in every engine: "pageText 1". */
+  static readonly failingOn = new Set<string>()
   onmessage: EngineWorker['onmessage'] = null
   onerror: EngineWorker['onerror'] = null
   /** Operations that end the engine, as a damaged file does. */
@@ -50,7 +52,8 @@ export class LocalWorker implements EngineWorker {
     let reply: EngineReply
     try {
       if (this.deadly.has(op)) throw new Error('RuntimeError: memory access out of bounds')
-      if (this.failing.has(op)) throw new Error(`${op} failed`)
+      if (this.failing.has(op) || LocalWorker.failingOn.has(`${op} ${args[1]}`))
+        throw new Error(`${op} failed`)
       const run = (OPS as unknown as Record<string, AnyOp>)[op]
       const r = op === 'init' ? OP_FACTS : await run!(await this.#docs, ...args)
       reply = { id, ok: true, r: structuredClone(r) }

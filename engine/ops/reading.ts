@@ -2,15 +2,9 @@
 
 import { pageSource, textWithAnswers } from '../layout/page-source'
 import { bitmap, encodePage, render, renderInto } from '../reading/rendering'
-import {
-  extractText,
-  fileTexts,
-  packedPageText,
-  pageText,
-  search,
-  webLinks
-} from '../reading/text-reading'
+import { extractText, packedPageText, pageText, search, webLinks } from '../reading/text-reading'
 import { textTurns } from '../reading/text-turns'
+import { fileTexts, searchTexts, textlessPages } from '../reading/unread-pages'
 import { registerFont } from '../text/fonts'
 import { apart, atOnce, inSteps, opens } from './table'
 
@@ -18,7 +12,7 @@ export const engineReadingOps = {
   ...atOnce({ render, renderInto }, 'endsSoon', 'draws', 'early'),
   ...inSteps({ bitmap, encodePage }, 'endsSoon', 'draws', 'early'),
   ...atOnce({ pageText, webLinks }, 'endsSoon', 'early'),
-  ...atOnce({ extractText, search, textWithAnswers }, 'endsSoon'),
+  ...atOnce({ extractText, search, searchTexts, textlessPages, textWithAnswers }, 'endsSoon'),
   ...inSteps({ pageSource }, 'endsSoon'),
   ...atOnce({ packedPageText, textTurns }),
   ...apart({ registerFont }),

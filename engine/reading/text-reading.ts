@@ -4,7 +4,6 @@ import { typedPattern } from '../../common/words-pattern'
 import type { LoadedPage } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
-import type { OpenDocuments } from '../open-documents'
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, include } from '../polygons'
 import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
@@ -172,17 +171,6 @@ export function extractText(doc: OpenDocument, pages: number[]): string[] {
       return order ? textOf(order).replaceAll('\0', '') : readText(doc.engine, textPage, count)
     })
   )
-}
-
-/**
- * Opens a file for its text alone, in place of the last one. The answer is the number of its pages and the
- * texts of those among the wanted ones that it has.
- */
-export function fileTexts(docs: OpenDocuments, id: string, bytes: Uint8Array, pages: number[]) {
-  const count = docs.openPages(id, bytes)
-  const doc = docs.get(id)
-  const present = pages.filter(page => page < count)
-  return { count, texts: extractText(doc, present) }
 }
 
 function rangeRects(

@@ -1,5 +1,6 @@
 // The document's text as it goes to an AI service: whole, or the pages that matter most to the question.
 import type { Doc } from '../core/document/doc'
+import { noneUnread, readOrNote, tellUnread } from '../core/document/unread-pages'
 import { clamp, rangesText, stripExt } from '../core/util'
 import { aiSettings } from './settings'
 
@@ -22,6 +23,8 @@ const FIRST_PAGES = 50
 
 /** The texts of documents, until something on a page changes. */
 const known = new WeakMap<Doc, { ver: string; texts: string[] }>()
+/** Stands for the text of a page that can't be read. */
+const UNREAD = '(the text of this page could not be read)'
 
 /** Each page's text, with the answers that were filled in. `step` hears how many pages are done, and may end the reading by failing. */
 export async function pageTexts(doc: Doc, step?: (done: number) => void): Promise<string[]> {
@@ -30,14 +33,17 @@ export async function pageTexts(doc: Doc, step?: (done: number) => void): Promis
   const before = known.get(doc)
   if (before?.ver === ver) return before.texts
   const texts: string[] = []
+  const unread = noneUnread()
   while (texts.length < doc.count) {
     step?.(texts.length)
     const length = clamp(doc.count - texts.length, 0, PAGES_AT_ONCE)
-    const reading = Array.from({ length }, (_, i) =>
-      doc.engine.call('textWithAnswers', doc.id, texts.length + i)
-    )
-    texts.push(...(await Promise.all(reading)).map(tidy))
+    const reading = Array.from({ length }, (_, i) => {
+      const page = texts.length + i
+      return readOrNote(doc, page, unread, () => doc.engine.call('textWithAnswers', doc.id, page))
+    })
+    texts.push(...(await Promise.all(reading)).map(text => (text === null ? UNREAD : tidy(text))))
   }
+  tellUnread(unread)
   known.set(doc, { ver, texts })
   return texts
 }

@@ -10,6 +10,7 @@ import type { Doc } from '../core/document/doc'
 import { buildsOwnPages } from '../core/document/file-pages'
 import { mustAllow } from '../core/document/permissions'
 import { currentBytes } from '../core/document/scratch'
+import { noneUnread, unreadNotes } from '../core/document/unread-pages'
 import { cancelled, Refusal } from '../core/errors'
 import { CONVERTIBLE_EXTENSIONS } from '../core/files/filters'
 import { freePath, unprotectedNote, writeNew } from '../core/files/results'
@@ -141,14 +142,19 @@ async function exportTo(output: string, doc: Doc, kind: ExportKind, write: typeo
     imgFormat: extension === 'png' ? 'png' : extension.startsWith('tif') ? 'tiff' : 'jpeg',
     pages: doc.pages.map((_, page) => page)
   }
+  const unread = noneUnread()
   const files = await runJob(`Saving ${basename(output)}`, job =>
-    exportBytes(doc, kind, options, job, pictureSaver(output))
+    exportBytes(doc, kind, options, job, unread, pictureSaver(output))
   )
   const note = unprotectedNote(doc, files.length).trim()
   if (note) app.toast(note)
   if (files.length === 1) {
     await write(output, files[0]!.data)
-    return `Saved ${output}`
+    const saved = `Saved ${output}`
+    const notes = unreadNotes(unread)
+    // Whoever only looks at the exit code must not take the copy for complete.
+    if (notes.length) throw new Refusal([`${saved}.`, ...notes].join(' '))
+    return saved
   }
   const names = files.map((_, i) => `${stripExt(basename(output))}-${i + 1}.${extension}`)
   const written: string[] = []

@@ -393,20 +393,24 @@ function ResultList({ results }: { results: RecipeResult[] }) {
   const list = useRef<HTMLUListElement>(null)
   useEffect(() => list.current?.scrollIntoView({ block: 'nearest' }), [results])
   const failed = results.filter(({ ok }) => !ok).length
+  const doubtful = results.filter(({ ok, doubts }) => ok && doubts.length).length
   return (
     <Row label="Results">
       <span role="status">
-        {plural(results.length - failed, 'file')} done{failed > 0 && `, ${failed} failed`}
+        {plural(results.length - failed, 'file')} done
+        {doubtful > 0 && `, ${doubtful} of them to look at`}
+        {failed > 0 && `, ${failed} failed`}
       </span>
       <ul class="batch-list batch-results" aria-label="Results" ref={list}>
-        {results.map(({ file, ok, note }, i) => (
-          <li key={i} class={ok ? '' : 'batch-failed'}>
-            <Icon name={ok ? 'circle-check' : 'circle-x'} />
+        {results.map(({ file, ok, note, doubts }, i) => (
+          <li key={i} class={!ok ? 'batch-failed' : doubts.length ? 'batch-doubtful' : ''}>
+            <Icon name={!ok ? 'circle-x' : doubts.length ? 'triangle-alert' : 'circle-check'} />
             <p>
               <b translate={false}>{file}</b>{' '}
               {(ok ? note.split(STEPS_AND_OUTCOMES) : [note]).map((part, i) => (
                 <span key={i}>{part}</span>
               ))}
+              {ok && doubts.map(doubt => <strong key={doubt}>{doubt}</strong>)}
             </p>
           </li>
         ))}

@@ -175,6 +175,15 @@ test('a scan without text is no proof that there is nothing to redact', async ()
   assert.match(result!.note, /no text to search on page 1/)
 })
 
+test('a page that cannot be read is named, and never passes for one without the word', async t => {
+  t.after(() => LocalWorker.failingOn.clear())
+  for (const op of ['pageText', 'pageSource']) LocalWorker.failingOn.add(`${op} 1`)
+  const file = await makePdf(pages('Call 555-123-4567', 'Call me', 'Bye'))
+  const [redacted] = await run({ 'a.pdf': file }, { steps: [step('redact')] })
+  assert.deepEqual([redacted!.ok, redacted!.outputs], [false, []])
+  assert.match(redacted!.note, /text of page 2 could not be read/)
+})
+
 test('stamped marks are no text of the scan under them', async () => {
   const stamp = step('numbers', { format: 'Page {page} of {pages}, as received by the office' })
   const scan = await scannedPdf([{ text: ['Call 555-123-4567'] }])
@@ -276,9 +285,9 @@ test('a file that gets nowhere is given up, and the next has its turn', async t 
 })
 
 test('a report is a table that runs no formulas', () => {
-  const results = [{ file: '=1+1.pdf', ok: true, note: 'a, b', outputs: ['/a', '/b'] }]
+  const done = { file: '=1+1.pdf', ok: true, note: 'a, b', doubts: [], outputs: ['/a', '/b'] }
   assert.equal(
-    reportCsv(results),
-    `\ufeffFile,Result,Details,Saved as\r\n'=1+1.pdf,done,"a, b",/a; /b\r\n`
+    reportCsv([done, { ...done, doubts: ['Look.'] }]),
+    `\ufeffFile,Result,Details,Saved as\r\n'=1+1.pdf,done,"a, b",/a; /b\r\n'=1+1.pdf,look at it,"a, b; Look.",/a; /b\r\n`
   )
 })

@@ -55,6 +55,8 @@ export interface RecipeResult {
   ok: boolean
   /** What the steps did, or why the file failed. */
   note: string
+  /** Sentences about what somebody should look at, though all steps were done. */
+  doubts: string[]
   /** The paths that were written, before a failure too. */
   outputs: string[]
 }
@@ -102,6 +104,7 @@ export async function runRecipe(
       pattern: run.pattern ?? '',
       written: [],
       redacted: [],
+      doubts: [],
       nextBates: tally.bates
     }
     const result = await resultOf(run, path, context, {
@@ -131,7 +134,8 @@ async function resultOf(run: RecipeJob, path: string, context: StepContext, job:
       job.step(done, total)
     }
   }
-  const result = { file: context.name, outputs: context.written }
+  const { doubts } = context
+  const result = { file: context.name, outputs: context.written, doubts }
   try {
     const notes = await workOn(run, path, context, ofFile)
     return { ...result, ok: true, note: notes.join('; ') }
@@ -219,8 +223,9 @@ async function save(doc: Doc, run: RecipeJob, path: string, { n, outDir }: StepC
 }
 
 export function reportCsv(results: RecipeResult[]): string {
-  const rows = results.map(({ file, ok, note, outputs }) => {
-    return [file, ok ? 'done' : 'failed', note, outputs.join('; ')]
+  const rows = results.map(({ file, ok, note, doubts, outputs }) => {
+    const outcome = !ok ? 'failed' : doubts.length ? 'look at it' : 'done'
+    return [file, outcome, [note, ...doubts].join('; '), outputs.join('; ')]
   })
   return toCsv([['File', 'Result', 'Details', 'Saved as'], ...rows])
 }

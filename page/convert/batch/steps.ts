@@ -8,6 +8,7 @@ import type { Doc } from '../../core/document/doc'
 import { mustHaveFilePages } from '../../core/document/file-pages'
 import { allPages } from '../../core/document/page-selection'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
+import { noneUnread, pagesText, unreadNotes } from '../../core/document/unread-pages'
 import { Refusal } from '../../core/errors'
 import { freePath, writeNew } from '../../core/files/results'
 import type { Job } from '../../core/job'
@@ -56,6 +57,8 @@ export interface StepContext {
   /** What must not be in the file any more. */
   redacted: RegExp[]
   printed?: boolean
+  /** Sentences about what somebody should look at before the results are passed on. */
+  doubts: string[]
 }
 
 interface Work<Choices> {
@@ -242,11 +245,19 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
         : { words: '', pats: [pattern], custom: '' }
     const search = searchOf(list, { matchCase: false, wholeWords: false })
     if (!search) return 'nothing found'
-    const { found, unsearched } = await findForRedaction(doc, search, job)
-    if (unsearched.length && !context.recognized)
+    const { found, unread } = await findForRedaction(doc, search, job)
+    const { failed, withoutText, unclear } = unread
+    // Nobody looks at the result, and the words may stand on just those pages.
+    if (failed.length) throw new Refusal(unreadNotes({ ...noneUnread(), failed }).join(' '))
+    if (withoutText.length && !context.recognized)
       throw new Refusal(
-        `There is no text to search on ${unsearched.length === 1 ? 'page' : 'pages'} ${rangesText(unsearched)}. Add the step “Recognize text (OCR)” before this one.`
+        `There is no text to search on ${pagesText(withoutText)}. Add the step “Recognize text (OCR)” before this one.`
       )
+    if (withoutText.length)
+      context.doubts.push(
+        `No text was recognized on ${pagesText(withoutText)}. Look there yourself.`
+      )
+    context.doubts.push(...unreadNotes({ ...noneUnread(), unclear }))
     if (!found.length) return 'nothing found'
     await mayBreakSignatures(doc)
     await markFound(doc, found, job)
@@ -258,8 +269,8 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
       await sanitize(doc, { mentions }, job)
       context.redacted.push(mentions)
     }
-    const redacted = `${found.reduce((sum, result) => sum + countOf(result), 0)} redacted`
-    return [redacted, leftInPictures(showing)].filter(Boolean).join('. ')
+    if (showing.length) context.doubts.push(leftInPictures(showing))
+    return `${found.reduce((sum, result) => sum + countOf(result), 0)} redacted`
   },
 
   async sanitize({ doc, job }) {
@@ -287,11 +298,13 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     const options = { ...EXPORT_DEFAULTS, multiTiff: false, pages: allPages(doc) }
     const pictures: [name: string, png: Uint8Array][] = []
     const folder = await freePath(outDir, `${base}_files`)
-    const files = await exportBytes(doc, kind, options, job, async (name, png) => {
+    const unread = noneUnread()
+    const files = await exportBytes(doc, kind, options, job, unread, async (name, png) => {
       pictures.push([name, png])
       return linkTo(basename(folder), name)
     })
     job.signal.throwIfAborted()
+    context.doubts.push(...unreadNotes(unread))
     if (pictures.length) await velm.mkdir(folder)
     for (const [name, png] of pictures) await writeNew(folder, name, png)
     for (const { name: given, data } of files) {

@@ -110,6 +110,8 @@ async function handle(watch: Watch, path: string): Promise<void> {
   await arrivals.skip(result?.outputs ?? [])
   if (!result || signal.aborted) return
   watch.results.push(result)
-  if (result.ok) app.toast(`Watched folder: ${basename(path)} done (${recipe.name}).`, 'ok')
+  const done = `Watched folder: ${basename(path)} done (${recipe.name}).`
+  if (result.ok && result.doubts.length) app.toast(listed([done, ...result.doubts], ' '), 'error')
+  else if (result.ok) app.toast(done, 'ok')
   else app.toast(`Watched folder: ${basename(path)} failed: ${listed([result.note])}`, 'error')
 }

@@ -3,6 +3,7 @@
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { scaleFor } from '../../core/document/render-scale'
+import { readOrNote, type UnreadPages } from '../../core/document/unread-pages'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
@@ -25,11 +26,13 @@ export type PictureSaver = (name: string, png: Uint8Array) => Promise<string>
 const MOST_TIFF_BYTES = 2 ** 30
 const WORKER = { script: 'export.js', crashed: 'The conversion stopped unexpectedly.' }
 
+/** Pages that can't be read are noted in `unread`, and the others exported. */
 export async function exportBytes(
   doc: Doc,
   kind: ExportKind,
   options: ExportOptions,
   job: Job,
+  unread: UnreadPages,
   savePicture?: PictureSaver
 ): Promise<ExportedFile[]> {
   mustAllow(doc, 'copy')
@@ -43,7 +46,7 @@ export async function exportBytes(
     lang: doc.info?.lang ?? ''
   }
   return withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
-    const work = { doc, options: given, job, ask }
+    const work = { doc, options: given, job, ask, unread }
     if (kind === 'images') return pictureFiles(work)
     const made = await convert(work, kind, savePicture)
     const data = typeof made === 'string' ? new TextEncoder().encode(made) : made
@@ -52,11 +55,13 @@ export async function exportBytes(
 }
 
 /** The headings of all pages, in reading order. */
-export function readHeadings({ engine, id, pages }: Doc, job: Job): Promise<Heading[]> {
+export function readHeadings(doc: Doc, job: Job, unread: UnreadPages): Promise<Heading[]> {
+  const { engine, id, pages } = doc
   return withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
-    const read = (page: number) => engine.call('pageSource', id, page, { pictures: false })
+    const read = (page: number) =>
+      readOrNote(doc, page, unread, () => engine.call('pageSource', id, page, { pictures: false }))
     for await (const [, source] of readPages([...pages.keys()], job, read, PAGES_AHEAD))
-      await ask('addPage', [source])
+      if (source) await ask('addPage', [source])
     return ask('headings', [])
   })
 }
@@ -66,6 +71,7 @@ interface Work {
   options: ExportOptions & WriterOptions
   job: Job
   ask: Ask<Tasks>
+  unread: UnreadPages
 }
 
 async function eachPage<Result>(
@@ -82,15 +88,21 @@ async function convert(
   kind: Exclude<ExportKind, 'images'>,
   savePicture?: PictureSaver
 ): Promise<string | Uint8Array> {
-  const { doc, options, ask, job } = work
+  const { doc, options, ask, job, unread } = work
   const { engine, id } = doc
   if (kind === 'text' && !options.layout)
-    return toText(await eachPage(work, page => engine.call('textWithAnswers', id, page)))
+    return toText(
+      await eachPage(work, async page => {
+        const ask = () => engine.call('textWithAnswers', id, page)
+        return (await readOrNote(doc, page, unread, ask)) ?? ''
+      })
+    )
   const pictures = options.images && ['word', 'html', 'markdown', 'epub'].includes(kind)
-  const read = (page: number) =>
-    kind === 'ppt'
-      ? slideOf(work, page)
-      : engine.call('pageSource', id, page, { pictures, answers: true })
+  const read = async (page: number) => {
+    if (kind === 'ppt') return slideOf(work, page)
+    const ask = () => engine.call('pageSource', id, page, { pictures, answers: true })
+    return (await readOrNote(doc, page, unread, ask)) ?? pictureOf(work, page, pictures)
+  }
   for await (const [, source] of readPages(options.pages, job, read, PAGES_AHEAD))
     await ask('addPage', [source])
   if (kind !== 'markdown') return ask(kind, [options])
@@ -116,11 +128,25 @@ const NO_CONTENT = {
   pictures: []
 }
 
-async function slideOf({ doc, options: { editable } }: Work, page: number) {
+/** In the place of a page that can't be read. */
+async function pictureOf({ doc, unread }: Work, page: number, isWanted: boolean) {
   const { engine, id } = doc
   const { w, h } = doc.pages[page]!
-  const text = editable ? await engine.call('pageSource', id, page, { asShown: true }) : null
-  const look = { scale: Math.min(2.5, 3000 / Math.max(w, h)), annots: true, hideText: editable }
+  const look = { scale: Math.min(2, 2000 / Math.max(w, h)), annots: true }
+  const ask = () => engine.call('encodePage', id, page, look, 'image/png')
+  const picture = isWanted ? await readOrNote(doc, page, unread, ask) : null
+  const pictures = picture
+    ? [{ x: 0, y: 0, w, h, png: picture.data, labels: '', behind: false }]
+    : []
+  return { ...NO_CONTENT, i: page, w, h, pictures }
+}
+
+async function slideOf({ doc, options, unread }: Work, page: number) {
+  const { engine, id } = doc
+  const { w, h } = doc.pages[page]!
+  const ask = () => engine.call('pageSource', id, page, { asShown: true })
+  const text = options.editable ? await readOrNote(doc, page, unread, ask) : null
+  const look = { scale: Math.min(2.5, 3000 / Math.max(w, h)), annots: true, hideText: !!text }
   const { data } = await engine.call('encodePage', id, page, look, 'image/jpeg', 0.88)
   return { ...(text ?? { ...NO_CONTENT, i: page, w, h }), jpeg: data }
 }

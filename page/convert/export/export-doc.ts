@@ -1,5 +1,6 @@
 // The export command: options, target, progress, writing and the notice.
 import { app } from '../../core/app'
+import { noneUnread, tellUnread } from '../../core/document/unread-pages'
 import { folderOf, openAction, safeName, unprotectedNote, writeNew } from '../../core/files/results'
 import { attempt, runJob } from '../../core/job'
 import { basename, dirname, joinPath, stripExt } from '../../core/util'
@@ -31,13 +32,15 @@ export async function exportDoc(kind: ExportKind): Promise<void> {
       })
   if (!target) return
   await attempt(async () => {
+    const unread = noneUnread()
     const count = await runJob(`Exporting to ${label}`, async job => {
-      const files = await exportBytes(doc, kind, options, job, pictureSaver(target))
+      const files = await exportBytes(doc, kind, options, job, unread, pictureSaver(target))
       job.signal.throwIfAborted()
       if (!isMany) await velm.writeFile(target, files[0].data)
       else for (const { name, data } of files) await writeNew(target, name, data)
       return files.length
     })
+    tellUnread(unread)
     const saved = isMany ? `Saved ${count} pictures.` : `Saved ${basename(target)}.`
     app.toast(saved + unprotectedNote(doc, count), 'ok', openAction(target))
   }, 'Vellumora could not export.')

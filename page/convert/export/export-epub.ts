@@ -2,6 +2,7 @@
 
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { noneUnread, tellUnread } from '../../core/document/unread-pages'
 import { folderOf, openAction, safeName, unprotectedNote } from '../../core/files/results'
 import { attempt, runJob } from '../../core/job'
 import { basename, joinPath, stripExt } from '../../core/util'
@@ -18,12 +19,14 @@ export async function exportEpub(doc: Doc): Promise<void> {
   })
   if (!path) return
   await attempt(async () => {
+    const unread = noneUnread()
     await runJob('Making the e-book', async job => {
       const options = { ...EXPORT_DEFAULTS, pages: [...doc.pages.keys()] }
-      const [book] = await exportBytes(doc, 'epub', options, job)
+      const [book] = await exportBytes(doc, 'epub', options, job, unread)
       job.signal.throwIfAborted()
       await velm.writeFile(path, book!.data)
     })
+    tellUnread(unread)
     app.toast(`Saved ${basename(path)}.${unprotectedNote(doc)}`, 'ok', openAction(path))
   }, 'Vellumora could not make the e-book.')
 }

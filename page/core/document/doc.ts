@@ -13,6 +13,7 @@ import { pageNow } from './moved-pages'
 import { type ChangeAct, mayChangeCertified, mayLoseSignatures, mustAllow } from './permissions'
 import { type FileKey, keyOf, type Protection } from './protection'
 import { RenderQueue } from './render-queue'
+import type { UnreadPages } from './unread-pages'
 import type { ScrollTarget, ViewState } from './view-state'
 
 /** Text from the anchor `start` to the moving end, which lies on `page2` when that is there. */
@@ -42,6 +43,8 @@ export interface SearchState {
   running: boolean
   done: boolean
   total: number
+  /** Known once it is done. */
+  unread?: UnreadPages
 }
 
 /** A file of the document that lies in its engine. Whoever gets it ends it. */

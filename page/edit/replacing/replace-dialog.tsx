@@ -7,6 +7,7 @@ import { PageRangeField } from '../../core/controls/page-range'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { shownXfa } from '../../core/document/file-pages'
+import { noneUnread, tellUnread } from '../../core/document/unread-pages'
 import { attempt, runJob } from '../../core/job'
 import { parseRanges, plural, rangesText } from '../../core/util'
 import { goPage } from '../../viewer/navigate'
@@ -58,7 +59,10 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
         const found: FindMatch[] = []
         for (const one of docs) {
           const room = MOST_MATCHES - found.length
-          if (room) found.push(...(await findMatches(one, spec, pagesOf(one), search, job, room)))
+          if (!room) break
+          const unread = noneUnread()
+          found.push(...(await findMatches(one, spec, pagesOf(one), search, job, room, unread)))
+          tellUnread(unread, docs.length > 1 ? one.name : '')
         }
         setMatches(found)
         setChosen(new Set(found.filter(({ fixed }) => !fixed)))
@@ -79,6 +83,7 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
             const only = own && new Set(own.map(({ key }) => key))
             const made = await replaceMatches(one, spec, replace, pagesOf(one), search, job, only)
             count += made.count
+            tellUnread(made.unread, docs.length > 1 ? one.name : '')
             skipped.push(...made.skipped)
             substituted.push(...made.substituted)
             if (made.overrun.length)

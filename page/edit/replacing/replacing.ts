@@ -3,6 +3,12 @@ import { needsShaping } from '../../../common/scripts'
 import { bareLetters } from '../../../common/words-pattern'
 import type { BlockSource, RichRun } from '../../../engine/editing/editing-types'
 import type { Doc } from '../../core/document/doc'
+import {
+  noneUnread,
+  noteTextless,
+  readOrNote,
+  type UnreadPages
+} from '../../core/document/unread-pages'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
@@ -38,6 +44,7 @@ export interface ReplaceResult {
   substituted: string[]
   /** The pages on which the new text runs into something else. */
   overrun: number[]
+  unread: UnreadPages
 }
 
 /** Texts to search, and what they are found to hold. */
@@ -116,19 +123,20 @@ async function pageTexts(
 
 const keyOf = (page: number, { id }: SearchedText, n: number) => `${page}:${id}:${n}`
 
-/** The first matches on these pages, at most `limit`. */
+/** The first matches on these pages, at most `limit`. Pages that can't be searched are noted in `unread`. */
 export async function findMatches(
   doc: Doc,
   spec: FindSpec,
   pages: number[],
   search: Search,
   job: Job,
-  limit = MOST_MATCHES
+  limit = MOST_MATCHES,
+  unread = noneUnread()
 ): Promise<FindMatch[]> {
   const matches: FindMatch[] = []
   for (const [done, page] of pages.entries()) {
     job.step(done, pages.length)
-    const texts = await pageTexts(doc, page, spec)
+    const texts = (await readOrNote(doc, page, unread, () => pageTexts(doc, page, spec))) ?? []
     const found = await search(
       texts.map(({ text }) => text),
       spec
@@ -149,6 +157,7 @@ export async function findMatches(
       }
     if (matches.length >= limit) break
   }
+  if (!matches.length) await noteTextless(doc, pages, unread)
   return matches.slice(0, limit)
 }
 
@@ -167,7 +176,8 @@ export async function replaceMatches(
   job: Job,
   only?: ReadonlySet<string>
 ): Promise<ReplaceResult> {
-  const result: ReplaceResult = { count: 0, skipped: [], substituted: [], overrun: [] }
+  const unread = noneUnread()
+  const result: ReplaceResult = { count: 0, skipped: [], substituted: [], overrun: [], unread }
   const chosen = only && new Set(Array.from(only, key => Number.parseInt(key, 10)))
   const visited = pages.filter(page => !chosen || chosen.has(page))
   if (!visited.length) return result
@@ -176,7 +186,7 @@ export async function replaceMatches(
   const grown = new Set<number>()
   for (const [done, page] of visited.entries()) {
     job.step(done, 2 * visited.length)
-    const texts = await pageTexts(doc, page, spec)
+    const texts = (await readOrNote(doc, page, unread, () => pageTexts(doc, page, spec))) ?? []
     const found = await search(
       texts.map(({ text }) => text),
       spec,
@@ -197,6 +207,7 @@ export async function replaceMatches(
     }
     if (changes.length) edits.push({ page, changes, before: (await pageBlocks(doc, page)).objs })
   }
+  if (!result.count && !result.skipped.length) await noteTextless(doc, visited, unread)
   if (!edits.length) return result
   const write = async () => {
     for (let at = 0; at < edits.length; at += PAGES_AT_ONCE) {

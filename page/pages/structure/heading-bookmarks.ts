@@ -4,6 +4,7 @@ import { readHeadings } from '../../convert/export/export-bytes'
 import type { Heading } from '../../convert/export/writers/headings'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { noneUnread, tellUnread } from '../../core/document/unread-pages'
 import { runJob } from '../../core/job'
 import { plural } from '../../core/util'
 import { targetAt } from '../../viewer/panes/bookmark-tree'
@@ -24,7 +25,9 @@ export async function askForAutoBookmarks(doc: Doc): Promise<void> {
 
 /** Answers how many were made. */
 export async function autoBookmarks(doc: Doc, replace: boolean): Promise<number> {
-  const headings = await runJob('Finding headings', job => readHeadings(doc, job))
+  const unread = noneUnread()
+  const headings = await runJob('Finding headings', job => readHeadings(doc, job, unread))
+  tellUnread(unread)
   if (!headings.length) {
     app.toast('Vellumora did not find headings (larger text) to make bookmarks from.')
     return 0

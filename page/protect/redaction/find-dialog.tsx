@@ -6,8 +6,9 @@ import { Button, CheckBox } from '../../core/controls'
 import { FormDialog, Hint, Row, TextField } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
+import { unreadNotes } from '../../core/document/unread-pages'
 import { attempt, runJob } from '../../core/job'
-import { plural, rangesText } from '../../core/util'
+import { plural } from '../../core/util'
 import { SavedChoices, type SavedChoicesWords } from '../saved-choices'
 import { countOf, type Findings, findForRedaction } from './finding'
 import { markFound, toastMarked } from './marking'
@@ -113,8 +114,9 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
   )
 }
 
-function Results({ found, unsearched, pageCount }: Findings & { pageCount: number }) {
-  const pages = rangesText(unsearched)
+function Results({ found, unread, pageCount }: Findings & { pageCount: number }) {
+  const unsearched = new Set([...unread.failed, ...unread.withoutText]).size
+  const notes = unreadNotes(unread)
   return (
     <div class="redact-results">
       {found.length > 0 && (
@@ -127,16 +129,14 @@ function Results({ found, unsearched, pageCount }: Findings & { pageCount: numbe
           ))}
         </ul>
       )}
-      {!found.length && unsearched.length < pageCount && (
-        <p>{unsearched.length ? 'Nothing found on the pages that have text.' : 'Nothing found.'}</p>
+      {!found.length && unsearched < pageCount && (
+        <p>{notes.length ? 'Nothing found in the text that can be read.' : 'Nothing found.'}</p>
       )}
-      {unsearched.length > 0 && (
-        <Hint wrong>
-          {unsearched.length === 1
-            ? `Page ${pages} has no text and could not be searched. If it is a scan, use Convert > Recognize text first.`
-            : `Pages ${pages} have no text and could not be searched. If they are scans, use Convert > Recognize text first.`}
+      {notes.map(note => (
+        <Hint key={note} wrong>
+          {note}
         </Hint>
-      )}
+      ))}
     </div>
   )
 }

@@ -1,15 +1,16 @@
 // Searching all pages for what is to be redacted.
 import { withPlainForms } from '../../../common/words-pattern'
-import type { PageText } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import { type Engine, EngineError, withEngine } from '../../core/document/engine-client'
+import { type Engine, withEngine } from '../../core/document/engine-client'
 import { mustHaveFilePages } from '../../core/document/file-pages'
 import { type TextRange, textOf } from '../../core/document/text-geometry'
+import { noneUnread, readOrNote, type UnreadPages } from '../../core/document/unread-pages'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type BoxMatch, misreadMatches } from './misread'
 import type { RedactSearch } from './patterns'
 import { matchedRanges, readingsOf } from './readings'
+import { searchableText } from './searchable'
 
 export interface FindResult {
   page: number
@@ -22,8 +23,7 @@ export interface FindResult {
 
 export interface Findings {
   found: FindResult[]
-  /** Pages that show something but have no text to search, such as scans, and damaged ones. */
-  unsearched: number[]
+  unread: UnreadPages
 }
 
 export const countOf = ({ ranges, boxes }: FindResult) => ranges.length + boxes.length
@@ -41,17 +41,20 @@ export async function findForRedaction(
   // The pages in the file only say "Please wait", and nothing would be found.
   mustHaveFilePages(doc, 'edit')
   return withEngine(async matcher => {
-    const findings: Findings = { found: [], unsearched: [] }
+    const unread = noneUnread()
+    const found: FindResult[] = []
+    /** What can be read of a page is searched, even when something else on it can't. */
+    const read = async <Result>(page: number, ask: () => Promise<Result[]>) =>
+      (await readOrNote(doc, page, unread, ask)) ?? []
     for (let page = 0; page < doc.count; page++) {
       job.step(page, doc.count)
-      const text = await searchableText(doc, page)
-      if (!text || (await isMarkedScan(doc, page, text))) findings.unsearched.push(page)
+      const text = await searchableText(doc, page, unread)
       if (!doc.canDraw(page)) continue
       const readings = text ? readingsOf(text) : []
       // Figures of different columns are no phone number.
       const inColumns = text && search.kinds.length ? readingsOf(text, true) : []
-      const allBoxes = await doc.engine.call('annotTexts', doc.id, page)
-      const glyphTexts = await doc.engine.call('glyphTexts', doc.id, page)
+      const allBoxes = await read(page, () => doc.engine.call('annotTexts', doc.id, page))
+      const glyphTexts = await read(page, () => doc.engine.call('glyphTexts', doc.id, page))
       const boxTexts = allBoxes.map(({ text }) => withPlainForms(text))
       const others = [...boxTexts, ...glyphTexts]
       const textsOf = (all: typeof readings) => [...all.map(({ text }) => text), ...others]
@@ -69,42 +72,21 @@ export async function findForRedaction(
       const boxes = [
         // Each mark carries what was found, because cleaning up looks for that elsewhere.
         ...allBoxes.flatMap(({ rect }, box) => {
-          const found = new Set(inOthers[box]!.map(range => boxTexts[box]!.slice(...range)))
-          return Array.from(found, text => ({ rects: [rect], text }))
+          const matched = new Set(inOthers[box]!.map(range => boxTexts[box]!.slice(...range)))
+          return Array.from(matched, text => ({ rects: [rect], text }))
         }),
-        ...(await misreadMatches(doc, page, glyphTexts, inGlyphs, readings[0]?.text ?? ''))
+        ...(await read(page, () =>
+          misreadMatches(doc, page, glyphTexts, inGlyphs, readings[0]?.text ?? '')
+        ))
       ]
       const samples = [
         ...ranges.slice(0, SAMPLES).map(range => textOf(text!, ...range)),
         ...boxes.map(box => box.text)
       ].slice(0, SAMPLES)
-      if (samples.length) findings.found.push({ page, ranges, boxes, samples })
+      if (samples.length) found.push({ page, ranges, boxes, samples })
     }
-    return findings
+    return { found, unread }
   })
-}
-
-/** Asked of the engine itself: the document would keep the text of every page. */
-async function searchableText(doc: Doc, page: number): Promise<PageText | null> {
-  try {
-    const text = await doc.engine.call('pageText', doc.id, page)
-    if (text.chars.some(char => char.trim())) return text
-    const isBlank = !(await doc.engine.call('objects', doc.id, page)).length
-    return isBlank ? text : null
-  } catch (failure) {
-    if (failure instanceof EngineError && failure.code === 'refused') return null
-    throw failure
-  }
-}
-
-/** Page numbers and watermarks are never longer. */
-const MOST_MARKED = 500
-
-/** Whether the page is a scan with nothing but stamped marks for text. */
-async function isMarkedScan({ engine, id }: Doc, page: number, text: PageText): Promise<boolean> {
-  if (!text.n || text.n > MOST_MARKED) return false
-  if ((await engine.call('needsOcr', id, page)).chars) return false
-  return (await engine.call('findScans', id, [page])).length > 0
 }
 
 async function matchInTime(

@@ -6,6 +6,12 @@ import { markupRecord } from '../../comments/tools/markup'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { selRects, type TextPiece, type TextRange, textOf } from '../../core/document/text-geometry'
+import {
+  noneUnread,
+  readOrNote,
+  tellUnread,
+  type UnreadPages
+} from '../../core/document/unread-pages'
 import { Refusal } from '../../core/errors'
 import { attempt, type Job, runJob } from '../../core/job'
 import { fromE, parseRanges, plural } from '../../core/util'
@@ -13,6 +19,7 @@ import { rangeOnPage } from '../../viewer/tools/text-selection'
 import { applyRedactions, BLACK, fillOf } from './applying'
 import type { FindResult } from './finding'
 import { WHOLE_PAGE } from './marked-words'
+import { searchableText } from './searchable'
 
 type RecordsOf = (page: number) => NewComment[] | Promise<NewComment[]>
 
@@ -58,11 +65,18 @@ export async function redactSelection(doc: Doc): Promise<void> {
   const { page, page2 = page } = sel
   const first = Math.min(page, page2)
   const pages = Array.from({ length: Math.abs(page2 - page) + 1 }, (_, i) => first + i)
-  const count = await addAll(doc, 'Mark for redaction', pages, async page =>
+  const unread = noneUnread()
+  const marksOn = async (page: number) =>
     marksOfRanges(doc, page, [rangeOnPage(sel, page, (await doc.text(page)).n)!])
+  const count = await addAll(
+    doc,
+    'Mark for redaction',
+    pages,
+    async page => (await readOrNote(doc, page, unread, () => marksOn(page))) ?? []
   )
   doc.sel = null
   doc.touch()
+  tellUnread(unread)
   if (count) toastMarked(doc, 'Marked for redaction. Use Apply redactions to remove it for good.')
 }
 
@@ -77,17 +91,21 @@ export function markFound(doc: Doc, found: FindResult[], job: Job): Promise<numb
   return addAll(doc, 'Mark for redaction', [...results.keys()], marksOf, job)
 }
 
-/** Covers every hit of the document's search. Null when there is none. */
+/**
+ * Covers every hit of the document's search. Null when there is none. Pages that can't be read are noted in
+ * `unread`.
+ */
 async function coverHits(
   doc: Doc,
   label: string,
+  unread: UnreadPages,
   cover: (rects: TextPiece[], words: string) => NewComment
 ) {
   if (!doc.search?.total) return null
   const { query, flags, results } = doc.search
   const pages = results.map(({ page }) => page).filter(page => page < doc.count)
   // Asked anew: the page may have been edited since the search.
-  const recordsOf = async (page: number) => {
+  const coversOn = async (page: number) => {
     const hits = await doc.engine.call('search', doc.id, page, query, flags)
     const seen = await doc.text(page)
     const text = seen.whole ?? seen
@@ -98,18 +116,35 @@ async function coverHits(
       .filter(rects => rects.length)
       .map(rects => cover(rects, query))
   }
+  const recordsOf = async (page: number) =>
+    (await readOrNote(doc, page, unread, () => coversOn(page))) ?? []
   return runJob('Marking', job => addAll(doc, label, pages, recordsOf, job))
 }
 
 export async function redactSearchResults(doc: Doc): Promise<void> {
-  const count = await coverHits(doc, 'Mark search results for redaction', markOf)
-  if (count !== null) toastMarked(doc, `Marked ${plural(count, 'place')} for redaction.`)
+  const unread = noneUnread()
+  const count = await coverHits(doc, 'Mark search results for redaction', unread, markOf)
+  if (count === null) return
+  // Not only on the pages with hits.
+  await runJob('Looking for text that can’t be read', async job => {
+    for (let page = 0; page < doc.count; page++) {
+      job.step(page, doc.count)
+      await searchableText(doc, page, unread)
+    }
+  })
+  tellUnread(unread)
+  toastMarked(doc, `Marked ${plural(count, 'place')} for redaction.`)
 }
 
 export async function highlightSearchResults(doc: Doc): Promise<void> {
-  const count = await coverHits(doc, 'Highlight search results', (rects, words) =>
+  const unread = noneUnread()
+  const count = await coverHits(doc, 'Highlight search results', unread, (rects, words) =>
     markupRecord('highlight', HIGHLIGHT, rects, words)
   )
+  tellUnread({
+    ...unread,
+    failed: [...new Set([...unread.failed, ...(doc.search?.unread?.failed ?? [])])]
+  })
   if (count !== null) app.toast(`Highlighted ${plural(count, 'place')}.`, 'ok')
 }
 

@@ -3,10 +3,12 @@ import { test } from 'node:test'
 import { PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { type WordOptions, wordsPattern } from '../../../common/words-pattern'
 import { judge, needs } from '../../../tests/judges'
+import { LocalWorker } from '../../../tests/page'
 import { makePdf, type TestPage } from '../../../tests/pdf'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { unreadNotes } from '../../core/document/unread-pages'
 import { emailDoc } from '../../core/files/mail'
 import { saveRecoveryCopy } from '../../core/files/recovery'
 import { fromE } from '../../core/util'
@@ -17,6 +19,7 @@ import { applyChosen, applyRedactions, redactionMarks } from './applying'
 import { findForRedaction } from './finding'
 import { markedWords } from './marked-words'
 import {
+  highlightSearchResults,
   markFound,
   markWholePages,
   redactSearchResults,
@@ -112,14 +115,41 @@ test(
       pdf.getForm().createButton('call').addToPage('Call Lee', pdf.getPage(0), { y: 300 })
       pdf.getPage(1).drawRectangle({ width: 9, height: 9 })
     })
-    const { found, unsearched } = await find(doc, { words: 'Lee' })
-    assert.deepEqual(unsearched, [1])
+    const { found, unread } = await find(doc, { words: 'Lee' })
+    assert.deepEqual(unread, { failed: [], withoutText: [1], unclear: [] })
     assert.equal(await markFound(doc, found, job), 2)
     await applyChosen(doc, await redactionMarks(doc), [], null, job)
     const file = await savedFile(doc)
     assert.doesNotMatch(judge('qpdf', '--qdf', file, '-'), /Lee|4c6565|004c00650065/i)
   }
 )
+
+test('a page that cannot be read is named, and the others are marked all the same', async t => {
+  const doc = await opened([{ text: ['Ann Lee'] }, { text: ['Ann Lee'] }, { text: ['Ann Lee'] }])
+  const unread = 'The text of page 2 could not be read. Look at it yourself.'
+  t.after(() => LocalWorker.failingOn.clear())
+  for (const op of ['pageText', 'search']) LocalWorker.failingOn.add(`${op} 1`)
+
+  const findings = await find(doc, { words: 'Lee' })
+  assert.deepEqual(unreadNotes(findings.unread), [unread])
+  // Its character codes can still be read.
+  assert.deepEqual(
+    findings.found.map(({ page }) => page),
+    [0, 1, 2]
+  )
+  for (const mark of [redactSearchResults, highlightSearchResults]) {
+    await runSearch(doc, 'Lee', 0, false)
+    await mark(doc)
+    assert.deepEqual(
+      app.toasts.slice(-2).map(({ text }) => text.replace('Highlighted', 'Marked')),
+      [unread, lastNotice()!.replace('Highlighted', 'Marked')]
+    )
+  }
+  assert.equal((await marked(doc)).length, 2)
+  doc.sel = { kind: 'text', page: 0, start: 0, end: 3, page2: 2, end2: 3 }
+  await redactSelection(doc)
+  assert.equal((await marked(doc)).length, 4)
+})
 
 test('a comment in the content stream does not repeat the word', needs('qpdf'), async () => {
   const file = fileOf([

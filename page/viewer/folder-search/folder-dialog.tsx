@@ -8,8 +8,8 @@ import { warmEngine } from '../../core/document/engine-client'
 import { attempt } from '../../core/job'
 import { basename, plural } from '../../core/util'
 import { velm } from '../../core/velm'
-import { type FileHits, FolderHits } from './folder-hits'
-import type { FolderHit } from './folder-texts'
+import { FolderHits } from './folder-hits'
+import type { FileHits, FolderHit } from './folder-texts'
 import { openHit } from './open-hit'
 import {
   type FolderSearchSummary,
@@ -58,7 +58,7 @@ export function FolderDialog({ close }: DialogProps) {
         { ...words, deep, index },
         {
           signal: control.signal,
-          onHits: (hits, file) => setFound(listed => [...listed, { file, hits }]),
+          onHits: one => setFound(listed => [...listed, one]),
           onProgress: (at, count, name) => {
             if (performance.now() - told < TELL_EVERY_MS) return
             told = performance.now()
@@ -67,8 +67,9 @@ export function FolderDialog({ close }: DialogProps) {
         }
       )
       setFound(listed => {
-        setStatus(summaryText(summary, listed.length))
-        return listed
+        setStatus(summaryText(summary, listed.filter(({ hits }) => hits.length).length))
+        // Those without a match come last.
+        return listed.toSorted((a, b) => Number(!a.hits.length) - Number(!b.hits.length))
       })
     } catch (failure) {
       setStatus(null)
@@ -171,11 +172,12 @@ function IndexFacts({ folder, searching }: { folder: string; searching: boolean 
 
 /** "12 matches in 3 of 40 PDFs · 1 need a password" */
 function summaryText(summary: FolderSearchSummary, withHits: number): string {
-  const { found, searched, locked, bad, stopped } = summary
+  const { found, searched, locked, bad, unread, stopped } = summary
   const parts = [
     `${plural(found, 'match', 'matches')} in ${withHits} of ${plural(searched, 'PDF')}`,
     locked && `${locked} need a password`,
     bad && `${bad} could not be read`,
+    unread && `${unread} with pages that could not be searched`,
     stopped && 'stopped'
   ]
   return parts.filter(Boolean).join(' · ')

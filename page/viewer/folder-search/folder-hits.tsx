@@ -4,13 +4,8 @@ import { useRef } from 'preact/hooks'
 import { useRedraw } from '../../core/redraw'
 import { basename, plural } from '../../core/util'
 import { place } from '../overlay/place'
-import type { FolderHit } from './folder-texts'
+import type { FileHits, FolderHit } from './folder-texts'
 import './folder-hits.css'
-
-export interface FileHits {
-  file: string
-  hits: FolderHit[]
-}
 
 interface ListProps {
   found: FileHits[]
@@ -25,8 +20,8 @@ const ROW_PX = 28
 /** Files this far out of view are drawn as well. */
 const NEAR_PX = 300
 
-const heightOf = ({ hits: { length } }: FileHits) =>
-  HEADING_PX + (length > MOST_ROWS ? MOST_ROWS + 1 : length) * ROW_PX
+const heightOf = ({ hits: { length }, notes }: FileHits) =>
+  HEADING_PX + ((length > MOST_ROWS ? MOST_ROWS + 1 : length) + notes.length) * ROW_PX
 
 export function FolderHits({ found, open, children }: ListProps) {
   const list = useRef<HTMLDivElement>(null)
@@ -57,12 +52,17 @@ interface SectionProps extends FileHits {
   open(hit: FolderHit): void
 }
 
-function FileSection({ file, hits, top, height, open }: SectionProps) {
+function FileSection({ file, hits, notes, top, height, open }: SectionProps) {
   return (
     <section style={place(0, top, undefined, height)}>
       <h3 data-tip={file} translate={false}>
         {basename(file)} <span translate>· {plural(hits.length, 'match', 'matches')}</span>
       </h3>
+      {notes.map(note => (
+        <p key={note} class="folder-unread" data-tip={note}>
+          {note}
+        </p>
+      ))}
       {hits.slice(0, MOST_ROWS).map((hit, n) => (
         <button key={n} type="button" onClick={() => open(hit)}>
           <span>{`p. ${hit.page + 1}`}</span>

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { noneUnread } from '../../core/document/unread-pages'
 import { FolderTexts, hitsIn, parsed } from './folder-texts'
 
 const PLAIN = { matchCase: false, whole: false }
@@ -41,7 +42,7 @@ test('an index knows unchanged files only, and forgets those that are gone', () 
   const facts = { size: 5, mtime: 7.25 }
   const texts = new FolderTexts('/docs', null)
   for (const file of ['/docs/a.pdf', '/docs/b.pdf', '/docs/in/c.pdf', '/docs/__proto__'])
-    texts.keep(file, facts, { pages: [file] })
+    texts.keep(file, facts, { pages: [file], unread: noneUnread() })
   const stored = texts.finished(['/docs/a.pdf', '/docs/__proto__'], false)!
   const { files, built } = parsed(stored)!
   assert.deepEqual(Object.keys(files), ['/docs/a.pdf', '/docs/in/c.pdf', '/docs/__proto__'])

@@ -2,6 +2,7 @@
 // runs in a worker.
 import { withWholeWords } from '../../../common/hyphens'
 import { typedPattern } from '../../../common/words-pattern'
+import type { UnreadPages } from '../../core/document/unread-pages'
 
 /** What the host stores of a folder, as JSON. */
 interface FolderIndex {
@@ -20,6 +21,8 @@ export interface FileFacts {
 /** What was read of a file. */
 export interface FileText {
   pages: string[]
+  /** None for a file with a problem. */
+  unread?: UnreadPages
   /** Why it has no pages: it needs a password, or it is no PDF that can be read. */
   problem?: 'locked' | 'bad'
 }
@@ -37,6 +40,14 @@ export interface FolderHit {
   before: string
   match: string
   after: string
+}
+
+/** What the search has to say of a file. */
+export interface FileHits {
+  file: string
+  hits: FolderHit[]
+  /** Sentences about pages that couldn't be searched. */
+  notes: string[]
 }
 
 const MOST_ON_PAGE = 20
@@ -84,7 +95,9 @@ export class FolderTexts {
   /** Null for a file that has changed since it was read. */
   textOf(file: string, { size, mtime }: FileFacts): FileText | null {
     const known = this.#index.files[file]
-    return known?.size === size && known.mtime === mtime ? known : null
+    // Older indexes don't tell what couldn't be read.
+    const isWhole = known?.unread || known?.problem
+    return isWhole && known.size === size && known.mtime === mtime ? known : null
   }
 
   keep(file: string, { size, mtime }: FileFacts, text: FileText): void {

@@ -38,7 +38,7 @@ export async function readFiles(
     try {
       await reader.read(file)
       await Promise.all(file.helpers)
-      return { pages: file.pages }
+      return { pages: file.pages, unread: file.unread }
     } catch (failure) {
       signal.throwIfAborted()
       const isLocked = (failure as EngineError).code === 'password'

@@ -1,10 +1,11 @@
 // Looks for words in every PDF of a folder, in several files at a time. With an index, a file is opened
 // again only after it has changed.
 import { app } from '../../core/app'
+import { unreadNotes } from '../../core/document/unread-pages'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { basename, dirname } from '../../core/util'
 import { velm } from '../../core/velm'
-import type { FileFacts, FolderHit, Words } from './folder-texts'
+import type { FileFacts, FileHits, Words } from './folder-texts'
 import { readFiles } from './reading-files'
 import type { FoundFile, Searched, Tasks } from './worker'
 
@@ -24,13 +25,16 @@ export interface FolderSearchSummary {
   /** Files that are no PDF, or can't be read. */
   bad: number
   fromIndex: number
+  /** Files with pages that couldn't be searched. */
+  unread: number
   stopped: boolean
 }
 
 interface Watcher {
   /** Stops the search at once. */
   signal: AbortSignal
-  onHits(hits: FolderHit[], file: string): void
+  /** Hears of files with hits, and of those with pages that can't be searched. */
+  onHits(found: FileHits): void
   onProgress(index: number, count: number, name: string): void
 }
 
@@ -47,7 +51,7 @@ export async function searchFolder(
   options: FolderSearchOptions,
   watcher: Watcher
 ): Promise<FolderSearchSummary> {
-  const summary = { files: 0, searched: 0, found: 0, locked: 0, bad: 0, fromIndex: 0 }
+  const summary = { files: 0, searched: 0, found: 0, locked: 0, bad: 0, unread: 0, fromIndex: 0 }
   // The readers end with the search, however that ends.
   const ended = new AbortController()
   const signal = AbortSignal.any([watcher.signal, ended.signal])
@@ -91,10 +95,14 @@ async function searchFiles(
   summary.files = paths.length
   const withFacts = async (path: string) => ({ path, facts: await factsOf(path) })
   const files: FoundFile[] = await Promise.all(paths.map(withFacts))
-  const add = (path: string, { hits, problem }: Searched) => {
+  const add = (path: string, { hits, unread, problem }: Searched) => {
     summary[problem ?? 'searched']++
     summary.found += hits.length
-    if (hits.length) onHits(hits, path)
+    // Most documents with a match have a page with a picture only, such as their cover.
+    const told = unread && { ...unread, withoutText: hits.length ? [] : unread.withoutText }
+    const notes = told ? unreadNotes(told) : []
+    if (notes.length) summary.unread++
+    if (hits.length || notes.length) onHits({ file: path, hits, notes })
   }
 
   await started

@@ -1,6 +1,8 @@
 // Reads the texts of files, several engines at a time. A file that stops an engine, or keeps it busy for
 // ever, costs only itself.
+import type { SearchTexts } from '../../../engine/reading/unread-pages'
 import { type Engine, takeEngine } from '../../core/document/engine-client'
+import { noneUnread } from '../../core/document/unread-pages'
 
 const PAGES_AT_ONCE = 25
 /** A step of reading a file that takes longer comes to no end. */
@@ -12,6 +14,7 @@ const LONG_MS = 5000
 /** A file on its way: whoever reads takes the next pages that nobody has taken yet. */
 export class FileTexts {
   readonly pages: string[] = []
+  readonly unread = noneUnread()
   /** The readers that came to help. The file isn't done before they are. */
   readonly helpers: Promise<void>[] = []
   /** Known from the first answer. */
@@ -30,7 +33,9 @@ export class FileTexts {
     return Array.from({ length: PAGES_AT_ONCE }, (_, i) => first + i)
   }
 
-  put(first: number, texts: string[]): void {
+  put(first: number, { texts, failed, withoutText }: SearchTexts): void {
+    this.unread.failed.push(...failed)
+    this.unread.withoutText.push(...withoutText)
     for (const [i, text] of texts.entries()) this.pages[first + i] = text
   }
 }
@@ -46,12 +51,13 @@ export class TextReader {
     try {
       await engine.ready
       const pages = file.take()
-      const { count, texts } = await this.#step(engine.call('fileTexts', id, file.bytes, pages))
+      const read = await this.#step(engine.call('fileTexts', id, file.bytes, pages))
+      const { count } = read
       file.count = count
-      file.put(pages[0]!, texts)
+      file.put(pages[0]!, read)
       while (file.hasMore) {
         const next = file.take().filter(page => page < count)
-        file.put(next[0]!, await this.#step(engine.call('extractText', id, next)))
+        file.put(next[0]!, await this.#step(engine.call('searchTexts', id, next)))
       }
     } finally {
       const isWorn = file.bytes.length > LARGE_BYTES || performance.now() - begun > LONG_MS

@@ -1,4 +1,5 @@
 // The worker of a folder search: it holds the folder's index and looks for the words.
+import type { UnreadPages } from '../../core/document/unread-pages'
 import { serveTasks } from '../../core/task-server'
 import {
   type FileFacts,
@@ -22,11 +23,13 @@ export interface FoundFile {
 
 export interface Searched {
   hits: FolderHit[]
+  unread?: UnreadPages
   problem: FileText['problem']
 }
 
-const searched = (file: string, { pages, problem }: FileText): Searched => ({
+const searched = (file: string, { pages, unread, problem }: FileText): Searched => ({
   hits: hitsIn(file, pages, words),
+  unread,
   problem
 })
 

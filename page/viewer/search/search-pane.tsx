@@ -8,12 +8,13 @@ import { ctl } from '../controller'
 import { goPage } from '../navigate'
 import { followLink } from '../overlay/links'
 import { PaneHeader } from '../panes/pane-header'
-import { MATCH_CASE, runSearch, show, WHOLE_WORDS } from './search'
+import { MATCH_CASE, runSearch, searchNotes, show, WHOLE_WORDS } from './search'
 import { highlightHits, redactHits } from './search-hooks'
 import {
   EMPTY,
   matchSummary,
   type PlaceHit,
+  type PlacesFound,
   type SearchPlaces,
   searchPlaces
 } from './search-places'
@@ -27,6 +28,8 @@ const NO_PLACES: SearchPlaces = {
   attachments: false,
   allDocs: false
 }
+
+const NOTHING: PlacesFound = { hits: [], notes: [] }
 
 const PLACE_LABELS: [keyof SearchPlaces, string][] = [
   ['comments', 'Comments'],
@@ -44,7 +47,8 @@ export function SearchPane({ doc }: { doc: Doc }) {
   const places = app.toolProps('searchPlaces', NO_PLACES)
   const [morePlaces, setMorePlaces] = useState(Object.values(places).some(Boolean))
   /** Null while other places are searched. */
-  const [found, setFound] = useState<PlaceHit[] | null>([])
+  const [elsewhere, setElsewhere] = useState<PlacesFound | null>(NOTHING)
+  const found = elsewhere?.hits
   /** Tells the answer of the latest search from that of an earlier one. */
   const asked = useRef(0)
 
@@ -63,10 +67,10 @@ export function SearchPane({ doc }: { doc: Doc }) {
   const lookElsewhere = async (chosen: number, where: SearchPlaces) => {
     const question = ++asked.current
     const isAsked = query.trim() !== '' && Object.values(where).some(Boolean)
-    setFound(isAsked ? null : [])
+    setElsewhere(isAsked ? null : NOTHING)
     if (!isAsked) return
-    const hits = await searchPlaces(doc, query, chosen, where, app.docs)
-    if (question === asked.current) setFound(hits)
+    const answer = await searchPlaces(doc, query, chosen, where, app.docs)
+    if (question === asked.current) setElsewhere(answer)
   }
   // What is listed follows the switches.
   const toggle = (flag: number) => {
@@ -77,6 +81,8 @@ export function SearchPane({ doc }: { doc: Doc }) {
     if (search?.query) void lookElsewhere(flags, { ...places, [place]: on })
     return app.setToolProps('searchPlaces', { [place]: on })
   }
+
+  const notes = search?.query ? [...searchNotes(doc), ...(elsewhere?.notes ?? [])] : []
 
   return (
     <search class="search-pane">
@@ -130,6 +136,11 @@ export function SearchPane({ doc }: { doc: Doc }) {
               : `Not in the text of the pages, but in ${plural(found.length, 'other place')}`}
         </p>
       )}
+      {notes.map(note => (
+        <p key={note} class="search-unread" role="status">
+          {note}
+        </p>
+      ))}
       {search && search.total > 0 && (
         // Their place is kept from the first match on: the list must not move away from a click.
         <div class="search-actions" style={{ visibility: search.done ? 'visible' : 'hidden' }}>

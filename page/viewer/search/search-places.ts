@@ -1,9 +1,10 @@
 // Looking for words where page text doesn't reach: comments, bookmarks, form answers, names of
 // attached files, and the other open documents.
+import { noteFault } from '../../../common/faults'
 import { wordsPattern } from '../../../common/words-pattern'
 import type { BookmarkNode, LinkTarget } from '../../../engine/types'
 import type { Doc, SearchState } from '../../core/document/doc'
-import { MATCH_CASE, runSearch, WHOLE_WORDS } from './search'
+import { MATCH_CASE, runSearch, searchNotes, WHOLE_WORDS } from './search'
 
 const CONTEXT_BEFORE = 30
 const CONTEXT_AFTER = 40
@@ -36,6 +37,12 @@ export interface PlaceHit {
   count?: number
 }
 
+export interface PlacesFound {
+  hits: PlaceHit[]
+  /** Sentences about what could not be searched. */
+  notes: string[]
+}
+
 /** What was found in the places that are switched on, in the order of `SearchPlaces`. */
 export async function searchPlaces(
   doc: Doc,
@@ -43,17 +50,29 @@ export async function searchPlaces(
   flags: number,
   places: SearchPlaces,
   openDocs: Doc[]
-): Promise<PlaceHit[]> {
+): Promise<PlacesFound> {
   const words = query.trim()
-  if (!words) return []
+  const found: PlacesFound = { hits: [], notes: [] }
+  if (!words) return found
   const pattern = patternOf(words, flags)
-  return [
-    ...(places.comments ? await searchComments(doc, pattern) : []),
-    ...(places.bookmarks ? await searchBookmarks(doc, pattern) : []),
-    ...(places.fields ? await searchFields(doc, pattern) : []),
-    ...(places.attachments ? await searchAttachments(doc, pattern) : []),
-    ...(places.allDocs ? await searchDocs(doc, words, flags, openDocs) : [])
-  ]
+  const look = async (search: () => Promise<PlaceHit[]>, failed: string) => {
+    try {
+      found.hits.push(...(await search()))
+    } catch (failure) {
+      noteFault(failure)
+      found.notes.push(failed)
+    }
+  }
+  if (places.comments)
+    await look(() => searchComments(doc, pattern), 'The comments could not be searched.')
+  if (places.bookmarks)
+    await look(() => searchBookmarks(doc, pattern), 'The bookmarks could not be searched.')
+  if (places.fields)
+    await look(() => searchFields(doc, pattern), 'The form answers could not be searched.')
+  if (places.attachments)
+    await look(() => searchAttachments(doc, pattern), 'The attached files could not be searched.')
+  if (places.allDocs) await searchDocs(doc, words, flags, openDocs, found)
+  return found
 }
 
 export function patternOf(words: string, flags: number): RegExp {
@@ -78,7 +97,7 @@ export function matchSummary({ total, results }: Pick<SearchState, 'total' | 're
 }
 
 async function searchComments(doc: Doc, pattern: RegExp): Promise<PlaceHit[]> {
-  const comments = await doc.engine.call('allComments', doc.id).catch(() => [])
+  const comments = await doc.engine.call('allComments', doc.id)
   return comments.flatMap(({ id, pageIndex, contents, author, subject }) => {
     const text = [contents, author, subject].filter(Boolean).join(' · ')
     if (!pattern.test(text)) return []
@@ -89,7 +108,7 @@ async function searchComments(doc: Doc, pattern: RegExp): Promise<PlaceHit[]> {
 }
 
 async function searchBookmarks(doc: Doc, pattern: RegExp): Promise<PlaceHit[]> {
-  const tree = await doc.engine.call('bookmarks', doc.id).catch(() => [])
+  const tree = await doc.engine.call('bookmarks', doc.id)
   const search = ({ title, target, children = [] }: BookmarkNode): PlaceHit[] => [
     ...(pattern.test(title)
       ? [
@@ -112,7 +131,7 @@ const pageOf = (target: LinkTarget | undefined) =>
   target?.type === 'destination' ? target.destination.pageIndex : 0
 
 async function searchFields(doc: Doc, pattern: RegExp): Promise<PlaceHit[]> {
-  const widgets = await doc.engine.call('fields', doc.id).catch(() => [])
+  const widgets = await doc.engine.call('fields', doc.id)
   const listed = new Set<string>()
   return widgets.flatMap(({ id, pageIndex, field }) => {
     const { name, alternateName } = field
@@ -131,7 +150,7 @@ async function searchFields(doc: Doc, pattern: RegExp): Promise<PlaceHit[]> {
 }
 
 async function searchAttachments(doc: Doc, pattern: RegExp): Promise<PlaceHit[]> {
-  const files = await doc.engine.call('attachments', doc.id).catch(() => [])
+  const files = await doc.engine.call('attachments', doc.id)
   return files
     .filter(({ name, description }) => pattern.test(name) || pattern.test(description))
     .map(({ name }) => ({
@@ -147,9 +166,9 @@ async function searchDocs(
   doc: Doc,
   words: string,
   flags: number,
-  openDocs: Doc[]
-): Promise<PlaceHit[]> {
-  const hits: PlaceHit[] = []
+  openDocs: Doc[],
+  { hits, notes }: PlacesFound
+): Promise<void> {
   for (const other of openDocs) {
     if (other === doc || other.closed) continue
     let timer: ReturnType<typeof setTimeout> | undefined
@@ -159,6 +178,7 @@ async function searchDocs(
     await Promise.race([runSearch(other, words, flags, false), patience])
     clearTimeout(timer)
     const { search } = other
+    notes.push(...searchNotes(other).map(note => `${other.name}: ${note}`))
     if (!search?.total) continue
     hits.push({
       doc: other,
@@ -169,5 +189,4 @@ async function searchDocs(
       count: search.total
     })
   }
-  return hits
 }

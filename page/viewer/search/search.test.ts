@@ -4,7 +4,7 @@ import type { SearchHit } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc, SearchState } from '../../core/document/doc'
 import { EngineError } from '../../core/document/engine-client'
-import { clearSearch, hitAt, nextHit, runSearch } from './search'
+import { clearSearch, hitAt, nextHit, runSearch, searchNotes } from './search'
 import { contextOf, matchSummary, patternOf } from './search-places'
 
 app.notify = () => {}
@@ -52,6 +52,7 @@ test('a search starts at the page being read and keeps its first hit there', asy
   // The hits of page 1 came in later and stand before it.
   assert.equal(hitAt(doc, doc.search!.index)?.page, 3)
   assert.equal(doc.search?.total, 6)
+  assert.deepEqual(searchNotes(doc), ['The text of page 3 could not be read. Look at it yourself.'])
   assert.ok(doc.search?.done && !doc.search.running)
 })
 

@@ -2,7 +2,13 @@
 import type { SearchHit } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc, SearchState } from '../../core/document/doc'
-import type { EngineError } from '../../core/document/engine-client'
+import {
+  noneUnread,
+  noteTextless,
+  readOrNote,
+  type UnreadPages,
+  unreadNotes
+} from '../../core/document/unread-pages'
 import { debounce } from '../../core/util'
 import { ctl } from '../controller'
 import { rememberView } from '../history'
@@ -58,6 +64,7 @@ export async function runSearch(doc: Doc, query: string, flags = 0, jump = true)
   let moved = 0
   let publishedAt = 0
   let news = false
+  const unread = noneUnread()
 
   const publish = () => {
     // The current hit stays the same one when pages before it turn out to hold hits.
@@ -72,7 +79,7 @@ export async function runSearch(doc: Doc, query: string, flags = 0, jump = true)
   for (let step = 0; step < doc.count; step++) {
     const page = (start + step) % doc.count
     if (stopped()) return
-    const hits = await searchPage(doc, page, query, flags)
+    const hits = await searchPage(doc, page, query, flags, unread)
     if (stopped()) return
     if (hits.length) {
       if (page < start) {
@@ -90,7 +97,10 @@ export async function runSearch(doc: Doc, query: string, flags = 0, jump = true)
       show(doc)
     } else doc.touch()
   }
+  if (!total) await noteTextless(doc, [...doc.pages.keys()], unread, stopped)
+  if (stopped()) return
   publish()
+  state.unread = unread
   state.running = false
   state.done = true
   if (state.index < 0 && total) state.index = 0
@@ -125,37 +135,40 @@ async function searchAgain(doc: Doc): Promise<void> {
   const { query, flags, running } = search
   if (running) return runSearch(doc, query, flags, false)
   const generation = nextGeneration(doc)
+  const stopped = () => searchGeneration.get(doc) !== generation || doc.closed
   const results: SearchState['results'] = []
+  const unread = noneUnread()
   let total = 0
   for (let page = 0; page < doc.count; page++) {
-    const hits = await searchPage(doc, page, query, flags)
-    if (searchGeneration.get(doc) !== generation || doc.closed) return
+    const hits = await searchPage(doc, page, query, flags, unread)
+    if (stopped()) return
     if (hits.length) results.push({ page, hits })
     total += hits.length
   }
+  if (!total) await noteTextless(doc, [...doc.pages.keys()], unread, stopped)
+  if (stopped()) return
   const index = Math.min(Math.max(search.index, 0), total - 1)
-  doc.search = { ...search, results, total, index, done: true }
+  doc.search = { ...search, results, total, index, unread, done: true }
   doc.touch()
   app.notify()
 }
 
-/** A page that can't be searched has no hits, and doesn't end the search. */
+/** A page that can't be searched is noted, and doesn't end the search. */
 async function searchPage(
   doc: Doc,
   page: number,
   query: string,
-  flags: number
+  flags: number,
+  unread: UnreadPages
 ): Promise<SearchHit[]> {
   const ask = () => doc.engine.call('search', doc.id, page, query, flags)
-  try {
-    return await ask()
-  } catch (failure) {
-    if ((failure as EngineError).code !== 'crash') return []
-    // The engine starts anew, in turn.
-    await doc.inTurn(async () => {})
-    return ask().catch(() => [])
-  }
+  // Without an engine, the document's own notice says so.
+  return (await readOrNote(doc, page, unread, ask).catch(() => null)) ?? []
 }
+
+/** What a search that has ended has to say of pages that it couldn't read. */
+export const searchNotes = ({ search }: Pick<Doc, 'search'>): string[] =>
+  search?.done && search.unread ? unreadNotes(search.unread) : []
 
 /** Stops the document's search and forgets what it found. */
 export function clearSearch(doc: Doc): void {

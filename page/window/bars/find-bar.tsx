@@ -11,6 +11,7 @@ import {
   MATCH_CASE,
   nextHit,
   runSearch,
+  searchNotes,
   WHOLE_WORDS
 } from '../../viewer/search/search'
 import './find-bar.css'
@@ -83,6 +84,8 @@ export function FindBar({ doc }: { doc: Doc }) {
     else void runSearch(doc, text, flags)
   }
 
+  const notes = text ? searchNotes(doc) : []
+
   return (
     <search
       ref={bar}
@@ -136,6 +139,13 @@ export function FindBar({ doc }: { doc: Doc }) {
         />
       )}
       <IconButton icon="x" label="Close (Esc)" onClick={close} />
+      {notes.length > 0 && (
+        <div class="find-unread" role="status">
+          {notes.map(note => (
+            <p key={note}>{note}</p>
+          ))}
+        </div>
+      )}
     </search>
   )
 }

@@ -1,0 +1,105 @@
+// The pages whose text can't be read, or not all of it. Whoever looks for something on the pages goes on
+// with the others, and names these at the end: what stands there may be just what was looked for.
+import { noteFault } from '../../../common/faults'
+import { app } from '../app'
+import { isQuiet, Refusal } from '../errors'
+import { listed } from '../listed'
+import { rangesText } from '../util'
+import type { Doc } from './doc'
+import type { EngineError } from './engine-client'
+
+export interface UnreadPages {
+  /** Reading them failed. */
+  failed: number[]
+  /** They show something but have no text, such as scans. */
+  withoutText: number[]
+  /** Some of their letters can't be told. */
+  unclear: number[]
+}
+
+export const noneUnread = (): UnreadPages => ({ failed: [], withoutText: [], unclear: [] })
+
+/** What `read` answers of the page. If that fails, the page is noted and the answer is null. */
+export async function readOrNote<Result>(
+  doc: Doc,
+  page: number,
+  { failed }: Pick<UnreadPages, 'failed'>,
+  read: () => Promise<Result>
+): Promise<Result | null> {
+  try {
+    return await readTwice(doc, read)
+  } catch (failure) {
+    // Forbidden, called off, or there is nobody left to read the other pages.
+    const isOver = doc.closed || doc.engine.dead
+    if (isOver || isQuiet(failure) || failure instanceof Refusal) throw failure
+    noteFault(failure)
+    if (!failed.includes(page)) failed.push(page)
+    return null
+  }
+}
+
+async function readTwice<Result>(doc: Doc, read: () => Promise<Result>): Promise<Result> {
+  try {
+    return await read()
+  } catch (failure) {
+    if ((failure as EngineError).code !== 'crash' || doc.unattended) throw failure
+    // The engine starts anew, in turn.
+    await doc.inTurn(async () => {})
+    return read()
+  }
+}
+
+/** Pages that are looked at in one go. */
+const TEXTLESS_AT_ONCE = 200
+
+/** For whoever found nothing: notes on which of these pages there was nothing to search. */
+export async function noteTextless(
+  doc: Doc,
+  pages: number[],
+  { failed, withoutText }: UnreadPages,
+  stopped = () => false
+): Promise<void> {
+  const read = pages.filter(page => !failed.includes(page))
+  for (let from = 0; from < read.length && !stopped(); from += TEXTLESS_AT_ONCE) {
+    const some = read.slice(from, from + TEXTLESS_AT_ONCE)
+    const found = doc.engine.call('textlessPages', doc.id, some)
+    // Those pages were read a moment ago.
+    withoutText.push(...((await found.catch(noteFault)) ?? []))
+  }
+}
+
+/** "page 3", "pages 2 and 5", "pages 1-4, 7 and 9" */
+export function pagesText(pages: number[]): string {
+  const ranges = rangesText(pages)
+  const last = ranges.lastIndexOf(', ')
+  const all = last < 0 ? ranges : `${ranges.slice(0, last)} and ${ranges.slice(last + 2)}`
+  return `${new Set(pages).size === 1 ? 'page' : 'pages'} ${all}`
+}
+
+/** A sentence for each reason; none when all was read. */
+export function unreadNotes({ failed, withoutText, unclear }: UnreadPages): string[] {
+  const notes: string[] = []
+  if (failed.length) {
+    const where = pagesText(failed)
+    notes.push(
+      `The text of ${where} could not be read. Look at ${failed.length === 1 ? 'it' : 'them'} yourself.`
+    )
+  }
+  if (withoutText.length) {
+    const ranges = rangesText(withoutText)
+    notes.push(
+      withoutText.length === 1
+        ? `Page ${ranges} has no text and could not be searched. If it is a scan, use Convert > Recognize text first.`
+        : `Pages ${ranges} have no text and could not be searched. If they are scans, use Convert > Recognize text first.`
+    )
+  }
+  if (unclear.length)
+    notes.push(`Some text on ${pagesText(unclear)} can't be read. Look at it yourself.`)
+  return notes
+}
+
+/** A notice that names them, if there are any; with the document's name where there are several. */
+export function tellUnread(unread: UnreadPages, name = ''): void {
+  const notes = unreadNotes(unread)
+  if (notes.length) app.toast((name && `${name}: `) + listed(notes, ' '), 'error')
+}

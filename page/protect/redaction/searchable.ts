@@ -1,0 +1,34 @@
+// The text of a page for whoever looks for what must go. What can't be searched is noted, because nothing
+// found there proves nothing.
+import type { PageText } from '../../../engine/types'
+import type { Doc } from '../../core/document/doc'
+import { readOrNote, type UnreadPages } from '../../core/document/unread-pages'
+
+/** Null where there is none. Asked of the engine itself: the document would keep the text of every page. */
+export async function searchableText(
+  doc: Doc,
+  page: number,
+  unread: UnreadPages
+): Promise<PageText | null> {
+  const { engine, id } = doc
+  const text = await readOrNote(doc, page, unread, () => engine.call('pageText', id, page))
+  if (!text) return null
+  const isTextless = await readOrNote(doc, page, unread, async () =>
+    text.chars.some(char => char.trim())
+      ? isMarkedScan(doc, page, text)
+      : (await engine.call('textlessPages', id, [page])).length > 0
+  )
+  if (isTextless) unread.withoutText.push(page)
+  else if ((text as { unreadable?: number }).unreadable) unread.unclear.push(page)
+  return text
+}
+
+/** Page numbers and watermarks are never longer. */
+const MOST_MARKED = 500
+
+/** Whether the page is a scan with nothing but stamped marks for text. */
+async function isMarkedScan({ engine, id }: Doc, page: number, text: PageText): Promise<boolean> {
+  if (text.n > MOST_MARKED) return false
+  if ((await engine.call('needsOcr', id, page)).chars) return false
+  return (await engine.call('findScans', id, [page])).length > 0
+}
