@@ -312,6 +312,8 @@ export interface PageText {
   heights?: Float32Array
   /** 1 for each character that a layer hides, where there are any. */
   hidden?: Uint8Array
+  /** How many of its characters stand in words and can't be told: neither a search nor a redaction finds them. */
+  unreadable: number
 }
 
 /** With NUL between its characters: one string passes between threads much faster than thousands. */

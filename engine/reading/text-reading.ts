@@ -12,6 +12,7 @@ import { hiddenTexts } from './hidden-text'
 import { LINE_END_HYPHEN, readInOrder, readingOrder, type TextChar } from './reading-order'
 import { keepSearched, searchedText } from './searched-pages'
 import { addDirections } from './text-directions'
+import { countUnreadable } from './unreadable-text'
 
 const GENERATED = 1
 const HYPHEN = 2
@@ -59,7 +60,8 @@ export function pageText(doc: OpenDocument, page: number): PageText {
       chars: new Array(n),
       boxes: new Float32Array(n * 4),
       sizes: new Float32Array(n),
-      flags: new Uint8Array(n)
+      flags: new Uint8Array(n),
+      unreadable: countUnreadable(engine, textPage, count)
     }
     const emOfHigh = highCells(engine, textPage)
     mem.with(16, box => {

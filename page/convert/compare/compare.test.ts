@@ -100,7 +100,8 @@ test('an accent and a hyphen that are written in another way are the same', () =
     const chars = [...line]
     const rows = (each: number) => new Float32Array(each * chars.length)
     const flags = new Uint8Array(chars.length)
-    return pageWords({ n: chars.length, chars, boxes: rows(4), sizes: rows(1), flags }, 0)
+    const page = { n: chars.length, chars, boxes: rows(4), sizes: rows(1), flags, unreadable: 0 }
+    return pageWords(page, 0)
   }
   assert.deepEqual(compareWords(words('café co-op'), words('cafe\u0301 co\u2010op')), [])
 })

@@ -38,7 +38,8 @@ function textFrom(source: string): PageText & { lines: number[] } {
     if (char === '|') chars[i] = ' '
     x += 10
   })
-  return { n: chars.length, chars, boxes, flags, sizes: new Float32Array(chars.length), lines }
+  const sizes = new Float32Array(chars.length)
+  return { n: chars.length, chars, boxes, flags, sizes, unreadable: 0, lines }
 }
 
 const two = textFrom('one two\nthree')

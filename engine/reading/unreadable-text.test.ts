@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { fileOf, stream } from '../../tests/raw-pdf'
+import { OPS } from '../ops'
+import { startDocuments } from '../testing'
+
+const docs = await startDocuments()
+after(() => docs.closeAll())
+
+/** Glyphs whose font tells the characters of the first three alone: two Hindi letters and a stroke. */
+const pageOf = (glyphs: string) =>
+  fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R/B 8 0 R>>>>>>',
+    stream(`BT 72 700 Td ${glyphs} ET`),
+    '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[7 0 R]/ToUnicode 6 0 R>>',
+    stream(
+      'begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 3 beginbfchar <0001> <0915> <0002> <0932> <0003> <007C> endbfchar endcmap'
+    ),
+    '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>',
+    // Each glyph is a black square.
+    '<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 32/LastChar 126/Widths[' +
+      `${'1 '.repeat(95)}]/CharProcs<</x 9 0 R>>/Encoding<</Differences[32 ${'/x '.repeat(95)}]>>>>`,
+    stream('1 0 0 0 1 1 d1 0 0 1 1 re f')
+  ])
+
+const CASES: [string, string, number][] = [
+  ['a word without characters', '/A 12 Tf <0008000900080007> Tj', 4],
+  ['a letter without a character in a word', '/A 12 Tf <000100080002> Tj', 1],
+  ['the symbols of a formula', '/A 12 Tf <00080009> Tj', 0],
+  ['a row of stars', '/A 12 Tf <00080008000800080008> Tj', 0],
+  ['characters that are all known', '/A 12 Tf <00010002> Tj', 0],
+  ['letters of a font that names no glyphs', '/B 12 Tf (These are bitmaps of letters) Tj', 0],
+  ['codes in the order in which letters were first used', `/B 12 Tf (!"#$ %#&# '"#$) Tj`, 12]
+]
+
+for (const [what, glyphs, count] of CASES)
+  test(`${count ? 'it is known how much of a page is' : 'nothing is lost with'} ${what}`, () => {
+    docs.open('doc', pageOf(glyphs))
+    assert.equal(OPS.pageText(docs, 'doc', 0).unreadable, count)
+  })
