@@ -9,6 +9,9 @@ hooks.createFromFiles.answer(async paths =>
 hooks.isCertLocked.answer(isCertLocked)
 hooks.openForMe.answer(openForMe)
 hooks.lockForCerts.answer(lockForCerts)
+hooks.beforeSave.answer(
+  async doc => !doc.filled.size || (await import('../forms/data/required')).maySave(doc)
+)
 hooks.forgetFileText.answer(async path =>
   (await import('../viewer/folder-search/search-folder')).forgetFileText(path)
 )

@@ -28,6 +28,9 @@ export const lockForCerts =
     'lockForCerts'
   )
 
+/** Asks when something is missing in the document. False stops the save. */
+export const beforeSave = hook<(doc: Doc) => Promise<boolean>>('beforeSave')
+
 /** Takes the file's text out of the indexes that searches of folders have kept. */
 export const forgetFileText = hook<(path: string) => Promise<void>>('forgetFileText')
 

@@ -14,18 +14,11 @@ import { basename, stripExt } from '../util'
 import { provenBy, velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, findOpen, knownFiles } from './file-facts'
-import { forgetFileText } from './hooks'
+import { beforeSave, forgetFileText } from './hooks'
 import { addToRecent, renewThumbnail } from './recent'
 import { clearRecovery, saveRecoveryCopy } from './recovery'
 import { sealed } from './sealing'
 import { type TakenFile, takeFile } from './taken-file'
-
-declare global {
-  interface Window {
-    /** Asks before saving when something is missing; the forms put it here. False stops the save. */
-    __beforeSave?: (doc: Doc) => Promise<boolean>
-  }
-}
 
 /** Who closes a document or saves it elsewhere waits this long for what is under way. */
 export const SOON_MS = 3000
@@ -142,7 +135,7 @@ async function saveTo(
     const choice = asks && oldPath ? await askIfNewer(doc, oldPath, found) : 'replace'
     if (choice === 'cancel') return 'cancelled'
     if (choice === 'elsewhere') return choice
-    if (window.__beforeSave && !(await window.__beforeSave(doc))) return 'cancelled'
+    if (!(await beforeSave(doc))) return 'cancelled'
     if (path !== oldPath) await mustBeFree(path, doc)
     const told = doc.saved.protection
     await writeDoc(doc, path, taken, date, await found, signal)

@@ -1,4 +1,4 @@
-// Commands that carry a form's answers to and from other files, and the question before saving.
+// Commands that carry a form's answers to and from other files.
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
@@ -12,10 +12,6 @@ registerDialog(
   'form-collect',
   lazy(async () => (await import('./collect-dialog')).CollectDialog)
 )
-
-Object.assign(globalThis, {
-  __beforeSave: async doc => !doc.filled.size || (await import('./required')).maySave(doc)
-} satisfies Pick<Window, '__beforeSave'>)
 
 defs([
   {
