@@ -93,6 +93,8 @@ export interface MovedDocument {
   /** What its own file was like when it was opened or saved. */
   known?: FileStat | null
   hasSecretsOnDisk?: boolean
+  /** What lies of it in the temporary folder. */
+  tempFiles?: string[]
 }
 
 export type WindowItem = string | MovedDocument

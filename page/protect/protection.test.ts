@@ -243,6 +243,8 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
       await doc.undo()
       doc.lastRestart = 0
       await stopEngine(doc)
-      assert.deepEqual(await save(doc), [changed, hides], 'reopened from its copy')
+      // No copy without the lock outlives the way back to it.
+      const copied = reveals ? before : changed
+      assert.deepEqual(await save(doc), [copied, hides], 'reopened from its copy')
     })
 })

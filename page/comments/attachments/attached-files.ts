@@ -3,6 +3,7 @@ import type { Annot, AttachmentInfo } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { folderOf, openAction, openByDefault, safeName, writeNew } from '../../core/files/results'
+import { noteTempFile } from '../../core/files/traces'
 import { runJob } from '../../core/job'
 import { listed } from '../../core/listed'
 import { basename, joinPath, mimeOf, plural, stripExt } from '../../core/util'
@@ -94,7 +95,7 @@ export async function openAttachment(doc: Doc, file: AttachmentInfo): Promise<vo
   if (/\.pdf$/i.test(name)) await app.openBytes(data, name)
   else if (runsAsProgram(name, data))
     await refuseProgram(name, 'Files inside PDFs are a common way to spread harmful programs. ')
-  else if (await mayOpen(name, 'Files inside PDFs can be unsafe.')) await openCopy(name, data)
+  else if (await mayOpen(name, 'Files inside PDFs can be unsafe.')) await openCopy(doc, name, data)
 }
 
 export async function saveAttachment(doc: Doc, file: AttachmentInfo): Promise<void> {
@@ -118,7 +119,8 @@ export async function openAttachmentAnnot(doc: Doc, page: number, annot: Annot):
   if (choice === 1) return saveAs(doc, name, file.data)
   if (choice !== 0) return
   if (runsAsProgram(name, file.data)) await refuseProgram(name)
-  else if (await mayOpen(name, 'Files from PDFs can be unsafe.')) await openCopy(name, file.data)
+  else if (await mayOpen(name, 'Files from PDFs can be unsafe.'))
+    await openCopy(doc, name, file.data)
 }
 
 async function refuseProgram(name: string, reason = ''): Promise<void> {
@@ -131,9 +133,12 @@ function mayOpen(name: string, warning: string): Promise<boolean> {
   return app.confirm('Open the file?', text, 'Open')
 }
 
-async function openCopy(name: string, data: Uint8Array): Promise<void> {
+async function openCopy(doc: Doc, name: string, data: Uint8Array): Promise<void> {
   const path = await velm.tempPath(name)
-  await velm.writeFile(path, data)
+  await noteTempFile(
+    doc,
+    velm.writeFile(path, data).then(() => path)
+  )
   await openByDefault(path)
 }
 

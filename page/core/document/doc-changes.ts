@@ -20,7 +20,7 @@ import type { Annot, DocInfo, StampSource } from '../../../engine/types'
 import { signal } from '../hook'
 import type { OpArgs } from './engine-client'
 import type { ChangeAct } from './permissions'
-import { type CertLock, DocProtection, type Protection } from './protection'
+import { type CertLock, DocProtection, hidesMore, type Protection } from './protection'
 import type { RenderQueue } from './render-queue'
 
 /** The pages that a change touches; "structure" when pages come, go, move or turn. */
@@ -109,6 +109,8 @@ export abstract class DocChanges extends DocProtection {
   abstract mustEdit(act: ChangeAct): Promise<void>
   /** Fails when what was done costs a signature that the user wants to keep. */
   protected abstract mustKeepSignatures(): Promise<void>
+  /** Rids what the program itself keeps of the document of what was removed from it or locked away. */
+  protected abstract dropTraces(): Promise<void>
 
   #lastTurn: Promise<unknown> = Promise.resolve()
   #turns = 0
@@ -119,6 +121,8 @@ export abstract class DocChanges extends DocProtection {
    * programs hold more (appearance stream, rich text, popup), and only a copy of the document has that.
    */
   readonly #madeFromRecord = new Set<string>()
+  /** Said by the work of the change that is under way. */
+  #isFinal = false
 
   /**
    * Runs a task once nothing else changes, undoes or saves the document, so that two quick clicks
@@ -140,7 +144,24 @@ export abstract class DocChanges extends DocProtection {
     } finally {
       this.#asking.delete(allowed)
     }
-    return this.takeTurn(task)
+    return this.#takeStep(task, step => this.takeTurn(step))
+  }
+
+  /** In turn: a step, or the way back from one. When it is done, nothing that it has hidden is kept any more. */
+  async #takeStep<Result>(
+    task: () => Promise<Result>,
+    take: typeof this.takeTurn<Result> = step => this.inTurn(step)
+  ): Promise<Result> {
+    let traces: Promise<void> | undefined
+    const result = await take(async () => {
+      const { protection } = this
+      const result = await task()
+      if (hidesMore(this.protection, protection)) traces = this.dropTraces()
+      return result
+    })
+    // Only now: this may need a turn of its own.
+    await traces
+    return result
   }
 
   /** The same without waiting for changes that the user is still asked about. */
@@ -175,6 +196,7 @@ export abstract class DocChanges extends DocProtection {
       const before = await this.engine.call('snapshot', this.id)
       const step: SnapStep = { type: 'snap', label, before, protection: this.protection }
       let result: Result
+      this.#isFinal = false
       try {
         result = await work()
         await this.mustKeepSignatures()
@@ -182,6 +204,7 @@ export abstract class DocChanges extends DocProtection {
         await this.#takeBack(step)
         throw failure
       }
+      step.isFinal = this.#isFinal
       this.pushUndo(step)
       if (scope === 'structure') await this.structureChanged()
       else this.invalidate(scope)
@@ -205,7 +228,7 @@ export abstract class DocChanges extends DocProtection {
 
   /** Encrypts the file for the holders of certificates, or no longer for anybody, from the next save on. */
   changeLock(label: string, lock?: CertLock): Promise<void> {
-    return this.inTurn(async () => {
+    return this.#takeStep(async () => {
       const { protection } = this
       this.setLock(lock)
       await this.refreshInfo()
@@ -289,13 +312,13 @@ export abstract class DocChanges extends DocProtection {
     this.undoStack.pop()
     this.#dropSnapshot(newest.before)
     if (label) older.label = label
+    older.isFinal ||= newest.isFinal
     return true
   }
 
-  /** Says of the newest step that what it removed must not come back after a save. */
-  makeLastStepFinal(): void {
-    const step = this.undoStack.at(-1)
-    if (step?.type === 'snap') step.isFinal = true
+  /** For the work of a change: what it removes must not come back after a save. */
+  makeStepFinal(): void {
+    this.#isFinal = true
   }
 
   /** For a document that was just saved. Later steps go too: they may have cleaned up after that one. */
@@ -322,7 +345,7 @@ export abstract class DocChanges extends DocProtection {
   }
 
   undo(): Promise<void> {
-    return this.inTurn(async () => {
+    return this.#takeStep(async () => {
       const step = this.undoStack.pop()
       if (!step) return
       if (step.type === 'snap') await this.#reachable(step, step.before, this.undoStack)
@@ -350,7 +373,7 @@ export abstract class DocChanges extends DocProtection {
   }
 
   redo(): Promise<void> {
-    return this.inTurn(async () => {
+    return this.#takeStep(async () => {
       const step = this.redoStack.pop()
       if (!step) return
       if (step.type === 'snap') await this.#reachable(step, step.after!, this.redoStack)

@@ -60,6 +60,9 @@ const KEPT_BYTES = 64 * 1024 * 1024
 /** Whether a read-only document may be changed after all; asks the user. */
 export const mayEditLocked = hook<(doc: Doc) => Promise<boolean>>('mayEditLocked')
 
+/** Told of a document that hides more than before: whatever the program keeps of it may still tell that. */
+export const dropTraces = hook<(doc: Doc) => Promise<void>>('dropTraces')
+
 export class Doc extends DocPages {
   readonly id = uid()
   readonly queue = new RenderQueue()
@@ -337,6 +340,10 @@ export class Doc extends DocPages {
       throw cancelled('Not changed: the file is certified.')
     await this.mustKeepSignatures()
     if (!(await this.guard())) throw cancelled('Not changed: the file is read-only.')
+  }
+
+  protected dropTraces(): Promise<void> {
+    return dropTraces(this as Doc)
   }
 
   protected async mustKeepSignatures(): Promise<void> {

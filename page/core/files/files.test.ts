@@ -2,17 +2,19 @@
 import '../../window/file-hooks'
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
+import { toLatin1 } from '../../../common/crypto/bytes'
 import type { Annot } from '../../../engine/types'
 import { LocalWorker, startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { setPassword } from '../../protect/passwords/security'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
+import { EngineError } from '../document/engine-client'
 import { dropTyping, openTyping, type Typing } from '../document/typing'
 import { basename } from '../util'
 import { closeWindow } from './files'
 import { openMovedDoc } from './moving'
-import { autosave, offerRecovery } from './recovery'
+import { autosave, offerRecovery, saveRecoveryCopy } from './recovery'
 import { saveAction, saveDoc, saveEnded } from './saving'
 
 const host = startPage()
@@ -275,6 +277,64 @@ test('a failed save keeps the old file, the mark and the document', async () => 
   assert.deepEqual([doc.dirty, doc.closed, host.files.get('/docs/a.pdf')], [true, false, before])
 })
 
+const AFTER_A_FAILURE: Record<string, (doc: Doc) => Promise<boolean>> = {
+  Save: doc => saveDoc(doc),
+  'Save As': doc => saveDoc(doc, '/docs/b.pdf'),
+  'Save in the question before closing': doc => {
+    answer(0)
+    return app.closeDoc(doc)
+  }
+}
+
+for (const [name, save] of Object.entries(AFTER_A_FAILURE))
+  test(`${name} goes on while a save before it fails its read-back`, async t => {
+    const doc = await open('/docs/a.pdf')
+    await doc.addAnnot(0, note('kept'))
+    const { saveBytes } = doc
+    const failure = new EngineError('The file is not whole.', 'unreadable')
+    const written = t.mock.method(doc, 'saveBytes', saveBytes)
+    written.mock.mockImplementationOnce(() => Promise.reject(failure))
+    const { writeFile } = host.bridge
+    t.after(() => Object.assign(host.bridge, { writeFile }))
+    // A real disk answers only when the page's thread has nothing else to do.
+    host.bridge.writeFile = async (...file) => {
+      await new Promise(setImmediate)
+      return writeFile!(...file)
+    }
+    host.expectError(/could not save the file\. The file is not whole/)
+    assert.deepEqual(await Promise.all([saveDoc(doc), save(doc)]), [false, true])
+    await app.closeDoc(doc)
+    assert.deepEqual(await notes((await app.openPath(doc.path!))!), ['kept'])
+  })
+
+test('a save that was given up stays so when its server answers again', async t => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('mine'))
+  const { stat } = host.bridge
+  t.after(() => Object.assign(host.bridge, { stat }))
+  let answerAgain = () => {}
+  const silence = new Promise<void>(resolve => {
+    answerAgain = resolve
+  })
+  let hasAnswered: Promise<unknown> | undefined
+  host.bridge.stat = path => {
+    const facts = silence.then(() => stat!(path))
+    hasAnswered = facts
+    return facts
+  }
+  const saving = saveDoc(doc)
+  while (!app.sideTasks.length) await new Promise(resolve => setTimeout(resolve, 20))
+  app.sideTasks[0]!.cancel()
+  assert.equal(await saving, false)
+  const theirs = await makePdf([{ text: ['Written elsewhere'] }, {}])
+  host.files.set('/docs/a.pdf', theirs)
+  answerAgain()
+  await hasAnswered
+  await doc.settled(1000)
+  await new Promise(setImmediate)
+  assert.deepEqual([app.dialogs, host.files.get('/docs/a.pdf')], [[], theirs])
+})
+
 test('a disk that does not answer holds up its own save only', async () => {
   const [a, b] = [await open('/docs/a.pdf'), await open('/docs/b.pdf')]
   const { writeFile } = host.bridge
@@ -390,6 +450,45 @@ test('a changed document gets one copy, which goes when it is saved or closed', 
   await saveDoc(doc)
   assert.equal(recoveryFiles().length, 0)
 })
+
+/** In which order the disk finishes the recovery copies that are being written. */
+const FINISHED: Record<string, (held: (() => void)[]) => (() => void) | undefined> = {
+  'one after the other': held => held.shift(),
+  'the last one first': held => held.pop()
+}
+
+for (const [order, next] of Object.entries(FINISHED))
+  test(`no copy without the password outlives it when copies are written slowly, ${order}`, async t => {
+    const doc = await open('/docs/a.pdf')
+    const { writeFile } = host.bridge
+    t.after(() => Object.assign(host.bridge, { writeFile }))
+    const held: (() => void)[] = []
+    host.bridge.writeFile = async (path, ...more) => {
+      if (path.endsWith(`${doc.id}.pdf`)) await new Promise<void>(resolve => held.push(resolve))
+      return writeFile!(path, ...more)
+    }
+    const finish = async (work: Promise<unknown>[]) => {
+      const all = Promise.all(work).then(() => true)
+      const tick = () => new Promise<false>(resolve => setImmediate(resolve, false))
+      while (!(await Promise.race([all, tick()]))) next(held)?.()
+    }
+    const copy = async (text: string) => {
+      await doc.addAnnot(0, note(text))
+      return saveRecoveryCopy(doc)
+    }
+    const first = copy('one')
+    while (!held.length) await new Promise(setImmediate)
+    assert.equal(await saveDoc(doc), true)
+    await finish([first, copy('two'), copy('three')])
+    await finish([setPassword(doc, { user: 'u', owner: 'o', perms: 0 })])
+    const left = recoveryFiles().filter(path => path.endsWith('.pdf'))
+    assert.deepEqual(
+      left.map(path => toLatin1(host.files.get(path)!).includes('/Encrypt')),
+      [true]
+    )
+    await finish([saveDoc(doc).then(() => app.closeDoc(doc))])
+    assert.deepEqual(recoveryFiles(), [])
+  })
 
 test('a copy of what is being typed leaves the document as it was', async () => {
   const first = await open('/docs/a.pdf')

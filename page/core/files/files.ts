@@ -16,7 +16,8 @@ import { factsOf, findOpen, knownFiles } from './file-facts'
 import { createFromFiles, docOpened, drawEarly, isCertLocked, openForMe } from './hooks'
 import { addToRecent } from './recent'
 import { clearRecovery, offerLastCopy } from './recovery'
-import { isSoon, SOON_MS, saveDoc, saveUnderWay } from './saving'
+import { isSoon, SOON_MS, saveDoc, saveUnderWay, secretsDropped } from './saving'
+import './traces'
 
 const MAX_VIEWS = 200
 const MAX_CLOSED_PATHS = 20
@@ -254,6 +255,7 @@ const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
       else save.control.abort(cancelled())
       ask &&= choice === 0
     }
+    if (ask) await secretsDropped(doc)
     // The save may have waited for what wasn't settled before.
     const isChanged = doc.dirty || !(settled || (await doc.settled(0)))
     if (ask && !lost && (isChanged || unstored.size) && !(await mayClose(doc, isChanged, unstored)))

@@ -7,6 +7,7 @@ import { basename, dirname, joinPath } from '../util'
 import { velm } from '../velm'
 import { pdfFileName } from './results'
 import { writeCopy } from './saving'
+import { noteTempFile } from './traces'
 
 interface Message {
   to?: string
@@ -32,24 +33,13 @@ export async function emailDoc(doc: Doc, message: Message = {}): Promise<{ via: 
   return answer
 }
 
-const copies = new WeakMap<Doc, string[]>()
-
 /** The document as it is now, under its own name in a folder of its own. */
 async function copyForMail(doc: Doc): Promise<string> {
   const folder = await velm.tempPath('mail')
   await velm.mkdir(folder)
   const file = joinPath(folder, pdfFileName(doc.name))
-  await writeCopy(doc, file)
-  copies.set(doc, [...(copies.get(doc) ?? []), file])
-  return file
-}
-
-/** They would lie in the temporary folder until the next start. */
-export async function deleteMailCopies(doc: Doc): Promise<void> {
-  await Promise.allSettled(
-    copies
-      .get(doc)
-      ?.splice(0)
-      .map(file => velm.deleteFile(file)) ?? []
+  return noteTempFile(
+    doc,
+    writeCopy(doc, file).then(() => file)
   )
 }

@@ -11,6 +11,7 @@ import { velm } from '../velm'
 import { knownFiles } from './file-facts'
 import { saveRecoveryCopy } from './recovery'
 import { takeFile } from './taken-file'
+import { noteTempFile, tempFilesOf } from './traces'
 
 /** How the new window tells the old one that it has the document, or couldn't open it. */
 interface Arrival {
@@ -45,7 +46,7 @@ async function packed(doc: Doc): Promise<MovedDocument> {
   const isSaved = path !== null && !doc.dirty
   const copy = async () => {
     const { file, end } = await doc.inTurn(() => takeFile(doc))
-    return velm.tempFile(name, file).finally(end)
+    return noteTempFile(doc, velm.tempFile(name, file).finally(end))
   }
   return {
     file: isSaved ? path : await copy(),
@@ -56,7 +57,8 @@ async function packed(doc: Doc): Promise<MovedDocument> {
     view: { ...view },
     key: lock ? keyFrom(lock) : password,
     known: knownFiles.get(doc),
-    hasSecretsOnDisk
+    hasSecretsOnDisk,
+    tempFiles: await tempFilesOf(doc)
   }
 }
 
@@ -102,6 +104,7 @@ export async function openMovedDoc(moved: MovedDocument): Promise<void> {
 async function open({ file, path, name, dirty, page, ...more }: MovedDocument): Promise<boolean> {
   const doc = await app.openBytes(await fileBytes(file), name, path, more.key)
   if (!doc) return false
+  for (const path of more.tempFiles ?? []) void noteTempFile(doc, Promise.resolve(path))
   Object.assign(doc.view, more.view)
   if (page) doc.goTo({ page })
   if (dirty) {

@@ -5,7 +5,7 @@ import { noteFault } from '../../../common/faults'
 import type { FileStat } from '../../../host/contract'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
-import { Engine } from '../document/engine-client'
+import { Engine, EngineError } from '../document/engine-client'
 import { type FileKey, hidesMore, keyOf, type Protection } from '../document/protection'
 import {
   fileToRecover,
@@ -147,16 +147,34 @@ export async function autosave(): Promise<void> {
   }
 }
 
-/** The latest copy of each document that has one, while it is written and afterwards. */
-const copies = new WeakMap<Doc, Promise<void>>()
+/** Documents with a copy on the disk, or a part of one. */
+const copied = new WeakSet<Doc>()
 
 /** How the latest finished copy is protected. The document may have changed that since, or undone it. */
 const copyProtection = new WeakMap<Doc, Protection>()
 
+/** What was last begun with each document's copy. */
+const lastSteps = new WeakMap<Doc, Promise<void>>()
+
+/**
+ * Copies are written and deleted one after the other: one that is slow to write would otherwise take the place of
+ * a newer one, or come back after it was deleted.
+ */
+function inOrder(doc: Doc, step: () => Promise<void>): Promise<void> {
+  const done = (lastSteps.get(doc) ?? Promise.resolve()).then(step)
+  lastSteps.set(
+    doc,
+    done.catch(() => {})
+  )
+  return done
+}
+
 export function saveRecoveryCopy(doc: Doc): Promise<void> {
-  const copied = writeCopy(doc)
-  copies.set(doc, copied)
-  return copied
+  // Somebody may go to another window several times while a copy is written.
+  const isCopied = () => copied.has(doc) && doc.recoverVer === doc.edits && !hasNewTyping(doc)
+  return inOrder(doc, async () => {
+    if (!doc.closed && !isCopied()) await writeCopy(doc)
+  })
 }
 
 async function writeCopy(doc: Doc): Promise<void> {
@@ -173,6 +191,7 @@ async function writeCopy(doc: Doc): Promise<void> {
     file: knownFiles.get(doc),
     hasSecrets
   }
+  copied.add(doc)
   try {
     // The record first: a copy that nobody knows the name of would be worse than a record without one.
     await velm.writeFile(recordPath, new TextEncoder().encode(JSON.stringify(record)))
@@ -191,20 +210,23 @@ typingGivenUp.listen(doc => {
 })
 
 /** Replaces the document's copy, if it has one, because it holds what must not stay on the disk. */
-export async function renewRecoveryCopy(doc: Doc): Promise<void> {
-  const copied = copies.get(doc)
-  if (!copied) return
-  await copied.catch(() => {})
-  await saveRecoveryCopy(doc).catch(() => clearRecovery(doc))
+export function renewRecoveryCopy(doc: Doc): Promise<void> {
+  return inOrder(doc, async () => {
+    if (!copied.has(doc) || doc.closed) return
+    try {
+      await writeCopy(doc)
+    } catch (failure) {
+      // The document goes on from its copy when its engine has stopped, as it was before.
+      if (!(failure instanceof EngineError && failure.code === 'crash')) await forgetCopy(doc)
+    }
+  })
 }
 
 /** Forgets and deletes the document's copy. Never fails: at worst it is offered once more. */
-export async function clearRecovery(doc: Doc): Promise<void> {
-  const copied = copies.get(doc)
-  if (!copied) return
-  // Deleted sooner, one that is still being written would come back.
-  await copied.catch(() => {})
-  copies.delete(doc)
+export const clearRecovery = (doc: Doc): Promise<void> => inOrder(doc, () => forgetCopy(doc))
+
+async function forgetCopy(doc: Doc): Promise<void> {
+  if (!copied.delete(doc)) return
   doc.recoverVer = undefined
   await deleteCopy(await filesOf(doc.id))
 }
@@ -267,6 +289,7 @@ export async function offerRecovery(): Promise<void> {
 
 /** For a document that was closed without its engine: nothing but its copy still has the changes. */
 export async function offerLastCopy(doc: Doc): Promise<void> {
+  await lastSteps.get(doc)
   if (doc.recoverVer === undefined) return
   const files = await filesOf(doc.id)
   const copy = { ...files, ...(await readRecord(files)) }

@@ -6,7 +6,7 @@ import type { Doc } from '../document/doc'
 import { stepTaken } from '../document/doc-changes'
 import { EngineError } from '../document/engine-client'
 import { hidesMore } from '../document/protection'
-import { endTyping, storeTyping, typingSaved } from '../document/typing'
+import { endTyping, isUnsaved, storeTyping, typingSaved } from '../document/typing'
 import { cancelled, Refusal } from '../errors'
 import { freeBytes } from '../free-bytes'
 import { droppedBy, runBeside, runJob } from '../job'
@@ -16,7 +16,7 @@ import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, findOpen, knownFiles } from './file-facts'
 import { beforeSave, forgetFileText } from './hooks'
 import { addToRecent, renewThumbnail } from './recent'
-import { clearRecovery, saveRecoveryCopy } from './recovery'
+import { clearRecovery, renewRecoveryCopy, saveRecoveryCopy } from './recovery'
 import { sealed } from './sealing'
 import { type TakenFile, takeFile } from './taken-file'
 
@@ -34,8 +34,8 @@ async function askForPath({ path, name }: Doc): Promise<string | null> {
 }
 
 /** Where to save a document whose file another program may have changed meanwhile. */
-export async function askIfNewer(doc: Doc, path: string, found = factsOf(path)) {
-  if (!changedElsewhere(doc, await found)) return 'replace'
+export async function askIfNewer(doc: Doc, found: FileStat | null) {
+  if (!changedElsewhere(doc, found)) return 'replace'
   const choice = await app.ask(
     'Replace the newer file?',
     `${doc.name} was changed by another program after you opened it. Saving here would take away those changes.`,
@@ -83,7 +83,16 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
     signal => saveTo(doc, path, !target, signal),
     control
   )
-  const save = { path, control, ended: saved.catch(() => {}) }
+  const forget = () => {
+    if (saves.get(doc) === save) saves.delete(doc)
+  }
+  // Whoever waits for its end finds it gone, or would wait for it again.
+  const clean = (outcome: Outcome) => {
+    forget()
+    // It asks something. Meanwhile, the document mustn't count as still being saved.
+    if (outcome === 'hiding') void dropOldSecrets(doc)
+  }
+  const save = { path, control, ended: saved.then(clean, forget) }
   saves.set(doc, save)
   let outcome: Outcome
   try {
@@ -94,15 +103,13 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
     if (failure instanceof EngineError && failure.code === 'unreadable')
       await saveRecoveryCopy(doc).catch(noteFault)
     return false
-  } finally {
-    if (saves.get(doc) === save) saves.delete(doc)
   }
+  await save.ended
   if (outcome === 'elsewhere') {
     const other = await askForPath(doc)
     return other ? saveDoc(doc, other) : false
   }
-  // It asks something. Meanwhile, the document mustn't count as still being saved.
-  if (outcome === 'hiding') await dropOldSecrets(doc)
+  await secretsDropped(doc)
   return outcome !== 'cancelled'
 }
 
@@ -131,14 +138,16 @@ async function saveTo(
   // Whoever stops the save needs none.
   taken.catch(() => {})
   try {
-    const found = factsOf(path)
-    const choice = asks && oldPath ? await askIfNewer(doc, oldPath, found) : 'replace'
+    const found = await factsOf(path)
+    // A server may answer long after the save was given up.
+    signal.throwIfAborted()
+    const choice = asks && oldPath ? await askIfNewer(doc, found) : 'replace'
     if (choice === 'cancel') return 'cancelled'
     if (choice === 'elsewhere') return choice
     if (!(await beforeSave(doc))) return 'cancelled'
     if (path !== oldPath) await mustBeFree(path, doc)
     const told = doc.saved.protection
-    await writeDoc(doc, path, taken, date, await found, signal)
+    await writeDoc(doc, path, taken, date, found, signal)
     if (path !== oldPath) await addToRecent(doc)
     app.dropSaveNotices(doc.id)
     app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
@@ -151,11 +160,21 @@ async function saveTo(
   }
 }
 
+const dropping = new WeakMap<Doc, Promise<void>>()
+
+/** For a document that closes: nobody else asks about its backup. */
+export const secretsDropped = async (doc: Doc): Promise<void> => dropping.get(doc)
+
 /** After a save that removed or locked away something: what the program keeps, and the backup, may still have it. */
-export async function dropOldSecrets(doc: Doc): Promise<void> {
-  await renewThumbnail(doc).catch(noteFault)
-  await forgetFileText(doc.path!).catch(noteFault)
-  await offerToDeleteBackup(doc.path!)
+export function dropOldSecrets(doc: Doc): Promise<void> {
+  const drop = async (path: string) => {
+    await renewThumbnail(doc).catch(noteFault)
+    await forgetFileText(path).catch(noteFault)
+    await offerToDeleteBackup(path)
+  }
+  const dropped = drop(doc.path!)
+  dropping.set(doc, dropped)
+  return dropped
 }
 
 /**
@@ -180,6 +199,7 @@ async function writeDoc(
   signal: AbortSignal
 ): Promise<void> {
   const { edits, protection, bytes, typed, file } = await taken
+  signal.throwIfAborted()
   await backUp(path)
   signal.throwIfAborted()
   const key = `save ${doc.id}`
@@ -207,8 +227,8 @@ async function writeDoc(
   // What was changed since the bytes were taken isn't in the file.
   if (doc.edits === edits) doc.dirty = false
   typingSaved(doc, typed)
-  // Any copy is older than the file now.
-  void clearRecovery(doc)
+  // A copy may have what was done since. But it may also tell what the file no longer does.
+  void (isUnsaved(doc) ? renewRecoveryCopy(doc) : clearRecovery(doc))
   doc.touch()
   await doc.inTurn(async () => doc.forgetStepsIfFinal())
 }

@@ -5,6 +5,7 @@ import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { choosePicture, type Picture, readPicture } from '../../core/files/pictures'
 import { folderOf, openByDefault } from '../../core/files/results'
+import { noteTempFile } from '../../core/files/traces'
 import { joinPath } from '../../core/util'
 import { velm } from '../../core/velm'
 import { changeSel } from '../tool/selection'
@@ -74,7 +75,10 @@ export async function editElsewhere(doc: Doc): Promise<boolean> {
   const ver = doc.pageVer[page]
   const png = await picturePng(doc)
   const path = await velm.tempPath(`picture-${Date.now()}.png`)
-  await velm.writeFile(path, png)
+  await noteTempFile(
+    doc,
+    velm.writeFile(path, png).then(() => path)
+  )
   const written = await velm.stat(path)
   await openByDefault(path)
   const answer = await app.ask(

@@ -90,7 +90,8 @@ async function mustBeSignable(doc: Doc): Promise<void> {
 }
 
 async function signedPath(doc: Doc, overwrite: boolean): Promise<string | null> {
-  const choice = overwrite && doc.path ? await askIfNewer(doc, doc.path) : 'elsewhere'
+  const choice =
+    overwrite && doc.path ? await askIfNewer(doc, await factsOf(doc.path)) : 'elsewhere'
   if (choice !== 'elsewhere') return choice === 'replace' ? doc.path : null
   const name = `${stripExt(doc.name)}-signed.pdf`
   return velm.saveDialog({

@@ -7,7 +7,6 @@ import { mayBreakSignatures } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
 import { saveAction } from '../../core/files/saving'
 import { stopEncrypting } from '../recipients/encrypting'
-import { renewTraces } from '../traces'
 import type { SecurityChoice } from './choices'
 
 const OWNER_NEEDED = 'needs the permissions (owner) password set by whoever protected the file.'
@@ -39,7 +38,6 @@ export async function setPassword(doc: Doc, { user, owner, perms }: SecurityChoi
   // Without a permissions password, nobody knows the owner's.
   const ownerPassword = owner || (user && crypto.randomUUID())
   await doc.change('Add password', () => doc.encrypt(user, ownerPassword, perms))
-  await renewTraces(doc)
 }
 
 export async function removeSecurity(doc: Doc): Promise<void> {

@@ -5,7 +5,6 @@ import { mayBreakSignatures, removeSecurity } from '../../core/document/permissi
 import { Refusal } from '../../core/errors'
 import { saveAction } from '../../core/files/saving'
 import { plural } from '../../core/util'
-import { renewTraces } from '../traces'
 import type { Recipient } from './envelopes'
 
 export async function encryptForPeople(doc: Doc): Promise<void> {
@@ -28,7 +27,6 @@ export async function encryptForPeople(doc: Doc): Promise<void> {
   if (!people?.length || !(await doc.guard())) return
   const { newLock } = await import('./envelopes')
   await doc.changeLock('Encrypt for people', { ...newLock(people), isOwn: true })
-  await renewTraces(doc)
   app.toast(
     `The file will be encrypted for ${plural(people.length, 'person', 'people')} when you save it. Only they can open the saved file.`,
     'ok',

@@ -12,7 +12,6 @@ import { type Job, runJob } from '../../core/job'
 import { plural, rangesText } from '../../core/util'
 import { forgetAnswers } from '../../forms/fill/remembered'
 import { clearSearch } from '../../viewer/search/search'
-import { renewTraces } from '../traces'
 import { markedWords } from './marked-words'
 
 export interface Mark {
@@ -116,6 +115,7 @@ export async function applyChosen(
     const { engine, id } = doc
     await doc.syncXfa()
     doc.contentRemoved()
+    doc.makeStepFinal()
     for (const page of pagesOf(dropped))
       await engine.call('removeAnnots', id, page, annotsOn(dropped, page))
     for (const { page, annot } of chosen)
@@ -125,11 +125,9 @@ export async function applyChosen(
     if (look?.reason.trim()) await writeReason(doc, chosen, look)
     return left
   })
-  doc.makeLastStepFinal()
   doc.sel = null
   // Its results quote the text.
   clearSearch(doc)
-  await renewTraces(doc)
   const words = markedWords(chosen)
   if (words) await forgetAnswers(words)
   return { applied: chosen.length, showing }

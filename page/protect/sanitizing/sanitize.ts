@@ -10,7 +10,6 @@ import { saveAction } from '../../core/files/saving'
 import { type Job, runJob } from '../../core/job'
 import { listed } from '../../core/listed'
 import { fileBytes, plural, rangesText } from '../../core/util'
-import { renewTraces } from '../traces'
 
 export interface ExamineReport extends HiddenCounts {
   /** Earlier versions that the file on disk keeps under its incremental updates. */
@@ -40,7 +39,6 @@ export async function sanitize(doc: Doc, options: Cleaning, job: Job): Promise<s
     doc.contentRemoved()
     return engineJob(doc, job, 'sanitize', doc.id, options)
   })
-  await renewTraces(doc)
   return PHRASES.flatMap(([kind, phrase]) => (counts[kind] ? phrase(counts[kind]) : []))
 }
 
