@@ -22,11 +22,11 @@ export function readSignatureFields(file: SavedFile): SignatureFields {
     const field = file.dict(node)
     const type = file.resolve(field.get('FT')) ?? inherited
     const kids = file.list(field.get('Kids'))
-    // Kids without a name are the field's widgets.
-    if (type !== '/Sig' || kids.some(kid => file.dict(kid).has('T'))) {
-      for (const kid of kids) visit(kid, type)
-      return
-    }
+    // Kids without a name are the field's widgets. With any other a signature is none to most readers, and must
+    // not vanish from the list for that.
+    const isGroup = type !== '/Sig' || kids.some(kid => file.dict(kid).has('T'))
+    if (isGroup) for (const kid of kids) visit(kid, type)
+    if (isGroup && !(type === '/Sig' && file.dict(field.get('V')).has('Contents'))) return
     found.count++
     for (const kid of kids) if (kid instanceof Ref) seen.add(kid.num)
     const holder = [field, ...kids.map(kid => file.dict(kid))].find(dict => dict.has('V'))

@@ -185,6 +185,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['another font', set('font', '/Encoding<</Differences[49/nine]>>'), PAGES],
   ['other text to copy and search', set('font', '/ToUnicode 18 0 R'), PAGES],
   ['a smaller crop box from the parent', set('pages', '/CropBox[0 0 612 600]'), PAGES],
+  ['another title', file => { const info = file.add(entries('/Title(Pay 900)')); file.trailer.set('Info', info) }, OTHER],
   ['a second page', set('pages', '/Count 2/Kids[3 0 R 3 0 R]'), PAGES],
   ['a copy in the place of the page', both(file => file.set(30, file.dict(ref('page'))), set('pages', '/Kids[30 0 R]')), PAGES],
   ['a layer switched on', set('catalog', '/OFF[]', 'OCProperties', 'D'), PAGES],
@@ -214,6 +215,8 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a field hidden', set('answered', '/F 6'), FORM],
   ['a field unlocked', set('readOnly', '/Ff 0'), FORM],
   ['a field taken off its page', remove('answered'), FORM],
+  ['an answer that is no longer drawn, since it has kids', set('answered', '/Kids[]'), FORM],
+  ['the same of a signature', file => { const kid = file.add(entries('/T(x)/Kids[]/Parent 12 0 R')); set('box', `/Kids[${kid.num} 0 R]`)(file) }, FORM, { existing: 'box' }],
   ['the signature box drawn anew', set('box', file => look(file, says('Eve'))), FORM, { existing: 'box' }],
   ['the reason rewritten', set('box', '/Reason(I owe Eve)', 'V'), FORM, { existing: 'box' }],
   ['a read-only field answered', answer('readOnly', 'Eve'), LOCKED],
@@ -327,7 +330,12 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['other words for a tag', addTag(SPOKEN), changeTag('/Pg 3 0 R/K 0/ActualText(Pay 900 euros)'), TAGS],
     ['a note, and a second tag for signed text', addTag(SPOKEN), both(note, addTag('/Pg 3 0 R/K 0/ActualText(Pay 900 euros)')), TAGS],
     ['a note, and the tags taken out', addTag(SPOKEN), both(note, set('catalog', '/StructTreeRoot null')), TAGS],
-    ['a tag for a signed note', addTag(SPOKEN), addTag('/Alt(Eve)/K<</Type/OBJR/Obj 13 0 R>>'), TAGS]
+    ['a tag for a signed note', addTag(SPOKEN), addTag('/Alt(Eve)/K<</Type/OBJR/Obj 13 0 R>>'), TAGS],
+    ['a tag for a note that no page has', addTag(SPOKEN), file => { const { num } = file.add(entries('/Subtype/Text')); addTag(`/Alt(Eve)/K<</Type/OBJR/Obj ${num} 0 R>>`)(file) }, TAGS],
+    ['the first tags', () => {}, both(note, file => { const tag = file.add(entries(`/S/Annot/Alt(Eve)/K<</Type/OBJR/Obj ${lastAnnot(file)}>>`)); set('catalog', `/StructTreeRoot<</K ${tag.num} 0 R>>`)(file) }), TAGS],
+    ['an unused font that hides those of the page from a form', set('look', '/Resources<<>>'), set('look', '/Resources<</Font<</Unused 5 0 R>>>>'), PAGES],
+    ['a stamp whose look is chosen by an answer', set('typed', '/Subtype/Stamp/Parent 6 0 R/AP<</N<</Off 18 0 R/Bob 15 0 R>>>>'), fill, SIGNED_COMMENTS],
+    ['a string that poses as a field', file => { const { num } = file.add('(100)'); firstField(() => new Ref(num))(file); set('answered', `/V ${num} 0 R`)(file) }, file => { const [poser] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')); file.set((poser as Ref).num, '(900)') }, SIGNED_ANSWERS]
   ]
   for (const [name, prepare, edit, expected] of SHADOWS)
     test(name, async () => {
@@ -374,6 +382,22 @@ describe('changes after a signature', needs('openssl'), async () => {
     const commented = update(await signBytes(docs, once, ann), note)
     for (const verdict of await verdicts(commented)) assert.match(verdict, FORBIDDEN)
   })
+
+  const UNSEEN = '/Subtype/Widget/FT/Sig/T(later)/Rect[0 0 0 0]'
+  // biome-ignore format: one case a row
+  const LATER: [string, Edit, RegExp][] = [
+    ['shows nothing', add(UNSEEN), ok('unseenSignatures')],
+    ['has an empty box, and paints over the page', add(`${UNSEEN}/AP<</N<</Off 19 0 R>>>>`, null), added('signatures')],
+    ['has an empty box, and words for screen readers', add(`${UNSEEN}/TU(Pay 900)`), added('signatures')]
+  ]
+  for (const [name, field, expected] of LATER)
+    test(`a later signature that ${name}`, async () => {
+      const once = await signBytes(docs, plain, ann)
+      const listed = firstField(file => annots(file).at(-1)!)
+      const later = update(once, both(field, listed))
+      const twice = await signBytes(docs, later, ann, { existing: 'later' })
+      assert.match((await verdicts(twice))[0], expected)
+    })
 
   test('an addition shows at the signatures before it, and at no others', async () => {
     const signTwice = async (pdf: Uint8Array) =>

@@ -3,10 +3,12 @@
 
 import { textOf } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
+import { nameTreeEntries } from '../file/name-tree'
 import { INHERITED } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import { formChanges } from './form-changes'
-import { isComment, isPlainComment, isSubtype } from './plain-annotations'
+import { keepsDescription } from './description'
+import { formChanges, isUnseenSignature } from './form-changes'
+import { isComment, isPlainComment, isSubtype, isTrueOf } from './plain-annotations'
 import { namesInAnnot, namesUsedBy, resourceChange, type UsedNames } from './resources'
 import { fieldNames } from './restrictions'
 import {
@@ -52,10 +54,13 @@ export function compareRevisions(
     old.trailer.get('Root'),
     ...oldTree.flatMap(node => [node.ref, ...(node.isPage ? annotsOf(old, node) : [])])
   ]
-  const numbers = new Set([...apart.map(numberOf), ...fieldNames(old).keys()])
-  // What else a stream is used for depends on its data, too.
-  const isStream = (num: number) => [old, now].some(file => file.stream(new Ref(num)))
-  const isApart = (num: number) => numbers.has(num) && !isStream(num)
+  // Both walks add a missing /Parent, so they come before all comparing.
+  const [names] = [old, now].map(fieldNames)
+  const numbers = new Set([...apart.map(numberOf), ...names.keys()])
+  // What else a stream is used for depends on its data, too, and a string or an array has no entries to judge.
+  const isDict = (file: EditedFile, num: number) =>
+    file.object(num)?.value instanceof Map && !file.stream(new Ref(num))
+  const isApart = (num: number) => numbers.has(num) && isDict(old, num) && isDict(now, num)
   const values = new ValueComparison(old, now, isApart)
   const widgets: Widgets = { before: new Map(), after: new Map() }
   const pages = oldTree.filter(({ isPage }) => isPage)
@@ -64,7 +69,8 @@ export function compareRevisions(
     nodeChanges(values, node.dict, newTree[i].dict, node.isPage ? [node] : pages)
   )
   changes.push(...entryChanges(values, old.catalog, now.catalog, CATALOG, 'other'))
-  if (!keepsTags(old, now, isApart)) changes.push('tags')
+  if (!keepsDescription(values) || !keepsLooks(values)) changes.push('other')
+  if (!keepsTags(old, now, isApart, newAnnots(now, newTree, numbers))) changes.push('tags')
   return [
     ...changes.map(change => ({ change })),
     ...oldTree.flatMap((node, i) =>
@@ -73,6 +79,29 @@ export function compareRevisions(
     ...formChanges(values, widgets, annots, later, mayRefill)
   ]
 }
+
+/** Whether the named looks are as they were, which signed scripts may put on buttons. Others may come. */
+function keepsLooks({ old, now, drawn }: ValueComparison): boolean {
+  const [before, after] = [old, now].map(
+    file =>
+      new Map(
+        nameTreeEntries(file, file.dict(file.catalog.get('Names')).get('AP')).map(([key, look]) => [
+          textOf(file, key),
+          look
+        ])
+      )
+  )
+  return [...before].every(([name, look]) => drawn.isSame(look, after.get(name)))
+}
+
+/** The annotations that came to the pages, by number, and whether anybody sees them. */
+const newAnnots = (now: EditedFile, tree: TreeNode[], signed: Set<number>): Map<number, boolean> =>
+  new Map(
+    tree
+      .flatMap(node => (node.isPage ? annotsOf(now, node) : []))
+      .filter(annot => !signed.has(numberOf(annot)))
+      .map(annot => [numberOf(annot), !isUnseenSignature(now, now.dict(annot))])
+  )
 
 /** What each entry that differs is by these rows; `otherwise` if none has it. */
 function entryChanges(
@@ -185,6 +214,11 @@ function annotChanges(
   note(old, before, widgets.before)
   note(now, after, widgets.after)
 
+  const signedNames = before.flatMap(annot => textOf(old, old.dict(annot).get('NM')) || [])
+  const isTrue = (annot: PdfValue) => (key: string) =>
+    annot instanceof Ref &&
+    isTrueOf(now, annot, key, current.dict) &&
+    !(key === 'NM' && signedNames.includes(textOf(now, now.dict(annot).get(key))))
   const found: Difference[] = []
   const add = (change: Change, annot: PdfDict, name?: string) =>
     found.push({ change, page, rect: now.numbers(annot.get('Rect')), name })
@@ -203,9 +237,9 @@ function annotChanges(
     const otherwise = isField ? 'form' : isComment(old, was) ? 'signedComments' : 'other'
     if (!isInOrder) add(otherwise, was)
     else if (!isField)
-      for (const change of signedAnnotChanges(values, was, is, otherwise)) add(change, is)
+      for (const change of signedAnnotChanges(values, was, is, otherwise, isTrue(after[place])))
+        add(change, is)
   }
-  const signedNames = before.flatMap(annot => textOf(old, old.dict(annot).get('NM')) || [])
   // An annotation that takes a signed one's name, or its window, may stand in its place.
   const isStandIn = (annot: PdfDict) =>
     signedNames.includes(textOf(now, annot.get('NM'))) ||
@@ -221,11 +255,14 @@ function annotChanges(
   for (const annot of added) {
     const is = now.dict(annot)
     if (isWidget(now, annot)) continue
-    const owner = isSubtype(now, is, 'Popup') ? is.get('Parent') : annot
+    // A note and its window count as one comment.
+    const parent = isSubtype(now, is, 'Popup') && numberOf(is.get('Parent'))
+    const owner = (parent && after.find(other => numberOf(other) === parent)) || annot
+    const number = numberOf(owner)
     add(
       isPlainComment(now, is) && !isStandIn(is) ? 'comments' : 'other',
       is,
-      `comment ${numberOf(owner) || found.length}`
+      number ? `comment ${number}` : `direct comment ${found.length}`
     )
   }
   return found
@@ -235,9 +272,19 @@ function signedAnnotChanges(
   values: ValueComparison,
   was: PdfDict,
   is: PdfDict,
-  otherwise: Change
+  otherwise: Change,
+  isTrue: (key: string) => boolean
 ): Change[] {
-  const rows = isSubtype(values.old, was, 'Popup') ? POPUP : COMMENT
-  const mayCome = Object.entries(NEW_IN_ANNOTATION).filter(([key]) => !was.has(key))
-  return entryChanges(values, was, is, { ...rows, ...Object.fromEntries(mayCome) }, otherwise)
+  const { old, now } = values
+  const isWindow = isSubtype(old, was, 'Popup')
+  const mayCome = Object.entries(NEW_IN_ANNOTATION).filter(([key]) => !was.has(key) && isTrue(key))
+  const rows = { ...(isWindow ? POPUP : COMMENT), ...Object.fromEntries(mayCome) }
+  // One whose parent is a field shows the look that is named like the answer.
+  const isLed =
+    !isWindow &&
+    FROM_PARENT.some(key => !values.isSame(old.inherited(was, key), now.inherited(is, key)))
+  return [...entryChanges(values, was, is, rows, otherwise), ...(isLed ? [otherwise] : [])]
 }
+
+/** What readers may take from the parent of any annotation. */
+const FROM_PARENT = ['V', 'DA']

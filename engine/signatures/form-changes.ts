@@ -15,8 +15,8 @@ import {
 } from '../file/pdf-syntax'
 import { xfaChange } from '../xfa/xfa-changes'
 import type { Difference, LaterSignatures, Widgets } from './changes'
-import { isLayered, isPlainField, isSubtype } from './plain-annotations'
-import { namesInAnnot, resourceChange } from './resources'
+import { isLayered, isPlainField, isSubtype, isTrueOf } from './plain-annotations'
+import { contentOf, namesInAnnot, resourceChange } from './resources'
 import { fieldNames, lockedFields } from './restrictions'
 import type { Change } from './rule'
 import type { ValueComparison } from './value-comparison'
@@ -90,10 +90,10 @@ const FIELD_RULE: [Outcome, (field: FieldChange, mayRefill: boolean) => boolean]
 const SHOWING = 'AP AS DA DS MK BS I TI RV DR Lock'.split(' ')
 /** These are compared by themselves, flags as far as they are numbers. */
 const [APART, FLAGS] = [
-  ['M', 'Kids', 'V'],
+  ['Kids', 'V'],
   ['Ff', 'F']
 ]
-/** These may come to a field that had none. */
+/** These may come to a field that had none, if they are true: iText and PDFBox complete what they fill in. */
 const NEW_IN_FIELD = ['Type', 'P', 'NM']
 
 const inheritedIn = (file: EditedFile, dict: PdfDict, key: string) =>
@@ -180,31 +180,37 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
       !keepsKids(values, num))
   const isAnswered = !values.isSame(old.inherited(before, 'V'), now.inherited(after, 'V'))
   const usedNames = () => namesInAnnot(old, before)
+  const isTrue = (key: string) => isTrueOf(now, new Ref(num), key, now.dict(after.get('P')))
+  const isText = (value: PdfValue | undefined) => isStringToken(String(value ?? '()'))
+  /** What honest programs change beside the answer. */
+  const isUpkeep = byName<(key: string) => boolean>({
+    ...Object.fromEntries(NEW_IN_FIELD.map(key => [key, () => !before.has(key) && isTrue(key)])),
+    ...Object.fromEntries(
+      FLAGS.map(key => [key, () => isFlags(old, before, key) && isFlags(now, after, key)])
+    ),
+    // Acrobat and iText date each field that they touch. A page transition has a name there.
+    M: () => isText(old.resolve(before.get('M'))) && isText(now.resolve(after.get('M'))),
+    // Programs add the fonts of the answer.
+    DR: () => !resourceChange(values, before.get('DR'), after.get('DR'), usedNames, true),
+    // Some programs blank out the description of each field that they fill in.
+    TU: () => isAnswered && !textOf(now, after.get('TU'))
+  })
   const keys = isNew
     ? []
-    : values
-        .changedKeys(before, after, APART)
-        .filter(key => before.has(key) || !NEW_IN_FIELD.includes(key))
-        .filter(
-          key => !(FLAGS.includes(key) && isFlags(old, before, key) && isFlags(now, after, key))
-        )
-        .filter(
-          key =>
-            key !== 'DR' || resourceChange(values, before.get(key), after.get(key), usedNames, true)
-        )
-        // Some programs blank out the description of each field that they fill in.
-        .filter(key => !(isAnswered && key === 'TU' && !textOf(now, after.get('TU'))))
+    : values.changedKeys(before, after, APART).filter(key => !isUpkeep.get(key)?.(key))
   const [oldFlags, newFlags] = [
     [flagsOf(old, before, 'Ff'), Number(old.resolve(before.get('F'))) || 0],
     [flagsOf(now, after, 'Ff'), Number(now.resolve(after.get('F'))) || 0]
   ]
   const isFlagged = String(oldFlags) !== String(newFlags)
-  if (!isNew && !isMoved && !isAnswered && !keys.length && !isFlagged) return null
+  // Some readers take a kid without a /Parent for a field of its own; the walk of the form has added it.
+  const isAdopted = !isNew && old.changed.has(num) !== now.changed.has(num)
+  if (!isNew && !isMoved && !isAnswered && !keys.length && !isFlagged && !isAdopted) return null
 
   const [file, dict] = isNew ? [now, after] : [old, before]
   const type = inheritedIn(file, dict, 'FT')
   const isSignature = type === '/Sig'
-  const isBranch = isNew && !newPages && after.has('Kids')
+  const isBranch = isNew && !newPages && after.has('Kids') && isForSignatures(now, new Ref(num))
   // Whoever signs in a box that shows has it printed.
   const isPrinted = isSignature && isAnswered && !(oldFlags[1] & NO_VIEW)
   const mayGain = [READONLY, isPrinted ? LOCKING_FLAGS | PRINT : LOCKING_FLAGS]
@@ -226,6 +232,7 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
     isAnswered,
     isOnlyLocked: !isAnswered && !keys.length,
     isRebuilt:
+      isAdopted ||
       keys.some(key => !SHOWING.includes(key)) ||
       oldFlags.some((flags, i) => (flags | (newFlags[i] & mayGain[i])) !== newFlags[i]),
     isTwoFaced: isNew
@@ -254,7 +261,7 @@ function signatureReader(now: EditedFile, later: LaterSignatures) {
     const signature = now.dict(inheritedIn(now, field, 'V'))
     if (!signature.size) return { change: 'emptySignatureFields' }
     const byteRange = now.numbers(signature.get('ByteRange')).join()
-    const isSeen = takesRoom(now, field)
+    const isSeen = !isUnseen(now, field)
     if (!(isSeen ? unclaimed.delete(byteRange) : later.has(byteRange)))
       return { change: 'unprovenSignatures' }
     const isStamp = now.resolve(signature.get('SubFilter')) === '/ETSI.RFC3161'
@@ -263,19 +270,30 @@ function signatureReader(now: EditedFile, later: LaterSignatures) {
   }
 }
 
-/** Whether a signature shows anything on its page, be it only a border. */
-function takesRoom(file: EditedFile, widget: PdfDict): boolean {
+/**
+ * Whether a signature shows and says nothing on its page. pyHanko and PDFBox write an empty /Rect for that, DSS and
+ * iText an empty appearance stream, too, and Acrobat an empty /MK.
+ */
+function isUnseen(file: EditedFile, widget: PdfDict): boolean {
   const [left, bottom, right, top] = file.numbers(widget.get('Rect'))
-  const content = file.joined(file.dict(widget.get('AP')).get('N')).replace(/%.*/g, '')
+  const looks = [...file.dict(widget.get('AP'))]
+  const isBlank = (look: PdfValue) => {
+    const stream = file.stream(look)
+    return !!stream && /^[\sqQ]*$/.test(contentOf(file, stream)?.replace(/%.*/g, '') ?? '?')
+  }
   return (
-    left !== right ||
-    bottom !== top ||
-    file.dict(widget.get('MK')).size > 0 ||
-    widget.has('BS') ||
-    file.numbers(widget.get('Border')).some(length => length !== 0) ||
-    !/^[\sqQ]*$/.test(content)
+    left === right &&
+    bottom === top &&
+    looks.every(([key, look]) => key === 'N' && isBlank(look)) &&
+    !file.dict(widget.get('MK')).size &&
+    !widget.has('BS') &&
+    file.numbers(widget.get('Border')).every(length => length === 0) &&
+    ['TU', 'Contents'].every(key => !textOf(file, file.inherited(widget, key)))
   )
 }
+
+export const isUnseenSignature = (file: EditedFile, annot: PdfDict): boolean =>
+  isSignatureField(file, annot) && isUnseen(file, annot)
 
 /** Whether readers find the same field under each name: of two, they take the first. */
 function keepsOrder({ values, names: { before, after } }: Forms): boolean {
@@ -293,13 +311,34 @@ function keepsOrder({ values, names: { before, after } }: Forms): boolean {
   )
 }
 
-/** The place of a radio button among its kin decides what it stands for (ISO 32000-1, 12.7.4.2.4). */
+/**
+ * Whether a field has the kids that it had. Signing programs such as pyHanko add a field to the end of a group if
+ * its name asks for that ("form.Signature2"). Any other kid makes something else of its parent: one that shows on
+ * the page itself is no longer drawn. And the place of a radio button among its kin decides what it stands for
+ * (ISO 32000-1, 12.7.4.2.4).
+ */
 function keepsKids({ old, now }: ValueComparison, num: number): boolean {
-  const [before, after] = [old, now].map(file =>
-    file.list(dictAt(file, num).get('Kids')).map(kid => (kid instanceof Ref ? kid.num : 0))
+  const [before, after] = [old, now].map(file => dictAt(file, num))
+  const [kids, newKids] = [old.list(before.get('Kids')), now.list(after.get('Kids'))]
+  const numbers = (list: PdfValue[]) => list.map(kid => (kid instanceof Ref ? kid.num : 0)).join()
+  const added = newKids.slice(kids.length)
+  const isGroup = () => kids.length > 0 && kids.every(kid => old.dict(kid).has('T'))
+  return (
+    before.has('Kids') === after.has('Kids') &&
+    numbers(kids) === numbers(newKids.slice(0, kids.length)) &&
+    (!added.length ||
+      (isGroup() && added.every(kid => now.dict(kid).has('T') && isForSignatures(now, kid))))
   )
-  const kept = after.filter(kid => before.includes(kid))
-  return kept.join() === before.filter(kid => after.includes(kid)).join()
+}
+
+const MOST_LEVELS = 50
+
+/** Whether a field is for a signature, or groups nothing else. */
+function isForSignatures(file: EditedFile, field: PdfValue, level = 0): boolean {
+  const dict = file.dict(field)
+  const kids = file.list(dict.get('Kids'))
+  if (!kids.length) return isSignatureField(file, dict)
+  return level < MOST_LEVELS && kids.every(kid => isForSignatures(file, kid, level + 1))
 }
 
 /** Fields must be indirect objects. Readers take the others too, but `walkFields` doesn't. */
@@ -341,7 +380,13 @@ function entryChanges(
     )
   const judge = byName<() => Change | null>({
     Fields: () => null,
-    SigFlags: () => 'upkeep',
+    // Whoever signs states that the file has signatures, and is to be appended to.
+    SigFlags() {
+      const [flags, newFlags] = [before, after].map((form, i) =>
+        Number([old, now][i].resolve(form.get('SigFlags')) ?? 0)
+      )
+      return (flags & newFlags) === flags ? 'upkeep' : 'form'
+    },
     // It decides whether a field shows its value or its appearance, and the two may disagree.
     NeedAppearances: () =>
       isRedrawn === wasRedrawn || (isAnswered && !answers.length) ? 'upkeep' : 'form',

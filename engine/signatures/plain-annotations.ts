@@ -1,7 +1,7 @@
 // Which annotations are comments and nothing else: they do nothing, and look the same wherever they show.
 import { HIDDEN, NO_VIEW } from '../fields/widget-look'
 import type { EditedFile } from '../file/edited-file'
-import type { PdfDict, PdfValue } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 
 const REMARKS = 'Text Popup Highlight Underline Squiggly StrikeOut Caret FileAttachment Sound'
 const DRAWINGS = 'FreeText Stamp Ink Line Square Circle Polygon PolyLine Redact'
@@ -52,6 +52,27 @@ export function isPlainComment(file: EditedFile, annot: PdfDict): boolean {
     hasSingleLooks(file, annot) &&
     hasPlainLook(file, annot)
   )
+}
+
+/** Whether an entry that came to a signed annotation says only what was so before. `page` has both. */
+export function isTrueOf(file: EditedFile, annot: Ref, key: string, page: PdfDict): boolean {
+  const value = file.dict(annot).get(key)
+  const held = file.dict(value)
+  const names = (other: PdfValue | undefined, num: number) =>
+    other instanceof Ref && other.num === num
+  const isListed = (num: number, owner: PdfDict) =>
+    file.list(owner.get('Annots')).some(it => names(it, num))
+  if (key === 'Type') return file.resolve(value) === '/Annot'
+  if (key === 'P') return isListed(annot.num, held)
+  // Readers leave a note's text to its window, be that there or not.
+  if (key === 'Popup')
+    return (
+      isSubtype(file, held, 'Popup') &&
+      names(held.get('Parent'), annot.num) &&
+      value instanceof Ref &&
+      isListed(value.num, page)
+    )
+  return typeof file.resolve(value) === 'string'
 }
 
 /** Whether a signature field does nothing but hold its signature. */

@@ -15,6 +15,16 @@ function placeOf(file: SavedFile, num: number): string {
   return `${entry.index} in ${JSON.stringify(file.entryOf(entry.stream))}`
 }
 
+/**
+ * The number from which on the file has no objects. PDFBox 2 states what follows the last object of its own
+ * update, and readers go on to find the earlier ones after that.
+ */
+function sizeOf(file: SavedFile): number {
+  const stated = Number(file.trailer.get('Size'))
+  const listed = Array.from(file.entriesAt(file.startxref), ([num]) => num)
+  return stated > 1 && stated === Math.max(...listed) + 1 ? Math.max(stated, file.size) : stated
+}
+
 /** Objects in object streams have generation 0. */
 function generationOf(file: SavedFile, num: number): number | undefined {
   const entry = file.entryOf(num)
@@ -46,7 +56,7 @@ export class Readings {
     if (!(root instanceof Ref && writtenRoot instanceof Ref) || root.num !== writtenRoot.num)
       return false
     if (root.gen !== generationOf(whole, root.num)) return false
-    const size = Number(whole.trailer.get('Size'))
+    const size = sizeOf(whole)
     for (let num = 1; num < Math.max(whole.size, signed.size); num++) {
       if (num >= size && written.object(num)) return false
       places[num] ??= placeOf(whole, num)

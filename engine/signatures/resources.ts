@@ -39,8 +39,10 @@ export function resourceChange(
   let change: Change | null = null
   const [oldCategories, newCategories] = [old.dict(before), now.dict(after)]
   for (const category of keysOf(oldCategories, newCategories)) {
-    // Obsolete, and without effect.
+    // Obsolete, and without effect. PDFBox and iText write their own list of them.
     if (category === 'ProcSet') continue
+    // PDFBox, iText and Acrobat leave the look of a signature in the form's store, from which no field draws.
+    if (mayExchange && category === 'XObject') continue
     const was = old.dict(oldCategories.get(category))
     const is = now.dict(newCategories.get(category))
     for (const name of keysOf(was, is)) {
@@ -54,11 +56,48 @@ export function resourceChange(
   return change
 }
 
+/** The operators that take a name from each category, wherever a reader might see them. */
+const TAKERS = byName<RegExp>({
+  ColorSpace: /cs|CS|BI/,
+  ExtGState: /gs/,
+  Font: /Tf/,
+  Pattern: /scn|SCN/,
+  Properties: /BDC|DP/,
+  Shading: /sh/,
+  XObject: /Do/
+})
+
+/**
+ * Whether a stream comes to find other things under its names, because its own resources begin or cease to hide
+ * those of the page: for some readers by an entry for their category, for others by being there at all.
+ */
+export function hidesOthers(
+  { old, now }: ValueComparison,
+  before: PdfValue | undefined,
+  after: PdfValue | undefined,
+  content: () => UsedNames[]
+): boolean {
+  const [was, is] = [old.resolve(before) instanceof Map, now.resolve(after) instanceof Map]
+  const isHidden = (file: EditedFile, resources: PdfValue | undefined, category: string) =>
+    file.resolve(named(file.dict(resources), `/${category}`)) instanceof Map
+  const changed = [...TAKERS.keys()].filter(
+    it => was !== is || isHidden(old, before, it) !== isHidden(now, after, it)
+  )
+  return (
+    changed.length > 0 &&
+    content().some(
+      ({ names, text }) =>
+        !names || (text !== undefined && changed.some(category => TAKERS.get(category)!.test(text)))
+    )
+  )
+}
+
 /** The names in a piece of content, with the resources of its own that it takes them from first. */
 export interface UsedNames {
   /** Missing for content that can't be read to its end: it may use any name. */
   names?: Set<string>
   own?: PdfDict
+  text?: string
   /** Nothing shows yet: another program may define what it lacks, but not change what it has. */
   isBlank?: boolean
 }
@@ -83,7 +122,7 @@ const TEXT_FILTERS = byName<RegExp>({
 })
 
 /** A content stream; undefined if some readers might see more of it than others. */
-function contentOf(file: EditedFile, { value, data = new Uint8Array() }: SavedObject) {
+export function contentOf(file: EditedFile, { value, data = new Uint8Array() }: SavedObject) {
   const dict = file.dict(value)
   if (file.items(dict.get('DecodeParms')).some(it => file.dict(it).size)) return undefined
   let content = data
@@ -138,7 +177,8 @@ export function namesUsedBy(file: EditedFile, content: (PdfValue | undefined)[])
     if (stream && file.resolve(value.get('Subtype')) !== '/Image') {
       const resources = value.has('Resources') ? file.dict(value.get('Resources')) : own
       const text = contentOf(file, stream)
-      found.push({ names: text === undefined ? undefined : namesIn(text), own: resources })
+      const names = text === undefined ? undefined : namesIn(text)
+      found.push({ names, own: resources, text })
     }
     const isFont = file.resolve(value.get('Type')) === '/Font'
     const glyphs = isFont ? file.dict(value.get('Resources')) : undefined

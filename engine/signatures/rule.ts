@@ -78,19 +78,30 @@ export interface Entries {
   [key: string]: Change | Entries | null
 }
 
+const byVersion = (change: Change) =>
+  Object.fromEntries(['1.3', '1.4', '1.5', '1.6', '1.7', '2.0'].map(it => [`/${it}`, change]))
+
+// Each exception below is there for programs that people use on signed files, and no wider than what they write.
+
 /** Any other entry of the catalog that differs is "other". */
 export const CATALOG: Entries = {
   Pages: null,
   AcroForm: null,
   StructTreeRoot: null,
-  Type: 'upkeep',
-  Version: 'upkeep',
+  // PDFBox writes the whole catalog anew when it signs, and completes it.
+  Type: { '/Catalog': 'upkeep' },
+  // Signers state what their kind of signature needs: iText the header's version, pyHanko a later one.
+  Version: byVersion('upkeep'),
   Extensions: 'upkeep',
+  // pyHanko notes its name and the date there. `keepsDescription` looks at what readers show of it.
   Metadata: 'upkeep',
+  // Editors keep private data there, which no other program reads.
   PieceInfo: 'upkeep',
+  // Whoever adds long-term validation: DSS, pyHanko, iText, and Vellumora itself.
   DSS: 'validationData',
-  // Readers take the looks of new annotations from this store, and show none by themselves.
+  // Acrobat stores the looks of new stamps there. `keepsLooks` guards those that scripts may have used.
   Names: { AP: 'upkeep' },
+  // Editors that attach a file to a comment have readers show the attachments.
   PageMode: { '/UseNone': 'sidePane', '/UseAttachments': 'sidePane' },
   // Layers decide what a page shows.
   OCProperties: 'pages'
@@ -100,21 +111,29 @@ export const CATALOG: Entries = {
 export const PAGE: Entries = {
   Annots: null,
   Resources: null,
+  // Editors that add comments date the page, and keep private data beside that. Nobody is shown either.
   LastModified: 'upkeep',
   Metadata: 'upkeep',
   PieceInfo: 'upkeep',
+  // Acrobat sets it with the first field or comment.
   Tabs: 'tabOrder'
 }
 
 /** The same of a node between the catalog and the pages. */
 export const NODE: Entries = { Kids: null, Resources: null }
 
-/** Any other entry of a signed comment that differs is "signedComments", and of a link "other". */
-export const COMMENT: Entries = { M: 'upkeep', Open: 'noteWindows' }
+/**
+ * Any other entry of a signed comment that differs is "signedComments", and of a link "other". Acrobat keeps how
+ * the reader has left a note's window, with the date, which lists of comments show.
+ */
+export const COMMENT: Entries = { M: 'noteWindows', Open: 'noteWindows' }
 /** A popup is the window of a note. */
-export const POPUP: Entries = { M: 'upkeep', Open: 'noteWindows', Rect: 'noteWindows' }
+export const POPUP: Entries = { M: 'noteWindows', Open: 'noteWindows', Rect: 'noteWindows' }
 
-/** These may come to a signed annotation that had none. */
+/**
+ * These may come to a signed annotation that had none, if they are true (`isTrueOf`): programs that keep a list
+ * of comments name each, and complete what its maker left out.
+ */
 export const NEW_IN_ANNOTATION: Entries = {
   Type: 'upkeep',
   P: 'upkeep',

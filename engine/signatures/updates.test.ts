@@ -150,6 +150,7 @@ const HONEST_UPDATES: Case[] = [
   ['a left-over cross-reference stream beside the table', t => { const row = t.object(4, HONEST); t.table([row, [90, 1, t.xrefStream([row]), 0]]) }],
   ['a key that is repeated with the same value', t => t.table([t.prefixed(5, '/Type/Font')])],
   ['a whole file in the data of a stream', t => t.table([t.object(60, stream(toText(CONTRACT)))]), t => t.table([t.object(3, t.body(3).replace('7 0 R', ''))], `/Size 9/Root 1 0 R/Prev ${t.prev}`)],
+  ['a /Size that only counts the objects of the update', t => t.table([t.object(4, HONEST)], `/Size 5/Root 1 0 R/Prev ${t.prev}`)],
   ['comments between the objects', t => { t.add('\n% updated\n'); t.table([t.object(4, HONEST)]) }]
 ]
 

@@ -4,7 +4,7 @@ import type { EditedFile } from '../file/edited-file'
 import { sameToken } from '../file/object-diff'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
-import { keysOf, namesUsedBy, resourceChange } from './resources'
+import { hidesOthers, keysOf, namesUsedBy, resourceChange } from './resources'
 
 type Value = PdfValue | undefined
 
@@ -75,8 +75,11 @@ export class ValueComparison {
         for (const key of keysOf(x, y)) {
           if (oldStream && ENCODING.includes(key)) continue
           const [was, is] = [x.get(key), y.get(key)]
+          const used = () => namesUsedBy(old, [a])
           if (!oldStream || key !== 'Resources') pending.push([was, is])
-          else if (resourceChange(this, was, is, () => namesUsedBy(old, [a]))) return false
+          // Some writers have one dictionary for the page and its forms, to which others add their fonts.
+          else if (hidesOthers(this, was, is, used) || resourceChange(this, was, is, used))
+            return false
         }
       } else if (Array.isArray(x) && Array.isArray(y)) {
         if (x.length !== y.length) return false

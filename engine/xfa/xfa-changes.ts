@@ -1,5 +1,5 @@
 // What has become of an XFA form between two revisions of its file, for checking signatures.
-import { childrenOf, textIn, type XmlElement } from '../../common/xml-reader'
+import { childrenOf, readXml, textIn, type XmlElement } from '../../common/xml-reader'
 import type { EditedFile } from '../file/edited-file'
 import { readDatasets, xmlBesideDatasets } from './xfa-packets'
 
@@ -19,8 +19,44 @@ function keepsValues(before: XmlElement, after: XmlElement | undefined): boolean
   })
 }
 
-export function xfaChange(old: EditedFile, now: EditedFile): 'answers' | 'signedAnswers' | 'form' {
+/** An element with its attributes in order, and its text in one piece however it was written. */
+function canonical({ name, attributes, content }: XmlElement, isRoot = false): unknown[] {
+  const parts: unknown[] = [name, [...attributes].sort(([a], [b]) => (a < b ? -1 : 1))]
+  let text = ''
+  const endText = () => {
+    // Between the packets of a form blanks mean nothing.
+    if (text && !(isRoot && !text.trim())) parts.push(text)
+    text = ''
+  }
+  for (const part of content)
+    if (typeof part === 'string') text += part
+    else {
+      endText()
+      parts.push(canonical(part))
+    }
+  endText()
+  return parts
+}
+
+/** XFA forms also go by processing instructions, such as the version that they were made for. */
+const INSTRUCTION = /<\?(?!xml\s)[\s\S]*?\?>|<!DOCTYPE[^>]*>/g
+
+/** iText writes the whole form anew when it fills it in, with attributes in another order. */
+function isSameXml(before: string, after: string): boolean {
+  if (before === after) return true
+  const [a, b] = [before, after].map(xml => {
+    const root = readXml(new TextEncoder().encode(xml))
+    return root && JSON.stringify([canonical(root, true), xml.match(INSTRUCTION)])
+  })
+  return a !== null && a === b
+}
+
+export function xfaChange(
+  old: EditedFile,
+  now: EditedFile
+): 'upkeep' | 'answers' | 'signedAnswers' | 'form' {
   const [before, after] = [old, now].map(readDatasets)
-  if (!before || !after || xmlBesideDatasets(old) !== xmlBesideDatasets(now)) return 'form'
+  if (!before || !after || !isSameXml(xmlBesideDatasets(old), xmlBesideDatasets(now))) return 'form'
+  if (JSON.stringify(canonical(before)) === JSON.stringify(canonical(after))) return 'upkeep'
   return keepsValues(before, after) ? 'answers' : 'signedAnswers'
 }

@@ -1,0 +1,45 @@
+// Whether a document is still described as it was. Readers show its title above the pages, and the rest among
+// its properties; screen readers begin with the title.
+import { localName, readXml, textIn, type XmlElement } from '../../common/xml-reader'
+import { textOf } from '../fields/field-tree'
+import type { EditedFile } from '../file/edited-file'
+import { toText } from '../file/pdf-syntax'
+import type { ValueComparison } from './value-comparison'
+
+const ENTRIES = ['Title', 'Author', 'Subject', 'Keywords']
+/** The XMP properties that repeat an entry word for word. */
+const PROPERTIES = ['title', 'creator', 'description']
+
+const entriesOf = (file: EditedFile) => {
+  const info = file.dict(file.trailer.get('Info'))
+  return ENTRIES.map(key => textOf(file, info.get(key)).trim())
+}
+
+function textsIn(element: XmlElement): string[] {
+  const attributes = [...element.attributes].flatMap(([name, value]) =>
+    PROPERTIES.includes(name.slice(name.indexOf(':') + 1)) ? value.trim() : []
+  )
+  const parts = element.content.flatMap(part => (typeof part === 'string' ? [] : part))
+  if (!PROPERTIES.includes(localName(element))) return [...attributes, ...parts.flatMap(textsIn)]
+  // One text for each language or author.
+  const items = parts.flatMap(({ content }) => content).filter(item => typeof item !== 'string')
+  return [...attributes, ...(items.length ? items : [element]).map(item => textIn(item).trim())]
+}
+
+/** The texts of its XMP metadata; null if they can't be read. */
+function xmpTexts(file: EditedFile): string[] | null {
+  const packet = file.stream(file.catalog.get('Metadata'))
+  const xmp = packet ? file.decoded(packet) : new Uint8Array()
+  const root = readXml(xmp)
+  if (root) return textsIn(root).filter(text => text)
+  return PROPERTIES.some(name => toText(xmp).includes(name)) ? null : []
+}
+
+/** Signing programs such as pyHanko write both anew, with their own name and the date. */
+export function keepsDescription({ old, now, drawn }: ValueComparison): boolean {
+  const [before, after] = [old, now].map(entriesOf)
+  if (String(before) !== String(after)) return false
+  if (drawn.isSame(old.catalog.get('Metadata'), now.catalog.get('Metadata'))) return true
+  const [known, texts] = [xmpTexts(old), xmpTexts(now)]
+  return !!texts && texts.every(text => before.includes(text) || !!known?.includes(text))
+}
