@@ -6,15 +6,15 @@ import { mkdirSync, mkdtempSync, rmSync, statfsSync, statSync, writeFileSync } f
 import { readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { isRunning } from './system/tools'
+import { isOwnerRunning, OWN_MARK } from './system/tools'
 import { userFolder, userPath } from './this-run'
 
-const NAME = /^vellumora-(?:cli|job|print)-(\d+)-/
+const NAME = /^vellumora-(?:cli|job|print)-([\d.]+)-/
 
 /** Makes a folder for this run. Whoever needs it until the end calls `removeAtExit`. */
 export function runFolder(kind: 'cli' | 'job' | 'print', parent = ownFolder()): string {
   void removeLeftFolders(parent)
-  return mkdtempSync(join(parent, `vellumora-${kind}-${process.pid}-`))
+  return mkdtempSync(join(parent, `vellumora-${kind}-${OWN_MARK}-`))
 }
 
 /** The system's temporary folder where each user has one, else a folder of the program's. */
@@ -89,8 +89,8 @@ export function findTempFolder(): void {
 export async function removeLeftFolders(parent = ownFolder()): Promise<void> {
   if (!isPrivate(parent)) return
   for (const name of await readdir(parent).catch(() => [])) {
-    const pid = Number(NAME.exec(name)?.[1])
-    if (!pid || pid === process.pid || isRunning(pid)) continue
+    const owner = NAME.exec(name)?.[1]
+    if (!owner || owner === OWN_MARK || isOwnerRunning(owner)) continue
     await rm(join(parent, name), { recursive: true, force: true }).catch(() => {})
   }
 }

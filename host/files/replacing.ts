@@ -4,7 +4,7 @@ import type { Stats } from 'node:fs'
 import { readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FileStat } from '../contract'
-import { isRunning } from '../system/tools'
+import { isOwnerRunning, OWN_MARK } from '../system/tools'
 import { userFolder, userPath } from '../this-run'
 import { placeOf } from './places'
 
@@ -59,8 +59,10 @@ function isSame(facts: Stats | null, known: FileStat | null, path: string): bool
   return size === known.size && (!late || (isOne && placeOf(path) !== null && late < SAME_TIME_MS))
 }
 
-/** A process writes its number into its lock at once. */
+/** A process writes its mark into its lock at once. */
 const LOCKED_MS = 2000
+/** Nobody needs one for so long, and not every system tells who has left it. */
+const ABANDONED_MS = 30_000
 
 const locks = new Set<string>()
 
@@ -71,7 +73,7 @@ async function lock(target: string): Promise<() => Promise<void>> {
   for (const begun = Date.now(); ; await wait(5)) {
     try {
       userFolder('locks')
-      await writeFile(path, String(process.pid), { flag: 'wx' })
+      await writeFile(path, OWN_MARK, { flag: 'wx' })
       locks.add(path)
       return () => {
         locks.delete(path)
@@ -80,10 +82,11 @@ async function lock(target: string): Promise<() => Promise<void>> {
     } catch (error) {
       // The disk of the user-data folder may be full or read-only, and that of the file not.
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return async () => {}
-      if (locks.has(path) || Date.now() - begun < LOCKED_MS) continue
+      const waited = Date.now() - begun
+      if (locks.has(path) || waited < LOCKED_MS) continue
+      const owner = await readFile(path, 'utf8').catch(() => '')
       // A killed process has left it.
-      const owner = Number(await readFile(path, 'utf8').catch(() => ''))
-      if (!isRunning(owner)) await rm(path, { force: true })
+      if (waited > ABANDONED_MS || !isOwnerRunning(owner)) await rm(path, { force: true })
     }
   }
 }

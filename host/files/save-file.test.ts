@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import {
   chmodSync,
@@ -98,6 +99,21 @@ function tests() {
     }
     assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
   })
+
+  const LINUX = { skip: process.platform !== 'linux', timeout: 20_000 }
+  test(
+    'a lock whose owner was killed holds up no save, though another process has its number by now',
+    LINUX,
+    async () => {
+      const path = oldFile('locked')
+      const locks = join(folder, 'userData', 'locks')
+      mkdirSync(locks, { recursive: true })
+      const lock = join(locks, createHash('sha1').update(path).digest('hex'))
+      writeFileSync(lock, `${process.ppid}.1`)
+      await saveFile(path, Buffer.from('new'), { replaces: statOf(statSync(path)) })
+      assert.deepEqual([readFileSync(path, 'utf8'), existsSync(lock)], ['new', false])
+    }
+  )
 
   test('a file of the same length that another program has just written is not the known one', async () => {
     const path = oldFile('rewritten')

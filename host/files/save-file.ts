@@ -22,7 +22,7 @@ import { basename, dirname, join, parse, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { crc32 } from 'node:zlib'
 import type { FileStat } from '../contract'
-import { isRunning } from '../system/tools'
+import { isOwnerRunning, OWN_MARK } from '../system/tools'
 import { userFolder, userPath } from '../this-run'
 import { askDisk, farPlaceOf } from './places'
 import { facts, mustBeKnown, replaceKnown } from './replacing'
@@ -158,7 +158,7 @@ function siblingOf(target: string): string {
 // What a save needs after a kill lies in the user-data folder: SAVES/<process>-<random>/…
 const SAVES = 'saves'
 
-const saveFolder = () => userFolder(SAVES, `${process.pid}-${randomBytes(4).toString('hex')}`)
+const saveFolder = () => userFolder(SAVES, `${OWN_MARK}-${randomBytes(4).toString('hex')}`)
 
 /** What each save has half written. A run that ends in the middle takes it away. */
 const unfinished = new Set<string[]>()
@@ -310,7 +310,7 @@ async function saveInPlace(target: string, bytes: Bytes): Promise<void> {
 /** Removes what a killed run has left half written, or puts the old version in its place. */
 export async function mendSaves(): Promise<void> {
   for (const name of await readdir(userPath(SAVES)).catch(() => [])) {
-    if (isRunning(Number.parseInt(name, 10))) continue
+    if (isOwnerRunning(name.split('-')[0]!)) continue
     const save = userPath(SAVES, name)
     const siblings = await readFile(join(save, 'siblings'), 'utf8').catch(() => '')
     const target = await readFile(join(save, 'target'), 'utf8').catch(() => '')

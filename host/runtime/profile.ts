@@ -15,7 +15,7 @@ import {
 import { dirname, join } from 'node:path'
 import { addressedFile } from '../addresses'
 import { hasRoom, isPrivate, removeAtExit, runFolder } from '../run-folders'
-import { isRunning } from '../system/tools'
+import { isOwnerRunning, isRunning, OWN_MARK } from '../system/tools'
 
 /** What people type belongs to their documents: the browser neither offers to keep it nor looks it up. */
 const PREFERENCES = {
@@ -29,7 +29,7 @@ const PREFERENCES = {
  * gets a new one in `parent` that goes with it.
  */
 export function takeProfile(wanted?: string, parent?: string): string {
-  const isFree = wanted && !isRunning(readNumber(join(wanted, OWNER)))
+  const isFree = wanted && !isOwnerRunning(readMark(join(wanted, OWNER)))
   if (isFree && hasRoom(wanted)) {
     claim(wanted)
     return wanted
@@ -45,7 +45,7 @@ const OWNER = 'host.pid'
 
 function claim(profile: string): void {
   const owner = join(profile, OWNER)
-  writeFileSync(owner, String(process.pid))
+  writeFileSync(owner, OWN_MARK)
   removeAtExit(owner)
   endLeftBrowser(profile)
   prepare(profile)
@@ -58,11 +58,11 @@ function prepare(profile: string): void {
   writeFileSync(preferences, JSON.stringify(PREFERENCES))
 }
 
-function readNumber(file: string): number {
+function readMark(file: string): string {
   try {
-    return Number(readFileSync(file, 'utf8'))
+    return readFileSync(file, 'utf8')
   } catch {
-    return 0
+    return ''
   }
 }
 

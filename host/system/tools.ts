@@ -108,14 +108,43 @@ export async function ps(
 /** A text as a literal of such a script. PowerShell takes typographic single quotes for the plain one. */
 export const psq = (text: string): string => `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`
 
+/** The fields of a process behind its name, which may hold anything, from its state on. */
+const factsOf = (pid: number) =>
+  readFileSync(`/proc/${pid}/stat`, 'utf8')
+    .replace(/^.*\) /s, '')
+    .split(' ')
+const STATE = 0
+const START_TIME = 19
+
 /** Whether another process has this number. */
 export function isRunning(pid: number): boolean {
   if (!pid || pid === process.pid) return false
   try {
     process.kill(pid, 0)
     // A killed process may keep its number until somebody has taken note of its end.
-    return process.platform !== 'linux' || !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+    return process.platform !== 'linux' || factsOf(pid)[STATE] !== 'Z'
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+/**
+ * This process, in the names and locks that it leaves when it is killed. By then another may have its number, so
+ * it says when it began, where the system tells that.
+ */
+export const OWN_MARK =
+  process.platform === 'linux'
+    ? `${process.pid}.${factsOf(process.pid)[START_TIME]}`
+    : String(process.pid)
+
+/** Whether another process has left this mark and still runs. */
+export function isOwnerRunning(mark: string): boolean {
+  const [pid, start] = mark.split('.')
+  if (!isRunning(Number(pid))) return false
+  try {
+    return !start || factsOf(Number(pid))[START_TIME] === start
+  } catch {
+    // It has ended just now.
+    return false
   }
 }
