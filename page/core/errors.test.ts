@@ -10,6 +10,11 @@ const FAILURES: [failure: unknown, sentence: RegExp][] = [
   [new HostError('Server sagt nichts', 'ENETDOWN'), /internet connection/],
   [new HostError('That name is reserved by Windows.'), /^That name is reserved/],
   [new Error('eacces: open'), /not allowed to use that file/],
+  [new TypeError('Failed to fetch'), /internet connection/],
+  [new HostError('The request timed out.', 'time'), /internet connection/],
+  // Names of fields and files can be anything.
+  [new Error('“Time out” needs a date.'), /^“Time out” needs a date\.$/],
+  [new HostError('corrupt locked.pdf has no pages.'), /^corrupt locked\.pdf has no pages\.$/],
   [new Error('The printer is offline.'), /^The printer is offline\.$/],
   [new Refusal('Its fields are locked.'), /^Its fields are locked\.$/]
 ]

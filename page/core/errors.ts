@@ -50,7 +50,15 @@ const KNOWN: Known[] = [
       'The file name or folder path is too long. Choose a shorter name or a folder nearer the top of the drive.'
   },
   {
-    codes: ['ENETDOWN', 'ETIMEDOUT', 'ECONNRESET', 'ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN'],
+    codes: [
+      'ENETDOWN',
+      'ETIMEDOUT',
+      'ECONNRESET',
+      'ECONNREFUSED',
+      'ENOTFOUND',
+      'EAI_AGAIN',
+      'time'
+    ],
     words: /\btime(d)? ?out\b|net::ERR_|Failed to fetch|NetworkError/i,
     sentence:
       'The internet connection did not work. Check that this computer is online, then try again.'
@@ -61,6 +69,7 @@ const KNOWN: Known[] = [
       'This was too big to do in one go. Try fewer pages at a time, or close other documents first.'
   },
   {
+    codes: ['format'],
     words: /not a PDF|Failed to parse|Invalid PDF|No PDF header|unexpected end of|corrupt/i,
     sentence: 'The file is damaged or is not really a PDF.'
   },
@@ -92,7 +101,15 @@ export function sentenceOf(failure: unknown): string {
   if (failure instanceof Refusal) return text
   const code = codeOf(failure)
   const known = KNOWN.find(({ codes }) => code !== undefined && codes?.includes(code))
-  return known?.sentence ?? plainError(text)
+  return known?.sentence ?? (isOwn(failure) ? text : plainError(text))
+}
+
+/**
+ * Whether the program has worded the failure itself, in whole sentences. They may name a field or a file, which
+ * can be called anything.
+ */
+function isOwn(failure: unknown): boolean {
+  return failure instanceof Error && failure.name === 'Error' && /[.!?]$/.test(failure.message)
 }
 
 export function errorText(error: unknown): string {
