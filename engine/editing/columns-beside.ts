@@ -8,6 +8,8 @@ const WORD_GAP = 1
 const SAME_ROW = 0.2
 const LINE_GAP = 0.6
 const RUNNING_WIDTH = 11
+/** In points: the lines of a frame are thinner than this. */
+const MAX_RULE = 3
 /** Comparing more texts than this takes time, and no page to read has them. */
 const MOST = 20_000
 
@@ -36,11 +38,17 @@ function mirrored(paragraph: Paragraph, things: Thing[]) {
 /** The column at the right. */
 function columnBeside({ old, size, baselines }: Paragraph, things: Thing[]): Thing[] {
   const isBehind = ({ kind, left, top, bottom }: Thing) =>
-    kind === 'mark' || (kind !== 'text' && left < old.right && top < old.top && bottom > old.bottom)
-  const others = things.filter(thing => !isBehind(thing))
+    kind !== 'text' && left < old.right && top < old.top && bottom > old.bottom
+  const frame = new Set(sidesOfFrame(old, things))
+  const drawn = things.filter(
+    thing =>
+      (thing.kind === 'path' || thing.kind === 'picture') && !isBehind(thing) && !frame.has(thing)
+  )
+  // A single letter at the start of a line may look like the edge of a column.
+  const others: Area[] = [...drawn, ...linesOf(things, size, GUTTER)]
   const gutter = { left: old.right, right: Number.POSITIVE_INFINITY }
   /** Narrows the gutter, unless that closes it. */
-  const passes = ({ left, right }: Thing) => {
+  const passes = ({ left, right }: Area) => {
     const isLeft = left < gutter.left + GUTTER * size
     const [from, to] = isLeft
       ? [Math.max(gutter.left, right), gutter.right]
@@ -57,17 +65,35 @@ function columnBeside({ old, size, baselines }: Paragraph, things: Thing[]): Thi
   const start = over.find(thing => !passes(thing))?.bottom ?? Number.NEGATIVE_INFINITY
   const between = things.filter(({ top, bottom }) => top >= start && bottom <= end + 0.01)
   const column = withoutCutText(
-    between.filter(({ left }) => left >= gutter.right - 0.01),
-    under.filter(({ top }) => top >= end),
+    between.filter(thing => thing.left >= gutter.right - 0.01 && !frame.has(thing)),
+    things.filter(({ top }) => top >= end),
     size
   )
   const own = between.filter(({ right }) => right <= gutter.left + 0.01)
-  const [lines, beside] = [own, column].map(some => linesOf(some, size))
+  const [lines, beside] = [own, column].map(some => linesOf(some, size, WORD_GAP))
   for (const baseline of baselines) lines.push({ ...old, baseline })
   if (isRunning(lines, size) && isRunning(beside, size) && !startTogether(lines, beside, size))
     return column
   if (beside.length > 2 && !sharesRows(lines, beside, size)) return column
   return withCaptions(column, old, size)
+}
+
+/** The lines at both sides of a frame around the paragraph, where its upper or lower line or its background ends. */
+function sidesOfFrame(old: Area, things: Thing[]): Thing[] {
+  const paths = things.filter(({ kind }) => kind === 'path')
+  const upright = paths.filter(
+    ({ left, right, top, bottom }) =>
+      right - left < MAX_RULE && top < old.top + MAX_RULE && bottom > old.bottom - MAX_RULE
+  )
+  const across = paths.filter(({ left, right }) => left < old.left && right > old.right)
+  const isNear = (a: number, b: number) => Math.abs(a - b) < MAX_RULE
+  return upright.filter(side => {
+    const touches = ({ top, bottom }: Thing) =>
+      top < side.bottom + MAX_RULE && bottom > side.top - MAX_RULE
+    return across.some(
+      line => touches(line) && (isNear(line.left, side.left) || isNear(line.right, side.right))
+    )
+  })
 }
 
 /** Text that goes on below the end of a column doesn't belong to it. */
@@ -88,7 +114,8 @@ export const isNextLine = (line: Thing, next: Thing, size: number): boolean =>
   next.top - line.bottom < LINE_GAP * size &&
   Math.abs(next.left - line.left) < 2 * size
 
-function linesOf(things: Thing[], size: number): Line[] {
+/** Joins texts that are no further apart than `gap`, in sizes of the text. */
+function linesOf(things: Thing[], size: number, gap: number): Line[] {
   const texts = things.filter(({ kind }) => kind === 'text')
   const lines: Line[] = []
   let row = 0
@@ -96,10 +123,7 @@ function linesOf(things: Thing[], size: number): Line[] {
     while (row < lines.length && text.baseline! - lines[row].baseline > SAME_ROW * size) row++
     const line = lines
       .slice(row)
-      .find(
-        other =>
-          text.left - other.right < WORD_GAP * size && other.left - text.right < WORD_GAP * size
-      )
+      .find(other => text.left - other.right < gap * size && other.left - text.right < gap * size)
     if (!line) lines.push({ ...text, baseline: text.baseline! })
     else {
       line.left = Math.min(line.left, text.left)

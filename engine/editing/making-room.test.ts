@@ -47,6 +47,20 @@ const LABELS = [144, 156, 168].map(y => line(y, 60, 90))
 const CELLS = [60, 320].flatMap(left => [144, 176].flatMap(y => lines(y, 2, left, 220)))
 const PICTURE = box('picture', 320, 90, 200, 100)
 const CAPTION = line(202, 340, 120)
+const BESIDE = lines(100, 12, 60, 220)
+/** A frame of four lines in the right column, with what stands below it. */
+const FRAME_FOOT = box('path', 322, 131, 210, 1)
+const FRAMED = [
+  box('path', 322, 86, 210, 1),
+  box('path', 322, 86, 1, 46),
+  box('path', 531, 86, 1, 46),
+  FRAME_FOOT
+]
+const UNDER_FRAME = lines(152, 3, 320, 220)
+/** Lines that begin further left than the paragraph, drawn letter by letter. */
+const LETTERS = [144, 156].flatMap(y =>
+  Array.from({ length: 30 }, (_, i) => line(y, 320 + 7 * i, 6))
+)
 
 // biome-ignore format: one case a row
 const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: [left: number, width: number]][] = [
@@ -57,6 +71,8 @@ const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: 
   ['so does one behind a narrow gutter', 2, [...lines(144, 3, 60, 253), ...COLUMN], lines(144, 3, 60, 253), [60, 253]],
   ['the other cells of the rows below go along', 2, [...LABELS, ...AMOUNTS], [...LABELS, ...AMOUNTS], [60, 90]],
   ['so do rows of whole sentences', 2, [...lines(100, 3, 320, 220), ...CELLS], CELLS, [60, 220]],
+  ['the column beside a framed note stays', 2, [...BESIDE, ...FRAMED, ...UNDER_FRAME], [FRAME_FOOT, ...UNDER_FRAME], [333, 190]],
+  ['so does one beside text that is drawn letter by letter', 2, [...BESIDE, ...LETTERS], LETTERS, [334, 190]],
   ['a picture beside it stays with its caption', 2, [...lines(144, 3, 60, 220), PICTURE, CAPTION], lines(144, 3, 60, 220), [60, 220]]
 ]
 
