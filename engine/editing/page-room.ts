@@ -53,23 +53,24 @@ export function roomFor(page: PageGlyphs, upright: Matrix, edits: Edit[], first:
   const steps = pushAll(page, reader, edits, first, room)
   const back = invert(upright)
   const annots = new Map<number, Matrix>()
-  for (const [{ k, annot }, shifts] of steps) {
+  for (const [{ ks = [], annot }, shifts] of steps) {
     const by = shifts.reduce((sum, shift) => sum + shift.by, 0)
     const matrix: Matrix = [1, 0, 0, 1, ...apply(back, 0, -by)]
     const isBent = shifts.some(({ cut }) => cut !== undefined)
     if (!isBent && Math.abs(by) < 0.001) continue
     if (annot !== undefined) annots.set(annot, matrix)
-    if (k === undefined) continue
-    room.shifts.set(k, -by)
-    room.changes.set(
-      k,
-      isBent
-        ? {
-            operators: shiftedPath(page, reader.frame, k, shifts),
-            unclipped: reader.isCutWhenStretched(k, matrix)
-          }
-        : { matrix, movesClips: reader.isCutBy(k, matrix) }
-    )
+    for (const k of ks) {
+      room.shifts.set(k, -by)
+      room.changes.set(
+        k,
+        isBent
+          ? {
+              operators: shiftedPath(page, reader.frame, k, shifts),
+              unclipped: reader.isCutWhenStretched(k, matrix)
+            }
+          : { matrix, movesClips: reader.isCutBy(k, matrix) }
+      )
+    }
   }
   room.moveAnnots = () => moveAnnots(page, annots)
   return room
@@ -87,11 +88,7 @@ function pushAll(
   for (const [i, { source }] of edits.entries())
     for (const { ks, bars, bullet } of source.lines)
       for (const k of [...ks, ...bars, bullet ?? -1]) editOf.set(k, i)
-  let things: PageThing[] = [...reader.annots()]
-  for (let k = 0; k < first; k++) {
-    const thing = reader.objectAt(k)
-    if (thing) things.push(thing)
-  }
+  let things = [...reader.annots(), ...reader.things(first)]
   const shifts = new Map<PageThing, PathShift[]>()
   const shift = (thing: PageThing, step: PathShift) => {
     shifts.set(thing, [...(shifts.get(thing) ?? []), step])
@@ -100,7 +97,7 @@ function pushAll(
     if (thing.baseline !== undefined) thing.baseline += step.by
   }
   const canStretch = (thing: Thing, cut: number) => {
-    const { k } = thing as PageThing
+    const [k] = (thing as PageThing).ks ?? []
     const steps = [...(shifts.get(thing) ?? []), { cut, by: 0 }]
     return k !== undefined && !!shiftedPath(page, reader.frame, k, steps)
   }
@@ -109,7 +106,7 @@ function pushAll(
   )
   for (const i of order) {
     const { old, lines, source } = edits[i]
-    const own = things.filter(({ k = -1 }) => k >= 0 && editOf.get(k) === i)
+    const own = things.filter(({ ks = [] }) => ks.some(k => editOf.get(k) === i))
     const by = (shifts.get(own[0]!) ?? []).reduce((sum, step) => sum + step.by, 0)
     for (const thing of own) shifts.delete(thing)
     things = things.filter(thing => !own.includes(thing))

@@ -2,6 +2,8 @@
 // from its upper edge down.
 import { apply, type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
+import { clusters, type Rect } from '../../common/rects'
+import { type TurnedText, watermarksAmong } from '../../common/turned-text'
 import { clipBoxOf, isClipped } from '../content/objects/object-clips'
 import { fontSizeOf, matrixOf } from '../content/objects/object-reading'
 import { openMarks } from '../content/page-content'
@@ -9,14 +11,16 @@ import { type Bounds, boundsOf, rectangle } from '../polygons'
 import type { Area, Thing } from './making-room'
 import type { PageGlyphs } from './page-glyphs'
 
-/** A page object, by its index, or an annotation, by its place among the page's. */
-export type PageThing = Thing & { k?: number; annot?: number }
+/** Page objects, by their indices, or an annotation, by its place among the page's. */
+export type PageThing = Thing & { ks?: number[]; annot?: number; turned?: TurnedText }
 
 /** How far a line of text reaches above and below its baseline, in ems. */
 export const [ASCENT, DESCENT] = [0.75, 0.22]
 
 /** Letters and rules at the edge of the page's content reach so many points out of its clip, at most. */
 const CLIP_SLACK = 0.5
+/** In sizes of the text: the letters and words of turned text are no further apart. */
+const LETTER_GAP = 0.5
 const UNSEEN = 3
 const HIDDEN = 2
 /** Other annotations lie on what they belong to. */
@@ -57,31 +61,61 @@ export class PageThings {
     return { left, bottom, right, top }
   }
 
-  /** The object `k`; undefined when nothing of it shows, and for a watermark across the page. */
-  objectAt(k: number): PageThing | undefined {
+  /** What the objects up to `end` show, without watermarks. */
+  things(end: number): PageThing[] {
+    const { objects } = this.glyphs.stream.content
+    const all = objects
+      .slice(0, end)
+      .flatMap(({ type }, k) => (type === OBJECT.text ? this.textAt(k) : (this.drawingAt(k) ?? [])))
+    const letters = all
+      .filter(({ kind, left, right }) => kind === 'text' && right > left)
+      .map(({ left, right, baseline, size }) => ({
+        x: left,
+        y: baseline! - 0.5 * size!,
+        w: right - left,
+        h: 0.5 * size!
+      }))
+    const isWatermark = watermarksAmong(
+      all.flatMap(({ turned }) => turned ?? []),
+      letters
+    )
+    return [
+      ...all.filter(({ turned }) => !turned),
+      ...joined(all.filter(({ turned }) => turned && !isWatermark(turned)))
+    ]
+  }
+
+  private drawingAt(k: number): PageThing | undefined {
     const { type, state } = this.glyphs.stream.content.objects[k]
-    if (type === OBJECT.text) return this.textAt(k)
     const shown = common(this.boundsAt(k), clipBoxOf(state))
     if (shown.right < shown.left || shown.top < shown.bottom || !state.alphas[0]) return undefined
     const kind = type === OBJECT.path ? 'path' : 'picture'
-    return { ...this.areaOf(shown), k, kind, isRunning: this.isRunning(k) }
+    return { ...this.areaOf(shown), ks: [k], kind, isRunning: this.isRunning(k) }
   }
 
-  private textAt(k: number): PageThing | undefined {
+  private textAt(k: number): PageThing {
     const { engine, handles, stream } = this.glyphs
     const box = this.areaOf(this.boundsAt(k))
     const matrix = matrixOf(engine, handles[k])
     const [a, b, c, d, left, up] = multiply(matrix, this.frame)
     const size = fontSizeOf(engine, handles[k], 0) * Math.hypot(c, d)
     const isRunning = this.isRunning(k)
-    if (Math.abs(b) > 0.05 * Math.abs(a))
-      return Math.abs(a) > 0.05 * Math.abs(b)
-        ? undefined
-        : { ...box, k, kind: 'picture', isRunning }
+    const isStuck = stream.content.objects[k].state.textMode === UNSEEN
+    if (Math.abs(b) > 0.05 * Math.abs(a)) {
+      const angle = (-Math.atan2(b, a) * 180) / Math.PI
+      return {
+        ...box,
+        ks: [k],
+        kind: 'picture',
+        isRunning,
+        isStuck,
+        turned: { box: rectOf(box), angle, size }
+      }
+    }
     const baseline = -up
     return {
       kind: 'text',
-      k,
+      ks: [k],
       // A blank has no ink, but moves with its line.
       left: box.right > box.left ? box.left : left,
       right: box.right > box.left ? box.right : left,
@@ -91,7 +125,7 @@ export class PageThings {
       size,
       text: baseline > (1 - FOOT) * this.page.bottom ? this.wordsOf(k) : '',
       isRunning,
-      isStuck: stream.content.objects[k].state.textMode === UNSEEN
+      isStuck
     }
   }
 
@@ -148,6 +182,29 @@ export class PageThings {
       return [{ ...this.areaOf(file.box(dict.get('Rect'))), annot, kind }]
     })
   }
+}
+
+const rectOf = ({ left, top, right, bottom }: Area): Rect => ({
+  x: left,
+  y: top,
+  w: right - left,
+  h: bottom - top
+})
+
+/** Many programs draw turned text letter by letter; what stands together moves together. */
+function joined(texts: PageThing[]): PageThing[] {
+  const gap = LETTER_GAP * Math.max(0, ...texts.map(({ turned }) => turned!.size))
+  const rects = texts.map(text => ({ ...text.turned!.box, text }))
+  return clusters(rects, gap).map(({ box: { x, y, w, h }, members }) => ({
+    kind: 'picture',
+    ks: members.flatMap(({ text }) => text.ks!),
+    isRunning: members.some(({ text }) => text.isRunning),
+    isStuck: members.some(({ text }) => text.isStuck),
+    left: x,
+    top: y,
+    right: x + w,
+    bottom: y + h
+  }))
 }
 
 const common = (a: Bounds, b: Bounds): Bounds => ({

@@ -91,3 +91,29 @@ test('letters that share an ActualText and touch the edge of a clip read the sam
   await setText(text => text + MORE)
   assert.equal(await last(), 'Kou and more')
 })
+
+test('a slanted note that is drawn letter by letter moves as a whole, and a watermark stays', async () => {
+  const turned = (
+    size: number,
+    [cos, sin]: [number, number],
+    x: number,
+    y: number,
+    words: string
+  ) => `BT /F1 ${size} Tf ${cos} ${sin} ${-sin} ${cos} ${x} ${y} Tm (${words}) Tj ET `
+  const note = Array.from('Free!', (letter, i) =>
+    turned(10, [0.95, 0.31], 30 + 8 * i, 222 + 2.6 * i, letter)
+  )
+  const content = `${line(270, 'A paragraph that has two lines of some words')}
+    ${line(258, 'and ends on its second')} ${note.join('')}
+    ${turned(80, [0.71, 0.71], 60, 60, 'DRAFT')} ${line(150, 'Below')} ${line(138, 'the watermark')}`
+  await doc.open(await drawnPdf({ content }))
+  doc.invalidate('all')
+  const before = await places()
+  await setText(text => text + MORE)
+  const after = await places()
+  for (const [name, y] of before)
+    if (!/paragraph|second/.test(name)) {
+      const by = /^1 [Fre!]$/.test(name) ? 24 : 0
+      assert.ok(Math.abs(after.get(name)! - y - by) < 0.1, `${name}: ${y}, ${after.get(name)}`)
+    }
+})

@@ -3,6 +3,7 @@
 import { WIDGET } from '../../../common/annot-subtypes'
 import { groupBy } from '../../../common/group-by'
 import { OBJECT } from '../../../common/page-objects'
+import { lettersAlong, watermarksAmong } from '../../../common/turned-text'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { app } from '../../core/app'
@@ -142,6 +143,8 @@ function meetEachOther(
   )
 }
 
+const isTurned = ({ angle = 0 }: PageObject) => Math.abs(angle) >= 2
+
 /** What changed text has run into that it was clear of before. `fields` are the boxes of form fields. */
 export function overrunOf(
   before: PageObject[],
@@ -151,9 +154,8 @@ export function overrunOf(
 ): keyof typeof NOTICES | undefined {
   const known = new Set(Array.from(lineMarksOf(before).values(), ({ block }) => block))
   // PDFium reads no text in what lies exactly on its like.
-  const [old, now] = [before, after].map(objects =>
-    objects.filter(one => isEditableText(one) && hasInk(one) && Math.abs(one.angle ?? 0) < 2)
-  )
+  const texts = [before, after].map(objects => objects.filter(isEditableText).filter(hasInk))
+  const [old, now] = texts.map(some => some.filter(one => !isTurned(one)))
   const marks = lineMarksOf(after)
   const editedBlockOf = ({ k }: PageObject) => marks.get(k)?.block
   const { gone, fresh } = changedText(withoutTwins(old, now), withoutTwins(now, old), object => {
@@ -167,6 +169,13 @@ export function overrunOf(
   const isFresh = new Set(fresh)
   const stayed = now.filter(one => !isFresh.has(one))
   if (stayed.some(other => hasBegun(box => overprints(box, other.box)))) return 'text'
+  const isWatermark = watermarksAmong(
+    texts[0].filter(isTurned),
+    old.map(({ box }) => lettersIn(box))
+  )
+  const turned = texts[1].filter(isTurned).filter(one => !isWatermark(one))
+  if (turned.flatMap(lettersAlong).some(part => hasBegun(box => overlaps(lettersIn(box), part))))
+    return 'text'
   const scanned = after.filter(one => isScannedWord(one, after)).map(({ box }) => lettersIn(box))
   if (scanned.some(word => hasBegun(box => overprints(box, word)))) return 'scan'
   if (meetEachOther(fresh, editedBlockOf)) return 'text'

@@ -538,7 +538,9 @@ const CROSSED: [string, string, string | undefined][] = [
   ['0.1 0.2 0.3 rg 110 240 50 30 re f 0 g', 'a dark box', 'dark'],
   ['q 20 0 0 20 110 245 cm /Photo Do Q', 'a picture', 'graphic'],
   ['110 200 1 100 re f', 'the rule of a table', 'graphic'],
-  ['110 248 50 0.5 re f', 'the underline of other text', undefined]
+  ['110 248 50 0.5 re f', 'the underline of other text', undefined],
+  ['BT /F1 10 Tf 0.98 0.17 -0.17 0.98 110 245 Tm (note) Tj ET', 'a slanted note', 'text'],
+  ['BT /F1 60 Tf 0.7 0.7 -0.7 0.7 40 200 Tm (DRAFT) Tj ET', 'a watermark', undefined]
 ]
 
 for (const [drawing, name, expected] of CROSSED)
