@@ -213,13 +213,42 @@ for (const [name, drawn, align] of ALIGNED)
     )
   )
 
+const centred = (words: string, y: number, middle = 300, size = 10) =>
+  text(words, middle - 0.25 * size * words.length, y, { size })
+
+/** The first line of each is the title. */
+const CENTRED: [string, Drawn[]][] = [
+  [
+    'other centred lines',
+    [centred('aaa bbb', 50, 300, 20), centred(FULL, 90), centred('aaa', 102)]
+  ],
+  [
+    'text that is narrower',
+    [centred('aaa bbb ccc ddd', 50, 300, 20), ...lines(250, 90, 'aaa', FULL)]
+  ],
+  [
+    'text that is not in the middle of the page',
+    [centred('aaa bbb', 50, 247.5), ...lines(200, 90, FULL, 'z')]
+  ]
+]
+
+for (const [name, drawn] of CENTRED)
+  test(`a title over ${name} is centred`, () => assert.equal(group(drawn)[0]!.align, 1))
+
 const AT_RIGHT: [string, Drawn[]][] = [
+  [
+    'the header of a letter',
+    [
+      text('The 19 friends of the old garden in our town', 330, 50),
+      ...lines(50, 80, 'a', 'bb', 'ccc')
+    ]
+  ],
   ['the date of a letter', [text('21 March 2026', 485, 50), ...lines(50, 80, 'a', 'bb', 'ccc')]],
   ['amounts of one length', [text('2,100.00 €', 300, 50), text('3,540.00 €', 300, 90)]],
   ['sums of nearly one width', [text('Net 12.50', 300, 50), text('VAT 17.10', 301.5, 62)]]
 ]
 // The last line of sums ends where the first does: its letters are narrower.
-AT_RIGHT[2]![1][1]!.box.w -= 1.5
+AT_RIGHT[3]![1][1]!.box.w -= 1.5
 
 for (const [name, drawn] of AT_RIGHT)
   test(`${name} stay at the right when they change`, () =>
@@ -253,7 +282,6 @@ test('font names are made readable', () => {
 })
 
 test('the lines of a title page are centred, also when each stands alone', () => {
-  const centred = (words: string, y: number) => text(words, 300 - 2.5 * words.length, y)
   const title = [centred('Statement', 100), centred('By', 130), centred('His Excellency', 160)]
   assert.deepEqual(
     group(title).map(({ align }) => align),

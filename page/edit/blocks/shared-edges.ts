@@ -1,5 +1,5 @@
 // A line alone doesn't show how it is aligned, but those above and below it do.
-import { rightOf } from '../../../common/rects'
+import { rightOf, unionRects } from '../../../common/rects'
 import type { Rect } from '../../../engine/types'
 import type { ContentBlock } from './grouping'
 import { wordsOf } from './line-breaks'
@@ -9,6 +9,8 @@ import { ALIGN } from './paragraphs'
 /** How far away, in ems, the lines are that tell, and how exactly they share an edge or their middle. */
 const REACH = 8
 const SAME_PLACE = 0.15
+/** In ems: what starts so far from where the page's text does isn't flush with it. */
+const INDENT = 0.5
 /** A page with more lines that stand alone is a table or a form, and comparing them all takes time. */
 const MOST_TITLES = 200
 /** A line that stands alone on its page and fills more of it may be running text. */
@@ -48,7 +50,7 @@ function withJustifiedLines(blocks: ContentBlock[]): ContentBlock[] {
   })
 }
 
-/** A title is centred on the page, over a paragraph, or over other titles. */
+/** A title is centred on the page, over a paragraph, or over other centred text. */
 function withCentredLines(
   blocks: ContentBlock[],
   lines: BlockLine[],
@@ -57,6 +59,10 @@ function withCentredLines(
   const single = blocks.filter(({ lines }) => lines.length === 1 && !lines[0].leads)
   if (single.length > MOST_TITLES) return blocks
   const page = { x: 0, w: pageWidth }
+  const running = blocks.filter(
+    ({ align, lines }) => align !== ALIGN.center && lines.some(({ soft }) => soft)
+  )
+  const flush = blocks.flatMap(({ align, lines }) => (align === ALIGN.center ? [] : lines))
   return blocks.map(block => {
     if (!single.includes(block)) return block
     const { box, size } = block
@@ -70,15 +76,22 @@ function withCentredLines(
       Math.abs(other.x + other.w / 2 - box.x - box.w / 2) < SAME_PLACE * size
     const sharesLeft = ({ x }: Rect) => Math.abs(x - box.x) < 0.1 * size
     const titles = near.filter(other => single.includes(other))
-    const isIndented = ({ x }: { x: number }) => box.x > x + size
     const others = lines.filter(line => line !== block.lines[0])
     const isOnPage =
       sharesMiddle(page) &&
-      (others.length ? isIndented(leftmost(others)) : box.w < MOST_ALONE * pageWidth)
-    const isOverText = near.some(
-      ({ align, box: text }) => align === ALIGN.justify && sharesMiddle(text) && isIndented(text)
+      (others.length
+        ? Math.abs(box.x - leftmost(others).x) > INDENT * size
+        : box.w < MOST_ALONE * pageWidth)
+    const isOverText = textAround(block, running).some(
+      text => sharesMiddle(text) && box.x > text.x + size
     )
-    const isTitle = !block.lines[0].inRow && (isOnPage || isOverText) && !others.some(sharesLeft)
+    const isOverCentred = near.some(
+      ({ align, box: text }) => align === ALIGN.center && sharesMiddle(text)
+    )
+    const isTitle =
+      !block.lines[0].inRow &&
+      (isOnPage || isOverText || isOverCentred) &&
+      !flush.some(line => line !== block.lines[0] && sharesLeft(line))
     const isAmongTitles =
       titles.filter(({ box }) => sharesMiddle(box)).length > 1 &&
       !titles.some(({ box }) => sharesLeft(box))
@@ -86,9 +99,20 @@ function withCentredLines(
   })
 }
 
+/** The running text before and after a block, and the column that both show. */
+function textAround({ box }: ContentBlock, running: ContentBlock[]): Rect[] {
+  const inColumn = running
+    .map(({ box }) => box)
+    .filter(({ x, w }) => x < box.x + box.w && x + w > box.x)
+  const before = inColumn.filter(({ y, h }) => y + h <= box.y).sort((a, b) => b.y - a.y)
+  const after = inColumn.filter(({ y }) => y >= box.y + box.h).sort((a, b) => a.y - b.y)
+  const around = [before[0], after[0]].filter(text => text !== undefined)
+  return around.length > 1 ? [...around, unionRects(around)] : around
+}
+
 const leftmost = (lines: BlockLine[]): Rect => lines.reduce((a, b) => (b.x < a.x ? b : a))
 
-/** The numbers in a column end at one edge, and start anywhere. The date of a letter ends at the margin. */
+/** The numbers in a column end at one edge, and start anywhere. The header of a letter ends at the margin. */
 function withRightColumns(
   blocks: ContentBlock[],
   lines: BlockLine[],
@@ -102,27 +126,35 @@ function withRightColumns(
   }
   const starts = [...byLeft].filter(([, some]) => some.length >= MARGIN_LINES)
   const leftMargin = Math.min(...starts.flatMap(([, some]) => some.map(({ x }) => x)))
+  const rightmost = lines.reduce((edge, line) => Math.max(edge, rightOf(line)), 0)
+  const isFull = lines.filter(line => rightmost - rightOf(line) < 1).length >= MARGIN_LINES
+  const rightMargins = [pageWidth - leftMargin, ...(isFull ? [rightmost] : [])]
   return blocks.map(block => {
     const { align, box, size } = block
     const isCell = (line: BlockLine) =>
       !line.soft && wordsOf(line) <= MAX_CELL_WORDS && (!line.leads || !/\p{L}/u.test(line.text))
-    if (align !== ALIGN.left || !block.lines.every(isCell)) return block
+    const right = box.x + box.w
+    const isAt = (one: number, other: number) => Math.abs(one - other) < SAME_PLACE * size
+    const isHeader = block.lines.length === 1 && !block.lines[0].leads
+    const isAtMargin =
+      box.x > leftMargin + REACH * size && rightMargins.some(margin => isAt(right, margin))
+    if (align !== ALIGN.left) return block
+    if (!block.lines.every(isCell) && !(isHeader && isAtMargin)) return block
     const near = (edges: Map<number, BlockLine[]>, edge: number) =>
       [-1, 0, 1]
         .flatMap(by => edges.get(Math.round(edge) + by) ?? [])
         .filter(line => Math.abs(line.y - box.y) < REACH * size)
-    const isAt = (one: number, other: number) => Math.abs(one - other) < SAME_PLACE * size
-    const right = box.x + box.w
     const atLeft = near(byLeft, box.x).filter(line => isAt(line.x, box.x))
     const atRight = near(byRight, right).filter(line => isAt(rightOf(line), right))
     const endTogether = atRight.filter(line => !isAt(line.x, box.x)).length
     const startTogether = atLeft.filter(line => !isAt(rightOf(line), right)).length
     const needed = NUMBERS.test(block.text) ? 1 : 2
-    const isAtMargin = box.x > pageWidth / 2 && isAt(pageWidth - right, leftMargin)
+    const isAlone = NUMBERS.test(block.text) || atLeft.every(line => block.lines.includes(line))
     // Amounts of one length end and start together.
     const isAligned =
       (endTogether >= needed && endTogether > startTogether) ||
-      (!startTogether && (isAtMargin || (atRight.length > 1 && AMOUNT.test(block.text))))
+      (!startTogether &&
+        ((isAtMargin && isAlone) || (atRight.length > 1 && AMOUNT.test(block.text))))
     return isAligned ? { ...block, align: ALIGN.right } : block
   })
 }
