@@ -177,9 +177,12 @@ export class ViewerCtl {
     this.doc.touch()
   }
 
-  /** The scroll position across at which a page is in view: the present one when it will do. */
-  leftFor({ x, w }: LayoutBox): number {
-    const left = this.el?.scrollLeft ?? 0
+  /** The scroll position nearest to `left` at which a page is in view, with all of its spread if that fits. */
+  leftFor(box: LayoutBox, left = this.el?.scrollLeft ?? 0): number {
+    const row = this.lay.boxesIn(this.lay.rowOf(box.i))
+    const start = Math.min(...row.map(({ x }) => x))
+    const end = Math.max(...row.map(({ x, w }) => x + w))
+    const [x, w] = end - start + 2 * PAGE_MARGIN > this.vw ? [box.x, box.w] : [start, end - start]
     if (w + 2 * PAGE_MARGIN > this.vw)
       return clamp(left, x - PAGE_MARGIN, x + w + PAGE_MARGIN - this.vw)
     // Among wider pages a narrow one may stand beside the view.

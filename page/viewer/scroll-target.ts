@@ -52,7 +52,9 @@ function pin(vc: ViewerCtl, target: PinnedPoint): void {
   const box = vc.box(page)!
   const shown = toShown(vc.doc.pages[page]!, rot, point.x, point.y)
   if (vc.reached) vc.reached.from = undefined
-  vc.scrollTo(box.y + shown.y * ppp - at.y, box.x + shown.x * ppp - at.x)
+  const left = box.x + shown.x * ppp - at.x
+  // Where another page is wider, a fitted one wouldn't be whole in view by itself.
+  vc.scrollTo(box.y + shown.y * ppp - at.y, vc.own.view.fit ? vc.leftFor(box, left) : left)
   // A view that hasn't moved is still where it was taken before.
   if (!target.keeps || !restsAt(vc)) vc.reached = { target, top: vc.top }
 }

@@ -237,6 +237,38 @@ for (const mode of ['single', 'two', 'continuous'])
     await setView({ mode: 'continuous', fit: 'width' })
   })
 
+test('both pages of a spread show where another one is larger', async () => {
+  const sizes: [number, number][] = [
+    [595, 842],
+    [595, 842],
+    [1684, 1191],
+    [1684, 1191],
+    [595, 842],
+    [595, 842]
+  ]
+  const plan = join(folder, 'plan.pdf')
+  writeFileSync(plan, await makePdf(sizes.map(size => ({ size }))))
+  await show(plan)
+  await setView({ mode: 'two-continuous', cover: false, fit: 'page' })
+  // First it stays where it opened.
+  for (const first of [null, 4, 2, 0]) {
+    if (first !== null) await page.evaluate(page => window.__vellumora.doc!.goTo({ page }), first)
+    await page.waitForFunction(
+      first => {
+        const column = document.querySelector('.doc-column:not([hidden]) .viewer')!
+        const view = column.getBoundingClientRect()
+        return [first ?? 0, (first ?? 0) + 1].every(page => {
+          const own = column.querySelector(`[data-page="${page}"]`)?.getBoundingClientRect()
+          return own && own.left >= view.left && own.right <= view.right
+        })
+      },
+      { timeout: 5000 },
+      first
+    )
+  }
+  await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
+})
+
 test('the page that was asked for shows, however small it is beside its neighbors', async () => {
   const sizes: [number, number][] = [
     [595, 842],

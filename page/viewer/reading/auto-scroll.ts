@@ -20,6 +20,8 @@ interface AutoScroll {
   paused: boolean
   /** The part of a pixel that is still to be scrolled. */
   rest: number
+  /** A page whose end is in view, and the pixels that would have been scrolled since. */
+  ended: { page: number; pixels: number }
   /** When the last frame came, and the next one that was asked for. */
   last: number
   frame: number
@@ -46,6 +48,7 @@ export function startAutoScroll(doc: Doc): void {
     speed,
     paused: false,
     rest: 0,
+    ended: { page: -1, pixels: 0 },
     last: performance.now(),
     release: onEscape(stopAutoScroll),
     frame: 0
@@ -87,15 +90,29 @@ function scroll(state: AutoScroll, el: HTMLElement, elapsedMs: number): void {
   state.rest -= pixels
   const before = el.scrollTop
   el.scrollBy({ top: pixels, behavior: 'instant' })
-  if (el.scrollTop === before) turnPage(state, pixels > 0)
+  if (el.scrollTop === before && !isStillRead(state, el, pixels)) turnPage(state, pixels > 0)
+}
+
+/** Whether the next page comes only when this one is left. */
+const isPaged = ({ doc, half }: AutoScroll) =>
+  !isContinuous(halfOrRest(doc, half).view.mode) && app.ui.reflow !== doc.id
+
+/** What is in view at the end of a page stays as long as it would take to scroll by. */
+function isStillRead(state: AutoScroll, el: HTMLElement, pixels: number): boolean {
+  if (!isPaged(state)) return false
+  const { page } = halfOrRest(state.doc, state.half).view
+  const before = state.ended.page === page ? state.ended.pixels : 0
+  state.ended = { page, pixels: before + Math.abs(pixels) }
+  return state.ended.pixels < el.clientHeight
 }
 
 /** At the end of what is laid out: the next page, or the end of it all. */
-function turnPage({ doc, half: began }: AutoScroll, down: boolean): void {
-  const half = halfOrRest(doc, began)
-  const { page, mode } = half.view
+function turnPage(state: AutoScroll, down: boolean): void {
+  const { doc } = state
+  const half = halfOrRest(doc, state.half)
+  const { page } = half.view
   const to = down ? page + pageStep(half) : Math.max(0, page - pageStep(half))
-  if (isContinuous(mode) || app.ui.reflow === doc.id || to >= doc.count || to === page) {
+  if (!isPaged(state) || to >= doc.count || to === page) {
     stopAutoScroll()
     return
   }

@@ -257,3 +257,24 @@ test('a compound that a line ends within keeps its hyphen, which a later page sh
   await run('reflow')
   await page.waitForSelector('.reading-page ::-p-text(a non-normal one)')
 })
+
+test('a page that fits the window stays as long as it takes to read', async () => {
+  await goTo(0)
+  const { spent, least } = await page.evaluate(async () => {
+    const app = window.__vellumora
+    const doc = app.doc!
+    Object.assign(doc.view, { mode: 'single', fit: 'page' })
+    doc.touch()
+    await app.saveSettings({ scrollSpeed: 600 })
+    const turned = async (to: number) => {
+      while (doc.view.page < to) await new Promise(requestAnimationFrame)
+      return performance.now()
+    }
+    const { clientHeight } = document.querySelector('.viewer')!
+    void window.__vellumoraCmds.run('auto-scroll')
+    const spent = -(await turned(1)) + (await turned(2))
+    return { spent, least: (clientHeight / 600) * 1000 }
+  })
+  await page.keyboard.press('Escape')
+  assert.ok(spent > 0.9 * least, `${spent} of ${least} ms`)
+})
