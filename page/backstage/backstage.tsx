@@ -67,7 +67,10 @@ export function Backstage() {
           </button>
         ))}
       </nav>
-      <div class="backstage-page">{shown && <BackstagePage key={shown} page={shown} />}</div>
+      {/* Each page begins at its top. */}
+      <div class="backstage-page" key={shown}>
+        {shown && <BackstagePage page={shown} />}
+      </div>
     </div>
   )
 }

@@ -1,7 +1,7 @@
 // The conversation about a document: ready-made requests, the turns so far, and the box for questions.
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks'
 import { app } from '../../core/app'
-import { Button, IconButton, scrollAcross } from '../../core/controls'
+import { Button, IconButton, openByKey, scrollAcross } from '../../core/controls'
 import { Select } from '../../core/controls/form'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
@@ -79,6 +79,7 @@ function Requests({ doc }: { doc: Doc }) {
         aria-label="Rewrite selection"
         value=""
         disabled={isBusy}
+        onKeyDown={openByKey}
         onChange={event => {
           const [kind] = REWRITE_CHOICES[event.currentTarget.selectedIndex - 1]!
           event.currentTarget.selectedIndex = 0

@@ -1,7 +1,7 @@
 // Many files at once: the files, the steps that they get, and where the results go.
 import { useEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
-import { Button, CheckBox, Icon, IconButton } from '../../core/controls'
+import { Button, CheckBox, Icon, IconButton, openByKey } from '../../core/controls'
 import { FormDialog, Hint, Row, Select, TextField } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import { PDF_FILTER } from '../../core/files/filters'
@@ -367,6 +367,7 @@ function StepPicker({ onPick }: { onPick: (action: string) => void }) {
     <select
       aria-label="Add a step"
       value=""
+      onKeyDown={openByKey}
       onChange={event => {
         onPick(event.currentTarget.value)
         event.currentTarget.value = ''

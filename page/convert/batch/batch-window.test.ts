@@ -66,6 +66,16 @@ test('files are listed once, and the steps must give a result', async () => {
   assert.equal(await page.$('.modal .button-main:enabled'), null)
 })
 
+test('keys look through the steps that can be added, and Enter adds one', async () => {
+  await openDialog()
+  await page.focus('select[aria-label="Add a step"]')
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown'] as const) await page.keyboard.press(key)
+  assert.equal((await page.$$('.batch-steps li')).length, 0)
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.batch-steps li')
+  assert.equal((await page.$$('.batch-steps li')).length, 1)
+})
+
 test('a step behind the one that saves the files is not lost in silence', async () => {
   await openDialog()
   await addStep('split')

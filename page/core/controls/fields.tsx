@@ -12,6 +12,18 @@ export function useFieldName(label?: string): string | undefined {
   return label ?? rowLabel
 }
 
+/**
+ * For a list that carries out what is chosen in it. Arrow keys and letters would choose at once, one
+ * thing after the other; they open the list instead, and Enter chooses.
+ */
+export function openByKey(event: KeyboardEvent & { currentTarget: HTMLSelectElement }): void {
+  const { key, ctrlKey, altKey, metaKey, currentTarget: list } = event
+  const chooses = key.length === 1 || /^(Arrow|Page|Home|End)/.test(key)
+  if (!chooses || ctrlKey || altKey || metaKey) return
+  event.preventDefault()
+  list.showPicker()
+}
+
 interface SegmentedProps<V extends string | number> {
   value: V
   options: readonly (readonly [value: V, label: string])[]

@@ -4,7 +4,7 @@ import type { ComponentChildren } from 'preact'
 import { useId, useRef } from 'preact/hooks'
 import { basename, type LengthUnit, UNIT_PT } from '../util'
 import { Button } from './button'
-import { NumberField, RowLabel, useFieldName } from './fields'
+import { NumberField, openByKey, RowLabel, useFieldName } from './fields'
 import { Modal, type ModalProps } from './modal'
 import './form.css'
 
@@ -108,17 +108,24 @@ interface ChoiceProps<Value> extends FieldProps<Value> {
   options: readonly (readonly [value: Value, label: string])[]
   /** Whether the label of a value is a name, which no translation touches. */
   isName?: (value: Value) => boolean
+  /** What is chosen is carried out, and the list goes back to what it was. */
+  acts?: boolean
 }
 
 export function Select<Value extends string | number>(props: ChoiceProps<Value>) {
-  const { value, options, onChange, disabled, isName } = props
+  const { value, options, onChange, disabled, isName, acts } = props
   const name = useFieldName(props.label)
   return (
     <select
       value={String(value)}
       aria-label={name}
       disabled={disabled}
-      onChange={event => onChange(options[event.currentTarget.selectedIndex]![0])}
+      onKeyDown={acts ? openByKey : undefined}
+      onChange={event => {
+        const [chosen] = options[event.currentTarget.selectedIndex]!
+        if (acts) event.currentTarget.value = String(value)
+        onChange(chosen)
+      }}
     >
       {options.map(([option, text]) => (
         <option key={option} value={String(option)} translate={!isName?.(option)}>

@@ -5,6 +5,7 @@ import { app } from '../../core/app'
 import {
   Button,
   IconButton,
+  openByKey,
   openColorPopover,
   type PickColor,
   scrollAcross
@@ -239,6 +240,7 @@ function ShapeControls({ doc }: { doc: Doc }) {
       <select
         title="Line thickness"
         aria-label="Line thickness"
+        onKeyDown={openByKey}
         onChange={({ currentTarget: list }) => {
           const width = Number(list.value)
           list.value = ''

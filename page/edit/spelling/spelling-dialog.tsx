@@ -2,7 +2,7 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { Button } from '../../core/controls/button'
-import { Row, TextField } from '../../core/controls/form'
+import { Hint, Row, TextField } from '../../core/controls/form'
 import { Modal } from '../../core/controls/modal'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
@@ -108,7 +108,10 @@ export function SpellingDialog({ doc, close }: { doc: Doc } & DialogProps<number
       footer={footer}
       onClose={() => close(corrected)}
     >
-      <div class="spelling">{body()}</div>
+      <div class="spelling">
+        {body()}
+        <Hint>The dictionary is English: words of other languages count as misspelled.</Hint>
+      </div>
     </Modal>
   )
 }

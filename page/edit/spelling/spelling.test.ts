@@ -53,7 +53,7 @@ test('the first check finds the misspelt words, and corrections reach comments a
   await click('Change all')
   await answer('Qwertz', 'Skip all')
   await answer('tommorow', 'Add to dictionary')
-  await shows('.spelling', 'All done.')
+  await shows('.spelling > p', 'All done.')
   await shows('.modal-footer [role=status]', '0 to look at, 4 corrected')
 
   const texts = await page.evaluate(async () => {

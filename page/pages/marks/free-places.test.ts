@@ -94,6 +94,9 @@ test("the document's own footers and pictures take places, watermarks don't", as
     slot: 'br',
     page: 0
   })
+  // While somebody still types them.
+  const unfinished = { ...firstForm('bates'), pages: { ...EVERY_PAGE, range: '99' } }
+  assert.equal(await findClash(doc, specOf('bates', unfinished), []), null)
 })
 
 test('a cover picture leaves the choice to the other pages', async () => {

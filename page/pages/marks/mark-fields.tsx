@@ -34,7 +34,7 @@ interface PageSubsetProps {
 export function PageSubsetField({ doc, value, onChange }: PageSubsetProps) {
   return (
     <Row label="Pages">
-      <span class="mark-field mark-range">
+      <span class="mark-range">
         <TextField
           placeholder="all"
           value={value.range}

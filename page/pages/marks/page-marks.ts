@@ -54,7 +54,7 @@ export function stampItems(doc: Doc, pages: number[], spec: StampSpec): Map<numb
   const now = new Date()
   const json = JSON.stringify(spec)
   // The lowest, so that a range such as "5, 1" numbers no page below the start.
-  const first = pages.reduce((a, b) => Math.min(a, b))
+  const first = pages.reduce((a, b) => Math.min(a, b), doc.count)
   const numberOf = (page: number) => spec.start + page - first
   const itemsOf = (page: number, counter: number) => {
     const bates = spec.bates && batesNumber(spec.bates, counter)

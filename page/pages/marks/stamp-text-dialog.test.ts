@@ -44,6 +44,17 @@ test('a place that is taken is told, and the usual one is remembered', async () 
   assert.equal(pos, 'br')
 })
 
+test('pages that the document lacks can still be seen and corrected', async () => {
+  await page.evaluate(`void __vellumoraCmds.run('hf-add')`)
+  const field = await page.waitForSelector('.modal input[aria-label="Pages"]')
+  const { width } = (await field!.boundingBox())!
+  await field!.type('99')
+  await page.waitForSelector('.field-wrong')
+  assert.equal((await field!.boundingBox())!.width, width)
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.modal', { hidden: true })
+})
+
 test('marks are changed where they are now, also after pages have gone', async () => {
   const other = join(testFolder(), 'Chapters.pdf')
   writeFileSync(other, await makePdf([{}, {}, {}, {}]))

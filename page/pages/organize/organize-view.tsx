@@ -74,6 +74,7 @@ export function OrganizeView({ doc }: { doc: Doc }) {
             label="Select pages"
             value=""
             options={PAGE_SETS}
+            acts
             onChange={set => set && selectPages(doc, set)}
           />
           <span data-tip="Picture size">

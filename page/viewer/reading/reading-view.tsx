@@ -67,7 +67,9 @@ export function ReadingView({ doc }: { doc: Doc }) {
 
   /** Draws and reads the pages around the view, and notes which one is being read. */
   const follow = () => {
-    const view = scroller.current!
+    const view = scroller.current
+    // Its last scroll event can come when it is closed.
+    if (!view) return
     const height = view.clientHeight
     const top = view.scrollTop - sectionsTop()
     atTop.current = column.placeAt(top)
