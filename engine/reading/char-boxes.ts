@@ -65,23 +65,58 @@ export function cellRects(
 /** The cells of most fonts are lower than this, in ems. The others' reach over the lines above and below. */
 const HIGHEST_CELL = 2
 /** How far letters reach from the baseline, in ems. */
-export const [ASCENT, DESCENT] = [1.05, 0.35]
+const [ASCENT, DESCENT] = [1.05, 0.35]
 
-/** Tells the em of level text whose glyph cells are far higher than its letters; 0 for any other. */
+interface Reach {
+  ascent: number
+  descent: number
+}
+
+/** Tells how far the letters of level text reach whose glyph cells are far higher; null for any other. */
 export function highCells({ m, mem }: PdfEngine, textPage: number) {
-  let known = { object: 0, em: 0 }
-  return (index: number, height: number, fontSize: number): number => {
+  let known: { object: number; em: number; reach: Reach } | undefined
+  let inked: Map<string, Reach> | undefined
+  const keyOf = (object: number, em: number) => `${m.FPDFTextObj_GetFont(object)} ${em.toFixed(3)}`
+  const emOf = (index: number) =>
+    mem.with(24, ptr => {
+      m.FPDFText_GetMatrix(textPage, index, ptr)
+      const isLevel = !mem.f32(ptr, 1) && !mem.f32(ptr, 2)
+      return isLevel ? Math.abs(mem.f32(ptr, 3) * m.FPDFText_GetFontSize(textPage, index)) : 0
+    })
+  /** How far the ink of each font reaches: the sizes of bitmap fonts say nothing of their letters. */
+  const readInk = () => {
+    const reaches = new Map<string, Reach>()
+    let last = { object: 0, key: '' }
+    mem.with(48, ptr => {
+      for (let i = 0, count = m.FPDFText_CountChars(textPage); i < count; i++) {
+        const object = m.FPDFText_GetTextObject(textPage, i)
+        if (!object) continue
+        if (object !== last.object) last = { object, key: keyOf(object, emOf(i)) }
+        m.FPDFText_GetCharBox(textPage, i, ptr, ptr + 8, ptr + 16, ptr + 24)
+        m.FPDFText_GetCharOrigin(textPage, i, ptr + 32, ptr + 40)
+        const [bottom, top, base] = [2, 3, 5].map(at => mem.f64(ptr, at))
+        const reach = reaches.get(last.key) ?? { ascent: 0, descent: 0 }
+        reach.ascent = Math.max(reach.ascent, top - base)
+        reach.descent = Math.max(reach.descent, base - bottom)
+        reaches.set(last.key, reach)
+      }
+    })
+    return reaches
+  }
+  return (index: number, height: number, fontSize: number): Reach | null => {
     // Most text isn't scaled, and needn't be looked at any closer.
-    if (height <= HIGHEST_CELL * fontSize) return 0
+    if (height <= HIGHEST_CELL * fontSize) return null
     const object = m.FPDFText_GetTextObject(textPage, index)
-    if (object !== known.object) {
-      const em = mem.with(24, ptr => {
-        m.FPDFText_GetMatrix(textPage, index, ptr)
-        const isLevel = !mem.f32(ptr, 1) && !mem.f32(ptr, 2)
-        return isLevel ? Math.abs(mem.f32(ptr, 3) * fontSize) : 0
-      })
-      known = { object, em }
+    if (object !== known?.object) {
+      const em = emOf(index)
+      const reach = { ascent: ASCENT * em, descent: DESCENT * em }
+      if (em && height > HIGHEST_CELL * em) {
+        inked ??= readInk()
+        const ink = inked.get(keyOf(object, em))
+        if (ink && ink.ascent + ink.descent > HIGHEST_CELL * em) Object.assign(reach, ink)
+      }
+      known = { object, em, reach }
     }
-    return height > HIGHEST_CELL * known.em ? known.em : 0
+    return known.em && height > HIGHEST_CELL * known.em ? known.reach : null
   }
 }

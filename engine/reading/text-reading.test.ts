@@ -324,6 +324,26 @@ test('letters keep to their line where their font claims to reach over the next 
   assert.ok(y > 85 && y < 92 && y + h > 102 && y + h < 106, `${y} ${h}`)
 })
 
+test('letters of a bitmap font whose size says nothing have cells of their height', () => {
+  docs.open(
+    'doc',
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
+      stream('BT /A .12 Tf 1 0 0 -1 72 692 Tm (UpU) Tj ET'),
+      `<</Type/Font/Subtype/Type3/FontBBox[0 0 1000 1000]/FontMatrix[1 0 0 -1 0 0]/FirstChar 85/LastChar 112/Widths[${'60 '.repeat(28)}]/CharProcs<</a85 6 0 R/a112 7 0 R>>/Encoding<</Differences[85/a85 112/a112]>>>>`,
+      stream('60 0 4 0 56 70 d1 4 0 52 70 re f'),
+      stream('60 0 4 -20 56 50 d1 4 -20 52 70 re f')
+    ])
+  )
+  const { boxes } = OPS.pageText(docs, 'doc', 0)
+  for (const at of [0, 4]) {
+    const [, y, , h] = boxes.subarray(at)
+    assert.ok(near(y, 92) && near(y + h, 102), `${y} ${h}`)
+  }
+})
+
 test('columns of vertical writing are read from right to left', () => {
   const cmap = `begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 4 beginbfchar
     <0001> <4E00> <0002> <4E8C> <0003> <4E09> <0004> <56DB> endbfchar endcmap`

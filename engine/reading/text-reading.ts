@@ -7,7 +7,7 @@ import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, include } from '../polygons'
 import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
-import { ASCENT, cellRects, DESCENT, highCells } from './char-boxes'
+import { cellRects, highCells } from './char-boxes'
 import { hiddenTexts } from './hidden-text'
 import { LINE_END_HYPHEN, readInOrder, readingOrder, type TextChar } from './reading-order'
 import { keepSearched, searchedText } from './searched-pages'
@@ -63,7 +63,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
       flags: new Uint8Array(n),
       unreadable: countUnreadable(engine, textPage, count)
     }
-    const emOfHigh = highCells(engine, textPage)
+    const reachOfHigh = highCells(engine, textPage)
     mem.with(16, box => {
       for (let i = 0; i < n; i++) {
         const index = order ? order[i].index : i
@@ -90,10 +90,10 @@ export function pageText(doc: OpenDocument, page: number): PageText {
         const right = cell ? cell.right : mem.f32(box, 2)
         let bottom = cell ? cell.bottom : mem.f32(box, 3)
         if (right <= left || top <= bottom) continue
-        const em = cell ? 0 : emOfHigh(index, top - bottom, text.sizes[i])
-        if (em && m.FPDFText_GetCharOrigin(textPage, index, box, box + 8)) {
-          top = Math.min(top, mem.f64(box, 1) + ASCENT * em)
-          bottom = Math.max(bottom, mem.f64(box, 1) - DESCENT * em)
+        const reach = cell ? null : reachOfHigh(index, top - bottom, text.sizes[i])
+        if (reach && m.FPDFText_GetCharOrigin(textPage, index, box, box + 8)) {
+          top = mem.f64(box, 1) + reach.ascent
+          bottom = mem.f64(box, 1) - reach.descent
         }
         const { x, y, w, h } = pdfRectToPage(geo, left, bottom, right, top)
         text.boxes[i * 4] = x
