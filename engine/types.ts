@@ -302,7 +302,7 @@ export interface PageText {
   /** n times x, y, w, h. */
   boxes: Float32Array
   sizes: Float32Array
-  /** Bits: 1 generated, 2 hyphen at a line end, 4 has a box. */
+  /** Bits of `common/text-flags.ts`. */
   flags: Uint8Array
   /**
    * Where not all text runs level to the right: the direction of each character's line, clockwise in

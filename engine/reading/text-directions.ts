@@ -1,12 +1,12 @@
 // The direction in which each character's line runs, on pages where not all text runs level to the right.
 import { isCjk } from '../../common/scripts'
+import { HAS_BOX } from '../../common/text-flags'
 import type { PdfEngine } from '../pdf-engine'
 import type { PageText } from '../types'
 
 const QUARTER = Math.PI / 2
 /** A line that is off by less than this many radians, as on many scans, counts as straight. */
 const STRAIGHT = 0.01
-const HAS_BOX = 4
 
 /**
  * A character's direction on the displayed page, clockwise in radians; 0 for text that reads as usual.

@@ -1,5 +1,6 @@
 // A page's text: its characters with their boxes, search, plain text and the web addresses in it.
 import { needsShaping } from '../../common/scripts'
+import { GENERATED, HAS_BOX, HYPHEN } from '../../common/text-flags'
 import { typedPattern } from '../../common/words-pattern'
 import type { LoadedPage } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'
@@ -13,10 +14,6 @@ import { LINE_END_HYPHEN, readInOrder, readingOrder, type TextChar } from './rea
 import { keepSearched, searchedText } from './searched-pages'
 import { addDirections } from './text-directions'
 import { countUnreadable } from './unreadable-text'
-
-const GENERATED = 1
-const HYPHEN = 2
-const HAS_BOX = 4
 
 /** In radians. */
 const SAME_ANGLE = 0.02

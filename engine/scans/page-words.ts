@@ -1,14 +1,12 @@
 // A page's text as the words of a text layer, for when the page becomes a picture.
 import { hasRightToLeft } from '../../common/bidi'
+import { HAS_BOX, HYPHEN } from '../../common/text-flags'
 import type { OcrWord } from '../content/content-types'
 import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import { pageText } from '../reading/text-reading'
 import type { PagePixels, Rect } from '../types'
 
-/** Flags of a character: it is the hyphen at the end of a line; it has a box. */
-const HYPHEN = 2
-const HAS_BOX = 4
 const LONGEST_PX = 2000
 
 /** Only the words that show: those under a black box or in a hidden layer must not outlive their page. */

@@ -1,6 +1,7 @@
 // Geometry of a page's characters: what lies under a point, words, lines and the boxes of a range.
 // A range runs from `start` up to but not including `end`.
 import { addCompounds, isCompound, LONGEST_PART } from '../../../common/hyphens'
+import { GENERATED, HAS_BOX, HYPHEN } from '../../../common/text-flags'
 import type { PageText, Point, Rect } from '../../../engine/types'
 
 export type TextRange = [start: number, end: number]
@@ -10,11 +11,6 @@ export interface TextPiece extends Rect {
   corners?: Point[]
 }
 
-/** Not drawn on the page: spaces between words, and line breaks, which come as pairs. */
-const GENERATED = 1
-/** A hyphen at a line end; its character is a blank. */
-const HYPHEN = 2
-const BOXED = 4
 /** Word characters besides letters, marks and digits hold a word together: "don't", "e-mail". */
 const WORD = /[\p{L}\p{M}\p{N}_'’.\-\u00ad]/u
 const WORD_END = /[.-]/
@@ -39,7 +35,7 @@ export function seenText(text: PageText): PageText & { whole?: PageText } {
 }
 
 export function hasBox(text: PageText, index: number): boolean {
-  return (text.flags[index]! & BOXED) !== 0
+  return (text.flags[index]! & HAS_BOX) !== 0
 }
 
 export function isLineEndHyphen(text: PageText, index: number): boolean {
