@@ -7,6 +7,7 @@ const BEGINNINGS: [text: string, marker: string | undefined, list: boolean][] = 
   ['• Apples', '•', true],
   ['12. Apples', '12.', true],
   ['A. Smith', 'A.', false],
+  ['12. März 2026', '12.', false],
   ['(xviii) the owner', '(xviii)', false],
   ['ill. Later', undefined, false],
   ['2.1 million', undefined, false],

@@ -33,9 +33,12 @@ export function markerOf(text: string): ListMarker | undefined {
   return { text: marker, gap, kind: bullet ? 'bullet' : number ? 'number' : 'clause' }
 }
 
+/** As in "12. März 2026". */
+const DATE = /^\d{1,2}\. \p{L}{3,}\.? (?:19|20)\d\d(?!\d)/u
+
 /** The marker of a list as word processors make them. A letter may be an initial: "A. Smith". */
 export function listMarkerOf(text: string): ListMarker | undefined {
-  const marker = markerOf(text)
+  const marker = DATE.test(text) ? undefined : markerOf(text)
   return marker?.gap && marker.kind !== 'clause' ? marker : undefined
 }
 

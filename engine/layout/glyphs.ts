@@ -134,7 +134,6 @@ function settingReader(engine: PdfEngine, textPage: number, geo: PageGeometry, p
     const nominal = m.FPDFText_GetFontSize(textPage, index)
     const height = Math.abs((nominal * (a * d - b * c)) / (Math.hypot(a, b) || 1))
     const size = Math.max(0.1, Math.round(height * 10) / 10)
-    const stretch = Math.round((100 * Math.abs(nominal) * Math.hypot(a, b)) / (height || 1))
     const exact = geo.rot * 90 - (Math.atan2(b, a) * 180) / Math.PI + (nominal < 0 ? 180 : 0)
     const quarter = Math.round(exact / 90) * 90
     const angle =
@@ -144,6 +143,10 @@ function settingReader(engine: PdfEngine, textPage: number, geo: PageGeometry, p
     const color = isFilled && Math.max(...rgb) > NEAR_BLACK ? hexColor(rgb).slice(1) : ''
     const handle = m.FPDFTextObj_GetFont(object)
     const invisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
+    // Each word over a scan is stretched to its ink, which says nothing about the letters.
+    const stretch = invisible
+      ? 100
+      : Math.round((100 * Math.abs(nominal) * Math.hypot(a, b)) / (height || 1))
     const key = `${handle} ${size} ${stretch} ${color} ${invisible}`
     if (!fonts.has(handle)) fonts.set(handle, readFont(engine, handle))
     if (!looks.has(key)) {

@@ -23,6 +23,9 @@ const MOST_GUTTERS = 3
  */
 const EMPTY_SHARES = [0.15, 0.05, 0.35]
 
+/** The share of the usual size by which that of a column's text differs at most. */
+const LARGER = 0.35
+
 /** The share of the page's width that a column of another kind than the text may have. */
 const NARROWEST_SIDEBAR = 0.06
 
@@ -40,14 +43,21 @@ export function splitColumns<Box extends Rect>(
   const extent = unionRects(phrases)
   if (extent.w < 0.3 * pageWidth) return whole
   const rtl = readsFromRight(phrases.map(({ words }) => textOfWords(words)).join(''))
-  const profile = profileOf(phrases, extent, body)
+  const isUsual = ({ w, size }: Phrase) =>
+    w <= 0.7 * extent.w && Math.abs(size - body) <= LARGER * body
+  const profile = profileOf(phrases.filter(isUsual), extent)
   for (const share of EMPTY_SHARES) {
     const gutters = findGutters(profile, extent, body, share)
     if (!gutters.length || gutters.length > MOST_GUTTERS) continue
     const regions = regionsOf<Box>([...phrases, ...boxes], extent, gutters, body, rtl, areProse)
     if (regions.some(({ cols }) => cols)) return regions
   }
-  const [gutter, another] = findGutters(profile, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
+  // A letter's side column is mostly set smaller, beside lines that are nearly as wide as the page.
+  const all = profileOf(
+    phrases.filter(({ size }) => size < (1 + LARGER) * body),
+    extent
+  )
+  const [gutter, another] = findGutters(all, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
   if (!gutter || another) return whole
   return regionsOf<Box>([...phrases, ...boxes], extent, [gutter], body, rtl, areIndependent)
 }
@@ -58,12 +68,10 @@ interface Profile {
   most: number
 }
 
-function profileOf(phrases: Phrase[], { x: left, w: span }: Rect, body: number): Profile {
+function profileOf(phrases: Phrase[], { x: left, w: span }: Rect): Profile {
   const heights = new Float32Array(Math.ceil(span) + 2)
-  for (const { x, w, h, size } of phrases) {
-    if (w > 0.7 * span || Math.abs(size - body) > 0.35 * body) continue
+  for (const { x, w, h } of phrases)
     for (let bin = Math.floor(x - left); bin < x + w - left; bin++) heights[bin] += h
-  }
   return { heights, most: heights.reduce((a, b) => Math.max(a, b)) }
 }
 

@@ -10,7 +10,12 @@ import { isText, type PageBlock, type TextBlock } from './model'
 const FLUSH = 0.5
 
 const isRunning = (block: PageBlock): block is TextBlock =>
-  isText(block) && !/^h/.test(block.kind) && !block.code && !block.aside && !isRow(block)
+  isText(block) &&
+  !/^h/.test(block.kind) &&
+  !block.code &&
+  !block.aside &&
+  !block.inset &&
+  !isRow(block)
 
 /** A paragraph may have a tab after its number. */
 const isRow = ({ tabs, lines }: TextBlock) => tabs.length > (lines.length > 1 ? 1 : 0)
@@ -29,7 +34,7 @@ export function withWholeSentences(pages: PageBlock[][]): PageBlock[][] {
     const list: PageBlock[] = []
     found.push(list)
     for (const block of blocks) {
-      const isBody = isText(block) && !block.aside
+      const isBody = isText(block) && !block.aside && !block.inset
       const place = `${i} ${block.cols?.band} ${block.cols?.col}`
       const isFirst = isBody && place !== column
       const before = around

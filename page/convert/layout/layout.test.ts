@@ -18,7 +18,7 @@ const FULL =
 
 function summary(block: PageBlock): string {
   if (block.kind === 'img')
-    return `img ${Math.round(block.bb.w)} ${block.float ?? ''}${block.labels}`.trim()
+    return `img ${Math.round(block.bb.w)} ${block.inset?.side ?? block.float ?? ''}${block.labels}`.trim()
   if (block.kind !== 'table') return `${block.kind} ${block.text}`
   return block.rows
     .map(row => row.map(({ text, colSpan }) => text + '<'.repeat(colSpan - 1)).join('|'))
@@ -305,6 +305,102 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     [['text', 72, 120]],
     ['img 50 beside', 'p text'],
     picture(300, 100, 50, 50)
+  ],
+  [
+    'a paragraph goes on beside a picture and below it, and its caption stays with the picture',
+    [
+      ...stacked([FULL.slice(6, 60), FULL.slice(6, 54), FULL.slice(6, 60)], 72, 100),
+      [FULL.slice(6, 57), 72, 136],
+      ['Figure 1: A ship', 340, 136],
+      [FULL, 72, 148],
+      ['end.', 72, 160]
+    ],
+    [
+      'img 200 right',
+      'p Figure 1: A ship',
+      `p ${[60, 54, 60, 57].map(end => FULL.slice(6, end).trim()).join(' ')} ${FULL} end.`
+    ],
+    picture(340, 90, 200, 35)
+  ],
+  [
+    'a paragraph goes on below a picture at its left',
+    [
+      ...stacked([FULL.slice(0, 59), FULL.slice(0, 59)], 290, 100),
+      [FULL, 72, 124],
+      ['end.', 72, 136]
+    ],
+    ['img 200 left', `p ${FULL.slice(0, 59)} ${FULL.slice(0, 59)} ${FULL} end.`],
+    picture(72, 90, 200, 25)
+  ],
+  [
+    'an address keeps its lines in order beside a large title',
+    [
+      ...stacked(['Blue Harbour', '12 Quay Street', 'Cork', 'office@example.org'], 72, 80, {
+        size: 9,
+        pitch: 11
+      }),
+      ['INVOICE', 540, 106, { size: 36, right: true }],
+      [FULL, 72, 200]
+    ],
+    [
+      'h1 INVOICE',
+      'p Blue Harbour',
+      'p 12 Quay Street',
+      'p Cork',
+      'p office@example.org',
+      `p ${FULL}`
+    ]
+  ],
+  [
+    'an address at the right follows the name that it stands beside',
+    [
+      ['Jane Doe', 72, 100, { size: 28 }],
+      ...stacked(['12 Quay Street, Cork', '021 555 0100', 'jane@example.org'], 440, 84),
+      [FULL, 72, 200]
+    ],
+    ['h1 Jane Doe', 'p 12 Quay Street, Cork', 'p 021 555 0100', 'p jane@example.org', `p ${FULL}`]
+  ],
+  [
+    'the centred lines of a title page stay apart',
+    [
+      ['Heat loss in old houses', 200, 300, { size: 20 }],
+      ...[
+        ['Anna Maria Berger-Lindqvist', 245],
+        ['Faculty of Engineering', 259],
+        ['12 March 2026', 277]
+      ].map(([text, x], i): Placed => [`${text}`, Number(x), 330 + 20 * i])
+    ],
+    [
+      'h1 Heat loss in old houses',
+      'p Anna Maria Berger-Lindqvist',
+      'p Faculty of Engineering',
+      'p 12 March 2026'
+    ]
+  ],
+  [
+    "the small lines of a letter's side column stay out of its sentences",
+    [
+      ...stacked(Array(12).fill(FULL.slice(0, 80)), 72, 200, { pitch: 14 }),
+      ...stacked(
+        ['Tools Ltd', 'Harbour Lane 5', 'Cork', 'Phone 12', 'Fax 13', 'Bank 14', 'a@b.ie', 'b.ie'],
+        480,
+        205,
+        { size: 6, pitch: 8 }
+      )
+    ],
+    [
+      `p ${Array(12).fill(FULL.slice(0, 80)).join(' ')}`,
+      ...[
+        'Tools Ltd',
+        'Harbour Lane 5',
+        'Cork',
+        'Phone 12',
+        'Fax 13',
+        'Bank 14',
+        'a@b.ie',
+        'b.ie'
+      ].map(line => `p ${line}`)
+    ]
   ],
   ['a tiny picture is left out', [], [], picture(72, 100, 23, 50)],
   [

@@ -224,6 +224,23 @@ export function runsOf(lines: TextLine[]): StyledRun[] {
   return runs
 }
 
+/** The runs with neighbours of one format as one: two looks may differ in what a format doesn't have. */
+export function joinAlike<Run extends { text: string }>(
+  runs: Run[],
+  formatOf: (run: Run) => string
+): Run[] {
+  const joined: Run[] = []
+  let format = ''
+  for (const run of runs) {
+    const last = joined.at(-1)
+    const own = formatOf(run)
+    if (last && own === format) joined[joined.length - 1] = { ...last, text: last.text + run.text }
+    else joined.push(run)
+    format = own
+  }
+  return joined
+}
+
 /** The runs of a paragraph together with those of the block in which it goes on. */
 export function continuedRuns(open: TextBlock, next: TextBlock): StyledRun[] {
   const last = { ...open.runs.at(-1)! }

@@ -19,6 +19,15 @@ export interface TextLine extends Rect {
   /** From left to right. */
   cells: TextCell[]
   phrases: Phrase[]
+  /** The line as it stands, if its place is given as it would be without what stands beside it. */
+  shown?: TextLine
+}
+
+/** A picture with its caption, or a title, for which the lines beside it leave room. */
+export interface Inset extends Rect {
+  side: 'left' | 'right'
+  /** How far those lines keep from it. */
+  gaps: { side: number; top: number; bottom: number }
 }
 
 /** A column of a horizontal band of the page; `col` counts in reading order. */
@@ -51,6 +60,8 @@ interface Placed {
   bb: Rect
   /** Only in a band of two or more columns. */
   cols?: ColumnInfo
+  /** What it is a part of. It comes before the text that flows round it. */
+  inset?: Inset
 }
 
 export interface TextBlock extends Placed {

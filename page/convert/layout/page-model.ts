@@ -1,11 +1,22 @@
 // The layout analysis of pages: one pass from phrases to blocks in reading order.
-import { bottomOf, clusters } from '../../../common/rects'
+import { bottomOf, clusters, rightOf } from '../../../common/rects'
+import { isCjk } from '../../../common/scripts'
+import { isMidSentence } from '../../../common/text-lines'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import { withAlignedTables } from './aligned-tables'
 import { type Region, splitColumns } from './columns'
+import { type FoundInset, findInsets, isInText, withoutInsets } from './insets'
+import { flowsOf } from './line-flow'
 import { lineOf, linesOf, withStretchedLines } from './lines'
-import type { PageBlock, PageModel, PictureBlock, TextBlock, TextLine } from './model'
-import { paragraphsOf, settingOf, textBlock } from './paragraphs'
+import {
+  isText,
+  type PageBlock,
+  type PageModel,
+  type PictureBlock,
+  type TextBlock,
+  type TextLine
+} from './model'
+import { type Setting, settingOf, textBlock } from './paragraphs'
 import { ruledTables } from './ruled-tables'
 
 export function pageModel(source: PageSource, body: number): PageModel {
@@ -31,29 +42,94 @@ export function pageModel(source: PageSource, body: number): PageModel {
   return { i, w, h, blocks: [...backdrops, ...blocks, ...asides] }
 }
 
+/** The share of a page's width up to which a column may be an address or a list of facts. */
+const NARROW = 0.3
+
+/** The margins of what stands beside a text. Without sentences its lines have ended, also the widest one. */
+function besideText(lines: TextLine[], setting: Setting): Setting {
+  const goesOn = ({ text }: TextLine, i: number) =>
+    isCjk(text) || (i > 0 && isMidSentence(lines[i - 1].text, text))
+  return lines.some(goesOn) ? setting : { ...setting, right: Number.POSITIVE_INFINITY }
+}
+
 function regionBlocks(
   source: PageSource,
   { phrases, boxes, cols }: Region<{ block: PageBlock }>,
   body: number
 ): PageBlock[] {
-  const lines = withStretchedLines(linesOf(phrases))
-  const setting = settingOf(source, lines, body, cols)
   const blocks = boxes.map(({ block }) => block)
-  let flow: TextLine[] = []
+  const found = findInsets(
+    phrases,
+    blocks.filter(block => block.kind === 'img'),
+    body
+  )
+  const apart = new Set(found.flatMap(inset => inset.phrases))
+  const lines = withStretchedLines(linesOf(phrases.filter(phrase => !apart.has(phrase))))
+  const setting = settingOf(source, lines, body, cols)
+  const isNarrow = cols && cols.right - cols.left < NARROW * source.w
+  const flush = lines.filter(line => setting.right - rightOf(line) < 1)
+  const margins = isNarrow && 3 * flush.length < lines.length ? besideText(lines, setting) : setting
+  const flows: ReturnType<typeof flowsOf> = []
+  let open: TextLine[] = []
+  const finish = () => {
+    flows.push(...flowsOf(withoutInsets(open, found, setting), margins))
+    open = []
+  }
   for (const item of withAlignedTables(source, lines)) {
-    if ('cells' in item) flow.push(item)
+    if ('cells' in item) open.push(item)
     else {
-      blocks.push(...paragraphsOf(flow, setting), item)
-      flow = []
+      finish()
+      blocks.push(item)
     }
   }
-  blocks.push(...paragraphsOf(flow, setting))
-  for (const block of blocks) {
-    if (cols) block.cols = cols
-    if (block.kind === 'img' && blocks.some(other => isBeside(block, other))) block.float = 'beside'
+  finish()
+  const paragraphs = flows.map(flow => flow.lines)
+  const insets = found.filter(inset => inset.phrases.length || isInText(inset, paragraphs))
+  const asSet = (line: TextLine) =>
+    line.shown && !insets.some(({ beside }) => beside.has(line.shown!)) ? line.shown : line
+  for (const flow of flows) blocks.push(textBlock(flow.lines.map(asSet), setting, flow.right))
+
+  // Large type reaches up to the lines above those that it shares a baseline with.
+  const top = (block: PageBlock) =>
+    isText(block) ? block.base - Math.min(block.size, body) : block.bb.y
+  const pictures = new Set<PageBlock | undefined>(insets.map(({ picture }) => picture))
+  const inOrder = blocks
+    .filter(block => !pictures.has(block))
+    .sort((a, b) => top(a) - top(b) || a.bb.x - b.bb.x)
+  for (const inset of insets.sort((a, b) => b.y - a.y)) {
+    const { phrases, picture, beside, ...place } = inset
+    const own = { ...setting, left: place.x, right: rightOf(place) }
+    const lines = linesOf(phrases)
+    const flows = flowsOf(lines, picture ? own : besideText(lines, own))
+    const texts = flows.map(flow => textBlock(flow.lines, own))
+    for (const block of [...(picture ? [picture] : []), ...texts]) block.inset = place
+    inOrder.splice(placeOf(inset, inOrder), 0, ...(picture ? [picture] : []), ...texts)
   }
-  const top = (block: PageBlock) => ('runs' in block ? block.base - block.size : block.bb.y)
-  return blocks.sort((a, b) => top(a) - top(b) || a.bb.x - b.bb.x)
+  for (const block of inOrder) {
+    if (cols) block.cols = cols
+    if (block.kind === 'img' && !block.inset && inOrder.some(other => isBeside(block, other)))
+      block.float = 'beside'
+  }
+  return inOrder
+}
+
+/** In ems: lines of an address are no further from each other. */
+const STACKED = 1.7
+
+/** Before which block an inset is read: the first one beside it, or the address that this is a line of. */
+function placeOf(inset: FoundInset, blocks: PageBlock[]): number {
+  const { picture, phrases } = inset
+  let at = blocks.findIndex(({ bb }) => bottomOf(bb) > inset.y + 1)
+  if (at < 0) return blocks.length
+  const isNextLine = (above: PageBlock | undefined, block: PageBlock) =>
+    !!above &&
+    [above, block].every(one => isText(one) && one.lines.length === 1) &&
+    block.bb.y - above.bb.y < STACKED * block.bb.h
+  if (picture) return at
+  while (isNextLine(blocks[at - 1], blocks[at])) at--
+  // An address follows the title that it stands beside.
+  const title = blocks[at]
+  return isText(title) && title.size > phrases[0].size && title.bb.y < bottomOf(inset) ? at + 1 : at
 }
 
 function isBeside(block: PageBlock, other: PageBlock): boolean {

@@ -4,9 +4,12 @@ import { listMarkerOf } from '../../../common/list-markers'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../../../common/rects'
 import type { Fill, PageSource } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { commonEnd, flowsOf } from './line-flow'
+import { commonEnd } from './line-flow'
 import { isFixedPitch, readsFromRight, runsOf, textOfRuns } from './lines'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
+
+/** In points: the middles of centred lines are no further from that of the text. */
+const CENTRED = 2.5
 
 /** What the paragraphs of one region have in common. */
 export interface Setting {
@@ -26,25 +29,37 @@ export function settingOf(
   edges?: { left: number; right: number }
 ): Setting {
   const extent = unionRects(lines.length ? lines : [{ x: 0, y: 0, w: source.w, h: 0 }])
-  const left = edges?.left ?? extent.x
+  const title = edges ?? titleEdges(source, lines, extent)
+  const left = title?.left ?? extent.x
   // Where no lines end together, the right margin is taken to be like the left one.
   const right =
-    edges?.right ?? commonEnd(lines, 0.4 * source.w) ?? Math.max(rightOf(extent), source.w - left)
+    title?.right ?? commonEnd(lines, 0.4 * source.w) ?? Math.max(rightOf(extent), source.w - left)
   const { phrases } = source
   const typed = phrases.every(({ words }) => words[0].look.generic === 'mono' || words.length < 8)
   return { source, body, left, right, typed: typed && lines.some(isTypedProse) }
 }
 
-const isTypedProse = (line: TextLine) => isFixedPitch(line) && /(?:\b[a-z]+,? ){7}/.test(line.text)
+/** The share of a page's width that margins mostly have. */
+const USUAL_MARGIN = 0.12
 
-/** Lines from top to bottom as paragraphs. */
-export const paragraphsOf = (lines: TextLine[], setting: Setting): TextBlock[] =>
-  flowsOf(lines, setting).map(flow => textBlock(flow.lines, setting, flow.right))
+/** The margins of a title page, where most lines are centred and none shows them. */
+function titleEdges({ w }: PageSource, lines: TextLine[], extent: Rect) {
+  const middleOf = (line: Rect) => line.x + line.w / 2
+  const [outer, another] = lines.filter(line => line.x - extent.x < line.size / 2)
+  if (!outer || another) return undefined
+  const middle = middleOf(outer)
+  const centred = lines.filter(line => Math.abs(middleOf(line) - middle) < CENTRED)
+  if (centred.length < 2 || 2 * centred.length <= lines.length) return undefined
+  const half = Math.max(outer.w / 2, Math.min(middle, w - middle) - USUAL_MARGIN * w)
+  return { left: middle - half, right: middle + half }
+}
+
+const isTypedProse = (line: TextLine) => isFixedPitch(line) && /(?:\b[a-z]+,? ){7}/.test(line.text)
 
 export function textBlock(lines: TextLine[], setting: Setting, right = setting.right): TextBlock {
   const [first, second] = lines
   const { size, base, x } = first
-  const bb = unionRects(lines)
+  const bb = unionRects(lines.map(line => line.shown ?? line))
   const runs = runsOf(lines)
   const leader = pageLeaderOf(textOfRuns(runs))
   const tabs = first.cells.slice(1).map((cell, i, cells): TabStop => {
@@ -133,7 +148,7 @@ function alignOf(
   const { size } = lines[0]
   const middles = [(left + setting.right) / 2, source.w / 2]
   const isCentred = middles.some(middle =>
-    lines.every(({ x, w }) => Math.abs(x + w / 2 - middle) < 2.5)
+    lines.every(({ x, w }) => Math.abs(x + w / 2 - middle) < CENTRED)
   )
   const isEven = lines.every(({ x }) => Math.abs(x - lines[0].x) < 1)
   if (

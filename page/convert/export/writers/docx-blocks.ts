@@ -1,5 +1,5 @@
 // Paragraphs, tables and pictures of a Word document, placed between the edges of their column.
-import { rightOf } from '../../../../common/rects'
+import { rightOf, unionRects } from '../../../../common/rects'
 import { isCjk } from '../../../../common/scripts'
 import { escapeXml } from '../../../../common/xml'
 import type { Fill, Word } from '../../../../engine/layout/source-types'
@@ -7,6 +7,7 @@ import { SCHEMAS } from '../../../core/tables/ooxml'
 import { isDivided, readsFromRight, textOfRuns } from '../../layout/lines'
 import type {
   Align,
+  Inset,
   PictureBlock,
   StyledRun,
   TableBlock,
@@ -28,6 +29,8 @@ export interface Paragraph {
   style?: string
   startsPage?: boolean
   numbering?: number
+  /** The properties of the frame that it stands in, apart from the text. */
+  frame?: string
   /** Borders, shading, tabs and direction. */
   decoration?: string
   before?: number
@@ -43,11 +46,22 @@ export interface Paragraph {
 }
 
 export function paragraphXml(paragraph: Paragraph): string {
-  const { style, startsPage, numbering, decoration, before = 0, line, placing, section } = paragraph
+  const {
+    style,
+    startsPage,
+    frame,
+    numbering,
+    decoration,
+    before = 0,
+    line,
+    placing,
+    section
+  } = paragraph
   const height = line ? ` w:line="${Math.max(20, twips(line))}" w:lineRule="exact"` : ''
   const properties = [
     style && style !== 'Normal' && `<w:pStyle w:val="${style}"/>`,
     startsPage && '<w:pageBreakBefore/>',
+    frame,
     numbering && `<w:numPr><w:ilvl w:val="0"/><w:numId w:val="${numbering}"/></w:numPr>`,
     decoration,
     `<w:spacing w:before="${twips(before)}"${height}/>`,
@@ -102,7 +116,8 @@ export function textLayout(
   shade: Fill | undefined,
   reach = 0
 ): Pick<Paragraph, 'decoration' | 'placing'> & { room?: Room } {
-  const { bb, align, rtl, size, lines, marker } = block
+  const { align, rtl, size, lines, marker } = block
+  const bb = unionRects(lines)
   const lineCount = lines.length
   const bidi = rtl ? '<w:bidi/>' : ''
   if (block.aside) return { decoration: bidi }
@@ -326,6 +341,20 @@ export function tableXml(table: TableBlock, frame: Frame, type: Typography): str
 
 export const emu = (points: number): number => Math.round(points * 12_700)
 
+/** In points: lines beside an inset get so much more room, as they may be longer in another font. */
+export const LINE_SLACK = 2
+
+/** How the text flows round an inset. */
+function wrapXml({ side, gaps }: Inset): { distances: string; wrap: string } {
+  const distance = Math.max(0, gaps.side - LINE_SLACK)
+  const [left, right] = side === 'right' ? [distance, 0] : [0, distance]
+  const distances = Object.entries({ T: gaps.top, B: gaps.bottom, L: left, R: right })
+  return {
+    distances: distances.map(([edge, length]) => ` dist${edge}="${emu(length)}"`).join(''),
+    wrap: `<wp:wrapSquare wrapText="${side === 'right' ? 'left' : 'right'}"/>`
+  }
+}
+
 /**
  * A run that holds a picture: in the line, or else at `offset` from the page's left edge and
  * the top of the page or, for one that stands beside text, of its paragraph. `id` is the number of the picture's relationship.
@@ -339,9 +368,13 @@ export function pictureXml(
   const names = `id="${id}" name="Picture ${id}" descr="${escapeXml(block.labels)}"`
   const drawing = `${SCHEMAS}/drawingml/2006`
   const graphic = `<wp:docPr ${names}/><a:graphic xmlns:a="${drawing}/main"><a:graphicData uri="${drawing}/picture"><pic:pic xmlns:pic="${drawing}/picture"><pic:nvPicPr><pic:cNvPr ${names}/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed="rId${id}"/><a:stretch><a:fillRect/></a:stretch></pic:blipFill><pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext ${size}/></a:xfrm><a:prstGeom prst="rect"/></pic:spPr></pic:pic></a:graphicData></a:graphic>`
-  // The text's own indents keep it clear of a floating picture.
+  // The text's own indents keep it clear of other floating pictures.
+  const { distances, wrap } = block.inset
+    ? wrapXml(block.inset)
+    : { distances: '', wrap: '<wp:wrapNone/>' }
+  const isOverPage = block.float === 'behind' || (!block.float && !block.inset)
   const frame = offset
-    ? `<wp:anchor simplePos="0" relativeHeight="${id}" behindDoc="1" locked="0" layoutInCell="1" allowOverlap="1"><wp:simplePos x="0" y="0"/><wp:positionH relativeFrom="page"><wp:posOffset>${emu(offset.x)}</wp:posOffset></wp:positionH><wp:positionV relativeFrom="${block.float === 'beside' ? 'paragraph' : 'page'}"><wp:posOffset>${emu(offset.y)}</wp:posOffset></wp:positionV><wp:extent ${size}/><wp:wrapNone/>${graphic}</wp:anchor>`
+    ? `<wp:anchor${distances} simplePos="0" relativeHeight="${id}" behindDoc="${block.inset ? 0 : 1}" locked="0" layoutInCell="1" allowOverlap="1"><wp:simplePos x="0" y="0"/><wp:positionH relativeFrom="page"><wp:posOffset>${emu(offset.x)}</wp:posOffset></wp:positionH><wp:positionV relativeFrom="${isOverPage ? 'page' : 'paragraph'}"><wp:posOffset>${emu(offset.y)}</wp:posOffset></wp:positionV><wp:extent ${size}/>${wrap}${graphic}</wp:anchor>`
     : `<wp:inline distT="0" distB="0" distL="0" distR="0"><wp:extent ${size}/>${graphic}</wp:inline>`
   return `<w:r><w:drawing>${frame}</w:drawing></w:r>`
 }

@@ -4,7 +4,7 @@ import { groupBy } from '../../../../common/group-by'
 import { escapeXml } from '../../../../common/xml'
 import type { Look } from '../../../../engine/layout/source-types'
 import { type Relationship, SCHEMAS } from '../../../core/tables/ooxml'
-import { mostCounted } from '../../layout/lines'
+import { joinAlike, mostCounted } from '../../layout/lines'
 import { isText, type RichModel, type StyledRun, type TextBlock } from '../../layout/model'
 import { type Faces, isPale } from './fonts'
 
@@ -101,25 +101,26 @@ export function runsXml(
   type: Typography,
   tightening = 0
 ): string {
-  return runs
-    .map(run => {
-      const { text, href, script } = run
-      const color = onWhite && (href || isPale(run.look.color)) ? '' : run.look.color
-      // Word processors make raised and lowered text smaller themselves.
-      const size = script ? run.look.size * 1.45 : run.look.size
-      // A page's runs share their looks, whose faces are known.
-      const isOwn = color !== run.look.color || size !== run.look.size
-      const look = isOwn ? { ...run.look, color, size } : run.look
-      const properties = [
-        href && '<w:rStyle w:val="Hyperlink"/>',
-        lookXml(look, type.faces, type.styles[style], tightening),
-        run.underlined && '<w:u w:val="single"/>',
-        script && `<w:vertAlign w:val="${script}"/>`
-      ]
-        .filter(Boolean)
-        .join('')
+  const formatted = runs.map(run => {
+    const { text, href, script } = run
+    const color = onWhite && (href || isPale(run.look.color)) ? '' : run.look.color
+    // Word processors make raised and lowered text smaller themselves.
+    const size = script ? run.look.size * 1.45 : run.look.size
+    // A page's runs share their looks, whose faces are known.
+    const isOwn = color !== run.look.color || size !== run.look.size
+    const look = isOwn ? { ...run.look, color, size } : run.look
+    const properties = [
+      href && '<w:rStyle w:val="Hyperlink"/>',
+      lookXml(look, type.faces, type.styles[style], tightening),
+      run.underlined && '<w:u w:val="single"/>',
+      script && `<w:vertAlign w:val="${script}"/>`
+    ]
+    return { text, href, format: properties.filter(Boolean).join('') }
+  })
+  return joinAlike(formatted, ({ href = '', format }) => `${href} ${format}`)
+    .map(({ text, href, format }) => {
       const xml = byDirection(text).map(piece => {
-        const own = properties + (hasRightToLeft(piece) ? '<w:rtl/>' : '')
+        const own = format + (hasRightToLeft(piece) ? '<w:rtl/>' : '')
         const content = piece
           .split('\t')
           .map(part => part && `<w:t xml:space="preserve">${escapeXml(part)}</w:t>`)

@@ -5,9 +5,11 @@ import type { Rect } from '../../../../engine/types'
 import { type PackagePart, RELATIONS, SCHEMAS, zipPackage } from '../../../core/tables/ooxml'
 import {
   type ColumnInfo,
+  type Inset,
   isText,
   type PageBlock,
   type PageModel,
+  type PictureBlock,
   type TextBlock
 } from '../../layout/model'
 import { richModel } from '../../layout/running-lines'
@@ -24,6 +26,7 @@ import {
   textLayout
 } from './docx-blocks'
 import { HeaderParts, type HeaderRun, planHeaders } from './docx-headers'
+import { framedXml } from './docx-insets'
 import { LARGEST_SIDE, type Sheet, sheetsOf } from './docx-margins'
 import {
   listOf,
@@ -109,6 +112,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
     const place = { shift: sheet.left - frame.left, margin: Math.min(sheet.left, sheet.right) }
     let lowest = 0
     let cols: ColumnInfo | undefined
+    let inset: Inset | undefined
     let bandTop = 0
     const columnsOf = (info?: ColumnInfo) => (info ? columnsOfBand(page, info.band) : [])
     // What has its place on the paper comes first, whatever columns follow.
@@ -150,11 +154,13 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
       }
       // Some programs apply the space before a column's first paragraph twice, or to all columns.
       const isColumnStart =
-        block.cols && flow.items.length === columnStart + (block.cols.col ? 1 : 0)
+        !block.inset && block.cols && flow.items.length === columnStart + (block.cols.col ? 1 : 0)
       if (isColumnStart && topOf(block) - flow.y > 1)
         add(flow, { line: advance(flow, topOf(block), 0), content: '' })
       cols = block.cols
-      addBlock(flow, block, block.cols ?? frame, page, place)
+      if (!block.inset) addBlock(flow, block, block.cols ?? frame, page, place)
+      else if (block.inset !== inset) addInset(flow, block.inset, page, place)
+      inset = block.inset
       lowest = Math.max(lowest, flow.y)
     }
     endColumn()
@@ -271,6 +277,28 @@ function narrowGaps(items: Flow['items'], excess: number, reserve: number): numb
   return share * sum
 }
 
+/** A picture alone floats beside the text, anything else has a frame. Both move with the paragraph below. */
+function addInset(flow: Flow, inset: Inset, page: PageModel, { shift }: Place): void {
+  const blocks = page.blocks
+    .filter(block => block.inset === inset)
+    .filter(block => block.kind !== 'table')
+  const offset = { x: inset.x + shift, y: inset.y - flow.y }
+  const [first] = blocks
+  let content = ''
+  if (blocks.length === 1 && first.kind === 'img')
+    content = pictureXml(first, pictureId(flow, first), offset)
+  else
+    flow.items.push(
+      framedXml(blocks, inset, offset, flow.type, picture => pictureId(flow, picture))
+    )
+  add(flow, { line: 1, content })
+  flow.y += 1
+}
+
+/** The number of a picture's relationship. */
+const pictureId = ({ type, pictures }: Flow, { png }: PictureBlock): number =>
+  type.relationships.push(['image', `media/picture${pictures.push(png)}.png`])
+
 function addBlock(
   flow: Flow,
   block: PageBlock,
@@ -322,10 +350,7 @@ function addBlock(
     add(flow, { line: Math.max(1, advance(flow, bb.y, heightOfTable(block))), content: '' })
     flow.items.push(tableXml(block, frame, type))
   } else {
-    const id = type.relationships.push([
-      'image',
-      `media/picture${flow.pictures.push(block.png)}.png`
-    ])
+    const id = pictureId(flow, block)
     const isTall = bb.h > 0.8 * page.h
     if (pageBreaks && (block.float || isTall)) {
       const offset = {

@@ -1,5 +1,6 @@
 // The elements of a web page or an e-book, which must be well-formed XML.
 import { escapeXml } from '../../../../common/xml'
+import { joinAlike } from '../../layout/lines'
 import type { PageBlock, PictureBlock, StyledRun, TableCell, TextBlock } from '../../layout/model'
 import { type Group, listingText } from './markup'
 
@@ -7,9 +8,15 @@ import { type Group, listingText } from './markup'
 type PictureAddress = (picture: PictureBlock) => string
 
 function runsHtml(runs: StyledRun[], isHeading = false): string {
-  return runs
-    .map(({ text, look, href, script }) => {
-      const tags = [look.b && !isHeading && 'b', look.i && 'i', script?.slice(0, 3)]
+  const tagsOf = ({ look, script }: StyledRun) => [
+    look.b && !isHeading && 'b',
+    look.i && 'i',
+    script?.slice(0, 3)
+  ]
+  return joinAlike(runs, run => [run.href, ...tagsOf(run)].join(' '))
+    .map(run => {
+      const { text, href } = run
+      const tags = tagsOf(run)
       const html = tags.reduce<string>(
         (inner, tag) => (tag ? `<${tag}>${inner}</${tag}>` : inner),
         escapeXml(text)
@@ -32,12 +39,26 @@ function cellHtml({ content, colSpan, rowSpan, align, covered }: TableCell): str
   return `<td${attributes.join('')}>${content.map(runs => runsHtml(runs)).join('<br/>')}</td>`
 }
 
+function pictureHtml(picture: PictureBlock, addressOf: PictureAddress): string {
+  const { bb, labels } = picture
+  // With both sizes, the text below doesn't move when the picture has loaded.
+  const [w, h] = [bb.w, bb.h].map(points => Math.round((points * 4) / 3))
+  return `<img src="${addressOf(picture)}" width="${w}" height="${h}" alt="${escapeXml(labels)}"/>`
+}
+
+/** The text beside it flows round it, unless a narrow screen leaves no room. */
+function figureHtml(
+  { block, side, caption }: Extract<Group, { kind: 'figure' }>,
+  addressOf: PictureAddress
+): string {
+  const width = Math.round((block.bb.w * 4) / 3)
+  const style = `float: ${side}; width: ${width}px; max-width: 50%; margin: .3em ${side === 'right' ? '0 .6em 1.2em' : '1.2em .6em 0'}`
+  const text = caption.map(({ runs }) => runsHtml(runs)).join('<br/>')
+  return `<figure style="${style}">${pictureHtml(block, addressOf)}${text && `<figcaption>${text}</figcaption>`}</figure>`
+}
+
 function blockHtml(block: PageBlock, addressOf: PictureAddress): string {
-  if (block.kind === 'img') {
-    // With both sizes, the text below doesn't move when the picture has loaded.
-    const [w, h] = [block.bb.w, block.bb.h].map(points => Math.round((points * 4) / 3))
-    return `<figure><img src="${addressOf(block)}" width="${w}" height="${h}" alt="${escapeXml(block.labels)}"/></figure>`
-  }
+  if (block.kind === 'img') return `<figure>${pictureHtml(block, addressOf)}</figure>`
   if (block.kind === 'table') {
     const isRuled = block.rows.flat().some(({ borders }) => borders.left)
     const rows = block.rows.map(cells => `<tr>${cells.map(cellHtml).join('')}</tr>`)
@@ -54,6 +75,7 @@ function blockHtml(block: PageBlock, addressOf: PictureAddress): string {
 
 export function groupHtml(group: Group, addressOf: PictureAddress): string {
   if (group.kind === 'single') return blockHtml(group.block, addressOf)
+  if (group.kind === 'figure') return figureHtml(group, addressOf)
   if (group.kind === 'listing') return `<pre>${escapeXml(listingText(group.items))}</pre>`
   const tag = group.items[0].kind === 'ol' ? 'ol' : 'ul'
   const items = group.items.map(

@@ -12,6 +12,7 @@ const STYLE = `body { font: 16px/1.55 "Segoe UI", system-ui, sans-serif; color: 
 h1, h2, h3 { line-height: 1.25; }
 figure { margin: 1em 0; }
 img { max-width: 100%; height: auto; }
+ul, ol { display: flow-root; }
 pre, table { display: block; overflow-x: auto; }
 table { border-collapse: collapse; margin: .4em 0; }
 td { padding: .1em 1em .1em 0; vertical-align: top; }

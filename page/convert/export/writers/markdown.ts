@@ -49,7 +49,9 @@ export function toMarkdown(sources: PageSource[]): MarkdownPieces {
       return [`${fence}\n${text}\n${fence}`]
     }
     const { block } = group
-    if (block.kind === 'img') return [`![Picture ${++pictures}](`, block.png, ')']
+    const caption =
+      group.kind === 'figure' ? group.caption.map(({ text }) => `\n\n${escaped(text)}`) : []
+    if (block.kind === 'img') return [`![Picture ${++pictures}](`, block.png, ')', ...caption]
     if (block.kind === 'table') return [tableMarkdown(block)]
     return [
       (block.kind === 'p' ? '' : `${'#'.repeat(Number(block.kind[1]))} `) + escaped(block.text)

@@ -1,20 +1,30 @@
 // What the web page and the Markdown text have in common.
-import { isText, type PageBlock, type TextBlock } from '../../layout/model'
+import {
+  type Inset,
+  isText,
+  type PageBlock,
+  type PictureBlock,
+  type TextBlock
+} from '../../layout/model'
 
 export type Group =
   | { kind: 'list'; items: TextBlock[] }
   | { kind: 'listing'; items: TextBlock[] }
   | { kind: 'single'; block: PageBlock }
+  /** A picture beside the text, with its caption. */
+  | { kind: 'figure'; block: PictureBlock; side: Inset['side']; caption: TextBlock[] }
 
 /** The blocks of a page, with the items of a list and the lines of a listing gathered. */
 export function grouped(blocks: PageBlock[]): Group[] {
   const groups: Group[] = []
   for (const block of blocks) {
     const last = groups.at(-1)
-    if (!isText(block) || !(block.marker || (block.code && block.kind === 'p')))
+    if (block.inset && block.kind === 'img')
+      groups.push({ kind: 'figure', block, side: block.inset.side, caption: [] })
+    else if (block.inset && last?.kind === 'figure' && isText(block)) last.caption.push(block)
+    else if (!isText(block) || !(block.marker || (block.code && block.kind === 'p')))
       groups.push({ kind: 'single', block })
-    else if (last && last.kind !== 'single' && last.items[0].kind === block.kind)
-      last.items.push(block)
+    else if (last && 'items' in last && last.items[0].kind === block.kind) last.items.push(block)
     else groups.push({ kind: block.marker ? 'list' : 'listing', items: [block] })
   }
   return groups

@@ -238,6 +238,47 @@ test('text at an angle keeps its place in Word, and takes no room from the page'
   assert.equal(all(xml, /<w:p>.*?w:line="(\d+)"/g).filter(height => height === '20').length, 2)
 })
 
+test('text flows round a picture, which has its caption with it', async () => {
+  const line = 'These words make a line of a paragraph that goes on'
+  const page: Placed[] = [
+    ...stacked([line, line, line], 72, 300),
+    [`${line} below the pictures, as far as the right margin of the page`, 72, 336],
+    ...stacked([line, line, line], 72, 100),
+    ['Figure 1', 340, 124],
+    [`${line} below the pictures, as far as the right margin of the page`, 72, 136]
+  ]
+  const sources = await sourcesOf([page], async (page, doc) => {
+    const image = await doc.embedPng(makePng(4, 4, () => [200, 0, 0]))
+    for (const y of [115, 315])
+      page.drawImage(image, { x: 340, y: 792 - y, width: 180, height: 30 })
+  })
+  const xml = partOf(toDocx(sources, OPTIONS), 'word/document.xml')
+  // The one with a caption shares a frame with it.
+  const framed = all(xml, /<w:framePr(?:(?!<\/w:p>).)*(<w:drawing>|Figure 1)/g)
+  assert.deepEqual(framed, ['<w:drawing>', 'Figure 1'])
+  assert.equal(all(xml, /(<wp:wrapSquare wrapText="left")/g).length, 1)
+  const html = toHtml(sources, OPTIONS)
+  assert.match(
+    html,
+    /<figure style="float: right[^>]*><img[^>]*><figcaption>Figure 1<\/figcaption>/
+  )
+  const markdown = toMarkdown(sources).map(piece => (typeof piece === 'string' ? piece : ''))
+  assert.match(
+    markdown.join(''),
+    /^!\[Picture 1\]\(\)\n\nFigure 1\n\nThese.*\n\n!\[Picture 2\]\(\)\n\nThese/
+  )
+})
+
+test('neighbours of one format are one run', async () => {
+  // Sizes that differ by less than Word can tell, as those of a scan's words do.
+  const page = ['One', 'and', 'two'].map(
+    (text, i): Placed => [text, 72 + 24 * i, 100, { size: 10 + i / 10 }]
+  )
+  const sources = await sourcesOf([[...page, ['and bold', 144, 100, { font: 'HelveticaBold' }]]])
+  const xml = partOf(toDocx(sources, OPTIONS), 'word/document.xml')
+  assert.deepEqual(all(xml, /<w:t [^>]*>([^<]*)/g), ['One and two ', 'and bold'])
+})
+
 test('grey text keeps its colour in Word, unless it is nearly black or would vanish', async () => {
   const page = [0.2, 0.4, 1].map((gray, i): Placed => ['text', 72, 100 + 30 * i, { gray }])
   const xml = partOf(toDocx(await sourcesOf([page]), OPTIONS), 'word/document.xml')

@@ -1,0 +1,63 @@
+// Pictures with their captions, and titles, beside the text of a Word document, which flows round their frame.
+import { bottomOf, rightOf } from '../../../../common/rects'
+import type { Inset, PageBlock, PictureBlock, TextBlock } from '../../layout/model'
+import {
+  fitOf,
+  LINE_SLACK,
+  linesOfBlock,
+  paragraphXml,
+  pictureXml,
+  textLayout
+} from './docx-blocks'
+import { runsXml, styleOf, type Typography, twips } from './docx-text'
+
+/** From the page's left edge, and from the top of the paragraph that follows the frame. */
+interface Offset {
+  x: number
+  y: number
+}
+
+/** `idOf`: the number of a picture's relationship. */
+export function framedXml(
+  blocks: Exclude<PageBlock, { kind: 'table' }>[],
+  inset: Inset,
+  offset: Offset,
+  type: Typography,
+  idOf: (picture: PictureBlock) => number
+): string {
+  const frame = frameXml(inset, offset)
+  let y = inset.y
+  return blocks
+    .map(block => {
+      const gap = (block.kind === 'img' ? block.bb.y : linesOfBlock(block).top) - y
+      const before = Math.max(0, gap)
+      y = block.kind === 'img' ? bottomOf(block.bb) : y + gap + heightOf(block)
+      if (block.kind === 'img')
+        return paragraphXml({ frame, before, content: pictureXml(block, idOf(block)) })
+      const style = styleOf(block)
+      const edges = { left: inset.x, right: rightOf(inset) }
+      const { decoration, placing, room } = textLayout(block, edges, block.shade)
+      const tightening = room && fitOf(block, room, type.faces).tightening
+      const content = runsXml(block.runs, style, !block.shade, type, tightening)
+      const { line } = linesOfBlock(block)
+      return paragraphXml({ style, frame, decoration, before, line, placing, content })
+    })
+    .join('')
+}
+
+const heightOf = (block: TextBlock) => linesOfBlock(block).line * block.lines.length
+
+function frameXml({ w, h, gaps }: Inset, { x, y }: Offset): string {
+  const lengths = {
+    w,
+    h: h + gaps.bottom,
+    hSpace: Math.max(0, gaps.side - LINE_SLACK),
+    x,
+    // Word takes 0 for a place in the line.
+    y: twips(y) ? y : 0.05
+  }
+  const attributes = Object.entries(lengths).map(
+    ([name, length]) => ` w:${name}="${twips(length)}"`
+  )
+  return `<w:framePr${attributes.join('')} w:hRule="atLeast" w:wrap="around" w:vAnchor="text" w:hAnchor="page"/>`
+}

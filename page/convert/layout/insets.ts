@@ -1,0 +1,187 @@
+// What stands beside the lines of a text, which leave room for it: pictures with their captions, and large
+// titles beside an address.
+import { listMarkerOf } from '../../../common/list-markers'
+import { bottomOf, clusters, rightOf, unionRects } from '../../../common/rects'
+import type { Phrase } from '../../../engine/layout/source-types'
+import type { Rect } from '../../../engine/types'
+import { fitsAfter } from './line-flow'
+import { linesOf } from './lines'
+import type { Inset, PictureBlock, TextLine } from './model'
+
+/** What an inset holds, and the lines beside it. */
+export interface FoundInset extends Inset {
+  picture?: PictureBlock
+  phrases: Phrase[]
+  beside: Set<TextLine>
+}
+
+// Distances are in ems.
+/** A caption is no further from its picture, and its lines from each other. */
+const CAPTION_GAP = { first: 1.5, later: 0.7 }
+const MOST_CAPTION_LINES = 5
+/** So much larger than the usual text are titles that stand beside several lines. */
+const LARGE = 1.35
+/** The lines around an inset keep no further from it. */
+const WIDEST_GAP = 3
+
+const isBeside = (a: Rect, b: Rect) => rightOf(a) <= b.x + 1 || a.x >= rightOf(b) - 1
+
+/** Whether two boxes share more than half the height of the lower one. */
+const isLevel = (a: Rect, b: Rect) =>
+  Math.min(bottomOf(a), bottomOf(b)) - Math.max(a.y, b.y) > Math.min(a.h, b.h) / 2
+
+const inset = (phrases: Phrase[], around: Phrase[], picture?: PictureBlock): FoundInset => {
+  const box = unionRects(picture ? [picture.bb, ...phrases] : phrases)
+  const side = around.some(({ x }) => x < box.x) ? 'right' : 'left'
+  return { ...box, side, gaps: { side: 0, top: 0, bottom: 0 }, picture, phrases, beside: new Set() }
+}
+
+export function findInsets(
+  phrases: Phrase[],
+  pictures: PictureBlock[],
+  body: number
+): FoundInset[] {
+  const framed = pictures.flatMap(picture => {
+    const around = phrases.filter(one => isLevel(one, picture.bb))
+    if (!around.length || !around.every(one => isBeside(one, picture.bb))) return []
+    return inset(captionOf(picture.bb, phrases), around, picture)
+  })
+  const taken = new Set(framed.flatMap(one => one.phrases))
+  return [
+    ...framed,
+    ...besideTitles(
+      phrases.filter(one => !taken.has(one)),
+      body
+    )
+  ]
+}
+
+/** The lines right below a picture, beside which the text goes on. */
+function captionOf(picture: Rect, phrases: Phrase[]): Phrase[] {
+  const isBelow = (one: Phrase) =>
+    one.base > bottomOf(picture) &&
+    one.x > picture.x - one.size &&
+    rightOf(one) < rightOf(picture) + one.size
+  const below = phrases.filter(isBelow)
+  const caption: TextLine[] = []
+  for (const line of linesOf(below)) {
+    const last = caption.at(-1)
+    const gap = line.y - bottomOf(last ?? picture)
+    if (gap > (last ? CAPTION_GAP.later : CAPTION_GAP.first) * line.size) break
+    const hasText = phrases.some(one => !line.phrases.includes(one) && isLevel(one, line))
+    if (!hasText && last?.size !== line.size) break
+    caption.push(line)
+  }
+  return caption.length > MOST_CAPTION_LINES ? [] : caption.flatMap(line => line.phrases)
+}
+
+/** Large titles that stand beside several lines: of the two, what is on the right. */
+function besideTitles(phrases: Phrase[], body: number): FoundInset[] {
+  const large = new Set(phrases.filter(({ size }) => size > LARGE * body))
+  const small = phrases.filter(one => !large.has(one))
+  const taken = new Set<Phrase>()
+  return clusters([...large], body).flatMap(({ box, members }) => {
+    // A large letter at the beginning of a text belongs to it.
+    if (members.every(({ words }) => words.length === 1 && words[0].text.length < 2)) return []
+    const level = small.filter(
+      one =>
+        !taken.has(one) &&
+        one.base > box.y - one.size / 4 &&
+        one.base < bottomOf(box) + one.size / 2
+    )
+    const before = level.filter(one => rightOf(one) < box.x - one.size)
+    const after = level.filter(one => one.x > rightOf(box) + one.size)
+    const isAfter = isStack(before)
+    if (!isAfter && !isStack(after)) return []
+    const [own, around] = isAfter ? [members, before] : [stackAround(after, small), members]
+    for (const one of own) taken.add(one)
+    return inset(own, around)
+  })
+}
+
+/** Whether some phrases are lines below each other that begin or end at one edge. */
+function isStack(phrases: Phrase[]): boolean {
+  const isBelow = (a: Phrase, b: Phrase) =>
+    b.base - a.base > a.size / 2 &&
+    (Math.abs(a.x - b.x) < 1 || Math.abs(rightOf(a) - rightOf(b)) < 1)
+  return phrases.some(a => phrases.some(b => isBelow(a, b)))
+}
+
+/** With the lines that go on above and below. */
+function stackAround(stack: Phrase[], phrases: Phrase[]): Phrase[] {
+  const all = clusters(phrases, stack[0].size * CAPTION_GAP.later)
+  return all
+    .filter(({ members }) => stack.some(one => members.includes(one)))
+    .flatMap(one => one.members)
+}
+
+/**
+ * Lines as they would be without what stands beside them, so that a paragraph has one left and one right
+ * margin all the way down.
+ */
+export function withoutInsets(
+  lines: TextLine[],
+  insets: FoundInset[],
+  { left, right }: { left: number; right: number }
+): TextLine[] {
+  const found = [...lines]
+  for (const inset of insets) {
+    const level = [...lines.keys()].filter(
+      i => Math.min(bottomOf(lines[i]), bottomOf(inset)) - Math.max(lines[i].y, inset.y) > 1
+    )
+    const beside = level.map(i => lines[i])
+    if (!beside.length) continue
+    const isRight = inset.side === 'right'
+    if (
+      !beside.every(line => (isRight ? rightOf(line) <= inset.x + 1 : line.x >= rightOf(inset) - 1))
+    )
+      continue
+    const { size } = beside[0]
+    // Bullets may hang in the gap.
+    const plain = beside.filter(line => !listMarkerOf(line.text))
+    const starts = (plain.length ? plain : beside).map(({ x }) => x)
+    const widest = isRight ? Math.max(...beside.map(rightOf)) : Math.min(...starts)
+    const gap = isRight ? inset.x - widest : widest - rightOf(inset)
+    const edge = gap < WIDEST_GAP * size ? widest : isRight ? inset.x - size : rightOf(inset) + size
+    // The room around an inset may reach beyond it.
+    const isNarrow = (i: number) => {
+      const [line, next] = [lines[i], lines[i + 1]]
+      if (!line || !next || next.base - line.base > 2 * size) return false
+      if (!isRight) return Math.abs(line.x - edge) < 1 && edge - left > size
+      return rightOf(line) < edge + 1 && !fitsAfter(line, next, edge)
+    }
+    while (isNarrow(level[0] - 1)) level.unshift(level[0] - 1)
+    while (isNarrow(level.at(-1)! + 1)) level.push(level.at(-1)! + 1)
+    const [before, after] = isRight ? [0, right - edge] : [edge - left, 0]
+    if (Math.max(before, after) < size) continue
+    const middleOf = ({ y, h }: Rect) => y + h / 2
+    inset.gaps = {
+      side: Math.max(0, isRight ? inset.x - edge : edge - rightOf(inset)),
+      top: Math.max(0, inset.y - middleOf(lines[level[0]])),
+      bottom: Math.max(0, middleOf(lines[level.at(-1)!]) - bottomOf(inset))
+    }
+    for (const i of level) {
+      inset.beside.add(lines[i])
+      found[i] = widened(found[i], before, after)
+    }
+  }
+  return found
+}
+
+/** Whether its lines are those of a paragraph, which may have others above or below. */
+export const isInText = ({ beside }: FoundInset, paragraphs: TextLine[][]): boolean =>
+  paragraphs.some(
+    lines => lines.length > 1 && lines.some(({ shown }) => !!shown && beside.has(shown))
+  )
+
+function widened(line: TextLine, before: number, after: number): TextLine {
+  const { x, w, cells, shown = line } = line
+  const moved = before
+    ? cells.map(cell => ({
+        ...cell,
+        x: cell.x - before,
+        words: cell.words.map(word => ({ ...word, x: word.x - before }))
+      }))
+    : cells
+  return { ...line, x: x - before, w: w + before + after, cells: moved, shown }
+}
