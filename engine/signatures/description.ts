@@ -41,5 +41,6 @@ export function keepsDescription({ old, now, drawn }: ValueComparison): boolean 
   if (String(before) !== String(after)) return false
   if (drawn.isSame(old.catalog.get('Metadata'), now.catalog.get('Metadata'))) return true
   const [known, texts] = [xmpTexts(old), xmpTexts(now)]
-  return !!texts && texts.every(text => before.includes(text) || !!known?.includes(text))
+  const isIn = (all: string[]) => (text: string) => all.includes(text) || before.includes(text)
+  return !!known && !!texts && texts.every(isIn(known)) && known.every(isIn(texts))
 }

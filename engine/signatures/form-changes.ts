@@ -203,8 +203,13 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
     [flagsOf(now, after, 'Ff'), Number(now.resolve(after.get('F'))) || 0]
   ]
   const isFlagged = String(oldFlags) !== String(newFlags)
-  // Some readers take a kid without a /Parent for a field of its own; the walk of the form has added it.
-  const isAdopted = !isNew && old.changed.has(num) !== now.changed.has(num)
+  // The walk of the form has added a missing /Parent, as Vellumora does when it fills a form in. For most readers
+  // that brings the kid an answer, which must be the one that it showed.
+  const isAdopted =
+    !isNew &&
+    old.changed.has(num) !== now.changed.has(num) &&
+    !isBlankValue(old, before) &&
+    (forms.wasRedrawn || !showsValue(old, before))
   if (!isNew && !isMoved && !isAnswered && !keys.length && !isFlagged && !isAdopted) return null
 
   const [file, dict] = isNew ? [now, after] : [old, before]
@@ -279,7 +284,7 @@ function isUnseen(file: EditedFile, widget: PdfDict): boolean {
   const looks = [...file.dict(widget.get('AP'))]
   const isBlank = (look: PdfValue) => {
     const stream = file.stream(look)
-    return !!stream && /^[\sqQ]*$/.test(contentOf(file, stream)?.replace(/%.*/g, '') ?? '?')
+    return !!stream && /^(?:[\sqQ]|%[ -~]*(?:[\r\n]|$))*$/.test(contentOf(file, stream) ?? '?')
   }
   return (
     left === right &&
@@ -387,9 +392,13 @@ function entryChanges(
       )
       return (flags & newFlags) === flags ? 'upkeep' : 'form'
     },
-    // It decides whether a field shows its value or its appearance, and the two may disagree.
+    // It decides whether a field shows its value or its appearance, and the two may disagree. PDFBox, iText and
+    // pypdf set it for those who leave the drawing of the answers to the reader.
     NeedAppearances: () =>
-      isRedrawn === wasRedrawn || (isAnswered && !answers.length) ? 'upkeep' : 'form',
+      isRedrawn === wasRedrawn ||
+      (isAnswered && !answers.length && signedAnnots.every(it => isDrawnAlike(old, it)))
+        ? 'upkeep'
+        : 'form',
     DR() {
       const change = resourceChange(values, before.get('DR'), after.get('DR'), usedNames, true)
       return change === 'pages' ? 'form' : change
@@ -409,17 +418,62 @@ function entryChanges(
   })
 }
 
+const stateOf = (file: EditedFile, field: PdfDict) =>
+  String(file.resolve(field.get('AS')) ?? '/').slice(1)
+
+/** What the appearance of a field draws, in its present state. */
+function shownIn(file: EditedFile, field: PdfDict): string[] {
+  const look = file.dict(field.get('AP')).get('N')
+  const shown = file.stream(look) ? look : file.dict(look).get(stateOf(file, field))
+  return [...tokens(file.joined(shown))]
+}
+
+const wordsOf = (shown: string[]) =>
+  shown.flatMap(token => (isStringToken(token) ? textOfString(token) : [])).join('')
+
+const showsValue = (file: EditedFile, field: PdfDict): boolean => {
+  const value = textOf(file, file.inherited(field, 'V'))
+  return value === stateOf(file, field) || value === wordsOf(shownIn(file, field))
+}
+
+/** Whether a field without an answer, or a button, shows the same when readers draw it anew from its /MK. */
+function isDrawnAlike(file: EditedFile, field: PdfDict): boolean {
+  const type = inheritedIn(file, field, 'FT')
+  if (!isSubtype(file, field, 'Widget') || type === '/Sig') return true
+  const state = stateOf(file, field)
+  const shown = shownIn(file, field)
+  const frame = file.dict(field.get('MK'))
+  const words = wordsOf(shown)
+  const isTicked = type === '/Btn' && !['', 'Off'].includes(state)
+  const isFilled = shown.some(token => ['f', 'F', 'f*', 'B', 'B*', 'b', 'b*'].includes(token))
+  return (
+    !shown.some(token => ['Do', 'BI', 'sh'].includes(token)) &&
+    (words.trim().length <= 1 || words === textOf(file, frame.get('CA'))) &&
+    (!isFilled || isTicked || frame.has('BG'))
+  )
+}
+
 /** Operators that paint more than the frame of a field: images, shadings, and curves such as those of letters. */
 const DRAWING = ['Do', 'BI', 'sh', 'c', 'v', 'y']
 
-/** Whether the signer saw no answer in the field. A total of nothing yet counts as none. */
-function wasBlank(file: EditedFile, field: PdfDict, isCalculated: boolean): boolean {
+/** A total of nothing yet counts as blank. */
+function isBlankToken(token: PdfValue | undefined, isCalculated = false): boolean {
   const isNothing = (text: string) => (isCalculated ? /^[^1-9\p{L}]*$/u : /^[\s\0]*$/).test(text)
-  const isBlank = (token: PdfValue | undefined) =>
+  return (
     typeof token === 'string' &&
     (isStringToken(token) ? isNothing(textOfString(token)) : ['/Off', '/', 'null'].includes(token))
-  if (!file.items(file.inherited(field, 'V')).every(item => isBlank(file.resolve(item) ?? 'null')))
-    return false
+  )
+}
+
+const isBlankValue = (file: EditedFile, field: PdfDict, isCalculated?: boolean): boolean =>
+  file
+    .items(file.inherited(field, 'V'))
+    .every(item => isBlankToken(file.resolve(item) ?? 'null', isCalculated))
+
+/** Whether the signer saw no answer in the field. */
+function wasBlank(file: EditedFile, field: PdfDict, isCalculated: boolean): boolean {
+  const isBlank = (token: PdfValue | undefined) => isBlankToken(token, isCalculated)
+  if (!isBlankValue(file, field, isCalculated)) return false
   if (inheritedIn(file, field, 'FT') === '/Btn')
     return isBlank(file.resolve(field.get('AS')) ?? '/')
   // Its appearance may show what its value doesn't say. A list box shows its choices, though.
