@@ -1,6 +1,7 @@
 // Tables without a grid, whose columns show only in how their cells line up.
 import { leaderOf } from '../../../common/leaders'
 import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../../../common/rects'
+import { isMidSentence } from '../../../common/text-lines'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { hasMarker, isListing } from './lines'
@@ -77,7 +78,8 @@ export function withAlignedTables(
   lines: TextLine[]
 ): (TextLine | TableBlock)[] {
   const found: (TextLine | TableBlock)[] = []
-  const isClose = (i: number) => lines[i].y - bottomOf(lines[i - 1]) < 1.8 * lines[i].size
+  const isClose = (i: number) =>
+    i < lines.length && lines[i].y - bottomOf(lines[i - 1]) < 1.8 * lines[i].size
   for (let from = 0, to = 1; from < lines.length; from = to++) {
     if (!isRow(lines[from])) {
       found.push(lines[from])
@@ -87,10 +89,12 @@ export function withAlignedTables(
     for (; to < lines.length && isClose(to); to++) {
       const line = lines[to]
       const open = rows.at(-1)!
-      const isTight = line.base - lines[to - 1].base < 1.4 * line.size
       const phrases = atColumns(rows, line)
-      const isWrapped = isTight && open[0].cells.slice(1).some(({ x }) => Math.abs(x - line.x) < 1)
-      if (isWrapped && line.cells.length === 1) open.push(line)
+      const isWrapped =
+        isTight(lines[to - 1], line) &&
+        open[0].cells.slice(1).some(({ x }) => Math.abs(x - line.x) < 1)
+      const isRest = isRestOfName(rows, line, isClose(to + 1) ? lines[to + 1] : undefined)
+      if ((isWrapped && line.cells.length === 1) || isRest) open.push(line)
       else if (isRow(line) || fitsColumns(rows, phrases)) rows.push([{ ...line, phrases }])
       else break
     }
@@ -106,6 +110,40 @@ export function withAlignedTables(
   }
   return found
 }
+
+/** In ems: by how much the lines of one cell are closer to each other than rows. */
+const CLOSER = 0.04
+
+/**
+ * Whether a line is closer to the row above it than rows are to each other, and so goes on with its words.
+ * `pitch`: how far the rows are apart, where none follows.
+ */
+export function isCloser(above: TextLine, line: TextLine, next?: TextLine, pitch = 0): boolean {
+  const room = next ? next.base - line.base : pitch
+  return Number.isFinite(room) && line.base - above.base < room - CLOSER * line.size
+}
+
+const FIGURE = /^[^\p{L}]*(?:\p{L}{1,3}\.?[^\p{L}]*)?\d[^\p{L}]*(?:\p{L}{1,3}\.?)?$/u
+
+/** Whether a line goes on with the name of the last row, whose other cells have figures. */
+export function isRestOfName(rows: TextLine[][], line: TextLine, next?: TextLine): boolean {
+  const open = rows.at(-1)!
+  const above = open.at(-1)!
+  const [name, ...figures] = open[0].cells
+  if (line.cells.length > 1 || !isTight(above, line) || Math.abs(line.x - name.x) > 1) return false
+  if (!figures.some(({ text }) => FIGURE.test(text))) return false
+  // Numbered lines count on, and have no names.
+  if (![name, line].every(({ text }) => /\p{L}/u.test(text))) return false
+  const others = rows.flat().flatMap(({ cells }) => cells.slice(1).map(({ x }) => x))
+  if (rightOf(line) > Math.min(...others)) return false
+  const pitches = rows.slice(1).map(([{ base }], i) => base - rows[i].at(-1)!.base)
+  return (
+    isMidSentence(above.cells[0].text, line.text) ||
+    isCloser(above, line, next && isRow(next) ? next : undefined, Math.min(...pitches))
+  )
+}
+
+const isTight = (above: TextLine, line: TextLine) => line.base - above.base < 1.4 * line.size
 
 /** In ems: the least gap between the cells of a table whose other rows show its columns. */
 const NARROWEST_GAP = 0.4

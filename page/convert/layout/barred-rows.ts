@@ -3,10 +3,11 @@
 import { groupBy } from '../../../common/group-by'
 import { isMarker } from '../../../common/list-markers'
 import { rightOf, unionRects } from '../../../common/rects'
-import { endsSentence, hasSentence, isMidSentence } from '../../../common/text-lines'
-import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
+import { hasSentence, isMidSentence } from '../../../common/text-lines'
+import type { Phrase, Word } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { columnAt, type Stretch } from './aligned-tables'
+import { columnAt, isCloser, type Stretch } from './aligned-tables'
+import { guttersOf, LEAST_BARS, NARROWEST_GAP, SNAP, WIDEST_CELL, WIDEST_PITCH } from './bars'
 import { linesOf, textOfWords } from './lines'
 import type { TextLine } from './model'
 import { MOST_COLUMNS } from './table-cells'
@@ -23,57 +24,9 @@ interface BarredRows {
   taken: Set<Phrase>
 }
 
-const LEAST_BARS = 3
-/** Rules this close are one. */
-const SNAP = 2.5
-/** In ems: the least gap between two columns. */
-const NARROWEST_GAP = 0.4
-/** In ems: the lines of a cell are no further apart. */
-const WIDEST_PITCH = 1.7
-/** A phrase that takes more of the rules' length is no cell. */
-const WIDEST_CELL = 0.7
-
-export const barredRows = (source: PageSource, phrases: Phrase[]): BarredRows[] =>
-  barsOf(source).flatMap(bars => rowsBetween(bars, phrases) ?? [])
-
-/** Rules of one length below each other. */
-function barsOf({ rules, fills }: PageSource): Rect[][] {
-  const edges = fills.flatMap(({ x, y, w, h }) => [y, y + h].map(y => ({ x, y, w, h: 0 })))
-  const across = [...rules.filter(({ w }) => w), ...edges]
-  if (across.length < LEAST_BARS) return []
-  const byPlace = groupBy(
-    inOnePiece(across),
-    rule => `${Math.round(rule.x / 2)} ${Math.round(rule.w / 2)}`
-  )
-  return [...byPlace.values()]
-    .map(bars => bars.filter(({ y }, i) => !i || y - bars[i - 1]!.y > SNAP))
-    .filter(({ length }) => length >= LEAST_BARS)
-}
-
-/** From top to bottom. Many writers draw a rule for each cell. */
-function inOnePiece(across: Rect[]): Rect[] {
-  const bars: Rect[] = []
-  const byHeight = groupBy(
-    across.toSorted((a, b) => a.y - b.y),
-    ({ y }) => Math.round(y)
-  )
-  for (const pieces of byHeight.values()) {
-    let last: Rect | undefined
-    for (const piece of pieces.sort((a, b) => a.x - b.x)) {
-      if (last && piece.x <= rightOf(last) + SNAP)
-        last.w = Math.max(rightOf(last), rightOf(piece)) - last.x
-      else bars.push((last = { ...piece }))
-    }
-  }
-  return bars
-}
-
-function rowsBetween(all: Rect[], phrases: Phrase[]): BarredRows | null {
+export function barredRows(all: Rect[], near: Phrase[]): BarredRows | null {
   const [{ x, w }] = all
   const bars = [...all]
-  const near = phrases.filter(
-    one => !one.angle && one.x + one.w / 2 > x && one.x + one.w / 2 < x + w
-  )
   const between = (top: number, bottom: number) =>
     near.filter(one => one.y + one.h / 2 > top && one.y + one.h / 2 < bottom)
   const isText = (top?: Rect, bottom?: Rect) =>
@@ -124,19 +77,6 @@ function headerAbove(
   return isCrossed || slots.size < 2 || linesOf(line).length > 1 ? [] : line
 }
 
-/** The middles of the gaps that all lines leave free. */
-function guttersOf(phrases: Phrase[]): number[] {
-  const words = phrases.flatMap(one => one.words.map(({ x, w }) => ({ x, w, size: one.size })))
-  words.sort((a, b) => a.x - b.x)
-  const gutters: number[] = []
-  let right = words[0]?.x ?? 0
-  for (const { x, w, size } of words) {
-    if (x - right > NARROWEST_GAP * size) gutters.push((x + right) / 2)
-    right = Math.max(right, x + w)
-  }
-  return gutters
-}
-
 const slotOf = (gutters: number[], { x }: { x: number }) => gutters.filter(at => at < x).length
 
 function divided(phrases: Phrase[], gutters: number[]): Phrase[] {
@@ -151,35 +91,18 @@ function divided(phrases: Phrase[], gutters: number[]): Phrase[] {
 }
 
 /** A table that has few rules, each as long as it is wide, so that its rows show in the text alone. */
-interface OpenTable {
+export interface OpenTable {
   bars: Rect[]
   rows: TextLine[][]
   columns: Stretch[]
   taken: Set<Phrase>
 }
 
-const CAPTION = /^(Tab(le|elle|\.)|Fig(ure|\.)|Abb)\S*\s*\d/i
-
-export function tablesBetween(source: PageSource, phrases: Phrase[]): OpenTable[] {
-  return barsOf(source).flatMap(all => {
-    const [{ x, w }] = all
-    const near = phrases.filter(
-      one => !one.angle && one.x + one.w / 2 > x && one.x + one.w / 2 < x + w
-    )
-    const between = (top: Rect, bottom: Rect) =>
-      near.filter(one => one.y + one.h / 2 > top.y && one.y + one.h / 2 < bottom.y)
-    // Tables of one width may follow each other, with text between them.
-    const runs: Rect[][] = []
-    for (const [i, bar] of all.entries())
-      if (i && !isText(between(all[i - 1]!, bar), w)) runs.at(-1)!.push(bar)
-      else runs.push([bar])
-    return runs.flatMap(bars => {
-      if (bars.length < LEAST_BARS) return []
-      const inside = between(bars[0]!, bars.at(-1)!)
-      const table = !goesBeyond(inside, phrases) && openTable(bars, inside)
-      return table ? withNamesAbove(table, near) : []
-    })
-  })
+export function openTable(bars: Rect[], near: Phrase[], phrases: Phrase[]): OpenTable | null {
+  const [top, bottom] = [bars[0]!.y, bars.at(-1)!.y]
+  const inside = near.filter(one => one.y + one.h / 2 > top && one.y + one.h / 2 < bottom)
+  const table = !goesBeyond(inside, phrases) && withRows(bars, inside)
+  return table ? withNamesAbove(table, near) : null
 }
 
 /** Whether the lines go on beside the rules: with the rest of a sentence, or with the names of the rows. */
@@ -200,20 +123,7 @@ function goesBeyond(inside: Phrase[], phrases: Phrase[]): boolean {
   )
 }
 
-/** Whether these are no rows: nothing at all, the next table's caption, or text without columns. */
-function isText(phrases: Phrase[], width: number): boolean {
-  const lines = linesOf(phrases)
-  const wide = lines.filter(({ w }) => w > WIDEST_CELL * width)
-  const divisible = wide.filter(line => guttersOf(line.phrases).length)
-  const hasColumns = guttersOf(divisible.flatMap(line => line.phrases)).length > 0
-  const areWhole = !hasColumns || 2 * divisible.length < wide.length
-  const isSentence = wide.some(({ text }) => hasSentence(text) && endsSentence(text))
-  return (
-    !lines.length || CAPTION.test(lines[0]!.text) || (areWhole && (wide.length > 1 || isSentence))
-  )
-}
-
-function openTable(bars: Rect[], phrases: Phrase[]): OpenTable | null {
+function withRows(bars: Rect[], phrases: Phrase[]): OpenTable | null {
   const lines = linesOf(phrases)
   const cellsOf = (line: TextLine) => divided(line.phrases, guttersOf(line.phrases))
   const divisible = lines.filter(line => cellsOf(line).length > 1)
@@ -249,12 +159,19 @@ function openTable(bars: Rect[], phrases: Phrase[]): OpenTable | null {
     )
     return own.length ? unionRects(own) : { x: gutters[c - 1] ?? bars[0]!.x, w: 1 }
   })
+  const isRow = ({ phrases }: TextLine) => phrases.length > 1
+  const pitches = parts
+    .slice(1)
+    .flatMap((line, i) => (isRow(line) && isRow(parts[i]!) ? line.base - parts[i]!.base : []))
+  const pitch = Math.min(...pitches)
   const rows: TextLine[][] = []
   for (const [i, line] of parts.entries()) {
-    const above = parts[i - 1]
+    const [above, next] = [parts[i - 1], parts[i + 1]]
+    const isRest =
+      above && !isRow(line) && isCloser(above, line, next && isRow(next) ? next : undefined, pitch)
     if (
       above &&
-      isWrapped(above, line, gutters) &&
+      isWrapped(above, line, gutters, isRest) &&
       !bars.some(({ y }) => y > above.base && y < line.base)
     )
       rows.at(-1)!.push(line)
@@ -302,12 +219,13 @@ function atGutters(phrases: Phrase[], gutters: number[]): Phrase[] {
 }
 
 /** Whether a line only goes on with the words of the row above it. */
-function isWrapped(above: TextLine, line: TextLine, gutters: number[]): boolean {
+function isWrapped(above: TextLine, line: TextLine, gutters: number[], isClose = false): boolean {
   if (line.base - above.base > WIDEST_PITCH * line.size) return false
   const cells = (one: TextLine) => groupBy(one.phrases, phrase => slotOf(gutters, phrase))
   const textOf = (phrases: Phrase[] = []) => textOfWords(phrases.flatMap(({ words }) => words))
   const before = cells(above)
-  return [...cells(line)].every(([slot, own]) =>
-    isMidSentence(textOf(before.get(slot)), textOf(own))
+  return [...cells(line)].every(
+    ([slot, own]) =>
+      isMidSentence(textOf(before.get(slot)), textOf(own)) || (isClose && before.has(slot))
   )
 }

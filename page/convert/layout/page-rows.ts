@@ -1,9 +1,10 @@
 // A page, or a part of it, as the rows of a spreadsheet.
+import { groupBy } from '../../../common/group-by'
 import { bottomOf, holdsCentre, rightOf } from '../../../common/rects'
-import type { PageSource, Phrase } from '../../../engine/layout/source-types'
+import type { PageSource } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import type { Table } from '../../core/tables/csv'
-import { columnAt, findColumns } from './aligned-tables'
+import { columnAt, findColumns, isRestOfName } from './aligned-tables'
 import { cellText, lineOf, linesOf, runsOf } from './lines'
 import type { TableBlock, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
@@ -76,14 +77,32 @@ function totalsUnder({ bb, xs }: TableBlock, lines: TextLine[]): Table {
 
 function alignedRows(lines: TextLine[]): Table {
   const columns = findColumns(lines.filter(({ cells }) => cells.length > 1))
-  return lines.map(line => {
+  return withWholeNames(lines).map(row => {
+    const [line] = row as [TextLine]
     const { phrases } = line
     // Running text begins in the first column, whatever lies under it.
     const isProse = phrases.length === 1 && line.cells.length === 1 && /\p{L}/u.test(line.text)
     if (!columns.length || (isProse && line.x < columns[0].x + columns[0].w))
-      return [cellText(runsOf([line]))]
-    const slots = columns.map((): Phrase[] => [])
-    for (const phrase of phrases) slots[columnAt(columns, phrase)].push(phrase)
-    return slots.map(slot => (slot.length ? cellText(runsOf([lineOf(slot)])) : ''))
+      return [cellText(runsOf(row))]
+    const slots = columns.map((): TextLine[] => [])
+    for (const { phrases } of row)
+      for (const [column, own] of groupBy(phrases, phrase => columnAt(columns, phrase)))
+        slots[column]!.push(lineOf(own))
+    return slots.map(slot => (slot.length ? cellText(runsOf(slot)) : ''))
   })
 }
+
+/** The lines of each row: the name at its beginning may go on below it. */
+function withWholeNames(lines: TextLine[]): TextLine[][] {
+  const rows: TextLine[][] = []
+  for (const [i, line] of lines.entries()) {
+    const open = rows.at(-1)
+    const isRest =
+      open && open[0]!.cells.length > 1 && isRestOfName(rows.filter(isRow), line, lines[i + 1])
+    if (isRest) open.push(line)
+    else rows.push([line])
+  }
+  return rows
+}
+
+const isRow = ([line]: TextLine[]) => line!.cells.length > 1

@@ -4,13 +4,12 @@ import { bottomOf, clusters, holdsCentre, padRect, rightOf } from '../../../comm
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { alignedTable } from './aligned-tables'
-import { barredRows, tablesBetween } from './barred-rows'
+import { barredRows, openTable } from './barred-rows'
+import { barsOf, SNAP, type TableBars, tablesAmong } from './bars'
 import { linesOf, textOfWords } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
 import { MOST_COLUMNS, tableCell } from './table-cells'
 
-/** Rules this close are one, drawn double or in pieces. */
-const SNAP = 2.5
 const MOST_ROWS = 400
 const MOST_PIECES = 2000
 /** Graph paper has fewer of its cells filled. */
@@ -28,18 +27,52 @@ export function ruledTables(source: PageSource): { tables: TableBlock[]; rest: P
     tables.push(table)
     rest = rest.filter(phrase => !inside.has(phrase))
   }
-  for (const { box, phrases, taken, ...open } of barredRows(source, rest)) {
-    const rules = source.rules.filter(rule => rule.w && holdsCentre(padRect(box, SNAP), rule))
-    const table = gridTable(source, box, rules, phrases, open)
-    if (!table) continue
-    tables.push(table)
-    rest = rest.filter(phrase => !taken.has(phrase))
-  }
-  for (const { rows, columns, bars, taken } of tablesBetween(source, rest)) {
-    tables.push(alignedTable(source, rows, columns, bars))
-    rest = rest.filter(phrase => !taken.has(phrase))
+  // Each phrase is in one table: what a table has taken is gone for the next.
+  for (const group of barsOf(source)) {
+    const [{ x, w }] = group
+    const isNear = (one: Phrase) => !one.angle && one.x + one.w / 2 > x && one.x + one.w / 2 < x + w
+    for (const bars of tablesAmong(group, rest.filter(isNear))) {
+      const found = barredTable(source, bars, rest.filter(isNear), rest)
+      if (!found) continue
+      tables.push(found.table)
+      rest = rest.filter(phrase => !found.taken.has(phrase))
+    }
   }
   return { tables, rest }
+}
+
+/** A table without rules between its columns. */
+function barredTable(
+  source: PageSource,
+  { bars, foot }: TableBars,
+  near: Phrase[],
+  phrases: Phrase[]
+): { table: TableBlock; taken: Set<Phrase> } | null {
+  if (runsPast(bars, phrases)) return null
+  const closed = foot ? [...bars, { ...bars[0]!, y: foot }] : bars
+  const rows = barredRows(closed, near)
+  if (rows) {
+    const { box, taken, ...open } = rows
+    const rules = source.rules.filter(rule => rule.w && holdsCentre(padRect(box, SNAP), rule))
+    const table = gridTable(source, box, rules, open.phrases, open)
+    if (table) return { table, taken }
+  }
+  const found = openTable(closed, near, phrases)
+  if (!found) return null
+  const table = alignedTable(source, found.rows, found.columns, bars)
+  return { table, taken: found.taken }
+}
+
+/** Whether text runs past the ends of the rules, which are no table's then. */
+function runsPast(bars: Rect[], phrases: Phrase[]): boolean {
+  const [{ x, y, w }] = bars as [Rect]
+  const beside = phrases.filter(one => !one.angle && one.y > y && bottomOf(one) < bars.at(-1)!.y)
+  const past = beside.filter(
+    one =>
+      (one.x < x - one.size && rightOf(one) > x + one.size) ||
+      (one.x < x + w - one.size && rightOf(one) > x + w + one.size)
+  )
+  return past.length > 0.1 * linesOf(beside).length
 }
 
 function edgesOf(places: number[]): number[] {

@@ -1,0 +1,117 @@
+// Tables that have rules between their rows only: invoices, statements, order confirmations.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { rgb } from '@cantoo/pdf-lib'
+import { type Decorate, drawRule, type Placed, sourcesOf, stacked } from '../../../tests/laid-out'
+import { pageModel } from './page-model'
+import { pageRows } from './page-rows'
+
+const ENDS = [220, 300, 400]
+
+/** Rows 20 points apart, whose figures end below each other. */
+const rowsFrom = (y: number, rows: string[], pitch = 20): Placed[] =>
+  rows.flatMap((row, r) =>
+    row
+      .split('|')
+      .flatMap((text, c): Placed[] =>
+        text ? [[text, c ? ENDS[c - 1]! : 74, y + pitch * r, c ? { right: true } : {}]] : []
+      )
+  )
+
+const rules =
+  (...ys: number[]): Decorate =>
+  page => {
+    for (const y of ys) drawRule(page, 72, y, 402, y)
+  }
+
+const GOODS = ['Item|Count|Price|Sum', 'Lamp|2|35.50|71.00', 'Chair|4|89.00|356.00']
+const BACK = ['Item|Count|Fee|Sum', 'Lamp|2|3.00|6.00', 'Chair|4|9.00|36.00']
+
+const CASES: [name: string, placed: Placed[], blocks: string[], decorate: Decorate][] = [
+  [
+    "the page's white, and a coloured band across it, make no second table",
+    [['Harbour Lane', 74, 40], ...rowsFrom(97, GOODS)],
+    ['Harbour Lane', GOODS.join(' / ')],
+    page => {
+      page.drawRectangle({ x: 0, y: 0, width: 612, height: 792, color: rgb(1, 1, 1) })
+      page.drawRectangle({ x: 0, y: 742, width: 612, height: 50, color: rgb(0.7, 0.8, 0.9) })
+      rules(83, 103, 123, 143)(page, undefined as never)
+    }
+  ],
+  [
+    'rules that were found a little apart are those of one table',
+    rowsFrom(97, [...GOODS, 'Shelf|1|420.00|420.00', 'Desk|1|90.00|90.00']),
+    [[...GOODS, 'Shelf|1|420.00|420.00', 'Desk|1|90.00|90.00'].join(' / ')],
+    page => {
+      for (const [i, y] of [83, 103, 123, 143, 163, 183].entries())
+        drawRule(page, 72 + (i % 2) * 2.5, y, 402 - (i % 3), y)
+    }
+  ],
+  [
+    'a heading parts two tables, whose last rows have no rule below them',
+    [
+      ...rowsFrom(97, [...GOODS, 'Shelf|1|420.00|420.00']),
+      ['Returns', 74, 190],
+      ['They go back within thirty days.', 74, 215],
+      ...rowsFrom(247, BACK)
+    ],
+    [
+      [...GOODS, 'Shelf|1|420.00|420.00'].join(' / '),
+      'Returns',
+      'They go back within thirty days.',
+      BACK.join(' / ')
+    ],
+    rules(83, 103, 123, 143, 233, 253, 273)
+  ],
+  [
+    'the rule under the letterhead belongs to no table',
+    [['Harbour Lane', 74, 40], ['Invoice 17', 74, 66, { size: 14 }], ...rowsFrom(97, GOODS)],
+    ['Harbour Lane', 'Invoice 17', GOODS.join(' / ')],
+    rules(46, 83, 103, 123, 143)
+  ],
+  [
+    'a row that begins like a caption',
+    rowsFrom(97, [...GOODS, 'Table 60 x 40|1|20.00|20.00', 'Desk|1|90.00|90.00']),
+    [[...GOODS, 'Table 60 x 40|1|20.00|20.00', 'Desk|1|90.00|90.00'].join(' / ')],
+    rules(83, 103, 123, 143, 163, 183)
+  ],
+  [
+    'names of two lines without any rules',
+    [
+      ...rowsFrom(97, ['Item|Count|Price|Sum', 'Toner for the|2|35.50|71.00'], 14),
+      ['Printer', 74, 122.5],
+      ...rowsFrom(136.5, ['Chair|4|89.00|356.00'])
+    ],
+    ['Item|Count|Price|Sum / Toner for the Printer|2|35.50|71.00 / Chair|4|89.00|356.00'],
+    () => {}
+  ]
+]
+
+for (const [name, placed, expected, decorate] of CASES)
+  test(name, async () => {
+    const [source] = await sourcesOf([placed], decorate)
+    const blocks = pageModel(source!, 10).blocks.map(block => {
+      if (block.kind !== 'table') return 'text' in block ? block.text : ''
+      return block.rows.map(row => row.map(({ text }) => text).join('|')).join(' / ')
+    })
+    assert.deepEqual(blocks, expected)
+    assert.deepEqual(
+      pageRows(source!).map(row => row.join('|')),
+      expected.flatMap(text => text.split(' / '))
+    )
+  })
+
+test('a program in a frame is no table', async () => {
+  const lines = ['if  (count   > 9)  {', '    print   (  "ten")', '}   else    {', '    stop    ()']
+  const [source] = await sourcesOf([stacked(lines, 74, 97, { font: 'Courier' })], page => {
+    for (const y of [85, 97, 109, 121])
+      page.drawRectangle({
+        x: 72,
+        y: 792 - y - 12,
+        width: 330,
+        height: 12,
+        color: rgb(0.9, 0.9, 1)
+      })
+  })
+  assert.ok(pageModel(source!, 10).blocks.every(({ kind }) => kind !== 'table'))
+})

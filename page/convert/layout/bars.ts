@@ -1,0 +1,204 @@
+// Rules across a page that are equally long, and which of them belong to one table.
+import { median } from '../../../common/median'
+import { bottomOf, overlaps, rightOf } from '../../../common/rects'
+import { endsSentence, hasSentence } from '../../../common/text-lines'
+import type { Fill, PageSource, Phrase } from '../../../engine/layout/source-types'
+import type { Rect } from '../../../engine/types'
+import { isFixedPitch, linesOf, textOfWords } from './lines'
+import type { TextLine } from './model'
+
+export const LEAST_BARS = 3
+/** Rules this close are one. */
+export const SNAP = 2.5
+/** The ends of one table's rules differ by no more than this. On a scan they are found piece by piece. */
+const RAGGED = 4
+/** In ems: the lines of a cell are no further apart. */
+export const WIDEST_PITCH = 1.7
+/** A phrase that takes more of the rules' length is no cell. */
+export const WIDEST_CELL = 0.7
+/** In ems: the least gap between two columns. */
+export const NARROWEST_GAP = 0.4
+
+const WHITE = 'ffffff'
+
+/** The rules of one table, and where its last row ends if no rule is drawn below that. */
+export interface TableBars {
+  bars: Rect[]
+  foot?: number
+}
+
+/** Groups of rules of one length below each other, the largest one first. */
+export function barsOf({ rules, fills, w }: PageSource): Rect[][] {
+  const edges = fills
+    .filter(fill => !isPaper(fill, fills))
+    .flatMap(({ x, y, w, h }) => [y, y + h].map(y => ({ x, y, w, h: 0 })))
+  const across = [...rules.filter(({ w }) => w), ...edges]
+  if (across.length < LEAST_BARS) return []
+  const groups: Rect[][] = []
+  for (const bar of inOnePiece(across)) {
+    // The page's own colour, or a band across it, has edges as well.
+    if (bar.x < RAGGED && rightOf(bar) > w - RAGGED) continue
+    const isLike = ([first]: Rect[]) =>
+      Math.abs(first!.x - bar.x) < RAGGED && Math.abs(rightOf(first!) - rightOf(bar)) < RAGGED
+    const group = groups.find(isLike)
+    if (!group) groups.push([bar])
+    else if (bar.y - group.at(-1)!.y > SNAP) group.push(bar)
+  }
+  return groups.filter(({ length }) => length >= LEAST_BARS).sort((a, b) => b.length - a.length)
+}
+
+/** Whether it is white on white, and so has no edges that show. */
+const isPaper = (fill: Fill, fills: Fill[]) =>
+  fill.color === WHITE &&
+  !fills.some(
+    other => other.color !== WHITE && other.w * other.h > fill.w * fill.h && overlaps(other, fill)
+  )
+
+/** From top to bottom. Many writers draw a rule for each cell. */
+function inOnePiece(across: Rect[]): Rect[] {
+  const levels: Rect[][] = []
+  for (const piece of across.toSorted((a, b) => a.y - b.y))
+    if (levels.length && piece.y - levels.at(-1)![0]!.y < 1) levels.at(-1)!.push(piece)
+    else levels.push([piece])
+  return levels.flatMap(pieces => {
+    const bars: Rect[] = []
+    for (const piece of pieces.sort((a, b) => a.x - b.x)) {
+      const last = bars.at(-1)
+      if (last && piece.x <= rightOf(last) + SNAP)
+        last.w = Math.max(rightOf(last), rightOf(piece)) - last.x
+      else bars.push({ ...piece })
+    }
+    return bars
+  })
+}
+
+/** The middles of the gaps that all lines leave free. */
+export function guttersOf(phrases: Phrase[]): number[] {
+  const words = phrases.flatMap(one => one.words.map(({ x, w }) => ({ x, w, size: one.size })))
+  words.sort((a, b) => a.x - b.x)
+  const gutters: number[] = []
+  let right = words[0]?.x ?? 0
+  for (const { x, w, size } of words) {
+    if (x - right > NARROWEST_GAP * size) gutters.push((x + right) / 2)
+    right = Math.max(right, x + w)
+  }
+  return gutters
+}
+
+/** What lies between a rule and the next one of its length. */
+interface Slab {
+  top: Rect
+  lines: TextLine[]
+  /** How many of the lines, from the first one, belong to the table above. */
+  own: number
+}
+
+const CAPTION = /^(Tab(le|elle|\.)|Fig(ure|\.)|Abb)\S*\s*\d/i
+/** A line that has so much more room above it than the rows have is no row. */
+const ROOMY = 1.8
+
+const hasCells = ({ phrases }: TextLine) => phrases.length > 1
+
+/** Parts the rules of one length where text stands between two tables. `near`: what lies between their ends. */
+export function tablesAmong(all: Rect[], near: Phrase[]): TableBars[] {
+  const [{ w }] = all as [Rect]
+  const lines = linesOf(near)
+  const middle = (line: TextLine) => line.y + line.h / 2
+  const slabs = all.map((top, i): Slab => {
+    const bottom = all[i + 1]?.y ?? Number.POSITIVE_INFINITY
+    const own = lines.filter(line => middle(line) > top.y && middle(line) < bottom)
+    return { top, lines: own, own: own.length }
+  })
+  const inner = slabs.slice(0, -1).filter(({ lines }) => lines.some(hasCells))
+  const room = median(inner.map(({ top, lines }) => lines[0]!.y - top.y)) ?? 0
+  const pitch = median(inner.flatMap(({ lines }) => pitchesOf(lines)))
+  const size = median(inner.flatMap(({ lines }) => lines.map(line => line.size))) ?? 0
+  const second = Math.min(...inner.flatMap(({ lines }) => lines.flatMap(secondStart)))
+  /** Whether a sentence runs into the next columns, or stands apart. */
+  const isRunning = (line: TextLine, gap: number) =>
+    hasSentence(line.text) &&
+    /[.!?]$/.test(line.text) &&
+    (rightOf(line) > second || gap > 1.3 * room)
+  const isRowEach = inner.filter(({ lines }) => !pitchesOf(lines).length).length * 2 > inner.length
+  for (const slab of slabs) {
+    if (isText(slab.lines, w)) slab.own = 0
+    else {
+      const end = slab.lines.findIndex((line, i) => {
+        const above = slab.lines[i - 1]
+        const free = line.y - (above ? bottomOf(above) : slab.top.y)
+        if (hasCells(line)) return false
+        if (isCaption(line) || isRunning(line, free) || line.size > 1.15 * size) return true
+        if (!above) return free > ROOMY * room + size / 2
+        const gap = line.base - above.base
+        return gap > WIDEST_PITCH * line.size && (isRowEach || gap > 1.3 * (pitch ?? gap))
+      })
+      if (end >= 0) slab.own = end
+    }
+  }
+  const found: TableBars[] = []
+  let from = 0
+  for (const [i, slab] of slabs.entries()) {
+    const isLast = i === slabs.length - 1
+    if (!isLast && slab.lines.length && slab.own === slab.lines.length) continue
+    const bars = all.slice(from, i + 1)
+    from = i + 1
+    const rows = slabs.slice(i + 1 - bars.length, i).flatMap(({ lines }) => lines)
+    if (bars.length < LEAST_BARS || isProgram(rows)) continue
+    found.push({ bars, foot: footOf(rows, slab) })
+  }
+  return found
+}
+
+/** Whether these are lines of a program. A printed statement in such a font has figures at the right. */
+export function isProgram(lines: TextLine[]): boolean {
+  const hasFigure = ({ phrases }: TextLine) =>
+    phrases.slice(1).some(({ words }) => /^[^\p{L}]*\d[^\p{L}]*$/u.test(textOfWords(words)))
+  const plain = lines.filter(isFixedPitch)
+  return 2 * plain.length > lines.length && 2 * plain.filter(hasFigure).length < plain.length
+}
+
+const secondStart = ({ phrases }: TextLine): number[] =>
+  phrases.length > 1 ? [phrases.map(({ x }) => x).sort((a, b) => a - b)[1]!] : []
+
+/** The distances between lines that aren't those of one cell. */
+const pitchesOf = (lines: TextLine[]): number[] =>
+  lines.slice(1).flatMap((line, i) => {
+    const pitch = line.base - lines[i]!.base
+    return hasCells(line) && hasCells(lines[i]!) ? [pitch] : []
+  })
+
+const isCaption = (line: TextLine) => !hasCells(line) && CAPTION.test(line.text)
+
+/** Where the rows end that follow the last rule as the others follow theirs. */
+function footOf(rows: TextLine[], { top, lines, own }: Slab): number | undefined {
+  const gutters = guttersOf(rows.filter(hasCells).flatMap(line => line.phrases))
+  if (!gutters.length) return undefined
+  const crosses = ({ x, w }: Phrase) => gutters.some(at => x < at && x + w > at)
+  const slotsOf = ({ phrases }: TextLine) =>
+    new Set(phrases.map(({ x }) => gutters.filter(at => at < x).length))
+  const known = new Set(rows.filter(hasCells).map(line => [...slotsOf(line)].join(' ')))
+  let above = rows.at(-1)!
+  const pitch = Math.max(...rows.slice(1).map((line, i) => line.base - rows[i]!.base), 0)
+  let foot: number | undefined
+  for (const line of lines.slice(0, own)) {
+    const isNear = line.base - above.base < 1.15 * pitch
+    const slots = slotsOf(line)
+    const isLikeOthers = known.has([...slots].join(' ')) || 2 * slots.size > gutters.length + 1
+    const isRow = hasCells(line) && isLikeOthers && !line.phrases.some(crosses)
+    const isWrapped = foot !== undefined && line.base - above.base < WIDEST_PITCH * line.size
+    if (!isNear || !(isRow || (isWrapped && !line.phrases.some(crosses)))) break
+    foot = bottomOf(line)
+    above = line
+  }
+  return foot === undefined ? undefined : Math.max(foot, top.y) + above.size / 4
+}
+
+/** Whether these are no rows: nothing at all, the next table's caption, or text without columns. */
+function isText(lines: TextLine[], width: number): boolean {
+  const wide = lines.filter(({ w }) => w > WIDEST_CELL * width)
+  const divisible = wide.filter(line => guttersOf(line.phrases).length)
+  const hasColumns = guttersOf(divisible.flatMap(line => line.phrases)).length > 0
+  const areWhole = !hasColumns || 2 * divisible.length < wide.length
+  const isSentence = wide.some(({ text }) => hasSentence(text) && endsSentence(text))
+  return !lines.length || isCaption(lines[0]!) || (areWhole && (wide.length > 1 || isSentence))
+}
