@@ -62,7 +62,8 @@ export async function findForRedaction(
       const { words, kinds } = await matchInTime(matcher, texts, search, job.signal)
       const ranges = matchedRanges(
         [...readings, ...inColumns],
-        [...words.slice(0, readings.length), ...kinds.slice(0, inColumns.length)]
+        [...words.slice(0, readings.length), ...kinds.slice(0, inColumns.length)],
+        text?.chars ?? []
       )
       const inOthers = others.map((_, i) => [
         ...words[readings.length + i]!,

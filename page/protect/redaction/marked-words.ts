@@ -22,7 +22,10 @@ const anyOf = (texts: string[]) =>
 
 /** A global expression; none when the marks cover only areas. */
 export function markedWords(marks: { annot: { contents?: string } }[]): RegExp | undefined {
-  const texts = [...new Set(marks.map(({ annot }) => withPlainForms(annot.contents ?? '').trim()))]
+  const marked = marks.map(({ annot }) => withPlainForms(annot.contents ?? '').trim())
+  // What a line's end has broken may stand elsewhere in one piece.
+  const whole = marked.map(text => text.replace(/\s*[\r\n]\s*/g, ''))
+  const texts = [...new Set([...marked, ...whole])]
     .filter(text => text !== WHOLE_PAGE)
     // Or "Ann" would match first, and leave the rest of "Ann Lee".
     .sort((a, b) => b.length - a.length)

@@ -1,9 +1,10 @@
 // The ways in which a page's text can be read where lines end. A hyphen there may break a word
 // ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
 
+import { type CellLine, cellsOf, partsColumns } from '../../../common/table-cells'
 import { PRESENTATION_FORMS, plainForm, UNSPACED } from '../../../common/words-pattern'
 import type { PageText } from '../../../engine/types'
-import { box, hasBox, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
+import { box, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
 
 interface Reading {
   text: string
@@ -11,8 +12,9 @@ interface Reading {
   origins: number[]
 }
 
-/** The origin of a line break that the page's text doesn't have. */
+/** The origins of a line break, and of a tab, that the page's text doesn't have. */
 const LINE_BREAK = -1
+const CELL_END = -2
 
 /** The whole of a line's end: blanks and the pair of line-break characters. */
 const LINE_END = '[ \\t]*[\\r\\n][\\r\\n \\t]*'
@@ -68,21 +70,15 @@ function turnedOrder(page: PageText): number[] {
   return turned.length > 1 ? turned.flatMap(line => [...line, LINE_BREAK]) : []
 }
 
-/** In parts of the line's height: no blank between two words is as wide. */
-const COLUMN_GAP = 0.9
-
-/** Whether a blank lies between two columns of a table. */
-function partsColumns(page: PageText, i: number): boolean {
-  if (!/[ \u00a0]/.test(page.chars[i]!)) return false
-  let [before, after] = [i - 1, i + 1]
-  while (before >= 0 && page.chars[before] === ' ') before--
-  while (after < page.n && page.chars[after] === ' ') after++
-  if (!page.chars[before] || !page.chars[after]) return false
-  if (!hasBox(page, before) || !hasBox(page, after)) return false
-  const [left, right] = [box(page, before), box(page, after)]
-  const across = Math.max(right.x - left.x - left.w, left.x - right.x - right.w)
-  const down = Math.max(right.y - left.y - left.h, left.y - right.y - right.h)
-  return across > COLUMN_GAP * left.h || down > COLUMN_GAP * left.w
+/** Table cells with several lines, without what stands beside them. A word may go on after a full line. */
+function cellOrder(cells: CellLine[][], joinsWords: boolean): number[] {
+  return cells.flatMap(lines => [
+    ...lines.flatMap(({ start, end, isBroken }, i) => [
+      ...(i && !(joinsWords && isBroken) ? [LINE_BREAK] : []),
+      ...Array.from({ length: end - start }, (_, k) => start + k)
+    ]),
+    CELL_END
+  ])
 }
 
 /** The different readings of a page; just one where no line ends inside a word. */
@@ -92,10 +88,17 @@ export function readingsOf(page: PageText, tabsBetweenColumns = false): Reading[
     return tabsBetweenColumns && partsColumns(page, i) ? '\t' : char
   })
   const inOrder = (order: number[]): Reading => ({
-    text: order.map(i => chars[i] ?? '\n').join(''),
+    text: order.map(i => chars[i] ?? (i === CELL_END ? '\t' : '\n')).join(''),
     origins: order.flatMap(i => Array<number>(chars[i]?.length ?? 1).fill(i))
   })
-  const readings = [[...chars.keys()], turnedOrder(page)]
+  const cells = cellsOf(page)
+  const orders = [
+    [...chars.keys()],
+    turnedOrder(page),
+    cellOrder(cells, true),
+    cellOrder(cells, false)
+  ]
+  const readings = orders
     .map(order => replaced(inOrder(order), PRESENTATION_FORMS, plainForm))
     .flatMap(whole => ['-', ''].map(hyphen => replaced(whole, HYPHENATION, () => hyphen)))
     .flatMap(reading => [reading, replaced(reading, BREAK_IN_WORD, () => '')])
@@ -103,21 +106,29 @@ export function readingsOf(page: PageText, tabsBetweenColumns = false): Reading[
   return [...new Map(readings.map(reading => [reading.text, reading])).values()]
 }
 
-/** One range for each stretch in which the indices rise. */
-function rangesOf(origins: number[]): TextRange[] {
+/** One range for each stretch in which the indices rise and skip no word, such as one of another column. */
+function rangesOf(origins: number[], chars: string[]): TextRange[] {
   const ranges: TextRange[] = []
-  for (const origin of origins.filter(origin => origin !== LINE_BREAK)) {
+  const skips = (from: number, to: number) =>
+    to > from && chars.slice(from, to).some(char => /[\p{L}\p{N}]/u.test(char))
+  for (const origin of origins.filter(origin => origin >= 0)) {
     const last = ranges.at(-1)
-    if (last && origin >= last[0]) last[1] = origin + 1
+    if (last && origin >= last[0] && !skips(last[1], origin)) last[1] = origin + 1
     else ranges.push([origin, origin + 1])
   }
   return ranges
 }
 
 /** The page's characters that the matches of each reading cover, in order, with overlaps joined. */
-export function matchedRanges(readings: Reading[], matches: TextRange[][]): TextRange[] {
+export function matchedRanges(
+  readings: Reading[],
+  matches: TextRange[][],
+  chars: string[]
+): TextRange[] {
   const ranges = readings
-    .flatMap(({ origins }, i) => matches[i]!.flatMap(match => rangesOf(origins.slice(...match))))
+    .flatMap(({ origins }, i) =>
+      matches[i]!.flatMap(match => rangesOf(origins.slice(...match), chars))
+    )
     .sort((a, b) => a[0] - b[0])
   const joined: TextRange[] = []
   for (const range of ranges) {

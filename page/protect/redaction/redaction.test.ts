@@ -124,6 +124,55 @@ test(
   }
 )
 
+const STAFF = [
+  [['Petersen'], ['jo.petersen@northern', 'office.com'], ['+4917012345', '67'], ['04/11/1975']],
+  [['Wolfeschleg', 'elstein'], ['ann@example.org'], ['212-555-7788'], ['12/03/1980']],
+  [['Smith'], ['https://example.org/ab', 'out/smith'], ['DE893704004', '40532013000'], ['1/2/1999']]
+]
+const FIGURES = ['4111 5555 9021', '1111 4444 9021']
+/** Programs write a table cell by cell, or line by line. */
+for (const byLine of [false, true])
+  test(
+    `what a narrow table cell breaks goes as a whole, written ${byLine ? 'line' : 'cell'} by ${byLine ? 'line' : 'cell'}`,
+    needs('pdftotext'),
+    async () => {
+      const doc = await opened([{ text: ['Ann can', 'not come to', 'gether'] }], pdf => {
+        const lines = STAFF.flatMap((row, r) =>
+          row.flatMap((cell, column) =>
+            cell.map((line, i) => ({
+              line,
+              x: 72 + [0, 60, 180, 260][column],
+              y: 600 - r * 32 - i * 11
+            }))
+          )
+        )
+        if (byLine) lines.sort((a, b) => b.y - a.y || a.x - b.x)
+        const page = pdf.getPage(0)
+        for (const { line, x, y } of lines) page.drawText(line, { x, y, size: 9 })
+        FIGURES.forEach((row, r) => {
+          row.split(' ').forEach((figure, column) => {
+            page.drawText(figure, { x: 72 + 60 * column, y: 400 - 11 * r, size: 9 })
+          })
+        })
+      })
+      const nothing = await find(doc, { words: 'cannot\ntogether\n41111111\n90219021' })
+      assert.deepEqual(nothing.found, [])
+      const list = { words: 'Wolfeschlegelstein', pats: ['email', 'phone', 'iban', 'url'] }
+      await markFound(doc, (await find(doc, list)).found, job)
+      await applyChosen(doc, await redactionMarks(doc), [], null, job)
+      const left = judge('pdftotext', '-raw', await savedFile(doc), '-')
+        .split(/\s+/)
+        .filter(Boolean)
+      assert.deepEqual(
+        left.sort(),
+        ['Ann can not come to gether Petersen Smith 04/11/1975 12/03/1980 1/2/1999', ...FIGURES]
+          .join(' ')
+          .split(' ')
+          .sort()
+      )
+    }
+  )
+
 test('a page that cannot be read is named, and the others are marked all the same', async t => {
   const doc = await opened([{ text: ['Ann Lee'] }, { text: ['Ann Lee'] }, { text: ['Ann Lee'] }])
   const unread = 'The text of page 2 could not be read. Look at it yourself.'
