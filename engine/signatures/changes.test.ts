@@ -148,7 +148,6 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['metadata', both(set('catalog', '/Metadata 4 0 R/Version/2.0'), set('page', '/LastModified(D:2026)')), ok()],
   ['a font that the page never names', set('resources', '/F2 5 0 R', 'Font'), ok()],
   ['validation data under level 1', set('catalog', '/DSS<</Certs[]>>'), ok('validationData'), { certify: 1 }],
-  ['fields locked', both(set('answered', '/Ff 1'), set('blank', '/F 196')), ok('lockedFields')],
 
   // The blue sign: additions, whatever they look like.
   ['an answer', fill, added('answers')],
@@ -161,6 +160,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a wavy underline without an appearance', add(`/Subtype/Squiggly${OVER_AMOUNT}/QuadPoints[60 730 260 730 60 690 260 690]`, null), added('comments')],
   ['a note with its window open', both(note, file => add(`/Subtype/Popup${OVER_AMOUNT}/Open true/Parent ${lastAnnot(file)}`, null)(file)), added('comments')],
   ['a signed note opened', set('typed', '/Open true'), added('noteWindows')],
+  ['fields locked', both(set('answered', '/Ff 1'), set('blank', '/F 196')), added('lockedFields')],
   ['an empty signature field', add(`/Subtype/Widget/FT/Sig/T(new)${BESIDE}/MK<</BG[1]>>`, null), added('emptySignatureFields')],
   ['a new font for the answers to come', set('catalog', '/DR<</Font<</Helv 5 0 R>>>>', 'AcroForm'), ok()],
   ['the same as the default, which a signed answer has none of its own for', set('catalog', '/DA(/Helv 0 Tf)', 'AcroForm'), FORM],
@@ -211,6 +211,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a namesake that is a direct object', firstField(() => entries('/FT/Tx/T(answered)/V(Eve)')), FORM],
   ['a new text field', add(`/Subtype/Widget/FT/Tx/T(new)${BESIDE}`), FORM],
   ['a new signature field with a script', add(`/Subtype/Widget/FT/Sig/T(new)${BESIDE}/AA<</E<</S/JavaScript/JS(go)>>>>`), FORM],
+  ['a background for a field over the text that has no answer', set('overAmount', '/MK<</BG[1]>>'), FORM],
   ['a field moved', both(fill, set('blank', OVER_AMOUNT)), FORM],
   ['a field hidden', set('answered', '/F 6'), FORM],
   ['a field unlocked', set('readOnly', '/Ff 0'), FORM],

@@ -51,6 +51,8 @@ interface FieldChange {
 
   /** Its value isn't what it was. */
   isAnswered: boolean
+  /** It got an appearance, and nothing else. */
+  isOnlyDrawn: boolean
   /** It was locked, and nothing else. */
   isOnlyLocked: boolean
   /** More than its answer was changed, such as its place or its script. */
@@ -77,8 +79,9 @@ const FIELD_RULE: [Outcome, (field: FieldChange, mayRefill: boolean) => boolean]
   ['form', it => it.isLocked || (it.isReadOnly && !it.isCalculated)],
   ['signedAnswers', (it, mayRefill) => !it.wasBlank && !(mayRefill && it.isAnswered)],
   ['form', it => it.isButton || it.isTwoFaced],
-  // A field that looks different without an answer is the mark of a shadow attack.
-  ['form', it => !it.isAnswered && !it.hadNoLook],
+  // A field that looks different without an answer is the mark of a shadow attack. But programs draw those that
+  // nobody has drawn yet.
+  ['form', it => !it.isAnswered && !(it.hadNoLook && it.isOnlyDrawn)],
 
   ['calculated', it => it.isReadOnly],
   ['changedAnswers', it => !it.wasBlank],
@@ -166,6 +169,13 @@ export function formChanges(
 
 const ANSWERS: Change[] = ['answers', 'ticks', 'changedAnswers']
 
+/** A field with all below it, which may take from it what they lack. */
+function withKids(file: EditedFile, field: PdfDict): PdfDict[] {
+  const family = new Set([field])
+  for (const one of family) for (const kid of file.list(one.get('Kids'))) family.add(file.dict(kid))
+  return [...family]
+}
+
 /** What has become of a field or widget; null when nothing has. */
 function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): FieldChange | null {
   const { old, now } = values
@@ -179,7 +189,7 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
       (oldName ?? newName) !== newName ||
       !keepsKids(values, num))
   const isAnswered = !values.isSame(old.inherited(before, 'V'), now.inherited(after, 'V'))
-  const usedNames = () => namesInAnnot(old, before)
+  const usedNames = () => withKids(old, before).flatMap(field => namesInAnnot(old, field))
   const isTrue = (key: string) => isTrueOf(now, new Ref(num), key, now.dict(after.get('P')))
   const isText = (value: PdfValue | undefined) => isStringToken(String(value ?? '()'))
   /** What honest programs change beside the answer. */
@@ -235,6 +245,7 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
     wasSigned: old.dict(old.inherited(before, 'V')).has('Contents'),
     hadNoLook: !hasLook(old, before) || forms.wasRedrawn,
     isAnswered,
+    isOnlyDrawn: keys.every(key => key === 'AP' || key === 'AS'),
     isOnlyLocked: !isAnswered && !keys.length,
     isRebuilt:
       isAdopted ||

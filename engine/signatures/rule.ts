@@ -30,12 +30,13 @@ export const RULE = {
   validationData: ok(1),
   timeStamps: ok(1),
   unseenSignatures: ok(2),
-  lockedFields: ok(2),
 
   // The signed version is intact, and people have added to it.
   answers: added(2),
   ticks: added(2),
   calculated: added(2),
+  /** Signing locks the fields that the signer's box names; iText and PDFBox lock what they have filled in. */
+  lockedFields: added(2),
   /** Answers that were there. Only a certification that allows filling in lets them change. */
   changedAnswers: added(2),
   signatures: added(2),

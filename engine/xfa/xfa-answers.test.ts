@@ -111,7 +111,15 @@ test('new fields and new names end the XFA that comes with an ordinary form, for
   assert.deepEqual([rename, copy, move].map(formType), [1, 1, 3])
 })
 
+/** As iText writes a form that it has filled in. */
+const rewritten = A.replace('<font size="10pt" typeface="Arial"/>', () => {
+  return '<font typeface="Arial" size="10pt"></font><!-- by another program -->'
+})
+
 const LATER: [body: string, data: string, change: string][] = [
+  [rewritten, '<A>1</A><A/>', 'upkeep'],
+  [rewritten, '<A>1</A><A>new</A>', 'answers'],
+  [rewritten.replace('10pt', '1pt'), '<A>1</A><A/>', 'form'],
   [A, '<A>1</A><A>new</A><B/>', 'answers'],
   [A, '<A>2</A><A/>', 'signedAnswers'],
   [A, '', 'signedAnswers'],
@@ -119,7 +127,7 @@ const LATER: [body: string, data: string, change: string][] = [
 ]
 
 for (const [body, data, change] of LATER)
-  test(`after a signature, the data "${data}" counts as ${change}`, () => {
+  test(`after a signature, the data "${data}" counts as ${change}${body === A ? '' : ', in a form written anew'}`, () => {
     docs.open('signed', xfaPdf(A, { data: '<A>1</A><A/>' }))
     docs.open('doc', xfaPdf(body, { data }))
     assert.equal(xfaChange(readableFile(docs.get('signed')), readableFile(docs.get('doc'))), change)
