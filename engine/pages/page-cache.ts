@@ -36,10 +36,11 @@ export class CachedPage {
     return this
   }
 
-  /** Gives back what was taken. */
-  release(): void {
+  /** Gives back what was taken. The last one to do so closes the page, soon or at once. */
+  release(atOnce = false): void {
     if (this.isClosed || --this.users) return
-    this.expiry = setTimeout(() => this.close(), KEPT_MS)
+    if (atOnce) this.close()
+    else this.expiry = setTimeout(() => this.close(), KEPT_MS)
   }
 
   close(): void {
@@ -84,8 +85,7 @@ export class PageCache {
     try {
       return use(page)
     } finally {
-      if (wasLoaded) page.release()
-      else page.close()
+      page.release(!wasLoaded)
     }
   }
 

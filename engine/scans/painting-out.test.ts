@@ -90,6 +90,27 @@ for (const [name, bytes, paper, place = (box: Rect) => box] of CASES)
     assert.deepEqual([grays(0, FIRST), grays(0, SECOND), grays(1, FIRST)], [[paper], ink, ink])
   })
 
+test('a page that nobody else has open may close before its pictures are written', async () => {
+  const docs = await startDocuments()
+  docs.open('doc', pdf([scan]))
+  const { m } = docs.engine
+  const { FPDF_ClosePage: close, FPDFImageObj_GetImageFilter: filterOf } = m
+  let isClosed = false
+  Object.assign(m, {
+    FPDF_ClosePage(page: number) {
+      isClosed = true
+      close(page)
+    },
+    FPDFImageObj_GetImageFilter(...args: Parameters<typeof filterOf>) {
+      assert.ok(!isClosed, 'an object is read after its page was closed')
+      return filterOf(...args)
+    }
+  })
+  const canvas = { w: SIDE, h: SIDE, scale: 1 }
+  const { pictures } = await paintOut(docs.get('doc'), 0, [stained(FIRST)], canvas)
+  assert.equal(pictures.length, 1)
+})
+
 test('a JPEG keeps all its pixels but those round the word', async () => {
   const side = 160
   const box = { x: 40, y: 40, w: 24, h: 16 }

@@ -226,11 +226,13 @@ function openImage(
     ? renderedAt(engine, ctx, object, ...maskSize)
     : readPixels(engine, ctx, object)
   if (!pixels) return null
+  const filter = lastFilterOf(engine, object)
+  // It runs when the page may be closed, and PDFium's object gone with it.
   const encode = async (): Promise<Repainted> => {
     if (!num) return { k, png: await engine.encodePicture(pixels, 'image/png', 1) }
     if (isMasked) return maskOf(num, pixels, stored.isStencilMask(num))
     // What PDFium alone can decode would be many times as large without loss.
-    if (!/DCT|JPX/.test(lastFilterOf(engine, object))) return { num, image: losslessStream(pixels) }
+    if (!/DCT|JPX/.test(filter)) return { num, image: losslessStream(pixels) }
     const { w, h } = pixels
     const data = await engine.encodePicture(pixels, 'image/jpeg', JPEG_QUALITY)
     return { num, image: { w, h, colorSpace: '/DeviceRGB', filter: '/DCTDecode', data } }
