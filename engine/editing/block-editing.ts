@@ -36,6 +36,7 @@ import { type Edit, roomFor } from './page-room'
 import { type Piece, piecesOf, unreadWord } from './pieces'
 import { isJustified, reflow } from './reflow'
 import { screenTextOf } from './screen-text'
+import { whatBreaks } from './untouched-words'
 
 function refuse(reason: string): never {
   throw new Error(`This text cannot be changed: ${reason}. You can still move or delete it.`)
@@ -64,9 +65,18 @@ function openBlock(glyphs: PageGlyphs, source: BlockSource): Block {
   const letters = old.clusters.filter(({ text }) => text.trim())
   const unknown = letters.filter(({ text }) => text.includes(UNKNOWN_CHAR))
   if (2 * unknown.length >= letters.length) refuse('the PDF does not say which letters it shows')
+  if (old.clusters.some(({ glyphs }) => glyphs.some(readsAsMore)))
+    refuse('the PDF tells wrongly which letters it shows')
   const align = source.align === JUSTIFY && !isJustified(old) ? LEFT : source.align
   return { source: { ...source, align }, glyphs, frame, old }
 }
+
+/** Arabic formulas that are one character. */
+const FORMULAS = ['\ufdfa', '\ufdfb'].map(char => char.normalize('NFKC'))
+
+/** Whether the table of its font has a glyph stand for several words. */
+const readsAsMore = ({ text, span }: Glyph) =>
+  !span && text.length > 2 && /\S \S/.test(text) && !FORMULAS.includes(text)
 
 const UNPARSED = 'the page is written in a way that Vellumora cannot follow'
 
@@ -241,6 +251,8 @@ function written(
   const changes = blocks.map(block => {
     const { source, frame, old, change } = block
     const { lines, pushed } = room.edits[level.indexOf(block)] ?? { lines: block.lines, pushed: [] }
+    const broken = whatBreaks(glyphs, frame, old, lines, first)
+    if (broken) refuse(broken)
     const marks = openLineMarks(old, source, change, lines, pushed)
     return changeLines(glyphs, frame, old, lines, marks, first, room.shifts)
   })

@@ -84,7 +84,8 @@ export function piecesOf(
     for (let i = at; i < end; i++) if (from[i] !== from[at] + i - at) return undefined
     const keepsFont = !change.replacesFont && sameFace(wanted[at], cluster.look)
     const isSign = SAME_IN_EVERY_FONT.test(cluster.text)
-    return isSign || (keepsFont && !/^\p{M}/u.test(text.slice(end, end + 2))) ? cluster : undefined
+    const getsMark = /^\p{M}/u.test(text.slice(end, end + 2)) && from[end] !== from[end - 1] + 1
+    return isSign || (keepsFont && !getsMark) ? cluster : undefined
   }
 
   for (const token of words) {
