@@ -49,8 +49,8 @@ const DEEP = 0.5
 /** The size of the largest dot or accent, as a share of a capital's height. */
 const SMALL = 0.42
 
-/** Null where there is nothing but paper. `isLevel` tells that the area holds words from left to right. */
-export function lettersIn(picture: PagePixels, area: Rect, isLevel: boolean): LetterMap | null {
+/** Null where there is nothing but paper. */
+export function lettersIn(picture: PagePixels, area: Rect, lineHeight: number): LetterMap | null {
   const { w, h } = picture
   const inner = {
     left: Math.max(0, Math.round(area.x)),
@@ -60,12 +60,11 @@ export function lettersIn(picture: PagePixels, area: Rect, isLevel: boolean): Le
   }
   const [width, height] = [inner.right - inner.left, inner.bottom - inner.top]
   if (width <= 0 || height <= 0) return null
-  const lineHeight = isLevel ? height : Math.min(width, height)
   // Bold letters may fill most of an area that fits them closely.
   const around = {
-    left: Math.max(0, inner.left - lineHeight),
+    left: Math.max(0, inner.left - Math.round(lineHeight)),
     top: Math.max(0, inner.top - Math.round(lineHeight / 4)),
-    right: Math.min(w, inner.right + lineHeight),
+    right: Math.min(w, inner.right + Math.round(lineHeight)),
     bottom: Math.min(h, inner.bottom + Math.round(lineHeight / 4))
   }
   const paper = prevailingColor(picture, around)
@@ -399,6 +398,54 @@ function takeLetters(labels: Int32Array, w: number, h: number, inner: Sides): Le
     letter.isEdge = thickness <= 2 && besideRule >= letter.ink
   }
   return letters
+}
+
+/** How far a letter is divided from where it was asked for, and what a part is at least, in heights of a capital. */
+const AWAY = 0.3
+const LEAST_PART = 0.25
+
+/**
+ * Divides a component in which letters touch, near this column, where it has the least ink. Answers what
+ * lies behind, or null where there is too little on one side.
+ */
+export function divide(map: LetterMap, letter: Letter, near: number, inner: Rect): Letter | null {
+  const { w, labels, letters, size } = map
+  const { label, left, top, right, bottom } = letter
+  const inkAt = (x: number) => {
+    let ink = 0
+    for (let y = top; y < bottom; y++) if (labels[y * w + x] === label) ink++
+    return ink
+  }
+  const least = Math.max(1, Math.round(LEAST_PART * size))
+  let [column, fewest] = [0, Number.POSITIVE_INFINITY]
+  const end = Math.min(right - least, near + AWAY * size)
+  for (let x = Math.ceil(Math.max(left + least, near - AWAY * size)); x <= end; x++) {
+    const ink = inkAt(x) + Math.abs(x - near) / 2
+    if (ink < fewest) [column, fewest] = [x, ink]
+  }
+  if (!column) return null
+  const behind: Letter = { ...letter, label: letters.length + 1, isVast: false }
+  for (const [part, from, to] of [
+    [letter, left, column],
+    [behind, column, right]
+  ] as const) {
+    Object.assign(part, { left: to, top: bottom, right: from, bottom: top, ink: 0, inside: 0 })
+    for (let y = top; y < bottom; y++)
+      for (let x = from; x < to; x++) {
+        if (labels[y * w + x] !== label) continue
+        labels[y * w + x] = part.label
+        part.ink++
+        if (x >= inner.x && x < inner.x + inner.w && y >= inner.y && y < inner.y + inner.h)
+          part.inside++
+        part.left = Math.min(part.left, x)
+        part.right = Math.max(part.right, x + 1)
+        part.top = Math.min(part.top, y)
+        part.bottom = Math.max(part.bottom, y + 1)
+      }
+  }
+  letter.isVast = false
+  letters.push(behind)
+  return behind
 }
 
 /** A straight upright line that is so many times as high as the tallest letter belongs to none. */

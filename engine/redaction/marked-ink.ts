@@ -2,7 +2,8 @@
 // program's text layer hits letters exactly, so an area grows until it holds all of them, and draws back
 // where it only grazes something else.
 import type { PagePixels, Rect } from '../types'
-import { type Letter, type LetterMap, lettersIn, RULE } from './letter-map'
+import { type CutWord, cutsOf, type Span } from './letter-count'
+import { divide, type Letter, type LetterMap, lettersIn, RULE } from './letter-map'
 
 /** What is known of the area's words. */
 export interface MarkedWords {
@@ -10,6 +11,8 @@ export interface MarkedWords {
   isLevel: boolean
   /** Whether a word goes on, unmarked, before the area and behind it. */
   goesOn: [before: boolean, behind: boolean]
+  /** The words that the area's ends cut, as a text layer has them; null for an area that was drawn by hand. */
+  cut: [beginning: CutWord | null, end: CutWord | null] | null
 }
 
 /** Lengths in pixels. */
@@ -47,23 +50,83 @@ const NEARNESS = 0.35
 export function markedInk(
   picture: PagePixels,
   area: Rect,
-  { blur, deepest }: Reach,
-  { isLevel, goesOn }: MarkedWords
+  reach: Reach,
+  { isLevel, goesOn, cut }: MarkedWords
 ): MarkedInk | null {
-  const map = lettersIn(picture, area, isLevel)
+  const map = lettersIn(picture, area, lineHeightIn(picture, area, isLevel, !cut))
   if (!map) return null
   const { letters, size } = map
+  if (isLevel && !cut) divideAtEnds(map, area)
+  const lines = isLevel ? linesUnder(letters.filter(isWhole), area) : []
+  const words = lines.map(line => wordsIn(line, map, area, goesOn, lines.length > 1, cut))
+  const ends = lines.length === 1 ? words[0] : { from: area.x, to: area.x + area.w }
+  const inked = { ...area, x: ends.from, w: ends.to - ends.from }
   const whole = letters.filter(isWhole)
   const owned = new Set(
-    isLevel
-      ? linesUnder(whole, area).flatMap(line => wordsIn(line, letters, area, size, goesOn))
-      : whole.filter(({ ink, inside }) => 2 * inside >= ink)
+    isLevel ? words.flatMap(it => it.letters) : whole.filter(it => 2 * it.inside >= it.ink)
   )
-  for (const letter of whole) if (isWellInside(letter, area, size)) owned.add(letter)
+  for (const letter of whole) if (isWellInside(letter, inked, size)) owned.add(letter)
   // Dots, accents and commas go with their letters.
   for (const letter of letters) if (letter.host && owned.has(letter.host)) owned.add(letter)
-  const boxes = boxesRound(map, owned, area, { blur, deepest })
+  const boxes = boxesRound(map, owned, inked, rowsOf(lines, inked), reach)
   return { boxes, ...spotsOf(map, owned, boxes) }
+}
+
+/** An area that is higher than so many capitals may hold more than one line, whose height is this. */
+const MANY_LINES = 2.2
+const LINE_HEIGHT = 1.4
+
+function lineHeightIn(picture: PagePixels, area: Rect, isLevel: boolean, isDrawn: boolean): number {
+  const least = Math.round(Math.min(area.w, area.h))
+  if (!isLevel) return least
+  const size = isDrawn ? lettersIn(picture, area, least)?.size : 0
+  return size && area.h > MANY_LINES * size ? LINE_HEIGHT * size : Math.round(area.h)
+}
+
+/** Whether the letters in an area stand in level lines: their neighbours beside them are nearer than those below. */
+export function hasLines(picture: PagePixels, area: Rect): boolean {
+  const map = lettersIn(picture, area, Math.round(Math.min(area.w, area.h)))
+  const letters = map?.letters.filter(isWhole) ?? []
+  const gap = (a: Letter, b: Letter, from: 'left' | 'top', to: 'right' | 'bottom') =>
+    Math.max(a[from] - b[to], b[from] - a[to])
+  const isInLine = (letter: Letter) => {
+    let [beside, below] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY]
+    for (const other of letters) {
+      if (other === letter) continue
+      const [x, y] = [gap(letter, other, 'left', 'right'), gap(letter, other, 'top', 'bottom')]
+      if (y < 0) beside = Math.min(beside, x)
+      else if (x < 0) below = Math.min(below, y)
+    }
+    return beside < below
+  }
+  const marked = letters.filter(({ ink, inside }) => 2 * inside >= ink)
+  return 2 * marked.filter(isInLine).length > marked.length
+}
+
+/** Ink of one line that is wider than so many capitals are high is more than one letter. */
+const TOGETHER = 1.25
+const ONE_LINE = 1.7
+
+/** Where letters touch, the ends of what a hand has drawn are the border. */
+function divideAtEnds(map: LetterMap, area: Rect): void {
+  for (const x of [area.x, area.x + area.w])
+    for (const letter of [...map.letters]) {
+      const { left, top, right, bottom, inside, host, isEdge } = letter
+      if (!inside || host || isEdge || bottom - top > ONE_LINE * map.size) continue
+      if (left < x && right > x && right - left > TOGETHER * map.size) divide(map, letter, x, area)
+    }
+}
+
+/** The area's parts, one for each of its lines. */
+function rowsOf(lines: Letter[][], area: Rect): Rect[] {
+  const mean = (line: Letter[], side: 'top' | 'bottom') =>
+    line.reduce((sum, letter) => sum + letter[side], 0) / line.length
+  const sorted = lines.toSorted((a, b) => mean(a, 'top') - mean(b, 'top'))
+  const borders = sorted
+    .slice(1)
+    .map((line, i) => Math.round((mean(sorted[i], 'bottom') + mean(line, 'top')) / 2))
+  const tops = [area.y, ...borders]
+  return tops.map((y, i) => ({ ...area, y, h: (borders[i] ?? area.y + area.h) - y }))
 }
 
 const isWhole = ({ host, isVast, isEdge }: Letter) => !host && !isVast && !isEdge
@@ -125,17 +188,59 @@ function inLine(a: Pick<Letter, 'top' | 'bottom'>, b: Pick<Letter, 'top' | 'bott
   return common > 0.4 * Math.min(a.bottom - a.top, b.bottom - b.top)
 }
 
-/**
- * The letters of a line from the beginning of the area's first word to the end of its last one. A word
- * ends where the space is wide, near the area's end.
- */
+/** In a drawn area of many lines, a word ends only this near to the area's end. */
+const NEAR = 0.5
+
+interface MarkedPart {
+  letters: Letter[]
+  from: number
+  to: number
+}
+
+/** The marked letters of a line, and where the area begins and ends there. */
 function wordsIn(
   line: Letter[],
-  letters: Letter[],
+  map: LetterMap,
   area: Rect,
-  size: number,
-  [before, behind]: MarkedWords['goesOn']
-): Letter[] {
+  goesOn: MarkedWords['goesOn'],
+  isOneOfMany: boolean,
+  cut: MarkedWords['cut']
+): MarkedPart {
+  const { size } = map
+  const [beginning, end] = (!isOneOfMany && cut) || [null, null]
+  let all = lettersOfLine(line, map.letters)
+  const ends = { from: area.x, to: area.x + area.w }
+  if (!beginning && !end) {
+    const farthest = isOneOfMany ? NEAR : FARTHEST
+    return { letters: wordsBetween(all, ends, size, goesOn, farthest), ...ends }
+  }
+  /** Takes a letter too much rather than one too little. */
+  const place = (word: CutWord, isBeginning: boolean) => {
+    const ink = spansOf(wordsBetween(all, word, size, [false, false], FARTHEST), size)
+    const x = cutsOf(ink, word).at(isBeginning ? 0 : -1)!
+    const across = all.find(({ left, right }) => left < x && right > x)
+    if (across && across.right - across.left > TOGETHER * size) divide(map, across, x, area)
+    return x
+  }
+  const outer = { from: beginning?.from ?? ends.from, to: end?.to ?? ends.to }
+  const words = wordsBetween(
+    all,
+    outer,
+    size,
+    [!beginning && goesOn[0], !end && goesOn[1]],
+    FARTHEST
+  )
+  const [first, last] = [words[0].left, Math.max(...words.map(({ right }) => right))]
+  if (beginning) ends.from = place(beginning, true)
+  if (end) ends.to = place(end, false)
+  all = lettersOfLine(line, map.letters)
+  const [from, to] = [beginning ? ends.from : first, end ? ends.to : last]
+  const isMarked = ({ left, right }: Letter) => left + right > 2 * from && left + right < 2 * to
+  return { letters: all.filter(isMarked), ...ends }
+}
+
+/** All letters of a line, also those beside the area, from left to right. */
+function lettersOfLine(line: Letter[], letters: Letter[]): Letter[] {
   const inThisLine = new Set(
     letters.filter(
       letter =>
@@ -143,9 +248,39 @@ function wordsIn(
     )
   )
   // An apostrophe or a hyphen fills the space in which it stands.
-  const all = letters
+  return letters
     .filter(letter => inThisLine.has(letter.host ?? letter))
     .sort((a, b) => a.left - b.left)
+}
+
+/** Smaller than any dot, as a share of a capital's height. */
+const SPECK = 0.08
+
+/** The letters with their dots and accents. */
+function spansOf(letters: Letter[], size: number): Span[] {
+  const spans: Span[] = []
+  for (const { left, top, right, bottom } of letters) {
+    if (Math.max(right - left, bottom - top) < SPECK * size) continue
+    const last = spans.at(-1)
+    const common = last ? Math.min(last.right, right) - left : 0
+    if (last && 2 * common > Math.min(right - left, last.right - last.left))
+      last.right = Math.max(last.right, right)
+    else spans.push({ left, right })
+  }
+  return spans
+}
+
+/**
+ * The letters from the beginning of the first word in an area to the end of its last one. A word ends where the
+ * space is wide, near the area's end.
+ */
+function wordsBetween(
+  all: Letter[],
+  area: { from: number; to: number },
+  size: number,
+  [before, behind]: MarkedWords['goesOn'],
+  farthest: number
+): Letter[] {
   const spaces: { from: number; to: number }[] = []
   let right = all[0].left - WORD_GAP * size
   for (const letter of all) {
@@ -158,14 +293,14 @@ function wordsIn(
     // Next to a long space, such as that between columns, only its near end counts.
     const distance = Math.max(0, from - end, end - to) / size
     const width = isInWord ? 0 : Math.min(WORD_GAP, (to - from) / size)
-    return distance > FARTHEST ? -distance : width - NEARNESS * distance
+    return distance > farthest ? -distance : width - NEARNESS * distance
   }
   // At least one letter lies between the two spaces.
   let [first, from, to, best] = [0, 0, all.length, Number.NEGATIVE_INFINITY]
-  const beginnings = spaces.map(space => score(space, area.x, before))
+  const beginnings = spaces.map(space => score(space, area.from, before))
   for (let i = 1; i < spaces.length; i++) {
     if (beginnings[i - 1] > beginnings[first]) first = i - 1
-    const sum = beginnings[first] + score(spaces[i], area.x + area.w, behind)
+    const sum = beginnings[first] + score(spaces[i], area.to, behind)
     if (sum > best) [from, to, best] = [first, i, sum]
   }
   // What is half marked and close by would stay readable.
@@ -184,8 +319,52 @@ function boxesRound(
   map: LetterMap,
   owned: Set<Letter>,
   area: Rect,
+  rows: Rect[],
   { blur, deepest }: Reach
 ): Rect[] {
+  const { w, h } = map
+  // What a person has marked is theirs to decide: something is spared only near the area's ends.
+  const hull = sidesOf(map, area)
+  const alongside = Math.round(Math.min(deepest, DEEPEST_PART * (hull.right - hull.left)))
+  const across = Math.round(Math.min(deepest, DEEPEST_PART * (hull.bottom - hull.top)))
+  const core = {
+    left: hull.left + alongside,
+    top: hull.top + across,
+    right: hull.right - alongside,
+    bottom: hull.bottom - across
+  }
+  const covered = new Uint8Array(w * h)
+  // What one line needs widens no other.
+  for (const [i, row] of rows.entries()) {
+    const isHere = (letter: Letter) => {
+      const { top, bottom } = letter.host ?? letter
+      const middle = (top + bottom) / 2
+      return (!i || middle >= row.y) && (i === rows.length - 1 || middle < row.y + row.h)
+    }
+    coverRow(map, owned, sidesOf(map, row), [...owned].filter(isHere), core, blur, covered)
+  }
+  for (let y = core.top; y < core.bottom; y++)
+    covered.fill(1, y * w + core.left, y * w + Math.max(core.left, core.right))
+  return rectanglesOf(covered, w, { left: 0, top: 0, right: w, bottom: h })
+}
+
+const sidesOf = ({ w, h }: LetterMap, area: Rect): Sides => ({
+  left: Math.max(0, Math.floor(area.x)),
+  top: Math.max(0, Math.floor(area.y)),
+  right: Math.min(w, Math.ceil(area.x + area.w)),
+  bottom: Math.min(h, Math.ceil(area.y + area.h))
+})
+
+/** Notes what of one line is covered. */
+function coverRow(
+  map: LetterMap,
+  owned: Set<Letter>,
+  hull: Sides,
+  letters: Letter[],
+  core: Sides,
+  blur: number,
+  covered: Uint8Array
+): void {
   const { w, h, labels } = map
   const kindOf = new Uint8Array(map.letters.length + 1)
   for (const letter of map.letters)
@@ -197,16 +376,8 @@ function boxesRound(
           ? 0
           : KEPT
   const kinds = new Uint8Array(w * h)
-  const right = Math.min(w, Math.ceil(area.x + area.w))
-  const bottom = Math.min(h, Math.ceil(area.y + area.h))
-  const hull = {
-    left: Math.max(0, Math.floor(area.x)),
-    top: Math.max(0, Math.floor(area.y)),
-    right,
-    bottom
-  }
   const extent = { ...hull }
-  for (const letter of owned) {
+  for (const letter of letters) {
     if (letter.isVast) continue
     extent.left = Math.min(extent.left, letter.left - blur)
     extent.top = Math.min(extent.top, letter.top - blur)
@@ -226,20 +397,8 @@ function boxesRound(
       // Letters that run into other lines go as far as the area does.
       kinds[y * w + x] = kind === VAST ? (isInArea(x, y) ? TAKEN : 0) : kind
     }
-  // What a person has marked is theirs to decide: something is spared only near the area's ends.
-  const alongside = Math.round(Math.min(deepest, DEEPEST_PART * (hull.right - hull.left)))
-  const across = Math.round(Math.min(deepest, DEEPEST_PART * (hull.bottom - hull.top)))
-  const core = {
-    left: hull.left + alongside,
-    top: hull.top + across,
-    right: hull.right - alongside,
-    bottom: hull.bottom - across
-  }
   trimAtRules(map, kinds, extent, core, blur)
-  const covered = withoutForeign(map, kinds, extent)
-  for (let y = core.top; y < core.bottom; y++)
-    covered.fill(1, y * w + core.left, y * w + Math.max(core.left, core.right))
-  return rectanglesOf(covered, w, extent)
+  addWithoutForeign(map, kinds, extent, covered)
 }
 
 interface Sides {
@@ -298,8 +457,13 @@ function trimAtRules(
   )
 }
 
-/** 1 for each pixel of the extent that is covered. */
-function withoutForeign({ w, labels }: LetterMap, kinds: Uint8Array, extent: Sides): Uint8Array {
+/** Notes 1 for each pixel of the extent that is covered. */
+function addWithoutForeign(
+  { w, labels }: LetterMap,
+  kinds: Uint8Array,
+  extent: Sides,
+  all: Uint8Array
+): void {
   const covered = new Uint8Array(kinds.length)
   for (let y = extent.top; y < extent.bottom; y++)
     covered.fill(1, y * w + extent.left, y * w + extent.right)
@@ -341,7 +505,9 @@ function withoutForeign({ w, labels }: LetterMap, kinds: Uint8Array, extent: Sid
       for (let y = way.top; y < way.bottom; y++)
         covered.fill(0, y * w + way.left, y * w + way.right)
   }
-  return covered
+  for (let y = extent.top; y < extent.bottom; y++)
+    for (let at = y * w + extent.left, end = y * w + extent.right; at < end; at++)
+      all[at] |= covered[at]
 }
 
 /** The covered pixels as rectangles: one for all rows below each other that are covered alike. */

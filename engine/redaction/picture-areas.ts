@@ -20,7 +20,8 @@ import { copied, hideObjects, MATRIX_BYTES, paint, RGBA } from '../reading/rende
 import { drawnImages } from '../scans/cleaning'
 import { INVISIBLE } from '../text/text-layer'
 import type { PagePixels, Rect } from '../types'
-import { type MarkedWords, markedInk } from './marked-ink'
+import type { CutWord } from './letter-count'
+import { hasLines, type MarkedWords, markedInk } from './marked-ink'
 
 /** Pixels for each point: those of the image, but no more than these. */
 const MOST_PIXELS = 400 / 72
@@ -66,8 +67,16 @@ function placesOn(doc: OpenDocument, page: number): Place[] {
   )
 }
 
-/** For each area, in PDF user space, what covers its words on the page's pictures. */
-export function areasOnPictures(doc: OpenDocument, page: number, areas: Polygon[]): CoveredArea[] {
+/**
+ * For each area, in PDF user space, what covers its words on the page's pictures. Those that
+ * `isQuoted` tells of were laid over characters of the text layer, not drawn by hand.
+ */
+export function areasOnPictures(
+  doc: OpenDocument,
+  page: number,
+  areas: Polygon[],
+  isQuoted: boolean[] = []
+): CoveredArea[] {
   const places = placesOn(doc, page)
   const onPicture = areas.map(area =>
     places.filter(({ matrix }) => meet(boundsOf(area), boundsOf(mapped(rectangle(UNIT), matrix))))
@@ -75,7 +84,12 @@ export function areasOnPictures(doc: OpenDocument, page: number, areas: Polygon[
   const touched = areas.filter((_, i) => onPicture[i].length)
   if (!touched.length) return areas.map(coverAll)
   const drawing = draw(doc, page, touched, onPicture.flat())
-  const words = wordsUnder(doc, page, touched)
+  const words = wordsUnder(
+    doc,
+    page,
+    touched,
+    isQuoted.filter((_, i) => onPicture[i].length)
+  )
   return areas.map((area, i) =>
     onPicture[i].length ? grownArea(drawing, area, words[touched.indexOf(area)]) : coverAll(area)
   )
@@ -163,14 +177,26 @@ function draw(doc: OpenDocument, page: number, areas: Polygon[], places: Place[]
   }
 }
 
+/** A word of the text layer of which only a part is marked. */
+interface SplitWord extends Omit<CutWord, 'from' | 'to'> {
+  /** Where the layer has it. */
+  box: Bounds
+}
+
 /** What the text layer says of the words in each area. */
 interface LayerWords {
   /** The way in which they run, in PDF user space; null where there are none. */
   direction: Spot | null
   goesOn: MarkedWords['goesOn']
+  cut: [beginning: SplitWord | null, end: SplitWord | null] | null
 }
 
-function wordsUnder(doc: OpenDocument, page: number, areas: Polygon[]): LayerWords[] {
+function wordsUnder(
+  doc: OpenDocument,
+  page: number,
+  areas: Polygon[],
+  isQuoted: boolean[]
+): LayerWords[] {
   const { engine } = doc
   const { m } = engine
   return withPage(doc, page, ctx => {
@@ -178,11 +204,22 @@ function wordsUnder(doc: OpenDocument, page: number, areas: Polygon[]): LayerWor
     const boxes = Array.from({ length: m.FPDFText_CountChars(textPage) }, (_, i) =>
       charBox(engine, textPage, i)
     )
+    const charAt = (i: number) => String.fromCodePoint(m.FPDFText_GetUnicode(textPage, i))
     const middle = ({ left, bottom, right, top }: Bounds): Spot => [
       (left + right) / 2,
       (bottom + top) / 2
     ]
-    return areas.map(area => {
+    /** The word of this character, cut before the character `at`; null where it isn't cut there. */
+    const wordCut = (index: number, at: number): SplitWord | null => {
+      let [first, end] = [index, index + 1]
+      while (boxes[first - 1]) first--
+      while (boxes[end]) end++
+      if (at <= first || at >= end) return null
+      const word = boxes.slice(first, end) as Bounds[]
+      const box = boundsOf(word.flatMap(rectangle))
+      return { chars: word.map((_, i) => charAt(first + i)), at: at - first, box }
+    }
+    return areas.map((area, nth) => {
       const bounds = boundsOf(area)
       const isIn = (i: number) => {
         const box = boxes[i]
@@ -192,17 +229,27 @@ function wordsUnder(doc: OpenDocument, page: number, areas: Polygon[]): LayerWor
       }
       const inside = boxes.flatMap((_, i) => (isIn(i) ? [i] : []))
       const [first, last] = [inside[0], inside.at(-1)!]
-      if (!inside.length) return { direction: null, goesOn: [false, false] }
-      const [from, to] = [middle(boxes[first]!), middle(boxes[last]!)]
+      if (!inside.length) return { direction: null, goesOn: [false, false], cut: null }
       // PDFium's angles are clockwise.
       const angle = -m.FPDFText_GetCharAngle(textPage, first)
-      const direction: Spot =
-        first < last ? [to[0] - from[0], to[1] - from[1]] : [Math.cos(angle), Math.sin(angle)]
+      const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+      const [x, y] = middle(boxes[first]!)
+      const { left, bottom, right, top } = boxes[first]!
+      /** The way to the last character in the line of the first one. */
+      const way = inside
+        .map((i): Spot => [middle(boxes[i]!)[0] - x, middle(boxes[i]!)[1] - y])
+        .findLast(
+          ([dx, dy]) => 2 * Math.abs(dy * cos - dx * sin) < Math.max(right - left, top - bottom)
+        )
+      const direction: Spot = way?.some(Math.abs) ? way : [cos, sin]
       // A single letter more or less is no more than a hand or a layer may be off.
-      const isLetter = (i: number) =>
-        !!boxes[i] && /[\p{L}\p{N}]/u.test(String.fromCodePoint(m.FPDFText_GetUnicode(textPage, i)))
+      const isLetter = (i: number) => !!boxes[i] && /[\p{L}\p{N}]/u.test(charAt(i))
       const goesOn = (next: number, step: number) => isLetter(next) && isLetter(next + step)
-      return { direction, goesOn: [goesOn(first - 1, -1), goesOn(last + 1, 1)] }
+      return {
+        direction,
+        goesOn: [goesOn(first - 1, -1), goesOn(last + 1, 1)],
+        cut: isQuoted[nth] ? [wordCut(first, first), wordCut(last, last + 1)] : null
+      }
     })
   })
 }
@@ -212,30 +259,25 @@ const LONG = 1.6
 
 function grownArea(drawing: Drawing, area: Polygon, words: LayerWords): CoveredArea {
   const corners = area.map(([x, y]) => apply(drawing.toPixels, x, y))
-  const turn = turnOf(corners, words.direction && along(drawing.toPixels, words.direction))
-  const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
-  const level: Matrix = [cos, -sin, sin, cos, 0, 0]
-  const { left, bottom, right, top } = boundsOf(corners.map(([x, y]) => apply(level, x, y)))
-  const [w, h] = [right - left, top - bottom]
+  const direction = words.direction && along(drawing.toPixels, words.direction)
+  let view = viewOf(drawing, corners, direction ?? [1, 0])
+  const isTall = view.area.h > LONG * view.area.w
+  // Without a text layer, a tall area holds lines of words, or one that stands on end.
+  const isOnEnd = !direction && isTall && !hasLines(view.window, view.area)
+  if (isOnEnd) view = viewOf(drawing, corners, [0, 1])
+  const { window, toWindow } = view
+  const isLevel = !!direction || isTall || view.area.w > LONG * view.area.h
   const scale = Math.hypot(drawing.toPixels[0], drawing.toPixels[1])
-  const reach = Math.ceil(Math.min(FARTHEST * scale, REACH * Math.min(w, h)))
-  const [x, y] = [Math.floor(left) - 2 * reach, Math.floor(bottom) - reach]
-  const toWindow = multiply(level, [1, 0, 0, 1, -x, -y])
-  const window = cutOut(drawing, invert(toWindow), {
-    x: 0,
-    y: 0,
-    w: Math.ceil(right) + 2 * reach - x,
-    h: Math.ceil(top) + reach - y
-  })
-  const inWindow = { x: left - x, y: bottom - y, w, h }
   const blur = Math.ceil(BLUR * scale + BLUR_PX)
-  const isLevel = !!words.direction || w > LONG * h
-  const ink = markedInk(
-    window,
-    inWindow,
-    { blur, deepest: DEEPEST * scale },
-    { isLevel, goesOn: words.goesOn }
-  )
+  const inPixels = (word: SplitWord | null): CutWord | null => {
+    if (!word) return null
+    const { chars, at, box } = word
+    const { left, right } = boundsOf(mapped(rectangle(box), multiply(drawing.toPixels, toWindow)))
+    return { chars, at, from: left, to: right }
+  }
+  const cut: MarkedWords['cut'] = words.cut && [inPixels(words.cut[0]), inPixels(words.cut[1])]
+  const reach = { blur, deepest: DEEPEST * scale }
+  const ink = markedInk(window, view.area, reach, { isLevel, goesOn: words.goesOn, cut })
   if (!ink) return coverAll(area)
   const back = invert(multiply(drawing.toPixels, toWindow))
   const spotAt = (pixel: number): InkSpot => ({
@@ -251,10 +293,30 @@ function grownArea(drawing: Drawing, area: Polygon, words: LayerWords): CoveredA
   }
 }
 
+/** An area and what lies round it, turned until words that run in this direction are level. */
+function viewOf(drawing: Drawing, corners: Polygon, direction: Spot) {
+  const turn = turnOf(corners, direction)
+  const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
+  const level: Matrix = [cos, -sin, sin, cos, 0, 0]
+  const { left, bottom, right, top } = boundsOf(corners.map(([x, y]) => apply(level, x, y)))
+  const [w, h] = [right - left, top - bottom]
+  const scale = Math.hypot(drawing.toPixels[0], drawing.toPixels[1])
+  const reach = Math.ceil(Math.min(FARTHEST * scale, REACH * Math.min(w, h)))
+  const [x, y] = [Math.floor(left) - 2 * reach, Math.floor(bottom) - reach]
+  const toWindow = multiply(level, [1, 0, 0, 1, -x, -y])
+  const window = cutOut(drawing, invert(toWindow), {
+    x: 0,
+    y: 0,
+    w: Math.ceil(right) + 2 * reach - x,
+    h: Math.ceil(top) + reach - y
+  })
+  return { window, toWindow, area: { x: left - x, y: bottom - y, w, h } }
+}
+
 const along = ([a, b, c, d]: Matrix, [x, y]: Spot): Spot => [a * x + c * y, b * x + d * y]
 
 /** The angle by which the area and its words are turned in the picture. */
-function turnOf(corners: Polygon, direction: Spot | null): number {
+function turnOf(corners: Polygon, direction: Spot): number {
   const sides = corners.map(([x, y], i): Spot => {
     const [nextX, nextY] = corners[(i + 1) % corners.length]
     return [nextX - x, nextY - y]
@@ -263,12 +325,7 @@ function turnOf(corners: Polygon, direction: Spot | null): number {
   const angle = Math.atan2(longest[1], longest[0])
   const quarter = Math.PI / 2
   const slant = angle - quarter * Math.round(angle / quarter)
-  const { left, bottom, right, top } = boundsOf(corners)
-  const main = direction
-    ? Math.atan2(direction[1], direction[0])
-    : top - bottom > LONG * (right - left)
-      ? quarter
-      : 0
+  const main = Math.atan2(direction[1], direction[0])
   const level = Math.abs(slant) < 0.002 ? 0 : slant
   return level + quarter * Math.round((main - slant) / quarter)
 }

@@ -420,3 +420,24 @@ for (const rotate of [0, 90, 180, 270])
       })
     })
   })
+
+test('a comment that is added while pages are redacted stays', async t => {
+  docs.open('doc', await makePdf([{}, {}, {}]))
+  mark(rect(0, 0, 50, 50), 0)
+  mark(rect(0, 0, 50, 50), 2)
+  let now = 0
+  // Every step takes so long that others get their turn after it.
+  t.mock.method(performance, 'now', () => (now += 1000))
+  const done = OPS.redact(docs, 'doc', [0, 2])
+  const note = { type: 1, rect: rect(100, 100, 20, 20), contents: 'Meanwhile' }
+  let isDone = false
+  const ends = done.then(() => {
+    isDone = true
+  })
+  for (let i = 0; i < 3; i++) await new Promise(resume => setTimeout(resume))
+  assert.equal(isDone, false)
+  OPS.createAnnot(docs, 'doc', 0, note)
+  await ends
+  const left = OPS.annots(docs, 'doc', 0).map(({ type, contents }) => [type, contents])
+  assert.deepEqual(left, [[1, 'Meanwhile']])
+})

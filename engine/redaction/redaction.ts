@@ -56,6 +56,7 @@ const marksOf = (file: EditedFile, page: PdfDict) =>
 
 /** Pauses three times for each page: after reading its marks, redacting it, and looking at it again. */
 function* redactionSteps(doc: OpenDocument, pages: number[], showing: number[]): Generator<void> {
+  const read = doc.version()
   const marked: { page: number; boxes: Box[] }[] = []
   for (const page of new Set(pages)) {
     const boxes = boxesOn(doc, page)
@@ -71,6 +72,11 @@ function* redactionSteps(doc: OpenDocument, pages: number[], showing: number[]):
     const areas = redactPage(redactor, refs[page], boxes, doc.page(page).rot)
     redacted.push({ page, areas })
     yield
+  }
+  // What somebody has added during a pause, such as a comment, would be lost with the pages that were read.
+  if (doc.version() !== read) {
+    yield* redactionSteps(doc, pages, showing)
+    return
   }
   removePrivateData(file)
   removeXfa(file)
@@ -106,17 +112,20 @@ interface Box {
 
 /** The boxes of a page's marks. */
 function boxesOn(doc: OpenDocument, page: number): Box[] {
-  const colors = annots(doc, page)
-    .filter(({ type }) => type === REDACTION)
-    .map(({ overlayColor }) =>
-      !overlayColor || overlayColor === 'transparent' ? '#000000' : overlayColor
-    )
+  const records = annots(doc, page).filter(({ type }) => type === REDACTION)
+  const colors = records.map(({ overlayColor }) =>
+    !overlayColor || overlayColor === 'transparent' ? '#000000' : overlayColor
+  )
   if (!colors.length) return []
   const file = readableFile(doc)
   const dict = file.dict(pageRefs(file, pageNumbers(doc))[page])
   const marks = marksOf(file, dict).map(mark => areasOf(file, mark))
   const all = marks.flat()
-  const grown = coversPage(file, dict, all) ? all.map(coverAll) : areasOnPictures(doc, page, all)
+  // Marked text is quoted in its mark.
+  const isQuoted = marks.flatMap((areas, i) => areas.map(() => !!records[i]?.contents))
+  const grown = coversPage(file, dict, all)
+    ? all.map(coverAll)
+    : areasOnPictures(doc, page, all, isQuoted)
   return marks.map((areas, i) => ({
     areas,
     covered: areas.map(() => grown.shift()!),
