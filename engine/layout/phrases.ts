@@ -9,6 +9,8 @@ import type { Phrase, Word } from './source-types'
 /** In ems. Gutters between columns are hardly narrower, word spaces seldom wider. */
 const PHRASE_GAP = 0.9
 const LEAST_SPACE = 0.08
+/** An index that stands below an exponent begins no further back. */
+const SCRIPTS = 3
 const ASCENT = 0.8
 
 /** Accents that TeX sets as glyphs of their own, and their combining forms. */
@@ -38,7 +40,10 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     const { text, x, w, base, look } = glyph
     const size = Math.max(look.size, last?.look.size ?? 0)
     const step = last ? Math.abs(base - last.base) : 0
-    const isOnLine = last?.angle === glyph.angle && step < 0.6 * size
+    const smaller = Math.min(look.size, last?.look.size ?? 0)
+    // A subtitle begins below its title, whose size may be larger than the distance between them.
+    const isBelow = !!last && step > 0.4 * smaller && rightOf(last) - x > SCRIPTS * smaller
+    const isOnLine = last?.angle === glyph.angle && step < 0.6 * size && !isBelow
     // Right-to-left text grows at the left end, where a number in it begins with its far side.
     const end = x + w < left ? endOfRun(glyphs, i) : x + w
     if (!isOnLine || Math.max(x - right, left - end) > PHRASE_GAP * size) {

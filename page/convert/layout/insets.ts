@@ -1,7 +1,14 @@
 // What stands beside the lines of a text, which leave room for it: pictures with their captions, and large
 // titles beside an address.
 import { listMarkerOf } from '../../../common/list-markers'
-import { bottomOf, clusters, rightOf, unionRects } from '../../../common/rects'
+import {
+  bottomOf,
+  clusters,
+  holdsCentre,
+  padRect,
+  rightOf,
+  unionRects
+} from '../../../common/rects'
 import type { Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { fitsAfter } from './line-flow'
@@ -12,15 +19,22 @@ import type { Inset, PictureBlock, TextLine } from './model'
 export interface FoundInset extends Inset {
   picture?: PictureBlock
   phrases: Phrase[]
+  /** It stands in the margin, or where a scan's paper has a picture: the lines keep their own places. */
+  isNote?: boolean
   beside: Set<TextLine>
 }
 
 // Distances are in ems.
 /** A caption is no further from its picture, and its lines from each other. */
-const CAPTION_GAP = { first: 1.5, later: 0.7 }
+const CAPTION_GAP = { first: 2.5, later: 0.7 }
 const MOST_CAPTION_LINES = 5
 /** So much larger than the usual text are titles that stand beside several lines. */
 const LARGE = 1.35
+/** So much smaller than the usual text are notes beside it, whose lines have more characters than this. */
+const SMALL = 0.85
+const LEAST_TEXT = 15
+/** Lines that begin at one edge differ by no more than this. */
+const SAME_EDGE = 0.3
 /** The lines around an inset keep no further from it. */
 const WIDEST_GAP = 3
 
@@ -46,14 +60,42 @@ export function findInsets(
     if (!around.length || !around.every(one => isBeside(one, picture.bb))) return []
     return inset(captionOf(picture.bb, phrases), around, picture)
   })
-  const taken = new Set(framed.flatMap(one => one.phrases))
-  return [
-    ...framed,
-    ...besideTitles(
-      phrases.filter(one => !taken.has(one)),
-      body
+  const found = [...framed]
+  for (const find of [smallNotes, besideTitles]) {
+    const taken = new Set(found.flatMap(one => one.phrases))
+    found.push(
+      ...find(
+        phrases.filter(one => !taken.has(one)),
+        body
+      )
     )
-  ]
+  }
+  return found
+}
+
+const lengthOf = ({ words }: Phrase) => words.reduce((sum, { text }) => sum + text.length, 0)
+
+const hasWord = ({ words }: Phrase) => words.some(({ text }) => /\p{L}{3}/u.test(text))
+
+/** Notes in the margin, and captions of pictures that only a scan's paper has: small lines beside running text. */
+function smallNotes(phrases: Phrase[], body: number): FoundInset[] {
+  const small = phrases.filter(one => one.size < SMALL * body && hasWord(one))
+  if (!small.length) return []
+  const text = phrases.filter(one => one.size > 0.9 * body && lengthOf(one) > LEAST_TEXT)
+  const isRunning = (line: Phrase) =>
+    text.some(other => {
+      const step = Math.abs(other.base - line.base) / line.size
+      return step > 0.8 && step < 2 && sharesEdge(line, other)
+    })
+  const beside = (note: Phrase) =>
+    text.filter(line => isLevel(note, line) && isBeside(note, line) && isRunning(line))
+  return clusters(small, CAPTION_GAP.later * SMALL * body).flatMap(({ box, members }) => {
+    const around = members.flatMap(beside)
+    const reach = padRect(box, members[0].size)
+    const isOwn = (one: Phrase) => !text.includes(one) && holdsCentre(reach, one)
+    const own = phrases.filter(one => members.includes(one) || isOwn(one))
+    return around.length ? { ...inset(own, around), isNote: true } : []
+  })
 }
 
 /** The lines right below a picture, beside which the text goes on. */
@@ -99,11 +141,12 @@ function besideTitles(phrases: Phrase[], body: number): FoundInset[] {
   })
 }
 
+const sharesEdge = (a: Rect, b: Rect) =>
+  Math.abs(a.x - b.x) < 1 || Math.abs(rightOf(a) - rightOf(b)) < 1
+
 /** Whether some phrases are lines below each other that begin or end at one edge. */
 function isStack(phrases: Phrase[]): boolean {
-  const isBelow = (a: Phrase, b: Phrase) =>
-    b.base - a.base > a.size / 2 &&
-    (Math.abs(a.x - b.x) < 1 || Math.abs(rightOf(a) - rightOf(b)) < 1)
+  const isBelow = (a: Phrase, b: Phrase) => b.base - a.base > a.size / 2 && sharesEdge(a, b)
   return phrases.some(a => phrases.some(b => isBelow(a, b)))
 }
 
@@ -126,6 +169,7 @@ export function withoutInsets(
 ): TextLine[] {
   const found = [...lines]
   for (const inset of insets) {
+    if (inset.isNote) continue
     const level = [...lines.keys()].filter(
       i => Math.min(bottomOf(lines[i]), bottomOf(inset)) - Math.max(lines[i].y, inset.y) > 1
     )
@@ -147,7 +191,7 @@ export function withoutInsets(
     const isNarrow = (i: number) => {
       const [line, next] = [lines[i], lines[i + 1]]
       if (!line || !next || next.base - line.base > 2 * size) return false
-      if (!isRight) return Math.abs(line.x - edge) < 1 && edge - left > size
+      if (!isRight) return Math.abs(line.x - edge) < SAME_EDGE * size && edge - left > size
       return rightOf(line) < edge + 1 && !fitsAfter(line, next, edge)
     }
     while (isNarrow(level[0] - 1)) level.unshift(level[0] - 1)

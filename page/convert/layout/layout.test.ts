@@ -402,6 +402,28 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
       ].map(line => `p ${line}`)
     ]
   ],
+  [
+    'the caption of a picture that only a scan has stays out of the sentence beside it',
+    [
+      [FULL, 72, 100],
+      ...stacked([FULL.slice(0, 59), FULL.slice(0, 59), FULL.slice(0, 59)], 290, 112),
+      ...stacked(['A large old ship in the', 'harbour of Cork'], 80, 126, { size: 7, pitch: 8 })
+    ],
+    [
+      `p ${FULL}`,
+      'p A large old ship in the harbour of Cork',
+      `p ${[1, 2, 3].map(() => FULL.slice(0, 59)).join(' ')}`
+    ]
+  ],
+  [
+    'a subtitle right below a large title is a line of its own',
+    [
+      ['Invoice 4711', 200, 100, { size: 26 }],
+      ['of 3 March 2026', 230, 113],
+      [FULL, 72, 200]
+    ],
+    ['h1 Invoice 4711', 'p of 3 March 2026', `p ${FULL}`]
+  ],
   ['a tiny picture is left out', [], [], picture(72, 100, 23, 50)],
   [
     'a scan under much text is left out',

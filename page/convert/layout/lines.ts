@@ -25,7 +25,8 @@ export function linesOf(phrases: Phrase[]): TextLine[] {
   const rows: { main: Phrase; all: Phrase[] }[] = []
   for (const phrase of phrases.toSorted((a, b) => a.base - b.base)) {
     const row = rows.at(-1)
-    if (!row || !sharesLine(row.main, phrase)) rows.push({ main: phrase, all: [phrase] })
+    const isNew = !row || !sharesLine(row.main, phrase) || row.all.some(one => isUnder(one, phrase))
+    if (isNew) rows.push({ main: phrase, all: [phrase] })
     else {
       row.all.push(phrase)
       if (phrase.w > row.main.w) row.main = phrase
@@ -37,6 +38,16 @@ export function linesOf(phrases: Phrase[]): TextLine[] {
 function sharesLine(a: Phrase, b: Phrase): boolean {
   const [small, large] = a.size < b.size ? [a, b] : [b, a]
   return Math.abs(a.base - b.base) < Math.min(0.55 * large.size, 0.8 * small.size)
+}
+
+/** In ems: no index, and no word that a scan has a little crooked, lies below so much of another text. */
+const UNDER = 3
+
+/** Whether a small text stands right below a large one, as a subtitle does. */
+function isUnder(above: Phrase, phrase: Phrase): boolean {
+  const size = Math.min(above.size, phrase.size)
+  const shared = Math.min(rightOf(above), rightOf(phrase)) - Math.max(above.x, phrase.x)
+  return shared > UNDER * size && Math.abs(phrase.base - above.base) > size / 2
 }
 
 const isAnswer = ({ words }: Phrase) => words[0].look.answer === true

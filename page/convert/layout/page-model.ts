@@ -97,7 +97,7 @@ function regionBlocks(
     .filter(block => !pictures.has(block))
     .sort((a, b) => top(a) - top(b) || a.bb.x - b.bb.x)
   for (const inset of insets.sort((a, b) => b.y - a.y)) {
-    const { phrases, picture, beside, ...place } = inset
+    const { phrases, picture, beside, isNote, ...place } = inset
     const own = { ...setting, left: place.x, right: rightOf(place) }
     const lines = linesOf(phrases)
     const flows = flowsOf(lines, picture ? own : besideText(lines, own))
@@ -118,14 +118,14 @@ const STACKED = 1.7
 
 /** Before which block an inset is read: the first one beside it, or the address that this is a line of. */
 function placeOf(inset: FoundInset, blocks: PageBlock[]): number {
-  const { picture, phrases } = inset
+  const { picture, phrases, isNote } = inset
   let at = blocks.findIndex(({ bb }) => bottomOf(bb) > inset.y + 1)
   if (at < 0) return blocks.length
   const isNextLine = (above: PageBlock | undefined, block: PageBlock) =>
     !!above &&
     [above, block].every(one => isText(one) && one.lines.length === 1) &&
     block.bb.y - above.bb.y < STACKED * block.bb.h
-  if (picture) return at
+  if (picture || isNote) return at
   while (isNextLine(blocks[at - 1], blocks[at])) at--
   // An address follows the title that it stands beside.
   const title = blocks[at]
