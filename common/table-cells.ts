@@ -1,12 +1,14 @@
 // Finds the lines of a page's text that go on in the next line of the same table cell. A narrow cell breaks
 // its lines anywhere, also in the middle of a word, and other columns stand beside them.
 
+import { GENERATED, HAS_BOX } from './text-flags'
+
 /** The characters of a page as they are read, with their boxes. */
 interface BoxedText {
   chars: string[]
   /** x, y, w, h of each. */
   boxes: Float32Array
-  /** 1: the engine has put it between two others. 4: it has a box. */
+  /** The bits of common/text-flags.ts. */
   flags: Uint8Array
   /** The direction of each character's line, clockwise in radians. */
   angles?: Float32Array
@@ -35,12 +37,10 @@ export interface CellLine {
   isBroken: boolean
 }
 
-const GENERATED = 1
-const BOXED = 4
 /** In parts of the line's height: no blank between two words is as wide. */
 const COLUMN_GAP = 0.9
 
-const isBoxed = ({ flags }: BoxedText, i: number) => ((flags[i] ?? 0) & BOXED) !== 0
+const isBoxed = ({ flags }: BoxedText, i: number) => ((flags[i] ?? 0) & HAS_BOX) !== 0
 
 const isGenerated = ({ flags }: BoxedText, i: number) => ((flags[i] ?? 0) & GENERATED) !== 0
 

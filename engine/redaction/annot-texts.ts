@@ -38,8 +38,18 @@ export function shownRect(doc: OpenDocument, page: number, box: Bounds): Rect {
 
 /** An appearance may be missing, or show only a part of this. */
 function statedText(file: EditedFile, annot: PdfDict): string {
-  const isTextBox = annot.get('Subtype') === '/FreeText'
-  return textIfString(file.resolve(isTextBox ? annot.get('Contents') : file.inherited(annot, 'V')))
+  if (annot.get('Subtype') === '/FreeText') return textIfString(file.resolve(annot.get('Contents')))
+  const values = file
+    .items(file.inherited(annot, 'V'))
+    .map(value => textIfString(file.resolve(value)))
+  // A list shows other words than those that it stores.
+  const options = file.list(file.inherited(annot, 'Opt')).map(option => file.list(option))
+  const shown = options.flatMap(([stored, shown]) =>
+    shown !== undefined && values.includes(textIfString(file.resolve(stored)))
+      ? textIfString(file.resolve(shown))
+      : []
+  )
+  return [...values, ...shown].filter(Boolean).join('\n')
 }
 
 /** PDFium extracts text from pages only, so the appearance poses as one. */

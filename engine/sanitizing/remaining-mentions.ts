@@ -63,10 +63,11 @@ const VOCABULARY = new Set([
   ...['ProcSet', 'BM', 'PageMode', 'PageLayout', 'Intent', 'Registry', 'Ordering', 'CIDToGIDMap']
 ])
 
-/** `words` is a global expression. */
+/** `words` is a global expression. Looking at the text of all pages takes most of the time. */
 export async function remainingMentions(
   doc: OpenDocument,
   words: RegExp,
+  withPages: boolean,
   progress?: number
 ): Promise<RemainingMentions> {
   const pace = pacer(doc, progress)
@@ -77,12 +78,13 @@ export async function remainingMentions(
   const contents = new Set<number>()
   await eachContent(file, pageRefs(file, pageNumbers(doc)), pace, (content, page) => {
     for (const { ref } of content.parts) contents.add(ref.num)
+    if (page !== undefined && !withPages) return
     if (!textsOfContent(file, content).some(mentions)) return
     if (page === undefined) places.add('other')
     else pages.add(page)
   })
   // PDFium knows the encodings of fonts without a ToUnicode CMap, and where words end.
-  const { length } = doc.pages
+  const length = withPages ? doc.pages.length : 0
   for (let page = 0; page < length; page++) {
     await pace(page, length)
     if (!pages.has(page) && extractedTexts(doc, page).some(mentions)) pages.add(page)

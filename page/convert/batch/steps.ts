@@ -27,12 +27,17 @@ import { blankOf, pageStats } from '../../pages/tools/page-sets'
 import { lastPrinter, printerDefaults } from '../../print/paper/options'
 import { isStopped, printDoc } from '../../print/paper/printing'
 import { becomeOwner, setPassword, takeOffPassword } from '../../protect/passwords/security'
-import { applyChosen, leftInPictures, redactionMarks } from '../../protect/redaction/applying'
+import {
+  applyChosen,
+  leftInPictures,
+  type Mark,
+  redactionMarks
+} from '../../protect/redaction/applying'
 import { countOf, findForRedaction } from '../../protect/redaction/finding'
 import { markedWords } from '../../protect/redaction/marked-words'
 import { markFound } from '../../protect/redaction/marking'
 import { searchOf } from '../../protect/redaction/patterns'
-import { sanitize } from '../../protect/sanitizing/sanitize'
+import { placesOfMentions, sanitize } from '../../protect/sanitizing/sanitize'
 import { exportBytes } from '../export/export-bytes'
 import { linkTo } from '../export/export-doc'
 import { EXPORT_DEFAULTS, EXPORTS } from '../export/kinds'
@@ -258,18 +263,25 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
         `No text was recognized on ${pagesText(withoutText)}. Look there yourself.`
       )
     context.doubts.push(...unreadNotes({ ...noneUnread(), unclear }))
-    if (!found.length) return 'nothing found'
+    const typed = pattern === 'words' ? words.split(',').map(contents => ({ contents })) : []
+    const wanted = markedWords(typed.map(annot => ({ annot })))
+    const isElsewhere = wanted && (await placesOfMentions(doc, wanted, job, false)).length > 0
+    if (!found.length && !isElsewhere) return 'nothing found'
     await mayBreakSignatures(doc)
-    await markFound(doc, found, job)
-    const pages = new Set(found.map(({ page }) => page))
-    const marks = (await redactionMarks(doc)).filter(({ page }) => pages.has(page))
-    const { showing } = await applyChosen(doc, marks, [], null, job)
-    const mentions = markedWords(marks)
+    const marks: Mark[] = []
+    if (found.length) {
+      await markFound(doc, found, job)
+      const pages = new Set(found.map(({ page }) => page))
+      marks.push(...(await redactionMarks(doc)).filter(({ page }) => pages.has(page)))
+      const { showing } = await applyChosen(doc, marks, [], null, job)
+      if (showing.length) context.doubts.push(leftInPictures(showing))
+    }
+    const mentions = markedWords([...marks, ...typed.map(annot => ({ annot }))])
     if (mentions) {
       await sanitize(doc, { mentions }, job)
       context.redacted.push(mentions)
     }
-    if (showing.length) context.doubts.push(leftInPictures(showing))
+    if (!found.length) return 'nothing found on the pages, but elsewhere in the file'
     return `${found.reduce((sum, result) => sum + countOf(result), 0)} redacted`
   },
 

@@ -7,11 +7,11 @@ import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
 import { buildsOwnPages } from '../../core/document/file-pages'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
-import { saveAction } from '../../core/files/saving'
 import { type Job, runJob } from '../../core/job'
 import { plural, rangesText } from '../../core/util'
 import { forgetAnswers } from '../../forms/fill/remembered'
 import { clearSearch } from '../../viewer/search/search'
+import { reportDone } from '../sanitizing/sanitize'
 import { markedWords } from './marked-words'
 
 export interface Mark {
@@ -96,7 +96,8 @@ export async function offerCleaning(
   )
   if (showing.length) app.toast(leftInPictures(showing), 'error')
   if (cleans) await app.dialog('sanitize', { doc, redacted: markedWords(applied) })
-  else app.toast(notice, 'ok', saveAction(doc))
+  // What stands on other pages was left unmarked.
+  else await reportDone(doc, notice, markedWords(applied), false)
 }
 
 /**

@@ -313,6 +313,14 @@ test('once it is saved, no undo step, backup, mail copy or remembered answer has
   assert.deepEqual(asked, ['Delete the backup copy?'])
 })
 
+test('whoever does not clean up hears where the word still is', async () => {
+  const doc = await opened([{ text: ['Dear Zanzibar'] }], pdf => pdf.setTitle('To Zanzibar'))
+  await markWords(doc, 'Zanzibar')
+  answering(true, false)
+  await applyRedactions(doc)
+  assert.match(lastNotice()!, /still in the file: the document properties\. Redacted/)
+})
+
 test('cleaning up finds the word where no page shows it', needs('qpdf'), async () => {
   const doc = (await openFile(
     fileOf([

@@ -62,10 +62,18 @@ const PLACE_NAMES: Record<MentionPlace, string> = {
   other: 'the file’s internal data'
 }
 
-/** Phrases for the places where the file still holds what the global expression matches. */
-export async function placesOfMentions(doc: Doc, words: RegExp, job: Job): Promise<string[]> {
+/**
+ * Phrases for the places where the file still holds what the global expression matches. Without the pages'
+ * own text this is quick.
+ */
+export async function placesOfMentions(
+  doc: Doc,
+  words: RegExp,
+  job: Job,
+  withPages = true
+): Promise<string[]> {
   const { pages, places } = await doc.inTurn(() =>
-    engineJob(doc, job, 'remainingMentions', doc.id, words)
+    engineJob(doc, job, 'remainingMentions', doc.id, words, withPages)
   )
   return [
     ...(pages.length ? [`${pages.length === 1 ? 'page' : 'pages'} ${rangesText(pages)}`] : []),
@@ -85,10 +93,22 @@ export async function reportCleaning(
   redacted?: RegExp
 ): Promise<void> {
   const done = removed.length ? `Removed ${listed(removed)}. Save the file to keep the change.` : ''
+  return reportDone(doc, done, redacted, true)
+}
+
+/** Says that something was done, or where the redacted text still is; `withPages`, also on other pages. */
+export async function reportDone(
+  doc: Doc,
+  done: string,
+  redacted: RegExp | undefined,
+  withPages: boolean
+): Promise<void> {
   const warn = (text: string) => app.toast(`${text} ${done}`.trim(), 'error', undefined, WARNING_MS)
   try {
     const places = redacted
-      ? await runJob('Checking for the redacted text', job => placesOfMentions(doc, redacted, job))
+      ? await runJob('Checking for the redacted text', job =>
+          placesOfMentions(doc, redacted, job, withPages)
+        )
       : []
     if (places.length) warn(`The redacted text is still in the file: ${listed(places, '; ')}.`)
     else if (done) app.toast(done, 'ok', saveAction(doc))
