@@ -4,7 +4,7 @@ import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../../../co
 import { isMidSentence } from '../../../common/text-lines'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { hasMarker, isListing } from './lines'
+import { hasMarker, isListing, isOneNumber } from './lines'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
 import { MOST_COLUMNS, tableCell } from './table-cells'
 
@@ -157,9 +157,10 @@ function atColumns(rows: TextLine[][], { phrases, size }: TextLine): Phrase[] {
   return phrases.flatMap(phrase => {
     const parts: Word[][] = []
     let [last, right] = [-1, 0]
-    for (const word of phrase.words) {
+    for (const [i, word] of phrase.words.entries()) {
       const column = columnAt(columns, word)
-      const isNew = column !== last && word.x - right > NARROWEST_GAP * size
+      const isInside = i > 0 && isOneNumber(phrase.words[i - 1], word)
+      const isNew = column !== last && !isInside && word.x - right > NARROWEST_GAP * size
       if (!parts.length || isNew) parts.push([])
       parts.at(-1)!.push(word)
       last = column

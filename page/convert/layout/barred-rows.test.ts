@@ -76,6 +76,20 @@ const CASES: [name: string, placed: Placed[], blocks: string[], decorate: Decora
     rules(83, 103, 123, 143, 163, 183)
   ],
   [
+    'a thousand that a wide space parts is one number',
+    // Two spaces are as wide as one on many scans.
+    rowsFrom(97, [
+      'Item|Count|Price|Sum',
+      'Lamp|12|35,50|426,00',
+      'Desk|2|90,00|1  180,00',
+      'Chair|20|475,00|9  500,00'
+    ]),
+    [
+      'Item|Count|Price|Sum / Lamp|12|35,50|426,00 / Desk|2|90,00|1 180,00 / Chair|20|475,00|9 500,00'
+    ],
+    rules(83, 103, 123, 143, 163)
+  ],
+  [
     'names of two lines without any rules',
     [
       ...rowsFrom(97, ['Item|Count|Price|Sum', 'Toner for the|2|35.50|71.00'], 14),

@@ -4,7 +4,7 @@ import { bottomOf, overlaps, rightOf } from '../../../common/rects'
 import { endsSentence, hasSentence } from '../../../common/text-lines'
 import type { Fill, PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { isFixedPitch, linesOf, textOfWords } from './lines'
+import { isFixedPitch, isOneNumber, linesOf, textOfWords } from './lines'
 import type { TextLine } from './model'
 
 export const LEAST_BARS = 3
@@ -74,7 +74,13 @@ function inOnePiece(across: Rect[]): Rect[] {
 
 /** The middles of the gaps that all lines leave free. */
 export function guttersOf(phrases: Phrase[]): number[] {
-  const words = phrases.flatMap(one => one.words.map(({ x, w }) => ({ x, w, size: one.size })))
+  const words = phrases.flatMap(({ words, size }) =>
+    words.map((word, i) => {
+      const next = words[i + 1]
+      const { x, w } = next && isOneNumber(word, next) ? { ...word, w: next.x - word.x } : word
+      return { x, w, size }
+    })
+  )
   words.sort((a, b) => a.x - b.x)
   const gutters: number[] = []
   let right = words[0]?.x ?? 0

@@ -162,6 +162,15 @@ function hasEvenGaps({ cells, size }: TextLine): boolean {
   return isText && gaps.length > 0 && gaps.at(-1)! < Math.min(10 * size, 1.5 * gaps[0] + size / 5)
 }
 
+/** In ems: the widest space within a number. */
+const DIGIT_GAP = 0.9
+
+/** Whether two neighbours are one number, whose thousands a space parts. */
+export const isOneNumber = (a: Word, b: Word): boolean =>
+  /^\D{0,4}\d{1,3}$/.test(a.text) &&
+  /^\d{3}(?!\d)/.test(b.text) &&
+  b.x - rightOf(a) < DIGIT_GAP * b.look.size
+
 export function textOfWords(words: Word[]): string {
   return words.reduce(
     (all, { text, spaced }) => (all && spaced ? `${all} ${text}` : all + text),

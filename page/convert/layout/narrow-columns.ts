@@ -2,7 +2,7 @@
 // other tell them apart: what stays free in all of them parts two columns.
 import { rightOf } from '../../../common/rects'
 import type { Phrase, Word } from '../../../engine/layout/source-types'
-import { lineOf } from './lines'
+import { isOneNumber, lineOf } from './lines'
 import type { TextLine } from './model'
 
 /** In ems: no gap between two columns is narrower, nor what stays free in all rows. */
@@ -39,6 +39,7 @@ function rowOf(line: TextLine): Row {
   const gaps = words.slice(1).flatMap((word, i) => {
     // A bullet belongs to its text.
     if (!i && !/[\p{L}\p{N}]/u.test(words[0]!.text)) return []
+    if (isOneNumber(words[i]!, word)) return []
     const [from, to] = [rightOf(words[i]!), word.x]
     const hasFigure = [words[i]!, word].some(({ text }) => /^\W*\d/.test(text))
     return to - from > 0.1 * line.size ? [{ from, to, hasFigure }] : []
