@@ -21,14 +21,22 @@ const IS_EAST_ASIAN = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Hangul}
 /** `\w` and `\b` know only ASCII: to them "José" ends after the "s". */
 const WORD_CHARACTER = `(?!${UNSPACED})[\\p{L}\\p{M}\\p{Nd}_]`
 
-/** What people type one way and typesetters set another. */
-const LOOK_ALIKES = ["['‘’‛ʼ＇]", '["“”„‟＂]', '[\\-‐‑‒–−－\\ufffe]'].map(
-  set => new RegExp(set, 'u')
-)
+/**
+ * What people type one way and typesetters set another. Fonts draw some letters of Arabic and Persian with one glyph,
+ * and files tell either.
+ */
+const LOOK_ALIKES = [
+  "['‘’‛ʼ＇]",
+  '["“”„‟＂]',
+  '[\\-‐‑‒–−－\\ufffe]',
+  '[يىیﻱ-ﻴﻯﻰﯨﯩﯼ-ﯿ]',
+  '[كکﻙ-ﻜﮎ-ﮑ]',
+  '[هہھەﻩ-ﻬﮦ-ﮭ]'
+].map(set => new RegExp(set, 'u'))
 const HYPHEN = LOOK_ALIKES[2]
 
-/** Ligatures, Arabic presentation forms, full-width forms, and radicals that stand for ideographs. */
-export const PRESENTATION_FORMS = /[\ufb00-\ufdff\ufe70-\ufefc\uff01-\uff9f\u2e80-\u2fdf]/g
+/** Ligatures, Arabic presentation forms, full-width forms, and characters that stand for ideographs. */
+export const PRESENTATION_FORMS = /[\uf900-\ufdff\ufe70-\ufefc\uff01-\uff9f\u2e80-\u2fdf]/g
 
 export const plainForm = (form: string) => form.normalize('NFKC')
 
@@ -40,6 +48,9 @@ const ARABIC_SIGNS = '\\u0640\\u064b-\\u0652\\u0670\\u200c-\\u200f'
 const HEBREW_SIGNS = '\\u0591-\\u05bd\\u05bf\\u05c1\\u05c2\\u05c4\\u05c5\\u05c7\\u200c-\\u200f'
 /** They say nothing: a soft hyphen, spaces without a width, joiners. */
 const SILENT = '\\u00ad\\u200b\\u2060'
+/** In scripts whose letters stack or have no spaces between words, these tell shapes and line ends alone. */
+const JOINERS = '\\u00ad\\u200b-\\u200f\\u2060'
+const HAS_JOINERS = /[\u0900-\u109f\u1780-\u18af\ua980-\ua9df]/
 const NEEDLESS = new RegExp(`[${ARABIC_SIGNS}${HEBREW_SIGNS}${SILENT}]`, 'gu')
 
 /** A line may end here without a sign of it. */
@@ -80,7 +91,7 @@ function readForms(): Forms {
       for (let code = from; code <= to; code++) visit(String.fromCharCode(code))
   }
   const presented: [number, number][] = [
-    [0xfb00, 0xfdff],
+    [0xf900, 0xfdff],
     [0xfe70, 0xfefc],
     [0xff01, 0xff9f],
     [0x2e80, 0x2fdf]
@@ -91,6 +102,11 @@ function readForms(): Forms {
     if (plain.length === 1) add(forms.letters, plain, char)
     // Texts use no others of the Arabic ligatures.
     else if (char < '\ufb07' || char > '\ufef4') add(forms.ligatures, plain, char)
+  })
+  // Normalizing never composes these letters with a dot, but keyboards and files do.
+  eachOf([[0x958, 0xfb9]], char => {
+    const plain = char.normalize('NFC')
+    if (plain !== char) add(forms.ligatures, plain, char)
   })
   for (const [plain, chars] of forms.ligatures) forms.ligatures.set(plain, `[${chars}]`)
   for (const [am, ring, aa, tones] of AM)
@@ -142,6 +158,7 @@ function jointSource(before: string, after: string): string {
 
 function signsAfter(char: string): string {
   if (/\p{Script=Arabic}/u.test(char)) return `[${ARABIC_SIGNS}]*`
+  if (HAS_JOINERS.test(char)) return `[${JOINERS}]*`
   return /\p{Script=Hebrew}/u.test(char) ? `[${HEBREW_SIGNS}]*` : ''
 }
 
@@ -192,8 +209,12 @@ export function wordsPattern(words: string, options: WordOptions): RegExp {
   const chars = [...(typed.replace(NEEDLESS, '') || typed)]
   const { matchCase, wholeWords } = options
   const isBounded = (edge = '') => wholeWords && !IS_UNSPACED.test(edge)
-  const before = isBounded(chars[0]) ? `(?<!${WORD_CHARACTER}(?:[\\u00ad\\ufffe]\\s*)?)` : ''
-  const after = isBounded(chars.at(-1)) ? `(?!(?:[\\u00ad\\ufffe]\\s*)?${WORD_CHARACTER})` : ''
+  const before = isBounded(chars[0])
+    ? `(?<!${WORD_CHARACTER}(?:[\\u00ad\\u200c\\u200d\\ufffe]\\s*)?)`
+    : ''
+  const after = isBounded(chars.at(-1))
+    ? `(?!(?:[\\u00ad\\u200c\\u200d\\ufffe]\\s*)?${WORD_CHARACTER})`
+    : ''
   // A letter with an accent is another letter.
   const whole = /[a-z]$/i.test(typed) ? '(?![\\u0300-\\u036f])' : ''
   return new RegExp(before + sourceOf(chars, options) + whole + after, matchCase ? 'u' : 'iu')
@@ -214,6 +235,9 @@ export const bareLetters = (text: string) =>
     .replace(/[^\p{L}\p{N}]|\u0640/gu, '')
     .toLowerCase()
     .replace(/ı/g, 'i')
+    .replace(/[يى]/g, 'ی')
+    .replace(/ك/g, 'ک')
+    .replace(/[ہھە]/g, 'ه')
     .replace(/ς/g, 'σ')
 
 /** An expression that matches only where no word goes on before or behind. */

@@ -1,5 +1,4 @@
 // Characters to words, and words to phrases.
-import { byName } from '../../common/by-name'
 import { inRect, rightOf, unionRects } from '../../common/rects'
 import { barOf } from '../../common/text-lines'
 import type { Rect, WebLink } from '../types'
@@ -13,18 +12,6 @@ const LEAST_SPACE = 0.08
 const SCRIPTS = 3
 const ASCENT = 0.8
 
-/** Accents that TeX sets as glyphs of their own, and their combining forms. */
-const ACCENTS = byName<string>({
-  '`': '\u0300',
-  '´': '\u0301',
-  ˆ: '\u0302',
-  '˜': '\u0303',
-  '¨': '\u0308',
-  '˚': '\u030a',
-  ˇ: '\u030c',
-  '¸': '\u0327'
-})
-
 export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phrase[] {
   const phrases: Phrase[] = []
   let words: Word[] = []
@@ -36,7 +23,6 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
   }
   for (let i = 0; i < glyphs.length; i++) {
     const glyph = glyphs[i]
-    if (joinAccent(glyph, glyphs[i + 1])) continue
     const { text, x, w, base, look } = glyph
     const size = Math.max(look.size, last?.look.size ?? 0)
     const step = last ? Math.abs(base - last.base) : 0
@@ -80,17 +66,6 @@ function endOfRun(glyphs: Glyph[], from: number): number {
 
 function linkAt(links: WebLink[], x: number, y: number): string | undefined {
   for (const { url, rects } of links) if (rects.some(rect => inRect(rect, x, y))) return url
-}
-
-/** Puts an accent on the letter that follows it at the same place. */
-function joinAccent(accent: Glyph, letter?: Glyph): boolean {
-  const mark = accent.text > 'z' || accent.text === '`' ? ACCENTS.get(accent.text) : undefined
-  const middle = accent.x + accent.w / 2
-  if (!mark || !letter || middle < letter.x || middle > rightOf(letter)) return false
-  if (Math.abs(accent.base - letter.base) > letter.look.size / 2) return false
-  letter.text = (letter.text.replace('ı', 'i') + mark).normalize('NFC')
-  letter.space = accent.space
-  return true
 }
 
 /** Whether a phrase goes on where another ended: some writers draw a line in several goes, and so in the middle of a word. */

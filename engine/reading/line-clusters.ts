@@ -2,6 +2,7 @@
 // marks may be drawn in any order and by several text objects, and some only say what they mean in an
 // ActualText (ISO 32000-1, 14.9.4).
 import { hasRightToLeft, logicalOrder } from '../../common/bidi'
+import { SPACING_ACCENTS } from './restored-letters'
 
 export interface LineGlyph {
   text: string
@@ -21,10 +22,6 @@ export interface GlyphCluster<G extends LineGlyph = LineGlyph> {
   x: number
   w: number
 }
-
-/** Accents that TeX sets as glyphs of their own, before the letter. */
-const SPACING_ACCENTS = '`´ˆ˜¯˘˙¨˚˝ˇ¸˛'
-const COMBINING = '\u0300\u0301\u0302\u0303\u0304\u0306\u0307\u0308\u030a\u030b\u030c\u0327\u0328'
 
 /** Vowel signs that are drawn to the left of the consonants that they are typed behind. */
 const DRAWN_BEFORE =
@@ -68,7 +65,7 @@ export function gatherClusters<G extends LineGlyph>(glyphs: G[]): GlyphCluster<G
     // Text that is printed twice to look bold reads once.
     const twin = isBehind || !w || span || !text ? undefined : clusters.findLast(isTwin)
     const overlaps = !isBehind && narrower > 0 && x + w > last!.x + narrower / 2
-    const accent = overlaps && last?.text && COMBINING[SPACING_ACCENTS.indexOf(last.text)]
+    const accent = overlaps && SPACING_ACCENTS.get(last!.text)
     if (twin) join(twin, glyph)
     else if (last && accent) {
       join(last, glyph)

@@ -6,10 +6,12 @@ import { hasRightToLeft, isMostlyRightToLeft, readsRightToLeft } from '../../com
 import { needsShaping } from '../../common/scripts'
 import type { LoadedPage } from '../content/loaded-page'
 import type { PdfEngine } from '../pdf-engine'
+import type { Bounds } from '../polygons'
 import { type ActualText, actualTexts } from './actual-texts'
 import { unbrokenOrder } from './broken-lines'
 import { interleavedOrder } from './interleaved-text'
 import { type GlyphCluster, gatherClusters, inLogicalOrder, type LineGlyph } from './line-clusters'
+import { type RestoredLetters, restoredLetters } from './restored-letters'
 import { type RowOrder, rowOrder } from './row-order'
 
 /** A character, and its index in PDFium's text page. */
@@ -18,6 +20,8 @@ export interface TextChar {
   text: string
   /** The ActualText that it is part of. PDFium's places for it are wrong. */
   span?: ActualText
+  /** The ink of its accents, where they are glyphs of their own. */
+  accents?: Bounds
 }
 
 /** What one glyph stands for. */
@@ -55,6 +59,9 @@ const isTurned = (text: string) =>
   /^(?=\p{Script=Arabic}+$)\p{L}+[^\u0622\u0623\u0625\u0627\u0671]$/u.test(text) && text !== 'الله'
 
 const isMark = (text: string) => /^\p{M}+$/u.test(text)
+/** Marks may be drawn in any order, and what an ActualText stands for, anywhere. */
+const hasPlaceOfItsOwn = ({ text, span, accents }: TextChar) =>
+  !!span || (text >= '\u0300' && !accents && isMark(text))
 const joined = (parts: { text: string }[]) => parts.map(({ text }) => text).join('')
 
 /** Whether letters of the text may have marks, or run to the left. */
@@ -87,9 +94,10 @@ export function readInOrder(
     rowOrder(engine, textPage, turns, all) ??
     (turns ? null : unbrokenOrder(engine, textPage, all)) ??
     (!hasRightToLeft(all) && !turns ? interleavedOrder(engine, textPage, all) : null)
-  if (!rows && !hasClusters) return { text: all, order: null }
+  const restored = restoredLetters(engine, textPage, all)
+  if (!rows && !hasClusters && !restored) return { text: all, order: null }
   const spans = hasClusters ? actualTexts(engine, page) : new Map<number, ActualText>()
-  const order = orderedLines({ engine, textPage, count, spans }, rows, all)
+  const order = orderedLines({ engine, textPage, count, spans }, rows, restored, all)
   return { text: joined(order), order }
 }
 
@@ -100,7 +108,12 @@ interface TextPage {
   spans: Map<number, ActualText>
 }
 
-function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextChar[] {
+function orderedLines(
+  page: TextPage,
+  rows: RowOrder | null,
+  restored: RestoredLetters | null,
+  all: string
+): TextChar[] {
   const { count, spans } = page
   const { m } = page.engine
   const { textPage } = page
@@ -121,7 +134,7 @@ function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextC
   }
   const endRow = (line: TextChar[]) => {
     const text = joined(line)
-    const isOrdered = !hasRightToLeft(text) && !/\p{M}/u.test(text) && !line.some(char => char.span)
+    const isOrdered = !hasRightToLeft(text) && !line.some(hasPlaceOfItsOwn)
     const clusters = isOrdered ? null : visualClusters(page, line)
     // A line with a word of each direction at its ends goes by the page, or by the line before it.
     if (line.length)
@@ -163,7 +176,7 @@ function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextC
     /^$|\p{Script=Arabic}/u.test(before?.text ?? ' ')
   for (let i = 0; i < count; i++) {
     const index = indexAt(i)
-    const space = rows?.spaces.get(index)
+    const space = rows?.spaces.get(index) ?? restored?.spaces.get(index)
     if (space !== undefined) {
       if (space === '\n') endLine()
       if (space) (space === '\n' ? ordered : line).push({ index, text: space })
@@ -178,6 +191,11 @@ function orderedLines(page: TextPage, rows: RowOrder | null, all: string): TextC
     if (span) {
       if (!said.has(span)) for (const text of span.text) line.push({ index, text, span })
       said.add(span)
+      continue
+    }
+    const letter = restored?.letters.get(index)
+    if (letter) {
+      for (const text of letter.text) line.push({ index, text, accents: letter.accents })
       continue
     }
     if (isStretch(index, line.at(-1))) {

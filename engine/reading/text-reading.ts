@@ -92,7 +92,16 @@ export function pageText(doc: OpenDocument, page: number): PageText {
           top = mem.f64(box, 1) + reach.ascent
           bottom = mem.f64(box, 1) - reach.descent
         }
-        const { x, y, w, h } = pdfRectToPage(geo, left, bottom, right, top)
+        const accents = order?.[i].accents
+        const { x, y, w, h } = accents
+          ? pdfRectToPage(
+              geo,
+              Math.min(left, accents.left),
+              Math.min(bottom, accents.bottom),
+              Math.max(right, accents.right),
+              Math.max(top, accents.top)
+            )
+          : pdfRectToPage(geo, left, bottom, right, top)
         text.boxes[i * 4] = x
         text.boxes[i * 4 + 1] = y
         text.boxes[i * 4 + 2] = w
@@ -193,7 +202,8 @@ function charRects(
   geo: PageGeometry,
   chars: TextChar[]
 ): Rect[] {
-  if (needsShaping(textOf(chars))) return joinedCells(engine, textPage, geo, chars)
+  if (chars.some(({ accents }) => accents) || needsShaping(textOf(chars)))
+    return joinedCells(engine, textPage, geo, chars)
   const ranges: [start: number, count: number][] = []
   for (const index of chars.map(char => char.index).sort((a, b) => a - b)) {
     const last = ranges.at(-1)
@@ -212,9 +222,13 @@ function joinedCells(
 ): Rect[] {
   const isUpright = Math.abs(Math.sin(m.FPDFText_GetCharAngle(textPage, chars[0].index))) > 0.7
   const pieces: Bounds[] = []
-  for (const { index, text, span } of chars) {
+  for (const { index, text, span, accents } of chars) {
     if (!text.trim()) continue
     const cell = span ? { ...span.cell } : looseBox(m, mem, textPage, index)
+    if (accents) {
+      include(cell, accents.left, accents.bottom)
+      include(cell, accents.right, accents.top)
+    }
     const last = pieces.at(-1)
     if (last && goOnInLine(last, cell, isUpright)) {
       include(last, cell.left, cell.bottom)
