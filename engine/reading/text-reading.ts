@@ -1,5 +1,6 @@
 // A page's text: its characters with their boxes, search, plain text and the web addresses in it.
 import { needsShaping } from '../../common/scripts'
+import { cellsOf } from '../../common/table-cells'
 import { GENERATED, HAS_BOX, HYPHEN } from '../../common/text-flags'
 import { typedPattern } from '../../common/words-pattern'
 import type { LoadedPage } from '../content/loaded-page'
@@ -8,6 +9,7 @@ import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, include } from '../polygons'
 import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
+import { brokenMatches, brokenPattern } from './broken-words'
 import { cellRects, highCells } from './char-boxes'
 import { hiddenTexts } from './hidden-text'
 import { LINE_END_HYPHEN, readInOrder, readingOrder, type TextChar } from './reading-order'
@@ -284,14 +286,24 @@ export function search(doc: OpenDocument, page: number, query: string, flags = 0
   if (!query) return []
   const pattern = patternOf(query, flags)
   const known = searchedText(doc, page)
-  if (known !== undefined && known.search(pattern) < 0) return []
+  const broken = brokenPattern(query, !!(flags & MATCH_CASE), !!(flags & WHOLE_WORDS))
+  if (known !== undefined && known.search(pattern) < 0 && !(broken && known.search(broken) >= 0))
+    return []
   return withText(doc, page, (textPage, n, geo, loaded) => {
     if (!n) return []
     const { text, order } = readInOrder(engine, loaded, geo.rot)
     keepSearched(doc, page, text)
     const matches = matchesIn(text, pattern, (flags & OVERLAPPING) > 0)
-    if (!matches.length) return []
+    const isBroken = broken !== null && text.search(broken) >= 0
+    if (!matches.length && !isBroken) return []
     const charAt = charIndices(engine, textPage, text, order)
+    if (isBroken) {
+      const others = brokenMatches(text, broken, charAt, () => cellsOf(pageText(doc, page)))
+      const isNew = ([from]: number[]) =>
+        !matches.some(([start, end]) => from >= start && from < end)
+      matches.push(...others.filter(isNew))
+      matches.sort(([a], [b]) => a - b)
+    }
     return matches.map(([from, to]) => {
       const start = charAt(from)
       const end = charAt(to - 1) + 1

@@ -19,7 +19,7 @@ export async function searchableText(
       : (await engine.call('textlessPages', id, [page])).length > 0
   )
   if (isTextless) unread.withoutText.push(page)
-  else if ((text as { unreadable?: number }).unreadable) unread.unclear.push(page)
+  else if (text.unreadable) unread.unclear.push(page)
   return text
 }
 
