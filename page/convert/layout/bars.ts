@@ -106,10 +106,11 @@ const ROOMY = 1.8
 const hasCells = ({ phrases }: TextLine) => phrases.length > 1
 
 /** Parts the rules of one length where text stands between two tables. `near`: what lies between their ends. */
-export function tablesAmong(all: Rect[], near: Phrase[]): TableBars[] {
-  const [{ w }] = all as [Rect]
+export function tablesAmong(drawn: Rect[], near: Phrase[]): TableBars[] {
+  const [{ w }] = drawn as [Rect]
   const lines = linesOf(near)
   const middle = (line: TextLine) => line.y + line.h / 2
+  const all = withoutDouble(drawn, lines.map(middle), median(lines.map(line => line.size)) ?? 0)
   const slabs = all.map((top, i): Slab => {
     const bottom = all[i + 1]?.y ?? Number.POSITIVE_INFINITY
     const own = lines.filter(line => middle(line) > top.y && middle(line) < bottom)
@@ -154,6 +155,13 @@ export function tablesAmong(all: Rect[], near: Phrase[]): TableBars[] {
   }
   return found
 }
+
+/** Between a rule and the edge of the shaded row below it, no line has room. */
+const withoutDouble = (bars: Rect[], middles: number[], size: number): Rect[] =>
+  bars.filter(({ y }, i) => {
+    const above = bars[i - 1]?.y ?? Number.NEGATIVE_INFINITY
+    return y - above > size || middles.some(middle => middle > above && middle < y)
+  })
 
 /** Whether these are lines of a program. A printed statement in such a font has figures at the right. */
 export function isProgram(lines: TextLine[]): boolean {
