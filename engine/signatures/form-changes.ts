@@ -51,6 +51,8 @@ interface FieldChange {
 
   /** Its value isn't what it was. */
   isAnswered: boolean
+  /** It got the parent that it lacked, without which some readers show neither its answer nor its appearance. */
+  isAdopted: boolean
   /** It got an appearance, and nothing else. */
   isOnlyDrawn: boolean
   /** It was locked, and nothing else. */
@@ -70,6 +72,7 @@ const FIELD_RULE: [Outcome, (field: FieldChange, mayRefill: boolean) => boolean]
   [null, it => it.isNew && it.isBranch && !it.isTwoFaced],
   ['signature', it => it.isNew && it.isSignature && !it.isTwoFaced],
   ['form', it => it.isNew || it.isMoved || it.isRebuilt],
+  ['answers', it => it.isAdopted && it.isOnlyLocked],
   ['lockedFields', it => it.isOnlyLocked],
 
   ['form', it => it.isSignature && (it.wasSigned || !it.isAnswered || it.isTwoFaced)],
@@ -213,13 +216,11 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
     [flagsOf(now, after, 'Ff'), Number(now.resolve(after.get('F'))) || 0]
   ]
   const isFlagged = String(oldFlags) !== String(newFlags)
-  // The walk of the form has added a missing /Parent, as Vellumora does when it fills a form in. For most readers
-  // that brings the kid an answer, which must be the one that it showed.
+  // Here the walk of the form has added a missing /Parent, as Vellumora does in the file when it fills a form in.
   const isAdopted =
     !isNew &&
     old.changed.has(num) !== now.changed.has(num) &&
-    !isBlankValue(old, before) &&
-    (forms.wasRedrawn || !showsValue(old, before))
+    (before.has('AP') || !isBlankValue(old, before))
   if (!isNew && !isMoved && !isAnswered && !keys.length && !isFlagged && !isAdopted) return null
 
   const [file, dict] = isNew ? [now, after] : [old, before]
@@ -245,10 +246,11 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
     wasSigned: old.dict(old.inherited(before, 'V')).has('Contents'),
     hadNoLook: !hasLook(old, before) || forms.wasRedrawn,
     isAnswered,
+    isAdopted,
     isOnlyDrawn: keys.every(key => key === 'AP' || key === 'AS'),
     isOnlyLocked: !isAnswered && !keys.length,
     isRebuilt:
-      isAdopted ||
+      (isAdopted && !isBlankValue(old, before) && !showsValue(old, before)) ||
       keys.some(key => !SHOWING.includes(key)) ||
       oldFlags.some((flags, i) => (flags | (newFlags[i] & mayGain[i])) !== newFlags[i]),
     isTwoFaced: isNew
