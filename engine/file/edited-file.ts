@@ -37,6 +37,11 @@ export class EditedFile {
       : this.file.bytes
   }
 
+  /** Whether it has its objects in object streams, as far as they may lie there. */
+  get isPacked(): boolean {
+    return this.file.hasXrefStream
+  }
+
   /** The first number that no object has. */
   get end(): number {
     return this.next

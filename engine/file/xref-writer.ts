@@ -37,6 +37,10 @@ export class FileBuilder {
     if (last !== LF && last !== CR) this.add('\n')
   }
 
+  get size(): number {
+    return this.length
+  }
+
   private add(...parts: Piece[]): void {
     for (const part of parts) {
       this.length += part.length

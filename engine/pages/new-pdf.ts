@@ -2,7 +2,7 @@
 import { dictionary, EditedFile } from '../file/edited-file'
 import { isPackable, OBJECTS_PER_STREAM, objectStream } from '../file/full-save'
 import { setPages } from '../file/page-tree'
-import { mapValue, type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
+import { mapValue, type PdfDict, type PdfValue, Ref, toBytes, writeValue } from '../file/pdf-syntax'
 import { joinPieces, type Piece } from '../file/pieces'
 import { type SavedObject, writeObjects } from '../file/saved-file'
 import { FileBuilder } from '../file/xref-writer'
@@ -41,13 +41,13 @@ export function newPdfInPieces(
   fill: (to: EditedFile) => Ref[]
 ): Piece[] {
   const to = emptyPdf(engine, from)
-  return writeNewPdf(to, fill(to))
+  return writeNewPdf(to, fill(to), from.isPacked)
 }
 
 /** Writes an `emptyPdf` that has been given these pages. */
-export function writeNewPdf(to: EditedFile, pages: Ref[]): Piece[] {
+export function writeNewPdf(to: EditedFile, pages: Ref[], isPacked = true): Piece[] {
   setPages(to, pages)
-  return write(to.changed, dictionary({ Root: new Ref(1) }))
+  return write(to.changed, dictionary({ Root: new Ref(1) }), isPacked)
 }
 
 /** A file without pages, to put objects into. */
@@ -86,23 +86,36 @@ export function writeReachable(file: EditedFile, info?: PdfValue): Uint8Array<Ar
   return joinPieces(write(objects, trailer))
 }
 
-/** Packed like a file that is saved. The objects must be numbered from 1, without gaps. */
-function write(objects: Map<number, SavedObject>, trailer: PdfDict): Piece[] {
+/** Beside fonts and pictures of so many times their size, plain objects aren't worth the time that packing takes. */
+const MUCH_LARGER = 8
+
+/**
+ * Packed into object streams if the document itself is saved so, and if that makes the file notably smaller. The
+ * objects must be numbered from 1, without gaps.
+ */
+function write(objects: Map<number, SavedObject>, trailer: PdfDict, isPacked = true): Piece[] {
   const out = new FileBuilder(HEADER)
-  const loose: number[] = []
+  const loose = new Map<number, SavedObject>()
+  let looseSize = 0
   for (const [num, object] of objects)
     if (num === ROOT || object.data || !isPackable(object)) out.addObject(num, object)
-    else loose.push(num)
+    else {
+      const value = writeValue(object.value)
+      looseSize += value.length
+      loose.set(num, { value })
+    }
+  const packs = isPacked && looseSize * MUCH_LARGER > out.size
+  if (!packs) for (const [num, object] of loose) out.addObject(num, object)
   let size = objects.size + 1
-  for (let from = 0; from < loose.length; from += OBJECTS_PER_STREAM) {
-    const numbers = loose.slice(from, from + OBJECTS_PER_STREAM)
+  for (let from = 0; packs && from < loose.size; from += OBJECTS_PER_STREAM) {
+    const numbers = [...loose.keys()].slice(from, from + OBJECTS_PER_STREAM)
     const stream = size++
-    out.addObject(stream, objectStream(numbers, objects))
+    out.addObject(stream, objectStream(numbers, loose))
     for (const [index, num] of numbers.entries()) out.addCompressed(num, { stream, index })
   }
   const id = `<${crypto.randomUUID().replaceAll('-', '')}>`
   trailer.set('Size', String(size)).set('ID', [id, id])
-  return out.finishInPieces(trailer, true)
+  return out.finishInPieces(trailer, packs)
 }
 
 /** The value with every indirect reference replaced by the object itself. */

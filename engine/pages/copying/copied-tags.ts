@@ -21,6 +21,8 @@ export class CopiedTags {
   /** New pairs of key and value for the parent tree's Nums. */
   private readonly owners: PdfValue[] = []
   private next: number
+  /** The attribute classes that the copied elements belong to: a long document may have thousands. */
+  private readonly classes = new Set<string>()
 
   /** An untagged target stays untagged unless `startsTree`. */
   constructor(
@@ -68,6 +70,9 @@ export class CopiedTags {
   /** Only elements that own marked content have their kids resolved: the others may be huge. */
   private copyElement(element: PdfDict, holdsContent: boolean): PdfDict {
     const { copier, source } = this
+    const classes = copier.from.resolve(element.get('C'))
+    for (const name of Array.isArray(classes) ? classes : [classes ?? ''])
+      this.classes.add(String(copier.from.resolve(name)).slice(1))
     const copy: PdfDict = new Map()
     for (const [key, value] of element) if (!REBUILT.has(key)) copy.set(key, copier.copy(value))
     for (const key of ['P', 'Pg']) {
@@ -141,7 +146,8 @@ export class CopiedTags {
       if (entries.size)
         changeCatalog(to, ['StructTreeRoot', key], map => {
           for (const [name, value] of entries)
-            if (!map.has(name)) map.set(name, this.copier.copy(value))
+            if (!map.has(name) && (key === 'RoleMap' || this.classes.has(name)))
+              map.set(name, this.copier.copy(value))
         })
     }
   }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { PDFDict, PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { LINK } from '../../../common/annot-subtypes'
 import { judge, needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
@@ -134,11 +134,12 @@ function tagged(...descriptions: string[]): Promise<Uint8Array> {
     const [root, whole] = [context.nextRef(), context.nextRef()]
     const pictures = descriptions.map((text, i) => {
       const [S, Alt, Pg] = ['Figure', PDFString.of(text), pages[i].ref]
-      return context.register(context.obj({ S, Alt, Pg, P: whole, K: 0 }))
+      return context.register(context.obj({ S, Alt, Pg, P: whole, K: 0, C: `Class${i}` }))
     })
     context.assign(whole, context.obj({ S: 'Document', P: root, K: pictures }))
     const ParentTree = { Nums: pictures.flatMap((picture, i) => [i, [picture]]) as never }
-    context.assign(root, context.obj({ Type: 'StructTreeRoot', K: whole, ParentTree }))
+    const ClassMap = { Class0: { O: 'Layout' }, Class1: { O: 'Layout' } }
+    context.assign(root, context.obj({ Type: 'StructTreeRoot', K: whole, ParentTree, ClassMap }))
     catalog.set(PDFName.of('StructTreeRoot'), root)
   })
 }
@@ -149,7 +150,12 @@ test('structure elements go with their pages', async () => {
     docs
       .open(id, bytes)
       .pages.map((_, page) => OPS.structTree(docs, id, page)[0]?.children[0]?.alt ?? null)
-  assert.deepEqual(described('b', OPS.extractPages(docs, 'a', [1])), ['A dog'])
+  const extracted = OPS.extractPages(docs, 'a', [1])
+  assert.deepEqual(described('b', extracted), ['A dog'])
+  // Of the attribute classes, too, only those of its elements.
+  const { catalog } = await PDFDocument.load(extracted)
+  const tree = catalog.lookup(PDFName.of('StructTreeRoot'), PDFDict)
+  assert.deepEqual(tree.lookup(PDFName.of('ClassMap'), PDFDict).keys().map(String), ['/Class1'])
   OPS.importPages(docs, 'a', await tagged('A cow', 'A pig'), 1, [1])
   OPS.duplicatePages(docs, 'a', [2])
   const changed = docs.get('a').save()
@@ -169,14 +175,21 @@ test('deleted pages take their fields with them', async () => {
   assert.equal(seen(bytes).links.length, 0)
 })
 
-test('a file of some pages takes no more room than the whole one', needs('qpdf'), async () => {
-  const whole = await PDFDocument.create()
-  for (let page = 0; page < 300; page++) whole.addPage([300, 400])
-  const saved = await whole.save()
-  docs.open('a', saved)
-  const pages = Array.from({ length: 299 }, (_, page) => page)
-  const extracted = OPS.extractPages(docs, 'a', pages)
-  assert.ok(extracted.length < saved.length * 1.2, `${extracted.length} beside ${saved.length}`)
-  judge('qpdf', '--check', extracted)
-  assert.equal(docs.open('b', extracted).pageCount, 299)
-})
+for (const useObjectStreams of [true, false])
+  test(
+    `a file of some pages is packed like the whole one: ${useObjectStreams}`,
+    needs('qpdf'),
+    async () => {
+      const whole = await PDFDocument.create()
+      for (let page = 0; page < 300; page++) whole.addPage([300, 400])
+      const saved = await whole.save({ useObjectStreams })
+      docs.open('a', saved)
+      const pages = Array.from({ length: 299 }, (_, page) => page)
+      const extracted = OPS.extractPages(docs, 'a', pages)
+      assert.ok(extracted.length < saved.length * 1.2, `${extracted.length} beside ${saved.length}`)
+      // Packing takes long when a document is split.
+      assert.equal(toText(extracted).includes('/ObjStm'), useObjectStreams)
+      judge('qpdf', '--check', extracted)
+      assert.equal(docs.open('b', extracted).pageCount, 299)
+    }
+  )
