@@ -55,6 +55,23 @@ export async function withCorpus(
   return [{ name, value: 'skipped', beside: 'not found; VELLUMORA_CORPUS names the corpus' }]
 }
 
+/** The program that a failure names, if it is only missing here. */
+export function missingTool(failure: unknown): string | null {
+  const { code, syscall = '', path } = failure as NodeJS.ErrnoException
+  return (code === 'ENOENT' && syscall.startsWith('spawn') && path) || null
+}
+
+/** What another program takes for the same work, or that it isn't here. */
+export function beside(measure: () => string): string {
+  try {
+    return measure()
+  } catch (failure) {
+    const tool = missingTool(failure)
+    if (!tool) throw failure
+    return `${tool} is not installed`
+  }
+}
+
 export function percentile(values: number[], part: number): number {
   return values.toSorted((a, b) => a - b)[Math.floor(part * (values.length - 1))] ?? Number.NaN
 }

@@ -2,7 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { type Figure, type Group, makeBench } from './kit'
+import { type Bench, type Figure, type Group, makeBench, missingTool } from './kit'
 
 /** A feature keeps its figures in a file of its own and adds a line here. */
 const GROUPS: Record<string, Group> = {
@@ -47,10 +47,21 @@ export async function bench(args: string[], cwd: string): Promise<void> {
   try {
     const given = makeBench(folder, file && resolve(cwd, file))
     for (const name of chosen.length ? chosen : Object.keys(GROUPS))
-      print(name, await GROUPS[name]!(given))
+      print(name, await measure(name, given))
   } finally {
     // The browser may still be writing its last files.
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+  }
+}
+
+/** A group that can't do without a program that is missing says so, and the others follow. */
+async function measure(group: string, given: Bench): Promise<Figure[]> {
+  try {
+    return await GROUPS[group]!(given)
+  } catch (failure) {
+    const tool = missingTool(failure)
+    if (!tool) throw failure
+    return [{ name: 'all figures', value: 'skipped', beside: `${tool} is not installed` }]
   }
 }
 

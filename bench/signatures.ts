@@ -5,7 +5,7 @@ import { PASSWORD, startAuthority } from '../tests/authority'
 import { judge } from '../tests/judges'
 import type { Program } from '../tests/program'
 import { nssDatabase } from '../tests/signing'
-import { type Bench, type Figure, ms, withCorpus } from './kit'
+import { type Bench, beside, type Figure, ms, withCorpus } from './kit'
 import { childrenMs, processorMs } from './processes'
 
 type Signing = typeof import('../page/protect/ids/digital-id') &
@@ -29,10 +29,11 @@ export async function signatures(bench: Bench): Promise<Figure[]> {
   const figures: Figure[] = []
   try {
     const p12 = authority.issue('Ann').p12()
-    const database = nssDatabase(authority)
-    judge('pk12util', '-i', authority.put('ann.p12', p12), '-d', database, '-W', PASSWORD)
+    const file = authority.put('ann.p12', p12)
     const out = join(bench.folder, 'signed.pdf')
     const byPdfsig = (path: string) => {
+      const database = nssDatabase(authority)
+      judge('pk12util', '-i', file, '-d', database, '-W', PASSWORD)
       const [started, used] = [performance.now(), childrenMs()]
       judge('pdfsig', '-nssdir', database, '-add-signature', '-nick', 'Ann', path, out)
       return `pdfsig ${ms(performance.now() - started)}, processor ${ms(childrenMs() - used)}`
@@ -41,7 +42,13 @@ export async function signatures(bench: Bench): Promise<Figure[]> {
       const measure = (path: string) =>
         bench.withProgram(path, async program => {
           const ours = await timeSigning(program, p12, out)
-          return [{ name: `signing ${name}`, ...ours, beside: `${ours.beside}; ${byPdfsig(path)}` }]
+          return [
+            {
+              name: `signing ${name}`,
+              ...ours,
+              beside: `${ours.beside}; ${beside(() => byPdfsig(path))}`
+            }
+          ]
         })
       figures.push(...(await withCorpus(`long/${name}`, measure)))
     }

@@ -80,6 +80,8 @@ const KEYS = { rsa: 'rsa:2048', ec: 'ec -pkeyopt ec_paramgen_curve:P-256' }
 export type Authority = Awaited<ReturnType<typeof startAuthority>>
 
 export async function startAuthority() {
+  // Where it is missing, this fails before there is anything to close.
+  execFileSync('openssl', ['version'])
   const folder = mkdtempSync(join(tmpdir(), 'vellumora-authority-'))
   /** Runs openssl in the authority's folder: the words of `line`, then `args` as they stand. */
   const openssl = (line: string, ...args: string[]): Uint8Array =>
