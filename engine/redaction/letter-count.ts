@@ -1,20 +1,19 @@
 // Where the ink of a word is to be cut, when a text layer tells which of its characters are marked. The layer's own
 // places are those of another font, and may be a letter off; so the letters of the ink are counted.
 
+export interface Span {
+  left: number
+  right: number
+}
+
 /** A word of the text layer of which only a part is marked. */
 export interface CutWord {
   chars: string[]
   /** How many of them lie before the cut. */
   at: number
-  /** Where the layer has the word, in pixels. */
-  from: number
-  to: number
-}
-
-/** Ink that no gap divides: mostly one letter. */
-export interface Span {
-  left: number
-  right: number
+  /** Where the layer has the gaps before the word and behind it, in pixels. Many layers place words too short. */
+  from: Span
+  to: Span
 }
 
 /** How wide the ink of characters is, beside that of a digit. */
@@ -38,7 +37,8 @@ const MOST_TOUCHING = 12
 const MOST_PARTS = 3
 
 /**
- * Where the ink may have to be cut, from left to right: one place, if the letters can be told. There are more if
+ * Where the ink may have to be cut, from left to right, when it comes in spans that no gap divides and that mostly are
+ * one letter each: one place, if the letters can be told. There are more if
  * they touch or fall apart so that the count leaves a doubt.
  */
 export function cutsOf(ink: Span[], { chars, at }: CutWord): number[] {

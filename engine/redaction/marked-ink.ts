@@ -56,7 +56,7 @@ export function markedInk(
   const map = lettersIn(picture, area, lineHeightIn(picture, area, isLevel, !cut))
   if (!map) return null
   const { letters, size } = map
-  if (isLevel && !cut) divideAtEnds(map, area)
+  if (isLevel) divideAtEnds(map, area, cut)
   const lines = isLevel ? linesUnder(letters.filter(isWhole), area) : []
   const words = lines.map(line => wordsIn(line, map, area, goesOn, lines.length > 1, cut))
   const ends = lines.length === 1 ? words[0] : { from: area.x, to: area.x + area.w }
@@ -86,10 +86,13 @@ function lineHeightIn(picture: PagePixels, area: Rect, isLevel: boolean, isDrawn
 /** Whether the letters in an area stand in level lines: their neighbours beside them are nearer than those below. */
 export function hasLines(picture: PagePixels, area: Rect): boolean {
   const map = lettersIn(picture, area, Math.round(Math.min(area.w, area.h)))
-  const letters = map?.letters.filter(isWhole) ?? []
+  const letters = map?.letters.filter(({ host, isEdge }) => !host && !isEdge) ?? []
   const gap = (a: Letter, b: Letter, from: 'left' | 'top', to: 'right' | 'bottom') =>
     Math.max(a[from] - b[to], b[from] - a[to])
   const isInLine = (letter: Letter) => {
+    // Letters that touch do so within their line.
+    const shape = (letter.right - letter.left) / (letter.bottom - letter.top)
+    if (shape > TOGETHER) return true
     let [beside, below] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY]
     for (const other of letters) {
       if (other === letter) continue
@@ -99,7 +102,7 @@ export function hasLines(picture: PagePixels, area: Rect): boolean {
     }
     return beside < below
   }
-  const marked = letters.filter(({ ink, inside }) => 2 * inside >= ink)
+  const marked = letters.filter(({ inside }) => inside)
   return 2 * marked.filter(isInLine).length > marked.length
 }
 
@@ -107,14 +110,25 @@ export function hasLines(picture: PagePixels, area: Rect): boolean {
 const TOGETHER = 1.25
 const ONE_LINE = 1.7
 
-/** Where letters touch, the ends of what a hand has drawn are the border. */
-function divideAtEnds(map: LetterMap, area: Rect): void {
-  for (const x of [area.x, area.x + area.w])
-    for (const letter of [...map.letters]) {
-      const { left, top, right, bottom, inside, host, isEdge } = letter
-      if (!inside || host || isEdge || bottom - top > ONE_LINE * map.size) continue
-      if (left < x && right > x && right - left > TOGETHER * map.size) divide(map, letter, x, area)
+/**
+ * Where letters touch, the ends of what a hand has drawn are the border. So are those of whole words of a text
+ * layer, if these run into what is beside them.
+ */
+function divideAtEnds(map: LetterMap, area: Rect, cut: MarkedWords['cut']): void {
+  const runsOn = map.letters.filter(
+    ({ top, bottom, host, isEdge }) => !host && !isEdge && bottom - top <= ONE_LINE * map.size
+  )
+  const ends = [area.x, area.x + area.w].filter((_, i) => !cut?.[i])
+  for (const x of ends)
+    for (const letter of runsOn) {
+      const { left, right, isVast, inside } = letter
+      const isLong = cut ? isVast : inside && right - left > TOGETHER * map.size
+      if (isLong && left < x && right > x) {
+        const behind = divide(map, letter, x, area)
+        if (behind) runsOn.push(behind)
+      }
     }
+  for (const letter of runsOn) letter.isVast = false
 }
 
 /** The area's parts, one for each of its lines. */
@@ -208,35 +222,27 @@ function wordsIn(
 ): MarkedPart {
   const { size } = map
   const [beginning, end] = (!isOneOfMany && cut) || [null, null]
-  let all = lettersOfLine(line, map.letters)
+  const all = lettersOfLine(line, map.letters)
   const ends = { from: area.x, to: area.x + area.w }
+  const [left, right] = [ends.from, ends.to].map((x): Span => ({ left: x, right: x }))
   if (!beginning && !end) {
     const farthest = isOneOfMany ? NEAR : FARTHEST
-    return { letters: wordsBetween(all, ends, size, goesOn, farthest), ...ends }
+    return { letters: wordsBetween(all, left, right, size, goesOn, farthest), ...ends }
   }
-  /** Takes a letter too much rather than one too little. */
-  const place = (word: CutWord, isBeginning: boolean) => {
-    const ink = spansOf(wordsBetween(all, word, size, [false, false], FARTHEST), size)
-    const x = cutsOf(ink, word).at(isBeginning ? 0 : -1)!
-    const across = all.find(({ left, right }) => left < x && right > x)
-    if (across && across.right - across.left > TOGETHER * size) divide(map, across, x, area)
-    return x
-  }
-  const outer = { from: beginning?.from ?? ends.from, to: end?.to ?? ends.to }
-  const words = wordsBetween(
-    all,
-    outer,
-    size,
-    [!beginning && goesOn[0], !end && goesOn[1]],
-    FARTHEST
-  )
-  const [first, last] = [words[0].left, Math.max(...words.map(({ right }) => right))]
-  if (beginning) ends.from = place(beginning, true)
-  if (end) ends.to = place(end, false)
-  all = lettersOfLine(line, map.letters)
-  const [from, to] = [beginning ? ends.from : first, end ? ends.to : last]
-  const isMarked = ({ left, right }: Letter) => left + right > 2 * from && left + right < 2 * to
-  return { letters: all.filter(isMarked), ...ends }
+  const cutsIn = (word: CutWord) =>
+    cutsOf(spansOf(wordsBetween(all, word.from, word.to, size), size), word)
+  const isInWord: MarkedWords['goesOn'] = [!beginning && goesOn[0], !end && goesOn[1]]
+  const words = wordsBetween(all, beginning?.from ?? left, end?.to ?? right, size, isInWord)
+  // Rather a letter too much than one too little.
+  const first = beginning ? cutsIn(beginning)[0] : words[0].left
+  const last = end ? cutsIn(end).at(-1)! : Math.max(...words.map(({ right }) => right))
+  if (beginning) ends.from = first
+  if (end) ends.to = last
+  for (const x of [first, last])
+    for (const letter of lettersOfLine(line, map.letters))
+      if (letter.left < x && letter.right > x) divide(map, letter, x, area)
+  const isMarked = ({ left, right }: Letter) => left + right > 2 * first && left + right < 2 * last
+  return { letters: lettersOfLine(line, map.letters).filter(isMarked), ...ends }
 }
 
 /** All letters of a line, also those beside the area, from left to right. */
@@ -263,7 +269,7 @@ function spansOf(letters: Letter[], size: number): Span[] {
     if (Math.max(right - left, bottom - top) < SPECK * size) continue
     const last = spans.at(-1)
     const common = last ? Math.min(last.right, right) - left : 0
-    if (last && 2 * common > Math.min(right - left, last.right - last.left))
+    if (last && 2 * common >= Math.min(right - left, last.right - last.left))
       last.right = Math.max(last.right, right)
     else spans.push({ left, right })
   }
@@ -271,15 +277,16 @@ function spansOf(letters: Letter[], size: number): Span[] {
 }
 
 /**
- * The letters from the beginning of the first word in an area to the end of its last one. A word ends where the
- * space is wide, near the area's end.
+ * The letters from the beginning of a first word to the end of a last one, which are about here. A word ends where
+ * the space is wide, and near.
  */
 function wordsBetween(
   all: Letter[],
-  area: { from: number; to: number },
+  beginning: Span,
+  end: Span,
   size: number,
-  [before, behind]: MarkedWords['goesOn'],
-  farthest: number
+  [before, behind]: MarkedWords['goesOn'] = [false, false],
+  farthest = FARTHEST
 ): Letter[] {
   const spaces: { from: number; to: number }[] = []
   let right = all[0].left - WORD_GAP * size
@@ -289,18 +296,18 @@ function wordsBetween(
   }
   spaces.push({ from: right, to: right + WORD_GAP * size })
   /** How likely the area ends at a space. */
-  const score = ({ from, to }: { from: number; to: number }, end: number, isInWord: boolean) => {
+  const score = ({ from, to }: { from: number; to: number }, at: Span, isInWord: boolean) => {
     // Next to a long space, such as that between columns, only its near end counts.
-    const distance = Math.max(0, from - end, end - to) / size
+    const distance = Math.max(0, from - at.right, at.left - to) / size
     const width = isInWord ? 0 : Math.min(WORD_GAP, (to - from) / size)
     return distance > farthest ? -distance : width - NEARNESS * distance
   }
   // At least one letter lies between the two spaces.
   let [first, from, to, best] = [0, 0, all.length, Number.NEGATIVE_INFINITY]
-  const beginnings = spaces.map(space => score(space, area.from, before))
+  const beginnings = spaces.map(space => score(space, beginning, before))
   for (let i = 1; i < spaces.length; i++) {
     if (beginnings[i - 1] > beginnings[first]) first = i - 1
-    const sum = beginnings[first] + score(spaces[i], area.to, behind)
+    const sum = beginnings[first] + score(spaces[i], end, behind)
     if (sum > best) [from, to, best] = [first, i, sum]
   }
   // What is half marked and close by would stay readable.

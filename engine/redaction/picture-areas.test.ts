@@ -19,6 +19,8 @@ const LETTERS = [30, 70, 110].flatMap(y =>
   [60, 150, 240].flatMap(x => [0, 1, 2, 3].map(i => ({ x: x + 18 * i, y })))
 )
 
+const WIDTHS = new Array(29).fill(1000).join(' ')
+
 type Draw = (x: number, y: number, w: number, h: number, tone: number) => void
 
 function scan(ink: number, paper: number, more: (draw: Draw) => void) {
@@ -35,9 +37,10 @@ function scan(ink: number, paper: number, more: (draw: Draw) => void) {
   return pixels
 }
 
-function pdfOf(pixels: Uint8Array, rotate: number): Uint8Array {
+/** `layer` is drawn over the scan, in a font whose characters all are as wide as they are high. */
+function pdfOf(pixels: Uint8Array, rotate: number, layer = ''): Uint8Array {
   const read = (text: string, data?: Uint8Array) => ({ value: readValue(text, 0)!.value, data })
-  const content = toBytes('q 200 0 0 80 0 0 cm /I Do Q')
+  const content = toBytes(`q 200 0 0 80 0 0 cm /I Do Q ${layer}`)
   const size = `/Width ${WIDTH} /Height ${HEIGHT} /Length ${pixels.length}`
   const objects = new Map([
     [1, read('<</Type /Catalog /Pages 2 0 R>>')],
@@ -46,13 +49,19 @@ function pdfOf(pixels: Uint8Array, rotate: number): Uint8Array {
       3,
       read(
         `<</Type /Page /Parent 2 0 R /MediaBox [0 0 200 80] /Rotate ${rotate} /Contents 4 0 R
-          /Resources <</XObject <</I 5 0 R>>>>>>`
+          /Resources <</XObject <</I 5 0 R>> /Font <</F 6 0 R>>>>>>`
       )
     ],
     [4, read(`<</Length ${content.length}>>`, content)],
-    [5, read(`<</Subtype /Image ${size} /ColorSpace /DeviceGray /BitsPerComponent 8>>`, pixels)]
+    [5, read(`<</Subtype /Image ${size} /ColorSpace /DeviceGray /BitsPerComponent 8>>`, pixels)],
+    [
+      6,
+      read(
+        `<</Type /Font /Subtype /Type1 /BaseFont /Courier /FirstChar 44 /LastChar 72 /Widths [${WIDTHS}]>>`
+      )
+    ]
   ])
-  return writeObjects(toBytes('%PDF-1.7\n'), objects, dictionary({ Root: new Ref(1), Size: '6' }))
+  return writeObjects(toBytes('%PDF-1.7\n'), objects, dictionary({ Root: new Ref(1), Size: '7' }))
 }
 
 interface Case {
@@ -162,4 +171,43 @@ test('looking at a picture again finds ink that was not taken out of it', () => 
   const area = rectangle({ left: 75, bottom: 35, right: 109, top: 45 })
   const covered = areasOnPictures(docs.get('doc'), 0, [area])
   assert.equal(showsMarkedInk(docs.get('doc'), 0, covered), true)
+})
+
+/** Marks an area, given in pixels, and answers what is left of the ink of each letter, from 0 to 1. */
+async function inkLeft(pixels: Uint8Array, layer: string, area: Rect, contents: string) {
+  docs.open('doc', pdfOf(pixels, 0, layer))
+  const rect = {
+    origin: { x: area.x / 2, y: area.y / 2 },
+    size: { width: area.w / 2, height: area.h / 2 }
+  }
+  const mark = { type: 28, rect, segmentRects: [rect], overlayColor: '#00ff00', contents }
+  OPS.createAnnot(docs, 'doc', 0, mark)
+  await OPS.redact(docs, 'doc', [0])
+  const { data } = OPS.render(docs, 'doc', 0, { scale: 2 })
+  return LETTERS.map(({ x, y }) => {
+    // Its right stem.
+    const stem = Array.from({ length: 20 }, (_, i) => data[4 * ((y + i) * WIDTH + x + 12) + 1])
+    return stem.filter(green => green < 200).length / stem.length
+  })
+}
+
+test('of letters that touch, a box over the ends of a column takes those inside it', async () => {
+  const joined = scan(20, 240, draw => {
+    for (const y of [30, 70, 110]) draw(WORD.x, y + 17, WORD.w, 3, 20)
+  })
+  const left = await inkLeft(joined, '', { x: WORD.x + 34, y: 24, w: 38, h: 112 }, '')
+  const expected = LETTERS.map(({ x }) => (x >= WORD.x + 36 && x < WORD.x + WORD.w ? 0 : 1))
+  assert.deepEqual(left, expected)
+})
+
+test('a comma that a text layer has too wide leaves no letter before it', async () => {
+  const withComma = scan(20, 240, draw => draw(WORD.x + 72, 86, 3, 7, 20))
+  // Five characters on 37.5 points: the last letter begins where the layer has the comma.
+  const layer = 'BT 3 Tr /F 7.5 Tf 1 0 0 1 75 35 Tm (HHHH,) Tj ET'
+  const left = await inkLeft(withComma, layer, { x: WORD.x, y: 66, w: 60, h: 28 }, 'HHHH')
+  const isMarked = ({ x, y }: (typeof LETTERS)[0]) => y === 70 && x >= WORD.x && x < WORD.x + WORD.w
+  assert.deepEqual(
+    left,
+    LETTERS.map(letter => (isMarked(letter) ? 0 : 1))
+  )
 })

@@ -179,8 +179,9 @@ function draw(doc: OpenDocument, page: number, areas: Polygon[], places: Place[]
 
 /** A word of the text layer of which only a part is marked. */
 interface SplitWord extends Omit<CutWord, 'from' | 'to'> {
-  /** Where the layer has it. */
+  /** Where the layer has it, and the characters before and behind it. */
   box: Bounds
+  beside: (Bounds | undefined)[]
 }
 
 /** What the text layer says of the words in each area. */
@@ -217,7 +218,13 @@ function wordsUnder(
       if (at <= first || at >= end) return null
       const word = boxes.slice(first, end) as Bounds[]
       const box = boundsOf(word.flatMap(rectangle))
-      return { chars: word.map((_, i) => charAt(first + i)), at: at - first, box }
+      const beside = [boxes.slice(0, first).findLast(it => it), boxes.slice(end).find(it => it)]
+      return {
+        chars: word.map((_, i) => charAt(first + i)),
+        at: at - first,
+        box,
+        beside: beside.map(it => it ?? undefined)
+      }
     }
     return areas.map((area, nth) => {
       const bounds = boundsOf(area)
@@ -254,13 +261,18 @@ function wordsUnder(
   })
 }
 
+/** Words that are so many heights apart stand in different columns. */
+const WIDEST_SPACE = 1.5
+
 /** An area that is this much longer than wide holds words that run along it. */
 const LONG = 1.6
 
-function grownArea(drawing: Drawing, area: Polygon, words: LayerWords): CoveredArea {
+function grownArea(drawing: Drawing, area: Polygon, layer: LayerWords): CoveredArea {
   const corners = area.map(([x, y]) => apply(drawing.toPixels, x, y))
-  const direction = words.direction && along(drawing.toPixels, words.direction)
-  let view = viewOf(drawing, corners, direction ?? [1, 0])
+  const direction = layer.direction && along(drawing.toPixels, layer.direction)
+  const words = layer.cut?.flatMap(word => (word ? rectangle(word.box) : [])) ?? []
+  const around = words.map(([x, y]) => apply(drawing.toPixels, x, y))
+  let view = viewOf(drawing, corners, direction ?? [1, 0], around)
   const isTall = view.area.h > LONG * view.area.w
   // Without a text layer, a tall area holds lines of words, or one that stands on end.
   const isOnEnd = !direction && isTall && !hasLines(view.window, view.area)
@@ -271,13 +283,19 @@ function grownArea(drawing: Drawing, area: Polygon, words: LayerWords): CoveredA
   const blur = Math.ceil(BLUR * scale + BLUR_PX)
   const inPixels = (word: SplitWord | null): CutWord | null => {
     if (!word) return null
-    const { chars, at, box } = word
-    const { left, right } = boundsOf(mapped(rectangle(box), multiply(drawing.toPixels, toWindow)))
-    return { chars, at, from: left, to: right }
+    const { chars, at, box, beside } = word
+    const toWord = multiply(drawing.toPixels, toWindow)
+    const { left, bottom, right, top } = boundsOf(mapped(rectangle(box), toWord))
+    const [before, behind] = beside.map(one => one && boundsOf(mapped(rectangle(one), toWord)))
+    const isNear = (x: number, y: number) => x > 0 && x < WIDEST_SPACE * (top - bottom) && y > 0
+    const common = (other: Bounds) => Math.min(top, other.top) - Math.max(bottom, other.bottom)
+    const from = before && isNear(left - before.right, common(before)) ? before.right : left
+    const to = behind && isNear(behind.left - right, common(behind)) ? behind.left : right
+    return { chars, at, from: { left: from, right: left }, to: { left: right, right: to } }
   }
-  const cut: MarkedWords['cut'] = words.cut && [inPixels(words.cut[0]), inPixels(words.cut[1])]
+  const cut: MarkedWords['cut'] = layer.cut && [inPixels(layer.cut[0]), inPixels(layer.cut[1])]
   const reach = { blur, deepest: DEEPEST * scale }
-  const ink = markedInk(window, view.area, reach, { isLevel, goesOn: words.goesOn, cut })
+  const ink = markedInk(window, view.area, reach, { isLevel, goesOn: layer.goesOn, cut })
   if (!ink) return coverAll(area)
   const back = invert(multiply(drawing.toPixels, toWindow))
   const spotAt = (pixel: number): InkSpot => ({
@@ -293,8 +311,8 @@ function grownArea(drawing: Drawing, area: Polygon, words: LayerWords): CoveredA
   }
 }
 
-/** An area and what lies round it, turned until words that run in this direction are level. */
-function viewOf(drawing: Drawing, corners: Polygon, direction: Spot) {
+/** An area and what lies round it, with these spots, turned until words that run in this direction are level. */
+function viewOf(drawing: Drawing, corners: Polygon, direction: Spot, around: Polygon = []) {
   const turn = turnOf(corners, direction)
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
   const level: Matrix = [cos, -sin, sin, cos, 0, 0]
@@ -302,12 +320,13 @@ function viewOf(drawing: Drawing, corners: Polygon, direction: Spot) {
   const [w, h] = [right - left, top - bottom]
   const scale = Math.hypot(drawing.toPixels[0], drawing.toPixels[1])
   const reach = Math.ceil(Math.min(FARTHEST * scale, REACH * Math.min(w, h)))
-  const [x, y] = [Math.floor(left) - 2 * reach, Math.floor(bottom) - reach]
+  const words = boundsOf([...corners, ...around].map(([x, y]) => apply(level, x, y)))
+  const [x, y] = [Math.floor(words.left) - 2 * reach, Math.floor(bottom) - reach]
   const toWindow = multiply(level, [1, 0, 0, 1, -x, -y])
   const window = cutOut(drawing, invert(toWindow), {
     x: 0,
     y: 0,
-    w: Math.ceil(right) + 2 * reach - x,
+    w: Math.ceil(words.right) + 2 * reach - x,
     h: Math.ceil(top) + reach - y
   })
   return { window, toWindow, area: { x: left - x, y: bottom - y, w, h } }
