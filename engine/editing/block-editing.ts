@@ -30,7 +30,7 @@ import {
 } from './editing-types'
 import { changeLines, writeChanges } from './glyph-writing'
 import { openLineMarks } from './line-marks'
-import { type OldText, objectOf, readOldText } from './old-text'
+import { type OldText, objectOf, readOldText, typedText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Edit, roomFor } from './page-room'
 import { type Piece, piecesOf, unreadWord } from './pieces'
@@ -98,7 +98,9 @@ function withPageText<T>(
 function runsOf({ old }: Block): RichRun[] {
   const runs: RichRun[] = []
   let last: TextLook | undefined
-  for (const { text, look } of old.clusters) {
+  for (const cluster of old.clusters) {
+    const { look } = cluster
+    const text = typedText(cluster)
     // Neighbours mostly share their look, and a page has thousands of them.
     if (look === last) runs[runs.length - 1].text += text
     else runs.push({ text, ...look })
@@ -155,7 +157,7 @@ export function lineBreaks(
     for (const piece of pieces)
       if (piece.missing) piece.w = UNKNOWN_WIDTH * piece.missing.size * piece.text.length
     return reflow(old, align, change, pieces)
-      .filter(({ soft }) => soft)
+      .filter(({ soft, cell }) => soft && !cell)
       .map(({ at }) => at)
   })
 }

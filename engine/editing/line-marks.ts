@@ -1,4 +1,5 @@
 // Writes the marked content that keeps the lines of an edited block together.
+import { groupBy } from '../../common/group-by'
 import {
   OPENS_LINE,
   type Push,
@@ -24,32 +25,35 @@ export function openLineMarks(
   pushed: Push[]
 ): (string | undefined)[] {
   if (source.single) return []
-  const block = Math.random().toString(36).slice(2, 8)
   const align = change.align ?? source.align
   const rtl = readsFromRight(old, change.runs.map(run => run.text).join(''))
-  const measure = measureOf(old, source, change, lines)
-  let line = 0
-  let end = ''
-  return lines.map(({ soft, placed }) => {
-    const joined = soft && /[^\s\u00ad]$/.test(end)
-    const pieces = placed.map(({ piece }) => piece).sort((a, b) => a.at - b.at)
-    const last = pieces.findLast(({ text }) => text.trim())?.text
-    end = pieces.at(-1)?.text ?? ''
-    if (!last) return undefined
-    const compound = last === '-'
-    const ofBlock = line ? { pushed: [] } : { pushed, measure }
-    const mark = writeLineMark({
-      block,
-      line: line++,
-      align,
-      rtl,
-      soft,
-      joined,
-      compound,
-      ...ofBlock
-    })
-    return openingOf(mark)
-  })
+  // A cell that has wrapped is a block of its own. The rest of its table shows where it belongs.
+  const cells = groupBy(
+    lines.filter(({ cell }) => cell),
+    ({ cell }) => cell
+  )
+  const blocks = cells.size ? [...cells.values()] : [lines]
+  const marks = new Map<NewLine, string>()
+  for (const own of blocks) {
+    const [{ cell } = { cell: undefined }] = own
+    const measure = cell ? cell.room / widthOf(own) : measureOf(old, source, change, lines)
+    const block = Math.random().toString(36).slice(2, 8)
+    let line = 0
+    let end = ''
+    for (const one of own) {
+      const soft = cell ? line > 0 : one.soft
+      const joined = soft && /[^\s\u00ad]$/.test(end)
+      const pieces = one.placed.map(({ piece }) => piece).sort((a, b) => a.at - b.at)
+      const last = pieces.findLast(({ text }) => text.trim())?.text
+      end = pieces.at(-1)?.text ?? ''
+      if (!last) continue
+      const compound = last === '-'
+      const ofBlock = line ? { pushed: [] } : { pushed, measure }
+      const mark = { block, line: line++, align, rtl, soft, joined, compound, ...ofBlock }
+      marks.set(one, openingOf(writeLineMark(mark)))
+    }
+  }
+  return lines.map(line => marks.get(line))
 }
 
 /** How wide the lines may become, by how wide the widest is now. */
@@ -64,9 +68,13 @@ function measureOf(
   // A line that has wrapped for the first time filled all its room.
   const { room = 0, roomBeside = room } = change
   const measure = isKnown ? right - left : Math.max(right - left, Math.min(room, roomBeside))
-  const inked = lines.flatMap(({ placed }) => placed).filter(({ piece }) => piece.text.trim())
-  const width = Math.max(...inked.map(({ x, w }) => x + w)) - Math.min(...inked.map(({ x }) => x))
+  const width = widthOf(lines)
   return width > 0 ? measure / width : undefined
+}
+
+function widthOf(lines: NewLine[]): number {
+  const inked = lines.flatMap(({ placed }) => placed).filter(({ piece }) => piece.text.trim())
+  return Math.max(...inked.map(({ x, w }) => x + w)) - Math.min(...inked.map(({ x }) => x))
 }
 
 const openingOf = (mark: string) => `/Span <</TCVellumora (${mark})>> BDC`

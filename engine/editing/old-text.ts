@@ -7,6 +7,7 @@ import {
   mirrored,
   readsRightToLeft
 } from '../../common/bidi'
+import { markerOf } from '../../common/list-markers'
 import { apply, type Matrix } from '../../common/matrix'
 import { median } from '../../common/median'
 import { hexColor } from '../colour/hex-color'
@@ -17,6 +18,8 @@ import { type BlockSource, JUSTIFY, type TextLook } from './editing-types'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 
 export const SOFT_HYPHEN = '\u00ad'
+/** Stands for a gap that lines text up, as between the columns of a table: words may be typed on either side. */
+export const TAB = '\u2003'
 
 /** Glyphs that only move together: a letter with its accents, a ligature, a right-to-left word. */
 export interface Cluster {
@@ -32,7 +35,13 @@ export interface Cluster {
   kern: number
   look: TextLook
   line: OldLine
+  /** Whether it is a gap that lines text up. */
+  isTab?: boolean
 }
+
+/** How a cluster is typed. Gaps in lines that flow on are mostly stretched spaces. */
+export const typedText = ({ text, isTab, line }: Cluster): string =>
+  isTab && !line.wraps ? TAB : text
 
 /** The text object that shows what is typed after a cluster. */
 export const objectOf = ({ glyphs, like }: Cluster): number => (glyphs.at(-1) ?? like).k
@@ -154,10 +163,51 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
       line.clusters.push(joint(' '))
     return line.clusters
   })
+  for (const line of lines) noteTabs(line)
   const width =
     Math.max(...lines.map(line => line.right)) - Math.min(...lines.map(line => line.left))
   const measure = source.measure && source.measure * width
   return { lines, clusters, rtl, measure, turnedFonts: turnedFontsOf(clusters, rtl) }
+}
+
+const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)
+
+// In ems.
+/** For a line that has no space to go by. */
+const DEFAULT_SPACE = 0.28
+/** No font has a wider space. */
+const WIDEST_SPACE = 0.7
+/** By which part the spaces of a stretched line may differ. */
+const STRETCHED = 1.1
+
+/** The usual width of a line's spaces, in ems. */
+export function usualSpace({ clusters, size }: OldLine): number | undefined {
+  const inner = clusters.slice(1, -1).filter(isSpace)
+  return median(inner.map(({ w }) => w / size))
+}
+
+/** How many clusters at the start of a line are a list marker, with the space after it. */
+export function markerLength(clusters: { text: string }[]): number {
+  const head = clusters.slice(0, 8).map(({ text }) => text[0])
+  const marker = markerOf(head.join(''))
+  return marker?.gap ? marker.text.length + 1 : 0
+}
+
+function noteTabs(line: OldLine): void {
+  const { clusters, size } = line
+  const inner = clusters.slice(1, -1).filter(isSpace)
+  const widths = inner.map(({ w }) => w / size).sort((a, b) => a - b)
+  const [narrowest = DEFAULT_SPACE] = widths
+  // The spaces of a line that was stretched are alike. Where all are gaps, none of them is a usual space.
+  const isStretched = line.wraps || (widths.length > 2 && widths.at(-1)! < STRETCHED * narrowest)
+  const usual = isStretched
+    ? (usualSpace(line) ?? DEFAULT_SPACE)
+    : narrowest < WIDEST_SPACE
+      ? narrowest
+      : DEFAULT_SPACE
+  const least = Math.max(0.9, Math.min(2 * usual, 1.5)) * size
+  for (const cluster of clusters.slice(markerLength(clusters)))
+    if (isSpace(cluster) && cluster.w > least) cluster.isTab = true
 }
 
 function turnedFontsOf(clusters: Cluster[], rtl: boolean): Set<string> {

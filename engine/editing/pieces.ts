@@ -11,7 +11,15 @@ import { SCRIPT_RISE, SCRIPT_SIZE } from '../../common/text-metrics'
 import { readFont } from '../content/objects/objects'
 import { graphemesOf } from '../text/itemize'
 import { type BlockChange, type MissingText, type TextLook, UNKNOWN_CHAR } from './editing-types'
-import { type Cluster, type OldText, objectOf, readsFromRight, SOFT_HYPHEN } from './old-text'
+import {
+  type Cluster,
+  type OldText,
+  objectOf,
+  readsFromRight,
+  SOFT_HYPHEN,
+  TAB,
+  typedText
+} from './old-text'
 import { plainText } from './page-font'
 import { type Glyph, type PageGlyphs, type Span, sizeOf, widthOf } from './page-glyphs'
 import { matchText } from './text-matching'
@@ -63,11 +71,13 @@ export function piecesOf(
   change: BlockChange,
   ownObjects = page.handles.length
 ): Piece[] {
-  const text = change.runs.map(run => run.text).join('')
+  const typed = change.runs.map(run => run.text).join('')
+  const text = typed.replaceAll(TAB, ' ')
   const wanted = change.runs.flatMap(run => new Array<typeof run>(run.text.length).fill(run))
   const clusterAt = old.clusters.flatMap(one => new Array<Cluster>(one.text.length).fill(one))
-  const before = old.clusters.map(cluster => cluster.text).join('')
-  const { from, owner, words } = matchText(before, text)
+  const typedAs = typed.includes(TAB) ? typedText : ({ text }: Cluster) => text
+  const before = old.clusters.map(typedAs).join('')
+  const { from, owner, words } = matchText(before, typed)
   const maker = new PieceMaker(page, old, change, ownObjects)
   const levels = bidiLevels(text, readsFromRight(old, text))
   const pieces: Piece[] = []

@@ -3,19 +3,29 @@
 
 import { bidiLevels, visualOrder } from '../../common/bidi'
 import { leaderOf } from '../../common/leaders'
-import { markerOf } from '../../common/list-markers'
 import { median } from '../../common/median'
 import { DEFAULT_LEAD } from '../../common/text-metrics'
 import { breakOpportunities } from '../text/line-breaking'
 import { type BlockChange, CENTER, JUSTIFY, LEFT, RIGHT } from './editing-types'
-import { type OldLine, type OldText, openingOf, readsFromRight, SOFT_HYPHEN } from './old-text'
+import {
+  markerLength,
+  type OldLine,
+  type OldText,
+  openingOf,
+  readsFromRight,
+  SOFT_HYPHEN,
+  usualSpace
+} from './old-text'
 import { widthOf } from './page-glyphs'
 import type { Piece } from './pieces'
+import { apartFromCells, CELL_GAP, type Cell, rightEdges } from './table-cells'
 
 export interface PlacedPiece {
   piece: Piece
   x: number
   w: number
+  /** The cell of a table that has wrapped. */
+  cell?: Cell
 }
 
 export interface NewLine {
@@ -30,6 +40,8 @@ export interface NewLine {
   repeats?: OldLine
   /** The old line by which it is indented. */
   indentedBy?: OldLine
+  /** The cell that it belongs to, if that has wrapped. */
+  cell?: Cell
 }
 
 /** In ems, for a block that has no space to go by, in a font that has none either. */
@@ -63,11 +75,14 @@ export function reflow(
   change: BlockChange,
   pieces: Piece[]
 ): NewLine[] {
-  const lines = new Reflow(old, align, change, false).run(pieces)
-  if (lines.length <= old.lines.length || change.width !== undefined) return lines
-  // One line more may run into what stands below, so setting the words closer is the lesser evil.
-  const tight = new Reflow(old, align, change, true).run(pieces)
-  return tight.length === old.lines.length ? tight : lines
+  const set = (isTight: boolean) => new Reflow(old, align, change, isTight).run(pieces)
+  let lines = set(false)
+  if (lines.length > old.lines.length && change.width === undefined) {
+    // One line more may run into what stands below, so setting the words closer is the lesser evil.
+    const tight = set(true)
+    if (tight.length === old.lines.length) lines = tight
+  }
+  return lines.flatMap(apartFromCells)
 }
 
 class Reflow {
@@ -126,7 +141,7 @@ class Reflow {
       else paragraphs[paragraphs.length - 1].push(piece)
     for (const whole of paragraphs) {
       let start = this.repeatLine(whole, 0) ?? 0
-      if (start === whole.length && start) continue
+      if ((start === whole.length && start) || (!start && this.setCells(whole))) continue
       const paragraph = start ? whole : this.withFittingLeader(whole)
       do start = this.repeatLine(paragraph, start) ?? this.setLine(paragraph, start)
       while (start < paragraph.length)
@@ -165,6 +180,68 @@ class Reflow {
     const left = this.leftOf(paragraph, start)
     const widths = this.widthsFrom(paragraph, start, left)
     return start + this.lengthOf(paragraph.slice(start), widths, left) > end
+  }
+
+  /** Sets the line of a table: each cell stays in its column, and wraps there when it needs more room. */
+  private setCells(paragraph: Piece[]): boolean {
+    const home = paragraph[0]?.owner.line
+    if (!home || home.soft || home.wraps || this.resets || !this.isFlushLeft || this.old.rtl)
+      return false
+    const isColumnGap = ({ kept, owner }: Piece) => kept && owner.isTab && owner.line === home
+    const tabs = [...paragraph.keys()].filter(i => isColumnGap(paragraph[i]!))
+    if (!tabs.length || leaderOf(paragraph.map(({ text }) => text[0] || '-').join(''))) return false
+    const left = this.leftOf(paragraph, 0)
+    const widths = this.widthsFrom(paragraph, 0, left)
+    const edges = rightEdges(home, this.old.lines)
+    const cells = [...tabs, paragraph.length].map((to, i) => {
+      const { x, w } = i ? paragraph[tabs[i - 1]!]!.owner : { x: left, w: 0 }
+      const from = i ? tabs[i - 1]! + 1 : 0
+      const right = edges.length === tabs.length + 1 ? edges[i] : undefined
+      return { from, to, x: right === undefined ? x + w : right - sum(widths.slice(from, to)) }
+    })
+    const { room = Number.POSITIVE_INFINITY, roomBeside = room } = this.change
+    const right = Math.max(this.right, this.grows ? this.left + Math.min(room, roomBeside) : 0)
+    const rows: { placed: PlacedPiece[]; start: number }[] = []
+    for (const [i, { from, to, x }] of cells.entries()) {
+      const next = cells[i + 1]?.x
+      const cell = { x, room: (next === undefined ? right : next - CELL_GAP * home.size) - x }
+      const ends = this.rowEnds(paragraph, widths, { from, to, room: cell.room })
+      for (const [row, end] of ends.entries()) {
+        const start = ends[row - 1] ?? from
+        rows[row] ??= { placed: [], start }
+        let at = x
+        const pieces = paragraph
+          .slice(start, end)
+          .map((piece, i) => ({ piece, w: widths[start + i]!, level: this.levels[piece.at]! }))
+        for (const { piece, w } of visualOrder(pieces)) {
+          rows[row].placed.push({ piece, x: at, w, cell: ends.length > 1 ? cell : undefined })
+          at += w
+        }
+        if (!row && next !== undefined)
+          rows[row].placed.push({ piece: paragraph[to]!, x: at, w: next - at })
+      }
+    }
+    for (const { placed, start } of rows) this.add(placed, paragraph, start)
+    return true
+  }
+
+  /** Where the rows of a cell end, which has so much room. */
+  private rowEnds(
+    paragraph: Piece[],
+    widths: number[],
+    { from, to, room }: { from: number; to: number; room: number }
+  ): number[] {
+    const ends: number[] = []
+    let start = from
+    let best = from
+    for (let i = from; i < to; i++) {
+      const piece = paragraph[i]!
+      if (i > start && this.breaks.has(piece.at)) best = i
+      if (isSpace(piece) || best === start || sum(widths.slice(start, i + 1)) <= room) continue
+      ends.push(best)
+      start = best
+    }
+    return [...ends, to]
   }
 
   /** Takes dots out of the leader of a line that has grown, so that its page number stays in its column. */
@@ -412,13 +489,6 @@ export function edgesOf(
   return { left, right: flush ?? widest, isKnown: wrapped.length > 0 }
 }
 
-/** How many clusters at the start of a line are a list marker, with the space after it. */
-function markerLength(clusters: { text: string }[]): number {
-  const head = clusters.slice(0, 8).map(({ text }) => text[0])
-  const marker = markerOf(head.join(''))
-  return marker?.gap ? marker.text.length + 1 : 0
-}
-
 function wasBreak({ kept, owner }: Piece, next: Piece): boolean {
   const { clusters, wraps } = owner.line
   const { line } = next.owner
@@ -442,17 +512,8 @@ function narrowestSpace(lines: OldLine[]): number | undefined {
   return Number.isFinite(least) ? least : undefined
 }
 
-/** The usual width of a line's spaces, in ems. */
-function usualSpace({ clusters, size }: OldLine): number | undefined {
-  const inner = clusters.slice(1, -1).filter(isSpace)
-  return median(inner.map(({ w }) => w / size))
-}
-
-/** Whether a space is an old gap that lines text up: a wide one, or that after a list marker. */
+/** Whether a space is an old gap that lines text up, such as that after a list marker. */
 function isTab({ kept, owner }: Piece): boolean {
-  if (!kept) return false
-  const { clusters, size } = owner.line
-  if (owner === clusters[markerLength(clusters) - 1]) return true
-  const usual = usualSpace(owner.line) ?? DEFAULT_SPACE
-  return owner.w > Math.max(0.9, Math.min(2 * usual, 1.5)) * size
+  const { clusters } = owner.line
+  return kept && (!!owner.isTab || owner === clusters[markerLength(clusters) - 1])
 }

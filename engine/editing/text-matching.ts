@@ -25,7 +25,12 @@ let segmenter: Intl.Segmenter | undefined
 /** Words, spaces and punctuation; also in scripts that are written without spaces. */
 function tokensOf(text: string): Token[] {
   segmenter ??= new Intl.Segmenter('en', { granularity: 'word' })
-  return Array.from(segmenter.segment(text), ({ segment, index }) => ({ text: segment, at: index }))
+  return Array.from(segmenter.segment(text)).flatMap(({ segment, index }) =>
+    // A gap between columns stays one, also beside a space.
+    /^\s{2,}$/.test(segment)
+      ? Array.from(segment, (space, i) => ({ text: space, at: index + i }))
+      : { text: segment, at: index }
+  )
 }
 
 export function matchText(before: string, after: string): CharMatch {

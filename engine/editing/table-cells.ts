@@ -1,0 +1,57 @@
+// The cells of a table whose columns only gaps divide. Each line of such a table is one text.
+import { groupBy } from '../../common/group-by'
+import type { Cluster, OldLine } from './old-text'
+import type { NewLine } from './reflow'
+
+/** What stands in one column of a line. */
+export interface Cell {
+  x: number
+  /** How wide its lines may become. */
+  room: number
+}
+
+// In ems.
+const SAME_EDGE = 0.1
+/** What is closer than this to the next cell reads as one with it. */
+export const CELL_GAP = 0.6
+
+/** For each cell of a line where it ends, if other lines show that its column is flush right. */
+export function rightEdges(line: OldLine, lines: OldLine[]): (number | undefined)[] {
+  const own = cellsOf(line)
+  const others = lines.flatMap(other => {
+    const cells = other === line ? [] : cellsOf(other)
+    return cells.length === own.length ? [cells] : []
+  })
+  const isSame = (a: number, b: number) => Math.abs(a - b) < SAME_EDGE * line.size
+  return own.map(({ left, right, text }, i) => {
+    const endsHere = others.length > 0 && others.every(cells => isSame(cells[i]!.right, right))
+    // Numbers of one length start and end together.
+    const isFlushRight = !/\p{L}/u.test(text) || others.some(cells => !isSame(cells[i]!.left, left))
+    return endsHere && isFlushRight ? right : undefined
+  })
+}
+
+function cellsOf({ clusters }: OldLine): { left: number; right: number; text: string }[] {
+  const cells: Cluster[][] = [[]]
+  for (const cluster of clusters)
+    if (cluster.isTab) cells.push([])
+    else if (cluster.text.trim()) cells.at(-1)!.push(cluster)
+  return cells.map(own => {
+    const last = own.at(-1)
+    const text = own.map(cluster => cluster.text).join('')
+    return { left: own[0]?.x ?? 0, right: last ? last.x + last.w - last.kern : 0, text }
+  })
+}
+
+/** The lines of a table's row. A cell that has wrapped has its own beside those of the others. */
+export function apartFromCells(line: NewLine): NewLine[] {
+  const groups = groupBy(line.placed, ({ cell }) => cell)
+  if (![...groups.keys()].some(Boolean)) return [line]
+  return Array.from(groups, ([cell, placed], i) => ({
+    ...line,
+    placed,
+    cell,
+    at: Math.min(...placed.map(({ piece }) => piece.at)),
+    soft: line.soft || i > 0
+  }))
+}
