@@ -7,6 +7,8 @@ const GUTTER = 0.6
 const WORD_GAP = 1
 const SAME_ROW = 0.2
 const LINE_GAP = 0.6
+const CAPTION_GAP = 1.2
+const LEVEL = 0.3
 const RUNNING_WIDTH = 11
 /** In points: the lines of a frame are thinner than this. */
 const MAX_RULE = 3
@@ -36,7 +38,8 @@ function mirrored(paragraph: Paragraph, things: Thing[]) {
 }
 
 /** The column at the right. */
-function columnBeside({ old, size, baselines }: Paragraph, things: Thing[]): Thing[] {
+function columnBeside(paragraph: Paragraph, things: Thing[]): Thing[] {
+  const { old, size, baselines } = paragraph
   const isBehind = ({ kind, left, top, bottom }: Thing) =>
     kind !== 'text' && left < old.right && top < old.top && bottom > old.bottom
   const frame = new Set(sidesOfFrame(old, things))
@@ -74,8 +77,25 @@ function columnBeside({ old, size, baselines }: Paragraph, things: Thing[]): Thi
   for (const baseline of baselines) lines.push({ ...old, baseline })
   if (isRunning(lines, size) && isRunning(beside, size) && !startTogether(lines, beside, size))
     return column
-  if (beside.length > 2 && !sharesRows(lines, beside, size)) return column
-  return withCaptions(column, old, size)
+  // Dates at the end of the rows, for example, may stand between them and a side bar.
+  const apart = columnsIn(column, size).filter(some => {
+    const beside = linesOf(some, size, WORD_GAP)
+    return beside.length > 2 && !sharesRows(lines, beside, size)
+  })
+  return [...apart.flat(), ...captionsIn(column, paragraph)]
+}
+
+/** Things in columns that nothing crosses, from left to right. */
+function columnsIn(things: Thing[], size: number): Thing[][] {
+  const columns: { things: Thing[]; right: number }[] = []
+  for (const thing of things.toSorted((a, b) => a.left - b.left)) {
+    const last = columns.at(-1)
+    if (last && thing.left < last.right + GUTTER * size) {
+      last.things.push(thing)
+      last.right = Math.max(last.right, thing.right)
+    } else columns.push({ things: [thing], right: thing.right })
+  }
+  return columns.map(({ things }) => things)
 }
 
 /** The lines at both sides of a frame around the paragraph, where its upper or lower line or its background ends. */
@@ -168,15 +188,24 @@ function sharesRows(lines: Line[], beside: Line[], size: number): boolean {
   return level.length > 0.7 * near.length
 }
 
-/** A picture that reaches from beside the paragraph to below it stays there, with the lines under it. */
-function withCaptions(column: Thing[], old: Area, size: number): Thing[] {
+/**
+ * A picture that reaches from beside the paragraph to below it stays there, with the lines under it. So does a text
+ * that isn't level with the paragraph's lines, as those of a caption.
+ */
+function captionsIn(column: Thing[], { old, baselines, size }: Paragraph): Thing[] {
+  const isLevel = ({ baseline }: Thing) =>
+    baselines.some(own => Math.abs(own - baseline!) < LEVEL * size)
   const apart = column.filter(
-    ({ kind, top, bottom }) => kind === 'picture' && top < old.bottom && bottom > old.bottom
+    thing =>
+      thing.top < old.bottom &&
+      (thing.kind === 'picture'
+        ? thing.bottom > old.bottom
+        : thing.kind === 'text' && thing.bottom > old.top && !isLevel(thing))
   )
   for (const thing of column.toSorted((a, b) => a.top - b.top)) {
     const isUnder = (other: Thing) =>
       thing.top > other.top &&
-      thing.top - other.bottom < 1.2 * size &&
+      thing.top - other.bottom < (other.kind === 'text' ? LINE_GAP : CAPTION_GAP) * size &&
       thing.left > other.left - size &&
       thing.right < other.right + size
     if (!apart.includes(thing) && apart.some(isUnder)) apart.push(thing)

@@ -57,6 +57,15 @@ const FRAMED = [
   FRAME_FOOT
 ]
 const UNDER_FRAME = lines(152, 3, 320, 220)
+/** The head of the next entry of a list, with its date, and a side bar with a background. */
+const ENTRY = [line(160, 60, 120), line(160, 330, 50)]
+const BAR = [
+  box('path', 400, 0, 200, 800),
+  ...[97, 109, 140, 152, 190, 205].map(y => line(y, 420, 90))
+]
+/** A caption beside the end of the paragraph, and the next paragraph, which is narrow at first. */
+const NOTE = [line(127.5, 320, 180), line(139.5, 320, 60)]
+const AFTER = [line(148, 60, 220), ...lines(160, 2)]
 /** Lines that begin further left than the paragraph, drawn letter by letter. */
 const LETTERS = [144, 156].flatMap(y =>
   Array.from({ length: 30 }, (_, i) => line(y, 320 + 7 * i, 6))
@@ -73,6 +82,8 @@ const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: 
   ['so do rows of whole sentences', 2, [...lines(100, 3, 320, 220), ...CELLS], CELLS, [60, 220]],
   ['the column beside a framed note stays', 2, [...BESIDE, ...FRAMED, ...UNDER_FRAME], [FRAME_FOOT, ...UNDER_FRAME], [333, 190]],
   ['so does one beside text that is drawn letter by letter', 2, [...BESIDE, ...LETTERS], LETTERS, [334, 190]],
+  ['the dates at the end of the rows go along, and the side bar behind them stays', 1, [...ENTRY, ...BAR], ENTRY, [60, 200]],
+  ['a caption that begins beside it stays whole', 1, [...NOTE, ...AFTER], AFTER, [60, 220]],
   ['a picture beside it stays with its caption', 2, [...lines(144, 3, 60, 220), PICTURE, CAPTION], lines(144, 3, 60, 220), [60, 220]]
 ]
 

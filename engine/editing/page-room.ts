@@ -7,7 +7,7 @@ import { type PdfValue, Ref } from '../file/pdf-syntax'
 import { movedGeometry } from '../pages/transformed-annots'
 import type { BlockSource } from './editing-types'
 import { makeRoom, type Paragraph, type Thing } from './making-room'
-import type { OldText } from './old-text'
+import type { OldLine, OldText } from './old-text'
 import type { PageGlyphs } from './page-glyphs'
 import { ASCENT, DESCENT, type PageThing, PageThings } from './page-things'
 import { type PathShift, shiftedPath } from './path-shifts'
@@ -34,6 +34,8 @@ interface PageRoom {
 /** A drawing with more objects than this is no text to make room in. */
 const MOST_OBJECTS = 30_000
 const STILL = 0.05
+/** In sizes of the text. */
+const SAME_ROW = 0.05
 
 /**
  * Makes room for edits of text that runs along the page as it shows, for which `upright` turns PDF space. The
@@ -110,16 +112,54 @@ function pushAll(
     const by = (shifts.get(own[0]!) ?? []).reduce((sum, step) => sum + step.by, 0)
     for (const thing of own) shifts.delete(thing)
     things = things.filter(thing => !own.includes(thing))
-    const placed = by ? lines.map(line => ({ ...line, baseline: line.baseline - by })) : lines
+    const placed = lines.map(line => ({ ...line, baseline: line.baseline - by }))
     const now = lineThings(placed, reader.frame)
-    const paragraph = paragraphOf(old, now, by, reader.frame, source.pushed ?? [])
-    const { moves, stretches, cut, pushed } = makeRoom(paragraph, things, reader.page, canStretch)
+    // The lines at its end that only move, as the rows of a table do with what stands in them.
+    const count = rowsAfter(old, placed, things, by, reader.frame)
+    const head = { ...old, lines: old.lines.slice(0, old.lines.length - count) }
+    const upper = now.slice(0, now.length - count)
+    const paragraph = paragraphOf(head, upper, by, reader.frame, source.pushed ?? [])
+    const rows = oldThings(old.lines.slice(head.lines.length), by, reader.frame)
+    const made = makeRoom(paragraph, [...things, ...rows], reader.page, canStretch)
+    const { moves, stretches, cut, pushed } = made
+    for (const [i, row] of rows.entries()) {
+      const at = placed.length - count + i
+      const baseline = old.lines[head.lines.length + i]!.baseline - by - (moves.get(row) ?? 0)
+      placed[at] = { ...placed[at]!, baseline }
+      moves.delete(row)
+    }
     for (const [thing, by] of moves) shift(thing, { by })
     for (const [thing, by] of stretches) shift(thing, { by, cut })
     room.edits[i] = { lines: placed, pushed }
-    things.push(...now)
+    things.push(...lineThings(placed, reader.frame))
   }
   return shifts
+}
+
+/**
+ * How many lines at the end of a block have stayed as they were and have others in their rows, which must move with
+ * them: the cells of a column that was edited further up.
+ */
+function rowsAfter(
+  { lines: old }: OldText,
+  lines: NewLine[],
+  things: Thing[],
+  by: number,
+  [, , , , , y0]: Matrix
+): number {
+  let count = 0
+  while (count < Math.min(old.length, lines.length) - 1) {
+    const line = old.at(-1 - count)!
+    const isSame = lines.at(-1 - count)!.repeats === line
+    const baseline = by - line.baseline - y0
+    const hasOthers = things.some(
+      ({ kind, baseline: other }) =>
+        kind === 'text' && Math.abs(other! - baseline) < SAME_ROW * line.size
+    )
+    if (!isSame || line.soft || !hasOthers) break
+    count++
+  }
+  return count
 }
 
 /** How the planner sees a block that stands `by` lower than it did. */
@@ -153,6 +193,22 @@ function paragraphOf(
     lead: Math.max(size, steps.length ? Math.min(...steps) : 1.2 * size),
     pushed
   }
+}
+
+function oldThings(lines: OldLine[], by: number, [, , , , x0, y0]: Matrix): PageThing[] {
+  return lines.map(({ left, right, baseline: up, size }) => {
+    const baseline = by - up - y0
+    return {
+      kind: 'text',
+      left: x0 + left,
+      right: x0 + right,
+      top: baseline - ASCENT * size,
+      bottom: baseline + DESCENT * size,
+      baseline,
+      size,
+      text: ''
+    }
+  })
 }
 
 /** Lines are placed in the upright frame, whose origin is no corner of the page. */

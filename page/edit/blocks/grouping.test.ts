@@ -99,6 +99,21 @@ const GROUPED: [string, Drawn[], string[]][] = [
     ['pears\nred cabbage\nmilk', '7.00\n103.00\n2.50']
   ],
   [
+    'a line beside a paragraph is apart when its column has only a heading above it',
+    [
+      ...lines(0, 60, ...Array(4).fill(`${FULL} ${FULL} ${FULL}`)),
+      ...lines(305, 0, FULL, FULL),
+      text('References', 305, 38, { font: 'B' }),
+      text(`${FULL} ${FULL}`, 305, 60)
+    ],
+    [
+      `${FULL} ${FULL}`,
+      'References',
+      Array(4).fill(`${FULL} ${FULL} ${FULL}`).join(' '),
+      `${FULL} ${FULL}`
+    ]
+  ],
+  [
     'the lines of a centred title do not flow on',
     [text('A report on the state of', 0, 9), text('the roads', 37.5, 21)],
     ['A report on the state of\nthe roads']

@@ -7,6 +7,7 @@ import type { BlockLine } from './lines'
 
 /** In ems. */
 const MAX_STACK_WIDTH = 20
+const ROW_STEP = 1.5
 export const MAX_STACK_WORDS = 5
 /** Running text has more words on a line than this. */
 const MAX_LABEL_WORDS = 2
@@ -83,7 +84,11 @@ function standsAlone(lines: BlockLine[], isFull: boolean[], isCentred: boolean):
   const loose = before.length - full.length
   const isPaused = full.every(({ last }) => PAUSE.test(last.text)) || fills(0.5) === 1
   if (startAnew && (loose > full.length || (loose === full.length && isPaused))) return true
-  if (isNarrow && loose && loose >= full.length && lines.every(({ inRow }) => inRow)) return true
+  const areInRows = isNarrow && lines.every(({ inRow }) => inRow)
+  if (areInRows && loose && loose >= full.length) return true
+  // The rows of a table are further apart than the lines of text.
+  const areRows = lines.every((line, i) => !i || line.base - lines[i - 1].base > ROW_STEP * size)
+  if (areInRows && areRows && lines.every(line => wordsOf(line) <= MAX_STACK_WORDS)) return true
   if (lines.some(hasNoSpaces)) return false
   // The short last line of a list item tells nothing.
   const endsItem = (i: number) =>

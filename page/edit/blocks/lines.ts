@@ -67,8 +67,12 @@ const MIN_TYPED_GUTTER = 1
 const MIN_LEADER = 3
 /** How far above or below a gap other lines must leave it free for it to be a gutter. */
 const GUTTER_REACH = 3.8
-/** The rows of a table may stand further apart; only justified words have such gaps between them. */
-const [TABLE_REACH, TABLE_GAP] = [8, 1.2]
+/**
+ * The rows of a table may stand further apart, and a column may end with a heading and a single line. Then the gap
+ * is wider than those of most justified words, or parts whole lines.
+ */
+const FAR_REACH = 8
+const [TABLE_GAP, MIN_LINE] = [1.2, 10]
 
 const rightOf = ({ box }: { box: Rect }) => box.x + box.w
 const textOf = (objects: TextObject[]) => objects.map(({ text }) => text).join('')
@@ -110,7 +114,14 @@ export function groupLines(
         if (gap >= MAX_GAP || (gap > WORD_GAP && rules.some(divides))) return false
         const isMarker = right - joined[0].box.x < 2 * size && !!markerOf(textOf(joined))
         const least = object.mono ? MIN_TYPED_GUTTER : MIN_GUTTER
-        return gap < least || isMarker || !isGutter(inked, right, left, main.base[1], size)
+        const widths = [right - joined[0].box.x, object.box.w]
+        const areLines = widths.every(w => w > MIN_LINE * size) && !leaderOf(textOf(joined))
+        const reaches = gap > TABLE_GAP || areLines ? [GUTTER_REACH, FAR_REACH] : [GUTTER_REACH]
+        const isGutter = () =>
+          reaches.some(reach =>
+            isFree(inked, { from: right, to: left, y: main.base[1], size, reach })
+          )
+        return gap < least || isMarker || !isGutter()
       })
       .sort((a, b) => distance(a) - distance(b))
     if (line) {
@@ -172,11 +183,6 @@ function sharesLine(main: TextObject, next: TextObject, gap: number, count: numb
 }
 
 /** Whether the gap goes on through the lines above or below, with a column to the right of it. */
-function isGutter(all: TextObject[], from: number, to: number, y: number, size: number): boolean {
-  const reaches = to - from > TABLE_GAP * size ? [GUTTER_REACH, TABLE_REACH] : [GUTTER_REACH]
-  return reaches.some(reach => isFree(all, { from, to, y, size, reach }))
-}
-
 function isFree(
   all: TextObject[],
   { from, to, y, size, reach }: { from: number; to: number; y: number; size: number; reach: number }

@@ -74,7 +74,9 @@ function withCentredLines(
     )
     const sharesMiddle = (other: { x: number; w: number }) =>
       Math.abs(other.x + other.w / 2 - box.x - box.w / 2) < SAME_PLACE * size
-    const sharesLeft = ({ x }: Rect) => Math.abs(x - box.x) < 0.1 * size
+    // Two centred lines of one width share all.
+    const sharesLeft = (other: Rect) =>
+      Math.abs(other.x - box.x) < 0.1 * size && !sharesMiddle(other)
     const titles = near.filter(other => single.includes(other))
     const others = lines.filter(line => line !== block.lines[0])
     const isOnPage =
@@ -83,7 +85,7 @@ function withCentredLines(
         ? Math.abs(box.x - leftmost(others).x) > INDENT * size
         : box.w < MOST_ALONE * pageWidth)
     const isOverText = textAround(block, running).some(
-      text => sharesMiddle(text) && box.x > text.x + size
+      text => sharesMiddle(text) && box.x > text.x + 2 * size
     )
     const isOverCentred = near.some(
       ({ align, box: text }) => align === ALIGN.center && sharesMiddle(text)

@@ -117,3 +117,34 @@ test('a slanted note that is drawn letter by letter moves as a whole, and a wate
       assert.ok(Math.abs(after.get(name)! - y - by) < 0.1, `${name}: ${y}, ${after.get(name)}`)
     }
 })
+
+// biome-ignore format: one case a row
+const COLUMN_EDITS: [name: string, from: string, to: string, moves: number][] = [
+  ['wraps', 'Song', 'Song of the lark by the river', 12],
+  ['gets another line', 'Song', 'Song\nHymn', 12],
+  ['loses a line', 'Song\n', '', 0]
+]
+
+for (const [name, from, to, moves] of COLUMN_EDITS)
+  test(`the rows of a table stay together when a column ${name}`, async () => {
+    const rows = [
+      ['Overture', 'Band'],
+      ['Song', 'Choir'],
+      ['Dance', 'Brass'],
+      ['March', 'Drums']
+    ]
+    const content = rows.map(
+      ([piece, by], i) => line(270 - 12 * i, piece!) + line(270 - 12 * i, by!, 120)
+    )
+    await doc.open(await drawnPdf({ content: content.join('') }))
+    doc.invalidate('all')
+    await setText(text => text.replace(from, to))
+    const bases = new Map(
+      (await pageBlocks(doc, 0)).objs.map(({ text, base }) => [text?.trim(), base![1]])
+    )
+    for (const [i, [piece, by]] of rows.entries()) {
+      const y = 30 + 12 * i + (i > 1 ? moves : 0)
+      assert.ok(Math.abs(bases.get(by)! - y) < 0.1, `${by}: ${bases.get(by)}, not ${y}`)
+      if (i > 1) assert.ok(Math.abs(bases.get(piece)! - y) < 0.1, `${piece}: ${bases.get(piece)}`)
+    }
+  })

@@ -252,6 +252,52 @@ const at = (x: number, y: number, words: string) => `BT /F1 10 Tf ${x} ${y} Td (
 const ROW = at(20, 250, 'Name') + at(80, 250, 'Price')
 const HEADING = at(20, 250, 'Heading')
 
+/** A table as TeX writes it: the gaps between its columns are only numbers. */
+const TABLE = text(
+  [
+    ['May', 3111, '31', '5:40'],
+    ['June', 2832, '24', '5:02'],
+    ['July', 3222, '19', '4:55']
+  ]
+    .map(([month, gap, day, time]) => `[(${month}) -${gap} (${day}) -1888 (${time})] TJ T*`)
+    .join(' ')
+)
+
+// biome-ignore format: one case a row
+const CELLS: [from: string, to: string, place: Record<string, [x: number, y: number]>][] = [
+  ['June', 'June and July', { 'June and': [20, 238], 24: [70, 238], '5:02': [100, 238], July: [20, 226], 19: [70, 214] }],
+  ['24', 'all 24', { June: [20, 238], 19: [70, 226] }],
+  ['24', '1240', { June: [20, 238], 1240: [59, 238], '5:02': [100, 238] }]
+]
+
+for (const [from, to, places] of CELLS)
+  test(`the cells of a table without lines stay in their columns when "${from}" becomes "${to}"`, async () => {
+    await draw(TABLE)
+    const before = await objects()
+    await replace(from, to)
+    const { chars, boxes } = await doc.text(0)
+    const all = chars.join('')
+    for (const [words, [x, y]] of Object.entries(places)) {
+      const found = [...all.matchAll(new RegExp(words, 'g'))].some(({ index }) => {
+        const [left, top, , h] = boxes.slice(4 * index, 4 * index + 4)
+        return Math.abs(left! - x) < 1.5 && Math.abs(300 - top! - h! - y) < 3
+      })
+      assert.ok(found, `${words} isn't at ${x}, ${y}`)
+    }
+    assert.equal(overrunOf(before, await objects(), doc.pages[0]), undefined)
+  })
+
+test('a cell that has wrapped opens again with its words, and closes up when they go', async () => {
+  await draw(TABLE)
+  await replace('June', 'June and July')
+  const cell = (await blocks()).find(({ text }) => text.startsWith('June'))!
+  assert.equal(runText(await blockRuns(doc, 0, cell)), 'June and July')
+  await changeBlock(doc, 0, cell, { runs: [{ text: 'June' }] })
+  await open(await doc.saveBytes())
+  const rows = (await blocks()).flatMap(({ lines }) => lines.map(({ base }) => Math.round(base)))
+  assert.deepEqual([...new Set(rows)], [50, 62, 74])
+})
+
 const PARAGRAPH_TEXT =
   'Avery first line of some words and a second line that is long and then a third line follows it to the end'
 
