@@ -9,6 +9,7 @@ import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
 import { type ActualText, actualTexts } from './actual-texts'
 import { unbrokenOrder } from './broken-lines'
+import { cascadingOrder } from './cascading-lines'
 import { interleavedOrder } from './interleaved-text'
 import { type GlyphCluster, gatherClusters, inLogicalOrder, type LineGlyph } from './line-clusters'
 import { type RestoredLetters, restoredLetters } from './restored-letters'
@@ -92,6 +93,7 @@ export function readInOrder(
   const hasClusters = mayHaveClusters(all)
   const rows =
     rowOrder(engine, textPage, turns, all) ??
+    (turns ? null : cascadingOrder(engine, textPage, all)) ??
     (turns ? null : unbrokenOrder(engine, textPage, all)) ??
     (!hasRightToLeft(all) && !turns ? interleavedOrder(engine, textPage, all) : null)
   const restored = restoredLetters(engine, textPage, all)
@@ -134,7 +136,7 @@ function orderedLines(
   }
   const endRow = (line: TextChar[]) => {
     const text = joined(line)
-    const isOrdered = !hasRightToLeft(text) && !line.some(hasPlaceOfItsOwn)
+    const isOrdered = rows?.isFinal || (!hasRightToLeft(text) && !line.some(hasPlaceOfItsOwn))
     const clusters = isOrdered ? null : visualClusters(page, line)
     // A line with a word of each direction at its ends goes by the page, or by the line before it.
     if (line.length)

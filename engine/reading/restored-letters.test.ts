@@ -83,7 +83,8 @@ for (const [what, content, word] of WORDS)
     const [{ rects }] = OPS.search(docs, 'doc', 0, word)
     assert.equal(rects.length, 1)
     // The accents are black, too: what is marked covers them.
-    const { data, w: width } = OPS.render(docs, 'doc', 0, { scale: 4 })
+    const rect = { x: 60, y: 70, w: 100, h: 40 }
+    const { data, w: width } = OPS.render(docs, 'doc', 0, { scale: 4, rect })
     const areas = [
       rects,
       chars.map((_, i) => ({
@@ -96,7 +97,7 @@ for (const [what, content, word] of WORDS)
     for (const area of areas)
       for (let i = 0; i < data.length; i += 4) {
         if (data[i] > 128) continue
-        const [x, y] = [((i / 4) % width) / 4, Math.floor(i / 4 / width) / 4]
+        const [x, y] = [rect.x + ((i / 4) % width) / 4, rect.y + Math.floor(i / 4 / width) / 4]
         const isIn = area.some(
           box => x > box.x - 1 && x < box.x + box.w + 1 && y > box.y - 1 && y < box.y + box.h + 1
         )

@@ -37,6 +37,8 @@ export interface RowOrder {
   order: number[]
   /** Characters that PDFium put between the runs of one line, and what should be there. */
   spaces: Map<number, ' ' | '\n' | ''>
+  /** Whether the places of its characters say nothing more about their order. */
+  isFinal?: true
 }
 
 /** Null where PDFium's own order and spaces are right. `all` is the page's text. */

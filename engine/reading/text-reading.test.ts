@@ -296,6 +296,16 @@ for (const [what, content, text] of PLACED)
     assert.ok(rects.length < 4)
   })
 
+test('words whose letters step down to the left keep to their line', () => {
+  const word = (x: number) =>
+    [...'BCEF'].map((glyph, i) => `1 0 0 1 ${x + 8 * i} ${700 + 4 * i} Tm (${glyph}) Tj`).join(' ')
+  const line = (y: number) => `1 0 0 1 0 ${y} cm BT /A 12 Tf ${word(72)} ( ) Tj ${word(110)} ET`
+  docs.open('doc', glyphPage(`q ${line(0)} Q q ${line(-40)} Q`))
+  const [text] = OPS.extractText(docs, 'doc', [0])
+  assert.equal(text.trim().replace(/\s*\n\s*/g, '|'), 'سدخل سدخل|سدخل سدخل')
+  assert.equal(OPS.search(docs, 'doc', 0, 'سدخل سدخل').length, 2)
+})
+
 test('a number at the start of an Arabic line reads as if it stood in the line before', () => {
   const lines = (first: string) =>
     `BT /A 12 Tf 72 700 Td (${first}) Tj /L 12 Tf 1 0 0 1 130 680 Tm (34-12) Tj /A 12 Tf 1 0 0 1 72 680 Tm (BC BC ) Tj ET`
