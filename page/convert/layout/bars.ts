@@ -16,6 +16,9 @@ const RAGGED = 4
 export const WIDEST_PITCH = 1.7
 /** A phrase that takes more of the rules' length is no cell. */
 export const WIDEST_CELL = 0.7
+/** In points: rows without rules go on no further below the last one. */
+const FARTHEST_FOOT = 150
+const LEAST_PHRASES = 4
 /** In ems: the least gap between two columns. */
 export const NARROWEST_GAP = 0.4
 
@@ -29,8 +32,13 @@ export interface TableBars {
 
 /** Groups of rules of one length below each other, the largest one first. */
 export function barsOf({ rules, fills, w }: PageSource): Rect[][] {
+  const coloured = fills.filter(({ color }) => color !== WHITE)
+  // White on white has no edges that show.
+  const isSeen = (fill: Fill) =>
+    fill.color !== WHITE ||
+    coloured.some(other => other.w * other.h > fill.w * fill.h && overlaps(other, fill))
   const edges = fills
-    .filter(fill => !isPaper(fill, fills))
+    .filter(isSeen)
     .flatMap(({ x, y, w, h }) => [y, y + h].map(y => ({ x, y, w, h: 0 })))
   const across = [...rules.filter(({ w }) => w), ...edges]
   if (across.length < LEAST_BARS) return []
@@ -46,13 +54,6 @@ export function barsOf({ rules, fills, w }: PageSource): Rect[][] {
   }
   return groups.filter(({ length }) => length >= LEAST_BARS).sort((a, b) => b.length - a.length)
 }
-
-/** Whether it is white on white, and so has no edges that show. */
-const isPaper = (fill: Fill, fills: Fill[]) =>
-  fill.color === WHITE &&
-  !fills.some(
-    other => other.color !== WHITE && other.w * other.h > fill.w * fill.h && overlaps(other, fill)
-  )
 
 /** From top to bottom. Many writers draw a rule for each cell. */
 function inOnePiece(across: Rect[]): Rect[] {
@@ -107,8 +108,11 @@ const hasCells = ({ phrases }: TextLine) => phrases.length > 1
 
 /** Parts the rules of one length where text stands between two tables. `near`: what lies between their ends. */
 export function tablesAmong(drawn: Rect[], near: Phrase[]): TableBars[] {
-  const [{ w }] = drawn as [Rect]
-  const lines = linesOf(near)
+  const [{ y, w }] = drawn as [Rect]
+  const end = drawn.at(-1)!.y
+  const beside = near.filter(one => bottomOf(one) > y && one.y < end + FARTHEST_FOOT)
+  if (beside.length < LEAST_PHRASES) return []
+  const lines = linesOf(beside)
   const middle = (line: TextLine) => line.y + line.h / 2
   const all = withoutDouble(drawn, lines.map(middle), median(lines.map(line => line.size)) ?? 0)
   const slabs = all.map((top, i): Slab => {
