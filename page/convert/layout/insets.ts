@@ -9,10 +9,11 @@ import {
   rightOf,
   unionRects
 } from '../../../common/rects'
+import { isMidSentence } from '../../../common/text-lines'
 import type { Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { fitsAfter } from './line-flow'
-import { linesOf } from './lines'
+import { linesOf, textOfWords } from './lines'
 import type { Inset, PictureBlock, TextLine } from './model'
 
 /** What an inset holds, and the lines beside it. */
@@ -82,19 +83,30 @@ function smallNotes(phrases: Phrase[], body: number): FoundInset[] {
   const small = phrases.filter(one => one.size < SMALL * body && hasWord(one))
   if (!small.length) return []
   const text = phrases.filter(one => one.size > 0.9 * body && lengthOf(one) > LEAST_TEXT)
+  // The cells of a table stand below each other, too, but no sentence goes on from one to the next.
   const isRunning = (line: Phrase) =>
     text.some(other => {
       const step = Math.abs(other.base - line.base) / line.size
-      return step > 0.8 && step < 2 && sharesEdge(line, other)
+      if (step < 0.8 || step > 2 || !sharesEdge(line, other)) return false
+      const [above, below] = [line, other].sort((a, b) => a.base - b.base)
+      return isMidSentence(textOfWords(above.words), textOfWords(below.words))
     })
   const beside = (note: Phrase) =>
     text.filter(line => isLevel(note, line) && isBeside(note, line) && isRunning(line))
   return clusters(small, CAPTION_GAP.later * SMALL * body).flatMap(({ box, members }) => {
     const around = members.flatMap(beside)
+    // The footnotes of a column have its text above them.
+    const goesOn = (line: Phrase) => {
+      const reach = { ...line, x: line.x - line.size, w: line.w + 2 * line.size }
+      return text.some(one => one !== line && isLevel(one, line) && !isBeside(one, reach))
+    }
+    const isInColumn = (line: Phrase) =>
+      !isBeside(line, box) && around.every(one => isBeside(line, one)) && !goesOn(line)
+    if (!around.length || text.some(isInColumn)) return []
     const reach = padRect(box, members[0].size)
     const isOwn = (one: Phrase) => !text.includes(one) && holdsCentre(reach, one)
     const own = phrases.filter(one => members.includes(one) || isOwn(one))
-    return around.length ? { ...inset(own, around), isNote: true } : []
+    return { ...inset(own, around), isNote: true }
   })
 }
 

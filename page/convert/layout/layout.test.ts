@@ -406,14 +406,22 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     'the caption of a picture that only a scan has stays out of the sentence beside it',
     [
       [FULL, 72, 100],
-      ...stacked([FULL.slice(0, 59), FULL.slice(0, 59), FULL.slice(0, 59)], 290, 112),
+      ...stacked([FULL.slice(6, 59), FULL.slice(6, 59), FULL.slice(6, 59)], 290, 112),
       ...stacked(['A large old ship in the', 'harbour of Cork'], 80, 126, { size: 7, pitch: 8 })
     ],
     [
       `p ${FULL}`,
       'p A large old ship in the harbour of Cork',
-      `p ${[1, 2, 3].map(() => FULL.slice(0, 59)).join(' ')}`
+      `p ${[1, 2, 3].map(() => FULL.slice(6, 59)).join(' ')}`
     ]
+  ],
+  [
+    'the small cells of a table are no notes beside the others',
+    ['book', 'ship', 'tree'].flatMap((word, i): Placed[] => [
+      [`the ${word}`, 80, 300 + 12 * i, { size: 7 }],
+      [`An old ${word} in the harbour`, 200, 300 + 12 * i]
+    ]),
+    [['book', 'ship', 'tree'].map(word => `the ${word}|An old ${word} in the harbour`).join(' / ')]
   ],
   [
     'a subtitle right below a large title is a line of its own',
