@@ -71,6 +71,12 @@ export async function signBytes(
   const file = Buffer.from(bytes.buffer)
   const usual = 'adbe.pkcs7.detached'
   if (subFilter) file.write(subFilter.padEnd(usual.length), file.lastIndexOf(usual))
+  if (subFilter === 'ETSI.RFC3161') {
+    // The padding behind the byte range makes room for the longer name.
+    const typeAt = file.lastIndexOf('/Type /Sig', start)
+    const head = file.toString('latin1', typeAt, start).replace('/Sig', '/DocTimeStamp')
+    file.write(head.replace(/\] {9}/, ']'), typeAt, 'latin1')
+  }
   const ranges = concat(bytes.subarray(0, start), bytes.subarray(end))
   const ask = stamp && (async (query: Uint8Array) => stamp(query))
   const value = await (cms?.(ranges) ??

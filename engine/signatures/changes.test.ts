@@ -165,6 +165,8 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a new font for the answers to come', set('catalog', '/DR<</Font<</Helv 5 0 R>>>>', 'AcroForm'), ok()],
   ['the same as the default, which a signed answer has none of its own for', set('catalog', '/DA(/Helv 0 Tf)', 'AcroForm'), FORM],
 
+  ['a signature for usage rights that another program garbled', set('catalog', '/UR3<</Contents<FF>>>', 'Perms'), ok()],
+  ['other usage rights', set('catalog', '/UR3<</Reference[]>>', 'Perms'), OTHER],
   ['another side pane to open with', set('catalog', '/PageMode/UseAttachments'), added('sidePane')],
   ['something else in the place of a dictionary', set('catalog', '/Names(nothing)'), OTHER],
   ['a full screen to open with', set('catalog', '/PageMode/FullScreen'), OTHER],

@@ -103,7 +103,11 @@ export class Readings {
       namesOtherGeneration ||= ref.gen !== (generationOf(whole, ref.num) ?? ref.gen)
     })
     const alone = new ValueComparison(this.stored, written, other => other !== num)
-    return !namesOtherGeneration && alone.isSame(new Ref(num), new Ref(num))
+    if (namesOtherGeneration) return false
+    // In an encrypted file PDFium decrypts the value of a time stamp, too, which is none that a reader shows.
+    if (value instanceof Map && value.get('Type') === '/DocTimeStamp' && value.has('ByteRange'))
+      return !alone.changedKeys(value, written.dict(new Ref(num)), ['Contents']).length
+    return alone.isSame(new Ref(num), new Ref(num))
   }
 
   /** Whether any object that PDFium has written names this one, be it there or not. */

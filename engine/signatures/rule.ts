@@ -102,6 +102,8 @@ export const CATALOG: Entries = {
   DSS: 'validationData',
   // Acrobat stores the looks of new stamps there. `keepsLooks` guards those that scripts may have used.
   Names: { AP: 'upkeep' },
+  // PDFBox and iText garble the usage rights of encrypted forms, for which they show nothing else.
+  Perms: { UR3: { Contents: 'upkeep' } },
   // Editors that attach a file to a comment have readers show the attachments.
   PageMode: { '/UseNone': 'sidePane', '/UseAttachments': 'sidePane' },
   // Layers decide what a page shows.

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { after, describe, test } from 'node:test'
+import { fetchTimeStamp } from '../../common/crypto/time-stamp'
 import { startAuthority } from '../../tests/authority'
 import { judge, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
@@ -250,10 +251,15 @@ describe('the structure of updates after a signature', needs('openssl'), async (
     judge('qpdf', '--object-streams=generate', ...encrypt, CONTRACT, path)
     const once = await signBytes(docs, new Uint8Array(readFileSync(path)), ann)
     const twice = await signBytes(docs, once, ann)
-    const checks = await checkSignatures(docs.engine, twice, '', [authority.root.cert.fingerprint])
+    const stamped = await signBytes(docs, twice, ann, {
+      subFilter: 'ETSI.RFC3161',
+      cms: ranges => fetchTimeStamp(ranges, async query => authority.stamp(query))
+    })
+    const trusted = [authority.root.cert.fingerprint]
+    const checks = await checkSignatures(docs.engine, stamped, '', trusted)
     assert.deepEqual(
       checks.map(({ status }) => status),
-      ['ok', 'ok']
+      ['ok', 'ok', 'ok']
     )
   })
   for (const row of HONEST_UPDATES)
