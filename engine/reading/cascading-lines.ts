@@ -91,7 +91,7 @@ export function cascadingOrder(
       pieces.at(-1)!.indices.push(i)
     }
   })
-  if (steps < LEAST_STEPS * letters) return null
+  if (steps <= LEAST_STEPS * letters) return null
   const rows: Piece[][] = []
   for (const piece of pieces) {
     const row = rows.at(-1)
