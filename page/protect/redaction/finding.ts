@@ -76,9 +76,7 @@ export async function findForRedaction(
           const matched = new Set(inOthers[box]!.map(range => boxTexts[box]!.slice(...range)))
           return Array.from(matched, text => ({ rects: [rect], text }))
         }),
-        ...(await read(page, () =>
-          misreadMatches(doc, page, glyphTexts, inGlyphs, readings[0]?.text ?? '')
-        ))
+        ...(await read(page, () => misreadMatches(doc, page, glyphTexts, inGlyphs, text)))
       ]
       const samples = [
         ...ranges.slice(0, SAMPLES).map(range => textOf(text!, ...range)),

@@ -1,9 +1,11 @@
 // Matches that the engine's text extraction misreads or misses, but that other programs would find.
-import { bareLetters } from '../../../common/words-pattern'
+import { groupBy } from '../../../common/group-by'
+import { holdsCentre } from '../../../common/rects'
+import { bareLetters, withPlainForms } from '../../../common/words-pattern'
 import type { GlyphRange } from '../../../engine/redaction/glyph-text'
-import type { Rect } from '../../../engine/types'
+import type { PageText, Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import type { TextRange } from '../../core/document/text-geometry'
+import { box, hasBox, type TextRange } from '../../core/document/text-geometry'
 
 /** A match that is marked by its boxes, not by characters of the page's text. */
 export interface BoxMatch {
@@ -12,26 +14,42 @@ export interface BoxMatch {
 }
 
 /**
- * Of the matches in a page's `glyphTexts`, those whose letters are nowhere in its extracted text. About
- * all others that text knows better, because it knows where words end.
+ * Of the matches in a page's `glyphTexts`, those that its extracted text lacks. About all others that text
+ * knows better, because it knows where words end.
  */
 export async function misreadMatches(
   doc: Doc,
   page: number,
   glyphTexts: string[],
   matches: TextRange[][],
-  extracted: string
+  extracted: PageText | null
 ): Promise<BoxMatch[]> {
   if (!matches.some(ranges => ranges.length)) return []
-  const letters = bareLetters(extracted)
-  const textOf = ({ reading, start, end }: GlyphRange) => glyphTexts[reading]!.slice(start, end)
-  const missed = matches
-    .flatMap((ranges, reading) => ranges.map(([start, end]) => ({ reading, start, end })))
-    .filter(range => !letters.includes(bareLetters(textOf(range))))
-  if (!missed.length) return []
-  const found = (await doc.engine.call('glyphRects', doc.id, page, missed))
-    .map((rects, i) => ({ rects, text: textOf(missed[i]!) }))
-    .filter(({ rects }) => rects.length)
+  const letters = bareLetters(withPlainForms(extracted?.chars.join('') ?? ''))
+  const found = matches.flatMap((ranges, reading) =>
+    ranges.map(([start, end]) => {
+      const text = glyphTexts[reading]!.slice(start, end)
+      return { reading, start, end, text, word: bareLetters(text) }
+    })
+  )
+  // Where some are lacking, only their places tell which.
+  const alike = groupBy(found, ({ reading, word }) => `${reading} ${word}`)
+  const lacking = [...alike.values()]
+    .filter(([{ word }, ...others]) => letters.split(word).length <= others.length + 1)
+    .flat()
+  if (!lacking.length) return []
+  const ranges: GlyphRange[] = lacking.map(({ reading, start, end }) => ({ reading, start, end }))
+  const missed = (await doc.engine.call('glyphRects', doc.id, page, ranges))
+    .map((rects, i) => ({ rects, text: lacking[i]!.text }))
+    .filter(({ rects, text }) => rects.length && !(extracted && isReadAt(extracted, rects, text)))
   // Both readings may have found the same glyphs.
-  return [...new Map(found.map(match => [JSON.stringify(match.rects), match])).values()]
+  return [...new Map(missed.map(match => [JSON.stringify(match.rects), match])).values()]
+}
+
+/** Whether the extracted text has the word in this place. */
+function isReadAt(extracted: PageText, rects: Rect[], word: string): boolean {
+  const there = extracted.chars.filter(
+    (_, i) => hasBox(extracted, i) && rects.some(rect => holdsCentre(rect, box(extracted, i)))
+  )
+  return bareLetters(withPlainForms(there.join(''))).includes(bareLetters(word))
 }

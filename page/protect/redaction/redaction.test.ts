@@ -416,25 +416,33 @@ for (const [name, hiding] of Object.entries(HIDING_PLACES))
     if (hiding.object) assert.match(plain, /\(Mr \)|<4d7220>/)
   })
 
-test('a word that the engine misreads is found by its glyphs', needs('pdftotext'), async () => {
-  // The CMap has the low byte of each character first.
-  const pairs = [...'Zanzibr '].map(char => Buffer.from(char).toString('hex'))
-  const cmap = `8 beginbfchar ${pairs.map(hex => `<${hex}> <${hex}00>`).join(' ')} endbfchar`
-  const doc = (await openFile(
-    fileOf([
-      '<</Type/Catalog/Pages 2 0 R>>',
-      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
-      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Rotate 90/Contents 4 0 R${HELVETICA.replace('>>', '/ToUnicode 5 0 R>>')}>>>>`,
-      stream(showing('(Zanzibar in) Tj')),
-      stream(cmap)
-    ])
-  ))!
-  await markWords(doc, 'Zanzibar')
-  assert.deepEqual(await marked(doc), ['Zanzibar'])
-  await applyChosen(doc, await redactionMarks(doc), [], null, job)
-  const left = judge('pdftotext', await savedFile(doc), '-')
-  assert.equal(left.replace(/\s/g, ''), '\u6900\u6e00')
-})
+// Where the word can also be read, that must not stand for the one that can't.
+for (const readable of [false, true])
+  test(
+    `a word that the engine misreads is found by its glyphs${readable ? ', also beside one that it reads' : ''}`,
+    needs('pdftotext'),
+    async () => {
+      // The CMap has the low byte of each character first.
+      const pairs = [...'Zanzibr '].map(char => Buffer.from(char).toString('hex'))
+      const cmap = `8 beginbfchar ${pairs.map(hex => `<${hex}> <${hex}00>`).join(' ')} endbfchar`
+      const doc = (await openFile(
+        fileOf([
+          '<</Type/Catalog/Pages 2 0 R>>',
+          '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+          `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Rotate 90/Contents 4 0 R${HELVETICA.replace('>>', '/ToUnicode 5 0 R>>/G<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>')}>>>>`,
+          stream(
+            showing('(Zanzibar in) Tj') + (readable ? ' BT /G 12 Tf 9 50 Td (Zanzibar) Tj ET' : '')
+          ),
+          stream(cmap)
+        ])
+      ))!
+      await markWords(doc, 'Zanzibar')
+      assert.deepEqual(await marked(doc), Array(readable ? 2 : 1).fill('Zanzibar'))
+      await applyChosen(doc, await redactionMarks(doc), [], null, job)
+      const left = judge('pdftotext', await savedFile(doc), '-')
+      assert.equal(left.replace(/\s/g, ''), '\u6900\u6e00')
+    }
+  )
 
 test('a match inside a longer answer is looked for elsewhere by itself', async () => {
   const doc = (await openFile(
