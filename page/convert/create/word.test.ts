@@ -192,6 +192,35 @@ const INSIDE: [what: string, paragraph: string, text: string][] = [
     '☒'
   ]
 ]
+const FORMULAS: [what: string, formula: string, math: string][] = [
+  [
+    'a fraction in brackets',
+    '<m:d><m:e><m:f><m:num><m:r><m:t>x+1</m:t></m:r></m:num><m:den><m:r><m:t>25</m:t></m:r></m:den></m:f></m:e></m:d>',
+    '[[([frac[x+1][25]])]]'
+  ],
+  [
+    'a bracket on one side only, a root and an index',
+    '<m:d><m:dPr><m:begChr m:val="{"/><m:endChr m:val=""/></m:dPr><m:e><m:rad><m:radPr><m:degHide m:val="1"/></m:radPr><m:deg/><m:e><m:sSub><m:e><m:r><m:t>a</m:t></m:r></m:e><m:sub><m:r><m:t>n</m:t></m:r></m:sub></m:sSub></m:e></m:rad></m:e></m:d>',
+    '[[{[sqrt[sub[a][n]]]]]'
+  ],
+  [
+    'a part of an unknown kind',
+    '<m:toString><m:e><m:r><m:rPr><m:nor/></m:rPr><m:t>a &lt; b</m:t></m:r></m:e></m:toString>',
+    '[[[a &lt; b]]]'
+  ]
+]
+for (const [what, formula, math] of FORMULAS)
+  test(`a formula keeps its shape: ${what}`, async () => {
+    const html = await read({ body: `<w:p><m:oMath>${formula}</m:oMath></w:p>` })
+    const shape = /<math>(.*)<\/math>/
+      .exec(html)![1]
+      .replaceAll('<mrow>', '[')
+      .replaceAll('</mrow>', ']')
+      .replace(/<m(frac|sqrt|sub)>/g, '$1')
+      .replace(/<[^>]*>/g, '')
+    assert.equal(shape, math)
+  })
+
 for (const [what, paragraph, text] of INSIDE)
   test(`a Word document keeps its words: ${what}`, async () => {
     assert.equal(textOf(await read({ body: `<w:p>${paragraph}</w:p>` })), text)

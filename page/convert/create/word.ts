@@ -2,10 +2,11 @@
 
 import { byName } from '../../../common/by-name'
 import { escapeXml } from '../../../common/xml'
-import { elementsNamed, localName, textIn, type XmlElement } from '../../../common/xml-reader'
+import { localName, textIn, type XmlElement } from '../../../common/xml-reader'
 import { htmlPage, type Markup } from './markup'
 import { css, EMU_PER_POINT, type FontOf, paragraphCss, points, runCss } from './word-css'
 import { fontReader } from './word-fonts'
+import { formulaMath } from './word-formulas'
 import { listCounter, placeIn } from './word-numbers'
 import { WordPackage } from './word-package'
 import { markupPaper, pageRules, paperOf } from './word-sections'
@@ -28,6 +29,8 @@ const STYLE = `
   .tab { display: inline-flex; align-items: baseline; text-indent: 0; white-space: pre }
   .gap { flex: 1; border-bottom: 0.75pt }
   .centered { display: inline-flex; justify-content: center; width: 0; text-indent: 0; white-space: pre }
+  math { font-family: "Cambria Math", "STIX Two Math", "Latin Modern Math", math }
+  mi { text-transform: none; font-style: italic }
   a { color: inherit; text-decoration: none }
   .ahead { position: absolute; width: 1px; height: 1px; visibility: hidden }
   .notes { margin-top: 18pt; border-top: 0.5pt solid; font-size: 9pt }`
@@ -198,8 +201,7 @@ class Reader {
         const name = localName(element)
         if (name === 'r') return this.#run(element, boxes)
         if (name === 'fldSimple') return this.#inline(element, boxes)
-        // Formulas lose their shape, but no letter.
-        if (name === 'oMath') return escapeXml(elementsNamed(element, 'm:t').map(textIn).join(''))
+        if (name === 'oMath') return formulaMath(element, !!first(parent, 'oMathPara'))
         if (name === 'hyperlink') {
           const id = element.attributes.get('r:id')
           const anchor = element.attributes.get('w:anchor')
