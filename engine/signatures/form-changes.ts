@@ -5,23 +5,25 @@ import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { acroForm, dictAt, textOf } from '../fields/field-tree'
 import { NO_VIEW } from '../fields/widget-look'
 import type { EditedFile } from '../file/edited-file'
-import {
-  isStringToken,
-  type PdfDict,
-  type PdfValue,
-  Ref,
-  textOfString,
-  tokens
-} from '../file/pdf-syntax'
+import { isStringToken, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { xfaChange } from '../xfa/xfa-changes'
 import type { Difference, LaterSignatures, Widgets } from './changes'
+import { isForSignatures, isSignatureField, signatureReader } from './later-signatures'
 import { isLayered, isPlainField, isSubtype, isTrueOf } from './plain-annotations'
-import { contentOf, namesInAnnot, resourceChange } from './resources'
+import { namesInAnnot, resourceChange } from './resources'
 import { fieldNames, lockedFields } from './restrictions'
 import type { Change } from './rule'
+import {
+  hasLook,
+  inheritedIn,
+  isBlankValue,
+  isDrawnAlike,
+  showsValue,
+  wasBlank
+} from './shown-answers'
 import type { ValueComparison } from './value-comparison'
 
-const { READONLY, PUSHBUTTON, COMBO } = FIELD_FLAGS
+const { READONLY, PUSHBUTTON } = FIELD_FLAGS
 /** The annotation flags ReadOnly and Locked. */
 const LOCKING_FLAGS = 64 | 128
 const PRINT = 4
@@ -102,17 +104,8 @@ const [APART, FLAGS] = [
 /** These may come to a field that had none, if they are true: iText and PDFBox complete what they fill in. */
 const NEW_IN_FIELD = ['Type', 'P', 'NM']
 
-const inheritedIn = (file: EditedFile, dict: PdfDict, key: string) =>
-  file.resolve(file.inherited(dict, key))
-
-const isSignatureField = (file: EditedFile, dict: PdfDict) =>
-  inheritedIn(file, dict, 'FT') === '/Sig'
-
 const flagsOf = (file: EditedFile, dict: PdfDict, key: string) =>
   Number(inheritedIn(file, dict, key)) || 0
-
-const hasLook = (file: EditedFile, annot: PdfDict) =>
-  file.dict(file.dict(annot.get('AP')).get('N')).size > 0
 
 const isFlags = (file: EditedFile, dict: PdfDict, key: string) =>
   /^\d+$/.test(String(file.resolve(dict.get(key)) ?? 0))
@@ -193,24 +186,22 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
       !keepsKids(values, num))
   const isAnswered = !values.isSame(old.inherited(before, 'V'), now.inherited(after, 'V'))
   const usedNames = () => withKids(old, before).flatMap(field => namesInAnnot(old, field))
-  const isTrue = (key: string) => isTrueOf(now, new Ref(num), key, now.dict(after.get('P')))
   const isText = (value: PdfValue | undefined) => isStringToken(String(value ?? '()'))
   /** What honest programs change beside the answer. */
-  const isUpkeep = byName<(key: string) => boolean>({
-    ...Object.fromEntries(NEW_IN_FIELD.map(key => [key, () => !before.has(key) && isTrue(key)])),
-    ...Object.fromEntries(
-      FLAGS.map(key => [key, () => isFlags(old, before, key) && isFlags(now, after, key)])
-    ),
-    // Acrobat and iText date each field that they touch. A page transition has a name there.
-    M: () => isText(old.resolve(before.get('M'))) && isText(now.resolve(after.get('M'))),
+  const isUpkeep = (key: string): boolean => {
+    if (FLAGS.includes(key)) return isFlags(old, before, key) && isFlags(now, after, key)
+    if (NEW_IN_FIELD.includes(key))
+      return !before.has(key) && isTrueOf(now, new Ref(num), key, now.dict(after.get('P')))
     // Programs add the fonts of the answer.
-    DR: () => !resourceChange(values, before.get('DR'), after.get('DR'), usedNames, true),
+    if (key === 'DR')
+      return !resourceChange(values, before.get(key), after.get(key), usedNames, true)
+    // Poppler, pdf.js and iText date each field that they fill in. A page transition has a name there.
+    if (key === 'M')
+      return [old.resolve(before.get(key)), now.resolve(after.get(key))].every(isText)
     // Some programs blank out the description of each field that they fill in.
-    TU: () => isAnswered && !textOf(now, after.get('TU'))
-  })
-  const keys = isNew
-    ? []
-    : values.changedKeys(before, after, APART).filter(key => !isUpkeep.get(key)?.(key))
+    return key === 'TU' && isAnswered && !textOf(now, after.get(key))
+  }
+  const keys = isNew ? [] : values.changedKeys(before, after, APART).filter(key => !isUpkeep(key))
   const [oldFlags, newFlags] = [
     [flagsOf(old, before, 'Ff'), Number(old.resolve(before.get('F'))) || 0],
     [flagsOf(now, after, 'Ff'), Number(now.resolve(after.get('F'))) || 0]
@@ -272,47 +263,6 @@ function isNamesake(
   return field.has('T') && signed.some(([num]) => !isSignatureField(old, dictAt(old, num)))
 }
 
-/** Names each later signature once for the box that shows it: a second box shows something else. */
-function signatureReader(now: EditedFile, later: LaterSignatures) {
-  const unclaimed = new Set(later.keys())
-  return (field: PdfDict): Pick<Difference, 'change' | 'signature'> => {
-    const signature = now.dict(inheritedIn(now, field, 'V'))
-    if (!signature.size) return { change: 'emptySignatureFields' }
-    const byteRange = now.numbers(signature.get('ByteRange')).join()
-    const isSeen = !isUnseen(now, field)
-    if (!(isSeen ? unclaimed.delete(byteRange) : later.has(byteRange)))
-      return { change: 'unprovenSignatures' }
-    const isStamp = now.resolve(signature.get('SubFilter')) === '/ETSI.RFC3161'
-    const change = isSeen ? 'signatures' : isStamp ? 'timeStamps' : 'unseenSignatures'
-    return { change, signature: byteRange }
-  }
-}
-
-/**
- * Whether a signature shows and says nothing on its page. pyHanko and PDFBox write an empty /Rect for that, DSS and
- * iText an empty appearance stream, too, and Acrobat an empty /MK.
- */
-function isUnseen(file: EditedFile, widget: PdfDict): boolean {
-  const [left, bottom, right, top] = file.numbers(widget.get('Rect'))
-  const looks = [...file.dict(widget.get('AP'))]
-  const isBlank = (look: PdfValue) => {
-    const stream = file.stream(look)
-    return !!stream && /^(?:[\sqQ]|%[ -~]*(?:[\r\n]|$))*$/.test(contentOf(file, stream) ?? '?')
-  }
-  return (
-    left === right &&
-    bottom === top &&
-    looks.every(([key, look]) => key === 'N' && isBlank(look)) &&
-    !file.dict(widget.get('MK')).size &&
-    !widget.has('BS') &&
-    file.numbers(widget.get('Border')).every(length => length === 0) &&
-    ['TU', 'Contents'].every(key => !textOf(file, file.inherited(widget, key)))
-  )
-}
-
-export const isUnseenSignature = (file: EditedFile, annot: PdfDict): boolean =>
-  isSignatureField(file, annot) && isUnseen(file, annot)
-
 /** Whether readers find the same field under each name: of two, they take the first. */
 function keepsOrder({ values, names: { before, after } }: Forms): boolean {
   const firsts = (names: Map<number, string>, other: Map<number, string>) =>
@@ -347,16 +297,6 @@ function keepsKids({ old, now }: ValueComparison, num: number): boolean {
     (!added.length ||
       (isGroup() && added.every(kid => now.dict(kid).has('T') && isForSignatures(now, kid))))
   )
-}
-
-const MOST_LEVELS = 50
-
-/** Whether a field is for a signature, or groups nothing else. */
-function isForSignatures(file: EditedFile, field: PdfValue, level = 0): boolean {
-  const dict = file.dict(field)
-  const kids = file.list(dict.get('Kids'))
-  if (!kids.length) return isSignatureField(file, dict)
-  return level < MOST_LEVELS && kids.every(kid => isForSignatures(file, kid, level + 1))
 }
 
 /** Fields must be indirect objects. Readers take the others too, but `walkFields` doesn't. */
@@ -405,8 +345,8 @@ function entryChanges(
       )
       return (flags & newFlags) === flags ? 'upkeep' : 'form'
     },
-    // It decides whether a field shows its value or its appearance, and the two may disagree. PDFBox, iText and
-    // pypdf set it for those who leave the drawing of the answers to the reader.
+    // It decides whether a field shows its value or its appearance, and the two may disagree. PDFBox and
+    // iText can set it, to leave the drawing of the answers to the reader.
     NeedAppearances: () =>
       isRedrawn === wasRedrawn ||
       (isAnswered && !answers.length && signedAnnots.every(it => isDrawnAlike(old, it)))
@@ -429,70 +369,4 @@ function entryChanges(
     const change = judge.get(key)
     return change ? (change() ?? []) : 'form'
   })
-}
-
-const stateOf = (file: EditedFile, field: PdfDict) =>
-  String(file.resolve(field.get('AS')) ?? '/').slice(1)
-
-/** What the appearance of a field draws, in its present state. */
-function shownIn(file: EditedFile, field: PdfDict): string[] {
-  const look = file.dict(field.get('AP')).get('N')
-  const shown = file.stream(look) ? look : file.dict(look).get(stateOf(file, field))
-  return [...tokens(file.joined(shown))]
-}
-
-const wordsOf = (shown: string[]) =>
-  shown.flatMap(token => (isStringToken(token) ? textOfString(token) : [])).join('')
-
-const showsValue = (file: EditedFile, field: PdfDict): boolean => {
-  const value = textOf(file, file.inherited(field, 'V'))
-  return value === stateOf(file, field) || value === wordsOf(shownIn(file, field))
-}
-
-/** Whether a field without an answer, or a button, shows the same when readers draw it anew from its /MK. */
-function isDrawnAlike(file: EditedFile, field: PdfDict): boolean {
-  const type = inheritedIn(file, field, 'FT')
-  if (!isSubtype(file, field, 'Widget') || type === '/Sig') return true
-  const state = stateOf(file, field)
-  const shown = shownIn(file, field)
-  const frame = file.dict(field.get('MK'))
-  const words = wordsOf(shown)
-  const isTicked = type === '/Btn' && !['', 'Off'].includes(state)
-  const isFilled = shown.some(token => ['f', 'F', 'f*', 'B', 'B*', 'b', 'b*'].includes(token))
-  return (
-    !shown.some(token => ['Do', 'BI', 'sh'].includes(token)) &&
-    (words.trim().length <= 1 || words === textOf(file, frame.get('CA'))) &&
-    (!isFilled || isTicked || frame.has('BG'))
-  )
-}
-
-/** Operators that paint more than the frame of a field: images, shadings, and curves such as those of letters. */
-const DRAWING = ['Do', 'BI', 'sh', 'c', 'v', 'y']
-
-/** A total of nothing yet counts as blank. */
-function isBlankToken(token: PdfValue | undefined, isCalculated = false): boolean {
-  const isNothing = (text: string) => (isCalculated ? /^[^1-9\p{L}]*$/u : /^[\s\0]*$/).test(text)
-  return (
-    typeof token === 'string' &&
-    (isStringToken(token) ? isNothing(textOfString(token)) : ['/Off', '/', 'null'].includes(token))
-  )
-}
-
-const isBlankValue = (file: EditedFile, field: PdfDict, isCalculated?: boolean): boolean =>
-  file
-    .items(file.inherited(field, 'V'))
-    .every(item => isBlankToken(file.resolve(item) ?? 'null', isCalculated))
-
-/** Whether the signer saw no answer in the field. */
-function wasBlank(file: EditedFile, field: PdfDict, isCalculated: boolean): boolean {
-  const isBlank = (token: PdfValue | undefined) => isBlankToken(token, isCalculated)
-  if (!isBlankValue(file, field, isCalculated)) return false
-  if (inheritedIn(file, field, 'FT') === '/Btn')
-    return isBlank(file.resolve(field.get('AS')) ?? '/')
-  // Its appearance may show what its value doesn't say. A list box shows its choices, though.
-  const isList = field.has('Opt') && !(Number(inheritedIn(file, field, 'Ff')) & COMBO)
-  const shown = isList ? [] : [...tokens(file.joined(file.dict(field.get('AP')).get('N')))]
-  return shown.every(
-    token => !DRAWING.includes(token) && (!/^(\(|<[^<])/.test(token) || isBlank(token))
-  )
 }

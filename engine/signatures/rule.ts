@@ -41,7 +41,6 @@ export const RULE = {
   changedAnswers: added(2),
   signatures: added(2),
   emptySignatureFields: added(3),
-  /** Programs that add fields or comments choose in which order the Tab key finds them. */
   tabOrder: added(2),
   /** Some programs have readers show the attachments, if there are any. */
   sidePane: added(2),
@@ -89,7 +88,7 @@ export const CATALOG: Entries = {
   Pages: null,
   AcroForm: null,
   StructTreeRoot: null,
-  // PDFBox writes the whole catalog anew when it signs, and completes it.
+  // Programs that write the catalog anew complete it.
   Type: { '/Catalog': 'upkeep' },
   // Signers state what their kind of signature needs: iText the header's version, pyHanko a later one.
   Version: byVersion('upkeep'),
@@ -100,7 +99,7 @@ export const CATALOG: Entries = {
   PieceInfo: 'upkeep',
   // Whoever adds long-term validation: DSS, pyHanko, iText, and Vellumora itself.
   DSS: 'validationData',
-  // Acrobat stores the looks of new stamps there. `keepsLooks` guards those that scripts may have used.
+  // Programs store the looks of new stamps there. `keepsLooks` guards those that scripts may have used.
   Names: { AP: 'upkeep' },
   // PDFBox and iText garble the usage rights of encrypted forms, for which they show nothing else.
   Perms: { UR3: { Contents: 'upkeep' } },
@@ -118,7 +117,7 @@ export const PAGE: Entries = {
   LastModified: 'upkeep',
   Metadata: 'upkeep',
   PieceInfo: 'upkeep',
-  // Acrobat sets it with the first field or comment.
+  // Programs that add fields or comments choose in which order the Tab key finds them.
   Tabs: 'tabOrder'
 }
 
@@ -126,8 +125,8 @@ export const PAGE: Entries = {
 export const NODE: Entries = { Kids: null, Resources: null }
 
 /**
- * Any other entry of a signed comment that differs is "signedComments", and of a link "other". Acrobat keeps how
- * the reader has left a note's window, with the date, which lists of comments show.
+ * Any other entry of a signed comment that differs is "signedComments", and of a link "other". Readers keep how
+ * a note's window was left, with the date, which lists of comments show.
  */
 export const COMMENT: Entries = { M: 'noteWindows', Open: 'noteWindows' }
 /** A popup is the window of a note. */
