@@ -4,7 +4,7 @@ import { pageSource, textWithAnswers } from '../layout/page-source'
 import { bitmap, encodePage, render, renderInto } from '../reading/rendering'
 import { extractText, packedPageText, pageText, search, webLinks } from '../reading/text-reading'
 import { textTurns } from '../reading/text-turns'
-import { fileTexts, searchTexts, textlessPages } from '../reading/unread-pages'
+import { fileTexts, searchTexts, textlessPages, unclearPages } from '../reading/unread-pages'
 import { registerFont } from '../text/fonts'
 import { apart, atOnce, inSteps, opens } from './table'
 
@@ -12,7 +12,10 @@ export const engineReadingOps = {
   ...atOnce({ render, renderInto }, 'endsSoon', 'draws', 'early'),
   ...inSteps({ bitmap, encodePage }, 'endsSoon', 'draws', 'early'),
   ...atOnce({ pageText, webLinks }, 'endsSoon', 'early'),
-  ...atOnce({ extractText, search, searchTexts, textlessPages, textWithAnswers }, 'endsSoon'),
+  ...atOnce(
+    { extractText, search, searchTexts, textlessPages, textWithAnswers, unclearPages },
+    'endsSoon'
+  ),
   ...inSteps({ pageSource }, 'endsSoon'),
   ...atOnce({ packedPageText, textTurns }),
   ...apart({ registerFont }),

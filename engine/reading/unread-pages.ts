@@ -5,6 +5,7 @@ import type { OpenDocument } from '../open-document'
 import type { OpenDocuments } from '../open-documents'
 import { searchedText } from './searched-pages'
 import { extractText, withText } from './text-reading'
+import { countUnreadable } from './unreadable-text'
 
 /** Those among these pages that show something but have no text. */
 export function textlessPages(doc: OpenDocument, pages: number[]): number[] {
@@ -18,6 +19,13 @@ function isTextless(doc: OpenDocument, page: number): boolean {
     for (let i = 0; i < count; i++) if (m.FPDFText_GetUnicode(textPage, i) > 32) return false
     return m.FPDFPage_CountObjects(pagePtr) > 0
   })
+}
+
+/** Those among these pages with words whose letters can't be told. */
+export function unclearPages(doc: OpenDocument, pages: number[]): number[] {
+  return pages.filter(page =>
+    withText(doc, page, (textPage, count) => countUnreadable(doc.engine, textPage, count) > 0)
+  )
 }
 
 /** What a search through many files gets of each page: "" where there is nothing to read. */

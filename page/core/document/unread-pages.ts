@@ -49,8 +49,8 @@ async function readTwice<Result>(doc: Doc, read: () => Promise<Result>): Promise
   }
 }
 
-/** Pages that are looked at in one go. */
-const TEXTLESS_AT_ONCE = 200
+/** Pages that are looked at in one go. The text of the first kind is mostly known. */
+const AT_ONCE = { textlessPages: 200, unclearPages: 20 }
 
 /** For whoever found nothing: notes on which of these pages there was nothing to search. */
 export async function noteTextless(
@@ -60,12 +60,33 @@ export async function noteTextless(
   stopped = () => false
 ): Promise<void> {
   const read = pages.filter(page => !failed.includes(page))
-  for (let from = 0; from < read.length && !stopped(); from += TEXTLESS_AT_ONCE) {
-    const some = read.slice(from, from + TEXTLESS_AT_ONCE)
-    const found = doc.engine.call('textlessPages', doc.id, some)
+  withoutText.push(...(await pagesThat('textlessPages', doc, read, stopped)))
+}
+
+/** The same for letters that can't be told, which takes about as long as the search itself. */
+export async function noteUnclear(
+  doc: Doc,
+  pages: number[],
+  { failed, withoutText, unclear }: UnreadPages,
+  stopped: () => boolean
+): Promise<void> {
+  const read = pages.filter(page => !failed.includes(page) && !withoutText.includes(page))
+  unclear.push(...(await pagesThat('unclearPages', doc, read, stopped)))
+}
+
+async function pagesThat(
+  op: keyof typeof AT_ONCE,
+  { engine, id }: Doc,
+  pages: number[],
+  stopped: () => boolean
+): Promise<number[]> {
+  const found: number[] = []
+  for (let from = 0; from < pages.length && !stopped(); from += AT_ONCE[op]) {
+    const some = engine.call(op, id, pages.slice(from, from + AT_ONCE[op]))
     // Those pages were read a moment ago.
-    withoutText.push(...((await found.catch(noteFault)) ?? []))
+    found.push(...((await some.catch(noteFault)) ?? []))
   }
+  return found
 }
 
 /** "page 3", "pages 2 and 5", "pages 1-4, 7 and 9" */

@@ -9,8 +9,10 @@ import type { Doc } from '../../core/document/doc'
 import { unreadNotes } from '../../core/document/unread-pages'
 import { attempt, runJob } from '../../core/job'
 import { plural } from '../../core/util'
+import { placesOfMentions } from '../sanitizing/sanitize'
 import { SavedChoices, type SavedChoicesWords } from '../saved-choices'
 import { countOf, type Findings, findForRedaction } from './finding'
+import { markedWords } from './marked-words'
 import { markFound, toastMarked } from './marking'
 import { REDACT_PATTERNS, type RedactList, searchOf } from './patterns'
 import { quoted } from './quotes'
@@ -26,7 +28,7 @@ const LISTS: SavedChoicesWords = {
 export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
   const [list, setList] = useState<RedactList>({ words: '', pats: [], custom: '' })
   const [options, setOptions] = useState<WordOptions>({ wholeWords: true, matchCase: false })
-  const [findings, setFindings] = useState<Findings | null>(null)
+  const [findings, setFindings] = useState<(Findings & { elsewhere: string[] }) | null>(null)
   const count = findings?.found.reduce((sum, result) => sum + countOf(result), 0) ?? 0
   const change = (typed: Partial<RedactList>, ticked: Partial<WordOptions> = {}) => {
     setList({ ...list, ...typed })
@@ -39,7 +41,14 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
   const find = async () => {
     const search = searchOf(list, options)
     if (!search) return app.toast('Type words to find or tick a kind of information.', 'error')
-    setFindings(await runJob('Searching', job => findForRedaction(doc, search, job)))
+    setFindings(
+      await runJob('Searching', async job => {
+        const found = await findForRedaction(doc, search, job)
+        const typed = list.words.split('\n').map(contents => ({ annot: { contents } }))
+        const words = found.found.length ? undefined : markedWords(typed)
+        return { ...found, elsewhere: words ? await placesOfMentions(doc, words, job, false) : [] }
+      })
+    )
   }
   const mark = async () => {
     const marked = await runJob('Marking', job => markFound(doc, findings!.found, job))
@@ -114,9 +123,20 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
   )
 }
 
-function Results({ found, unread, pageCount }: Findings & { pageCount: number }) {
+interface ResultsProps extends Findings {
+  /** Where else in the file the words are, when no page has them. */
+  elsewhere: string[]
+  pageCount: number
+}
+
+function Results({ found, unread, elsewhere, pageCount }: ResultsProps) {
   const unsearched = new Set([...unread.failed, ...unread.withoutText]).size
   const notes = unreadNotes(unread)
+  const nothing = notes.length
+    ? 'Nothing found in the text that can be read.'
+    : elsewhere.length
+      ? 'Nothing found on the pages.'
+      : 'Nothing found.'
   return (
     <div class="redact-results">
       {found.length > 0 && (
@@ -129,8 +149,11 @@ function Results({ found, unread, pageCount }: Findings & { pageCount: number })
           ))}
         </ul>
       )}
-      {!found.length && unsearched < pageCount && (
-        <p>{notes.length ? 'Nothing found in the text that can be read.' : 'Nothing found.'}</p>
+      {!found.length && unsearched < pageCount && <p>{nothing}</p>}
+      {elsewhere.length > 0 && (
+        <Hint wrong>
+          {`The words are elsewhere in the file: ${elsewhere.join('; ')}. Protect > Sanitize removes what no page shows.`}
+        </Hint>
       )}
       {notes.map(note => (
         <Hint key={note} wrong>

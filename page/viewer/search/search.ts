@@ -5,6 +5,7 @@ import type { Doc, SearchState } from '../../core/document/doc'
 import {
   noneUnread,
   noteTextless,
+  noteUnclear,
   readOrNote,
   type UnreadPages,
   unreadNotes
@@ -106,6 +107,9 @@ export async function runSearch(doc: Doc, query: string, flags = 0, jump = true)
   if (state.index < 0 && total) state.index = 0
   doc.touch()
   app.notify()
+  if (total) return
+  await noteUnclear(doc, [...doc.pages.keys()], unread, stopped)
+  if (unread.unclear.length && !stopped()) doc.touch()
 }
 
 const followed = new WeakSet<Doc>()
