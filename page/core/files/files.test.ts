@@ -307,6 +307,18 @@ for (const [name, save] of Object.entries(AFTER_A_FAILURE))
     assert.deepEqual(await notes((await app.openPath(doc.path!))!), ['kept'])
   })
 
+test('a save that follows "Save As" goes to the new file, and leaves the old one alone', async () => {
+  const doc = await open('/docs/a.pdf')
+  const before = host.files.get('/docs/a.pdf')
+  await doc.addAnnot(0, note('one'))
+  const elsewhere = saveDoc(doc, '/docs/b.pdf')
+  await doc.addAnnot(0, note('two'))
+  assert.deepEqual(await Promise.all([elsewhere, saveDoc(doc)]), [true, true])
+  assert.deepEqual([doc.path, host.files.get('/docs/a.pdf')], ['/docs/b.pdf', before])
+  await app.closeDoc(doc)
+  assert.deepEqual(await notes((await app.openPath('/docs/b.pdf'))!), ['one', 'two'])
+})
+
 test('a save that was given up stays so when its server answers again', async t => {
   const doc = await open('/docs/a.pdf')
   await doc.addAnnot(0, note('mine'))

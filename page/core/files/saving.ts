@@ -70,17 +70,19 @@ export async function saveEnded(doc: Doc): Promise<void> {
 
 /** Saves to the target or the document's own file, asking for one when there is neither. */
 export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
-  const path = target ?? doc.path ?? (await askForPath(doc))
-  if (!path) return false
+  const chosen = target ?? (doc.path ? undefined : await askForPath(doc))
+  if (chosen === null) return false
   await storeTyping(doc)
   // One after the other. But who saves elsewhere because a disk doesn't answer needn't wait for it.
   for (let save = saves.get(doc); save; save = saves.get(doc))
-    if (save.path === path) await save.ended
+    if (!chosen || save.path === chosen) await save.ended
     else if (!(await isSoon(save.ended))) save.control.abort(cancelled())
+  // Only now: the one before may have given the document another file, and the former one is to stay as it is.
+  const path = chosen ?? doc.path!
   const control = new AbortController()
   const saved = runBeside(
     `Saving ${basename(path)}`,
-    signal => saveTo(doc, path, !target, signal),
+    signal => saveTo(doc, path, !chosen, signal),
     control
   )
   const forget = () => {
@@ -109,7 +111,7 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
     const other = await askForPath(doc)
     return other ? saveDoc(doc, other) : false
   }
-  await secretsDropped(doc)
+  if (outcome === 'hiding') await secretsDropped(doc)
   return outcome !== 'cancelled'
 }
 
