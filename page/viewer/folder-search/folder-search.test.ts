@@ -136,3 +136,30 @@ test('the text of a file that was redacted or locked leaves the index with the n
   assert.doesNotMatch(indexed(), /long\.pdf/)
   assert.match(indexed(), /short\.pdf/)
 })
+
+test('nor does a search bring it back that was under way meanwhile', async () => {
+  writeFileSync(join(folder, 'short.pdf'), await makePdf([{ text: ['Three pears'] }]))
+  await page.evaluate(folder => {
+    const { folderIndex } = window.velm
+    let isSaved = false
+    window.__velmTest = {
+      async folderIndex(what, ...more) {
+        // The search has read the file, and is about to store its text.
+        if (what === 'write' && !isSaved) {
+          isSaved = true
+          window.__vellumora.doc!.contentRemoved()
+          await window.__vellumoraCmds.run('save')
+        }
+        return folderIndex(what, ...more)
+      }
+    }
+    window.__vellumora.settings.tools.folderSearch = { folder, deep: true, index: true }
+    void window.__vellumora.dialog('search-folder')
+  }, folder)
+  await page.waitForSelector('.modal .text-field')
+  await page.type('.modal .text-field', 'pears')
+  await search()
+  const indexed = readFileSync(join(userData, 'indexes', indexes()[0]!), 'utf8')
+  assert.match(indexed, /short\.pdf/)
+  assert.doesNotMatch(indexed, /long\.pdf/)
+})

@@ -52,6 +52,9 @@ export async function searchFolder(
   watcher: Watcher
 ): Promise<FolderSearchSummary> {
   const summary = { files: 0, searched: 0, found: 0, locked: 0, bad: 0, unread: 0, fromIndex: 0 }
+  const forgotten = new Set<string>()
+  const channel = openChannel()
+  channel.onmessage = ({ data }: MessageEvent<string>) => forgotten.add(data)
   // The readers end with the search, however that ends.
   const ended = new AbortController()
   const signal = AbortSignal.any([watcher.signal, ended.signal])
@@ -63,7 +66,10 @@ export async function searchFolder(
     if (!watcher.signal.aborted) throw failure
   } finally {
     ended.abort()
+    channel.close()
   }
+  // The index was read before, and has them again.
+  for (const path of forgotten) await dropFromIndexes(path)
   return { ...summary, stopped: watcher.signal.aborted }
 }
 
@@ -154,8 +160,18 @@ export async function indexFacts(folder: string, signal: AbortSignal) {
 
 export const forgetFolderIndex = (folder: string) => velm.folderIndex('forget', folder)
 
+/** Tells searches that are under way, in any window, which files' texts mustn't be kept. */
+const openChannel = () => new BroadcastChannel('forgotten texts')
+
 /** Takes the file's text out of the indexes of the folders around it. */
 export async function forgetFileText(path: string): Promise<void> {
+  const channel = openChannel()
+  channel.postMessage(path)
+  channel.close()
+  await dropFromIndexes(path)
+}
+
+async function dropFromIndexes(path: string): Promise<void> {
   const { signal } = new AbortController()
   for (let [inner, folder] = [path, dirname(path)]; folder !== inner; ) {
     const stored = await readIndex(folder)
