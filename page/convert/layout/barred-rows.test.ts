@@ -90,6 +90,19 @@ const CASES: [name: string, placed: Placed[], blocks: string[], decorate: Decora
     rules(83, 103, 123, 143, 163)
   ],
   [
+    'column names of two lines, shaded rows beside their rules, and a total below the last one',
+    [
+      ...rowsFrom(85, ['Item|Count|Price|Sum']),
+      ['in all', 220, 97, { right: true }],
+      ...rowsFrom(117, [...GOODS.slice(1), 'Total|||427.00'])
+    ],
+    [['Item|Count in all|Price|Sum', ...GOODS.slice(1), 'Total|||427.00'].join(' / ')],
+    page => {
+      page.drawRectangle({ x: 72, y: 792 - 121, width: 330, height: 14, color: rgb(0.9, 0.9, 1) })
+      rules(103, 123, 143)(page, undefined as never)
+    }
+  ],
+  [
     'names of two lines without any rules',
     [
       ...rowsFrom(97, ['Item|Count|Price|Sum', 'Toner for the|2|35.50|71.00'], 14),

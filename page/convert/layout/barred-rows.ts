@@ -39,8 +39,11 @@ export function barredRows(all: Rect[], near: Phrase[]): BarredRows | null {
   const rows = bars.slice(1).map((bar, i) => between(bars[i]!.y, bar.y))
   const body = rows.flat()
   if (rows.some(row => !row.length)) return null
-  const gutters = guttersOf(body)
-  if (!gutters.length) return null
+  const told = guttersOf(body)
+  if (!told.length) return null
+  // Column names may be wider than what stands below them.
+  const named = guttersOf([...lastLine(between(bars[0]!.y - 40, bars[0]!.y)), ...body])
+  const gutters = named.length === told.length ? named : told
   const columnsOf = (row: Phrase[]) =>
     [...groupBy(divided(row, gutters), one => slotOf(gutters, one)).values()].map(linesOf)
   const cells = rows.map(columnsOf)
@@ -61,6 +64,8 @@ export function barredRows(all: Rect[], near: Phrase[]): BarredRows | null {
   const levels = bars.map(({ y }) => y)
   return { box, levels, gutters, phrases: divided([...taken], gutters), taken }
 }
+
+const lastLine = (phrases: Phrase[]): Phrase[] => linesOf(phrases).at(-1)?.phrases ?? []
 
 /** The line of column names right above the first rule. */
 function headerAbove(
@@ -180,22 +185,37 @@ function withRows(bars: Rect[], phrases: Phrase[]): OpenTable | null {
   return rows.length > 1 ? { bars, rows, columns, taken: new Set(phrases) } : null
 }
 
+/** In points: how far a column's name may reach above its last line. */
+const LONGEST_NAME = 30
+
 /** Where each row has its rule below it, the column names stand above the first one. */
 function withNamesAbove({ columns, rows, ...table }: OpenTable, phrases: Phrase[]): OpenTable {
   const [bar, next] = table.bars
   const pitch = next!.y - bar!.y
-  const above = phrases.filter(one => one.base < bar!.y + SNAP && one.base > bar!.y - pitch)
-  const [line, ...others] = linesOf(above)
-  const names = line ? divided(line.phrases, guttersOf(line.phrases)) : []
+  const above = linesOf(
+    phrases.filter(one => one.base < bar!.y + SNAP && one.base > bar!.y - pitch - LONGEST_NAME)
+  )
+  // They may have several lines, of which one has them all.
+  const isPart = (line: TextLine, i: number) =>
+    i === above.length - 1 || above[i + 1]!.base - line.base < 1.3 * line.size
+  const from = above.findLastIndex((line, i) => !isPart(line, i)) + 1
+  const tall = above.slice(from)
+  const line = tall.find(({ phrases }) => 2 * phrases.length > columns.length) ?? tall.at(-1)
+  if (!line) return { ...table, columns, rows }
+  const others = tall.filter(one => one !== line)
+  const names = divided(line.phrases, guttersOf(line.phrases))
+  const fits = (one: Phrase) => names.filter(name => one.x < rightOf(name) && rightOf(one) > name.x)
   const slots = names.map(name => columnAt(columns, name))
   const isNames =
-    !others.length &&
+    line.base > bar!.y - Math.max(pitch, 1.3 * line.size * tall.length) &&
+    others.every(({ phrases }) => phrases.every(one => fits(one).length === 1)) &&
     names.length > 1 &&
     2 * names.length > columns.length &&
     slots.every((slot, i) => !i || slot > slots[i - 1]!)
   if (!isNames) return { ...table, columns, rows }
-  const taken = new Set([...table.taken, ...above])
-  return { ...table, columns, rows: [[{ ...line!, phrases: names }], ...rows], taken }
+  const taken = new Set([...table.taken, ...tall.flatMap(one => one.phrases)])
+  const head = tall.map(one => (one === line ? { ...one, phrases: names } : one))
+  return { ...table, columns, rows: [head, ...rows], taken }
 }
 
 const crosses = ({ x, w }: Stretch, at: number) => x < at && x + w > at

@@ -4,7 +4,7 @@ import { bottomOf, overlaps, rightOf } from '../../../common/rects'
 import { endsSentence, hasSentence } from '../../../common/text-lines'
 import type { Fill, PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { isFixedPitch, isOneNumber, linesOf, textOfWords } from './lines'
+import { isOneNumber, linesOf, textOfWords } from './lines'
 import type { TextLine } from './model'
 
 export const LEAST_BARS = 3
@@ -139,13 +139,22 @@ export function tablesAmong(drawn: Rect[], near: Phrase[]): TableBars[] {
         const free = line.y - (above ? bottomOf(above) : slab.top.y)
         if (hasCells(line)) return false
         if (isCaption(line) || isRunning(line, free) || line.size > 1.15 * size) return true
-        if (!above) return free > ROOMY * room + size / 2
+        if (!above) return free > ROOMY * room + size / 2 || isHeading(line, slab.lines[1])
         const gap = line.base - above.base
         return gap > WIDEST_PITCH * line.size && (isRowEach || gap > 1.3 * (pitch ?? gap))
       })
       if (end >= 0) slab.own = end
     }
   }
+  const isAlone = (slab?: Slab) => !!slab?.lines.length && !slab.lines.some(hasCells)
+  for (const [i, slab] of slabs.entries()) {
+    const next = slabs[i + 1]
+    // A heading before another row of column names begins the next table.
+    if (i && isAlone(slab) && next?.lines.length && next.lines.every(isNames)) slab.own = 0
+  }
+  // Text between the first two rules, or between the last two, is no row either.
+  for (let i = 0; isAlone(slabs[i]); i++) slabs[i]!.own = 0
+  for (let i = slabs.length - 2; i >= 0 && isAlone(slabs[i]); i--) slabs[i]!.own = 0
   const found: TableBars[] = []
   let from = 0
   for (const [i, slab] of slabs.entries()) {
@@ -171,9 +180,21 @@ const withoutDouble = (bars: Rect[], middles: number[], size: number): Rect[] =>
 export function isProgram(lines: TextLine[]): boolean {
   const hasFigure = ({ phrases }: TextLine) =>
     phrases.slice(1).some(({ words }) => /^[^\p{L}]*\d[^\p{L}]*$/u.test(textOfWords(words)))
-  const plain = lines.filter(isFixedPitch)
+  // The numbers of the lines may have another font.
+  const isPlain = ({ phrases }: TextLine) => {
+    const words = phrases.flatMap(({ words }) => words)
+    return 2 * words.filter(({ look }) => look.generic === 'mono').length > words.length
+  }
+  const plain = lines.filter(isPlain)
   return 2 * plain.length > lines.length && 2 * plain.filter(hasFigure).length < plain.length
 }
+
+/** Whether a line may be one of column names. */
+const isNames = (line?: TextLine) => !!line && hasCells(line) && !/\d/.test(line.text)
+
+/** One over several columns begins further in than their names. */
+const isHeading = (line: TextLine, next?: TextLine) =>
+  isNames(next) && Math.abs(line.x - next!.x) < line.size
 
 const secondStart = ({ phrases }: TextLine): number[] =>
   phrases.length > 1 ? [phrases.map(({ x }) => x).sort((a, b) => a - b)[1]!] : []
@@ -201,7 +222,9 @@ function footOf(rows: TextLine[], { top, lines, own }: Slab): number | undefined
   for (const line of lines.slice(0, own)) {
     const isNear = line.base - above.base < 1.15 * pitch
     const slots = slotsOf(line)
-    const isLikeOthers = known.has([...slots].join(' ')) || 2 * slots.size > gutters.length + 1
+    const isTotal = slots.has(gutters.length) && /\d\D{0,4}$/.test(line.text)
+    const isLikeOthers =
+      isTotal || known.has([...slots].join(' ')) || 2 * slots.size > gutters.length + 1
     const isRow = hasCells(line) && isLikeOthers && !line.phrases.some(crosses)
     const isWrapped = foot !== undefined && line.base - above.base < WIDEST_PITCH * line.size
     if (!isNear || !(isRow || (isWrapped && !line.phrases.some(crosses)))) break
