@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { LocalWorker } from '../../../tests/page'
 import { makePdf, type TestPage } from '../../../tests/pdf'
-import { fileOf } from '../../../tests/raw-pdf'
+import { fileOf, stream } from '../../../tests/raw-pdf'
 import { scannedPdf } from '../../../tests/scanned'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
@@ -188,6 +188,23 @@ test('a page that cannot be read is named, and never passes for one without the 
   const [redacted] = await run({ 'a.pdf': file }, { steps: [step('redact')] })
   assert.deepEqual([redacted!.ok, redacted!.outputs], [false, []])
   assert.match(redacted!.note, /text of page 2 could not be read/)
+})
+
+/** The second word's letters have no characters. */
+const UNCLEAR = fileOf([
+  '<</Type/Catalog/Pages 2 0 R>>',
+  '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+  '<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 200]/Contents 4 0 R/Resources<</Font<</F 5 0 R/A 6 0 R>>>>>>',
+  stream('BT /F 12 Tf 20 99 Td (Call 555-123-4567) Tj /A 12 Tf 0 -30 Td <0008000900080007> Tj ET'),
+  '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+  '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[7 0 R]>>',
+  '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>'
+])
+
+test('letters that cannot be told make a redaction doubtful', async () => {
+  const [result] = await run({ 'a.pdf': UNCLEAR }, { steps: [step('redact')] })
+  assert.match(result!.note, /1 redacted/)
+  assert.deepEqual(result!.doubts, ["Some text on page 1 can't be read. Look at it yourself."])
 })
 
 test('stamped marks are no text of the scan under them', async () => {

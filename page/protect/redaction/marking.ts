@@ -125,15 +125,19 @@ export async function redactSearchResults(doc: Doc): Promise<void> {
   const unread = noneUnread()
   const count = await coverHits(doc, 'Mark search results for redaction', unread, markOf)
   if (count === null) return
-  // Not only on the pages with hits.
-  await runJob('Looking for text that can’t be read', async job => {
-    for (let page = 0; page < doc.count; page++) {
-      job.step(page, doc.count)
-      await searchableText(doc, page, unread)
-    }
-  })
-  tellUnread(unread)
-  toastMarked(doc, `Marked ${plural(count, 'place')} for redaction.`)
+  try {
+    // Not only on the pages with hits.
+    await runJob('Looking for text that can’t be read', async job => {
+      for (let page = 0; page < doc.count; page++) {
+        job.step(page, doc.count)
+        await searchableText(doc, page, unread)
+      }
+    })
+  } finally {
+    // The marks are there, also when the user doesn't wait for that.
+    tellUnread(unread)
+    toastMarked(doc, `Marked ${plural(count, 'place')} for redaction.`)
+  }
 }
 
 export async function highlightSearchResults(doc: Doc): Promise<void> {
@@ -141,11 +145,10 @@ export async function highlightSearchResults(doc: Doc): Promise<void> {
   const count = await coverHits(doc, 'Highlight search results', unread, (rects, words) =>
     markupRecord('highlight', HIGHLIGHT, rects, words)
   )
-  tellUnread({
-    ...unread,
-    failed: [...new Set([...unread.failed, ...(doc.search?.unread?.failed ?? [])])]
-  })
-  if (count !== null) app.toast(`Highlighted ${plural(count, 'place')}.`, 'ok')
+  if (count === null) return
+  const failed = new Set([...unread.failed, ...(doc.search?.unread?.failed ?? [])])
+  tellUnread({ ...unread, failed: [...failed] })
+  app.toast(`Highlighted ${plural(count, 'place')}.`, 'ok')
 }
 
 export async function markWholePages(doc: Doc): Promise<void> {
