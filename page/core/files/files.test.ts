@@ -566,6 +566,23 @@ test('the next start offers what was not saved, and keeps it until it is safe', 
   )
 })
 
+test('work that is still to be recovered may go when its file gets a password', async () => {
+  const first = await open('/docs/a.pdf')
+  await first.addAnnot(0, note('nearly lost'))
+  await autosave()
+  const left = recoveryFiles().map(path => [path, host.files.get(path)!] as const)
+  await app.closeDoc(first, false)
+  for (const [path, bytes] of left) host.files.set(path, bytes)
+  host.locks.clear()
+  answer(2)
+  await offerRecovery()
+  const doc = (await app.openPath('/docs/a.pdf'))!
+  await setPassword(doc, { user: 'u', owner: 'o', perms: 0 })
+  const asked = answer(true)
+  assert.equal(await saveDoc(doc), true)
+  assert.deepEqual([asked.length, recoveryFiles()], [1, []])
+})
+
 test('copies of documents that are open in a window are not offered', async () => {
   const doc = await open('/docs/a.pdf')
   await doc.addAnnot(0, note('open elsewhere'))

@@ -269,6 +269,19 @@ async function findCopies(): Promise<RecoveryCopy[]> {
   return copies.sort((a, b) => a.time - b.time)
 }
 
+/** What the user wanted to decide on later. */
+let undecided: RecoveryCopy[] = []
+
+/** After a save that removed or locked away something: work that is still to be recovered may tell it. */
+export async function offerToDeleteCopies(path: string): Promise<void> {
+  const copies = undecided.filter(copy => copy.path === path)
+  if (!copies.length) return
+  const text = `Unsaved work on ${basename(path)} from before is still kept, so that you can recover it. What you have just removed or protected may be read there.`
+  if (!(await app.confirm('Delete the unsaved work?', text, 'Delete', 'Keep it', true))) return
+  undecided = undecided.filter(copy => !copies.includes(copy))
+  for (const copy of copies) await deleteCopy(copy)
+}
+
 export async function offerRecovery(): Promise<void> {
   const copies = await findCopies()
   if (!copies.length) return
@@ -279,7 +292,10 @@ export async function offerRecovery(): Promise<void> {
       'Open the recovered copies? Save them to keep the changes.',
     ['Recover', 'Discard', 'Decide later']
   )
-  if (choice === 2) return
+  if (choice === 2) {
+    undecided = copies
+    return
+  }
   for (const copy of copies) {
     // A copy that didn't open stays for the next start.
     if (choice === 0 && !(await recover(copy).catch(reportCopy(copy)))) continue

@@ -16,7 +16,7 @@ import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, findOpen, knownFiles } from './file-facts'
 import { beforeSave, forgetFileText } from './hooks'
 import { addToRecent, renewThumbnail } from './recent'
-import { clearRecovery, renewRecoveryCopy, saveRecoveryCopy } from './recovery'
+import { clearRecovery, offerToDeleteCopies, renewRecoveryCopy, saveRecoveryCopy } from './recovery'
 import { sealed } from './sealing'
 import { type TakenFile, takeFile } from './taken-file'
 
@@ -173,6 +173,7 @@ export function dropOldSecrets(doc: Doc): Promise<void> {
     await renewThumbnail(doc).catch(noteFault)
     await forgetFileText(path).catch(noteFault)
     await offerToDeleteBackup(path)
+    await offerToDeleteCopies(path)
   }
   const dropped = drop(doc.path!)
   dropping.set(doc, dropped)
