@@ -33,6 +33,9 @@ const GAP = 0.15
 const TOUCHING = 0.35
 const BROKEN = 0.5
 const NEARLY = 0.2
+/** What a character costs at most in ink that fits, and how much more doubt there is beyond that. */
+const FITS_WELL = 0.1
+const DOUBT = 2.5
 const MOST_TOUCHING = 12
 const MOST_PARTS = 3
 
@@ -93,8 +96,10 @@ export function cutsOf(ink: Span[], { chars, at }: CutWord): number[] {
   for (let i = 1; i < m; i++)
     cuts.push({ x: (ink[i - 1].right + ink[i].left) / 2, cost: before[i][at] + behind[i][at] })
   const best = Math.min(...cuts.map(({ cost }) => cost))
+  // The worse the ink fits the characters, the less the best cut means.
+  const doubt = Math.max(NEARLY, DOUBT * (best / n - FITS_WELL))
   return cuts
-    .filter(({ cost }) => cost <= best + NEARLY)
+    .filter(({ cost }) => cost <= best + doubt)
     .map(({ x }) => x)
     .sort((a, b) => a - b)
 }

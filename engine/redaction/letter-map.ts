@@ -451,8 +451,12 @@ export function divide(map: LetterMap, letter: Letter, near: number, inner: Rect
 /** A straight upright line that is so many times as high as the tallest letter belongs to none. */
 const LONGEST_STEM = 1.5
 
-const heightsIn = (letters: Letter[]) =>
-  letters.filter(({ ink, inside }) => 2 * inside >= ink).map(({ top, bottom }) => bottom - top)
+/** The heights of the marked letters. Of a strip through their middle, those are all that it crosses. */
+function heightsIn(letters: Letter[]): number[] {
+  const marked = letters.filter(({ ink, inside }) => 2 * inside >= ink)
+  const crossed = marked.length ? marked : letters.filter(({ ink, inside }) => 4 * inside >= ink)
+  return crossed.map(({ top, bottom }) => bottom - top)
+}
 
 const tallestIn = (letters: Letter[], lineHeight: number) =>
   Math.max(0.75 * lineHeight, ...heightsIn(letters))

@@ -83,6 +83,9 @@ function lineHeightIn(picture: PagePixels, area: Rect, isLevel: boolean, isDrawn
   return size && area.h > MANY_LINES * size ? LINE_HEIGHT * size : Math.round(area.h)
 }
 
+/** Of letters that stand on end, none is so many times as long as it is high. */
+const TOUCHING = 2.2
+
 /** Whether the letters in an area stand in level lines: their neighbours beside them are nearer than those below. */
 export function hasLines(picture: PagePixels, area: Rect): boolean {
   const map = lettersIn(picture, area, Math.round(Math.min(area.w, area.h)))
@@ -90,9 +93,9 @@ export function hasLines(picture: PagePixels, area: Rect): boolean {
   const gap = (a: Letter, b: Letter, from: 'left' | 'top', to: 'right' | 'bottom') =>
     Math.max(a[from] - b[to], b[from] - a[to])
   const isInLine = (letter: Letter) => {
-    // Letters that touch do so within their line.
-    const shape = (letter.right - letter.left) / (letter.bottom - letter.top)
-    if (shape > TOGETHER) return true
+    // Letters that touch do so within their line. Nothing else is as long, but for strokes.
+    const [width, height] = [letter.right - letter.left, letter.bottom - letter.top]
+    if (width > TOUCHING * height && height > map!.size / 2) return true
     let [beside, below] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY]
     for (const other of letters) {
       if (other === letter) continue

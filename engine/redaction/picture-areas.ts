@@ -290,7 +290,10 @@ function grownArea(drawing: Drawing, area: Polygon, layer: LayerWords): CoveredA
     const isNear = (x: number, y: number) => x > 0 && x < WIDEST_SPACE * (top - bottom) && y > 0
     const common = (other: Bounds) => Math.min(top, other.top) - Math.max(bottom, other.bottom)
     const from = before && isNear(left - before.right, common(before)) ? before.right : left
-    const to = behind && isNear(behind.left - right, common(behind)) ? behind.left : right
+    const to =
+      behind && isNear(behind.left - right, common(behind))
+        ? behind.left
+        : right + (right - left) / chars.length
     return { chars, at, from: { left: from, right: left }, to: { left: right, right: to } }
   }
   const cut: MarkedWords['cut'] = layer.cut && [inPixels(layer.cut[0]), inPixels(layer.cut[1])]
