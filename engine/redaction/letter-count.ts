@@ -6,10 +6,10 @@ export interface Span {
   right: number
 }
 
-/** A word of the text layer of which only a part is marked. */
+/** A word of the text layer at which a mark begins or ends. */
 export interface CutWord {
   chars: string[]
-  /** How many of them lie before the cut. */
+  /** How many of them lie before that end of the mark. */
   at: number
   /** Where the layer has the gaps before the word and behind it, in pixels. Many layers place words too short. */
   from: Span

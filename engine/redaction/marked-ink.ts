@@ -11,8 +11,8 @@ export interface MarkedWords {
   isLevel: boolean
   /** Whether a word goes on, unmarked, before the area and behind it. */
   goesOn: [before: boolean, behind: boolean]
-  /** The words that the area's ends cut, as a text layer has them; null for an area that was drawn by hand. */
-  cut: [beginning: CutWord | null, end: CutWord | null] | null
+  /** The words at the area's ends, as a text layer has them; null for an area that was drawn by hand. */
+  cut: [beginning: CutWord, end: CutWord] | null
 }
 
 /** Lengths in pixels. */
@@ -121,7 +121,7 @@ function divideAtEnds(map: LetterMap, area: Rect, cut: MarkedWords['cut']): void
   const runsOn = map.letters.filter(
     ({ top, bottom, host, isEdge }) => !host && !isEdge && bottom - top <= ONE_LINE * map.size
   )
-  const ends = [area.x, area.x + area.w].filter((_, i) => !cut?.[i])
+  const ends = [area.x, area.x + area.w].filter((_, i) => !cut || !isCut(cut[i]!))
   for (const x of ends)
     for (const letter of runsOn) {
       const { left, right, isVast, inside } = letter
@@ -224,29 +224,30 @@ function wordsIn(
   cut: MarkedWords['cut']
 ): MarkedPart {
   const { size } = map
-  const [beginning, end] = (!isOneOfMany && cut) || [null, null]
+  const [first, last] = (!isOneOfMany && cut) || []
   const all = lettersOfLine(line, map.letters)
   const ends = { from: area.x, to: area.x + area.w }
   const [left, right] = [ends.from, ends.to].map((x): Span => ({ left: x, right: x }))
-  if (!beginning && !end) {
-    const farthest = isOneOfMany ? NEAR : FARTHEST
-    return { letters: wordsBetween(all, left, right, size, goesOn, farthest), ...ends }
-  }
+  const farthest = isOneOfMany ? NEAR : FARTHEST
+  const isInWord: MarkedWords['goesOn'] = first ? [false, false] : goesOn
+  const words = wordsBetween(all, first?.from ?? left, last?.to ?? right, size, isInWord, farthest)
   const cutsIn = (word: CutWord) =>
     cutsOf(spansOf(wordsBetween(all, word.from, word.to, size), size), word)
-  const isInWord: MarkedWords['goesOn'] = [!beginning && goesOn[0], !end && goesOn[1]]
-  const words = wordsBetween(all, beginning?.from ?? left, end?.to ?? right, size, isInWord)
   // Rather a letter too much than one too little.
-  const first = beginning ? cutsIn(beginning)[0] : words[0].left
-  const last = end ? cutsIn(end).at(-1)! : Math.max(...words.map(({ right }) => right))
-  if (beginning) ends.from = first
-  if (end) ends.to = last
-  for (const x of [first, last])
-    for (const letter of lettersOfLine(line, map.letters))
-      if (letter.left < x && letter.right > x) divide(map, letter, x, area)
-  const isMarked = ({ left, right }: Letter) => left + right > 2 * first && left + right < 2 * last
-  return { letters: lettersOfLine(line, map.letters).filter(isMarked), ...ends }
+  if (first && isCut(first)) ends.from = cutsIn(first)[0]
+  if (last && isCut(last)) ends.to = cutsIn(last).at(-1)!
+  const from = first && isCut(first) ? ends.from : Number.NEGATIVE_INFINITY
+  const to = last && isCut(last) ? ends.to : Number.POSITIVE_INFINITY
+  for (const x of [from, to]) {
+    const across = words.find(({ left, right }) => left < x && right > x)
+    const behind = across && divide(map, across, x, area)
+    if (behind) words.push(behind)
+  }
+  const isMarked = ({ left, right }: Letter) => left + right > 2 * from && left + right < 2 * to
+  return { letters: words.filter(isMarked), ...ends }
 }
+
+const isCut = ({ chars, at }: CutWord) => at > 0 && at < chars.length
 
 /** All letters of a line, also those beside the area, from left to right. */
 function lettersOfLine(line: Letter[], letters: Letter[]): Letter[] {

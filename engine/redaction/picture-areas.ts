@@ -177,7 +177,7 @@ function draw(doc: OpenDocument, page: number, areas: Polygon[], places: Place[]
   }
 }
 
-/** A word of the text layer of which only a part is marked. */
+/** A word of the text layer at which a mark begins or ends. */
 interface SplitWord extends Omit<CutWord, 'from' | 'to'> {
   /** Where the layer has it, and the characters before and behind it. */
   box: Bounds
@@ -189,7 +189,7 @@ interface LayerWords {
   /** The way in which they run, in PDF user space; null where there are none. */
   direction: Spot | null
   goesOn: MarkedWords['goesOn']
-  cut: [beginning: SplitWord | null, end: SplitWord | null] | null
+  cut: [beginning: SplitWord, end: SplitWord] | null
 }
 
 function wordsUnder(
@@ -210,12 +210,11 @@ function wordsUnder(
       (left + right) / 2,
       (bottom + top) / 2
     ]
-    /** The word of this character, cut before the character `at`; null where it isn't cut there. */
-    const wordCut = (index: number, at: number): SplitWord | null => {
+    /** The word of this character, cut before the character `at`. */
+    const wordCut = (index: number, at: number): SplitWord => {
       let [first, end] = [index, index + 1]
       while (boxes[first - 1]) first--
       while (boxes[end]) end++
-      if (at <= first || at >= end) return null
       const word = boxes.slice(first, end) as Bounds[]
       const box = boundsOf(word.flatMap(rectangle))
       const beside = [boxes.slice(0, first).findLast(it => it), boxes.slice(end).find(it => it)]
@@ -270,7 +269,7 @@ const LONG = 1.6
 function grownArea(drawing: Drawing, area: Polygon, layer: LayerWords): CoveredArea {
   const corners = area.map(([x, y]) => apply(drawing.toPixels, x, y))
   const direction = layer.direction && along(drawing.toPixels, layer.direction)
-  const words = layer.cut?.flatMap(word => (word ? rectangle(word.box) : [])) ?? []
+  const words = layer.cut?.flatMap(({ box }) => rectangle(box)) ?? []
   const around = words.map(([x, y]) => apply(drawing.toPixels, x, y))
   let view = viewOf(drawing, corners, direction ?? [1, 0], around)
   const isTall = view.area.h > LONG * view.area.w
@@ -281,9 +280,7 @@ function grownArea(drawing: Drawing, area: Polygon, layer: LayerWords): CoveredA
   const isLevel = !!direction || isTall || view.area.w > LONG * view.area.h
   const scale = Math.hypot(drawing.toPixels[0], drawing.toPixels[1])
   const blur = Math.ceil(BLUR * scale + BLUR_PX)
-  const inPixels = (word: SplitWord | null): CutWord | null => {
-    if (!word) return null
-    const { chars, at, box, beside } = word
+  const inPixels = ({ chars, at, box, beside }: SplitWord): CutWord => {
     const toWord = multiply(drawing.toPixels, toWindow)
     const { left, bottom, right, top } = boundsOf(mapped(rectangle(box), toWord))
     const [before, behind] = beside.map(one => one && boundsOf(mapped(rectangle(one), toWord)))
