@@ -44,6 +44,16 @@ const LINES: [what: string, drawn: Drawn[], clusters: string[]][] = [
     ['न्तिं', 'कृ']
   ],
   [
+    'a consonant below another is typed before the vowel sign, and no repetition of the one above',
+    [
+      ['ត', 0, 8],
+      ['ី', 1, 6],
+      ['្ត', 1, 6],
+      ['ម', 8, 8]
+    ],
+    ['ត្តី', 'ម']
+  ],
+  [
     'a comma from a second font stands where it is seen',
     [
       ['a', 0, 5],

@@ -29,6 +29,9 @@ const DRAWN_BEFORE =
 /** A consonant that ends in one of these goes on in the next. */
 const JOINS_NEXT = /[\u094d\u09cd\u0a4d\u0acd\u0b4d\u0bcd\u0d4d\u0dca\u1039\u17d2]$/
 
+/** In Khmer and Burmese, the consonant behind one of these is drawn below, and typed before the vowel signs. */
+export const STACKS_NEXT = /^[\u1039\u17d2]/
+
 /** By how many sizes a mark's pen position may lie beyond the letter before it. */
 const PEN_REACH = 0.1
 
@@ -111,7 +114,9 @@ function attachMarks<G extends LineGlyph>(
     join(letter, ...mark.glyphs)
     // A mark may reach beyond the letter that it stands on, and is then no part of the line's width.
     if (/^\p{Mn}+$/u.test(mark.text) && mark.x < x + w - 0.01) Object.assign(letter, { x, w })
-    letter.text += mark.text
+    letter.text = STACKS_NEXT.test(mark.text)
+      ? letter.text.replace(/[\u102b-\u1038\u17b6-\u17d1]*$/, signs => mark.text + signs)
+      : letter.text + mark.text
   }
   for (const letter of letters)
     if (letter.text.length > 2 && !letter.glyphs[0].span) letter.text = inMarkOrder(letter.text)

@@ -11,7 +11,13 @@ import { type ActualText, actualTexts } from './actual-texts'
 import { unbrokenOrder } from './broken-lines'
 import { cascadingOrder } from './cascading-lines'
 import { interleavedOrder } from './interleaved-text'
-import { type GlyphCluster, gatherClusters, inLogicalOrder, type LineGlyph } from './line-clusters'
+import {
+  type GlyphCluster,
+  gatherClusters,
+  inLogicalOrder,
+  type LineGlyph,
+  STACKS_NEXT
+} from './line-clusters'
 import { type RestoredLetters, restoredLetters } from './restored-letters'
 import { type RowOrder, rowOrder } from './row-order'
 
@@ -44,6 +50,8 @@ export const LINE_END_HYPHEN = '\ufffe'
 const PDFIUM_HYPHEN = 2
 const RETURN = 13
 const SAME_ANGLE = 0.01
+/** In heights of a character. Letters that are drawn below others may leave the baseline by so much. */
+const SAME_BASE = 0.03
 /** The next row is at least so far away, in heights of a character, and raised text is nearer. */
 const ROW_STEP = 0.6
 /** Gutters are hardly narrower, in heights of a character, and word spaces seldom wider. */
@@ -293,7 +301,7 @@ function gapOnLine({ engine, textPage, spans }: TextPage, a: number, b: number):
         base: y * cos - x * sin
       }
     })
-    if (!one || !other || !(Math.abs(one.base - other.base) < 0.01)) return null
+    if (!one || !other || !(Math.abs(one.base - other.base) < SAME_BASE * one.height)) return null
     return (other.left - one.right) / one.height
   })
 }
@@ -409,7 +417,12 @@ function visualClusters({ engine, textPage }: TextPage, line: TextChar[]): Clust
       const w = Math.max(...along) - x
       const unit = latest.get(key)
       // Behind a letter, its mark may stand where the next one begins.
-      const isNext = isLeftToRight && !!unit && isMark(unit.text) && !isMark(text)
+      const isNext =
+        isLeftToRight &&
+        !!unit &&
+        isMark(unit.text) &&
+        !isMark(text) &&
+        !STACKS_NEXT.test(unit.text)
       if (unit && !isNext) {
         const right = Math.max(unit.x + unit.w, x + w)
         unit.x = Math.min(unit.x, x)
