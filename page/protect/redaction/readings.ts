@@ -3,8 +3,8 @@
 
 import { type CellLine, cellsOf, partsColumns } from '../../../common/table-cells'
 import { PRESENTATION_FORMS, plainForm, UNSPACED } from '../../../common/words-pattern'
-import type { PageText } from '../../../engine/types'
-import { box, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
+import type { PageText, Rect } from '../../../engine/types'
+import { box, hasBox, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
 
 interface Reading {
   text: string
@@ -81,6 +81,36 @@ function cellOrder(cells: CellLine[][], joinsWords: boolean): number[] {
   ])
 }
 
+/** Fewer single letters in a row are no word that is set wide. */
+const FEWEST_LETTERS = 4
+/** The way to the next word is that much longer than to the next letter. */
+const WIDER = 1.5
+
+/** All characters without the blanks inside words that are set wide: "Z A N Z I B A R". */
+function closedUpOrder(page: PageText): number[] {
+  const { chars } = page
+  const isLetter = (i: number) => /^[\p{L}\p{N}]$/u.test(chars[i] ?? '') && hasBox(page, i)
+  const blanks = new Set<number>()
+  for (let i = 0; i < chars.length; i++) {
+    if (!isLetter(i) || isLetter(i - 1)) continue
+    let end = i
+    while (chars[end + 1] === ' ' && isLetter(end + 2) && !isLetter(end + 3)) end += 2
+    const gaps: [blank: number, gap: number][] = []
+    for (let at = i; at < end; at += 2)
+      gaps.push([at + 1, gapBetween(box(page, at), box(page, at + 2))])
+    if (gaps.length + 1 >= FEWEST_LETTERS) {
+      const least = Math.min(...gaps.map(([, gap]) => gap))
+      for (const [blank, gap] of gaps)
+        if (gap < WIDER * least + 0.1 * box(page, i).h) blanks.add(blank)
+    }
+    i = end
+  }
+  return blanks.size ? [...chars.keys()].filter(i => !blanks.has(i)) : []
+}
+
+const gapBetween = (a: Rect, b: Rect) =>
+  Math.max(b.x - a.x - a.w, a.x - b.x - b.w, b.y - a.y - a.h, a.y - b.y - b.h)
+
 /** The different readings of a page; just one where no line ends inside a word. */
 export function readingsOf(page: PageText, tabsBetweenColumns = false): Reading[] {
   const chars = page.chars.map((char, i) => {
@@ -95,6 +125,7 @@ export function readingsOf(page: PageText, tabsBetweenColumns = false): Reading[
   const orders = [
     [...chars.keys()],
     turnedOrder(page),
+    closedUpOrder(page),
     cellOrder(cells, true),
     cellOrder(cells, false)
   ]

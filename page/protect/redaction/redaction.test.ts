@@ -75,6 +75,7 @@ const SEARCHES: [lines: string[], Partial<RedactList>, found: string[], Partial<
     { pats: ['zip', 'url', 'money'] },
     ['90210-1234', '$ 1,200.50', 'www.a.example/b']
   ],
+  [['Z A N Z I B A R is here'], { words: 'Zanzibar' }, ['Z A N Z I B A R']],
   [['INV-12 inv'], { custom: 'inv\\-\\d+|x*' }, ['INV-12']]
 ]
 test('what a search finds, also where lines break', async () => {
