@@ -61,7 +61,7 @@ const MAX_TRACKING = 0.22
 /** The narrowest usual space: a browser can widen those of a justified line, but not narrow them. */
 function spaceIn(clusters: Cluster[]): number {
   const spaces = clusters
-    .filter(({ text, w }) => text === ' ' && w > 0)
+    .filter(({ text, w, isTab }) => text === ' ' && w > 0 && !isTab)
     .map(cluster => emsOf(cluster.w, cluster))
     .sort((a, b) => a - b)
   return spaces[Math.floor(spaces.length / 20)] ?? 0.25

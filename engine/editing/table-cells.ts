@@ -47,11 +47,10 @@ function cellsOf({ clusters }: OldLine): { left: number; right: number; text: st
 export function apartFromCells(line: NewLine): NewLine[] {
   const groups = groupBy(line.placed, ({ cell }) => cell)
   if (![...groups.keys()].some(Boolean)) return [line]
-  return Array.from(groups, ([cell, placed], i) => ({
+  return Array.from(groups, ([cell, placed]) => ({
     ...line,
     placed,
     cell,
-    at: Math.min(...placed.map(({ piece }) => piece.at)),
-    soft: line.soft || i > 0
+    at: Math.min(...placed.map(({ piece }) => piece.at))
   }))
 }
