@@ -80,7 +80,10 @@ function columnBeside(paragraph: Paragraph, things: Thing[]): Thing[] {
   // Dates at the end of the rows, for example, may stand between them and a side bar.
   const apart = columnsIn(column, size).filter(some => {
     const beside = linesOf(some, size, WORD_GAP)
-    return beside.length > 2 && !sharesRows(lines, beside, size)
+    // The labels of a form may be longer than what stands in its rows.
+    const areRows =
+      sharesRows(lines, beside, size) || (lines.length > 3 && sharesRows(beside, lines, size))
+    return beside.length > 2 && !areRows
   })
   return [...apart.flat(), ...captionsIn(column, paragraph)]
 }

@@ -66,6 +66,8 @@ const BAR = [
 /** A caption beside the end of the paragraph, and the next paragraph, which is narrow at first. */
 const NOTE = [line(127.5, 320, 180), line(139.5, 320, 60)]
 const AFTER = [line(148, 60, 220), ...lines(160, 2)]
+/** The rows of a form, whose labels have more lines than their answers. */
+const FORM = [148, 184, 220].flatMap(y => [line(y, 200, 150), ...lines(y, 3, 60, 100)])
 /** Lines that begin further left than the paragraph, drawn letter by letter. */
 const LETTERS = [144, 156].flatMap(y =>
   Array.from({ length: 30 }, (_, i) => line(y, 320 + 7 * i, 6))
@@ -83,6 +85,7 @@ const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: 
   ['the column beside a framed note stays', 2, [...BESIDE, ...FRAMED, ...UNDER_FRAME], [FRAME_FOOT, ...UNDER_FRAME], [333, 190]],
   ['so does one beside text that is drawn letter by letter', 2, [...BESIDE, ...LETTERS], LETTERS, [334, 190]],
   ['the dates at the end of the rows go along, and the side bar behind them stays', 1, [...ENTRY, ...BAR], ENTRY, [60, 200]],
+  ['the long labels of the rows below go along', 1, FORM, FORM, [200, 300]],
   ['a caption that begins beside it stays whole', 1, [...NOTE, ...AFTER], AFTER, [60, 220]],
   ['a picture beside it stays with its caption', 2, [...lines(144, 3, 60, 220), PICTURE, CAPTION], lines(144, 3, 60, 220), [60, 220]]
 ]
