@@ -2,6 +2,7 @@
 // others take.
 import { diff, editOf } from '../../common/diff'
 import { needsShaping } from '../../common/scripts'
+import { TAB } from './old-text'
 
 interface CharMatch {
   /** The offset of the same character in the old text; -1 for a new one. */
@@ -61,6 +62,8 @@ export function matchText(before: string, after: string): CharMatch {
     for (let n = 0; n < made.length && gone.length; n++) {
       const was = gone[Math.min(n, gone.length - 1)]
       const { text, at } = made[n]
+      // Whoever types over two cells of a table types a space between them.
+      if (was.text === TAB && text === ' ' && n < gone.length) keep(was.at, at, 1)
       if (!was.text.trim() || !text.trim()) continue
       // Further words come behind all of the last one, whose end may be in the next line's object: other
       // programs read the text in the order in which it is painted.

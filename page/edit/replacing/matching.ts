@@ -40,16 +40,20 @@ export function patternError(spec: FindSpec): string {
 }
 
 const LIGATURES = ['ff', 'fi', 'fl', 'ffi', 'ffl', 'st', 'st']
-const SPECIAL = /[\u00ad\ufb00-\ufb06]/g
+const SPECIAL = /[\u00ad\u2003\ufb00-\ufb06]/g
 
-/** The text as people type it, without the hyphens of divided words; and where each character stood. */
+/**
+ * The text as people type it, without the hyphens of divided words and the wide gaps between cells; and where each
+ * character stood.
+ */
 function asTyped(text: string): { plain: string; from: number[] } | null {
   if (text.search(SPECIAL) < 0) return null
   let plain = ''
   const from: number[] = []
   for (let at = 0; at < text.length; at++) {
     const char = text[at]!
-    const shown = char === '\u00ad' ? '' : (LIGATURES[char.charCodeAt(0) - 0xfb00] ?? char)
+    const typed = char === '\u2003' ? ' ' : char
+    const shown = char === '\u00ad' ? '' : (LIGATURES[char.charCodeAt(0) - 0xfb00] ?? typed)
     for (const _ of shown) from.push(at)
     plain += shown
   }

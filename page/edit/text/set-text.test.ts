@@ -266,6 +266,7 @@ const TABLE = text(
 // biome-ignore format: one case a row
 const CELLS: [from: string, to: string, place: Record<string, [x: number, y: number]>][] = [
   ['June', 'June and July', { 'June and': [20, 238], 24: [70, 238], '5:02': [100, 238], July: [20, 226], 19: [70, 214] }],
+  ['June\u200324', 'June 25', { June: [20, 238], 25: [70, 238], '5:02': [100, 238] }],
   ['24', 'all 24', { June: [20, 238], 19: [70, 226] }],
   ['24', '1240', { June: [20, 238], 1240: [59, 238], '5:02': [100, 238] }]
 ]
