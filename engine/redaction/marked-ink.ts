@@ -233,11 +233,16 @@ function wordsIn(
   const words = wordsBetween(all, first?.from ?? left, last?.to ?? right, size, isInWord, farthest)
   const cutsIn = (word: CutWord) =>
     cutsOf(spansOf(wordsBetween(all, word.from, word.to, size), size), word)
-  // Rather a letter too much than one too little.
-  if (first && isCut(first)) ends.from = cutsIn(first)[0]
-  if (last && isCut(last)) ends.to = cutsIn(last).at(-1)!
-  const from = first && isCut(first) ? ends.from : Number.NEGATIVE_INFINITY
-  const to = last && isCut(last) ? ends.to : Number.POSITIVE_INFINITY
+  let [from, to] = [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY]
+  // Rather a letter too much than one too little, and rather a comma than a letter.
+  if (first && isCut(first)) {
+    const cuts = cutsIn(first)
+    if (cuts.length === 1 || hasLetters(first.chars.slice(0, first.at))) from = ends.from = cuts[0]
+  }
+  if (last && isCut(last)) {
+    const cuts = cutsIn(last)
+    if (cuts.length === 1 || hasLetters(last.chars.slice(last.at))) to = ends.to = cuts.at(-1)!
+  }
   for (const x of [from, to]) {
     const across = words.find(({ left, right }) => left < x && right > x)
     const behind = across && divide(map, across, x, area)
@@ -246,6 +251,8 @@ function wordsIn(
   const isMarked = ({ left, right }: Letter) => left + right > 2 * from && left + right < 2 * to
   return { letters: words.filter(isMarked), ...ends }
 }
+
+const hasLetters = (chars: string[]) => /[\p{L}\p{N}]/u.test(chars.join(''))
 
 const isCut = ({ chars, at }: CutWord) => at > 0 && at < chars.length
 
