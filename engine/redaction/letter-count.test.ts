@@ -44,3 +44,8 @@ for (const [what, word, cut, widths, from, to] of CASES)
     for (const x of cuts) assert.ok(x >= from && x <= to, `${x} is not from ${from} to ${to}`)
     assert.ok(cuts.length)
   })
+
+test('a word without ink counts as a whole', () => {
+  const [from, to] = ink(DIGIT, DIGIT)
+  assert.deepEqual(cutsOf([], { chars: ['1', '2'], at: 1, from, to }), [from.left, to.right])
+})

@@ -44,20 +44,22 @@ const MOST_PARTS = 3
  * one letter each: one place, if the letters can be told. There are more if
  * they touch or fall apart so that the count leaves a doubt.
  */
-export function cutsOf(ink: Span[], { chars, at }: CutWord): number[] {
+export function cutsOf(ink: Span[], { chars, at, from, to }: CutWord): number[] {
+  // The text layer has a word where the picture shows none: it counts as a whole.
+  if (!ink.length) return [from.left, to.right]
   const widths = chars.map(widthOf)
   const sums = [0]
   for (const width of widths) sums.push(sums.at(-1)! + width + GAP)
   const whole = ink.at(-1)!.right - ink[0].left
   const unit = whole / (sums.at(-1)! - GAP)
   /** How badly the ink from one span to another fits these characters. */
-  const misfit = (from: number, to: number, first: number, end: number) => {
-    const width = (ink[to - 1].right - ink[from].left) / unit
+  const misfit = (start: number, stop: number, first: number, end: number) => {
+    const width = (ink[stop - 1].right - ink[start].left) / unit
     const expected = sums[end] - sums[first] - GAP
     return (
       Math.abs(width - expected) / Math.max(1, Math.sqrt(end - first)) +
       TOUCHING * (end - first - 1) +
-      BROKEN * (to - from - 1)
+      BROKEN * (stop - start - 1)
     )
   }
   const [m, n] = [ink.length, chars.length]
