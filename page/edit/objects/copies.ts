@@ -78,7 +78,8 @@ export async function copyWords(doc: Doc, page: number, block: ContentBlock): Pr
   const text = block.fixed
     ? block.text
     : await blockRuns(doc, page, block).then(runText, () => block.text)
-  await velm.writeClipboard({ text: text.replaceAll('\u00ad', '') })
+  // Spreadsheets take a tab for the next cell.
+  await velm.writeClipboard({ text: text.replaceAll('\u00ad', '').replaceAll('\u2003', '\t') })
 }
 
 export async function copySel(doc: Doc, isCut = false): Promise<void> {
