@@ -5,6 +5,7 @@ import {
   bottomOf,
   clusters,
   holdsCentre,
+  overlaps,
   padRect,
   rightOf,
   unionRects
@@ -14,7 +15,7 @@ import type { Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { fitsAfter } from './line-flow'
 import { linesOf, textOfWords } from './lines'
-import type { Inset, PictureBlock, TextLine } from './model'
+import type { Inset, PageBlock, PictureBlock, TextLine } from './model'
 
 /** What an inset holds, and the lines beside it. */
 export interface FoundInset extends Inset {
@@ -51,11 +52,12 @@ const inset = (phrases: Phrase[], around: Phrase[], picture?: PictureBlock): Fou
   return { ...box, side, gaps: { side: 0, top: 0, bottom: 0 }, picture, phrases, beside: new Set() }
 }
 
-export function findInsets(
-  phrases: Phrase[],
-  pictures: PictureBlock[],
-  body: number
-): FoundInset[] {
+export function findInsets(phrases: Phrase[], boxes: PageBlock[], body: number): FoundInset[] {
+  const pictures = boxes.filter(block => block.kind === 'img')
+  const tables = boxes.filter(block => block.kind === 'table')
+  // What a table has beside it stays in the lines, and so does its caption.
+  const hasTable = (one: Rect) =>
+    tables.some(({ bb }) => overlaps(padRect(bb, CAPTION_GAP.first * body), one))
   const framed = pictures.flatMap(picture => {
     const around = phrases.filter(one => isLevel(one, picture.bb))
     if (!around.length || !around.every(one => isBeside(one, picture.bb))) return []
@@ -64,12 +66,8 @@ export function findInsets(
   const found = [...framed]
   for (const find of [smallNotes, besideTitles]) {
     const taken = new Set(found.flatMap(one => one.phrases))
-    found.push(
-      ...find(
-        phrases.filter(one => !taken.has(one)),
-        body
-      )
-    )
+    const rest = phrases.filter(one => !taken.has(one))
+    found.push(...find(rest, body).filter(one => !one.isNote || !hasTable(one)))
   }
   return found
 }

@@ -58,11 +58,7 @@ function regionBlocks(
   body: number
 ): PageBlock[] {
   const blocks = boxes.map(({ block }) => block)
-  const found = findInsets(
-    phrases,
-    blocks.filter(block => block.kind === 'img'),
-    body
-  )
+  const found = findInsets(phrases, blocks, body)
   const apart = new Set(found.flatMap(inset => inset.phrases))
   const lines = withStretchedLines(linesOf(phrases.filter(phrase => !apart.has(phrase))))
   const setting = settingOf(source, lines, body, cols)

@@ -336,7 +336,7 @@ export function tableXml(table: TableBlock, frame: Frame, type: Typography): str
   })
   const grid = xs.slice(1).map((_, c) => `<w:gridCol w:w="${widthOf(c, c + 1)}"/>`)
   // Cells are written from the left. Without a word on it, some programs mirror a table of right-to-left text.
-  return `<w:tbl><w:tblPr><w:bidiVisual w:val="0"/><w:tblW w:w="${widthOf(0, xs.length - 1)}" w:type="dxa"/><w:tblInd w:w="${twips(bb.x - frame.left)}" w:type="dxa"/><w:tblLayout w:type="fixed"/><w:tblCellMar>${margin('left')}${margin('right')}</w:tblCellMar></w:tblPr><w:tblGrid>${grid.join('')}</w:tblGrid>${body.join('')}</w:tbl>`
+  return `<w:tbl><w:tblPr><w:bidiVisual w:val="off"/><w:tblW w:w="${widthOf(0, xs.length - 1)}" w:type="dxa"/><w:tblInd w:w="${twips(bb.x - frame.left)}" w:type="dxa"/><w:tblLayout w:type="fixed"/><w:tblCellMar>${margin('left')}${margin('right')}</w:tblCellMar></w:tblPr><w:tblGrid>${grid.join('')}</w:tblGrid>${body.join('')}</w:tbl>`
 }
 
 export const emu = (points: number): number => Math.round(points * 12_700)

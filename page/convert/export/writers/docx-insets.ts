@@ -1,5 +1,5 @@
 // Pictures with their captions, and titles, beside the text of a Word document, which flows round their frame.
-import { bottomOf, rightOf } from '../../../../common/rects'
+import { bottomOf } from '../../../../common/rects'
 import type { Inset, PageBlock, PictureBlock, TextBlock } from '../../layout/model'
 import {
   fitOf,
@@ -10,6 +10,9 @@ import {
   textLayout
 } from './docx-blocks'
 import { runsXml, styleOf, type Typography, twips } from './docx-text'
+
+/** The share of its width by which a text may be wider in another font. */
+const WIDER = 0.05
 
 /** From the page's left edge, and from the top of the paragraph that follows the frame. */
 interface Offset {
@@ -25,7 +28,9 @@ export function framedXml(
   type: Typography,
   idOf: (picture: PictureBlock) => number
 ): string {
-  const frame = frameXml(inset, offset)
+  // A picture is as wide as it was, but text may be wider in another font.
+  const slack = blocks.some(({ kind }) => kind === 'img') ? 0 : WIDER * inset.w + LINE_SLACK
+  const frame = frameXml(inset, offset, slack)
   let y = inset.y
   return blocks
     .map(block => {
@@ -35,7 +40,8 @@ export function framedXml(
       if (block.kind === 'img')
         return paragraphXml({ frame, before, content: pictureXml(block, idOf(block)) })
       const style = styleOf(block)
-      const edges = { left: inset.x, right: rightOf(inset) }
+      const left = inset.side === 'right' ? inset.x - slack : inset.x
+      const edges = { left, right: left + inset.w + slack }
       const { decoration, placing, room } = textLayout(block, edges, block.shade)
       const tightening = room && fitOf(block, room, type.faces).tightening
       const content = runsXml(block.runs, style, !block.shade, type, tightening)
@@ -47,12 +53,12 @@ export function framedXml(
 
 const heightOf = (block: TextBlock) => linesOfBlock(block).line * block.lines.length
 
-function frameXml({ w, h, gaps }: Inset, { x, y }: Offset): string {
+function frameXml({ w, h, gaps, side }: Inset, { x, y }: Offset, slack: number): string {
   const lengths = {
-    w,
+    w: w + slack,
     h: h + gaps.bottom,
     hSpace: Math.max(0, gaps.side - LINE_SLACK),
-    x,
+    x: side === 'right' ? x - slack : x,
     // Word takes 0 for a place in the line.
     y: twips(y) ? y : 0.05
   }
