@@ -107,7 +107,13 @@ export function openTable(bars: Rect[], near: Phrase[], phrases: Phrase[]): Open
   const [top, bottom] = [bars[0]!.y, bars.at(-1)!.y]
   const inside = near.filter(one => one.y + one.h / 2 > top && one.y + one.h / 2 < bottom)
   const table = !goesBeyond(inside, phrases) && withRows(bars, inside)
-  return table ? withNamesAbove(table, near) : null
+  if (!table) return null
+  const whole = withNamesAbove(table, near)
+  const [first] = whole.rows[0]!
+  // The first rule may follow the first row, and the names stand above that.
+  if (whole.rows.length === table.rows.length || !/\d/.test(first!.text)) return whole
+  const above = withNamesAbove({ ...whole, bars: [{ ...bars[0]!, y: first!.y }, ...bars] }, near)
+  return above.rows[0]!.some(({ text }) => /\d/.test(text)) ? whole : above
 }
 
 /** Whether the lines go on beside the rules: with the rest of a sentence, or with the names of the rows. */

@@ -19,6 +19,8 @@ export const WIDEST_CELL = 0.7
 /** In points: rows without rules go on no further below the last one. */
 const FARTHEST_FOOT = 150
 const LEAST_PHRASES = 4
+/** So much wider than a space between words is a gap between columns. In ems, none is wider than the second. */
+const [WIDER, WIDEST_SPACE] = [1.4, 0.65]
 /** In ems: the least gap between two columns. */
 export const NARROWEST_GAP = 0.4
 
@@ -73,6 +75,17 @@ function inOnePiece(across: Rect[]): Rect[] {
   })
 }
 
+/** In ems: the space between words. On scans it may be as wide as a narrow gap between columns. */
+function usualSpace(phrases: Phrase[]): number {
+  const spaces = phrases.flatMap(({ words, size }) =>
+    words.slice(1).flatMap((word, i) => {
+      const isText = /\p{L}$/u.test(words[i]!.text) && /^\p{L}/u.test(word.text)
+      return isText ? [(word.x - rightOf(words[i]!)) / size] : []
+    })
+  )
+  return median(spaces) ?? 0
+}
+
 /** The middles of the gaps that all lines leave free. */
 export function guttersOf(phrases: Phrase[]): number[] {
   const words = phrases.flatMap(({ words, size }) =>
@@ -83,10 +96,14 @@ export function guttersOf(phrases: Phrase[]): number[] {
     })
   )
   words.sort((a, b) => a.x - b.x)
+  let space: number | undefined
+  /** Only narrow gaps have to be compared with the spaces between words. */
+  const isGutter = (gap: number) =>
+    gap > WIDEST_SPACE || (gap > NARROWEST_GAP && gap > (space ??= WIDER * usualSpace(phrases)))
   const gutters: number[] = []
   let right = words[0]?.x ?? 0
   for (const { x, w, size } of words) {
-    if (x - right > NARROWEST_GAP * size) gutters.push((x + right) / 2)
+    if (isGutter((x - right) / size)) gutters.push((x + right) / 2)
     right = Math.max(right, x + w)
   }
   return gutters
