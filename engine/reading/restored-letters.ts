@@ -171,8 +171,11 @@ export function restoredLetters(
         return distance ? [{ at, ...distance }] : []
       })
     let found = within(near)
-    // PDFium moves an accent that stands higher than its line behind it.
-    if (!found.length && !/[~^]/.test(charAt(i))) found = within(Array(count).keys())
+    // PDFium moves an accent that stands higher than its line behind it. In code, a grave is mostly a sign.
+    const isSign = (char: string) =>
+      /[~^]/.test(char) ||
+      (char === '`' && ![i - 1, i + 1].every(at => accents.has(at) || isMade(at)))
+    if (!found.length && !isSign(charAt(i))) found = within(Array(count).keys())
     if (!found.length) continue
     const { at, across } = found.reduce((a, b) => (b.along < a.along ? b : a))
     const own = joined.get(at) ?? []
