@@ -50,7 +50,7 @@ const TEX_LETTERS = new Map([
 ])
 
 /** Old-style figures and small capitals, which Adobe and the makers of TeX's fonts have put there. */
-const PRIVATE_LETTERS = new Map([
+export const PRIVATE_LETTERS = new Map([
   ...Array.from({ length: 10 }, (_, i): [string, string] => [
     String.fromCharCode(0xf643 + i),
     String(i)

@@ -60,7 +60,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
       boxes: new Float32Array(n * 4),
       sizes: new Float32Array(n),
       flags: new Uint8Array(n),
-      unreadable: countUnreadable(engine, textPage, count)
+      unreadable: 0
     }
     const reachOfHigh = highCells(engine, textPage)
     mem.with(16, box => {
@@ -113,6 +113,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     })
     addDirections(engine, textPage, geo.rot, text, i => (order ? order[i].index : i))
     restoreBreaks(text)
+    text.unreadable = countUnreadable(engine, textPage, count, text.chars.join(''))
     const hidden = doc.forReading().pageCache.borrow(page, ctx => hiddenTexts(doc, page, ctx))
     if (hidden.size) {
       text.hidden = new Uint8Array(n)

@@ -2,12 +2,12 @@
 // search nor a redaction by words finds what people read there. Symbols, bullets and formulas aren't lost words.
 import { groupBy } from '../../common/group-by'
 import type { PdfEngine } from '../pdf-engine'
+import { PRIVATE_LETTERS } from './restored-letters'
 
 const SPACE = 32
 const PDFIUM_HYPHEN = 2
-const REPLACEMENT = 0xfffd
-/** From here on, the Private Use Area has the parts of large brackets and of arrows. */
-const PIECES_OF_BRACKETS = 0xf8e5
+/** Without the parts of large brackets and of arrows, which have the end of it. */
+const PRIVATE_USE = /[\ue000-\uf8e4\ufffd]/
 /** So many glyphs in a row without a character are a word; formulas have fewer. */
 const LEAST_IN_WORD = 3
 /** The part that letters, digits and common signs have in any Latin text, and vowels among its letters. */
@@ -34,18 +34,23 @@ interface Glyph {
   isLost: boolean
 }
 
-/** How many characters of the page stand in words and can't be told as letters. */
-export function countUnreadable(engine: PdfEngine, textPage: number, count: number): number {
+/** How many characters of the page stand in words and can't be told as letters. `text` saves looking at each, where it is known. */
+export function countUnreadable(
+  engine: PdfEngine,
+  textPage: number,
+  count: number,
+  text?: string
+): number {
   const { m } = engine
   /** PDFium gives the character code where it knows no character. */
   const isLost = (index: number, code: number) =>
     code !== SPACE &&
     (m.FPDFText_HasUnicodeMapError(textPage, index) === 1 ||
-      code === REPLACEMENT ||
-      (code >= 0xe000 && code < PIECES_OF_BRACKETS))
+      (PRIVATE_USE.test(String.fromCodePoint(code % 0x110000)) &&
+        !PRIVATE_LETTERS.has(String.fromCodePoint(code))))
   let first = 0
-  while (first < count && !isLost(first, m.FPDFText_GetUnicode(textPage, first))) first++
-  if (first === count) return 0
+  while (first < count && m.FPDFText_HasUnicodeMapError(textPage, first) !== 1) first++
+  if (first === count && text !== undefined && !PRIVATE_USE.test(text)) return 0
   const words: Glyph[][] = [[]]
   for (let index = 0; index < count; index++) {
     const code = m.FPDFText_GetUnicode(textPage, index)
