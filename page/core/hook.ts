@@ -8,9 +8,9 @@ export type Hook<Signature extends Call> = Signature & { answer(by: Signature): 
 /** The function that answers a hook. */
 export type AnswerTo<Asked> = Asked extends Hook<infer Signature> ? Signature : never
 
-/** A call that one module above answers; it fails while none does. */
-export function hook<Signature extends Call>(name: string): Hook<Signature> {
-  let answerer: Signature | undefined
+/** A call that one module above answers; while none does it fails, unless it has a usual answer. */
+export function hook<Signature extends Call>(name: string, usual?: Signature): Hook<Signature> {
+  let answerer = usual
   const ask = (...args: Parameters<Signature>) => {
     if (!answerer) throw new Error(`Nothing answers the hook "${name}".`)
     return answerer(...args)

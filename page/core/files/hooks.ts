@@ -29,7 +29,7 @@ export const lockForCerts =
   )
 
 /** Asks when something is missing in the document. False stops the save. */
-export const beforeSave = hook<(doc: Doc) => Promise<boolean>>('beforeSave')
+export const beforeSave = hook<(doc: Doc) => Promise<boolean>>('beforeSave', async () => true)
 
 /** Takes the file's text out of the indexes that searches of folders have kept. */
 export const forgetFileText = hook<(path: string) => Promise<void>>('forgetFileText')

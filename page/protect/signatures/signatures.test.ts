@@ -15,7 +15,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { messagesOf } from '../../core/document/messages'
 import { factsOf } from '../../core/files/file-facts'
-import { beforeSave, drawEarly, isCertLocked } from '../../core/files/hooks'
+import { drawEarly, isCertLocked } from '../../core/files/hooks'
 import { saveDoc, saveSigned } from '../../core/files/saving'
 import { createField } from '../../forms/fields/new-fields'
 import { commitText } from '../../forms/fill/answers'
@@ -29,7 +29,6 @@ import { verifyAll } from './verify'
 const host = startPage()
 isCertLocked.answer(() => false)
 drawEarly.answer(() => {})
-beforeSave.answer(async () => true)
 host.bridge.ltvFetch = certificateHandlers.ltvFetch
 await app.init()
 app.confirm = async () => true
