@@ -1,5 +1,6 @@
 // A parsed PDF file plus pending changes to its objects, which `finish` appends as an incremental update.
 import { zlibSync } from 'fflate'
+import { equal } from '../../common/crypto/bytes'
 import { IDENTITY, type Matrix } from '../../common/matrix'
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, boundsOf } from '../polygons'
@@ -205,6 +206,22 @@ export class EditedFile {
         // PDFium reads broken data as far as it goes.
       }
     return this.decodedByPdfium(dict, data)
+  }
+
+  /**
+   * Whether readers agree on what a stream without other filters than Flate holds. Behind a fault in the data
+   * zlib stops, and others go on.
+   */
+  isDecodedAlike({ value, data = new Uint8Array() }: SavedObject): boolean {
+    if (!this.items(this.dict(value).get('Filter')).length) return true
+    try {
+      const plain = inflate(data)
+      // PDFium hands out data as it is when it holds nothing.
+      const expected = plain.length ? plain : data
+      return equal(expected, this.decodedByPdfium(dictionary({ Filter: '/FlateDecode' }), data))
+    } catch {
+      return false
+    }
   }
 
   /** PDFium exposes its filters only for embedded files, so the stream poses as one. */

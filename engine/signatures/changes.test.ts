@@ -188,6 +188,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['other text to copy and search', set('font', '/ToUnicode 18 0 R'), PAGES],
   ['a smaller crop box from the parent', set('pages', '/CropBox[0 0 612 600]'), PAGES],
   ['another title', file => { const info = file.add(entries('/Title(Pay 900)')); file.trailer.set('Info', info) }, OTHER],
+  ['another entry among the properties', file => { const info = file.add(entries('/Status(Final)')); file.trailer.set('Info', info) }, OTHER],
   ['a second page', set('pages', '/Count 2/Kids[3 0 R 3 0 R]'), PAGES],
   ['a copy in the place of the page', both(file => file.set(30, file.dict(ref('page'))), set('pages', '/Kids[30 0 R]')), PAGES],
   ['a layer switched on', set('catalog', '/OFF[]', 'OCProperties', 'D'), PAGES],
@@ -206,6 +207,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['the font of typed text taken away', set('look', '/Resources null'), PAGES],
   ['typed text removed', remove('typed'), SIGNED_COMMENTS],
   ['a cover taken away', remove('disguised'), SIGNED_COMMENTS],
+  ['typed text listed again, over what covers it', file => setAnnots(file, [...annots(file), ref('typed')]), SIGNED_COMMENTS],
   ['typed text laid under other text', file => setAnnots(file, annots(file).reverse()), SIGNED_COMMENTS],
 
   // The rule for fields, row by row.
@@ -219,7 +221,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a field unlocked', set('readOnly', '/Ff 0'), FORM],
   ['a field taken off its page', remove('answered'), FORM],
   ['an answer that is no longer drawn, since it has kids', set('answered', '/Kids[]'), FORM],
-  ['the same of a signature', file => { const kid = file.add(entries('/T(x)/Kids[]/Parent 12 0 R')); set('box', `/Kids[${kid.num} 0 R]`)(file) }, FORM, { existing: 'box' }],
+  ['the same of a signature', file => { const kid = file.add(entries('/T(x)/Kids[]/Parent 12 0 R')); set('box', `/Kids[${kid.num} 0 R]`)(file) }, UNPROVEN, { existing: 'box' }],
   ['the signature box drawn anew', set('box', file => look(file, says('Eve'))), FORM, { existing: 'box' }],
   ['the reason rewritten', set('box', '/Reason(I owe Eve)', 'V'), FORM, { existing: 'box' }],
   ['a read-only field answered', answer('readOnly', 'Eve'), LOCKED],
@@ -234,6 +236,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['an answer that has the signed ones drawn anew', both(fill, set('catalog', '/NeedAppearances true', 'AcroForm')), FORM],
   ['all fields drawn from their values', set('catalog', '/NeedAppearances true', 'AcroForm'), FORM],
 
+  ['a signature in a field without a box', firstField(file => file.add(entries('/FT/Sig/T(new)/Kids[]/V<</ByteRange[0 1 2 3]>>'))), UNPROVEN],
   ['a field that only looks signed', add(`/Subtype/Widget/FT/Sig${BESIDE}/V<</ByteRange[0 1 2 3]>>`), UNPROVEN],
   ['the same under level 2', add(`/Subtype/Widget/FT/Sig${BESIDE}/V<</ByteRange[0 1 2 3]>>`), FORBIDDEN, { certify: 2 }],
   ['a second box for the same signature', add(`/Subtype/Widget/FT/Sig/Parent 12 0 R${BESIDE}`), UNPROVEN, { existing: 'box' }],
@@ -304,6 +307,23 @@ describe('changes after a signature', needs('openssl'), async () => {
   const content = (operators: string, more = ''): Edit => {
     return file => file.set(ref('content').num, entries(more), toBytes(operators))
   }
+  /** A block whose length zlib finds wrong: it stops there, and other decoders go on. */
+  const faulty = (text: string) =>
+    `\x78\x9c\x01${String.fromCharCode(text.length)}\0\0\0${text}\0\0\0\0`
+  const drawnWithForm = (font: string) =>
+    set('catalog', `/DA(/F9 24 Tf)/DR<</Font<<${font}>>>>`, 'AcroForm')
+  /** A field with an answer that takes its font size and colour from the field above it. */
+  const grouped = firstField(file => {
+    const group = file.add(entries('/FT/Tx/T(group)/DA(/F1 24 Tf)'))
+    const kid = file.add(
+      entries('/Subtype/Widget/F 4/T(kid)/V(100)/Rect[300 500 500 540]').set('Parent', group)
+    )
+    setAnnots(file, [...annots(file), kid])
+    file.set(group.num, file.dict(group).set('Kids', [kid]))
+    return group
+  })
+  const firstOf = (file: EditedFile) =>
+    file.list(file.dict(file.catalog.get('AcroForm')).get('Fields'))[0]
   const nowNamed = (name: string) => set('resources', `/${name} 15 0 R`, 'XObject')
   // biome-ignore format: one case a row
   const SHADOWS: [string, before: Edit, after: Edit, RegExp][] = [
@@ -319,6 +339,10 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['a name behind a fault in the data', content('9jr;k<+vvvvv/9jr;k~>', '/Filter/ASCII85Decode'), nowNamed('New'), RESOURCES],
     ['a name whose own definition leads nowhere', file => file.setCompressed(ref('emptyLook').num, entries('/Subtype/Form/BBox[0 0 200 40]/Resources<</XObject<</New 98 0 R>>>>'), '/New Do'), nowNamed('New'), RESOURCES],
     ['a signature field that comes to be printed', set('box', file => `/F 32${look(file, says('Eve'))}`), set('box', '/F 36'), FORM],
+    ['content that some readers only decode in part', content('0 0 99 99 re f'), content(faulty('0 0 99 99 re f'), '/Filter/FlateDecode'), PAGES],
+    ['another font for an answer that goes by the form', drawnWithForm('/F9 5 0 R'), drawnWithForm(LYING_FONT), FORM],
+    ['white letters for an answer, from a group that gets one too', grouped, file => changeDict(file, firstOf(file), [], dict => { for (const entry of entries('/V(x)/DA(/F1 24 Tf 1 g)')) dict.set(...entry) }), SIGNED_ANSWERS],
+    ['a drawing whose name a signed one has for its own', set('look', '/Resources<</XObject<</FRM 18 0 R>>>>'), nowNamed('FRM'), ok()],
     ['radio buttons in another order', firstField(file => file.add(entries('/FT/Btn/Ff 49152/T(pay)/Opt[(100)(900)]').set('Kids', ['/0', '/1'].map(state => file.add(entries(`/AS${state}`)))))), file => { const [pay] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')); changeDict(file, pay as Ref, [], dict => dict.set('Kids', file.list(dict.get('Kids')).toReversed())) }, FORM],
     ['an answer that has a signed one drawn from its value', set('answered', file => look(file, says('Ann'))), both(fill, redrawn(true)), FORM],
     ['a name for content that not every reader can read', file => file.set(ref('emptyLook').num, new Map([...file.dict(ref('emptyLook'))].filter(([key]) => key !== 'Resources')).set('Filter', '/JPXDecode'), toBytes('/F6 9 Tf')), set('resources', '/F6 5 0 R', 'Font'), RESOURCES],
@@ -339,7 +363,7 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['an unused font that hides those of the page from a form', set('look', '/Resources<<>>'), set('look', '/Resources<</Font<</Unused 5 0 R>>>>'), PAGES],
     ['a stamp whose look is chosen by an answer', set('typed', '/Subtype/Stamp/Parent 6 0 R/AP<</N<</Off 18 0 R/Bob 15 0 R>>>>'), fill, SIGNED_COMMENTS],
     ['a hidden answer that its parent brings to light', file => { const kid = file.add(entries('/Subtype/Widget/F 4/Rect[300 500 500 540]/AP<</N 15 0 R>>')); setAnnots(file, [...annots(file), kid]); firstField(() => file.add(entries('/FT/Tx/T(apart)/V(Ann)').set('Kids', [kid])))(file) }, file => { const kid = annots(file).find(annot => file.numbers(file.dict(annot).get('Rect'))[1] === 500 && !file.dict(annot).has('FT')) as Ref; const [parent] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')) as Ref[]; changeDict(file, kid, [], dict => dict.set('Parent', parent)) }, added('answers')],
-    ['a font from the group of an answer that nobody drew', firstField(file => { const group = file.add(entries('/T(group)')); const kid = file.add(entries('/Subtype/Widget/F 4/FT/Tx/T(kid)/V(100)/DA(/F9 9 Tf)/Rect[300 500 500 540]').set('Parent', group)); setAnnots(file, [...annots(file), kid]); file.set(group.num, file.dict(group).set('Kids', [kid])); return group }), file => { const [group] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')) as Ref[]; changeDict(file, group, [], dict => dict.set('DR', entries(`/Font<<${LYING_FONT}>>`))) }, FORM],
+    ['a font from the group of an answer that nobody drew', firstField(file => { const group = file.add(entries('/T(group)')); const kid = file.add(entries('/Subtype/Widget/F 4/FT/Tx/T(kid)/V(100)/DA(/F9 9 Tf)/Rect[300 500 500 540]').set('Parent', group)); setAnnots(file, [...annots(file), kid]); file.set(group.num, file.dict(group).set('Kids', [kid])); return group }), file => { const [group] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')) as Ref[]; changeDict(file, group, [], dict => dict.set('DR', entries(`/Font<<${LYING_FONT}>>`))) }, SIGNED_ANSWERS],
     ['a string that poses as a field', file => { const { num } = file.add('(100)'); firstField(() => new Ref(num))(file); set('answered', `/V ${num} 0 R`)(file) }, file => { const [poser] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')); file.set((poser as Ref).num, '(900)') }, SIGNED_ANSWERS]
   ]
   for (const [name, prepare, edit, expected] of SHADOWS)
@@ -348,9 +372,9 @@ describe('changes after a signature', needs('openssl'), async () => {
       assert.match((await verdicts(update(signed, edit)))[0], expected)
     })
 
-  const section = (pdf: Uint8Array, objects: string, rows: string, size = 200) => {
+  const section = (pdf: Uint8Array, objects: string, rows: string, more = '') => {
     const [, previous] = /startxref\s+(\d+)\s+%%EOF\s*$/.exec(toText(pdf))!
-    const trailer = `trailer<</Size ${size}/Root 1 0 R/Prev ${previous}>>`
+    const trailer = `trailer<</Size 200/Root 1 0 R/Prev ${previous}${more}>>`
     const end = `startxref\n${pdf.length + objects.length}\n%%EOF\n`
     return concat(pdf, toBytes(`${objects}xref\n${rows}${trailer}\n${end}`))
   }
@@ -361,6 +385,11 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['bytes that are no update', pdf => concat(pdf, toBytes('more text')), UNKNOWN],
     ['an object without a cross-reference', pdf => concat(pdf, toBytes(forged(0))), UNKNOWN],
     ['a broken cross-reference', pdf => section(pdf, forged(0), '4 1\nnonsense\n'), PAGES],
+    [
+      'another document for LibreOffice',
+      pdf => section(pdf, '', '0 0\n', '/AdditionalStreams[/text 4 0 R]'),
+      OTHER
+    ],
     ['the content freed', pdf => section(pdf, '', '4 1\n0000000000 00001 f \n'), UNKNOWN],
     [
       'a forgery that an entry of a lower generation seems to take back',
@@ -395,6 +424,17 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['has an empty box, and paints over the page', add(`${UNSEEN}/AP<</N<</Off 19 0 R>>>>`, null), added('signatures')],
     ['has an empty box, and words for screen readers', add(`${UNSEEN}/TU(Pay 900)`), added('signatures')]
   ]
+  test('a later signature in an empty box that showed something', async () => {
+    const field = add(`${UNSEEN}/AP<</N<</Off 15 0 R>>>>`, null)
+    const listed = firstField(file => annots(file).at(-1)!)
+    const once = await signBytes(docs, update(plain, both(field, listed)), ann)
+    const emptied = update(once, file =>
+      changeDict(file, annots(file).at(-1)!, [], dict => dict.delete('AP'))
+    )
+    const twice = await signBytes(docs, emptied, ann, { existing: 'later' })
+    assert.match((await verdicts(twice))[0], added('signatures'))
+  })
+
   for (const [name, field, expected] of LATER)
     test(`a later signature that ${name}`, async () => {
       const once = await signBytes(docs, plain, ann)

@@ -20,7 +20,8 @@ import {
   NEW_IN_ANNOTATION,
   NODE,
   PAGE,
-  POPUP
+  POPUP,
+  TRAILER
 } from './rule'
 import { keepsTags } from './tag-changes'
 import { ValueComparison } from './value-comparison'
@@ -70,6 +71,7 @@ export function compareRevisions(
     nodeChanges(values, node.dict, newTree[i].dict, node.isPage ? [node] : pages)
   )
   changes.push(...entryChanges(values, old.catalog, now.catalog, CATALOG, 'other'))
+  changes.push(...entryChanges(values, old.trailer, now.trailer, TRAILER, 'other'))
   if (!keepsDescription(values) || !keepsLooks(values)) changes.push('other')
   if (!keepsTags(old, now, isApart, newAnnots(now, newTree, numbers))) changes.push('tags')
   return [
@@ -260,8 +262,10 @@ function annotChanges(
     const parent = isSubtype(now, is, 'Popup') && numberOf(is.get('Parent'))
     const owner = (parent && after.find(other => numberOf(other) === parent)) || annot
     const number = numberOf(owner)
+    // A signed one that is listed again comes to lie on top of what covered it.
+    const isAgain = before.some(other => numberOf(other) && numberOf(other) === numberOf(annot))
     add(
-      isPlainComment(now, is) && !isStandIn(is) ? 'comments' : 'other',
+      isAgain ? 'signedComments' : isPlainComment(now, is) && !isStandIn(is) ? 'comments' : 'other',
       is,
       number ? `comment ${number}` : `direct comment ${found.length}`
     )

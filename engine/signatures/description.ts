@@ -6,14 +6,21 @@ import type { EditedFile } from '../file/edited-file'
 import { toText } from '../file/pdf-syntax'
 import type { ValueComparison } from './value-comparison'
 
-const ENTRIES = ['Title', 'Author', 'Subject', 'Keywords']
+/** Whoever saves a file leaves a name and the date there. */
+const BY_PROGRAMS = ['Producer', 'Creator', 'ModDate']
 /** The XMP properties that repeat an entry word for word. */
 const PROPERTIES = ['title', 'creator', 'description']
 
-const entriesOf = (file: EditedFile) => {
-  const info = file.dict(file.trailer.get('Info'))
-  return ENTRIES.map(key => textOf(file, info.get(key)).trim())
-}
+const infoOf = (file: EditedFile) => file.dict(file.trailer.get('Info'))
+
+/** Each entry that says something, after its key. */
+const entriesOf = (file: EditedFile, ignored: string[]) =>
+  [...infoOf(file)]
+    .filter(([key]) => !ignored.includes(key))
+    .map(([key, value]) => [key, textOf(file, value).trim()])
+    .filter(([, text]) => text)
+    .sort()
+    .flat()
 
 function textsIn(element: XmlElement): string[] {
   const attributes = [...element.attributes].flatMap(([name, value]) =>
@@ -37,7 +44,9 @@ function xmpTexts(file: EditedFile): string[] | null {
 
 /** Signing programs such as pyHanko write both anew, with their own name and the date. */
 export function keepsDescription({ old, now, drawn }: ValueComparison): boolean {
-  const [before, after] = [old, now].map(entriesOf)
+  // Programs that find no properties begin them with the date.
+  const ignored = infoOf(old).has('CreationDate') ? BY_PROGRAMS : [...BY_PROGRAMS, 'CreationDate']
+  const [before, after] = [old, now].map(file => entriesOf(file, ignored))
   if (String(before) !== String(after)) return false
   if (drawn.isSame(old.catalog.get('Metadata'), now.catalog.get('Metadata'))) return true
   const [known, texts] = [xmpTexts(old), xmpTexts(now)]

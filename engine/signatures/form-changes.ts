@@ -101,6 +101,8 @@ const [APART, FLAGS] = [
   ['Kids', 'V'],
   ['Ff', 'F']
 ]
+/** Those of them that a field may take from its parent. */
+const INHERITABLE = ['DA', 'DS', 'DR']
 /** These may come to a field that had none, if they are true: iText and PDFBox complete what they fill in. */
 const NEW_IN_FIELD = ['Type', 'P', 'NM']
 
@@ -138,7 +140,7 @@ export function formChanges(
     wasRedrawn: needsAppearances(old),
     isLocked: lockedFields(old)
   }
-  const signatureOf = signatureReader(now, later)
+  const signatureOf = signatureReader(old, now, later)
   const found: Difference[] = []
   const known = [before, widgets.before, after, widgets.after]
   for (const num of new Set(known.flatMap(numbers => [...numbers.keys()]))) {
@@ -151,7 +153,7 @@ export function formChanges(
       rect: now.numbers(dict.get('Rect')),
       name: after.get(num) ?? before.get(num)
     }
-    found.push({ ...place, ...(outcome === 'signature' ? signatureOf(dict) : { change: outcome }) })
+    found.push({ ...place, ...(outcome === 'signature' ? signatureOf(num) : { change: outcome }) })
   }
   const changes = found.map(({ change }) => change)
   const isAnswered = ANSWERS.some(change => changes.includes(change))
@@ -194,14 +196,24 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
       return !before.has(key) && isTrueOf(now, new Ref(num), key, now.dict(after.get('P')))
     // Programs add the fonts of the answer.
     if (key === 'DR')
-      return !resourceChange(values, before.get(key), after.get(key), usedNames, true)
+      return !resourceChange(
+        values,
+        old.inherited(before, key),
+        now.inherited(after, key),
+        usedNames,
+        true
+      )
     // Poppler, pdf.js and iText date each field that they fill in. A page transition has a name there.
     if (key === 'M')
       return [old.resolve(before.get(key)), now.resolve(after.get(key))].every(isText)
     // Some programs blank out the description of each field that they fill in.
     return key === 'TU' && isAnswered && !textOf(now, after.get(key))
   }
-  const keys = isNew ? [] : values.changedKeys(before, after, APART).filter(key => !isUpkeep(key))
+  const led = INHERITABLE.filter(
+    key => !values.isSame(old.inherited(before, key), now.inherited(after, key))
+  )
+  const changed = new Set([...values.changedKeys(before, after, APART), ...led])
+  const keys = isNew ? [] : [...changed].filter(key => !isUpkeep(key))
   const [oldFlags, newFlags] = [
     [flagsOf(old, before, 'Ff'), Number(old.resolve(before.get('F'))) || 0],
     [flagsOf(now, after, 'Ff'), Number(now.resolve(after.get('F'))) || 0]
@@ -217,7 +229,11 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
   const [file, dict] = isNew ? [now, after] : [old, before]
   const type = inheritedIn(file, dict, 'FT')
   const isSignature = type === '/Sig'
-  const isBranch = isNew && !newPages && after.has('Kids') && isForSignatures(now, new Ref(num))
+  const isBranch =
+    isNew &&
+    !newPages &&
+    now.list(after.get('Kids')).length > 0 &&
+    isForSignatures(now, new Ref(num))
   // Whoever signs in a box that shows has it printed.
   const isPrinted = isSignature && isAnswered && !(oldFlags[1] & NO_VIEW)
   const mayGain = [READONLY, isPrinted ? LOCKING_FLAGS | PRINT : LOCKING_FLAGS]

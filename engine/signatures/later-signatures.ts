@@ -1,5 +1,5 @@
 // The signatures that were added after another one, and whether a page shows or says anything of them.
-import { textOf } from '../fields/field-tree'
+import { dictAt, textOf } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
 import type { Difference, LaterSignatures } from './changes'
@@ -10,13 +10,15 @@ export const isSignatureField = (file: EditedFile, dict: PdfDict) =>
   inheritedIn(file, dict, 'FT') === '/Sig'
 
 /** Names each later signature once for the box that shows it: a second box shows something else. */
-export function signatureReader(now: EditedFile, later: LaterSignatures) {
+export function signatureReader(old: EditedFile, now: EditedFile, later: LaterSignatures) {
   const unclaimed = new Set(later.keys())
-  return (field: PdfDict): Pick<Difference, 'change' | 'signature'> => {
+  return (num: number): Pick<Difference, 'change' | 'signature'> => {
+    const field = dictAt(now, num)
     const signature = now.dict(inheritedIn(now, field, 'V'))
     if (!signature.size) return { change: 'emptySignatureFields' }
     const byteRange = now.numbers(signature.get('ByteRange')).join()
-    const isSeen = !isUnseen(now, field)
+    // What the empty box showed to the earlier signer is gone, too.
+    const isSeen = !isUnseen(now, field) || !isUnseen(old, dictAt(old, num))
     if (!(isSeen ? unclaimed.delete(byteRange) : later.has(byteRange)))
       return { change: 'unprovenSignatures' }
     const isStamp = now.resolve(signature.get('SubFilter')) === '/ETSI.RFC3161'

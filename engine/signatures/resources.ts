@@ -3,7 +3,7 @@
 
 import { type FlateError, FlateErrorCode } from 'fflate'
 import { byName } from '../../common/by-name'
-import { textOf } from '../fields/field-tree'
+import { acroForm, textOf } from '../fields/field-tree'
 import { decodeName, type EditedFile, named } from '../file/edited-file'
 import { inflate } from '../file/inflate'
 import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
@@ -33,7 +33,9 @@ export function resourceChange(
     signed().some(({ names, own, isBlank }) => {
       const defined = named(old.dict(own?.get(category)), `/${name}`)
       // Some readers go on to the page's resources from a definition that they can't use.
-      const isDefined = mayExchange ? old.dict(defined).size > 0 : values.isSame(defined, value)
+      const isDefined = mayExchange
+        ? old.dict(defined).size > 0
+        : !!old.stream(defined) || values.isSame(defined, value)
       return (!names || names.has(decodeName(name))) && !isDefined && !(isBlank && isNew)
     })
   let change: Change | null = null
@@ -192,6 +194,9 @@ export function namesUsedBy(file: EditedFile, content: (PdfValue | undefined)[])
 
 /** Those in its appearance streams, and in the default appearance that stands in for a missing one. */
 export const namesInAnnot = (file: EditedFile, annot: PdfDict, isBlank?: boolean): UsedNames[] => [
-  { names: namesIn(textOf(file, file.inherited(annot, 'DA'))), isBlank },
+  {
+    names: namesIn(textOf(file, file.inherited(annot, 'DA') ?? acroForm(file).get('DA'))),
+    isBlank
+  },
   ...namesUsedBy(file, [annot.get('AP')])
 ]

@@ -83,6 +83,20 @@ const byVersion = (change: Change) =>
 
 // Each exception below is there for programs that people use on signed files, and no wider than what they write.
 
+/** Any other entry of the trailer that differs is "other": LibreOffice opens the document that one may name. */
+export const TRAILER: Entries = {
+  Root: null,
+  Size: null,
+  Prev: null,
+  XRefStm: null,
+  Encrypt: null,
+  // `keepsDescription` compares it.
+  Info: null,
+  ID: 'upkeep',
+  // LibreOffice's own check of its file, which nobody else reads.
+  DocChecksum: 'upkeep'
+}
+
 /** Any other entry of the catalog that differs is "other". */
 export const CATALOG: Entries = {
   Pages: null,

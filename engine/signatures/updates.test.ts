@@ -216,6 +216,7 @@ const FORGERIES: Case[] = [
   ['a /Prev that is no integer', t => t.table([t.object(60, '(new)')], t.trailer().replace(/Prev \d+/, '$&.0'))],
   ['a row that does not end like one', t => { const [, , at] = t.object(60, '(new)'); t.end(t.add(`xref\n60 1\n${digits(at, 10)} 00000 n00trailer\n<<${t.trailer()}>>\n`)) }],
   ['an end that some readers do not look for so far away', t => { t.table([t.object(60, '(new)')]); t.add(' '.repeat(2000)) }],
+  ['a /Length that some readers go by', t => t.table([t.object(4, HONEST.replace(/Length \d+/, 'Length -1'))])],
   ['a key without a value', t => t.table([t.object(60, '<</A>>')])],
 
   // Readers that miss something rebuild the file, and then take the last object of each number.

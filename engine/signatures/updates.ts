@@ -71,6 +71,7 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
       const { value, data, end, isOdd } = file.objects.whole(start)!
       at = end
       if (!take(END_OF_OBJECT) || isOdd || hasAmbiguousKeys(value)) return null
+      if (data && !statesLength(file, value, data)) return null
       if (value instanceof Map && value.get('Type') === '/XRef') body.sections.set(start, value)
       const [num, gen] = head.slice(1).map(Number)
       body.objects.push({ num, gen, start, end, isStream: !!data })
@@ -97,6 +98,10 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
 /** Some readers take a number in any other form for a fault. */
 const integer = (value: PdfValue | undefined) =>
   typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : Number.NaN
+
+/** Some readers go by a wrong /Length, and others look for the end of the data. */
+const statesLength = (file: SavedFile, value: PdfValue, data: Uint8Array) =>
+  integer(file.resolve(file.dict(value).get('Length'))) === data.length
 
 /** Whether a reader that follows the cross-reference section finds what one that rebuilds it does. */
 function isListedOnce(

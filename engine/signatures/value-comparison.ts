@@ -96,8 +96,10 @@ export class ValueComparison {
     const [oldFilters, newFilters] = [filters(this.old, a), filters(this.now, b)]
     if (String(oldFilters) === String(newFilters) && equal(a.data!, b.data!)) return true
     return (
-      [...oldFilters, ...newFilters].every(filter => filter === '/FlateDecode') &&
-      equal(this.old.decoded(a), this.now.decoded(b))
+      [oldFilters, newFilters].every(it => !it.length || String(it) === '/FlateDecode') &&
+      equal(this.old.decoded(a), this.now.decoded(b)) &&
+      this.old.isDecodedAlike(a) &&
+      this.now.isDecodedAlike(b)
     )
   }
 }
