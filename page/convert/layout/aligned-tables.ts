@@ -6,6 +6,7 @@ import type { PageSource, Phrase, Word } from '../../../engine/layout/source-typ
 import type { Rect } from '../../../engine/types'
 import { hasMarker, isListing, isOneNumber } from './lines'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
+import { withNarrowColumns } from './narrow-columns'
 import { MOST_COLUMNS, tableCell } from './table-cells'
 
 export interface Stretch {
@@ -186,7 +187,23 @@ function fitsColumns(rows: TextLine[][], phrases: Phrase[]): boolean {
   )
 }
 
-function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
+/** Whether what was parted are figures with a text close behind them, not a number and what it counts. */
+const isBehindFigures = ({ cells }: TextLine, parts: TextLine): boolean =>
+  parts.cells.length > cells.length &&
+  parts.cells.every(
+    ({ x }, i) =>
+      cells.some(cell => cell.x === x) ||
+      (i > 1 && /^[^\p{L}]*\d[^\p{L}]*$/u.test(parts.cells[i - 1].text))
+  )
+
+function tableOf(source: PageSource, found: TextLine[][]): TableBlock | null {
+  const parted = withNarrowColumns(found.flat())
+  const rows = found.map(lines =>
+    lines.map(line => {
+      const parts = parted.shift()!
+      return isBehindFigures(line, parts) ? parts : line
+    })
+  )
   const columns = findColumns(rows.flat().filter(isRow))
   const shared = columns.filter(({ lines }) => lines.size > 1 || rows.length === 2).length
   const isTable =
@@ -227,10 +244,16 @@ export function alignedTable(
     padRect(text, size / 2),
     ...[...source.rules, ...source.fills].filter(isOfTable)
   ])
+  const edges = source.fills
+    .filter(fill => fill.h > size && isOfTable(fill))
+    .flatMap(fill => [fill.x, rightOf(fill)])
   const xs = [
     bars?.[0].x ?? text.x - size / 2,
     ...extents.slice(1).map(({ x }, c) => {
       const end = rightOf(extents[c])
+      // Shaded cells show where their columns meet.
+      const edge = edges.find(at => at > end && at < x)
+      if (edge !== undefined) return edge
       return aligns[c + 1] === 'left' && aligns[c] === 'left'
         ? Math.max((x + end) / 2, x - size / 2)
         : (x + end) / 2
@@ -247,8 +270,11 @@ export function alignedTable(
     bottomOf(text) + size / 5
   ]
   const bb = { x: xs[0], y: ys[0], w: xs.at(-1)! - xs[0], h: ys.at(-1)! - ys[0] }
-  const rules =
-    bars ?? source.rules.filter(rule => rule.w > bb.w / 2 && holdsCentre(padRect(bb, size), rule))
+  const drawn = source.rules.filter(rule => rule.w && holdsCentre(padRect(bb, size), rule))
+  // A rule may be drawn in pieces, and the edges of shaded rows are none.
+  const rules = bars
+    ? bars.filter(bar => drawn.some(({ y }) => Math.abs(y - bar.y) < 1))
+    : drawn.filter(({ w }) => w > bb.w / 2)
   // A heading over several columns has a rule of their width below it.
   const headed = (row: Phrase[], below: number) => {
     const own = unionRects(row)

@@ -111,6 +111,19 @@ const CASES: [name: string, placed: Placed[], blocks: string[], decorate: Decora
     ],
     ['Item|Count|Price|Sum / Toner for the Printer|2|35.50|71.00 / Chair|4|89.00|356.00'],
     () => {}
+  ],
+  [
+    'notes close behind the amounts are a column of their own',
+    [
+      ...rowsFrom(97, [...GOODS, 'Shelf|1|420.00|420.00', 'Desk|1|90.00|90.00']),
+      ['to Kim', 406, 117],
+      ['at the door', 406, 137],
+      ['to Lee', 406, 177]
+    ],
+    [
+      'Item|Count|Price|Sum| / Lamp|2|35.50|71.00|to Kim / Chair|4|89.00|356.00|at the door / Shelf|1|420.00|420.00| / Desk|1|90.00|90.00|to Lee'
+    ],
+    () => {}
   ]
 ]
 
@@ -124,7 +137,7 @@ for (const [name, placed, expected, decorate] of CASES)
     assert.deepEqual(blocks, expected)
     assert.deepEqual(
       pageRows(source!).map(row => row.join('|')),
-      expected.flatMap(text => text.split(' / '))
+      expected.flatMap(text => text.split(' / ').map(row => row.replace(/\|+$/, '')))
     )
   })
 
@@ -141,4 +154,49 @@ test('a program in a frame is no table', async () => {
       })
   })
   assert.ok(pageModel(source!, 10).blocks.every(({ kind }) => kind !== 'table'))
+})
+
+test('totals between the columns of the table above them keep their amounts in cells', async () => {
+  const rows = [
+    ['1', 'Desk with two drawers', '2', '71.00'],
+    ['2', 'Whiteboard for a wall', '4', '356.00']
+  ].flatMap(([count, name, ...figures], r): Placed[] => [
+    [count!, 74, 97 + 20 * r],
+    [name!, 90, 97 + 20 * r],
+    ...figures.map((text, c): Placed => [text, 250 + 80 * c, 97 + 20 * r, { right: true }])
+  ])
+  const totals: Placed[] = [
+    ['Subtotal', 74, 150],
+    ['CHF 427.00', 184, 150, { right: true }],
+    ['Total', 74, 170],
+    ['CHF 512.40', 184, 170, { right: true }]
+  ]
+  const [source] = await sourcesOf([[...rows, ...totals]])
+  assert.deepEqual(pageRows(source!).slice(2), [
+    ['Subtotal', 'CHF 427.00'],
+    ['Total', 'CHF 512.40']
+  ])
+})
+
+test('shading shows where columns meet, and is no border', async () => {
+  const [source] = await sourcesOf([rowsFrom(97, GOODS)], page => {
+    for (const [y, color] of [
+      [83, rgb(0.5, 0.6, 0.7)],
+      [123, rgb(0.9, 0.9, 1)]
+    ] as const)
+      for (const [from, to] of [
+        [72, 190],
+        [190, 230],
+        [230, 310],
+        [310, 402]
+      ] as const)
+        page.drawRectangle({ x: from, y: 792 - y - 20, width: to - from, height: 20, color })
+  })
+  const [table] = pageModel(source!, 10).blocks
+  assert.ok(table?.kind === 'table')
+  assert.deepEqual(
+    table.rows.map(row => row.filter(({ shade }) => shade).length),
+    [4, 0, 4]
+  )
+  assert.ok(table.rows.flat().every(({ borders }) => !borders.top && !borders.bottom))
 })

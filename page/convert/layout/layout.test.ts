@@ -78,6 +78,15 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     [`p ${FULL}. ${FULL} end.`]
   ],
   [
+    "an address doesn't go on with the facts at the margin beside it",
+    [
+      ['Marlowe & Sons', 72, 100],
+      ['Invoice 2026-1001', 540, 103, RIGHT],
+      ...stacked(['Attn. Ida Roth', 'Mill Lane 22', 'Fairhaven'], 72, 113)
+    ],
+    ['p Marlowe & Sons\tInvoice 2026-1001', 'p Attn. Ida Roth', 'p Mill Lane 22', 'p Fairhaven']
+  ],
+  [
     'a title without room above it begins after a full line',
     [
       [`${FULL}.`, 72, 100],

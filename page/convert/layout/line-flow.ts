@@ -6,7 +6,7 @@ import { rightOf } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
 import { endsSentence, hasSentence, isMidSentence } from '../../../common/text-lines'
 import { hasMarker, isFixedPitch, readsFromRight } from './lines'
-import type { TextLine } from './model'
+import type { TextCell, TextLine } from './model'
 
 /** What the lines around them are set in. */
 interface Setting {
@@ -203,7 +203,11 @@ function flowsOn(open: TextLine[], line: TextLine, setting: Setting, ends: Ends)
   const shift = start(line) - start(last)
   const isCentred = Math.abs(line.x + line.w / 2 - last.x - last.w / 2) < 1 && Math.abs(shift) > 1
   if (last.cells.length > 1 && !hasMarker(last)) {
-    if (!last.cells.some(cell => Math.abs(start(cell) - start(line)) < last.size)) return false
+    const isUnder = (cell: TextCell) => Math.abs(start(cell) - start(line)) < last.size
+    if (!last.cells.some(isUnder)) return false
+    // An address doesn't go on with the facts beside it.
+    const isProse = last.cells.some(({ text }) => hasSentence(text))
+    if (!isProse && !isUnder(last.cells.at(-1)!)) return false
     if (isFixedPitch(last)) return false
   } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * last.size) return false
   if (startsAnew(open, line, setting, ends)) return false

@@ -1,10 +1,10 @@
 // A page, or a part of it, as the rows of a spreadsheet.
 import { groupBy } from '../../../common/group-by'
 import { bottomOf, holdsCentre, rightOf } from '../../../common/rects'
-import type { PageSource } from '../../../engine/layout/source-types'
+import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import type { Table } from '../../core/tables/csv'
-import { columnAt, findColumns, isRestOfName } from './aligned-tables'
+import { columnAt, findColumns, isRestOfName, type Stretch } from './aligned-tables'
 import { cellText, lineOf, linesOf, runsOf } from './lines'
 import type { TableBlock, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
@@ -85,11 +85,27 @@ function alignedRows(lines: TextLine[]): Table {
     if (!columns.length || (isProse && line.x < columns[0].x + columns[0].w))
       return [cellText(runsOf(row))]
     const slots = columns.map((): TextLine[] => [])
-    for (const { phrases } of row)
-      for (const [column, own] of groupBy(phrases, phrase => columnAt(columns, phrase)))
+    for (const line of row) {
+      const places = placesOf(line, columns)
+      for (const [column, own] of groupBy(line.phrases, phrase => places.get(phrase)!))
         slots[column]!.push(lineOf(own))
+    }
     return slots.map(slot => (slot.length ? cellText(runsOf(slot)) : ''))
   })
+}
+
+/** The column of each phrase. Totals may stand between the columns above them: two cells still take two. */
+function placesOf({ phrases, cells }: TextLine, columns: Stretch[]): Map<Phrase, number> {
+  const places = new Map(phrases.map(phrase => [phrase, columnAt(columns, phrase)]))
+  const inOrder = phrases.toSorted((a, b) => a.x - b.x)
+  const at = (i: number) => places.get(inOrder[i]!) ?? (i < 0 ? -1 : columns.length)
+  for (const [i, phrase] of inOrder.entries()) {
+    const isNewCell = i > 0 && cells.some(({ x }) => x === phrase.x)
+    if (!isNewCell || at(i) !== at(i - 1)) continue
+    if (at(i - 1) - at(i - 2) > 1) places.set(inOrder[i - 1]!, at(i - 1) - 1)
+    else if (at(i + 1) - at(i) > 1) places.set(phrase, at(i) + 1)
+  }
+  return places
 }
 
 /** The lines of each row: the name at its beginning may go on below it. */
