@@ -8,8 +8,12 @@ import type { ValueComparison } from './value-comparison'
 
 /** Whoever saves a file leaves a name and the date there. */
 const BY_PROGRAMS = ['Producer', 'Creator', 'ModDate']
-/** The XMP properties that repeat an entry word for word. */
+/** The XMP properties that repeat an entry word for word. Some readers find them in any case. */
 const PROPERTIES = ['title', 'creator', 'description']
+
+/** RDF has an element "Description" around them all. */
+const isProperty = (name: string) =>
+  name !== 'Description' && PROPERTIES.includes(name.toLowerCase())
 
 const infoOf = (file: EditedFile) => file.dict(file.trailer.get('Info'))
 
@@ -24,10 +28,10 @@ const entriesOf = (file: EditedFile, ignored: string[]) =>
 
 function textsIn(element: XmlElement): string[] {
   const attributes = [...element.attributes].flatMap(([name, value]) =>
-    PROPERTIES.includes(name.slice(name.indexOf(':') + 1)) ? value.trim() : []
+    isProperty(name.slice(name.indexOf(':') + 1)) ? value.trim() : []
   )
   const parts = element.content.flatMap(part => (typeof part === 'string' ? [] : part))
-  if (!PROPERTIES.includes(localName(element))) return [...attributes, ...parts.flatMap(textsIn)]
+  if (!isProperty(localName(element))) return [...attributes, ...parts.flatMap(textsIn)]
   // One text for each language or author.
   const items = parts.flatMap(({ content }) => content).filter(item => typeof item !== 'string')
   return [...attributes, ...(items.length ? items : [element]).map(item => textIn(item).trim())]
@@ -39,7 +43,8 @@ function xmpTexts(file: EditedFile): string[] | null {
   const xmp = packet ? file.decoded(packet) : new Uint8Array()
   const root = readXml(xmp)
   if (root) return textsIn(root).filter(text => text)
-  return PROPERTIES.some(name => toText(xmp).includes(name)) ? null : []
+  const text = toText(xmp).toLowerCase()
+  return PROPERTIES.some(name => text.includes(name)) ? null : []
 }
 
 /** Signing programs such as pyHanko write both anew, with their own name and the date. */

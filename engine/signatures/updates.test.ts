@@ -32,6 +32,18 @@ const CONTRACT = fileOf([
   '<</Font<</F1 5 0 R>>>>'
 ])
 
+/** Its first page is another one for readers that find it as long as it says. */
+const LINEARIZED = toText(
+  fileOf([
+    '<</Linearized 1/L 60000/O 5/N 1/E 1/T 1/H[1 1]/Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    page('/Contents 4 0 R'),
+    HONEST,
+    page('/Contents 6 0 R'),
+    FORGED
+  ])
+)
+
 type Row = [num: number, type: number, offsetOrStream: number, genOrIndex: number]
 
 const digits = (n: number, count: number) => String(n).padStart(count, '0')
@@ -217,6 +229,8 @@ const FORGERIES: Case[] = [
   ['a row that does not end like one', t => { const [, , at] = t.object(60, '(new)'); t.end(t.add(`xref\n60 1\n${digits(at, 10)} 00000 n00trailer\n<<${t.trailer()}>>\n`)) }],
   ['an end that some readers do not look for so far away', t => { t.table([t.object(60, '(new)')]); t.add(' '.repeat(2000)) }],
   ['a /Length that some readers go by', t => t.table([t.object(4, HONEST.replace(/Length \d+/, 'Length -1'))])],
+  ['an object with the number 0', t => t.table([t.object(0, FORGED)])],
+  ['the length at which the linearization dictionary counts', t => { t.add(' '.repeat(59_800 - t.text.length)); t.table([]); t.add(' '.repeat(60_000 - t.text.length)) }, t => { t.text = LINEARIZED }],
   ['a key without a value', t => t.table([t.object(60, '<</A>>')])],
 
   // Readers that miss something rebuild the file, and then take the last object of each number.
@@ -246,22 +260,28 @@ describe('the structure of updates after a signature', needs('openssl'), async (
     return checks[0]?.status
   }
 
-  test('valid: an encrypted file with cross-reference streams', needs('qpdf'), async () => {
+  /** Signs the contract in encrypted form. */
+  const signEncrypted = async (...how: string[]) => {
     const path = authority.put('encrypted.pdf', new Uint8Array())
-    const encrypt = ['--encrypt', '', 'owner', '256', '--']
-    judge('qpdf', '--object-streams=generate', ...encrypt, CONTRACT, path)
-    const once = await signBytes(docs, new Uint8Array(readFileSync(path)), ann)
-    const twice = await signBytes(docs, once, ann)
+    judge('qpdf', ...how, '--encrypt', '', 'owner', '256', '--', CONTRACT, path)
+    return signBytes(docs, new Uint8Array(readFileSync(path)), ann)
+  }
+  const statuses = async (pdf: Uint8Array) => {
+    const trusted = [authority.root.cert.fingerprint]
+    return (await checkSignatures(docs.engine, pdf, '', trusted)).map(({ status }) => status)
+  }
+  test('valid: an encrypted file with cross-reference streams', needs('qpdf'), async () => {
+    const twice = await signBytes(docs, await signEncrypted('--object-streams=generate'), ann)
     const stamped = await signBytes(docs, twice, ann, {
       subFilter: 'ETSI.RFC3161',
       cms: ranges => fetchTimeStamp(ranges, async query => authority.stamp(query))
     })
-    const trusted = [authority.root.cert.fingerprint]
-    const checks = await checkSignatures(docs.engine, stamped, '', trusted)
-    assert.deepEqual(
-      checks.map(({ status }) => status),
-      ['ok', 'ok', 'ok']
-    )
+    assert.deepEqual(await statuses(stamped), ['ok', 'ok', 'ok'])
+  })
+  test('not valid: a trailer that leaves out the encryption', needs('qpdf'), async () => {
+    const tail = new Tail(toText(await signEncrypted()))
+    tail.table([tail.object(99, '100')])
+    assert.deepEqual(await statuses(toBytes(tail.text)), ['warn'])
   })
   for (const row of HONEST_UPDATES)
     test(`valid: ${row[0]}`, async () => assert.match((await statusAfter(row))!, /ok|added/))

@@ -9,6 +9,7 @@ import {
   type PdfDict,
   type PdfValue,
   readValue,
+  stringBytes,
   toText,
   writeValue
 } from '../file/pdf-syntax'
@@ -48,6 +49,7 @@ const FARTHEST = 1024
 
 /** The updates that follow `signed`, which is the beginning of `file`; null when any is ambiguous. */
 export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null {
+  if (isLinearizedNow(file)) return null
   const from = signed.bytes.length
   const text = toText(file.bytes.subarray(from))
   let at = from
@@ -86,6 +88,7 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
       const trailer = body.sections.get(startxref)
       if (integer(trailer?.get('Prev')) !== (updates.at(-1) ?? signed).startxref) return null
       if (!isListedOnce(file, body, startxref, size)) return null
+      if (decryptionOf(file, trailer!) !== decryptionOf(file, signed.trailer)) return null
       size = Math.max(size, Number(trailer!.get('Size')))
       updates.push({ startxref, objects: body.objects })
       body = { objects: [], sections: new Map() }
@@ -98,6 +101,33 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
 /** Some readers take a number in any other form for a fault. */
 const integer = (value: PdfValue | undefined) =>
   typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : Number.NaN
+
+/** What readers decrypt a file by. Some take it from the last trailer alone. */
+function decryptionOf(file: SavedFile, trailer: PdfDict): string {
+  const encrypt = trailer.get('Encrypt')
+  const ids = file.resolve(trailer.get('ID'))
+  const id = Array.isArray(ids) && typeof ids[0] === 'string' ? stringBytes(ids[0]) : ''
+  return encrypt ? `${writeValue(encrypt)} ${id}` : ''
+}
+
+/** What stands before the first dictionary. */
+const BEGINNING = /^%PDF-[^\r\n]*\s+(?:%[^\r\n]*\s+)*\d+ \d+ obj\s*$/
+const LONGEST_BEGINNING = 2 ** 16
+
+/**
+ * Whether some readers may find the file as long as its linearization dictionary states (ISO 32000-1, F.3.3).
+ * Only then they take the first page from there, so an update must not bring that about.
+ */
+function isLinearizedNow(file: SavedFile): boolean {
+  const [text] = toText(file.bytes.subarray(0, LONGEST_BEGINNING)).split('endobj')
+  if (!decodeName(text).includes('Linearized')) return false
+  const start = text.indexOf('<<')
+  const value = readValue(text, start)?.value
+  if (!BEGINNING.test(text.slice(0, start)) || !(value instanceof Map) || hasAmbiguousKeys(value))
+    return true
+  const length = integer(value.get('L'))
+  return Number.isNaN(length) || length === file.bytes.length
+}
 
 /** Some readers go by a wrong /Length, and others look for the end of the data. */
 const statesLength = (file: SavedFile, value: PdfValue, data: Uint8Array) =>
@@ -124,7 +154,8 @@ function isListedOnce(
     for (const [num, entry] of file.entriesAt(start)) {
       // A hybrid's table lists as free the new objects that its stream has.
       if (!entry && (!num || num >= sizeBefore)) continue
-      if (listed.has(num)) return false
+      // No object has the number 0, but some readers show one.
+      if (!num || listed.has(num)) return false
       listed.add(num)
       const object = unlisted.get(num)
       if (entry && 'at' in entry && (object || entry.at >= bodyStart)) {
