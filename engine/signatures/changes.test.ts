@@ -192,7 +192,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a second page', set('pages', '/Count 2/Kids[3 0 R 3 0 R]'), PAGES],
   ['a copy in the place of the page', both(file => file.set(30, file.dict(ref('page'))), set('pages', '/Kids[30 0 R]')), PAGES],
   ['a layer switched on', set('catalog', '/OFF[]', 'OCProperties', 'D'), PAGES],
-  ['another look for a name that nothing uses', set('resources', '/Spare 18 0 R', 'XObject'), PAGES],
+  ['another look for a name that nothing uses', set('resources', '/Spare 18 0 R', 'XObject'), ok()],
   ['an object for a reference that led nowhere', file => file.set(99, file.dict(ref('look')), FORGED), PAGES],
 
   // Names that the page uses, and that nothing defined.
@@ -204,7 +204,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a default colour space', set('resources', '/ColorSpace<</DefaultGray[/Separation/All/DeviceGray 18 0 R]>>'), RESOURCES],
 
   ['typed text changed', set('typed', file => look(file, says('Eve'))), SIGNED_COMMENTS],
-  ['the font of typed text taken away', set('look', '/Resources null'), PAGES],
+  ['the font of typed text taken away', set('look', '/Resources null'), SIGNED_ANSWERS],
   ['typed text removed', remove('typed'), SIGNED_COMMENTS],
   ['a cover taken away', remove('disguised'), SIGNED_COMMENTS],
   ['typed text listed again, over what covers it', file => setAnnots(file, [...annots(file), ref('typed')]), SIGNED_COMMENTS],
@@ -330,7 +330,7 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['text that poses as a highlight', set('typed', '/Subtype/Highlight'), set('typed', file => look(file, says('Eve'))), /^warn .*that were signed/],
     ['a script that poses as a note', file => { const { num } = file.add(entries('/Subtype/Text/Rect[0 0 9 9]/Length 6'), toBytes('wait()')); setAnnots(file, [...annots(file), new Ref(num)]); set('catalog', `/OpenAction<</S/JavaScript/JS ${num} 0 R>>`)(file) }, file => { const poser = annots(file).find(annot => file.stream(annot)) as Ref; file.set(poser.num, file.dict(poser), toBytes('play()')) }, OTHER],
     ['page labels that pose as a field', both(firstField(file => file.add(entries('/FT/Tx/T(labels)/Kids[]'))), file => set('catalog', `/PageLabels ${(file.list(file.dict(file.catalog.get('AcroForm')).get('Fields'))[0] as Ref).num} 0 R`)(file)), file => { const [poser] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')); const kid = file.add(entries('/Kids[]/Nums[0<</P(9)>>]')); changeDict(file, poser as Ref, [], dict => dict.set('Kids', [kid])) }, FORM],
-    ['a drawing that an unused one shares', set('look', '/Resources<</XObject<</Unused 19 0 R>>/Pattern<</P 19 0 R>>>>'), file => file.setCompressed(ref('whiteLook').num, file.dict(ref('whiteLook')), says('Eve')), PAGES],
+    ['a drawing that an unused one shares', set('look', '/Resources<</XObject<</Unused 19 0 R>>/Pattern<</P 19 0 R>>>>'), file => file.setCompressed(ref('whiteLook').num, file.dict(ref('whiteLook')), says('Eve')), SIGNED_COMMENTS],
     ['another look in the store of the form', set('catalog', '/DR<</XObject<</FRM 15 0 R>>>>', 'AcroForm'), set('catalog', '/DR<</XObject<</FRM 18 0 R>>>>', 'AcroForm'), ok()],
     ['a name with a control character', content('/A\x0bB Do'), nowNamed('A\x0bB'), RESOURCES],
     ['the beginning of a name that some readers cut off', content(`/${'A'.repeat(300)} Do`), nowNamed('A'.repeat(255)), RESOURCES],
@@ -361,7 +361,7 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['a tag for a signed note', addTag(SPOKEN), addTag('/Alt(Eve)/K<</Type/OBJR/Obj 13 0 R>>'), TAGS],
     ['a tag for a note that no page has', addTag(SPOKEN), file => { const { num } = file.add(entries('/Subtype/Text')); addTag(`/Alt(Eve)/K<</Type/OBJR/Obj ${num} 0 R>>`)(file) }, TAGS],
     ['the first tags', () => {}, both(note, file => { const tag = file.add(entries(`/S/Annot/Alt(Eve)/K<</Type/OBJR/Obj ${lastAnnot(file)}>>`)); set('catalog', `/StructTreeRoot<</K ${tag.num} 0 R>>`)(file) }), TAGS],
-    ['an unused font that hides those of the page from a form', set('look', '/Resources<<>>'), set('look', '/Resources<</Font<</Unused 5 0 R>>>>'), PAGES],
+    ['an unused font that hides those of the page from a form', set('look', '/Resources<<>>'), set('look', '/Resources<</Font<</Unused 5 0 R>>>>'), SIGNED_COMMENTS],
     ['a stamp whose look is chosen by an answer', set('typed', '/Subtype/Stamp/Parent 6 0 R/AP<</N<</Off 18 0 R/Bob 15 0 R>>>>'), fill, SIGNED_COMMENTS],
     ['a hidden answer that its parent brings to light', file => { const kid = file.add(entries('/Subtype/Widget/F 4/Rect[300 500 500 540]/AP<</N 15 0 R>>')); setAnnots(file, [...annots(file), kid]); firstField(() => file.add(entries('/FT/Tx/T(apart)/V(Ann)').set('Kids', [kid])))(file) }, file => { const kid = annots(file).find(annot => file.numbers(file.dict(annot).get('Rect'))[1] === 500 && !file.dict(annot).has('FT')) as Ref; const [parent] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')) as Ref[]; changeDict(file, kid, [], dict => dict.set('Parent', parent)) }, added('answers')],
     ['a font from the group of an answer that nobody drew', firstField(file => { const group = file.add(entries('/T(group)')); const kid = file.add(entries('/Subtype/Widget/F 4/FT/Tx/T(kid)/V(100)/DA(/F9 9 Tf)/Rect[300 500 500 540]').set('Parent', group)); setAnnots(file, [...annots(file), kid]); file.set(group.num, file.dict(group).set('Kids', [kid])); return group }), file => { const [group] = file.list(file.dict(file.catalog.get('AcroForm')).get('Fields')) as Ref[]; changeDict(file, group, [], dict => dict.set('DR', entries(`/Font<<${LYING_FONT}>>`))) }, SIGNED_ANSWERS],

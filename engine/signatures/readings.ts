@@ -4,7 +4,7 @@ import { EditedFile } from '../file/edited-file'
 import { eachRef, Ref } from '../file/pdf-syntax'
 import { openSaved, type SavedFile } from '../file/saved-file'
 import type { PdfEngine } from '../pdf-engine'
-import { hasAmbiguousKeys } from './updates'
+import { isAmbiguous } from './updates'
 import { ValueComparison } from './value-comparison'
 
 /** Where an object's bytes are, as a text to compare. */
@@ -96,7 +96,7 @@ export class Readings {
     // A cross-reference stream is never encrypted, so it comes out garbled as an ordinary object.
     if (value instanceof Map && value.get('Type') === '/XRef') return !this.isReferenced(num)
     const entry = whole.entryOf(num)
-    if (value === undefined || hasAmbiguousKeys(value)) return false
+    if (value === undefined || isAmbiguous(value)) return false
     if (entry && 'stream' in entry && whole.copiesIn(entry.stream, num) !== 1) return false
     let namesOtherGeneration = false
     eachRef(value, ref => {

@@ -50,7 +50,9 @@ export function resourceChange(
     for (const name of keysOf(was, is)) {
       const isNew = !was.has(name)
       if (values.isSame(was.get(name), is.get(name))) continue
-      const isHarmless = (isNew || mayExchange) && !isUsed(category, name, is.get(name), isNew)
+      // LibreOffice has pages share the form's store, where PDFBox and iText give all signatures' looks one name.
+      const mayDiffer = isNew || mayExchange || (category === 'XObject' && is.has(name))
+      const isHarmless = mayDiffer && !isUsed(category, name, is.get(name), isNew)
       if (!isNew && !isHarmless) return 'pages'
       if (!isHarmless) change = 'resources'
     }

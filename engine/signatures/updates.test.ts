@@ -231,6 +231,9 @@ const FORGERIES: Case[] = [
   ['a /Length that some readers go by', t => t.table([t.object(4, HONEST.replace(/Length \d+/, 'Length -1'))])],
   ['an object with the number 0', t => t.table([t.object(0, FORGED)])],
   ['the length at which the linearization dictionary counts', t => { t.add(' '.repeat(59_800 - t.text.length)); t.table([]); t.add(' '.repeat(60_000 - t.text.length)) }, t => { t.text = LINEARIZED }],
+  ['a trailer with a stray token', t => t.table([], t.trailer('}'))],
+  ['an empty key', t => t.table([t.object(60, '<</ 1>>')])],
+  ['a string of letters that are no digits', t => t.table([t.object(60, '<zz>')])],
   ['a key without a value', t => t.table([t.object(60, '<</A>>')])],
 
   // Readers that miss something rebuild the file, and then take the last object of each number.

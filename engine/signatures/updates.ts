@@ -72,14 +72,15 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
     if (head) {
       const { value, data, end, isOdd } = file.objects.whole(start)!
       at = end
-      if (!take(END_OF_OBJECT) || isOdd || hasAmbiguousKeys(value)) return null
+      if (!take(END_OF_OBJECT) || isOdd || isAmbiguous(value)) return null
       if (data && !statesLength(file, value, data)) return null
       if (value instanceof Map && value.get('Type') === '/XRef') body.sections.set(start, value)
       const [num, gen] = head.slice(1).map(Number)
       body.objects.push({ num, gen, start, end, isStream: !!data })
     } else if (take(TABLE)) {
       const trailer = readValue(text, at - from)
-      if (!(trailer?.value instanceof Map) || hasAmbiguousKeys(trailer.value)) return null
+      if (!(trailer?.value instanceof Map) || trailer.isOdd || isAmbiguous(trailer.value))
+        return null
       body.sections.set(start, trailer.value)
       at = from + trailer.end
     } else {
@@ -123,7 +124,7 @@ function isLinearizedNow(file: SavedFile): boolean {
   if (!decodeName(text).includes('Linearized')) return false
   const start = text.indexOf('<<')
   const value = readValue(text, start)?.value
-  if (!BEGINNING.test(text.slice(0, start)) || !(value instanceof Map) || hasAmbiguousKeys(value))
+  if (!BEGINNING.test(text.slice(0, start)) || !(value instanceof Map) || isAmbiguous(value))
     return true
   const length = integer(value.get('L'))
   return Number.isNaN(length) || length === file.bytes.length
@@ -227,12 +228,21 @@ function hasDeadEnds(file: SavedFile): boolean {
 const isBlank = (file: SavedFile, from: number, to: number) =>
   to < from + HEAD && /^\s*$/.test(toText(file.bytes.subarray(from, to)))
 
-/** Of two entries with one key, some readers take the first and some the last. */
-export function hasAmbiguousKeys(value: PdfValue): boolean {
-  if (Array.isArray(value)) return value.some(hasAmbiguousKeys)
+/** What isn't hexadecimal, some readers take for a fault of the whole object. */
+const HEX_STRING = /^<[0-9a-f\0\s]*>$/i
+
+/**
+ * Of two entries with one key, some readers take the first and some the last. For some, an empty name is no key.
+ */
+export function isAmbiguous(value: PdfValue): boolean {
+  if (typeof value === 'string') return value.startsWith('<') && !HEX_STRING.test(value)
+  if (Array.isArray(value)) return value.some(isAmbiguous)
   if (!(value instanceof Map)) return false
   const keys = new Set([...value.keys()].map(decodeName))
   return (
-    hasRepeatedKey(value) || keys.size < value.size || [...value.values()].some(hasAmbiguousKeys)
+    hasRepeatedKey(value) ||
+    keys.size < value.size ||
+    keys.has('') ||
+    [...value.values()].some(isAmbiguous)
   )
 }
