@@ -67,7 +67,8 @@ const MONEY = new RegExp(
   `${CURRENCY} ?-?(${DIGITS})|(${DIGITS}) ?(?:${CURRENCY}(?!\\p{L})|%)`,
   'gu'
 )
-const ALONE = /(?<![\p{L}\d.,/:#]|\d-)\d[\d.,']{0,30}\d(?![\p{L}\d:/]|[.,-]\S|\.)/gu
+const ALONE =
+  /(?<![\p{L}\d.,/:#]|\d-)(?:\d{1,3}(?: \d{3}){0,4} (?=\d{3}[.,]))?\d[\d.,']{0,30}\d(?![\p{L}\d:/]|[.,-]\S|\.)/gu
 /** A day and a month, a month and a year, or an hour and its minutes. */
 const MAY_BE_TIME =
   /^(?:[0-2]?\d|3[01])\.(?:0\d|1[0-2])$|^(?:0?[1-9]|1[0-2])\.(?:19|20)\d\d$|^(?:[01]?\d|2[0-4])\.[0-5]\d$/
@@ -127,7 +128,7 @@ function ownSignOf(rows: Table): DecimalSign | undefined {
 }
 
 const CELL = new RegExp(
-  `^(\\()?([-+])? ?(?:(${CURRENCY})( ?))?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)(?:( ?)(${CURRENCY}|%|(?<=,\\d\\d ?)[SH]))?(\\))?([-+])?$`,
+  `^(\\()?([-+])? ?(?:(${CURRENCY})( ?))?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)(?:( ?)(${CURRENCY}|%|(?<=,\\d\\d ?)[SH]|(?<=[.,]\\d\\d ?)(?:CR|DR|Cr|Dr)))?(\\))?([-+])?$`,
   'u'
 )
 
@@ -140,6 +141,13 @@ interface PrintedAmount extends Figure {
   format: (digits: string) => string
 }
 
+/** What banks write behind a credit and behind a debit. */
+const MARKS = [
+  ['H', 'S'],
+  ['CR', 'DR'],
+  ['Cr', 'Dr']
+]
+
 function readPrinted(text: string): PrintedAmount | null {
   if (text.length > LONGEST_AMOUNT || !/\d/.test(text)) return null
   const [, open, first, before, gap, second, digits, space, behind, close, last] =
@@ -147,15 +155,17 @@ function readPrinted(text: string): PrintedAmount | null {
   const figure = digits && readFigure(digits)
   const signs = [first, second, last].filter(Boolean)
   if (!figure || signs.length > Number(!open) || !open !== !close || (before && behind)) return null
-  // German banks write "S" behind a debit, and "H" behind a credit.
-  if (behind === 'S' || behind === 'H')
+  const marks = MARKS.find(pair => pair.includes(behind ?? ''))
+  if (marks) {
+    const [credit, debit] = marks.map(mark => `${space && '\\ '}"${mark}"`)
     return {
       ...figure,
       digits,
-      isNegative: behind === 'S',
+      isNegative: behind === marks[1],
       unit: behind,
-      format: digits => `${digits}${space && '\\ '}"H";${digits}${space && '\\ '}"S"`
+      format: digits => `${digits}${credit};${digits}${debit}`
     }
+  }
   const start = before ? `"${before}"${gap && '\\ '}` : ''
   const end = behind ? (space && '\\ ') + (behind === '%' ? behind : `"${behind}"`) : ''
   return {
@@ -169,6 +179,20 @@ function readPrinted(text: string): PrintedAmount | null {
       return signs[0] === '+' ? `+${amount};-${amount}` : amount
     }
   }
+}
+
+/** The amounts of a column, whose credits may be marked although its debits aren't. */
+function readColumn(cells: string[]): (PrintedAmount | null)[] {
+  const amounts = cells.map(readPrinted)
+  const has = (unit?: string) => amounts.some(one => one?.decimals && one.unit === unit)
+  return amounts.map(one => {
+    // In India, "12.50 Cr" may be crores.
+    if (one?.unit === 'Cr' && !has('Dr')) return null
+    // A card's statement counts what was spent.
+    if (one?.unit !== 'CR' || has('DR') || !has(undefined)) return one
+    const format = (digits: string) => `${digits};${one.format(digits).split(';')[0]}`
+    return { ...one, isNegative: true, format }
+  })
 }
 
 /** A heading of what is counted in two parts: 1.10 follows 1.9. */
@@ -234,7 +258,7 @@ function stretchAt(table: Table, row: number, column: number): Stretch {
   while (isFilled(end)) end++
   const rows = table.slice(start, end)
   const cells = rows.map(cells => cells[column]!.trim())
-  const amounts = cells.map(readPrinted)
+  const amounts = readColumn(cells)
   // The title of the page may stand above the table.
   const above = cells.slice(0, Math.max(0, amounts.findIndex(Boolean)))
   const heading = above.findLast(cell => /\p{L}/u.test(cell) && !/\d/.test(cell)) ?? ''
@@ -305,6 +329,8 @@ export function amountsIn(table: Table, documentSign?: DecimalSign): CellReader 
     const hasThreeDecimals = WITH_THREE_DECIMALS.includes(unit ?? '')
     // A wrong number is worse than a text.
     if (printed.isAmbiguous && !sign && !hasThreeDecimals) return null
+    // Where points part the thousands, "4.14291" has lost its comma on a scan.
+    if (sign && printed.sign && printed.sign !== sign && printed.decimals.length > 3) return null
     const isDecimal = printed.isAmbiguous && (hasThreeDecimals || digits.includes(sign!))
     const [whole, decimals] = isDecimal ? digits.split(/[.,]/) : [printed.whole, printed.decimals]
     if (whole!.length + decimals!.length > MOST_DIGITS) return null
