@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { makePdf } from '../../tests/pdf'
+import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
 
@@ -35,3 +36,39 @@ test('a word that a narrow table cell breaks is found as it is typed', async () 
       assert.equal(count(word), 0, word)
   }
 })
+
+const PARTED: [content: string, text: string, found: string[], not: string[]][] = [
+  [
+    '/F 40 Tf 20 100 Td (N) Tj /F 10 Tf 30 20 Td (ovak came home) Tj 0 -12 Td (at night) Tj',
+    'N ovak came home at night',
+    ['Novak', 'home'],
+    ['homeat']
+  ],
+  [
+    `/F 10 Tf 20 100 Td ${[...'MEYER'].map(letter => `(${letter}) Tj 14 0 Td`).join(' ')}`,
+    'M E Y E R',
+    ['Meyer'],
+    ['Mey']
+  ],
+  [
+    '/F 10 Tf 1.3 Tc 20 100 Td (Petrosyants and others) Tj',
+    'Petrosyants and others',
+    ['Petrosyants', 'others'],
+    ['petrosyantsand']
+  ]
+]
+for (const [content, text, found, not] of PARTED)
+  test(`words that are set apart are found: ${text}`, () => {
+    const font = '/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>'
+    const file = fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R${font}>>`,
+      stream(`BT ${content} ET`)
+    ])
+    OPS.open(docs, 'doc', file)
+    assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').replace(/\s+/g, ' ').trim(), text)
+    const count = (query: string) => OPS.search(docs, 'doc', 0, query).length
+    for (const word of found) assert.equal(count(word), 1, word)
+    for (const word of not) assert.equal(count(word), 0, word)
+  })

@@ -1,42 +1,59 @@
-// Search hits in words that a narrow table cell has broken: a line that is full goes on in the next one.
-import type { CellLine } from '../../common/table-cells'
+// Search hits in words that stand in parts: a line of a narrow table cell that is full goes on in the next one, a
+// paragraph begins with a large letter, or a heading is set wide, letter by letter.
+import { dropCapsOf } from '../../common/drop-caps'
+import { cellsOf } from '../../common/table-cells'
+import { blanksInWideWords } from '../../common/wide-words'
+import type { PageText } from '../types'
 
 /** Shorter words fit into every cell. */
-const SHORTEST = 6
+const SHORTEST_IN_CELL = 6
+/** Shorter ones aren't told from single letters. */
+const SHORTEST_SET_WIDE = 4
 
-/** Finds the typed word with blanks and line ends between its letters; null for words that no cell breaks. */
+/** Finds the typed word with blanks and line ends between its letters; null for words that nothing parts. */
 export function brokenPattern(
   typed: string,
   matchCase: boolean,
   wholeWords: boolean
 ): RegExp | null {
-  const letters = [...typed.trim()]
-  if (letters.length < SHORTEST || /\s/.test(typed.trim())) return null
-  const source = letters.map(letter => letter.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&')).join('\\s*')
+  const letters = [...typed.trim()].map(letter => letter.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&'))
+  if (letters.length < 2 || /\s/.test(typed.trim())) return null
+  const [first, ...others] = letters
+  const ways =
+    letters.length >= SHORTEST_IN_CELL
+      ? [letters.join('\\s*')]
+      : [
+          `${first}\\s*[\\r\\n]\\s*${others.join('')}`,
+          ...(letters.length >= SHORTEST_SET_WIDE ? [letters.join(' ')] : [])
+        ]
   const [before, after] = wholeWords ? ['(?<![\\p{L}\\p{N}])', '(?![\\p{L}\\p{N}])'] : ['', '']
-  return new RegExp(before + source + after, matchCase ? 'gu' : 'giu')
+  return new RegExp(`${before}(?:${ways.join('|')})${after}`, matchCase ? 'gu' : 'giu')
 }
 
+const MAY_BE_PARTED = /[\r\n]|^\S(?: \S)+$/u
+
 /**
- * Of the pattern's matches, those that are broken only where a cell's line was full. `charAt` tells which
- * character a place in the text is.
+ * Of the pattern's matches, those that are broken only where a word goes on. `charAt` tells which character a
+ * place in the text is.
  */
 export function brokenMatches(
   text: string,
   pattern: RegExp,
   charAt: (at: number) => number,
-  readCells: () => CellLine[][]
+  readPage: () => PageText
 ): [from: number, to: number][] {
-  const found = [...text.matchAll(pattern)].filter(({ 0: match }) => /[\r\n]/.test(match))
+  const found = [...text.matchAll(pattern)].filter(({ 0: match }) => MAY_BE_PARTED.test(match))
   if (!found.length) return []
+  const page = readPage()
   const goesOn = new Map<number, number>()
-  for (const lines of readCells())
+  for (const lines of [...cellsOf(page), ...dropCapsOf(page)])
     for (const [i, { start, isBroken }] of lines.entries())
       if (isBroken) goesOn.set(lines[i - 1].end, start)
+  for (const blank of blanksInWideWords(page)) goesOn.set(blank, blank + 1)
   return found.flatMap(({ 0: match, index }): [number, number][] => {
-    const isInCell = Array.from(match.matchAll(/\s+/g)).every(
+    const isOneWord = Array.from(match.matchAll(/\s+/g)).every(
       gap => goesOn.get(charAt(index + gap.index)) === charAt(index + gap.index + gap[0].length)
     )
-    return isInCell ? [[index, index + match.length]] : []
+    return isOneWord ? [[index, index + match.length]] : []
   })
 }

@@ -7,7 +7,7 @@ import { needsShaping } from '../../common/scripts'
 import type { LoadedPage } from '../content/loaded-page'
 import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
-import { type ActualText, actualTexts } from './actual-texts'
+import { type ActualText, actualTexts, hasTextInForms } from './actual-texts'
 import { unbrokenOrder } from './broken-lines'
 import { cascadingOrder } from './cascading-lines'
 import { interleavedOrder } from './interleaved-text'
@@ -20,6 +20,7 @@ import {
 } from './line-clusters'
 import { type RestoredLetters, restoredLetters } from './restored-letters'
 import { type RowOrder, rowOrder } from './row-order'
+import { madeUpBlanks } from './wide-text'
 
 /** A character, and its index in PDFium's text page. */
 export interface TextChar {
@@ -105,9 +106,14 @@ export function readInOrder(
     (turns ? null : unbrokenOrder(engine, textPage, all)) ??
     (!hasRightToLeft(all) && !turns ? interleavedOrder(engine, textPage, all) : null)
   const restored = restoredLetters(engine, textPage, all)
-  if (!rows && !hasClusters && !restored) return { text: all, order: null }
-  const spans = hasClusters ? actualTexts(engine, page) : new Map<number, ActualText>()
-  const order = orderedLines({ engine, textPage, count, spans }, rows, restored, all)
+  const madeUp = turns ? null : madeUpBlanks(engine, textPage, all)
+  const spans =
+    hasClusters || hasTextInForms(engine, page)
+      ? actualTexts(engine, page)
+      : new Map<number, ActualText>()
+  if (!rows && !hasClusters && !restored && !madeUp && !spans.size)
+    return { text: all, order: null }
+  const order = orderedLines({ engine, textPage, count, spans }, rows, restored, madeUp, all)
   return { text: joined(order), order }
 }
 
@@ -122,6 +128,7 @@ function orderedLines(
   page: TextPage,
   rows: RowOrder | null,
   restored: RestoredLetters | null,
+  madeUp: RowOrder['spaces'] | null,
   all: string
 ): TextChar[] {
   const { count, spans } = page
@@ -186,7 +193,7 @@ function orderedLines(
     /^$|\p{Script=Arabic}/u.test(before?.text ?? ' ')
   for (let i = 0; i < count; i++) {
     const index = indexAt(i)
-    const space = rows?.spaces.get(index) ?? restored?.spaces.get(index)
+    const space = rows?.spaces.get(index) ?? restored?.spaces.get(index) ?? madeUp?.get(index)
     if (space !== undefined) {
       if (space === '\n') endLine()
       if (space) (space === '\n' ? ordered : line).push({ index, text: space })

@@ -1,6 +1,5 @@
 // A page's text: its characters with their boxes, search, plain text and the web addresses in it.
 import { needsShaping } from '../../common/scripts'
-import { cellsOf } from '../../common/table-cells'
 import { GENERATED, HAS_BOX, HYPHEN } from '../../common/text-flags'
 import { typedPattern } from '../../common/words-pattern'
 import type { LoadedPage } from '../content/loaded-page'
@@ -299,7 +298,7 @@ export function search(doc: OpenDocument, page: number, query: string, flags = 0
     if (!matches.length && !isBroken) return []
     const charAt = charIndices(engine, textPage, text, order)
     if (isBroken) {
-      const others = brokenMatches(text, broken, charAt, () => cellsOf(pageText(doc, page)))
+      const others = brokenMatches(text, broken, charAt, () => pageText(doc, page))
       const isNew = ([from]: number[]) =>
         !matches.some(([start, end]) => from >= start && from < end)
       matches.push(...others.filter(isNew))

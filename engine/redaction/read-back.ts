@@ -5,6 +5,7 @@ import { pageRefs } from '../file/page-tree'
 import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { type Bounds, boundsOf, coveredPart, meet, type Polygon, rectangle } from '../polygons'
+import { actualTexts } from '../reading/actual-texts'
 import { charBox } from '../reading/char-boxes'
 import { strayContents } from './superseded-objects'
 
@@ -37,9 +38,12 @@ export function verifyRedaction(
 
 function hasTextIn(doc: OpenDocument, { page, areas }: RedactedPage): boolean {
   return doc.forReading().pageCache.borrow(page, ctx => {
+    const { engine } = doc
     const textPage = ctx.getTextPage()
-    for (let i = doc.engine.m.FPDFText_CountChars(textPage) - 1; i >= 0; i--) {
-      const box = charBox(doc.engine, textPage, i)
+    const spans = actualTexts(engine, ctx)
+    for (let i = engine.m.FPDFText_CountChars(textPage) - 1; i >= 0; i--) {
+      const span = spans.get(engine.m.FPDFText_GetTextObject(textPage, i))
+      const box = span ? span.cell : charBox(engine, textPage, i)
       if (box && areas.some(area => isHidden(box, area))) return true
     }
     return false

@@ -1,10 +1,12 @@
 // The ways in which a page's text can be read where lines end. A hyphen there may break a word
 // ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
 
+import { dropCapsOf } from '../../../common/drop-caps'
 import { type CellLine, cellsOf, partsColumns } from '../../../common/table-cells'
+import { blanksInWideWords } from '../../../common/wide-words'
 import { PRESENTATION_FORMS, plainForm, UNSPACED } from '../../../common/words-pattern'
-import type { PageText, Rect } from '../../../engine/types'
-import { box, hasBox, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
+import type { PageText } from '../../../engine/types'
+import { box, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
 
 interface Reading {
   text: string
@@ -70,6 +72,13 @@ function turnedOrder(page: PageText): number[] {
   return turned.length > 1 ? turned.flatMap(line => [...line, LINE_BREAK]) : []
 }
 
+/** Whether a cell's lines follow each other in the text, too. Apart from the rest, half a number may look like another. */
+const readsOn = ({ chars }: PageText, lines: CellLine[]) =>
+  lines.every(
+    ({ start, isBroken }, i) =>
+      !i || (!isBroken && !chars.slice(lines[i - 1]!.end, start).some(char => char.trim()))
+  )
+
 /** Table cells with several lines, without what stands beside them. A word may go on after a full line. */
 function cellOrder(cells: CellLine[][], joinsWords: boolean): number[] {
   return cells.flatMap(lines => [
@@ -81,35 +90,11 @@ function cellOrder(cells: CellLine[][], joinsWords: boolean): number[] {
   ])
 }
 
-/** Fewer single letters in a row are no word that is set wide. */
-const FEWEST_LETTERS = 4
-/** The way to the next word is that much longer than to the next letter. */
-const WIDER = 1.5
-
 /** All characters without the blanks inside words that are set wide: "Z A N Z I B A R". */
 function closedUpOrder(page: PageText): number[] {
-  const { chars } = page
-  const isLetter = (i: number) => /^[\p{L}\p{N}]$/u.test(chars[i] ?? '') && hasBox(page, i)
-  const blanks = new Set<number>()
-  for (let i = 0; i < chars.length; i++) {
-    if (!isLetter(i) || isLetter(i - 1)) continue
-    let end = i
-    while (chars[end + 1] === ' ' && isLetter(end + 2) && !isLetter(end + 3)) end += 2
-    const gaps: [blank: number, gap: number][] = []
-    for (let at = i; at < end; at += 2)
-      gaps.push([at + 1, gapBetween(box(page, at), box(page, at + 2))])
-    if (gaps.length + 1 >= FEWEST_LETTERS) {
-      const least = Math.min(...gaps.map(([, gap]) => gap))
-      for (const [blank, gap] of gaps)
-        if (gap < WIDER * least + 0.1 * box(page, i).h) blanks.add(blank)
-    }
-    i = end
-  }
-  return blanks.size ? [...chars.keys()].filter(i => !blanks.has(i)) : []
+  const blanks = blanksInWideWords(page)
+  return blanks.size ? [...page.chars.keys()].filter(i => !blanks.has(i)) : []
 }
-
-const gapBetween = (a: Rect, b: Rect) =>
-  Math.max(b.x - a.x - a.w, a.x - b.x - b.w, b.y - a.y - a.h, a.y - b.y - b.h)
 
 /** The different readings of a page; just one where no line ends inside a word. */
 export function readingsOf(page: PageText, tabsBetweenColumns = false): Reading[] {
@@ -121,7 +106,7 @@ export function readingsOf(page: PageText, tabsBetweenColumns = false): Reading[
     text: order.map(i => chars[i] ?? (i === CELL_END ? '\t' : '\n')).join(''),
     origins: order.flatMap(i => Array<number>(chars[i]?.length ?? 1).fill(i))
   })
-  const cells = cellsOf(page)
+  const cells = [...cellsOf(page), ...dropCapsOf(page)].filter(lines => !readsOn(page, lines))
   const orders = [
     [...chars.keys()],
     turnedOrder(page),

@@ -1,0 +1,40 @@
+// Finds the blanks inside words that are set wide, letter by letter: "Z A N Z I B A R".
+import { HAS_BOX } from './text-flags'
+
+interface BoxedText {
+  chars: string[]
+  /** x, y, w, h of each. */
+  boxes: Float32Array
+  flags: Uint8Array
+}
+
+/** Fewer single letters in a row are no word that is set wide. */
+const FEWEST_LETTERS = 4
+/** The way to the next word is that much longer than to the next letter. */
+const WIDER = 1.5
+
+export function blanksInWideWords({ chars, boxes, flags }: BoxedText): Set<number> {
+  const isLetter = (i: number) =>
+    /^[\p{L}\p{N}]$/u.test(chars[i] ?? '') && (flags[i]! & HAS_BOX) !== 0
+  /** From the letter before the blank to the one behind it. */
+  const gapAt = (blank: number) => {
+    const [x1 = 0, y1 = 0, w1 = 0, h1 = 0] = boxes.subarray(4 * blank - 4)
+    const [x2 = 0, y2 = 0, w2 = 0, h2 = 0] = boxes.subarray(4 * blank + 4)
+    return Math.max(x2 - x1 - w1, x1 - x2 - w2, y2 - y1 - h1, y1 - y2 - h2)
+  }
+  const blanks = new Set<number>()
+  for (let i = 0; i < chars.length; i++) {
+    if (!isLetter(i) || isLetter(i - 1)) continue
+    let end = i
+    while (chars[end + 1] === ' ' && isLetter(end + 2) && !isLetter(end + 3)) end += 2
+    const gaps: [blank: number, gap: number][] = []
+    for (let blank = i + 1; blank < end; blank += 2) gaps.push([blank, gapAt(blank)])
+    if (gaps.length + 1 >= FEWEST_LETTERS) {
+      const least = Math.min(...gaps.map(([, gap]) => gap))
+      for (const [blank, gap] of gaps)
+        if (gap < WIDER * least + 0.1 * boxes[4 * i + 3]!) blanks.add(blank)
+    }
+    i = end
+  }
+  return blanks
+}

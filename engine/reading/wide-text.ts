@@ -1,0 +1,68 @@
+// Where letters are set apart, PDFium takes some of the gaps between them for blanks: "Pe trosyants and othe rs". In
+// justified lines of Chinese and Japanese it puts one behind each character.
+import type { PdfEngine } from '../pdf-engine'
+import type { RowOrder } from './row-order'
+
+/** In heights of a character: letters that are set apart have such gaps, and gaps differ by so much. */
+const LEAST_APART = 0.03
+const UNEVEN = 0.03
+/** The gap between two words is that much wider than between two letters. */
+const WIDER = 1.4
+/** In a justified line, ideographs are no farther from each other. */
+const WIDEST_GAP = 0.5
+
+const IDEOGRAPH = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}，。、：；！？「」（）]/u
+
+/** The blanks that nobody has typed; null where there are none. `all` is the page's text. */
+export function madeUpBlanks(
+  { m, mem }: PdfEngine,
+  textPage: number,
+  all: string
+): RowOrder['spaces'] | null {
+  // Characters beyond the first 65,536 take two places in a text.
+  if (all.length !== m.FPDFText_CountChars(textPage)) return null
+  const found: RowOrder['spaces'] = new Map()
+  mem.with(32, ptr => {
+    /** From the end of a level character to the next, in heights. */
+    const gapBetween = (a: number, b: number) => {
+      m.FPDFText_GetLooseCharBox(textPage, a, ptr)
+      m.FPDFText_GetLooseCharBox(textPage, b, ptr + 16)
+      const [right, height] = [mem.f32(ptr, 2), mem.f32(ptr, 1) - mem.f32(ptr, 3)]
+      return (mem.f32(ptr, 4) - right) / height
+    }
+    for (const { index: from, 0: line } of all.matchAll(/[^\r\n\ufffe]+/g)) {
+      /** Between the letters of the line's first words. */
+      let usual: number | undefined
+      for (
+        let i = line.indexOf(' ', 1);
+        i > 0 && i + 1 < line.length;
+        i = line.indexOf(' ', i + 1)
+      ) {
+        const at = from + i
+        if (line[i - 1] === ' ' || line[i + 1] === ' ') continue
+        const isDense = IDEOGRAPH.test(line[i - 1]) && IDEOGRAPH.test(line[i + 1])
+        if (!isDense && usual === undefined) usual = letterGap(line, from, gapBetween)
+        if (!isDense && !(usual! > LEAST_APART)) break
+        if (m.FPDFText_IsGenerated(textPage, at) !== 1) continue
+        if (m.FPDFText_GetCharAngle(textPage, at - 1) !== 0) break
+        const gap = gapBetween(at - 1, at + 1)
+        if (gap > 0 && gap < (isDense ? WIDEST_GAP : WIDER * usual! + UNEVEN)) found.set(at, '')
+      }
+    }
+  })
+  return found.size ? found : null
+}
+
+/** The least of a few: none of them may part two words. */
+function letterGap(
+  line: string,
+  from: number,
+  gapBetween: (a: number, b: number) => number
+): number {
+  const gaps: number[] = []
+  for (const { index } of line.matchAll(/(?<=\p{L})\p{L}/gu)) {
+    gaps.push(gapBetween(from + index - 1, from + index))
+    if (gaps.length > 3 || gaps.at(-1)! < LEAST_APART) break
+  }
+  return gaps.length ? Math.min(...gaps) : 0
+}
