@@ -7,7 +7,7 @@ import {
   envelopesOf
 } from '../document/recipients'
 import { annotTexts } from '../redaction/annot-texts'
-import { glyphRects, glyphTexts } from '../redaction/glyph-text'
+import { glyphRects, glyphTexts, innerTexts } from '../redaction/glyph-text'
 import { redact, redactionPages } from '../redaction/redaction'
 import { matchPersonalData, matchTexts } from '../redaction/text-matches'
 import { remainingMentions } from '../sanitizing/remaining-mentions'
@@ -15,7 +15,16 @@ import { earlierVersions, examine, sanitize } from '../sanitizing/sanitizing'
 import { apart, atOnce, inSteps } from './table'
 
 export const engineProtectionOps = {
-  ...atOnce({ redactionPages, annotTexts, glyphTexts, glyphRects, encrypt, decrypt, unlockOwner }),
+  ...atOnce({
+    redactionPages,
+    annotTexts,
+    glyphTexts,
+    glyphRects,
+    innerTexts,
+    encrypt,
+    decrypt,
+    unlockOwner
+  }),
   ...inSteps({ remainingMentions, examine, redact, sanitize }),
   ...apart({
     encryptForRecipients,

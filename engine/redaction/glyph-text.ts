@@ -1,5 +1,6 @@
 // What a content stream says, read from its character codes and ToUnicode CMaps. PDFium's text extraction
 // sees no patterns or template pages, and misreads some fonts that other programs read.
+import { type Content, ContentWalker } from '../content/content-walker'
 import { type Glyph, positionedTexts, readTexts, type ShownTexts } from '../content/glyph-positions'
 import { codeNumber, readToUnicode } from '../editing/to-unicode'
 import { readableFile } from '../file/document-edit'
@@ -93,6 +94,19 @@ export function glyphTexts(doc: OpenDocument, page: number): string[] {
   const { file, text, resources } = contentOf(doc, page)
   const { texts } = readTexts(file, text, resources, { settings: {} })
   return glyphReadings(file, texts, true).map(reading => reading.text)
+}
+
+/** The readings of the forms, patterns and soft masks that a page paints. PDFium tells nothing of the last two. */
+export function innerTexts(doc: OpenDocument, page: number): string[] {
+  const file = readableFile(doc)
+  const texts: string[] = []
+  const done = ({ kind, text, resources }: Content) => {
+    if (kind === 'page' || kind === 'glyph') return
+    const shown = readTexts(file, text, resources, { settings: {} }).texts
+    texts.push(...glyphReadings(file, shown, true).map(reading => reading.text))
+  }
+  new ContentWalker(file, { done }).page(pageRefs(file, pageNumbers(doc))[page])
+  return texts.filter(text => text.trim())
 }
 
 export interface GlyphRange {

@@ -10,7 +10,7 @@ import type { Job } from '../../core/job'
 import { type BoxMatch, misreadMatches } from './misread'
 import type { RedactSearch } from './patterns'
 import { matchedRanges, readingsOf } from './readings'
-import { searchableText } from './searchable'
+import { isLacking, noteUnclearPage, searchableText } from './searchable'
 
 export interface FindResult {
   page: number
@@ -55,8 +55,9 @@ export async function findForRedaction(
       const inColumns = text && search.kinds.length ? readingsOf(text, true) : []
       const allBoxes = await read(page, () => doc.engine.call('annotTexts', doc.id, page))
       const glyphTexts = await read(page, () => doc.engine.call('glyphTexts', doc.id, page))
+      const innerTexts = await read(page, () => doc.engine.call('innerTexts', doc.id, page))
       const boxTexts = allBoxes.map(({ text }) => withPlainForms(text))
-      const others = [...boxTexts, ...glyphTexts]
+      const others = [...boxTexts, ...glyphTexts, ...innerTexts]
       const textsOf = (all: typeof readings) => [...all.map(({ text }) => text), ...others]
       const texts = { forWords: textsOf(readings), forKinds: textsOf(inColumns) }
       const { words, kinds } = await matchInTime(matcher, texts, search, job.signal)
@@ -69,7 +70,7 @@ export async function findForRedaction(
         ...words[readings.length + i]!,
         ...kinds[inColumns.length + i]!
       ])
-      const inGlyphs = inOthers.slice(boxTexts.length)
+      const inGlyphs = inOthers.slice(boxTexts.length, boxTexts.length + glyphTexts.length)
       const boxes = [
         // Each mark carries what was found, because cleaning up looks for that elsewhere.
         ...allBoxes.flatMap(({ rect }, box) => {
@@ -78,6 +79,11 @@ export async function findForRedaction(
         }),
         ...(await read(page, () => misreadMatches(doc, page, glyphTexts, inGlyphs, text)))
       ]
+      const inner = innerTexts.flatMap((text, i) =>
+        inOthers[boxTexts.length + glyphTexts.length + i]!.map(range => text.slice(...range))
+      )
+      const known = [text?.chars.join('') ?? '', ...ranges.map(range => textOf(text!, ...range))]
+      if (isLacking(known, inner)) noteUnclearPage(unread, page)
       const samples = [
         ...ranges.slice(0, SAMPLES).map(range => textOf(text!, ...range)),
         ...boxes.map(box => box.text)

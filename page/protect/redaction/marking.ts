@@ -1,5 +1,6 @@
 // Making redaction marks: of the selection, of search hits, of whole pages, and copies of one mark.
 import { HIGHLIGHT, REDACTION } from '../../../common/annot-subtypes'
+import { wordsPattern } from '../../../common/words-pattern'
 import type { Annot, Point } from '../../../engine/types'
 import { type NewComment, piecesOf } from '../../comments/records'
 import { markupRecord } from '../../comments/tools/markup'
@@ -19,7 +20,7 @@ import { rangeOnPage } from '../../viewer/tools/text-selection'
 import { applyRedactions, BLACK, fillOf } from './applying'
 import type { FindResult } from './finding'
 import { WHOLE_PAGE } from './marked-words'
-import { searchableText } from './searchable'
+import { noteInnerWords, searchableText } from './searchable'
 
 type RecordsOf = (page: number) => NewComment[] | Promise<NewComment[]>
 
@@ -125,12 +126,14 @@ export async function redactSearchResults(doc: Doc): Promise<void> {
   const unread = noneUnread()
   const count = await coverHits(doc, 'Mark search results for redaction', unread, markOf)
   if (count === null) return
+  const words = wordsPattern(doc.search!.query, { matchCase: false, wholeWords: false })
   try {
     // Not only on the pages with hits.
     await runJob('Looking for text that can’t be read', async job => {
       for (let page = 0; page < doc.count; page++) {
         job.step(page, doc.count)
-        await searchableText(doc, page, unread)
+        const text = await searchableText(doc, page, unread)
+        if (text) await noteInnerWords(doc, page, words, text, unread)
       }
     })
   } finally {

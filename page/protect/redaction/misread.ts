@@ -46,10 +46,12 @@ export async function misreadMatches(
   return [...new Map(missed.map(match => [JSON.stringify(match.rects), match])).values()]
 }
 
-/** Whether the extracted text has the word in this place. */
+/** Whether the extracted text has the word in this place, with no other letters between its own. */
 function isReadAt(extracted: PageText, rects: Rect[], word: string): boolean {
-  const there = extracted.chars.filter(
-    (_, i) => hasBox(extracted, i) && rects.some(rect => holdsCentre(rect, box(extracted, i)))
-  )
-  return bareLetters(withPlainForms(there.join(''))).includes(bareLetters(word))
+  const { chars } = extracted
+  const isThere = (i: number) =>
+    hasBox(extracted, i) && rects.some(rect => holdsCentre(rect, box(extracted, i)))
+  const there = [...chars.keys()].filter(isThere)
+  const text = chars.slice(there[0], (there.at(-1) ?? -1) + 1).join('')
+  return bareLetters(withPlainForms(text)).includes(bareLetters(word))
 }

@@ -417,6 +417,62 @@ for (const [name, hiding] of Object.entries(HIDING_PLACES))
     if (hiding.object) assert.match(plain, /\(Mr \)|<4d7220>/)
   })
 
+const SMALL_CAPS = ['P p', 'A a', 'R r', 'K k']
+  .map(pair => `/Span<</ActualText(${pair[2]})>>BDC (${pair[0]}) Tj EMC`)
+  .join(' ')
+const IN_FORMS: Record<
+  string,
+  { content: string; form: string; words: string; left: RegExp | null }
+> = {
+  'small capitals in a form': {
+    content: 'q .5 0 0 .5 0 0 cm /X Do Q',
+    form: `BT /F 24 Tf 20 300 Td (O) Tj /F 17 Tf ${SMALL_CAPS} /F 24 Tf ( lives) Tj 0 -150 Td (below) Tj ET`,
+    words: 'Opark',
+    left: /^\s*lives\s+below\s*$/
+  },
+  'words in a soft mask': {
+    content: 'q /G gs 0 0 200 200 re f Q BT /F 12 Tf 9 9 Td (below) Tj ET',
+    form: 'BT 1 g /F 24 Tf 20 100 Td (Opark) Tj ET',
+    words: 'Opark',
+    left: null
+  }
+}
+for (const [name, { content, form, words, left }] of Object.entries(IN_FORMS))
+  test(`${name} are ${left ? 'removed' : 'told of'}`, needs('pdftotext'), async () => {
+    const state = '/ExtGState<</G<</SMask<</S/Luminosity/G 5 0 R>>>>>>'
+    const doc = (await openFile(
+      fileOf([
+        '<</Type/Catalog/Pages 2 0 R>>',
+        '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}/XObject<</X 5 0 R>>${state}>>>>`,
+        stream(content),
+        stream(
+          form,
+          `/Subtype/Form/BBox[0 0 400 400]/Group<</S/Transparency/CS/DeviceGray>>${HELVETICA}>>`
+        )
+      ])
+    ))!
+    const { found, unread } = await find(doc, { words })
+    assert.deepEqual([found.length, unread.unclear], left ? [1, []] : [0, [0]])
+    if (!left) return
+    await markFound(doc, found, job)
+    await applyChosen(doc, await redactionMarks(doc), [], null, job)
+    assert.match(judge('pdftotext', await savedFile(doc), '-'), left)
+  })
+
+test('a phone number in a stretched line is one', async () => {
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 200]/Contents 4 0 R${HELVETICA}>>>>`,
+      stream('BT /F 10 Tf 20 Tw 9 99 Td (call +49 221 5550147 today) Tj ET')
+    ])
+  ))!
+  const { found } = await find(doc, { pats: ['phone'] })
+  assert.deepEqual(found[0]?.samples, ['+49 221 5550147'])
+})
+
 // Where the word can also be read, that must not stand for the one that can't.
 for (const readable of [false, true])
   test(

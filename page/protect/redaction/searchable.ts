@@ -1,5 +1,6 @@
 // The text of a page for whoever looks for what must go. What can't be searched is noted, because nothing
 // found there proves nothing.
+import { bareLetters, withPlainForms } from '../../../common/words-pattern'
 import type { PageText } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { readOrNote, type UnreadPages } from '../../core/document/unread-pages'
@@ -21,6 +22,31 @@ export async function searchableText(
   if (isTextless) unread.withoutText.push(page)
   else if (text.unreadable) unread.unclear.push(page)
   return text
+}
+
+/** Whether none of the known texts has one of these words. */
+export function isLacking(known: string[], words: string[]): boolean {
+  if (!words.length) return false
+  const letters = known.map(text => bareLetters(withPlainForms(text)))
+  return words.some(word => !letters.some(text => text.includes(bareLetters(word))))
+}
+
+export function noteUnclearPage({ unclear }: UnreadPages, page: number): void {
+  if (!unclear.includes(page)) unclear.push(page)
+}
+
+/** Notes a page that paints these words where its text doesn't have them, as in a pattern or a soft mask. */
+export async function noteInnerWords(
+  doc: Doc,
+  page: number,
+  words: RegExp,
+  text: PageText,
+  unread: UnreadPages
+): Promise<void> {
+  const { engine, id } = doc
+  const inner = await readOrNote(doc, page, unread, () => engine.call('innerTexts', id, page))
+  const found = (inner ?? []).flatMap(text => words.exec(text)?.[0] ?? [])
+  if (isLacking([text.chars.join('')], found)) noteUnclearPage(unread, page)
 }
 
 /** Page numbers and watermarks are never longer. */
