@@ -28,6 +28,7 @@ export function resourceChange(
   mayExchange = false
 ): Change | null {
   const { old, now } = values
+  const judged = old.dict(before)
   const isUsed = (category: string, name: string, value: PdfValue | undefined, isNew: boolean) =>
     DEFAULT_SPACE.test(decodeName(name)) ||
     signed().some(({ names, own, isBlank }) => {
@@ -35,11 +36,11 @@ export function resourceChange(
       // Some readers go on to the page's resources from a definition that they can't use.
       const isDefined = mayExchange
         ? old.dict(defined).size > 0
-        : !!old.stream(defined) || values.isSame(defined, value)
+        : (own !== judged && !!old.stream(defined)) || values.isSame(defined, value)
       return (!names || names.has(decodeName(name))) && !isDefined && !(isBlank && isNew)
     })
   let change: Change | null = null
-  const [oldCategories, newCategories] = [old.dict(before), now.dict(after)]
+  const [oldCategories, newCategories] = [judged, now.dict(after)]
   for (const category of keysOf(oldCategories, newCategories)) {
     // Obsolete, and without effect. PDFBox and iText write their own list of them.
     if (category === 'ProcSet') continue
