@@ -49,30 +49,23 @@ function columnBeside(paragraph: Paragraph, things: Thing[]): Thing[] {
   )
   // A single letter at the start of a line may look like the edge of a column.
   const others: Area[] = [...drawn, ...linesOf(things, size, GUTTER)]
-  const gutter = { left: old.right, right: Number.POSITIVE_INFINITY }
-  /** Narrows the gutter, unless that closes it. */
-  const passes = ({ left, right }: Area) => {
-    const isLeft = left < gutter.left + GUTTER * size
-    const [from, to] = isLeft
-      ? [Math.max(gutter.left, right), gutter.right]
-      : [gutter.left, Math.min(gutter.right, left)]
-    if (to - from < GUTTER * size) return false
-    Object.assign(gutter, { left: from, right: to })
-    return true
-  }
-  const level = others.filter(({ top, bottom }) => top < old.bottom && bottom > old.top)
-  if (!level.every(passes)) return []
-  const under = others.filter(({ top }) => top >= old.bottom).sort((a, b) => a.top - b.top)
-  const end = under.find(thing => !passes(thing))?.top ?? Number.POSITIVE_INFINITY
-  const over = others.filter(({ bottom }) => bottom <= old.top).sort((a, b) => b.bottom - a.bottom)
-  const start = over.find(thing => !passes(thing))?.bottom ?? Number.NEGATIVE_INFINITY
+  const rules = drawn.filter(
+    thing =>
+      thing.left >= old.right && thing.right - thing.left < MAX_RULE && reachesBeside(thing, old)
+  )
+  // A rule may belong to the paragraph, as that beside the entries of a list, and the column begins behind it.
+  const gutters = [old, ...rules]
+    .map(({ right }) => gutterFrom(right, old, others, size))
+    .filter(gutter => gutter !== undefined)
+  if (!gutters.length) return []
+  const { left, right, start, end } = gutters.reduce((a, b) => (b.end > a.end ? b : a))
   const between = things.filter(({ top, bottom }) => top >= start && bottom <= end + 0.01)
   const column = withoutCutText(
-    between.filter(thing => thing.left >= gutter.right - 0.01 && !frame.has(thing)),
+    between.filter(thing => thing.left >= right - 0.01 && !frame.has(thing)),
     things.filter(({ top }) => top >= end),
     size
   )
-  const own = between.filter(({ right }) => right <= gutter.left + 0.01)
+  const own = between.filter(thing => thing.right <= left + 0.01)
   const [lines, beside] = [own, column].map(some => linesOf(some, size, WORD_GAP))
   for (const baseline of baselines) lines.push({ ...old, baseline })
   if (isRunning(lines, size) && isRunning(beside, size) && !startTogether(lines, beside, size))
@@ -86,6 +79,29 @@ function columnBeside(paragraph: Paragraph, things: Thing[]): Thing[] {
     return beside.length > 2 && !areRows
   })
   return [...apart.flat(), ...captionsIn(column, paragraph)]
+}
+
+const reachesBeside = ({ top, bottom }: Area, old: Area) => top < old.bottom && bottom > old.top
+
+/** The free strip at the right of `from`, and how far up and down the page it goes. */
+function gutterFrom(from: number, old: Area, others: Area[], size: number) {
+  const gutter = { left: from, right: Number.POSITIVE_INFINITY }
+  /** Narrows the gutter, unless that closes it. */
+  const passes = ({ left, right }: Area) => {
+    const isLeft = left < gutter.left + GUTTER * size
+    const [from, to] = isLeft
+      ? [Math.max(gutter.left, right), gutter.right]
+      : [gutter.left, Math.min(gutter.right, left)]
+    if (to - from < GUTTER * size) return false
+    Object.assign(gutter, { left: from, right: to })
+    return true
+  }
+  if (!others.filter(other => reachesBeside(other, old)).every(passes)) return undefined
+  const under = others.filter(({ top }) => top >= old.bottom).sort((a, b) => a.top - b.top)
+  const end = under.find(thing => !passes(thing))?.top ?? Number.POSITIVE_INFINITY
+  const over = others.filter(({ bottom }) => bottom <= old.top).sort((a, b) => b.bottom - a.bottom)
+  const start = over.find(thing => !passes(thing))?.bottom ?? Number.NEGATIVE_INFINITY
+  return { ...gutter, start, end }
 }
 
 /** Things in columns that nothing crosses, from left to right. */

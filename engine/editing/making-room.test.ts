@@ -63,6 +63,12 @@ const BAR = [
   box('path', 400, 0, 200, 800),
   ...[97, 109, 140, 152, 190, 205].map(y => line(y, 420, 90))
 ]
+/** The entries of a list behind a rule, with a heading that begins further left, and a side bar at the left. */
+const TIMES = [box('path', 185, 85, 1.5, 100), ...lines(160, 2, 200, 250), line(200, 180, 90)]
+const LEFT_BAR = [
+  box('path', 0, 0, 165, 800),
+  ...[97, 109, 140, 152, 183, 195, 214].map(y => line(y, 20, 90))
+]
 /** A caption beside the end of the paragraph, and the next paragraph, which is narrow at first. */
 const NOTE = [line(127.5, 320, 180), line(139.5, 320, 60)]
 const AFTER = [line(148, 60, 220), ...lines(160, 2)]
@@ -85,6 +91,7 @@ const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: 
   ['the column beside a framed note stays', 2, [...BESIDE, ...FRAMED, ...UNDER_FRAME], [FRAME_FOOT, ...UNDER_FRAME], [333, 190]],
   ['so does one beside text that is drawn letter by letter', 2, [...BESIDE, ...LETTERS], LETTERS, [334, 190]],
   ['the dates at the end of the rows go along, and the side bar behind them stays', 1, [...ENTRY, ...BAR], ENTRY, [60, 200]],
+  ['a side bar behind the rule of a list stays whole', 1, [...TIMES, ...LEFT_BAR], TIMES.slice(1), [200, 250]],
   ['the long labels of the rows below go along', 1, FORM, FORM, [200, 300]],
   ['a caption that begins beside it stays whole', 1, [...NOTE, ...AFTER], AFTER, [60, 220]],
   ['a picture beside it stays with its caption', 2, [...lines(144, 3, 60, 220), PICTURE, CAPTION], lines(144, 3, 60, 220), [60, 220]]

@@ -79,6 +79,11 @@ const GROUPED: [string, Drawn[], string[]][] = [
     ['a', 'b', 'c', 'line', 'line']
   ],
   [
+    'the upper line of a table is no underline of the text above it',
+    [...lines(0, 9, FULL, 'a'), path(0, 11, 40, 0.5), path(0, 11, 0.5, 14), path(40, 11, 0.5, 14)],
+    [FULL, 'a', 'line', 'line', 'line']
+  ],
+  [
     'the numbered rows of a form do not flow on',
     lines(0, 9, `1 ${FULL} ${FULL}`, `2 ${FULL} ${FULL}`, `${FULL} ${FULL} x`, `3 ${FULL}`),
     [`1 ${FULL} ${FULL}\n2 ${FULL} ${FULL} ${FULL} ${FULL} x\n3 ${FULL}`]
@@ -117,6 +122,11 @@ const GROUPED: [string, Drawn[], string[]][] = [
     'the lines of a centred title do not flow on',
     [text('A report on the state of', 0, 9), text('the roads', 37.5, 21)],
     ['A report on the state of\nthe roads']
+  ],
+  [
+    'the lines of a verse do not flow on, however even they are',
+    lines(0, 9, `${FULL},`, `${FULL} –`, `${FULL},`, `${FULL}.`),
+    [`${FULL},\n${FULL} –\n${FULL},\n${FULL}.`]
   ],
   [
     'a paragraph below a short line flows on',
@@ -213,6 +223,11 @@ const ALIGNED: [string, Drawn[], number][] = [
   ],
   ['centred', [text(FULL, 0, 9), text('aaa bbb ccc', 20, 21)], 1],
   [
+    'justified lines that read from the right',
+    [...lines(0, 9, ...Array(3).fill('דדד גגג בבב אאא')), text('בבב אאא', 40, 45)],
+    3
+  ],
+  [
     'the entries of a table of contents are flush left',
     [text('one . . . . . . 1', 0, 9), text('two . . . . 2', 20, 21)],
     0
@@ -260,7 +275,11 @@ const AT_RIGHT: [string, Drawn[]][] = [
   ],
   ['the date of a letter', [text('21 March 2026', 485, 50), ...lines(50, 80, 'a', 'bb', 'ccc')]],
   ['amounts of one length', [text('2,100.00 €', 300, 50), text('3,540.00 €', 300, 90)]],
-  ['sums of nearly one width', [text('Net 12.50', 300, 50), text('VAT 17.10', 301.5, 62)]]
+  ['sums of nearly one width', [text('Net 12.50', 300, 50), text('VAT 17.10', 301.5, 62)]],
+  [
+    'the bold first line of a sender',
+    [text('No. 7', 475, 50, { font: 'B' }), ...lines(475, 62, 'aaaaa'), text('bbb cc', 470, 74)]
+  ]
 ]
 // The last line of sums ends where the first does: its letters are narrower.
 AT_RIGHT[3]![1][1]!.box.w -= 1.5

@@ -4,7 +4,7 @@ import { OBJECT } from '../../../common/page-objects'
 import { barOf } from '../../../common/text-lines'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
-import { unionRects } from '../../core/util'
+import { overlaps, padRect, unionRects } from '../../core/util'
 import { editedBlocks, type KnownLayout, lineMarksOf } from './edited-blocks'
 import {
   type BlockLine,
@@ -68,11 +68,8 @@ export function groupBlocks(
   const straight = texts.filter(isStraight)
   const edited = editedBlocks(straight, lineMarksOf(objects))
   const known = new Set(edited.flatMap(({ lines }) => lines.flatMap(({ ks }) => ks)))
-  const free = groupLines(
-    straight,
-    paths.filter(({ w, h }) => w < MAX_RULE && h > w),
-    known
-  )
+  const upright = paths.filter(({ w, h }) => w < MAX_RULE && h > w)
+  const free = groupLines(straight, upright, known)
   const lines = [...free, ...edited.flatMap(block => block.lines)].sort(byPlace)
   noteRows(lines)
   const graphics: ContentBlock[] = []
@@ -80,7 +77,8 @@ export function groupBlocks(
     const block = graphicBlock(object, width, height)
     if (!block) continue
     const isThin = object.type === OBJECT.path && object.box.h < 8
-    const line = isThin && lines.find(above => barOf(above, object.box))
+    const over = isThin && lines.find(above => barOf(above, object.box))
+    const line = over && !upright.some(meets(object.box)) && over
     const item = isThin && !line && lines.find(one => isItemOf(one, object))
     if (line) line.bars.push(object.k)
     else if (item && item.bullet === undefined) item.bullet = object.k
@@ -101,6 +99,12 @@ export function groupBlocks(
     ...graphics
   ]
 }
+
+/** Whether an upright rule starts or ends at a level one: they are lines of a table, and underline nothing. */
+const meets =
+  (level: Rect) =>
+  (rule: Rect): boolean =>
+    rule.h > 2 * MAX_RULE && overlaps(padRect(level, 0.5), rule)
 
 export function isEditableText(object: PageObject): object is TextObject {
   const { type, active, mode, base, size = 0 } = object

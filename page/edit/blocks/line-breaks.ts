@@ -69,6 +69,8 @@ function countedLines(lines: BlockLine[]): boolean[] {
 function standsAlone(lines: BlockLine[], isFull: boolean[], isCentred: boolean): boolean {
   const before = lines.slice(0, -1)
   if (before.every(({ text }) => endsSentence(text))) return true
+  // Prose pauses at the end of a line by chance, and verse does so each time.
+  if (before.length > 2 && before.every(({ text }) => PAUSE.test(text))) return true
   if (before.some(isHyphenated)) return false
   const { size } = lines[0]
   const left = Math.min(...lines.map(({ x }) => x))

@@ -137,7 +137,8 @@ export function finishParagraph(
   known?: KnownLayout
 ): { text: string; parts: TextPart[]; align: number; rtl?: boolean } {
   let align = known?.align ?? alignmentOf(lines)
-  const soft = known ? lines.map(line => !!line.soft) : flowingOn(asFromLeft(lines))
+  const read = asFromLeft(lines)
+  const soft = known ? lines.map(line => !!line.soft) : flowingOn(read)
   const parts: TextPart[] = []
   let text = ''
   lines.forEach((line, i) => {
@@ -149,8 +150,9 @@ export function finishParagraph(
     text += line.text
   })
   if (known) return { text, parts, ...known }
-  const wrapped = lines.filter((_, i) => lines[i + 1]?.soft).map(rightOf)
-  if (align === ALIGN.left && wrapped.length >= 2 && spread(wrapped) <= tolerance(lines[0].size))
+  const wrapped = read.filter((_, i) => lines[i + 1]?.soft).map(rightOf)
+  const start = read === lines ? ALIGN.left : ALIGN.right
+  if (align === start && wrapped.length >= 2 && spread(wrapped) <= tolerance(lines[0].size))
     align = ALIGN.justify
   return { text, parts, align }
 }

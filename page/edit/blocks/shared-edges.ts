@@ -131,6 +131,15 @@ function withRightColumns(
   const rightmost = lines.reduce((edge, line) => Math.max(edge, rightOf(line)), 0)
   const isFull = lines.filter(line => rightmost - rightOf(line) < 1).length >= MARGIN_LINES
   const rightMargins = [pageWidth - leftMargin, ...(isFull ? [rightmost] : [])]
+  const flushRight = blocks.filter(({ align }) => align === ALIGN.right)
+  /** The first of several lines that are flush right may be in another font. */
+  const isOverRight = ({ box, size }: ContentBlock) =>
+    flushRight.some(
+      ({ box: next }) =>
+        Math.abs(rightOf(next) - rightOf(box)) < SAME_PLACE * size &&
+        next.y > box.y &&
+        next.y - box.y - box.h < size
+    )
   return blocks.map(block => {
     const { align, box, size } = block
     const isCell = (line: BlockLine) =>
@@ -156,7 +165,9 @@ function withRightColumns(
     const isAligned =
       (endTogether >= needed && endTogether > startTogether) ||
       (!startTogether &&
-        ((isAtMargin && isAlone) || (atRight.length > 1 && AMOUNT.test(block.text))))
+        ((isAtMargin && isAlone) ||
+          isOverRight(block) ||
+          (atRight.length > 1 && AMOUNT.test(block.text))))
     return isAligned ? { ...block, align: ALIGN.right } : block
   })
 }

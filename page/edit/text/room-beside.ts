@@ -31,10 +31,9 @@ export function roomBeside(doc: Doc, page: number, block: ContentBlock): number 
     const isLevel = y + h > box.y + SAME_ROW * size && y < box.y + box.h - SAME_ROW * size
     if (!isLevel || own.has(object.k)) continue
     const gap = gapBefore(object)
-    if (gap !== undefined) {
-      if (x >= right) to = Math.min(to, x - gap * size)
-      else if (x + w <= left) from = Math.max(from, x + w + gap * size)
-    } else if (isFrame(object, size) && x < left && x + w > right) {
+    if (gap !== undefined && x >= right) to = Math.min(to, x - gap * size)
+    else if (gap !== undefined && x + w <= left) from = Math.max(from, x + w + gap * size)
+    else if (isFrame(object, size) && x < left && x + w > right) {
       to = Math.min(to, x + w - PADDING * size)
       from = Math.max(from, x + PADDING * size)
     }
@@ -46,10 +45,14 @@ export function roomBeside(doc: Doc, page: number, block: ContentBlock): number 
 function gapBefore(object: PageObject): number | undefined {
   if (isEditableText(object)) return hasInk(object) ? GAP : undefined
   const { type, box, active } = object
-  const isRule = type === OBJECT.path && box.w < MAX_RULE && box.h > 2 * MAX_RULE
-  return active && (isRule || type === OBJECT.image) ? PADDING : undefined
+  const isRule = type === OBJECT.path && box.w < MAX_RULE
+  const stands = box.h > 2 * MAX_RULE && (isRule || isDrawn(object))
+  return active && (stands || type === OBJECT.image) ? PADDING : undefined
 }
 
+const isDrawn = ({ type, stroked, filled, color }: PageObject) =>
+  type === OBJECT.path && (stroked || (filled && color !== '#ffffff'))
+
 /** A border, or the background of a side bar or a card. That of a single line goes with its text. */
-const isFrame = ({ type, active, stroked, filled, color, box }: PageObject, size: number) =>
-  type === OBJECT.path && active && (stroked || (filled && color !== '#ffffff' && box.h > 2 * size))
+const isFrame = (object: PageObject, size: number) =>
+  object.active && isDrawn(object) && (object.stroked || object.box.h > 2 * size)

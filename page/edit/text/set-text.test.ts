@@ -126,6 +126,16 @@ test('a heading in a side bar wraps there, also when the text beside it stands h
   }
 })
 
+test('a label wraps before the box that is to be filled in, and before a side bar', async () => {
+  for (const box of ['110 240 150 20 re S', '0.8 g 110 10 150 250 re f 0 g']) {
+    await draw(`${box} ${text('(Street) Tj')}`)
+    await replace('Street', 'Street and number of the house')
+    const [{ box: label, lines }] = await blocks()
+    assert.equal(lines.length, 2)
+    assert.ok(label.x + label.w < 110)
+  }
+})
+
 test('a justified paragraph keeps its edges and indent, and a hyphen goes when its word is whole', async () => {
   const justified = [
     '10 0 Td [(nnnn) -300 (nnnn) -300 (nnnn) -300 (hyphen-)] TJ',
