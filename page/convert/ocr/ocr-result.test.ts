@@ -1,6 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { mapResult, resultOf, type TesseractLine, turned } from './ocr-result'
+import {
+  hasRowsOfFigures,
+  mapResult,
+  resultOf,
+  type TesseractLine,
+  turned,
+  withMissed
+} from './ocr-result'
 
 /** Words of 40 by 10 pixels, given by their text, left edge and confidence. */
 function line(top: number, words: [string, number, number?][], rowHeight = 10): TesseractLine {
@@ -50,6 +57,29 @@ test('a word that was hardly read stays among sure ones, where a bullet or a spe
     ]
   )
   assert.equal(unread, 2)
+})
+
+test('figures that the first reading of a table overlooked stand in their rows', () => {
+  const row = (top: number, count: [string, number, number?][]) =>
+    line(top, [['Lamp', 0], ...count, ['35.50', 300]])
+  const first = read(row(10, []), row(30, [['12', 150]]), row(50, []))
+  const other = read(row(10, [['3', 150]]), row(30, [['12', 150]]), row(50, [['a', 150, 50]]))
+  assert.ok(hasRowsOfFigures(first))
+  assert.equal(
+    hasRowsOfFigures(
+      read(
+        line(10, [
+          ['in', 0],
+          ['2024', 45]
+        ])
+      )
+    ),
+    false
+  )
+  assert.deepEqual(
+    withMissed(first, other).lines.map(({ text }) => text),
+    ['Lamp 35.50', '3', 'Lamp 12 35.50', 'Lamp 35.50']
+  )
 })
 
 for (const baseline of [
