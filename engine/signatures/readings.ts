@@ -97,7 +97,10 @@ export class Readings {
     if (value instanceof Map && value.get('Type') === '/XRef') return !this.isReferenced(num)
     const entry = whole.entryOf(num)
     if (value === undefined || isAmbiguous(value)) return false
-    if (entry && 'stream' in entry && whole.copiesIn(entry.stream, num) !== 1) return false
+    if (entry && 'stream' in entry) {
+      const { stream } = entry
+      if (whole.copiesIn(stream, num) !== 1 || !whole.countsMembers(stream)) return false
+    }
     let namesOtherGeneration = false
     eachRef(value, ref => {
       namesOtherGeneration ||= ref.gen !== (generationOf(whole, ref.num) ?? ref.gen)

@@ -204,6 +204,7 @@ const FORGERIES: Case[] = [
   ['an object stream exchanged', t => t.streamed(t.packed(40, [5, font(LIE)])), packFont],
   ['an object twice in its stream, the forgery first', t => t.streamed([5, 2, 40, 1], t.packed(40, [5, font(LIE)], [5, font()]))],
   ['an object twice in its stream, the forgery last', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font()], [5, font(LIE)]))],
+  ['an object stream that states too many objects', t => { const more = ` ${font()}`.padEnd(200); const row = t.object(40, stream(`5 0 ${more}`, '/Type/ObjStm/N 9/First 4')); t.streamed([5, 2, 40, 0], row) }],
   ['an index that leads to another object', t => t.streamed([5, 2, 40, 0], t.packed(40, [61, font(LIE)], [5, font()]))],
 
   ['a key twice', t => t.table([t.prefixed(3, '/Contents 6 0 R')])],
