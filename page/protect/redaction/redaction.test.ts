@@ -319,7 +319,11 @@ test('whoever does not clean up hears where the word still is', async () => {
   await markWords(doc, 'Zanzibar')
   answering(true, false)
   await applyRedactions(doc)
-  assert.match(lastNotice()!, /still in the file: the document properties\. Redacted/)
+  const isShown = (start: string) => app.toasts.some(({ text }) => text.startsWith(start))
+  const warning = 'The redacted text is still in the file: the document properties.'
+  assert.deepEqual([isShown('Redacted. Save'), isShown(warning)], [true, true])
+  await savedFile(doc)
+  assert.deepEqual([isShown('Redacted. Save'), isShown(warning)], [false, true])
 })
 
 test('cleaning up finds the word where no page shows it', needs('qpdf'), async () => {

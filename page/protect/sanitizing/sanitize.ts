@@ -96,25 +96,28 @@ export async function reportCleaning(
   return reportDone(doc, done, redacted, true)
 }
 
-/** Says that something was done, or where the redacted text still is; `withPages`, also on other pages. */
+/** Says what was done, and where the redacted text still is; `withPages`, also on other pages. */
 export async function reportDone(
   doc: Doc,
   done: string,
   redacted: RegExp | undefined,
   withPages: boolean
 ): Promise<void> {
-  const warn = (text: string) => app.toast(`${text} ${done}`.trim(), 'error', undefined, WARNING_MS)
+  const tell = (warning: string) => {
+    if (done) app.toast(done, 'ok', saveAction(doc))
+    // In a notice of its own: the other one goes with the save, after which this is still true.
+    if (warning) app.toast(warning, 'error', undefined, WARNING_MS)
+    else if (!done) app.toast('Nothing needed removing.')
+  }
   try {
     const places = redacted
       ? await runJob('Checking for the redacted text', job =>
           placesOfMentions(doc, redacted, job, withPages)
         )
       : []
-    if (places.length) warn(`The redacted text is still in the file: ${listed(places, '; ')}.`)
-    else if (done) app.toast(done, 'ok', saveAction(doc))
-    else app.toast('Nothing needed removing.')
+    tell(places.length ? `The redacted text is still in the file: ${listed(places, '; ')}.` : '')
   } catch (failure) {
-    warn('The file was not checked for other mentions of the redacted text.')
+    tell('The file was not checked for other mentions of the redacted text.')
     app.error(failure)
   }
 }
