@@ -321,9 +321,15 @@ test('the lines of a title page are centred, also when each stands alone', () =>
     group(title).map(({ align }) => align),
     [1, 1, 1]
   )
-  const form = [text('Name', 50, 100), text('Street', 50, 140), text('Town', 50, 180)]
-  assert.deepEqual(
-    group(form).map(({ align }) => align),
-    [0, 0, 0]
-  )
+  // Headings of one width share their middle, too.
+  for (const names of [
+    ['Name', 'Street', 'Town'],
+    ['Line 4', 'Line 5', 'Line 6']
+  ]) {
+    const form = names.map((name, i) => text(name, 50, 100 + 40 * i))
+    assert.deepEqual(
+      group(form).map(({ align }) => align),
+      [0, 0, 0]
+    )
+  }
 })

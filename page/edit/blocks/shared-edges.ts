@@ -74,9 +74,9 @@ function withCentredLines(
     )
     const sharesMiddle = (other: { x: number; w: number }) =>
       Math.abs(other.x + other.w / 2 - box.x - box.w / 2) < SAME_PLACE * size
-    // Two centred lines of one width share all.
-    const sharesLeft = (other: Rect) =>
-      Math.abs(other.x - box.x) < 0.1 * size && !sharesMiddle(other)
+    const startsWith = (other: Rect) => Math.abs(other.x - box.x) < 0.1 * size
+    // Lines of one width share all, whether they are centred or not: they tell nothing.
+    const sharesLeft = (other: Rect) => startsWith(other) && !sharesMiddle(other)
     const titles = near.filter(other => single.includes(other))
     const others = lines.filter(line => line !== block.lines[0])
     const isOnPage =
@@ -90,14 +90,11 @@ function withCentredLines(
     const isOverCentred = near.some(
       ({ align, box: text }) => align === ALIGN.center && sharesMiddle(text)
     )
-    const isTitle =
-      !block.lines[0].inRow &&
-      (isOnPage || isOverText || isOverCentred) &&
-      !flush.some(line => line !== block.lines[0] && sharesLeft(line))
-    const isAmongTitles =
-      titles.filter(({ box }) => sharesMiddle(box)).length > 1 &&
-      !titles.some(({ box }) => sharesLeft(box))
-    return isTitle || isAmongTitles ? { ...block, align: ALIGN.center } : block
+    const isFlush = flush.some(sharesLeft)
+    const isTitle = !block.lines[0].inRow && (isOnPage || isOverText || isOverCentred)
+    const centred = titles.filter(({ box }) => sharesMiddle(box))
+    const isAmongTitles = centred.length > 1 && centred.some(({ box }) => !startsWith(box))
+    return (isTitle || isAmongTitles) && !isFlush ? { ...block, align: ALIGN.center } : block
   })
 }
 
