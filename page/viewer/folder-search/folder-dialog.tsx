@@ -93,7 +93,11 @@ export function FolderDialog({ close }: DialogProps) {
       ok="Search"
       disabled={!canSearch}
       cancel={running ? 'Stop' : 'Close'}
-      extra={<span role="status">{status}</span>}
+      extra={
+        <span class="folder-summary" role="status">
+          {status}
+        </span>
+      }
       onOk={search}
       onClose={() => (running ? running.abort() : close())}
     >
