@@ -101,10 +101,16 @@ function smallNotes(phrases: Phrase[], body: number): FoundInset[] {
     const isInColumn = (line: Phrase) =>
       !isBeside(line, box) && around.every(one => isBeside(line, one)) && !goesOn(line)
     if (!around.length || text.some(isInColumn)) return []
-    const reach = padRect(box, members[0].size)
+    const reach = padRect(box, body)
     const isOwn = (one: Phrase) => !text.includes(one) && holdsCentre(reach, one)
     const own = phrases.filter(one => members.includes(one) || isOwn(one))
-    return { ...inset(own, around), isNote: true }
+    const isBelow = (line: Phrase) => {
+      const step = line.base - bottomOf(box)
+      return step > 0 && step < 2 * line.size && !isBeside(line, box)
+    }
+    // Lines that go on below a sign, such as "Caution", leave room for it.
+    const isInText = text.some(line => isBelow(line) && around.some(one => !isBeside(line, one)))
+    return { ...inset(own, around), isNote: !isInText }
   })
 }
 

@@ -425,6 +425,21 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     ]
   ],
   [
+    'a sentence goes on below a sign that it leaves room for',
+    [
+      ...stacked([FULL.slice(6, 90), FULL.slice(6, 90), FULL.slice(6, 90)], 122, 112),
+      ['!', 90, 127, { size: 17 }],
+      ['CAUTION', 76, 134, { size: 5 }],
+      [FULL, 72, 148],
+      ['end.', 72, 160]
+    ],
+    [
+      'p !',
+      'p CAUTION',
+      `p ${[1, 2, 3].map(() => FULL.slice(6, 90).trim()).join(' ')} ${FULL} end.`
+    ]
+  ],
+  [
     'the small cells of a table are no notes beside the others',
     ['book', 'ship', 'tree'].flatMap((word, i): Placed[] => [
       [`the ${word}`, 80, 300 + 12 * i, { size: 7 }],

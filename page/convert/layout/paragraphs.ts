@@ -121,6 +121,8 @@ function pageLeaderOf(text: string) {
 }
 
 function headingOf(ratio: number, text: string): 'h1' | 'h2' | 'h3' | null {
+  // A sign, such as a large "!".
+  if (!/[\p{L}\p{N}]/u.test(text)) return null
   if (ratio >= 1.8) return 'h1'
   if (ratio >= 1.35) return 'h2'
   return ratio >= 1.15 && text.length < 90 ? 'h3' : null
