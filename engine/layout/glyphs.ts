@@ -50,7 +50,7 @@ function baselineMatrix(geo: PageGeometry, angle: number): Matrix {
 /** `unseen`: the indices of characters to leave out. Numbers are read one by one: pages have thousands. */
 export function readGlyphs(
   engine: PdfEngine,
-  page: Pick<LoadedPage, 'pagePtr' | 'getTextPage'>,
+  page: Pick<LoadedPage, 'docPtr' | 'pageIdx' | 'pagePtr' | 'getTextPage'>,
   geo: PageGeometry,
   unseen: ReadonlySet<number> = new Set()
 ): Glyph[] {

@@ -64,7 +64,7 @@ const ENCODINGS = byName<string>({
 })
 
 /** By code; undefined where a code has no glyph. */
-type GlyphNames = (string | undefined)[]
+export type GlyphNames = (string | undefined)[]
 
 function baseNames(encoding: string): GlyphNames {
   const chars = ENCODINGS.get(encoding) ?? ''
@@ -78,9 +78,13 @@ export function glyphNamesOf(file: EditedFile, font: PdfDict): GlyphNames {
   const base = nameOf(file, encoding.get('BaseEncoding') ?? font.get('Encoding'))
   const isTrueType = nameOf(file, font.get('Subtype')) === 'TrueType'
   const builtIn = isTrueType ? 'WinAnsiEncoding' : 'StandardEncoding'
-  const names = baseNames(ENCODINGS.has(base) ? base : builtIn)
+  return withDifferences(file, font, baseNames(ENCODINGS.has(base) ? base : builtIn))
+}
+
+/** Puts the names that a font's /Differences array has into these. */
+export function withDifferences(file: EditedFile, font: PdfDict, names: GlyphNames): GlyphNames {
   let code = 0
-  for (const item of file.list(encoding.get('Differences'))) {
+  for (const item of file.list(file.dict(font.get('Encoding')).get('Differences'))) {
     const name = nameOf(file, item)
     if (!name) code = Number(file.resolve(item))
     else if (code < 256) names[code++] = name === '.notdef' ? undefined : name

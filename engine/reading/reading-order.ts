@@ -77,7 +77,7 @@ const joined = (parts: { text: string }[]) => parts.map(({ text }) => text).join
 /** Whether letters of the text may have marks, or run to the left. */
 const mayHaveClusters = (text: string) => needsShaping(text) || /\p{M}/u.test(text)
 
-type Page = Pick<LoadedPage, 'pagePtr' | 'getTextPage'>
+type Page = Pick<LoadedPage, 'docPtr' | 'pageIdx' | 'pagePtr' | 'getTextPage'>
 
 /**
  * All characters of a page in logical order; null where PDFium's own order is right. `turns` is the page's
@@ -105,7 +105,7 @@ export function readInOrder(
     (turns ? null : cascadingOrder(engine, textPage, all)) ??
     (turns ? null : unbrokenOrder(engine, textPage, all)) ??
     (!hasRightToLeft(all) && !turns ? interleavedOrder(engine, textPage, all) : null)
-  const restored = restoredLetters(engine, textPage, all)
+  const restored = restoredLetters(engine, page, all)
   const madeUp = turns ? null : madeUpBlanks(engine, textPage, all)
   const spans =
     hasClusters || hasTextInForms(engine, page)
@@ -167,7 +167,10 @@ function orderedLines(
     for (const char of logical ?? line) if (char.text) ordered.push(char)
   }
   const indexAt = (i: number) => (rows ? rows.order[i] : i)
-  const codeAt = (i: number) => m.FPDFText_GetUnicode(textPage, indexAt(i))
+  /** Of a letter that reads as a control character, it is that of the letter. */
+  const codeAt = (i: number) =>
+    restored?.letters.get(indexAt(i))?.text.codePointAt(0) ??
+    m.FPDFText_GetUnicode(textPage, indexAt(i))
   /** The letter before or behind a line's end. A mark may have a baseline of its own, or seem a line of its own. */
   const letterFrom = (i: number, step: number) => {
     let at = i

@@ -23,7 +23,9 @@ const NAMES = {
   15: 'circumflex',
   16: 'Asmall',
   17: 'Bsmall',
-  18: 'oneoldstyle'
+  18: 'oneoldstyle',
+  19: 'f_t',
+  20: 'f_f_i.alt'
 }
 
 const open = async (content: string) => {
@@ -71,6 +73,11 @@ const WORDS: [what: string, content: string, word: string][] = [
     'Tiến'
   ],
   ['small capitals', `${at(72)} (Mr \\020\\021\\020) Tj`, 'Mr aba'],
+  [
+    'a ligature that only its glyph names',
+    `${at(72)} (So\\023ware o\\024ce) Tj`,
+    'Software office'
+  ],
   ['old-style figures', `${at(72)} (No. \\0222) Tj`, 'No. 12']
 ]
 
@@ -126,3 +133,33 @@ test('ligatures of a bitmap font without names are letters', () => {
   assert.equal(OPS.extractText(docs, 'doc', [0])[0].trim(), 'Office')
   assert.equal(OPS.search(docs, 'doc', 0, 'office').length, 1)
 })
+
+/** Bitmap letters whose ToUnicode CMap is false for one of them. */
+const falselyMapped = (words: string, code: string, unicode: string) =>
+  fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
+    stream(`BT /A 10 Tf 72 700 Td (${words}) Tj ET`),
+    '<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 33/LastChar 126/Widths[' +
+      `${'.6 '.repeat(94)}]/CharProcs<</x 6 0 R>>/Encoding<</Differences[33 ${'/x '.repeat(94)}]>>/ToUnicode 7 0 R>>`,
+    stream('.6 0 0 0 .5 .7 d1 0 0 .5 .7 re f'),
+    stream(
+      `begincmap 1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar ${code} ${unicode} endbfchar endcmap`
+    )
+  ])
+
+for (const [what, unicode] of [
+  ['a line end', '<000D>'],
+  ['a space', '<0020>'],
+  ['nothing', '<0000>']
+])
+  test(`a letter that a false table turns into ${what} is read by its font, or counted as lost`, () => {
+    docs.open('doc', falselyMapped('package', '<63>', unicode))
+    const { chars, unreadable } = OPS.pageText(docs, 'doc', 0)
+    assert.deepEqual([chars.join('').trim(), unreadable], ['package', 0])
+    assert.equal(OPS.search(docs, 'doc', 0, 'package').length, 1)
+    // Here the codes stand for other letters.
+    docs.open('doc', falselyMapped('"#$%&#%$*', '<24>', unicode))
+    assert.ok(OPS.pageText(docs, 'doc', 0).unreadable > 1)
+  })

@@ -2,6 +2,7 @@
 // with a character of the Private Use Area, or ligatures of bitmap fonts, which have no names.
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, include } from '../polygons'
+import { glyphLetters, mayHaveGlyphLetters, type TextPage } from './glyph-letters'
 import type { RowOrder } from './row-order'
 
 /** Accents as characters that take room, each with its combining form. */
@@ -114,19 +115,23 @@ interface Ink {
 /** Null where there are none. `all` is the page's text. */
 export function restoredLetters(
   engine: PdfEngine,
-  textPage: number,
+  page: TextPage,
   all: string
 ): RestoredLetters | null {
-  if (!MAY_BE_NEEDED.test(all)) return null
-  const { m } = engine
-  const count = m.FPDFText_CountChars(textPage)
   const letters: RestoredLetters['letters'] = new Map()
+  if (mayHaveGlyphLetters(engine, page.getTextPage(), all))
+    for (const [i, text] of glyphLetters(engine, page).letters) letters.set(i, { text })
+  if (!letters.size && !MAY_BE_NEEDED.test(all)) return null
+  const { m } = engine
+  const textPage = page.getTextPage()
+  const count = m.FPDFText_CountChars(textPage)
   const spaces: RestoredLetters['spaces'] = new Map()
   const accents = new Map<number, string>()
   const isBitmap = bitmapFonts(engine, textPage)
   const isMade = (i: number) => m.FPDFText_IsGenerated(textPage, i) === 1
   const charAt = (i: number) => String.fromCodePoint(m.FPDFText_GetUnicode(textPage, i) % 0x110000)
   for (let i = 0; i < count; i++) {
+    if (letters.has(i)) continue
     const char = charAt(i)
     if (!MAY_BE_NEEDED.test(char) && char !== '_' && char !== '}' && char !== '\r') continue
     const known = PRIVATE_LETTERS.get(char)

@@ -112,7 +112,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     })
     addDirections(engine, textPage, geo.rot, text, i => (order ? order[i].index : i))
     restoreBreaks(text)
-    text.unreadable = countUnreadable(engine, textPage, count, text.chars.join(''))
+    text.unreadable = countUnreadable(engine, loaded, text.chars.join(''))
     const hidden = doc.forReading().pageCache.borrow(page, ctx => hiddenTexts(doc, page, ctx))
     if (hidden.size) {
       text.hidden = new Uint8Array(n)
@@ -162,7 +162,8 @@ function restoreBreaks({ n, chars, boxes, flags, angles, heights }: PageText): v
   }
 }
 
-function readText(engine: PdfEngine, textPage: number, count: number): string {
+/** As PDFium has it. */
+export function readText(engine: PdfEngine, textPage: number, count: number): string {
   if (count <= 0) return ''
   // The count includes the terminating NUL; a character may take two UTF-16 code units.
   return engine.mem.with((count * 2 + 1) * 2, ptr => {
@@ -207,7 +208,9 @@ function charRects(
   if (chars.some(({ accents }) => accents) || needsShaping(textOf(chars)))
     return joinedCells(engine, textPage, geo, chars)
   const ranges: [start: number, count: number][] = []
-  for (const index of chars.map(char => char.index).sort((a, b) => a - b)) {
+  // The letters of a ligature share their glyph.
+  const indices = new Set(chars.map(({ index }) => index))
+  for (const index of [...indices].sort((a, b) => a - b)) {
     const last = ranges.at(-1)
     if (last && last[0] + last[1] === index) last[1]++
     else ranges.push([index, 1])

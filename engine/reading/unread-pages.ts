@@ -4,7 +4,7 @@ import { noteFault } from '../../common/faults'
 import type { OpenDocument } from '../open-document'
 import type { OpenDocuments } from '../open-documents'
 import { searchedText } from './searched-pages'
-import { extractText, withText } from './text-reading'
+import { extractText, readText, withText } from './text-reading'
 import { countUnreadable } from './unreadable-text'
 
 /** Those among these pages that show something but have no text. */
@@ -24,7 +24,10 @@ function isTextless(doc: OpenDocument, page: number): boolean {
 /** Those among these pages with words whose letters can't be told. */
 export function unclearPages(doc: OpenDocument, pages: number[]): number[] {
   return pages.filter(page =>
-    withText(doc, page, (textPage, count) => countUnreadable(doc.engine, textPage, count) > 0)
+    withText(doc, page, (textPage, count, _, loaded) => {
+      const text = readText(doc.engine, textPage, count)
+      return countUnreadable(doc.engine, loaded, text) > 0
+    })
   )
 }
 

@@ -7,7 +7,7 @@ import { startDocuments } from '../testing'
 const docs = await startDocuments()
 after(() => docs.closeAll())
 
-/** Glyphs whose font tells the characters of the first three alone: two Hindi letters and a stroke. */
+/** Glyphs whose font tells the first ones alone: two Hindi letters, a stroke, a Tibetan and a Canadian letter. */
 const pageOf = (glyphs: string) =>
   fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',
@@ -16,7 +16,7 @@ const pageOf = (glyphs: string) =>
     stream(`BT 72 700 Td ${glyphs} ET`),
     '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[7 0 R]/ToUnicode 6 0 R>>',
     stream(
-      'begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 3 beginbfchar <0001> <0915> <0002> <0932> <0003> <007C> endbfchar endcmap'
+      'begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 5 beginbfchar <0001> <0915> <0002> <0932> <0003> <007C> <0004> <0F4C> <0005> <144D> endbfchar endcmap'
     ),
     '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>',
     // Each glyph is a black square.
@@ -28,6 +28,9 @@ const pageOf = (glyphs: string) =>
 const CASES: [string, string, number][] = [
   ['a word without characters', '/A 12 Tf <0008000900080007> Tj', 4],
   ['a letter without a character in a word', '/A 12 Tf <000100080002> Tj', 1],
+  ['letters of scripts that never stand in one word', '/A 12 Tf <000400050002> Tj', 3],
+  ['words of two scripts', '/A 12 Tf <00010002> Tj 72 0 Td <00040004> Tj', 0],
+  ['a lone glyph of a large font in Hindi text', '/A 12 Tf <00010002> Tj 72 0 Td <1234> Tj', 1],
   ['the symbols of a formula', '/A 12 Tf <00080009> Tj', 0],
   ['a row of stars', '/A 12 Tf <00080008000800080008> Tj', 0],
   ['characters that are all known', '/A 12 Tf <00010002> Tj', 0],

@@ -2,6 +2,7 @@
 // search nor a redaction by words finds what people read there. Symbols, bullets and formulas aren't lost words.
 import { groupBy } from '../../common/group-by'
 import type { PdfEngine } from '../pdf-engine'
+import { glyphLetters, isSpelt, type TextPage } from './glyph-letters'
 import { PRIVATE_LETTERS } from './restored-letters'
 
 const SPACE = 32
@@ -10,13 +11,8 @@ const PDFIUM_HYPHEN = 2
 const PRIVATE_USE = /[\ue000-\uf8e4\ufffd]/
 /** So many glyphs in a row without a character are a word; formulas have fewer. */
 const LEAST_IN_WORD = 3
-/** The part that letters, digits and common signs have in any Latin text, and vowels among its letters. */
-const LEAST_PLAIN = 0.6
-const [FEWEST_VOWELS, MOST_VOWELS] = [0.2, 0.65]
-/** Fewer letters may have any vowels. */
-const LEAST_LETTERS = 12
-/** Where TeX's fonts have neither letters nor ligatures. */
-const MOST_CONTROLS = 0.05
+/** Fonts with higher codes have thousands of glyphs. */
+const MOST_SIMPLE = 255
 /** Stars, or the dots of a leader. */
 const ROW = /^.?(.)\1*.?$/su
 /** The pieces of a brace over a formula, in TeX's fonts. */
@@ -26,86 +22,106 @@ const MAX_KASHIDA = 0.15
 
 /** Letters of scripts that formulas don't use. */
 const FAR_LETTER = /(?![\p{sc=Latin}\p{sc=Greek}\p{sc=Zinh}\p{sc=Zyyy}])[\p{L}\p{M}]/u
+const FAR_LETTERS = new RegExp(FAR_LETTER, 'gu')
+
+/** Scripts whose letters stand in one word. Latin, Greek and Cyrillic ones stand beside any others. */
+const FAMILIES = [
+  'Han}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}\\p{scx=Bopo',
+  ...'Arab Armn Beng Cans Cher Deva Ethi Geor Gujr Guru Hebr Khmr Knda Laoo Mlym Mong'.split(' '),
+  ...'Mymr Ogam Orya Runr Sinh Syrc Taml Telu Thaa Thai Tibt Yiii'.split(' ')
+].map(script => new RegExp(`[\\p{scx=${script}}]`, 'u'))
 
 interface Glyph {
   index: number
   font: number
   code: number
+  /** Nothing tells its character. */
   isLost: boolean
+  /** It has ink, but reads as a blank. */
+  isBlank: boolean
 }
 
-/** How many characters of the page stand in words and can't be told as letters. `text` saves looking at each, where it is known. */
-export function countUnreadable(
-  engine: PdfEngine,
-  textPage: number,
-  count: number,
-  text?: string
-): number {
+const charOf = (code: number) => String.fromCodePoint(code % 0x110000)
+
+const isPrivate = (code: number) =>
+  PRIVATE_USE.test(charOf(code)) && !PRIVATE_LETTERS.has(charOf(code))
+
+/** How many characters of the page stand in words and can't be told as letters. `text` is that of the page. */
+export function countUnreadable(engine: PdfEngine, page: TextPage, text: string): number {
   const { m } = engine
-  /** PDFium gives the character code where it knows no character. */
-  const isLost = (index: number, code: number) =>
-    code !== SPACE &&
-    (m.FPDFText_HasUnicodeMapError(textPage, index) === 1 ||
-      (PRIVATE_USE.test(String.fromCodePoint(code % 0x110000)) &&
-        !PRIVATE_LETTERS.has(String.fromCodePoint(code))))
-  let first = 0
-  while (first < count && m.FPDFText_HasUnicodeMapError(textPage, first) !== 1) first++
-  if (first === count && text !== undefined && !PRIVATE_USE.test(text)) return 0
+  const textPage = page.getTextPage()
+  const count = m.FPDFText_CountChars(textPage)
+  const { letters, unnamed, blanks } = glyphLetters(engine, page)
+  const familyOf = mixedFamilies(text)
+  if (!unnamed.size && !blanks.size && !familyOf && !PRIVATE_USE.test(text)) return 0
   const words: Glyph[][] = [[]]
   for (let index = 0; index < count; index++) {
-    const code = m.FPDFText_GetUnicode(textPage, index)
+    const code = letters.get(index)?.codePointAt(0) ?? m.FPDFText_GetUnicode(textPage, index)
     const object = m.FPDFText_GetTextObject(textPage, index)
     const font = object && m.FPDFTextObj_GetFont(object)
     const last = words.at(-1)!
-    if (code === SPACE || !font || code === PDFIUM_HYPHEN) {
+    const isBlank = blanks.has(index)
+    if ((code === SPACE && !isBlank) || !font || code === PDFIUM_HYPHEN) {
       if (last.length) words.push([])
       continue
     }
-    const glyph = { index, font, code, isLost: isLost(index, code) }
+    const isLost = unnamed.has(index) || (code !== SPACE && isPrivate(code))
+    const glyph = { index, font, code, isLost, isBlank }
     if (last.length && last[0].font !== font) words.push([glyph])
     else last.push(glyph)
   }
+  const far = text.match(FAR_LETTERS)?.length ?? 0
+  const isFar = far > (text.match(/[a-z]/gi)?.length ?? 0)
+  const inked = words.filter(word => word.length)
   let sum = 0
-  for (const own of groupBy(
-    words.filter(word => word.length),
-    ([{ font }]) => font
-  ).values()) {
+  for (const own of groupBy(inked, ([{ font }]) => font).values()) {
     const lost = own.flat().filter(glyph => glyph.isLost)
-    if (!lost.length || isSpelt(lost)) continue
-    for (const word of own) sum += lostIn(engine, textPage, word)
+    const isText = isSpelt(lost.map(({ code }) => code))
+    for (const word of own) {
+      if (lost.length && !isText) sum += lostIn(engine, textPage, word, isFar)
+      const isInWord = word.some(({ code, isBlank }) => !isBlank && /\p{L}/u.test(charOf(code)))
+      if (isInWord) sum += word.filter(glyph => glyph.isBlank).length
+      if (familyOf) sum += mixedIn(word, familyOf)
+    }
   }
   return sum
 }
 
-/** Old fonts without glyph names mostly have ASCII codes, which are the characters. */
-function isSpelt(glyphs: Glyph[]): boolean {
-  const text = glyphs.map(({ code }) => String.fromCodePoint(code % 0x110000)).join('')
-  const count = (set: RegExp) => text.match(set)?.length ?? 0
-  const letters = count(/[a-z]/gi)
-  const vowels = count(/[aeiouy]/gi)
-  const isPlain = letters + count(/[\d.,;:()/'+=-]/g) >= LEAST_PLAIN * text.length
-  if (!isPlain || count(/[\0-\n\x7f-\x9f]/g) > MOST_CONTROLS * text.length) return false
-  return (
-    letters < LEAST_LETTERS || (vowels > FEWEST_VOWELS * letters && vowels < MOST_VOWELS * letters)
-  )
+/** Tells the family of a letter's scripts; null where the text has those of one alone. */
+function mixedFamilies(text: string): ((letter: string) => number | undefined) | null {
+  const letters = new Set(text.match(FAR_LETTERS))
+  const families = new Map<string, number>()
+  for (const letter of letters) {
+    const family = FAMILIES.findIndex(scripts => scripts.test(letter))
+    if (family >= 0) families.set(letter, family)
+  }
+  return new Set(families.values()).size > 1 ? letter => families.get(letter) : null
 }
 
-function lostIn(engine: PdfEngine, textPage: number, word: Glyph[]): number {
-  let sum = 0
-  const isArabic = word.some(({ code }) =>
-    /\p{sc=Arabic}/u.test(String.fromCodePoint(code % 0x110000))
+/** Scripts that don't belong together stand in one word only where a ToUnicode CMap is false. */
+function mixedIn(word: Glyph[], familyOf: (letter: string) => number | undefined): number {
+  const families = word.flatMap(({ code, isLost }) =>
+    isLost ? [] : (familyOf(charOf(code)) ?? [])
   )
+  return new Set(families).size > 1 ? families.length : 0
+}
+
+function lostIn(engine: PdfEngine, textPage: number, word: Glyph[], isFar: boolean): number {
+  let sum = 0
+  const isArabic = word.some(({ code }) => /\p{sc=Arabic}/u.test(charOf(code)))
   for (let from = 0, to = 0; from < word.length; from = to + 1) {
     to = from
     while (word[to]?.isLost) to++
     const lost = word.slice(from, to)
     const mayBeBlank = ({ code }: Glyph) => !code || isArabic
-    const text = String.fromCodePoint(...lost.map(({ code }) => code % 0x110000))
+    const text = lost.map(({ code }) => charOf(code)).join('')
     const isWord = lost.length >= LEAST_IN_WORD && !ROW.test(text) && !BRACE.test(text)
     const isBesideLetter = [word[from - 1], word[to]].some(
-      glyph => glyph && FAR_LETTER.test(String.fromCodePoint(glyph.code % 0x110000))
+      glyph => glyph && FAR_LETTER.test(charOf(glyph.code))
     )
-    if (isWord || (to > from && isBesideLetter))
+    // In Chinese or Japanese, one glyph of a large font is a word.
+    const isIdeograph = isFar && lost.some(({ code }) => code > MOST_SIMPLE && !isPrivate(code))
+    if (isWord || isIdeograph || (to > from && isBesideLetter))
       sum += lost.filter(glyph => !mayBeBlank(glyph) || hasInk(engine, textPage, glyph)).length
   }
   return sum
