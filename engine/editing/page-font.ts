@@ -7,6 +7,8 @@ import { readPoints } from '../content/objects/path-points'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { hexString, type PdfValue, Ref, toBytes, toText } from '../file/pdf-syntax'
 import type { FileInUse, PdfEngine } from '../pdf-engine'
+import { withDifferences } from '../preflight/encodings'
+import { lettersOf } from '../reading/glyph-letters'
 import { type CodeSplitter, codeSplitterOf, isVertical } from '../text/character-codes'
 import type { OutlineGlyph } from '../text/opentype/outline-font'
 import { UNKNOWN_CHAR } from './editing-types'
@@ -199,6 +201,8 @@ export class PageFont {
     const lines = codes.map(code => `${hexString(code)} Tj ${hexString(code)} Tj T*`)
     const data = toBytes(`BT /F ${PROBE_SIZE} Tf ${3 * PROBE_SIZE} TL\n${lines.join('\n')}\nET`)
     const { m, mem } = this.engine
+    // Of ligatures, often only the glyphs' names tell the letters.
+    const names = this.isSimple ? withDifferences(this.file, this.file.dict(this.value), []) : []
     this.file.asPdf(
       add => ({
         page: dictionary({
@@ -218,7 +222,10 @@ export class PageFont {
             const [left, bottom, right, top] = [0, 1, 2, 3].map(n => mem.f32(ptr, n))
             const isBlank = right - left < 0.02 || top - bottom < 0.02
             const ink = isBlank ? '' : [left, right, top - bottom].map(n => n.toFixed(2)).join()
-            const text = this.toUnicode.get(codeNumber(code)) ?? texts.get(first)
+            const text =
+              this.toUnicode.get(codeNumber(code)) ??
+              texts.get(first) ??
+              lettersOf(names[codeNumber(code)])
             const isKashida = text === undefined && top - bottom < MAX_KASHIDA * PROBE_SIZE
             const read = isKashida && this.isArabic ? '' : readable(text, isBlank, advance)
             this.found.known.set(code, { text: read, advance, ink })

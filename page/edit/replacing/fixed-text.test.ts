@@ -45,3 +45,23 @@ test('a word in a graphic is found with its reason, and left when the others are
   assert.deepEqual([count, skipped], [1, [{ page: 0, reason: found[1]!.fixed }]])
   doc.dispose()
 })
+
+test('what only the page as a whole reads is named, not said to be missing', async () => {
+  const pdf = await PDFDocument.create()
+  const page = pdf.addPage([600, 900])
+  page.drawText('Annual', { x: 50, y: 800, size: 30 })
+  page.drawText('report', { x: 50, y: 300, size: 10 })
+  const doc = new Doc()
+  await doc.open(await pdf.save())
+  doc.invalidate('all')
+  const spec = { find: 'annual report', whole: true, matchCase: false, regex: false }
+  const found = await findMatches(doc, spec, [0], search, job)
+  assert.deepEqual(
+    found.map(({ text, fixed }) => [text, !!fixed]),
+    [['Annual report', true]]
+  )
+  const { count, skipped } = await replaceMatches(doc, spec, 'summary', [0], search, job)
+  assert.deepEqual([count, skipped], [0, [{ page: 0, reason: found[0]!.fixed }]])
+  assert.deepEqual(await findMatches(doc, { ...spec, find: 'monthly' }, [0], search, job), [])
+  doc.dispose()
+})

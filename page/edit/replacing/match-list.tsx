@@ -1,5 +1,6 @@
 // The places that were found, each of which can be shown, left out or replaced alone.
 import { Button } from '../../core/controls'
+import { pagesText } from '../../core/document/unread-pages'
 import { type FindMatch, MOST_MATCHES } from './replacing'
 import './match-list.css'
 
@@ -19,6 +20,7 @@ interface MatchListProps {
 export function MatchList(props: MatchListProps) {
   const { matches, chosen, busy, showsName, onChoose, onGo, onReplace } = props
   const { length } = matches
+  const fixed = matches.filter(match => match.fixed)
   const tick = (match: FindMatch, on: boolean) => {
     const changed = new Set(chosen)
     if (on) changed.add(match)
@@ -41,6 +43,12 @@ export function MatchList(props: MatchListProps) {
           </>
         )}
       </p>
+      {fixed.length > 0 && (
+        <p>
+          {fixed.length === length ? 'The text' : 'Some of it'} cannot be replaced
+          {showsName ? '' : ` on ${pagesText(fixed.map(({ page }) => page))}`}.
+        </p>
+      )}
       {length > 0 && (
         <ul aria-label="Found">
           {matches.slice(0, SHOWN_ROWS).map(match => {

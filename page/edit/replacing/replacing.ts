@@ -77,6 +77,9 @@ export function withSearch<Result>(
   )
 }
 
+/** Glyphs of ligatures, for example, whose letters only an exact reading tells. */
+const UNTOLD = /(?![\t\r\n])[\p{Cc}\ufffd\ufffe]/u
+
 interface SearchedText {
   /** Unique on its page. */
   id: string
@@ -102,6 +105,7 @@ async function pageTexts(
     !vertical.has(ks[0]!) &&
     (regex ||
       needsShaping(text) ||
+      UNTOLD.test(text) ||
       lines.some(({ isMixed }) => isMixed) ||
       bareLetters(text).includes(letters))
   const blocks = all.filter(mayMatch)
@@ -121,6 +125,55 @@ async function pageTexts(
   return [...texts, ...others]
 }
 
+const NOT_AS_IT_READS =
+  'This text cannot be replaced: the page does not store its letters as they are read.'
+
+interface SearchedPage {
+  texts: SearchedText[]
+  /** By text. */
+  found: Found[][]
+}
+
+/** What the blocks of a page have of it; where that is nothing, what its text has, which can't be changed. */
+async function searchPage(
+  doc: Doc,
+  page: number,
+  unread: UnreadPages,
+  search: Search,
+  spec: FindSpec,
+  replace?: string
+): Promise<SearchedPage> {
+  const searchIn = async (texts: SearchedText[]): Promise<SearchedPage> => ({
+    texts,
+    found: await search(
+      texts.map(({ text }) => text),
+      spec,
+      replace
+    )
+  })
+  const own = await searchIn(
+    (await readOrNote(doc, page, unread, () => pageTexts(doc, page, spec))) ?? []
+  )
+  if (own.found.some(({ length }) => length)) return own
+  const asRead = async (): Promise<SearchedPage> => {
+    const { find, matchCase, whole, regex } = spec
+    const flags = (matchCase ? 1 : 0) + (whole ? 2 : 0)
+    const hits = regex ? [] : await doc.engine.call('search', doc.id, page, find, flags)
+    if (!regex && !hits.length) return own
+    const { chars } = await doc.engine.call('pageText', doc.id, page)
+    const reasonAt = () => NOT_AS_IT_READS
+    const text = chars.join('').replace(/\n+/g, '\n')
+    const read = await searchIn([{ id: 'read', text, reasonAt }])
+    if (read.found[0]!.length) return read
+    // Words that a table's cells have broken are found by the engine alone.
+    return {
+      texts: hits.map(({ context }, i) => ({ id: `read${i}`, text: context, reasonAt })),
+      found: hits.map(({ context }) => [{ start: 0, end: context.length, by: '' }])
+    }
+  }
+  return (await readOrNote(doc, page, unread, asRead)) ?? own
+}
+
 const keyOf = (page: number, { id }: SearchedText, n: number) => `${page}:${id}:${n}`
 
 /** The first matches on these pages, at most `limit`. Pages that can't be searched are noted in `unread`. */
@@ -136,11 +189,7 @@ export async function findMatches(
   const matches: FindMatch[] = []
   for (const [done, page] of pages.entries()) {
     job.step(done, pages.length)
-    const texts = (await readOrNote(doc, page, unread, () => pageTexts(doc, page, spec))) ?? []
-    const found = await search(
-      texts.map(({ text }) => text),
-      spec
-    )
+    const { texts, found } = await searchPage(doc, page, unread, search, spec)
     for (const [b, searched] of texts.entries())
       for (const [n, { start, end }] of found[b]!.entries()) {
         const { text, reasonAt } = searched
@@ -186,12 +235,7 @@ export async function replaceMatches(
   const grown = new Set<number>()
   for (const [done, page] of visited.entries()) {
     job.step(done, 2 * visited.length)
-    const texts = (await readOrNote(doc, page, unread, () => pageTexts(doc, page, spec))) ?? []
-    const found = await search(
-      texts.map(({ text }) => text),
-      spec,
-      replace
-    )
+    const { texts, found } = await searchPage(doc, page, unread, search, spec, replace)
     const changes: PageChanges['changes'] = []
     for (const [b, searched] of texts.entries()) {
       const wanted = found[b]!.filter((_, n) => !only || only.has(keyOf(page, searched, n)))
