@@ -1,6 +1,7 @@
 // The stamp that waits to be placed, and putting it on pages.
 
 import { STAMP } from '../../../common/annot-subtypes'
+import { bottomOf, overlaps } from '../../../common/rects'
 import type { Annot, PageInfo, Point, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -63,25 +64,34 @@ export function stampEach(
   label: string,
   pages: number[],
   stamp: PendingStamp,
-  placeOn: (page: PageInfo) => Point,
+  placeOn: (page: PageInfo, index: number) => Point,
   outer?: Job
 ): Promise<void> {
   const stampAll = async (job: Job) => {
     for (const [done, page] of pages.entries()) {
       job.step(done, pages.length)
-      const record = stampRecord({ ...placeOn(doc.pages[page]!), w: stamp.w, h: stamp.h }, stamp)
+      const place = placeOn(doc.pages[page]!, page)
+      const record = stampRecord({ ...place, w: stamp.w, h: stamp.h }, stamp)
       await doc.engine.call('createAnnot', doc.id, page, record, pictureOf(stamp))
     }
   }
   return doc.change(label, () => runJob('Stamping pages…', stampAll, outer), pages, 'annotate')
 }
 
-/** Stamps the top right corner of each page. */
-export function stampCorners(doc: Doc, pages: number[], stamp: PendingStamp, outer?: Job) {
-  const inCorner = ({ w }: PageInfo) => ({
-    x: Math.max(0, w - stamp.w - CORNER_MARGIN),
-    y: CORNER_MARGIN
-  })
+/** Stamps the top right corner of each page, below what is `marked` there. */
+export function stampCorners(
+  doc: Doc,
+  pages: number[],
+  stamp: PendingStamp,
+  outer?: Job,
+  marked?: Map<number, Rect[]>
+) {
+  const inCorner = ({ w }: PageInfo, page: number) => {
+    const x = Math.max(0, w - stamp.w - CORNER_MARGIN)
+    const corner = { x, y: CORNER_MARGIN, w: stamp.w, h: stamp.h }
+    const under = (marked?.get(page) ?? []).filter(area => overlaps(area, corner))
+    return { x, y: Math.max(CORNER_MARGIN, ...under.map(bottomOf)) }
+  }
   return stampEach(doc, 'Stamp pages', pages, stamp, inCorner, outer)
 }
 

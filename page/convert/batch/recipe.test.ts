@@ -1,15 +1,19 @@
 // Recipes over files in memory, with the real engine in process.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Annot } from '../../../engine/types'
 import { LocalWorker } from '../../../tests/page'
 import { makePdf, type TestPage } from '../../../tests/pdf'
+import { makePng } from '../../../tests/picture-files'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { scannedPdf } from '../../../tests/scanned'
+import { stampCorners } from '../../comments/stamps/placing'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { cancelled, HostError } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { overlaps } from '../../core/util'
+import { markedAreas } from '../../pages/marks/free-places'
 import { SLOTS } from '../../pages/marks/mark-specs'
 import { host } from '../../protect/testing'
 import { nameFrom, today } from './names'
@@ -87,6 +91,18 @@ for (const steps of [
       for (const other of marks.slice(i + 1))
         assert.ok(!overlaps(box, other.box), `${other.text} on ${marks[i]!.text}`)
   })
+
+test('a stamp stands below the marks in its corner', async () => {
+  const header = step('header-footer', { tr: 'Page {page}' })
+  await run({ 'a.pdf': await makePdf(pages('1')) }, { steps: [header] })
+  const doc = await opened('/out/a.pdf')
+  const stamp = { name: 'recipe', data: makePng(4, 4, () => [0, 90, 0]), w: 120, h: 30, label: '' }
+  await stampCorners(doc, [0], stamp, job, await markedAreas(doc, [0]))
+  const mark = (await doc.engine.call('objects', doc.id, 0)).find(({ text }) => text === 'Page 1')!
+  const [{ rect }] = (await doc.engine.call('annots', doc.id, 0)) as [Annot]
+  assert.ok(mark.box.x + mark.box.w > rect.origin.x)
+  assert.ok(rect.origin.y >= mark.box.y + mark.box.h)
+})
 
 test('a watermark lets the text show through as much as the one of the dialog', async () => {
   await run({ 'a.pdf': await makePdf(pages('1')) }, { steps: [step('watermark')] })

@@ -15,7 +15,7 @@ import type { Job } from '../../core/job'
 import { basename, fmtBytes, parseRanges, plural, rangesText, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { batesNumber } from '../../pages/marks/fill-ins'
-import { besideMarks, freeSlots } from '../../pages/marks/free-places'
+import { besideMarks, freeSlots, markedAreas } from '../../pages/marks/free-places'
 import { EVERY_PAGE, NO_SLOTS, SLOTS, type StampSpec } from '../../pages/marks/mark-specs'
 import { applyMark, applyTextStamp } from '../../pages/marks/page-marks'
 import { removePages, rotate } from '../../pages/organize/page-ops'
@@ -187,7 +187,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     const shown = text.trim().toUpperCase() || 'APPROVED'
     const { data, w, h } = await drawStamp({ id: 'recipe', text: shown, color })
     const stamp = { name: 'recipe', data, mime: 'image/png', w, h, label: text } as const
-    await stampCorners(doc, pages, stamp, job)
+    await stampCorners(doc, pages, stamp, job, await markedAreas(doc, pages))
     return `stamped ${plural(pages.length, 'page')}`
   },
 

@@ -187,21 +187,21 @@ function fitsColumns(rows: TextLine[][], phrases: Phrase[]): boolean {
   )
 }
 
-/** Whether what was parted are figures with a text close behind them, not a number and what it counts. */
-const isBehindFigures = ({ cells }: TextLine, parts: TextLine): boolean =>
+/** Whether what was parted are figures and what stands beside them, not a number and what it counts. */
+const isAtFigures = ({ cells }: TextLine, parts: TextLine): boolean =>
   parts.cells.length > cells.length &&
-  parts.cells.every(
-    ({ x }, i) =>
-      cells.some(cell => cell.x === x) ||
-      (i > 1 && /^[^\p{L}]*\d[^\p{L}]*$/u.test(parts.cells[i - 1].text))
-  )
+  parts.cells.every(({ x, text }, i) => {
+    if (cells.some(cell => cell.x === x)) return true
+    const before = parts.cells[i - 1].text
+    return (i > 1 && FIGURE.test(before)) || (/\p{L}{2}/u.test(before) && /^\W*\d/.test(text))
+  })
 
 function tableOf(source: PageSource, found: TextLine[][]): TableBlock | null {
   const parted = withNarrowColumns(found.flat())
   const rows = found.map(lines =>
     lines.map(line => {
       const parts = parted.shift()!
-      return isBehindFigures(line, parts) ? parts : line
+      return isAtFigures(line, parts) ? parts : line
     })
   )
   const columns = findColumns(rows.flat().filter(isRow))

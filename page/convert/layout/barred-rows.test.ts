@@ -113,6 +113,43 @@ const CASES: [name: string, placed: Placed[], blocks: string[], decorate: Decora
     () => {}
   ],
   [
+    'cells of one line in the middle beside those of two, and a total between the last rule and a text',
+    [
+      ['Oak bench', 74, 97],
+      ['oiled, with steel feet', 74, 112, { size: 8.5 }],
+      ...rowsFrom(104, ['|2|35.50|71.00']),
+      ...rowsFrom(137, ['Chair|4|89.00|356.00', 'Shelf|1|420.00|420.00', 'Total|||847.00']),
+      ...stacked(
+        [
+          'The goods are sent within thirty days of this letter, unless we hear from you.',
+          'Please tell us then whom our driver should ask for.'
+        ],
+        74,
+        220
+      )
+    ],
+    [
+      'Oak bench oiled, with steel feet|2|35.50|71.00 / Chair|4|89.00|356.00 / Shelf|1|420.00|420.00 / Total|||847.00',
+      'The goods are sent within thirty days of this letter, unless we hear from you.',
+      'Please tell us then whom our driver should ask for.'
+    ],
+    rules(83, 123, 143, 163)
+  ],
+  [
+    'a name close to a text that is nearly as wide as the table',
+    [
+      ...rowsFrom(97, ['Who', 'Marlowe', '', 'Roth']),
+      ['What', 119, 97],
+      ['Ask three firms for an offer for the new roof, and send it', 119, 117],
+      ['round before the next meeting', 119, 129],
+      ['Close the accounts', 119, 157]
+    ],
+    [
+      'Who|What / Marlowe|Ask three firms for an offer for the new roof, and send it round before the next meeting / Roth|Close the accounts'
+    ],
+    rules(83, 103, 143, 163)
+  ],
+  [
     'notes close behind the amounts are a column of their own',
     [
       ...rowsFrom(97, [...GOODS, 'Shelf|1|420.00|420.00', 'Desk|1|90.00|90.00']),

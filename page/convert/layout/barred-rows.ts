@@ -29,8 +29,13 @@ export function barredRows(all: Rect[], near: Phrase[]): BarredRows | null {
   const bars = [...all]
   const between = (top: number, bottom: number) =>
     near.filter(one => one.y + one.h / 2 > top && one.y + one.h / 2 < bottom)
-  const isText = (top?: Rect, bottom?: Rect) =>
-    top && bottom && between(top.y, bottom.y).some(one => one.w > WIDEST_CELL * w)
+  const isText = (top?: Rect, bottom?: Rect) => {
+    const wide =
+      top && bottom ? between(top.y, bottom.y).filter(one => one.w > WIDEST_CELL * w) : []
+    // It may be two cells close to each other.
+    const gutters = wide.length ? guttersOf(between(bars[0]!.y, bars.at(-1)!.y)) : []
+    return wide.some(one => atGutters([one], gutters).length < 2)
+  }
   // The rules under a page's header and above its footer may be as long.
   while (isText(bars[0], bars[1])) bars.shift()
   while (isText(bars.at(-2), bars.at(-1))) bars.pop()
@@ -47,11 +52,12 @@ export function barredRows(all: Rect[], near: Phrase[]): BarredRows | null {
   const columnsOf = (row: Phrase[]) =>
     [...groupBy(divided(row, gutters), one => slotOf(gutters, one)).values()].map(linesOf)
   const cells = rows.map(columnsOf)
-  const isWhole = cells
-    .flat()
-    .every(lines =>
-      lines.every((line, i) => !i || line.base - lines[i - 1]!.base < WIDEST_PITCH * line.size)
-    )
+  const isWhole = cells.flat().every(lines =>
+    lines.every((line, i) => {
+      const above = lines[i - 1]
+      return !above || line.base - above.base < WIDEST_PITCH * Math.max(line.size, above.size)
+    })
+  )
   // Where each line is a row, or each rule ends a section, the places of the words tell more than the rules.
   const tall = cells.filter(columns => columns.some(lines => lines.length > 1))
   const single = tall.filter(columns => columns.some(lines => lines.length === 1))

@@ -149,7 +149,12 @@ export function tablesAmong(drawn: Rect[], near: Phrase[]): TableBars[] {
     (rightOf(line) > second || gap > 1.3 * room)
   const isRowEach = inner.filter(({ lines }) => !pitchesOf(lines).length).length * 2 > inner.length
   for (const slab of slabs) {
-    if (isText(slab.lines, w)) slab.own = 0
+    // A total may stand between the last rule and the text.
+    if (isText(slab.lines, w))
+      slab.own = Math.max(
+        0,
+        slab.lines.findIndex(line => !hasCells(line))
+      )
     else {
       const end = slab.lines.findIndex((line, i) => {
         const above = slab.lines[i - 1]

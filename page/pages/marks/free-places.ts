@@ -53,7 +53,7 @@ export async function freeSlots(
 ): Promise<StampSpec['slots']> {
   const slots = { ...spec.slots }
   const isOver = timeLimit()
-  const marked = await markedAreas(doc, spec, leaving)
+  const marked = await markedAreas(doc, spreadOf(doc, spec), leaving)
   for (const slot of filledSlots(spec)) {
     const text = slots[slot]
     const open = [slot, ...OTHERS[slot].filter(place => !slots[place].trim())]
@@ -80,7 +80,7 @@ export async function freeSlots(
 
 /** The spec, further inside the page where none of its places is free of the program's own marks. */
 export async function besideMarks(doc: Doc, spec: StampSpec): Promise<StampSpec> {
-  const marked = await markedAreas(doc, spec, [])
+  const marked = await markedAreas(doc, spreadOf(doc, spec))
   for (let lines = 0; lines < MOST_LINES; lines++) {
     const inset = lines * LINE * spec.size
     const { t, b, ...sides } = spec.margins
@@ -99,7 +99,7 @@ export async function findClash(
 ): Promise<{ slot: Slot; page: number } | null> {
   const isLate = timeLimit()
   const isOver = () => signal?.aborted || isLate()
-  const marked = await markedAreas(doc, spec, leaving)
+  const marked = await markedAreas(doc, spreadOf(doc, spec), leaving)
   for (const slot of filledSlots(spec)) {
     const alone = withOnly(spec, slot)
     const [page] = await pagesOnMarks(doc, alone, marked)
@@ -114,9 +114,12 @@ export async function findClash(
 
 type Areas = Map<number, Rect[]>
 
-/** Where the marks stand that the program itself has put on the spec's pages: their settings say it. */
-async function markedAreas(doc: Doc, spec: StampSpec, leaving: string[]): Promise<Areas> {
-  const pages = spread(pagesOf(doc, spec.pages) ?? [])
+/** Where the marks stand that the program itself has put on the pages: their settings say it. */
+export async function markedAreas(
+  doc: Doc,
+  pages: number[],
+  leaving: string[] = []
+): Promise<Areas> {
   const pagesWith = new Map<string, number[]>()
   for (const [page, specs] of await doc.engine.call('storedSpecs', doc.id, pages))
     for (const json of new Set(specs)) pagesWith.set(json, [...(pagesWith.get(json) ?? []), page])
@@ -170,7 +173,7 @@ async function takenPages(
   most = MOST_PAGES
 ): Promise<number[]> {
   const found: number[] = []
-  for (const [page, areas] of await areasOf(doc, spread(pagesOf(doc, spec.pages) ?? []), spec)) {
+  for (const [page, areas] of await areasOf(doc, spreadOf(doc, spec), spec)) {
     if (doc.closed || isOver() || found.length >= most) break
     const scale = PIXELS_PER_POINT * unitOf(doc.pages[page]!)
     const look = { color: spec.color, leaving, scale }
@@ -180,7 +183,8 @@ async function takenPages(
   return found
 }
 
-function spread(pages: number[]): number[] {
+function spreadOf(doc: Doc, spec: StampSpec): number[] {
+  const pages = pagesOf(doc, spec.pages) ?? []
   if (pages.length <= MOST_PAGES) return pages
   const step = (pages.length - 1) / (MOST_PAGES - 1)
   return Array.from({ length: MOST_PAGES }, (_, i) => pages[Math.round(i * step)]!)
