@@ -39,6 +39,12 @@ test('a word that a narrow table cell breaks is found as it is typed', async () 
 
 const PARTED: [content: string, text: string, found: string[], not: string[]][] = [
   [
+    '/F 10 Tf 50 100 Td (ovak came) Tj 0 -12 Td (home at) Tj /F 40 Tf -30 -12 Td (N) Tj /F 10 Tf 30 0 Td (night) Tj',
+    'Novak came home at night',
+    ['Novak', 'night'],
+    ['atnight']
+  ],
+  [
     '/F 40 Tf 20 100 Td (N) Tj /F 10 Tf 30 20 Td (ovak came home) Tj 0 -12 Td (at night) Tj',
     'N ovak came home at night',
     ['Novak', 'home'],

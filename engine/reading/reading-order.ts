@@ -10,6 +10,7 @@ import type { Bounds } from '../polygons'
 import { type ActualText, actualTexts, hasTextInForms } from './actual-texts'
 import { unbrokenOrder } from './broken-lines'
 import { cascadingOrder } from './cascading-lines'
+import { withDropCaps } from './drop-caps'
 import { interleavedOrder } from './interleaved-text'
 import {
   type GlyphCluster,
@@ -100,11 +101,12 @@ export function readInOrder(
     m.FPDFText_GetText(textPage, 0, count, ptr) > 1 ? m.pdfium.UTF16ToString(ptr) : ''
   )
   const hasClusters = mayHaveClusters(all)
-  const rows =
+  const ordered =
     rowOrder(engine, textPage, turns, all) ??
     (turns ? null : cascadingOrder(engine, textPage, all)) ??
     (turns ? null : unbrokenOrder(engine, textPage, all)) ??
     (!hasRightToLeft(all) && !turns ? interleavedOrder(engine, textPage, all) : null)
+  const rows = turns ? ordered : withDropCaps(engine, textPage, all, ordered)
   const restored = restoredLetters(engine, page, all)
   const madeUp = turns ? null : madeUpBlanks(engine, textPage, all)
   const spans =

@@ -10,6 +10,7 @@ import { type Bounds, include } from '../polygons'
 import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
 import { brokenMatches, brokenPattern } from './broken-words'
 import { cellRects, highCells } from './char-boxes'
+import { lowerDropCaps } from './drop-caps'
 import { hiddenTexts } from './hidden-text'
 import { LINE_END_HYPHEN, readInOrder, readingOrder, type TextChar } from './reading-order'
 import { keepSearched, searchedText } from './searched-pages'
@@ -110,7 +111,9 @@ export function pageText(doc: OpenDocument, page: number): PageText {
         text.flags[i] |= HAS_BOX
       }
     })
-    addDirections(engine, textPage, geo.rot, text, i => (order ? order[i].index : i))
+    const indexOf = (i: number) => (order ? order[i].index : i)
+    lowerDropCaps(engine, textPage, geo, text, indexOf)
+    addDirections(engine, textPage, geo.rot, text, indexOf)
     restoreBreaks(text)
     text.unreadable = countUnreadable(engine, loaded, text.chars.join(''))
     const hidden = doc.forReading().pageCache.borrow(page, ctx => hiddenTexts(doc, page, ctx))

@@ -144,6 +144,26 @@ test('other answers are told of beside changed words', async () => {
   await click('Close')
 })
 
+test('a page that cannot be read is named, and the others are compared', async () => {
+  await page.evaluate(`{
+    const { engine } = __vellumora.docs[0]
+    const { call } = engine
+    engine.call = (op, id, page, ...args) =>
+      op === 'packedPageText' && page === 1
+        ? Promise.reject(new Error('packedPageText failed'))
+        : call.call(engine, op, id, page, ...args)
+  }`)
+  await compareWith(newer, 'Leave out headers')
+  await page.waitForSelector('.compare-result')
+  assert.deepEqual(await textsOf('.compare-result .form-hint, .compare-changes button'), [
+    'The text of page 2 of Договор.pdf could not be read and was not compared. Compare how the pages look instead.',
+    'Changedp. 1900 → 950',
+    'Addedp. 4Annex one'
+  ])
+  await click('Close')
+  await page.evaluate('delete __vellumora.docs[0].engine.call')
+})
+
 test('the look: a report with names in any script', needs('pdftotext'), async () => {
   await compareWith(newer, 'How the pages look')
   await page.waitForFunction('__vellumora.doc.dirty')

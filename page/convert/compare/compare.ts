@@ -89,15 +89,19 @@ export async function compareDocs(
   newer: Doc,
   { noHeaders = false, sideBySide = true } = {}
 ): Promise<void> {
-  const { changes, hasWords, unread, others } = await runJob('Comparing', async job => {
+  const { changes, hasWords, unread, failed, others } = await runJob('Comparing', async job => {
     const found = await wordChanges(older, newer, noHeaders, job)
     return { ...found, others: await otherDifferences(older, newer) }
   })
-  const note = unread.length
-    ? `The text of ${listed(unread, ' and ')} was not compared: recognize it first, or compare how the pages look.`
-    : ''
+  const reasons = [
+    unread.length &&
+      `The text of ${listed(unread, ' and ')} was not compared: recognize it first, or compare how the pages look.`,
+    failed.length &&
+      `The text of ${listed(failed, ' and ')} could not be read and was not compared. Compare how the pages look instead.`
+  ]
+  const note = reasons.filter(Boolean).join(' ')
   const lacking = [older, newer].filter((_, side) => !hasWords[side])
-  if (lacking.length === 2) {
+  if (lacking.length === 2 && !failed.length) {
     app.toast('Neither document has words to compare. Compare how the pages look instead.')
     return
   }

@@ -6,6 +6,12 @@ import { lacksFilePages } from '../../core/document/file-pages'
 import { allPages } from '../../core/document/page-selection'
 import { mustAllow } from '../../core/document/permissions'
 import { scaleFor } from '../../core/document/render-scale'
+import {
+  noneUnread,
+  pagesText,
+  readOrNote,
+  type UnreadPages
+} from '../../core/document/unread-pages'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
@@ -69,28 +75,41 @@ async function wordsOverPages({ engine, id }: Doc) {
   }
 }
 
-/** `hasWords` tells it of each version; `unread` names the pages whose text nobody has recognized yet. */
+/**
+ * `hasWords` tells it of each version; `unread` names the pages whose text nobody has recognized yet, and `failed`
+ * those that could not be read.
+ */
 export async function wordChanges(older: Doc, newer: Doc, noHeaders: boolean, job: Job) {
   const docs = [older, newer]
   docs.forEach(mustBeComparable)
-  const read = async ({ engine, id, pages }: Doc, page: number) => ({
-    text: await engine.call('packedPageText', id, page),
-    height: pages[page]!.h
-  })
+  const unreadOf = new Map(docs.map((doc): [Doc, UnreadPages] => [doc, noneUnread()]))
+  const read = (doc: Doc, page: number) =>
+    readOrNote(doc, page, unreadOf.get(doc)!, async () => ({
+      text: await doc.engine.call('packedPageText', doc.id, page),
+      height: doc.pages[page]!.h
+    }))
   const { changes, written } = await withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
     const pairs = pairsByIndex(older.count, newer.count)
-    for await (const [page, [was, is]] of readPairs(docs, pairs, job, read))
-      await ask('addWords', [page, [was, is], noHeaders])
+    for await (const [page, [was, is]] of readPairs(docs, pairs, job, read)) {
+      // Otherwise all words of the other version's page would count as changes.
+      const isRead = docs.every(doc => !unreadOf.get(doc)!.failed.includes(page))
+      if (isRead) await ask('addWords', [page, [was ?? null, is ?? null], noHeaders])
+    }
     return ask('changes', [])
   })
   const unread: string[] = []
+  const failed = Array.from(unreadOf, ([doc, { failed }]) =>
+    failed.length ? `${pagesText(failed)} of ${doc.name}` : ''
+  ).filter(Boolean)
+  const isFailed = (page: number) =>
+    Array.from(unreadOf.values()).some(({ failed }) => failed.includes(page))
   for (const [side, doc] of docs.entries()) {
-    const wordless = allPages(doc).filter(page => !written[side]!.has(page))
+    const wordless = allPages(doc).filter(page => !written[side]!.has(page) && !isFailed(page))
     const scans = await scannedPages(doc, wordless, job.signal)
     if (scans.length)
       unread.push(`${scans.length === 1 ? 'page' : 'pages'} ${rangesText(scans)} of ${doc.name}`)
   }
-  return { changes, hasWords: written.map(({ size }) => size > 0), unread }
+  return { changes, hasWords: written.map(({ size }) => size > 0), unread, failed }
 }
 
 /** How much of each page looks different, and the report about it as a PDF. */

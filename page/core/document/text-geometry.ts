@@ -168,6 +168,8 @@ export function selRects(text: PageText, a: number, b: number): TextPiece[] {
   let run: Rect | null = null
   let angle = 0
   let leftwards = false
+  /** The capital that the run consists of. The letters beside a drop cap would else be as high as that. */
+  let capital: Rect | null = null
   const endRun = () => {
     if (run) pieces.push(turnedBack(run, angle))
   }
@@ -176,7 +178,10 @@ export function selRects(text: PageText, a: number, b: number): TextPiece[] {
     const charAngle = text.angles?.[i] ?? 0
     const char = cell(text, i, charAngle)
     leftwards ||= RIGHT_TO_LEFT.test(text.chars[i]!)
-    if (run && Math.abs(charAngle - angle) < SAME_ANGLE && joinsRun(run, char, leftwards)) {
+    const isBesideCap = capital && capital.h > DROP_CAP * char.h && /^\p{L}$/u.test(text.chars[i]!)
+    const isOnLine = Math.abs(charAngle - angle) < SAME_ANGLE && !isBesideCap
+    if (run && isOnLine && joinsRun(run, char, leftwards)) {
+      capital = null
       const right = Math.max(run.x + run.w, char.x + char.w)
       const bottom = Math.max(run.y + run.h, char.y + char.h)
       if (leftwards) run.x = Math.min(run.x, char.x)
@@ -186,6 +191,7 @@ export function selRects(text: PageText, a: number, b: number): TextPiece[] {
     } else {
       endRun()
       run = char
+      capital = /^\p{Lu}$/u.test(text.chars[i]!) ? char : null
       angle = charAngle
       leftwards = RIGHT_TO_LEFT.test(text.chars[i]!)
     }
@@ -193,6 +199,9 @@ export function selRects(text: PageText, a: number, b: number): TextPiece[] {
   endRun()
   return pieces
 }
+
+/** In heights of the other letters. */
+const DROP_CAP = 1.4
 
 /** A character's cell on a page that is turned until its line runs level to the right. */
 function cell(text: PageText, i: number, angle: number): Rect {

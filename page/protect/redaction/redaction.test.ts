@@ -464,6 +464,26 @@ for (const [name, { content, form, words, left }] of Object.entries(IN_FORMS))
     assert.match(judge('pdftotext', await savedFile(doc), '-'), left)
   })
 
+test(
+  'a drop cap goes with its word, and the lines beside it stay',
+  needs('pdftotext'),
+  async () => {
+    const lines = '(ovak came) Tj 0 -12 Td (home at) Tj 0 -12 Td (night) Tj 0 -12 Td (or later) Tj'
+    const doc = (await openFile(
+      fileOf([
+        '<</Type/Catalog/Pages 2 0 R>>',
+        '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}>>>>`,
+        stream(`BT /F 45 Tf 20 76 Td (N) Tj /F 10 Tf 34 24 Td ${lines} ET`)
+      ])
+    ))!
+    await markWords(doc, 'Novak')
+    await applyChosen(doc, await redactionMarks(doc), [], null, job)
+    const left = judge('pdftotext', await savedFile(doc), '-')
+    assert.deepEqual(left.trim().split(/\s+/), 'came home at night or later'.split(' '))
+  }
+)
+
 test('a phone number in a stretched line is one', async () => {
   const doc = (await openFile(
     fileOf([

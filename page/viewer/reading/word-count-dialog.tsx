@@ -5,6 +5,7 @@ import { Button, Modal } from '../../core/controls'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { selectedPages } from '../../core/document/page-selection'
+import { noneUnread, pagesText } from '../../core/document/unread-pages'
 import { cancelled } from '../../core/errors'
 import { rangesText } from '../../core/util'
 import { selectedText } from '../tools/text-selection'
@@ -21,6 +22,7 @@ interface Counted {
 export function WordCountDialog({ doc, close }: DialogProps & { doc: Doc }) {
   const [whole, setWhole] = useState<TextCounts | null>(null)
   const [selected, setSelected] = useState<Counted | null>(null)
+  const [unread] = useState(noneUnread)
   const [progress, setProgress] = useState('Counting…')
   useEffect(() => {
     let isClosed = false
@@ -28,7 +30,7 @@ export function WordCountDialog({ doc, close }: DialogProps & { doc: Doc }) {
       setSelected(await countSelected(doc))
       const pages = [...doc.pages.keys()]
       setWhole(
-        await countWords(doc, pages, (done, total) => {
+        await countWords(doc, pages, unread, (done, total) => {
           if (isClosed) throw cancelled()
           setProgress(`Counting (page ${Math.min(done + 1, total)} of ${total})…`)
         })
@@ -51,7 +53,12 @@ export function WordCountDialog({ doc, close }: DialogProps & { doc: Doc }) {
       <div class="word-count">
         {whole ? <Counts title="Whole document" counts={whole} /> : <p role="status">{progress}</p>}
         {selected && <Counts {...selected} />}
-        {whole?.words === 0 && (
+        {whole && unread.failed.length > 0 && (
+          <p class="form-hint">
+            {`The text of ${pagesText(unread.failed)} could not be read and is not counted.`}
+          </p>
+        )}
+        {whole?.words === 0 && !unread.failed.length && (
           <p class="form-hint">
             No words were found. If this is a scan, use Convert &gt; Recognize text first.
           </p>
@@ -66,7 +73,7 @@ async function countSelected(doc: Doc): Promise<Counted | null> {
   if (pages.length)
     return {
       title: `Selected pages (${rangesText(pages)})`,
-      counts: await countWords(doc, pages)
+      counts: await countWords(doc, pages, noneUnread())
     }
   const text = await selectedText(doc)
   return text.trim() ? { title: 'Selected text', isText: true, counts: countText([text]) } : null

@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { countText } from './word-count'
+import { LocalWorker, startPage } from '../../../tests/page'
+import { makePdf } from '../../../tests/pdf'
+import { Doc } from '../../core/document/doc'
+import { noneUnread } from '../../core/document/unread-pages'
+import { countText, countWords } from './word-count'
 import { timeText } from './word-count-dialog'
 
 /** words, characters, those without spaces, lines */
@@ -31,3 +35,15 @@ const TIMES: [words: number, text: string][] = [
 for (const [words, text] of TIMES)
   test(`${words} words take ${text}`, () =>
     assert.equal(timeText(countText(['a '.repeat(words)]).minutes), text))
+
+test('pages that cannot be read are noted, and the others are counted', async t => {
+  startPage()
+  t.after(() => LocalWorker.failingOn.clear())
+  for (const pages of ['0,1,2', '1']) LocalWorker.failingOn.add(`extractText ${pages}`)
+  const doc = new Doc()
+  await doc.open(await makePdf([{ text: ['one'] }, { text: ['two'] }, { text: ['three four'] }]))
+  const unread = noneUnread()
+  const { pages, words } = await countWords(doc, [0, 1, 2], unread)
+  assert.deepEqual([pages, words, unread.failed], [3, 3, [1]])
+  doc.dispose()
+})

@@ -1,6 +1,7 @@
 // How much text a document has.
 import { withWholeWords } from '../../../common/hyphens'
 import type { Doc } from '../../core/document/doc'
+import { noneUnread, readOrNote, type UnreadPages } from '../../core/document/unread-pages'
 
 export interface TextCounts {
   pages: number
@@ -36,18 +37,31 @@ export function countText(pages: string[]): TextCounts {
   return { ...counts, minutes: minutesFor(counts.words) }
 }
 
-/** `progress` is told before each batch, and may fail to end the counting. */
+/**
+ * `progress` is told before each batch, and may fail to end the counting. Pages that can't be read are noted in
+ * `unread`.
+ */
 export async function countWords(
   doc: Doc,
   pages: number[],
+  unread: UnreadPages,
   progress: (done: number, total: number) => void = () => {}
 ): Promise<TextCounts> {
   const total = countText([])
   for (let done = 0; done < pages.length; done += BATCH) {
     progress(done, pages.length)
-    const batch = pages.slice(done, done + BATCH)
-    const counts = countText(await doc.engine.call('extractText', doc.id, batch))
+    const counts = countText(await textsOf(doc, pages.slice(done, done + BATCH), unread))
     for (const key of Object.keys(total) as (keyof TextCounts)[]) total[key] += counts[key]
   }
-  return { ...total, minutes: minutesFor(total.words) }
+  return { ...total, pages: pages.length, minutes: minutesFor(total.words) }
+}
+
+async function textsOf(doc: Doc, pages: number[], unread: UnreadPages): Promise<string[]> {
+  const read = (some: number[]) => doc.engine.call('extractText', doc.id, some)
+  const all = await readOrNote(doc, pages[0]!, noneUnread(), () => read(pages))
+  if (all) return all
+  const texts: string[] = []
+  for (const page of pages)
+    texts.push(...((await readOrNote(doc, page, unread, () => read([page]))) ?? []))
+  return texts
 }
