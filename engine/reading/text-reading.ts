@@ -10,6 +10,7 @@ import { type Bounds, include } from '../polygons'
 import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
 import { brokenMatches, brokenPattern } from './broken-words'
 import { cellRects, highCells } from './char-boxes'
+import { hasCutCharacters } from './cut-characters'
 import { lowerDropCaps } from './drop-caps'
 import { hiddenTexts } from './hidden-text'
 import { LINE_END_HYPHEN, readInOrder, readingOrder, type TextChar } from './reading-order'
@@ -115,7 +116,8 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     lowerDropCaps(engine, textPage, geo, text, indexOf)
     addDirections(engine, textPage, geo.rot, text, indexOf)
     restoreBreaks(text)
-    text.unreadable = countUnreadable(engine, loaded, text.chars.join(''))
+    text.unreadable =
+      countUnreadable(engine, loaded, text.chars.join('')) || Number(hasCutCharacters(doc, page))
     const hidden = doc.forReading().pageCache.borrow(page, ctx => hiddenTexts(doc, page, ctx))
     if (hidden.size) {
       text.hidden = new Uint8Array(n)

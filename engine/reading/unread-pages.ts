@@ -3,6 +3,7 @@
 import { noteFault } from '../../common/faults'
 import type { OpenDocument } from '../open-document'
 import type { OpenDocuments } from '../open-documents'
+import { hasCutCharacters } from './cut-characters'
 import { searchedText } from './searched-pages'
 import { extractText, readText, withText } from './text-reading'
 import { countUnreadable } from './unreadable-text'
@@ -26,7 +27,7 @@ export function unclearPages(doc: OpenDocument, pages: number[]): number[] {
   return pages.filter(page =>
     withText(doc, page, (textPage, count, _, loaded) => {
       const text = readText(doc.engine, textPage, count)
-      return countUnreadable(doc.engine, loaded, text) > 0
+      return countUnreadable(doc.engine, loaded, text) > 0 || hasCutCharacters(doc, page)
     })
   )
 }

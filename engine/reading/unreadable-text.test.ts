@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { fileOf, stream } from '../../tests/raw-pdf'
+import { toBytes } from '../file/pdf-syntax'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
 
@@ -42,4 +43,25 @@ for (const [what, glyphs, count] of CASES)
   test(`${count ? 'it is known how much of a page is' : 'nothing is lost with'} ${what}`, () => {
     docs.open('doc', pageOf(glyphs))
     assert.equal(OPS.pageText(docs, 'doc', 0).unreadable, count)
+  })
+
+for (const producer of ['GPL Ghostscript 10.00.0', 'GPL Ghostscript 10.02.1'])
+  test(`letters whose upper byte ${producer} has dropped`, () => {
+    const file = fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
+      stream('BT /A 12 Tf 72 700 Td <010200030003> Tj ET'),
+      '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[7 0 R]/ToUnicode 6 0 R>>',
+      stream(
+        'begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 2 beginbfrange <0003><0003><0061> <0102><0102><0042> endbfrange endcmap'
+      ),
+      '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>'
+    ])
+    const info = new TextDecoder('latin1')
+      .decode(file)
+      .replace('/Root 1 0 R', `/Root 1 0 R/Info<</Producer(${producer})>>`)
+    docs.open('doc', toBytes(info))
+    assert.equal(OPS.pageText(docs, 'doc', 0).unreadable, producer.includes('10.00') ? 1 : 0)
+    assert.deepEqual(OPS.unclearPages(docs, 'doc', [0]), producer.includes('10.00') ? [0] : [])
   })
