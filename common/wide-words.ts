@@ -12,6 +12,8 @@ interface BoxedText {
 const FEWEST_LETTERS = 4
 /** The way to the next word is that much longer than to the next letter. */
 const WIDER = 1.5
+/** In parts of the letters' height: single figures further apart stand in the columns of a table. */
+const WIDEST = 2
 
 export function blanksInWideWords({ chars, boxes, flags }: BoxedText): Set<number> {
   const isLetter = (i: number) =>
@@ -29,8 +31,9 @@ export function blanksInWideWords({ chars, boxes, flags }: BoxedText): Set<numbe
     while (chars[end + 1] === ' ' && isLetter(end + 2) && !isLetter(end + 3)) end += 2
     const gaps: [blank: number, gap: number][] = []
     for (let blank = i + 1; blank < end; blank += 2) gaps.push([blank, gapAt(blank)])
-    if (gaps.length + 1 >= FEWEST_LETTERS) {
-      const least = Math.min(...gaps.map(([, gap]) => gap))
+    const least = Math.min(...gaps.map(([, gap]) => gap))
+    const size = Math.max(boxes[4 * i + 2]!, boxes[4 * i + 3]!)
+    if (gaps.length + 1 >= FEWEST_LETTERS && least < WIDEST * size) {
       for (const [blank, gap] of gaps)
         if (gap < WIDER * least + 0.1 * boxes[4 * i + 3]!) blanks.add(blank)
     }

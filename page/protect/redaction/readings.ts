@@ -90,10 +90,10 @@ function cellOrder(cells: CellLine[][], joinsWords: boolean): number[] {
   ])
 }
 
-/** All characters without the blanks inside words that are set wide: "Z A N Z I B A R". */
-function closedUpOrder(page: PageText): number[] {
+/** All characters without the blanks inside words that are set wide: "Z A N Z I B A R". Tabs between columns stay. */
+function closedUpOrder(page: PageText, chars: string[]): number[] {
   const blanks = blanksInWideWords(page)
-  return blanks.size ? [...page.chars.keys()].filter(i => !blanks.has(i)) : []
+  return blanks.size ? [...chars.keys()].filter(i => !blanks.has(i) || chars[i] === '\t') : []
 }
 
 /** The different readings of a page; just one where no line ends inside a word. */
@@ -110,7 +110,7 @@ export function readingsOf(page: PageText, tabsBetweenColumns = false): Reading[
   const orders = [
     [...chars.keys()],
     turnedOrder(page),
-    closedUpOrder(page),
+    closedUpOrder(page, chars),
     cellOrder(cells, true),
     cellOrder(cells, false)
   ]
