@@ -112,7 +112,7 @@ function decryptionOf(file: SavedFile, trailer: PdfDict): string {
 }
 
 /** What stands before the first dictionary. */
-const BEGINNING = /^%PDF-[^\r\n]*\s+(?:%[^\r\n]*\s+)*\d+ \d+ obj\s*$/
+const BEGINNING = /^%PDF-[^\r\n]*[\r\n]\s*(?:%[^\r\n]*[\r\n]\s*)*\d+ \d+ obj\s*$/
 const LONGEST_BEGINNING = 2 ** 16
 
 /**
