@@ -1,6 +1,7 @@
 // The columns of a page: gutters from a coverage profile, then bands that are set in columns or not.
 import { median } from '../../../common/median'
 import { bottomOf, rightOf, unionRects } from '../../../common/rects'
+import { isMidSentence } from '../../../common/text-lines'
 import type { Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { linesOf, readsFromRight, textOfWords } from './lines'
@@ -179,14 +180,33 @@ const areProse = (columns: Column[]) =>
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35
 
+const LEAST_NEW = 2
+
 /** Whether the lines of two columns don't stand in rows, as those of a sidebar beside a text. */
 function areIndependent(columns: Column[]): boolean {
   const lines = columns.map(({ phrases }) => linesOf(phrases))
   const [few, many] = lines.sort((a, b) => a.length - b.length)
   if (few.length < LEAST_LINES) return false
-  const isInRow = ({ base, size }: TextLine) =>
-    many.some(other => Math.abs(other.base - base) < ROW_TOLERANCE * size)
-  return few.filter(isInRow).length < 0.8 * few.length
+  const inRows = few.filter(line => besideOf(line, many) >= 0)
+  return (
+    inRows.length < 0.8 * few.length ||
+    Math.max(newBesideText(few, many), newBesideText(many, few)) >= LEAST_NEW
+  )
+}
+
+const besideOf = ({ base, size }: TextLine, others: TextLine[]) =>
+  others.findIndex(other => Math.abs(other.base - base) < ROW_TOLERANCE * size)
+
+/** How many lines begin anew where a sentence goes on beside them. */
+function newBesideText(lines: TextLine[], text: TextLine[]): number {
+  const isNew = (line: TextLine, i: number) => {
+    const at = besideOf(line, text)
+    const isNext = i > 0 && at > 0 && besideOf(lines[i - 1], text) === at - 1
+    return (
+      isNext && isMidSentence(text[at - 1].text, text[at].text) && /^\W*[\p{Lu}\d]/u.test(line.text)
+    )
+  }
+  return lines.filter(isNew).length
 }
 
 /** Tells a column of running text from a column of a table. */

@@ -641,6 +641,27 @@ test('columns are read one after the other, whatever order they are drawn in', a
   ])
 })
 
+test('a side bar is read apart from a text whose lines stand level with its own', async () => {
+  const bar =
+    'Contact|Mill Lane 22|Fairhaven|+44 20 7946|Languages|English|German|Danish|Budgets'.split('|')
+  const text = [
+    'Experience',
+    'Led a team of nine people that renewed the quay walls',
+    'and the cranes of the port.',
+    'Planned its closures.',
+    'Negotiated contracts.',
+    'Designed foundations for turbines on clay and sand',
+    'and looked after their inspection.',
+    'Kept the books.',
+    'Wrote reports.'
+  ]
+  const blocks = await blocksOf([...stacked(bar, 72, 100), ...stacked(text, 240, 100)])
+  assert.deepEqual(
+    blocks.slice(0, 10),
+    [...bar, 'Experience'].map(line => `p ${line}`)
+  )
+})
+
 test('numbers that hang in the gutter belong to the column beside it', async () => {
   const words = 'words that fill up most of the column'
   const rows = Array.from({ length: 20 }, (_, i): Placed[] => [

@@ -206,7 +206,8 @@ function flowsOn(open: TextLine[], line: TextLine, setting: Setting, ends: Ends)
     const isUnder = (cell: TextCell) => Math.abs(start(cell) - start(line)) < last.size
     if (!last.cells.some(isUnder)) return false
     // An address doesn't go on with the facts beside it.
-    const isProse = last.cells.some(({ text }) => hasSentence(text))
+    const isProse =
+      last.cells.some(({ text }) => hasSentence(text)) || isMidSentence(last.text, line.text)
     if (!isProse && !isUnder(last.cells.at(-1)!)) return false
     if (isFixedPitch(last)) return false
   } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * last.size) return false

@@ -99,6 +99,8 @@ export interface TableCell {
   /** Its paragraphs. */
   content: StyledRun[][]
   align: Align
+  /** The width of its widest word. */
+  widest: number
   /** The room above each paragraph; none where the text simply sits in the middle. */
   gaps?: number[]
   /** Of each paragraph that has tabs: how far from the cell's left edge its pieces begin. */

@@ -10,7 +10,7 @@ import { fillBehind } from './paragraphs'
 /** Word processors take no more columns. */
 export const MOST_COLUMNS = 63
 
-type Content = Pick<TableCell, 'text' | 'content' | 'align' | 'gaps' | 'stops' | 'shade'>
+type Content = Pick<TableCell, 'text' | 'content' | 'widest' | 'align' | 'gaps' | 'stops' | 'shade'>
 
 /** Labels and answers of a form stand far apart; a currency sign and its amount are one. */
 const hasTabs = ({ cells, text }: TextLine) =>
@@ -45,9 +45,13 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
     text,
     content,
     stops,
+    widest: Math.max(0, ...phrases.flatMap(({ words }) => words.map(({ w }) => w))),
     gaps: gapsIn(box, paragraphs),
     align: level.length ? alignIn(box, level) : 'left',
-    shade: fillBehind(source, box)?.color
+    // A box behind the text alone leaves gaps between the cells.
+    shade: [box, ...(phrases.length ? [unionRects(phrases)] : [])]
+      .map(area => fillBehind(source, area)?.color)
+      .find(Boolean)
   }
 }
 

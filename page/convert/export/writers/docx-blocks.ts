@@ -290,7 +290,7 @@ export function tableXml(table: TableBlock, frame: Frame, type: Typography): str
   const smallest = smallestSize(table)
   const margin = (side: string) => `<w:${side} w:w="${twips(smallest / 4)}" w:type="dxa"/>`
   const cellXml = (cell: TableCell, height: number) => {
-    const { column, colSpan, rowSpan, covered, borders, shade } = cell
+    const { column, colSpan, rowSpan, covered, borders, shade, align, widest } = cell
     const sides = Object.entries(borders)
       .filter(([, isDrawn]) => isDrawn)
       .map(([side]) => side)
@@ -298,15 +298,19 @@ export function tableXml(table: TableBlock, frame: Frame, type: Typography): str
       sides.includes(side) ? `<w:${side} w:val="single" w:sz="4" w:color="auto"/>` : ''
     )
     // Without room between its margins, even an empty cell gets higher in some programs.
-    const isNarrow = xs[column + colSpan] - xs[column] < smallest
+    const width = xs[column + colSpan] - xs[column]
+    const isNarrow = width < smallest
+    // Nor may a word be divided that fits between the edges on the page.
+    const isTight = width - widest < smallest / 2 + LINE_SLACK / 2
+    const free = ['left', 'right'].filter(side => isNarrow || (isTight && side !== align))
     const properties = [
       `<w:tcW w:w="${widthOf(column, column + colSpan)}" w:type="dxa"/>`,
       colSpan > 1 ? `<w:gridSpan w:val="${colSpan}"/>` : '',
       rowSpan > 1 ? `<w:vMerge w:val="${covered ? 'continue' : 'restart'}"/>` : '',
       sides.length ? `<w:tcBorders>${lines.join('')}</w:tcBorders>` : '',
       shadeXml(shade),
-      isNarrow
-        ? '<w:tcMar><w:left w:w="0" w:type="dxa"/><w:right w:w="0" w:type="dxa"/></w:tcMar>'
+      free.length
+        ? `<w:tcMar>${free.map(side => `<w:${side} w:w="0" w:type="dxa"/>`).join('')}</w:tcMar>`
         : '',
       `<w:vAlign w:val="${cell.gaps ? 'top' : 'center'}"/>`
     ]

@@ -167,6 +167,29 @@ test('words that the PDF divides take more lines in Word, for which there is roo
   assert.deepEqual([block.lines.length, lineCount], [6, 7])
 })
 
+test('a word that fills its cell is not divided in Word', async () => {
+  const xs = [72, 112, 300]
+  const sources = await sourcesOf(
+    [
+      [
+        ['Marlowe', 73, 112],
+        ['What', 116, 112],
+        ['Roth', 74, 132],
+        ['Accounts', 116, 132]
+      ]
+    ],
+    page => {
+      for (const y of [100, 120, 140]) drawRule(page, 72, y, 300, y)
+      for (const x of xs) drawRule(page, x, 100, x, 140)
+    }
+  )
+  const cells = partOf(toDocx(sources, OPTIONS), 'word/document.xml').split('<w:tc>').slice(1)
+  assert.deepEqual(
+    cells.map(cell => cell.includes('<w:right w:w="0"')),
+    [true, false, false, false]
+  )
+})
+
 test('tables beside each other stay there in Word', async () => {
   const lefts = [72, 300]
   const cells = lefts.flatMap((x): Placed[] => [
