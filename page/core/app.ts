@@ -350,12 +350,13 @@ export class AppStore {
     entry.resolve(result)
   }
 
+  /** "unasked": it comes by itself, maybe while somebody types, so Enter must lose nothing. */
   async confirm(
     title: string,
     text: string,
     ok = 'OK',
     cancel = 'Cancel',
-    danger = false,
+    danger: boolean | 'unasked' = false,
     remember?: string
   ): Promise<boolean> {
     const { dontAsk } = this.settings

@@ -48,7 +48,7 @@ interface ConfirmProps extends DialogProps<boolean | { ok: boolean; remember: bo
   text: string
   ok: string
   cancel: string
-  danger?: boolean
+  danger?: boolean | 'unasked'
   /** Key under which "Don't ask me again" is kept. */
   remember?: string
 }
@@ -67,8 +67,13 @@ function Confirm({ title, text, ok, cancel, danger, remember, close }: ConfirmPr
               <CheckBox label="Don't ask me again" value={ticked} onChange={setTicked} />
             </span>
           )}
-          <Button label={cancel} onClick={() => answer(false)} />
-          <Button label={ok} kind={danger ? 'danger' : 'main'} focus onClick={() => answer(true)} />
+          <Button label={cancel} focus={danger === 'unasked'} onClick={() => answer(false)} />
+          <Button
+            label={ok}
+            kind={danger ? 'danger' : 'main'}
+            focus={danger !== 'unasked'}
+            onClick={() => answer(true)}
+          />
         </>
       }
     >

@@ -30,7 +30,7 @@ export function offerToDeleteBackup(path: string): Promise<void> {
     const text = await backupWarning(path)
     if (!text) return
     if (app.cli) app.toast(text)
-    else if (await app.confirm('Delete the backup copy?', text, 'Delete', 'Keep it', true))
+    else if (await app.confirm('Delete the backup copy?', text, 'Delete', 'Keep it', 'unasked'))
       await velm.deleteFile(backupOf(path))
   }, 'Vellumora could not delete the backup copy.')
 }

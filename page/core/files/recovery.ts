@@ -277,7 +277,7 @@ export async function offerToDeleteCopies(path: string): Promise<void> {
   const copies = undecided.filter(copy => copy.path === path)
   if (!copies.length) return
   const text = `Unsaved work on ${basename(path)} from before is still kept, so that you can recover it. What you have just removed or protected may be read there.`
-  if (!(await app.confirm('Delete the unsaved work?', text, 'Delete', 'Keep it', true))) return
+  if (!(await app.confirm('Delete the unsaved work?', text, 'Delete', 'Keep it', 'unasked'))) return
   undecided = undecided.filter(copy => !copies.includes(copy))
   for (const copy of copies) await deleteCopy(copy)
 }

@@ -72,3 +72,14 @@ test('a signed file that nobody could open replaces nothing', async () => {
   // What was written beside it goes, too.
   while (readdirSync(dirname(path)).length > 1) await page.evaluate(() => {})
 })
+
+test('a question that comes by itself while somebody types deletes nothing at Enter', async () => {
+  const { page } = await openProgram()
+  await page.waitForFunction(() => window.__vellumora?.settings)
+  const answer = page.evaluate(() =>
+    window.__vellumora.confirm('Delete the copy?', 'It is old.', 'Delete', 'Keep it', 'unasked')
+  )
+  await page.waitForSelector('.modal')
+  await page.keyboard.press('Enter')
+  assert.equal(await answer, false)
+})
