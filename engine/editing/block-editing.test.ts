@@ -75,6 +75,15 @@ test('an ActualText no longer tells the old word', needs('pdftotext'), async () 
   assert.match(judge('pdftotext', docs.get('doc').save(), '-'), /^new ?kept\s*$/)
 })
 
+test('a quotation mark in a smaller font looks like the word before it', async () => {
+  await draw(text('(word) Tj /F1 6 Tf (") Tj'))
+  const runs = OPS.readBlock(docs, 'doc', 0, block())
+  assert.deepEqual(
+    runs.map(({ text, size }) => [text, size]),
+    [['word"', 10]]
+  )
+})
+
 test('the dots of a leader read as dots, whatever their ActualText says', async () => {
   await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
   assert.equal(read(), 'Tax...')

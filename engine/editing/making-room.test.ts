@@ -121,6 +121,14 @@ test('the frame around a paragraph grows with it when that bends nothing, or els
   assert.equal(torn.moves.size + torn.stretches.size, 0)
 })
 
+test('of a rule with a part for each line, the last part grows', () => {
+  const parts = [90, 102, 114].map(top => box('path', 50, top, 1, top === 114 ? 13 : 12))
+  const below = box('path', 50, 127, 1, 12)
+  const room = makeRoom(paragraph(1), [...parts, below, line(136)], PAGE, () => true)
+  assert.deepEqual([...room.stretches.keys()], parts.slice(2))
+  assert.ok(room.moves.has(below))
+})
+
 test('a line beside the paragraph that is drawn in parts is never torn', () => {
   const parts = [line(136, 320, 50), line(136, 372, 168)]
   const things = [line(124, 372, 168), ...parts, ...lines(150, 3, 60, 190)]

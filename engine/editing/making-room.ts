@@ -53,6 +53,9 @@ const FOLLOWS = 6
 const LEAST_REST = 0.5
 const STILL = 0.05
 
+/** In points: the rules between the columns of a table are thinner than this. */
+const MAX_RULE = 3
+
 interface Band extends Area {
   things: Thing[]
 }
@@ -141,8 +144,10 @@ export function makeRoom(
 function isAround(thing: Thing, { old, size }: Paragraph): boolean {
   const { kind, left, right, top, bottom } = thing
   if (kind === 'text' || bottom < old.bottom + EDGE_SLACK * size) return false
-  // What is painted behind a single line of several belongs to that line.
-  if (kind === 'path') return top < old.top + LINE_SLACK * size
+  // What is painted behind a single line of several belongs to that line. The rules of a table may have a part for
+  // each line, of which the last one grows.
+  const isRule = right - left < MAX_RULE && bottom - top > MAX_RULE
+  if (kind === 'path') return top < (isRule ? old.bottom - size : old.top) + LINE_SLACK * size
   return left < old.right && right > old.left
 }
 

@@ -294,8 +294,17 @@ function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boole
   return line
 }
 
-/** What is typed at a space should look like the words beside it, not like a bullet or a footnote mark. */
+/**
+ * What is typed at a space should look like the words beside it, not like a bullet or a footnote mark; nor like a
+ * quotation mark that is drawn with a smaller font.
+ */
 function adoptNeighbour(space: Cluster, i: number, clusters: Cluster[]): void {
+  const before = clusters[i - 1]
+  if (/^[\p{P}\p{S}]$/u.test(space.text) && before && /^\p{L}$/u.test(before.text)) {
+    const isSmall = space.look.size < 0.9 * before.look.size
+    if (isSmall && !space.look.script && !before.look.script && !hasRightToLeft(before.text))
+      Object.assign(space, { like: before.like, look: before.look })
+  }
   if (space.text !== ' ') return
   const word = [clusters[i - 1], clusters[i + 1]].find(
     other => other && !other.look.script && /[\p{L}\p{N}]/u.test(other.text)

@@ -59,6 +59,9 @@ const FULL_ENOUGH = 0.85
 /** How many ems must be left beside the next word for it to move up to a ragged line. */
 const MOVES_UP = 0.6
 
+/** A title or a row of names has fewer wide gaps than this. */
+const MIN_HEAD_GAPS = 3
+
 const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)
 const sum = (values: number[]) => values.reduce((a, b) => a + b, 0)
 
@@ -185,10 +188,11 @@ class Reflow {
   /** Sets the line of a table: each cell stays in its column, and wraps there when it needs more room. */
   private setCells(paragraph: Piece[]): boolean {
     const home = paragraph[0]?.owner.line
-    if (!home || home.soft || home.wraps || this.resets || !this.isFlushLeft || this.old.rtl)
-      return false
+    if (!home || home.soft || home.wraps || this.resets || this.old.rtl) return false
     const isColumnGap = ({ kept, owner }: Piece) => kept && owner.isTab && owner.line === home
     const tabs = [...paragraph.keys()].filter(i => isColumnGap(paragraph[i]!))
+    // The head of a table that stands in the middle of the page looks like a title.
+    if (!this.isFlushLeft && (this.align !== CENTER || tabs.length < MIN_HEAD_GAPS)) return false
     if (!tabs.length || leaderOf(paragraph.map(({ text }) => text[0] || '-').join(''))) return false
     const left = this.leftOf(paragraph, 0)
     const widths = this.widthsFrom(paragraph, 0, left)
@@ -197,19 +201,24 @@ class Reflow {
       const { x, w } = i ? paragraph[tabs[i - 1]!]!.owner : { x: left, w: 0 }
       const from = i ? tabs[i - 1]! + 1 : 0
       const right = edges.length === tabs.length + 1 ? edges[i] : undefined
-      return { from, to, x: right === undefined ? x + w : right - sum(widths.slice(from, to)) }
+      if (right === undefined) return { from, to, x: x + w }
+      // It grows towards the cell before it, and wraps there.
+      const free = i ? x + Math.min(w, CELL_GAP * home.size) : Number.NEGATIVE_INFINITY
+      return { from, to, x: Math.max(free, right - sum(widths.slice(from, to))), right }
     })
     const { room = Number.POSITIVE_INFINITY, roomBeside = room } = this.change
     const right = Math.max(this.right, this.grows ? this.left + Math.min(room, roomBeside) : 0)
     const rows: { placed: PlacedPiece[]; start: number }[] = []
-    for (const [i, { from, to, x }] of cells.entries()) {
+    for (const [i, { from, to, x, right: edge }] of cells.entries()) {
       const next = cells[i + 1]?.x
-      const cell = { x, room: (next === undefined ? right : next - CELL_GAP * home.size) - x }
+      const end = edge ?? (next === undefined ? right : next - CELL_GAP * home.size)
+      const cell = { x, room: end - x + 0.01 }
       const ends = this.rowEnds(paragraph, widths, { from, to, room: cell.room })
       for (const [row, end] of ends.entries()) {
         const start = ends[row - 1] ?? from
         rows[row] ??= { placed: [], start }
-        let at = x
+        const last = paragraph.slice(start, end).findLastIndex(piece => !isSpace(piece)) + 1
+        let at = Math.max(x, (edge ?? x) - sum(widths.slice(start, start + last)))
         const pieces = paragraph
           .slice(start, end)
           .map((piece, i) => ({ piece, w: widths[start + i]!, level: this.levels[piece.at]! }))
@@ -376,10 +385,7 @@ class Reflow {
     if (this.change.breaks && pieces.length) return this.knownLength(pieces)
     const { room = Number.POSITIVE_INFINITY, roomBeside = room } = this.change
     const availableIn = (room: number) =>
-      (this.grows ? Math.max(this.right, this.left + room) : this.right) -
-      left +
-      this.overhang +
-      0.01
+      Math.max(this.right + this.overhang, this.grows ? this.left + room : 0) - left + 0.01
     const available = availableIn(Math.min(room, roomBeside))
     const widest = availableIn(room)
     const shrinks = !this.grows && (this.tight || this.align === JUSTIFY)

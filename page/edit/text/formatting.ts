@@ -133,8 +133,11 @@ async function resetSelected(
   await noteOverrun(doc, page, (await before).objs)
 }
 
-/** Ends raised or lowered text with a space that was typed behind it: the next word is no part of a footnote mark. */
-export function leaveScript(edit: TextEdit): void {
+/**
+ * Ends raised or lowered text with a space that was typed behind it, or pasted before other words: they are no part of
+ * a footnote mark.
+ */
+export function leaveScript(edit: TextEdit, length: number): void {
   const [at] = selectionOf(edit)
   const runs = runsOf(edit)
   let end = 0
@@ -142,10 +145,10 @@ export function leaveScript(edit: TextEdit): void {
     end += text.length
     return end >= at
   })
-  if (run?.script && end === at && run.text.endsWith(' '))
+  if (run?.script && end === at && run.text.at(-length) === ' ')
     refill(
       edit,
-      restyleRange(runs, at - 1, at, () => ({ script: 0 }))
+      restyleRange(runs, at - length, at, () => ({ script: 0 }))
     )
 }
 

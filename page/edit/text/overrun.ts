@@ -143,6 +143,19 @@ function meetEachOther(
   )
 }
 
+/** Whether text that an edit has pushed down, as the rows of a table, has run into what stayed where it was. */
+function landOn(come: PageObject[], left: PageObject[], now: PageObject[]): boolean {
+  if (!come.length) return false
+  const reach = unionRects(come.map(({ box }) => box))
+  const hasCome = new Set(come)
+  return now
+    .filter(one => !hasCome.has(one) && overlaps(one.box, reach))
+    .some(({ box }) => {
+      const meets = (other: PageObject) => overprints(other.box, box)
+      return come.some(meets) && !left.some(meets)
+    })
+}
+
 const isTurned = ({ angle = 0 }: PageObject) => Math.abs(angle) >= 2
 
 /** What changed text has run into that it was clear of before. `fields` are the boxes of form fields. */
@@ -158,7 +171,8 @@ export function overrunOf(
   const [old, now] = texts.map(some => some.filter(one => !isTurned(one)))
   const marks = lineMarksOf(after)
   const editedBlockOf = ({ k }: PageObject) => marks.get(k)?.block
-  const { gone, fresh } = changedText(withoutTwins(old, now), withoutTwins(now, old), object => {
+  const [left, come] = [withoutTwins(old, now), withoutTwins(now, old)]
+  const { gone, fresh } = changedText(left, come, object => {
     const block = editedBlockOf(object)
     return !!block && !known.has(block)
   })
@@ -169,6 +183,7 @@ export function overrunOf(
   const isFresh = new Set(fresh)
   const stayed = now.filter(one => !isFresh.has(one))
   if (stayed.some(other => hasBegun(box => overprints(box, other.box)))) return 'text'
+  if (landOn(come, left, now)) return 'text'
   const isWatermark = watermarksAmong(
     texts[0].filter(isTurned),
     old.map(({ box }) => lettersIn(box))
@@ -185,9 +200,11 @@ export function overrunOf(
   if (fields.some(field => hasBegun(box => overlaps(lettersIn(box), field)))) return 'field'
   const lost = fresh.map(one => lostIn(one, after)).find(Boolean)
   if (lost && !gone.some(one => lostIn(one, before))) return lost
-  const drawn = new Set(before.filter(({ type }) => type !== OBJECT.text).map(placeOf))
+  // They may have made room, which moves them up or down and lengthens upright rules.
+  const columnOf = ({ box }: PageObject) => [box.x, box.w].map(n => n.toFixed(1)).join()
+  const drawn = new Set(before.filter(({ type }) => type !== OBJECT.text).map(columnOf))
   const isCrossed = (other: PageObject) =>
-    drawn.has(placeOf(other)) && hasBegun(box => crosses(box, other))
+    drawn.has(columnOf(other)) && hasBegun(box => crosses(box, other))
   return after.some(isCrossed) ? 'graphic' : undefined
 }
 

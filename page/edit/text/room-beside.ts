@@ -2,6 +2,7 @@
 import { readsRightToLeft } from '../../../common/bidi'
 import { OBJECT } from '../../../common/page-objects'
 import type { PageObject } from '../../../engine/content/content-types'
+import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { cachedBlocks } from '../blocks/blocks'
 import { type ContentBlock, isEditableText } from '../blocks/grouping'
@@ -38,8 +39,24 @@ export function roomBeside(doc: Doc, page: number, block: ContentBlock): number 
       from = Math.max(from, x + PADDING * size)
     }
   }
+  const between = rulesAround(box, cachedBlocks(doc, page)?.objs ?? [])
+  if (between) {
+    from = Math.max(from, between.x)
+    to = Math.min(to, between.x + between.w)
+  }
   if (align === ALIGN.center) return box.w + 2 * Math.min(left - from, to - right)
   return growsLeft(block) ? right - from : to - left
+}
+
+/** The rule above a block that has its like below, as those of a table without column lines. */
+function rulesAround(box: Rect, objects: PageObject[]): Rect | undefined {
+  const rules = objects
+    .filter(object => object.active && isDrawn(object) && object.box.h < MAX_RULE)
+    .map(({ box }) => box)
+    .filter(({ x, w }) => x < box.x + 1 && x + w > box.x + box.w - 1)
+  const below = rules.filter(({ y }) => y > box.y + box.h - 1)
+  const isLike = (a: Rect, b: Rect) => Math.abs(a.x - b.x) < 1 && Math.abs(a.w - b.w) < 1
+  return rules.find(rule => rule.y < box.y && below.some(other => isLike(rule, other)))
 }
 
 function gapBefore(object: PageObject): number | undefined {

@@ -278,6 +278,7 @@ const CELLS: [from: string, to: string, place: Record<string, [x: number, y: num
   ['June', 'June and July', { 'June and': [20, 238], 24: [70, 238], '5:02': [100, 238], July: [20, 226], 19: [70, 214] }],
   ['June\u200324', 'June 25', { June: [20, 238], 25: [70, 238], '5:02': [100, 238] }],
   ['24', 'all 24', { June: [20, 238], 19: [70, 226] }],
+  ['5:02', '5:02 or so', { 24: [70, 238], '5:02 or': [88, 238], 19: [70, 214] }],
   ['24', '1240', { June: [20, 238], 1240: [59, 238], '5:02': [100, 238] }]
 ]
 
@@ -580,6 +581,15 @@ test('a number that now touches the one beside it is reported', async () => {
   await replace('456', '456789')
   assert.equal(overrunOf(before, await objects(), doc.pages[0]), undefined)
   await replace('456789', '4567890')
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'text')
+})
+
+test('rows that a longer cell pushes onto other text are reported', async () => {
+  // The page is full, so nothing can make way.
+  const below = Array.from({ length: 16 }, (_, i) => at(20, 210 - 12 * i, 'more'))
+  await draw(`${TABLE} ${below.join('')}`)
+  const before = await objects()
+  await replace('June', 'June and July and May')
   assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'text')
 })
 

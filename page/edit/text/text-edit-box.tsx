@@ -112,7 +112,7 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
         onInput={({ data }) => {
           const before = edit.text
           syncRich(edit)
-          if (data === ' ') leaveScript(edit)
+          if (data?.startsWith(' ')) leaveScript(edit, data.length)
           shiftBreaks(edit, before)
           // Once a frame, however fast the letters come.
           if (!isFitting.current) requestAnimationFrame(fit)
