@@ -42,17 +42,22 @@ interface Room {
   pushed: Push[]
 }
 
-// In sizes of the text, or in lines where it says so.
+// In sizes of the text, or in lines where it says so. The counts are from a page each of 240 documents, with 4,338
+// paragraphs that have something below them.
+/** 4 next lines reach further up beside the last one of a paragraph; texts in its row do by a whole size. */
 const LINE_SLACK = 0.3
+/** Of 508 rules close below a paragraph, 7 begin further up. */
 const EDGE_SLACK = 0.06
+/** Of 13,112 gaps between texts in a row, 71 % are narrower. The 8 % up to 0.7 may be spaces or columns. */
 const WORD_GAP = 0.5
-/** In lines: wider gaps than this are free space and no part of the layout. */
+/** In lines: wider gaps than this are free space and no part of the layout. 13 % are, and no clear step divides them. */
 const WIDEST_GAP = 2.6
-/** In lines: a shorter paragraph draws up what follows within this distance. */
+/** In lines: a shorter paragraph draws up what follows within this distance. 6 % of what is below is further away. */
 const FOLLOWS = 6
+/** 29 % of the gaps below paragraphs are narrower, in lines, so what is left of one doesn't look crowded. */
 const LEAST_REST = 0.5
+/** In points. 139 of 10,415 neighbouring baselines are closer, by rounding, and only 24 up to twice as far apart. */
 const STILL = 0.05
-
 /** In points: the rules between the columns of a table are thinner than this. */
 const MAX_RULE = 3
 
