@@ -18,6 +18,8 @@ const IS_UNSPACED = new RegExp(UNSPACED, 'u')
 
 const IS_EAST_ASIAN = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{sc=Hangul}]/u
 
+const IS_IDEOGRAPH = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/u
+
 /** `\w` and `\b` know only ASCII: to them "José" ends after the "s". */
 const WORD_CHARACTER = `(?!${UNSPACED})[\\p{L}\\p{M}\\p{Nd}_]`
 
@@ -190,7 +192,13 @@ function sourceOf(chars: string[], options: WordOptions): string {
   const parts = partsOf(chars)
   return parts
     .map((part, i) => {
-      if (part[0] === ' ') return '\\s+'
+      if (part[0] === ' ') {
+        // Ideographs that are set wide have room between them, which reads as spaces or as none.
+        const isWide = [parts[i - 1]?.at(-1), parts[i + 1]?.[0]].every(char =>
+          IS_IDEOGRAPH.test(char ?? '')
+        )
+        return isWide ? '\\s*' : '\\s+'
+      }
       const ways = spellings(part, options)
       const own = ways.length > 1 ? `(?:${ways.join('|')})` : ways[0]!
       const next = parts[i + 1]?.[0]
