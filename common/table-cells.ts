@@ -168,24 +168,38 @@ export function cellsOf(text: BoxedText): CellLine[][] {
     next.set(piece, below)
     before.set(below, piece)
   }
-  const cells: CellLine[][] = []
+  const cells: { lines: Piece[]; isFull: boolean[] }[] = []
   for (const [i, first] of sorted.entries()) {
     if (before.has(first) || !next.has(first)) continue
     const lines = [first]
     for (let line = next.get(first); line; line = next.get(line)) lines.push(line)
-    cells.push(
-      lines.map((line, n) => {
-        const above = lines[n - 1]
-        const isBroken =
-          above !== undefined &&
-          isFull(sorted, i, above, line) &&
-          mayGoOn(above, line, lines.at(-1)!)
-        return { start: line.start, end: line.end, isBroken }
-      })
-    )
+    // By the line above each.
+    cells.push({
+      lines,
+      isFull: lines.map((line, n) => n > 0 && isFull(sorted, i, lines[n - 1]!, line))
+    })
   }
-  return cells
+  return cells.map(({ lines, isFull }) => {
+    const column = cells.filter(other => areInColumn(other.lines[0]!, lines[0]!))
+    const joints = column.flatMap(other => other.isFull.slice(1))
+    const full = joints.filter(Boolean).length
+    const breaksAnywhere = full >= FEWEST_FULL && full >= MOST_ARE * joints.length
+    return lines.map((line, n) => {
+      const above = lines[n - 1]
+      const goesOn = () =>
+        mayGoOn(above!, line, lines.at(-1)!) ||
+        (breaksAnywhere && /\p{L}$/u.test(above!.text) && /^\p{L}/u.test(line.text))
+      return { start: line.start, end: line.end, isBroken: isFull[n]! && goesOn() }
+    })
+  })
 }
+
+/** Where words keep together, not so many lines of a column are full by chance, nor such a part of them. */
+const FEWEST_FULL = 4
+const MOST_ARE = 0.75
+
+const areInColumn = (a: Piece, b: Piece) =>
+  a.turns === b.turns && Math.abs(a.left - b.left) < 0.4 * heightOf(b)
 
 /** The pieces whose tops are at most so many lines away from that of the piece at `i`. */
 function* around(sorted: Piece[], i: number, lines: number): Generator<Piece> {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { StandardFonts } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
@@ -35,6 +36,35 @@ test('a word that a narrow table cell breaks is found as it is typed', async () 
     for (const word of ['together', 'information', 'PetersenSmith', '1975ann'])
       assert.equal(count(word), 0, word)
   }
+})
+
+test('a column that breaks its lines anywhere is known by them', async () => {
+  const column = [
+    'Agnes Brz',
+    'eczysz',
+    'Tom Gudmu',
+    'ndson',
+    'Sean Suil',
+    'leabhain',
+    'Ann Peter',
+    'sen'
+  ]
+  const file = await makePdf([{}], pdf => {
+    const font = pdf.embedStandardFont(StandardFonts.Courier)
+    const yOf = (i: number) => 500 - 11 * i - 6 * Math.floor(i / 2)
+    for (const [i, text] of column.entries())
+      pdf.getPage(0).drawText(text, { x: 72, y: yOf(i), size: 9, font })
+    for (const i of [0, 2, 4, 6])
+      pdf.getPage(0).drawText(`0${i}/11`, { x: 172, y: yOf(i), size: 9 })
+  })
+  OPS.open(docs, 'doc', file)
+  for (const [word, count] of [
+    ['Gudmundson', 1],
+    ['Sean Suilleabhain', 1],
+    ['SeanSuilleabhain', 0],
+    ['eczyszTom', 0]
+  ] as const)
+    assert.equal(OPS.search(docs, 'doc', 0, word).length, count, word)
 })
 
 const PARTED: [content: string, text: string, found: string[], not: string[]][] = [

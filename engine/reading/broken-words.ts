@@ -16,8 +16,11 @@ export function brokenPattern(
   matchCase: boolean,
   wholeWords: boolean
 ): RegExp | null {
-  const letters = [...typed.trim()].map(letter => letter.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&'))
-  if (letters.length < 2 || /\s/.test(typed.trim())) return null
+  const letters = [...typed.replace(/\s/g, '')].map(letter =>
+    letter.replace(/[\\^$.*+?()[\]{}|/]/, '\\$&')
+  )
+  const hasBlanks = /\S\s+\S/.test(typed)
+  if (letters.length < (hasBlanks ? SHORTEST_IN_CELL : 2)) return null
   const [first, ...others] = letters
   const ways =
     letters.length >= SHORTEST_IN_CELL
@@ -39,6 +42,7 @@ const MAY_BE_PARTED = /[\r\n]|^\S(?: \S)+$/u
 export function brokenMatches(
   text: string,
   pattern: RegExp,
+  typed: string,
   charAt: (at: number) => number,
   readPage: () => PageText
 ): [from: number, to: number][] {
@@ -50,10 +54,25 @@ export function brokenMatches(
     for (const [i, { start, isBroken }] of lines.entries())
       if (isBroken) goesOn.set(lines[i - 1].end, start)
   for (const blank of blanksInWideWords(page)) goesOn.set(blank, blank + 1)
+  const blanks = lettersBeforeBlanks(typed.trim())
   return found.flatMap(({ 0: match, index }): [number, number][] => {
-    const isOneWord = Array.from(match.matchAll(/\s+/g)).every(
-      gap => goesOn.get(charAt(index + gap.index)) === charAt(index + gap.index + gap[0].length)
+    const own = lettersBeforeBlanks(match)
+    const isWhole = Array.from(own).every(
+      ([letters, [from, to]]) =>
+        blanks.has(letters) || goesOn.get(charAt(index + from)) === charAt(index + to)
     )
-    return isOneWord ? [[index, index + match.length]] : []
+    const hasBlanks = Array.from(blanks.keys()).every(letters => own.has(letters))
+    return isWhole && hasBlanks ? [[index, index + match.length]] : []
   })
+}
+
+/** The blanks of a text, by how many letters stand before each. */
+function lettersBeforeBlanks(text: string): Map<number, [from: number, to: number]> {
+  const blanks = new Map<number, [number, number]>()
+  let width = 0
+  for (const { 0: blank, index } of text.matchAll(/\s+/g)) {
+    blanks.set(index - width, [index, index + blank.length])
+    width += blank.length
+  }
+  return blanks
 }

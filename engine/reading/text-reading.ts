@@ -306,7 +306,7 @@ export function search(doc: OpenDocument, page: number, query: string, flags = 0
     if (!matches.length && !isBroken) return []
     const charAt = charIndices(engine, textPage, text, order)
     if (isBroken) {
-      const others = brokenMatches(text, broken, charAt, () => pageText(doc, page))
+      const others = brokenMatches(text, broken, query, charAt, () => pageText(doc, page))
       const isNew = ([from]: number[]) =>
         !matches.some(([start, end]) => from >= start && from < end)
       matches.push(...others.filter(isNew))
