@@ -67,6 +67,11 @@ const SEARCHES: [lines: string[], Partial<RedactList>, found: string[], Partial<
     { pats: ['email'] },
     ['josé.núñez@example.com', 'ann@\nexample.org']
   ],
+  [
+    ['ann.lee@accounts.example.de.', 'Born in Ulm', '', 'Yours'],
+    { pats: ['email'] },
+    ['ann.lee@accounts.example.de']
+  ],
   [['078-05-1120 or 1078-05-1120'], { pats: ['ssn'] }, ['078-05-1120']],
   [['card 4111 1111', '1111 1111 is 4111 1111'], { pats: ['card'] }, ['4111 1111\n1111 1111']],
   [['3/4/21 and Sept. 3,', '2021 and May 5'], { pats: ['date'] }, ['3/4/21', 'Sept. 3,\n2021']],
