@@ -76,26 +76,27 @@ export const mayHaveGlyphLetters = (engine: PdfEngine, textPage: number, all: st
 /** Looks at the first ones: a letter that reads as one is soon among them. */
 function hasInkInBlanks(engine: PdfEngine, textPage: number, all: string): boolean {
   // PDFium has U+FFFE for a character 0, and for hyphens.
-  return [' ', '\ufffe'].some(blank => {
+  const hasAmong = (blank: string, ptr: number) => {
     let at = -1
     for (let i = 0; i < SOME_BLANKS; i++) {
       at = all.indexOf(blank, at + 1)
       if (at < 0) return false
       const code = engine.m.FPDFText_GetUnicode(textPage, at)
-      if ((code === SPACE || !code) && hasInk(engine, textPage, at)) return true
+      if ((code === SPACE || !code) && hasInk(engine, textPage, at, ptr)) return true
     }
     return false
-  })
+  }
+  return engine.mem.with(32, ptr => hasAmong(' ', ptr) || hasAmong('\ufffe', ptr))
 }
 
-function hasInk({ m, mem }: PdfEngine, textPage: number, index: number): boolean {
-  if (m.FPDFText_IsGenerated(textPage, index) === 1) return false
-  return mem.with(32, ptr => {
-    m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)
-    const [left, right, bottom, top] = [0, 1, 2, 3].map(i => mem.f64(ptr, i))
-    const [short, long] = [right - left, top - bottom].sort((a, b) => a - b)
-    return long > LEAST_INK && short > LEAST_ASPECT * long
-  })
+/** `ptr` has room for four numbers: this is asked of each space of a document. */
+function hasInk({ m, mem }: PdfEngine, textPage: number, index: number, ptr: number): boolean {
+  m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)
+  const width = mem.f64(ptr, 1) - mem.f64(ptr)
+  const height = mem.f64(ptr, 3) - mem.f64(ptr, 2)
+  const [short, long] = width < height ? [width, height] : [height, width]
+  const isInk = long > LEAST_INK && short > LEAST_ASPECT * long
+  return isInk && m.FPDFText_IsGenerated(textPage, index) !== 1
 }
 
 /** By the characters' indices in PDFium's text page. */
@@ -113,15 +114,17 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
   const count = m.FPDFText_CountChars(textPage)
   const found: GlyphLetters = { letters: new Map(), unnamed: new Set(), blanks: new Set() }
   const { letters, unnamed, blanks } = found
-  for (let index = 0; index < count; index++) {
-    if (m.FPDFText_HasUnicodeMapError(textPage, index) === 1) {
-      unnamed.add(index)
-      continue
+  mem.with(32, ptr => {
+    for (let index = 0; index < count; index++) {
+      if (m.FPDFText_HasUnicodeMapError(textPage, index) === 1) {
+        unnamed.add(index)
+        continue
+      }
+      const code = m.FPDFText_GetUnicode(textPage, index)
+      if ((code > SPACE && code !== NO_BREAK_SPACE) || code === PDFIUM_HYPHEN) continue
+      if (hasInk(engine, textPage, index, ptr)) blanks.add(index)
     }
-    const code = m.FPDFText_GetUnicode(textPage, index)
-    if ((code > SPACE && code !== NO_BREAK_SPACE) || code === PDFIUM_HYPHEN) continue
-    if (hasInk(engine, textPage, index)) blanks.add(index)
-  }
+  })
   if (!unnamed.size && !blanks.size) return found
   const fontOf = (index: number) => {
     const object = m.FPDFText_GetTextObject(textPage, index)

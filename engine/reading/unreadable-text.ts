@@ -22,6 +22,8 @@ const MAX_KASHIDA = 0.15
 
 /** Letters of scripts that formulas don't use. */
 const FAR_LETTER = /(?![\p{sc=Latin}\p{sc=Greek}\p{sc=Zinh}\p{sc=Zyyy}])[\p{L}\p{M}]/u
+/** Quick to look for, and missing in most Latin texts. */
+const MAY_BE_FAR = /[\u0530-\u1dff\u2c00-\udfff\uf900-\uffef]/
 const FAR_LETTERS = new RegExp(FAR_LETTER, 'gu')
 
 /** Scripts whose letters stand in one word. Latin, Greek and Cyrillic ones stand beside any others. */
@@ -89,6 +91,7 @@ export function countUnreadable(engine: PdfEngine, page: TextPage, text: string)
 
 /** Tells the family of a letter's scripts; null where the text has those of one alone. */
 function mixedFamilies(text: string): ((letter: string) => number | undefined) | null {
+  if (!MAY_BE_FAR.test(text)) return null
   const letters = new Set(text.match(FAR_LETTERS))
   const families = new Map<string, number>()
   for (const letter of letters) {
