@@ -100,6 +100,8 @@ export async function storeField(typing: Typing): Promise<void> {
       kept.stored = text
       // Unless another change came in between.
       if (isInFile && doc.edits === edits + 1) doc.dirty = false
+      // Nothing was given up, and a save may already have taken the document with this text.
+      kept.saved = kept.copied = undefined
       if (typing.closesWhenWritten) forget(typing, kept)
     } finally {
       kept.storing = undefined

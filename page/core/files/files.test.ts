@@ -10,7 +10,7 @@ import { setPassword } from '../../protect/passwords/security'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { EngineError } from '../document/engine-client'
-import { dropTyping, openTyping, type Typing } from '../document/typing'
+import { dropTyping, openTyping, storeField, type Typing } from '../document/typing'
 import { basename } from '../util'
 import { closeWindow } from './files'
 import { openMovedDoc } from './moving'
@@ -539,6 +539,47 @@ test('a copy of what is being typed leaves the document as it was', async () => 
   dropTyping(failing)
   dropTyping(typing)
   while (recoveryFiles().length) await new Promise(setImmediate)
+})
+
+test('a save that has begun before an editor has ended leaves nothing unsaved', async () => {
+  const doc = await open('/docs/a.pdf')
+  let noteTaken = () => {}
+  let noteEnded = () => {}
+  const taken = new Promise<void>(resolve => (noteTaken = resolve))
+  const ended = new Promise<void>(resolve => (noteEnded = resolve))
+  let text = ''
+  let saving: Promise<unknown> | undefined
+  const typing: Typing<string> = {
+    doc,
+    text: () => text,
+    async write(into, contents) {
+      await into.addAnnot(0, note(contents))
+      if (into !== doc) return
+      text = ''
+      saving = saveDoc(doc)
+      await taken
+    },
+    leave() {},
+    giveUp() {},
+    closesWhenWritten: true
+  }
+  openTyping(typing)
+  text = 'one'
+  await saveDoc(doc)
+  text = 'one two'
+  const saveBytes = doc.saveBytes.bind(doc)
+  doc.saveBytes = async date => {
+    const bytes = await saveBytes(date)
+    noteTaken()
+    await ended
+    return bytes
+  }
+  await storeField(typing)
+  noteEnded()
+  await saving
+  assert.equal(doc.dirty, false)
+  await app.closeDoc(doc)
+  assert.deepEqual(await notes((await app.openPath('/docs/a.pdf'))!), ['one two'])
 })
 
 test('the next start offers what was not saved, and keeps it until it is safe', async () => {
