@@ -4,7 +4,7 @@ import { readToUnicode } from '../editing/to-unicode'
 import { readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
-import { type PdfDict, textIfString, toText } from '../file/pdf-syntax'
+import { type PdfDict, toText } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 
@@ -13,18 +13,9 @@ const PRODUCER = /Ghostscript 10\.00/
 const FIRST_OTHER = 0x100
 const MAX_DEPTH = 4
 
-const producers = new WeakMap<OpenDocument, string>()
-
-function producerOf(doc: OpenDocument): string {
-  let producer = producers.get(doc)
-  if (producer === undefined) {
-    const file = readableFile(doc)
-    const said = file.resolve(file.dict(file.trailer.get('Info')).get('Producer'))
-    producer = said === undefined ? '' : textIfString(said)
-    producers.set(doc, producer)
-  }
-  return producer
-}
+/** Asked of PDFium: looking into the file itself would fetch all of it. */
+const producerOf = ({ engine: { m, mem }, docPtr }: OpenDocument) =>
+  mem.readUtf16((ptr, size) => m.FPDF_GetMetaText(docPtr, 'Producer', ptr, size))
 
 /** Whether a font of the page has lost what some of its letters are. */
 export function hasCutCharacters(doc: OpenDocument, page: number): boolean {

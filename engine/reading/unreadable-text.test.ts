@@ -56,11 +56,12 @@ for (const producer of ['GPL Ghostscript 10.00.0', 'GPL Ghostscript 10.02.1'])
       stream(
         'begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 2 beginbfrange <0003><0003><0061> <0102><0102><0042> endbfrange endcmap'
       ),
-      '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>'
+      '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>',
+      `<</Producer(${producer})>>`
     ])
     const info = new TextDecoder('latin1')
       .decode(file)
-      .replace('/Root 1 0 R', `/Root 1 0 R/Info<</Producer(${producer})>>`)
+      .replace('/Root 1 0 R', '/Root 1 0 R/Info 8 0 R')
     docs.open('doc', toBytes(info))
     assert.equal(OPS.pageText(docs, 'doc', 0).unreadable, producer.includes('10.00') ? 1 : 0)
     assert.deepEqual(OPS.unclearPages(docs, 'doc', [0]), producer.includes('10.00') ? [0] : [])
