@@ -35,7 +35,10 @@ async function timeDialog(page: Page): Promise<number> {
     const started = performance.now()
     ;(element as HTMLElement).click()
     while (window.__vellumora.dialogs.length) await new Promise(next => setTimeout(next, 2))
-    return performance.now() - started
+    const time = performance.now() - started
+    // Until the next frame, the button of this dialog could be taken for that of the next one.
+    while (element.isConnected) await new Promise(requestAnimationFrame)
+    return time
   })
 }
 
