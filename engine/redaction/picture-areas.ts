@@ -210,6 +210,16 @@ function wordsUnder(
       (left + right) / 2,
       (bottom + top) / 2
     ]
+    const objects = Array.from({ length: m.FPDFPage_CountObjects(ctx.pagePtr) }, (_, i) =>
+      m.FPDFPage_GetObject(ctx.pagePtr, i)
+    )
+    const lastPicture = objects.findLastIndex(it => m.FPDFPageObj_GetType(it) === OBJECT.image)
+    /** The words of a text layer are invisible, or lie under the picture that shows them. */
+    const isLayer = (i: number) => {
+      const object = m.FPDFText_GetTextObject(textPage, i)
+      const isInvisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
+      return isInvisible || objects.indexOf(object) < lastPicture
+    }
     /** The word of this character, cut before the character `at`. */
     const wordCut = (index: number, at: number): SplitWord => {
       let [first, end] = [index, index + 1]
@@ -254,7 +264,8 @@ function wordsUnder(
       return {
         direction,
         goesOn: [goesOn(first - 1, -1), goesOn(last + 1, 1)],
-        cut: isQuoted[nth] ? [wordCut(first, first), wordCut(last, last + 1)] : null
+        cut:
+          isQuoted[nth] && isLayer(first) ? [wordCut(first, first), wordCut(last, last + 1)] : null
       }
     })
   })
