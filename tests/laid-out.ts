@@ -1,6 +1,6 @@
 // Pages with text, rules and pictures at given places, read by the real engine for layout analysis.
 import { degrees, type PDFDocument, type PDFPage, rgb, StandardFonts } from '@cantoo/pdf-lib'
-import type { PageSource } from '../engine/layout/source-types'
+import type { PageSource } from '../common/layout/source-types'
 import { OPS } from '../engine/ops'
 import { startDocuments } from '../engine/testing'
 import { unpack } from '../page/convert/layout/unpack'

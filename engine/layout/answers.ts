@@ -4,6 +4,7 @@ import { FIELD, FREE_TEXT, WIDGET } from '../../common/annot-subtypes'
 import { autoFontSize, FIELD_LEADING, FIELD_PADDING } from '../../common/forms/field-layout'
 import { FIELD_FLAGS, type FormLogic } from '../../common/forms/form-types'
 import { shownValue } from '../../common/forms/formats'
+import type { Look, Phrase, Word } from '../../common/layout/source-types'
 import { inRect, padRect, rightOf } from '../../common/rects'
 import { isCjk } from '../../common/scripts'
 import { annots, eachAnnot } from '../annots/annotations'
@@ -15,7 +16,6 @@ import type { Annot, FieldWidget, PageGeometry, Rect } from '../types'
 import { isBlankMark } from './blank-marks'
 import type { Glyph } from './glyphs'
 import { phraseOf } from './phrases'
-import type { Look, Phrase, Word } from './source-types'
 
 interface Answer {
   text: string

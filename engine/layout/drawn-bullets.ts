@@ -1,9 +1,10 @@
 // The bullets that browsers and others draw as shapes, as the characters that they stand for.
+
+import type { Phrase } from '../../common/layout/source-types'
 import { overlaps, rightOf } from '../../common/rects'
 import { isBulletOf } from '../../common/text-lines'
 import type { Rect } from '../types'
 import type { Graphics } from './graphics'
-import type { Phrase } from './source-types'
 
 /** A page with more dots than this is a map or a chart. */
 const MOST_DOTS = 300

@@ -1,4 +1,6 @@
 // The areas of a page that are pictures: images, and drawings together with their labels.
+
+import type { Phrase } from '../../common/layout/source-types'
 import {
   clusters,
   holdsCentre,
@@ -9,7 +11,6 @@ import {
 } from '../../common/rects'
 import type { Rect } from '../types'
 import type { Graphics } from './graphics'
-import type { Phrase } from './source-types'
 
 export interface Figure extends Rect {
   /** Pixels per point that do it justice. */

@@ -1,4 +1,6 @@
 // A page's characters in logical order, each with its place on its baseline and its look.
+
+import type { Look } from '../../common/layout/source-types'
 import type { Matrix } from '../../common/matrix'
 import { isCjk } from '../../common/scripts'
 import { hexColor } from '../colour/hex-color'
@@ -8,7 +10,6 @@ import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
 import { LINE_END_HYPHEN, readingOrder } from '../reading/reading-order'
 import type { PageGeometry } from '../types'
-import type { Look } from './source-types'
 
 export interface Glyph {
   text: string

@@ -1,4 +1,6 @@
 // What a page draws besides text, sorted into rules, filled rectangles, images and artwork.
+
+import type { Fill } from '../../common/layout/source-types'
 import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
 import { intersection, unionRects } from '../../common/rects'
@@ -16,7 +18,6 @@ import { BEZIER, MOVE, type PathPoint, readPoints } from '../content/objects/pat
 import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry, Rect } from '../types'
-import type { Fill } from './source-types'
 
 interface PlacedImage extends Rect {
   /** Its own pixels per point. */

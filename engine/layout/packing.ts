@@ -1,6 +1,6 @@
 // A page's words in a form that is cheap to hand from worker to worker. As records, a long document's
 // words cost the window more time on their way than reading them takes.
-import type { Look, PackedSource, PageSource } from './source-types'
+import type { Look, PackedSource, PageSource } from '../../common/layout/source-types'
 
 /** As many for a phrase as for a word. */
 const FIGURES = 9

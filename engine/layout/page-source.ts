@@ -1,4 +1,12 @@
 // Everything that the layout analysis needs of a page, in one reading.
+
+import type {
+  Fill,
+  PackedSource,
+  Phrase,
+  SourceOptions,
+  SourcePicture
+} from '../../common/layout/source-types'
 import { bottomOf, intersection, overlaps, rightOf, turnRect, unionRects } from '../../common/rects'
 import { hexColor } from '../colour/hex-color'
 import { objectsOf } from '../content/loaded-page'
@@ -18,7 +26,6 @@ import { readGraphics } from './graphics'
 import { pack } from './packing'
 import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
 import { blendIn, evenSizes, isScan, levelText, scannedRules, slopeOf } from './scanned-paper'
-import type { Fill, PackedSource, Phrase, SourceOptions, SourcePicture } from './source-types'
 import { unseenText } from './unseen-text'
 
 const LONGEST_PICTURE_PX = 1600

@@ -1,9 +1,10 @@
 // Characters to words, and words to phrases.
+
+import type { Phrase, Word } from '../../common/layout/source-types'
 import { inRect, rightOf, unionRects } from '../../common/rects'
 import { barOf } from '../../common/text-lines'
 import type { Rect, WebLink } from '../types'
 import { type Glyph, turned } from './glyphs'
-import type { Phrase, Word } from './source-types'
 
 /** In ems. Gutters between columns are hardly narrower, word spaces seldom wider. */
 const PHRASE_GAP = 0.9

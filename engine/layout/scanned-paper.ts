@@ -1,4 +1,6 @@
 // A scanned page for the layout analysis: its text made level, and the rules that only its picture has.
+
+import type { Look } from '../../common/layout/source-types'
 import { median } from '../../common/median'
 import { turnRect } from '../../common/rects'
 import type { OpenDocument } from '../open-document'
@@ -9,7 +11,6 @@ import { histogramOf, lumaOf, quantile } from '../scans/marks'
 import type { PageGeometry, Point, Rect } from '../types'
 import type { Glyph } from './glyphs'
 import type { Graphics } from './graphics'
-import type { Look } from './source-types'
 
 /** The share of the page that the picture of a scan covers at least. */
 const SCAN_COVER = 0.5

@@ -1,10 +1,10 @@
 // The printed words that belong to a place: which they are, and where they end.
 import { hasRightToLeft } from '../../../common/bidi'
+import type { Phrase } from '../../../common/layout/source-types'
 import { bottomOf, rightOf } from '../../../common/rects'
 import { isBlankMark } from '../../layout/blank-marks'
 import type { Glyph } from '../../layout/glyphs'
 import { phraseOf, phrasesOf } from '../../layout/phrases'
-import type { Phrase } from '../../layout/source-types'
 import type { Rect } from '../../types'
 import { isLevelWith } from './drawing'
 import { isTelling, textOf } from './labels'

@@ -1,5 +1,5 @@
 // What is printed beside a place to fill in, and what it says about the field.
-import type { Phrase } from '../../layout/source-types'
+import type { Phrase } from '../../../common/layout/source-types'
 import type { Rect } from '../../types'
 
 type BlankKind = 'text' | 'date' | 'sig' | 'check' | 'radio'

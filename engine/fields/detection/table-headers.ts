@@ -1,7 +1,7 @@
 // The cells of a page's tables with their text, and the headers of the empty ones.
 import { hasRightToLeft, isMostlyRightToLeft } from '../../../common/bidi'
+import type { Phrase } from '../../../common/layout/source-types'
 import { bottomOf, holdsCentre, overlaps, padRect, rightOf } from '../../../common/rects'
-import type { Phrase } from '../../layout/source-types'
 import type { Rect } from '../../types'
 import { type Caption, type Captions, captionBeside, captionsOver, wholeCaption } from './captions'
 import { type Char, charsInside, type Drawing } from './drawing'

@@ -1,5 +1,5 @@
 // The export worker: layout analysis and the writers run here, off the window's thread.
-import type { PackedSource, PageSource } from '../../../engine/layout/source-types'
+import type { PackedSource, PageSource } from '../../../common/layout/source-types'
 import { serveTasks } from '../../core/task-server'
 import { unpack } from '../layout/unpack'
 import type { WriterOptions } from './kinds'

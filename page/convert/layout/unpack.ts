@@ -1,6 +1,7 @@
 // The reverse of engine/layout/packing.ts.
+
+import type { PackedSource, PageSource, Phrase, Word } from '../../../common/layout/source-types'
 import { withPlainBullets } from '../../../common/list-markers'
-import type { PackedSource, PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 
 export function unpack({ texts, looks, hrefs, numbers, ...rest }: PackedSource): PageSource {
   const pieces = withPlainBullets(texts).split('\n')

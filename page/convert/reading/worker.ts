@@ -1,14 +1,14 @@
 // The worker behind the reading view: layout analysis makes each page's text one column.
 import { addCompounds } from '../../../common/hyphens'
-import type { PackedSource } from '../../../engine/layout/source-types'
+import { brokenWords, noteCompounds } from '../../../common/layout/compounds'
+import { bodySize } from '../../../common/layout/lines'
+import type { PictureBlock } from '../../../common/layout/model'
+import { pageModel } from '../../../common/layout/page-model'
+import type { PackedSource } from '../../../common/layout/source-types'
 import { serveTasks } from '../../core/task-server'
 import type { ReadingTasks } from '../../viewer/reading/reading-pages'
 import { groupHtml } from '../export/writers/html-blocks'
 import { grouped } from '../export/writers/markup'
-import { brokenWords, noteCompounds } from '../layout/compounds'
-import { bodySize } from '../layout/lines'
-import type { PictureBlock } from '../layout/model'
-import { pageModel } from '../layout/page-model'
 import { unpack } from '../layout/unpack'
 
 let body = 0

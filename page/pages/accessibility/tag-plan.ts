@@ -1,17 +1,18 @@
 // What each part of a page is to screen readers, from the layout analysis.
-import { bottomOf, turnRect } from '../../../common/rects'
-import type { PageSource } from '../../../engine/layout/source-types'
-import type { TagBlock, TagCell } from '../../../engine/structure/structure-types'
-import type { Rect } from '../../../engine/types'
-import { bodySize } from '../../convert/layout/lines'
+
+import { bodySize } from '../../../common/layout/lines'
 import {
   isText,
   type PageBlock,
   type PageModel,
   type TableBlock,
   type TextBlock
-} from '../../convert/layout/model'
-import { pageModel } from '../../convert/layout/page-model'
+} from '../../../common/layout/model'
+import { pageModel } from '../../../common/layout/page-model'
+import type { PageSource } from '../../../common/layout/source-types'
+import { bottomOf, turnRect } from '../../../common/rects'
+import type { TagBlock, TagCell } from '../../../engine/structure/structure-types'
+import type { Rect } from '../../../engine/types'
 
 const KIND_TAGS = { h1: 'H1', h2: 'H2', h3: 'H3', p: 'P', li: 'LBody', ol: 'LBody' } as const
 

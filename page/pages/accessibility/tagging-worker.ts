@@ -1,5 +1,5 @@
 // The worker that plans a document's tags: layout analysis takes long, and the window must not wait.
-import type { PackedSource, PageSource } from '../../../engine/layout/source-types'
+import type { PackedSource, PageSource } from '../../../common/layout/source-types'
 import { unpack } from '../../convert/layout/unpack'
 import { serveTasks } from '../../core/task-server'
 import { tagPlan } from './tag-plan'

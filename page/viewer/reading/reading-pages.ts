@@ -1,5 +1,5 @@
 // Reads a document's pages for the reading view, one after the other and only as they are needed.
-import type { PackedSource } from '../../../engine/layout/source-types'
+import type { PackedSource } from '../../../common/layout/source-types'
 import type { Doc } from '../../core/document/doc'
 import { sentenceOf } from '../../core/errors'
 import { withWorker } from '../../core/task-worker'

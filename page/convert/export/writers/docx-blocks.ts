@@ -1,10 +1,6 @@
 // Paragraphs, tables and pictures of a Word document, placed between the edges of their column.
-import { rightOf, unionRects } from '../../../../common/rects'
-import { isCjk } from '../../../../common/scripts'
-import { escapeXml } from '../../../../common/xml'
-import type { Fill, Word } from '../../../../engine/layout/source-types'
-import { SCHEMAS } from '../../../core/tables/ooxml'
-import { isDivided, readsFromRight, textOfRuns } from '../../layout/lines'
+
+import { isDivided, readsFromRight, textOfRuns } from '../../../../common/layout/lines'
 import type {
   Align,
   Inset,
@@ -14,7 +10,12 @@ import type {
   TableCell,
   TabStop,
   TextBlock
-} from '../../layout/model'
+} from '../../../../common/layout/model'
+import type { Fill, Word } from '../../../../common/layout/source-types'
+import { rightOf, unionRects } from '../../../../common/rects'
+import { isCjk } from '../../../../common/scripts'
+import { escapeXml } from '../../../../common/xml'
+import { SCHEMAS } from '../../../core/tables/ooxml'
 import { hangsMarker, runsXml, type Typography, twips } from './docx-text'
 import type { Faces } from './fonts'
 

@@ -1,8 +1,9 @@
 // Headers and footers of a Word document: each run of pages that share them is a section of its own.
+
+import { mostCounted, textOfRuns } from '../../../../common/layout/lines'
+import type { PageNumber, RichPage, RunningLine, StyledRun } from '../../../../common/layout/model'
 import { rightOf } from '../../../../common/rects'
 import type { PackagePart, Relationship } from '../../../core/tables/ooxml'
-import { mostCounted, textOfRuns } from '../../layout/lines'
-import type { PageNumber, RichPage, RunningLine, StyledRun } from '../../layout/model'
 import { type Frame, paragraphXml, textLayout } from './docx-blocks'
 import { runsXml, type Typography } from './docx-text'
 

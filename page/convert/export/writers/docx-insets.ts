@@ -1,6 +1,7 @@
 // Pictures with their captions, and titles, beside the text of a Word document, which flows round their frame.
+
+import type { Inset, PageBlock, PictureBlock, TextBlock } from '../../../../common/layout/model'
 import { bottomOf } from '../../../../common/rects'
-import type { Inset, PageBlock, PictureBlock, TextBlock } from '../../layout/model'
 import {
   fitOf,
   LINE_SLACK,

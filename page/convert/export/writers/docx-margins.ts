@@ -1,8 +1,13 @@
 // The margins of a Word document's pages, from where the PDF's pages have their content.
 import { groupBy } from '../../../../common/group-by'
+import {
+  isText,
+  type PageBlock,
+  type PageModel,
+  type RichPage
+} from '../../../../common/layout/model'
 import { bottomOf, rightOf, unionRects } from '../../../../common/rects'
 import type { Rect } from '../../../../engine/types'
-import { isText, type PageBlock, type PageModel, type RichPage } from '../../layout/model'
 import type { Frame } from './docx-blocks'
 import { extentOf, type HeaderPlan } from './docx-headers'
 

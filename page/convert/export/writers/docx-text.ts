@@ -1,11 +1,16 @@
 // Styles, runs and list numbering of a Word document (ECMA-376, WordprocessingML).
 import { hasRightToLeft } from '../../../../common/bidi'
 import { groupBy } from '../../../../common/group-by'
+import { joinAlike, mostCounted } from '../../../../common/layout/lines'
+import {
+  isText,
+  type RichModel,
+  type StyledRun,
+  type TextBlock
+} from '../../../../common/layout/model'
+import type { Look } from '../../../../common/layout/source-types'
 import { escapeXml } from '../../../../common/xml'
-import type { Look } from '../../../../engine/layout/source-types'
 import { type Relationship, SCHEMAS } from '../../../core/tables/ooxml'
-import { joinAlike, mostCounted } from '../../layout/lines'
-import { isText, type RichModel, type StyledRun, type TextBlock } from '../../layout/model'
 import { type Faces, isPale } from './fonts'
 
 export const WORD_NAMESPACE = `xmlns:w="${SCHEMAS}/wordprocessingml/2006/main"`

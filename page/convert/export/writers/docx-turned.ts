@@ -1,9 +1,10 @@
 // Text at an angle in a Word document: in a box of its own at its place on the page.
+
+import { textOfRuns } from '../../../../common/layout/lines'
+import type { TextBlock } from '../../../../common/layout/model'
 import { rightOf } from '../../../../common/rects'
 import { escapeXml } from '../../../../common/xml'
 import { SCHEMAS } from '../../../core/tables/ooxml'
-import { textOfRuns } from '../../layout/lines'
-import type { TextBlock } from '../../layout/model'
 import { emu, paragraphXml } from './docx-blocks'
 import { runsXml, type Typography } from './docx-text'
 

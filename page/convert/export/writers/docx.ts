@@ -1,8 +1,5 @@
 // Pages as a Word document: text that flows and can be edited, set where it stood in the PDF.
-import { overlaps } from '../../../../common/rects'
-import type { PageSource } from '../../../../engine/layout/source-types'
-import type { Rect } from '../../../../engine/types'
-import { type PackagePart, RELATIONS, SCHEMAS, zipPackage } from '../../../core/tables/ooxml'
+
 import {
   type ColumnInfo,
   type Inset,
@@ -11,8 +8,12 @@ import {
   type PageModel,
   type PictureBlock,
   type TextBlock
-} from '../../layout/model'
-import { richModel } from '../../layout/running-lines'
+} from '../../../../common/layout/model'
+import { richModel } from '../../../../common/layout/running-lines'
+import type { PageSource } from '../../../../common/layout/source-types'
+import { overlaps } from '../../../../common/rects'
+import type { Rect } from '../../../../engine/types'
+import { type PackagePart, RELATIONS, SCHEMAS, zipPackage } from '../../../core/tables/ooxml'
 import type { WriterOptions } from '../kinds'
 import {
   type Frame,

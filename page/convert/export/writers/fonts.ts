@@ -1,7 +1,7 @@
 // The fonts that stand for a PDF's own in an office file, with the size, scale and spacing that make
 // lines break where they did.
 import { fontKey } from '../../../../common/font-names'
-import type { Look, PageSource, Word } from '../../../../engine/layout/source-types'
+import type { Look, PageSource, Word } from '../../../../common/layout/source-types'
 
 const GENERIC = { serif: 'Times New Roman', sans: 'Arial', mono: 'Courier New' }
 

@@ -1,7 +1,8 @@
 // The headings of a document, for an outline.
-import type { PageSource } from '../../../../engine/layout/source-types'
-import { isText } from '../../layout/model'
-import { richModel } from '../../layout/running-lines'
+
+import { isText } from '../../../../common/layout/model'
+import { richModel } from '../../../../common/layout/running-lines'
+import type { PageSource } from '../../../../common/layout/source-types'
 
 export interface Heading {
   title: string

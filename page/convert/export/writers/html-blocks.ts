@@ -1,7 +1,14 @@
 // The elements of a web page or an e-book, which must be well-formed XML.
+
+import { joinAlike } from '../../../../common/layout/lines'
+import type {
+  PageBlock,
+  PictureBlock,
+  StyledRun,
+  TableCell,
+  TextBlock
+} from '../../../../common/layout/model'
 import { escapeXml } from '../../../../common/xml'
-import { joinAlike } from '../../layout/lines'
-import type { PageBlock, PictureBlock, StyledRun, TableCell, TextBlock } from '../../layout/model'
 import { type Group, listingText } from './markup'
 
 /** Where the picture is found. */

@@ -1,8 +1,9 @@
 // Pages as Markdown, whose pictures are files beside it.
-import type { PageSource } from '../../../../engine/layout/source-types'
-import { textOfRuns } from '../../layout/lines'
-import type { TableBlock } from '../../layout/model'
-import { flowingModel } from '../../layout/running-lines'
+
+import { textOfRuns } from '../../../../common/layout/lines'
+import type { TableBlock } from '../../../../common/layout/model'
+import { flowingModel } from '../../../../common/layout/running-lines'
+import type { PageSource } from '../../../../common/layout/source-types'
 import { type Group, grouped, listingText } from './markup'
 
 /** The text, with a picture's bytes wherever the link to it belongs. */

@@ -5,7 +5,7 @@ import {
   type PageBlock,
   type PictureBlock,
   type TextBlock
-} from '../../layout/model'
+} from '../../../../common/layout/model'
 
 export type Group =
   | { kind: 'list'; items: TextBlock[] }

@@ -1,6 +1,8 @@
 // Pages as slides (ECMA-376, PresentationML): a picture of each page, and its text in boxes over it.
+
+import { lineOf, readsFromRight, runsOf } from '../../../../common/layout/lines'
+import type { PageSource, Phrase } from '../../../../common/layout/source-types'
 import { escapeXml } from '../../../../common/xml'
-import type { PageSource, Phrase } from '../../../../engine/layout/source-types'
 import type { Rect } from '../../../../engine/types'
 import {
   type PackagePart,
@@ -9,7 +11,6 @@ import {
   SCHEMAS,
   zipPackage
 } from '../../../core/tables/ooxml'
-import { lineOf, readsFromRight, runsOf } from '../../layout/lines'
 import type { WriterOptions } from '../kinds'
 import { emu } from './docx-blocks'
 import { type Faces, facesOf } from './fonts'

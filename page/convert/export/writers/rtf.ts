@@ -1,9 +1,10 @@
 // Pages as Rich Text Format: headings and paragraphs, with tabs between the cells of tables.
+
+import { textOfRuns } from '../../../../common/layout/lines'
+import type { PageBlock, RichPage, RunningLine } from '../../../../common/layout/model'
+import { flowingModel } from '../../../../common/layout/running-lines'
+import type { PageSource } from '../../../../common/layout/source-types'
 import { bottomOf, rightOf, unionRects } from '../../../../common/rects'
-import type { PageSource } from '../../../../engine/layout/source-types'
-import { textOfRuns } from '../../layout/lines'
-import type { PageBlock, RichPage, RunningLine } from '../../layout/model'
-import { flowingModel } from '../../layout/running-lines'
 import type { WriterOptions } from '../kinds'
 
 const HEADING_HALF_POINTS: Record<string, number> = { h1: 36, h2: 30, h3: 26 }

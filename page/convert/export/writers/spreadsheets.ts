@@ -1,10 +1,11 @@
 // The rows of pages as CSV and as a workbook.
-import type { PageSource } from '../../../../engine/layout/source-types'
+
+import { pageRows, printedTexts } from '../../../../common/layout/page-rows'
+import type { PageSource } from '../../../../common/layout/source-types'
 import { amountsIn, decimalSignOf } from '../../../core/tables/amounts'
 import { toCsv as csvOf, type Table } from '../../../core/tables/csv'
 import { signOfLanguage } from '../../../core/tables/language-sign'
 import { writeWorkbook } from '../../../core/tables/xlsx-writer'
-import { pageRows, printedTexts } from '../../layout/page-rows'
 import type { WriterOptions } from '../kinds'
 
 const withEmptyRowsBetween = (tables: Table[]): Table =>

@@ -1,7 +1,8 @@
 // Tables that stand beside each other, as one: a word processor would set them below each other.
+
+import type { PageBlock, TableBlock, TableCell } from '../../../../common/layout/model'
+import { MOST_COLUMNS } from '../../../../common/layout/table-cells'
 import { unionRects } from '../../../../common/rects'
-import type { PageBlock, TableBlock, TableCell } from '../../layout/model'
-import { MOST_COLUMNS } from '../../layout/table-cells'
 
 /** Rows whose edges are no further apart are on a level. */
 const TOLERANCE = 3

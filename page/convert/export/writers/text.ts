@@ -1,10 +1,10 @@
 // Pages as plain text.
 
 import { addCompounds, withWholeWords } from '../../../../common/hyphens'
+import { pageLines } from '../../../../common/layout/lines'
+import type { PageSource } from '../../../../common/layout/source-types'
 import { withPlainBullets } from '../../../../common/list-markers'
 import { bottomOf } from '../../../../common/rects'
-import type { PageSource } from '../../../../engine/layout/source-types'
-import { pageLines } from '../../layout/lines'
 
 const CHARACTER_WIDTH = 5.5
 

@@ -2,6 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { grayscale, PDFString, setCharacterSpacing, setCharacterSqueeze } from '@cantoo/pdf-lib'
 import { strFromU8, unzipSync } from 'fflate'
+import { isText } from '../../../../common/layout/model'
+import { pageModel } from '../../../../common/layout/page-model'
 import {
   type Decorate,
   drawRule,
@@ -10,8 +12,6 @@ import {
   stacked
 } from '../../../../tests/laid-out'
 import { makePng } from '../../../../tests/picture-files'
-import { isText } from '../../layout/model'
-import { pageModel } from '../../layout/page-model'
 import { EXPORT_DEFAULTS, type WriterOptions } from '../kinds'
 import { toDocx } from './docx'
 import { fitOf } from './docx-blocks'

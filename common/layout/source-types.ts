@@ -1,5 +1,5 @@
 // What the layout analysis is told about a page.
-import type { Rect } from '../types'
+import type { Rect } from '../rects'
 
 /** How characters are set. Equal looks of a page are the same object. */
 export interface Look {

@@ -1,10 +1,10 @@
 // Which lines flow on, as those of a paragraph do. Only the lines around them tell: the same page may have
 // loose text and tight footnotes, and margins of several kinds.
-import { leaderOf } from '../../../common/leaders'
-import { countsOn, isMarker, listMarkerOf } from '../../../common/list-markers'
-import { rightOf } from '../../../common/rects'
-import { isCjk } from '../../../common/scripts'
-import { endsSentence, hasSentence, isMidSentence } from '../../../common/text-lines'
+import { leaderOf } from '../leaders'
+import { countsOn, isMarker, listMarkerOf } from '../list-markers'
+import { rightOf } from '../rects'
+import { isCjk } from '../scripts'
+import { endsSentence, hasSentence, isMidSentence } from '../text-lines'
 import { hasMarker, isFixedPitch, readsFromRight } from './lines'
 import type { TextCell, TextLine } from './model'
 

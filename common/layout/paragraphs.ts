@@ -1,12 +1,12 @@
 // Lines to paragraphs, headings and list items, with their indents and alignment.
-import { leaderOf } from '../../../common/leaders'
-import { listMarkerOf } from '../../../common/list-markers'
-import { bottomOf, holdsCentre, rightOf, unionRects } from '../../../common/rects'
-import type { Fill, PageSource } from '../../../engine/layout/source-types'
-import type { Rect } from '../../../engine/types'
+import { leaderOf } from '../leaders'
+import { listMarkerOf } from '../list-markers'
+import type { Rect } from '../rects'
+import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
 import { commonEnd } from './line-flow'
 import { isFixedPitch, readsFromRight, runsOf, textOfRuns } from './lines'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
+import type { Fill, PageSource } from './source-types'
 
 /** In points: the middles of centred lines are no further from that of the text. */
 const CENTRED = 2.5

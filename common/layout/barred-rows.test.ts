@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { rgb } from '@cantoo/pdf-lib'
-import { type Decorate, drawRule, type Placed, sourcesOf, stacked } from '../../../tests/laid-out'
+import { type Decorate, drawRule, type Placed, sourcesOf, stacked } from '../../tests/laid-out'
 import { pageModel } from './page-model'
 import { pageRows } from './page-rows'
 

@@ -1,11 +1,11 @@
 // Rules across a page that are equally long, and which of them belong to one table.
-import { median } from '../../../common/median'
-import { bottomOf, overlaps, rightOf } from '../../../common/rects'
-import { endsSentence, hasSentence } from '../../../common/text-lines'
-import type { Fill, PageSource, Phrase } from '../../../engine/layout/source-types'
-import type { Rect } from '../../../engine/types'
+import { median } from '../median'
+import type { Rect } from '../rects'
+import { bottomOf, overlaps, rightOf } from '../rects'
+import { endsSentence, hasSentence } from '../text-lines'
 import { isOneNumber, linesOf, textOfWords } from './lines'
 import type { TextLine } from './model'
+import type { Fill, PageSource, Phrase } from './source-types'
 
 export const LEAST_BARS = 3
 /** Rules this close are one. */

@@ -1,5 +1,5 @@
 // The numbers in a line, among which may be the page's.
-import { fromRoman } from '../../../common/roman'
+import { fromRoman } from '../roman'
 import type { PageNumber } from './model'
 
 const NUMERAL = /\d+|(?<![\p{L}\d])(?:[ivxlc]+|[IVXLC]+)(?![\p{L}\d])/gu

@@ -1,13 +1,13 @@
 // Phrases to lines with their cells, and lines to styled runs.
 
-import { hasRightToLeft } from '../../../common/bidi'
-import { isCompound } from '../../../common/hyphens'
-import { leaderOf } from '../../../common/leaders'
-import { isMarker } from '../../../common/list-markers'
-import { rightOf, unionRects } from '../../../common/rects'
-import { isCjk } from '../../../common/scripts'
-import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
+import { hasRightToLeft } from '../bidi'
+import { isCompound } from '../hyphens'
+import { leaderOf } from '../leaders'
+import { isMarker } from '../list-markers'
+import { rightOf, unionRects } from '../rects'
+import { isCjk } from '../scripts'
 import type { StyledRun, TextBlock, TextCell, TextLine } from './model'
+import type { PageSource, Phrase, Word } from './source-types'
 
 /** In ems: a wider gap parts two cells. */
 const CELL_GAP = 1.6

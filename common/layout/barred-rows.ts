@@ -1,15 +1,15 @@
 // Tables with a rule between their rows and none between their columns, whose cells have several lines.
 
-import { groupBy } from '../../../common/group-by'
-import { isMarker } from '../../../common/list-markers'
-import { rightOf, unionRects } from '../../../common/rects'
-import { hasSentence, isMidSentence } from '../../../common/text-lines'
-import type { Phrase, Word } from '../../../engine/layout/source-types'
-import type { Rect } from '../../../engine/types'
+import { groupBy } from '../group-by'
+import { isMarker } from '../list-markers'
+import type { Rect } from '../rects'
+import { rightOf, unionRects } from '../rects'
+import { hasSentence, isMidSentence } from '../text-lines'
 import { columnAt, isCloser, type Stretch } from './aligned-tables'
 import { guttersOf, LEAST_BARS, NARROWEST_GAP, SNAP, WIDEST_CELL, WIDEST_PITCH } from './bars'
 import { linesOf, textOfWords } from './lines'
 import type { TextLine } from './model'
+import type { Phrase, Word } from './source-types'
 import { MOST_COLUMNS } from './table-cells'
 
 interface BarredRows {

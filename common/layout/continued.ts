@@ -1,7 +1,7 @@
 // Sentences that go on in the next column or on the next page, for formats whose text flows.
 
-import { rightOf } from '../../../common/rects'
-import { endsSentence, isMidSentence, isOpenEnded } from '../../../common/text-lines'
+import { rightOf } from '../rects'
+import { endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
 import { fitsAfter } from './line-flow'
 import { continuedRuns, textOfRuns } from './lines'
 import { isText, type PageBlock, type TextBlock } from './model'

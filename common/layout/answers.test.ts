@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { degrees, PDFString } from '@cantoo/pdf-lib'
-import { OPS } from '../../../engine/ops'
-import { startDocuments } from '../../../engine/testing'
-import { type Decorate, type Placed, placedPdf, sourcesOf } from '../../../tests/laid-out'
+import { OPS } from '../../engine/ops'
+import { startDocuments } from '../../engine/testing'
+import { type Decorate, type Placed, placedPdf, sourcesOf } from '../../tests/laid-out'
 import { pageModel } from './page-model'
 
 const PRINTED: Placed[] = [

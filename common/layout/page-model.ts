@@ -1,8 +1,7 @@
 // The layout analysis of pages: one pass from phrases to blocks in reading order.
-import { bottomOf, clusters, rightOf } from '../../../common/rects'
-import { isCjk } from '../../../common/scripts'
-import { isMidSentence } from '../../../common/text-lines'
-import type { PageSource, Phrase } from '../../../engine/layout/source-types'
+import { bottomOf, clusters, rightOf } from '../rects'
+import { isCjk } from '../scripts'
+import { isMidSentence } from '../text-lines'
 import { withAlignedTables } from './aligned-tables'
 import { type Region, splitColumns } from './columns'
 import { type FoundInset, findInsets, isInText, withoutInsets } from './insets'
@@ -18,6 +17,7 @@ import {
 } from './model'
 import { type Setting, settingOf, textBlock } from './paragraphs'
 import { ruledTables } from './ruled-tables'
+import type { PageSource, Phrase } from './source-types'
 
 export function pageModel(source: PageSource, body: number): PageModel {
   const { i, w, h } = source

@@ -1,11 +1,11 @@
 // The content of one cell of a table.
-import { listMarkerOf } from '../../../common/list-markers'
-import { bottomOf, rightOf, unionRects } from '../../../common/rects'
-import type { PageSource, Phrase } from '../../../engine/layout/source-types'
-import type { Rect } from '../../../engine/types'
+import { listMarkerOf } from '../list-markers'
+import type { Rect } from '../rects'
+import { bottomOf, rightOf, unionRects } from '../rects'
 import { cellText, lineOf, linesOf, readsFromRight, runsOf } from './lines'
 import type { Align, TableCell, TextLine } from './model'
 import { fillBehind } from './paragraphs'
+import type { PageSource, Phrase } from './source-types'
 
 /** Word processors take no more columns. */
 export const MOST_COLUMNS = 63

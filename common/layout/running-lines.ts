@@ -1,8 +1,7 @@
 // Running headers and footers: lines that a page has in common with the pages around it.
-import { groupBy } from '../../../common/group-by'
-import { bottomOf, rightOf, unionRects } from '../../../common/rects'
-import type { PageSource, Phrase } from '../../../engine/layout/source-types'
-import type { Rect } from '../../../engine/types'
+import { groupBy } from '../group-by'
+import type { Rect } from '../rects'
+import { bottomOf, rightOf, unionRects } from '../rects'
 import { noteCompounds } from './compounds'
 import { withWholeSentences } from './continued'
 import { bodySize, linesOf, textOfRuns } from './lines'
@@ -10,6 +9,7 @@ import type { PageNumber, RichModel, RichPage, RunningLine, TextLine } from './m
 import { type Numeral, numeralsOf, withoutNumerals } from './numerals'
 import { pageModel } from './page-model'
 import { type Setting, textBlock } from './paragraphs'
+import type { PageSource, Phrase } from './source-types'
 
 /** The shares of a page's height in which they begin, and to which further lines of them reach. */
 const BAND = 0.1

@@ -1,9 +1,9 @@
 // Columns that stand so close to each other that their gaps might be those between words. Rows below each
 // other tell them apart: what stays free in all of them parts two columns.
-import { rightOf } from '../../../common/rects'
-import type { Phrase, Word } from '../../../engine/layout/source-types'
+import { rightOf } from '../rects'
 import { isOneNumber, lineOf } from './lines'
 import type { TextLine } from './model'
+import type { Phrase, Word } from './source-types'
 
 /** In ems: no gap between two columns is narrower, nor what stays free in all rows. */
 const NARROWEST_GAP = 0.4

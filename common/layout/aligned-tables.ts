@@ -1,12 +1,12 @@
 // Tables without a grid, whose columns show only in how their cells line up.
-import { leaderOf } from '../../../common/leaders'
-import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../../../common/rects'
-import { isMidSentence } from '../../../common/text-lines'
-import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
-import type { Rect } from '../../../engine/types'
+import { leaderOf } from '../leaders'
+import type { Rect } from '../rects'
+import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../rects'
+import { isMidSentence } from '../text-lines'
 import { hasMarker, isListing, isOneNumber } from './lines'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
+import type { PageSource, Phrase, Word } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
 
 export interface Stretch {

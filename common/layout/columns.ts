@@ -1,11 +1,11 @@
 // The columns of a page: gutters from a coverage profile, then bands that are set in columns or not.
-import { median } from '../../../common/median'
-import { bottomOf, rightOf, unionRects } from '../../../common/rects'
-import { isMidSentence } from '../../../common/text-lines'
-import type { Phrase } from '../../../engine/layout/source-types'
-import type { Rect } from '../../../engine/types'
+import { median } from '../median'
+import type { Rect } from '../rects'
+import { bottomOf, rightOf, unionRects } from '../rects'
+import { isMidSentence } from '../text-lines'
 import { linesOf, readsFromRight, textOfWords } from './lines'
 import type { ColumnInfo, TextLine } from './model'
+import type { Phrase } from './source-types'
 
 /** A part of the page that is read from top to bottom. */
 export interface Region<Box> {

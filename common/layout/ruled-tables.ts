@@ -1,13 +1,13 @@
 // Tables that are drawn as a grid of rules.
 
-import { bottomOf, clusters, holdsCentre, padRect, rightOf } from '../../../common/rects'
-import type { PageSource, Phrase } from '../../../engine/layout/source-types'
-import type { Rect } from '../../../engine/types'
+import type { Rect } from '../rects'
+import { bottomOf, clusters, holdsCentre, padRect, rightOf } from '../rects'
 import { alignedTable } from './aligned-tables'
 import { barredRows, openTable } from './barred-rows'
 import { barsOf, SNAP, type TableBars, tablesAmong } from './bars'
 import { linesOf, textOfWords } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
+import type { PageSource, Phrase } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
 
 const MOST_ROWS = 400

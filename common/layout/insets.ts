@@ -1,21 +1,13 @@
 // What stands beside the lines of a text, which leave room for it: pictures with their captions, and large
 // titles beside an address.
-import { listMarkerOf } from '../../../common/list-markers'
-import {
-  bottomOf,
-  clusters,
-  holdsCentre,
-  overlaps,
-  padRect,
-  rightOf,
-  unionRects
-} from '../../../common/rects'
-import { isMidSentence } from '../../../common/text-lines'
-import type { Phrase } from '../../../engine/layout/source-types'
-import type { Rect } from '../../../engine/types'
+import { listMarkerOf } from '../list-markers'
+import type { Rect } from '../rects'
+import { bottomOf, clusters, holdsCentre, overlaps, padRect, rightOf, unionRects } from '../rects'
+import { isMidSentence } from '../text-lines'
 import { fitsAfter } from './line-flow'
 import { linesOf, textOfWords } from './lines'
 import type { Inset, PageBlock, PictureBlock, TextLine } from './model'
+import type { Phrase } from './source-types'
 
 /** What an inset holds, and the lines beside it. */
 export interface FoundInset extends Inset {

@@ -1,14 +1,13 @@
 // A page, or a part of it, as the rows of a spreadsheet.
-import { groupBy } from '../../../common/group-by'
-import { bottomOf, holdsCentre, rightOf } from '../../../common/rects'
-import type { PageSource, Phrase } from '../../../engine/layout/source-types'
-import type { Rect } from '../../../engine/types'
-import type { Table } from '../../core/tables/csv'
+import { groupBy } from '../group-by'
+import type { Rect } from '../rects'
+import { bottomOf, holdsCentre, rightOf } from '../rects'
 import { columnAt, findColumns, isRestOfName, type Stretch } from './aligned-tables'
 import { cellText, lineOf, linesOf, runsOf } from './lines'
 import type { TableBlock, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import { ruledTables } from './ruled-tables'
+import type { PageSource, Phrase } from './source-types'
 
 /** After this many lines without cells, another table with columns of its own may begin. */
 const LINES_BETWEEN_TABLES = 3
@@ -21,13 +20,13 @@ export const printedTexts = ({ phrases }: PageSource): string[] =>
   phrases.map(({ words }) => words.map(({ text, spaced }) => (spaced ? ' ' : '') + text).join(''))
 
 /** A row is as long as its last filled column. */
-export function pageRows(source: PageSource, box?: Rect): Table {
+export function pageRows(source: PageSource, box?: Rect): string[][] {
   const phrases = source.phrases.filter(phrase => !box || holdsCentre(box, phrase))
   const { tables, rest } = ruledTables({ ...source, phrases })
   const top = (item: TextLine | TableBlock) => ('bb' in item ? item.bb.y : item.y)
   const level = linesOf(rest.filter(({ angle }) => !angle))
   const items = [...withNarrowColumns(level), ...tables]
-  const rows: Table = []
+  const rows: string[][] = []
   let lines: TextLine[] = []
   let above: TableBlock | null = null
   const finish = () => {
@@ -55,8 +54,8 @@ export function pageRows(source: PageSource, box?: Rect): Table {
 }
 
 /** The lines right below a table, as far as they end in its last column: its totals. */
-function totalsUnder({ bb, xs }: TableBlock, lines: TextLine[]): Table {
-  const rows: Table = []
+function totalsUnder({ bb, xs }: TableBlock, lines: TextLine[]): string[][] {
+  const rows: string[][] = []
   let bottom = bottomOf(bb)
   const columnOf = (place: number) => xs.slice(1, -1).filter(x => x < place).length
   for (const { phrases, size, y, h } of lines) {
@@ -75,7 +74,7 @@ function totalsUnder({ bb, xs }: TableBlock, lines: TextLine[]): Table {
   return rows
 }
 
-function alignedRows(lines: TextLine[]): Table {
+function alignedRows(lines: TextLine[]): string[][] {
   const columns = findColumns(lines.filter(({ cells }) => cells.length > 1))
   return withWholeNames(lines).map(row => {
     const [line] = row as [TextLine]

@@ -1,6 +1,7 @@
 // A page as the layout analysis sees it: paragraphs, tables and pictures in reading order.
-import type { Fill, Look, Phrase, SourcePicture, Word } from '../../../engine/layout/source-types'
-import type { Rect } from '../../../engine/types'
+
+import type { Rect } from '../rects'
+import type { Fill, Look, Phrase, SourcePicture, Word } from './source-types'
 
 /** A piece of a line, set off from its neighbours by a wide gap. */
 export interface TextCell {
