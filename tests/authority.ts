@@ -28,7 +28,7 @@ export interface Holder {
 export interface IssueOptions {
   key?: 'rsa' | 'ec'
   /** A section of the configuration below. */
-  profile?: 'person' | 'authority' | 'lister' | 'stamper' | 'server' | 'responder'
+  profile?: 'person' | 'authority' | 'partner' | 'lister' | 'stamper' | 'server' | 'responder'
   issuer?: Holder
   /** As "20200101000000Z". From 2020 to 2060 unless given. */
   from?: string
@@ -59,6 +59,9 @@ keyUsage=cRLSign
 [authority]
 basicConstraints=critical,CA:true
 keyUsage=keyCertSign,cRLSign
+[partner]
+basicConstraints=critical,CA:true
+keyUsage=digitalSignature,keyCertSign
 [stamper]
 extendedKeyUsage=critical,timeStamping
 [server]

@@ -49,17 +49,26 @@ export interface Path {
   isBroken: boolean
 }
 
+/** Certificates that the user trusts, by their fingerprints. */
+export interface Trust {
+  /** What these have signed is trusted. */
+  signers: string[]
+  /** So is what those have signed whose certificates these have issued. */
+  authorities: string[]
+}
+
 export async function buildPath(
   leaf: ParsedCertificate,
   pool: ParsedCertificate[],
-  trusted: string[],
+  trust: Trust,
   time: Date
 ): Promise<Path> {
   const seen = new Set([leaf.fingerprint])
   let isBroken = false
   const climb = async (links: ParsedCertificate[]): Promise<ParsedCertificate[] | null> => {
     const cert = links.at(-1)!
-    if (trusted.includes(cert.fingerprint)) return links
+    if (links.length > 1 ? vouches(cert, trust) : trust.signers.includes(cert.fingerprint))
+      return links
     if (links.length > MAX_LINKS || !namedAsIssuer(cert, pool).length) return null
     const issuers = (await issuersOf(cert, pool)).filter(
       issuer => isUnderstood(cert) && mayIssue(issuer, links.length - 1, time)
@@ -83,12 +92,27 @@ export async function buildPath(
   return { links, trusted: found?.at(-1), isBroken: !found && isBroken }
 }
 
+/**
+ * Whoever trusts a signer doesn't trust all whom that signer certifies. But a certificate that can't sign documents
+ * was only ever trusted as an authority.
+ */
+const vouches = (cert: ParsedCertificate, { signers, authorities }: Trust): boolean =>
+  authorities.includes(cert.fingerprint) ||
+  (signers.includes(cert.fingerprint) && isOnlyAuthority(cert))
+
+export const isOnlyAuthority = (cert: ParsedCertificate): boolean =>
+  isAuthority(cert) && !isForSigning(cert)
+
+export function isAuthority(cert: ParsedCertificate): boolean {
+  const [isCa] = extension(cert, 'basicConstraints')?.items ?? []
+  return isCa?.tag === TAG.boolean && isCa.number !== 0
+}
+
 /** `below` is the number of authorities between it and the leaf. */
 function mayIssue(issuer: ParsedCertificate, below: number, time: Date): boolean {
-  const [isCa, pathLength] = extension(issuer, 'basicConstraints')?.items ?? []
+  const [, pathLength] = extension(issuer, 'basicConstraints')?.items ?? []
   return (
-    isCa?.tag === TAG.boolean &&
-    isCa.number !== 0 &&
+    isAuthority(issuer) &&
     below <= (pathLength?.number ?? MAX_LINKS) &&
     allowsUsage(issuer, KEY_USAGE.keyCertSign) &&
     isInForce(issuer, time) &&

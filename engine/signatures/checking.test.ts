@@ -8,6 +8,7 @@ import { buildSignedData } from '../../common/crypto/cms-writer'
 import { der, readDer } from '../../common/crypto/der'
 import { CMS_OIDS } from '../../common/crypto/oids'
 import { fetchTimeStamp } from '../../common/crypto/time-stamp'
+import { certPem } from '../../common/crypto/x509'
 import { type Holder, type IssueOptions, PASSWORD, startAuthority } from '../../tests/authority'
 import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
@@ -34,9 +35,14 @@ describe('checking a signature', needs('openssl'), async () => {
       holders.length ? idOf(holders[0], ...holders.slice(1)) : idOf(bob, root),
       how
     )
-  const check = async (pdf: Uint8Array | Promise<Uint8Array>, trusted = [root]) => {
+  const check = async (
+    pdf: Uint8Array | Promise<Uint8Array>,
+    trusted = [root],
+    chosen: Holder[] = []
+  ) => {
     const fingerprints = trusted.map(({ cert }) => cert.fingerprint)
-    const [verdict] = await checkSignatures(docs.engine, await pdf, '', fingerprints)
+    const kept = chosen.map(({ cert }) => certPem(cert))
+    const [verdict] = await checkSignatures(docs.engine, await pdf, '', fingerprints, kept)
     return verdict
   }
   const said = async (...args: Parameters<typeof check>) => {
@@ -102,6 +108,18 @@ describe('checking a signature', needs('openssl'), async () => {
       (await check(sign({}, issue('Dee', { issuer: office }), root, office))).status,
       'ok'
     )
+  })
+
+  test('whoever trusts a signer does not trust those whom that signer certifies', async () => {
+    const partner = issue('Partner', { profile: 'partner' })
+    const byPartner = await sign({}, partner)
+    const inOtherName = await sign({}, issue('Somebody else', { issuer: partner }), partner)
+    assert.equal((await check(byPartner, [partner])).status, 'ok')
+    assert.equal((await check(inOtherName, [partner])).status, 'warn')
+    assert.equal((await check(inOtherName, [partner], [partner])).status, 'ok')
+    // Otherwise the click on the signer would be one on an authority.
+    const office = await sign({}, issue('Office', { profile: 'authority' }))
+    assert.equal((await check(office, [])).canTrust, false)
   })
 
   /** A signature over exactly the ranges that `change` makes of the right ones. */

@@ -44,7 +44,10 @@ export async function checkSignatures(
   bytes: Uint8Array,
   password: string,
   trusted: string[],
-  /** In PEM. Many signers leave their root out of the signature. */
+  /**
+   * Those of them that were chosen from a file, in PEM. They count as authorities, too, which many signers leave
+   * out of the signature.
+   */
   keptCertificates: string[] = [],
   decrypted?: Uint8Array
 ): Promise<SignatureCheck[]> {
@@ -63,7 +66,10 @@ export async function checkSignatures(
       return revisions.changesAfter(length, signers, docMDP > 1)
     }
     const store = readSecurityStore(readableFile(doc))
-    store.certificates.push(...keptCertificates.map(readCertificate))
+    const kept = keptCertificates.map(readCertificate)
+    store.certificates.push(...kept)
+    const chosen = kept.map(({ fingerprint }) => fingerprint)
+    const trust = { signers: trusted, authorities: chosen.filter(it => trusted.includes(it)) }
     const read: (Read | Verdict)[] = []
     const signers = new Map<string, string>()
     for (const { info, length } of signatures) {
@@ -85,7 +91,7 @@ export async function checkSignatures(
       const isAll = rest.length <= stray && rest.every(byte => byte <= SPACE)
       const covers = !length ? 'unknown' : isAll ? 'all' : 'earlier'
       const judge = async ({ data, integrity }: Read) => {
-        const identity = await checkIdentity(data, parsePdfDate(info.time), store, trusted)
+        const identity = await checkIdentity(data, parsePdfDate(info.time), store, trust)
         if (covers === 'all') return verdictOn(integrity, identity)
         const { differences, level } = changesAfter(length, info)
         const isCopy = ({ info: { byteRange } }: (typeof signatures)[0]) =>

@@ -4,7 +4,8 @@ import {
   isForSigning,
   isForTimeStamps,
   issuersOf,
-  type Path
+  type Path,
+  type Trust
 } from '../../common/crypto/chain'
 import { attributeValues, readSignedData, type SignedData } from '../../common/crypto/cms'
 import type { Der } from '../../common/crypto/der'
@@ -37,18 +38,18 @@ export async function checkIdentity(
   data: SignedData,
   dictionaryTime: Date | undefined,
   store: ValidationData,
-  trusted: string[]
+  trust: Trust
 ): Promise<Identity> {
   const cert = data.signer!
   const known = withOwnData(store, data)
   const ownStamp = tstInfoOf(data)
   const [signingTime] = attributeValues(data.signedAttributes, CMS_OIDS.signingTime)
   const time = ownStamp?.time ?? signingTime?.date ?? dictionaryTime
-  const stamp = await checkStamp(data, known, trusted)
+  const stamp = await checkStamp(data, known, trust)
   // The signer's own clock proves nothing, so it never excuses a revocation.
   const proven = stamp?.state === 'trusted' ? stamp.time : undefined
   const when = proven ?? time ?? new Date()
-  const path = await buildPath(cert, known.certificates, trusted, when)
+  const path = await buildPath(cert, known.certificates, trust, when)
   const revoked = await findRevocation(path, known)
   return {
     cert,
@@ -59,7 +60,7 @@ export async function checkIdentity(
     isInForce: isInForce(cert, when),
     isFit: ownStamp
       ? isForTimeStamps(cert)
-      : trusted.includes(cert.fingerprint) || isForSigning(cert),
+      : trust.signers.includes(cert.fingerprint) || isForSigning(cert),
     revoked: revoked && { ...revoked, isAfterSigning: !!proven && proven < revoked.at }
   }
 }
@@ -103,9 +104,9 @@ async function findRevocation({ links }: Path, { certificates, answers }: Valida
 }
 
 /** The last token that can be read. */
-async function checkStamp(data: SignedData, store: ValidationData, trusted: string[]) {
+async function checkStamp(data: SignedData, store: ValidationData, trust: Trust) {
   for (const value of attributeValues(data.unsignedAttributes, CMS_OIDS.timeStampToken).reverse()) {
-    const stamp = await checkToken(value, data.signature, store, trusted).catch(() => undefined)
+    const stamp = await checkToken(value, data.signature, store, trust).catch(() => undefined)
     if (stamp) return stamp
   }
   return undefined
@@ -115,7 +116,7 @@ async function checkToken(
   value: Der,
   signature: Uint8Array,
   store: ValidationData,
-  trusted: string[]
+  trust: Trust
 ): Promise<Stamp | undefined> {
   const token = readSignedData(value.bytes, store.certificates)
   const info = tstInfoOf(token)
@@ -128,7 +129,7 @@ async function checkToken(
   if (!isOurs || !verified) return { state: 'untrusted', time }
   const authority = token.signer!
   const known = withOwnData(store, token)
-  const path = await buildPath(authority, known.certificates, trusted, time)
+  const path = await buildPath(authority, known.certificates, trust, time)
   const isFit = isForTimeStamps(authority) && isInForce(authority, time)
   if (!isFit || (await findRevocation(path, known))) return { state: 'invalid', time }
   return { state: path.trusted ? 'trusted' : 'untrusted', time }

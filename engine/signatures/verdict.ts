@@ -1,4 +1,6 @@
 // The verdict on a signature, in the words that the user reads. What can't be checked is never "ok".
+
+import { isOnlyAuthority } from '../../common/crypto/chain'
 import type { SignedData } from '../../common/crypto/cms'
 import { NAME_OIDS } from '../../common/crypto/oids'
 import { certPem, displayName, isSelfIssued } from '../../common/crypto/x509'
@@ -203,12 +205,14 @@ function aboutSigner(who: Identity, kind: string): AboutSigner {
       canTrust: false
     }
   const afterwards = revoked ? ` ${revocation}, after the trusted time of this signature.` : ''
-  if (!who.isFit && (path.trusted || who.isTimeStamp))
+  // To trust an authority means more than this signature, so that isn't offered beside it.
+  const isOffice = isOnlyAuthority(cert)
+  if (!who.isFit && (path.trusted || who.isTimeStamp || isOffice))
     return {
       status: 'warn',
       title: `${kind} is valid, but the certificate is not meant for this`,
       identity: `The certificate was not issued for ${who.isTimeStamp ? 'time stamps' : 'signing documents'}.`,
-      canTrust: !who.isTimeStamp
+      canTrust: !who.isTimeStamp && !isOffice
     }
   if (path.trusted) {
     const isOwn = path.trusted === cert

@@ -82,7 +82,7 @@ export interface Settings {
   views: Record<string, RememberedView>
   /** The SHA-256 fingerprints of the certificates whose signatures are trusted. */
   trusted: string[]
-  /** Those that were trusted from a file, in PEM: a signature needn't carry its root. */
+  /** Those that were chosen from a file, in PEM. They count as authorities, which a signature needn't carry. */
   trustedCertificates: string[]
   measureScale: MeasureScale
   readVoice: string

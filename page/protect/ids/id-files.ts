@@ -1,5 +1,11 @@
 // The digital-ID files that the host keeps, and the certificates that the user trusts.
-import { certPem, readCertificate } from '../../../common/crypto/x509'
+import { isAuthority, isOnlyAuthority } from '../../../common/crypto/chain'
+import {
+  certPem,
+  displayName,
+  type ParsedCertificate,
+  readCertificate
+} from '../../../common/crypto/x509'
 import type { DigitalIdEntry } from '../../../host/contract'
 import { app } from '../../core/app'
 import { safeName } from '../../core/files/results'
@@ -79,13 +85,28 @@ export async function trustCertificateFile(): Promise<void> {
   if (!path) return
   try {
     const cert = readCertificate(await velm.readFile(path))
-    await trust(cert.fingerprint, certPem(cert))
+    await trust(cert.fingerprint, (await isChosenWhole(cert)) ? certPem(cert) : undefined)
   } catch (failure) {
     app.error(failure, 'Vellumora could not read that certificate.')
   }
 }
 
-/** With its `pem`, the certificate also counts as the issuer of signatures that don't carry it. */
+/** Many a person's own certificate can certify others, too, in whatever name they like. */
+async function isChosenWhole(cert: ParsedCertificate): Promise<boolean> {
+  if (!isAuthority(cert) || isOnlyAuthority(cert)) return true
+  const name = displayName(cert.subject) || 'This signer'
+  return app.confirm(
+    'Trust a certificate',
+    `${name} can also certify other people. Trust the signatures of all whom ${name} certifies, too?`,
+    'Trust them, too',
+    'Only this signer'
+  )
+}
+
+/**
+ * Trusts signatures made with this certificate. With its `pem`, it also counts as an authority: for the signers
+ * that it certifies, and where a signature doesn't carry it.
+ */
 export async function trust(fingerprint: string | undefined, pem?: string): Promise<void> {
   if (!fingerprint) return
   // Another window may have trusted somebody since this one read the settings.
