@@ -211,3 +211,22 @@ test('a comma that a text layer has too wide leaves no letter before it', async 
     LETTERS.map(letter => (isMarked(letter) ? 0 : 1))
   )
 })
+
+test('a word that a hyphen breaks at a line’s end goes whole from both lines', async () => {
+  // PDFium has no blank between the two parts.
+  const layer = 'BT 3 Tr /F 9 Tf 1 0 0 1 120 55 Tm (HHH-) Tj 1 0 0 1 30 35 Tm (HHHH) Tj ET'
+  const pixels = scan(20, 240, () => {})
+  for (const word of [
+    { x: 240, y: 30 },
+    { x: 60, y: 70 }
+  ]) {
+    const area = { x: word.x - 2, y: word.y - 4, w: WORD.w + 4, h: 28 }
+    const left = await inkLeft(pixels, layer, area, 'HHHHHHH')
+    const isMarked = ({ x, y }: (typeof LETTERS)[0]) =>
+      y === word.y && x >= word.x && x < word.x + WORD.w
+    assert.deepEqual(
+      left,
+      LETTERS.map(letter => (isMarked(letter) ? 0 : 1))
+    )
+  }
+})

@@ -210,6 +210,12 @@ function wordsUnder(
       (left + right) / 2,
       (bottom + top) / 2
     ]
+    const sizeOf = ({ left, bottom, right, top }: Bounds) => Math.max(right - left, top - bottom)
+    /** The way in which the character's line runs. PDFium's angles are clockwise. */
+    const directionOf = (i: number): Spot => {
+      const angle = -m.FPDFText_GetCharAngle(textPage, i)
+      return [Math.cos(angle), Math.sin(angle)]
+    }
     const objects = Array.from({ length: m.FPDFPage_CountObjects(ctx.pagePtr) }, (_, i) =>
       m.FPDFPage_GetObject(ctx.pagePtr, i)
     )
@@ -220,11 +226,21 @@ function wordsUnder(
       const isInvisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
       return isInvisible || objects.indexOf(object) < lastPicture
     }
+    /** Whether the next character stands in the same line. Where a line's end breaks a word, no blank is between them. */
+    const isFollowed = (i: number) => {
+      const [box, next] = [boxes[i], boxes[i + 1]]
+      if (!box || !next) return false
+      const [cos, sin] = directionOf(i)
+      const [x, y] = middle(box)
+      const [nextX, nextY] = middle(next)
+      const rise = Math.abs((nextY - y) * cos - (nextX - x) * sin)
+      return 2 * rise < Math.max(sizeOf(box), sizeOf(next))
+    }
     /** The word of this character, cut before the character `at`. */
     const wordCut = (index: number, at: number): SplitWord => {
       let [first, end] = [index, index + 1]
-      while (boxes[first - 1]) first--
-      while (boxes[end]) end++
+      while (isFollowed(first - 1)) first--
+      while (isFollowed(end - 1)) end++
       const word = boxes.slice(first, end) as Bounds[]
       const box = boundsOf(word.flatMap(rectangle))
       const beside = [boxes.slice(0, first).findLast(it => it), boxes.slice(end).find(it => it)]
@@ -246,21 +262,17 @@ function wordsUnder(
       const inside = boxes.flatMap((_, i) => (isIn(i) ? [i] : []))
       const [first, last] = [inside[0], inside.at(-1)!]
       if (!inside.length) return { direction: null, goesOn: [false, false], cut: null }
-      // PDFium's angles are clockwise.
-      const angle = -m.FPDFText_GetCharAngle(textPage, first)
-      const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+      const [cos, sin] = directionOf(first)
       const [x, y] = middle(boxes[first]!)
-      const { left, bottom, right, top } = boxes[first]!
       /** The way to the last character in the line of the first one. */
       const way = inside
         .map((i): Spot => [middle(boxes[i]!)[0] - x, middle(boxes[i]!)[1] - y])
-        .findLast(
-          ([dx, dy]) => 2 * Math.abs(dy * cos - dx * sin) < Math.max(right - left, top - bottom)
-        )
+        .findLast(([dx, dy]) => 2 * Math.abs(dy * cos - dx * sin) < sizeOf(boxes[first]!))
       const direction: Spot = way?.some(Math.abs) ? way : [cos, sin]
       // A single letter more or less is no more than a hand or a layer may be off.
       const isLetter = (i: number) => !!boxes[i] && /[\p{L}\p{N}]/u.test(charAt(i))
-      const goesOn = (next: number, step: number) => isLetter(next) && isLetter(next + step)
+      const goesOn = (next: number, step: number) =>
+        isLetter(next) && isLetter(next + step) && isFollowed(step > 0 ? next - 1 : next)
       return {
         direction,
         goesOn: [goesOn(first - 1, -1), goesOn(last + 1, 1)],
