@@ -34,7 +34,7 @@ const rangesOf = (text: string, pattern: RegExp, isOne: (found: string) => unkno
 function without(text: string, ranges: Range[]): string {
   const parts: string[] = []
   let done = 0
-  for (const [start, end] of ranges) {
+  for (const [start, end] of ranges.toSorted(([a], [b]) => a - b)) {
     parts.push(text.slice(done, start), '*'.repeat(end - start))
     done = end
   }
@@ -142,24 +142,36 @@ const POSTCODES = [
 ]
 const POSTCODE = new RegExp(`(?<![\\p{L}\\d])(?:${POSTCODES.join('|')})(?![\\p{L}\\d])`, 'gu')
 
-const FIGURE = "\\d+(?:[., '’]\\d{2,3}(?!\\d)){0,6}(?:[.,](?:\\d+|-))?"
-const SIGN_BEHIND = `[ \\t]?${CURRENCY}(?!\\p{L})`
-const MONEY = new RegExp(
-  [
-    `(?<!\\p{L})[-+]?${CURRENCY}[ \\t]?[-+]?${FIGURE}`,
-    `(?<![\\d.,])[-+]?${FIGURE}(?<=[.,]\\d\\d)${SIGN_BEHIND}`,
-    // In "3 $ 12.50" the sign belongs to the second figure.
-    `(?<![\\d.,])(?!${YEAR} \\$)[-+]?${FIGURE}${SIGN_BEHIND}(?! ?\\d[\\d.,]*[.,]\\d\\d(?!\\d))`
-  ].join('|'),
-  'gu'
-)
+/** One sign parts all groups of a figure. */
+const GROUPED = ['\\.', ',', ' ', "['’]"].map(sign => `\\d{1,3}(?:${sign}\\d{3})+(?!\\d)`)
+const INDIAN = '\\d{1,2}(?:,\\d\\d)+,\\d{3}(?!\\d)'
+const FIGURE = `[-+]?(?:${[...GROUPED, INDIAN, '\\d+'].join('|')})(?:[.,](?:\\d+|-))?`
+/**
+ * A currency belongs to the figure that it stands nearest to: "12 $500" is twelve pieces. What parts them is
+ * nothing, else a blank, else the way to another column.
+ */
+const AMOUNTS = ['', ' ', '\\t'].map(gap => {
+  // In "3 $ 12.50" the sign belongs to the second figure, and so it does in a row that ends with a figure.
+  const goesOn = `${gap}(?:\\d[\\d.,]*[.,]\\d\\d(?!\\d)${gap === '\\t' ? '|\\d[^\\n]*\\d(?!.)' : ''})`
+  const amounts = [
+    `(?<!\\p{L})[-+]?${CURRENCY}${gap}${FIGURE}`,
+    `(?<![\\d.,])${FIGURE}(?<=[.,]\\d\\d)${gap}${CURRENCY}(?!\\p{L})`,
+    `(?<![\\d.,])(?!${YEAR} \\$)${FIGURE}${gap}${CURRENCY}(?!\\p{L}|${goesOn})`
+  ]
+  return new RegExp(amounts.join('|'), 'gu')
+})
+
+function moneyIn(text: string): Range[] {
+  const found: Range[] = []
+  for (const amounts of AMOUNTS) found.push(...rangesOf(without(text, found), amounts))
+  return found
+}
 
 /** With decimals a figure is no part of a phone number, nor are a month of a year and a time of day. */
 const OTHER_FIGURES =
   /(?<![\d.,])\d{1,3}(?:[.']?\d{3})*[.,]\d\d(?![\d]|[.,/-]\d)|(?<!\d|\d[./-])(?:\d\d?[./-](?:19|20)\d\d|(?:19|20)\d\d[./-]\d\d?)(?!\d|[./-]\d{3})|(?<!\d)\d\d?:\d\d(?::\d\d)?(?!\d)/g
 
 const ssnsIn = (text: string) => rangesOf(text, /\b\d{3}-\d{2}-\d{4}\b/g)
-const moneyIn = (text: string) => rangesOf(text, MONEY)
 
 /** What has digits like those of a phone number. */
 const OTHERS = [

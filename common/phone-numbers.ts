@@ -76,7 +76,7 @@ const SIGNS: Record<string, string> = {
   ...{ N: '[2-9]', M: '[679]', d: '\\d', ' ': '(?:[ .]|-\\n?)', '(': '\\(', ')': '\\)' }
 }
 const SHAPED = new RegExp(
-  `(?<![\\p{L}\\d(]|\\d[.,/-])(?:${SHAPES.map(shape => shape.replace(/\) |[NMd ()]/g, sign => SIGNS[sign] ?? '\\)[ \\n-]?')).join('|')}|${UNGROUPED})(?!\\d|[.,/-]\\d)`,
+  `(?<![\\p{L}\\d]|\\d[.,/-])(?:${SHAPES.map(shape => shape.replace(/\) |[NMd ()]/g, sign => SIGNS[sign] ?? '\\)[ \\n-]?')).join('|')}|${UNGROUPED})(?!\\d|[.,/-]\\d)`,
   'gu'
 )
 /** In running text, where a number goes on in the next line unless that begins with a year. */
