@@ -26,6 +26,7 @@ import { isVisible, setColor } from './looks/drawing'
 import { cloudMargins } from './looks/shapes'
 import { COLOR, type OpenAnnot } from './open-annot'
 import { cornersOf } from './stored-geometry'
+import { TEXT_LOG, textDates, textLog } from './text-log'
 
 const CLOSED = [SQUARE, CIRCLE, POLYGON]
 const SHAPES = [...CLOSED, POLYLINE, LINE]
@@ -49,6 +50,7 @@ export function writeEntries(open: OpenAnnot, annot: DrawnAnnot, keys: Set<keyof
 function writeDetails(open: OpenAnnot, annot: Annot, changed: Changed): void {
   const { engine, ptr, type } = open
   const { created, modified, flags, intent, target, rotation = 0, unrotatedRect } = annot
+  if (changed('contents', 'modified') && modified && open.has('M')) keepTextDates(open, annot)
   if (changed('author')) open.setText('T', annot.author)
   if (changed('contents')) open.setText('Contents', annot.contents)
   if (changed('subject')) open.setText('Subj', annot.subject)
@@ -64,6 +66,14 @@ function writeDetails(open: OpenAnnot, annot: Annot, changed: Changed): void {
     open.unrotatedRect = unrotatedRect ?? annot.rect
   if (changed('name', 'icon') && (type === NOTE || type === STAMP)) writeIcon(open, annot)
   if (changed('target') && target) setTarget(engine, engine.inUse!.docPtr, ptr, target)
+}
+
+function keepTextDates(open: OpenAnnot, { contents = '', modified }: Annot): void {
+  const text = open.text('Contents')
+  const dates = textDates({ text, modified: open.date('M'), log: open.text(TEXT_LOG) })
+  const isNew = contents !== (text ?? '')
+  if (isNew) dates.push(Math.floor(modified!.getTime() / 1000))
+  if (dates.length) open.setText(TEXT_LOG, textLog(contents, dates))
 }
 
 function writeCustom(open: OpenAnnot, { custom }: Annot): void {

@@ -1,6 +1,7 @@
 // Copying comments into a document as the objects they are, with their appearance streams and with every
 // entry that the engine knows nothing of.
-import type { Matrix } from '../../common/matrix'
+import { type Matrix, multiply } from '../../common/matrix'
+import { TEXT_LOG, textDates, textLog } from '../annots/text-log'
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
@@ -8,8 +9,9 @@ import { type PdfDict, type PdfValue, Ref, textString } from '../file/pdf-syntax
 import type { OpenDocument } from '../open-document'
 import { ObjectCopier } from '../pages/copying/object-copier'
 import { pageNumbers } from '../pages/page-order'
-import { commentsOn, fingerprint, HIDDEN, textAt } from './comment-entries'
+import { HIDDEN, textAt } from './comment-entries'
 import { placedComment } from './comment-placing'
+import { FIRST_NAME, KnownComments, type Present, textOf } from './known-comments'
 
 /** A comment of another file, on its way into the document. */
 export interface Incoming {
@@ -32,20 +34,21 @@ export interface AddedComment {
   id: string
   /** It shows on the page but has no appearance stream yet. */
   bare: boolean
-}
-
-/** A comment that is in the document, or has just been put there. */
-interface Present {
-  page: number
-  annot: PdfValue
+  /** The document had it with an earlier text. */
+  isNewer: boolean
 }
 
 /** Entries that point into the comment's own file. */
 const LEFT_BEHIND = ['P', 'Popup', 'IRT', 'Parent']
+/** What ties a comment to its document, also when it gets a newer text. */
+const TIES = ['NM', FIRST_NAME, 'P', 'Popup', 'IRT', 'RT', 'OC', 'StructParent']
+
+/** Where another version of a comment is put, so that both can be seen. */
+const BESIDE: Matrix = [1, 0, 0, 1, 14, -14]
 
 /**
- * Adds those of the comments that the document lacks, each after the one it answers. Each batch gets its
- * own copies of the objects that it refers to.
+ * Adds those of the comments that the document lacks, each after the one it answers, and gives the others
+ * their newer text. Each batch gets its own copies of the objects that it refers to.
  */
 export function addComments(
   doc: OpenDocument,
@@ -58,16 +61,27 @@ export function addComments(
     const known = new KnownComments(file, pages)
     const lists = new AnnotLists(file, pages)
     const added: AddedComment[] = []
+    const write = (ref: Ref, page: number, dict: PdfDict, isNewer = false) => {
+      file.set(ref.num, dict)
+      const bare = !dict.has('AP') && !(Number(file.resolve(dict.get('F'))) & HIDDEN)
+      added.push({ page, id: textAt(file, dict, 'NM'), bare, isNewer })
+    }
     for (const incoming of batches) {
       const copier = new ObjectCopier(from, file)
       const byKey = new Map<string, Present>()
       for (const comment of parentsFirst(incoming)) {
-        const { annot, key } = comment
+        const { annot, key, matrix } = comment
         const original = from.dict(annot)
-        const placed = placedComment(from, original, comment.matrix)
-        const { name, present } = known.match(from, placed, comment)
+        const placed = placedComment(from, original, matrix)
+        const { name, present, isNewer, isOther } = known.match(from, placed, comment)
         if (present) {
           byKey.set(key, present)
+          if (!isNewer) continue
+          const ref = lists.refTo(present)
+          const own = file.dict(ref)
+          const dict = copyOf(copier, placed).set('Type', '/Annot').set('NM', textString(name))
+          for (const tie of TIES) if (own.has(tie)) dict.set(tie, own.get(tie)!)
+          write(ref, present.page, dict, true)
           continue
         }
         const parent = comment.parent && (byKey.get(comment.parent) ?? known.named(comment.parent))
@@ -75,18 +89,24 @@ export function addComments(
         if (comment.parent && !parent && original.has('State')) continue
         const page = parent ? parent.page : comment.page
         const ref = annot instanceof Ref ? copier.reserve(annot) : file.add('null')
-        const dict = copyOf(copier, placed)
+        const dict = copyOf(
+          copier,
+          isOther ? placedComment(from, original, multiply(matrix, BESIDE)) : placed
+        )
         for (const [entry, value] of comment.entries ?? []) dict.set(entry, value)
         dict.set('Type', '/Annot').set('NM', textString(name)).set('P', pages[page])
+        if (comment.name && comment.name !== name) dict.set(FIRST_NAME, textString(comment.name))
+        // From here on it is known whether this document changes the text.
+        const remark = textOf(from, original)
+        if (remark.text) dict.set(TEXT_LOG, textString(textLog(remark.text, textDates(remark))))
         if (parent) dict.set('IRT', lists.refTo(parent))
         else dict.delete('RT')
         const flags = Number(from.resolve(original.get('F'))) || 0
         if (comment.parent && !parent) dict.set('F', String(flags & ~HIDDEN))
-        file.set(ref.num, dict)
         lists.of(page).push(ref)
         byKey.set(key, { page, annot: ref })
         known.take(name)
-        added.push({ page, id: name, bare: !dict.has('AP') && !(Number(dict.get('F')) & HIDDEN) })
+        write(ref, page, dict)
       }
       copier.finish()
     }
@@ -119,60 +139,6 @@ function parentsFirst(incoming: Incoming[]): Incoming[] {
   return [...ordered]
 }
 
-/** The document's comments, by which it is told whether one that arrives is new. */
-class KnownComments {
-  private readonly byName = new Map<string, Present>()
-  private readonly byFingerprint = new Map<string, Present>()
-  private readonly taken = new Set<string>()
-
-  constructor(
-    private readonly file: EditedFile,
-    pages: Ref[]
-  ) {
-    pages.forEach((ref, page) => {
-      for (const annot of commentsOn(file, ref)) {
-        const dict = file.dict(annot)
-        const name = textAt(file, dict, 'NM')
-        if (name) this.byName.set(name, { page, annot })
-        this.byFingerprint.set(fingerprint(file, dict, page), { page, annot })
-      }
-    })
-  }
-
-  named(name: string): Present | undefined {
-    return this.byName.get(name) ?? this.byFingerprint.get(name)
-  }
-
-  take(name: string): void {
-    this.taken.add(name)
-  }
-
-  /**
-   * The same comment in the document, else a name that is free. Some programs name no comment, and others
-   * number them from 1 in every copy: those are known by what they say, and named after it.
-   */
-  match(from: EditedFile, dict: PdfDict, { name, page }: Incoming) {
-    const namesake = this.byName.get(name)
-    if (namesake && this.isSame(from, dict, namesake)) return { name, present: namesake }
-    // A comment without a name was exported under its fingerprint.
-    const nameless = this.byFingerprint.get(name)
-    if (nameless) return { name, present: nameless }
-    if (name && !namesake && !this.taken.has(name)) return { name }
-    const print = fingerprint(from, dict, page)
-    let free = print
-    const present = this.byFingerprint.get(print) ?? this.named(free)
-    for (let n = 2; this.taken.has(free); n++) free = `${print}-${n}`
-    return { name: free, present }
-  }
-
-  private isSame(from: EditedFile, dict: PdfDict, { annot }: Present): boolean {
-    const own = this.file.dict(annot)
-    const agree = (key: string) => textAt(from, dict, key) === textAt(this.file, own, key)
-    if (dict.get('Subtype') !== own.get('Subtype')) return false
-    return agree('T') || (own.has('CreationDate') && agree('CreationDate'))
-  }
-}
-
 /** The /Annots arrays of the pages that get comments. */
 class AnnotLists {
   private readonly lists = new Map<number, PdfValue[]>()
@@ -190,7 +156,7 @@ class AnnotLists {
   }
 
   /** /IRT needs an indirect object: a comment that stands in the array itself becomes one. */
-  refTo(present: Present): PdfValue {
+  refTo(present: Present): Ref {
     const { annot, page } = present
     if (annot instanceof Ref) {
       // PDFium follows /IRT only to an annotation with a /Type.
@@ -200,8 +166,9 @@ class AnnotLists {
     }
     const at = this.file.list(this.file.dict(this.pages[page]).get('Annots')).indexOf(annot)
     const list = this.of(page)
-    if (!(list[at] instanceof Ref)) list[at] = this.file.add(annot)
-    return list[at]
+    const ref = list[at] instanceof Ref ? list[at] : this.file.add(annot)
+    list[at] = ref
+    return ref
   }
 
   write(): void {

@@ -23,6 +23,9 @@ export function textAt(file: EditedFile, dict: PdfDict, key: string): string {
   return value.startsWith('/') ? value.slice(1) : ''
 }
 
+/** How the names begin that `fingerprint` makes. */
+export const FINGERPRINT = 'comment-'
+
 /** A name for a comment that follows from where it is and what it says. */
 export function fingerprint(file: EditedFile, dict: PdfDict, page: number): string {
   const texts = ['T', 'Contents', 'M'].map(key => textAt(file, dict, key))
@@ -31,5 +34,5 @@ export function fingerprint(file: EditedFile, dict: PdfDict, page: number): stri
   // FNV-1a.
   for (const char of JSON.stringify([page, dict.get('Subtype'), corners, texts]))
     hash = BigInt.asUintN(64, (hash ^ BigInt(char.codePointAt(0)!)) * 0x100000001b3n)
-  return `comment-${hash.toString(36)}`
+  return FINGERPRINT + hash.toString(36)
 }

@@ -12,11 +12,10 @@ import { emptyFile } from '../pages/new-pdf'
 import { type AddedComment, addComments, type Incoming } from './comment-copies'
 import { isComment } from './comment-entries'
 import { isDrawable } from './comment-limits'
-import { incomingOf } from './comment-merging'
+import { type Arrivals, counted, incomingOf } from './comment-merging'
 import { readXfdf } from './xfdf-reader'
 
-interface CommentImport {
-  added: number
+interface CommentImport extends Arrivals {
   /** Not understood, or for pages that the document lacks. */
   skipped: number
 }
@@ -42,7 +41,7 @@ export async function importComments(
   await pace(0, 1)
   const added = addComments(doc, file, incoming)
   await drawBare(doc, added, pace)
-  return { added: added.length, skipped: found.length - incoming.length }
+  return { ...counted(added), skipped: found.length - incoming.length }
 }
 
 /** Gives an appearance stream to those without one, so that every viewer shows them. */

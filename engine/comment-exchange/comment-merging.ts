@@ -6,18 +6,29 @@ import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { openSource, ownSource } from '../pages/copying/page-copies'
 import type { Bounds } from '../polygons'
-import { addComments, type Incoming } from './comment-copies'
+import { type AddedComment, addComments, type Incoming } from './comment-copies'
 import { commentsOn, textAt } from './comment-entries'
 
 /** Pages whose sizes differ by no more than this share count as alike. */
 const ALIKE = 0.01
+
+export interface Arrivals {
+  added: number
+  /** Comments of the document that have a newer text now. */
+  changed: number
+}
+
+export function counted(comments: AddedComment[]): Arrivals {
+  const changed = comments.filter(({ isNewer }) => isNewer).length
+  return { added: comments.length - changed, changed }
+}
 
 export async function mergeComments(
   doc: OpenDocument,
   pdf: Uint8Array,
   password = '',
   progress?: number
-): Promise<{ added: number; skippedPages: number }> {
+): Promise<Arrivals & { skippedPages: number }> {
   const pace = pacer(doc, progress)
   const { file, pages } = openSource(doc.engine, pdf, password)
   const own = ownSource(doc)
@@ -31,7 +42,7 @@ export async function mergeComments(
     const matrix = fitting(shownBox(file, ref), shownBox(own.file, own.pages[page]))
     for (const annot of comments) incoming.push(incomingOf(file, annot, page, matrix))
   }
-  return { added: addComments(doc, file, incoming).length, skippedPages }
+  return { ...counted(addComments(doc, file, incoming)), skippedPages }
 }
 
 export function incomingOf(

@@ -138,7 +138,11 @@ for (const [name, page] of Object.entries({ upright: {}, 'turned and cropped': T
     stamp(source)
     const file = bytesOf(OPS.exportXfdf(docs, source, 'a.pdf').xfdf)
     const copy = await open(page)
-    assert.deepEqual(await OPS.importComments(docs, copy, file), { added: 16, skipped: 0 })
+    assert.deepEqual(await OPS.importComments(docs, copy, file), {
+      added: 16,
+      changed: 0,
+      skipped: 0
+    })
     assert.equal(differing(pixels(source), pixels(copy)), 0)
     const told = (id: string) => comments(id).map(({ appearanceModes, ...annot }) => annot)
     assert.deepEqual(rounded(told(copy)), rounded(told(source)))
@@ -184,7 +188,7 @@ test("another program's XFDF: replies first, no names, rich text, and elements t
     <text rect="1,1,21,21" inreplyto="gone"><contents>Orphan</contents></text>
     <square page="-1" rect="5,5,50,50"/><square page="1" rect="5,5,50,50"/><square page="x" rect="5,5,9,9"/>
     <line rect="5,5,50,50"/><circle rect="5,5,50"/><x:circle rect="5,5,50,50"/><stamp rect="5,5,50,50"/>`)
-  assert.deepEqual(await OPS.importComments(docs, id, file), { added: 4, skipped: 7 })
+  assert.deepEqual(await OPS.importComments(docs, id, file), { added: 4, changed: 0, skipped: 7 })
   const [highlight, reply, , orphan] = comments(id)
   assert.deepEqual([highlight.contents, highlight.segmentRects], ['x\nя', [box(72, 100, 100, 20)]])
   assert.deepEqual([reply.inReplyToId, reply.contents, reply.flags?.[0]], ['a', 'a < b', 'hidden'])
@@ -199,7 +203,7 @@ test("stamps of another program's XFDF show their name, and typewriter text gets
   const file = xfdf(`
     <stamp rect="72,600,172,640" icon="Approved"/>
     <freetext rect="72,500,172,540" intent="FreeTextTypewriter">${typed}</freetext>`)
-  assert.deepEqual(await OPS.importComments(docs, id, file), { added: 2, skipped: 0 })
+  assert.deepEqual(await OPS.importComments(docs, id, file), { added: 2, changed: 0, skipped: 0 })
   const [stamp, text] = comments(id)
   assert.ok(stamp.appearanceModes)
   assert.equal(text.strokeWidth ?? 0, 0)
@@ -270,7 +274,11 @@ test(
     OPS.encrypt(docs, plain, 'secret', 'secret', 0xfffc)
     const id = reopen(docs.get(plain).save(), 'secret')
     const copy = docs.get(reviewed).save()
-    assert.deepEqual(await OPS.mergeComments(docs, id, copy), { added: 15, skippedPages: 1 })
+    assert.deepEqual(await OPS.mergeComments(docs, id, copy), {
+      added: 15,
+      changed: 0,
+      skippedPages: 1
+    })
     assert.equal((await OPS.mergeComments(docs, id, copy)).added, 0)
     const saved = docs.get(id).save()
     judge('qpdf', '--password=secret', '--check', saved)

@@ -1,4 +1,6 @@
 // Comments that travel: as XFDF files, in the copies that reviewers send back, and out by email.
+
+import type { Arrivals } from '../../../engine/comment-exchange/comment-merging'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
@@ -25,8 +27,8 @@ export async function exportComments(doc: Doc): Promise<void> {
   app.toast(`Exported ${plural(written, 'comment')}.${left}${unprotectedNote(doc)}`, 'ok')
 }
 
-/** Runs work that adds comments as one undo step, or as none when it adds nothing. */
-async function adding<Result extends { added: number }>(
+/** Runs work that brings comments as one undo step, or as none when nothing is new. */
+async function adding<Result extends Arrivals>(
   doc: Doc,
   label: string,
   work: () => Promise<Result>
@@ -34,12 +36,29 @@ async function adding<Result extends { added: number }>(
   let result: Result | undefined
   const change = async () => {
     result = await work()
-    if (!result.added) throw cancelled()
+    if (!hasAny(result)) throw cancelled()
   }
   await doc.change(label, change, 'all', 'annotate').catch(failure => {
-    if (result?.added !== 0) throw failure
+    if (!result || hasAny(result)) throw failure
   })
   return result!
+}
+
+const hasAny = ({ added, changed }: Arrivals) => added + changed > 0
+
+/** Says what has arrived: `verb` in front of the new comments, `none` when there is nothing. */
+function tellArrivals(
+  { added, changed }: Arrivals,
+  verb: string,
+  none: string,
+  left: string
+): void {
+  const told = [
+    ...(added ? [`${verb} ${plural(added, 'comment')}.`] : []),
+    ...(changed ? [`${plural(changed, 'comment')} got a newer text.`] : [])
+  ]
+  if (told.length) app.toast(told.join(' ') + left, 'ok')
+  else app.toast(none + left)
 }
 
 export async function importComments(doc: Doc): Promise<void> {
@@ -47,14 +66,13 @@ export async function importComments(doc: Doc): Promise<void> {
   const [path] = await velm.openDialog({ title: 'Import comments', filters })
   if (!path) return
   const bytes = await velm.readFile(path)
-  const { added, skipped } = await adding(doc, 'Import comments', () =>
+  const result = await adding(doc, 'Import comments', () =>
     runJob('Importing comments', job => engineJob(doc, job, 'importComments', doc.id, bytes))
   )
-  const left = skipped
-    ? ` Skipped ${skipped} that could not be read or had no page in this document.`
+  const left = result.skipped
+    ? ` Skipped ${result.skipped} that could not be read or had no page in this document.`
     : ''
-  if (added) app.toast(`Imported ${plural(added, 'comment')}.${left}`, 'ok')
-  else app.toast(`No new comments in that file.${left}`)
+  tellArrivals(result, 'Imported', 'No new comments in that file.', left)
 }
 
 /** A file that can't be opened fails the whole job before anything is added. */
@@ -62,7 +80,7 @@ async function mergeCommentsFrom(
   doc: Doc,
   paths: string[],
   job?: Job
-): Promise<{ added: number; skippedPages: number }> {
+): Promise<Arrivals & { skippedPages: number }> {
   const copies: OtherPdf[] = []
   for (const path of paths) {
     job?.step(copies.length, 2 * paths.length)
@@ -72,14 +90,15 @@ async function mergeCommentsFrom(
     )
   }
   return adding(doc, 'Bring in comments', async () => {
-    const sum = { added: 0, skippedPages: 0 }
+    const sum = { added: 0, changed: 0, skippedPages: 0 }
     for (const [at, { bytes, password }] of copies.entries()) {
       job?.step(paths.length + at, 2 * paths.length)
-      const { added, skippedPages } = await (job
+      const { added, changed, skippedPages } = await (job
         ? // The bar counts files, not the pages of one.
           engineJob(doc, { ...job, step() {} }, 'mergeComments', doc.id, bytes, password)
         : doc.engine.call('mergeComments', doc.id, bytes, password))
       sum.added += added
+      sum.changed += changed
       sum.skippedPages += skippedPages
     }
     return sum
@@ -90,12 +109,10 @@ export async function bringInComments(doc: Doc): Promise<void> {
   const title = 'Copies with comments'
   const paths = await velm.openDialog({ title, multi: true, filters: PDF_FILTER })
   if (!paths.length) return
-  const { added, skippedPages } = await runJob('Bringing in comments', job =>
-    mergeCommentsFrom(doc, paths, job)
-  )
+  const result = await runJob('Bringing in comments', job => mergeCommentsFrom(doc, paths, job))
+  const { skippedPages } = result
   const left = skippedPages ? ` ${skippedPages} were on pages this copy does not have.` : ''
-  if (added) app.toast(`Brought in ${plural(added, 'comment')}.${left}`, 'ok')
-  else app.toast(`No new comments in those files.${left}`)
+  tellArrivals(result, 'Brought in', 'No new comments in those files.', left)
 }
 
 export async function sendForReview(doc: Doc): Promise<void> {

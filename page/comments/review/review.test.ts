@@ -143,6 +143,22 @@ test('an import that brings nothing, or fails, leaves no undo step', async () =>
   }
 })
 
+test('a comment that its reviewer has reworded gets the newer text, as one step', async () => {
+  await addNote('First', { modified: new Date(2024, 0, 1) })
+  files.set('/home/copy.pdf', await doc.engine.call('save', doc.id))
+  const copy = (await app.openPath('/home/copy.pdf'))!
+  const [comment] = await copy.annots(0)
+  await storeText(copy, comment, 'Second')
+  files.set('/home/copy.pdf', await copy.engine.call('save', copy.id))
+  app.setActive(0)
+  bridge.openDialog = async () => ['/home/copy.pdf']
+  await run('comments-merge')
+  const texts = async () => (await doc.annots(0)).map(({ contents }) => contents)
+  assert.deepEqual([said(), await texts()], ['1 comment got a newer text.', ['Second']])
+  await doc.undo()
+  assert.deepEqual(await texts(), ['First'])
+})
+
 test('paste takes what was copied last: a comment, or text from another program', async () => {
   await paste(doc)
   assert.equal(said(), 'There is nothing to paste.')
