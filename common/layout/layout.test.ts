@@ -958,8 +958,8 @@ test("a symbol font's bullet is a plain one", async () => {
   const texts = '\uf095\nItem'
   const numbers = new Float64Array([
     ...[72, 90, 60, 10, 10, 100, 0, 0, 2],
-    ...[72, 5, 5, 100, 0, 0, 0, 0, 0],
-    ...[90, 30, 30, 100, 1, 0, 0, 1, 0]
+    ...[72, 5, 5, 100, 0, 0, 0, 0, 0, 0],
+    ...[90, 30, 30, 100, 1, 0, 0, 1, 0, 0]
   ])
   const [source] = await sourcesOf([[]])
   const look = {
@@ -970,7 +970,7 @@ test("a symbol font's bullet is a plain one", async () => {
     i: false,
     color: ''
   } as const
-  const packed = { ...source, texts, numbers, looks: [look], hrefs: [] }
+  const packed = { ...source, texts, numbers, looks: [look], hrefs: [], tags: [] }
   const [block] = pageModel(unpack(packed), 10).blocks
   assert.equal(summary(block), 'li • Item')
 })

@@ -9,6 +9,7 @@ import { linesOf, textOfWords } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
+import { taggedTables } from './tagged-tables'
 
 const MOST_ROWS = 400
 const MOST_PIECES = 2000
@@ -17,8 +18,9 @@ const LEAST_FILLED_SHARE = 0.1
 
 /** The page's ruled tables, and the phrases that lie in none of them. */
 export function ruledTables(source: PageSource): { tables: TableBlock[]; rest: Phrase[] } {
-  const tables: TableBlock[] = []
-  let rest = source.phrases
+  const tagged = taggedTables(source)
+  const { tables } = tagged
+  let { rest } = tagged
   for (const { box, members } of clusters(source.rules, SNAP)) {
     if (members.length < 4) continue
     const inside = new Set(rest.filter(phrase => holdsCentre(box, phrase)))

@@ -19,6 +19,23 @@ export interface Look {
   stretch?: number
 }
 
+/** The part of the document that the file itself says some text belongs to. Numbers tell elements apart. */
+export interface TextTag {
+  /** The paragraph, heading, cell or the like that it is a piece of, and its standard structure type. */
+  block: number
+  type: string
+  /** The list item around it. */
+  item?: number
+  cell?: number
+  row?: number
+  table?: number
+  isHead?: boolean
+  colSpan?: number
+  rowSpan?: number
+  /** The table stands in a cell of another one. */
+  isNested?: boolean
+}
+
 /** Characters of one look with no space between them. */
 export interface Word {
   text: string
@@ -35,6 +52,9 @@ export interface Word {
   spaced: boolean
   href?: string
   underlined?: boolean
+  tag?: TextTag
+  /** The range of its characters in the page's text; only where the engine itself looks at the layout. */
+  chars?: [start: number, end: number]
   /** With a hyphen at its end: what the layout analysis knows of the document's compounds. */
   compounds?: ReadonlySet<string>
 }
@@ -82,6 +102,7 @@ export interface PackedSource extends Omit<PageSource, 'phrases'> {
   /** The words' texts, one a line. */
   texts: string
   looks: Look[]
+  tags: (TextTag | undefined)[]
   hrefs: (string | undefined)[]
   /** Each phrase's figures, followed by those of its words. */
   numbers: Float64Array

@@ -1,6 +1,6 @@
 // A page's characters in logical order, each with its place on its baseline and its look.
 
-import type { Look } from '../../common/layout/source-types'
+import type { Look, TextTag } from '../../common/layout/source-types'
 import type { Matrix } from '../../common/matrix'
 import { isCjk } from '../../common/scripts'
 import { hexColor } from '../colour/hex-color'
@@ -20,6 +20,9 @@ export interface Glyph {
   angle: number
   vertical?: boolean
   look: Look
+  tag?: TextTag
+  /** Its index in the page's text. */
+  at: number
   /** What stands before it: a space or a tab of the file's, or a space that PDFium suspects. */
   space: 'real' | 'tab' | 'guessed' | null
 }
@@ -53,7 +56,8 @@ export function readGlyphs(
   engine: PdfEngine,
   page: Pick<LoadedPage, 'docPtr' | 'pageIdx' | 'pagePtr' | 'getTextPage'>,
   geo: PageGeometry,
-  unseen: ReadonlySet<number> = new Set()
+  unseen: ReadonlySet<number> = new Set(),
+  tags: ReadonlyMap<number, TextTag> = new Map()
 ): Glyph[] {
   const { m, mem } = engine
   const textPage = page.getTextPage()
@@ -80,7 +84,7 @@ export function readGlyphs(
       }
       const setting = unseen.has(index) ? null : settingOf(index)
       if (!setting || !m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)) continue
-      const { look, angle } = setting
+      const { look, angle, object } = setting
       const { size } = look
       const span = order?.[i].span
       const px = span ? span.origin[0] : mem.f64(ptr)
@@ -103,7 +107,18 @@ export function readGlyphs(
         const other = a * mem.f32(ptr, 2) + c * mem.f32(ptr, 3)
         w = Math.max(0, Math.max(one, other) + e - x)
       }
-      glyphs.push({ text: isHyphen ? '-' : textOf(code), x, w, base, angle, look, space })
+      const tag = tags.get(object)
+      glyphs.push({
+        text: isHyphen ? '-' : textOf(code),
+        x,
+        w,
+        base,
+        angle,
+        look,
+        tag,
+        at: i,
+        space
+      })
       space = null
     }
   })

@@ -1,9 +1,8 @@
 // A page's words in a form that is cheap to hand from worker to worker. As records, a long document's
 // words cost the window more time on their way than reading them takes.
-import type { Look, PackedSource, PageSource } from '../../common/layout/source-types'
+import type { Look, PackedSource, PageSource, TextTag } from '../../common/layout/source-types'
 
-/** As many for a phrase as for a word. */
-const FIGURES = 9
+const [OF_PHRASE, OF_WORD] = [9, 10]
 
 /** Where the value is in the list, which gets it if need be. */
 function placeIn<Value>(list: Value[], value: Value): number {
@@ -12,11 +11,12 @@ function placeIn<Value>(list: Value[], value: Value): number {
 }
 
 export function pack({ phrases, ...rest }: PageSource): PackedSource {
-  const count = phrases.reduce((sum, { words }) => sum + words.length, phrases.length)
-  const numbers = new Float64Array(FIGURES * count)
+  const count = phrases.reduce((sum, { words }) => sum + words.length, 0)
+  const numbers = new Float64Array(OF_PHRASE * phrases.length + OF_WORD * count)
   const texts: string[] = []
   const looks: Look[] = []
   const hrefs: (string | undefined)[] = []
+  const tags: (TextTag | undefined)[] = []
   let at = 0
   for (const phrase of phrases) {
     const { words } = phrase
@@ -40,7 +40,8 @@ export function pack({ phrases, ...rest }: PageSource): PackedSource {
       numbers[at++] = placeIn(hrefs, word.href)
       numbers[at++] = word.spaced ? 1 : 0
       numbers[at++] = word.underlined ? 1 : 0
+      numbers[at++] = placeIn(tags, word.tag)
     }
   }
-  return { ...rest, texts: texts.join('\n'), looks, hrefs, numbers }
+  return { ...rest, texts: texts.join('\n'), looks, hrefs, tags, numbers }
 }

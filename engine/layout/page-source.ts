@@ -12,6 +12,7 @@ import { hexColor } from '../colour/hex-color'
 import { objectsOf } from '../content/loaded-page'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
+import { tagsByMcid, tagsOfObjects } from '../grouping/page-tags'
 import type { OpenDocument } from '../open-document'
 import type { CachedPage } from '../pages/page-cache'
 import type { PdfEngine } from '../pdf-engine'
@@ -44,15 +45,17 @@ export async function pageSource(
   const { engine } = doc
   const shown = doc.geo(page)
   const given = answers ? readAnswers(doc, page) : []
+  const marked = tagsByMcid(doc, page)
   const read = (ctx: CachedPage) => {
     if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
     const unseen = unseenText(doc, page, ctx)
 
-    let glyphs = readGlyphs(engine, ctx, shown, unseen)
+    const tags = tagsOfObjects(engine, ctx, marked)
+    let glyphs = readGlyphs(engine, ctx, shown, unseen, tags)
     const turns = asShown ? 0 : turnsToUpright(glyphs)
     const [w, h] = turns % 2 ? [shown.h, shown.w] : [shown.w, shown.h]
     const geo = { ...shown, w, h, rot: (shown.rot + turns) % 4 }
-    if (turns) glyphs = readGlyphs(engine, ctx, geo, unseen)
+    if (turns) glyphs = readGlyphs(engine, ctx, geo, unseen, tags)
     const graphics = readGraphics(engine, objectsOf(engine, ctx), geo)
     if (glyphs.length && isScan(graphics, geo)) {
       const slope = asShown ? 0 : slopeOf(glyphs)

@@ -12,9 +12,9 @@ test('a long number in right-to-left text is no gap between columns', () => {
   glyphs.push(...[...'عبر'].map((text, i) => ({ text, x: 139 - 5 * i })))
   const spaced = new Set([glyphs[3], glyphs[10]])
   const phrases = phrasesOf(
-    glyphs.map((glyph): Glyph => {
+    glyphs.map((glyph, at): Glyph => {
       const space = spaced.has(glyph) ? 'guessed' : null
-      return { ...glyph, w: 5, base: 100, angle: 0, look, space }
+      return { ...glyph, w: 5, base: 100, angle: 0, look, at, space }
     }),
     [],
     []

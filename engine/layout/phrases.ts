@@ -24,7 +24,7 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
   }
   for (let i = 0; i < glyphs.length; i++) {
     const glyph = glyphs[i]
-    const { text, x, w, base, look } = glyph
+    const { text, x, w, base, look, tag, at } = glyph
     const size = Math.max(look.size, last?.look.size ?? 0)
     const step = last ? Math.abs(base - last.base) : 0
     const smaller = Math.min(look.size, last?.look.size ?? 0)
@@ -33,7 +33,8 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     const isOnLine = last?.angle === glyph.angle && step < 0.6 * size && !isBelow
     // Right-to-left text grows at the left end, where a number in it begins with its far side.
     const end = x + w < left ? endOfRun(glyphs, i) : x + w
-    if (!isOnLine || Math.max(x - right, left - end) > PHRASE_GAP * size) {
+    const isOther = last?.tag?.cell !== glyph.tag?.cell
+    if (!isOnLine || isOther || Math.max(x - right, left - end) > PHRASE_GAP * size) {
       finish()
       left = right = x
     }
@@ -44,12 +45,23 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     const spaced = !words.length || isSure || (!!glyph.space && gap > LEAST_SPACE * size)
     const href = glyph.angle ? undefined : linkAt(links, x + w / 2, base - 0.3 * look.size)
     const word = words.at(-1)
-    if (word && !spaced && word.look === look && word.href === href && step < 0.15 * size) {
+    if (
+      word &&
+      !spaced &&
+      word.look === look &&
+      word.tag === tag &&
+      word.href === href &&
+      step < 0.15 * size
+    ) {
       word.text += text
+      word.chars![1] = at + 1
       word.advance += w
       word.w = Math.max(rightOf(word), x + w) - Math.min(word.x, x)
       word.x = Math.min(word.x, x)
-    } else words.push({ text, x, w, advance: w, base, look, order: order++, spaced, href })
+    } else {
+      const chars: Word['chars'] = [at, at + 1]
+      words.push({ text, x, w, advance: w, base, look, order: order++, spaced, href, tag, chars })
+    }
     left = Math.min(left, x)
     right = Math.max(right, x + w)
     last = glyph

@@ -122,6 +122,7 @@ const NO_CONTENT = {
   texts: '',
   looks: [],
   hrefs: [],
+  tags: [],
   numbers: new Float64Array(),
   rules: [],
   fills: [],

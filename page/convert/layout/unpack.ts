@@ -3,7 +3,7 @@
 import type { PackedSource, PageSource, Phrase, Word } from '../../../common/layout/source-types'
 import { withPlainBullets } from '../../../common/list-markers'
 
-export function unpack({ texts, looks, hrefs, numbers, ...rest }: PackedSource): PageSource {
+export function unpack({ texts, looks, hrefs, tags, numbers, ...rest }: PackedSource): PageSource {
   const pieces = withPlainBullets(texts).split('\n')
   let [at, piece] = [0, 0]
   const next = () => numbers[at++]
@@ -17,7 +17,8 @@ export function unpack({ texts, looks, hrefs, numbers, ...rest }: PackedSource):
     look: looks[next()],
     href: hrefs[next()],
     spaced: next() === 1,
-    underlined: next() === 1
+    underlined: next() === 1,
+    tag: tags[next()]
   })
   // Several times quicker than Array.from with a length.
   const words = (count: number) => {
