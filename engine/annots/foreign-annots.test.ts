@@ -528,6 +528,7 @@ test('imported comments that would take for ever to draw are skipped', async () 
   const xfdf = new TextEncoder().encode(`<xfdf><annots>${elements.join('')}</annots></xfdf>`)
   assert.deepEqual(await OPS.importComments(docs, await open(() => []), xfdf), {
     added: 1,
+    changed: 0,
     skipped: 4
   })
 })

@@ -5,12 +5,16 @@
 let waiting: HTMLTextAreaElement | null = null
 
 /**
- * Runs `make`, and takes the keys from now on until the field calls `goOnTyping`. Where no field opens after
- * all, `stopTypingAhead` gives them back.
+ * Runs `make`, and takes the keys from now on until the field calls `goOnTyping`; `first` is one that is being
+ * pressed. Where no field opens after all, `stopTypingAhead` gives them back.
  */
-export async function typingAhead<Result>(make: () => Promise<Result>): Promise<Result> {
+export async function typingAhead<Result>(
+  make: () => Promise<Result>,
+  first?: KeyboardEvent
+): Promise<Result> {
   stopTypingAhead()
   document.addEventListener('keydown', takeKey, true)
+  if (first) takeKey(first)
   try {
     return await make()
   } catch (failure) {
@@ -20,11 +24,10 @@ export async function typingAhead<Result>(make: () => Promise<Result>): Promise<
 }
 
 function takeKey(event: KeyboardEvent): void {
-  const { key, ctrlKey, metaKey, repeat } = event
-  if (waiting || ctrlKey || metaKey || key === 'Escape') return
+  if (waiting || isShortcut(event) || event.key === 'Escape') return
   event.stopPropagation()
   // The key that leads here may still be held.
-  if (repeat) return
+  if (event.repeat) return
   waiting = document.createElement('textarea')
   waiting.style.cssText = 'position: fixed; opacity: 0; pointer-events: none'
   waiting.tabIndex = -1
@@ -32,6 +35,10 @@ function takeKey(event: KeyboardEvent): void {
   // The browser gives the letter to what has the focus now.
   waiting.focus({ preventScroll: true })
 }
+
+/** Not a letter: AltGr, which types some, counts as Ctrl and Alt on Windows. */
+export const isShortcut = (event: KeyboardEvent): boolean =>
+  event.metaKey || (event.ctrlKey && !event.getModifierState('AltGraph'))
 
 /** Answers what was typed ahead. */
 export function stopTypingAhead(): string {

@@ -5,6 +5,7 @@ import { FIELD_FLAGS, type FieldValue, type FormLogic } from '../../../common/fo
 import { readInput } from '../../../common/forms/formats'
 import type { FieldWidget } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
+import { stopTypingAhead, typingAhead } from '../../core/document/type-ahead'
 import {
   dropTyping,
   endTyping,
@@ -26,6 +27,8 @@ export interface FieldEdit {
   doc: Doc
   widget: FieldWidget
   logic: FormLogic
+  /** Typing goes on behind the answer, not in its place; the first key of it, or "" for none. */
+  goesOn?: string
   /** Missing while the field is untouched; such a field is never stored. */
   typed?: FieldValue
   typing?: Typing<FieldValue | undefined>
@@ -54,7 +57,7 @@ export const isShownIn = (edit: FieldEdit, doc: Doc, page: number): boolean =>
   edit.doc === doc && edit.widget.pageIndex === page
 
 /** What a click on a widget does. */
-export async function activateField(doc: Doc, widget: FieldWidget): Promise<void> {
+export async function activateField(doc: Doc, widget: FieldWidget, goesOn?: string): Promise<void> {
   if (!commitEdit(doc)) return
   const { pageIndex: page, field } = widget
   if (field.type === FIELD.BUTTON || field.type === FIELD.SIGNATURE) {
@@ -68,8 +71,14 @@ export async function activateField(doc: Doc, widget: FieldWidget): Promise<void
   const logic = await readLogic(doc)
   const style = styleOf(logic, widget)
   if (!style) throw new Error(`${FILL_FAILED} It is damaged.`)
-  if (hasEditor(widget)) openEditor({ doc, widget, logic })
+  if (hasEditor(widget)) openEditor({ doc, widget, logic, goesOn })
   else await attempt(() => toggle(doc, field.name, style.state), FILL_FAILED)
+}
+
+/** The same by a key that is pressed while only the field's place on the page has the focus. */
+export async function typeInto(doc: Doc, widget: FieldWidget, key?: KeyboardEvent): Promise<void> {
+  await typingAhead(() => activateField(doc, widget, key?.key ?? ''), key)
+  if (!formEdit.open.has(doc)) stopTypingAhead()
 }
 
 /** Closes the one that is open in the document, without its answer. */

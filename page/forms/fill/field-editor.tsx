@@ -8,6 +8,7 @@ import type { FieldWidget, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
+import { stopTypingAhead } from '../../core/document/type-ahead'
 import { endTyping } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { putPixels, withPixels } from '../../viewer/drawing/canvases'
@@ -23,7 +24,7 @@ import {
   formEdit,
   isRefused
 } from './editing'
-import { FieldText } from './field-text'
+import { FieldText, holdsOneOfSeveralLines } from './field-text'
 import { TextEditor } from './text-editor'
 
 interface Props {
@@ -49,9 +50,12 @@ export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
   const isOpen = formEdit.open.get(doc) === edit
   const control = () => holder.current?.querySelector<HTMLInputElement>('.field-control')
   useLayoutEffect(() => {
-    if (!isOpen) return
-    control()?.focus({ preventScroll: true })
-    control()?.select?.()
+    const input = isOpen && control()
+    if (!input) return
+    input.focus({ preventScroll: true })
+    if (edit.goesOn !== undefined)
+      goOn(input, holdsOneOfSeveralLines(field, box) && /\S/.test(edit.goesOn))
+    else input.select?.()
     holder.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [edit, isOpen])
 
@@ -119,6 +123,14 @@ export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
       )}
     </div>
   )
+}
+
+/** Puts the caret behind the answer, with what was typed ahead: after a space if that is `apart`. */
+function goOn(input: HTMLInputElement, apart: boolean): void {
+  const { value } = input
+  input.setSelectionRange(value.length, value.length)
+  const text = (apart && /\S$/.test(value) ? ' ' : '') + stopTypingAhead()
+  if (text) document.execCommand('insertText', false, text)
 }
 
 interface BackdropProps {

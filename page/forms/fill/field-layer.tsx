@@ -5,6 +5,7 @@ import { FIELD_FLAGS } from '../../../common/forms/form-types'
 import type { FieldWidget } from '../../../engine/types'
 import { app } from '../../core/app'
 import { allows } from '../../core/document/permissions'
+import { isShortcut } from '../../core/document/type-ahead'
 import { attempt } from '../../core/job'
 import { useRedraw } from '../../core/redraw'
 import { annotRect } from '../../viewer/controller'
@@ -20,12 +21,22 @@ import {
   type FieldEdit,
   formEdit,
   isShownIn,
-  openEditor
+  openEditor,
+  typeInto
 } from './editing'
 import { FieldEditor } from './field-editor'
 import { isPassword } from './field-text'
 import { crossPages, takeCrossing } from './page-crossing'
-import { hasEditor, isChosen, isFillable, labelOf, styleOf, tabOrder, tabStops } from './widgets'
+import {
+  hasEditor,
+  isChosen,
+  isFillable,
+  labelOf,
+  styleOf,
+  tabOrder,
+  tabStops,
+  takesText
+} from './widgets'
 import './field-layer.css'
 
 const ROLES = { [FIELD.CHECKBOX]: 'checkbox', [FIELD.RADIO]: 'radio' } as const
@@ -47,6 +58,8 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
   const redraw = useRedraw()
   const layer = useRef<HTMLDivElement>(null)
   const isReturning = useRef(false)
+  /** The field that the keys have left last, with an answer, and that still has the focus. */
+  const answered = useRef<string>(null)
   const isFront = useRef(front)
   isFront.current = front
   useLayoutEffect(() => {
@@ -79,12 +92,13 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
   const required = shaded.filter(({ field }) => field.flag & FIELD_FLAGS.REQUIRED)
 
   /** After the editor has closed. Without a next one, the field keeps the keyboard's place on the page. */
-  const moveOn = ({ widget, logic }: FieldEdit, step: number) => {
+  const moveOn = ({ widget, logic, typed }: FieldEdit, step: number) => {
     const here = widgets.find(({ id }) => id === widget.id)
     const next = step ? stops[stops.indexOf(here!) + step] : undefined
     if (next && hasEditor(next) && styleOf(logic, next))
       return openEditor({ doc, widget: next, logic })
     focusOn(next ?? here)
+    answered.current = !step && typed !== undefined ? widget.id : null
   }
   /** Without opening its editor. */
   const focusOn = (widget?: FieldWidget) => {
@@ -103,6 +117,12 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
     if (isByKey && !isReturning.current) enter(widget)
   }
   const onKeyDown = (event: KeyboardEvent, widget: FieldWidget) => {
+    const isLetter = event.key.length === 1 && !isShortcut(event)
+    // Whoever goes on after Enter means the same field.
+    if (isLetter && takesText(widget) && (event.key !== ' ' || answered.current === widget.id)) {
+      event.stopPropagation()
+      return void attempt(() => typeInto(doc, widget, event))
+    }
     // Space ticks or opens the field; it must not also turn the page.
     if (event.key === ' ') event.stopPropagation()
     const arrow = widget.field.type === FIELD.RADIO && !event.altKey && ARROW_STEPS[event.key]
@@ -153,7 +173,15 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
             style={place(x * ppp, y * ppp, w * ppp, h * ppp)}
             onFocus={event => onArrival(event, widget)}
             onKeyDown={event => onKeyDown(event, widget)}
-            onClick={() => attempt(() => activateField(doc, widget))}
+            onBlur={() => {
+              answered.current = null
+            }}
+            onClick={({ detail }) =>
+              attempt(() =>
+                // By a key.
+                !detail && takesText(widget) ? typeInto(doc, widget) : activateField(doc, widget)
+              )
+            }
           />
         )
       })}

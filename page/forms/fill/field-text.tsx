@@ -46,6 +46,10 @@ function fontSize(field: FormField, box: TextBox, text: string): number {
   return Math.max(SMALLEST_FIELD_SIZE, Math.min(autoFontSize(box.h), fitting))
 }
 
+/** Some programs make boxes for several lines that hold only one. */
+export const holdsOneOfSeveralLines = (field: FormField, box: TextBox): boolean =>
+  !isMultiline(field) && box.h - 2 * box.inset > 2 * FIELD_LEADING * fontSize(field, box, '')
+
 /** Places its children inside the border, in the field's direction, font and colour. */
 export function TextArea(
   props: Pick<EditorProps, 'field' | 'box'> & { text: string; children: ComponentChildren }

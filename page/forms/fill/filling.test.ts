@@ -30,7 +30,8 @@ const FIELDS: Partial<NewField>[] = [
   { name: 'send', page: 4, type: FIELD.BUTTON, action: { kind: 'email', to: 'jö@example.org' } },
   { name: 'back', page: 4, type: FIELD.BUTTON, action: { kind: 'page', page: 1 } },
   ...['yes', 'no', 'maybe'].map(state => ({ name: 'agree', page: 4, type: FIELD.RADIO, state })),
-  { name: 'end', page: 4 }
+  { name: 'end', page: 4 },
+  { name: 'tall', page: 4, rect: { x: 240, y: 20, w: 150, h: 60 } }
 ]
 
 const folder = mkdtempSync(join(tmpdir(), 'filling-'))
@@ -153,6 +154,23 @@ test('the arrow keys choose within a group of radio buttons, and Tab passes it i
   await keyboard.press('Tab')
   await editing('end')
   await keyboard.press('Escape')
+})
+
+test('after Enter, typing goes on behind the answer', async () => {
+  const holds = (name: string, value: string) =>
+    until(`doc.undoStack.at(-1).after.get('${name}') === '${value}'`)
+  await click('end')
+  await editing('end')
+  await keyboard.type('12\n3\n 4\n')
+  await holds('end', '123 4')
+  // Enter opens the field as well.
+  await keyboard.type('\n5\n')
+  await holds('end', '123 45')
+  // Here it stands for a new line.
+  await click('tall')
+  await editing('tall')
+  await keyboard.type('One sentence.\nAnother\n')
+  await holds('tall', 'One sentence. Another')
 })
 
 test('the pages keep the keyboard when a button leads away from its own page', async () => {

@@ -11,6 +11,15 @@ export const isFillable = ({ field }: FieldWidget): boolean =>
 export const hasEditor = (widget: FieldWidget): boolean =>
   isFillable(widget) && [FIELD.TEXT, FIELD.COMBO, FIELD.LIST].includes(widget.field.type)
 
+/** Whether people type into it, if only a choice that isn't listed. */
+export const takesText = (widget: FieldWidget): boolean => {
+  const { type, flag } = widget.field
+  return (
+    hasEditor(widget) &&
+    (type === FIELD.TEXT || (type === FIELD.COMBO && !!(flag & FIELD_FLAGS.EDIT)))
+  )
+}
+
 export const labelOf = ({ field }: FieldWidget): string => field.alternateName?.trim() || field.name
 
 /** The widgets by rows ("R") or columns ("C"); for any other /Tabs, in the order of the page's /Annots. */
