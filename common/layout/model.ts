@@ -97,6 +97,7 @@ export interface TextBlock extends Placed {
 
 export interface TableCell {
   text: string
+  phrases: Phrase[]
   /** Its paragraphs. */
   content: StyledRun[][]
   align: Align

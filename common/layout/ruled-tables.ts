@@ -186,7 +186,7 @@ function gridTable(
       }
       rows[r].push(cell)
       for (const row of rows.slice(r + 1, low))
-        row.push({ ...cell, text: '', content: [], covered: true })
+        row.push({ ...cell, text: '', phrases: [], content: [], covered: true })
       made++
       if (content.length) filled++
     }

@@ -10,7 +10,7 @@ import type { PageSource, Phrase } from './source-types'
 /** Word processors take no more columns. */
 export const MOST_COLUMNS = 63
 
-type Content = Pick<TableCell, 'text' | 'content' | 'widest' | 'align' | 'gaps' | 'stops' | 'shade'>
+type Content = Omit<TableCell, 'column' | 'colSpan' | 'rowSpan' | 'covered' | 'borders'>
 
 /** Labels and answers of a form stand far apart; a currency sign and its amount are one. */
 const hasTabs = ({ cells, text }: TextLine) =>
@@ -43,6 +43,7 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
   const text = content.map(cellText).join(' ')
   return {
     text,
+    phrases,
     content,
     stops,
     widest: Math.max(0, ...phrases.flatMap(({ words }) => words.map(({ w }) => w))),

@@ -190,7 +190,7 @@ function drawnTable(source: PageSource, rows: Row[], columns: Rect[], box: Rect)
       }
       made[r]!.push(cell)
       for (const below of made.slice(r + 1, r + rowSpan))
-        below.push({ ...cell, text: '', content: [], covered: true })
+        below.push({ ...cell, text: '', phrases: [], content: [], covered: true })
     }
   for (const row of made) row.sort((a, b) => a.column - b.column)
   const area = { x: xs[0]!, y: ys[0]!, w: xs.at(-1)! - xs[0]!, h: ys.at(-1)! - ys[0]! }

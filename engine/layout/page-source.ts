@@ -3,6 +3,7 @@
 import type {
   Fill,
   PackedSource,
+  PageSource,
   Phrase,
   SourceOptions,
   SourcePicture
@@ -37,11 +38,12 @@ const NEAR_WHITE = 225
 /** Other schemes would run scripts or open local files from the exported document. */
 const WEB_ADDRESS = /^(https?:\/\/|ftp:\/\/|mailto:)/i
 
-export async function pageSource(
+/** What the page says and draws, and what pictures can be made of. */
+function readSource(
   doc: OpenDocument,
   page: number,
   { pictures = false, answers = false, asShown = false }: SourceOptions = {}
-): Promise<PackedSource> {
+) {
   const { engine } = doc
   const shown = doc.geo(page)
   const given = answers ? readAnswers(doc, page) : []
@@ -85,7 +87,23 @@ export async function pageSource(
     return { source, drawn: { figures, geo, turns, placed } }
   }
   // Loading a page again takes as long as reading it, so whatever needs it happens in here.
-  const { source, drawn } = withPage(doc, page, read)
+  return withPage(doc, page, read)
+}
+
+/** The page for the engine's own look at its layout. */
+export const textSource = (doc: OpenDocument, page: number): PageSource => ({
+  ...readSource(doc, page).source,
+  pictures: []
+})
+
+export async function pageSource(
+  doc: OpenDocument,
+  page: number,
+  options: SourceOptions = {}
+): Promise<PackedSource> {
+  const { engine } = doc
+  const { pictures } = options
+  const { source, drawn } = readSource(doc, page, options)
   const found: SourcePicture[] = []
   for (const figure of drawn.figures) {
     const { x, y, w, h, labels } = figure

@@ -1,5 +1,6 @@
 // The operations that draw pages and read their text.
 
+import { textParts } from '../grouping/text-parts'
 import { pageSource, textWithAnswers } from '../layout/page-source'
 import { bitmap, encodePage, render, renderInto } from '../reading/rendering'
 import { extractText, packedPageText, pageText, search, webLinks } from '../reading/text-reading'
@@ -13,7 +14,7 @@ export const engineReadingOps = {
   ...inSteps({ bitmap, encodePage }, 'endsSoon', 'draws', 'early'),
   ...atOnce({ pageText, webLinks }, 'endsSoon', 'early'),
   ...atOnce(
-    { extractText, search, searchTexts, textlessPages, textWithAnswers, unclearPages },
+    { extractText, search, searchTexts, textlessPages, textParts, textWithAnswers, unclearPages },
     'endsSoon'
   ),
   ...inSteps({ pageSource }, 'endsSoon'),

@@ -51,6 +51,7 @@ function inRow(one: TableBlock, other: TableBlock): TableBlock | null {
 
 const blank = (column: number, colSpan: number): TableCell => ({
   text: '',
+  phrases: [],
   content: [],
   widest: 0,
   align: 'left',

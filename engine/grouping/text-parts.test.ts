@@ -1,0 +1,98 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { pageRows } from '../../common/layout/page-rows'
+import { unpack } from '../../page/convert/layout/unpack'
+import { fileOf, stream } from '../../tests/raw-pdf'
+import { OPS } from '../ops'
+import { startDocuments } from '../testing'
+
+const docs = await startDocuments()
+
+/** Each text with its MCID, at a place from the top left. */
+type Shown = [text: string, mcid: number | null, x: number, y: number]
+
+/**
+ * A heading, a paragraph, and a table of three rows whose second one lacks a cell, as browsers write it. Its
+ * columns stand so close that places alone tell little.
+ */
+const SHOWN: Shown[] = [
+  ['Stock', 0, 20, 20],
+  ['Checked on 12', 1, 20, 40],
+  ['May by two.', 1, 20, 52],
+  ['Item', 2, 20, 80],
+  ['No.', 3, 62, 80],
+  ['Price', 4, 84, 80],
+  ['Oak shelf', 5, 20, 100],
+  ['and bolts', 5, 20, 111],
+  ['7.50', 6, 84, 100],
+  ['Bolt', 7, 20, 130],
+  ['12', 8, 66, 130],
+  ['500.20', 9, 78, 130]
+]
+const TABLE = [2, 3, 4, 5, 6, 7, 8, 9]
+
+/** `rowOf`: which row the tags put each cell into. */
+function tagged(shown: Shown[], rowOf: (mcid: number) => number): Uint8Array {
+  const marked = shown.map(([text, mcid, x, y]) => {
+    const drawn = `1 0 0 1 ${x} ${200 - y} Tm (${text}) Tj`
+    return mcid === null ? drawn : `/X <</MCID ${mcid}>> BDC ${drawn} EMC`
+  })
+  const [table, rows, cells] = [11, 12, 15]
+  const kids = (row: number) =>
+    TABLE.filter(mcid => rowOf(mcid) === row).map(mcid => `${cells + mcid - 2} 0 R`)
+  return fileOf([
+    '<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R/MarkInfo<</Marked true>>>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 200 200]>>',
+    '<</Type/Page/Parent 2 0 R/StructParents 0/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>',
+    stream(`BT /F 10 Tf ${marked.join(' ')} ET`),
+    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+    '<</Type/StructTreeRoot/K 8 0 R/ParentTree 7 0 R/RoleMap<</Cell/TD>>>>',
+    `<</Nums[0[9 0 R 10 0 R ${TABLE.map(mcid => `${cells + mcid - 2} 0 R`).join(' ')}]]>>`,
+    '<</S/Document/P 6 0 R/K[9 0 R 10 0 R 11 0 R]>>',
+    '<</S/H1/P 8 0 R/K 0>>',
+    '<</S/P/P 8 0 R/K 1>>',
+    '<</S/Table/P 8 0 R/K[12 0 R 13 0 R 14 0 R]>>',
+    ...[0, 1, 2].map(row => `<</S/TR/P ${table} 0 R/K[${kids(row).join(' ')}]>>`),
+    ...TABLE.map(mcid => `<</S/Cell/P ${rows + rowOf(mcid)} 0 R/K ${mcid}>>`)
+  ])
+}
+
+const asPrinted = (mcid: number) => (mcid < 5 ? 0 : mcid < 7 ? 1 : 2)
+
+async function rowsOf(file: Uint8Array) {
+  docs.open('a', file)
+  return pageRows(unpack(await OPS.pageSource(docs, 'a', 0)))
+}
+
+/** The text of each part, with "|" between its lines. */
+function partsOf(file: Uint8Array): string[] {
+  docs.open('a', file)
+  const { chars } = OPS.pageText(docs, 'a', 0)
+  return OPS.textParts(docs, 'a', 0).map(({ lines }) =>
+    lines
+      .map(({ ranges }) => ranges.map(range => chars.slice(...range).join('')).join('+'))
+      .join('|')
+  )
+}
+
+test('tags tell the cells of a table, and what is one cell or paragraph', async () => {
+  const file = tagged(SHOWN, asPrinted)
+  assert.deepEqual((await rowsOf(file)).slice(-3), [
+    ['Item', 'No.', 'Price'],
+    ['Oak shelf and bolts', '', '7.50'],
+    ['Bolt', '12', '500.20']
+  ])
+  const parts = partsOf(file)
+  for (const part of ['Checked on 12|May by two.', 'Oak shelf|and bolts', '12', '500.20'])
+    assert.ok(parts.includes(part), `${part} is in ${parts.join(', ')}`)
+})
+
+test('tags that disagree with the page are no table', async () => {
+  // The first and the last row have changed places in the tags alone.
+  const swapped = (mcid: number) => (mcid === 5 ? 2 : mcid === 9 ? 1 : asPrinted(mcid))
+  const rows = await rowsOf(tagged(SHOWN, swapped))
+  assert.ok(!rows.some(([first]) => first?.includes('shelf') && first.includes('Bolt')))
+  // Text that no tag knows stands in the table.
+  const foreign: Shown[] = [...SHOWN, ['SOLD', null, 20, 120]]
+  assert.ok((await rowsOf(tagged(foreign, asPrinted))).flat().join(' ').includes('SOLD'))
+})

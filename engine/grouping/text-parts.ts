@@ -1,0 +1,84 @@
+// What belongs together on a page: the characters of one cell, of one paragraph, or of a line of its own. The file's
+// tags say it where they agree with what the page shows, else the layout analysis does.
+import { groupBy } from '../../common/group-by'
+import { bodySize, linesOf } from '../../common/layout/lines'
+import { isText, type PageBlock, type TableBlock } from '../../common/layout/model'
+import { pageModel } from '../../common/layout/page-model'
+import { ruledTables } from '../../common/layout/ruled-tables'
+import type { PageSource, Phrase } from '../../common/layout/source-types'
+import { type Rect, unionRects } from '../../common/rects'
+import { textSource } from '../layout/page-source'
+import type { OpenDocument } from '../open-document'
+
+type Range = [start: number, end: number]
+
+/** The ranges of its characters in the page's text (`PageText`), from left to right. */
+export interface PartLine extends Rect {
+  ranges: Range[]
+}
+
+/** Its box is that of the cell, as far as that is known, or of its lines. */
+export interface TextPart extends Rect {
+  /** Of a cell: its table's number on the page, and its place there. */
+  cell?: { table: number; row: number; column: number }
+  /** From top to bottom. */
+  lines: PartLine[]
+}
+
+/** The characters that can be seen, each in one part. */
+export function textParts(doc: OpenDocument, page: number): TextPart[] {
+  return partsOf(textSource(doc, page))
+}
+
+export function partsOf(source: PageSource): TextPart[] {
+  const isTagged = ({ words }: Phrase) => words.every(({ tag }) => tag)
+  const tagged = new Set(source.phrases.filter(isTagged))
+  const blocks = tagged.size ? ruledTables(source).tables : modelOf(source)
+  const parts = blocks.flatMap((block, i): TextPart[] =>
+    isText(block)
+      ? [partOf(block.lines.flatMap(({ phrases }) => lineParts(phrases)))]
+      : block.kind === 'table'
+        ? cellParts(block, i)
+        : []
+  )
+  if (!tagged.size) return parts
+  const taken = new Set(
+    tablesIn(blocks).flatMap(({ rows }) => rows.flat().flatMap(cell => cell.phrases))
+  )
+  const rest = source.phrases.filter(phrase => !taken.has(phrase))
+  const named = groupBy(rest.filter(isTagged), ({ words }) => words[0]!.tag!.block)
+  for (const [, phrases] of named) parts.push(partOf(lineParts(phrases)))
+  const others = rest.filter(phrase => !tagged.has(phrase))
+  return others.length ? [...parts, ...partsOf({ ...source, phrases: others })] : parts
+}
+
+const modelOf = (source: PageSource): PageBlock[] => pageModel(source, bodySize([source])).blocks
+
+const tablesIn = (blocks: PageBlock[]) => blocks.filter(block => block.kind === 'table')
+
+const cellParts = ({ xs, ys, rows }: TableBlock, table: number): TextPart[] =>
+  rows.flatMap((cells, row) =>
+    cells.flatMap(({ phrases, column, colSpan, rowSpan }): TextPart[] => {
+      if (!phrases.length) return []
+      const [x, y] = [xs[column]!, ys[row]!]
+      const [w, h] = [xs[column + colSpan]! - x, ys[row + rowSpan]! - y]
+      return [{ x, y, w, h, cell: { table, row, column }, lines: lineParts(phrases) }]
+    })
+  )
+
+const partOf = (lines: PartLine[]): TextPart => ({ ...unionRects(lines), lines })
+
+const lineParts = (phrases: Phrase[]): PartLine[] =>
+  linesOf(phrases).map(({ x, y, w, h, phrases }) => {
+    const ranges: Range[] = []
+    let last = -1
+    for (const { words } of phrases)
+      for (const { chars, order } of words) {
+        if (!chars) continue
+        // Between two words that follow each other nothing but blanks can stand.
+        if (order === last + 1 && ranges.length) ranges.at(-1)![1] = chars[1]
+        else ranges.push([...chars])
+        last = order
+      }
+    return { x, y, w, h, ranges }
+  })
