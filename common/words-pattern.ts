@@ -111,6 +111,8 @@ function readForms(): Forms {
     if (plain !== char) add(forms.ligatures, plain, char)
   })
   for (const [plain, chars] of forms.ligatures) forms.ligatures.set(plain, `[${chars}]`)
+  // Raised and lowered digits, as in a chemical formula.
+  for (const char of '⁰¹²³⁴⁵⁶⁷⁸⁹₀₁₂₃₄₅₆₇₈₉') add(forms.letters, plainForm(char), char)
   for (const [am, ring, aa, tones] of AM)
     for (const tone of tones) forms.ligatures.set(tone + am, ring + tone + aa)
   const greek: [number, number][] = [

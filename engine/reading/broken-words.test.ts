@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { StandardFonts } from '@cantoo/pdf-lib'
+import { placedPdf } from '../../tests/laid-out'
 import { makePdf } from '../../tests/pdf'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
@@ -81,6 +82,12 @@ const PARTED: [content: string, text: string, found: string[], not: string[]][] 
     ['homeat']
   ],
   [
+    '/F 10 Tf 50 100 Td (ovak came) Tj 0 -12 Td (home at) Tj -30 -12 Td (night) Tj /F 40 Tf 0 9 Td (N) Tj',
+    'N ovak came home at night',
+    ['Novak', 'night'],
+    ['homeat']
+  ],
+  [
     `/F 10 Tf 20 100 Td ${[...'MEYER'].map(letter => `(${letter}) Tj 14 0 Td`).join(' ')}`,
     'M E Y E R',
     ['Meyer'],
@@ -108,3 +115,24 @@ for (const [content, text, found, not] of PARTED)
     for (const word of found) assert.equal(count(word), 1, word)
     for (const word of not) assert.equal(count(word), 0, word)
   })
+
+test("a footnote's number is no part of a whole word", async () => {
+  const note = { size: 6 }
+  const file = await placedPdf([
+    [
+      ['Hargreaves', 72, 100],
+      ['12', 122.3, 96, note],
+      ['Ulm7, 1Novak and', 72, 130],
+      ['3', 72, 146, note],
+      ['Meyer', 76, 150]
+    ]
+  ])
+  OPS.open(docs, 'doc', file)
+  const count = (query: string) => OPS.search(docs, 'doc', 0, query, 2).length
+  assert.match(
+    OPS.pageText(docs, 'doc', 0).chars.join(''),
+    /Hargreaves12\s+Ulm7, 1Novak and\s+3Meyer/
+  )
+  const found = ['Hargreaves', 'Hargreaves12', 'Meyer', 'Ulm', 'Novak', 'reaves'].map(count)
+  assert.deepEqual(found, [1, 1, 1, 0, 0, 0])
+})

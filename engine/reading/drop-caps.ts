@@ -10,6 +10,9 @@ import type { RowOrder } from './row-order'
 const LEAST_HEIGHT = 1.7
 const WIDEST_GAP = 0.8
 const MOST_LINES = 8
+/** Its paragraph may go on below it. */
+const MOST_BEHIND = 60
+const CAPS = /(?<=\s)\p{Lu}(?=\p{L})|(?<=\r\n)\p{Lu}(?=\s*$|\r)/gu
 
 /** The rows with such letters before their first lines; null stands for PDFium's own order. `all` is the page's text. */
 export function withDropCaps(
@@ -21,37 +24,44 @@ export function withDropCaps(
   const { m, mem } = engine
   // Characters beyond the first 65,536 take two places in a text.
   if (all.length !== m.FPDFText_CountChars(textPage)) return rows
-  const moved: [from: number, to: number][] = []
+  const moved: { chars: number[]; to: number }[] = []
   mem.with(32, ptr => {
     const boxAt = (index: number, at: number) =>
       m.FPDFText_GetLooseCharBox(textPage, index, ptr + 16 * at)
         ? [0, 1, 2, 3].map(i => mem.f32(ptr, 4 * at + i))
         : [0, 0, 0, 0]
-    for (const { index: cap } of all.matchAll(/(?<=\s)\p{Lu}(?=\p{L})/gu)) {
+    for (const { index: cap } of all.matchAll(CAPS)) {
       const [, top, right, bottom] = boxAt(cap, 0)
-      const [nextLeft, nextTop, , nextBottom] = boxAt(cap + 1, 1)
-      const height = nextTop - nextBottom
-      if (!(height > 0 && top - bottom >= LEAST_HEIGHT * height)) continue
+      // Where it was painted after its paragraph, it is a line of its own behind all others.
+      const isLine = !/\p{L}/u.test(all.charAt(cap + 1))
+      let [nextLeft, nextTop, , nextBottom] = isLine ? [0, 0, 0, 0] : boxAt(cap + 1, 1)
       let first = cap
       let end = cap + 1
-      for (let lines = 0; end > 0 && lines < MOST_LINES; lines++) {
+      for (let lines = 0; end > 0 && lines < (isLine ? MOST_BEHIND : MOST_LINES); lines++) {
         const start = all.lastIndexOf('\n', end - 1) + 1
         end = start - 1
         if (start === cap) continue
         const [left, lineTop, , lineBottom] = boxAt(start, 1)
         const middle = (lineTop + lineBottom) / 2
+        if (isLine && first === cap) {
+          ;[nextLeft, nextTop, nextBottom] = [left, lineTop, lineBottom]
+        }
+        const height = nextTop - nextBottom
         const isBeside = Math.abs(left - right) < WIDEST_GAP * height && middle < top
+        if (isLine && first === cap && !(isBeside && middle > bottom)) continue
+        if (!(height > 0 && top - bottom >= LEAST_HEIGHT * height)) break
         if (!isBeside || Math.abs(left - nextLeft) > height) break
         first = start
       }
-      if (first < cap) moved.push([cap, first])
+      // With the line break before it, which then follows.
+      if (first < cap) moved.push({ chars: isLine ? [cap, cap - 2, cap - 1] : [cap], to: first })
     }
   })
   if (!moved.length) return rows
   const order = [...(rows?.order ?? Array(all.length).keys())]
-  for (const [cap, first] of moved) {
-    order.splice(order.indexOf(cap), 1)
-    order.splice(order.indexOf(first), 0, cap)
+  for (const { chars, to } of moved) {
+    for (const char of chars) order.splice(order.indexOf(char), 1)
+    order.splice(order.indexOf(to), 0, ...chars)
   }
   return { spaces: new Map(), ...rows, order }
 }

@@ -1,4 +1,5 @@
 // A page's text: its characters with their boxes, search, plain text and the web addresses in it.
+import { asSuperscript, withRaisedDigits } from '../../common/raised-digits'
 import { needsShaping } from '../../common/scripts'
 import { GENERATED, HAS_BOX, HYPHEN } from '../../common/text-flags'
 import { typedPattern } from '../../common/words-pattern'
@@ -293,18 +294,22 @@ export function search(doc: OpenDocument, page: number, query: string, flags = 0
   const { engine } = doc
   if (!query) return []
   const pattern = patternOf(query, flags)
+  // A footnote's number may stand at a whole word.
+  const anywhere = patternOf(query, flags & ~WHOLE_WORDS)
   const known = searchedText(doc, page)
   const broken = brokenPattern(query, !!(flags & MATCH_CASE), !!(flags & WHOLE_WORDS))
-  if (known !== undefined && known.search(pattern) < 0 && !(broken && known.search(broken) >= 0))
+  if (known !== undefined && known.search(anywhere) < 0 && !(broken && known.search(broken) >= 0))
     return []
   return withText(doc, page, (textPage, n, geo, loaded) => {
     if (!n) return []
     const { text, order } = readInOrder(engine, loaded, geo.rot)
     keepSearched(doc, page, text)
-    const matches = matchesIn(text, pattern, (flags & OVERLAPPING) > 0)
+    const isNoted = pattern !== anywhere && hasDigitBeside(text, anywhere)
     const isBroken = broken !== null && text.search(broken) >= 0
-    if (!matches.length && !isBroken) return []
+    if (!isNoted && !isBroken && text.search(pattern) < 0) return []
     const charAt = charIndices(engine, textPage, text, order)
+    const noted = isNoted ? withNotes(text, charAt, pageText(doc, page)) : text
+    const matches = matchesIn(noted, pattern, (flags & OVERLAPPING) > 0)
     if (isBroken) {
       const others = brokenMatches(text, broken, query, charAt, () => pageText(doc, page))
       const isNew = ([from]: number[]) =>
@@ -328,17 +333,38 @@ export function search(doc: OpenDocument, page: number, query: string, flags = 0
   })
 }
 
-/** Every page of a document is asked for the same words. */
-let lastPattern = { key: '', pattern: /$/g }
+/** Whether a match has a digit before or behind it. */
+const hasDigitBeside = (text: string, pattern: RegExp) =>
+  Array.from(text.matchAll(pattern)).some(
+    ({ 0: match, index }) =>
+      /\d$/.test(text[index - 1] ?? '') || /^\d/.test(text[index + match.length] ?? '')
+  )
+
+/** The text with the numbers of footnotes as superscript digits. */
+function withNotes(text: string, charAt: (at: number) => number, page: PageText): string {
+  const { chars } = withRaisedDigits(page)
+  return chars === page.chars
+    ? text
+    : text.replace(/\d/g, (digit, at: number) =>
+        chars[charAt(at)] === digit ? digit : asSuperscript(digit)
+      )
+}
+
+/** Every page of a document is asked for the same words, with and without their boundaries. */
+const lastPatterns = new Map<string, RegExp>()
+const MOST_PATTERNS = 2
 
 function patternOf(query: string, flags: number): RegExp {
   const key = `${flags} ${query}`
-  if (lastPattern.key !== key) {
+  let pattern = lastPatterns.get(key)
+  if (!pattern) {
     const options = { matchCase: !!(flags & MATCH_CASE), wholeWords: !!(flags & WHOLE_WORDS) }
     const { source, flags: own } = typedPattern(query, options)
-    lastPattern = { key, pattern: new RegExp(source, `${own}g`) }
+    pattern = new RegExp(source, `${own}g`)
+    if (lastPatterns.size >= MOST_PATTERNS) lastPatterns.clear()
+    lastPatterns.set(key, pattern)
   }
-  return lastPattern.pattern
+  return pattern
 }
 
 function matchesIn(

@@ -65,3 +65,23 @@ test('what only the page as a whole reads is named, not said to be missing', asy
   assert.deepEqual(await findMatches(doc, { ...spec, find: 'monthly' }, [0], search, job), [])
   doc.dispose()
 })
+
+test("a footnote's number stays when its whole word is replaced", async () => {
+  const pdf = await PDFDocument.create()
+  const page = pdf.addPage([600, 900])
+  page.drawText('by Hargreaves', { x: 50, y: 800, size: 12 })
+  page.drawText('1', { x: 126.1, y: 804, size: 7 })
+  page.drawText('Hargreaves1', { x: 50, y: 700, size: 12 })
+  const doc = new Doc()
+  await doc.open(await pdf.save())
+  doc.invalidate('all')
+  const spec = { find: 'Hargreaves', whole: true, matchCase: false, regex: false }
+  const { count } = await replaceMatches(doc, spec, 'Smith', [0], search, job)
+  assert.equal(count, 1)
+  assert.deepEqual((await doc.engine.call('extractText', doc.id, [0]))[0]!.split(/\s+/), [
+    'by',
+    'Smith1',
+    'Hargreaves1'
+  ])
+  doc.dispose()
+})

@@ -1,4 +1,5 @@
 // Find and replace in the text of the pages. Edited blocks are set as the text editor sets them.
+import { asSuperscript, SMALL } from '../../../common/raised-digits'
 import { needsShaping } from '../../../common/scripts'
 import { bareLetters } from '../../../common/words-pattern'
 import type { BlockSource, RichRun } from '../../../engine/editing/editing-types'
@@ -84,6 +85,8 @@ interface SearchedText {
   /** Unique on its page. */
   id: string
   text: string
+  /** As it is searched, with the numbers of footnotes as superscript digits. */
+  noted?: string
   /** None when the text can't be changed. */
   own?: { block: ContentBlock; runs: RichRun[] }
   /** Why the text at an offset can't be changed. */
@@ -120,10 +123,19 @@ async function pageTexts(
     const runs = read[i]!
     return typeof runs === 'string'
       ? { id, text, reasonAt: () => runs }
-      : { id, text: runText(runs), own: { block, runs } }
+      : { id, text: runText(runs), noted: notedText(runs), own: { block, runs } }
   })
   return [...texts, ...others]
 }
+
+/** Digits that stand raised or small at a word are no part of it. */
+const notedText = (runs: RichRun[]) =>
+  runs
+    .map(({ text, script, size }, i) => {
+      const isSmall = [runs[i - 1], runs[i + 1]].some(other => other && size < SMALL * other.size)
+      return script || isSmall ? asSuperscript(text) : text
+    })
+    .join('')
 
 const NOT_AS_IT_READS =
   'This text cannot be replaced: the page does not store its letters as they are read.'
@@ -146,7 +158,7 @@ async function searchPage(
   const searchIn = async (texts: SearchedText[]): Promise<SearchedPage> => ({
     texts,
     found: await search(
-      texts.map(({ text }) => text),
+      texts.map(({ text, noted }) => (spec.regex ? text : (noted ?? text))),
       spec,
       replace
     )

@@ -2,6 +2,7 @@
 // ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
 
 import { dropCapsOf } from '../../../common/drop-caps'
+import { withRaisedDigits } from '../../../common/raised-digits'
 import { type CellLine, cellsOf, partsColumns } from '../../../common/table-cells'
 import { blanksInWideWords } from '../../../common/wide-words'
 import { PRESENTATION_FORMS, plainForm, UNSPACED } from '../../../common/words-pattern'
@@ -96,8 +97,16 @@ function closedUpOrder(page: PageText, chars: string[]): number[] {
   return blanks.size ? [...chars.keys()].filter(i => !blanks.has(i) || chars[i] === '\t') : []
 }
 
-/** The different readings of a page; just one where no line ends inside a word. */
+/** The different readings of a page; just one where no line ends inside a word, and no word has a note's number. */
 export function readingsOf(page: PageText, tabsBetweenColumns = false): Reading[] {
+  const noted = withRaisedDigits(page)
+  const readings = [page, ...(noted === page ? [] : [noted])].flatMap(text =>
+    readingsAtLineEnds(text, tabsBetweenColumns)
+  )
+  return [...new Map(readings.map(reading => [reading.text, reading])).values()]
+}
+
+function readingsAtLineEnds(page: PageText, tabsBetweenColumns: boolean): Reading[] {
   const chars = page.chars.map((char, i) => {
     if (isLineEndHyphen(page, i)) return SOFT_HYPHEN
     return tabsBetweenColumns && partsColumns(page, i) ? '\t' : char
@@ -114,12 +123,11 @@ export function readingsOf(page: PageText, tabsBetweenColumns = false): Reading[
     cellOrder(cells, true),
     cellOrder(cells, false)
   ]
-  const readings = orders
+  return orders
     .map(order => replaced(inOrder(order), PRESENTATION_FORMS, plainForm))
     .flatMap(whole => ['-', ''].map(hyphen => replaced(whole, HYPHENATION, () => hyphen)))
     .flatMap(reading => [reading, replaced(reading, BREAK_IN_WORD, () => '')])
     .map(reading => replaced(reading, new RegExp(LINE_END, 'g'), () => '\n'))
-  return [...new Map(readings.map(reading => [reading.text, reading])).values()]
 }
 
 /** One range for each stretch in which the indices rise and skip no word, such as one of another column. */

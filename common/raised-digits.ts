@@ -1,0 +1,51 @@
+// Finds the numbers of footnotes. They stand raised or small at a word, and are no part of it: "Hargreaves¹" is the
+// whole word "Hargreaves". For a search they become superscript digits, which no word has.
+import { HAS_BOX } from './text-flags'
+
+interface BoxedText {
+  chars: string[]
+  /** x, y, w, h of each. */
+  boxes: Float32Array
+  flags: Uint8Array
+  /** Where not all text runs level: the direction of each character's line, and how high it is in it. */
+  angles?: Float32Array
+  heights?: Float32Array
+}
+
+const SUPERSCRIPTS = '⁰¹²³⁴⁵⁶⁷⁸⁹'
+
+/** Every character keeps its place. */
+export const asSuperscript = (text: string) =>
+  text.replace(/[0-9]/g, digit => SUPERSCRIPTS[Number(digit)]!)
+
+/** In parts of a word's height: a smaller digit is no higher, and a raised one stands as far above its line. */
+export const SMALL = 0.9
+const RAISED = 0.15
+
+const IS_DIGIT = /^[0-9]$/
+const IS_LETTER = /^\p{L}/u
+
+/** The text with such digits; the same one where there are none. */
+export function withRaisedDigits<Text extends BoxedText>(text: Text): Text {
+  const { chars, boxes, flags, angles, heights } = text
+  const heightOf = (i: number) => heights?.[i] ?? boxes[4 * i + 3]!
+  const footOf = (i: number) => boxes[4 * i + 1]! + boxes[4 * i + 3]!
+  const isRaisedAt = (word: number, i: number) => {
+    if (!IS_LETTER.test(chars[word] ?? '') || !(flags[i]! & flags[word]! & HAS_BOX)) return false
+    const height = heightOf(word)
+    const isHigher = !angles?.[word] && footOf(word) - footOf(i) > RAISED * height
+    return isHigher || heightOf(i) < SMALL * height
+  }
+  let raised: string[] | undefined
+  for (let i = 0; i < chars.length; i++) {
+    if (!IS_DIGIT.test(chars[i]!)) continue
+    let end = i + 1
+    while (IS_DIGIT.test(chars[end] ?? '')) end++
+    if (isRaisedAt(i - 1, i) || isRaisedAt(end, i)) {
+      raised ??= [...chars]
+      for (let at = i; at < end; at++) raised[at] = asSuperscript(chars[at]!)
+    }
+    i = end
+  }
+  return raised ? { ...text, chars: raised } : text
+}
