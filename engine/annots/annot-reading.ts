@@ -26,7 +26,7 @@ import { hexColor } from '../colour/hex-color'
 import { targetOf } from '../document/link-targets'
 import { widgetField } from '../fields/widget-field'
 import type { PdfEngine } from '../pdf-engine'
-import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
+import type { Annot, EngineRect, FieldWidget, PageGeometry, Point } from '../types'
 import { annotId } from './annot-ids'
 import { COLOR, OpenAnnot } from './open-annot'
 import { type Quad, rectAround } from './stored-geometry'
@@ -80,7 +80,7 @@ function common(annot: OpenAnnot) {
   const inReplyToId = annot.has('IRT') && answeredId(engine, ptr)
   const replyType = annot.has('RT') ? m.EPDFAnnot_GetReplyType(ptr) : 0
   return {
-    rect: annot.rect,
+    rect: ICONS.has(annot.type) && annot.isBare ? iconRect(annot.rect) : annot.rect,
     author: annot.text('T'),
     contents: annot.text('Contents') ?? wordsOf(richText(annot) ?? ''),
     modified: annot.date('M'),
@@ -96,6 +96,17 @@ function common(annot: OpenAnnot) {
     ...(rotation && { rotation }),
     ...(unrotatedRect && { unrotatedRect })
   }
+}
+
+const ICONS = new Set([NOTE, FILE_ATTACHMENT, SOUND])
+const ICON_SIDE = 20
+const SMALLEST_ICON = 4
+
+/** Some programs only say where an icon is, by a point or a hairline, since readers have icons of their own. */
+function iconRect(rect: EngineRect): EngineRect {
+  const { width, height } = rect.size
+  if (Math.min(width, height) >= SMALLEST_ICON) return rect
+  return { ...rect, size: { width: ICON_SIDE, height: ICON_SIDE } }
 }
 
 function answeredId(engine: PdfEngine, ptr: number): string | undefined {

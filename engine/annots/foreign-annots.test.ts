@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type PDFDocument, PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
-import { BORDER } from '../../common/annot-subtypes'
+import { BORDER, NOTE } from '../../common/annot-subtypes'
 import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import { inReaders, READERS } from '../../tests/readers'
@@ -226,6 +226,7 @@ test('dates are read with their time zone, and written with one', async () => {
     'D:20240305140709+01': '2024-03-05T13:07:09.000Z',
     "D:20240305140709Z00'00'": '2024-03-05T14:07:09.000Z',
     'D:20240305': '2024-03-05T00:00:00.000Z',
+    'D:00000000000000Z': undefined,
     'last Tuesday': undefined
   }
   const id = await open(() =>
@@ -495,6 +496,16 @@ test('flattening keeps comments that say something and show nothing, and notes w
   assert.notDeepEqual(colorAt(id, { x: 30, y: 145 }), WHITE)
   assert.deepEqual(OPS.flattenComments(docs, id), { count: 2, kept: 2 })
   assert.notDeepEqual(colorAt(id, { x: 30, y: 145 }), WHITE)
+})
+
+test('a note whose program only says where it is has the size of its icon, and keeps it in the file', async () => {
+  const id = await open(() => [{ Subtype: 'Text', AP: undefined, Rect: [20, 60, 20.05, 74] }])
+  const [{ rect }] = comments(id)
+  assert.deepEqual(rect.size, { width: 20, height: 20 })
+  assert.notDeepEqual(colorAt(id, { x: 35, y: 130 }), WHITE)
+  OPS.createAnnot(docs, id, 0, { type: NOTE, rect, inReplyToId: comments(id)[0].id })
+  const saved = docs.open('saved', docs.get(id).save()).id
+  assert.deepEqual(comments(saved)[0].rect.size, rect.size)
 })
 
 test('words under a flattened highlight stay readable in other readers', READERS, async () => {

@@ -3,12 +3,9 @@
 import {
   CARET,
   CIRCLE,
-  FILE_ATTACHMENT,
   FREE_TEXT,
   LINK,
-  NOTE,
   POPUP,
-  SOUND,
   SQUARE,
   STAMP,
   WIDGET
@@ -33,24 +30,15 @@ export function generateAppearance(
   const { quads } = open
   // The record of a stamp has no colour, since its picture has its own.
   const strokeColor = annot.strokeColor ?? open.color()
-  const rect = ICONS.has(annot.type) ? withSize(annot.rect) : annot.rect
   // The words of a stamp run along the page's own axes, as other readers have them.
   const turns = annot.type === STAMP && !open.isUpright ? place.geometry.rot : annot.textTurns
-  drawAnnot(open, draw, { ...annot, rect, strokeColor, quads, iconName: open.text('Name') }, turns)
+  drawAnnot(open, draw, { ...annot, strokeColor, quads, iconName: open.text('Name') }, turns)
   return annot
 }
 
 /** Drawn in their /Rect alone. */
 const BOXES = new Set([FREE_TEXT, STAMP, SQUARE, CIRCLE, CARET])
-const ICONS = new Set([NOTE, FILE_ATTACHMENT, SOUND])
-const ICON_SIDE = 20
-
 const hasArea = ({ size }: EngineRect) => size.width > 0 && size.height > 0
-
-/** Some programs only say where an icon is, since readers have icons of their own. */
-function withSize(rect: EngineRect): EngineRect {
-  return hasArea(rect) ? rect : { ...rect, size: { width: ICON_SIDE, height: ICON_SIDE } }
-}
 
 /** The same, to be stored with the document. A text box then has to mention the border that readers gave it. */
 export function storeAppearance(engine: PdfEngine, place: AnnotPlace, ptr: number): void {

@@ -6,10 +6,12 @@ const DATE = /^(?:D:)?(\d{4})(\d\d)?(\d\d)?(\d\d)?(\d\d)?(\d\d)?(?:([+-])(\d\d)'
 export function parsePdfDate(text = ''): Date | undefined {
   const parts = DATE.exec(text.trim())
   if (!parts) return undefined
+  // Some programs write zeros for a date that they don't know.
+  if (!Number(parts[1])) return undefined
   const [, year, month = 1, day = 1, hour = 0, minute = 0, second = 0, sign] = parts
   const [zoneHours = 0, zoneMinutes = 0] = parts.slice(8)
   const east = (sign === '-' ? -1 : 1) * (60 * +zoneHours + +zoneMinutes)
-  return new Date(Date.UTC(+year, +month - 1, +day, +hour, +minute - east, +second))
+  return new Date(Date.UTC(+year, (+month || 1) - 1, +day || 1, +hour, +minute - east, +second))
 }
 
 /** "D:20240305140709+01'00'": local time with its offset. */
