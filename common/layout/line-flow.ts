@@ -55,9 +55,11 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
       const flows: Flow[] = []
       for (const line of block) {
         const open = flows.at(-1)
-        if (open && flowsOn(open.lines, line, setting, ends)) open.lines.push(line)
+        const isApart = !!open && areNamedApart(open.lines.at(-1)!, line)
+        if (open && !isApart && flowsOn(open.lines, line, setting, ends)) open.lines.push(line)
         else if (
           open &&
+          !isApart &&
           areFirstLines(open.lines, line) &&
           flowsOn(open.lines.slice(-1), line, setting, ends)
         ) {
@@ -68,6 +70,15 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
       }
       return flows
     })
+}
+
+/** Whether the file's tags put two lines into different paragraphs. Some programs tag every line as one. */
+function areNamedApart(above: TextLine, line: TextLine): boolean {
+  const last = above.cells.at(-1)!.words.at(-1)!.tag
+  const next = line.cells[0].words[0].tag
+  if (!last || !next || last.block === next.block) return false
+  // The page number of an entry in a table of contents may be tagged apart.
+  return /\p{L}/u.test(line.text) && !isMidSentence(above.text, line.text)
 }
 
 /** Whether each of some indented lines begins a paragraph, as those of a conversation do: the next one is further out. */
