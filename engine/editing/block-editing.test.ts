@@ -84,6 +84,17 @@ test('a quotation mark in a smaller font looks like the word before it', async (
   )
 })
 
+test('a soft hyphen is no letter, and shows where a line ends at it', async () => {
+  const soft = '/Span <</ActualText <FEFF00AD>>> BDC ( ) Tj EMC'
+  await draw(text(`(all the mem) Tj ${soft} [278 (bers of the)] TJ (club and some other people)'`))
+  assert.equal(read(), 'all the mem\u00adbers of the club and some other people')
+  replace('all the', 'very nearly half the')
+  // PDFium reads a hyphen that divides a word at the end of a line as U+0002.
+  const lines = objects().map(({ text }) => text)
+  assert.ok(lines.join('').startsWith('very nearly half the mem\x02bers'))
+  assert.equal(read(), 'very nearly half the mem\u00adbers of the club and some other people')
+})
+
 test('the dots of a leader read as dots, whatever their ActualText says', async () => {
   await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
   assert.equal(read(), 'Tax...')

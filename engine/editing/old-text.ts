@@ -15,9 +15,8 @@ import { drawModeOf, fillOf } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'
 import { gatherClusters, inLogicalOrder } from '../reading/line-clusters'
 import { type BlockSource, JUSTIFY, type TextLook } from './editing-types'
-import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
+import { type Glyph, isSilent, type PageGlyphs, SOFT_HYPHEN, sizeOf, widthOf } from './page-glyphs'
 
-export const SOFT_HYPHEN = '\u00ad'
 /** Stands for a gap that lines text up, as between the columns of a table: words may be typed on either side. */
 export const TAB = '\u2003'
 
@@ -158,6 +157,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     // Word processors, which write space glyphs, seldom hyphenate text that isn't justified.
     const hasSpaceGlyphs = line.clusters.some(({ text, glyphs }) => text === ' ' && glyphs.length)
     const hyphenates = !source.lines[i].compound && (source.align === JUSTIFY || !hasSpaceGlyphs)
+    if (last.text === SOFT_HYPHEN) return line.clusters
     if (hyphenates && isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
     else if (!source.lines[i + 1].joined && hasSpaceBetween(before, after))
       line.clusters.push(joint(' '))
@@ -290,8 +290,23 @@ function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boole
     if (isSpace)
       line.clusters.push({ ...cluster, text: ' ', glyphs: [], x, w: gap - cluster.kern, kern: 0 })
   })
+  joinHyphen(line)
   line.clusters.forEach(adoptNeighbour)
   return line
+}
+
+/** A line that ends at a soft hyphen may show it by a hyphen of its own. Elsewhere, what shows is a hyphen. */
+function joinHyphen({ clusters, wraps }: OldLine): void {
+  const [soft, hyphen] = clusters.slice(-2)
+  if (wraps && soft?.text === SOFT_HYPHEN && hyphen?.text === '-') {
+    const glyphs = [...soft.glyphs, ...hyphen.glyphs]
+    clusters.splice(-2, 2, { ...hyphen, text: SOFT_HYPHEN, glyphs, x: soft.x })
+  }
+  for (const [i, cluster] of clusters.entries()) {
+    const isEnd = wraps && i === clusters.length - 1
+    if (cluster.text === SOFT_HYPHEN && !isEnd && !cluster.glyphs.every(isSilent))
+      cluster.text = '-'
+  }
 }
 
 /**
@@ -320,7 +335,7 @@ type Gathered = Pick<Cluster, 'text' | 'glyphs' | 'x' | 'w'>
 function clustersOf(glyphs: Glyph[]): Gathered[] {
   const drawn = glyphs.map(glyph => {
     const { text, x, span, style } = glyph
-    return { text, x, w: widthOf(glyph), size: sizeOf(style), span, glyph }
+    return { text, x, w: isSilent(glyph) ? 0 : widthOf(glyph), size: sizeOf(style), span, glyph }
   })
   const clusters: Gathered[] = []
   for (const { text, glyphs, x, w } of gatherClusters(drawn)) {

@@ -274,5 +274,5 @@ export function plainText(text: string): string {
     .replace(/[\ufb00-\ufdff\ufe70-\ufefe]/g, form => form.normalize('NFKC'))
     .replace(/[\u200b\u2060\ufeff]/g, '')
     .replace(/\s/g, ' ')
-    .replaceAll('\u00ad', '-')
+    .replace(/[\u00ad\u2010]/g, '-')
 }

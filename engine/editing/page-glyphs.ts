@@ -51,6 +51,12 @@ export const sizeOf = ({ fontSize, matrix }: GlyphStyle): number =>
 export const widthOf = ({ advance, style }: Glyph): number =>
   advance * style.fontSize * style.matrix[0]
 
+export const SOFT_HYPHEN = '\u00ad'
+
+/** Whether a blank stands for a soft hyphen at which no line ends. The next letter is drawn over it. */
+export const isSilent = ({ span, text }: Glyph): boolean =>
+  span?.text === SOFT_HYPHEN && !text.trim()
+
 /** The rotation from PDF space to a frame whose x axis has this direction. */
 export function frameAlong(x: number, y: number): Matrix {
   const [cos, sin] = [x, y].map(part => part / Math.hypot(x, y))
@@ -177,7 +183,8 @@ export class PageGlyphs {
     const mark = this.actualTextMarks(k).at(-1)
     if (!mark) return undefined
     const token = this.stream.file.resolve(this.propertiesOf(mark).properties.get('ActualText'))
-    const text = typeof token === 'string' && isStringToken(token) ? plainText(decode(token)) : ''
+    const read = typeof token === 'string' && isStringToken(token) ? decode(token) : ''
+    const text = read === SOFT_HYPHEN ? read : plainText(read)
     // The text of several words can't be shared out among their glyphs, so these speak for themselves.
     // So do the dots of a leader, whose ActualText is often a tab and characters that stand for nothing.
     if (!text || /\S \S|[\p{Cc}\ufffd]/u.test(text)) return undefined

@@ -11,24 +11,24 @@ import { SCRIPT_RISE, SCRIPT_SIZE } from '../../common/text-metrics'
 import { readFont } from '../content/objects/objects'
 import { graphemesOf } from '../text/itemize'
 import { type BlockChange, type MissingText, type TextLook, UNKNOWN_CHAR } from './editing-types'
-import {
-  type Cluster,
-  type OldText,
-  objectOf,
-  readsFromRight,
-  SOFT_HYPHEN,
-  TAB,
-  typedText
-} from './old-text'
+import { type Cluster, type OldText, objectOf, readsFromRight, TAB, typedText } from './old-text'
 import { plainText } from './page-font'
-import { type Glyph, type PageGlyphs, type Span, sizeOf, widthOf } from './page-glyphs'
+import {
+  type Glyph,
+  isSilent,
+  type PageGlyphs,
+  SOFT_HYPHEN,
+  type Span,
+  sizeOf,
+  widthOf
+} from './page-glyphs'
 import { matchText } from './text-matching'
 
 export interface Piece {
   text: string
   /** Its offset in the new text. */
   at: number
-  /** Positioned from the piece's origin on the baseline. */
+  /** Positioned from the piece's origin on the baseline. A soft hyphen has those that show it where a line ends. */
   glyphs: Glyph[]
   /** For a new space 0: the layout knows how wide the block's spaces are. */
   w: number
@@ -243,7 +243,10 @@ class PieceMaker {
     const spacing = tracking === undefined || !owner.w ? 0 : tracking - owner.line.tracking * scale
     const intact = scale === 1 && look.script === owner.look.script && !spacing
     const w = owner.w * scale + spacing
-    return { text: owner.text, at, glyphs, w, look, owner, kept: true, intact }
+    const piece = { text: owner.text, at, glyphs, w, look, owner, kept: true, intact }
+    if (owner.text !== SOFT_HYPHEN || !glyphs.every(isSilent)) return piece
+    const hyphen = this.made(SOFT_HYPHEN, '', owner, at, look, false)
+    return { ...piece, glyphs: [...glyphs, ...hyphen.glyphs], w: hyphen.w }
   }
 
   made(

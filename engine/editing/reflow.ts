@@ -13,10 +13,9 @@ import {
   type OldText,
   openingOf,
   readsFromRight,
-  SOFT_HYPHEN,
   usualSpace
 } from './old-text'
-import { widthOf } from './page-glyphs'
+import { isSilent, SOFT_HYPHEN, widthOf } from './page-glyphs'
 import type { Piece } from './pieces'
 import { apartFromCells, CELL_GAP, type Cell, rightEdges } from './table-cells'
 
@@ -139,6 +138,9 @@ class Reflow {
 
   run(pieces: Piece[]): NewLine[] {
     const paragraphs: Piece[][] = [[]]
+    // Without a hyphen in its font, no line can end at a soft one.
+    for (const { text, at, glyphs } of pieces)
+      if (text === SOFT_HYPHEN && glyphs.every(isSilent)) this.breaks.delete(at + 1)
     for (const piece of pieces)
       if (piece.text === '\n') paragraphs.push([])
       else paragraphs[paragraphs.length - 1].push(piece)
@@ -164,7 +166,10 @@ class Reflow {
     if (this.drawsUp(paragraph, start, end)) return undefined
     if (this.change.breaks && end !== start + this.knownLength(paragraph.slice(start)))
       return undefined
-    const placed = pieces.map(piece => ({ piece, x: piece.owner.x, w: piece.w }))
+    const placed = pieces.flatMap((piece, i) => {
+      const at = { piece, x: piece.owner.x, w: piece.w }
+      return line.wraps && i === pieces.length - 1 ? at : silenced(at)
+    })
     this.add(
       placed.sort((a, b) => a.x - b.x),
       paragraph,
@@ -223,7 +228,8 @@ class Reflow {
           .slice(start, end)
           .map((piece, i) => ({ piece, w: widths[start + i]!, level: this.levels[piece.at]! }))
         for (const { piece, w } of visualOrder(pieces)) {
-          rows[row].placed.push({ piece, x: at, w, cell: ends.length > 1 ? cell : undefined })
+          const placed = { piece, x: at, w, cell: ends.length > 1 ? cell : undefined }
+          rows[row].placed.push(...silenced(placed))
           at += w
         }
         if (!row && next !== undefined)
@@ -302,8 +308,8 @@ class Reflow {
     if (this.rtl && align === RIGHT && !stretch) x += this.offsetOf(pieces[0], x + sum(widths))
     const placed = ordered.flatMap(({ piece, w }) => {
       x += w
-      const isHidden = piece.text === SOFT_HYPHEN && !(hasHyphen && piece === pieces[count - 1])
-      return isHidden ? [] : { piece, x: x - w, w }
+      const placed = { piece, x: x - w, w }
+      return hasHyphen && piece === pieces[count - 1] ? placed : silenced(placed)
     })
     const line = this.add(placed, paragraph, start)
     if (start && !this.resets) line.indentedBy = this.flowingLine(paragraph[start]!.owner.line)
@@ -516,6 +522,14 @@ function narrowestSpace(lines: OldLine[]): number | undefined {
   const widths = [...lines.flatMap(line => usualSpace(line) ?? []), median(own) || Infinity]
   const least = Math.min(...widths)
   return Number.isFinite(least) ? least : undefined
+}
+
+/** A soft hyphen at which no line ends shows nothing. Other pieces stay as they are. */
+function silenced(placed: PlacedPiece): PlacedPiece[] {
+  const { piece } = placed
+  if (piece.text !== SOFT_HYPHEN) return [placed]
+  const glyphs = piece.glyphs.filter(isSilent)
+  return glyphs.length ? [{ ...placed, piece: { ...piece, glyphs }, w: 0 }] : []
 }
 
 /** Whether a space is an old gap that lines text up, such as that after a list marker. */
