@@ -4,7 +4,7 @@ import { writeNew } from '../../core/files/results'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { basename, dirname, fileBytes, stripExt } from '../../core/util'
-import { docxToPdf, officeToPdf } from './office'
+import { docxToPdf, officeToPdf, type ReadMarkup } from './office'
 import { imagesToPdf } from './pictures-to-pdf'
 import { printToPdf } from './printed'
 import type { Kind, Tasks } from './readers'
@@ -51,7 +51,7 @@ async function officeFileToPdf(source: Source): Promise<Uint8Array> {
   const { path, bytes, job } = source
   const links = await inWorker(source, ask => ask('linksPictures', [bytes]))
   const pdf = await (/\.docx$/i.test(path)
-    ? docxToPdf(path, bytes, () => readToPdf('word', source), source)
+    ? docxToPdf(path, bytes, () => readMarkup('word', source), source)
     : officeToPdf(path, bytes, job))
   if (links) tellMissingPictures(source)
   return pdf
@@ -75,14 +75,16 @@ async function inWorker<Result>(
   }
 }
 
-async function readToPdf(kind: Kind, source: Source): Promise<Uint8Array> {
+const readToPdf = async (kind: Kind, source: Source) => (await readMarkup(kind, source)).pdf
+
+async function readMarkup(kind: Kind, source: Source): Promise<ReadMarkup> {
   const { bytes, name, title, job } = source
-  const { lacksPictures, ...markup } = await inWorker(source, ask =>
+  const { lacksPictures, leftOut, ...markup } = await inWorker(source, ask =>
     ask('read', [kind, bytes, name, title])
   )
   const pdf = await printToPdf(markup, job)
   if (lacksPictures) tellMissingPictures(source)
-  return pdf
+  return { pdf, leftOut }
 }
 
 /** A file that can't become a PDF is a `Refusal`, which says why. */

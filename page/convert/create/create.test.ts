@@ -137,6 +137,14 @@ test('installing an office program is advised only when there is none', async ()
   )
 })
 
+test('what the built-in Word reader leaves out is told', async () => {
+  bridge.officeToPdf = async () => null
+  const shape = '<w:p><w:r><w:drawing><wsp/></w:drawing></w:r></w:p>'
+  const document = `<w:document><w:body>${shape.repeat(2)}</w:body></w:document>`
+  await fileToPdf('/a.docx', zipSync({ 'word/document.xml': strToU8(document) }))
+  assert.match(notices(), /Left out: 2 drawn shapes\. .* install LibreOffice\.$/)
+})
+
 test('a damaged office file is refused, not printed as if it were text', async () => {
   bridge.officeToPdf = () => assert.fail()
   for (const [name, content] of [

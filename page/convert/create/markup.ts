@@ -31,6 +31,8 @@ export function margins(inches: number): HtmlToPdfRequest['margins'] {
 /** How the host prints a page of markup. */
 export interface Markup extends HtmlToPdfRequest {
   html: string
+  /** What the page can't show as it looks, such as a chart, and how many of them. */
+  leftOut?: [kind: string, count: number][]
 }
 
 export function wholePage(html: string, title = 'Document'): Markup {

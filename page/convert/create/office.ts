@@ -2,8 +2,10 @@
 import { app } from '../../core/app'
 import { isQuiet, Refusal, sentenceOf } from '../../core/errors'
 import { droppedBy, type Job } from '../../core/job'
-import { basename, fileBytes } from '../../core/util'
+import { listed } from '../../core/listed'
+import { basename, fileBytes, plural } from '../../core/util'
 import { velm } from '../../core/velm'
+import type { Markup } from './markup'
 
 const LIBREOFFICE_PAGE = 'https://www.libreoffice.org/download/'
 
@@ -44,11 +46,15 @@ export async function officeToPdf(path: string, bytes: Uint8Array, job?: Job): P
   )
 }
 
+export interface ReadMarkup extends Pick<Markup, 'leftOut'> {
+  pdf: Uint8Array
+}
+
 /** `read` makes the PDF without an office program, and `note` hears what the user should know about it. */
 export async function docxToPdf(
   path: string,
   bytes: Uint8Array,
-  read: () => Promise<Uint8Array>,
+  read: () => Promise<ReadMarkup>,
   { job, note }: { job?: Job; note?(text: string): void }
 ): Promise<Uint8Array> {
   mustBeReadable(path, bytes)
@@ -60,12 +66,14 @@ export async function docxToPdf(
     if (!(failure instanceof Refusal)) throw failure
     refusal = failure
   }
-  const pdf = await read().catch(failure => {
+  const { pdf, leftOut = [] } = await read().catch(failure => {
     throw isQuiet(failure) ? failure : (refusal ?? failure)
   })
   const advice = refusal
     ? 'The office program could not open it, so the layout may differ.'
     : `For exact layout, install ${either('Microsoft Word')}.`
-  note?.(`Converted with Vellumora’s built-in Word reader. ${advice}`)
+  const graphics = listed(leftOut.map(([kind, count]) => plural(count, kind)))
+  const missing = graphics && ` Left out: ${graphics}. Boxes with their words stand in their place.`
+  note?.(`Converted with Vellumora’s built-in Word reader.${missing} ${advice}`)
   return pdf
 }

@@ -76,7 +76,8 @@ export class WordPackage {
     return part
   }
 
-  header(id: string): HeaderPart | null {
+  /** The part that the document's text refers to, such as a header or a chart. */
+  linked(id: string): HeaderPart | null {
     const relation = this.#relations.get(id)
     const path = relation && this.#resolve(relation.target)
     const root = path && this.#read(path)

@@ -12,22 +12,24 @@ interface Parts {
   header?: string
   numbering?: string
   styles?: string
+  /** A chart's, or a diagram's data. */
+  graphic?: string
 }
 
-function docx({ body, header = '', numbering = '', styles = '' }: Parts): Uint8Array {
+function docx({ body, header = '', numbering = '', styles = '', graphic = '' }: Parts): Uint8Array {
   const part = (name: string, inner: string) =>
     strToU8(`<?xml version="1.0"?><w:${name} ${NAMESPACES}>${inner}</w:${name}>`)
-  const relations = ['numbering.xml', 'styles.xml', 'media/a.png', 'header.xml'].map(
-    (target, i) => {
-      const type = ['numbering', 'styles', 'image', 'header'][i]
-      return `<Relationship Id="r${i}" Type="${RELATIONS}/${type}" Target="${target}"/>`
-    }
-  )
+  const targets = ['numbering.xml', 'styles.xml', 'media/a.png', 'header.xml', 'graphic.xml']
+  const relations = targets.map((target, i) => {
+    const type = ['numbering', 'styles', 'image', 'header', 'chart'][i]
+    return `<Relationship Id="r${i}" Type="${RELATIONS}/${type}" Target="${target}"/>`
+  })
   return zipSync({
     'word/document.xml': part('document', `<w:body>${body}</w:body>`),
     'word/numbering.xml': part('numbering', numbering),
     'word/styles.xml': part('styles', styles),
     'word/header.xml': part('hdr', header),
+    'word/graphic.xml': strToU8(graphic),
     'word/media/a.png': new Uint8Array(9),
     'word/_rels/document.xml.rels': strToU8(`<Relationships>${relations.join('')}</Relationships>`)
   })
@@ -149,6 +151,45 @@ test('pictures keep their size, and what was deleted stays away', async () => {
     /^<div[^>]*><p[^>]*>new<img alt="A &amp; B" style="width:100\.0pt;aspect-ratio:2\.0000;" src="data:image\/png;base64,A{12}">/
   )
 })
+
+const words = (text: string) => `<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`
+const cells = (...values: unknown[]) =>
+  values.map((value, i) => `<c:pt idx="${i}"><c:v>${value}</c:v></c:pt>`).join('')
+const CHART = `<c:chartSpace><c:chart><c:title>${words('Sales')}</c:title><c:plotArea><c:barChart><c:ser>
+  <c:tx><c:strRef><c:strCache>${cells('2026')}</c:strCache></c:strRef></c:tx>
+  <c:cat><c:numRef><c:numCache><c:formatCode>mmm yy</c:formatCode>${cells(46023, 46054)}</c:numCache></c:numRef></c:cat>
+  <c:val><c:numRef><c:numCache><c:formatCode>0%</c:formatCode>${cells(0.07, 0.25)}</c:numCache></c:numRef></c:val>
+  </c:ser></c:barChart></c:plotArea></c:chart></c:chartSpace>`
+const DIAGRAM = `<d:dataModel><d:ptLst>${['Order', 'Pay'].map(text => `<d:pt><d:t>${words(text)}</d:t></d:pt>`).join('')}</d:ptLst></d:dataModel>`
+const shape = (inner: string) => `<wps:wsp><wps:cNvSpPr/>${inner}</wps:wsp>`
+const boxed =
+  '<wps:txbx><w:txbxContent><w:p><w:r><w:t>Start</w:t></w:r></w:p></w:txbxContent></wps:txbx>'
+const GRAPHICS: [what: string, graphic: string, part: string, shown: string, kind: string][] = [
+  ['a chart', '<c:chart r:id="r4"/>', CHART, 'Sales 2026 2026-01-01 7% 2026-02-01 25%', 'chart'],
+  ['a diagram', '<d:relIds r:dm="r4"/>', DIAGRAM, 'Order Pay', 'diagram'],
+  ['a shape', shape(boxed), '', 'Start', 'drawn shape'],
+  ['a shape without words', shape(''), '', '', 'drawn shape'],
+  ['WordArt', '<v:shape><v:textpath string="Open!"/></v:shape>', '', 'Open!', 'drawn shape']
+]
+
+for (const [what, drawn, graphic, shown, kind] of GRAPHICS)
+  test(`a box with its words stands for ${what}, and is told of`, async () => {
+    const extent = '<wp:extent cx="1270000" cy="635000"/>'
+    const body = `<w:p><w:r><w:drawing><wp:inline>${extent}${drawn}</wp:inline></w:drawing></w:r></w:p>`
+    const { htmlBytes, leftOut } = await TASKS.read('word', docx({ body, graphic }), 'a.docx', 'a')
+    const [, box] =
+      /<div class="drawn" style="width:100\.0pt;[^>]*>(.*)<\/div><\/div><\/body>/s.exec(
+        new TextDecoder().decode(htmlBytes)
+      )!
+    assert.equal(
+      box
+        .replace(/<[^>]*>/g, ' ')
+        .replace(/\s+/g, ' ')
+        .trim(),
+      shown
+    )
+    assert.deepEqual(leftOut, [[kind, 1]])
+  })
 
 test('a damaged document is named as that', async () => {
   const whole = docx({ body: '' })

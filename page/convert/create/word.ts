@@ -7,6 +7,7 @@ import { htmlPage, type Markup } from './markup'
 import { css, EMU_PER_POINT, type FontOf, paragraphCss, points, runCss } from './word-css'
 import { fontReader } from './word-fonts'
 import { formulaMath } from './word-formulas'
+import { chartHtml, diagramHtml, drawnText, type Graphic } from './word-graphics'
 import { listCounter, placeIn } from './word-numbers'
 import { WordPackage } from './word-package'
 import { markupPaper, pageRules, paperOf } from './word-sections'
@@ -24,6 +25,8 @@ const STYLE = `
   .label::after { content: " " }
   img, .missing { max-width: 100% }
   .missing { display: inline-block; border: 0.5pt solid #999; font-size: 8pt; text-indent: 0; overflow: hidden }
+  .drawn { box-sizing: border-box; max-width: 100%; border: 0.5pt solid #999; padding: 3pt 5pt; text-indent: 0; break-inside: avoid }
+  .drawn td { padding: 0 8pt 0 0 }
   table { border-collapse: collapse; max-width: 100% }
   td { padding: 0 5.4pt; vertical-align: top }
   .tab { display: inline-flex; align-items: baseline; text-indent: 0; white-space: pre }
@@ -52,6 +55,8 @@ class Reader {
   #joined = ''
   /** Of the column or cell that is being read, in points. */
   #width = 0
+  /** How many of each kind can't be shown as they look. */
+  readonly #leftOut = new Map<Graphic, number>()
   /** Of pages and tables with looks of their own. */
   readonly #rules = new Map<string, { name: string; rules: string }>()
 
@@ -72,7 +77,8 @@ class Reader {
       this.#styles.sheet(),
       ...Array.from(this.#rules.values(), it => it.rules)
     ].join('\n')
-    return { html: htmlPage(title, html, style), ...markupPaper(paperOf(first(body, 'sectPr'))) }
+    const paper = markupPaper(paperOf(first(body, 'sectPr')))
+    return { html: htmlPage(title, html, style), ...paper, leftOut: [...this.#leftOut] }
   }
 
   #sections(body: XmlElement): string {
@@ -82,7 +88,7 @@ class Reader {
       {
         styles: this.#styles,
         fontOf: this.#fontOf,
-        part: id => this.#files.header(id),
+        part: id => this.#files.linked(id),
         share(value) {
           const name = shared.get(value) ?? `--shared${shared.size}`
           shared.set(value, name)
@@ -306,31 +312,51 @@ class Reader {
     return `<sup>${number}</sup>`
   }
 
-  /** Pictures, also those in the older VML, and the text of boxes. */
+  /** Pictures, also those in the older VML, the text of boxes, and the words of what Word draws itself. */
   #drawing(drawing: XmlElement, boxes: string[]): string {
     const pictures: string[] = []
+    const drawn = (kind: Graphic, size: string, html: string) => {
+      this.#leave(kind)
+      if (html || size) boxes.push(`<div class="drawn" style="${size}">${html}</div>`)
+    }
     const look = (element: XmlElement, size: string, meaning: string) => {
       const name = localName(element)
       const { attributes } = element
+      // In a group, each picture has a size of its own.
+      const inner = name === 'wgp' ? '' : size || sizeOf(element)
       if (name === 'txbxContent')
         return void boxes.push(`<div>${this.#blocks(flattened(element))}</div>`)
+      if (name === 'chart' || name === 'relIds') {
+        const part = this.#files.linked(attributes.get(name === 'chart' ? 'r:id' : 'r:dm') ?? '')
+        const html = part ? (name === 'chart' ? chartHtml : diagramHtml)(part.root) : ''
+        return drawn(name === 'chart' ? 'chart' : 'diagram', size, html)
+      }
+      if (isDrawnShape(element)) {
+        const text = first(first(element, 'txbx') ?? first(element, 'textbox'), 'txbxContent')
+        const words = text ? this.#blocks(flattened(text)) : wordsOfShape(element)
+        // What lies on the text or behind it takes no room.
+        return drawn('drawn shape', words || takesRoom(drawing) ? inner : '', words)
+      }
       const id =
         name === 'blip' ? attributes.get('r:embed') : name === 'imagedata' && attributes.get('r:id')
       if (id) return void pictures.push(this.#picture(id, size, meaning))
-      // In a group, each picture has a size of its own.
-      const inside = name === 'wgp' ? '' : size || sizeOf(element)
       const told = first(element, 'docPr')?.attributes.get('descr') ?? attributes.get('alt')
-      for (const child of flattened(element)) look(child, inside, told ?? meaning)
+      for (const child of flattened(element)) look(child, inner, told ?? meaning)
     }
     look(drawing, '', '')
     return pictures.join('')
   }
 
+  #leave(kind: Graphic): void {
+    this.#leftOut.set(kind, (this.#leftOut.get(kind) ?? 0) + 1)
+  }
+
   #picture(id: string, size: string, meaning: string): string {
     const address = this.#files.picture(id)
     const text = escapeXml(meaning)
-    if (!address) return `<span class="missing" style="${size}">${text || 'Picture'}</span>`
-    return `<img alt="${text}" style="${size}" src="${address}">`
+    if (address) return `<img alt="${text}" style="${size}" src="${address}">`
+    this.#leave('picture')
+    return `<span class="missing" style="${size}">${text || 'Picture'}</span>`
   }
 
   #table(table: XmlElement): string {
@@ -441,6 +467,34 @@ const linked = (html: string, address: string | null): string =>
   html && address && /^(#|https?:|mailto:)/i.test(address)
     ? `<a href="${escapeXml(address)}">${html}</a>`
     : html
+
+/** The shapes of VML. */
+const VML_SHAPES = new Set('shape rect roundrect oval line polyline arc curve'.split(' '))
+/** Of VML, what people call a text box. */
+const TEXT_BOX = '#_x0000_t202'
+
+/** Whether people drew it. A text box is there for its text, and a picture has a shape around it. */
+function isDrawnShape(element: XmlElement): boolean {
+  const name = localName(element)
+  if (name === 'wsp')
+    return !/^(1|true)$/.test(first(element, 'cNvSpPr')?.attributes.get('txBox') ?? '')
+  if (name === 'sp') return true
+  return (
+    VML_SHAPES.has(name) &&
+    element.attributes.get('type') !== TEXT_BOX &&
+    !first(element, 'imagedata')
+  )
+}
+
+/** In the older forms of drawings, and as WordArt. */
+const wordsOfShape = (shape: XmlElement): string =>
+  drawnText(shape) || escapeXml(first(shape, 'textpath')?.attributes.get('string') ?? '')
+
+const takesRoom = (drawing: XmlElement): boolean => {
+  const anchor = first(drawing, 'anchor')
+  if (anchor) return !first(anchor, 'wrapNone') && anchor.attributes.get('behindDoc') !== '1'
+  return !!first(drawing, 'inline')
+}
 
 const VML_SIZE = /(?:^|;)\s*(width|height):([\d.]+)(pt|in|px)?/g
 const POINTS = byName<number>({ in: 72, px: 0.75 })
