@@ -63,6 +63,7 @@ function tagOf(file: EditedFile, { roles, tags }: Known, content: PdfValue): Tex
     return decodeName(type)
   }
   let tag: TextTag | null = null
+  let unnamed: number | undefined
   let at: PdfValue | undefined = content
   for (let depth = 0; at instanceof Ref && depth < MAX_DEPTH; depth++) {
     const element: PdfDict = file.dict(at)
@@ -72,6 +73,11 @@ function tagOf(file: EditedFile, { roles, tags }: Known, content: PdfValue): Tex
     if (!type || type === 'Document') break
     if (!tag) {
       if (INLINE.test(type)) continue
+      // Browsers write any element so, also a bold word within a paragraph.
+      if (type === 'NonStruct') {
+        unnamed ??= num
+        continue
+      }
       // Pieces of one paragraph share its tag.
       const block = tags.get(num)
       if (block) {
@@ -91,6 +97,10 @@ function tagOf(file: EditedFile, { roles, tags }: Known, content: PdfValue): Tex
       if (tag.table === undefined) tag.table = num
       else tag.isNested = true
     }
+  }
+  if (!tag && unnamed !== undefined) {
+    tag = tags.get(unnamed) ?? { block: unnamed, type: 'NonStruct' }
+    tags.set(unnamed, tag)
   }
   tags.set(content.num, tag)
   return tag
