@@ -8,6 +8,7 @@ import {
 } from '../document/recipients'
 import { annotTexts } from '../redaction/annot-texts'
 import { glyphRects, glyphTexts, innerTexts } from '../redaction/glyph-text'
+import { withinLines } from '../redaction/line-room'
 import { redact, redactionPages } from '../redaction/redaction'
 import { matchPersonalData, matchTexts } from '../redaction/text-matches'
 import { remainingMentions } from '../sanitizing/remaining-mentions'
@@ -21,6 +22,7 @@ export const engineProtectionOps = {
     glyphTexts,
     glyphRects,
     innerTexts,
+    withinLines,
     encrypt,
     decrypt,
     unlockOwner

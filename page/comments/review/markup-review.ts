@@ -53,7 +53,8 @@ async function addRedactionMark(
   rects: TextPiece[],
   text: string
 ): Promise<Annot> {
-  const mark = { ...markupRecord('redact', REDACTION, rects, text), overlayColor: '#000000' }
+  const within = await doc.engine.call('withinLines', doc.id, page, rects)
+  const mark = { ...markupRecord('redact', REDACTION, within, text), overlayColor: '#000000' }
   await doc.engine.call('createAnnot', doc.id, page, mark)
   return { ...mark, pageIndex: page }
 }

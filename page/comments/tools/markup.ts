@@ -95,5 +95,8 @@ export async function markSelection(doc: Doc, tool: string): Promise<Annot | nul
   doc.sel = null
   doc.touch()
   const quote = textOf(text, sel.start, sel.end)
-  return addMarkup(doc, sel.page, tool, MARKUP_SUBTYPES[tool]!, rects, quote)
+  const subtype = MARKUP_SUBTYPES[tool]!
+  const marked =
+    subtype === REDACTION ? await doc.engine.call('withinLines', doc.id, sel.page, rects) : rects
+  return addMarkup(doc, sel.page, tool, subtype, marked, quote)
 }

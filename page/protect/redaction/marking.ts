@@ -44,14 +44,20 @@ const markOf = (rects: TextPiece[], contents: string, overlayColor = BLACK): New
   overlayColor
 })
 
+/** What each mark covers, without the lines above and below it. */
+async function withinLines(doc: Doc, page: number, marks: TextPiece[][]): Promise<TextPiece[][]> {
+  const pieces = await doc.engine.call('withinLines', doc.id, page, marks.flat())
+  return marks.map(({ length }) => pieces.splice(0, length))
+}
+
 /** In the fill colour of the redaction tool. */
 async function marksOfRanges(doc: Doc, page: number, ranges: TextRange[]): Promise<NewComment[]> {
   const seen = await doc.text(page)
   const text = seen.whole ?? seen
-  return ranges.flatMap(range => {
-    const rects = selRects(text, ...range)
-    return rects.length ? markupRecord('redact', REDACTION, rects, textOf(text, ...range)) : []
-  })
+  const pieces = ranges.map(range => selRects(text, ...range))
+  return (await withinLines(doc, page, pieces)).flatMap((rects, i) =>
+    rects.length ? markupRecord('redact', REDACTION, rects, textOf(text, ...ranges[i]!)) : []
+  )
 }
 
 /** A notice that offers to apply the marks. */
@@ -100,7 +106,7 @@ async function coverHits(
   doc: Doc,
   label: string,
   unread: UnreadPages,
-  cover: (rects: TextPiece[], words: string) => NewComment
+  cover: (page: number, hits: TextPiece[][], words: string) => NewComment[] | Promise<NewComment[]>
 ) {
   if (!doc.search?.total) return null
   const { query, flags, results } = doc.search
@@ -110,12 +116,11 @@ async function coverHits(
     const hits = await doc.engine.call('search', doc.id, page, query, flags)
     const seen = await doc.text(page)
     const text = seen.whole ?? seen
-    return hits
-      .map(({ start, count, rects }) =>
-        text.angles ? selRects(text, start, start + count) : rects
-      )
-      .filter(rects => rects.length)
-      .map(rects => cover(rects, query))
+    const pieces = hits.map(({ start, count, rects }) =>
+      text.angles ? selRects(text, start, start + count) : rects
+    )
+    const covered = pieces.filter(({ length }) => length)
+    return cover(page, covered, query)
   }
   const recordsOf = async (page: number) =>
     (await readOrNote(doc, page, unread, () => coversOn(page))) ?? []
@@ -124,7 +129,10 @@ async function coverHits(
 
 export async function redactSearchResults(doc: Doc): Promise<void> {
   const unread = noneUnread()
-  const count = await coverHits(doc, 'Mark search results for redaction', unread, markOf)
+  const label = 'Mark search results for redaction'
+  const count = await coverHits(doc, label, unread, async (page, hits, words) =>
+    (await withinLines(doc, page, hits)).map(rects => markOf(rects, words))
+  )
   if (count === null) return
   const words = wordsPattern(doc.search!.query, { matchCase: false, wholeWords: false })
   try {
@@ -145,8 +153,8 @@ export async function redactSearchResults(doc: Doc): Promise<void> {
 
 export async function highlightSearchResults(doc: Doc): Promise<void> {
   const unread = noneUnread()
-  const count = await coverHits(doc, 'Highlight search results', unread, (rects, words) =>
-    markupRecord('highlight', HIGHLIGHT, rects, words)
+  const count = await coverHits(doc, 'Highlight search results', unread, (_, hits, words) =>
+    hits.map(rects => markupRecord('highlight', HIGHLIGHT, rects, words))
   )
   if (count === null) return
   const failed = new Set([...unread.failed, ...(doc.search?.unread?.failed ?? [])])

@@ -1,0 +1,100 @@
+// How high a mark over a piece of a line may be. The cells of tall fonts, such as DejaVu Sans, reach into the lines
+// above and below, whose commas and letters would go with the marked words.
+import { HAS_BOX } from '../../common/text-flags'
+import { pdfRectToPage } from '../geometry'
+import type { OpenDocument } from '../open-document'
+import { charBox } from '../reading/char-boxes'
+import { readingOrder } from '../reading/reading-order'
+import { pageText, withText } from '../reading/text-reading'
+import type { Rect } from '../types'
+
+/** A piece of a line in page space; one that doesn't run level to the right also has its corners. */
+export interface LinePiece extends Rect {
+  corners?: { x: number; y: number }[]
+}
+
+/** By how much the cells of a piece may stick out of it, in points. */
+const ROUNDING = 0.05
+
+interface Letter {
+  /** Where text is marked and selected. */
+  cell: Rect
+  ink: Rect
+}
+
+/** The pieces, each as high as the ink of its own letters and the room up to the ink of the next lines. */
+export function withinLines(doc: OpenDocument, page: number, pieces: LinePiece[]): LinePiece[] {
+  const letters = lettersOn(doc, page)
+  return pieces.map(piece => {
+    const isTurned = piece.corners?.some(
+      ({ x, y }) => !isSide(x, piece.x, piece.w) || !isSide(y, piece.y, piece.h)
+    )
+    // The upright boxes of slanted letters say nothing of the room between their lines.
+    if (isTurned) return piece
+    const [first, second] = piece.corners ?? []
+    const runsDown = !!first && Math.abs(first.x - second.x) < Math.abs(first.y - second.y)
+    const [start, length] = runsDown ? (['x', 'w'] as const) : (['y', 'h'] as const)
+    const [from, to] = roomOf(letters, piece, start, length)
+    const drawnBack = { ...piece, [start]: from, [length]: to - from }
+    if (!piece.corners) return drawnBack
+    const middle = piece[start] + piece[length] / 2
+    const corners = piece.corners.map(corner => ({
+      ...corner,
+      [start]: corner[start] < middle ? from : to
+    }))
+    return { ...drawnBack, corners }
+  })
+}
+
+const isSide = (at: number, start: number, length: number) =>
+  Math.min(Math.abs(at - start), Math.abs(at - start - length)) < ROUNDING
+
+/** From where to where a piece reaches across its line. */
+function roomOf(
+  letters: Letter[],
+  piece: Rect,
+  start: 'x' | 'y',
+  length: 'w' | 'h'
+): [from: number, to: number] {
+  const own = letters.filter(({ cell }) => holds(piece, cell))
+  const ends: [number, number] = [piece[start], piece[start] + piece[length]]
+  if (!own.length) return ends
+  const inkFrom = Math.min(...own.map(({ ink }) => ink[start]))
+  const inkTo = Math.max(...own.map(({ ink }) => ink[start] + ink[length]))
+  const middle = (inkFrom + inkTo) / 2
+  let [from, to] = ends
+  for (const { cell, ink } of letters) {
+    if (!meets(piece, ink) || holds(piece, cell)) continue
+    const [inkStart, inkEnd] = [ink[start], ink[start] + ink[length]]
+    if (inkEnd < middle) from = Math.max(from, inkEnd)
+    else if (inkStart > middle) to = Math.min(to, inkStart)
+  }
+  return [Math.min(from, inkFrom), Math.max(to, inkTo)]
+}
+
+const holds = ({ x, y, w, h }: Rect, cell: Rect) =>
+  cell.x > x - ROUNDING &&
+  cell.y > y - ROUNDING &&
+  cell.x + cell.w < x + w + ROUNDING &&
+  cell.y + cell.h < y + h + ROUNDING
+
+const meets = (a: Rect, b: Rect) =>
+  a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h
+
+function lettersOn(doc: OpenDocument, page: number): Letter[] {
+  const { n, boxes, flags } = pageText(doc, page)
+  return withText(doc, page, (textPage, _, geo, loaded) => {
+    const order = readingOrder(doc.engine, loaded, geo.rot)
+    return Array.from({ length: n }, (_, i): Letter[] => {
+      if (!(flags[i] & HAS_BOX)) return []
+      const [x, y, w, h] = boxes.subarray(4 * i, 4 * i + 4)
+      const cell = { x, y, w, h }
+      const { index, span, accents } = order?.[i] ?? { index: i }
+      const box = charBox(doc.engine, textPage, index)
+      // The cell holds the letter's accents, and all that an ActualText stands for.
+      if (span || accents) return [{ cell, ink: cell }]
+      if (!box) return []
+      return [{ cell, ink: pdfRectToPage(geo, box.left, box.bottom, box.right, box.top) }]
+    }).flat()
+  })
+}
