@@ -11,7 +11,7 @@ import { type Job, runJob } from '../../core/job'
 import { plural, rangesText } from '../../core/util'
 import { forgetAnswers } from '../../forms/fill/remembered'
 import { clearSearch } from '../../viewer/search/search'
-import { reportDone } from '../sanitizing/sanitize'
+import { noteRedacted, reportDone } from '../sanitizing/sanitize'
 import { markedWords } from './marked-words'
 
 export interface Mark {
@@ -130,7 +130,10 @@ export async function applyChosen(
   // Its results quote the text.
   clearSearch(doc)
   const words = markedWords(chosen)
-  if (words) await forgetAnswers(words)
+  if (words) {
+    noteRedacted(doc, words)
+    await forgetAnswers(words)
+  }
   return { applied: chosen.length, showing }
 }
 

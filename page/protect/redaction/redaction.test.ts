@@ -13,7 +13,7 @@ import { emailDoc } from '../../core/files/mail'
 import { saveRecoveryCopy } from '../../core/files/recovery'
 import { fromE } from '../../core/util'
 import { runSearch } from '../../viewer/search/search'
-import { reportCleaning, sanitize } from '../sanitizing/sanitize'
+import { redactedIn, reportCleaning, sanitize } from '../sanitizing/sanitize'
 import { answering, host, lastNotice, openFile, recoveryCopy, savedFile } from '../testing'
 import { applyChosen, applyRedactions, redactionMarks } from './applying'
 import { findForRedaction } from './finding'
@@ -328,8 +328,22 @@ test('whoever does not clean up hears where the word still is', async () => {
   const isShown = (start: string) => app.toasts.some(({ text }) => text.startsWith(start))
   const warning = 'The redacted text is still in the file: the document properties.'
   assert.deepEqual([isShown('Redacted. Save'), isShown(warning)], [true, true])
+  assert.equal(app.toasts.find(({ text }) => text === warning)!.action?.label, 'Clean up…')
   await savedFile(doc)
   assert.deepEqual([isShown('Redacted. Save'), isShown(warning)], [false, true])
+  assert.match('ZANZIBAR', redactedIn(doc)!)
+})
+
+test('cleaning up later still knows all that was redacted, but for what was undone', async () => {
+  const doc = await opened([{ text: ['Dear Zanzibar and Pemba'] }])
+  for (const word of ['Zanzibar', 'Pemba']) {
+    await markWords(doc, word)
+    await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  }
+  const known = () => 'Mafia, Pemba, Zanzibar'.match(redactedIn(doc)!)
+  assert.deepEqual(known(), ['Pemba', 'Zanzibar'])
+  await doc.undo()
+  assert.deepEqual(known(), ['Zanzibar'])
 })
 
 test('cleaning up finds the word where no page shows it', needs('qpdf'), async () => {

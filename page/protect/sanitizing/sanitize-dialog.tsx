@@ -10,7 +10,7 @@ import { buildsOwnPages } from '../../core/document/file-pages'
 import { cancelled } from '../../core/errors'
 import { attempt, runJob } from '../../core/job'
 import { plural } from '../../core/util'
-import { type ExamineReport, examine, reportCleaning, sanitize } from './sanitize'
+import { type ExamineReport, examine, redactedIn, reportCleaning, sanitize } from './sanitize'
 import './sanitize-dialog.css'
 
 const FORMS = {
@@ -64,13 +64,14 @@ const ticked = (kinds: readonly HiddenKind[]): Partial<SanitizeOptions> =>
 interface SanitizeDialogProps extends DialogProps {
   doc: Doc
   form?: keyof typeof FORMS
-  /** Finds the text that was just redacted. */
+  /** Finds the redacted text; missing for all that was redacted since the document was opened. */
   redacted?: RegExp
 }
 
-export function SanitizeDialog({ doc, form = 'sanitize', redacted, close }: SanitizeDialogProps) {
+export function SanitizeDialog({ doc, form = 'sanitize', close, ...props }: SanitizeDialogProps) {
   const { title, icon, first } = FORMS[form]
   const [options, setOptions] = useState(ticked(first))
+  const [redacted] = useState(() => props.redacted ?? redactedIn(doc))
   const [mentions, setMentions] = useState(redacted)
   const [report, setReport] = useState<ExamineReport | null>(null)
   const [hasMarks, setHasMarks] = useState(false)

@@ -83,6 +83,23 @@ export async function placesOfMentions(
   ]
 }
 
+/** What was redacted in each document since it was opened, and by which undo step. */
+const redactions = new WeakMap<Doc, { words: RegExp; step: Doc['undoStack'][number] }[]>()
+
+/** Remembers the text that the newest undo step has redacted. */
+export function noteRedacted(doc: Doc, words: RegExp): void {
+  const step = doc.undoStack.at(-1)!
+  redactions.set(doc, [...(redactions.get(doc) ?? []), { words, step }])
+}
+
+/** Finds all of it, unless it was undone. */
+export function redactedIn(doc: Doc): RegExp | undefined {
+  const done = redactions.get(doc)?.filter(({ step }) => !doc.redoStack.includes(step)) ?? []
+  return done.length
+    ? new RegExp(done.map(({ words }) => words.source).join('|'), done[0].words.flags)
+    : undefined
+}
+
 /** Long enough to read a list of places and to look at them. */
 const WARNING_MS = 30_000
 
@@ -106,7 +123,8 @@ export async function reportDone(
   const tell = (warning: string) => {
     if (done) app.toast(done, 'ok', saveAction(doc))
     // In a notice of its own: the other one goes with the save, after which this is still true.
-    if (warning) app.toast(warning, 'error', undefined, WARNING_MS)
+    if (warning)
+      app.toast(warning, 'error', withPages ? undefined : cleaningAction(doc), WARNING_MS)
     else if (!done) app.toast('Nothing needed removing.')
   }
   try {
@@ -121,6 +139,12 @@ export async function reportDone(
     app.error(failure)
   }
 }
+
+const cleaningAction = (doc: Doc) => ({
+  label: 'Clean up…',
+  docId: doc.id,
+  run: () => app.dialog('sanitize', { doc })
+})
 
 export async function removeProperties(doc: Doc): Promise<void> {
   await runJob('Cleaning up', job => sanitize(doc, { meta: true }, job))
