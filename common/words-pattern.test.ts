@@ -89,3 +89,11 @@ for (const [typed, text] of [
 ])
   test(`"${typed}" is a whole word where words have no spaces between them`, () =>
     assert.match(text, typedPattern(typed, { matchCase: true, wholeWords: true })))
+
+for (const [typed, text] of [
+  ['£', '£12.50'],
+  ['%', 'by 5%'],
+  ['£ 12', 'GBP£ 12']
+])
+  test(`"${typed}" begins or ends with a sign, which is no word, in "${text}"`, () =>
+    assert.match(text, typedPattern(typed, { matchCase: true, wholeWords: true })))

@@ -22,6 +22,7 @@ const IS_IDEOGRAPH = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/u
 
 /** `\w` and `\b` know only ASCII: to them "José" ends after the "s". */
 const WORD_CHARACTER = `(?!${UNSPACED})[\\p{L}\\p{M}\\p{Nd}_]`
+const IS_OF_WORD = new RegExp(WORD_CHARACTER, 'u')
 
 /**
  * What people type one way and typesetters set another. Fonts draw some letters of Arabic and Persian with one glyph,
@@ -218,7 +219,8 @@ export function wordsPattern(words: string, options: WordOptions): RegExp {
   const typed = plain.trim().replace(/\s+/g, ' ')
   const chars = [...(typed.replace(NEEDLESS, '') || typed)]
   const { matchCase, wholeWords } = options
-  const isBounded = (edge = '') => wholeWords && !IS_UNSPACED.test(edge)
+  // A sign such as "£" is no word, and stands beside one.
+  const isBounded = (edge = '') => wholeWords && IS_OF_WORD.test(edge)
   const before = isBounded(chars[0])
     ? `(?<!${WORD_CHARACTER}(?:[\\u00ad\\u200c\\u200d\\ufffe]\\s*)?)`
     : ''
