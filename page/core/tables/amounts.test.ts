@@ -1,28 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { amountsIn, type DecimalSign, decimalSignOf } from './amounts'
-import { signOfLanguage } from './language-sign'
-
-const TOLD: [texts: string[], sign: DecimalSign | undefined][] = [
-  [['1.250,00 €', '1.200'], ','],
-  [['Total: 1,234.50 USD'], '.'],
-  [['1 234,50', '12.03.', '10.30'], ','],
-  [['1’234.50'], '.'],
-  [['₹ 1,00,000'], '.'],
-  [['12,5 %'], ','],
-  [['on 12.03 and 13.04, version 1.2.3, 3.1', '12.03.2024'], undefined],
-  [['1.200', '1,200'], undefined],
-  [['3.14', '1.250,00'], ','],
-  [['1.001', '0.998'], '.'],
-  [['1.001', '20.5'], '.'],
-  [['1,001', '1,0875'], ','],
-  [['a load of 2.5 kg'], '.'],
-  [['2.5 mm', '1 305,816'], ','],
-  [['2.5', 'see 20.5'], undefined]
-]
-test('a document tells what stands before its decimals', () => {
-  for (const [texts, sign] of TOLD) assert.equal(decimalSignOf(texts), sign, texts.join(' '))
-})
+import { amountsIn } from './amounts'
+import { notationOf } from './decimal-signs'
+import type { DecimalSign } from './printed-amounts'
 
 /** A cell alone in its column, with the sign of its document. */
 const CELLS: [cell: string, sign: DecimalSign | '', value?: number, format?: string][] = [
@@ -53,10 +33,26 @@ const CELLS: [cell: string, sign: DecimalSign | '', value?: number, format?: str
   ['+3,5', ',', 3.5, '+#,##0.0;-#,##0.0'],
   ['.5', '', 0.5, '#,##0.0'],
   ['2024', '', 2024],
-  ['123456789012345', '', 123_456_789_012_345, '0'],
-  ...['1234567890123456', '1,234 567', '007', '12-3', '(5', '1.2.3', '12.03.2024', '5 kg', '-'].map(
-    (text): [string, ''] => [text, '']
-  ),
+  ['(7,193.10) EUR', '.', -7193.1, '#,##0.00\\ "EUR";(#,##0.00)\\ "EUR"'],
+  ['€ (86’817)', '.', -86_817, '"€"\\ #,##0;"€"\\ (#,##0)'],
+  ['(12,5 %)', ',', -0.125, '0.0\\ %;(0.0\\ %)'],
+  ['1.234,50- €', ',', -1234.5, '#,##0.00\\ "€"'],
+  ['1,200*', '.', 1200, '#,##0"*"'],
+  ...[
+    '4006381333931',
+    '(1)',
+    '2013–',
+    '12,5 ‰',
+    '1234567890123456',
+    '1,234 567',
+    '007',
+    '12-3',
+    '(5',
+    '1.2.3',
+    '12.03.2024',
+    '5 kg',
+    '-'
+  ].map((text): [string, ''] => [text, '']),
   ['12.03', ','],
   ['0221 555 0147', ','],
   ['+49 221 555 0147', ',']
@@ -64,7 +60,7 @@ const CELLS: [cell: string, sign: DecimalSign | '', value?: number, format?: str
 test('printed amounts become numbers that show what was printed', () => {
   for (const [cell, sign, value, format] of CELLS)
     assert.deepEqual(
-      amountsIn([[cell]], sign || undefined)(0, 0),
+      amountsIn([[cell]], { sure: sign || undefined })(0, 0),
       value === undefined ? null : { value, ...(format && { format }) },
       `${cell} where ${sign || 'nothing'} is before decimals`
     )
@@ -106,7 +102,7 @@ const COLUMNS: [cells: string[], values: (number | null)[]][] = [
   ],
   [
     ['Tel.', '912 345 678', '12345678', '', '12345678'],
-    [null, null, null, null, 12_345_678]
+    [null, null, null, null, null]
   ],
   [
     ['+351 912 345 678', '912 345 679'],
@@ -118,7 +114,7 @@ const COLUMNS: [cells: string[], values: (number | null)[]][] = [
   ],
   [
     ['4.153,83', '4.14291', '88.50'],
-    [4153.83, null, 88.5]
+    [null, null, null]
   ],
   [
     ['45.00 Dr', '12.50 Cr'],
@@ -150,24 +146,6 @@ test('numbers of phones and companies are no amounts, under their heading or bes
     assert.equal(amountsIn([[name], ['12 345']])(1, 0)?.value, 12_345, name)
 })
 
-const SPOKEN: [texts: string[], tag: string, sign: DecimalSign | undefined][] = [
-  [['1.200'], 'de-DE', ','],
-  [['1.200'], 'de-CH', '.'],
-  [['1,200'], 'en-GB', '.'],
-  [['1.200'], '', undefined],
-  [['1.200'], 'no language', undefined],
-  [['Menge und Preis der Ware'], '', ','],
-  [['Menge und Preis der Ware'], 'en-US', ','],
-  [['Menge und Preis der Ware'], 'de-CH', '.'],
-  [['the price of the goods'], 'de-DE', undefined],
-  [['Precio de la mercancía'], 'es', undefined],
-  [['Precio de la mercancía'], 'es-MX', '.']
-]
-test('where no figure tells, the language does, unless it leaves doubt', () => {
-  for (const [texts, tag, sign] of SPOKEN)
-    assert.equal(signOfLanguage(texts, tag), sign, `${texts} in ${tag}`)
-})
-
 test('times are told by those beside them', () => {
   const read = amountsIn([
     ['08.45', '10.45', '12.50'],
@@ -177,6 +155,130 @@ test('times are told by those beside them', () => {
 })
 
 test('each page of combined papers is read as its own country writes', () => {
-  const read = amountsIn([['1.200', '9,50 €'], [], ['1.200', '$9.50']], ',')
+  const read = amountsIn([['1.200', '9,50 €'], [], ['1.200', '$9.50']], { sure: ',' })
   assert.deepEqual([read(0, 0)?.value, read(2, 0)?.value], [1200, 1.2])
 })
+
+/** Each cell as it is printed; behind a "=" stands its number, and all others stay text. */
+const TABLES: [what: string, lang: string, rows: string][] = [
+  [
+    'pieces are whole, whatever language a program states',
+    'en',
+    `Artikel | Lagerort | Bestand
+     Telefon | Halle 1 | 12.500=12500
+     Schrauben | Hof | 131.207=131207`
+  ],
+  [
+    'money has two decimals or none',
+    'en',
+    `Mese | Ricavi
+     Giugno | 131.200=131200
+     Luglio | 98.455=98455`
+  ],
+  [
+    'twelve pieces may be printed with three decimals',
+    'de',
+    `Artikel | Menge | Preis | Betrag
+     Holz | 12,000=12 | 9,50=9.5 | 114,00=114
+     Lack | 1,500=1.5 | 1.008,00=1008 | 1.512,00=1512`
+  ],
+  [
+    'beside 850, 1.200 has no decimals',
+    '',
+    `Nord | 850=850
+     Süd | 1.200=1200`
+  ],
+  [
+    'where nothing tells, the whole column stays as printed',
+    'en',
+    `Posten | Abc
+     Holz | 12
+     Stein | 1.251`
+  ],
+  [
+    'a column goes on over blanks, totals and pages',
+    'de',
+    `Datum | Soll | Haben
+     01.05.2026 | 1.250=1250 |
+     02.05.2026 | | 12.500=12500
+     Summe | 1.250=1250 | 12.500=12500
+
+     03.05.2026 | 980=980 | 1.001=1001`
+  ],
+  [
+    'negative amounts are no half of a column',
+    'de',
+    `Monat | Ergebnis
+     Mai | 1.250,00 EUR=1250
+     Juni | (71.070,44) EUR=-71070.44
+     Juli | −5 EUR=-5`
+  ],
+  [
+    'days and times in a German timesheet, and its hours',
+    'de',
+    `Tag | Beginn | Ende | Stunden
+     12.05 | 8.00 | 16.30 | 8,50=8.5
+     13.05 | 7.45 | 12.15 | 4,50=4.5`
+  ],
+  [
+    'hours and their minutes',
+    'en',
+    `Name | Hours
+     Kim | 7.45
+     Lee | 8.30`
+  ],
+  [
+    'grades',
+    'de',
+    `Fach | Note
+     Mathe | 2-
+     Kunst | 1
+     Sport | 3+`
+  ],
+  [
+    'numbers that name something',
+    'de',
+    `Kundennummer | PLZ | Telefon | Umsatz
+     10045 | 01069 | 0221 5550147 | 12.500=12500
+     10046 | 50667 | +49 171 5550147 | 900=900`
+  ],
+  [
+    'sections over blanks',
+    'en',
+    `1.9 | Security
+     | Notes
+     1.10 | Access`
+  ],
+  [
+    'a cell that was taken for two leaves no half of a column',
+    'en',
+    `Place | Votes
+     Leeds | 62617
+     York | 62617 62125
+     Hull | 59895`
+  ],
+  [
+    'another table has columns of its own',
+    'de',
+    `Ort | Umsatz
+     Köln | 1.200=1200
+     Name | Telefon
+     Kim | 2215550147
+     Lee | 2215550148`
+  ]
+]
+for (const [what, lang, rows] of TABLES)
+  test(what, () => {
+    const cells = rows
+      .split('\n')
+      .map(row => (row.trim() ? row.split('|').map(cell => cell.trim()) : []))
+    const table = cells.map(row => row.map(cell => cell.split('=')[0]!))
+    const read = amountsIn(table, notationOf([table.flat()], lang))
+    const copy = table.map((row, i) =>
+      row.map((text, column) => {
+        const amount = read(i, column)
+        return amount ? `${text}=${amount.value}` : text
+      })
+    )
+    assert.deepEqual(copy, cells)
+  })

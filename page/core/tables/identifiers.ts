@@ -1,9 +1,16 @@
 // Numbers that name something, such as a phone or a company. Nobody adds them up, and as an amount they would
-// lose their groups.
+// lose their zeros or their groups.
 
-/** A heading, or the words beside a figure, that end with one of these announce no quantity. */
-const NUMBER_OF_A_THING =
-  /(?:n(?:o|r|º|°|um)|id|code|código|codice|number|nummer|numéro|número|numero|nombor|číslo|numer|szám|număr|номер|αριθμός|番号|编号|編號|번호|réf|référence|reference|referencia|referência|riferimento|konto|account|iban|plz|zip|pin|mobile?|portable)\.?$/iu
+/** What ends with one of these names no quantity: "Art. no.", "Kundennummer". */
+const NUMBER_OF_A_THING = new RegExp(
+  `(?:${[
+    // As whole words, for a "Torino" is no number.
+    '(?<!\\p{L})(?:n(?:o|r|º|°|um)|id|ref|konto|account|iban|plz|zip|pin|cap|cp|mobile?|portable)',
+    'n[º°]|(?:nummer|numéro|número|numero|nombor|číslo|numer|number|szám|număr|номер|αριθμός|番号|编号|編號|번호|kontonr|nr|code|código|codice)',
+    '(?:réf|référence|reference|referencia|referência|riferimento|postleitzahl)'
+  ].join('|')})$`,
+  'iu'
+)
 /** Phones and the people who answer them. As whole words, for "Telefonkosten" are an amount. */
 const PHONE = wholeWord(
   'tel|tél|tlf|tfno|telf|fon|(?:tele|smart)?phones?|telefone?s?|telefones|telefoon|telefono|teléfono|téléphone|telefón|telefony|telefonszám|tālrunis|' +
@@ -37,24 +44,30 @@ function wholeWord(words: string, flags: string): RegExp {
   return new RegExp(`(?<!\\p{L})(?:${words})(?!\\p{L})`, flags)
 }
 
-/** Whether digits name something. `names`: what is written above and beside them. */
-export function isIdentifier(digits: string, names: string[]): boolean {
-  const plain = digits.replace(/\D/g, '')
-  if (!/^\d[\d .]*$/.test(digits) || Number(plain) < LOWEST_NUMBER) return false
-  return names.some(name => {
-    const text = name.replace(/[\s.:：]+$/, '')
-    return (
-      NUMBER_OF_A_THING.test(text) ||
-      endsWith(PHONE, text) ||
-      endsWith(REGISTER, text) ||
-      (plain.length >= USUAL_DIGITS && (PHONE.test(text) || REGISTER.test(text)))
-    )
-  })
-}
-
 const endsWith = (pattern: RegExp, text: string) => {
   const found = pattern.exec(text)
   return !!found && found.index + found[0].length === text.length
+}
+
+const withoutColon = (name: string) => name.replace(/[\s.:：]+$/, '')
+
+/** Whether a head or a name beside a figure announces no quantity. */
+export function isNameOfNumbers(name: string): boolean {
+  const text = withoutColon(name)
+  return NUMBER_OF_A_THING.test(text) || endsWith(PHONE, text) || endsWith(REGISTER, text)
+}
+
+/** Whether digits name something, given what is written above or beside them. */
+export function isIdentifier(digits: string, name: string): boolean {
+  const plain = digits.replace(/\D/g, '')
+  if (!/^\d[\d .]*$/.test(digits) || Number(plain) < LOWEST_NUMBER) return false
+  const text = withoutColon(name)
+  if (NUMBER_OF_A_THING.test(text)) return true
+  // 64.265 beside "Telefon" is what it costs.
+  const isLong = plain.length >= USUAL_DIGITS
+  return isLong
+    ? PHONE.test(text) || REGISTER.test(text)
+    : plain === digits && isNameOfNumbers(text)
 }
 
 const DATE = /^\d{1,2}([./-])\d{1,2}\1\d{2,4}$/

@@ -1,6 +1,7 @@
 // What stands before the decimals where a document's language is spoken. Programs often state their own language
 // in place of the text's, so the words count first.
-import type { DecimalSign } from './amounts'
+import { signOfHead } from './heads'
+import type { DecimalSign } from './printed-amounts'
 
 /** Frequent words, also those of invoices, that are none in the languages of the other group. */
 const POINT =
@@ -24,20 +25,22 @@ const [ENOUGH, MOST] = [3, 5000]
 /** The other group may have some by chance. */
 const MAJORITY = 4
 
-function signOfWords(texts: Iterable<string>): DecimalSign | undefined {
+/** How many words of each group there are, and how many in all. */
+function countWords(texts: Iterable<string>) {
   const found = { '.': 0, ',': 0 }
   let words = 0
   for (const text of texts) {
     for (const [word] of text.toLowerCase().matchAll(WORD)) {
       words++
-      if (POINT.test(word) || /[\p{Script=Han}\p{Script=Hangul}\p{Script=Thai}]/u.test(word))
+      const sign = signOfHead(word)
+      if (sign) found[sign]++
+      else if (POINT.test(word) || /[\p{Script=Han}\p{Script=Hangul}\p{Script=Thai}]/u.test(word))
         found['.']++
       else if (COMMA.test(word) || /[\p{Script=Cyrillic}\p{Script=Greek}]/u.test(word)) found[',']++
     }
     if (words > MOST) break
   }
-  const [sign, other] = found['.'] > found[','] ? (['.', ','] as const) : ([',', '.'] as const)
-  return found[sign] >= ENOUGH && found[sign] > MAJORITY * found[other] ? sign : undefined
+  return { found, words }
 }
 
 /** By a language tag, such as "de-CH". */
@@ -57,9 +60,11 @@ function signOfTag(tag: string): DecimalSign | undefined {
 /** `tag` is the language that the document states; undefined where that and its words leave doubt. */
 export function signOfLanguage(texts: Iterable<string>, tag = ''): DecimalSign | undefined {
   const stated = signOfTag(tag.trim().replaceAll('_', '-'))
-  const spoken = signOfWords(texts)
-  if (!spoken || !stated || spoken === stated) return spoken ?? stated
+  const { found, words } = countWords(texts)
+  const [sign, other] = found['.'] > found[','] ? (['.', ','] as const) : ([',', '.'] as const)
+  const spoken = found[sign] >= ENOUGH && found[sign] > MAJORITY * found[other] ? sign : undefined
   // Only English is stated by mistake; where a Swiss or a Mexican text is, its country counts.
-  if (/^en/i.test(tag)) return spoken
+  if (/^en/i.test(tag)) return spoken ?? (found['.'] > found[','] || !words ? stated : undefined)
+  if (!spoken || !stated || spoken === stated) return spoken ?? stated
   return spoken === ',' ? stated : undefined
 }

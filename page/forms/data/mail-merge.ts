@@ -7,8 +7,9 @@ import { type Engine, withEngine } from '../../core/document/engine-client'
 import { mustAllow } from '../../core/document/permissions'
 import { lockForCerts } from '../../core/files/hooks'
 import type { Job } from '../../core/job'
-import { amountsIn, decimalSignOf } from '../../core/tables/amounts'
+import { amountsIn } from '../../core/tables/amounts'
 import type { Table } from '../../core/tables/csv'
+import { decimalSignOf } from '../../core/tables/decimal-signs'
 import { readLogic } from '../logic/form-logic'
 import { dataFields, isLocked } from './answers'
 
@@ -68,12 +69,13 @@ const PLAIN_NUMBER = /^-?\d+(?:\.\d+)?%?$/
 
 /** Gives the cells that are printed amounts in plain digits with a point, as the table's own country means them. */
 function plainNumbers({ rows, isWorkbook }: Merge): (row: number, column: number) => string | null {
-  const printed = rows.flat().filter(cell => !isWorkbook || !PLAIN_NUMBER.test(cell))
-  const sign = decimalSignOf(printed)
-  const amountAt = amountsIn(rows, sign)
+  const isPlain = (cell: string) => isWorkbook && PLAIN_NUMBER.test(cell)
+  const printed = rows.map(row => row.map(cell => (isPlain(cell) ? '' : cell)))
+  const sign = decimalSignOf(printed.flat())
+  const amountAt = amountsIn(printed, { sure: sign })
   return (row, column) => {
     const cell = rows[row]![column] ?? ''
-    if (isWorkbook && PLAIN_NUMBER.test(cell)) return cell
+    if (isPlain(cell)) return cell
     // Where nothing tells, the field's own format does.
     if (!sign && /^\D*\d{1,3}[.,]\d{3}\D*$/.test(cell)) return null
     const amount = amountAt(row, column)

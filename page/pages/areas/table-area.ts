@@ -10,9 +10,9 @@ import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { openAction, writeOut } from '../../core/files/results'
 import { attempt } from '../../core/job'
-import { amountsIn, decimalSignOf } from '../../core/tables/amounts'
+import { amountsIn } from '../../core/tables/amounts'
 import { neutralised, type Table, toCsv } from '../../core/tables/csv'
-import { signOfLanguage } from '../../core/tables/language-sign'
+import { notationOf } from '../../core/tables/decimal-signs'
 import { writeXlsx } from '../../core/tables/xlsx-writer'
 import { plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -74,9 +74,9 @@ const TELLING_PAGES = 20
 async function saveWorkbook(doc: Doc, page: number, rows: Table): Promise<void> {
   const first = Array.from({ length: Math.min(doc.count, TELLING_PAGES) }, (_, i) => i)
   const texts = await doc.engine.call('extractText', doc.id, [...new Set([page, ...first])])
-  const printed = [...rows.flat(), ...texts.flatMap(text => text.split('\n'))]
-  const sign = decimalSignOf(printed) ?? signOfLanguage(printed, doc.info?.lang ?? '')
-  const workbook = writeXlsx(rows, table => amountsIn(table, sign))
+  const printed = texts.map(text => text.split('\n'))
+  const told = notationOf(printed, doc.info?.lang ?? '')
+  const workbook = writeXlsx(rows, table => amountsIn(table, told))
   const filter = { name: 'Excel workbook', extensions: ['xlsx'] }
   const path = await writeOut(doc, `${stripExt(doc.name)} table.xlsx`, workbook, [filter])
   if (path) app.toast('Saved the table.', 'ok', openAction(path))

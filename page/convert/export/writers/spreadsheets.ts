@@ -1,10 +1,9 @@
 // The rows of pages as CSV and as a workbook.
-
 import { pageRows, printedTexts } from '../../../../common/layout/page-rows'
 import type { PageSource } from '../../../../common/layout/source-types'
-import { amountsIn, decimalSignOf } from '../../../core/tables/amounts'
+import { amountsInAll, type CellReader } from '../../../core/tables/amounts'
 import { toCsv as csvOf, type Table } from '../../../core/tables/csv'
-import { signOfLanguage } from '../../../core/tables/language-sign'
+import { notationOf } from '../../../core/tables/decimal-signs'
 import { writeWorkbook } from '../../../core/tables/xlsx-writer'
 import type { WriterOptions } from '../kinds'
 
@@ -22,9 +21,20 @@ export function toCsv(sources: PageSource[]): string {
 }
 
 export function toXlsx(sources: PageSource[], { oneSheet, lang }: WriterOptions): Uint8Array {
-  const sheets = sources.map(source => ({ name: `Page ${source.i + 1}`, rows: pageRows(source) }))
-  const all = () => [{ name: 'PDF', rows: withEmptyRowsBetween(sheets.map(({ rows }) => rows)) }]
-  const texts = sources.flatMap(printedTexts)
-  const sign = decimalSignOf(texts) ?? signOfLanguage(texts, lang)
-  return writeWorkbook(oneSheet ? all() : sheets, rows => amountsIn(rows, sign))
+  const pages = sources.map(source => pageRows(source))
+  const readers = amountsInAll(pages, notationOf(sources.map(printedTexts), lang))
+  if (!oneSheet) {
+    const sheets = sources.map((source, i) => ({ name: `Page ${source.i + 1}`, rows: pages[i]! }))
+    return writeWorkbook(sheets, rows => readers[pages.indexOf(rows)]!)
+  }
+  const rows = withEmptyRowsBetween(pages)
+  const places = pages.flatMap((rows, i) => {
+    const own = rows.map((_, row) => [i, row] as const)
+    return i ? [undefined, ...own] : own
+  })
+  const numberAt: CellReader = (row, column) => {
+    const [page, at] = places[row]!
+    return readers[page]!(at, column)
+  }
+  return writeWorkbook([{ name: 'PDF', rows }], () => numberAt)
 }

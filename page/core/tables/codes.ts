@@ -1,0 +1,95 @@
+// Columns whose figures only tell one thing from another, or a time: sections, versions, days, postcodes, grades.
+import { MAY_BE_TIME } from './decimal-signs'
+import { isIdentifier, looksLikeIdentifier } from './identifiers'
+import type { DecimalSign, PrintedAmount } from './printed-amounts'
+import type { Cell, Column } from './table-columns'
+
+/** A heading of what is counted in two parts: 1.10 follows 1.9. */
+const IN_PARTS =
+  /^(?:version|release|rev(?:ision)?|section|chapter|clause|room|departs?|departure|arrives?|arrival|abschnitt|kapitel|ziffer|raum|zimmer|uhrzeit|abfahrt|ankunft|chapitre|salle|heure|départ|arrivée|capítulo|sección|hora|capitolo|sezione|orario|hoofdstuk|avsnitt|kapitola|rozdział)\.?:?$/iu
+/** Above days of a month and times of a day. */
+const OF_TIME =
+  /(?<!\p{L})(?:date|day|month|time|start|end|begin|from|to|until|break|datum|tag|monat|zeit|beginn|anfang|ende|von|bis|kommen|gehen|pause|début|fin|heures?|jour|inizio|fine|giorno|fecha|inicio|fin|día|horas?|data|início|fim|tijd|begin|einde|godz|czas|tid|slutt?)(?!\p{L})/iu
+/** A section, a version, a postcode or a time with a 0. */
+const CODE = /^(?:\d+(?:\.\d{1,2}){2,}\.?|0\d+(?:\.\d+)?|\d{1,2}\.)$/
+const DAY = /^\d\d\.\d\d\.(?:\d\d)?$/
+/** "12a", "A-1023", "12-3". */
+const MIXED = /^(?:(?=[^\d]*\d)(?=[^\p{L}]*\p{L})[\p{L}\d]+(?:[-/.][\p{L}\d]+)*|\d+(?:[-/]\d+)+)$/u
+const TIME = /^(?:[01]\d|2[0-4])\.[0-5]\d$/
+/** Of "7.45" and "8.30" these are minutes, of "7.75" they aren't. */
+const QUARTER = /^\d\d?[.,](?:00|15|30|45)$/
+const HOURS =
+  /(?<!\p{L})(?:hours|hrs|time|stunden|std|zeit|arbeitszeit|heures|ore|horas|uren|godziny|timer|timmar|hodiny)(?!\p{L})/iu
+const HIGHEST_GRADE = 15
+
+const isWhole = ({ decimals, isGrouped }: PrintedAmount) => !decimals && !isGrouped
+
+/** Whether the cells count on as sections do: 1.1, 1.2, 2.1, or 1.9, 1.10. */
+function isOutline(cells: string[]): boolean {
+  if (cells.some((cell, i) => /^\d\d?$/.test(cell) && cells[i + 1] === `${cell}.1`)) return true
+  const parts = cells
+    .filter(cell => /^\d{1,3}\.\d\d?$/.test(cell))
+    .map(cell => cell.split('.').map(Number) as [number, number])
+  const steps = parts.slice(1).map(([major, minor], i) => {
+    const [last, lastMinor] = parts[i]!
+    if (major === last && minor === lastMinor + 1) return minor === 10 ? 'past nine' : 'next'
+    return major === last + 1 && minor === 1 ? 'new part' : 'none'
+  })
+  return (
+    steps.includes('past nine') ||
+    (steps.length > 1 && steps.includes('new part') && !steps.includes('none'))
+  )
+}
+
+/** Whether a time stands beside them that a 0 gives away, such as 09.45 before 10.45. */
+function isTimetable(figures: Cell[]): boolean {
+  const isTime = (row: string[], at: number) => TIME.test(row[at] ?? '')
+  const times = figures.filter(({ text }) => /^\d+\.\d/.test(text))
+  if (!times.length || !times.every(({ text }) => TIME.test(text))) return false
+  return times.some(({ row: { cells }, column }) => {
+    let at = column
+    while (isTime(cells, at - 1) && cells[at - 1]! < cells[at]!) at--
+    return cells[at]!.startsWith('0')
+  })
+}
+
+/** Whether they are days of a month or times of a day. */
+function areTimes(figures: Cell[], head: string, sign?: DecimalSign): boolean {
+  const parts = figures.filter(({ amount }) => !isWhole(amount!))
+  if (!parts.length) return false
+  if (HOURS.test(head) && parts.every(({ text }) => QUARTER.test(text)))
+    return parts.some(({ text }) => /(?:15|45|30)$/.test(text))
+  // Where commas stand before decimals, "12.03" is a day.
+  return (
+    parts.every(({ text }) => MAY_BE_TIME.test(text)) &&
+    (sign === ',' || OF_TIME.test(head) || isTimetable(figures))
+  )
+}
+
+/** "2-" below "3" is a grade, and "(1)", "(2)" are numbers. */
+function areMarked(figures: Cell[]): boolean {
+  const odd = figures.filter(({ amount }) => amount!.hasOddMinus)
+  if (!odd.length || !figures.every(({ amount }) => isWhole(amount!))) return false
+  const isGrade = ({ amount }: Cell) => Number(amount!.whole) <= HIGHEST_GRADE
+  return (
+    odd.length === figures.length ||
+    (odd.some(({ text }) => /\d[-+]$/.test(text)) && figures.every(isGrade))
+  )
+}
+
+/** `sign`: what stands before the decimals of the table's amounts. */
+export function hasCodes({ heads: [head = ''], cells }: Column, sign?: DecimalSign): boolean {
+  const figures = cells.filter(({ amount }) => amount && !amount.unit)
+  if (!figures.length) return false
+  if (IN_PARTS.test(head) || areTimes(figures, head, sign) || areMarked(figures)) return true
+  if (figures.some(({ amount }) => isIdentifier(amount!.digits, head))) return true
+  const texts = cells.map(({ text }) => text)
+  if (texts.some(looksLikeIdentifier) && figures.every(({ text }) => /^\+?[\d ]+$/.test(text)))
+    return true
+  // Amounts may share their column with a date or a page's number.
+  if (figures.some(({ amount }) => amount!.isGrouped && !amount!.isAmbiguous)) return false
+  if (texts.some(text => CODE.test(text) && !DAY.test(text)) || isOutline(texts)) return true
+  if (!figures.every(({ amount }) => isWhole(amount!) || amount!.isAmbiguous)) return false
+  const mixed = texts.filter(text => MIXED.test(text)).length
+  return 3 * mixed >= figures.length
+}

@@ -1,0 +1,135 @@
+// What a single cell can mean as an amount. "1.200" can mean two, so its column decides.
+import { CURRENCY } from '../../../common/currencies'
+
+/** What stands before the decimals. */
+export type DecimalSign = '.' | ','
+
+/** With plain blanks, apostrophes and minus signs, and without what stands for no cents in Sweden and India. */
+export const plain = (text: string) =>
+  text
+    .replace(/(?<=\d)[:/]-(?!\d)/g, '')
+    .replace(/\s/g, ' ')
+    .replace(/[’‘´`]/g, "'")
+    .replace(/[−–‐‑]/g, '-')
+    .trim()
+
+export interface Figure {
+  whole: string
+  decimals: string
+  isGrouped: boolean
+  /** What stands before the decimals, if the figure tells it. */
+  sign?: DecimalSign
+  /** "1.200" may also be 1.2. */
+  isAmbiguous: boolean
+}
+
+/** Groups of thousands, or lakhs and crores, or none, and then the decimals. */
+const FIGURE =
+  /^(?:([1-9]\d{0,2}(?:([ '.,])\d{3})(?:\2\d{3})*|[1-9]\d?(?:,\d\d)+,\d{3})|(0|[1-9]\d*)?)(?:([.,])(\d+|--?))?$/
+
+export function readFigure(text: string): Figure | null {
+  const [, grouped, , digits = '', stated, decimals = ''] = FIGURE.exec(text) ?? []
+  const group = /\D/.exec(grouped ?? '')?.[0]
+  if ((!grouped && !digits && !decimals) || (stated && stated === group)) return null
+  const parts = grouped?.split(/\D/).length ?? 1
+  const hasPoints = group === '.' || group === ','
+  const implied = hasPoints && parts > 2 ? (group === '.' ? ',' : '.') : undefined
+  return {
+    whole: (grouped ?? digits).replace(/\D/g, ''),
+    decimals: decimals.replace(/-/g, ''),
+    isGrouped: !!grouped,
+    sign: (stated as DecimalSign | undefined) ?? implied,
+    isAmbiguous: hasPoints && parts === 2 && !stated
+  }
+}
+
+/** Strangers write these texts, so no pattern may go on without an end. */
+export const DIGITS = "\\d[\\d.,']{0,30}(?: \\d{3}(?!\\d)[\\d.,']{0,30}){0,5}"
+const LONGEST_AMOUNT = 60
+
+const CELL = new RegExp(
+  `^([-+])? ?(?:(${CURRENCY})( ?))?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)([-+])?` +
+    `(?:( ?)(${CURRENCY}|%|(?<=,\\d\\d ?)[SH]|(?<=[.,]\\d\\d ?)(?:CR|DR|Cr|Dr)))?([-+])?( ?[*†‡]{1,3})?$`,
+  'u'
+)
+/** "(1,200.50)", "(1,200.50) EUR" and "€ (1,200.50)". */
+const IN_BRACKETS = new RegExp(`^(${CURRENCY} ?)?\\(([^()]+)\\)( ?(?:${CURRENCY}|%))?$`, 'u')
+/** "2013–" begins a span of years. */
+const OPEN_SPAN = /\d ?[–—]$|^(?:19|20)\d\d-$/
+
+export interface PrintedAmount extends Figure {
+  digits: string
+  isNegative: boolean
+  /** A currency or "%". */
+  unit?: string
+  /** Its minus is a pair of brackets, or stands behind it: "(12)" may also be a number, and "2-" a grade. */
+  hasOddMinus: boolean
+  /** The number format, given that of the digits. */
+  format: (digits: string) => string
+}
+
+/** What banks write behind a credit and behind a debit. */
+const MARKS = [
+  ['H', 'S'],
+  ['CR', 'DR'],
+  ['Cr', 'Dr']
+]
+
+const literal = (text = '') => text.replace(/^ /, '\\ ').replace(/[^\\ ].*/, '"$&"')
+
+export function readPrinted(text: string): PrintedAmount | null {
+  if (text.length > LONGEST_AMOUNT || !/\d/.test(text) || OPEN_SPAN.test(text.trim())) return null
+  const cell = plain(text)
+  const [, outer, inside, unit] = IN_BRACKETS.exec(cell) ?? []
+  if (inside) return outer && unit ? null : inBrackets(readPrinted(inside), outer, unit)
+  const [, first, before, gap, second, digits, third, space, behind, last, note] =
+    CELL.exec(cell) ?? []
+  const figure = digits && readFigure(digits)
+  const signs = [first, second, third, last].filter(Boolean)
+  if (!figure || signs.length > 1 || (before && behind)) return null
+  const amount = { ...figure, digits, hasOddMinus: !!(third ?? last) }
+  const marks = MARKS.find(pair => pair.includes(behind ?? ''))
+  if (marks) {
+    const [credit, debit] = marks.map(mark => `${space && '\\ '}"${mark}"`)
+    return {
+      ...amount,
+      isNegative: behind === marks[1],
+      unit: behind,
+      format: digits => `${digits}${credit};${digits}${debit}`
+    }
+  }
+  const start = before ? `"${before}"${gap && '\\ '}` : ''
+  const end = behind ? (space && '\\ ') + (behind === '%' ? behind : `"${behind}"`) : ''
+  return {
+    ...amount,
+    isNegative: signs[0] === '-',
+    unit: before ?? behind,
+    format(digits) {
+      const shown = start + digits + end + literal(note)
+      return signs[0] === '+' ? `+${shown};-${shown}` : shown
+    }
+  }
+}
+
+/** What bookkeepers print in brackets is negative. */
+function inBrackets(
+  amount: PrintedAmount | null,
+  before?: string,
+  behind?: string
+): PrintedAmount | null {
+  if (!amount || amount.isNegative || ((before || behind) && amount.unit)) return null
+  const [start, end] = [before, behind].map(unit => {
+    if (!unit || unit.trim() === '%') return unit?.replace(' ', '\\ ') ?? ''
+    return `${unit.startsWith(' ') ? '\\ ' : ''}"${unit.trim()}"${unit.endsWith(' ') ? '\\ ' : ''}`
+  })
+  return {
+    ...amount,
+    isNegative: true,
+    hasOddMinus: true,
+    unit: amount.unit ?? (before ?? behind)?.trim(),
+    format(digits) {
+      const inner = amount.format(digits)
+      return `${start}${inner}${end};${start}(${inner})${end}`
+    }
+  }
+}

@@ -1,0 +1,176 @@
+// Which cells stand in one column: below one head, over totals and blanks, and on through the pages.
+import type { Table } from './csv'
+import { mostOf, type SignCount, tellsSign } from './decimal-signs'
+import { kindOf } from './heads'
+import { isNameOfNumbers } from './identifiers'
+import { type PrintedAmount, readPrinted } from './printed-amounts'
+
+export interface Row {
+  /** The table that it is read from, and its place there. */
+  table: number
+  row: number
+  cells: string[]
+  amounts: (PrintedAmount | null)[]
+  filled: number
+}
+
+export interface Cell {
+  text: string
+  amount: PrintedAmount | null
+  row: Row
+  column: number
+}
+
+export interface Column {
+  /** The words above its figures, the nearest first. */
+  heads: string[]
+  cells: Cell[]
+  hasFigures: boolean
+}
+
+/** Rows below one head. */
+interface Part {
+  rows: Row[]
+  /** The columns that have figures. */
+  columns: Set<number>
+  /** It is the first on its page, so it may go on from the last one. */
+  isFirst: boolean
+}
+
+/** So many lines of text in a row end a table. */
+const LINES_BETWEEN_TABLES = 3
+
+/** Of so many lines may a head be. */
+const MOST_HEADS = 3
+
+/** Heads may be years. */
+const YEAR = /^(?:19|20)\d\d$/
+/** "Umsatz 2026" is a head, "24 pcs" is none. */
+const isWord = (text = '') => /^[^\p{L}\d]*\p{L}/u.test(text)
+
+function rowOf(cells: string[], table: number, row: number): Row {
+  const texts = cells.map(cell => cell.trim())
+  const amounts = texts.map(text => (text ? readPrinted(text) : null))
+  return { table, row, cells: texts, amounts, filled: texts.filter(Boolean).length }
+}
+
+const figuresOf = ({ cells, amounts }: Row) =>
+  [...amounts.keys()].filter(column => amounts[column] && !YEAR.test(cells[column]!))
+
+/** Whether a row is the head of what stands below: its words stand below all figures, and differ. */
+function isNewHead(row: Row, columns: Set<number>, widest: number): boolean {
+  if (row.filled < 2 || !columns.size || columns.size > row.filled) return false
+  if (figuresOf(row).length) return false
+  const words = [...columns].map(column => row.cells[column])
+  if (!words.every(isWord) || new Set(words).size < words.length) return false
+  const isKnown = (word = '') => !!kindOf(word) || isNameOfNumbers(word)
+  return columns.size > 1 || row.filled > widest || words.some(isKnown)
+}
+
+/** Blank rows part the pages of a document. */
+function partsOf(table: Table, at: number): Part[] {
+  const parts: Part[] = []
+  let part: Part = { rows: [], columns: new Set(), isFirst: true }
+  let [lines, widest] = [0, 0]
+  const begin = (isFirst: boolean) => {
+    if (part.rows.length) parts.push(part)
+    part = { rows: [], columns: new Set(), isFirst }
+    widest = 0
+  }
+  for (const [i, cells] of table.entries()) {
+    const row = rowOf(cells, at, i)
+    if (!row.filled) {
+      begin(true)
+      continue
+    }
+    const isText = row.filled === 1 && /\p{L}/u.test(row.cells.find(Boolean)!)
+    const isApart = !isText && lines >= LINES_BETWEEN_TABLES && part.columns.size > 0
+    if (isApart || isNewHead(row, part.columns, widest)) begin(false)
+    lines = isText ? lines + 1 : 0
+    for (const column of figuresOf(row)) part.columns.add(column)
+    widest = Math.max(widest, row.filled)
+    part.rows.push(row)
+  }
+  begin(false)
+  return parts
+}
+
+/** The columns of one table, which may go on over several pages. */
+export interface TableColumns {
+  columns: Column[]
+  /** How often each sign stands before the decimals of its amounts. */
+  signs: SignCount
+  /** How many cells its rows of figures have, as a rule. */
+  width: number
+}
+
+function readPart({ rows }: Part): TableColumns {
+  const columns: Column[] = []
+  const signs = { '.': 0, ',': 0 }
+  const widths: number[] = []
+  for (const row of rows) {
+    const hasFigures = figuresOf(row).length > 0
+    if (hasFigures) widths.push(row.filled)
+    // Below the first figures, a lone text is no head.
+    const isHead = !hasFigures && (!widths.length || row.filled > 1)
+    for (const [i, text] of row.cells.entries()) {
+      const column = (columns[i] ??= { heads: [], cells: [], hasFigures: false })
+      const amount = row.amounts[i]!
+      if (isHead && !column.hasFigures) {
+        // One head may stand above several columns.
+        const wide = text || row.filled < 2 || i < 2 ? text : columns[i - 1]!.heads[0]
+        if (isWord(wide) && column.heads.length < MOST_HEADS) column.heads.unshift(wide!)
+      }
+      if (text) column.cells.push({ text, amount, row, column: i })
+      if (amount && tellsSign(amount)) signs[amount.sign!]++
+      if (amount && hasFigures) column.hasFigures = true
+    }
+  }
+  return { columns, signs, width: widths.sort((a, b) => a - b)[widths.length >> 1] ?? 0 }
+}
+
+/** Whether a page begins with more rows of the last table: no heads, and its figures stand in the same columns. */
+function goesOn(next: TableColumns, last: TableColumns): boolean {
+  const figures = next.columns.filter(({ hasFigures }) => hasFigures).length
+  const inBoth = next.columns.filter(
+    ({ hasFigures }, i) => hasFigures && last.columns[i]?.hasFigures
+  )
+  const mayHave = next.columns.every(
+    ({ hasFigures }, i) =>
+      !hasFigures || last.columns[i]?.hasFigures || last.columns[i]?.heads.length
+  )
+  return mayHave && 2 * inBoth.length >= figures
+}
+
+/** All columns of tables that are a document's pages, or parts of them. */
+export function columnsOf(tables: Table[]): TableColumns[] {
+  const all: TableColumns[] = []
+  /** By their heads. */
+  const known = new Map<string, TableColumns>()
+  let previous: TableColumns | undefined
+  for (const part of tables.flatMap(partsOf)) {
+    const next = readPart(part)
+    const heads = next.columns.map(({ heads }) => heads[0] ?? '')
+    const hasHeads = next.columns.some(({ heads, hasFigures }) => hasFigures && heads.length)
+    const key = hasHeads ? heads.filter(Boolean).join('\n') : ''
+    const last = key ? known.get(key) : part.isFirst ? previous : undefined
+    const [before, now] = [last, next].map(table => table && mostOf(table.signs))
+    const isOne = last && (key || goesOn(next, last)) && (!before || !now || before === now)
+    previous = isOne ? last : next
+    if (!isOne) {
+      all.push(next)
+      if (key) known.set(key, next)
+      continue
+    }
+    for (const sign of ['.', ','] as const) last.signs[sign] += next.signs[sign]
+    for (const [i, { cells }] of next.columns.entries()) {
+      const isSame = (column?: Column) => heads[i] && column?.heads[0] === heads[i]
+      const column = isSame(last.columns[i])
+        ? last.columns[i]
+        : (last.columns.find(isSame) ?? last.columns[i])
+      if (column) for (const cell of cells) column.cells.push(cell)
+      else last.columns.push(next.columns[i]!)
+    }
+  }
+  return all
+}
