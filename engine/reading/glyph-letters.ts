@@ -7,6 +7,7 @@ import { decodeName, EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
 import type { FileInUse, PdfEngine } from '../pdf-engine'
 import { type GlyphNames, listedChar, withDifferences } from '../preflight/encodings'
+import { INVISIBLE } from '../text/text-layer'
 
 /** Names that the Adobe Glyph List lacks, but TeX's fonts have. */
 const TEX_NAMES = new Map(
@@ -96,7 +97,9 @@ function hasInk({ m, mem }: PdfEngine, textPage: number, index: number, ptr: num
   const height = mem.f64(ptr, 3) - mem.f64(ptr, 2)
   const [short, long] = width < height ? [width, height] : [height, width]
   const isInk = long > LEAST_INK && short > LEAST_ASPECT * long
-  return isInk && m.FPDFText_IsGenerated(textPage, index) !== 1
+  if (!isInk || m.FPDFText_IsGenerated(textPage, index) === 1) return false
+  // In the fonts of text layers, each glyph is a box that nobody sees.
+  return m.FPDFTextObj_GetTextRenderMode(m.FPDFText_GetTextObject(textPage, index)) !== INVISIBLE
 }
 
 /** By the characters' indices in PDFium's text page. */

@@ -13,7 +13,7 @@ const pageOf = (glyphs: string) =>
   fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',
     '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R/B 8 0 R>>>>>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R/B 8 0 R/C 10 0 R>>>>>>',
     stream(`BT 72 700 Td ${glyphs} ET`),
     '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[7 0 R]/ToUnicode 6 0 R>>',
     stream(
@@ -23,7 +23,12 @@ const pageOf = (glyphs: string) =>
     // Each glyph is a black square.
     '<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 32/LastChar 126/Widths[' +
       `${'1 '.repeat(95)}]/CharProcs<</x 9 0 R>>/Encoding<</Differences[32 ${'/x '.repeat(95)}]>>>>`,
-    stream('1 0 0 0 1 1 d1 0 0 1 1 re f')
+    stream('1 0 0 0 1 1 d1 0 0 1 1 re f'),
+    '<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 32/LastChar 97/Widths[' +
+      `${'1 '.repeat(66)}]/CharProcs<</x 9 0 R>>/Encoding<</Differences[32/x 97/x]>>/ToUnicode 11 0 R>>`,
+    stream(
+      'begincmap 1 begincodespacerange <00> <FF> endcodespacerange 2 beginbfchar <20> <0020> <61> <0061> endbfchar endcmap'
+    )
   ])
 
 const CASES: [string, string, number][] = [
@@ -35,6 +40,8 @@ const CASES: [string, string, number][] = [
   ['the symbols of a formula', '/A 12 Tf <00080009> Tj', 0],
   ['a row of stars', '/A 12 Tf <00080008000800080008> Tj', 0],
   ['characters that are all known', '/A 12 Tf <00010002> Tj', 0],
+  ['a blank that has ink', '/C 12 Tf (aa aa) Tj', 1],
+  ['the blanks of a text layer', '3 Tr /C 12 Tf (aa aa) Tj', 0],
   ['letters of a font that names no glyphs', '/B 12 Tf (These are bitmaps of letters) Tj', 0],
   ['codes in the order in which letters were first used', `/B 12 Tf (!"#$ %#&# '"#$) Tj`, 12]
 ]
