@@ -129,7 +129,10 @@ export function startPage(): TestHost {
   }
   const { files } = host
   const requests: Partial<HostRequests> = {
-    info: () => ({ platform: 'linux', username: 'jane_doe' }) as ReturnType<HostRequests['info']>,
+    info: () =>
+      ({ platform: 'linux', username: 'jane_doe', locale: 'en-US' }) as ReturnType<
+        HostRequests['info']
+      >,
     settings: () => host.settings,
     setSettings: patch => Object.assign(host.settings, patch),
     fullName: () => '',

@@ -29,6 +29,19 @@ export function fmtDate(date: Date, pattern: string): string {
   })
 }
 
+const LETTERS: Partial<Record<string, string>> = { day: 'dd', month: 'mm', year: 'yyyy' }
+
+/** How dates are written where a locale is spoken: "dd/mm/yyyy". */
+export function datePatternOf(locale?: string): string {
+  const digits = '2-digit'
+  const format = new Intl.DateTimeFormat(locale, { day: digits, month: digits, year: 'numeric' })
+  return format
+    .formatToParts()
+    .map(({ type, value }) => LETTERS[type] ?? value.replace(/[^ ./-]/g, ''))
+    .join('')
+    .trim()
+}
+
 /** The parts of a date as they were typed, by pattern letter. */
 type Parts = Partial<Record<'y' | 'm' | 'd' | 'H' | 'M' | 's' | 't', string>>
 

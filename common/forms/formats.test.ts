@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { fmtDate, parseDate } from './dates'
+import { datePatternOf, fmtDate, parseDate } from './dates'
 import type { FieldFormat, FieldScripts } from './form-types'
 import { editedValue, readInput, shownValue, toNumber } from './formats'
 
@@ -107,3 +107,13 @@ test('every pattern reads what it has written, and no day that the calendar lack
   assert.equal(parseDate('31/4/2026', 'dd/mm/yyyy'), null)
   assert.equal(parseDate('5 Foo 2026'), null)
 })
+
+const PATTERNS = {
+  'en-US': 'mm/dd/yyyy',
+  'en-GB': 'dd/mm/yyyy',
+  de: 'dd.mm.yyyy',
+  'fr-CA': 'yyyy-mm-dd'
+}
+for (const [locale, pattern] of Object.entries(PATTERNS))
+  test(`dates in ${locale} are written ${pattern}`, () =>
+    assert.equal(datePatternOf(locale), pattern))

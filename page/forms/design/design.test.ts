@@ -90,6 +90,12 @@ test('a printed form becomes named fields in reading order, in one undo step', a
   await run('form-detect')
   assert.match(app.toasts.at(-1)!.text, /did not find blanks/)
   await doc.undo()
+  app.info.locale = 'en-AU'
+  await run('form-detect')
+  app.info.locale = 'en-US'
+  const british = (await readLogic(doc)).fields.get('Date of birth 1')!.fmt
+  assert.deepEqual(british, { kind: 'date', fmt: 'dd/mm/yyyy' })
+  await doc.undo()
   assert.equal((await readLogic(doc)).fields.size, 0)
 })
 

@@ -6,7 +6,14 @@ import type { Doc } from '../../core/document/doc'
 import { type Job, runJob } from '../../core/job'
 import { listed } from '../../core/listed'
 import { plural } from '../../core/util'
-import { addFields, claimName, fieldSpec, takenNames, uniqueName } from '../fields/new-fields'
+import {
+  addFields,
+  claimName,
+  fieldSpec,
+  takenNames,
+  uniqueName,
+  usualDatePattern
+} from '../fields/new-fields'
 
 interface Place extends Blank {
   page: number
@@ -59,7 +66,7 @@ function freeName(taken: Set<string>, place: Place): string {
 
 function tooltipOf(places: Place[]): string {
   const [{ kind, name }] = places
-  if (kind === 'date') return `${name || 'Date'} (mm/dd/yyyy)`
+  if (kind === 'date') return `${name || 'Date'} (${usualDatePattern()})`
   if (kind !== 'radio') return name
   const captions = places.map(({ option }) => option).join(', ')
   return name ? `${name}: ${captions}` : captions

@@ -1,5 +1,6 @@
 // Making, copying and deleting fields. Each exported change is one undo step.
 import { FIELD } from '../../../common/annot-subtypes'
+import { datePatternOf } from '../../../common/forms/dates'
 import type {
   ButtonAction,
   Calculation,
@@ -16,7 +17,9 @@ import { readLogic } from '../logic/form-logic'
 import { FIELD_KINDS, type FieldKind, kindOf, lastRadio } from './field-kinds'
 import { hasXfaToo } from './field-settings'
 
-const DATE_PATTERN = 'mm/dd/yyyy'
+/** As the user's country writes dates. */
+export const usualDatePattern = (): string => datePatternOf(app.info?.locale)
+
 export const USUAL_CHOICES = ['Choice 1', 'Choice 2', 'Choice 3']
 
 /** What the settings dialog remembers under "form-field" for the next new field. */
@@ -96,8 +99,9 @@ export function fieldSpec(
     opts: options.map(label => ({ label, value: label }))
   }
   if (kind !== 'date') return { ...spec, look }
-  spec.tooltip ??= `Date (${DATE_PATTERN})`
-  return { ...spec, look, scripts: { fmt: { kind: 'date', fmt: DATE_PATTERN } } }
+  const fmt = usualDatePattern()
+  spec.tooltip ??= `Date (${fmt})`
+  return { ...spec, look, scripts: { fmt: { kind: 'date', fmt } } }
 }
 
 /** Answers the ids of the new widgets. */

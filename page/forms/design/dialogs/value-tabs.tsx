@@ -6,6 +6,7 @@ import { shownValue } from '../../../../common/forms/formats'
 import { readFormula } from '../../../../common/forms/typed-formulas'
 import { CheckBox, NumberField, Segmented } from '../../../core/controls'
 import { Hint, Row, Select, TextField } from '../../../core/controls/form'
+import { usualDatePattern } from '../../fields/new-fields'
 import type { TabProps } from './field-draft'
 import { NameList, SelectRow } from './parts'
 
@@ -14,7 +15,7 @@ const FORMATS: Record<string, [label: string, format?: FieldFormat]> = {
   none: ['None (any text)'],
   number: ['Number', { kind: 'number', dec: 2, sep: 0, neg: 0, cur: '', pre: true }],
   percent: ['Percent', { kind: 'percent', dec: 0, sep: 0 }],
-  date: ['Date', { kind: 'date', fmt: 'mm/dd/yyyy' }],
+  date: ['Date'],
   time: ['Time', { kind: 'time', fmt: 'h:MM tt' }],
   special0: ['ZIP code', { kind: 'special', n: 0 }],
   special1: ['ZIP+4 code', { kind: 'special', n: 1 }],
@@ -57,7 +58,7 @@ export function FormatTab(props: TabProps) {
   const { fmt } = draft
   const set = (fmt: FieldFormat) => edit({ fmt })
   const choose = (key: string) => {
-    const [, fmt] = FORMATS[key]
+    const fmt = key === 'date' ? ({ kind: key, fmt: usualDatePattern() } as const) : FORMATS[key][1]
     // Bounds that no longer show mustn't go on refusing answers.
     edit({ fmt, range: isNumeric(fmt) ? draft.range : undefined })
   }
@@ -157,6 +158,7 @@ function NumberRows({ format, set }: { format: NumberFormat; set: (to: NumberFor
 
 function DateRow({ pattern, set }: { pattern: string; set: (pattern: string) => void }) {
   const [isOwn, setOwn] = useState(false)
+  const choices = [...new Set([...DATE_FORMAT_CHOICES, usualDatePattern()])]
   const choose = (chosen: string) => {
     setOwn(chosen === OTHER[0])
     if (chosen !== OTHER[0]) set(chosen)
@@ -164,11 +166,8 @@ function DateRow({ pattern, set }: { pattern: string; set: (pattern: string) => 
   return (
     <Row label="Date shown as">
       <Select
-        options={[
-          ...DATE_FORMAT_CHOICES.map(one => [one, fmtDate(EXAMPLE_DATE, one)] as const),
-          OTHER
-        ]}
-        value={!isOwn && DATE_FORMAT_CHOICES.includes(pattern) ? pattern : OTHER[0]}
+        options={[...choices.map(one => [one, fmtDate(EXAMPLE_DATE, one)] as const), OTHER]}
+        value={!isOwn && choices.includes(pattern) ? pattern : OTHER[0]}
         onChange={choose}
       />
       <span class="field-pattern">
