@@ -201,6 +201,12 @@ export function plural(count: number, one: string, many = `${one}s`): string {
   return `${count} ${count === 1 ? one : many}`
 }
 
+/** "a.pdf, b.pdf and 3 more". */
+export function firstOf(names: string[], most: number): string {
+  const rest = names.length - most
+  return names.slice(0, most).join(', ') + (rest > 0 ? ` and ${rest} more` : '')
+}
+
 export function fmtBytes(n: number): string {
   if (n < 1024) return plural(n, 'byte')
   if (n < 1024 ** 2) return `${(n / 1024).toFixed(n < 10240 ? 1 : 0)} KB`

@@ -1,6 +1,6 @@
 // The PDFs of a folder that is added to a list of files.
 import { app } from '../app'
-import { basename } from '../util'
+import { basename, firstOf } from '../util'
 import { velm } from '../velm'
 
 const MOST_NAMED = 5
@@ -17,8 +17,7 @@ export async function pdfsIn(folder: string): Promise<string[]> {
   const found = all.filter(isPdf).sort((a, b) => byName(basename(a), basename(b)))
   if (!found.length) app.toast(`There are no PDFs in ${basename(folder)}.`)
   else if (others.length) {
-    const rest = others.length - MOST_NAMED
-    const named = others.slice(0, MOST_NAMED).join(', ') + (rest > 0 ? ` and ${rest} more` : '')
+    const named = firstOf(others, MOST_NAMED)
     app.toast(`Left out, because only PDFs are added from a folder: ${named}.`)
   }
   return found

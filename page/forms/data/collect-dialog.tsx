@@ -10,10 +10,11 @@ import { openAction } from '../../core/files/results'
 import { attempt, runJob } from '../../core/job'
 import { toCsv } from '../../core/tables/csv'
 import { writeXlsx } from '../../core/tables/xlsx-writer'
-import { basename, dirname, joinPath, plural } from '../../core/util'
+import { basename, dirname, firstOf, joinPath, plural } from '../../core/util'
 import { velm } from '../../core/velm'
 import { collectData } from './collect'
 
+const MOST_NAMED = 8
 const TABLE_FILTERS = [
   { name: 'Excel workbook', extensions: ['xlsx'] },
   { name: 'CSV (comma separated)', extensions: ['csv'] }
@@ -28,7 +29,7 @@ async function saveAnswers(paths: string[], target: string): Promise<void> {
   const table = isCsv ? new TextEncoder().encode(toCsv(rows)) : writeXlsx(rows, () => numberAt)
   await velm.writeFile(target, table)
   const note = skipped.length
-    ? ` ${plural(skipped.length, 'file was', 'files were')} skipped (no fields or unreadable).`
+    ? ` ${plural(skipped.length, 'file was', 'files were')} skipped (no fields or unreadable): ${firstOf(skipped.map(basename), MOST_NAMED)}.`
     : ''
   app.toast(
     `Saved the answers from ${plural(rows.length - 1, 'form')} in ${basename(target)}.${note}`,

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { FIELD } from '../../../common/annot-subtypes'
 import { FIELD_FLAGS, type FieldFormat, type NewField } from '../../../common/forms/form-types'
+import type { FieldWidget } from '../../../engine/types'
 import { judge, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
@@ -10,6 +11,7 @@ import { fileOf, stream } from '../../../tests/raw-pdf'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { toggle } from '../fill/answers'
+import { buttonClick } from '../fill/buttons'
 import { clearForm, fillFields, flattenForm, valuesByName } from '../logic/values'
 import { collectData } from './collect'
 import { parseFormData, writeFormData } from './data-files'
@@ -204,6 +206,27 @@ test('saving names the empty required fields, until the user saves anyway', asyn
     mock.calls.map(call => call.arguments[1]),
     [question, question]
   )
+})
+
+test("a form's own button doesn't send it while required fields are empty, unless the user agrees", async t => {
+  const action = { kind: 'email', to: 'a@example.org' } as const
+  const fields = [{ name: 'a', flags: FIELD_FLAGS.REQUIRED }]
+  const form = await formOf([...fields, { name: 'send', type: FIELD.BUTTON, action }])
+  const sent: string[] = []
+  Object.assign(host.bridge, {
+    tempPath: async () => '/temp',
+    email: async ({ to }: { to: string }) => ({ via: String(sent.push(to)) })
+  })
+  const answers = [false, true]
+  const { mock } = t.mock.method(app, 'confirm', async () => answers.shift())
+  const button = (await form.annots(0)).find(
+    annot => 'field' in annot && (annot as FieldWidget).field.name === 'send'
+  )
+  for (const count of [0, 1]) {
+    await buttonClick(form, 0, button as FieldWidget)
+    assert.equal(sent.length, count)
+  }
+  assert.equal(mock.calls[0].arguments[1], 'These fields must be filled in: a. Send anyway?')
 })
 
 test('columns are matched in any script, and copies get names of their own', () => {

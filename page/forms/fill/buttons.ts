@@ -10,6 +10,7 @@ import { choosePicture } from '../../core/files/pictures'
 import { ctl } from '../../viewer/controller'
 import { goPage } from '../../viewer/navigate'
 import { askToOpen } from '../../viewer/overlay/links'
+import { maySend } from '../data/required'
 import { readLogic } from '../logic/form-logic'
 import { emptyFields } from '../logic/values'
 
@@ -28,6 +29,7 @@ export async function buttonClick(doc: Doc, page: number, widget: FieldWidget): 
       ctl(doc)?.el?.focus({ preventScroll: true })
       return goPage(doc, action.page)
     case 'email':
+      if (!(await maySend(doc))) return
       await emailDoc(doc, { to: recipientsOf(action.to), subject: `Filled form: ${doc.name}` })
       return
     case 'show': {

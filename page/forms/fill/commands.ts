@@ -4,6 +4,7 @@ import { defs } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import { endTyping } from '../../core/document/typing'
 import { lazy } from '../../core/lazy'
+import { firstOf } from '../../core/util'
 import { registerLayer } from '../../viewer/overlay/layers'
 import { registerPane } from '../../viewer/panes/panes'
 
@@ -42,11 +43,8 @@ defs([
       const question = 'Empty every field in this PDF? You can Undo this.'
       if (!(await app.confirm('Clear the form?', question, 'Clear'))) return
       const kept = await (await import('../logic/values')).clearForm(doc)
-      const others = kept.length > 3 ? ` and ${kept.length - 3} more` : ''
-      if (kept.length)
-        app.toast(
-          `The form is cleared. Read-only fields keep their text: ${kept.slice(0, 3).join(', ')}${others}.`
-        )
+      const named = firstOf(kept, 3)
+      if (kept.length) app.toast(`The form is cleared. Read-only fields keep their text: ${named}.`)
     }
   },
   {

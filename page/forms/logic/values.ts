@@ -5,6 +5,7 @@ import { toNumber } from '../../../common/forms/formats'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { noticeMissing } from '../../core/missing-characters'
+import { firstOf } from '../../core/util'
 import { readLogic } from './form-logic'
 
 /** The answers as people read them; a field without one has an empty text. */
@@ -37,9 +38,8 @@ async function tellLeftToScripts(doc: Doc, values: Map<string, FieldValue>): Pro
     !names.includes(name) && toNumber(String(value)) !== null
   if (!names.length || told.has(doc.engine) || ![...values].some(isAmount)) return
   told.add(doc.engine)
-  const more = names.length > MOST_NAMES ? ` and ${names.length - MOST_NAMES} more` : ''
   app.toast(
-    `Vellumora does not run scripts in PDFs, so check what they would work out: ${names.slice(0, MOST_NAMES).join(', ')}${more}.`
+    `Vellumora does not run scripts in PDFs, so check what they would work out: ${firstOf(names, MOST_NAMES)}.`
   )
 }
 
