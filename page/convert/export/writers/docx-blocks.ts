@@ -35,8 +35,12 @@ export interface Paragraph {
   /** Borders, shading, tabs and direction. */
   decoration?: string
   before?: number
-  /** The exact height of its lines. */
   line?: number
+  /**
+   * How high its fonts make a line by themselves. Lines that are as high may grow with what somebody puts into
+   * them, such as a picture; closer ones have an exact height.
+   */
+  natural?: number
   /** How many lines it probably takes. */
   lineCount?: number
   /** Indents and alignment. */
@@ -55,10 +59,12 @@ export function paragraphXml(paragraph: Paragraph): string {
     decoration,
     before = 0,
     line,
+    natural = Number.POSITIVE_INFINITY,
     placing,
     section
   } = paragraph
-  const height = line ? ` w:line="${Math.max(20, twips(line))}" w:lineRule="exact"` : ''
+  const rule = line && line >= natural ? 'atLeast' : 'exact'
+  const height = line ? ` w:line="${Math.max(20, twips(line))}" w:lineRule="${rule}"` : ''
   const properties = [
     style && style !== 'Normal' && `<w:pStyle w:val="${style}"/>`,
     startsPage && '<w:pageBreakBefore/>',
@@ -72,8 +78,25 @@ export function paragraphXml(paragraph: Paragraph): string {
   return `<w:p><w:pPr>${properties.filter(Boolean).join('')}</w:pPr>${paragraph.content}</w:p>`
 }
 
-/** The share of an exact line's height that lies above its baseline. */
+/** The share of a line's height that lies above its baseline. */
 const ABOVE_BASELINE = 0.8
+
+/** In ems: the height of a line in the fonts that are on every computer, and the most that others take. */
+const NATURAL = 1.17
+const HIGHEST = 1.5
+
+/** Latin, Greek and Cyrillic letters and usual signs. Anything else may come from any font. */
+const PLAIN = /^[\t\u0020-\u024f\u0370-\u04ff\u2010-\u203a\u20ac]*$/
+
+/** How high the fonts of a text make its lines. Raised letters push them apart, and so do several fonts in one line. */
+export function naturalLine(runs: StyledRun[], faces: Faces): number {
+  const isMixed = new Set(runs.map(({ look }) => faces.of(look).family)).size > 1
+  return runs.reduce((most, { text, look, script }) => {
+    const { size, isCommon } = faces.of(look)
+    const isUsual = isCommon && !isMixed && !script && PLAIN.test(text)
+    return Math.max(most, size * (isUsual ? NATURAL : HIGHEST))
+  }, 0)
+}
 
 /** The height of a text's lines, and where the first one's top would be on the page. */
 export function linesOfBlock({ pitch, size, base, runs }: TextBlock): {
@@ -81,7 +104,7 @@ export function linesOfBlock({ pitch, size, base, runs }: TextBlock): {
   top: number
 } {
   const largest = runs.reduce((most, { look }) => Math.max(most, look.size), size)
-  const line = pitch || 1.1 * Math.min(largest, 1.5 * size)
+  const line = pitch || NATURAL * Math.min(largest, 1.5 * size)
   return { line, top: base - ABOVE_BASELINE * line }
 }
 

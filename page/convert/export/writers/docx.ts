@@ -20,6 +20,7 @@ import {
   fitOf,
   heightOfTable,
   linesOfBlock,
+  naturalLine,
   type Paragraph,
   paragraphXml,
   pictureXml,
@@ -341,6 +342,8 @@ function addBlock(
       decoration,
       placing,
       line,
+      // A list's number may be set larger than its text.
+      natural: block.marker ? undefined : naturalLine(block.runs, type.faces),
       lineCount,
       // Text that was vertical follows what stands before it.
       before: advance(flow, block.aside ? flow.y : top, line * lineCount),

@@ -33,6 +33,8 @@ const LEAST_SAMPLE = 8
 
 interface Face {
   family: string
+  /** It is on every computer, or another one of the same size. */
+  isCommon: boolean
   /** The width of its characters, in percent. */
   scale: number
   /** In points; office files take half points only. */
@@ -146,7 +148,8 @@ export function facesOf(sources: PageSource[]): Faces {
       const most = MOST_MISSING * look.size
       spacing = Math.round(20 * (added + Math.max(-most, Math.min(most, missing)))) / 20
     }
-    return { family: isOwn ? common : GENERIC[look.generic], scale, size, spacing, isOwn }
+    const family = isOwn ? common : GENERIC[look.generic]
+    return { family, isCommon: EVERYWHERE.includes(family), scale, size, spacing, isOwn }
   }
   // A page's words share their looks.
   const known = new Map<Look, Face & { isOwn: boolean }>()

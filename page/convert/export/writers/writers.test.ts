@@ -125,6 +125,21 @@ test('the footer counts pages from the number of the first, and page breaks are 
   )
 })
 
+test('a picture that is put into a line makes room for itself in Word, unless lines stand too close', async () => {
+  const text = ['Thank you for your letter, which arrived on Monday, and for', 'the plan.']
+  for (const [pitch, rule] of [
+    [14, 'atLeast'],
+    [10.5, 'exact']
+  ] as const) {
+    const sources = await sourcesOf([stacked(text, 72, 100, { pitch })])
+    const xml = partOf(toDocx(sources, OPTIONS), 'word/document.xml')
+    assert.equal(
+      all(xml, /(w:line="\d+" w:lineRule="\w+")/g)[0],
+      `w:line="${20 * pitch}" w:lineRule="${rule}"`
+    )
+  }
+})
+
 test('texts that flow are not interrupted by headers and footers', async () => {
   const sources = await sourcesOf(
     [7, 8, 9].map(n => [
