@@ -4,7 +4,7 @@ import { EditedFile } from '../file/edited-file'
 import { eachRef, Ref } from '../file/pdf-syntax'
 import { openSaved, type SavedFile } from '../file/saved-file'
 import type { PdfEngine } from '../pdf-engine'
-import { isAmbiguous } from './updates'
+import { isAmbiguousObject } from './updates'
 import { ValueComparison } from './value-comparison'
 
 /** Where an object's bytes are, as a text to compare. */
@@ -96,7 +96,7 @@ export class Readings {
     // A cross-reference stream is never encrypted, so it comes out garbled as an ordinary object.
     if (value instanceof Map && value.get('Type') === '/XRef') return !this.isReferenced(num)
     const entry = whole.entryOf(num)
-    if (value === undefined || isAmbiguous(value)) return false
+    if (value === undefined || isAmbiguousObject(value)) return false
     if (entry && 'stream' in entry) {
       const { stream } = entry
       if (whole.copiesIn(stream, num) !== 1 || !whole.countsMembers(stream)) return false

@@ -126,10 +126,21 @@ const TEXT_FILTERS = byName<RegExp>({
   '/ASCII85Decode': /^[\0\t\n\f\r !-uz]*(?:~|$)/
 })
 
+/**
+ * What decides beside /Filter how data is decoded. Some readers take the short forms, which are for inline images,
+ * for the long ones (ISO 32000-1, table 93).
+ */
+const DECODING = ['DecodeParms', 'DP', 'F', 'FFilter', 'FDecodeParms']
+
+export const hasDecodingParameters = (file: EditedFile, { value }: SavedObject): boolean =>
+  DECODING.flatMap(key => file.items(file.dict(value).get(key)))
+    .map(item => file.resolve(item) ?? 'null')
+    .some(item => (item instanceof Map ? item.size > 0 : item !== 'null'))
+
 /** A content stream; undefined if some readers might see more of it than others. */
 export function contentOf(file: EditedFile, { value, data = new Uint8Array() }: SavedObject) {
   const dict = file.dict(value)
-  if (file.items(dict.get('DecodeParms')).some(it => file.dict(it).size)) return undefined
+  if (hasDecodingParameters(file, { value })) return undefined
   let content = data
   for (const item of file.items(dict.get('Filter'))) {
     const filter = String(file.resolve(item))

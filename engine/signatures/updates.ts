@@ -1,6 +1,7 @@
 // Reading the incremental updates of a signed file from front to back (ISO 32000-1, 7.5.6). Readers settle
 // each in their own way what the standard leaves open, so an update that leaves anything open is refused.
 
+import { equal } from '../../common/crypto/bytes'
 import { decodeName } from '../file/edited-file'
 import { missingObjects } from '../file/odd-objects'
 import {
@@ -8,6 +9,7 @@ import {
   hasRepeatedKey,
   type PdfDict,
   type PdfValue,
+  Ref,
   readValue,
   stringBytes,
   toText,
@@ -72,7 +74,7 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
     if (head) {
       const { value, data, end, isOdd } = file.objects.whole(start)!
       at = end
-      if (!take(END_OF_OBJECT) || isOdd || isAmbiguous(value)) return null
+      if (!take(END_OF_OBJECT) || isOdd || isAmbiguousObject(value)) return null
       if (data && !statesLength(file, value, data)) return null
       if (value instanceof Map && value.get('Type') === '/XRef') body.sections.set(start, value)
       const [num, gen] = head.slice(1).map(Number)
@@ -149,19 +151,24 @@ function isListedOnce(
     dict.get('Type') === '/XRef' && rootOf(dict) === rootOf(trailer)
   if (![...sections].every(([start, dict]) => own.includes(start) || isLeftOver(dict))) return false
   const unlisted = new Map(objects.map(object => [object.num, object]))
+  // PDFBox may write an object twice in one update, and list each copy.
+  if (!objects.every(object => isCopy(file, object, unlisted.get(object.num)!))) return false
+  const objectAt = new Map(objects.map(object => [object.start, object]))
   const bodyStart = objects[0]?.start ?? startxref
-  const listed = new Set<number>()
+  const [listed, placed] = [new Set<number>(), new Set<number>()]
   for (const start of sections.keys())
     for (const [num, entry] of file.entriesAt(start)) {
       // A hybrid's table lists as free the new objects that its stream has.
       if (!entry && (!num || num >= sizeBefore)) continue
+      const found = entry && 'at' in entry ? objectAt.get(entry.at) : undefined
+      const object = found?.num === num ? found : undefined
       // No object has the number 0, but some readers show one.
-      if (!num || listed.has(num)) return false
+      if (!num || (listed.has(num) && !(object && placed.has(num)))) return false
       listed.add(num)
-      const object = unlisted.get(num)
-      if (entry && 'at' in entry && (object || entry.at >= bodyStart)) {
-        if (object?.start !== entry.at || object.gen !== entry.gen) return false
+      if (entry && 'at' in entry && (unlisted.has(num) || entry.at >= bodyStart)) {
+        if (object?.gen !== entry.gen) return false
         unlisted.delete(num)
+        placed.add(num)
       }
       const isSection = !!object && sections.has(object.start)
       if (entry && !isSection && !(num < integer(trailer.get('Size')))) return false
@@ -169,6 +176,9 @@ function isListedOnce(
   // Not every writer lists the cross-reference stream itself.
   return [...unlisted.values()].every(({ start }) => sections.has(start))
 }
+
+const isCopy = (file: SavedFile, one: { start: number; end: number }, other: typeof one) =>
+  equal(file.bytes.subarray(one.start, one.end), file.bytes.subarray(other.start, other.end))
 
 const STEP = 2 ** 20
 /** More than the head of an object takes. */
@@ -193,6 +203,7 @@ export function isRebuiltAlike(file: SavedFile): boolean {
       // Some writers count the line break before an object as a part of it.
       const isLater = !!entry && 'at' in entry && entry.at < at && !isBlank(file, entry.at, at)
       if (!isLater && (entry || file.wasUsed(num))) continue
+      if (isLater && isCopyAt(file, entry.at, at)) continue
       const around = streamAround(file, at)
       if (around) streamEnd = around
       else if (isLater) return false
@@ -200,6 +211,11 @@ export function isRebuiltAlike(file: SavedFile): boolean {
     }
   }
   return !missingObjects(file, unlisted).size && !(streamEnd && hasDeadEnds(file))
+}
+
+function isCopyAt(file: SavedFile, at: number, start: number): boolean {
+  const [one, other] = [at, start].map(place => file.objects.whole(place))
+  return !!one && !!other && isCopy(file, { start: at, end: one.end }, { start, end: other.end })
 }
 
 /** Where the stream ends in whose data this byte offset is. */
@@ -231,10 +247,14 @@ const isBlank = (file: SavedFile, from: number, to: number) =>
 /** What isn't hexadecimal, some readers take for a fault of the whole object. */
 const HEX_STRING = /^<[0-9a-f\0\s]*>$/i
 
+/** An object that holds nothing but a reference to another is that one for some readers, and none for others. */
+export const isAmbiguousObject = (value: PdfValue): boolean =>
+  value instanceof Ref || isAmbiguous(value)
+
 /**
  * Of two entries with one key, some readers take the first and some the last. For some, an empty name is no key.
  */
-export function isAmbiguous(value: PdfValue): boolean {
+function isAmbiguous(value: PdfValue): boolean {
   if (typeof value === 'string') return value.startsWith('<') && !HEX_STRING.test(value)
   if (Array.isArray(value)) return value.some(isAmbiguous)
   if (!(value instanceof Map)) return false

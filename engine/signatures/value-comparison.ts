@@ -4,7 +4,13 @@ import type { EditedFile } from '../file/edited-file'
 import { sameToken } from '../file/object-diff'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
-import { hidesOthers, keysOf, namesUsedBy, resourceChange } from './resources'
+import {
+  hasDecodingParameters,
+  hidesOthers,
+  keysOf,
+  namesUsedBy,
+  resourceChange
+} from './resources'
 
 type Value = PdfValue | undefined
 
@@ -68,8 +74,14 @@ export class ValueComparison {
           continue
         met.add(key)
       }
+      const [heldBefore, heldAfter] = [referenceIn(old, a), referenceIn(now, b)]
+      if (heldBefore || heldAfter) {
+        if (!heldBefore || !heldAfter) return false
+        pending.push([heldBefore, heldAfter])
+        continue
+      }
       const [x, y] = [present(old.resolve(a)), present(now.resolve(b))]
-      const [oldStream, newStream] = [old.stream(target(old, a)), now.stream(target(now, b))]
+      const [oldStream, newStream] = [old.stream(a), now.stream(b)]
       if ((oldStream || newStream) && !this.haveSameData(oldStream, newStream)) return false
       if (x instanceof Map && y instanceof Map) {
         for (const key of keysOf(x, y)) {
@@ -95,8 +107,11 @@ export class ValueComparison {
       file.items(file.dict(value).get('Filter')).map(filter => file.resolve(filter))
     const [oldFilters, newFilters] = [filters(this.old, a), filters(this.now, b)]
     if (String(oldFilters) === String(newFilters) && equal(a.data!, b.data!)) return true
+    // What had no effect on plain data has one as soon as it is compressed.
     return (
       [oldFilters, newFilters].every(it => !it.length || String(it) === '/FlateDecode') &&
+      !hasDecodingParameters(this.old, a) &&
+      !hasDecodingParameters(this.now, b) &&
       equal(this.old.decoded(a), this.now.decoded(b)) &&
       this.old.isDecodedAlike(a) &&
       this.now.isDecodedAlike(b)
@@ -107,10 +122,10 @@ export class ValueComparison {
 /** Null is as good as missing (ISO 32000-1, 7.3.9). */
 const present = (value: Value) => (value === 'null' ? undefined : value)
 
-/** An object may hold nothing but a reference to another. */
-function target(file: EditedFile, value: Value): Value {
+/** Of an object that holds nothing but a reference. Some readers follow that, and for others nothing is there. */
+function referenceIn(file: EditedFile, value: Value): Ref | undefined {
   const held = value instanceof Ref ? file.object(value.num)?.value : undefined
-  return held instanceof Ref ? held : value
+  return held instanceof Ref ? held : undefined
 }
 
 function isSameToken(a: Value, b: Value): boolean {
