@@ -35,6 +35,8 @@ export interface Difference {
   name?: string
   /** The byte range of a signature that was added, joined by commas. */
   signature?: string
+  /** The annotation that it is about: its object number, or itself where it has none. */
+  annot?: number | PdfDict
 }
 
 /** The names of those who signed later, by the byte ranges of their signatures. Only those that verify. */
@@ -126,7 +128,7 @@ function entryChanges(
   })
 }
 
-interface TreeNode {
+export interface TreeNode {
   ref: PdfValue | undefined
   dict: PdfDict
   depth: number
@@ -138,7 +140,7 @@ interface TreeNode {
 const MAX_TREE_DEPTH = 1024
 
 /** Every node of the page tree, depth first. */
-function pageTree(file: EditedFile): TreeNode[] {
+export function pageTree(file: EditedFile): TreeNode[] {
   const nodes: TreeNode[] = []
   const branches = new Set<PdfDict>()
   let page = 0
@@ -165,7 +167,7 @@ const shapeOf = (tree: TreeNode[]) =>
 /** 0 for a direct object. */
 const numberOf = (value: PdfValue | undefined) => (value instanceof Ref ? value.num : 0)
 
-const annotsOf = (file: EditedFile, { dict }: TreeNode) => file.list(dict.get('Annots'))
+export const annotsOf = (file: EditedFile, { dict }: TreeNode) => file.list(dict.get('Annots'))
 
 /** What has become of a page, or of a node of the page tree, from which these pages may inherit. */
 function nodeChanges(
@@ -223,8 +225,8 @@ function annotChanges(
     isTrueOf(now, annot, key, current.dict) &&
     !(key === 'NM' && signedNames.includes(textOf(now, now.dict(annot).get(key))))
   const found: Difference[] = []
-  const add = (change: Change, annot: PdfDict, name?: string) =>
-    found.push({ change, page, rect: now.numbers(annot.get('Rect')), name })
+  const add = (change: Change, annot: PdfDict, name?: string, num?: number) =>
+    found.push({ change, page, rect: now.numbers(annot.get('Rect')), name, annot: num || annot })
   const added = new Set(after.filter(annot => now.dict(annot).size))
   let lastPlace = -1
   for (const annot of before.filter(annot => old.dict(annot).size)) {
@@ -267,7 +269,8 @@ function annotChanges(
     add(
       isAgain ? 'signedComments' : isPlainComment(now, is) && !isStandIn(is) ? 'comments' : 'other',
       is,
-      number ? `comment ${number}` : `direct comment ${found.length}`
+      number ? `comment ${number}` : `direct comment ${found.length}`,
+      numberOf(annot)
     )
   }
   return found

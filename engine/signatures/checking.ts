@@ -62,7 +62,7 @@ export async function checkSignatures(
     const changesAfter = (length: number, { docMDP }: SignatureInfo) => {
       // PDFium, which reads the revisions, cannot open a file encrypted for certificates.
       if (decrypted) return UNREADABLE
-      revisions ??= new Revisions(engine, doc.forReading().docPtr, bytes, password, ranges)
+      revisions ??= new Revisions(engine, doc.forReading(), bytes, password, ranges)
       return revisions.changesAfter(length, signers, docMDP > 1)
     }
     const store = readSecurityStore(readableFile(doc))

@@ -151,7 +151,8 @@ export function formChanges(
     const place = {
       page: (widgets.after.get(num) ?? widgets.before.get(num))?.[0],
       rect: now.numbers(dict.get('Rect')),
-      name: after.get(num) ?? before.get(num)
+      name: after.get(num) ?? before.get(num),
+      annot: num
     }
     found.push({ ...place, ...(outcome === 'signature' ? signatureOf(num) : { change: outcome }) })
   }

@@ -5,11 +5,14 @@ import { NO_SECURITY } from '../file/file-writer'
 import { toBytes, toText } from '../file/pdf-syntax'
 import { openSaved, SavedFile } from '../file/saved-file'
 import { readSignatureFields } from '../file/signature-fields'
+import { type OpenDocument, openDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { compareRevisions, type Difference, type LaterSignatures } from './changes'
+import { looksAsSigned, WrittenRevision } from './drawn-pages'
 import { Readings } from './readings'
 import { permittedLevel } from './restrictions'
+import { RULE } from './rule'
 import { isRebuiltAlike, readUpdates, type Update } from './updates'
 
 export interface LaterChanges {
@@ -21,8 +24,7 @@ export interface LaterChanges {
 export const UNREADABLE: LaterChanges = { differences: [{ change: 'unreadable' }], level: 3 }
 
 export class Revisions {
-  /** The objects of the whole file. */
-  private readonly objects: EditedFile
+  private readonly whole: WrittenRevision
   private readonly readings: Readings
   /** How much the first signature covers, and the updates after that unless they are ambiguous. */
   private readonly firstLength: number
@@ -30,10 +32,10 @@ export class Revisions {
   private readonly bytes: Uint8Array
   private isRebuiltAlike?: boolean
 
-  /** `docPtr` is the whole file, open in PDFium. `byteRanges` are those that fit it. */
+  /** `doc` is the whole file. `byteRanges` are those that fit it. */
   constructor(
     private readonly engine: PdfEngine,
-    private readonly docPtr: number,
+    private readonly doc: OpenDocument,
     private readonly file: Uint8Array,
     private readonly password: string,
     byteRanges: number[][]
@@ -41,16 +43,17 @@ export class Revisions {
     this.firstLength = Math.min(...byteRanges.map(([, , start, length]) => start + length))
     this.updates = this.updatesAfter(this.firstLength)
     this.bytes = withShortContents(file, password, byteRanges, this.updates ?? [])
-    this.objects = withTempDoc(engine, this.bytes, password, whole => this.objectsOf(whole))
-    this.readings = new Readings(engine, file, this.bytes, password, this.objects)
+    this.whole = withTempDoc(engine, this.bytes, password, whole => this.written(whole))
+    this.readings = new Readings(engine, file, this.bytes, password, this.whole.file)
   }
 
   /**
    * Written anew by PDFium. Forgers rely on two parsers reading one file differently, so it is the one
    * that shows the pages that says what the file holds.
    */
-  private objectsOf(docPtr: number): EditedFile {
-    return new EditedFile(this.engine, this.engine.write(docPtr, NO_SECURITY))
+  private written(docPtr: number): WrittenRevision {
+    const bytes = this.engine.write(docPtr, NO_SECURITY)
+    return new WrittenRevision(new EditedFile(this.engine, bytes), bytes)
   }
 
   /**
@@ -60,13 +63,17 @@ export class Revisions {
   changesAfter(length: number, signers: LaterSignatures, mayRefill: boolean): LaterChanges {
     const { engine, bytes, password } = this
     try {
-      return withTempDoc(engine, bytes.subarray(0, length), password, signed => {
-        const old = this.objectsOf(signed)
+      return withTempDoc(engine, bytes.subarray(0, length), password, docPtr => {
+        const signed = this.written(docPtr)
+        const old = signed.file
         const later = new Map(
           [...signers].filter(([range]) => Number(range.split(',')[1]) > length)
         )
-        const differences = compareRevisions(old, this.objects, later, mayRefill)
+        const differences = compareRevisions(old, this.whole.file, later, mayRefill)
         if (!this.isUnambiguous(length, old)) differences.push({ change: 'unreadable' })
+        const isCalm = differences.every(({ change }) => !('sentence' in RULE[change]))
+        if (isCalm && !this.looksAsSigned(length, signed, differences))
+          differences.push({ change: 'pages' })
         return { differences, level: permittedLevel(old) }
       })
     } catch {
@@ -74,10 +81,28 @@ export class Revisions {
     }
   }
 
+  private looksAsSigned(
+    length: number,
+    signed: WrittenRevision,
+    differences: Difference[]
+  ): boolean {
+    const { engine, doc, file, password, whole } = this
+    let before: OpenDocument | undefined
+    const open = (): [OpenDocument, OpenDocument] => {
+      before = openDocument(engine, `signed ${length}`, file.subarray(0, length), password)
+      return [before, doc]
+    }
+    try {
+      return looksAsSigned(signed, whole, differences, open)
+    } finally {
+      before?.close()
+    }
+  }
+
   /** Each reader mends a broken file in its own way, and may then show something else. */
   private isUnambiguous(length: number, signed: EditedFile): boolean {
     try {
-      if (!this.engine.m.FPDF_DocumentHasValidCrossReferenceTable(this.docPtr)) return false
+      if (!this.engine.m.FPDF_DocumentHasValidCrossReferenceTable(this.doc.docPtr)) return false
       const start = this.startOf(length)
       const isRead = this.updates?.some(({ startxref }) => startxref === start.startxref)
       const updates =
