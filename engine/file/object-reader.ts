@@ -1,6 +1,6 @@
 // Reads the objects of a file from their byte offsets, as they are stored there: an encrypted one stays so.
 import type { FileVersion } from './file-version'
-import { type PdfDict, type PdfValue, Ref, readValue } from './pdf-syntax'
+import { type PdfDict, type PdfValue, Ref, readValue, referenceAfter } from './pdf-syntax'
 import type { SavedObject } from './xref-writer'
 
 export const BROKEN = 'Vellumora could not read the file it has written.'
@@ -56,14 +56,11 @@ export class ObjectReader {
       if (read && read.end + 64 < length) {
         const after = text.slice(read.end, read.end + 64)
         const [num, end] = [Number(head[1]), start + read.end]
-        const ref = /^\s+(\d+)\s+R\b/.exec(after)
-        if (ref)
-          return {
-            num,
-            value: new Ref(Number(read.value), Number(ref[1])),
-            end: end + ref[0].length,
-            isOdd: false
-          }
+        const rest = referenceAfter(after)
+        if (rest) {
+          const value = new Ref(Number(read.value), rest.gen)
+          return { num, value, end: end + rest.length, isOdd: false }
+        }
         const isOdd = read.isOdd || !AFTER_VALUE.test(after)
         return { num, value: read.value, data: this.data(read.value, after, end), end, isOdd }
       }

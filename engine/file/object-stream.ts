@@ -1,5 +1,8 @@
 // A decoded object stream (ISO 32000-1, 7.5.7).
-import { type PdfValue, readValue } from './pdf-syntax'
+import { type PdfValue, Ref, readValue, referenceAfter } from './pdf-syntax'
+
+/** What follows the number of an object in a reference to it. */
+const LONGEST_REST = 32
 
 export class ObjectStream {
   private readonly header: number[]
@@ -48,7 +51,12 @@ export class ObjectStream {
 
   private read(index: number, num: number): ReturnType<typeof readValue> {
     const at = this.placeOf(index, num)
-    return at < 0 ? null : readValue(this.text, this.first + this.header[at + 1])
+    const read = at < 0 ? null : readValue(this.text, this.first + this.header[at + 1])
+    // One that is only a reference is forbidden here (ISO 32000-1, 7.5.7), but readers find it.
+    const rest = read && referenceAfter(this.text.slice(read.end, read.end + LONGEST_REST))
+    if (!rest) return read
+    const value = new Ref(Number(read.value), rest.gen)
+    return { value, end: read.end + rest.length, isOdd: true }
   }
 
   /** The place in the header. Some writers state a wrong index. */

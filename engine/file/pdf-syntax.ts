@@ -166,6 +166,12 @@ export function readValue(
   return result === null ? null : { value: result, end: at, isOdd }
 }
 
+/** The rest of a reference, if this text goes on with it after the number of an object: `readValue` takes that alone. */
+export function referenceAfter(text: string): { gen: number; length: number } | null {
+  const rest = /^\s+(\d+)\s+R\b/.exec(text)
+  return rest && { gen: Number(rest[1]), length: rest[0].length }
+}
+
 export function writeValue(value: PdfValue): string {
   if (typeof value === 'string') return value
   if (value instanceof Ref) return `${value.num} ${value.gen} R`

@@ -339,6 +339,7 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['a name behind a fault in the data', content('9jr;k<+vvvvv/9jr;k~>', '/Filter/ASCII85Decode'), nowNamed('New'), RESOURCES],
     ['a name whose own definition leads nowhere', file => file.setCompressed(ref('emptyLook').num, entries('/Subtype/Form/BBox[0 0 200 40]/Resources<</XObject<</New 98 0 R>>>>'), '/New Do'), nowNamed('New'), RESOURCES],
     ['a signature field that comes to be printed', set('box', file => `/F 32${look(file, says('Eve'))}`), set('box', '/F 36'), FORM],
+    ['parameters that take effect with the compression', content('0 0 99 99 re f', '/DP<</Predictor 15/Columns 3>>'), file => file.setCompressed(ref('content').num, new Map(), '0 0 99 99 re f'), PAGES],
     ['content that some readers only decode in part', content('0 0 99 99 re f'), content(faulty('0 0 99 99 re f'), '/Filter/FlateDecode'), PAGES],
     ['another font for an answer that goes by the form', drawnWithForm('/F9 5 0 R'), drawnWithForm(LYING_FONT), FORM],
     ['white letters for an answer, from a group that gets one too', grouped, file => changeDict(file, firstOf(file), [], dict => { for (const entry of entries('/V(x)/DA(/F1 24 Tf 1 g)')) dict.set(...entry) }), SIGNED_ANSWERS],
@@ -382,7 +383,42 @@ describe('changes after a signature', needs('openssl'), async () => {
   }
   const row = (at: number, gen = 0) => `${`${at}`.padStart(10, '0')} 0000${gen} n \n`
   const forged = (gen: number) => `4 ${gen} obj\n${stream(toText(FORGED))}\nendobj\n`
+  /** An update of these objects, each listed in the order in which it stands. */
+  const objects =
+    (...list: [num: number, value: string][]) =>
+    (pdf: Uint8Array) => {
+      let [body, rows] = ['', '']
+      for (const [num, value] of list) {
+        rows += `${num} 1\n${row(pdf.length + body.length)}`
+        body += `${num} 0 obj\n${value}\nendobj\n`
+      }
+      return section(pdf, body, rows)
+    }
+  const signedObject = (pdf: Uint8Array, num: number) =>
+    new RegExp(`\\n${num} 0 obj\\s([^]*?)\\sendobj`).exec(toText(pdf))![1]
+  const font = CONTRACT.font
   const TAILS: [string, (pdf: Uint8Array) => Uint8Array, RegExp][] = [
+    [
+      'a reference to a copy in the place of the content',
+      pdf => objects([4, '98 0 R'], [98, signedObject(pdf, 4)])(pdf),
+      PAGES
+    ],
+    [
+      'a reference to a copy in the place of an answer',
+      pdf => objects([7, '98 0 R'], [98, signedObject(pdf, 7)])(pdf),
+      UNKNOWN
+    ],
+    ['an object written twice', objects([5, font], [5, font]), ok()],
+    [
+      'two objects of one number',
+      objects([5, font.replace('Helvetica', 'Courier')], [5, font]),
+      UNKNOWN
+    ],
+    [
+      'a number that is no integer for some readers',
+      objects([5, font.replace('>>', '/FirstChar 32.0>>')]),
+      PAGES
+    ],
     ['a line break', pdf => concat(pdf, toBytes('\r\n')), /^ok The document has not been changed/],
     ['bytes that are no update', pdf => concat(pdf, toBytes('more text')), UNKNOWN],
     ['an object without a cross-reference', pdf => concat(pdf, toBytes(forged(0))), UNKNOWN],

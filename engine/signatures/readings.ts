@@ -31,6 +31,11 @@ function generationOf(file: SavedFile, num: number): number | undefined {
   return !entry ? undefined : 'gen' in entry ? entry.gen : 0
 }
 
+const lengthAt = (file: SavedFile, num: number) => {
+  const value = file.object(num)?.value
+  return typeof value === 'string' ? value : undefined
+}
+
 export class Readings {
   /** The numbers of the objects that both were found to read alike. */
   private readonly agreed = new Set<number>()
@@ -61,12 +66,16 @@ export class Readings {
       if (num >= size && written.object(num)) return false
       places[num] ??= placeOf(whole, num)
       if (places[num] === placeOf(signed, num)) continue
-      // Some readers then find other data in a signed stream, whose end they had to search for.
-      const streams = signed.has(num) ? [] : (this.lengthsIn(whole).get(num) ?? [])
-      if (streams.some(stream => signed.has(stream))) return false
+      // Some readers then find other data in a signed stream, or no longer search for its end.
+      const isLonger = !signed.has(num) || lengthAt(signed, num) !== lengthAt(whole, num)
+      const isSigned = (stream: number) =>
+        !signed.has(num) ? signed.has(stream) : placeOf(whole, stream) === placeOf(signed, stream)
+      if (isLonger && this.lengthsIn(whole).get(num)?.some(isSigned)) return false
       // The signed references still name the earlier generation.
       const isKept = signedWritten.object(num) && written.object(num)
-      if (isKept && generationOf(whole, num) !== generationOf(signed, num)) return false
+      // The same goes for what lies in a signed object stream, which PDFium doesn't write.
+      const isNamed = isKept || signed.membersOf(num).length > 0
+      if (isNamed && generationOf(whole, num) !== generationOf(signed, num)) return false
       if (!agreed.has(num) && !this.isAlike(whole, num)) return false
       agreed.add(num)
     }

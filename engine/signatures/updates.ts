@@ -252,6 +252,26 @@ export const isAmbiguousObject = (value: PdfValue): boolean =>
   value instanceof Ref || isAmbiguous(value)
 
 /**
+ * Entries that hold an integer. For some readers "5.0" is none there: they decode an image otherwise, or take a font
+ * for damaged.
+ */
+const INTEGERS = new Set(
+  `Length Predictor Columns Colors BitsPerComponent EarlyChange K Rows N First DL Width Height SMaskInData
+  FirstChar LastChar Flags Supplement FunctionType BitsPerSample Order ShadingType BitsPerCoordinate BitsPerFlag
+  VerticesPerRow PatternType PaintType TilingType FormType LC LJ OPM Rotate Count StructParent StructParents MCID
+  F Ff Q MaxLen TI SigFlags`.split(/\s+/)
+)
+/** The same of arrays, as far as they hold numbers. */
+const INTEGER_LISTS = ['Differences', 'Nums', 'ByteRange']
+
+function hasRealForInteger([key, value]: [string, PdfValue]): boolean {
+  const isReal = (item: PdfValue) => typeof item === 'string' && /^[-+\d]*\./.test(item)
+  const name = decodeName(key)
+  if (INTEGERS.has(name)) return isReal(value)
+  return INTEGER_LISTS.includes(name) && Array.isArray(value) && value.some(isReal)
+}
+
+/**
  * Of two entries with one key, some readers take the first and some the last. For some, an empty name is no key.
  */
 function isAmbiguous(value: PdfValue): boolean {
@@ -263,6 +283,7 @@ function isAmbiguous(value: PdfValue): boolean {
     hasRepeatedKey(value) ||
     keys.size < value.size ||
     keys.has('') ||
+    [...value].some(hasRealForInteger) ||
     [...value.values()].some(isAmbiguous)
   )
 }
