@@ -1,5 +1,6 @@
 // Which element of the structure tree each text object of a page belongs to (ISO 32000-1, 14.7.4.4).
 import type { TextTag } from '../../common/layout/source-types'
+import { OBJECT } from '../../common/page-objects'
 import { type LoadedPage, objectsOf } from '../content/loaded-page'
 import { marksOf, mcidOf } from '../content/marks'
 import { lookInto } from '../file/document-edit'
@@ -127,6 +128,8 @@ export function tagsOfObjects(
   const found = new Map<number, TextTag>()
   if (!tags) return found
   for (const object of objectsOf(engine, page)) {
+    // A drawing may have a hundred thousand paths.
+    if (engine.m.FPDFPageObj_GetType(object) !== OBJECT.text) continue
     const mcid = marksOf(engine, object).reduce<number | undefined>(
       (outer, mark) => mcidOf(engine, mark) ?? outer,
       undefined
