@@ -258,6 +258,60 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Hull | 59895`
   ],
   [
+    'what stands below a table changes none of its columns',
+    'de',
+    `Kundennummer | 10045
+     Pos | Artikel | Menge | Preis | Gesamt
+     1=1 | Lampe | 2=2 | 1.250,00=1250 | 2.500,00=2500
+     | | | Netto | 2.500,00=2500
+     Lieferzeit | | | | 14 Tage`
+  ],
+  [
+    'each row of a list is something else',
+    'de',
+    `EAN | 4006381333931
+     Menge | 12=12
+     Fax | 912 345 678
+     Preis | 12,50 €=12.5`
+  ],
+  [
+    'where heads are years, the rows tell what is paid',
+    'en',
+    `| 2025=2025 | 2026=2026
+     Umsatz | 1.234=1234 | 1.305=1305
+     Kosten | 1.101=1101 | 1.207=1207`
+  ],
+  [
+    'the title tells what is counted',
+    'en',
+    `Lagerbestand Mai 2026
+     Artikel | Halle 1 | Halle 2
+     Holz | 1.234=1234 | 1.305=1305`
+  ],
+  [
+    'millions and others',
+    'de',
+    `Posten | Wert
+     Umsatz | 1,2 Mio. €
+     Kosten | 850.000 €`
+  ],
+  [
+    'errors stand in brackets below their figures',
+    'en',
+    `Variable | (1)
+     Age | 0.35
+     | (0.12)
+     Income | 1.20
+     | (0.30)`
+  ],
+  [
+    'fares beside times',
+    'en',
+    `Train | Departs | Arrives | Fare
+     IC 12 | 9.45 | 11.10 | 12.50=12.5
+     IC 14 | 10.45 | 12.10 | 14.80=14.8`
+  ],
+  [
     'another table has columns of its own',
     'de',
     `Ort | Umsatz

@@ -2,7 +2,7 @@
 import { MAY_BE_TIME } from './decimal-signs'
 import { isIdentifier, looksLikeIdentifier } from './identifiers'
 import type { DecimalSign, PrintedAmount } from './printed-amounts'
-import type { Cell, Column } from './table-columns'
+import type { Cell } from './table-columns'
 
 /** A heading of what is counted in two parts: 1.10 follows 1.9. */
 const IN_PARTS =
@@ -16,10 +16,11 @@ const DAY = /^\d\d\.\d\d\.(?:\d\d)?$/
 /** "12a", "A-1023", "12-3". */
 const MIXED = /^(?:(?=[^\d]*\d)(?=[^\p{L}]*\p{L})[\p{L}\d]+(?:[-/.][\p{L}\d]+)*|\d+(?:[-/]\d+)+)$/u
 const TIME = /^(?:[01]\d|2[0-4])\.[0-5]\d$/
-/** Of "7.45" and "8.30" these are minutes, of "7.75" they aren't. */
-const QUARTER = /^\d\d?[.,](?:00|15|30|45)$/
+/** How long something took. Of 7.45 and 8.30 hours these are minutes, of 7.75 and 8.50 they aren't. */
 const HOURS =
-  /(?<!\p{L})(?:hours|hrs|time|stunden|std|zeit|arbeitszeit|heures|ore|horas|uren|godziny|timer|timmar|hodiny)(?!\p{L})/iu
+  /(?<!\p{L})(?:hours|hrs|stunden|std|arbeitszeit|heures|ore|horas|uren|godziny|timer|timmar|hodiny)(?!\p{L})/iu
+const MINUTES = /^\d\d?[.,](?:00|15|30|45)$/
+const HUNDREDTHS = /^\d\d?[.,](?:00|25|50|75)$/
 const HIGHEST_GRADE = 15
 
 const isWhole = ({ decimals, isGrouped }: PrintedAmount) => !decimals && !isGrouped
@@ -28,7 +29,7 @@ const isWhole = ({ decimals, isGrouped }: PrintedAmount) => !decimals && !isGrou
 function isOutline(cells: string[]): boolean {
   if (cells.some((cell, i) => /^\d\d?$/.test(cell) && cells[i + 1] === `${cell}.1`)) return true
   const parts = cells
-    .filter(cell => /^\d{1,3}\.\d\d?$/.test(cell))
+    .filter(cell => /^\d{1,3}\.(?:0|[1-9]\d?)$/.test(cell))
     .map(cell => cell.split('.').map(Number) as [number, number])
   const steps = parts.slice(1).map(([major, minor], i) => {
     const [last, lastMinor] = parts[i]!
@@ -57,8 +58,8 @@ function isTimetable(figures: Cell[]): boolean {
 function areTimes(figures: Cell[], head: string, sign?: DecimalSign): boolean {
   const parts = figures.filter(({ amount }) => !isWhole(amount!))
   if (!parts.length) return false
-  if (HOURS.test(head) && parts.every(({ text }) => QUARTER.test(text)))
-    return parts.some(({ text }) => /(?:15|45|30)$/.test(text))
+  if (HOURS.test(head) && parts.every(({ text }) => HUNDREDTHS.test(text))) return false
+  if (HOURS.test(head) && parts.every(({ text }) => MINUTES.test(text))) return true
   // Where commas stand before decimals, "12.03" is a day.
   return (
     parts.every(({ text }) => MAY_BE_TIME.test(text)) &&
@@ -66,9 +67,10 @@ function areTimes(figures: Cell[], head: string, sign?: DecimalSign): boolean {
   )
 }
 
-/** "2-" below "3" is a grade, and "(1)", "(2)" are numbers. */
+/** "2-" below "3" is a grade, "(1)", "(2)" are numbers, and "(0.12)" below a row's 0.35 is its error. */
 function areMarked(figures: Cell[]): boolean {
   const odd = figures.filter(({ amount }) => amount!.hasOddMinus)
+  if (odd.length > 1 && odd.every(({ row, column }) => column > 0 && !row.cells[0])) return true
   if (!odd.length || !figures.every(({ amount }) => isWhole(amount!))) return false
   const isGrade = ({ amount }: Cell) => Number(amount!.whole) <= HIGHEST_GRADE
   return (
@@ -78,18 +80,25 @@ function areMarked(figures: Cell[]): boolean {
 }
 
 /** `sign`: what stands before the decimals of the table's amounts. */
-export function hasCodes({ heads: [head = ''], cells }: Column, sign?: DecimalSign): boolean {
+export function hasCodes(heads: string[], cells: Cell[], sign?: DecimalSign): boolean {
   const figures = cells.filter(({ amount }) => amount && !amount.unit)
+  const [head = ''] = heads
   if (!figures.length) return false
   if (IN_PARTS.test(head) || areTimes(figures, head, sign) || areMarked(figures)) return true
-  if (figures.some(({ amount }) => isIdentifier(amount!.digits, head))) return true
+  // Amounts may share their column with a date or a page's number.
+  if (figures.some(({ amount }) => amount!.isGrouped && !amount!.isAmbiguous)) return false
+  const texts = cells.map(({ text }) => text)
+  return texts.some(text => CODE.test(text) && !DAY.test(text)) || isOutline(texts)
+}
+
+/** Whether the numbers of a column name something: by its head, or because some of them show it. */
+export function hasIdentifiers([head = '']: string[], cells: Cell[]): boolean {
+  const figures = cells.filter(({ amount }) => amount && !amount.unit)
+  if (figures.some(({ amount }) => !amount!.decimals && isIdentifier(amount!.digits, head, true)))
+    return true
   const texts = cells.map(({ text }) => text)
   if (texts.some(looksLikeIdentifier) && figures.every(({ text }) => /^\+?[\d ]+$/.test(text)))
     return true
-  // Amounts may share their column with a date or a page's number.
-  if (figures.some(({ amount }) => amount!.isGrouped && !amount!.isAmbiguous)) return false
-  if (texts.some(text => CODE.test(text) && !DAY.test(text)) || isOutline(texts)) return true
-  if (!figures.every(({ amount }) => isWhole(amount!) || amount!.isAmbiguous)) return false
   const mixed = texts.filter(text => MIXED.test(text)).length
-  return 3 * mixed >= figures.length
+  return figures.every(({ amount }) => isWhole(amount!)) && 3 * mixed >= figures.length
 }

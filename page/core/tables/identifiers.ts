@@ -57,12 +57,19 @@ export function isNameOfNumbers(name: string): boolean {
   return NUMBER_OF_A_THING.test(text) || endsWith(PHONE, text) || endsWith(REGISTER, text)
 }
 
-/** Whether digits name something, given what is written above or beside them. */
-export function isIdentifier(digits: string, name: string): boolean {
+/** What has a number of its own: "100.234" below "Artikel". */
+const THING = wholeWord(
+  'article|item|product|part|order|invoice|customer|client|member|contract|document|artikel|produkt|teil|auftrag|bestellung|rechnung|beleg|kunde|mitglied|vertrag|' +
+    'produit|commande|facture|contrat|articolo|prodotto|ordine|fattura|cliente|artículo|producto|pedido|factura|klant|bestelling|factuur|towar|klient|zamówienie',
+  'iu'
+)
+
+/** Whether digits name something, given what is written beside them, or above them. */
+export function isIdentifier(digits: string, name: string, isAbove = false): boolean {
   const plain = digits.replace(/\D/g, '')
   if (!/^\d[\d .]*$/.test(digits) || Number(plain) < LOWEST_NUMBER) return false
   const text = withoutColon(name)
-  if (NUMBER_OF_A_THING.test(text)) return true
+  if (NUMBER_OF_A_THING.test(text) || (isAbove && endsWith(THING, text))) return true
   // 64.265 beside "Telefon" is what it costs.
   const isLong = plain.length >= USUAL_DIGITS
   return isLong
@@ -73,8 +80,10 @@ export function isIdentifier(digits: string, name: string): boolean {
 const DATE = /^\d{1,2}([./-])\d{1,2}\1\d{2,4}$/
 const CALLED = /^(?:\+|\(?0)\d[\d ()./-]{5,20}\d$/
 const THOUSANDS = /^\d{1,3}(?: \d{3})+$/
+/** "+123 456" is a change. No change has as many digits as a phone in another country. */
+const GROWTH = /^\+\d{1,3}(?:[ .]\d{3}){1,2}$/
 
 /** Whether the looks of a number say it already: how it begins, or groups that are no thousands. */
 export const looksLikeIdentifier = (cell: string): boolean =>
-  (CALLED.test(cell) && !DATE.test(cell)) ||
+  (CALLED.test(cell) && !DATE.test(cell) && !GROWTH.test(cell)) ||
   (/^\d{2,4}(?: \d{2,4}){2,5}$/.test(cell) && !THOUSANDS.test(cell))

@@ -57,14 +57,25 @@ function signOfTag(tag: string): DecimalSign | undefined {
   return sign === '.' || sign === ',' ? sign : undefined
 }
 
-/** `tag` is the language that the document states; undefined where that and its words leave doubt. */
-export function signOfLanguage(texts: Iterable<string>, tag = ''): DecimalSign | undefined {
+interface Spoken {
+  /** Undefined where the words and the tag leave doubt. */
+  language?: DecimalSign
+  /** English is stated, which many programs do by themselves, and no word contradicts it. */
+  mayBeEnglish?: boolean
+}
+
+/** `tag` is the language that the document states. */
+export function signOfLanguage(texts: Iterable<string>, tag = ''): Spoken {
   const stated = signOfTag(tag.trim().replaceAll('_', '-'))
   const { found, words } = countWords(texts)
   const [sign, other] = found['.'] > found[','] ? (['.', ','] as const) : ([',', '.'] as const)
   const spoken = found[sign] >= ENOUGH && found[sign] > MAJORITY * found[other] ? sign : undefined
-  // Only English is stated by mistake; where a Swiss or a Mexican text is, its country counts.
-  if (/^en/i.test(tag)) return spoken ?? (found['.'] > found[','] || !words ? stated : undefined)
-  if (!spoken || !stated || spoken === stated) return spoken ?? stated
-  return spoken === ',' ? stated : undefined
+  if (/^en/i.test(tag)) {
+    const isEnglish = found['.'] > found[','] || !words
+    const language = spoken ?? (isEnglish ? stated : undefined)
+    return { language, mayBeEnglish: !found[','] }
+  }
+  if (!spoken || !stated || spoken === stated) return { language: spoken ?? stated }
+  // Where a Swiss or a Mexican text is, its country counts.
+  return { language: spoken === ',' ? stated : undefined }
 }

@@ -33,7 +33,9 @@ export function readFigure(text: string): Figure | null {
   if ((!grouped && !digits && !decimals) || (stated && stated === group)) return null
   const parts = grouped?.split(/\D/).length ?? 1
   const hasPoints = group === '.' || group === ','
-  const implied = hasPoints && parts > 2 ? (group === '.' ? ',' : '.') : undefined
+  // Apostrophes part the thousands in Switzerland, whose decimals have points.
+  const isTold = (hasPoints && parts > 2) || group === "'"
+  const implied = isTold ? (group === '.' ? ',' : '.') : undefined
   return {
     whole: (grouped ?? digits).replace(/\D/g, ''),
     decimals: decimals.replace(/-/g, ''),

@@ -98,35 +98,40 @@ function partsOf(table: Table, at: number): Part[] {
 /** The columns of one table, which may go on over several pages. */
 export interface TableColumns {
   columns: Column[]
+  /** What stands above each of them at its top. */
+  names: string[]
   /** How often each sign stands before the decimals of its amounts. */
   signs: SignCount
-  /** How many cells its rows of figures have, as a rule. */
+  /** How many cells its fullest row of figures has. */
   width: number
 }
 
 function readPart({ rows }: Part): TableColumns {
   const columns: Column[] = []
   const signs = { '.': 0, ',': 0 }
-  const widths: number[] = []
+  let width = 0
+  let names: string[] = []
   for (const row of rows) {
     const hasFigures = figuresOf(row).length > 0
-    if (hasFigures) widths.push(row.filled)
+    if (hasFigures && !width) names = columns.map(({ heads }) => heads[0] ?? '')
+    if (hasFigures) width = Math.max(width, row.filled)
     // Below the first figures, a lone text is no head.
-    const isHead = !hasFigures && (!widths.length || row.filled > 1)
+    const isHead = !hasFigures && (!width || row.filled > 1)
     for (const [i, text] of row.cells.entries()) {
       const column = (columns[i] ??= { heads: [], cells: [], hasFigures: false })
       const amount = row.amounts[i]!
       if (isHead && !column.hasFigures) {
         // One head may stand above several columns.
-        const wide = text || row.filled < 2 || i < 2 ? text : columns[i - 1]!.heads[0]
-        if (isWord(wide) && column.heads.length < MOST_HEADS) column.heads.unshift(wide!)
+        const isWide = !text && row.filled > 1 && i > 1 && !width
+        const wide = isWide ? columns[i - 1]!.heads[0] : text
+        if (isWord(wide)) column.heads = [wide!, ...column.heads.slice(0, MOST_HEADS - 1)]
       }
       if (text) column.cells.push({ text, amount, row, column: i })
       if (amount && tellsSign(amount)) signs[amount.sign!]++
       if (amount && hasFigures) column.hasFigures = true
     }
   }
-  return { columns, signs, width: widths.sort((a, b) => a - b)[widths.length >> 1] ?? 0 }
+  return { columns, names, signs, width }
 }
 
 /** Whether a page begins with more rows of the last table: no heads, and its figures stand in the same columns. */
@@ -150,9 +155,9 @@ export function columnsOf(tables: Table[]): TableColumns[] {
   let previous: TableColumns | undefined
   for (const part of tables.flatMap(partsOf)) {
     const next = readPart(part)
-    const heads = next.columns.map(({ heads }) => heads[0] ?? '')
-    const hasHeads = next.columns.some(({ heads, hasFigures }) => hasFigures && heads.length)
-    const key = hasHeads ? heads.filter(Boolean).join('\n') : ''
+    const { names } = next
+    const hasHeads = next.columns.some(({ hasFigures }, i) => hasFigures && names[i])
+    const key = hasHeads ? names.filter(Boolean).join('\n') : ''
     const last = key ? known.get(key) : part.isFirst ? previous : undefined
     const [before, now] = [last, next].map(table => table && mostOf(table.signs))
     const isOne = last && (key || goesOn(next, last)) && (!before || !now || before === now)
@@ -163,11 +168,10 @@ export function columnsOf(tables: Table[]): TableColumns[] {
       continue
     }
     for (const sign of ['.', ','] as const) last.signs[sign] += next.signs[sign]
+    last.width = Math.max(last.width, next.width)
     for (const [i, { cells }] of next.columns.entries()) {
-      const isSame = (column?: Column) => heads[i] && column?.heads[0] === heads[i]
-      const column = isSame(last.columns[i])
-        ? last.columns[i]
-        : (last.columns.find(isSame) ?? last.columns[i])
+      const same = names[i] && last.names[i] !== names[i] ? last.names.indexOf(names[i]!) : i
+      const column = last.columns[same < 0 ? i : same]
       if (column) for (const cell of cells) column.cells.push(cell)
       else last.columns.push(next.columns[i]!)
     }
