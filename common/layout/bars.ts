@@ -6,6 +6,7 @@ import { endsSentence, hasSentence } from '../text-lines'
 import { isOneNumber, linesOf, textOfWords } from './lines'
 import type { TextLine } from './model'
 import type { Fill, PageSource, Phrase } from './source-types'
+import type { Stretch } from './table-columns'
 
 export const LEAST_BARS = 3
 /** Rules this close are one. */
@@ -26,10 +27,10 @@ export const NARROWEST_GAP = 0.4
 
 const WHITE = 'ffffff'
 
-/** The rules of one table, and where its last row ends if no rule is drawn below that. */
+/** The rules of one table, and the lines below the last one that may be rows, too. */
 export interface TableBars {
   bars: Rect[]
-  foot?: number
+  below: TextLine[]
 }
 
 /** Groups of rules of one length below each other, the largest one first. */
@@ -86,8 +87,8 @@ function usualSpace(phrases: Phrase[]): number {
   return median(spaces) ?? 0
 }
 
-/** The middles of the gaps that all lines leave free. */
-export function guttersOf(phrases: Phrase[]): number[] {
+/** The gaps that all lines leave free. */
+export function guttersOf(phrases: Phrase[]): Stretch[] {
   const words = phrases.flatMap(({ words, size }) =>
     words.map((word, i) => {
       const next = words[i + 1]
@@ -100,10 +101,10 @@ export function guttersOf(phrases: Phrase[]): number[] {
   /** Only narrow gaps have to be compared with the spaces between words. */
   const isGutter = (gap: number) =>
     gap > WIDEST_SPACE || (gap > NARROWEST_GAP && gap > (space ??= WIDER * usualSpace(phrases)))
-  const gutters: number[] = []
+  const gutters: Stretch[] = []
   let right = words[0]?.x ?? 0
   for (const { x, w, size } of words) {
-    if (isGutter((x - right) / size)) gutters.push((x + right) / 2)
+    if (isGutter((x - right) / size)) gutters.push({ x: right, w: x - right })
     right = Math.max(right, x + w)
   }
   return gutters
@@ -162,7 +163,7 @@ export function tablesAmong(drawn: Rect[], near: Phrase[]): TableBars[] {
         if (hasCells(line)) return false
         if (isCaption(line) || isRunning(line, free) || line.size > 1.15 * size) return true
         if (!above) return free > ROOMY * room + size / 2 || isHeading(line, slab.lines[1])
-        const gap = line.base - above.base
+        const gap = line.base - baseAbove(line, slab.lines.slice(0, i))
         return gap > WIDEST_PITCH * line.size && (isRowEach || gap > 1.3 * (pitch ?? gap))
       })
       if (end >= 0) slab.own = end
@@ -186,7 +187,7 @@ export function tablesAmong(drawn: Rect[], near: Phrase[]): TableBars[] {
     from = i + 1
     const rows = slabs.slice(i + 1 - bars.length, i).flatMap(({ lines }) => lines)
     if (bars.length < LEAST_BARS || isProgram(rows)) continue
-    found.push({ bars, foot: footOf(rows, slab) })
+    found.push({ bars, below: slab.lines.slice(0, slab.own) })
   }
   return found
 }
@@ -211,6 +212,13 @@ export function isProgram(lines: TextLine[]): boolean {
   return 2 * plain.length > lines.length && 2 * plain.filter(hasFigure).length < plain.length
 }
 
+/** The baseline that is nearest above a line. What stands beside a text may be a little higher than that. */
+function baseAbove(line: TextLine, lines: TextLine[]): number {
+  const isAbove = (one: Phrase) => one.x < rightOf(line) && rightOf(one) > line.x
+  const bases = lines.flatMap(({ phrases }) => phrases.filter(isAbove).map(({ base }) => base))
+  return Math.max(lines.at(-1)!.base, ...bases)
+}
+
 /** Whether a line may be one of column names. */
 const isNames = (line?: TextLine) => !!line && hasCells(line) && !/\d/.test(line.text)
 
@@ -229,32 +237,6 @@ const pitchesOf = (lines: TextLine[]): number[] =>
   })
 
 const isCaption = (line: TextLine) => !hasCells(line) && CAPTION.test(line.text)
-
-/** Where the rows end that follow the last rule as the others follow theirs. */
-function footOf(rows: TextLine[], { top, lines, own }: Slab): number | undefined {
-  const gutters = guttersOf(rows.filter(hasCells).flatMap(line => line.phrases))
-  if (!gutters.length) return undefined
-  const crosses = ({ x, w }: Phrase) => gutters.some(at => x < at && x + w > at)
-  const slotsOf = ({ phrases }: TextLine) =>
-    new Set(phrases.map(({ x }) => gutters.filter(at => at < x).length))
-  const known = new Set(rows.filter(hasCells).map(line => [...slotsOf(line)].join(' ')))
-  let above = rows.at(-1)!
-  const pitch = Math.max(...rows.slice(1).map((line, i) => line.base - rows[i]!.base), 0)
-  let foot: number | undefined
-  for (const line of lines.slice(0, own)) {
-    const isNear = line.base - above.base < 1.15 * pitch
-    const slots = slotsOf(line)
-    const isTotal = slots.has(gutters.length) && /\d\D{0,4}$/.test(line.text)
-    const isLikeOthers =
-      isTotal || known.has([...slots].join(' ')) || 2 * slots.size > gutters.length + 1
-    const isRow = hasCells(line) && isLikeOthers && !line.phrases.some(crosses)
-    const isWrapped = foot !== undefined && line.base - above.base < WIDEST_PITCH * line.size
-    if (!isNear || !(isRow || (isWrapped && !line.phrases.some(crosses)))) break
-    foot = bottomOf(line)
-    above = line
-  }
-  return foot === undefined ? undefined : Math.max(foot, top.y) + above.size / 4
-}
 
 /** Whether these are no rows: nothing at all, the next table's caption, or text without columns. */
 function isText(lines: TextLine[], width: number): boolean {

@@ -175,7 +175,15 @@ interface Column {
 }
 
 const areProse = (columns: Column[]) =>
-  columns.every(({ phrases, left, right }) => isProse(phrases, right - left))
+  columns.every(({ phrases, left, right }) => isProse(phrases, right - left)) &&
+  !columns.some(({ phrases }) => areFigures(linesOf(phrases)))
+
+/** Amounts with their currency, pieces with their unit. */
+const FIGURES = /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}[^\p{L}]*)*$/u
+
+/** Figures belong to a table, also where they stand level with the middle of its other cells. */
+const areFigures = (lines: TextLine[]) =>
+  2 * lines.filter(({ text }) => FIGURES.test(text)).length > lines.length
 
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35
@@ -186,7 +194,7 @@ const LEAST_NEW = 2
 function areIndependent(columns: Column[]): boolean {
   const lines = columns.map(({ phrases }) => linesOf(phrases))
   const [few, many] = lines.sort((a, b) => a.length - b.length)
-  if (few.length < LEAST_LINES) return false
+  if (few.length < LEAST_LINES || lines.some(areFigures)) return false
   const inRows = few.filter(line => besideOf(line, many) >= 0)
   return (
     inRows.length < 0.8 * few.length ||

@@ -5,6 +5,7 @@ import { isMidSentence } from '../text-lines'
 import { withAlignedTables } from './aligned-tables'
 import { type Region, splitColumns } from './columns'
 import { type FoundInset, findInsets, isInText, withoutInsets } from './insets'
+import { narrowestJump } from './jumps'
 import { flowsOf } from './line-flow'
 import { lineOf, linesOf, withStretchedLines } from './lines'
 import {
@@ -19,27 +20,46 @@ import { type Setting, settingOf, textBlock } from './paragraphs'
 import { ruledTables } from './ruled-tables'
 import type { PageSource, Phrase } from './source-types'
 
+/** The parts of the page in reading order, with the tables that rules show, and the text that isn't level. */
+export function pageRegions(source: PageSource, body: number, pictures: PictureBlock[] = []) {
+  const { tables, rest } = ruledTables(source)
+  const boxes = [...tables, ...pictures].map((block: PageBlock) => ({ ...block.bb, block }))
+  const isVertical = 2 * rest.filter(({ vertical }) => vertical).length > rest.length
+  const isLevel = ({ angle }: Phrase) => !angle && !isVertical
+  const regions = splitColumns(rest.filter(isLevel), boxes, source.w, body)
+  return { regions, asides: rest.filter(phrase => !isLevel(phrase)) }
+}
+
+/** The lines of a region with its other tables in their places, and what is set into its text. */
+export function regionLines(
+  source: PageSource,
+  { phrases, boxes }: Region<{ block: PageBlock }>,
+  body: number
+) {
+  const insets = findInsets(
+    phrases,
+    boxes.map(({ block }) => block),
+    body
+  )
+  const apart = new Set(insets.flatMap(inset => inset.phrases))
+  const lines = withStretchedLines(linesOf(phrases.filter(phrase => !apart.has(phrase))))
+  const items = withAlignedTables(source, lines, narrowestJump(source.phrases))
+  return { insets, lines, items }
+}
+
 export function pageModel(source: PageSource, body: number): PageModel {
   const { i, w, h } = source
-  const { tables, rest } = ruledTables(source)
   const pictures = source.pictures.map(({ png, labels, behind, ...bb }): PictureBlock => {
     return { kind: 'img', page: i, bb, png, labels, ...(behind && { float: 'behind' }) }
   })
   const backdrops = pictures.filter(({ float }) => float)
-  const boxes = [...tables, ...pictures.filter(({ float }) => !float)].map(block => ({
-    ...block.bb,
-    block
-  }))
-  const isVertical = 2 * rest.filter(({ vertical }) => vertical).length > rest.length
-  const isLevel = ({ angle }: Phrase) => !angle && !isVertical
-  const regions = splitColumns(rest.filter(isLevel), boxes, w, body)
-  const blocks = regions.flatMap(region => regionBlocks(source, region, body))
-  const asides = asideBlocks(
+  const { regions, asides } = pageRegions(
     source,
-    rest.filter(phrase => !isLevel(phrase)),
-    body
+    body,
+    pictures.filter(({ float }) => !float)
   )
-  return { i, w, h, blocks: [...backdrops, ...blocks, ...asides] }
+  const blocks = regions.flatMap(region => regionBlocks(source, region, body))
+  return { i, w, h, blocks: [...backdrops, ...blocks, ...asideBlocks(source, asides, body)] }
 }
 
 /** The share of a page's width up to which a column may be an address or a list of facts. */
@@ -54,13 +74,12 @@ function besideText(lines: TextLine[], setting: Setting): Setting {
 
 function regionBlocks(
   source: PageSource,
-  { phrases, boxes, cols }: Region<{ block: PageBlock }>,
+  region: Region<{ block: PageBlock }>,
   body: number
 ): PageBlock[] {
+  const { boxes, cols } = region
   const blocks = boxes.map(({ block }) => block)
-  const found = findInsets(phrases, blocks, body)
-  const apart = new Set(found.flatMap(inset => inset.phrases))
-  const lines = withStretchedLines(linesOf(phrases.filter(phrase => !apart.has(phrase))))
+  const { insets: found, lines, items } = regionLines(source, region, body)
   const setting = settingOf(source, lines, body, cols)
   const isNarrow = cols && cols.right - cols.left < NARROW * source.w
   const flush = lines.filter(line => setting.right - rightOf(line) < 1)
@@ -71,7 +90,7 @@ function regionBlocks(
     flows.push(...flowsOf(withoutInsets(open, found, setting), margins))
     open = []
   }
-  for (const item of withAlignedTables(source, lines)) {
+  for (const item of items) {
     if ('cells' in item) open.push(item)
     else {
       finish()

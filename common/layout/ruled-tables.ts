@@ -1,10 +1,10 @@
 // Tables that are drawn as a grid of rules.
 
 import type { Rect } from '../rects'
-import { bottomOf, clusters, holdsCentre, padRect, rightOf } from '../rects'
-import { alignedTable } from './aligned-tables'
-import { barredRows, openTable } from './barred-rows'
-import { barsOf, SNAP, type TableBars, tablesAmong } from './bars'
+import { bottomOf, clusters, holdsCentre, rightOf } from '../rects'
+import { barredTable } from './barred-tables'
+import { barsOf, SNAP, tablesAmong } from './bars'
+import { narrowestJump } from './jumps'
 import { linesOf, textOfWords } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
@@ -21,6 +21,7 @@ export function ruledTables(source: PageSource): { tables: TableBlock[]; rest: P
   const tagged = taggedTables(source)
   const { tables } = tagged
   let { rest } = tagged
+  const jump = narrowestJump(source.phrases)
   for (const { box, members } of clusters(source.rules, SNAP)) {
     if (members.length < 4) continue
     const inside = new Set(rest.filter(phrase => holdsCentre(box, phrase)))
@@ -34,35 +35,14 @@ export function ruledTables(source: PageSource): { tables: TableBlock[]; rest: P
     const [{ x, w }] = group
     const isNear = (one: Phrase) => !one.angle && one.x + one.w / 2 > x && one.x + one.w / 2 < x + w
     for (const bars of tablesAmong(group, rest.filter(isNear))) {
-      const found = barredTable(source, bars, rest.filter(isNear), rest)
+      const found =
+        !runsPast(bars.bars, rest) && barredTable(source, bars, rest.filter(isNear), rest, jump)
       if (!found) continue
       tables.push(found.table)
       rest = rest.filter(phrase => !found.taken.has(phrase))
     }
   }
   return { tables, rest }
-}
-
-/** A table without rules between its columns. */
-function barredTable(
-  source: PageSource,
-  { bars, foot }: TableBars,
-  near: Phrase[],
-  phrases: Phrase[]
-): { table: TableBlock; taken: Set<Phrase> } | null {
-  if (runsPast(bars, phrases)) return null
-  const closed = foot ? [...bars, { ...bars[0]!, y: foot }] : bars
-  const rows = barredRows(closed, near)
-  if (rows) {
-    const { box, taken, ...open } = rows
-    const rules = source.rules.filter(rule => rule.w && holdsCentre(padRect(box, SNAP), rule))
-    const table = gridTable(source, box, rules, open.phrases, open)
-    if (table) return { table, taken }
-  }
-  const found = openTable(closed, near, phrases)
-  if (!found) return null
-  const table = alignedTable(source, found.rows, found.columns, bars)
-  return { table, taken: found.taken }
 }
 
 /** Whether text runs past the ends of the rules, which are no table's then. */
@@ -92,21 +72,13 @@ function slotOf(edges: number[], place: number): number {
   )
 }
 
-/** `open`: where the columns and the rows meet in a table that isn't ruled all around. */
-function gridTable(
-  source: PageSource,
-  box: Rect,
-  rules: Rect[],
-  phrases: Phrase[],
-  open?: { gutters: number[]; levels: number[] }
-) {
+function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase[]) {
   const across = rules.filter(({ h }) => !h)
   const down = rules.filter(({ w }) => !w)
-  const xs = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x), ...(open?.gutters ?? [])])
+  const xs = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x)])
   // Underlines are no edges of rows: those run from one column's edge to another's.
   const isEdge = (x: number) => xs.some(edge => Math.abs(edge - x) <= 2 * SNAP)
-  const levels =
-    open?.levels ?? across.filter(rule => isEdge(rule.x) || isEdge(rightOf(rule))).map(({ y }) => y)
+  const levels = across.filter(rule => isEdge(rule.x) || isEdge(rightOf(rule))).map(({ y }) => y)
   // Under a heading over several columns, a row may show only in that the columns' rules begin.
   const goesUp = (rule: Rect) =>
     down.some(
@@ -157,11 +129,10 @@ function gridTable(
         end < width &&
         !hasLeft(r, end) &&
         !isTaken(end) &&
-        ((!open && (!hasText(c, end) || !hasText(end, end + 1))) || isCrossed(xs[end]))
+        (!hasText(c, end) || !hasText(end, end + 1) || isCrossed(xs[end]))
       )
         end++
       const goesOn = (row: number) =>
-        !open &&
         ruled.includes(ys[row]) &&
         xs.slice(c, end).every((_, k) => !hasTop(row, c + k) && (!k || !hasLeft(row, c + k)))
       let low = r + 1

@@ -50,6 +50,8 @@ export interface Word {
   order: number
   /** Whether a space comes before it in that order. */
   spaced: boolean
+  /** The file has that space: it isn't told from a gap alone. */
+  typed?: boolean
   href?: string
   underlined?: boolean
   tag?: TextTag

@@ -25,6 +25,8 @@ export interface Glyph {
   at: number
   /** What stands before it: a space or a tab of the file's, or a space that PDFium suspects. */
   space: 'real' | 'tab' | 'guessed' | null
+  /** The file has a space before it, also where the characters are read in another order than PDFium's. */
+  typed?: boolean
 }
 
 /** Lines of a crooked scan still count as level. */
@@ -71,13 +73,17 @@ export function readGlyphs(
   mem.with(32, ptr => {
     const settingOf = settingReader(engine, textPage, geo, ptr)
     let space: Glyph['space'] = null
+    let typed = false
     for (let i = 0; i < count; i++) {
       const index = order ? order[i].index : i
       const code = order ? order[i].text.codePointAt(0)! : m.FPDFText_GetUnicode(textPage, index)
       const isHyphen = code === PDFIUM_HYPHEN && m.FPDFText_IsHyphen(textPage, index) === 1
       const isControl = code < 32 || (code >= 0x7f && code < 0xa0) || code > 0x10ffff
       if (!isHyphen && (isControl || SPACES.includes(code))) {
-        const isReal = !isControl && !order && m.FPDFText_IsGenerated(textPage, index) !== 1
+        const isOwn =
+          !isControl && (!order || SPACES.includes(m.FPDFText_GetUnicode(textPage, index)))
+        typed ||= isOwn && m.FPDFText_IsGenerated(textPage, index) !== 1
+        const isReal = typed && !order
         if (code === TAB) space = 'tab'
         else if (!space || space === 'guessed') space = isReal ? 'real' : 'guessed'
         continue
@@ -117,9 +123,11 @@ export function readGlyphs(
         look,
         tag,
         at: i,
-        space
+        space,
+        typed
       })
       space = null
+      typed = false
     }
   })
   mendSizes(glyphs)

@@ -38,7 +38,7 @@ export function pack({ phrases, ...rest }: PageSource): PackedSource {
       numbers[at++] = word.order
       numbers[at++] = placeIn(looks, word.look)
       numbers[at++] = placeIn(hrefs, word.href)
-      numbers[at++] = word.spaced ? 1 : 0
+      numbers[at++] = word.typed ? 2 : word.spaced ? 1 : 0
       numbers[at++] = word.underlined ? 1 : 0
       numbers[at++] = placeIn(tags, word.tag)
     }

@@ -9,6 +9,8 @@ import { type Glyph, turned } from './glyphs'
 /** In ems. Gutters between columns are hardly narrower, word spaces seldom wider. */
 const PHRASE_GAP = 0.9
 const LEAST_SPACE = 0.08
+/** No index has so much room before it, and lies so much lower. */
+const APART = 0.3
 /** An index that stands below an exponent begins no further back. */
 const SCRIPTS = 3
 const ASCENT = 0.8
@@ -33,8 +35,11 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     const isOnLine = last?.angle === glyph.angle && step < 0.6 * size && !isBelow
     // Right-to-left text grows at the left end, where a number in it begins with its far side.
     const end = x + w < left ? endOfRun(glyphs, i) : x + w
-    const isOther = last?.tag?.cell !== glyph.tag?.cell
-    if (!isOnLine || isOther || Math.max(x - right, left - end) > PHRASE_GAP * size) {
+    const reach = Math.max(x - right, left - end)
+    // A cell of a table may stand close beside another one's first line.
+    const isApart = !glyph.typed && !!glyph.space && step > APART * smaller && reach > APART * size
+    const isOther = isApart || last?.tag?.cell !== glyph.tag?.cell
+    if (!isOnLine || isOther || reach > PHRASE_GAP * size) {
       finish()
       left = right = x
     }
@@ -59,8 +64,10 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
       word.w = Math.max(rightOf(word), x + w) - Math.min(word.x, x)
       word.x = Math.min(word.x, x)
     } else {
+      const typed = spaced && glyph.typed
       const chars: Word['chars'] = [at, at + 1]
-      words.push({ text, x, w, advance: w, base, look, order: order++, spaced, href, tag, chars })
+      const word = { text, x, w, advance: w, base, look, order: order++, spaced, typed }
+      words.push({ ...word, href, tag, chars })
     }
     left = Math.min(left, x)
     right = Math.max(right, x + w)

@@ -7,19 +7,14 @@ export function unpack({ texts, looks, hrefs, tags, numbers, ...rest }: PackedSo
   const pieces = withPlainBullets(texts).split('\n')
   let [at, piece] = [0, 0]
   const next = () => numbers[at++]
-  const word = (): Word => ({
-    text: pieces[piece++],
-    x: next(),
-    w: next(),
-    advance: next(),
-    base: next(),
-    order: next(),
-    look: looks[next()],
-    href: hrefs[next()],
-    spaced: next() === 1,
-    underlined: next() === 1,
-    tag: tags[next()]
-  })
+  const word = (): Word => {
+    const text = pieces[piece++]
+    const [x, w, advance, base, order] = [next(), next(), next(), next(), next()]
+    const [look, href, space] = [looks[next()], hrefs[next()], next()]
+    const [spaced, typed, underlined] = [space > 0, space === 2, next() === 1]
+    const tag = tags[next()]
+    return { text, x, w, advance, base, order, look, href, spaced, typed, underlined, tag }
+  }
   // Several times quicker than Array.from with a length.
   const words = (count: number) => {
     const list: Word[] = []

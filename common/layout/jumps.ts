@@ -1,0 +1,92 @@
+// Where the pen jumps from one cell to the next. Programs that write the spaces between words into the file write
+// none between two cells, so that a gap without one parts them, however narrow it is.
+import { rightOf } from '../rects'
+import { textOfWords } from './lines'
+import type { TextCell, TextLine } from './model'
+import type { Phrase, Word } from './source-types'
+
+/** In ems: a narrower gap is one between letters. */
+const TOUCH = 0.15
+/** By how much a jump is wider than nearly all spaces of the page, which justified text stretches. */
+const WIDER = 1.1
+const NEARLY_ALL = 0.95
+
+/** In ems, how far the pen jumps at least; none where the file has no spaces, so that any gap may be one. */
+export type Jump = number | undefined
+
+const gapBefore = (words: Word[], i: number) => {
+  const [last, word] = [words[i - 1]!, words[i]!]
+  return (word.x - rightOf(last)) / Math.max(last.look.size, word.look.size)
+}
+
+/** What tells cells from words on a page. */
+export function narrowestJump(phrases: Phrase[]): Jump {
+  const spaces: number[] = []
+  let guessed = 0
+  for (const { words } of phrases)
+    for (let i = 1; i < words.length; i++) {
+      const word = words[i]!
+      if (word.typed) spaces.push(gapBefore(words, i))
+      // Figures may be cells beside each other.
+      else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) guessed++
+    }
+  if (guessed > spaces.length) return undefined
+  spaces.sort((a, b) => a - b)
+  return Math.max(TOUCH, WIDER * (spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? 0))
+}
+
+const isJump = (words: Word[], i: number, jump: number) =>
+  words[i]!.spaced && !words[i]!.typed && gapBefore(words, i) > jump
+
+/** The phrase in parts between which the pen jumps. */
+function partedAtJumps(phrase: Phrase, jump: number): Phrase[] {
+  const { words, angle } = phrase
+  if (angle || !words.some((_, i) => i && isJump(words, i, jump))) return [phrase]
+  const parts: Word[][] = []
+  for (const [i, word] of words.entries())
+    if (!i || isJump(words, i, jump)) parts.push([word])
+    else parts.at(-1)!.push(word)
+  return parts.map(words => withWords(phrase, words))
+}
+
+/** A part of a phrase. */
+export function withWords(phrase: Phrase, words: Word[]): Phrase {
+  const x = Math.min(...words.map(word => word.x))
+  return { ...phrase, words, x, w: Math.max(...words.map(rightOf)) - x }
+}
+
+/** Dots that lead to the next cell belong to the text before them. */
+const isLeader = ({ words }: Phrase) => words.every(({ text }) => /^[.·…]{3,}$/.test(text))
+
+/** The line with a cell for each place that the pen jumps to. */
+export function inCells(line: TextLine, jump: number): TextLine {
+  const pieces = line.phrases
+    .flatMap(phrase => partedAtJumps(phrase, jump))
+    .sort((a, b) => a.x - b.x)
+  const cellAt = (piece: Phrase) =>
+    line.cells.findIndex(({ x, w }) => piece.x + piece.w / 2 <= x + w)
+  const isOne = (last: Phrase, piece: Phrase) =>
+    cellAt(last) === cellAt(piece) &&
+    (piece.words[0]!.typed || isLeader(piece) || piece.x - rightOf(last) < TOUCH * piece.size)
+  return withCells(line, pieces, isOne)
+}
+
+/** The line with these pieces, from left to right. `isOne`: whether neighbours are one cell. */
+export function withCells(
+  line: TextLine,
+  pieces: Phrase[],
+  isOne: (last: Phrase, piece: Phrase) => boolean
+): TextLine {
+  const groups: Phrase[][] = []
+  for (const [i, piece] of pieces.entries())
+    if (i && isOne(pieces[i - 1]!, piece)) groups.at(-1)!.push(piece)
+    else groups.push([piece])
+  if (groups.length <= line.cells.length) return line
+  const cells = groups.map((group): TextCell => {
+    const words = group.flatMap(({ words }) => words)
+    const x = group[0]!.x
+    const w = Math.max(...group.map(rightOf)) - x
+    return { text: textOfWords(words), x, w, words }
+  })
+  return { ...line, text: cells.map(({ text }) => text).join('    '), cells, phrases: pieces }
+}

@@ -1,0 +1,62 @@
+// The columns of a table, from all of its rows at once.
+import { rightOf } from '../rects'
+import type { TextLine } from './model'
+
+export interface Stretch {
+  x: number
+  w: number
+}
+
+/** The stretch that a column's cells cover, and the lines that have one of them. */
+interface Column extends Stretch {
+  lines: Set<TextLine>
+}
+
+/** By how much two stretches share the page's width. */
+export const overlap = (a: Stretch, b: Stretch) =>
+  Math.min(rightOf(a), rightOf(b)) - Math.max(a.x, b.x)
+
+function widen(column: Stretch, by: Stretch): void {
+  const right = Math.max(rightOf(column), rightOf(by))
+  column.x = Math.min(column.x, by.x)
+  column.w = right - column.x
+}
+
+/**
+ * Cells that overlap from above are one column, however they are aligned. The rows with most cells come
+ * first, and their narrow ones, so that a heading over several columns doesn't melt them into one.
+ */
+export function findColumns(lines: TextLine[]): Column[] {
+  const cells = lines.flatMap(line => line.cells.map(({ x, w }) => ({ x, w, line })))
+  let columns: Column[] = []
+  const shareLine = (a: Column, b: Column) => [...a.lines].some(line => b.lines.has(line))
+  const absorb = (into: Column, other: Column) => {
+    widen(into, other)
+    for (const line of other.lines) into.lines.add(line)
+    columns = columns.filter(column => column !== other)
+  }
+  cells.sort((a, b) => b.line.cells.length - a.line.cells.length || a.w - b.w)
+  for (const { x, w, line } of cells) {
+    const own = { x, w, lines: new Set([line]) }
+    const met = columns.filter(column => overlap(column, own) > 0)
+    if (!met.length) columns.push(own)
+    else if (!met.some((a, i) => met.slice(i + 1).some(b => shareLine(a, b))))
+      for (const other of [own, ...met.slice(1)]) absorb(met[0], other)
+  }
+  columns.sort((a, b) => a.x - b.x)
+  // A heading at the left of its column may miss the figures at the right.
+  const isHeading = ({ lines: [line] }: Column, { lines: below }: Column) =>
+    line === lines[0] || (line.cells.length > 2 && [...below].every(({ base }) => base > line.base))
+  for (let i = 0; i + 1 < columns.length; i++) {
+    const [heading, next] = columns.slice(i)
+    const isAlone = heading.lines.size === 1 && isHeading(heading, next)
+    if (isAlone && !shareLine(heading, next)) absorb(heading, next)
+  }
+  return columns
+}
+
+/** The column that a piece of text overlaps most, or lies nearest to. */
+export function columnAt(columns: Stretch[], piece: Stretch): number {
+  const overlaps = columns.map(column => overlap(column, piece))
+  return overlaps.indexOf(Math.max(...overlaps))
+}

@@ -1,0 +1,195 @@
+// Which lines of a table are one row. A cell may have several lines, and what stands beside it may be level with
+// its first line, its middle or its last one.
+import { groupBy } from '../group-by'
+import { bottomOf, rightOf } from '../rects'
+import { isMidSentence } from '../text-lines'
+import type { TextCell, TextLine } from './model'
+import { columnAt, type Stretch } from './table-columns'
+
+/** A figure with its unit, a date, or the stroke that stands for none. */
+export const FIGURE =
+  /^(?:[^\p{L}]*(?:\p{L}{1,3}\.? )?[^\p{L}]*\d[^\p{L}]*(?:(?<!-)\p{L}{1,3}\.?)?|[-–—])$/u
+/** Of the cells of a column of figures, so many are some. */
+const MOST = 0.6
+/** In ems: by how much the lines of one cell are closer to each other than rows. */
+const CLOSER = 0.04
+
+/** In ems: the boxes of lines below each other may share so much. */
+const OVERLAP = 0.2
+
+/** In ems: the lines of a text have less room between them. */
+const TIGHT = 0.4
+
+/** A line's cells, by their columns. */
+type Slots = Map<number, TextCell[]>
+
+/** Lines that lie below each other, and how much room is above each of them. */
+interface Lines {
+  lines: TextLine[]
+  slots: Slots[]
+  /** In ems, between the texts of a column that are nearest to each other. */
+  rooms: number[]
+  /** Which of them have a figure where each row has one. */
+  anchors: Set<number>
+}
+
+/**
+ * The lines in rows, from top to bottom. `levels`: the heights of the rules between them. Each line with a figure is
+ * a row of its own, and the lines between two of those go with the one that they are closer to.
+ */
+export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] = []): TextLine[][] {
+  const slots = lines.map(({ cells }) => groupBy(cells, cell => columnAt(columns, cell)))
+  const rooms = roomsAbove(lines, slots, columns.length)
+  const all = { lines, slots, rooms, anchors: anchorsOf(slots, columns.length) }
+  const middle = ({ y, h }: TextLine) => y + h / 2
+  const isBelowRule = (i: number) =>
+    levels.some(y => y > middle(lines[i - 1]!) && y < middle(lines[i]!))
+  const slabs = partedAt([...lines.keys()], i => i > 0 && isBelowRule(i))
+  const least = roomOfRows(slabs, all)
+  const isWhole = isRowEach(slabs, all)
+  const rows = slabs.flatMap((slab, s) =>
+    isWhole ? (s ? [slab] : withNames(slab, all)) : rowsWithin(slab, least, all)
+  )
+  return rows.map(row => row.map(i => lines[i]!))
+}
+
+function partedAt(lines: number[], isFirst: (i: number) => boolean): number[][] {
+  const parts: number[][] = []
+  for (const i of lines)
+    if (!parts.length || isFirst(i)) parts.push([i])
+    else parts.at(-1)!.push(i)
+  return parts
+}
+
+/** Whether a rule follows each row, so that a cell of one line stands beside those of several. */
+function isRowEach(slabs: number[][], { slots }: Lines): boolean {
+  if (slabs.length < 3) return false
+  const heights = slabs.map(slab => {
+    const counts = new Map<number, number>()
+    for (const i of slab) for (const c of slots[i]!.keys()) counts.set(c, (counts.get(c) ?? 0) + 1)
+    return [...counts.values()]
+  })
+  const tall = heights.filter(counts => counts.some(count => count > 1))
+  const single = tall.filter(counts => counts.includes(1))
+  return 3 * single.length >= 2 * tall.length
+}
+
+/** The lines with a figure in a column that has hardly anything else. */
+function anchorsOf(slots: Slots[], columns: number): Set<number> {
+  const anchors = new Set<number>()
+  for (let c = 0; c < columns; c++) {
+    const own = [...slots.keys()].filter(i => slots[i]!.has(c))
+    const figured = own.filter(i => slots[i]!.get(c)!.every(({ text }) => FIGURE.test(text)))
+    // The column's name is none.
+    if (figured.length > 1 && figured.length >= MOST * (own.length - 1))
+      for (const i of figured) anchors.add(i)
+  }
+  return anchors
+}
+
+function roomsAbove(lines: TextLine[], slots: Slots[], columns: number): number[] {
+  // Rows don't reach into each other.
+  let bottom = Number.NEGATIVE_INFINITY
+  const rooms = lines.map(line => {
+    const room = (line.y - bottom) / line.size
+    bottom = Math.max(bottom, bottomOf(line))
+    return room < -OVERLAP ? room : Number.POSITIVE_INFINITY
+  })
+  for (let c = 0; c < columns; c++) {
+    let above = -1
+    for (const [i, line] of lines.entries()) {
+      if (!slots[i]!.has(c)) continue
+      const room = above < 0 ? 0 : (line.y - bottomOf(lines[above]!)) / line.size
+      if (above >= 0) for (let k = above + 1; k <= i; k++) rooms[k] = Math.min(rooms[k]!, room)
+      above = i
+    }
+  }
+  return rooms
+}
+
+/** Whether a line only goes on with words of the lines above it. */
+function goesOn(i: number, { slots }: Lines): boolean {
+  const textOf = (cells: TextCell[]) => cells.map(({ text }) => text).join(' ')
+  return [...slots[i]!].every(([c, cells]) => {
+    const above = slots.slice(0, i).findLast(slot => slot.has(c))
+    // Addresses begin with small letters, too.
+    const isWord = !/^\S*[@/\\]/.test(cells[0]!.text)
+    return !!above && isWord && isMidSentence(textOf(above.get(c)!), textOf(cells))
+  })
+}
+
+/** How much room rows have between them at least: the widest between two lines with figures is one between rows. */
+function roomOfRows(slabs: number[][], { rooms, anchors }: Lines): number {
+  const widest = slabs.flatMap(slab => {
+    const own = slab.filter(i => anchors.has(i))
+    return own.slice(1).map((to, k) => Math.max(...rooms.slice(own[k]! + 1, to + 1)))
+  })
+  widest.sort((a, b) => a - b)
+  return widest[Math.floor(widest.length / 10)] ?? Number.POSITIVE_INFINITY
+}
+
+/** Whether the line above is a heading over some rows: they begin further in, or it says so. */
+function isHeaded(i: number, { lines, slots, rooms, anchors }: Lines): boolean {
+  const above = slots[i - 1]
+  if (!above || above.size > 1 || anchors.has(i - 1) || !anchors.has(i)) return false
+  const [[column, [heading]]] = [...above] as [[number, TextCell[]]]
+  const [cell] = slots[i]!.get(column) ?? []
+  const isInset = !!cell && cell.x > heading!.x + lines[i]!.size / 2
+  return (
+    rooms[i]! > -OVERLAP &&
+    (/:$/.test(heading!.text) || (isInset && rightOf(cell) > rightOf(heading!)))
+  )
+}
+
+/** Where a row begins between two lines that belong to different ones. */
+function widestRoom(from: number, to: number, rooms: number[]): number {
+  let best = from + 1
+  for (let i = best; i <= to; i++) if (rooms[i]! > rooms[best]! + CLOSER) best = i
+  return best
+}
+
+/** The columns' names may have no rule below them. */
+function withNames(slab: number[], { rooms, anchors, slots }: Lines): number[][] {
+  const [head] = slab as [number]
+  const first = slab.find(i => anchors.has(i))
+  if (first === undefined || first === head || slots[head]!.size < 2) return [slab]
+  const from = widestRoom(head, first, rooms)
+  return partedAt(slab, i => i === from)
+}
+
+/** Of texts alone, each line is a row, unless it goes on below a cell. */
+function textRows(slab: number[], all: Lines): number[][] {
+  const { rooms, slots, lines } = all
+  const isRow = (i: number) => slots[i]!.size > 1
+  const steps = slab.filter(i => i > slab[0]! && isRow(i) && isRow(i - 1) && !goesOn(i, all))
+  const least = steps.length > 1 ? Math.min(...steps.map(i => rooms[i]!)) : 0
+  /** Below a cell that isn't the first one of its row. */
+  const isBelow = (i: number) => {
+    const [[column, [cell]]] = [...slots[i]!] as [[number, TextCell[]]]
+    const above = slots
+      .slice(0, i)
+      .findLast(slot => slot.has(column))
+      ?.get(column)
+    return column > 0 && !!above && Math.abs(above[0]!.x - cell!.x) < 1 && rooms[i]! < TIGHT
+  }
+  const isPart = (i: number) =>
+    rooms[i]! < -OVERLAP ||
+    goesOn(i, all) ||
+    (!isRow(i) && lines[i]!.cells.length === 1 && (isBelow(i) || rooms[i]! < least - CLOSER))
+  return partedAt(slab, i => !isPart(i))
+}
+
+function rowsWithin(slab: number[], least: number, all: Lines): number[][] {
+  const { rooms, anchors } = all
+  if (!anchors.size) return textRows(slab, all)
+  const own = slab.filter(i => anchors.has(i))
+  const firsts = new Set(own.slice(1).map((to, k) => widestRoom(own[k]!, to, rooms)))
+  const isFirst = (i: number) =>
+    firsts.has(i) ||
+    isHeaded(i, all) ||
+    (rooms[i]! > least - CLOSER && !(goesOn(i, all) && !anchors.has(i)))
+  const [, ...rest] = withNames(slab, all)
+  if (rest[0] && !slab.some(i => i > slab[0]! && i <= own[0]! && isFirst(i)))
+    firsts.add(rest[0][0]!)
+  return partedAt(slab, isFirst)
+}

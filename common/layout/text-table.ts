@@ -1,0 +1,130 @@
+// A table as a block: its rows and columns are known, and where its lines and its cells meet is worked out here.
+import type { Rect } from '../rects'
+import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../rects'
+import type { Align, TableBlock, TableCell, TextLine } from './model'
+import type { PageSource, Phrase } from './source-types'
+import { tableCell } from './table-cells'
+import { columnAt, overlap, type Stretch } from './table-columns'
+
+/** A table of these rows. `bars`: the rules that run across it, where it has them. */
+export function textTable(
+  source: PageSource,
+  rows: TextLine[][],
+  columns: Stretch[],
+  bars?: Rect[]
+): TableBlock {
+  const slots = rows.map(lines => {
+    const row = columns.map((): Phrase[] => [])
+    for (const phrase of lines.flatMap(line => line.phrases))
+      row[columnAt(columns, phrase)].push(phrase)
+    return row
+  })
+  const boxes = rows.map(unionRects)
+  const text = unionRects(boxes)
+  const { size } = rows[0][0]
+  // Each column reaches as far as the text in it does, short of its neighbours.
+  const extents = columns.map((column, c) => {
+    const isOwn = (phrase: Phrase) =>
+      columns.every(other => other === column || overlap(other, phrase) <= 0)
+    return unionRects([{ ...column, y: 0, h: 0 }, ...slots.flatMap(row => row[c].filter(isOwn))])
+  })
+  const aligns = columns.map((_, c) =>
+    columnAlign(slots.flatMap(row => (row[c].length ? unionRects(row[c]) : [])))
+  )
+  // Rules and shading show how far the table reaches beyond its text.
+  const around = padRect(text, size)
+  const isOfTable = (mark: Rect) =>
+    mark.y >= around.y && bottomOf(mark) <= bottomOf(around) && overlap(mark, text) > 0
+  const reach = unionRects([
+    padRect(text, size / 2),
+    ...[...source.rules, ...source.fills].filter(isOfTable)
+  ])
+  const edges = source.fills
+    .filter(fill => fill.h > size && isOfTable(fill))
+    .flatMap(fill => [fill.x, rightOf(fill)])
+  const xs = [
+    bars?.[0].x ?? text.x - size / 2,
+    ...extents.slice(1).map(({ x }, c) => {
+      const end = rightOf(extents[c])
+      // Shaded cells show where their columns meet.
+      const edge = edges.find(at => at > end && at < x)
+      if (edge !== undefined) return edge
+      return aligns[c + 1] === 'left' && aligns[c] === 'left'
+        ? Math.max((x + end) / 2, x - size / 2)
+        : (x + end) / 2
+    }),
+    bars
+      ? rightOf(bars[0])
+      : aligns.at(-1) === 'left'
+        ? Math.max(rightOf(reach), rightOf(text) + 1.5 * size)
+        : rightOf(text) + size / 2
+  ]
+  const ys = [
+    text.y - size / 5,
+    ...boxes.slice(1).map(({ y }, r) => (y + bottomOf(boxes[r])) / 2),
+    bottomOf(text) + size / 5
+  ]
+  const bb = { x: xs[0], y: ys[0], w: xs.at(-1)! - xs[0], h: ys.at(-1)! - ys[0] }
+  const drawn = source.rules.filter(rule => rule.w && holdsCentre(padRect(bb, size), rule))
+  // A rule may be drawn in pieces, and the edges of shaded rows are none.
+  const rules = bars
+    ? bars.filter(bar => drawn.some(({ y }) => Math.abs(y - bar.y) < 1))
+    : drawn.filter(({ w }) => w > bb.w / 2)
+  // A heading over several columns has a rule of their width below it.
+  const headed = (row: Phrase[], below: number) => {
+    const own = unionRects(row)
+    const rule = source.rules.find(
+      one =>
+        one.w &&
+        one.w < bb.w - size &&
+        Math.abs(one.y - below) < size / 2 &&
+        holdsCentre({ ...one, y: own.y, h: own.h }, own)
+    )
+    return rule ? unionRects([own, rule]) : own
+  }
+  const isRuled = (y: number) => rules.some(rule => Math.abs(rule.y - y) < size / 2)
+  const cells = slots.map((row, r) => {
+    const borders = { top: isRuled(ys[r]), bottom: isRuled(ys[r + 1]), left: false, right: false }
+    const made: TableCell[] = []
+    for (let c = 0; c < row.length; c++) {
+      if (!row[c].length) continue
+      const extent = headed(row[c], ys[r + 1])
+      const reaches = (k: number) => row[k]?.length === 0 && overlap(columns[k], extent) > 0
+      const taken = made.length ? made.at(-1)!.column + made.at(-1)!.colSpan : 0
+      let [from, to] = [c, c + 1]
+      while (from > taken && reaches(from - 1)) from--
+      while (reaches(to)) to++
+      for (let k = taken; k < from; k++) made.push(cellOf([], k, k + 1))
+      made.push(cellOf(row[c], from, to))
+    }
+    for (let k = made.reduce((sum, cell) => sum + cell.colSpan, 0); k < row.length; k++)
+      made.push(cellOf([], k, k + 1))
+    return made
+
+    function cellOf(phrases: Phrase[], from: number, to: number): TableCell {
+      const box = { x: xs[from], y: ys[r], w: xs[to] - xs[from], h: ys[r + 1] - ys[r] }
+      const cell = {
+        ...tableCell(source, phrases, box),
+        column: from,
+        colSpan: to - from,
+        rowSpan: 1,
+        borders
+      }
+      return to - from > 1 ? cell : { ...cell, align: aligns[from] }
+    }
+  })
+  return { kind: 'table', page: source.i, bb, xs, ys, rows: cells }
+}
+
+/** The edge on which most cells of a column agree. */
+function columnAlign(cells: Stretch[]): Align {
+  const agreement = (share: number) => {
+    const places = cells.map(({ x, w }) => x + share * w)
+    return Math.max(
+      0,
+      ...places.map(place => places.filter(other => Math.abs(other - place) < 1).length)
+    )
+  }
+  const scores = [agreement(0), agreement(1), agreement(0.5)]
+  return (['left', 'right', 'center'] as const)[scores.indexOf(Math.max(...scores))]
+}
