@@ -4,6 +4,7 @@ import { picturesToPdf } from '../picture-import/pictures-pdf'
 import { flateImages, imageAsG4, putG4Images } from '../scans/bilevel'
 import { cleanScan, findScans, putScans } from '../scans/cleaning'
 import { fineTones, hasWriting } from '../scans/close-look'
+import { checkFigures } from '../scans/figures'
 import { fitLines } from '../scans/line-fit'
 import { pageWords } from '../scans/page-words'
 import { pictureToRead } from '../scans/picture-to-read'
@@ -19,6 +20,7 @@ export const engineScanOps = {
   ...atOnce({
     findScans,
     fitLines,
+    checkFigures,
     flateImages,
     imageAsG4,
     pageWords,

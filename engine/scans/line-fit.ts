@@ -4,12 +4,11 @@
 import { median } from '../../common/median'
 import type { OcrWord, WordBaseline } from '../content/content-types'
 import type { OpenDocument } from '../open-document'
-import { render } from '../reading/rendering'
 import { GLYPH } from '../text/text-layer'
 import type { Point, Rect } from '../types'
 import { lineDirection, pageSlope, quarterOf } from './baselines'
-import { lumaOf, type Mark, quantile, takeMarks } from './marks'
-import { takeLastRead } from './picture-to-read'
+import { type Mark, quantile, takeMarks } from './marks'
+import { type LumaPicture, takePicture } from './picture-to-read'
 
 interface RecognizedLine {
   words: OcrWord[]
@@ -23,9 +22,6 @@ interface RecognizedLine {
 export interface WordPlace extends Rect {
   baseline: WordBaseline
 }
-
-const PPI = 300
-const LONGEST_PX = 4000
 
 /** In ems: how far letters reach over their baseline and under it, accents and brackets too. */
 const [ABOVE, BELOW] = [1.05, 0.4]
@@ -76,14 +72,8 @@ const LEAST_CONTRAST = 32
 /** The share of a word's box that is surely ink. */
 const INK_SHARE = 0.05
 
-interface Picture {
-  luma: Uint8Array
-  w: number
-  h: number
-}
-
 /** A line cut out of the picture so that it runs from left to right, with its words, in pixels. */
-interface Strip extends Picture {
+interface Strip extends LumaPicture {
   /** The row of the baseline that the recogniser reported. */
   base: number
   /** The type's size as its boxes tell it. */
@@ -126,14 +116,8 @@ export function fitLines(
   lines: RecognizedLine[]
 ): (WordPlace | null)[][] {
   if (!lines.length) return []
-  const { w, h } = doc.geo(page)
-  const draw = (): Picture => {
-    const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
-    const shown = render(doc, page, { scale, forms: false })
-    return { luma: lumaOf(shown), w: shown.w, h: shown.h }
-  }
-  const picture = takeLastRead(doc, page) ?? draw()
-  const scale = picture.w / w
+  const picture = takePicture(doc, page)
+  const scale = picture.w / doc.geo(page).w
   const skew = pageSlope(lines)
   const fitted = lines.map(line =>
     partsOf(line, skew).map(part => fitLine(picture, scale, part, skew))
@@ -192,7 +176,7 @@ function partsOf(line: RecognizedLine, skew: number): RecognizedLine[] {
   })
 }
 
-function fitLine(picture: Picture, scale: number, line: RecognizedLine, skew: number): Fitted {
+function fitLine(picture: LumaPicture, scale: number, line: RecognizedLine, skew: number): Fitted {
   const frame = frameOf(line, skew)
   const { angle, cos, sin } = frame
   const middle = { x: scale * frame.middle.x, y: scale * frame.middle.y }
@@ -235,7 +219,7 @@ export function heightOf(text: string): number {
 
 /** The nearest pixel for each place; white beyond the picture. */
 function cutOut(
-  picture: Picture,
+  picture: LumaPicture,
   w: number,
   h: number,
   toPicture: (column: number, row: number) => Point

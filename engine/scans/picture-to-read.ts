@@ -6,7 +6,7 @@ import { pageMatrix } from '../content/objects/object-edits'
 import { withPage } from '../content/page-edit'
 import type { LoadedFile } from '../file/loaded-file'
 import type { OpenDocument } from '../open-document'
-import { copied, MATRIX_BYTES, paint, RGBA } from '../reading/rendering'
+import { copied, MATRIX_BYTES, paint, RGBA, render } from '../reading/rendering'
 import type { EncodedPage, PagePixels } from '../types'
 import { eraseBrokenRules } from './broken-rules'
 import { drawnImages } from './cleaning'
@@ -29,7 +29,7 @@ const SCAN_COVER = 0.5
 /** The pixels of the longer side in which the skew is measured. */
 const SKEW_PX = 1000
 
-interface LumaPicture {
+export interface LumaPicture {
   luma: Uint8Array
   w: number
   h: number
@@ -38,11 +38,26 @@ interface LumaPicture {
 /** The picture of each document that is being read: rendering it takes as long as finding its lines. */
 const lastRead = new WeakMap<OpenDocument, LumaPicture & { page: number; loaded: LoadedFile }>()
 
-/** The page as it was read, once; null where that was turned, or is gone. */
-export function takeLastRead(doc: OpenDocument, page: number): LumaPicture | null {
+const PPI = 300
+const LONGEST_PX = 4000
+
+/** The page as it was read. Where that was turned, or is gone, it is drawn anew. */
+export function pictureOf(doc: OpenDocument, page: number): LumaPicture {
   const last = lastRead.get(doc)
+  if (last?.page === page && last.loaded === doc.loaded) return last
+  const { w, h } = doc.geo(page)
+  const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
+  const shown = render(doc, page, { scale, forms: false })
+  const picture = { luma: lumaOf(shown), w: shown.w, h: shown.h }
+  lastRead.set(doc, { ...picture, page, loaded: doc.loaded })
+  return picture
+}
+
+/** The same, for the last time. */
+export function takePicture(doc: OpenDocument, page: number): LumaPicture {
+  const picture = pictureOf(doc, page)
   lastRead.delete(doc)
-  return last?.page === page && last.loaded === doc.loaded ? last : null
+  return picture
 }
 
 export async function pictureToRead(

@@ -6,7 +6,15 @@ import type { Job } from '../../core/job'
 import { inRect } from '../../core/util'
 import { doubted, noteDoubts } from './doubts'
 import { type EditableStyle, retypedLayer } from './editable'
-import { mapResult, type OcrResult, type OcrWord, turnBox, turned, withPlaces } from './ocr-result'
+import {
+  mapResult,
+  type OcrResult,
+  type OcrWord,
+  turnBox,
+  turned,
+  withFigures,
+  withPlaces
+} from './ocr-result'
 import { prepareOcr, recognize } from './recognize'
 
 export interface OcrOptions {
@@ -108,7 +116,8 @@ async function readPage(
   const centre = { x: w / 2, y: h / 2 }
   const upright = mapResult(inPixels, [w / picture.w, 0, 0, h / picture.h, 0, 0])
   const read = turned(upright, tilt, centre)
-  const all = withPlaces(read, await engine.call('fitLines', id, page, read.lines))
+  const checked = withFigures(read, await engine.call('checkFigures', id, page, read.lines))
+  const all = withPlaces(checked, await engine.call('fitLines', id, page, checked.lines))
 
   const { shown, hasHidden } = await engine.call('pageWriting', id, page)
   const result = only(all, word => {

@@ -1,13 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import {
-  hasRowsOfFigures,
-  mapResult,
-  resultOf,
-  type TesseractLine,
-  turned,
-  withMissed
-} from './ocr-result'
+import { mapResult, resultOf, type TesseractLine, turned, withFigures } from './ocr-result'
 
 /** Words of 40 by 10 pixels, given by their text, left edge and confidence. */
 function line(top: number, words: [string, number, number?][], rowHeight = 10): TesseractLine {
@@ -59,26 +52,23 @@ test('a word that was hardly read stays among sure ones, where a bullet or a spe
   assert.equal(unread, 2)
 })
 
-test('figures that the first reading of a table overlooked stand in their rows', () => {
-  const row = (top: number, count: [string, number, number?][]) =>
-    line(top, [['Lamp', 0], ...count, ['35.50', 300]])
-  const first = read(row(10, []), row(30, [['12', 150]]), row(50, []))
-  const other = read(row(10, [['3', 150]]), row(30, [['12', 150]]), row(50, [['a', 150, 50]]))
-  assert.ok(hasRowsOfFigures(first))
-  assert.equal(
-    hasRowsOfFigures(
-      read(
-        line(10, [
-          ['in', 0],
-          ['2024', 45]
-        ])
-      )
-    ),
-    false
-  )
+test('figures that recognition overlooked stand in their rows, also on a tilted page', () => {
+  const row = (top: number) => {
+    const words = line(top, [
+      ['Lamp', 0],
+      ['35.50', 300]
+    ])
+    return { ...words, baseline: { x0: 0, y0: top + 8, x1: 400, y1: top + 20 } }
+  }
+  const result = read(row(10), row(30))
+  const missed = [{ x: 600, y: 26, w: 40, h: 10, text: '7', conf: 90, angle: 0 }]
+  const [first, second] = result.lines.map(({ words }) => words)
+  const [lamp, price] = second
+  const changed = { ...price, text: '36.50' }
+  const { lines } = withFigures(result, { lines: [first, [lamp, changed]], missed })
   assert.deepEqual(
-    withMissed(first, other).lines.map(({ text }) => text),
-    ['Lamp 35.50', '3', 'Lamp 12 35.50', 'Lamp 35.50']
+    lines.map(({ text }) => text),
+    ['Lamp 35.50', '7', 'Lamp 36.50']
   )
 })
 

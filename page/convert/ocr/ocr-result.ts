@@ -1,6 +1,5 @@
 // What text recognition read in a picture, and how Tesseract's blocks become that.
 import { apply, IDENTITY, type Matrix, meanScale } from '../../../common/matrix'
-import { overlaps } from '../../../common/rects'
 import type { WordPlace } from '../../../engine/scans/line-fit'
 import type { Point, Rect } from '../../../engine/types'
 
@@ -110,39 +109,33 @@ function rectOf({ x0, y0, x1, y1 }: Ends): Rect {
   return { x: Math.min(x0, x1), y: Math.min(y0, y1), w: Math.abs(x1 - x0), h: Math.abs(y1 - y0) }
 }
 
-const isFigure = ({ text, conf }: OcrWord) => conf >= SURE && /^[^\p{L}]*\d[^\p{L}]*$/u.test(text)
-
-const isLevel = (a: Rect, b: Rect) =>
-  Math.abs(a.y + a.h / 2 - b.y - b.h / 2) < Math.min(a.h, b.h) / 2
-
-/** In heights of a figure: it stands in a column of its own behind such a gap. */
-const COLUMN_GAP = 2
-const LEAST_ROWS = 3
-
-/** Whether several lines have figures that stand apart, as those of a table do. The picture must be level. */
-export function hasRowsOfFigures({ words }: OcrResult): boolean {
-  const isApart = (figure: OcrWord) => {
-    const before = words.filter(one => one.x < figure.x && isLevel(one, figure))
-    const end = Math.max(...before.map(({ x, w }) => x + w))
-    return before.length > 0 && figure.x - end > COLUMN_GAP * figure.h
-  }
-  return words.filter(one => isFigure(one) && isApart(one)).length >= LEAST_ROWS
+/** Whether a line that goes on would reach this word. */
+function leadsTo({ baseline: [from, to] }: OcrLine, { x, y, w, h }: Rect): boolean {
+  const slope = to.x > from.x ? (to.y - from.y) / (to.x - from.x) : 0
+  return Math.abs(from.y + slope * (x + w / 2 - from.x) - y - h) < h / 2
 }
 
-/** The result with the figures that only another reading of the same picture has. */
-export function withMissed(result: OcrResult, other: OcrResult): OcrResult {
-  const lines = [...result.lines]
-  const missed = other.words.filter(
-    word => isFigure(word) && !result.words.some(one => overlaps(one, word))
-  )
-  for (const word of missed) {
-    const line = other.lines.find(({ words }) => words.includes(word))!
+/** The result with its lines' words as `checkFigures` tells them, and those that were missed in their rows. */
+export function withFigures(
+  result: OcrResult,
+  checked: { lines: OcrWord[][]; missed: OcrWord[] }
+): OcrResult {
+  const lines = result.lines.flatMap((line, i) => {
+    const words = checked.lines[i]!
+    return words.length ? { ...line, words, text: words.map(({ text }) => text).join(' ') } : []
+  })
+  for (const word of checked.missed) {
     const { x, y, w, h, text } = word
-    const before = lines.findLastIndex(one => one.x < x && isLevel(one, word))
+    const before = lines.findLastIndex(one => one.x < x && leadsTo(one, word))
     const at = before < 0 ? lines.findIndex(one => one.y > y) : before + 1
-    lines.splice(at < 0 ? lines.length : at, 0, { ...line, x, y, w, h, text, words: [word] })
+    const baseline: OcrLine['baseline'] = [
+      { x, y: y + h },
+      { x: x + w, y: y + h }
+    ]
+    const line = { x, y, w, h, text, baseline, base: y + h, size: ROW_HEIGHT * h, words: [word] }
+    lines.splice(at < 0 ? lines.length : at, 0, line)
   }
-  const text = [result.text, ...missed.map(word => word.text)].join('\n')
+  const text = [result.text, ...checked.missed.map(word => word.text)].join('\n')
   return { ...result, lines, words: lines.flatMap(line => line.words), text }
 }
 

@@ -1,12 +1,5 @@
 // Reading pictures with Tesseract's WebAssembly core. This runs in the OCR worker.
-import {
-  hasRowsOfFigures,
-  mapResult,
-  type OcrResult,
-  resultOf,
-  turned,
-  withMissed
-} from './ocr-result'
+import { mapResult, type OcrResult, resultOf, turned } from './ocr-result'
 
 interface BaseApi {
   Init(dataPath: null, langs: string, engineMode: number): number
@@ -38,7 +31,6 @@ export type ReadPicture = (png: Uint8Array, options?: ReadOptions) => OcrResult
 const LSTM_ONLY = 1
 /** Page segmentation modes. */
 const AUTO = '3'
-const SINGLE_COLUMN = '4'
 const SINGLE_BLOCK = '6'
 
 /** EXIF orientations. */
@@ -59,23 +51,14 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
     api.SetVariable('user_defined_dpi', String(Math.round(ppi)))
     core.FS.writeFile('/input', png)
     const { w, h } = sizeOf(png)
-    const readLevelled = (orientation: number, mode: string) => {
+    const read = (orientation: number, mode = AUTO) => {
       api.SetVariable('tessedit_pageseg_mode', mode)
       if (api.SetImageFile(orientation, (-slant * Math.PI) / 180) === 1)
         throw new Error('Vellumora could not read that picture.')
       api.Recognize(null)
       const result = resultOf(JSON.parse(api.GetJSONText()).blocks ?? [], api.GetUTF8Text() ?? '')
       api.Clear()
-      return result
-    }
-    const read = (orientation: number, mode = AUTO) => {
-      const found = readLevelled(orientation, mode)
-      // Layout analysis overlooks short figures in the columns of a table, such as quantities.
-      const all =
-        mode === AUTO && hasRowsOfFigures(found)
-          ? withMissed(found, readLevelled(orientation, SINGLE_COLUMN))
-          : found
-      return turned(all, slant, { x: w / 2, y: h / 2 })
+      return turned(result, slant, { x: w / 2, y: h / 2 })
     }
     const best = read(AS_IT_IS)
     if (!best.words.length && !best.unread) {

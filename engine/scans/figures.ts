@@ -1,0 +1,289 @@
+// Figures as a scan's own print shows them. Recognition reads lines of words, and loses what a table's figures
+// live by: a comma, a minus, the gap between two columns, a lone digit. So each figure is compared with how
+// the page's digits look.
+import { median } from '../../common/median'
+import type { OcrWord } from '../content/content-types'
+import type { OpenDocument } from '../open-document'
+import type { Point, Rect } from '../types'
+import { pageSlope } from './baselines'
+import { type Footing, type Reading, readGlyphs, type Sample, typefaceOf } from './glyph-shapes'
+import { type InkWord, inkMap, inkWords, signsOf, united } from './ink-words'
+import { type LumaPicture, pictureOf } from './picture-to-read'
+
+interface ReadWord extends OcrWord {
+  angle: number
+  /** From 0 to 100. */
+  conf: number
+}
+
+interface ReadLine {
+  words: ReadWord[]
+  /** Its two ends, from left to right for someone who reads the line. */
+  baseline: [Point, Point]
+  /** From the descenders to the ascenders. */
+  size: number
+}
+
+interface CheckedFigures {
+  /** The words of each line. */
+  lines: ReadWord[][]
+  /** Figures where nothing was read. */
+  missed: ReadWord[]
+}
+
+/** Text that is nothing but a figure, with its signs. */
+const FIGURE = /^(?!.*[.,:]{2})[\d.,:;%€$£+\-()/’]*\d[\d.,:;%€$£+\-()/’]*$/
+/** A figure that may have been divided: a number with a point or a comma. */
+const AMOUNT = /^[-(]?\d+[.,]\d[\d.,]*\)?$/
+const FEWEST = 3
+/** Words that were read less surely show no character's look, unless no others have it. */
+const SURE = 70
+/** Text that was read less surely may be a figure. */
+const GARBLED = 60
+/** By which share and how many pixels digits may differ in height. */
+const [SAME_HEIGHT, PIXELS] = [0.15, 1.5]
+/** In heights of a digit: between wider gaps stand figures of two columns. */
+const COLUMN_GAP = 0.6
+/** Between a figure and its unit. */
+const UNIT_GAP = 0.2
+/** What a reading by the page's print must reach. */
+const LIMITS = { doubt: 0.8, alone: 0.6, odd: 2.5, oddest: 6 }
+/** The share of the figures that the print must confirm. */
+const MOST = 0.5
+/** On rough scans all figures have odd ink: more than so many times the usual is too much. */
+const UNUSUAL = 1.5
+/** Confidences of a figure that both readings agree on, that only the print tells, and that is doubtful. */
+const [AGREED, PRINTED, DOUBTFUL] = [96, 90, 50]
+
+/** Hyphens and minuses look alike. */
+const plain = (text: string) =>
+  text
+    .normalize('NFKC')
+    .replace(/[−–—‐‑]/g, '-')
+    .replace(/[‘'`´]/g, '’')
+
+/** Ink that stands together. */
+interface Part {
+  signs: Rect[]
+  /** The words that were read there, and what of them. */
+  words: ReadWord[]
+  guess: string
+  conf: number
+  reading?: Reading
+}
+
+/** All places are in page points. */
+export function checkFigures(doc: OpenDocument, page: number, lines: ReadLine[]): CheckedFigures {
+  const picture = pictureOf(doc, page)
+  const { w, h } = doc.geo(page)
+  const [across, down] = [picture.w / w, picture.h / h]
+  const scaled = <Box extends Rect>(box: Box, x: number, y: number): Box => ({
+    ...box,
+    ...{ x: x * box.x, y: y * box.y, w: x * box.w, h: y * box.h }
+  })
+  const level = lines.map(line => ({
+    ...line,
+    words: line.words.map(word => scaled(word, across, down))
+  }))
+  const words = level.flatMap(line => line.words).filter(({ angle }) => !angle)
+  const slope = -Math.tan((pageSlope(lines) * Math.PI) / 180)
+  const { changed, missed } = compareFigures(picture, words, slope)
+  const back = (word: ReadWord) => scaled(word, 1 / across, 1 / down)
+  return {
+    lines: level.map((line, i) =>
+      line.words.flatMap((word, n) => changed.get(word)?.map(back) ?? lines[i].words[n])
+    ),
+    missed: missed.map(back)
+  }
+}
+
+interface Comparison {
+  /** What stands in the place of words that were read otherwise. */
+  changed: Map<ReadWord, ReadWord[]>
+  missed: ReadWord[]
+}
+
+/** All places are in pixels. `slope` tells how much lower a line gets for each of them. */
+export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: number): Comparison {
+  const nothing: Comparison = { changed: new Map(), missed: [] }
+  const figures = words.filter(({ text }) => FIGURE.test(plain(text)))
+  if (figures.length < FEWEST) return nothing
+  const rough = median(figures.map(({ h }) => h))!
+  const map = inkMap(picture, figures, rough)
+  if (!map) return nothing
+  const parts = partsOf(inkWords(map, rough), words, rough)
+  const known = parts.flatMap(part => charsOf(part).map(it => ({ ...it, part })))
+  const heights = known.flatMap(({ char, ink }) => (/\d/.test(char) ? ink.h : []))
+  const usual = median(heights)
+  if (!usual) return nothing
+  const same = heights.filter(height => Math.abs(height - usual) <= Math.max(1, 0.08 * usual))
+  const digit = same.reduce((sum, height) => sum + height) / same.length
+  const isDigit = ({ h }: Rect) => Math.abs(h - digit) <= Math.max(PIXELS, SAME_HEIGHT * digit)
+  const footingOf = ({ signs }: Part): Footing => {
+    const { x } = signs[0]
+    const feet = signs.filter(isDigit).map(it => it.y + it.h - (it.x + it.w / 2 - x) * slope)
+    return { x, slope, base: feet.reduce((sum, foot) => sum + foot, 0) / feet.length }
+  }
+  const isSet = ({ signs }: Part) => signs.some(isDigit) && united(signs).h < 1.8 * digit
+  const sure = new Set(known.flatMap(({ char, part }) => (part.conf >= SURE ? char : [])))
+  const samples = known
+    .filter(({ part, char }) => isSet(part) && (part.conf >= SURE || !sure.has(char)))
+    .map(({ char, ink, part }): Sample => ({ char, ink, footing: footingOf(part) }))
+  if (!samples.length) return nothing
+  const face = typefaceOf(map, samples, digit)
+  for (const part of parts)
+    if (isSet(part) && (FIGURE.test(part.guess) || part.conf < GARBLED))
+      part.reading = readGlyphs(map, face, part.signs, footingOf(part), part.guess)
+  return compared(parts, new Set(face.glyphs.map(({ char }) => char)))
+}
+
+/** What was read, beside what the print shows. `chars` are those whose look is known. */
+function compared(parts: Part[], chars: Set<string>): Comparison {
+  const changed: Comparison['changed'] = new Map()
+  const missed: ReadWord[] = []
+  const byWord = new Map<ReadWord, Part[]>()
+  for (const part of parts)
+    for (const word of part.words) byWord.set(word, [...(byWord.get(word) ?? []), part])
+  const read = parts.flatMap(({ reading, guess }) =>
+    reading && guess ? { ...reading, guess } : []
+  )
+  const agreed = read.filter(({ text, guess }) => text === guess)
+  // Most figures are read right. Where the print tells otherwise, it shows something else.
+  if (agreed.length < MOST * read.length) return { changed, missed }
+  const usual = median(agreed.map(({ odd }) => odd)) ?? 0
+  const mostOdd = Math.min(LIMITS.oddest, Math.max(LIMITS.odd, UNUSUAL * usual))
+  for (const part of parts) {
+    const { reading, guess, conf, words, signs } = part
+    const isSure = !!reading && reading.doubt < LIMITS.doubt && reading.odd < mostOdd
+    const isFigure = !!reading && FIGURE.test(reading.text)
+    const box = united(signs)
+    const [word, ...more] = words
+    if (!word) {
+      if (isSure && isFigure && reading.doubt < LIMITS.alone)
+        missed.push({ ...box, text: reading.text, conf: PRINTED, angle: 0 })
+      continue
+    }
+    const isOne = byWord.get(word)!.length === 1
+    if (more.length) {
+      // Recognition has divided a figure.
+      if (!isSure || !AMOUNT.test(reading.text) || more.some(it => byWord.get(it)!.length > 1))
+        continue
+      changed.set(word, [{ ...word, ...box, text: reading.text, conf: PRINTED }])
+      for (const other of more) changed.set(other, [])
+      continue
+    }
+    if (isOne && !reading) continue
+    let [text, sureness] = [guess, conf]
+    if (reading && isFigure) {
+      if (reading.text === guess) sureness = Math.max(conf, AGREED)
+      else if (isSure) [text, sureness] = [reading.text, PRINTED]
+      else if ([...guess].every(char => chars.has(char))) sureness = Math.min(conf, DOUBTFUL)
+    }
+    if (text === plain(word.text) && sureness === conf) continue
+    if (!text) continue
+    const found = { ...word, ...(isOne ? {} : box), text, conf: sureness }
+    changed.set(word, [...(changed.get(word) ?? []), found])
+  }
+  return { changed, missed }
+}
+
+/** The characters of a figure with their ink, if it has as many signs as characters. */
+function charsOf({ signs, words, guess }: Part): { char: string; ink: Rect }[] {
+  if (words.length !== 1 || !FIGURE.test(guess)) return []
+  const chars = [...guess]
+  const inks = [...signs]
+  // A per cent sign is three marks.
+  if (chars.at(-1) === '%' && inks.length > chars.length)
+    inks.push(united(inks.splice(chars.length - 1)))
+  return inks.length === chars.length ? chars.map((char, i) => ({ char, ink: inks[i] })) : []
+}
+
+const mayBeFigure = ({ text, conf }: ReadWord) => FIGURE.test(plain(text)) || conf < GARBLED
+
+/** The ink, divided where another word begins that is no figure. */
+function partsOf(inks: InkWord[], words: ReadWord[], digit: number): Part[] {
+  const rows = new Map<number, ReadWord[]>()
+  const rowOf = (y: number) => Math.floor(y / (2 * digit))
+  for (const word of words)
+    for (let row = rowOf(word.y); row <= rowOf(word.y + word.h); row++)
+      rows.set(row, [...(rows.get(row) ?? []), word])
+  const ownerOf = ({ x, y, w, h }: Rect) => {
+    const [column, middle] = [x + w / 2, y + h / 2]
+    return (rows.get(rowOf(middle)) ?? []).find(
+      word =>
+        column > word.x - 1 &&
+        column < word.x + word.w + 1 &&
+        middle > word.y - digit / 4 &&
+        middle < word.y + word.h + digit / 4
+    )
+  }
+  const parts: Part[] = []
+  const byWord = new Map<ReadWord, Part[]>()
+  for (const ink of inks.toSorted((a, b) => a.x - b.x)) {
+    let part: Part | undefined
+    for (const sign of signsOf(ink)) {
+      const owner = ownerOf(sign)
+      const isOther =
+        part?.words.length &&
+        owner &&
+        !part.words.includes(owner) &&
+        !(mayBeFigure(owner) && part.words.every(mayBeFigure))
+      if (!part || isOther) {
+        // A word's ink may have a gap, as after a faint comma.
+        const before = owner && byWord.get(owner)?.at(-1)
+        const end = before?.signs.at(-1)
+        if (before && end && sign.x - end.x - end.w < COLUMN_GAP * digit) part = before
+        else {
+          part = { signs: [], words: [], guess: '', conf: 0 }
+          parts.push(part)
+        }
+      }
+      part.signs.push(sign)
+      if (!owner || part.words.includes(owner)) continue
+      part.words.push(owner)
+      byWord.set(owner, [...(byWord.get(owner) ?? []), part])
+    }
+  }
+  for (const part of [...parts]) {
+    const [word, ...more] = part.words
+    const count = word && !more.length && byWord.get(word)!.length === 1 ? unitOf(word.text) : 0
+    const from = part.signs.length - count
+    if (!count || from < 1) continue
+    const [end, start] = [part.signs[from - 1], part.signs[from]]
+    if (start.x - end.x - end.w < UNIT_GAP * digit) continue
+    const unit = { ...part, signs: part.signs.splice(from) }
+    parts.push(unit)
+    byWord.set(word, [part, unit])
+  }
+  for (const part of parts) {
+    const texts = part.words.map(word => {
+      const own = byWord.get(word)!
+      return own.length === 1
+        ? plain(word.text)
+        : (shared(plain(word.text), own)?.[own.indexOf(part)] ?? '')
+    })
+    part.guess = texts.every(Boolean) ? texts.join('') : ''
+    part.conf = Math.min(...part.words.map(({ conf }) => conf), part.guess ? 100 : 0)
+  }
+  return parts
+}
+
+/** How many letters stand directly behind a figure, as "EUR" and "cm" seem to do where spaces are narrow. */
+const unitOf = (text: string) => /^[\d.,()\-−]+(\p{L}{1,3})$/u.exec(text)?.[1].length ?? 0
+
+/** What each part shows of a text that was read as one word; null where that can't be told. */
+function shared(text: string, parts: Part[]): string[] | null {
+  const runs = text.match(/\p{L}+|[^\p{L}]+/gu) ?? []
+  if (runs.length === parts.length) return runs
+  const chars = [...text]
+  const count = parts.reduce((sum, { signs }) => sum + signs.length, 0)
+  // A rule between two columns may have been read as a character.
+  const between = (chars.length - count) / (parts.length - 1)
+  if (between !== 0 && between !== 1) return null
+  let from = 0
+  return parts.map(({ signs }) => {
+    const own = chars.slice(from, from + signs.length).join('')
+    from += signs.length + between
+    return own
+  })
+}
