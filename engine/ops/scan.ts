@@ -13,6 +13,7 @@ import { pageWriting, putRecognized } from '../scans/recognized-text'
 import { retype } from '../scans/retyping'
 import { pageSkew } from '../scans/skew'
 import { levelAnnots, levelContent } from '../scans/straightening'
+import { unreadInk } from '../scans/unread-ink'
 import { apart, atOnce, inSteps } from './table'
 
 export const engineScanOps = {
@@ -33,6 +34,6 @@ export const engineScanOps = {
     hideRedactionMarks,
     replaceWithPictures
   }),
-  ...inSteps({ cleanScan, pictureToRead, retype, pictureFiles }),
+  ...inSteps({ cleanScan, pictureToRead, unreadInk, retype, pictureFiles }),
   ...apart({ picturesToPdf })
 }

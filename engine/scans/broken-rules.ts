@@ -2,6 +2,7 @@
 // rules it finds by itself.
 import { median } from '../../common/median'
 import type { PagePixels } from '../types'
+import { findRules } from './ink-words'
 import { darkerThan, histogramOf, lumaOf, type Mark, quantile, takeMarks } from './marks'
 import { MM_PER_INCH } from './paper-edges'
 
@@ -21,6 +22,8 @@ const [UNEVEN, JITTER] = [0.25, 0.1]
 const LEAST_EVEN = 0.7
 /** How far from a rule's dashes others may belong to it. */
 const CONTINUES = 4
+/** Dashes of a broken hairline, in heights of the page's letters, and how many there must be. */
+const HAIR = { thick: 0.2, short: 2, long: 12, many: 12 }
 /** Fewer dots are an ellipsis. */
 const FEWEST = 6
 
@@ -66,6 +69,22 @@ export function eraseBrokenRules(image: PagePixels, ppi: number): void {
   if (rows.length && columns.length)
     for (const mark of marks) if (!found.has(mark) && isCrossing(mark)) found.add(mark)
   for (const mark of found) erase(image, mark)
+  const isHair = ({ w, h }: Mark) =>
+    h <= Math.max(2, HAIR.thick * letter) && w > HAIR.short * letter && w < HAIR.long * letter
+  if (marks.filter(isHair).length >= HAIR.many) eraseHairs(image, limit, letter)
+}
+
+/**
+ * A hairline that a scanner in black and white has seen at a slight angle comes in long dashes, which touch
+ * the letters under them.
+ */
+function eraseHairs(image: PagePixels, limit: number, letter: number): void {
+  const { w, h, data } = image
+  const dark = new Uint8Array(4 * Math.ceil((w * h) / 4))
+  for (let i = 0; i < w * h; i++) if (data[4 * i + 1] < limit) dark[i] = 1
+  const thick = Math.max(2, HAIR.thick * letter)
+  const hairs = findRules(dark, w, { across: HAIR.short * letter, down: h, thick })
+  for (const hair of hairs) erase(image, { ...hair, area: hair.w })
 }
 
 /** Of the letters that have most of the ink. Pictures, frames and headlines are none of them. */

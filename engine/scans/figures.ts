@@ -32,14 +32,14 @@ interface CheckedFigures {
 }
 
 /** Text that is nothing but a figure, with its signs. */
-const FIGURE = /^(?!.*[.,:]{2})[\d.,:;%€$£+\-()/’]*\d[\d.,:;%€$£+\-()/’]*$/
+const FIGURE = /^(?!.*([.,:]{2}|--))[\d.,:;%€$£+\-()/’]*\d[\d.,:;%€$£+\-()/’]*$/
 /** A figure that may have been divided: a number with a point or a comma. */
 const AMOUNT = /^[-(]?\d+[.,]\d[\d.,]*\)?$/
 const FEWEST = 3
 /** Words that were read less surely show no character's look, unless no others have it. */
 const SURE = 70
 /** Text that was read less surely may be a figure. */
-const GARBLED = 60
+const GARBLED = 75
 /** By which share and how many pixels digits may differ in height. */
 const [SAME_HEIGHT, PIXELS] = [0.15, 1.5]
 /** In heights of a digit: between wider gaps stand figures of two columns. */
@@ -61,6 +61,13 @@ const plain = (text: string) =>
     .normalize('NFKC')
     .replace(/[−–—‐‑]/g, '-')
     .replace(/[‘'`´]/g, '’')
+
+/** Figures have round brackets, and the quotation marks beside them are dirt. */
+const asFigure = (text: string) =>
+  plain(text)
+    .replace(/[[{]/g, '(')
+    .replace(/[\]}]/g, ')')
+    .replace(/^["“”„]+|["“”]+$/g, '')
 
 /** Ink that stands together. */
 interface Part {
@@ -106,12 +113,13 @@ interface Comparison {
 /** All places are in pixels. `slope` tells how much lower a line gets for each of them. */
 export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: number): Comparison {
   const nothing: Comparison = { changed: new Map(), missed: [] }
-  const figures = words.filter(({ text }) => FIGURE.test(plain(text)))
+  const once = words.filter(word => !isWithinAnother(word, words))
+  const figures = once.filter(({ text }) => FIGURE.test(asFigure(text)))
   if (figures.length < FEWEST) return nothing
   const rough = median(figures.map(({ h }) => h))!
   const map = inkMap(picture, figures, rough)
   if (!map) return nothing
-  const parts = partsOf(inkWords(map, rough), words, rough)
+  const parts = partsOf(inkWords(map, rough), once, rough)
   const known = parts.flatMap(part => charsOf(part).map(it => ({ ...it, part })))
   const heights = known.flatMap(({ char, ink }) => (/\d/.test(char) ? ink.h : []))
   const usual = median(heights)
@@ -134,11 +142,29 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
   for (const part of parts)
     if (isSet(part) && (FIGURE.test(part.guess) || part.conf < GARBLED))
       part.reading = readGlyphs(map, face, part.signs, footingOf(part), part.guess)
-  return compared(parts, new Set(face.glyphs.map(({ char }) => char)))
+  const compared = comparison(parts, new Set(face.glyphs.map(({ char }) => char)))
+  // Rules were read as signs, too.
+  const inked = new Set(parts.flatMap(part => part.words))
+  const isRule = (word: ReadWord) => !inked.has(word) && !/[\p{L}\p{N}]/u.test(word.text)
+  for (const word of words) if (!once.includes(word) || isRule(word)) compared.changed.set(word, [])
+  return compared
+}
+
+/** A point is sometimes read once more, as a word of its own. */
+function isWithinAnother({ x, y, w, h, text }: ReadWord, words: ReadWord[]): boolean {
+  if (text.length > 2) return false
+  return words.some(
+    it =>
+      it.text.length > text.length &&
+      x > it.x &&
+      x + w < it.x + it.w &&
+      y + h / 2 > it.y &&
+      y + h / 2 < it.y + it.h + 1
+  )
 }
 
 /** What was read, beside what the print shows. `chars` are those whose look is known. */
-function compared(parts: Part[], chars: Set<string>): Comparison {
+function comparison(parts: Part[], chars: Set<string>): Comparison {
   const changed: Comparison['changed'] = new Map()
   const missed: ReadWord[] = []
   const byWord = new Map<ReadWord, Part[]>()
@@ -152,53 +178,61 @@ function compared(parts: Part[], chars: Set<string>): Comparison {
   if (agreed.length < MOST * read.length) return { changed, missed }
   const usual = median(agreed.map(({ odd }) => odd)) ?? 0
   const mostOdd = Math.min(LIMITS.oddest, Math.max(LIMITS.odd, UNUSUAL * usual))
+  const isSure = ({ signs }: Part, { doubt, odd, text }: Reading) =>
+    doubt < LIMITS.doubt && odd < mostOdd && FIGURE.test(text) && marksOf(text) >= signs.length
+  /** What a part says after all. */
+  const settled = (part: Part) => {
+    const { reading, guess, conf } = part
+    if (!reading) return { text: guess, conf }
+    if (reading.text === guess) return { text: guess, conf: Math.max(conf, AGREED) }
+    const isFigure = FIGURE.test(guess) || conf < DOUBTFUL || reading.doubt < LIMITS.alone
+    if (isSure(part, reading) && isFigure) return { text: reading.text, conf: PRINTED }
+    const isKnown = guess && [...guess].every(char => chars.has(char))
+    return { text: guess, conf: isKnown ? Math.min(conf, DOUBTFUL) : conf }
+  }
   for (const part of parts) {
-    const { reading, guess, conf, words, signs } = part
-    const isSure = !!reading && reading.doubt < LIMITS.doubt && reading.odd < mostOdd
-    const isFigure = !!reading && FIGURE.test(reading.text)
+    const { words, signs, reading } = part
+    if (words.length === 1 || !reading || !isSure(part, reading)) continue
     const box = united(signs)
-    const [word, ...more] = words
+    const [word, ...others] = words
     if (!word) {
-      if (isSure && isFigure && reading.doubt < LIMITS.alone)
+      if (reading.doubt < LIMITS.alone)
         missed.push({ ...box, text: reading.text, conf: PRINTED, angle: 0 })
-      continue
-    }
-    const isOne = byWord.get(word)!.length === 1
-    if (more.length) {
+    } else if (AMOUNT.test(reading.text) && words.every(it => byWord.get(it)!.length === 1)) {
       // Recognition has divided a figure.
-      if (!isSure || !AMOUNT.test(reading.text) || more.some(it => byWord.get(it)!.length > 1))
-        continue
       changed.set(word, [{ ...word, ...box, text: reading.text, conf: PRINTED }])
-      for (const other of more) changed.set(other, [])
-      continue
+      for (const other of others) changed.set(other, [])
     }
-    if (isOne && !reading) continue
-    let [text, sureness] = [guess, conf]
-    if (reading && isFigure) {
-      if (reading.text === guess) sureness = Math.max(conf, AGREED)
-      else if (isSure) [text, sureness] = [reading.text, PRINTED]
-      else if ([...guess].every(char => chars.has(char))) sureness = Math.min(conf, DOUBTFUL)
-    }
-    if (text === plain(word.text) && sureness === conf) continue
-    if (!text) continue
-    const found = { ...word, ...(isOne ? {} : box), text, conf: sureness }
-    changed.set(word, [...(changed.get(word) ?? []), found])
+  }
+  for (const [word, own] of byWord) {
+    if (own.some(part => part.words.length > 1)) continue
+    const found = own.map(settled)
+    if (own.length > 1) {
+      if (found.every(({ text }) => text))
+        changed.set(
+          word,
+          found.map((it, i) => ({ ...word, ...united(own[i].signs), ...it }))
+        )
+    } else if (own[0].reading && FIGURE.test(found[0].text))
+      changed.set(word, [{ ...word, ...found[0] }])
   }
   return { changed, missed }
 }
+
+/** A per cent sign is three marks. */
+const marksOf = (text: string) => text.length + 2 * (text.match(/%/g)?.length ?? 0)
 
 /** The characters of a figure with their ink, if it has as many signs as characters. */
 function charsOf({ signs, words, guess }: Part): { char: string; ink: Rect }[] {
   if (words.length !== 1 || !FIGURE.test(guess)) return []
   const chars = [...guess]
   const inks = [...signs]
-  // A per cent sign is three marks.
   if (chars.at(-1) === '%' && inks.length > chars.length)
     inks.push(united(inks.splice(chars.length - 1)))
   return inks.length === chars.length ? chars.map((char, i) => ({ char, ink: inks[i] })) : []
 }
 
-const mayBeFigure = ({ text, conf }: ReadWord) => FIGURE.test(plain(text)) || conf < GARBLED
+const mayBeFigure = ({ text, conf }: ReadWord) => FIGURE.test(asFigure(text)) || conf < GARBLED
 
 /** The ink, divided where another word begins that is no figure. */
 function partsOf(inks: InkWord[], words: ReadWord[], digit: number): Part[] {
@@ -259,8 +293,8 @@ function partsOf(inks: InkWord[], words: ReadWord[], digit: number): Part[] {
     const texts = part.words.map(word => {
       const own = byWord.get(word)!
       return own.length === 1
-        ? plain(word.text)
-        : (shared(plain(word.text), own)?.[own.indexOf(part)] ?? '')
+        ? asFigure(word.text)
+        : (shared(asFigure(word.text), own)?.[own.indexOf(part)] ?? '')
     })
     part.guess = texts.every(Boolean) ? texts.join('') : ''
     part.conf = Math.min(...part.words.map(({ conf }) => conf), part.guess ? 100 : 0)

@@ -61,7 +61,7 @@ const COST = 1
 /** So many samples of a character are enough. */
 const ENOUGH = 30
 /** Two characters that differ less, as a share of their ink, are one, misread. */
-const SAME = 0.1
+const SAME = { digits: 0.1, signs: 0.25 }
 /** The columns in which odd ink is summed up, and the ink up to which a cell counts as paper. */
 const [PLACE, PAPER] = [4, 0.15]
 /** So little odd ink is the scanner's. */
@@ -111,7 +111,10 @@ export function typefaceOf(map: InkMap, samples: Sample[], digit: number): Typef
     const glyph = { char, w, cells, mass, apart: Number.POSITIVE_INFINITY }
     const others = glyphs.map(other => ({ other, apart: distance(glyph, other) }))
     // What is often misread as another character must not become that one's look.
-    if (others.some(({ other, apart }) => apart < SAME * Math.max(mass, other.mass))) continue
+    const isDigit = (text: string) => /\d/.test(text)
+    const isMisread = ({ other, apart }: (typeof others)[number]) =>
+      apart < (isDigit(char + other.char) ? SAME.digits : SAME.signs) * Math.max(mass, other.mass)
+    if (others.some(isMisread)) continue
     for (const { other, apart } of others) {
       glyph.apart = Math.min(glyph.apart, apart)
       other.apart = Math.min(other.apart, apart)

@@ -66,19 +66,39 @@ function histogramOf(luma: Uint8Array, step: number): Uint32Array {
   return histogram
 }
 
-/** Paints the rules white, with their blurred edges. `digit` is the height of the page's digits. */
-export function clearRules({ luma, w, h, dark }: Omit<InkMap, 'inkOf'>, digit: number): void {
+/** Paints the rules white, with their blurred edges. */
+function clearRules({ luma, w, h, dark }: InkMap, digit: number): void {
+  const sizes = {
+    across: RULE.across * digit,
+    down: RULE.down * digit,
+    thick: Math.max(2, THICK * digit)
+  }
+  for (const rule of findRules(dark, w, sizes)) {
+    const [left, right] = [Math.max(0, rule.x - 1), Math.min(w, rule.x + rule.w + 1)]
+    for (let y = Math.max(0, rule.y - 1); y < Math.min(h, rule.y + rule.h + 1); y++) {
+      luma.fill(255, y * w + left, y * w + right)
+      dark.fill(0, y * w + left, y * w + right)
+    }
+  }
+}
+
+/**
+ * Straight runs of dark pixels that are longer than `across` or `down`, and nowhere as thick as bands or the
+ * strokes of headlines. The map's length is a multiple of four.
+ */
+export function findRules(
+  dark: Uint8Array,
+  w: number,
+  { across, down, thick }: { across: number; down: number; thick: number }
+): Rect[] {
   const rules: Rect[] = []
-  const [longest, highest] = [RULE.across * digit, RULE.down * digit]
-  const thickest = Math.max(2, THICK * digit)
-  /** Bands and the strokes of headlines are thicker, wherever they are crossed. */
-  const isThin = (from: number, length: number, along: number, across: number) =>
+  const isThin = (from: number, length: number, along: number, aside: number) =>
     [0.2, 0.5, 0.8].some(share => {
       const middle = from + Math.floor(share * length) * along
       let count = 1
-      for (let at = middle - across; dark[at] && count <= thickest; at -= across) count++
-      for (let at = middle + across; dark[at] && count <= thickest; at += across) count++
-      return count <= thickest
+      for (let at = middle - aside; dark[at] && count <= thick; at -= aside) count++
+      for (let at = middle + aside; dark[at] && count <= thick; at += aside) count++
+      return count <= thick
     })
   // Most pixels are paper: four of them are passed over at once.
   const fours = new Uint32Array(dark.buffer, dark.byteOffset)
@@ -87,28 +107,21 @@ export function clearRules({ luma, w, h, dark }: Omit<InkMap, 'inkOf'>, digit: n
     for (let at = 4 * k; at < 4 * k + 4; at++) {
       if (!dark[at]) continue
       const x = at % w
+      const y = (at - x) / w
       if (!x || !dark[at - 1]) {
         let end = at + 1
         while (end % w && dark[end]) end++
-        if (end - at > longest && isThin(at, end - at, 1, w))
-          rules.push({ x, y: (at - x) / w - 1, w: end - at, h: 3 })
+        if (end - at > across && isThin(at, end - at, 1, w)) rules.push({ x, y, w: end - at, h: 1 })
       }
       if (!dark[at - w]) {
         let end = at + w
         while (dark[end]) end += w
         const length = (end - at) / w
-        if (length > highest && isThin(at, length, w, 1))
-          rules.push({ x: x - 1, y: (at - x) / w, w: 3, h: length })
+        if (length > down && isThin(at, length, w, 1)) rules.push({ x, y, w: 1, h: length })
       }
     }
   }
-  for (const rule of rules) {
-    const [left, right] = [Math.max(0, rule.x), Math.min(w, rule.x + rule.w)]
-    for (let y = Math.max(0, rule.y); y < Math.min(h, rule.y + rule.h); y++) {
-      luma.fill(255, y * w + left, y * w + right)
-      dark.fill(0, y * w + left, y * w + right)
-    }
-  }
+  return rules
 }
 
 /** Takes the marks out of the map's dark pixels. */

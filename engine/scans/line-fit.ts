@@ -10,7 +10,7 @@ import { lineDirection, pageSlope, quarterOf } from './baselines'
 import { type Mark, quantile, takeMarks } from './marks'
 import { type LumaPicture, takePicture } from './picture-to-read'
 
-interface RecognizedLine {
+export interface RecognizedLine {
   words: OcrWord[]
   /** Its two ends, from left to right for someone who reads the line. */
   baseline: [Point, Point]

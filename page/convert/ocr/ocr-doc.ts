@@ -39,6 +39,8 @@ export interface OcrResultCounts {
 /** A page number or a stamp on a scan has no more. */
 const MOST_CHARS_OF_A_SCAN = 30
 const LONGEST_PX = 5000
+/** What was passed over may be dirt, unless it was read as surely as this. */
+const SURE_ALONE = 60
 
 export async function ocrDoc(doc: Doc, options: OcrOptions, job: Job): Promise<OcrResultCounts> {
   const { editable } = options
@@ -116,7 +118,7 @@ async function readPage(
   const centre = { x: w / 2, y: h / 2 }
   const upright = mapResult(inPixels, [w / picture.w, 0, 0, h / picture.h, 0, 0])
   const read = turned(upright, tilt, centre)
-  const checked = withFigures(read, await engine.call('checkFigures', id, page, read.lines))
+  const checked = await withUnread(doc, page, await checkedFigures(doc, page, read), langs, signal)
   const all = withPlaces(checked, await engine.call('fitLines', id, page, checked.lines))
 
   const { shown, hasHidden } = await engine.call('pageWriting', id, page)
@@ -133,6 +135,34 @@ async function readPage(
     .map((word, i) => (misread[i] ? doubted(word) : word))
     .map(word => (skew ? turnBox(word, -skew, centre) : word))
   return { words, layer: { page, hasHidden, ...layer } }
+}
+
+async function checkedFigures(doc: Doc, page: number, read: OcrResult): Promise<OcrResult> {
+  return withFigures(read, await doc.engine.call('checkFigures', doc.id, page, read.lines))
+}
+
+/** With the words that were passed over, which are read by themselves. */
+async function withUnread(
+  doc: Doc,
+  page: number,
+  read: OcrResult,
+  langs: string[],
+  signal: AbortSignal
+): Promise<OcrResult> {
+  const unread = await doc.engine.call('unreadInk', doc.id, page, read.lines)
+  if (!unread) return read
+  signal.throwIfAborted()
+  const { data, row, scale, shifts } = unread
+  const { words } = await recognize(data, langs, { isBlock: true, ppi: 72 * scale, signal })
+  const missed = words.flatMap(word => {
+    const shift = shifts[Math.floor((word.y + word.h / 2) / row)]
+    if (!shift || word.conf < SURE_ALONE) return []
+    const [x, y] = [(word.x + shift.x) / scale, (word.y + shift.y) / scale]
+    return { ...word, x, y, w: word.w / scale, h: word.h / scale }
+  })
+  if (!missed.length) return read
+  const lines = read.lines.map(line => line.words)
+  return checkedFigures(doc, page, withFigures(read, { lines, missed }))
 }
 
 /** Whether these characters are most of the word's. */

@@ -24,6 +24,8 @@ export interface ReadOptions {
   slant?: number
   /** Pixels an inch. Without it Tesseract guesses, and takes the rules of many tables for letters. */
   ppi?: number
+  /** The picture has lines of text under each other, and nothing else. */
+  isBlock?: boolean
 }
 
 export type ReadPicture = (png: Uint8Array, options?: ReadOptions) => OcrResult
@@ -47,7 +49,7 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
   if (api.Init(null, [...data.keys()].join('+'), LSTM_ONLY) !== 0)
     throw new Error('The data of that language could not be read.')
 
-  return (png, { anyWayUp = false, slant = 0, ppi = 0 } = {}) => {
+  return (png, { anyWayUp = false, slant = 0, ppi = 0, isBlock = false } = {}) => {
     api.SetVariable('user_defined_dpi', String(Math.round(ppi)))
     core.FS.writeFile('/input', png)
     const { w, h } = sizeOf(png)
@@ -60,6 +62,7 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
       api.Clear()
       return turned(result, slant, { x: w / 2, y: h / 2 })
     }
+    if (isBlock) return read(AS_IT_IS, SINGLE_BLOCK)
     const best = read(AS_IT_IS)
     if (!best.words.length && !best.unread) {
       // Layout analysis overlooks a lone word. But without it any photo has "words".

@@ -1,0 +1,62 @@
+// A scanned column of figures, with what recognition makes of them.
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { scannedPdf } from '../../tests/scanned'
+import { OPS } from '../ops'
+import { startDocuments } from '../testing'
+import type { Point } from '../types'
+
+const docs = await startDocuments()
+after(() => docs.closeAll())
+docs.engine.encodePicture = async ({ data }) => data
+
+/** What is printed, what was read, and what becomes of it. */
+const FIGURES: [printed: string, read: string | null][] = [
+  ['1,234.56', '1,234.56'],
+  ['7,890.12', '7,890.12'],
+  ['-3,456.78', '-3,456.78'],
+  ['9,012.34', '9,012.34'],
+  ['5,678.90', '5,678.90'],
+  ['8,180.38', '818038'],
+  ['-3,278.35', '3,278.35'],
+  ['6,543.21', '6.543.21'],
+  ['4,096.17', '4,006.17'],
+  ['27', null]
+]
+docs.open('doc', await scannedPdf([{ text: FIGURES.map(([printed]) => printed) }]))
+
+const DIGIT = 6.672
+const baseOf = (row: number) => 72 + 18 * row
+
+/** The lines as they were read, of 12-point Helvetica. */
+const LINES = FIGURES.flatMap(([printed, text], row) => {
+  if (!text) return []
+  const signs = printed.replace(/\d/g, '').length
+  const x = printed.startsWith('-') && !text.startsWith('-') ? 76 : 72
+  const right = 72 + DIGIT * (printed.length - signs) + 3.336 * signs
+  const y = baseOf(row)
+  const word = { text, conf: 90, angle: 0, x, y: y - 8.6, w: right - x, h: 8.8 }
+  const baseline: [Point, Point] = [
+    { x, y },
+    { x: right, y }
+  ]
+  return { words: [word], baseline, size: 11.4 }
+})
+
+test('figures say what the print of their page shows, also where nothing was read', () => {
+  const { lines, missed } = OPS.checkFigures(docs, 'doc', 0, LINES)
+  assert.deepEqual(
+    [...lines, missed].map(words => words.map(({ text }) => text)),
+    FIGURES.map(([printed]) => [printed])
+  )
+  assert.ok(missed.every(({ x, y, h }) => Math.abs(x - 72) < 1 && Math.abs(y + h - 234) < 1))
+})
+
+test('ink that was passed over comes in a picture of its own, with its place', async () => {
+  const unread = await OPS.unreadInk(docs, 'doc', 0, LINES.slice(1))
+  const { shifts, row, scale } = unread!
+  const places = shifts.map(({ y }, i) => Math.round((y + (i + 0.5) * row) / scale))
+  assert.equal(places.length, 2)
+  for (const [i, line] of [0, 9].entries())
+    assert.ok(Math.abs(places[i]! - baseOf(line)) < 8, `${places}`)
+})

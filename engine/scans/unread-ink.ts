@@ -1,0 +1,103 @@
+// Words that recognition has passed over: layout analysis takes lone figures for dirt, and narrow columns for
+// rules. Their ink is put together, line under line, in a picture of its own, which leaves nothing to analyse.
+import { median } from '../../common/median'
+import type { OpenDocument } from '../open-document'
+import type { PagePixels, Rect } from '../types'
+import { type InkWord, inkMap, inkWords, united } from './ink-words'
+import { heightOf, type RecognizedLine } from './line-fit'
+import { type LumaPicture, pictureOf } from './picture-to-read'
+
+interface UnreadInk {
+  /** A picture in which each line has its own row. */
+  data: Uint8Array
+  /** The height of a row in pixels. */
+  row: number
+  /** Pixels for each point of the page. */
+  scale: number
+  /** For each row how far it must be moved to where the page has it, in pixels. */
+  shifts: { x: number; y: number }[]
+}
+
+/** The height of a digit in ems. */
+const DIGIT = 0.73
+/** In heights of a digit: of letters, of what may be a line of them, and between the words of a line. */
+const LETTER = [0.6, 1.7]
+const HIGHEST = 2
+const SPACE = 0.9
+/** The share of its box that a word has been read in. */
+const READ = 0.3
+/** More are a drawing. */
+const MOST = 150
+/** In heights of a digit: the paper round a line. */
+const MARGIN = 1
+
+/** Null where all that looks like letters was read. */
+export async function unreadInk(
+  doc: OpenDocument,
+  page: number,
+  lines: RecognizedLine[]
+): Promise<UnreadInk | null> {
+  const picture = pictureOf(doc, page)
+  const scale = picture.w / doc.geo(page).w
+  const words = lines
+    .flatMap(line => line.words)
+    .filter(({ angle }) => !angle)
+    .map(({ text, x, y, w, h }) => ({
+      text,
+      ...{ x: x * scale, y: y * scale, w: w * scale, h: h * scale }
+    }))
+  const digit = DIGIT * (median(words.map(({ text, h }) => h / heightOf(text))) ?? 0)
+  const map = digit && inkMap(picture, words, digit)
+  if (!map) return null
+  const isRead = (ink: Rect) => words.some(word => shares(ink, word))
+  const found = inkWords(map, digit).filter(ink => isWriting(ink, digit) && !isRead(ink))
+  if (!found.length || found.length > MOST) return null
+  const rows = inLines(found, digit)
+  const margin = Math.round(MARGIN * digit)
+  const row = Math.round(HIGHEST * digit) + 2 * margin
+  const image = sheetOf(picture, rows, row, margin)
+  const data = await doc.engine.encodePicture(image, 'image/png', 1)
+  const shifts = rows.map(({ x, y }, i) => ({ x: x - margin, y: y - margin - i * row }))
+  return { data, row, scale, shifts }
+}
+
+function shares(a: Rect, b: Rect): boolean {
+  const across = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
+  const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
+  return across > READ * Math.min(a.w, b.w) && down > READ * Math.min(a.h, b.h)
+}
+
+const isWriting = ({ h, marks }: InkWord, digit: number) =>
+  h < HIGHEST * digit &&
+  marks.some(mark => mark.h > LETTER[0] * digit && mark.h < LETTER[1] * digit)
+
+/** Words that stand beside each other help to read each other. */
+function inLines(inks: Rect[], digit: number): Rect[] {
+  const lines: Rect[] = []
+  for (const ink of inks.toSorted((a, b) => a.x - b.x)) {
+    const line = lines.find(
+      ({ x, y, w, h }) =>
+        ink.x - x - w < SPACE * digit &&
+        Math.abs(y + h - ink.y - ink.h) < digit / 2 &&
+        Math.max(y + h, ink.y + ink.h) - Math.min(y, ink.y) < HIGHEST * digit
+    )
+    if (line) Object.assign(line, united([line, ink]))
+    else lines.push({ x: ink.x, y: ink.y, w: ink.w, h: ink.h })
+  }
+  return lines.sort((a, b) => a.y - b.y)
+}
+
+function sheetOf(picture: LumaPicture, rows: Rect[], row: number, margin: number): PagePixels {
+  const w = Math.max(...rows.map(line => line.w)) + 2 * margin
+  const h = rows.length * row
+  const pixels = new Uint32Array(w * h).fill(0xffffffff)
+  const edge = Math.ceil(margin / 8)
+  for (const [i, line] of rows.entries())
+    for (let y = -edge; y < line.h + edge; y++) {
+      const from = (line.y + y) * picture.w + line.x
+      const to = (i * row + margin + y) * w + margin
+      for (let x = -edge; x < line.w + edge; x++)
+        pixels[to + x] = 0xff000000 | (picture.luma[from + x] * 0x010101)
+    }
+  return { w, h, data: new Uint8Array(pixels.buffer) }
+}
