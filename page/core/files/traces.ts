@@ -1,15 +1,23 @@
 // What the program itself keeps of a document must not tell what was just removed from it or locked away.
+import { app } from '../app'
 import { type Doc, dropTraces } from '../document/doc'
+import { basename } from '../util'
 import { velm } from '../velm'
 import { renewThumbnail } from './recent'
 import { renewRecoveryCopy } from './recovery'
 
 interface TempFile {
-  doc: Doc
+  /** Of the document. Its `Doc` would stay in memory for as long as the window. */
+  docId: string
   /** The document's own file. It may have been opened again since. */
   of: string | null
-  /** Its path, once it is there. */
-  written: Promise<string>
+  written: Promise<Written>
+}
+
+interface Written {
+  path: string
+  /** As it was left here. */
+  facts: Awaited<ReturnType<typeof velm.stat>>
 }
 
 let tempFiles: TempFile[] = []
@@ -17,25 +25,50 @@ let tempFiles: TempFile[] = []
 const isOf =
   (doc: Doc) =>
   (file: TempFile): boolean =>
-    file.doc === doc || (file.of !== null && file.of === doc.path)
+    file.docId === doc.id || (file.of !== null && file.of === doc.path)
 
 /** For each file in the temporary folder that has something of the document: it would lie there until the next start. */
-export function noteTempFile(doc: Doc, written: Promise<string>): Promise<string> {
-  tempFiles.push({ doc, of: doc.path, written })
-  return written
+export async function noteTempFile(doc: Doc, path: Promise<string>): Promise<string> {
+  const written = path.then(async path => ({ path, facts: await velm.stat(path) }))
+  tempFiles.push({ docId: doc.id, of: doc.path, written })
+  return (await written).path
+}
+
+/** Those that are as they were written, and those that another program has changed since. */
+async function writtenFor(doc: Doc): Promise<{ own: string[]; changed: string[] }> {
+  const files = await Promise.allSettled(tempFiles.filter(isOf(doc)).map(file => file.written))
+  const [own, changed]: string[][] = [[], []]
+  for (const file of files) {
+    if (file.status === 'rejected') continue
+    const { path, facts } = file.value
+    const now = await velm.stat(path)
+    const isSame = now?.mtimeMs === facts?.mtimeMs && now?.size === facts?.size
+    if (now) (isSame ? own : changed).push(path)
+  }
+  return { own, changed }
 }
 
 /** For a document that moves to another window. */
-export async function tempFilesOf(doc: Doc): Promise<string[]> {
-  const paths = await Promise.allSettled(tempFiles.filter(isOf(doc)).map(file => file.written))
-  return paths.flatMap(path => (path.status === 'fulfilled' ? path.value : []))
-}
+export const tempFilesOf = async (doc: Doc): Promise<string[]> => (await writtenFor(doc)).own
 
 async function deleteTempFiles(doc: Doc): Promise<void> {
-  const paths = tempFilesOf(doc)
+  const written = writtenFor(doc)
   tempFiles = tempFiles.filter(file => !isOf(doc)(file))
-  await Promise.allSettled((await paths).map(path => velm.deleteFile(path)))
+  const { own, changed } = await written
+  await Promise.allSettled(own.map(path => velm.deleteFile(path)))
+  // Somebody has worked on an attached file that was opened from here.
+  for (const path of changed) tellKept(path)
 }
+
+function tellKept(path: string): void {
+  const text = `${basename(path).replace(OWN_PREFIX, '')} was changed in another program, so its copy was not deleted. To keep it, save it in a folder of yours: the next start of Vellumora deletes it.`
+  const show = { label: 'Show', run: () => velm.showInFolder(path) }
+  app.toast(text, 'info', show, KEPT_MS)
+}
+
+/** What the host puts before the names of temporary files. */
+const OWN_PREFIX = /^\d+-[\da-f]{6}-/
+const KEPT_MS = 30_000
 
 dropTraces.answer(async doc => {
   await Promise.allSettled([renewRecoveryCopy(doc), renewThumbnail(doc), deleteTempFiles(doc)])

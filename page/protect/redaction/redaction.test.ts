@@ -6,6 +6,7 @@ import { judge, needs } from '../../../tests/judges'
 import { LocalWorker } from '../../../tests/page'
 import { makePdf, type TestPage } from '../../../tests/pdf'
 import { fileOf, stream } from '../../../tests/raw-pdf'
+import { openAttachment } from '../../comments/attachments/attached-files'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { unreadNotes } from '../../core/document/unread-pages'
@@ -318,6 +319,27 @@ test('once it is saved, no undo step, backup, mail copy or remembered answer has
   assert.deepEqual(app.settings.answers, { name: ['Ann'] })
   await savedFile(doc)
   assert.deepEqual(asked, ['Delete the backup copy?'])
+})
+
+test('an attached file that was changed in its own program outlives a redaction', async () => {
+  Object.assign(host.bridge, {
+    tempPath: async (name: string) => `/temp/${name}`,
+    openPath: async () => ''
+  })
+  const doc = await opened([{ text: ['Dear Zanzibar'] }])
+  for (const name of ['read.txt', 'changed.txt'])
+    await doc.engine.call('addAttachment', doc.id, name, new Uint8Array(9), '', 'text/plain')
+  for (const file of await doc.engine.call('attachments', doc.id)) {
+    answering(true)
+    await openAttachment(doc, file)
+  }
+  host.files.set('/temp/changed.txt', new Uint8Array(20))
+  await markWords(doc, 'Zanzibar')
+  await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  const temporary = [...host.files.keys()].filter(path => path.startsWith('/temp/'))
+  assert.deepEqual(temporary, ['/temp/changed.txt'])
+  assert.match(lastNotice()!, /^changed\.txt was changed in another program/)
+  host.files.delete('/temp/changed.txt')
 })
 
 test('whoever does not clean up hears where the word still is', async () => {
