@@ -182,6 +182,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a note under level 2', note, FORBIDDEN, { certify: 2 }],
   ['a note, with the certification taken out', both(note, set('catalog', '/Perms null')), FORBIDDEN, { certify: 2 }],
 
+  ['the version of the program that wrote the page tree', set('pages', '/ITXT(2.1.7)'), ok()],
   ['new content', file => file.set(ref('content').num, new Map(), FORGED), PAGES],
   ['other content under an escaped key', set('page', '/Cont#65nts 15 0 R'), PAGES],
   ['another font', set('font', '/Encoding<</Differences[49/nine]>>'), PAGES],

@@ -50,6 +50,8 @@ export class WrittenRevision {
 
 /** The entries of a page that PDFium draws by, beside its annotations. */
 const PAINTED = ['Type', 'Contents', 'Group', 'UserUnit', ...INHERITED]
+/** By these it finds the pages. */
+const TREE = ['Type', 'Count', 'Kids', 'Parent']
 /** These lead from an annotation to others, and to the pages. */
 const LEADING_AWAY = ['Parent', 'P', 'Popup', 'IRT', 'A', 'AA', 'Dest', 'Kids']
 /** What a field without an appearance is drawn from: its own entries or those above it, and the form's. */
@@ -106,9 +108,14 @@ function pagesToDraw(
   for (let num = 1; num < size; num++)
     if (!equal(old.source(num), now.source(num))) changed.add(num)
   const isReached = reachOf(now.file, changed)
-  const isTreeChanged = now.tree.some(
-    ({ ref, isPage }) => !isPage && ref instanceof Ref && changed.has(ref.num)
+  const nodes = [old, now].map(({ file, tree }) =>
+    tree.flatMap(({ ref, isPage }) => {
+      const value = ref instanceof Ref ? file.object(ref.num)?.value : ref
+      if (isPage || !(value instanceof Map)) return isPage ? [] : (value ?? 'null')
+      return TREE.map(key => value.get(key) ?? 'null')
+    })
   )
+  const isTreeChanged = writeValue(nodes[0]) !== writeValue(nodes[1])
   return now.tree.flatMap((node, i) => {
     if (!node.isPage) return []
     const [before, after] = [[old.file, old.tree[i]] as const, [now.file, node] as const].map(

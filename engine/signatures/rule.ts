@@ -136,7 +136,12 @@ export const PAGE: Entries = {
 }
 
 /** The same of a node between the catalog and the pages. */
-export const NODE: Entries = { Kids: null, Resources: null }
+export const NODE: Entries = {
+  Kids: null,
+  Resources: null,
+  // iText 2, and what was made from it, leaves its version there.
+  ITXT: 'upkeep'
+}
 
 /**
  * Any other entry of a signed comment that differs is "signedComments", and of a link "other". Readers keep how
