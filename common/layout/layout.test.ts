@@ -954,6 +954,15 @@ test('the columns of a table that goes on are no running header', async () => {
   assert.deepEqual(blocks.map(summary), ['|Price< / |Shop|Trade / Item 2|2.50|2.20'])
 })
 
+test('a figure that is too long for its cell is one, and two below each other are two', async () => {
+  const cellOf = async (lines: string[]) => {
+    const [source] = await sourcesOf([stacked(lines, 76, 100, { pitch: 11 })])
+    return tableCell(source, source.phrases, { x: 72, y: 88, w: 58, h: 30 }).text
+  }
+  assert.equal(await cellOf(['01/05/202', '6']), '01/05/2026')
+  assert.equal(await cellOf(['12,500.25', '13,250.75']), '12,500.25 13,250.75')
+})
+
 test("a symbol font's bullet is a plain one", async () => {
   const texts = '\uf095\nItem'
   const numbers = new Float64Array([

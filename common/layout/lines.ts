@@ -278,6 +278,7 @@ export const isDivided = (before: Word, next: Word): boolean =>
 
 /** What stands for a line's end; takes the hyphen off a broken word. */
 function lineJoint(last: StyledRun, next: Word, before?: Word): string {
+  if (next.goesOn) return ''
   if (last.href && last.href === next.href && /\/\/\S*$/.test(last.text)) return ''
   if (/\p{L}-$/u.test(last.text.slice(-3)) && /^\p{L}/u.test(next.text)) {
     const head = last.text.slice(0, -1)

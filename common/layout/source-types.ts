@@ -54,6 +54,8 @@ export interface Word {
   typed?: boolean
   href?: string
   underlined?: boolean
+  /** The line's end before it divides a figure. */
+  goesOn?: boolean
   tag?: TextTag
   /** The range of its characters in the page's text; only where the engine itself looks at the layout. */
   chars?: [start: number, end: number]

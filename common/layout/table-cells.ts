@@ -16,8 +16,27 @@ type Content = Omit<TableCell, 'column' | 'colSpan' | 'rowSpan' | 'covered' | 'b
 const hasTabs = ({ cells, text }: TextLine) =>
   cells.length > 1 && /\p{L}/u.test(text) && !readsFromRight(text)
 
+/** In ems: what a cell leaves free beside a line that another figure would overfill. */
+const FREE = 3
+
+/** A date or an amount that is too long for its cell may go on in the next line, with fewer characters. */
+function withWholeFigures(lines: TextLine[], box: Rect): TextLine[] {
+  const isPart = ({ text }: TextLine) => /^\d[\d.,:/’'-]*$/.test(text)
+  const [first, ...rest] = lines
+  const last = rest.at(-1)
+  const isFull = ({ w, size }: TextLine) => box.w - w < FREE * size
+  const isBroken = last && lines.every(isPart) && lines.slice(0, -1).every(isFull)
+  if (!isBroken || last.text.length >= first.text.length) return lines
+  const goingOn = rest.map((line): TextLine => {
+    const [cell] = line.cells
+    const [word, ...others] = cell.words
+    return { ...line, cells: [{ ...cell, words: [{ ...word, goesOn: true }, ...others] }] }
+  })
+  return [first, ...goingOn]
+}
+
 export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Content {
-  const level = linesOf(phrases.filter(({ angle }) => !angle))
+  const level = withWholeFigures(linesOf(phrases.filter(({ angle }) => !angle)), box)
   const paragraphs: TextLine[][] = []
   for (const [i, line] of level.entries()) {
     const above = level[i - 1]
