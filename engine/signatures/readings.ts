@@ -74,7 +74,7 @@ export class Readings {
       // The signed references still name the earlier generation.
       const isKept = signedWritten.object(num) && written.object(num)
       // The same goes for what lies in a signed object stream, which PDFium doesn't write.
-      const isNamed = isKept || signed.membersOf(num).length > 0
+      const isNamed = isKept || signed.dict(new Ref(num)).get('Type') === '/ObjStm'
       if (isNamed && generationOf(whole, num) !== generationOf(signed, num)) return false
       if (!agreed.has(num) && !this.isAlike(whole, num)) return false
       agreed.add(num)
