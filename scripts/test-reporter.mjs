@@ -1,5 +1,6 @@
-// What npm test prints: each failure as it happens, what the tests themselves print, why some were
-// skipped, the slowest files, and the totals, also in TAP's form. Passing tests are only counted.
+// What npm test prints: each failure as it happens, what the tests themselves print, each minute how far it
+// is, why some were skipped, the slowest files, and the totals, also in TAP's form. Passing tests are only
+// counted.
 import { existsSync, readFileSync } from 'node:fs'
 import { SourceMap } from 'node:module'
 import { dirname, join, parse, relative, resolve, sep } from 'node:path'
@@ -8,9 +9,33 @@ import { inspect } from 'node:util'
 import { ROOT } from './root.mjs'
 
 const SLOWEST = 5
+const PROGRESS_MS = 60_000
+/** So few files are named while they run. */
+const FEW = 3
 const TOTAL = /^(tests|suites|pass|fail|cancelled|skipped|todo|duration_ms) ([\d.]+)$/
 /** What Node says of tests that --test-name-pattern leaves out. */
 const NOT_CHOSEN = 'test name does not match pattern'
+
+const CLOCK = { type: 'clock', data: {} }
+
+/** The events, and one each time that this long has passed. */
+async function* withClock(events, everyMs) {
+  const iterator = events[Symbol.asyncIterator]()
+  let timer
+  const tick = () =>
+    new Promise(resolve => {
+      timer = setTimeout(resolve, everyMs, { value: CLOCK })
+    })
+  let [next, clock] = [iterator.next(), tick()]
+  for (;;) {
+    const { value, done } = await Promise.race([next, clock])
+    if (done) break
+    yield value
+    if (value === CLOCK) clock = tick()
+    else next = iterator.next()
+  }
+  clearTimeout(timer)
+}
 
 /** The events of Node's test runner; it reports one file after the other. */
 export default async function* report(events) {
@@ -24,18 +49,37 @@ export default async function* report(events) {
   let printing
   /** The file whose tests are being reported. */
   let current
+  const begun = Date.now()
+  const files = new Set(process.argv.filter(word => word.endsWith('.test.js')))
+  const open = new Set()
+  const progress = () => {
+    const left = files.size - seconds.size
+    const names =
+      left <= FEW ? `, still running: ${[...open].map(file => sourceOf(file)).join(', ')}` : ''
+    const minutes = Math.round((Date.now() - begun) / 60_000)
+    return `${minutes} min: ${seconds.size} of ${files.size} files${names}\n`
+  }
 
-  for await (const { type, data } of events) {
+  for await (const { type, data } of withClock(events, PROGRESS_MS)) {
+    if (type === 'clock') {
+      yield progress()
+      continue
+    }
     const isFile = data.nesting === 0 && data.file && resolve(data.name ?? '') === data.file
     if (type === 'test:dequeue' && !isFile) {
       if (!running.has(data.file)) running.set(data.file, new Set())
       running.get(data.file).add(data.name)
-    } else if (type === 'test:start') {
+    } else if (type === 'test:dequeue') open.add(data.file)
+    else if (type === 'test:start') {
       names.splice(data.nesting, Infinity, data.name)
       if (!isFile) current = data.file
     } else if (type === 'test:complete') {
-      if (isFile) seconds.set(data.file, data.details.duration_ms / 1000)
-      else running.get(data.file)?.delete(data.name)
+      if (isFile) {
+        seconds.set(data.file, data.details.duration_ms / 1000)
+        open.delete(data.file)
+      } else {
+        running.get(data.file)?.delete(data.name)
+      }
     } else if (type === 'test:pass') {
       const reason = data.skip === true ? 'no reason given' : data.skip
       if (reason) skipped.set(reason, (skipped.get(reason) ?? 0) + 1)

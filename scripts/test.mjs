@@ -27,6 +27,7 @@ function runTool(name, command, args) {
 }
 
 if (!wanted.length) {
+  console.log('Checking types and style …')
   runTool('typescript', 'tsc', ['--noEmit'])
   runTool('@biomejs/biome', 'biome', ['check', '--error-on-warnings', '.'])
 }
@@ -85,8 +86,7 @@ const { status } = spawnSync(
   process.execPath,
   [
     '--test',
-    // For files that hang. On a busy machine the slowest ones take minutes.
-    '--test-timeout=300000',
+    `--import=${pathToFileURL(join(ROOT, 'scripts', 'test-watch.mjs'))}`,
     `--test-reporter=${pathToFileURL(join(ROOT, 'scripts', 'test-reporter.mjs'))}`,
     '--disable-warning=ExperimentalWarning',
     ...names.map(name => `--test-name-pattern=${escaped(name)}`),

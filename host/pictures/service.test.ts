@@ -1,6 +1,6 @@
 // The picture service of the built program, asked as file managers ask it.
 import assert from 'node:assert/strict'
-import { execFileSync, spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
+import { promisify } from 'node:util'
 import { rgb } from '@cantoo/pdf-lib'
 import { needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
@@ -165,19 +166,27 @@ test(
     writeFileSync(file, red)
     const thumbnails = join(env.XDG_CACHE_HOME, 'thumbnails', 'normal')
     mkdirSync(thumbnails, { recursive: true })
-    const call = `dbus-send --session --print-reply --dest=org.freedesktop.thumbnails.Thumbnailer1 \
+    // On a busy machine, D-Bus gives up before the thumbnail service has started.
+    const call = `until dbus-send --session --print-reply --dest=org.freedesktop.thumbnails.Thumbnailer1 \
       /org/freedesktop/thumbnails/Thumbnailer1 org.freedesktop.thumbnails.Thumbnailer1.Queue \
       "array:string:$0" array:string:application/pdf string:normal string:foreground uint32:0
+      do sleep 0.1; done
       until ls "$1" | grep -q 'png$'; do sleep 0.1; done`
     const words = ['--', 'sh', '-c', call, pathToFileURL(file).href, thumbnails]
-    execFileSync('dbus-run-session', words, {
-      env: { ...process.env, ...env },
-      stdio: 'pipe',
-      timeout: 60_000
+    let [wasAsked, isOver] = [false, false]
+    const session = promisify(execFile)('dbus-run-session', words, {
+      env: { ...process.env, ...env }
+    }).finally(() => {
+      isOver = true
     })
+    // Our service ends again when nobody asks any more.
+    const watching = until(() => {
+      wasAsked ||= existsSync(pipe)
+      return wasAsked || isOver
+    })
+    await Promise.all([session, watching])
+    assert.ok(wasAsked, 'the thumbnail service drew it by itself')
     assert.equal(readdirSync(thumbnails).length, 1)
-    // The thumbnail service could have drawn it by itself.
-    assert.ok(existsSync(pipe))
     assert.deepEqual(await previews(false), { available: true, on: false, installed: false })
     assert.deepEqual(readdirSync(join(env.XDG_DATA_HOME, 'thumbnailers')), [])
   }

@@ -36,7 +36,9 @@ test('pictures let a quick change go first, and go on during a long one', async 
   assert.deepEqual(drawn, ['a', 'b'])
 })
 
-test('after a slow picture the next is not asked for before it has come', async () => {
+test('after a slow picture the next is not asked for before it has come', async t => {
+  let now = 0
+  t.mock.method(performance, 'now', () => now)
   const queue = new RenderQueue(2)
   const begun: string[] = []
   const ends = new Map<string, () => void>()
@@ -55,7 +57,7 @@ test('after a slow picture the next is not asked for before it has come', async 
   }
   for (const key of ['a', 'b', 'c', 'd']) add(key)
   assert.deepEqual(begun, ['a'])
-  await new Promise(resolve => setTimeout(resolve, 60))
+  now += 60
   await end('a')
   assert.deepEqual(begun, ['a', 'b'])
   await end('b')
