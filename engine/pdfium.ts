@@ -5,6 +5,9 @@ import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
 type Wrapper = WrappedPdfiumModule['pdfium']['cwrap']
 type Call = (...args: unknown[]) => number
 
+/** What its text extraction gives for the hyphen of a word that a line's end divides. */
+export const PDFIUM_HYPHEN = 2
+
 /** All engines of a page share one compiled module, so that only the first start pays for compiling. */
 export async function startPdfium(wasm: WebAssembly.Module): Promise<WrappedPdfiumModule> {
   const overrides: Parameters<typeof init>[0] & { cwrap?: Wrapper } = {

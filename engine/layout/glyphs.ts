@@ -8,6 +8,7 @@ import type { LoadedPage } from '../content/loaded-page'
 import { readFont } from '../content/objects/objects'
 import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
+import { PDFIUM_HYPHEN } from '../pdfium'
 import { LINE_END_HYPHEN, readingOrder } from '../reading/reading-order'
 import type { PageGeometry } from '../types'
 
@@ -35,7 +36,6 @@ const NEAR_BLACK = 60
 /** With the places that symbolic fonts have for it in the Private Use Area. */
 const SPACES = [0x20, 0xa0, 0xe020, 0xf020]
 const TAB = 9
-const PDFIUM_HYPHEN = 2
 /** The text rendering mode. */
 const INVISIBLE = 3
 

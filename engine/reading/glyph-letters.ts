@@ -6,6 +6,7 @@ import { readToUnicode } from '../editing/to-unicode'
 import { decodeName, EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
 import type { FileInUse, PdfEngine } from '../pdf-engine'
+import { PDFIUM_HYPHEN } from '../pdfium'
 import { type GlyphNames, listedChar, withDifferences } from '../preflight/encodings'
 import { INVISIBLE } from '../text/text-layer'
 
@@ -14,7 +15,6 @@ const TEX_NAMES = new Map(
   Object.entries({ longs: 'ſ', angbracketleft: '⟨', angbracketright: '⟩', dotlessj: 'ȷ' })
 )
 
-const PDFIUM_HYPHEN = 2
 const SPACE = 32
 const NO_BREAK_SPACE = 160
 const SOME_BLANKS = 40

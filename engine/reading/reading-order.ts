@@ -6,6 +6,7 @@ import { hasRightToLeft, isMostlyRightToLeft, readsRightToLeft } from '../../com
 import { needsShaping } from '../../common/scripts'
 import type { LoadedPage } from '../content/loaded-page'
 import type { PdfEngine } from '../pdf-engine'
+import { PDFIUM_HYPHEN } from '../pdfium'
 import type { Bounds } from '../polygons'
 import { type ActualText, actualTexts, hasTextInForms } from './actual-texts'
 import { unbrokenOrder } from './broken-lines'
@@ -49,7 +50,6 @@ interface Column {
 
 /** Stands for the hyphen and the line break in a word hyphenated at a line end. */
 export const LINE_END_HYPHEN = '\ufffe'
-const PDFIUM_HYPHEN = 2
 const RETURN = 13
 const SAME_ANGLE = 0.01
 /** In heights of a character. Letters that are drawn below others may leave the baseline by so much. */

@@ -2,11 +2,11 @@
 // search nor a redaction by words finds what people read there. Symbols, bullets and formulas aren't lost words.
 import { groupBy } from '../../common/group-by'
 import type { PdfEngine } from '../pdf-engine'
+import { PDFIUM_HYPHEN } from '../pdfium'
 import { glyphLetters, isSpelt, type TextPage } from './glyph-letters'
 import { PRIVATE_LETTERS } from './restored-letters'
 
 const SPACE = 32
-const PDFIUM_HYPHEN = 2
 /** Without the parts of large brackets and of arrows, which have the end of it. */
 const PRIVATE_USE = /[\ue000-\uf8e4\ufffd]/
 /** So many glyphs in a row without a character are a word; formulas have fewer. */

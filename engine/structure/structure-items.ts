@@ -10,6 +10,7 @@ import { type PdfDict, type PdfValue, Ref, textIfString, textString } from '../f
 import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import type { PdfEngine } from '../pdf-engine'
+import { PDFIUM_HYPHEN } from '../pdfium'
 import type { PageGeometry, Rect } from '../types'
 import type {
   PagePart,
@@ -20,8 +21,6 @@ import type {
 } from './structure-types'
 
 const ROOT = 'root'
-/** What its text extraction gives for a hyphen at a line's end. */
-const PDFIUM_HYPHEN = 2
 /** Pieces of a line, which belong to the part of the page that they stand in. */
 const INLINE = /^(Span|Link|Em|Strong|Sub)$/
 const TEXT_PART = /^(P|H\d*|Title|LBody|Lbl|TD|TH|Caption|Note|Quote|BlockQuote|TOCI)$/
