@@ -1,24 +1,42 @@
 // What stands before the decimals where a document's language is spoken. Programs often state their own language
 // in place of the text's, so the words count first.
-import { signOfHead } from './heads'
+import { headsIn } from './heads'
 import type { DecimalSign } from './printed-amounts'
 
-/** Frequent words, also those of invoices, that are none in the languages of the other group. */
-const POINT =
-  /^(?:the|and|of|with|from|this|that|which|are|your|our|have|been|will|invoice|amount|price|quantity|description|balance|payment|weight|unit|year)$/
-const COMMA = new RegExp(
-  `^(?:${[
-    'und|der|das|für|von|mit|ist|nicht|auf|den|dem|ein|eine|zum|zur|wird|rechnung|menge|betrag|summe|preis|stück|gewicht|gesamt',
-    'et|les|des|du|pour|avec|une|est|sur|dans|par|facture|montant|quantité|prix|poids',
-    'di|della|dei|che|gli|sono|nel|fattura|importo|quantità|prezzo|totale',
-    'dos|das|em|não|uma|são|fatura|quantidade|preço',
-    'het|een|van|voor|niet|zijn|factuur|bedrag|aantal|prijs|totaal|gewicht',
-    'och|att|för|det|som|är|av|til|ikke|og|på|faktura|belopp|beløb|beløp|antal|antall|pris|vikt|vægt|vekt',
-    'ja|lasku|summa|määrä|hinta|yhteensä|arve|kogus',
-    'oraz|dla|nie|się|ilość|cena|kwota|razem|wartość|není|množství|částka|celkem|množstvo|spolu|ali|količina|cijena|iznos',
-    'és|az|egy|számla|összeg|mennyiség|ár|și|pentru|cantitate|preț|ve|bir|için|tutar|miktar|fiyat'
-  ].join('|')})$`
-)
+/** Spain writes commas, and Mexico points. */
+type Group = DecimalSign | 'Spanish'
+
+/** Frequent words, also those of invoices, beside the heads of tables. */
+const LANGUAGES: [heads: string[], group: Group, words: string][] = [
+  [
+    ['en'],
+    '.',
+    'the and of with from this that which are your our have been will invoice description unit'
+  ],
+  [['es'], 'Spanish', 'el los las del por para con una su y'],
+  [
+    ['de', 'fr', 'it', 'pt', 'nl', 'pl', 'cs', 'nordic'],
+    ',',
+    'und der das für von mit ist nicht auf den dem ein eine zum zur wird rechnung summe gesamt ' +
+      'et les des du pour avec une est sur dans par facture di della dei che gli sono nel fattura totale ' +
+      'dos das em não uma são fatura het een van voor niet zijn factuur totaal ' +
+      'och att för det som är av til ikke og på faktura ja lasku summa yhteensä arve kogus ' +
+      'oraz dla nie się razem není celkem množstvo spolu ali količina cijena iznos ' +
+      'és az egy számla összeg mennyiség ár și pentru cantitate preț ve bir için tutar miktar fiyat'
+  ]
+]
+/** The group of each word that only one of them has. */
+const GROUPS = new Map<string, Group | undefined>()
+for (const [heads, group, words] of LANGUAGES)
+  for (const word of new Set([...words.split(' '), ...heads.flatMap(headsIn)]))
+    GROUPS.set(word, GROUPS.has(word) ? undefined : group)
+
+function groupOf(word: string): Group | undefined {
+  if (GROUPS.has(word) || /^[a-z]+$/.test(word)) return GROUPS.get(word)
+  if (/[\p{Script=Han}\p{Script=Hangul}\p{Script=Thai}]/u.test(word)) return '.'
+  return /[\p{Script=Cyrillic}\p{Script=Greek}]/u.test(word) ? ',' : undefined
+}
+
 const WORD = /\p{L}+/gu
 /** So many words are enough, and no more are looked at than the first ones. */
 const [ENOUGH, MOST] = [3, 5000]
@@ -27,16 +45,13 @@ const MAJORITY = 4
 
 /** How many words of each group there are, and how many in all. */
 function countWords(texts: Iterable<string>) {
-  const found = { '.': 0, ',': 0 }
+  const found = { '.': 0, ',': 0, Spanish: 0 }
   let words = 0
   for (const text of texts) {
     for (const [word] of text.toLowerCase().matchAll(WORD)) {
       words++
-      const sign = signOfHead(word)
-      if (sign) found[sign]++
-      else if (POINT.test(word) || /[\p{Script=Han}\p{Script=Hangul}\p{Script=Thai}]/u.test(word))
-        found['.']++
-      else if (COMMA.test(word) || /[\p{Script=Cyrillic}\p{Script=Greek}]/u.test(word)) found[',']++
+      const group = groupOf(word)
+      if (group) found[group]++
     }
     if (words > MOST) break
   }
@@ -71,9 +86,9 @@ export function signOfLanguage(texts: Iterable<string>, tag = ''): Spoken {
   const [sign, other] = found['.'] > found[','] ? (['.', ','] as const) : ([',', '.'] as const)
   const spoken = found[sign] >= ENOUGH && found[sign] > MAJORITY * found[other] ? sign : undefined
   if (/^en/i.test(tag)) {
-    const isEnglish = found['.'] > found[','] || !words
-    const language = spoken ?? (isEnglish ? stated : undefined)
-    return { language, mayBeEnglish: !found[','] }
+    const others = found[','] + found.Spanish
+    const language = spoken ?? (found['.'] > others || !words ? stated : undefined)
+    return { language, mayBeEnglish: !others }
   }
   if (!spoken || !stated || spoken === stated) return { language: spoken ?? stated }
   // Where a Swiss or a Mexican text is, its country counts.

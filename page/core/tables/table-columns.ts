@@ -21,6 +21,13 @@ export interface Cell {
   column: number
 }
 
+/** A cell that has a figure. */
+export interface Figure extends Cell {
+  amount: PrintedAmount
+}
+export const isFigure = (cell: Cell): cell is Figure => !!cell.amount
+export const figuresIn = ({ cells }: Column): Figure[] => cells.filter(isFigure)
+
 export interface Column {
   /** The words above its figures, the nearest first. */
   heads: string[]
@@ -111,9 +118,13 @@ function readPart({ rows }: Part): TableColumns {
   const signs = { '.': 0, ',': 0 }
   let width = 0
   let names: string[] = []
+  let mostNames = 1
   for (const row of rows) {
     const hasFigures = figuresOf(row).length > 0
-    if (hasFigures && !width) names = columns.map(({ heads }) => heads[0] ?? '')
+    if (!hasFigures && !width && row.filled >= mostNames) {
+      names = row.cells.map(cell => (isWord(cell) ? cell : ''))
+      mostNames = row.filled
+    }
     if (hasFigures) width = Math.max(width, row.filled)
     // Below the first figures, a lone text is no head.
     const isHead = !hasFigures && (!width || row.filled > 1)
