@@ -195,7 +195,7 @@ function withInherited(file: EditedFile, page: PdfDict): PdfDict {
 }
 
 /** Annotations may take what they lack from the page, too. */
-const namesOn = (file: EditedFile, page: TreeNode): UsedNames[] => [
+export const namesOn = (file: EditedFile, page: TreeNode): UsedNames[] => [
   ...namesUsedBy(file, [page.dict.get('Contents'), file.inherited(page.dict, 'Resources')]),
   ...annotsOf(file, page).flatMap(annot => namesInAnnot(file, file.dict(annot)))
 ]

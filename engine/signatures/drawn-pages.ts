@@ -3,15 +3,14 @@
 // objects can reach are drawn, as they were and as they are.
 import { equal } from '../../common/crypto/bytes'
 import { withAnnots, withHidden } from '../annots/layered-annots'
-import { acroForm } from '../fields/field-tree'
-import type { EditedFile } from '../file/edited-file'
-import { INHERITED } from '../file/page-tree'
+import { decodeName, type EditedFile } from '../file/edited-file'
 import { eachRef, type PdfDict, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
 import { openSaved } from '../file/saved-file'
 import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import type { PagePixels } from '../types'
-import { annotsOf, type Difference, pageTree, type TreeNode } from './changes'
+import { annotsOf, type Difference, namesOn, pageTree, type TreeNode } from './changes'
+import { DEFAULT_SPACE, type UsedNames } from './resources'
 import type { Change } from './rule'
 
 /** A revision, as PDFium has written its objects. */
@@ -48,8 +47,8 @@ export class WrittenRevision {
   }
 }
 
-/** The entries of a page that PDFium draws by, beside its annotations. */
-const PAINTED = ['Type', 'Contents', 'Group', 'UserUnit', ...INHERITED]
+/** The entries of a page that PDFium draws by, beside its resources and annotations. */
+const PAINTED = ['Type', 'Contents', 'Group', 'UserUnit', 'MediaBox', 'CropBox', 'Rotate']
 /** By these it finds the pages. */
 const TREE = ['Type', 'Count', 'Kids', 'Parent']
 /** These lead from an annotation to others, and to the pages. */
@@ -110,45 +109,77 @@ function pagesToDraw(
   const isReached = reachOf(now.file, changed)
   const nodes = [old, now].map(({ file, tree }) =>
     tree.flatMap(({ ref, isPage }) => {
-      const value = ref instanceof Ref ? file.object(ref.num)?.value : ref
-      if (isPage || !(value instanceof Map)) return isPage ? [] : (value ?? 'null')
-      return TREE.map(key => value.get(key) ?? 'null')
+      const node = found(file, ref)
+      return node instanceof Map && !isPage ? TREE.map(key => node.get(key) ?? 'null') : []
     })
   )
   const isTreeChanged = writeValue(nodes[0]) !== writeValue(nodes[1])
   return now.tree.flatMap((node, i) => {
     if (!node.isPage) return []
-    const [before, after] = [[old.file, old.tree[i]] as const, [now.file, node] as const].map(
-      ([file, own]) => drawnFrom(file, own, isListed)
-    )
+    const signed = old.tree[i]
+    const before = drawnFrom(old.file, signed, isListed, () => true)
+    const after = drawnFrom(now.file, node, isListed, usedOn(old.file, signed))
     const isSame = writeValue(before) === writeValue(after) && !isReached(after)
     return isTreeChanged || !isSame ? node.page : []
   })
 }
 
+/** What PDFium finds behind a reference: nothing, where that only leads to another one. */
+function found(file: EditedFile, value: PdfValue | undefined): PdfValue | undefined {
+  const held = value instanceof Ref ? file.object(value.num)?.value : value
+  return held instanceof Ref ? undefined : held
+}
+
 /** All that a page is drawn from, up to the first references. */
 function drawnFrom(
   file: EditedFile,
-  page: TreeNode,
-  isListed: (annot: PdfValue) => boolean
+  { ref, dict }: TreeNode,
+  isListed: (annot: PdfValue) => boolean,
+  isUsed: IsUsed
 ): PdfValue[] {
-  const shown = annotsOf(file, page).filter(annot => !isListed(annot))
+  const [page, annotations, form] = [
+    found(file, ref) instanceof Map ? dict : new Map(),
+    found(file, dict.get('Annots')),
+    found(file, file.catalog.get('AcroForm'))
+  ]
+  const taken = (from: PdfValue | undefined, keys: string[]) =>
+    keys.map(key => (from instanceof Map && file.inherited(from, key)) || 'null')
+  const shown = (Array.isArray(annotations) ? annotations : []).filter(annot => !isListed(annot))
   const annots = shown.map(annot => file.dict(annot))
-  const taken = (from: PdfDict, keys: string[]) =>
-    keys.map(key => file.inherited(from, key) ?? 'null')
   const isBare = (annot: PdfDict) => !file.dict(annot.get('AP')).has('N')
-  const form = acroForm(file)
-  const isRedrawn = ![undefined, 'null', 'false'].includes(
-    file.resolve(form.get('NeedAppearances')) as string | undefined
-  )
+  const [isRedrawn] = taken(form, ['NeedAppearances']).map(value => file.resolve(value))
+  const hasForm = annots.some(annot => isRedrawn === 'true' || isBare(annot))
   return [
     file.catalog.get('OCProperties') ?? 'null',
-    ...taken(page.dict, PAINTED),
+    ...taken(page, PAINTED),
+    ...resourcesFrom(file, file.inherited(page, 'Resources'), isUsed),
     ...shown.flatMap(annot => [annot, ...fieldsAbove(file, annot)]),
     ...annots.flatMap(annot => taken(annot, FIELD_LOOKS)),
-    ...(annots.some(annot => isRedrawn || isBare(annot)) ? taken(form, FORM_LOOKS) : [])
+    ...(hasForm ? taken(form, FORM_LOOKS) : [])
   ]
 }
+
+type IsUsed = (category: string, name: string) => boolean
+
+/** Programs put the fonts of their additions among a page's resources. They paint nothing under a new name. */
+function usedOn(file: EditedFile, page: TreeNode): IsUsed {
+  const resources = file.dict(file.inherited(page.dict, 'Resources'))
+  let used: UsedNames[] | undefined
+  return (category, name) => {
+    if (file.dict(resources.get(category)).has(name) || DEFAULT_SPACE.test(name)) return true
+    used ??= namesOn(file, page)
+    return used.some(({ names }) => !names || names.has(decodeName(name)))
+  }
+}
+
+const resourcesFrom = (file: EditedFile, value: PdfValue | undefined, isUsed: IsUsed) =>
+  [...asDict(found(file, value))].flatMap(([category, entries]) =>
+    [...asDict(found(file, entries))].flatMap(([name, item]) =>
+      isUsed(category, name) ? [`/${category}`, `/${name}`, item] : []
+    )
+  )
+
+const asDict = (value: PdfValue | undefined): PdfDict => (value instanceof Map ? value : new Map())
 
 function fieldsAbove(file: EditedFile, annot: PdfValue): Ref[] {
   const above: Ref[] = []

@@ -14,7 +14,7 @@ import type { ValueComparison } from './value-comparison'
 export const keysOf = (a: PdfDict, b: PdfDict): string[] => [...new Set([...a.keys(), ...b.keys()])]
 
 /** These replace the device colour spaces, without being named (ISO 32000-1, 8.6.5.6). */
-const DEFAULT_SPACE = /^Default(Gray|RGB|CMYK)$/
+export const DEFAULT_SPACE = /^Default(Gray|RGB|CMYK)$/
 
 /**
  * `signed` is the content that may take its resources from here. Those of a form are a store, in which signers
