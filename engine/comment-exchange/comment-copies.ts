@@ -34,7 +34,7 @@ export interface AddedComment {
   id: string
   /** It shows on the page but has no appearance stream yet. */
   bare: boolean
-  /** The document had it with an earlier text. */
+  /** The document had it as it was earlier. */
   isNewer: boolean
 }
 
@@ -47,8 +47,8 @@ const TIES = ['NM', FIRST_NAME, 'P', 'Popup', 'IRT', 'RT', 'OC', 'StructParent']
 const BESIDE: Matrix = [1, 0, 0, 1, 14, -14]
 
 /**
- * Adds those of the comments that the document lacks, each after the one it answers, and gives the others
- * their newer text. Each batch gets its own copies of the objects that it refers to.
+ * Adds those of the comments that the document lacks, each after the one it answers, and brings the
+ * others up to date. Each batch gets its own copies of the objects that it refers to.
  */
 export function addComments(
   doc: OpenDocument,

@@ -14,7 +14,7 @@ const ALIKE = 0.01
 
 export interface Arrivals {
   added: number
-  /** Comments of the document that have a newer text now. */
+  /** Comments of the document that were changed in the copy since. */
   changed: number
 }
 

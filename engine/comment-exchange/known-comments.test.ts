@@ -82,6 +82,24 @@ test('a comment that was only moved here takes a text that was written before', 
   assert.deepEqual(texts(id), ['Newer'])
 })
 
+test('a comment that was drawn anew in the copy looks so here, and one that was moved here stays', async () => {
+  const sent = await withComment()
+  const [id, copy] = [open(sent), open(sent)]
+  const change = (of: string, more: Partial<Annot>, date: number) => {
+    const [note] = OPS.allComments(docs, of)
+    OPS.updateAnnot(docs, of, 0, { ...note, ...more, modified: day(date) })
+  }
+  const rectAt = (x: number) => ({ origin: { x, y: 300 }, size: { width: 20, height: 20 } })
+  const state = () => OPS.allComments(docs, id).map(it => [it.strokeColor, it.rect.origin.x])
+  change(copy, { strokeColor: '#ff0000', color: '#ff0000' }, 5)
+  await OPS.mergeComments(docs, id, save(copy))
+  assert.deepEqual(state(), [['#ff0000', 50]])
+  change(id, { rect: rectAt(200) }, 9)
+  change(copy, { rect: rectAt(400) }, 7)
+  await OPS.mergeComments(docs, id, save(copy))
+  assert.deepEqual(state(), [['#ff0000', 200]])
+})
+
 test('a reworded comment shows its new text, and keeps its replies', async () => {
   const sent = await withComment(FREE_TEXT)
   const [id, copy] = [open(sent), open(sent)]

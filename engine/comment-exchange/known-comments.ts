@@ -17,7 +17,7 @@ interface Match {
   name: string
   /** The same comment. */
   present?: Present
-  /** `present` has an earlier text. */
+  /** `present` says or shows what the comment did earlier. */
   isNewer?: boolean
   /** The comment is there with another text, and neither was written after the other. */
   isOther?: boolean
@@ -122,12 +122,18 @@ const cornersOf = (file: EditedFile, dict: PdfDict) =>
 
 function originOf(file: EditedFile, dict: PdfDict, page: number): string {
   const made = madeAt(file, dict)
-  const facts = [page, dict.get('Subtype'), cornersOf(file, dict), textAt(file, dict, 'T'), made]
+  // A text box grows to the right and downwards with its text.
+  const { left, top } = file.box(dict.get('Rect'))
+  const corner = [left, top].map(Math.round).join()
+  const facts = [page, dict.get('Subtype'), corner, textAt(file, dict, 'T'), made]
   return made ? facts.join('\n') : ''
 }
 
 interface Remark extends DatedText {
   created?: Date
+  /** Where it is and how it is drawn, in points and in parts of a colour. */
+  shape: number[]
+  colors: number[]
 }
 
 /** What a comment says, and when that was written. */
@@ -136,14 +142,36 @@ export function textOf(file: EditedFile, dict: PdfDict): Remark {
   const [modified, created] = ['M', 'CreationDate'].map(key =>
     parsePdfDate(textAt(file, dict, key))
   )
-  return { text, modified, created, log: textAt(file, dict, TEXT_LOG) }
+  const numbersIn = (keys: string[]) =>
+    keys.flatMap(key => file.list(dict.get(key)).flatMap(item => numbersOf(file, item)))
+  return {
+    text,
+    modified,
+    created,
+    log: textAt(file, dict, TEXT_LOG),
+    shape: numbersIn(['Rect', 'QuadPoints', 'InkList', 'Vertices', 'L']),
+    colors: numbersIn(['C', 'IC'])
+  }
 }
+
+/** Of an array's item, which in an /InkList is an array too. */
+const numbersOf = (file: EditedFile, item: PdfValue) =>
+  Array.isArray(file.resolve(item)) ? file.numbers(item) : [Number(file.resolve(item)) || 0]
 
 const wordsIn = ({ text = '' }: Remark) => text.replace(/\s+/g, ' ').trim()
 
-/** When the text there was written, beside the one here. "other" if both texts were changed since they were one. */
+const areClose = (some: number[], others: number[], by: number) =>
+  some.length === others.length && some.every((number, i) => Math.abs(number - others[i]) < by)
+
+/** When the comment there was changed, beside the one here. "other" if both texts were changed since they were one. */
 function relationOf(here: Remark, there: Remark): 'same' | 'earlier' | 'later' | 'other' {
-  if (wordsIn(here) === wordsIn(there) || !wordsIn(there)) return 'same'
+  if (wordsIn(here) === wordsIn(there)) {
+    const isLater = !!here.modified && !!there.modified && there.modified > here.modified
+    const looksSame =
+      areClose(here.shape, there.shape, 1) && areClose(here.colors, there.colors, 0.02)
+    return isLater && !looksSame ? 'later' : 'same'
+  }
+  if (!wordsIn(there)) return 'same'
   const [dates, theirs] = [textDates(here), textDates(there)]
   const [date = 0, their = 0] = [dates.at(-1), theirs.at(-1)]
   if (!dates.length) return 'later'

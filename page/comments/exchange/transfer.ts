@@ -55,7 +55,7 @@ function tellArrivals(
 ): void {
   const told = [
     ...(added ? [`${verb} ${plural(added, 'comment')}.`] : []),
-    ...(changed ? [`${plural(changed, 'comment')} got a newer text.`] : [])
+    ...(changed ? [`Updated ${plural(changed, 'comment')} that had changed.`] : [])
   ]
   if (told.length) app.toast(told.join(' ') + left, 'ok')
   else app.toast(none + left)

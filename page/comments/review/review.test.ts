@@ -154,7 +154,7 @@ test('a comment that its reviewer has reworded gets the newer text, as one step'
   bridge.openDialog = async () => ['/home/copy.pdf']
   await run('comments-merge')
   const texts = async () => (await doc.annots(0)).map(({ contents }) => contents)
-  assert.deepEqual([said(), await texts()], ['1 comment got a newer text.', ['Second']])
+  assert.deepEqual([said(), await texts()], ['Updated 1 comment that had changed.', ['Second']])
   await doc.undo()
   assert.deepEqual(await texts(), ['First'])
 })
