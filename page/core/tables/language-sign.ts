@@ -6,29 +6,30 @@ import type { DecimalSign } from './printed-amounts'
 /** Spain writes commas, and Mexico points. */
 type Group = DecimalSign | 'Spanish'
 
-/** Frequent words, also those of invoices, beside the heads of tables. */
-const LANGUAGES: [heads: string[], group: Group, words: string][] = [
-  [
-    ['en'],
-    '.',
-    'the and of with from this that which are your our have been will invoice description unit'
-  ],
-  [['es'], 'Spanish', 'el los las del por para con una su y'],
-  [
-    ['de', 'fr', 'it', 'pt', 'nl', 'pl', 'cs', 'nordic'],
-    ',',
-    'und der das für von mit ist nicht auf den dem ein eine zum zur wird rechnung summe gesamt ' +
+/** `kw` has frequent words, also those of invoices, beside the heads of tables. */
+const LANGUAGES: { heads: string[]; group: Group; kw: string }[] = [
+  {
+    heads: ['en'],
+    group: '.',
+    kw: 'the and of with from this that which are your our have been will invoice description unit'
+  },
+  { heads: ['es'], group: 'Spanish', kw: 'el los las del por para con una su y' },
+  {
+    heads: ['de', 'fr', 'it', 'pt', 'nl', 'pl', 'cs', 'nordic'],
+    group: ',',
+    kw:
+      'und der das für von mit ist nicht auf den dem ein eine zum zur wird rechnung summe gesamt ' +
       'et les des du pour avec une est sur dans par facture di della dei che gli sono nel fattura totale ' +
       'dos das em não uma são fatura het een van voor niet zijn factuur totaal ' +
       'och att för det som är av til ikke og på faktura ja lasku summa yhteensä arve kogus ' +
       'oraz dla nie się razem není celkem množstvo spolu ali količina cijena iznos ' +
       'és az egy számla összeg mennyiség ár și pentru cantitate preț ve bir için tutar miktar fiyat'
-  ]
+  }
 ]
 /** The group of each word that only one of them has. */
 const GROUPS = new Map<string, Group | undefined>()
-for (const [heads, group, words] of LANGUAGES)
-  for (const word of new Set([...words.split(' '), ...heads.flatMap(headsIn)]))
+for (const { heads, group, kw } of LANGUAGES)
+  for (const word of new Set([...kw.split(' '), ...heads.flatMap(headsIn)]))
     GROUPS.set(word, GROUPS.has(word) ? undefined : group)
 
 function groupOf(word: string): Group | undefined {
