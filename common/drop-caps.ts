@@ -1,5 +1,5 @@
 // Finds the large first letters of paragraphs. They are lines of their own, and the word goes on beside them.
-import type { CellLine } from './table-cells'
+import type { CellLine } from './cell-lines'
 import { HAS_BOX } from './text-flags'
 
 interface BoxedText {
@@ -30,8 +30,8 @@ export function dropCapsOf({ chars, boxes, flags }: BoxedText): CellLine[][] {
     const length = chars.slice(start).indexOf('\n')
     const end = length < 0 ? chars.length : start + length
     found.push([
-      { start: cap, end: cap + 1, isBroken: false },
-      { start, end, isBroken: true }
+      { ranges: [[cap, cap + 1]], isBroken: false },
+      { ranges: [[start, end]], isBroken: true }
     ])
   }
   return found

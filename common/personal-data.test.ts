@@ -22,6 +22,7 @@ const TEXTS: Record<PersonalKind, string[]> = {
     'at [(0221)\n5550147], at [612 34\n56 78], at [212\n555 0147], at [+49\n(0)221 / 555 01-47], and',
     'in 345 678\n2024 or\n345\n678\n1234',
     'Name\tOrder no.\tPhone\nSmith\t0123456789\t[213 456 789]\nJones\t0123456780\t[5550147]',
+    'Name\tTeam\tPhone\nSmith\tOrder\t[0161 496 0009]\nJones\tAccounts\t[0161 496 0010], Accounts [0161 496 0011]',
     'Name\tMeier\nTel.\t[5550147]\nKundennr.\t0123456789',
     'Order 4500123456 of 01.02.2024 - 05.02.2024 for 1.250,00 €',
     'Order no. 0123456789, Kundennr. 0123456789, ISSN 0378-5955, Artikel 0815-4711-00',

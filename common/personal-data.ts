@@ -161,10 +161,15 @@ const AMOUNTS = ['', ' ', '\\t'].map(gap => {
   return new RegExp(amounts.join('|'), 'gu')
 })
 
+const PRICED_LINE = new RegExp(`^.*?${CURRENCY}.*`, 'gmu')
+
 function moneyIn(text: string): Range[] {
-  const found: Range[] = []
-  for (const amounts of AMOUNTS) found.push(...rangesOf(without(text, found), amounts))
-  return found
+  return rangesOf(text, PRICED_LINE).flatMap(([start, end]) => {
+    const line = text.slice(start, end)
+    const found: Range[] = []
+    for (const amounts of AMOUNTS) found.push(...rangesOf(without(line, found), amounts))
+    return found.map(([from, to]): Range => [start + from, start + to])
+  })
 }
 
 /** With decimals a figure is no part of a phone number, nor are a month of a year and a time of day. */
@@ -183,6 +188,15 @@ const OTHERS = [
 const phonesIn = (text: string) =>
   phoneNumbersIn(OTHERS.reduce((left, find) => without(left, find(left)), text))
 
+/** What the kinds have at least, wherever a narrow cell breaks them. */
+const FIVE_DIGITS = /\d(?:[\s().+/-]*\d){4}/
+const NEEDED: Partial<Record<string, RegExp>> = {
+  phone: /\d(?:[\s().+/-]*\d){7}/,
+  email: /@/,
+  url: /:\/\/|www\./i,
+  money: new RegExp(`\\d\\s*${CURRENCY}|${CURRENCY}\\s*\\d`, 'u')
+}
+
 const FINDERS = {
   phone: phonesIn,
   // Letters of any script: half of "josé.núñez@" must not stay beside the box.
@@ -198,6 +212,10 @@ const FINDERS = {
 } satisfies Record<string, (text: string) => Range[]>
 
 export type PersonalKind = keyof typeof FINDERS
+
+/** Whether it is worth looking for these kinds in a text. */
+export const mayHavePersonalData = (text: string, kinds: PersonalKind[]) =>
+  kinds.some(kind => (NEEDED[kind] ?? FIVE_DIGITS).test(text))
 
 /** Where a text has information of these kinds. Blanks may be line ends, and tabs part columns. */
 export function personalDataIn(text: string, kinds: PersonalKind[]): Range[] {

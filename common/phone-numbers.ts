@@ -29,7 +29,7 @@ const LABEL =
   /(?:(?<!\p{L})(?:tel|tlf|fon|fax|mobil|mobile|handy|gsm|cell|cellulare|celular|móvil|movil|portable|hotline|call|dial|sms|whatsapp|тел|моб|факс|[tmf](?=[.:])|電話|电话|手机|手機|携帯|전화)(?!\p{L})|(?:ruf|fax|handy|mobil|mobilfunk|notfall)(?:nummer|nr)|telef|téléph|phone|☎|☏|✆|📞|📱)[^\d\n]{0,24}$/iu
 /** Behind these stands another number, even if it begins with a 0. */
 const OTHER_LABEL =
-  /(?<!\p{L})(?:(?:id|ref|vat|ust|hrb|isbn|issn|ean|gtin|upc|sku|blz|siren|siret|doi)|(?:order|invoice|account|konto|code|version|item|arti[ck]|rechnung|auftrag|bestell(?!hot)|factur|commande|pedido|ordine|serial|tracking|passport)\p{L}*)[^\p{L}\d\n]{0,4}$/iu
+  /(?<!\p{L})(?:(?:id|ref|vat|ust|hrb|isbn|issn|ean|gtin|upc|sku|blz|siren|siret|doi)|(?:(?:order|invoice|account|item)(?!s(?!\p{L}))|konto|code|version|arti[ck]|rechnung|auftrag|bestell(?!hot)|factur|commande|pedido|ordine|serial|tracking|passport)\p{L}*)[^\p{L}\d\n]{0,4}$/iu
 /** So does a number of something, as in "Policy no.". */
 const NUMBERED =
   /(?:№|#|(?<!\p{L})(?:(\p{L}+)['’.]?[ -]{1,2})?(?:(\p{L}*)(?:number|nummer|numéro|número|numero|nr)|no|nº|n°|num))[^\p{L}\d\n]{0,4}$/iu
@@ -160,8 +160,8 @@ export function phoneNumbersIn(text: string): Range[] {
     const before = text.slice(Math.max(0, index - LONGEST_LABEL), index)
     const opening = /[+( ]*$/.exec(before)![0]
     const heading = headings.get(index - opening.length)
-    const isNamed = LABEL.test(before) || namesOther(before, false)
-    return heading && !isNamed ? `${heading} ${opening}` : before
+    const isTelling = (words: string) => LABEL.test(words) || namesOther(words, false)
+    return heading && (isTelling(heading) || !isTelling(before)) ? `${heading} ${opening}` : before
   }
   const found: Range[] = []
   for (const { index } of text.matchAll(/\d+/g)) {

@@ -1,29 +1,15 @@
 // What belongs together on a page: the characters of one cell, of one paragraph, or of a line of its own. The file's
 // tags say it where they agree with what the page shows, else the layout analysis does.
+import type { PartLine, Range, TextPart } from '../../common/cell-lines'
 import { groupBy } from '../../common/group-by'
 import { bodySize, linesOf } from '../../common/layout/lines'
 import { isText, type PageBlock, type TableBlock } from '../../common/layout/model'
 import { pageModel } from '../../common/layout/page-model'
 import { ruledTables } from '../../common/layout/ruled-tables'
 import type { PageSource, Phrase } from '../../common/layout/source-types'
-import { type Rect, unionRects } from '../../common/rects'
+import { unionRects } from '../../common/rects'
 import { textSource } from '../layout/page-source'
 import type { OpenDocument } from '../open-document'
-
-type Range = [start: number, end: number]
-
-/** The ranges of its characters in the page's text (`PageText`), from left to right. */
-export interface PartLine extends Rect {
-  ranges: Range[]
-}
-
-/** Its box is that of the cell, as far as that is known, or of its lines. */
-export interface TextPart extends Rect {
-  /** Of a cell: its table's number on the page, and its place there. */
-  cell?: { table: number; row: number; column: number }
-  /** From top to bottom. */
-  lines: PartLine[]
-}
 
 /** The characters that can be seen, each in one part. */
 export function textParts(doc: OpenDocument, page: number): TextPart[] {

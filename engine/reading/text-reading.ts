@@ -1,21 +1,14 @@
-// A page's text: its characters with their boxes, search, plain text and the web addresses in it.
-import { asSuperscript, withRaisedDigits } from '../../common/raised-digits'
-import { needsShaping } from '../../common/scripts'
 import { GENERATED, HAS_BOX, HYPHEN } from '../../common/text-flags'
-import { typedPattern } from '../../common/words-pattern'
 import type { LoadedPage } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
-import { type Bounds, include } from '../polygons'
-import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
-import { brokenMatches, brokenPattern } from './broken-words'
-import { cellRects, highCells } from './char-boxes'
+import type { PackedPageText, PageGeometry, PageText, Rect, WebLink } from '../types'
+import { highCells } from './char-boxes'
 import { hasCutCharacters } from './cut-characters'
 import { lowerDropCaps } from './drop-caps'
 import { hiddenTexts } from './hidden-text'
-import { LINE_END_HYPHEN, readInOrder, readingOrder, type TextChar } from './reading-order'
-import { keepSearched, searchedText } from './searched-pages'
+import { LINE_END_HYPHEN, readingOrder } from './reading-order'
 import { addDirections } from './text-directions'
 import { countUnreadable } from './unreadable-text'
 
@@ -24,13 +17,6 @@ const SAME_ANGLE = 0.02
 
 /** Letters and the like, which PDFium never makes up. */
 const isInk = (code: number) => code > 32 && code < 0xfffe
-
-const MAX_HITS = 5000
-const MATCH_CASE = 1
-const WHOLE_WORDS = 2
-const OVERLAPPING = 4
-/** Characters of context on each side of a match. */
-const CONTEXT = 40
 
 /** Runs `read` with the page's text page and its number of characters. */
 export function withText<T>(
@@ -178,99 +164,23 @@ export function readText(engine: PdfEngine, textPage: number, count: number): st
   })
 }
 
-const textOf = (chars: TextChar[]) => chars.map(({ text }) => text).join('')
-
 /** The text of each of these pages, in logical order. */
 export function extractText(doc: OpenDocument, pages: number[]): string[] {
   return pages.map(page =>
     withText(doc, page, (textPage, count, { rot }, loaded) => {
       const order = readingOrder(doc.engine, loaded, rot)
-      return order ? textOf(order).replaceAll('\0', '') : readText(doc.engine, textPage, count)
+      return order
+        ? order
+            .map(({ text }) => text)
+            .join('')
+            .replaceAll('\0', '')
+        : readText(doc.engine, textPage, count)
     })
   )
 }
 
-function rangeRects(
-  engine: PdfEngine,
-  textPage: number,
-  geo: PageGeometry,
-  start: number,
-  count: number
-): Rect[] {
-  const cells = cellRects(engine, textPage, start, count)
-  if (cells) return cells.map(box => pdfRectToPage(geo, box.left, box.bottom, box.right, box.top))
-  return readRects(engine, geo, engine.m.FPDFText_CountRects(textPage, start, count), (i, at) =>
-    engine.m.FPDFText_GetRect(textPage, i, at[0], at[1], at[2], at[3])
-  )
-}
-
-/** The rectangles of characters that needn't follow each other in PDFium's text page. */
-function charRects(
-  engine: PdfEngine,
-  textPage: number,
-  geo: PageGeometry,
-  chars: TextChar[]
-): Rect[] {
-  if (chars.some(({ accents }) => accents) || needsShaping(textOf(chars)))
-    return joinedCells(engine, textPage, geo, chars)
-  const ranges: [start: number, count: number][] = []
-  // The letters of a ligature share their glyph.
-  const indices = new Set(chars.map(({ index }) => index))
-  for (const index of [...indices].sort((a, b) => a - b)) {
-    const last = ranges.at(-1)
-    if (last && last[0] + last[1] === index) last[1]++
-    else ranges.push([index, 1])
-  }
-  return ranges.flatMap(range => rangeRects(engine, textPage, geo, ...range))
-}
-
-/** One rectangle for each piece of a line, whose letters and marks may be drawn by many text objects. */
-function joinedCells(
-  { m, mem }: PdfEngine,
-  textPage: number,
-  geo: PageGeometry,
-  chars: TextChar[]
-): Rect[] {
-  const isUpright = Math.abs(Math.sin(m.FPDFText_GetCharAngle(textPage, chars[0].index))) > 0.7
-  const pieces: Bounds[] = []
-  for (const { index, text, span, accents } of chars) {
-    if (!text.trim()) continue
-    const cell = span ? { ...span.cell } : looseBox(m, mem, textPage, index)
-    if (accents) {
-      include(cell, accents.left, accents.bottom)
-      include(cell, accents.right, accents.top)
-    }
-    const last = pieces.at(-1)
-    if (last && goOnInLine(last, cell, isUpright)) {
-      include(last, cell.left, cell.bottom)
-      include(last, cell.right, cell.top)
-    } else pieces.push(cell)
-  }
-  return pieces.map(({ left, bottom, right, top }) => pdfRectToPage(geo, left, bottom, right, top))
-}
-
-function looseBox(
-  m: PdfEngine['m'],
-  mem: PdfEngine['mem'],
-  textPage: number,
-  index: number
-): Bounds {
-  return mem.with(16, ptr => {
-    m.FPDFText_GetLooseCharBox(textPage, index, ptr)
-    const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-    return { left, bottom, right, top }
-  })
-}
-
-function goOnInLine(a: Bounds, b: Bounds, isUpright: boolean): boolean {
-  const across = Math.min(a.top, b.top) - Math.max(a.bottom, b.bottom)
-  const along = Math.min(a.right, b.right) - Math.max(a.left, b.left)
-  const [height, width] = [b.top - b.bottom, b.right - b.left]
-  return isUpright ? along > width / 2 && across > -width : across > height / 2 && along > -height
-}
-
 /** Rectangles that PDFium gives as four 64-bit floats: left, top, right, bottom. */
-function readRects(
+export function readRects(
   engine: PdfEngine,
   geo: PageGeometry,
   count: number,
@@ -287,118 +197,6 @@ function readRects(
     }
   })
   return rects
-}
-
-/** `flags`: 1 match case, 2 whole words, 4 matches may overlap. */
-export function search(doc: OpenDocument, page: number, query: string, flags = 0): SearchHit[] {
-  const { engine } = doc
-  if (!query) return []
-  const pattern = patternOf(query, flags)
-  // A footnote's number may stand at a whole word.
-  const anywhere = patternOf(query, flags & ~WHOLE_WORDS)
-  const known = searchedText(doc, page)
-  const broken = brokenPattern(query, !!(flags & MATCH_CASE), !!(flags & WHOLE_WORDS))
-  if (known !== undefined && known.search(anywhere) < 0 && !(broken && known.search(broken) >= 0))
-    return []
-  return withText(doc, page, (textPage, n, geo, loaded) => {
-    if (!n) return []
-    const { text, order } = readInOrder(engine, loaded, geo.rot)
-    keepSearched(doc, page, text)
-    const isNoted = pattern !== anywhere && hasDigitBeside(text, anywhere)
-    const isBroken = broken !== null && text.search(broken) >= 0
-    if (!isNoted && !isBroken && text.search(pattern) < 0) return []
-    const charAt = charIndices(engine, textPage, text, order)
-    const noted = isNoted ? withNotes(text, charAt, pageText(doc, page)) : text
-    const matches = matchesIn(noted, pattern, (flags & OVERLAPPING) > 0)
-    if (isBroken) {
-      const others = brokenMatches(text, broken, query, charAt, () => pageText(doc, page))
-      const isNew = ([from]: number[]) =>
-        !matches.some(([start, end]) => from >= start && from < end)
-      matches.push(...others.filter(isNew))
-      matches.sort(([a], [b]) => a - b)
-    }
-    return matches.map(([from, to]) => {
-      const start = charAt(from)
-      const end = charAt(to - 1) + 1
-      const context = text.slice(Math.max(0, from - CONTEXT), to + CONTEXT)
-      return {
-        start,
-        count: end - start,
-        rects: order
-          ? charRects(engine, textPage, geo, order.slice(start, end))
-          : rangeRects(engine, textPage, geo, start, end - start),
-        context: context.replaceAll(LINE_END_HYPHEN, '').replace(/\s+/g, ' ')
-      }
-    })
-  })
-}
-
-/** Whether a match has a digit before or behind it. */
-const hasDigitBeside = (text: string, pattern: RegExp) =>
-  Array.from(text.matchAll(pattern)).some(
-    ({ 0: match, index }) =>
-      /\d$/.test(text[index - 1] ?? '') || /^\d/.test(text[index + match.length] ?? '')
-  )
-
-/** The text with the numbers of footnotes as superscript digits. */
-function withNotes(text: string, charAt: (at: number) => number, page: PageText): string {
-  const { chars } = withRaisedDigits(page)
-  return chars === page.chars
-    ? text
-    : text.replace(/\d/g, (digit, at: number) =>
-        chars[charAt(at)] === digit ? digit : asSuperscript(digit)
-      )
-}
-
-/** Every page of a document is asked for the same words, with and without their boundaries. */
-const lastPatterns = new Map<string, RegExp>()
-const MOST_PATTERNS = 2
-
-function patternOf(query: string, flags: number): RegExp {
-  const key = `${flags} ${query}`
-  let pattern = lastPatterns.get(key)
-  if (!pattern) {
-    const options = { matchCase: !!(flags & MATCH_CASE), wholeWords: !!(flags & WHOLE_WORDS) }
-    const { source, flags: own } = typedPattern(query, options)
-    pattern = new RegExp(source, `${own}g`)
-    if (lastPatterns.size >= MOST_PATTERNS) lastPatterns.clear()
-    lastPatterns.set(key, pattern)
-  }
-  return pattern
-}
-
-function matchesIn(
-  text: string,
-  pattern: RegExp,
-  mayOverlap: boolean
-): [from: number, to: number][] {
-  const found: [number, number][] = []
-  pattern.lastIndex = 0
-  for (
-    let match = pattern.exec(text);
-    match && found.length < MAX_HITS;
-    match = pattern.exec(text)
-  ) {
-    found.push([match.index, pattern.lastIndex])
-    if (mayOverlap) pattern.lastIndex = match.index + 1
-  }
-  return found
-}
-
-/** Tells which of a page's characters a UTF-16 unit of its text comes from. */
-function charIndices(
-  { m }: PdfEngine,
-  textPage: number,
-  text: string,
-  order: TextChar[] | null
-): (at: number) => number {
-  if (order) {
-    const indices = order.flatMap(({ text }, i) => Array<number>(text.length).fill(i))
-    return at => indices[at]
-  }
-  if (text.length === m.FPDFText_CountChars(textPage)) return at => at
-  return at =>
-    m.FPDFText_GetCharIndexFromTextIndex(textPage, Array.from(text.slice(0, at + 1)).length - 1)
 }
 
 export function webLinks(doc: OpenDocument, page: number): WebLink[] {

@@ -1,4 +1,7 @@
 // Searching all pages for what is to be redacted.
+import { hasColumns } from '../../../common/cell-lines'
+import { mayHavePersonalData } from '../../../common/personal-data'
+import { matchedRanges, readingsOf } from '../../../common/text-readings'
 import { withPlainForms } from '../../../common/words-pattern'
 import type { Doc } from '../../core/document/doc'
 import { type Engine, withEngine } from '../../core/document/engine-client'
@@ -9,7 +12,6 @@ import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type BoxMatch, misreadMatches } from './misread'
 import type { RedactSearch } from './patterns'
-import { matchedRanges, readingsOf } from './readings'
 import { isLacking, noteUnclearPage, searchableText } from './searchable'
 
 export interface FindResult {
@@ -50,9 +52,16 @@ export async function findForRedaction(
       job.step(page, doc.count)
       const text = await searchableText(doc, page, unread)
       if (!doc.canDraw(page)) continue
-      const readings = text ? readingsOf(text) : []
+      const plain = text?.chars.join('') ?? ''
+      const parts =
+        text &&
+        (search.mayBeParted(plain) || mayHavePersonalData(plain, search.kinds)) &&
+        hasColumns(text)
+          ? await read(page, () => doc.engine.call('textParts', doc.id, page))
+          : []
+      const readings = text && search.expressions.length ? readingsOf(text, parts) : []
       // Figures of different columns are no phone number.
-      const inColumns = text && search.kinds.length ? readingsOf(text, true) : []
+      const inColumns = text && search.kinds.length ? readingsOf(text, parts, true) : []
       const allBoxes = await read(page, () => doc.engine.call('annotTexts', doc.id, page))
       const glyphTexts = await read(page, () => doc.engine.call('glyphTexts', doc.id, page))
       const innerTexts = await read(page, () => doc.engine.call('innerTexts', doc.id, page))
@@ -82,7 +91,7 @@ export async function findForRedaction(
       const inner = innerTexts.flatMap((text, i) =>
         inOthers[boxTexts.length + glyphTexts.length + i]!.map(range => text.slice(...range))
       )
-      const known = [text?.chars.join('') ?? '', ...ranges.map(range => textOf(text!, ...range))]
+      const known = [plain, ...ranges.map(range => textOf(text!, ...range))]
       if (isLacking(known, inner)) noteUnclearPage(unread, page)
       const samples = [
         ...ranges.slice(0, SAMPLES).map(range => textOf(text!, ...range)),

@@ -1,4 +1,5 @@
 // What Find & redact looks for: words, kinds of personal information and the user's own expression.
+import { partedWords } from '../../../common/parted-words'
 import type { PersonalKind } from '../../../common/personal-data'
 import { customExpression, type WordOptions, wordsPattern } from '../../../common/words-pattern'
 
@@ -27,6 +28,8 @@ export const REDACT_PATTERNS: { id: PersonalKind; label: string }[] = [
 
 export interface RedactSearch {
   expressions: RegExp[]
+  /** Whether a text may have one of the words in parts, as a narrow cell breaks them. */
+  mayBeParted(text: string): boolean
   kinds: PersonalKind[]
 }
 
@@ -43,5 +46,7 @@ export function searchOf(list: RedactList, options: WordOptions): RedactSearch |
     .map(line => new RegExp(wordsPattern(line, options).source, `${flags}u`))
     .concat(own)
   const kinds = REDACT_PATTERNS.map(({ id }) => id).filter(id => list.pats.includes(id))
-  return expressions.length || kinds.length ? { expressions, kinds } : null
+  const parted = lines.map(partedWords)
+  const mayBeParted = (text: string) => parted.some(isParted => isParted(text))
+  return expressions.length || kinds.length ? { expressions, mayBeParted, kinds } : null
 }

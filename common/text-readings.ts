@@ -1,23 +1,42 @@
 // The ways in which a page's text can be read where lines end. A hyphen there may break a word
 // ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
 
-import { dropCapsOf } from '../../../common/drop-caps'
-import { withRaisedDigits } from '../../../common/raised-digits'
-import { type CellLine, cellsOf, partsColumns } from '../../../common/table-cells'
-import { blanksInWideWords } from '../../../common/wide-words'
-import { PRESENTATION_FORMS, plainForm, UNSPACED } from '../../../common/words-pattern'
-import type { PageText } from '../../../engine/types'
-import { box, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
+import { type CellLine, cellLines, type Range, type TextPart } from './cell-lines'
+import { partsColumns } from './column-gaps'
+import { dropCapsOf } from './drop-caps'
+import { withRaisedDigits } from './raised-digits'
+import { HYPHEN } from './text-flags'
+import { blanksInWideWords } from './wide-words'
+import { PRESENTATION_FORMS, plainForm, UNSPACED } from './words-pattern'
 
-interface Reading {
+/** The characters of a page as they are read. */
+interface PageText {
+  chars: string[]
+  /** x, y, w, h of each. */
+  boxes: Float32Array
+  /** The bits of text-flags.ts. */
+  flags: Uint8Array
+  angles?: Float32Array
+  heights?: Float32Array
+}
+
+export interface Reading {
   text: string
   /** For each UTF-16 unit of the text, the index of the page's character that it comes from. */
   origins: number[]
 }
 
-/** The origins of a line break, and of a tab, that the page's text doesn't have. */
+/** The origins of characters that the page's text doesn't have. */
 const LINE_BREAK = -1
 const CELL_END = -2
+const BLANK = -3
+const ADDED = new Map([
+  [LINE_BREAK, '\n'],
+  [CELL_END, '\t'],
+  [BLANK, ' ']
+])
+
+const isLineEndHyphen = ({ flags }: PageText, i: number) => (flags[i]! & HYPHEN) !== 0
 
 /** The whole of a line's end: blanks and the pair of line-break characters. */
 const LINE_END = '[ \\t]*[\\r\\n][\\r\\n \\t]*'
@@ -66,29 +85,62 @@ function turnedOrder(page: PageText): number[] {
     if (char === '\n' || isLineEndHyphen(page, i)) lines.push([])
   }
   const runsDown = (line: number[]) => {
-    const [first, last] = [box(page, line[0]!), box(page, line.at(-1)!)]
-    return last.y - first.y > Math.abs(last.x - first.x) + first.h / 2
+    const [x = 0, y = 0, , h = 0] = page.boxes.subarray(4 * line[0]!)
+    const [lastX = 0, lastY = 0] = page.boxes.subarray(4 * line.at(-1)!)
+    return lastY - y > Math.abs(lastX - x) + h / 2
   }
   const turned = lines.filter(line => line.length && runsDown(line)).reverse()
   return turned.length > 1 ? turned.flatMap(line => [...line, LINE_BREAK]) : []
 }
 
-/** Whether a cell's lines follow each other in the text, too. Apart from the rest, half a number may look like another. */
-const readsOn = ({ chars }: PageText, lines: CellLine[]) =>
-  lines.every(
-    ({ start, isBroken }, i) =>
-      !i || (!isBroken && !chars.slice(lines[i - 1]!.end, start).some(char => char.trim()))
+/** Whether a part reads in the page's order as by itself. Apart from the rest, half a number may look like another. */
+const readsOn = ({ chars }: PageText, lines: CellLine[]) => {
+  const ranges = lines.flatMap(({ ranges }) => ranges)
+  return (
+    !lines.some(({ isBroken }) => isBroken) &&
+    ranges.every(
+      ([start], i) =>
+        !i ||
+        (start >= ranges[i - 1]![1] &&
+          !chars.slice(ranges[i - 1]![1], start).some(char => char.trim()))
+    )
   )
+}
 
-/** Table cells with several lines, without what stands beside them. A word may go on after a full line. */
-function cellOrder(cells: CellLine[][], joinsWords: boolean): number[] {
-  return cells.flatMap(lines => [
-    ...lines.flatMap(({ start, end, isBroken }, i) => [
+/** Each part without what stands beside it. A word may go on after a full line. */
+function partOrder(parts: CellLine[][], joinsWords: boolean): number[] {
+  return parts.flatMap(lines => [
+    ...lines.flatMap(({ ranges, isBroken }, i) => [
       ...(i && !(joinsWords && isBroken) ? [LINE_BREAK] : []),
-      ...Array.from({ length: end - start }, (_, k) => start + k)
+      ...ranges.flatMap(([start, end], n) => [
+        ...(n ? [BLANK] : []),
+        ...Array.from({ length: end - start }, (_, k) => start + k)
+      ])
     ]),
     CELL_END
   ])
+}
+
+/** The blanks that part two cells. */
+function blanksBetweenCells({ chars }: PageText, parts: TextPart[]): Set<number> {
+  const cells = new Map<number, TextPart>()
+  for (const part of parts)
+    for (const { ranges } of part.cell ? part.lines : [])
+      for (const [start, end] of ranges) for (let i = start; i < end; i++) cells.set(i, part)
+  const blanks = new Set<number>()
+  let last: TextPart | undefined
+  let since: number[] = []
+  for (const [i, char] of chars.entries()) {
+    if (!char.trim()) {
+      since.push(i)
+      continue
+    }
+    const cell = cells.get(i)
+    if (cell !== last && (cell || last)) for (const blank of since) blanks.add(blank)
+    last = cell
+    since = []
+  }
+  return blanks
 }
 
 /** All characters without the blanks inside words that are set wide: "Z A N Z I B A R". Tabs between columns stay. */
@@ -97,31 +149,45 @@ function closedUpOrder(page: PageText, chars: string[]): number[] {
   return blanks.size ? [...chars.keys()].filter(i => !blanks.has(i) || chars[i] === '\t') : []
 }
 
-/** The different readings of a page; just one where no line ends inside a word, and no word has a note's number. */
-export function readingsOf(page: PageText, tabsBetweenColumns = false): Reading[] {
+/**
+ * The different readings of a page; just one where no line ends inside a word, and no word has a note's number.
+ * `parts` are its cells and paragraphs, as far as they are known.
+ */
+export function readingsOf(
+  page: PageText,
+  parts: TextPart[],
+  tabsBetweenColumns = false
+): Reading[] {
   const noted = withRaisedDigits(page)
   const readings = [page, ...(noted === page ? [] : [noted])].flatMap(text =>
-    readingsAtLineEnds(text, tabsBetweenColumns)
+    readingsAtLineEnds(text, parts, tabsBetweenColumns)
   )
   return [...new Map(readings.map(reading => [reading.text, reading])).values()]
 }
 
-function readingsAtLineEnds(page: PageText, tabsBetweenColumns: boolean): Reading[] {
+function readingsAtLineEnds(
+  page: PageText,
+  parts: TextPart[],
+  tabsBetweenColumns: boolean
+): Reading[] {
+  const between = tabsBetweenColumns ? blanksBetweenCells(page, parts) : null
   const chars = page.chars.map((char, i) => {
     if (isLineEndHyphen(page, i)) return SOFT_HYPHEN
-    return tabsBetweenColumns && partsColumns(page, i) ? '\t' : char
+    return between && char !== '\n' && (between.has(i) || partsColumns(page, i)) ? '\t' : char
   })
   const inOrder = (order: number[]): Reading => ({
-    text: order.map(i => chars[i] ?? (i === CELL_END ? '\t' : '\n')).join(''),
+    text: order.map(i => chars[i] ?? ADDED.get(i)).join(''),
     origins: order.flatMap(i => Array<number>(chars[i]?.length ?? 1).fill(i))
   })
-  const cells = [...cellsOf(page), ...dropCapsOf(page)].filter(lines => !readsOn(page, lines))
+  const parted = [...cellLines(page, parts), ...dropCapsOf(page)].filter(
+    lines => !readsOn(page, lines)
+  )
   const orders = [
     [...chars.keys()],
     turnedOrder(page),
     closedUpOrder(page, chars),
-    cellOrder(cells, true),
-    cellOrder(cells, false)
+    partOrder(parted, true),
+    partOrder(parted, false)
   ]
   return orders
     .map(order => replaced(inOrder(order), PRESENTATION_FORMS, plainForm))
@@ -131,8 +197,8 @@ function readingsAtLineEnds(page: PageText, tabsBetweenColumns: boolean): Readin
 }
 
 /** One range for each stretch in which the indices rise and skip no word, such as one of another column. */
-function rangesOf(origins: number[], chars: string[]): TextRange[] {
-  const ranges: TextRange[] = []
+export function rangesOf(origins: number[], chars: string[]): Range[] {
+  const ranges: Range[] = []
   const skips = (from: number, to: number) =>
     to > from && chars.slice(from, to).some(char => /[\p{L}\p{N}]/u.test(char))
   for (const origin of origins.filter(origin => origin >= 0)) {
@@ -144,17 +210,13 @@ function rangesOf(origins: number[], chars: string[]): TextRange[] {
 }
 
 /** The page's characters that the matches of each reading cover, in order, with overlaps joined. */
-export function matchedRanges(
-  readings: Reading[],
-  matches: TextRange[][],
-  chars: string[]
-): TextRange[] {
+export function matchedRanges(readings: Reading[], matches: Range[][], chars: string[]): Range[] {
   const ranges = readings
     .flatMap(({ origins }, i) =>
       matches[i]!.flatMap(match => rangesOf(origins.slice(...match), chars))
     )
     .sort((a, b) => a[0] - b[0])
-  const joined: TextRange[] = []
+  const joined: Range[] = []
   for (const range of ranges) {
     const last = joined.at(-1)
     if (last && range[0] < last[1]) last[1] = Math.max(last[1], range[1])

@@ -1,0 +1,300 @@
+// Finds the lines in which a word may go on from the line before. A narrow cell breaks its lines anywhere, also in the
+// middle of a word.
+import { type BoxedText, isBoxed, isGenerated, partsColumns } from './column-gaps'
+import { groupBy } from './group-by'
+import type { Rect } from './rects'
+import { HYPHEN } from './text-flags'
+
+export type Range = [start: number, end: number]
+
+/** The ranges of its characters in the page's text (`PageText`), from left to right. */
+export interface PartLine extends Rect {
+  ranges: Range[]
+}
+
+/** Its box is that of the cell, as far as that is known, or of its lines. */
+export interface TextPart extends Rect {
+  /** Of a cell: its table's number on the page, and its place there. */
+  cell?: { table: number; row: number; column: number }
+  /** From top to bottom. */
+  lines: PartLine[]
+}
+
+/** A line of a cell or a paragraph. */
+export interface CellLine {
+  ranges: Range[]
+  /** The line before it was full, so a word may go on. */
+  isBroken: boolean
+}
+
+/** A line, or a part of one between two columns. */
+interface Piece {
+  ranges: Range[]
+  text: string
+  /** Along its line and across it, as if the line ran level. */
+  left: number
+  right: number
+  top: number
+  bottom: number
+  firstWidth: number
+  turns: number
+}
+
+/** Null for slanted text, which is in no table. */
+function pieceOf(text: BoxedText, ranges: Range[]): Piece | null {
+  const piece: Piece = {
+    ranges,
+    text: ranges
+      .map(range => text.chars.slice(...range).join(''))
+      .join(' ')
+      .trim(),
+    left: Number.POSITIVE_INFINITY,
+    right: Number.NEGATIVE_INFINITY,
+    top: Number.POSITIVE_INFINITY,
+    bottom: Number.NEGATIVE_INFINITY,
+    firstWidth: 0,
+    turns: 0
+  }
+  for (const [start, end] of ranges)
+    for (let i = start; i < end; i++) {
+      if (!text.chars[i]!.trim() || !isBoxed(text, i)) continue
+      const turns = turnsAt(text, i)
+      if (turns === null) return null
+      const [x, y, w, h] = text.boxes.subarray(4 * i, 4 * i + 4) as unknown as [
+        number,
+        number,
+        number,
+        number
+      ]
+      const [left, top, right, bottom] = turned(x, y, w, h, turns)
+      piece.turns = turns
+      piece.firstWidth ||= right - left
+      piece.left = Math.min(piece.left, left)
+      piece.right = Math.max(piece.right, right)
+      piece.top = Math.min(piece.top, top)
+      piece.bottom = Math.max(piece.bottom, bottom)
+    }
+  return piece.firstWidth ? piece : null
+}
+
+/** The quarters by which a character's line is turned; null where it is slanted. */
+function turnsAt({ angles }: BoxedText, i: number): number | null {
+  const quarter = (angles?.[i] ?? 0) / (Math.PI / 2)
+  return Math.abs(quarter - Math.round(quarter)) > 0.02 ? null : (Math.round(quarter) + 4) % 4
+}
+
+/** The sides of a box on a page that is turned until its line runs to the right. */
+function turned(x: number, y: number, w: number, h: number, turns: number) {
+  if (turns === 0) return [x, y, x + w, y + h] as const
+  if (turns === 1) return [y, -x - w, y + h, -x] as const
+  if (turns === 2) return [-x - w, -y - h, -x, -y] as const
+  return [-y - h, x, -y, x + w] as const
+}
+
+/** The page's lines, cut between columns, in the order in which they were written. */
+function piecesOf(text: BoxedText): Piece[] {
+  const { chars } = text
+  // Where characters part the words, what PDFium has put between two of them is the way to another cell.
+  let blanks = 0
+  for (const [i, char] of chars.entries()) if (char === ' ') blanks += isGenerated(text, i) ? -1 : 1
+  const isApart = (i: number) =>
+    chars[i] === '\n' ||
+    (chars[i] === ' ' && ((blanks > 0 && isGenerated(text, i)) || partsColumns(text, i)))
+  const ranges: Range[] = []
+  let isOpen = false
+  for (let i = 0; i < chars.length; i++) {
+    // A hyphen at a line's end reads as a blank, and no line break need follow it.
+    const isHyphen = (text.flags[i]! & HYPHEN) !== 0
+    if (!isHyphen && isApart(i)) isOpen = false
+    if (!isHyphen && (!chars[i]!.trim() || !isBoxed(text, i))) continue
+    if (isOpen && turnsAt(text, i) === turnsAt(text, ranges.at(-1)![0])) ranges.at(-1)![1] = i + 1
+    else ranges.push([i, i + 1])
+    isOpen = !isHyphen
+  }
+  return ranges.flatMap(range => pieceOf(text, [range]) ?? [])
+}
+
+const heightOf = ({ top, bottom }: Piece) => bottom - top
+const widthOf = ({ left, right }: Piece) => right - left
+const middleOf = ({ top, bottom }: Piece) => (top + bottom) / 2
+const haveOneHeight = (a: Piece, b: Piece) =>
+  Math.abs(heightOf(a) - heightOf(b)) <= 0.15 * heightOf(a)
+const areStacked = (a: Piece, b: Piece) => a.left < b.right && b.left < a.right
+
+/** In heights of a line: rows of a table are no farther apart, but a page's header and its footer are. */
+const NEXT_ROW = 5
+
+/** Whether text stands in columns or cells. Elsewhere a page reads as it is written. */
+export function hasColumns(text: BoxedText): boolean {
+  const pieces = piecesOf(text).toSorted((a, b) => a.turns - b.turns || a.top - b.top)
+  let last: Piece | undefined
+  for (const [i, piece] of pieces.entries()) {
+    const above = pieces[i - 1]
+    const isBeside =
+      above?.turns === piece.turns && piece.top < middleOf(above) && !areStacked(piece, above)
+    if (!isBeside) continue
+    const isNextRow = last?.turns === piece.turns && piece.top > middleOf(last)
+    if (isNextRow && piece.top - last!.top < NEXT_ROW * heightOf(piece)) return true
+    if (!last || isNextRow) last = piece
+  }
+  return false
+}
+
+/** In parts of a line's height: the lines of a cell are no farther from each other, from top to top. */
+const NEXT_LINE = 1.7
+/** So many lines around one tell of its column. */
+const AROUND = 30
+/** Where words keep together, not so many lines of a column are full by chance, nor such a part of them. */
+const FEWEST_FULL = 4
+const MOST_ARE = 0.75
+
+/**
+ * The cells and paragraphs with several lines. `parts` are those that the page's layout or its tags tell. Most
+ * programs write a table cell by cell, so that its cells are known, too, by what goes on below itself.
+ */
+export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
+  const pieces = piecesOf(text)
+  const sorted = pieces.toSorted((a, b) => a.turns - b.turns || a.top - b.top)
+  const told = [...parts, ...continuedCells(parts)]
+    .filter(({ lines }) => lines.length > 1)
+    .map(({ cell, lines }) => ({
+      isCell: !!cell,
+      lines: lines.flatMap(({ ranges }) => pieceOf(text, ranges) ?? [])
+    }))
+  const written = cellsAsWritten(pieces, sorted).map(lines => ({ isCell: true, lines }))
+  const cells = [...told, ...written].map(({ isCell, lines }) => ({
+    lines,
+    isFull: lines.map((line, i) => isCell && i > 0 && isFull(sorted, lines[i - 1]!, line))
+  }))
+  return cells.map(({ lines, isFull }) => {
+    const column = cells.filter(other => areInColumn(other.lines[0]!, lines[0]!))
+    const joints = column.flatMap(other => other.isFull.slice(1))
+    const full = joints.filter(Boolean).length
+    const breaksAnywhere = full >= FEWEST_FULL && full >= MOST_ARE * joints.length
+    return lines.map((line, i) => {
+      const above = lines[i - 1]
+      const goesOn = () =>
+        mayGoOn(above!, line, lines.at(-1)!) ||
+        (breaksAnywhere && /\p{L}$/u.test(above!.text) && /^\p{L}/u.test(line.text))
+      return { ranges: line.ranges, isBroken: isFull[i]! && goesOn() }
+    })
+  })
+}
+
+/** The lines of a cell stand closer than its rows. */
+const CLOSER = 1.08
+
+/** In a table without rules, a second line of some of its cells may be taken for a row. */
+function continuedCells(parts: TextPart[]): TextPart[] {
+  const continued: TextPart[] = []
+  const tables = groupBy(
+    parts.filter(({ cell }) => cell),
+    ({ cell }) => cell!.table
+  )
+  for (const cells of tables.values()) {
+    const rows = [...groupBy(cells, ({ cell }) => cell!.row).values()]
+    const tops = rows.map(row => Math.min(...row.map(({ lines }) => lines[0]!.y)))
+    const gapAt = (row: number) => (tops[row] ?? Number.NaN) - tops[row - 1]!
+    for (const [i, row] of rows.entries()) {
+      const above = rows[i - 1]
+      if (!above || row.length >= above.length) continue
+      if (!(CLOSER * gapAt(i) < (gapAt(i + 1) || gapAt(i - 1)))) continue
+      rows[i] = above.map(first => {
+        const part = row.find(({ cell }) => cell!.column === first.cell!.column)
+        return part ? { ...first, lines: [...first.lines, ...part.lines] } : first
+      })
+      continued.push(...rows[i].filter(part => !above.includes(part)))
+    }
+  }
+  return continued
+}
+
+/** The pieces that go on right below themselves while others stand beside them. */
+function cellsAsWritten(pieces: Piece[], sorted: Piece[]): Piece[][] {
+  const cells: Piece[][] = []
+  let cell: Piece[] = []
+  for (const [i, piece] of pieces.entries()) {
+    const above = pieces[i - 1]
+    if (above && goesOnBelow(above, piece) && isBesideOthers(sorted, above, piece)) {
+      if (!cell.length) cells.push((cell = [above]))
+      cell.push(piece)
+    } else cell = []
+  }
+  return cells
+}
+
+function goesOnBelow(piece: Piece, below: Piece): boolean {
+  const height = heightOf(piece)
+  const edges = [
+    piece.left - below.left,
+    piece.right - below.right,
+    (piece.left + piece.right - below.left - below.right) / 2
+  ]
+  return (
+    piece.turns === below.turns &&
+    middleOf(below) - middleOf(piece) > 0.5 * height &&
+    below.top - piece.top <= NEXT_LINE * height &&
+    haveOneHeight(piece, below) &&
+    areStacked(piece, below) &&
+    edges.some(away => Math.abs(away) < 0.4 * height)
+  )
+}
+
+const isBesideOthers = (sorted: Piece[], piece: Piece, below: Piece) =>
+  around(sorted, piece, 2).some(
+    other =>
+      other !== below &&
+      !areStacked(other, piece) &&
+      !areStacked(other, below) &&
+      other.top < below.bottom &&
+      other.bottom > piece.top
+  )
+
+const areInColumn = (a: Piece, b: Piece) =>
+  a.turns === b.turns && Math.abs(a.left - b.left) < 0.4 * heightOf(b)
+
+/** The pieces whose tops are at most so many lines away. `sorted` goes by them. */
+function around(sorted: Piece[], { top, bottom, turns }: Piece, lines: number): Piece[] {
+  const reach = lines * (bottom - top)
+  const placeOf = (y: number) => {
+    let [from, to] = [0, sorted.length]
+    while (from < to) {
+      const middle = (from + to) >> 1
+      const other = sorted[middle]!
+      if (other.turns < turns || (other.turns === turns && other.top < y)) from = middle + 1
+      else to = middle
+    }
+    return from
+  }
+  return sorted.slice(placeOf(top - reach), placeOf(top + reach))
+}
+
+/** Whether not even one more letter would have had room in the line. */
+function isFull(sorted: Piece[], line: Piece, below: Piece): boolean {
+  let [left, right] = [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY]
+  const near = around(sorted, line, AROUND)
+  for (const other of near) {
+    if (areStacked(other, line) || Math.abs(other.top - line.top) > 2 * heightOf(line)) continue
+    if (other.right <= line.left) left = Math.max(left, other.right)
+    else right = Math.min(right, other.left)
+  }
+  const widths = near
+    .filter(other => areStacked(other, line) && other.left >= left && other.right <= right)
+    // A heading is no line of the column.
+    .filter(other => haveOneHeight(other, line))
+    .map(widthOf)
+  return widthOf(line) + below.firstWidth > Math.max(0, ...widths) - 0.1 * heightOf(line)
+}
+
+/** A word that is too long for its cell mostly has the line to itself. */
+function mayGoOn(line: Piece, below: Piece, lastOfCell: Piece): boolean {
+  const end = /\S+$/.exec(line.text)![0]
+  const start = /^\S+/.exec(below.text)![0]
+  // Two numbers of a kind may stand under each other. One that was broken ends with a shorter part.
+  if (/^\d+$/.test(end) && /^\d+$/.test(start) && end.length === start.length)
+    return lastOfCell.text.length < start.length
+  const endsSentence = /\.$/.test(end) && /^\p{Lu}/u.test(start)
+  if (end === line.text) return !/[,;!?)]$/.test(end) && !endsSentence
+  // An address that fills most of its line.
+  return 2 * end.length > line.text.length && /\w@|:\/\/|www\./.test(end)
+}

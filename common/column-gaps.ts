@@ -1,0 +1,56 @@
+// Tells the blanks between two columns from those between two words.
+import { GENERATED, HAS_BOX } from './text-flags'
+
+/** The characters of a page as they are read, with their boxes. */
+export interface BoxedText {
+  chars: string[]
+  /** x, y, w, h of each. */
+  boxes: Float32Array
+  /** The bits of text-flags.ts. */
+  flags: Uint8Array
+  /** The direction of each character's line, clockwise in radians. */
+  angles?: Float32Array
+}
+
+/** In parts of the line's height: no blank between two words is as wide. */
+const COLUMN_GAP = 0.9
+
+export const isBoxed = ({ flags }: BoxedText, i: number) => ((flags[i] ?? 0) & HAS_BOX) !== 0
+
+export const isGenerated = ({ flags }: BoxedText, i: number) => ((flags[i] ?? 0) & GENERATED) !== 0
+
+/** Whether a blank lies between two columns of a table. */
+export function partsColumns(text: BoxedText, i: number): boolean {
+  const { chars, boxes } = text
+  if (!/[ \u00a0]/.test(chars[i]!)) return false
+  let [before, after] = [i - 1, i + 1]
+  while (chars[before] === ' ') before--
+  while (chars[after] === ' ') after++
+  if (!isBoxed(text, before) || !isBoxed(text, after)) return false
+  const [x1, y1, w1, h1] = boxes.subarray(4 * before) as unknown as number[]
+  const [x2, y2, w2, h2] = boxes.subarray(4 * after) as unknown as number[]
+  const across = Math.max(x2! - x1! - w1!, x1! - x2! - w2!)
+  const down = Math.max(y2! - y1! - h1!, y1! - y2! - h2!)
+  const isWide = across > COLUMN_GAP * h1! || down > COLUMN_GAP * w1!
+  return isWide && !isJustified(text, i)
+}
+
+/** In parts of the line's height: the blanks of a justified line differ by no more. */
+const SAME_GAP = 0.1
+
+/** Whether a line is stretched: its words are parted by one typed blank each, all equally wide. */
+function isJustified(text: BoxedText, i: number): boolean {
+  const { chars, boxes } = text
+  let [start, end] = [i, i]
+  while (start > 0 && chars[start - 1] !== '\n') start--
+  while (end < chars.length && chars[end] !== '\n') end++
+  const gaps: number[] = []
+  for (let at = start + 1; at < end - 1; at++) {
+    if (chars[at] !== ' ') continue
+    if (isGenerated(text, at) || !isBoxed(text, at - 1) || !isBoxed(text, at + 1)) return false
+    if (chars[at - 1] === ' ' || chars[at + 1] === ' ') return false
+    gaps.push(boxes[4 * at + 4]! - boxes[4 * at - 4]! - boxes[4 * at - 2]!)
+  }
+  const height = boxes[4 * i - 1]!
+  return gaps.length > 1 && Math.max(...gaps) - Math.min(...gaps) < SAME_GAP * height
+}

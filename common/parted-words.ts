@@ -1,0 +1,42 @@
+// Tells quickly whether a page may have a typed word in parts: a line of a narrow table cell that is full goes on in
+// the next one, a paragraph begins with a large letter, or a heading is set wide, letter by letter.
+
+/** Shorter words fit into every cell. */
+const SHORTEST_IN_CELL = 6
+/** Shorter ones aren't told from single letters. */
+const SHORTEST_SET_WIDE = 4
+const FEWEST_LETTERS = 2
+
+/** Tells whether a text may have them so. */
+export function partedWords(typed: string): (text: string) => boolean {
+  const words = typed.trim().toLowerCase().split(/\s+/)
+  const letters = [...words.join('')].map(letter => letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&'))
+  if (letters.length < FEWEST_LETTERS) return () => false
+  const isLong = letters.length >= SHORTEST_IN_CELL
+  const [first, ...others] = letters
+  const ways = isLong
+    ? [letters.join('\\s*')]
+    : [
+        `${first}\\s*[\\r\\n]\\s*${others.join('')}`,
+        ...(letters.length >= SHORTEST_SET_WIDE ? [letters.join(' ')] : [])
+      ]
+  const pattern = new RegExp(ways.join('|'), 'giu')
+  const whole = words.join(' ')
+  const isParted = (found: string) => found.toLowerCase().replace(/\s+/g, ' ') !== whole
+  // U+FFFE stands for a hyphen that the engine has found at a line's end.
+  /** Where other columns stand between them: the beginnings of long words, each with its end. */
+  const halves = words
+    .filter(word => word.length >= SHORTEST_IN_CELL)
+    .flatMap(word =>
+      Array.from({ length: word.length - 3 }, (_, i) => [
+        `${word.slice(0, i + 2)} `,
+        ` ${word.slice(i + 2)}`
+      ])
+    )
+  return text => {
+    if (Array.from(text.matchAll(pattern)).some(([found]) => isParted(found))) return true
+    if (!halves.length) return false
+    const plain = ` ${text.toLowerCase().replaceAll('\ufffe', '- ').replace(/\s+/g, ' ')} `
+    return halves.some(([start, end]) => plain.includes(end!) && plain.includes(start!))
+  }
+}
