@@ -22,6 +22,8 @@ export const engineScanOps = {
     findScans,
     fitLines,
     checkFigures,
+    pictureToRead,
+    unreadInk,
     flateImages,
     imageAsG4,
     pageWords,
@@ -34,6 +36,6 @@ export const engineScanOps = {
     hideRedactionMarks,
     replaceWithPictures
   }),
-  ...inSteps({ cleanScan, pictureToRead, unreadInk, retype, pictureFiles }),
+  ...inSteps({ cleanScan, retype, pictureFiles }),
   ...apart({ picturesToPdf })
 }

@@ -36,9 +36,8 @@ interface Dash {
   next?: Dash
 }
 
-/** Paints them over with the paper beside them. */
-export function eraseBrokenRules(image: PagePixels, ppi: number): void {
-  const luma = lumaOf(image)
+/** Paints them over with the paper beside them. `luma` is the picture's, and goes with it. */
+export function eraseBrokenRules(image: PagePixels, ppi: number, luma = lumaOf(image)): void {
   const limit = quantile(histogramOf(luma), 0.5) - CONTRAST
   const marks = takeMarks(darkerThan(luma, limit), image.w)
   const letter = letterHeight(marks, (LARGEST_LETTER * ppi) / MM_PER_INCH)
@@ -68,23 +67,23 @@ export function eraseBrokenRules(image: PagePixels, ppi: number): void {
     isOn(columns, [y - reach, y + h + reach], [x, x + w])
   if (rows.length && columns.length)
     for (const mark of marks) if (!found.has(mark) && isCrossing(mark)) found.add(mark)
-  for (const mark of found) erase(image, mark)
+  for (const mark of found) erase(image, luma, mark)
   const isHair = ({ w, h }: Mark) =>
     h <= Math.max(2, HAIR.thick * letter) && w > HAIR.short * letter && w < HAIR.long * letter
-  if (marks.filter(isHair).length >= HAIR.many) eraseHairs(image, limit, letter)
+  if (marks.filter(isHair).length >= HAIR.many) eraseHairs(image, luma, limit, letter)
 }
 
 /**
  * A hairline that a scanner in black and white has seen at a slight angle comes in long dashes, which touch
  * the letters under them.
  */
-function eraseHairs(image: PagePixels, limit: number, letter: number): void {
-  const { w, h, data } = image
+function eraseHairs(image: PagePixels, luma: Uint8Array, limit: number, letter: number): void {
+  const { w, h } = image
   const dark = new Uint8Array(4 * Math.ceil((w * h) / 4))
-  for (let i = 0; i < w * h; i++) if (data[4 * i + 1] < limit) dark[i] = 1
+  for (let i = 0; i < w * h; i++) if (luma[i] < limit) dark[i] = 1
   const thick = Math.max(2, HAIR.thick * letter)
   const hairs = findRules(dark, w, { across: HAIR.short * letter, down: h, thick })
-  for (const hair of hairs) erase(image, { ...hair, area: hair.w })
+  for (const hair of hairs) erase(image, luma, { ...hair, area: hair.w })
 }
 
 /** Of the letters that have most of the ink. Pictures, frames and headlines are none of them. */
@@ -174,7 +173,7 @@ function link(dashes: Dash[], letter: number): void {
 }
 
 /** With the blurred edge round it. */
-function erase({ w, h, data }: PagePixels, mark: Mark): void {
+function erase({ w, h, data }: PagePixels, luma: Uint8Array, mark: Mark): void {
   const [left, top] = [Math.max(0, mark.x - 2), Math.max(0, mark.y - 2)]
   const [right, bottom] = [Math.min(w, mark.x + mark.w + 2), Math.min(h, mark.y + mark.h + 2)]
   const pixels = new Uint32Array(data.buffer, data.byteOffset, w * h)
@@ -188,7 +187,10 @@ function erase({ w, h, data }: PagePixels, mark: Mark): void {
   for (let y = top; y < bottom; y++)
     for (let x = left; x < right; x++)
       // Not what a letter beside it has there.
-      if (isWithin(mark, x, y) || data[4 * (y * w + x) + 1] > tone / 2) pixels[y * w + x] = color
+      if (isWithin(mark, x, y) || data[4 * (y * w + x) + 1] > tone / 2) {
+        pixels[y * w + x] = color
+        luma[y * w + x] = luma[paper]
+      }
 }
 
 const isWithin = ({ x: left, y: top, w, h }: Mark, x: number, y: number) =>

@@ -8,7 +8,6 @@ import type { Point } from '../types'
 
 const docs = await startDocuments()
 after(() => docs.closeAll())
-docs.engine.encodePicture = async ({ data }) => data
 
 /** What is printed, what was read, and what becomes of it. */
 const FIGURES: [printed: string, read: string | null][] = [
@@ -52,8 +51,8 @@ test('figures say what the print of their page shows, also where nothing was rea
   assert.ok(missed.every(({ x, y, h }) => Math.abs(x - 72) < 1 && Math.abs(y + h - 234) < 1))
 })
 
-test('ink that was passed over comes in a picture of its own, with its place', async () => {
-  const unread = await OPS.unreadInk(docs, 'doc', 0, LINES.slice(1))
+test('ink that was passed over comes in a picture of its own, with its place', () => {
+  const unread = OPS.unreadInk(docs, 'doc', 0, LINES.slice(1))
   const { shifts, row, scale } = unread!
   const places = shifts.map(({ y }, i) => Math.round((y + (i + 0.5) * row) / scale))
   assert.equal(places.length, 2)

@@ -7,7 +7,8 @@ import type { OpenDocument } from '../open-document'
 import type { Point, Rect } from '../types'
 import { pageSlope } from './baselines'
 import { type Footing, type Reading, readGlyphs, type Sample, typefaceOf } from './glyph-shapes'
-import { type InkWord, inkMap, inkWords, signsOf, united } from './ink-words'
+import { type InkWord, signsOf, united } from './ink-words'
+import { inkOfPage } from './page-ink'
 import { type LumaPicture, pictureOf } from './picture-to-read'
 
 interface ReadWord extends OcrWord {
@@ -116,10 +117,10 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
   const once = words.filter(word => !isWithinAnother(word, words))
   const figures = once.filter(({ text }) => FIGURE.test(asFigure(text)))
   if (figures.length < FEWEST) return nothing
-  const rough = median(figures.map(({ h }) => h))!
-  const map = inkMap(picture, figures, rough)
-  if (!map) return nothing
-  const parts = partsOf(inkWords(map, rough), once, rough)
+  const ink = inkOfPage(picture, words)
+  if (!ink) return nothing
+  const { map } = ink
+  const parts = partsOf(ink.inks, once, ink.digit)
   const known = parts.flatMap(part => charsOf(part).map(it => ({ ...it, part })))
   const heights = known.flatMap(({ char, ink }) => (/\d/.test(char) ? ink.h : []))
   const usual = median(heights)
@@ -133,9 +134,10 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
     return { x, slope, base: feet.reduce((sum, foot) => sum + foot, 0) / feet.length }
   }
   const isSet = ({ signs }: Part) => signs.some(isDigit) && united(signs).h < 1.8 * digit
-  const sure = new Set(known.flatMap(({ char, part }) => (part.conf >= SURE ? char : [])))
-  const samples = known
-    .filter(({ part, char }) => isSet(part) && (part.conf >= SURE || !sure.has(char)))
+  const inType = known.filter(({ part }) => isSet(part))
+  const sure = new Set(inType.flatMap(({ char, part }) => (part.conf >= SURE ? char : [])))
+  const samples = inType
+    .filter(({ part, char }) => part.conf >= SURE || !sure.has(char))
     .map(({ char, ink, part }): Sample => ({ char, ink, footing: footingOf(part) }))
   if (!samples.length) return nothing
   const face = typefaceOf(map, samples, digit)

@@ -14,7 +14,9 @@ const ACROSS = 30
 const DOWN = 14
 const ALONE = 60
 /** How much darker a rule is than the paper on both sides. */
-const CONTRAST = 28
+const CONTRAST = 20
+/** The same between two pieces of a rule. */
+const PALE = 6
 /** So much of a rule, in points, may be missing in a row. */
 const FADED = 1
 /** Rules that end closer to each other meet. */
@@ -25,17 +27,65 @@ export function findRules(luma: Uint8Array, width: number, scale: number): Found
   const height = luma.length / width
   const across = runsIn(luma, { length: width, count: height, step: 1, side: width }, ACROSS, scale)
   const down = runsIn(luma, { length: height, count: width, step: width, side: 1 }, DOWN, scale)
-  const all = [across, down].flatMap((map, isUpright) =>
-    takeMarks(map, width)
-      // A crooked one is as thick as its pixels, not as its box.
-      .filter(({ w, h, area }) => area / Math.max(w, h) <= THICKEST * scale)
-      .map((mark): FoundRule => ({ ...mark, isUpright: isUpright === 1 }))
-  )
+  const all = [across, down].flatMap((map, isUpright) => {
+    // A crooked one is as thick as its pixels, not as its box.
+    const thin = takeMarks(map, width).filter(
+      ({ w, h, area }) => area / Math.max(w, h) <= THICKEST * scale
+    )
+    const rules = isUpright
+      ? joined(thin, luma, 1, width, scale)
+      : joined(thin, luma, width, 1, scale)
+    return rules.map((mark): FoundRule => ({ ...mark, isUpright: isUpright === 1 }))
+  })
   const meets = (rule: FoundRule) =>
     all.some(
       other => other.isUpright !== rule.isUpright && overlaps(padRect(rule, MEETS * scale), other)
     )
   return all.filter(rule => Math.max(rule.w, rule.h) >= ALONE * scale || meets(rule))
+}
+
+/**
+ * Pale rules are found in pieces. Two that lie in one line are one rule if what is between them is darker than
+ * the paper beside it, however little. `side` leads to the next line of pixels, and `step` along them.
+ */
+function joined(
+  pieces: Mark[],
+  luma: Uint8Array,
+  side: number,
+  step: number,
+  scale: number
+): Mark[] {
+  const isUpright = step > 1
+  const spanOf = ({ x, y, w, h }: Mark) =>
+    isUpright ? { from: y, to: y + h, at: x + w / 2 } : { from: x, to: x + w, at: y + h / 2 }
+  const beside = Math.round(BESIDE[1] * scale)
+  const meanOf = (line: number, from: number, to: number) => {
+    let sum = 0
+    for (let i = from; i < to; i++) sum += luma[line * side + i * step]
+    return sum / (to - from)
+  }
+  const isPale = (line: number, from: number, to: number) => {
+    const tone = Math.min(...[-1, 0, 1].map(off => meanOf(line + off, from, to)))
+    return [-beside, beside].every(off => meanOf(line + off, from, to) - tone > PALE)
+  }
+  const rules: Mark[] = []
+  for (const piece of pieces.toSorted((a, b) => spanOf(a).from - spanOf(b).from)) {
+    const { from, at } = spanOf(piece)
+    const before = rules.findLast(rule => {
+      const end = spanOf(rule)
+      if (Math.abs(end.at - at) > scale || end.to > from) return false
+      return from - end.to < 2 || isPale(Math.floor((at + end.at) / 2), end.to, from)
+    })
+    if (before) Object.assign(before, united(before, piece))
+    else rules.push({ ...piece })
+  }
+  return rules
+}
+
+function united(a: Mark, b: Mark): Mark {
+  const [x, y] = [Math.min(a.x, b.x), Math.min(a.y, b.y)]
+  const [right, bottom] = [Math.max(a.x + a.w, b.x + b.w), Math.max(a.y + a.h, b.y + b.h)]
+  return { x, y, w: right - x, h: bottom - y, area: a.area + b.area }
 }
 
 /** 1 for each pixel of the long thin runs of ink along `step`. */

@@ -54,8 +54,8 @@ const MARGIN = 3
 const OVERLAP = 3
 /** How near the middles of two characters may be, as a share of both widths. */
 const NEXT = 0.3
-/** What a character must explain at least, as a share of its own ink. */
-const LEAST_FIT = 0.45
+/** What a character must explain at least, as a share of its own ink; points differ more, and have fewer cells. */
+const LEAST_FIT = { letter: 0.45, point: 0.25, cells: 12 }
 /** Every further character has to explain so many cells of ink. */
 const COST = 1
 /** So many samples of a character are enough. */
@@ -157,6 +157,9 @@ function sharedInk(strip: Float32Array, column: number, { cells }: Glyph, lower 
   return sum
 }
 
+const leastFit = ({ mass }: Glyph) =>
+  mass * (mass < LEAST_FIT.cells ? LEAST_FIT.point : LEAST_FIT.letter)
+
 interface Placed {
   glyph: number
   column: number
@@ -221,7 +224,7 @@ function bestPlaces(cells: Float32Array, columns: number, glyphs: Glyph[]): Plac
     if (isBlank || (x && !isEnd[x] && ink[x] > 1)) continue
     for (const [i, glyph] of glyphs.entries()) {
       const fit = glyph.mass - 2 * sharedInk(cells, x, glyph)
-      if (fit > -LEAST_FIT * glyph.mass) continue
+      if (fit > -leastFit(glyph)) continue
       for (let lap = 0; lap <= OVERLAP; lap++) {
         const next = x + glyph.w - lap
         const cost = costs[x] + fit + COST
@@ -265,9 +268,8 @@ function refined(cells: Float32Array, placed: Placed[], glyphs: Glyph[]): Readin
     const away = Math.max(0, own.fit + inkIn(rest, own.column, glyph.w))
     if (away < NEAR * glyph.apart) return { ...own, doubt: away / glyph.apart }
     const [best, next] = glyphs.map((_, k) => nearest(k, middle)).sort((a, b) => a.fit - b.fit)
-    const { mass, w } = glyphs[best.glyph]
-    if (best.fit > -LEAST_FIT * mass) return null
-    const ink = inkIn(rest, best.column, w)
+    if (best.fit > -leastFit(glyphs[best.glyph])) return null
+    const ink = inkIn(rest, best.column, glyphs[best.glyph].w)
     return { ...best, doubt: next ? Math.max(0, best.fit + ink) / Math.max(1, next.fit + ink) : 0 }
   }
   /** Whether two signs would stand in one place. */

@@ -12,6 +12,7 @@ import { eraseBrokenRules } from './broken-rules'
 import { drawnImages } from './cleaning'
 import { evenLight } from './light'
 import { isBlackAndWhite, lumaOf } from './marks'
+import { netpbm } from './netpbm'
 import { isTypeset } from './page-makeup'
 import { skewOf } from './skew'
 
@@ -48,8 +49,8 @@ export function pictureOf(doc: OpenDocument, page: number): LumaPicture {
   const { w, h } = doc.geo(page)
   const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
   const shown = render(doc, page, { scale, forms: false })
-  const picture = { luma: lumaOf(shown), w: shown.w, h: shown.h }
-  lastRead.set(doc, { ...picture, page, loaded: doc.loaded })
+  const picture = { luma: lumaOf(shown), w: shown.w, h: shown.h, page, loaded: doc.loaded }
+  lastRead.set(doc, picture)
   return picture
 }
 
@@ -60,11 +61,7 @@ export function takePicture(doc: OpenDocument, page: number): LumaPicture {
   return picture
 }
 
-export async function pictureToRead(
-  doc: OpenDocument,
-  page: number,
-  scale: number
-): Promise<PictureToRead> {
+export function pictureToRead(doc: OpenDocument, page: number, scale: number): PictureToRead {
   const { engine } = doc
   const { m, mem } = engine
   const geo = doc.geo(page)
@@ -87,17 +84,15 @@ export async function pictureToRead(
   })
   const { tilt, pixels, hasImages } = image
   if (hasImages && !isBlackAndWhite(pixels)) evenLight(pixels)
-  eraseBrokenRules(pixels, 72 * scale)
-  // The browser encodes it meanwhile.
-  const encoded = engine.encodePicture(pixels, 'image/png', 1)
+  const luma = lumaOf(pixels)
+  eraseBrokenRules(pixels, 72 * scale, luma)
   if (tilt) lastRead.delete(doc)
-  else
-    lastRead.set(doc, { page, loaded: doc.loaded, luma: lumaOf(pixels), w: pixels.w, h: pixels.h })
+  else lastRead.set(doc, { page, loaded: doc.loaded, luma, w: pixels.w, h: pixels.h })
   const { angle, sure } = isTypeset(doc, page)
     ? { angle: 0, sure: false }
     : skewOf(thumbnailOf(pixels))
   const skew = sure && Math.abs(angle) > LEVEL_ENOUGH ? angle : 0
-  return { w: pixels.w, h: pixels.h, data: await encoded, tilt, skew }
+  return { w: pixels.w, h: pixels.h, data: netpbm(pixels, luma), tilt, skew }
 }
 
 /** How far the page's scan is turned clockwise; 0 unless its lines are about level all the same. */

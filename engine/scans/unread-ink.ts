@@ -1,10 +1,11 @@
 // Words that recognition has passed over: layout analysis takes lone figures for dirt, and narrow columns for
 // rules. Their ink is put together, line under line, in a picture of its own, which leaves nothing to analyse.
-import { median } from '../../common/median'
 import type { OpenDocument } from '../open-document'
-import type { PagePixels, Rect } from '../types'
-import { type InkWord, inkMap, inkWords, united } from './ink-words'
-import { heightOf, type RecognizedLine } from './line-fit'
+import type { Rect } from '../types'
+import { type InkWord, united } from './ink-words'
+import type { RecognizedLine } from './line-fit'
+import { grayNetpbm } from './netpbm'
+import { inkOfPage } from './page-ink'
 import { type LumaPicture, pictureOf } from './picture-to-read'
 
 interface UnreadInk {
@@ -18,8 +19,6 @@ interface UnreadInk {
   shifts: { x: number; y: number }[]
 }
 
-/** The height of a digit in ems. */
-const DIGIT = 0.73
 /** In heights of a digit: of letters, of what may be a line of them, and between the words of a line. */
 const LETTER = [0.6, 1.7]
 const HIGHEST = 2
@@ -32,11 +31,11 @@ const MOST = 150
 const MARGIN = 1
 
 /** Null where all that looks like letters was read. */
-export async function unreadInk(
+export function unreadInk(
   doc: OpenDocument,
   page: number,
   lines: RecognizedLine[]
-): Promise<UnreadInk | null> {
+): UnreadInk | null {
   const picture = pictureOf(doc, page)
   const scale = picture.w / doc.geo(page).w
   const words = lines
@@ -46,17 +45,16 @@ export async function unreadInk(
       text,
       ...{ x: x * scale, y: y * scale, w: w * scale, h: h * scale }
     }))
-  const digit = DIGIT * (median(words.map(({ text, h }) => h / heightOf(text))) ?? 0)
-  const map = digit && inkMap(picture, words, digit)
-  if (!map) return null
-  const isRead = (ink: Rect) => words.some(word => shares(ink, word))
-  const found = inkWords(map, digit).filter(ink => isWriting(ink, digit) && !isRead(ink))
+  const ink = inkOfPage(picture, words)
+  if (!ink) return null
+  const { digit } = ink
+  const isRead = (it: Rect) => words.some(word => shares(it, word))
+  const found = ink.inks.filter(it => isWriting(it, digit) && !isRead(it))
   if (!found.length || found.length > MOST) return null
   const rows = inLines(found, digit)
   const margin = Math.round(MARGIN * digit)
   const row = Math.round(HIGHEST * digit) + 2 * margin
-  const image = sheetOf(picture, rows, row, margin)
-  const data = await doc.engine.encodePicture(image, 'image/png', 1)
+  const data = sheetOf(picture, rows, row, margin)
   const shifts = rows.map(({ x, y }, i) => ({ x: x - margin, y: y - margin - i * row }))
   return { data, row, scale, shifts }
 }
@@ -87,17 +85,20 @@ function inLines(inks: Rect[], digit: number): Rect[] {
   return lines.sort((a, b) => a.y - b.y)
 }
 
-function sheetOf(picture: LumaPicture, rows: Rect[], row: number, margin: number): PagePixels {
+function sheetOf(picture: LumaPicture, rows: Rect[], row: number, margin: number): Uint8Array {
   const w = Math.max(...rows.map(line => line.w)) + 2 * margin
-  const h = rows.length * row
-  const pixels = new Uint32Array(w * h).fill(0xffffffff)
+  const sheet = new Uint8Array(w * rows.length * row).fill(255)
   const edge = Math.ceil(margin / 8)
-  for (const [i, line] of rows.entries())
-    for (let y = -edge; y < line.h + edge; y++) {
-      const from = (line.y + y) * picture.w + line.x
-      const to = (i * row + margin + y) * w + margin
-      for (let x = -edge; x < line.w + edge; x++)
-        pixels[to + x] = 0xff000000 | (picture.luma[from + x] * 0x010101)
+  for (const [i, { x, y, w: length, h }] of rows.entries()) {
+    const left = Math.max(0, x - edge)
+    for (let line = Math.max(0, y - edge); line < Math.min(picture.h, y + h + edge); line++) {
+      const from = line * picture.w
+      const tones = picture.luma.subarray(
+        from + left,
+        from + Math.min(picture.w, x + length + edge)
+      )
+      sheet.set(tones, (i * row + margin + line - y) * w + margin + left - x)
     }
-  return { w, h, data: new Uint8Array(pixels.buffer) }
+  }
+  return grayNetpbm(w, rows.length * row, sheet)
 }

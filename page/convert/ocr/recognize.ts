@@ -31,7 +31,7 @@ interface RecognizeOptions extends ReadOptions {
 let slot: Slot | null = null
 let lastTurn: Promise<unknown> = Promise.resolve()
 
-/** Reads the words of a PNG picture, after those that were asked for before. */
+/** Reads the words of a PNG or Netpbm picture, after those that were asked for before. */
 export function recognize(
   png: Uint8Array,
   langs: string[],

@@ -28,7 +28,8 @@ export interface ReadOptions {
   isBlock?: boolean
 }
 
-export type ReadPicture = (png: Uint8Array, options?: ReadOptions) => OcrResult
+/** Takes a PNG or a Netpbm file. */
+export type ReadPicture = (picture: Uint8Array, options?: ReadOptions) => OcrResult
 
 const LSTM_ONLY = 1
 /** Page segmentation modes. */
@@ -49,10 +50,10 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
   if (api.Init(null, [...data.keys()].join('+'), LSTM_ONLY) !== 0)
     throw new Error('The data of that language could not be read.')
 
-  return (png, { anyWayUp = false, slant = 0, ppi = 0, isBlock = false } = {}) => {
+  return (picture, { anyWayUp = false, slant = 0, ppi = 0, isBlock = false } = {}) => {
     api.SetVariable('user_defined_dpi', String(Math.round(ppi)))
-    core.FS.writeFile('/input', png)
-    const { w, h } = sizeOf(png)
+    core.FS.writeFile('/input', picture)
+    const { w, h } = sizeOf(picture)
     const read = (orientation: number, mode = AUTO) => {
       api.SetVariable('tessedit_pageseg_mode', mode)
       if (api.SetImageFile(orientation, (-slant * Math.PI) / 180) === 1)
@@ -78,9 +79,12 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
   }
 }
 
-function sizeOf(png: Uint8Array): { w: number; h: number } {
-  // The IHDR chunk comes first, with the width and the height.
-  const header = new DataView(png.buffer, png.byteOffset)
+function sizeOf(picture: Uint8Array): { w: number; h: number } {
+  const start = new TextDecoder('latin1').decode(picture.subarray(0, 40))
+  const [, w, h] = /^P[56]\n(\d+) (\d+)\n/.exec(start) ?? []
+  if (w && h) return { w: Number(w), h: Number(h) }
+  // A PNG's IHDR chunk comes first, with the width and the height.
+  const header = new DataView(picture.buffer, picture.byteOffset)
   return { w: header.getUint32(16), h: header.getUint32(20) }
 }
 
