@@ -110,8 +110,17 @@ function valueAppearance(form: FileForm, field: Field, box: WidgetBox): Ref {
   // Nine cells have room for nine digits, but not for their dashes.
   const shown = cells && formatted.length > cells ? answer : formatted
   const text = flags & FIELD_FLAGS.PASSWORD ? shown.replace(/./gsu, '•') : shown
-  const spec = { wraps, cells: text.length <= cells ? cells : 0, align: box.look.align }
+  const isLine = field.type === FIELD.TEXT && !(flags & (FIELD_FLAGS.PASSWORD | FIELD_FLAGS.COMB))
+  const spec = {
+    wraps: wraps || (isLine && ('if too long' as const)),
+    cells: text.length <= cells ? cells : 0,
+    align: box.look.align
+  }
   return textAppearance(form, box, frameContent(box, { cells }), text, spec)
+}
+
+interface TextLayout extends Pick<AppearanceTextSpec, 'cells' | 'align'> {
+  wraps?: boolean | 'if too long'
 }
 
 function textAppearance(
@@ -119,20 +128,26 @@ function textAppearance(
   box: WidgetBox,
   frame: string,
   given: string,
-  spec: Pick<AppearanceTextSpec, 'wraps' | 'cells' | 'align'>
+  { wraps, cells, align }: TextLayout
 ): Ref {
   if (!given) return appearanceStream(form.file, box, `${frame}/Tx BMC\nEMC`)
   const { w, h, look } = box
-  const text = appearanceText(spec.wraps ? given : given.replace(/[\r\n]+/g, ' '))
+  const hasLines = wraps === true
+  const text = appearanceText(hasLines ? given : given.replace(/[\r\n]+/g, ' '))
   const fonts = fontsFor(form, look, text)
-  const side = spec.cells ? 0 : look.inset + FIELD_PADDING
+  const side = cells ? 0 : look.inset + FIELD_PADDING
   const area: Area = [side, look.inset, w - 2 * side, h - 2 * look.inset]
   const fitting = () =>
     Math.max(SMALLEST_FIELD_SIZE, Math.min(autoFontSize(h), area[2] / fonts.width(text)))
-  const size = statedFontSize(look.size, area[3]) || (spec.wraps ? 0 : fitting())
+  const size = statedFontSize(look.size, area[3]) || (hasLines ? 0 : fitting())
   // Many one-line fields are flagged as having several lines.
-  const isTall = spec.wraps && area[3] >= FIELD_LEADING * size
-  const laid = new AppearanceText(area, { ...spec, text, size, vertical: isTall ? 0 : 1 }, fonts)
+  const isTall = hasLines && area[3] >= FIELD_LEADING * size
+  // And others have room for several, where a long answer would be cut off.
+  const isCut = fonts.width(text) * size > area[2] && area[3] >= 2 * FIELD_LEADING * size
+  const layout = { text, size, cells, align, wraps: hasLines || (!!wraps && isCut) }
+  const set = (vertical: number) => new AppearanceText(area, { ...layout, vertical }, fonts)
+  const middle = set(1)
+  const laid = isTall || (layout.wraps && middle.extent().h > area[3]) ? set(0) : middle
   const content = frame + variableText(box, textObject(box, laid.contents))
   return appearanceStream(form.file, box, content, dictionary({ Font: fonts.resources(form.file) }))
 }

@@ -345,3 +345,18 @@ for (const state of ['M#e4nnlich', 'M#c3#a4nnlich'])
     const [{ field, exportValue }] = OPS.fields(docs, 'doc')
     assert.deepEqual([field.value, exportValue], ['Männlich', 'Männlich'])
   })
+
+test('a long answer goes on in the next line where a field of one line has room for several', () => {
+  docs.open('doc', FORM)
+  add(
+    { name: 'tall', rect: { x: 50, y: 72, w: 100, h: 60 }, look: { size: 10 } },
+    { name: 'low', rect: { x: 200, y: 72, w: 100, h: 20 }, look: { size: 10 } }
+  )
+  const long = 'Please ring my deputy, who has the only key'
+  fill({ tall: long, low: long })
+  const lines = (x: number, top: number, h: number) => {
+    const rows = Array.from({ length: h }, (_, row) => ink(0, x, 792 - top - row - 3, 100, 5) > 0)
+    return rows.filter((isInk, i) => isInk && !rows[i - 1]).length
+  }
+  assert.deepEqual([lines(50, 74, 56), lines(200, 74, 16)], [3, 1])
+})

@@ -95,6 +95,21 @@ export function Comb({ cells, text, box }: { cells: number; text: string; box: T
 export const masked = (field: FormField, text: string) =>
   isPassword(field) ? text.replace(/./gsu, '•') : text
 
+/** As the appearance stream will have it, where a long answer to a field of one line goes on in the next one. */
+function layoutOf(field: FormField, box: TextBox, text: string) {
+  if (isMultiline(field)) return { whiteSpace: 'pre-wrap' }
+  const room = box.w - 2 * (box.inset + FIELD_PADDING)
+  const isCut = textWidth(box, text) * fontSize(field, box, text) > room
+  if (!isCut || isPassword(field) || !holdsOneOfSeveralLines(field, box))
+    return { whiteSpace: 'pre' }
+  return {
+    display: 'grid',
+    alignContent: 'center',
+    whiteSpace: 'pre-wrap',
+    lineHeight: FIELD_LEADING
+  }
+}
+
 /** An answer that is on its way into the page's picture. */
 export function FieldText({ edit, field, box, value }: EditorProps) {
   const own = edit.logic.fields.get(field.name)
@@ -107,7 +122,7 @@ export function FieldText({ edit, field, box, value }: EditorProps) {
       {cells ? (
         <Comb cells={cells} text={text} box={box} />
       ) : (
-        <div class="field-control" style={{ whiteSpace: isMultiline(field) ? 'pre-wrap' : 'pre' }}>
+        <div class="field-control" style={layoutOf(field, box, text)}>
           {text}
         </div>
       )}
