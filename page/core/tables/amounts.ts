@@ -4,6 +4,7 @@ import { hasCodes, hasIdentifiers } from './codes'
 import { hasThreeDecimals, signOf, type TableSigns, withKinds } from './column-signs'
 import type { Table } from './csv'
 import type { Notation } from './decimal-signs'
+import { kindOf } from './heads'
 import { isIdentifier, looksLikeIdentifier } from './identifiers'
 import type { DecimalSign, PrintedAmount } from './printed-amounts'
 import { type Cell, type Column, columnsOf, type Figure, isFigure } from './table-columns'
@@ -86,9 +87,10 @@ function readColumn(column: Column, table: TableSigns, told: Notation): [Cell, A
     isCoded ||
     (!isList && hasIdentifiers(heads, cells)) ||
     others.some(({ text }) => MEASURED.test(text))
+  const isKnown = heads.some(kindOf)
   return figures.flatMap((cell, i): [Cell, Amount][] => {
     const value = values[i]
-    const isName = !heads.length || !isInside(cell) ? namesSomething(cell) : false
+    const isName = !isKnown && !(heads.length && isInside(cell)) && namesSomething(cell)
     return value && (cell.amount.unit || !(isText || isName)) ? [[cell, value]] : []
   })
 }

@@ -5,7 +5,7 @@
 const NUMBER_OF_A_THING = new RegExp(
   `(?:${[
     // As whole words, for a "Torino" is no number.
-    '(?<!\\p{L})(?:n(?:o|r|º|°|um)|id|ref|konto|account|iban|plz|zip|pin|cap|cp|mobile?|portable)',
+    '(?<!\\p{L})(?:n(?:o|r|º|°|um)|id|ref|konto|account|iban|plz|zip|pin|cap|cp)',
     'n[º°]|(?:nummer|numéro|número|numero|nombor|číslo|numer|number|szám|număr|номер|αριθμός|番号|编号|編號|번호|kontonr|nr|code|código|codice)',
     '(?:réf|référence|reference|referencia|referência|riferimento|postleitzahl)'
   ].join('|')})$`,
@@ -14,7 +14,7 @@ const NUMBER_OF_A_THING = new RegExp(
 /** Phones and the people who answer them. As whole words, for "Telefonkosten" are an amount. */
 const PHONE = wholeWord(
   'tel|tél|tlf|tfno|telf|fon|(?:tele|smart)?phones?|telefone?s?|telefones|telefoon|telefono|teléfono|téléphone|telefón|telefony|telefonszám|tālrunis|' +
-    'fax|telefax|téléfax|mobilfunk|mobiel|mobiele|mobilní|mobiltelefon|móvil|movil|telemóvel|telemovel|celular|cellulare|cell|cellphone|handy|gsm|natel|' +
+    'fax|telefax|téléfax|mobile?|portable|mobilfunk|mobiel|mobiele|mobilní|mobiltelefon|móvil|movil|telemóvel|telemovel|celular|cellulare|cell|cellphone|handy|gsm|natel|' +
     'whatsapp|viber|contact|contacto|contato|contatto|kontakt|kontaktas|yhteystieto|puhelin|puh|matkapuhelin|komórka|sími|farsími|' +
     'телефон|тел|моб|мобильный|мобилен|мобільний|факс|контакт|τηλέφωνο|τηλ|κινητό|επικοινωνία|電話|电话|手机|手機|携帯|연락처|전화|휴대폰|هاتف|جوال|טלפון|נייד|โทรศัพท์|फ़ोन',
   'iu'

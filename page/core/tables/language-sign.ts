@@ -88,8 +88,8 @@ export function signOfLanguage(texts: Iterable<string>, tag = ''): Spoken {
   const spoken = found[sign] >= ENOUGH && found[sign] > MAJORITY * found[other] ? sign : undefined
   if (/^en/i.test(tag)) {
     const others = found[','] + found.Spanish
-    const language = spoken ?? (found['.'] > others || !words ? stated : undefined)
-    return { language, mayBeEnglish: !others }
+    const mayBeEnglish = !others || found['.'] > others
+    return { language: spoken ?? (words ? undefined : stated), mayBeEnglish }
   }
   if (!spoken || !stated || spoken === stated) return { language: spoken ?? stated }
   // Where a Swiss or a Mexican text is, its country counts.
