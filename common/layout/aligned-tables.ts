@@ -10,7 +10,7 @@ import { withNarrowColumns } from './narrow-columns'
 import type { PageSource, Phrase, Word } from './source-types'
 import { MOST_COLUMNS } from './table-cells'
 import { columnAt, findColumns, overlap, type Stretch } from './table-columns'
-import { FIGURE, rowsOf } from './table-rows'
+import { FIGURE, OVERLAP, rowsOf, TIGHT } from './table-rows'
 import { textTable } from './text-table'
 
 const hasCells = ({ cells }: TextLine) => cells.length > 1
@@ -40,7 +40,7 @@ export function withAlignedTables(
   const parted = jump ? lines.map(line => inCells(line, jump)) : lines
   const found: (TextLine | TableBlock)[] = []
   for (let from = 0; from < lines.length; ) {
-    const run = runFrom(parted, from)
+    const run = runFrom(parted, from, jump)
     const above = found.at(-1)
     if (run.length && above && !('bb' in above) && isClose(above, lines[from]!)) {
       const names = likeRow(above, run.filter(hasCells))
@@ -54,14 +54,31 @@ export function withAlignedTables(
       found.push(lines[from++]!)
       continue
     }
+    while (from > 0 && found.at(-1) === lines[from - 1] && beginsRow(parted[from - 1]!, run)) {
+      found.pop()
+      run.unshift(parted[--from]!)
+    }
     found.push(...tablesIn(source, lines.slice(from, from + run.length), run, jump))
     from += run.length
   }
   return found
 }
 
+/** Whether a line is the beginning of a name that goes on beside the figures of the first row, or below them. */
+function beginsRow(line: TextLine, [row]: TextLine[]): boolean {
+  const under = row!.cells.filter(cell => overlap(cell, line) > 0)
+  const room = (row!.y - bottomOf(line)) / line.size
+  if (hasCells(line) || under.length > 1 || room > TIGHT) return false
+  return room < -OVERLAP || (!!under[0] && /^[\p{Ll}(]/u.test(under[0].text))
+}
+
+/** Whether each cell has one above it: a mark and its comment are no entry of a list then. */
+const fits = (line: TextLine, above: TextLine) =>
+  hasCells(line) &&
+  line.cells.every(cell => above.cells.filter(one => overlap(one, cell) > 0).length === 1)
+
 /** The lines with their cells that may be rows of one table, from the first one on. */
-function runFrom(lines: TextLine[], from: number): TextLine[] {
+function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
   if (!isRow(lines[from]!)) return []
   const run = [lines[from]!]
   const rows = [lines[from]!]
@@ -69,7 +86,7 @@ function runFrom(lines: TextLine[], from: number): TextLine[] {
     const line = lines[to]!
     const row = rows.at(-1)!
     if (!isClose(lines[to - 1]!, line)) break
-    const like = isRow(line) ? line : likeRow(line, rows)
+    const like = isRow(line) || (jump && fits(line, row)) ? line : likeRow(line, rows)
     if (like) rows.push(like)
     else if (hasCells(line) || run.length - run.indexOf(row) > MOST_REST) break
     else if (row.cells.filter(cell => overlap(cell, line) > 0).length > 1) break
@@ -130,7 +147,7 @@ function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): 
 function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jump: Jump) {
   const narrow = jump ? parted : withNarrowColumns(parted)
   const cells = narrow.map((line, i) => (jump || isAtFigures(parted[i]!, line) ? line : parted[i]!))
-  const columns = findColumns(cells.filter(hasCells))
+  const columns = findColumns(cells)
   const { x, w } = unionRects(cells)
   const isAcross = (rule: Stretch) => overlap(rule, { x, w }) > 0.9 * w
   const rows = rowsOf(
@@ -183,7 +200,7 @@ function isAnnotated(rows: TextLine[][]): boolean {
 
 function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
   if (rows.length < 2 || isAnnotated(rows)) return null
-  const columns = findColumns(rows.flat().filter(hasCells))
+  const columns = findColumns(rows.flat())
   const shared = columns.filter(({ lines }) => lines.size > 1 || rows.length === 2).length
   const isTable = shared > 1 && 2 * shared > columns.length && columns.length <= MOST_COLUMNS
   const cells = rows.flatMap(([line]) => line!.cells)

@@ -39,13 +39,13 @@ export function barredTable(
   if (!isTable(body, bars[0]!.w)) return null
   // Where each row has its rule below it, or each second one is shaded, the table begins above the first of them.
   const above = linesOf(near.filter(({ y, h }) => y + h / 2 < bars[0]!.y)).slice(-MOST_ABOVE)
-  const told = findColumns(body.filter(hasCells))
+  const told = findColumns(body)
   const around = [
     ...rowsBeside(body, above.map(cellsOf), told).reverse(),
     ...body,
     ...rowsBeside(body, below.map(cellsOf), told)
   ]
-  const columns = findColumns(around.filter(hasCells))
+  const columns = findColumns(around)
   if (columns.length < 2 || columns.length > MOST_COLUMNS) return null
   const rows = rowsOf(
     around,

@@ -147,7 +147,7 @@ export function tablesAmong(drawn: Rect[], near: Phrase[]): TableBars[] {
   const isRunning = (line: TextLine, gap: number) =>
     hasSentence(line.text) &&
     /[.!?]$/.test(line.text) &&
-    (rightOf(line) > second || gap > 1.3 * room)
+    ((line.x < second && rightOf(line) > second) || gap > 1.3 * room)
   const isRowEach = inner.filter(({ lines }) => !pitchesOf(lines).length).length * 2 > inner.length
   for (const slab of slabs) {
     // A total may stand between the last rule and the text.

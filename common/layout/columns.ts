@@ -58,8 +58,14 @@ export function splitColumns<Box extends Rect>(
     phrases.filter(({ size }) => size < (1 + LARGER) * body),
     extent
   )
-  const [gutter, another] = findGutters(all, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
-  if (!gutter || another) return whole
+  const gutters = findGutters(all, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
+  const [gutter, another] = gutters
+  if (!gutter) return whole
+  if (another) {
+    const split = (gutter: Span) =>
+      regionsOf<Box>([...phrases, ...boxes], extent, [gutter], body, rtl, areLists)
+    return gutters.map(split).find(regions => regions.some(({ cols }) => cols)) ?? whole
+  }
   return regionsOf<Box>([...phrases, ...boxes], extent, [gutter], body, rtl, areIndependent)
 }
 
@@ -175,8 +181,7 @@ interface Column {
 }
 
 const areProse = (columns: Column[]) =>
-  columns.every(({ phrases, left, right }) => isProse(phrases, right - left)) &&
-  !columns.some(({ phrases }) => areFigures(linesOf(phrases)))
+  columns.every(({ phrases, left, right }) => isProse(phrases, right - left))
 
 /** Amounts with their currency, pieces with their unit. */
 const FIGURES = /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}[^\p{L}]*)*$/u
@@ -189,6 +194,7 @@ const areFigures = (lines: TextLine[]) =>
 const ROW_TOLERANCE = 0.35
 
 const LEAST_NEW = 2
+const LEAST_ENTRIES = 4
 
 /** Whether the lines of two columns don't stand in rows, as those of a sidebar beside a text. */
 function areIndependent(columns: Column[]): boolean {
@@ -199,6 +205,23 @@ function areIndependent(columns: Column[]): boolean {
   return (
     inRows.length < 0.8 * few.length ||
     Math.max(newBesideText(few, many), newBesideText(many, few)) >= LEAST_NEW
+  )
+}
+
+/** Whether two price lists stand beside each other, each with rows of its own. */
+function areLists(columns: Column[]): boolean {
+  const lines = columns.map(({ phrases }) => linesOf(phrases))
+  const isEntry = ({ phrases }: TextLine) => {
+    const [name, figure, ...rest] = phrases.toSorted((a, b) => a.x - b.x)
+    const isNamed = !!name && /\p{L}{3}/u.test(textOfWords(name.words))
+    return isNamed && !!figure && !rest.length && FIGURES.test(textOfWords(figure.words))
+  }
+  const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]
+  const inRows = few.filter(line => besideOf(line, many) >= 0)
+  return (
+    few.length >= LEAST_ENTRIES &&
+    lines.every(list => 2 * list.filter(isEntry).length > list.length) &&
+    inRows.length < 0.8 * few.length
   )
 }
 

@@ -64,6 +64,20 @@ export function findInsets(phrases: Phrase[], boxes: PageBlock[], body: number):
   return found
 }
 
+/** Tables that a text leaves room for. They are none of its insets, but its lines go on below them. */
+export function tablesInText(phrases: Phrase[], boxes: PageBlock[]): FoundInset[] {
+  const text = (one: Phrase) => textOfWords(one.words)
+  return boxes.flatMap(({ kind, bb }): FoundInset[] => {
+    const around = kind === 'table' ? phrases.filter(one => isLevel(one, bb)) : []
+    around.sort((a, b) => a.base - b.base)
+    const goesOn = around.filter((one, i) => i && isMidSentence(text(around[i - 1]), text(one)))
+    if (goesOn.length < 2 || !around.every(one => isBeside(one, bb))) return []
+    const side = around[0].x < bb.x ? 'right' : 'left'
+    const gaps = { side: 0, top: 0, bottom: 0 }
+    return [{ ...bb, side, gaps, phrases: [], beside: new Set() }]
+  })
+}
+
 const lengthOf = ({ words }: Phrase) => words.reduce((sum, { text }) => sum + text.length, 0)
 
 const hasWord = ({ words }: Phrase) => words.some(({ text }) => /\p{L}{3}/u.test(text))

@@ -276,6 +276,10 @@ export const isDivided = (before: Word, next: Word): boolean =>
   /^\p{L}/u.test(next.text) &&
   !isCompound(before.text.slice(0, -1), next.text, before.compounds)
 
+/** Where a column is too narrow for its dates, some programs break them. */
+const isBrokenDate = (start: string, end: string): boolean =>
+  /^\d{1,2}([./-])\d{1,2}\1\d{0,3}$/.test(start) && /^\d\d?([./-])\d\d?\1\d{4}$/.test(start + end)
+
 /** What stands for a line's end; takes the hyphen off a broken word. */
 function lineJoint(last: StyledRun, next: Word, before?: Word): string {
   if (next.goesOn) return ''
@@ -285,6 +289,7 @@ function lineJoint(last: StyledRun, next: Word, before?: Word): string {
     if (!isCompound(head, next.text, before?.compounds)) last.text = head
     return ''
   }
+  if (isBrokenDate(last.text, next.text)) return ''
   const joint = last.text.slice(-1) + next.text[0]
   // Chinese and Japanese have no spaces; Korean does.
   return [...joint].every(isCjk) && !/\p{Script=Hangul}/u.test(joint) ? '' : ' '

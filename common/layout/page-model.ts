@@ -4,7 +4,7 @@ import { isCjk } from '../scripts'
 import { isMidSentence } from '../text-lines'
 import { withAlignedTables } from './aligned-tables'
 import { type Region, splitColumns } from './columns'
-import { type FoundInset, findInsets, isInText, withoutInsets } from './insets'
+import { type FoundInset, findInsets, isInText, tablesInText, withoutInsets } from './insets'
 import { narrowestJump } from './jumps'
 import { flowsOf } from './line-flow'
 import { lineOf, linesOf, withStretchedLines } from './lines'
@@ -84,10 +84,11 @@ function regionBlocks(
   const isNarrow = cols && cols.right - cols.left < NARROW * source.w
   const flush = lines.filter(line => setting.right - rightOf(line) < 1)
   const margins = isNarrow && 3 * flush.length < lines.length ? besideText(lines, setting) : setting
+  const around = [...found, ...tablesInText(region.phrases, blocks)]
   const flows: ReturnType<typeof flowsOf> = []
   let open: TextLine[] = []
   const finish = () => {
-    flows.push(...flowsOf(withoutInsets(open, found, setting), margins))
+    flows.push(...flowsOf(withoutInsets(open, around, setting), margins))
     open = []
   }
   for (const item of items) {

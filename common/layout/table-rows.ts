@@ -2,23 +2,23 @@
 // its first line, its middle or its last one.
 import { groupBy } from '../group-by'
 import { bottomOf, rightOf } from '../rects'
-import { isMidSentence } from '../text-lines'
+import { endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
 import type { TextCell, TextLine } from './model'
 import { columnAt, type Stretch } from './table-columns'
 
-/** A figure with its unit, a date, or the stroke that stands for none. */
+/** A figure with its unit, a date, or the stroke that stands for none. "1st" and "2. Hj." are names. */
 export const FIGURE =
-  /^(?:[^\p{L}]*(?:\p{L}{1,3}\.? )?[^\p{L}]*\d[^\p{L}]*(?:(?<!-)\p{L}{1,3}\.?)?|[-–—])$/u
+  /^(?!\d+(?:st|nd|rd|th|\. \p{L}.*)$)(?:[^\p{L}]*(?:\p{L}{1,3}\.? )?[^\p{L}]*\d[^\p{L}]*(?:(?<!-)\p{L}{1,3}\.?)?|[-–—])$/u
 /** Of the cells of a column of figures, so many are some. */
 const MOST = 0.6
 /** In ems: by how much the lines of one cell are closer to each other than rows. */
 const CLOSER = 0.04
 
 /** In ems: the boxes of lines below each other may share so much. */
-const OVERLAP = 0.2
+export const OVERLAP = 0.2
 
 /** In ems: the lines of a text have less room between them. */
-const TIGHT = 0.4
+export const TIGHT = 0.4
 
 /** A line's cells, by their columns. */
 type Slots = Map<number, TextCell[]>
@@ -31,6 +31,8 @@ interface Lines {
   rooms: number[]
   /** Which of them have a figure where each row has one. */
   anchors: Set<number>
+  /** Which of them only go on with a name. */
+  rests: Set<number>
 }
 
 /**
@@ -40,7 +42,8 @@ interface Lines {
 export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] = []): TextLine[][] {
   const slots = lines.map(({ cells }) => groupBy(cells, cell => columnAt(columns, cell)))
   const rooms = roomsAbove(lines, slots, columns.length)
-  const all = { lines, slots, rooms, anchors: anchorsOf(slots, columns.length) }
+  const anchors = anchorsOf(slots, columns.length)
+  const all = { lines, slots, rooms, anchors, rests: restsOf(slots, anchors, columns.length) }
   const middle = ({ y, h }: TextLine) => y + h / 2
   const isBelowRule = (i: number) =>
     levels.some(y => y > middle(lines[i - 1]!) && y < middle(lines[i]!))
@@ -124,8 +127,8 @@ function roomOfRows(slabs: number[][], { rooms, anchors }: Lines): number {
     const own = slab.filter(i => anchors.has(i))
     return own.slice(1).map((to, k) => Math.max(...rooms.slice(own[k]! + 1, to + 1)))
   })
-  widest.sort((a, b) => a - b)
-  return widest[Math.floor(widest.length / 10)] ?? Number.POSITIVE_INFINITY
+  const apart = widest.filter(room => room > -OVERLAP).sort((a, b) => a - b)
+  return apart[Math.floor(apart.length / 10)] ?? Number.POSITIVE_INFINITY
 }
 
 /** Whether the line above is a heading over some rows: they begin further in, or it says so. */
@@ -142,18 +145,43 @@ function isHeaded(i: number, { lines, slots, rooms, anchors }: Lines): boolean {
 }
 
 /** Where a row begins between two lines that belong to different ones. */
-function widestRoom(from: number, to: number, rooms: number[]): number {
+function widestRoom(from: number, to: number, { rooms, rests }: Lines): number {
   let best = from + 1
-  for (let i = best; i <= to; i++) if (rooms[i]! > rooms[best]! + CLOSER) best = i
+  for (let i = best; i <= to; i++) {
+    const isWider = rooms[i]! > rooms[best]! + CLOSER
+    const isAsWide = rooms[i]! > rooms[best]! - CLOSER
+    if (isWider || (isAsWide && rests.has(best) && !rests.has(i))) best = i
+  }
   return best
 }
 
+/**
+ * The lines that only go on with a text, told by how the texts of a column begin and end: in some tables the lines of
+ * a cell are as far apart as rows are.
+ */
+function restsOf(slots: Slots[], anchors: Set<number>, columns: number): Set<number> {
+  const found = new Set<number>()
+  const isUsual = (texts: string[], test: (text: string) => boolean) =>
+    texts.filter(test).length >= Math.max(2, MOST * anchors.size)
+  for (let c = 0; c < columns; c++) {
+    const own = [...slots.keys()].filter(i => slots[i]!.has(c))
+    const texts = own.map(i => slots[i]!.get(c)!.at(0)!.text)
+    const beginAnew = isUsual(texts, text => /^[^\p{Ll}(]*\p{Lu}/u.test(text))
+    const areSentences = isUsual(texts, endsSentence)
+    for (const [k, text] of texts.entries())
+      if (beginAnew && /^[\p{Ll}(]/u.test(text)) found.add(own[k]!)
+      else if (areSentences && k && isOpenEnded(texts[k - 1]!)) found.add(own[k]!)
+  }
+  return found
+}
+
 /** The columns' names may have no rule below them. */
-function withNames(slab: number[], { rooms, anchors, slots }: Lines): number[][] {
+function withNames(slab: number[], all: Lines): number[][] {
+  const { anchors, slots } = all
   const [head] = slab as [number]
   const first = slab.find(i => anchors.has(i))
   if (first === undefined || first === head || slots[head]!.size < 2) return [slab]
-  const from = widestRoom(head, first, rooms)
+  const from = widestRoom(head, first, all)
   return partedAt(slab, i => i === from)
 }
 
@@ -180,14 +208,17 @@ function textRows(slab: number[], all: Lines): number[][] {
 }
 
 function rowsWithin(slab: number[], least: number, all: Lines): number[][] {
-  const { rooms, anchors } = all
+  const { rooms, anchors, rests } = all
   if (!anchors.size) return textRows(slab, all)
   const own = slab.filter(i => anchors.has(i))
-  const firsts = new Set(own.slice(1).map((to, k) => widestRoom(own[k]!, to, rooms)))
+  const between = own.slice(1).map((to, k) => widestRoom(own[k]!, to, all))
+  const firsts = new Set(between.filter(i => rooms[i]! > -OVERLAP))
   const isFirst = (i: number) =>
     firsts.has(i) ||
     isHeaded(i, all) ||
-    (rooms[i]! > least - CLOSER && !(goesOn(i, all) && !anchors.has(i)))
+    (rooms[i]! > least - CLOSER &&
+      !(rests.has(i) && (!anchors.has(i) || !anchors.has(i - 1))) &&
+      !(goesOn(i, all) && !anchors.has(i)))
   const [, ...rest] = withNames(slab, all)
   if (rest[0] && !slab.some(i => i > slab[0]! && i <= own[0]! && isFirst(i)))
     firsts.add(rest[0][0]!)
