@@ -66,6 +66,11 @@ export function chartHtml(chart: XmlElement): string {
     values: cellsOf(first(one, 'val') ?? first(one, 'yVal'))
   }))
   const titles = inside(chart, 'title').map(drawnText).join('')
+  // Newer kinds, such as a waterfall, keep their texts in another way.
+  if (!series.length) {
+    const texts = ['v', 'pt'].flatMap(name => inside(chart, name).map(textIn))
+    return titles + texts.map(text => `<div>${escapeXml(text)}</div>`).join('')
+  }
   const [{ categories } = { categories: [] }] = series
   const count = Math.max(0, ...series.map(({ values }) => values.length), categories.length)
   const names = ['', ...series.map(({ name }) => name)]

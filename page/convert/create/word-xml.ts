@@ -25,11 +25,27 @@ export function flattened(parent: XmlElement, found: XmlElement[] = []): XmlElem
     if (typeof child === 'string') continue
     const name = localName(child)
     if (!WRAPPERS.has(name)) found.push(child)
-    // What older programs show in place of the same thing comes after it.
-    else if (name !== 'AlternateContent') flattened(child, found)
-    else flattened(first(child, 'Choice') ?? first(child, 'Fallback') ?? child, found)
+    else flattened(name === 'AlternateContent' ? shownOf(child) : child, found)
   }
   return found
+}
+
+const PICTURES = new Set(['blip', 'imagedata'])
+
+const holds = (element: XmlElement, names: Set<string>): boolean =>
+  element.content.some(
+    child => typeof child !== 'string' && (names.has(localName(child)) || holds(child, names))
+  )
+
+/**
+ * What older programs show in place of the same thing comes after it. Of ink and of new kinds of charts, that is
+ * a picture.
+ */
+function shownOf(alternatives: XmlElement): XmlElement {
+  const [choice, fallback] = ['Choice', 'Fallback'].map(name => first(alternatives, name))
+  const isPicture =
+    choice && fallback && holds(fallback, PICTURES) && !holds(choice, new Set([...PICTURES, 't']))
+  return (isPicture ? fallback : (choice ?? fallback)) ?? alternatives
 }
 
 /** Other programs may call the namespaces of Word by names of their own. */

@@ -166,6 +166,13 @@ const boxed =
   '<wps:txbx><w:txbxContent><w:p><w:r><w:t>Start</w:t></w:r></w:p></w:txbxContent></wps:txbx>'
 const GRAPHICS: [what: string, graphic: string, part: string, shown: string, kind: string][] = [
   ['a chart', '<c:chart r:id="r4"/>', CHART, 'Sales 2026 2026-01-01 7% 2026-02-01 25%', 'chart'],
+  [
+    'a chart of a newer kind',
+    '<cx:chart r:id="r4"/>',
+    '<cx:chartSpace><cx:strDim><cx:lvl><cx:pt idx="0">North</cx:pt></cx:lvl></cx:strDim><cx:series><cx:tx><cx:txData><cx:v>Sales</cx:v></cx:txData></cx:tx></cx:series></cx:chartSpace>',
+    'Sales North',
+    'chart'
+  ],
   ['a diagram', '<d:relIds r:dm="r4"/>', DIAGRAM, 'Order Pay', 'diagram'],
   ['a shape', shape(boxed), '', 'Start', 'drawn shape'],
   ['a shape without words', shape(''), '', '', 'drawn shape'],
@@ -190,6 +197,12 @@ for (const [what, drawn, graphic, shown, kind] of GRAPHICS)
     )
     assert.deepEqual(leftOut, [[kind, 1]])
   })
+
+test('ink shows as the picture that older programs get', async () => {
+  const fallback = '<w:drawing><wp:inline><a:blip r:embed="r2"/></wp:inline></w:drawing>'
+  const ink = `<mc:AlternateContent><mc:Choice><w:drawing><w14:contentPart r:id="r9"/></w:drawing></mc:Choice><mc:Fallback>${fallback}</mc:Fallback></mc:AlternateContent>`
+  assert.match(await read({ body: `<w:p><w:r>${ink}</w:r></w:p>` }), /<img /)
+})
 
 test('a damaged document is named as that', async () => {
   const whole = docx({ body: '' })
