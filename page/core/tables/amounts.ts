@@ -6,7 +6,7 @@ import type { Table } from './csv'
 import type { Notation } from './decimal-signs'
 import { kindOf } from './heads'
 import { isIdentifier, looksLikeIdentifier } from './identifiers'
-import type { DecimalSign, PrintedAmount } from './printed-amounts'
+import { type DecimalSign, type PrintedAmount, readPrinted } from './printed-amounts'
 import { type Cell, type Column, columnsOf, type Figure, isFigure } from './table-columns'
 
 export interface Amount {
@@ -120,6 +120,15 @@ function amountOf(amount: PrintedAmount, sign?: DecimalSign): Amount | null {
   const isGrouped = (amount.isGrouped && !isDecimal) || (!isWhole && size < 1000 && unit !== '%')
   const places = decimals && `.${'0'.repeat(decimals.length)}`
   return { value, format: format((isGrouped ? '#,##0' : '0') + places) }
+}
+
+/** Credits of a card or of thousands of lakhs: only their column tells. */
+const OPEN_MARKS = ['CR', 'Cr']
+
+/** Reads a cell that is used without the others of its column. */
+export function readAmount(cell: string, sign?: DecimalSign): Amount | null {
+  const amount = readPrinted(cell)
+  return amount && !OPEN_MARKS.includes(amount.unit ?? '') ? amountOf(amount, sign) : null
 }
 
 /** Reads tables that are a document's pages or parts of them, given what the document tells of its decimals. */

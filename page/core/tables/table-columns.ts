@@ -133,7 +133,7 @@ function readPart({ rows }: Part): TableColumns {
       const amount = row.amounts[i]!
       if (isHead && !column.hasFigures) {
         // One head may stand above several columns.
-        const isWide = !text && row.filled > 1 && i > 1 && !width
+        const isWide = !text && !column.heads.length && row.filled > 1 && i > 1 && !width
         const wide = isWide ? columns[i - 1]!.heads[0] : text
         if (isWord(wide)) column.heads = [wide!, ...column.heads.slice(0, MOST_HEADS - 1)]
       }
@@ -147,15 +147,11 @@ function readPart({ rows }: Part): TableColumns {
 
 /** Whether a page begins with more rows of the last table: no heads, and its figures stand in the same columns. */
 function goesOn(next: TableColumns, last: TableColumns): boolean {
-  const figures = next.columns.filter(({ hasFigures }) => hasFigures).length
-  const inBoth = next.columns.filter(
-    ({ hasFigures }, i) => hasFigures && last.columns[i]?.hasFigures
-  )
-  const mayHave = next.columns.every(
-    ({ hasFigures }, i) =>
-      !hasFigures || last.columns[i]?.hasFigures || last.columns[i]?.heads.length
-  )
-  return mayHave && 2 * inBoth.length >= figures
+  const figures = [...next.columns.keys()].filter(i => next.columns[i]!.hasFigures)
+  const before = last.columns.filter(({ hasFigures }) => hasFigures).length
+  const inBoth = figures.filter(i => last.columns[i]?.hasFigures).length
+  const mayHave = figures.every(i => last.columns[i]?.hasFigures || last.columns[i]?.heads.length)
+  return mayHave && 2 * inBoth >= Math.min(figures.length, before)
 }
 
 /** All columns of tables that are a document's pages, or parts of them. */

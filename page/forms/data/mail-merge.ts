@@ -7,7 +7,7 @@ import { type Engine, withEngine } from '../../core/document/engine-client'
 import { mustAllow } from '../../core/document/permissions'
 import { lockForCerts } from '../../core/files/hooks'
 import type { Job } from '../../core/job'
-import { amountsIn } from '../../core/tables/amounts'
+import { readAmount } from '../../core/tables/amounts'
 import type { Table } from '../../core/tables/csv'
 import { decimalSignOf } from '../../core/tables/decimal-signs'
 import { readLogic } from '../logic/form-logic'
@@ -72,13 +72,17 @@ function plainNumbers({ rows, isWorkbook }: Merge): (row: number, column: number
   const isPlain = (cell: string) => isWorkbook && PLAIN_NUMBER.test(cell)
   const printed = rows.map(row => row.map(cell => (isPlain(cell) ? '' : cell)))
   const sign = decimalSignOf(printed.flat())
-  const amountAt = amountsIn(printed, { sure: sign })
+  const width = rows.reduce((most, row) => Math.max(most, row.length), 0)
+  const signs = Array.from(
+    { length: width },
+    (_, column) => decimalSignOf(printed.map(row => row[column] ?? '')) ?? sign
+  )
   return (row, column) => {
     const cell = rows[row]![column] ?? ''
     if (isPlain(cell)) return cell
     // Where nothing tells, the field's own format does.
     if (!sign && /^\D*\d{1,3}[.,]\d{3}\D*$/.test(cell)) return null
-    const amount = amountAt(row, column)
+    const amount = readAmount(cell, signs[column])
     if (!amount) return null
     return cell.includes('%') ? `${storedNumber(100 * amount.value)}%` : storedNumber(amount.value)
   }
