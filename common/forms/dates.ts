@@ -42,6 +42,14 @@ export function datePatternOf(locale?: string): string {
     .trim()
 }
 
+const PRINTED = /\b(?:dd|mm|yy(?:yy)?)([./-])(?:dd|mm)\1(?:dd|yy(?:yy)?)\b/i
+
+/** The pattern that a form prints beside a blank: "Date of birth (DD/MM/YYYY)". */
+export function printedPattern(label: string): string | undefined {
+  const pattern = PRINTED.exec(label)?.[0].toLowerCase()
+  return pattern && ['d', 'm', 'y'].every(letter => pattern.includes(letter)) ? pattern : undefined
+}
+
 /** The parts of a date as they were typed, by pattern letter. */
 type Parts = Partial<Record<'y' | 'm' | 'd' | 'H' | 'M' | 's' | 't', string>>
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { datePatternOf, fmtDate, parseDate } from './dates'
+import { datePatternOf, fmtDate, parseDate, printedPattern } from './dates'
 import type { FieldFormat, FieldScripts } from './form-types'
 import { editedValue, readInput, shownValue, toNumber } from './formats'
 
@@ -117,3 +117,13 @@ const PATTERNS = {
 for (const [locale, pattern] of Object.entries(PATTERNS))
   test(`dates in ${locale} are written ${pattern}`, () =>
     assert.equal(datePatternOf(locale), pattern))
+
+const LABELS = {
+  'Date of birth (DD/MM/YYYY)': 'dd/mm/yyyy',
+  'Start (yyyy-mm-dd):': 'yyyy-mm-dd',
+  'Valid until (MM/YY)': undefined,
+  'dd/dd/yyyy': undefined
+}
+for (const [label, pattern] of Object.entries(LABELS))
+  test(`the date pattern that "${label}" prints`, () =>
+    assert.equal(printedPattern(label), pattern))

@@ -1,4 +1,5 @@
 // "Find fields": the blanks of a printed form become fields, named after their labels.
+import { printedPattern } from '../../../common/forms/dates'
 import { FIELD_FLAGS, type NewField } from '../../../common/forms/form-types'
 import type { Blank } from '../../../engine/fields/detection/labels'
 import { app } from '../../core/app'
@@ -66,7 +67,7 @@ function freeName(taken: Set<string>, place: Place): string {
 
 function tooltipOf(places: Place[]): string {
   const [{ kind, name }] = places
-  if (kind === 'date') return `${name || 'Date'} (${usualDatePattern()})`
+  if (kind === 'date' && !printedPattern(name)) return `${name || 'Date'} (${usualDatePattern()})`
   if (kind !== 'radio') return name
   const captions = places.map(({ option }) => option).join(', ')
   return name ? `${name}: ${captions}` : captions
@@ -76,7 +77,8 @@ function tooltipOf(places: Place[]): string {
 async function makeFields(doc: Doc, places: Place[]): Promise<void> {
   const taken = await takenNames(doc)
   const specs = byField(places).flatMap(own => {
-    const options = { name: freeName(taken, own[0]), tooltip: tooltipOf(own) }
+    const pattern = printedPattern(own[0].name)
+    const options = { name: freeName(taken, own[0]), tooltip: tooltipOf(own), pattern }
     const states = new Set(['Off'])
     return own.map(({ kind, page, rect, maxLen, option }): NewField => {
       const spec = fieldSpec(kind, page, rect, options)

@@ -72,6 +72,8 @@ interface FieldOptions {
   /** False: a radio button starts a group of its own. */
   join?: boolean
   button?: ButtonSpec
+  /** Of a date; else the usual one. */
+  pattern?: string
 }
 
 /** A field of this kind in the usual look, for `addFields`. */
@@ -83,7 +85,8 @@ export function fieldSpec(
     name,
     tooltip,
     options = USUAL_CHOICES,
-    button = PICTURE_BUTTON
+    button = PICTURE_BUTTON,
+    pattern: fmt = usualDatePattern()
   }: FieldOptions & { name: string }
 ): NewField {
   const spec = { name, tooltip, type: FIELD_KINDS[kind].type, page, rect }
@@ -99,7 +102,6 @@ export function fieldSpec(
     opts: options.map(label => ({ label, value: label }))
   }
   if (kind !== 'date') return { ...spec, look }
-  const fmt = usualDatePattern()
   spec.tooltip ??= `Date (${fmt})`
   return { ...spec, look, scripts: { fmt: { kind: 'date', fmt } } }
 }
