@@ -124,8 +124,12 @@ const areStacked = (a: Piece, b: Piece) => a.left < b.right && b.left < a.right
 /** In heights of a line: rows of a table are no farther apart, but a page's header and its footer are. */
 const NEXT_ROW = 5
 
+/** Figures of several columns may stand no farther apart than words. */
+const ROWS_OF_FIGURES = /(?:\S*\d\S* ){3}.*\n\s*.*(?:\S*\d\S* ){3}/
+
 /** Whether text stands in columns or cells. Elsewhere a page reads as it is written. */
 export function hasColumns(text: BoxedText): boolean {
+  if (ROWS_OF_FIGURES.test(text.chars.join(''))) return true
   const pieces = piecesOf(text).toSorted((a, b) => a.turns - b.turns || a.top - b.top)
   let last: Piece | undefined
   for (const [i, piece] of pieces.entries()) {

@@ -143,7 +143,7 @@ const POSTCODES = [
 const POSTCODE = new RegExp(`(?<![\\p{L}\\d])(?:${POSTCODES.join('|')})(?![\\p{L}\\d])`, 'gu')
 
 /** One sign parts all groups of a figure. */
-const GROUPED = ['\\.', ',', ' ', "['’]"].map(sign => `\\d{1,3}(?:${sign}\\d{3})+(?!\\d)`)
+const GROUPED = ['\\.', ',', ' ', "['’]"].map(sign => `\\d{1,3}(?:${sign}\\d{3}(?!-?\\d))+`)
 const INDIAN = '\\d{1,2}(?:,\\d\\d)+,\\d{3}(?!\\d)'
 const FIGURE = `[-+]?(?:${[...GROUPED, INDIAN, '\\d+'].join('|')})(?:[.,](?:\\d+|-))?`
 /**

@@ -2,7 +2,7 @@
 // ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
 
 import { type CellLine, cellLines, type Range, type TextPart } from './cell-lines'
-import { partsColumns } from './column-gaps'
+import { isGenerated, partsColumns } from './column-gaps'
 import { dropCapsOf } from './drop-caps'
 import { withRaisedDigits } from './raised-digits'
 import { HYPHEN } from './text-flags'
@@ -121,26 +121,27 @@ function partOrder(parts: CellLine[][], joinsWords: boolean): number[] {
   ])
 }
 
-/** The blanks that part two cells. */
-function blanksBetweenCells({ chars }: PageText, parts: TextPart[]): Set<number> {
-  const cells = new Map<number, TextPart>()
+/** The blanks that part two cells. One that was typed stands between words. */
+function blanksBetweenParts(text: PageText, parts: TextPart[]): Set<number> {
+  const partAt = new Map<number, TextPart>()
   for (const part of parts)
-    for (const { ranges } of part.cell ? part.lines : [])
-      for (const [start, end] of ranges) for (let i = start; i < end; i++) cells.set(i, part)
-  const blanks = new Set<number>()
+    for (const { ranges } of part.lines)
+      for (const [start, end] of ranges) for (let i = start; i < end; i++) partAt.set(i, part)
+  const found = new Set<number>()
   let last: TextPart | undefined
-  let since: number[] = []
-  for (const [i, char] of chars.entries()) {
+  let blanks: number[] = []
+  for (const [i, char] of text.chars.entries()) {
     if (!char.trim()) {
-      since.push(i)
+      blanks.push(i)
       continue
     }
-    const cell = cells.get(i)
-    if (cell !== last && (cell || last)) for (const blank of since) blanks.add(blank)
-    last = cell
-    since = []
+    const part = partAt.get(i)
+    if (part !== last && blanks.some(blank => isGenerated(text, blank)))
+      for (const blank of blanks) found.add(blank)
+    last = part
+    blanks = []
   }
-  return blanks
+  return found
 }
 
 /** All characters without the blanks inside words that are set wide: "Z A N Z I B A R". Tabs between columns stay. */
@@ -170,7 +171,7 @@ function readingsAtLineEnds(
   parts: TextPart[],
   tabsBetweenColumns: boolean
 ): Reading[] {
-  const between = tabsBetweenColumns ? blanksBetweenCells(page, parts) : null
+  const between = tabsBetweenColumns ? blanksBetweenParts(page, parts) : null
   const chars = page.chars.map((char, i) => {
     if (isLineEndHyphen(page, i)) return SOFT_HYPHEN
     return between && char !== '\n' && (between.has(i) || partsColumns(page, i)) ? '\t' : char

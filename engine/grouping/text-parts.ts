@@ -32,10 +32,20 @@ export function partsOf(source: PageSource): TextPart[] {
     tablesIn(blocks).flatMap(({ rows }) => rows.flat().flatMap(cell => cell.phrases))
   )
   const rest = source.phrases.filter(phrase => !taken.has(phrase))
-  const named = groupBy(rest.filter(isTagged), ({ words }) => words[0]!.tag!.block)
+  const named = groupBy(rest.filter(isTagged).flatMap(byBlock), ({ words }) => words[0]!.tag!.block)
   for (const [, phrases] of named) parts.push(partOf(lineParts(phrases)))
   const others = rest.filter(phrase => !tagged.has(phrase))
   return others.length ? [...parts, ...partsOf({ ...source, phrases: others })] : parts
+}
+
+/** The cells of a table that its file doesn't name as one may stand as close as words. */
+function byBlock(phrase: Phrase): Phrase[] {
+  const blocks = groupBy(phrase.words, ({ tag }) => tag!.block)
+  if (blocks.size < 2 || phrase.angle) return [phrase]
+  return Array.from(blocks.values(), words => {
+    const x = Math.min(...words.map(word => word.x))
+    return { ...phrase, words, x, w: Math.max(...words.map(word => word.x + word.w)) - x }
+  })
 }
 
 const modelOf = (source: PageSource): PageBlock[] => pageModel(source, bodySize([source])).blocks

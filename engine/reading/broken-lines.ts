@@ -3,8 +3,9 @@
 import type { PdfEngine } from '../pdf-engine'
 import type { RowOrder } from './row-order'
 
-/** Elsewhere fewer lines have a single letter. */
+/** Elsewhere fewer lines, and a smaller part of them, have a single letter. */
 const LEAST_LETTERS = 5
+const LEAST_PART = 1 / 3
 const RETURN = 13
 const SPACE = 32
 /** In heights of a character: a narrower gap is none. */
@@ -14,7 +15,7 @@ const SAME_LINE = 0.3
 function hasLettersApart(all: string): boolean {
   const lines = all.split('\r\n')
   const letters = lines.filter(line => line.trim().length === 1).length
-  return letters >= LEAST_LETTERS && 2 * letters > lines.length
+  return letters >= LEAST_LETTERS && letters > LEAST_PART * lines.length
 }
 
 /** PDFium's own order without the line ends inside lines; null where there are none. `all` is the page's text. */
