@@ -28,7 +28,15 @@ export interface Holder {
 export interface IssueOptions {
   key?: 'rsa' | 'ec'
   /** A section of the configuration below. */
-  profile?: 'person' | 'authority' | 'partner' | 'lister' | 'stamper' | 'server' | 'responder'
+  profile?:
+    | 'person'
+    | 'authority'
+    | 'partner'
+    | 'stampingAuthority'
+    | 'lister'
+    | 'stamper'
+    | 'server'
+    | 'responder'
   issuer?: Holder
   /** As "20200101000000Z". From 2020 to 2060 unless given. */
   from?: string
@@ -62,6 +70,10 @@ keyUsage=keyCertSign,cRLSign
 [partner]
 basicConstraints=critical,CA:true
 keyUsage=digitalSignature,keyCertSign
+[stampingAuthority]
+basicConstraints=critical,CA:true
+keyUsage=keyCertSign
+extendedKeyUsage=critical,timeStamping
 [stamper]
 extendedKeyUsage=critical,timeStamping
 [server]

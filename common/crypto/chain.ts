@@ -93,7 +93,7 @@ export async function buildPath(
 }
 
 /**
- * Whoever trusts a signer doesn't trust all whom that signer certifies. But a certificate that can't sign documents
+ * Whoever trusts a signer doesn't trust all whom that signer certifies. But a certificate that can't sign anything else
  * was only ever trusted as an authority.
  */
 const vouches = (cert: ParsedCertificate, { signers, authorities }: Trust): boolean =>
@@ -101,7 +101,7 @@ const vouches = (cert: ParsedCertificate, { signers, authorities }: Trust): bool
   (signers.includes(cert.fingerprint) && isOnlyAuthority(cert))
 
 export const isOnlyAuthority = (cert: ParsedCertificate): boolean =>
-  isAuthority(cert) && !isForSigning(cert)
+  isAuthority(cert) && !isForSigning(cert) && !isForTimeStamps(cert)
 
 export function isAuthority(cert: ParsedCertificate): boolean {
   const [isCa] = extension(cert, 'basicConstraints')?.items ?? []

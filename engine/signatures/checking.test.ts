@@ -120,6 +120,9 @@ describe('checking a signature', needs('openssl'), async () => {
     // Otherwise the click on the signer would be one on an authority.
     const office = await sign({}, issue('Office', { profile: 'authority' }))
     assert.equal((await check(office, [])).canTrust, false)
+    const clock = issue('Clock', { profile: 'stampingAuthority' })
+    const byClock = await sign({}, issue('Nobody', { issuer: clock }), clock)
+    assert.equal((await check(byClock, [clock])).status, 'warn')
   })
 
   /** A signature over exactly the ranges that `change` makes of the right ones. */

@@ -102,11 +102,7 @@ function pagesToDraw(
   now: WrittenRevision,
   isListed: (annot: PdfValue) => boolean
 ): number[] {
-  const size = Math.max(old.file.size, now.file.size)
-  const changed = new Set<number>()
-  for (let num = 1; num < size; num++)
-    if (!equal(old.source(num), now.source(num))) changed.add(num)
-  const isReached = reachOf(now.file, changed)
+  const isReached = reachOf(now.file, num => !equal(old.source(num), now.source(num)))
   const nodes = [old, now].map(({ file, tree }) =>
     tree.flatMap(({ ref, isPage }) => {
       const node = found(file, ref)
@@ -192,15 +188,18 @@ function fieldsAbove(file: EditedFile, annot: PdfValue): Ref[] {
   return above
 }
 
-/** Whether a value leads to any of these objects. What was found not to isn't searched again. */
-function reachOf(file: EditedFile, changed: Set<number>): (from: PdfValue) => boolean {
+/** Whether a value leads to any changed object. What was found not to isn't searched again. */
+function reachOf(
+  file: EditedFile,
+  isChanged: (num: number) => boolean
+): (from: PdfValue) => boolean {
   const searched = new Set<number>()
   return from => {
     const met = new Set<number>()
     const meet = ({ num }: Ref) => void (searched.has(num) || met.add(num))
     eachRef(from, meet)
     for (const num of met) {
-      if (changed.has(num)) return true
+      if (isChanged(num)) return true
       const value = file.object(num)?.value ?? 'null'
       if (!(value instanceof Map)) eachRef(value, meet)
       else if (value.get('Type') !== '/Page')

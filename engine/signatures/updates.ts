@@ -46,6 +46,8 @@ const OBJECT = /(\d+)\s+(\d+)\s*obj/y
 const END_OF_OBJECT = /\s*endobj/y
 const TABLE = /xref\s+(?:\d+ \d+\s+(?:\d{10} \d{5} [nf](?: \r| \n|\r\n))*)*\s*trailer/y
 const END_OF_UPDATE = /startxref\s+(\d+)\s+%%EOF/y
+/** Some readers find this one even in a string. */
+const TRAILER = /trailer(?:\s|%[^\r\n]*)*<</
 /** Readers look for the last "startxref" only so far from the end of the file. */
 const FARTHEST = 1024
 
@@ -75,7 +77,10 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
       const { value, data, end, isOdd } = file.objects.whole(start)!
       at = end
       if (!take(END_OF_OBJECT) || isOdd || isAmbiguousObject(value)) return null
-      if (data && !statesLength(file, value, data)) return null
+      if (
+        data ? !isPlainStream(file, value, data) : TRAILER.test(text.slice(start - from, at - from))
+      )
+        return null
       if (value instanceof Map && value.get('Type') === '/XRef') body.sections.set(start, value)
       const [num, gen] = head.slice(1).map(Number)
       body.objects.push({ num, gen, start, end, isStream: !!data })
@@ -132,9 +137,17 @@ function isLinearizedNow(file: SavedFile): boolean {
   return Number.isNaN(length) || length === file.bytes.length
 }
 
-/** Some readers go by a wrong /Length, and others look for the end of the data. */
-const statesLength = (file: SavedFile, value: PdfValue, data: Uint8Array) =>
-  integer(file.resolve(file.dict(value).get('Length'))) === data.length
+/**
+ * Some readers go by a wrong /Length, and others look for the end of the data. And some give up a form XObject
+ * over an entry that is null, instead of missing.
+ */
+function isPlainStream(file: SavedFile, value: PdfValue, data: Uint8Array): boolean {
+  const dict = file.dict(value)
+  return (
+    integer(file.resolve(dict.get('Length'))) === data.length &&
+    [...dict].every(([key, item]) => item !== 'null' || key === 'DecodeParms')
+  )
+}
 
 /** Whether a reader that follows the cross-reference section finds what one that rebuilds it does. */
 function isListedOnce(
