@@ -243,6 +243,20 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      10046 | 50667 | +49 171 5550147 | 900=900`
   ],
   [
+    'parts of a first item, and invoices of a year',
+    'en',
+    `Pos. | Invoice no. | Price
+     1.1 | 2026.118 | 12.50=12.5
+     1.3 | 2026.119 | 14.80=14.8`
+  ],
+  [
+    'seconds may have points in Germany, too',
+    'de',
+    `Fahrer | Rundenzeit
+     Kim | 83.456
+     Lee | 84.012`
+  ],
+  [
     'sections over blanks',
     'en',
     `1.9 | Security

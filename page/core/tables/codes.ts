@@ -1,6 +1,6 @@
 // Columns whose figures only tell one thing from another, or a time: sections, versions, days, postcodes, grades.
 import { MAY_BE_TIME } from './decimal-signs'
-import { isIdentifier, looksLikeIdentifier } from './identifiers'
+import { isIdentifier, isNameOfNumbers, looksLikeIdentifier } from './identifiers'
 import type { DecimalSign, PrintedAmount } from './printed-amounts'
 import type { Cell } from './table-columns'
 
@@ -96,6 +96,8 @@ export function hasIdentifiers([head = '']: string[], cells: Cell[]): boolean {
   const figures = cells.filter(({ amount }) => amount && !amount.unit)
   if (figures.some(({ amount }) => !amount!.decimals && isIdentifier(amount!.digits, head, true)))
     return true
+  // "No. 1.3" is a part of the first, and "2026.118" an invoice.
+  if (isNameOfNumbers(head) && figures.some(({ text }) => /^\d+\.\d+$/.test(text))) return true
   const texts = cells.map(({ text }) => text)
   if (texts.some(looksLikeIdentifier) && figures.every(({ text }) => /^\+?[\d ]+$/.test(text)))
     return true

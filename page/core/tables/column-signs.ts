@@ -80,6 +80,10 @@ export function withKinds(tables: TableColumns[]): TableSigns[] {
 /** So many times as many amounts must tell one sign as the other. */
 const MAJORITY = 4
 
+/** Seconds and degrees often have points where other figures have commas. */
+const EXACT =
+  /(?<!\p{L})(?:lat|lon|lng|gps|sec|sek|time|zeit)(?!\p{L})|(?:latitud|longitud|koordinat|coordinat|breitengrad|längengrad|seconds|sekunden|rundenzeit|laufzeit)/iu
+
 /**
  * What stands before the decimals of a column; undefined where that is in doubt. Figures without doubt say it, in
  * the column, its table or the document, then the kind of its figures, and then the language.
@@ -103,7 +107,8 @@ export function signOf(column: Column, table: TableSigns, told: Notation): Decim
   // 9.50 may be a time. If it is a price, 1.250 isn't a thousand.
   const seeming = mostOf(signsIn(figures))
   const byKind = mostOf(table.kinds, MAJORITY) ?? mostOf(table.allKinds, MAJORITY)
-  const rest = sure ?? byKind ?? told.likely ?? told.language
+  const isExact = column.heads.some(head => EXACT.test(head))
+  const rest = sure ?? (isExact ? undefined : (byKind ?? told.likely ?? told.language))
   const isDoubtful = seeming && rest !== seeming && figures.some(({ amount }) => amount.isAmbiguous)
   if (isDoubtful && rest) return undefined
   // Where no word contradicts a tag that says English, "1,234" is a thousand, but "1.234" may be one as well.
