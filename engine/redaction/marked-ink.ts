@@ -46,6 +46,9 @@ const LETTER_GAP = 0.2
 /** How much wider a space must be than another that is one height nearer to the area's end. */
 const NEARNESS = 0.35
 
+/** The part of a letter's ink from which it lies under a mark, and isn't merely grazed. */
+const MOSTLY = 0.75
+
 /** Null where the area shows nothing but paper. */
 export function markedInk(
   picture: PagePixels,
@@ -55,7 +58,7 @@ export function markedInk(
 ): MarkedInk | null {
   const map = lettersIn(picture, area, lineHeightIn(picture, area, isLevel, !cut))
   if (!map) return null
-  const { letters, size } = map
+  const { letters } = map
   if (isLevel) divideAtEnds(map, area, cut)
   const lines = isLevel ? linesUnder(letters.filter(isWhole), area) : []
   const words = lines.map(line => wordsIn(line, map, area, goesOn, lines.length > 1, cut))
@@ -65,7 +68,8 @@ export function markedInk(
   const owned = new Set(
     isLevel ? words.flatMap(it => it.letters) : whole.filter(it => 2 * it.inside >= it.ink)
   )
-  for (const letter of whole) if (isWellInside(letter, inked, size)) owned.add(letter)
+  // Whatever the mark may be about: nobody expects to read what lies under it.
+  for (const letter of whole) if (letter.inside >= MOSTLY * letter.ink) owned.add(letter)
   // Dots, accents and commas go with their letters.
   for (const letter of letters) if (letter.host && owned.has(letter.host)) owned.add(letter)
   const boxes = boxesRound(map, owned, inked, rowsOf(lines, inked), reach)
@@ -173,12 +177,6 @@ function spotsOf(map: LetterMap, owned: Set<Letter>, boxes: Rect[]) {
   }
   const every = Math.ceil(within.length / MANY_SPOTS)
   return { within: within.filter((_, i) => i % every === 0), beyond }
-}
-
-/** Whether no inexact layer can have brought it into the area. */
-function isWellInside(letter: Letter, { x, w }: Rect, size: number): boolean {
-  const clear = 0.2 * size
-  return letter.inside === letter.ink && letter.left - x > clear && x + w - letter.right > clear
 }
 
 /** The lines that the area is about, each as its letters above or below which the area lies. */
