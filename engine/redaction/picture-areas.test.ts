@@ -127,7 +127,7 @@ for (const [
       : { origin: shown, size: shown }
     const mark = { type: 28, rect, segmentRects: [rect], overlayColor: '#00ff00' }
     OPS.createAnnot(docs, 'doc', 0, mark)
-    await OPS.redact(docs, 'doc', [0])
+    assert.deepEqual(await OPS.redact(docs, 'doc', [0]), [], 'ink is said to be left')
     OPS.rotatePages(docs, 'doc', [0], rotate ? 3 : 0)
     const { data } = OPS.render(docs, 'doc', 0, { scale: 2 })
     for (let y = 0; y < HEIGHT; y++)

@@ -21,7 +21,8 @@ import { drawnImages } from '../scans/cleaning'
 import { INVISIBLE } from '../text/text-layer'
 import type { PagePixels, Rect } from '../types'
 import type { CutWord } from './letter-count'
-import { hasLines, type MarkedWords, markedInk } from './marked-ink'
+import { hasLines, markedInk } from './marked-ink'
+import type { MarkedWords } from './words-under-mark'
 
 /** Pixels for each point: those of the image, but no more than these. */
 const MOST_PIXELS = 400 / 72
@@ -49,8 +50,8 @@ interface InkSpot {
 /** What a marked area covers, in PDF user space. */
 export interface CoveredArea {
   parts: Polygon[]
-  /** Some of the ink that it covers in pictures. */
-  within: InkSpot[]
+  /** Some of the ink of each letter that it covers in pictures. */
+  within: InkSpot[][]
   /** Where that ink goes on beside it: letters that run into others, or into a drawing. */
   beyond: InkSpot[]
 }
@@ -97,7 +98,7 @@ export function areasOnPictures(
 
 /** How much a colour may change where a picture is only stored anew. */
 const SAME_COLOR = 40
-/** The share of its spots from which ink counts as left, and the fewest that anyone sees beside a box. */
+/** The share of its spots from which a letter counts as left, and the fewest that anyone sees beside a box. */
 const LEFT = 0.3
 const FEWEST_BEYOND = 2
 
@@ -115,7 +116,7 @@ export function showsMarkedInk(doc: OpenDocument, page: number, areas: CoveredAr
   }
   return inked.some(
     ({ within, beyond }) =>
-      within.filter(isLeft).length > LEFT * within.length ||
+      within.some(letter => letter.filter(isLeft).length > LEFT * letter.length) ||
       beyond.filter(isLeft).length >= FEWEST_BEYOND
   )
 }
@@ -329,7 +330,7 @@ function grownArea(drawing: Drawing, area: Polygon, layer: LayerWords): CoveredA
     parts: ink.boxes.map(({ x, y, w, h }) =>
       mapped(rectangle({ left: x, bottom: y, right: x + w, top: y + h }), back)
     ),
-    within: ink.within.map(spotAt),
+    within: ink.within.map(letter => letter.map(spotAt)),
     beyond: ink.beyond.map(spotAt)
   }
 }
