@@ -2,6 +2,7 @@
 
 import { textParts } from '../grouping/text-parts'
 import { pageSource, textWithAnswers } from '../layout/page-source'
+import { pagesWithPictureWords } from '../reading/picture-words'
 import { bitmap, encodePage, render, renderInto } from '../reading/rendering'
 import { search } from '../reading/search'
 import { extractText, packedPageText, pageText, webLinks } from '../reading/text-reading'
@@ -18,6 +19,7 @@ export const engineReadingOps = {
     { extractText, search, searchTexts, textlessPages, textParts, textWithAnswers, unclearPages },
     'endsSoon'
   ),
+  ...atOnce({ pagesWithPictureWords }, 'endsSoon'),
   ...inSteps({ pageSource }, 'endsSoon'),
   ...atOnce({ packedPageText, textTurns }),
   ...apart({ registerFont }),

@@ -251,7 +251,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     const search = searchOf(list, { matchCase: false, wholeWords: false })
     if (!search) return 'nothing found'
     const { found, unread } = await findForRedaction(doc, search, job)
-    const { failed, withoutText, unclear } = unread
+    const { failed, withoutText, unclear, withPictures } = unread
     // Nobody looks at the result, and the words may stand on just those pages.
     if (failed.length) throw new Refusal(unreadNotes({ ...noneUnread(), failed }).join(' '))
     if (withoutText.length && !context.recognized)
@@ -262,7 +262,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
       context.doubts.push(
         `No text was recognized on ${pagesText(withoutText)}. Look there yourself.`
       )
-    context.doubts.push(...unreadNotes({ ...noneUnread(), unclear }))
+    context.doubts.push(...unreadNotes({ ...noneUnread(), unclear, withPictures }))
     const typed = pattern === 'words' ? words.split(',').map(contents => ({ contents })) : []
     const wanted = markedWords(typed.map(annot => ({ annot })))
     const isElsewhere = wanted && (await placesOfMentions(doc, wanted, job, false)).length > 0

@@ -15,9 +15,16 @@ export interface UnreadPages {
   withoutText: number[]
   /** Some of their letters can't be told. */
   unclear: number[]
+  /** Beside their text, they have pictures with words. */
+  withPictures: number[]
 }
 
-export const noneUnread = (): UnreadPages => ({ failed: [], withoutText: [], unclear: [] })
+export const noneUnread = (): UnreadPages => ({
+  failed: [],
+  withoutText: [],
+  unclear: [],
+  withPictures: []
+})
 
 /** What `read` answers of the page. If that fails, the page is noted and the answer is null. */
 export async function readOrNote<Result>(
@@ -50,7 +57,7 @@ async function readTwice<Result>(doc: Doc, read: () => Promise<Result>): Promise
 }
 
 /** Pages that are looked at in one go. The text of the first kind is mostly known. */
-const AT_ONCE = { textlessPages: 200, unclearPages: 20 }
+const AT_ONCE = { textlessPages: 200, unclearPages: 20, pagesWithPictureWords: 5 }
 
 /** For whoever found nothing: notes on which of these pages there was nothing to search. */
 export async function noteTextless(
@@ -72,6 +79,17 @@ export async function noteUnclear(
 ): Promise<void> {
   const read = pages.filter(page => !failed.includes(page) && !withoutText.includes(page))
   unclear.push(...(await pagesThat('unclearPages', doc, read, stopped)))
+}
+
+/** Pages that were searched, but whose pictures have words, too. */
+export async function notePictures(
+  doc: Doc,
+  pages: number[],
+  { failed, withoutText, withPictures }: UnreadPages,
+  stopped: () => boolean
+): Promise<void> {
+  const read = pages.filter(page => !failed.includes(page) && !withoutText.includes(page))
+  withPictures.push(...(await pagesThat('pagesWithPictureWords', doc, read, stopped)))
 }
 
 async function pagesThat(
@@ -98,7 +116,7 @@ export function pagesText(pages: number[]): string {
 }
 
 /** A sentence for each reason; none when all was read. */
-export function unreadNotes({ failed, withoutText, unclear }: UnreadPages): string[] {
+export function unreadNotes({ failed, withoutText, unclear, withPictures }: UnreadPages): string[] {
   const notes: string[] = []
   if (failed.length) {
     const where = pagesText(failed)
@@ -116,6 +134,11 @@ export function unreadNotes({ failed, withoutText, unclear }: UnreadPages): stri
   }
   if (unclear.length)
     notes.push(`Some text on ${pagesText(unclear)} can't be read. Look at it yourself.`)
+  if (withPictures.length) {
+    const [first, ...rest] = pagesText(withPictures)
+    const have = withPictures.length === 1 ? 'has' : 'have'
+    notes.push(`${first!.toUpperCase()}${rest.join('')} ${have} pictures, which were not searched.`)
+  }
   return notes
 }
 

@@ -4,6 +4,7 @@ import { app } from '../../core/app'
 import type { Doc, SearchState } from '../../core/document/doc'
 import {
   noneUnread,
+  notePictures,
   noteTextless,
   noteUnclear,
   readOrNote,
@@ -110,6 +111,8 @@ export async function runSearch(doc: Doc, query: string, flags = 0, jump = true)
   if (total) return
   await noteUnclear(doc, [...doc.pages.keys()], unread, stopped)
   if (unread.unclear.length && !stopped()) doc.touch()
+  await notePictures(doc, [...doc.pages.keys()], unread, stopped)
+  if (unread.withPictures.length && !stopped()) doc.touch()
 }
 
 const followed = new WeakSet<Doc>()
