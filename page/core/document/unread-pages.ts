@@ -108,11 +108,14 @@ async function pagesThat(
 }
 
 /** "page 3", "pages 2 and 5", "pages 1-4, 7 and 9" */
-export function pagesText(pages: number[]): string {
+export const pagesText = (pages: number[]): string =>
+  `${new Set(pages).size === 1 ? 'page' : 'pages'} ${numbersText(pages)}`
+
+/** "3", "2 and 5", "1-4, 7 and 9" */
+function numbersText(pages: number[]): string {
   const ranges = rangesText(pages)
   const last = ranges.lastIndexOf(', ')
-  const all = last < 0 ? ranges : `${ranges.slice(0, last)} and ${ranges.slice(last + 2)}`
-  return `${new Set(pages).size === 1 ? 'page' : 'pages'} ${all}`
+  return last < 0 ? ranges : `${ranges.slice(0, last)} and ${ranges.slice(last + 2)}`
 }
 
 /** A sentence for each reason; none when all was read. */
@@ -135,9 +138,12 @@ export function unreadNotes({ failed, withoutText, unclear, withPictures }: Unre
   if (unclear.length)
     notes.push(`Some text on ${pagesText(unclear)} can't be read. Look at it yourself.`)
   if (withPictures.length) {
-    const [first, ...rest] = pagesText(withPictures)
-    const have = withPictures.length === 1 ? 'has' : 'have'
-    notes.push(`${first!.toUpperCase()}${rest.join('')} ${have} pictures, which were not searched.`)
+    const numbers = numbersText(withPictures)
+    notes.push(
+      withPictures.length === 1
+        ? `Page ${numbers} has pictures, which were not searched.`
+        : `Pages ${numbers} have pictures, which were not searched.`
+    )
   }
   return notes
 }
