@@ -1,4 +1,5 @@
 // Tells the blanks between two columns from those between two words.
+import { median } from './median'
 import { GENERATED, HAS_BOX } from './text-flags'
 
 /** The characters of a page as they are read, with their boxes. */
@@ -14,6 +15,10 @@ export interface BoxedText {
 
 /** In parts of the line's height: no blank between two words is as wide. */
 const COLUMN_GAP = 0.9
+/** Some scans were recognized by programs whose words end short of their ink: there, all blanks are wide. */
+const TIMES_USUAL = 1.5
+/** Fewer blanks don't tell what is usual. */
+const LEAST_BLANKS = 10
 
 export const isBoxed = ({ flags }: BoxedText, i: number) => ((flags[i] ?? 0) & HAS_BOX) !== 0
 
@@ -31,8 +36,30 @@ export function partsColumns(text: BoxedText, i: number): boolean {
   const [x2, y2, w2, h2] = boxes.subarray(4 * after) as unknown as number[]
   const across = Math.max(x2! - x1! - w1!, x1! - x2! - w2!)
   const down = Math.max(y2! - y1! - h1!, y1! - y2! - h2!)
-  const isWide = across > COLUMN_GAP * h1! || down > COLUMN_GAP * w1!
+  const gap = columnGap(text)
+  const isWide = across > gap * h1! || down > gap * w1!
   return isWide && !isJustified(text, i)
+}
+
+const gaps = new WeakMap<BoxedText, number>()
+
+/** From how many heights of its line a blank of this page is one between columns. */
+function columnGap(text: BoxedText): number {
+  const known = gaps.get(text)
+  if (known) return known
+  const { chars, boxes } = text
+  const usual: number[] = []
+  for (let i = 1; i < chars.length - 1; i++) {
+    if (chars[i] !== ' ' || isGenerated(text, i)) continue
+    if (!isBoxed(text, i - 1) || !isBoxed(text, i + 1)) continue
+    const [x, w, h] = [boxes[4 * i - 4]!, boxes[4 * i - 2]!, boxes[4 * i - 1]!]
+    const gap = (boxes[4 * i + 4]! - x - w) / h
+    if (gap > 0 && gap < COLUMN_GAP) usual.push(gap)
+  }
+  const isKnown = usual.length >= LEAST_BLANKS
+  const gap = isKnown ? Math.max(COLUMN_GAP, TIMES_USUAL * median(usual)!) : COLUMN_GAP
+  gaps.set(text, gap)
+  return gap
 }
 
 /** In parts of the line's height: the blanks of a justified line differ by no more. */
