@@ -42,6 +42,23 @@ test('words are laid over a scan once there is a font for them', () => {
   assert.ok(y > 97 && y + h < 113, `${y} ${h}`)
 })
 
+test('an address that recognition parted where there is no blank is one word', () => {
+  setGlyphlessFont(readFileSync('fonts/GlyphLess.ttf'))
+  for (const angle of [0, 90]) {
+    docs.open('doc', SCAN)
+    const at = (x: number) =>
+      angle ? { x: 100, y: 240 - x, w: 10, h: 40, angle } : { x, y: 100, w: 40, h: 10 }
+    const words = [
+      { text: 'ann.lee', ...at(50) },
+      { text: '@post.example', ...at(90.3) },
+      { text: 'Leeds', ...at(132) }
+    ]
+    OPS.addOcrText(docs, 'doc', 0, words)
+    reopen()
+    assert.deepEqual(text().split(/\s+/), ['ann.lee@post.example', 'Leeds'])
+  }
+})
+
 test('a word is corrected where it stands', async () => {
   docs.open('doc', await makePdf([{ text: ['A printed word'] }]))
   // Neither the place nor the height tells PDFium the order of these.

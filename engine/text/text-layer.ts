@@ -57,24 +57,38 @@ export function makeWords(
   const { m, mem } = engine
   const font = loadLayerFont(engine, docPtr, glyphless!, words)
   try {
-    for (const word of words) {
-      const { angle, length, size, ...origin } = word.baseline ?? baselineIn(word)
+    for (const [i, word] of words.entries()) {
+      const line = lineOf(word)
+      const { angle, length, size, ...origin } = line
       const object = m.FPDFPageObj_CreateTextObj(docPtr, font, size)
       if (!object) continue
-      const codes = Uint32Array.from(`${word.text} `, char => {
+      const end = words[i + 1] && runsInto(line, lineOf(words[i + 1])) ? '' : ' '
+      const codes = Uint32Array.from(word.text + end, char => {
         const code = char.codePointAt(0)!
         return code > 0xffff ? UNKNOWN : code
       })
       mem.withBytes(new Uint8Array(codes.buffer), ptr =>
         m.FPDFText_SetCharcodes(object, ptr, codes.length)
       )
-      const sx = length / ((codes.length - 1) * GLYPH.advance * size)
+      const sx = length / ((codes.length - end.length) * GLYPH.advance * size)
       placeText(engine, geo, object, origin, { mode: INVISIBLE, sx, angle })
       add(object, word)
     }
   } finally {
     m.FPDFFont_Close(font)
   }
+}
+
+const lineOf = (word: OcrWord) => word.baseline ?? baselineIn(word)
+
+/** Text recognition often parts an address before its "@" or behind a dot, where no blank is: spaces are wider, in ems. */
+const LEAST_SPACE = 0.08
+
+/** Whether the next word begins where this one ends. */
+function runsInto(line: WordBaseline, next: WordBaseline): boolean {
+  const { x, y } = turn(next, line, -line.angle)
+  const gap = x - line.x - line.length
+  return Math.abs(gap) < LEAST_SPACE * line.size && Math.abs(y - line.y) < line.size / 4
 }
 
 /** The line that a word's box would have. */

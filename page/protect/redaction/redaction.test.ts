@@ -124,7 +124,7 @@ test(
       pdf.getPage(1).drawRectangle({ width: 9, height: 9 })
     })
     const { found, unread } = await find(doc, { words: 'Lee' })
-    assert.deepEqual(unread, { failed: [], withoutText: [1], unclear: [] })
+    assert.deepEqual(unread, { failed: [], withoutText: [1], unclear: [], withPictures: [] })
     assert.equal(await markFound(doc, found, job), 2)
     await applyChosen(doc, await redactionMarks(doc), [], null, job)
     const file = await savedFile(doc)
