@@ -78,7 +78,7 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
       at = end
       if (!take(END_OF_OBJECT) || isOdd || isAmbiguousObject(value)) return null
       if (
-        data ? !isPlainStream(file, value, data) : TRAILER.test(text.slice(start - from, at - from))
+        data ? !statesLength(file, value, data) : TRAILER.test(text.slice(start - from, at - from))
       )
         return null
       if (value instanceof Map && value.get('Type') === '/XRef') body.sections.set(start, value)
@@ -137,17 +137,9 @@ function isLinearizedNow(file: SavedFile): boolean {
   return Number.isNaN(length) || length === file.bytes.length
 }
 
-/**
- * Some readers go by a wrong /Length, and others look for the end of the data. And some give up a form XObject
- * over an entry that is null, instead of missing.
- */
-function isPlainStream(file: SavedFile, value: PdfValue, data: Uint8Array): boolean {
-  const dict = file.dict(value)
-  return (
-    integer(file.resolve(dict.get('Length'))) === data.length &&
-    [...dict].every(([key, item]) => item !== 'null' || key === 'DecodeParms')
-  )
-}
+/** Some readers go by a wrong /Length, and others look for the end of the data. */
+const statesLength = (file: SavedFile, value: PdfValue, data: Uint8Array) =>
+  integer(file.resolve(file.dict(value).get('Length'))) === data.length
 
 /** Whether a reader that follows the cross-reference section finds what one that rebuilds it does. */
 function isListedOnce(
@@ -262,7 +254,23 @@ const HEX_STRING = /^<[0-9a-f\0\s]*>$/i
 
 /** An object that holds nothing but a reference to another is that one for some readers, and none for others. */
 export const isAmbiguousObject = (value: PdfValue): boolean =>
-  value instanceof Ref || isAmbiguous(value)
+  value instanceof Ref ||
+  isAmbiguous(value) ||
+  (value instanceof Map && MAY_LACK.some(key => value.has(key))
+    ? [...value.values()].some(holdsNull)
+    : holdsNull(value))
+
+/** Pages, annotations, fields, the catalog and the properties: programs may blank out their entries. */
+const MAY_LACK = ['Parent', 'Rect', 'T', 'Pages', 'ModDate']
+
+/** Null is as good as missing, but some readers give up a form XObject or a graphics state over it. */
+function holdsNull(value: PdfValue): boolean {
+  if (Array.isArray(value)) return value.some(item => item !== 'null' && holdsNull(item))
+  if (!(value instanceof Map)) return false
+  return [...value].some(([key, item]) =>
+    item === 'null' ? key !== 'DecodeParms' : holdsNull(item)
+  )
+}
 
 /**
  * Entries that hold an integer. For some readers "5.0" is none there: they decode an image otherwise, or take a font
