@@ -92,9 +92,8 @@ export function signOf(column: Column, table: TableSigns, told: Notation): Decim
   const figures = figuresIn(column)
   const all = figures.filter(({ amount }) => tellsSign(amount))
   // A scan's "2.862,554" is no reason to take all others for decimals.
-  const strange = all.filter(({ amount }) => amount.isGrouped && amount.decimals.length === 3)
-  const isUsual = MAJORITY * strange.length >= figures.length
-  const telling = isUsual ? all : all.filter(figure => !strange.includes(figure))
+  const usual = all.filter(({ amount }) => !amount.isGrouped || amount.decimals.length !== 3)
+  const telling = MAJORITY * (all.length - usual.length) < figures.length ? usual : all
   if (telling.length) {
     const grouped = telling.filter(({ amount }) => amount.isGrouped)
     return mostOf(signsIn(grouped), MAJORITY) ?? mostOf(signsIn(telling), MAJORITY)
