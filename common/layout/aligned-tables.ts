@@ -72,6 +72,18 @@ function beginsRow(line: TextLine, [row]: TextLine[]): boolean {
   return room < -OVERLAP || (!!under[0] && /^[\p{Ll}(]/u.test(under[0].text))
 }
 
+/** In ems: rows of figures may have more room between them. */
+const FARTHEST_FIGURES = 3.5
+
+/** Whether figures stand below those of the rows, if not close to them. */
+function isNextRow(rows: TextLine[], line: TextLine): boolean {
+  const isNear = line.y - bottomOf(rows.at(-1)!) < FARTHEST_FIGURES * line.size
+  if (!isNear || !line.cells.some(({ text }) => FIGURE.test(text))) return false
+  const columns = findColumns(rows)
+  const under = line.cells.map(cell => columns.filter(one => overlap(one, cell) > 0).length)
+  return under.every(count => count < 2) && under.filter(Boolean).length > 1
+}
+
 /** Whether each cell has one above it: a mark and its comment are no entry of a list then. */
 const fits = (line: TextLine, above: TextLine) =>
   hasCells(line) &&
@@ -85,7 +97,7 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
   for (let to = from + 1; to < lines.length; to++) {
     const line = lines[to]!
     const row = rows.at(-1)!
-    if (!isClose(lines[to - 1]!, line)) break
+    if (!isClose(lines[to - 1]!, line) && !isNextRow(rows, line)) break
     const like = isRow(line) || (jump && fits(line, row)) ? line : likeRow(line, rows)
     if (like) rows.push(like)
     else if (hasCells(line) || run.length - run.indexOf(row) > MOST_REST) break
@@ -165,8 +177,10 @@ function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jum
     at += count
     open = []
   }
+  const isFull = (row: TextLine[]) =>
+    new Set(row.flatMap(line => line.cells.map(cell => columnAt(columns, cell)))).size > 1
   for (const [i, row] of rows.entries()) {
-    if (row.some(hasCells) || (open.length > 1 && isHeading(row, columns, rows[i + 1]))) {
+    if (isFull(row) || (open.length > 1 && isHeading(row, columns, rows[i + 1]))) {
       open.push(row)
       continue
     }

@@ -79,7 +79,13 @@ function rowsBeside(body: TextLine[], lines: TextLine[], columns: Stretch[]): Te
     if (line.cells.some(cell => columns.filter(one => overlap(one, cell) > 0).length > 1)) break
     found.push(line)
     const isTotal = slots.at(-1) === columns.length - 1 && /\d\D{0,4}$/.test(line.text)
-    if (hasCells(line) && (2 * slots.length > columns.length || (isTotal && !isAbove))) {
+    // Beside a name of two lines, its figure stands alone.
+    const isBesideName =
+      !hasCells(line) && isTotal && found.length > 1 && line.y < bottomOf(found.at(-2)!)
+    if (
+      isBesideName ||
+      (hasCells(line) && (2 * slots.length > columns.length || (isTotal && !isAbove)))
+    ) {
       row = line
       count = found.length
     } else if (hasCells(line)) break

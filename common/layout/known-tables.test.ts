@@ -1,0 +1,123 @@
+// Tables made by chance, each cell known: with and without rules, wide and narrow, with names of one and two lines.
+// Examples hold what somebody has met; these hold the others.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { rgb } from '@cantoo/pdf-lib'
+import { type Decorate, drawRule, type Placed, sourcesOf } from '../../tests/laid-out'
+import type { TableBlock } from './model'
+import { pageModel } from './page-model'
+import { pageRows } from './page-rows'
+
+const PAPERS = 48
+
+/** The same numbers for the same seed (mulberry32). */
+function chance(seed: number) {
+  let state = seed
+  const below = (n: number) => {
+    state = (state + 0x6d2b79f5) | 0
+    let t = Math.imul(state ^ (state >>> 15), 1 | state)
+    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t
+    return ((t ^ (t >>> 14)) >>> 0) % n
+  }
+  return { below, of: <Item>(list: Item[]) => list[below(list.length)]! }
+}
+
+const NAMES = [
+  'Desk lamp',
+  'Wood glue',
+  'Hex bolt M6',
+  'Oak shelf, 80 cm',
+  'Cleaning',
+  'Extension cable|with four sockets',
+  'Service visit|on 12 May',
+  'Paint, white,|5 l'
+]
+const AMOUNTS = ['7.50', '12.00', '1,204.99', '88.10', '310.00', '15,730.25']
+const COUNTS = ['1', '12', '4', '305', '1,200']
+
+/** In ems, of Helvetica: hardly any text is wider. */
+const widthOf = (text: string) => 0.56 * text.length
+
+interface Paper {
+  about: string
+  rows: string[][]
+  placed: Placed[]
+  decorate: Decorate
+}
+
+function paper(seed: number): Paper {
+  const r = chance(seed)
+  const lines = r.of(['none', 'rows', 'head', 'stripes', 'grid'])
+  const [size, gap, room] = [r.of([8, 9, 10, 12]), r.of([5, 8, 14, 30]), r.of([1, 3, 8])]
+  const inMiddle = r.below(2) > 0
+  const kinds = r.of([[COUNTS, AMOUNTS], [AMOUNTS], [COUNTS, AMOUNTS, AMOUNTS], [AMOUNTS, AMOUNTS]])
+  const heads = ['Article', ...['Quantity', 'Price', 'Amount'].slice(0, kinds.length)]
+  const body = Array.from({ length: 3 + r.below(8) }, (_, i) => [
+    NAMES[(seed + i) % NAMES.length]!,
+    ...kinds.map(kind => r.of(kind))
+  ])
+  const all = [heads, ...body]
+  const ends = heads.map(() => 0)
+  for (const column of heads.keys()) {
+    const widest = Math.max(...all.flatMap(row => row[column]!.split('|').map(widthOf)))
+    ends[column] = (ends[column - 1] ?? 76) + (column ? gap : 0) + size * widest
+  }
+  const leading = 1.15 * size
+  const placed: Placed[] = [
+    ['These are the goods that we have sent to you today.', 76, 80, { size }]
+  ]
+  const tops: number[] = [100]
+  for (const row of all) {
+    const top = tops.at(-1)!
+    const names = row[0]!.split('|')
+    const height = names.length * leading + 2 * room
+    for (const [i, name] of names.entries())
+      placed.push([name, 76, top + room + size + i * leading, { size }])
+    const lower = inMiddle ? ((names.length - 1) * leading) / 2 : 0
+    for (const [i, figure] of row.slice(1).entries())
+      placed.push([figure, ends[i + 1]!, top + room + size + lower, { size, right: true }])
+    tops.push(top + height)
+  }
+  placed.push([
+    'Please pay within thirty days to the account below.',
+    76,
+    tops.at(-1)! + 40,
+    { size }
+  ])
+  const [left, right] = [74, ends.at(-1)! + 2]
+  const decorate: Decorate = page => {
+    const levels = { none: [], stripes: [], head: [tops[1]!], rows: tops.slice(1), grid: tops }[
+      lines
+    ]!
+    for (const y of levels) drawRule(page, left, y, right, y)
+    const sides = [left, ...ends.slice(0, -1).map(end => end + 2), right]
+    if (lines === 'grid') for (const x of sides) drawRule(page, x, tops[0]!, x, tops.at(-1)!)
+    if (lines === 'stripes')
+      for (const [i, top] of tops.slice(0, -1).entries())
+        if (i % 2) {
+          const height = tops[i + 1]! - top
+          const color = rgb(0.9, 0.9, 0.95)
+          page.drawRectangle({ x: left, y: 792 - top - height, width: right - left, height, color })
+        }
+  }
+  const rows = all.map(([name, ...figures]) => [name!.replace('|', ' '), ...figures])
+  const about = `${lines}, ${size} pt, gaps of ${gap}, room of ${room}, ${inMiddle ? 'middle' : 'top'}`
+  return { about, rows, placed, decorate }
+}
+
+const papers = Array.from({ length: PAPERS }, (_, seed) => paper(seed + 1))
+const sources = sourcesOf(
+  papers.map(({ placed }) => placed),
+  async (page, doc) => papers[doc.getPages().indexOf(page)]!.decorate(page, doc)
+)
+
+for (const [i, { about, rows }] of papers.entries())
+  test(`table ${i + 1}: ${about}`, async () => {
+    const source = (await sources)[i]!
+    assert.deepEqual(pageRows(source).slice(1, -1), rows)
+    const tables = pageModel(source, 10).blocks.filter(
+      (block): block is TableBlock => block.kind === 'table'
+    )
+    const texts = tables.map(table => table.rows.map(row => row.map(({ text }) => text)))
+    assert.deepEqual(texts, [rows])
+  })
