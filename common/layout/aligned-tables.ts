@@ -75,6 +75,14 @@ function beginsRow(line: TextLine, [row]: TextLine[]): boolean {
 /** In ems: rows of figures may have more room between them. */
 const FARTHEST_FIGURES = 3.5
 
+/** A line with the cells of those that reach into it: the figures beside a name of two lines. */
+function levelWith(lines: TextLine[], at: number): TextLine {
+  const line = lines[at]!
+  const end = lines.findIndex((one, i) => i > at && one.y > bottomOf(line) - OVERLAP * line.size)
+  const level = lines.slice(at, end < 0 ? undefined : end)
+  return level.length > 1 ? { ...line, cells: level.flatMap(({ cells }) => cells) } : line
+}
+
 /** Whether figures stand below those of the rows, if not close to them. */
 function isNextRow(rows: TextLine[], line: TextLine): boolean {
   const isNear = line.y - bottomOf(rows.at(-1)!) < FARTHEST_FIGURES * line.size
@@ -94,13 +102,17 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
   if (!isRow(lines[from]!)) return []
   const run = [lines[from]!]
   const rows = [lines[from]!]
+  let rest = 0
   for (let to = from + 1; to < lines.length; to++) {
     const line = lines[to]!
     const row = rows.at(-1)!
-    if (!isClose(lines[to - 1]!, line) && !isNextRow(rows, line)) break
+    const level = levelWith(lines, to)
+    const isNext = (level !== line || !isClose(lines[to - 1]!, line)) && isNextRow(rows, level)
+    if (!isClose(lines[to - 1]!, line) && !isNext) break
     const like = isRow(line) || (jump && fits(line, row)) ? line : likeRow(line, rows)
-    if (like) rows.push(like)
-    else if (hasCells(line) || run.length - run.indexOf(row) > MOST_REST) break
+    rest = like || isNext ? 0 : rest + 1
+    if (!rest) rows.push(like ?? level)
+    else if (hasCells(line) || rest > MOST_REST) break
     else if (row.cells.filter(cell => overlap(cell, line) > 0).length > 1) break
     run.push(like ?? line)
   }

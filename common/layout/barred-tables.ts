@@ -10,7 +10,7 @@ import type { TableBlock, TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
 import { MOST_COLUMNS } from './table-cells'
 import { columnAt, findColumns, overlap, type Stretch } from './table-columns'
-import { rowsOf } from './table-rows'
+import { rowsOf, TIGHT } from './table-rows'
 import { textTable } from './text-table'
 
 interface Found {
@@ -68,6 +68,8 @@ function rowsBeside(body: TextLine[], lines: TextLine[], columns: Stretch[]): Te
   const rows = body.filter(hasCells)
   const steps = rows.slice(1).map((row, i) => row.base - rows[i]!.base)
   const farthest = FARTHEST * Math.max(...steps)
+  // Where rows have room between them, a line without any goes on with the last one.
+  const areApart = Math.min(...steps) > (1 + 2 * TIGHT) * rows[0]!.size
   const isAbove = lines.length > 0 && lines[0]!.base < body[0]!.base
   const found: TextLine[] = []
   let row = isAbove ? rows[0]! : rows.at(-1)!
@@ -90,7 +92,8 @@ function rowsBeside(body: TextLine[], lines: TextLine[], columns: Stretch[]): Te
       count = found.length
     } else if (hasCells(line)) break
     // The last line of a cell may lie below what stands beside it.
-    else if (!isAbove && line.y < bottomOf(row)) count = found.length
+    else if (!isAbove && line.y < bottomOf(row) + (areApart ? TIGHT * line.size : 0))
+      count = found.length
   }
   return found.slice(0, count)
 }

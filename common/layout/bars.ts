@@ -187,7 +187,7 @@ export function tablesAmong(drawn: Rect[], near: Phrase[]): TableBars[] {
     from = i + 1
     const rows = slabs.slice(i + 1 - bars.length, i).flatMap(({ lines }) => lines)
     if (bars.length < LEAST_BARS || isProgram(rows)) continue
-    found.push({ bars, below: slab.lines.slice(0, slab.own) })
+    found.push({ bars, below: slab.lines })
   }
   return found
 }
