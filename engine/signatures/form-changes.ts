@@ -1,4 +1,4 @@
-// What has become of a form since a signature was made. Each field is judged by the table below.
+// What has become of a form since a signature was made. `formChanges` lists the steps; a table judges each field.
 
 import { byName } from '../../common/by-name'
 import { FIELD_FLAGS } from '../../common/forms/form-types'
@@ -22,6 +22,77 @@ import {
   wasBlank
 } from './shown-answers'
 import type { ValueComparison } from './value-comparison'
+
+/** The forms of both revisions, and what their fields are judged by. */
+interface Forms {
+  values: ValueComparison
+  /** By object number: the names of all fields and widgets, and the pages of the widgets. */
+  names: Record<'before' | 'after', Map<number, string>>
+  widgets: Widgets
+  /** Readers were to draw all fields from their values. */
+  wasRedrawn: boolean
+  isLocked(name: string): boolean
+}
+
+/**
+ * `mayRefill`: the signature certifies the file, and lets answers change.
+ *
+ * 1. Each field and widget of either revision is described by what it was and what differs (`fieldChange`).
+ * 2. The first row of `FIELD_RULE` that fits names the change.
+ * 3. What only the whole form tells follows: totals that moved by themselves, and fields that changed places.
+ * 4. The form's own entries are judged one by one (`entryChanges`).
+ */
+export function formChanges(
+  values: ValueComparison,
+  widgets: Widgets,
+  signedAnnots: PdfDict[],
+  later: LaterSignatures,
+  mayRefill: boolean
+): Difference[] {
+  const { old, now } = values
+  const forms: Forms = {
+    values,
+    names: { before: fieldNames(old), after: fieldNames(now) },
+    widgets,
+    wasRedrawn: needsAppearances(old),
+    isLocked: lockedFields(old)
+  }
+  const fields = changedFields(forms, signatureReader(old, now, later), mayRefill)
+  const isAnswered = fields.some(({ change }) => ANSWERS.includes(change))
+  // A read-only total may follow the answers that it is calculated from, but not move by itself.
+  const isTotalMoved = !isAnswered && fields.some(({ change }) => change === 'calculated')
+  const ofTheWhole: Change[] = [
+    ...(isTotalMoved ? (['lockedAnswers'] as const) : []),
+    ...(keepsOrder(forms) ? [] : (['form'] as const)),
+    ...entryChanges(forms, signedAnnots, isAnswered, mayRefill)
+  ]
+  return [...fields, ...ofTheWhole.map(change => ({ change }))]
+}
+
+const ANSWERS: Change[] = ['answers', 'ticks', 'changedAnswers']
+
+/** Steps 1 and 2. */
+function changedFields(
+  forms: Forms,
+  signatureOf: ReturnType<typeof signatureReader>,
+  mayRefill: boolean
+): Difference[] {
+  const { values, names, widgets } = forms
+  const known = [names.before, widgets.before, names.after, widgets.after]
+  const numbers = new Set(known.flatMap(byNumber => [...byNumber.keys()]))
+  return [...numbers].flatMap(num => {
+    const field = fieldChange(forms, num)
+    const outcome = field && FIELD_RULE.find(([, fits]) => fits(field, mayRefill))![0]
+    if (!outcome) return []
+    const place = {
+      page: (widgets.after.get(num) ?? widgets.before.get(num))?.[0],
+      rect: values.now.numbers(dictAt(values.now, num).get('Rect')),
+      name: names.after.get(num) ?? names.before.get(num),
+      annot: num
+    }
+    return { ...place, ...(outcome === 'signature' ? signatureOf(num) : { change: outcome }) }
+  })
+}
 
 const { READONLY, PUSHBUTTON } = FIELD_FLAGS
 /** The annotation flags ReadOnly and Locked. */
@@ -112,62 +183,6 @@ const flagsOf = (file: EditedFile, dict: PdfDict, key: string) =>
 const isFlags = (file: EditedFile, dict: PdfDict, key: string) =>
   /^\d+$/.test(String(file.resolve(dict.get(key)) ?? 0))
 
-/** The forms of both revisions, and what their fields are judged by. */
-interface Forms {
-  values: ValueComparison
-  /** By object number: the names of all fields and widgets, and the pages of the widgets. */
-  names: Record<'before' | 'after', Map<number, string>>
-  widgets: Widgets
-  /** Readers were to draw all fields from their values. */
-  wasRedrawn: boolean
-  isLocked(name: string): boolean
-}
-
-/** `mayRefill`: the signature certifies the file, and lets answers change. */
-export function formChanges(
-  values: ValueComparison,
-  widgets: Widgets,
-  signedAnnots: PdfDict[],
-  later: LaterSignatures,
-  mayRefill: boolean
-): Difference[] {
-  const { old, now } = values
-  const [before, after] = [old, now].map(fieldNames)
-  const forms: Forms = {
-    values,
-    names: { before, after },
-    widgets,
-    wasRedrawn: needsAppearances(old),
-    isLocked: lockedFields(old)
-  }
-  const signatureOf = signatureReader(old, now, later)
-  const found: Difference[] = []
-  const known = [before, widgets.before, after, widgets.after]
-  for (const num of new Set(known.flatMap(numbers => [...numbers.keys()]))) {
-    const field = fieldChange(forms, num)
-    const outcome = field && FIELD_RULE.find(([, fits]) => fits(field, mayRefill))![0]
-    if (!outcome) continue
-    const dict = dictAt(now, num)
-    const place = {
-      page: (widgets.after.get(num) ?? widgets.before.get(num))?.[0],
-      rect: now.numbers(dict.get('Rect')),
-      name: after.get(num) ?? before.get(num),
-      annot: num
-    }
-    found.push({ ...place, ...(outcome === 'signature' ? signatureOf(num) : { change: outcome }) })
-  }
-  const changes = found.map(({ change }) => change)
-  const isAnswered = ANSWERS.some(change => changes.includes(change))
-  // A read-only total may follow the answers that it is calculated from, but not move by itself.
-  if (changes.includes('calculated') && !isAnswered) found.push({ change: 'lockedAnswers' })
-  if (!keepsOrder(forms)) found.push({ change: 'form' })
-  for (const change of entryChanges(forms, signedAnnots, isAnswered, mayRefill))
-    found.push({ change })
-  return found
-}
-
-const ANSWERS: Change[] = ['answers', 'ticks', 'changedAnswers']
-
 /** A field with all below it, which may take from it what they lack. */
 function withKids(file: EditedFile, field: PdfDict): PdfDict[] {
   const family = new Set([field])
@@ -188,33 +203,7 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
       (oldName ?? newName) !== newName ||
       !keepsKids(values, num))
   const isAnswered = !values.isSame(old.inherited(before, 'V'), now.inherited(after, 'V'))
-  const usedNames = () => withKids(old, before).flatMap(field => namesInAnnot(old, field))
-  const isText = (value: PdfValue | undefined) => isStringToken(String(value ?? '()'))
-  /** What honest programs change beside the answer. */
-  const isUpkeep = (key: string): boolean => {
-    if (FLAGS.includes(key)) return isFlags(old, before, key) && isFlags(now, after, key)
-    if (NEW_IN_FIELD.includes(key))
-      return !before.has(key) && isTrueOf(now, new Ref(num), key, now.dict(after.get('P')))
-    // Programs add the fonts of the answer.
-    if (key === 'DR')
-      return !resourceChange(
-        values,
-        old.inherited(before, key),
-        now.inherited(after, key),
-        usedNames,
-        true
-      )
-    // Poppler, pdf.js and iText date each field that they fill in. A page transition has a name there.
-    if (key === 'M')
-      return [old.resolve(before.get(key)), now.resolve(after.get(key))].every(isText)
-    // Some programs blank out the description of each field that they fill in.
-    return key === 'TU' && isAnswered && !textOf(now, after.get(key))
-  }
-  const led = INHERITABLE.filter(
-    key => !values.isSame(old.inherited(before, key), now.inherited(after, key))
-  )
-  const changed = new Set([...values.changedKeys(before, after, APART), ...led])
-  const keys = isNew ? [] : [...changed].filter(key => !isUpkeep(key))
+  const keys = isNew ? [] : changedEntries(values, num, isAnswered)
   const [oldFlags, newFlags] = [
     [flagsOf(old, before, 'Ff'), Number(old.resolve(before.get('F'))) || 0],
     [flagsOf(now, after, 'Ff'), Number(now.resolve(after.get('F'))) || 0]
@@ -265,6 +254,34 @@ function fieldChange({ values, names, widgets, ...forms }: Forms, num: number): 
       ? !isPlainField(now, after)
       : isLayered(now, after.get('AP')) && !isLayered(old, before.get('AP'))
   }
+}
+
+/** The entries of a field that differ, its value apart, by more than honest programs change beside the answer. */
+function changedEntries(values: ValueComparison, num: number, isAnswered: boolean): string[] {
+  const { old, now } = values
+  const [before, after] = [dictAt(old, num), dictAt(now, num)]
+  const usedNames = () => withKids(old, before).flatMap(field => namesInAnnot(old, field))
+  const isText = (value: PdfValue | undefined) => isStringToken(String(value ?? '()'))
+  const isUpkeep = (key: string): boolean => {
+    if (FLAGS.includes(key)) return isFlags(old, before, key) && isFlags(now, after, key)
+    if (NEW_IN_FIELD.includes(key))
+      return !before.has(key) && isTrueOf(now, new Ref(num), key, now.dict(after.get('P')))
+    // Programs add the fonts of the answer.
+    if (key === 'DR') {
+      const [was, is] = [old.inherited(before, key), now.inherited(after, key)]
+      return !resourceChange(values, was, is, usedNames, true)
+    }
+    // Poppler, pdf.js and iText date each field that they fill in. A page transition has a name there.
+    if (key === 'M')
+      return [old.resolve(before.get(key)), now.resolve(after.get(key))].every(isText)
+    // Some programs blank out the description of each field that they fill in.
+    return key === 'TU' && isAnswered && !textOf(now, after.get(key))
+  }
+  const led = INHERITABLE.filter(
+    key => !values.isSame(old.inherited(before, key), now.inherited(after, key))
+  )
+  const changed = new Set([...values.changedKeys(before, after, APART), ...led])
+  return [...changed].filter(key => !isUpkeep(key))
 }
 
 /** Fields of one name share their value, so a new one could lend its own to a signed one. */

@@ -1,7 +1,8 @@
 // The rule for signed files: what may differ between the version that was signed and the file as it is now.
-// Objects alone decide. All that the document shows, does or says is compared by value, and each difference
-// has a name here. What has none is "other", and warns. How anything looks is judged by nobody: whoever wants
-// to know what was signed opens the signed version.
+// All that the document shows, does or says is compared by the values of its objects, and each difference has a
+// name here. What has none is "other", and warns. Without the additions, the pages must also look as they did
+// (`drawn-pages.ts`). How an addition looks is judged by nobody: whoever wants to know what was signed opens the
+// signed version.
 
 /** "ok" is the green tick, "added" the calm blue sign. */
 export type Status = 'ok' | 'added' | 'warn' | 'bad'
