@@ -186,9 +186,11 @@ const areProse = (columns: Column[]) =>
 /** Amounts with their currency, pieces with their unit. */
 const FIGURES = /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}[^\p{L}]*)*$/u
 
+const endsInFigure = ({ phrases }: TextLine) =>
+  FIGURES.test(textOfWords(phrases.reduce((a, b) => (b.x > a.x ? b : a)).words))
+
 /** Figures belong to a table, also where they stand level with the middle of its other cells. */
-const areFigures = (lines: TextLine[]) =>
-  2 * lines.filter(({ text }) => FIGURES.test(text)).length > lines.length
+const areFigures = (lines: TextLine[]) => 2 * lines.filter(endsInFigure).length > lines.length
 
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35

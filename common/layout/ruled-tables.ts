@@ -9,6 +9,7 @@ import { linesOf, textOfWords } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
+import { OVERLAP } from './table-rows'
 import { taggedTables } from './tagged-tables'
 
 const MOST_ROWS = 400
@@ -186,7 +187,10 @@ function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): numb
     if (figured.length < 2) return []
     return lines.slice(1).flatMap((line, i) => {
       const gap = line.y - bottomOf(lines[i])
-      return figured.indexOf(line) > 0 || gap > 0.6 * line.size ? line.y - gap / 2 : []
+      // What reaches into the line above stands beside it: a name of two lines, or a broken date.
+      const isApart = gap > -OVERLAP * line.size
+      const isRow = isApart && figured.indexOf(line) > 0
+      return isRow || gap > 0.6 * line.size ? line.y - gap / 2 : []
     })
   })
   return [...ruled, ...added].sort((a, b) => a - b)
