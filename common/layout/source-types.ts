@@ -119,4 +119,6 @@ export interface SourceOptions {
   answers?: boolean
   /** A page whose text lies on its side is turned for reading, unless this is set. */
   asShown?: boolean
+  /** Only where the words stand: without what takes drawing, such as whether they can be seen. */
+  isQuick?: boolean
 }

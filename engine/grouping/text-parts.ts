@@ -6,7 +6,7 @@ import { bodySize, linesOf } from '../../common/layout/lines'
 import { isText, type PageBlock, type TableBlock } from '../../common/layout/model'
 import { pageModel } from '../../common/layout/page-model'
 import { ruledTables } from '../../common/layout/ruled-tables'
-import type { PageSource, Phrase } from '../../common/layout/source-types'
+import type { PageSource, Phrase, Word } from '../../common/layout/source-types'
 import { unionRects } from '../../common/rects'
 import { textSource } from '../layout/page-source'
 import type { OpenDocument } from '../open-document'
@@ -32,20 +32,34 @@ export function partsOf(source: PageSource): TextPart[] {
     tablesIn(blocks).flatMap(({ rows }) => rows.flat().flatMap(cell => cell.phrases))
   )
   const rest = source.phrases.filter(phrase => !taken.has(phrase))
-  const named = groupBy(rest.filter(isTagged).flatMap(byBlock), ({ words }) => words[0]!.tag!.block)
+  const paragraphOf = paragraphsIn(rest)
+  const pieces = rest.filter(isTagged).flatMap(phrase => byParagraph(phrase, paragraphOf))
+  const named = groupBy(pieces, ({ words }) => paragraphOf(words[0]!))
   for (const [, phrases] of named) parts.push(partOf(lineParts(phrases)))
   const others = rest.filter(phrase => !tagged.has(phrase))
   return others.length ? [...parts, ...partsOf({ ...source, phrases: others })] : parts
 }
 
 /** The cells of a table that its file doesn't name as one may stand as close as words. */
-function byBlock(phrase: Phrase): Phrase[] {
-  const blocks = groupBy(phrase.words, ({ tag }) => tag!.block)
-  if (blocks.size < 2 || phrase.angle) return [phrase]
-  return Array.from(blocks.values(), words => {
+function byParagraph(phrase: Phrase, paragraphOf: (word: Word) => number): Phrase[] {
+  const paragraphs = groupBy(phrase.words, paragraphOf)
+  if (paragraphs.size < 2 || phrase.angle) return [phrase]
+  return Array.from(paragraphs.values(), words => {
     const x = Math.min(...words.map(word => word.x))
     return { ...phrase, words, x, w: Math.max(...words.map(word => word.x + word.w)) - x }
   })
+}
+
+/** The paragraph that a tagged word is a piece of. The label of a list item belongs to the text beside it. */
+function paragraphsIn(phrases: Phrase[]): (word: Word) => number {
+  const bodies = new Map<number, number>()
+  for (const { tag } of phrases.flatMap(({ words }) => words))
+    if (tag?.item !== undefined && tag.type !== 'Lbl' && !bodies.has(tag.item))
+      bodies.set(tag.item, tag.block)
+  return ({ tag }) => {
+    const { type, item, block } = tag!
+    return (type === 'Lbl' && item !== undefined && bodies.get(item)) || block
+  }
 }
 
 const modelOf = (source: PageSource): PageBlock[] => pageModel(source, bodySize([source])).blocks

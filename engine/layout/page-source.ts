@@ -42,7 +42,7 @@ const WEB_ADDRESS = /^(https?:\/\/|ftp:\/\/|mailto:)/i
 function readSource(
   doc: OpenDocument,
   page: number,
-  { pictures = false, answers = false, asShown = false }: SourceOptions = {}
+  { pictures = false, answers = false, asShown = false, isQuick = false }: SourceOptions = {}
 ) {
   const { engine } = doc
   const shown = doc.geo(page)
@@ -50,7 +50,7 @@ function readSource(
   const marked = tagsByMcid(doc, page)
   const read = (ctx: CachedPage) => {
     if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
-    const unseen = unseenText(doc, page, ctx)
+    const unseen = isQuick ? new Set<number>() : unseenText(doc, page, ctx)
 
     const tags = tagsOfObjects(engine, ctx, marked)
     let glyphs = readGlyphs(engine, ctx, shown, unseen, tags)
@@ -67,7 +67,7 @@ function readSource(
       graphics.rules.push(...scannedRules(doc, page, { geo, turns, slope }))
     }
     const { rules, fills } = graphics
-    const written = turns || !mayHaveAddress(glyphs) ? [] : webLinks(doc, page)
+    const written = isQuick || turns || !mayHaveAddress(glyphs) ? [] : webLinks(doc, page)
     const links = [...linkAnnots(engine, ctx.docPtr, ctx.pagePtr, geo), ...written]
     const placed = turnedAnswers(given, shown, geo)
     const all = withoutRepeats(
@@ -83,7 +83,7 @@ function readSource(
     const phrases = [...all.filter(phrase => !labels.has(phrase)), ...answerPhrases(placed, all)]
     if (answers) addDrawnBullets(graphics, phrases, figures)
     const source = { i: page, w, h, turns, phrases, rules, fills }
-    nameFills(doc, page, fills, { geo, turns })
+    if (!isQuick) nameFills(doc, page, fills, { geo, turns })
     return { source, drawn: { figures, geo, turns, placed } }
   }
   // Loading a page again takes as long as reading it, so whatever needs it happens in here.
@@ -91,8 +91,12 @@ function readSource(
 }
 
 /** The page for the engine's own look at its layout. */
-export const textSource = (doc: OpenDocument, page: number): PageSource => ({
-  ...readSource(doc, page).source,
+export const textSource = (
+  doc: OpenDocument,
+  page: number,
+  options?: SourceOptions
+): PageSource => ({
+  ...readSource(doc, page, options).source,
   pictures: []
 })
 

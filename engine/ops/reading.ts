@@ -1,5 +1,6 @@
 // The operations that draw pages and read their text.
 
+import { objectParts } from '../grouping/object-parts'
 import { textParts } from '../grouping/text-parts'
 import { pageSource, textWithAnswers } from '../layout/page-source'
 import { pagesWithPictureWords } from '../reading/picture-words'
@@ -16,7 +17,16 @@ export const engineReadingOps = {
   ...inSteps({ bitmap, encodePage }, 'endsSoon', 'draws', 'early'),
   ...atOnce({ pageText, webLinks }, 'endsSoon', 'early'),
   ...atOnce(
-    { extractText, search, searchTexts, textlessPages, textParts, textWithAnswers, unclearPages },
+    {
+      extractText,
+      objectParts,
+      search,
+      searchTexts,
+      textlessPages,
+      textParts,
+      textWithAnswers,
+      unclearPages
+    },
     'endsSoon'
   ),
   ...atOnce({ pagesWithPictureWords }, 'endsSoon'),

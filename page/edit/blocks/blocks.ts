@@ -1,9 +1,10 @@
 // The blocks of a page, grouped once for each version of its content.
 import { noteFault } from '../../../common/faults'
 import type { PageObject } from '../../../engine/content/content-types'
+import type { ObjectParts } from '../../../engine/grouping/object-parts'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { type ContentBlock, groupBlocks } from './grouping'
+import { type ContentBlock, groupBlocks, isEditableText } from './grouping'
 
 export type { ContentBlock }
 
@@ -50,7 +51,8 @@ export function pageBlocks(doc: Doc, page: number): Promise<PageBlocks> {
   const ver = doc.pageVer[page]
   const load = async () => {
     const objs = await readObjects(doc, page)
-    entry.loaded = { ver, objs, blocks: grouped(doc, page, objs) }
+    const parts = await readParts(doc, page, objs)
+    entry.loaded = { ver, objs, blocks: grouped(doc, page, objs, parts) }
     return entry.loaded
   }
   const entry: Entry = { ver, loading: load() }
@@ -65,9 +67,14 @@ export function pageBlocks(doc: Doc, page: number): Promise<PageBlocks> {
   return entry.loading
 }
 
-function grouped(doc: Doc, page: number, objects: PageObject[]): ContentBlock[] {
+function grouped(
+  doc: Doc,
+  page: number,
+  objects: PageObject[],
+  parts?: ObjectParts
+): ContentBlock[] {
   const { w = 0, h = 0 } = doc.pages[page] ?? {}
-  return groupBlocks(objects, w, h, app.settings.editByLine)
+  return groupBlocks(objects, w, h, app.settings.editByLine, parts)
 }
 
 /** The blocks of new objects. Until the page changes again they keep apart from the text that they lie on. */
@@ -84,6 +91,23 @@ export async function blocksOfOwn(doc: Doc, page: number, ks: number[]): Promise
       )
     )
   return { ...listed, blocks: listed.blocks.filter(({ ks }) => ks.every(k => own.has(k))) }
+}
+
+/** A page with more is a drawing, and looking at its layout takes long. */
+const MOST_OBJECTS = 20_000
+
+async function readParts(
+  doc: Doc,
+  page: number,
+  objects: PageObject[]
+): Promise<ObjectParts | undefined> {
+  if (!objects.some(isEditableText) || objects.length > MOST_OBJECTS) return undefined
+  try {
+    return await doc.engine.call('objectParts', doc.id, page)
+  } catch (failure) {
+    // The places of the lines tell enough to go on with.
+    noteFault(failure)
+  }
 }
 
 /** So many take a few milliseconds to arrive. */

@@ -3,19 +3,20 @@ import type { Push } from '../../../common/line-marks'
 import { OBJECT } from '../../../common/page-objects'
 import { barOf } from '../../../common/text-lines'
 import type { PageObject } from '../../../engine/content/content-types'
+import type { ObjectParts } from '../../../engine/grouping/object-parts'
 import type { Rect } from '../../../engine/types'
 import { overlaps, padRect, unionRects } from '../../core/util'
 import { editedBlocks, type KnownLayout, lineMarksOf } from './edited-blocks'
 import {
   type BlockLine,
   byPlace,
-  groupLines,
   isItemOf,
   noteRows,
   type TextObject,
   type TextPart
 } from './lines'
 import { finishParagraph, groupParagraphs } from './paragraphs'
+import { linesInParts } from './parts'
 import { withSharedEdges } from './shared-edges'
 import { stdFont } from './standard-fonts'
 
@@ -60,7 +61,8 @@ export function groupBlocks(
   objects: PageObject[],
   width = 0,
   height = 0,
-  byLine = false
+  byLine = false,
+  parts?: ObjectParts
 ): ContentBlock[] {
   const texts = objects.filter(isEditableText)
   const isStraight = ({ angle = 0 }: PageObject) => Math.abs(angle) < 2
@@ -69,7 +71,7 @@ export function groupBlocks(
   const edited = editedBlocks(straight, lineMarksOf(objects))
   const known = new Set(edited.flatMap(({ lines }) => lines.flatMap(({ ks }) => ks)))
   const upright = paths.filter(({ w, h }) => w < MAX_RULE && h > w)
-  const free = groupLines(straight, upright, known)
+  const free = linesInParts(straight, upright, known, parts)
   const lines = [...free, ...edited.flatMap(block => block.lines)].sort(byPlace)
   noteRows(lines)
   const graphics: ContentBlock[] = []

@@ -22,7 +22,7 @@ const isHyphenated = ({ text }: BlockLine) => /\p{L}[-\u00ad]\s*$/u.test(text)
 const hasNoSpaces = ({ text }: BlockLine) => /[\u0e00-\u0eff\u1000-\u109f\u2e80-\ud7af]/.test(text)
 const startsItem = ({ text, bullet }: BlockLine) => bullet !== undefined || !!markerOf(text)
 /** Whether it starts with a capital, a number or a sign, as a new entry does. */
-const startsAnew = ({ text }: BlockLine) => /^\P{L}*(?:\p{Lu}|$)|^\s*\p{N}/u.test(text)
+export const startsAnew = ({ text }: BlockLine) => /^\P{L}*(?:\p{Lu}|$)|^\s*\p{N}/u.test(text)
 
 /** Whether the first word of `line` would have fitted at the end of the line before it. */
 export function fitsAfter(

@@ -41,12 +41,25 @@ export interface BlockLine extends SetLine {
   hasScript: boolean
   /** Whether objects stand in the gaps of others, so that `text` has their letters in another order. */
   isMixed: boolean
+  /** What the page's layout or the file's tags know of it. */
+  part?: LinePart
   /** Whether it flows on from the line before, instead of following a line break. */
   soft?: boolean
   /** Whether it does so without a space, when that is known. */
   joined?: boolean
   /** Whether the hyphen at its end belongs to a compound; unset until somebody has asked. */
   compound?: boolean
+}
+
+export interface LinePart {
+  /** The cell, paragraph or line of its own that it belongs to. */
+  id: number
+  /** Whether the file itself says so, or a table shows it: nothing else can belong to that. */
+  isNamed: boolean
+  /** Of a cell: those below each other share it. */
+  column?: string
+  /** Lines that flow on from each other share it. */
+  flow?: number
 }
 
 /** A line to write on leads to its end as the dots of a leader do. */
@@ -60,7 +73,7 @@ const MAX_OVERLAP = 0.6
 const MAX_SCRAP = 2
 /** Hardly any text is wider than so many ems a character. */
 const MAX_WIDTH = 0.75
-const WORD_GAP = 0.18
+const [WORD_GAP, DRAWN_GAP] = [0.18, 0.35]
 const MIN_GUTTER = 0.6
 /** A typewriter's single space is as wide as a letter, and some letters leave white beside them. */
 const MIN_TYPED_GUTTER = 1
@@ -214,10 +227,18 @@ export function lineOf(objects: TextObject[]): BlockLine {
   let text = ''
   let right = Number.POSITIVE_INFINITY
   let isMixed = false
-  for (const object of inked) {
+  // Where blanks are drawn, other gaps are mostly white beside the letters.
+  const least = inked.length < objects.length ? DRAWN_GAP : WORD_GAP
+  let isAfterBlank = false
+  for (const object of objects) {
+    if (!hasInk(object)) {
+      isAfterBlank = true
+      continue
+    }
     // PDFium reports a hyphen at the end of a line as U+0002.
     const own = object.text.replaceAll('\x02', '-')
-    const isApart = object.box.x - right > WORD_GAP * object.size
+    const isApart = isAfterBlank || object.box.x - right > least * object.size
+    isAfterBlank = false
     if (isApart && !/\s$/.test(text) && /^\S/.test(own)) text += ' '
     parts.push({ k: object.k, at: text.length, len: own.length })
     text += own

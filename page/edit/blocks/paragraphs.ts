@@ -1,10 +1,12 @@
 // Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
+import { markerOf } from '../../../common/list-markers'
 import { rightOf } from '../../../common/rects'
 import { endsSentence } from '../../../common/text-lines'
 import type { Rect } from '../../../engine/types'
 import type { KnownLayout } from './edited-blocks'
 import { fitsAfter, flowingLines, MAX_STACK_WORDS, wordsOf } from './line-breaks'
 import { asFromLeft, type BlockLine, type TextPart } from './lines'
+import { flowsOn, knownParagraphs } from './parts'
 
 export const ALIGN = { left: 0, center: 1, right: 2, justify: 3 } as const
 
@@ -14,16 +16,16 @@ const mainFont = ({ fonts }: BlockLine) => [...fonts].reduce((a, b) => (b[1] > a
 
 /** `lines` come from the top down. No paragraph crosses one of the `rules` of a table. */
 export function groupParagraphs(lines: BlockLine[], rules: Rect[]): BlockLine[][] {
+  const { known, rest } = knownParagraphs(lines)
   const stacks: BlockLine[][] = []
-  for (const line of lines) {
+  for (const line of rest) {
     const stack = stacks.find(above => continues(above, line, rules))
     if (stack) stack.push(line)
     else stacks.push([line])
   }
-  return stacks
-    .flatMap(splitAtGaps)
-    .flatMap(splitAtIndents)
-    .sort((a, b) => lines.indexOf(a[0]) - lines.indexOf(b[0]))
+  return [...known, ...stacks.flatMap(splitAtGaps).flatMap(splitAtIndents)].sort(
+    (a, b) => lines.indexOf(a[0]) - lines.indexOf(b[0])
+  )
 }
 
 function continues(above: BlockLine[], line: BlockLine, rules: Rect[]): boolean {
@@ -119,16 +121,25 @@ function alignmentOf(lines: BlockLine[]): number {
   const isFlush = (edges: number[]) => spread(edges) <= limit
   const rights = lines.map(rightOf)
   const lefts = lines.map(({ x }) => x)
-  if (lines.length < 2 || isFlush(lefts)) return areSums(lines) ? ALIGN.right : ALIGN.left
+  const middles = lines.map(({ x, w }) => x + w / 2)
+  const isCentred =
+    isFlush(middles) && spread(middles) < 0.5 * Math.min(spread(rights), spread(lefts))
+  if (lines.length < 2 || (isFlush(lefts) && !isCentred))
+    return areSums(lines) ? ALIGN.right : ALIGN.left
+  // The later lines of a list item start under its text.
+  if (lines[1]!.x > lines[0]!.x && markerOf(lines[0]!.text)) return ALIGN.left
   // A first-line indent doesn't make justified text flush right.
   if (lines.length > 2 && isFlush(lefts.slice(1))) return ALIGN.left
-  if (isFlush(rights)) return ALIGN.right
-  return isFlush(lines.map(({ x, w }) => x + w / 2)) ? ALIGN.center : ALIGN.left
+  if (isFlush(rights) && !isCentred) return ALIGN.right
+  return isFlush(middles) ? ALIGN.center : ALIGN.left
 }
 
 function flowingOn(lines: BlockLine[]): boolean[] {
   const align = alignmentOf(lines)
-  return flowingLines(lines, { isRagged: align !== ALIGN.left, isCentred: align === ALIGN.center })
+  const [isRagged, isCentred] = [align !== ALIGN.left, align === ALIGN.center]
+  const flowing = flowingLines(lines, { isRagged, isCentred })
+  if (!lines.every(({ part }) => part)) return flowing
+  return lines.map((line, i) => i > 0 && flowsOn(lines[i - 1]!, line, flowing[i]!))
 }
 
 /** The text of a paragraph and its alignment, unless that is known. Notes on each line whether it flows on. */

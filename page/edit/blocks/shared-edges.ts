@@ -1,4 +1,5 @@
 // A line alone doesn't show how it is aligned, but those above and below it do.
+import { groupBy } from '../../../common/group-by'
 import { rightOf, unionRects } from '../../../common/rects'
 import type { Rect } from '../../../engine/types'
 import type { ContentBlock } from './grouping'
@@ -20,6 +21,8 @@ const MAX_CELL_WORDS = 4
 const NUMBERS = /^[^\p{L}]*\p{N}[^\p{L}]*$/u
 /** With two decimals, as "1,440.00 €" has. A date is none. */
 const AMOUNT = /^[^\p{L}\p{N}]*\d{1,3}(?:[.,'’\s]?\d{3})*[.,]\d{2}[^\p{L}\p{N}]*$/u
+/** In ems: how far a line that is flush right may end before the widest text of the page. */
+const PADDING = 2.5
 /** So many lines that start at one place show where a page's left margin is. */
 const MARGIN_LINES = 3
 
@@ -29,24 +32,87 @@ export function withSharedEdges(
   lines: BlockLine[],
   pageWidth: number
 ): ContentBlock[] {
-  const titled = withCentredLines(withJustifiedLines(blocks), lines, pageWidth)
-  return withRightColumns(titled, lines, pageWidth)
+  const columns = cellAlignments(blocks)
+  const others = blocks.filter(block => !columns.has(block))
+  const titled = withCentredLines(withJustifiedLines(others), lines, pageWidth)
+  return [
+    ...withRightColumns(titled, lines, pageWidth),
+    ...Array.from(columns, ([block, align]) => ({ ...block, align }))
+  ]
 }
 
-/** A paragraph of two lines has only one that can reach its right edge; the paragraphs around it show that edge. */
+/** In ems: origins are exact, while ink ends a little before the next letter would begin. */
+const [SAME_START, SAME_END, OTHER_WIDTH] = [0.03, 0.12, 0.15]
+
+/** How the cells are aligned whose columns show it: at the edge that lines of different widths share. */
+function cellAlignments(blocks: ContentBlock[]): Map<ContentBlock, number> {
+  const found = new Map<ContentBlock, number>()
+  const columns = groupBy(blocks, ({ lines }) => lines[0]?.part?.column)
+  const isEntry = ({ lines }: ContentBlock) =>
+    lines.length > 0 && lines.every(({ inRow, soft }) => inRow && !soft)
+  const loose = columnsOf((columns.get(undefined) ?? []).filter(isEntry))
+  columns.delete(undefined)
+  for (const cells of [...columns.values(), ...loose]) {
+    const lines = cells.flatMap(cell => cell.lines)
+    const votes = new Map<BlockLine, number[]>(lines.map(line => [line, [0, 0, 0]]))
+    for (const [i, a] of lines.entries())
+      for (const b of lines.slice(i + 1)) {
+        const edge = sharedEdge(a, b)
+        if (edge !== undefined) for (const line of [a, b]) votes.get(line)![edge]!++
+      }
+    const sums = [0, 1, 2].map(edge => lines.reduce((sum, one) => sum + votes.get(one)![edge]!, 0))
+    const most = Math.max(...sums)
+    const areFigures = lines.filter(({ text }) => FIGURE.test(text)).length > lines.length / 2
+    const usual = most ? sums.indexOf(most) : areFigures ? ALIGN.right : ALIGN.left
+    for (const cell of cells) {
+      const own = votes.get(cell.lines[0]!)!
+      // The head of a column may be centred over it.
+      if (!most || own[usual] || !own.some(Boolean)) found.set(cell, usual)
+    }
+  }
+  return found
+}
+
+/** Entries that stand below each other, in columns that nothing crosses. */
+function columnsOf(entries: ContentBlock[]): ContentBlock[][] {
+  const columns: { cells: ContentBlock[]; right: number }[] = []
+  for (const cell of entries.toSorted((a, b) => a.box.x - b.box.x)) {
+    const last = columns.at(-1)
+    if (last && cell.box.x < last.right) {
+      last.cells.push(cell)
+      last.right = Math.max(last.right, rightOf(cell.box))
+    } else columns.push({ cells: [cell], right: rightOf(cell.box) })
+  }
+  return columns.map(({ cells }) => cells).filter(cells => cells.length > 1)
+}
+
+/** A number with its unit. A date or a span of years is none. */
+const FIGURE = /^[^\p{L}\p{N}]*\p{N}[\p{N}.,'’\s]*[^\p{N}]{0,4}$/u
+
+function sharedEdge(a: BlockLine, b: BlockLine): number | undefined {
+  const isSame = (one: number, other: number, slack: number) =>
+    Math.abs(one - other) < slack * a.size
+  if (isSame(a.w, b.w, OTHER_WIDTH)) return undefined
+  if (isSame(a.start, b.start, SAME_START)) return ALIGN.left
+  if (isSame(rightOf(a), rightOf(b), SAME_END)) return ALIGN.right
+  return isSame(a.x + a.w / 2, b.x + b.w / 2, SAME_END) ? ALIGN.center : undefined
+}
+
+/** In ems: the lines of list items start further in than others of their column. */
+const SAME_COLUMN = 4
+
+/** A paragraph of two lines has only one that can reach its right edge; the others of its column show that edge. */
 function withJustifiedLines(blocks: ContentBlock[]): ContentBlock[] {
-  const edges = blocks
-    .filter(({ align }) => align === ALIGN.justify)
-    .map(({ box }) => box.x + box.w)
+  const fullLines = ({ lines }: ContentBlock) => lines.filter((_, i) => lines[i + 1]?.soft)
+  const all = blocks.flatMap(fullLines)
   return blocks.map(block => {
-    const { align, lines, size } = block
-    const full = lines.filter((_, i) => lines[i + 1]?.soft)
-    const isAtEdge = edges.some(edge =>
-      full.every(line => Math.abs(rightOf(line) - edge) < SAME_PLACE * size)
-    )
-    return align === ALIGN.left && full.length && isAtEdge
-      ? { ...block, align: ALIGN.justify }
-      : block
+    const { align, box, size } = block
+    const full = align === ALIGN.left ? fullLines(block) : []
+    const column = all.filter(({ x }) => Math.abs(x - box.x) < SAME_COLUMN * size)
+    const edge = Math.max(...full.map(rightOf))
+    const isAtEdge = (line: BlockLine) => Math.abs(rightOf(line) - edge) < SAME_PLACE * size
+    const isJustified = column.length > full.length && column.every(isAtEdge)
+    return full.length && isJustified ? { ...block, align: ALIGN.justify } : block
   })
 }
 
@@ -56,7 +122,7 @@ function withCentredLines(
   lines: BlockLine[],
   pageWidth: number
 ): ContentBlock[] {
-  const single = blocks.filter(({ lines }) => lines.length === 1 && !lines[0].leads)
+  const single = blocks.filter(({ lines, align }) => align === ALIGN.left && mayBeTitle(lines))
   if (single.length > MOST_TITLES) return blocks
   const page = { x: 0, w: pageWidth }
   const running = blocks.filter(
@@ -98,6 +164,16 @@ function withCentredLines(
   })
 }
 
+/** Whether lines stand alone, and don't show by themselves how they are aligned. */
+function mayBeTitle(lines: BlockLine[]): boolean {
+  const middles = lines.map(({ x, w }) => x + w / 2)
+  return (
+    lines.length > 0 &&
+    lines.every(({ leads, soft }) => !leads && !soft) &&
+    Math.max(...middles) - Math.min(...middles) < SAME_PLACE * lines[0]!.size
+  )
+}
+
 /** The running text before and after a block, and the column that both show. */
 function textAround({ box }: ContentBlock, running: ContentBlock[]): Rect[] {
   const inColumn = running
@@ -125,6 +201,7 @@ function withRightColumns(
   }
   const starts = [...byLeft].filter(([, some]) => some.length >= MARGIN_LINES)
   const leftMargin = Math.min(...starts.flatMap(([, some]) => some.map(({ x }) => x)))
+  const leftEdge = lines.reduce((edge, line) => Math.min(edge, line.x), pageWidth)
   const rightmost = lines.reduce((edge, line) => Math.max(edge, rightOf(line)), 0)
   const isFull = lines.filter(line => rightmost - rightOf(line) < 1).length >= MARGIN_LINES
   const rightMargins = [pageWidth - leftMargin, ...(isFull ? [rightmost] : [])]
@@ -144,16 +221,28 @@ function withRightColumns(
     const right = box.x + box.w
     const isAt = (one: number, other: number) => Math.abs(one - other) < SAME_PLACE * size
     const isHeader = block.lines.length === 1 && !block.lines[0].leads
-    const isAtMargin =
-      box.x > leftMargin + REACH * size && rightMargins.some(margin => isAt(right, margin))
+    const isFarRight = box.x > Math.min(leftMargin, leftEdge + INDENT * size) + REACH * size
+    const isAtMargin = isFarRight && rightMargins.some(margin => isAt(right, margin))
     if (align !== ALIGN.left) return block
-    if (!block.lines.every(isCell) && !(isHeader && isAtMargin)) return block
+    // Text that starts with others of the page can only end with some by chance.
+    const startWith = [-1, 0, 1]
+      .flatMap(by => byLeft.get(Math.round(box.x) + by) ?? [])
+      .filter(
+        ({ start, x, w }) =>
+          Math.abs(start - block.lines[0]!.start) < SAME_START * size && !isAt(x + w, right)
+      )
+    const isAtLeft = isAt(box.x, leftEdge)
+    if (startWith.length > (isAtLeft ? 0 : 1) && !NUMBERS.test(block.text)) return block
+    if (!block.lines.every(isCell) && !(isHeader && isFarRight)) return block
     const near = (edges: Map<number, BlockLine[]>, edge: number) =>
       [-1, 0, 1]
         .flatMap(by => edges.get(Math.round(edge) + by) ?? [])
         .filter(line => Math.abs(line.y - box.y) < REACH * size)
     const atLeft = near(byLeft, box.x).filter(line => isAt(line.x, box.x))
     const atRight = near(byRight, right).filter(line => isAt(rightOf(line), right))
+    // The frame around a notice leaves room beside its text.
+    const isInCorner =
+      isHeader && isFarRight && rightmost - right < PADDING * size && atLeft.length === 1
     const endTogether = atRight.filter(line => !isAt(line.x, box.x)).length
     const startTogether = atLeft.filter(line => !isAt(rightOf(line), right)).length
     const needed = NUMBERS.test(block.text) ? 1 : 2
@@ -163,6 +252,7 @@ function withRightColumns(
       (endTogether >= needed && endTogether > startTogether) ||
       (!startTogether &&
         ((isAtMargin && isAlone) ||
+          isInCorner ||
           isOverRight(block) ||
           (atRight.length > 1 && AMOUNT.test(block.text))))
     return isAligned ? { ...block, align: ALIGN.right } : block

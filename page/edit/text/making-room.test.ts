@@ -28,8 +28,8 @@ const CONTENT = [
   line(60, 'Far below')
 ].join('\n')
 
-async function setText(change: (text: string) => string): Promise<void> {
-  const [block] = (await pageBlocks(doc, 0)).blocks
+async function setText(change: (text: string) => string, name = ''): Promise<void> {
+  const block = (await pageBlocks(doc, 0)).blocks.find(({ text }) => text.includes(name))!
   const text = change(runText(await blockRuns(doc, 0, block)))
   await withMarksOnWords(doc, [0], () => changeBlock(doc, 0, block, { runs: [{ text }] }))
   await doc.open(await doc.saveBytes())
@@ -118,15 +118,14 @@ test('a slanted note that is drawn letter by letter moves as a whole, and a wate
     }
 })
 
-// biome-ignore format: one case a row
-const COLUMN_EDITS: [name: string, from: string, to: string, moves: number][] = [
-  ['wraps', 'Song', 'Song of the lark by the river', 12],
-  ['gets another line', 'Song', 'Song\nHymn', 12],
-  ['loses a line', 'Song\n', '', 0]
+const CELL_EDITS: [name: string, texts: string[], moves: number][] = [
+  ['wraps', ['Song of the lark by the river'], 12],
+  ['gets another line', ['Song\nHymn'], 12],
+  ['gets shorter again', ['Song of the lark by the river', 'Song'], 0]
 ]
 
-for (const [name, from, to, moves] of COLUMN_EDITS)
-  test(`the rows of a table stay together when a column ${name}`, async () => {
+for (const [name, texts, moves] of CELL_EDITS)
+  test(`the rows of a table stay together when a cell ${name}`, async () => {
     const rows = [
       ['Overture', 'Band'],
       ['Song', 'Choir'],
@@ -138,7 +137,7 @@ for (const [name, from, to, moves] of COLUMN_EDITS)
     )
     await doc.open(await drawnPdf({ content: content.join('') }))
     doc.invalidate('all')
-    await setText(text => text.replace(from, to))
+    for (const text of texts) await setText(() => text, 'Song')
     const bases = new Map(
       (await pageBlocks(doc, 0)).objs.map(({ text, base }) => [text?.trim(), base![1]])
     )

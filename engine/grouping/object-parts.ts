@@ -1,0 +1,68 @@
+// The parts of a page by its text objects, which is what the editor moves and changes.
+import type { PageSource } from '../../common/layout/source-types'
+import { objectsOf } from '../content/loaded-page'
+import { withPage } from '../content/page-edit'
+import { textSource } from '../layout/page-source'
+import type { OpenDocument } from '../open-document'
+import { readingOrder } from '../reading/reading-order'
+import { partsOf, type TextPart } from './text-parts'
+
+/** The indices of text objects. Those that reach into several parts are in none. */
+export interface ObjectParts {
+  /**
+   * `isNamed`: a cell, or what the file's tags call one paragraph. Nothing else belongs to it. The cells that stand
+   * below each other in a table share their `column`.
+   */
+  parts: { ks: number[]; isNamed: boolean; column?: string }[]
+  /** The lines that flow on from each other, by their looks: a tagged paragraph may have line breaks. */
+  flows: number[][]
+}
+
+export function objectParts(doc: OpenDocument, page: number): ObjectParts {
+  const { engine } = doc
+  return withPage(doc, page, loaded => {
+    const source = textSource(doc, page, { isQuick: true })
+    const words = source.phrases.flatMap(phrase => phrase.words)
+    const named = new Set(words.flatMap(({ tag, chars }) => (tag && chars ? chars[0] : [])))
+    const parts = partsOf(source)
+    const flows = named.size ? partsOf(withoutTags(source)) : parts
+    const order = readingOrder(engine, loaded, doc.geo(page).rot)
+    const textPage = loaded.getTextPage()
+    const places = new Map(objectsOf(engine, loaded).map((object, k) => [object, k]))
+    const objectAt = (char: number) => {
+      const index = order ? order[char]!.index : char
+      return places.get(engine.m.FPDFText_GetTextObject(textPage, index))
+    }
+    const isNamed = ({ cell, lines }: TextPart) =>
+      !!cell || lines.some(({ ranges }) => ranges.some(([start]) => named.has(start)))
+    const own = objectsIn(parts, objectAt)
+    return {
+      parts: parts.map((part, i) => {
+        const column = part.cell && `${part.cell.table} ${part.cell.column}`
+        return { ks: own[i]!, isNamed: isNamed(part), column }
+      }),
+      flows: named.size ? objectsIn(flows, objectAt) : own
+    }
+  })
+}
+
+const withoutTags = (source: PageSource): PageSource => ({
+  ...source,
+  phrases: source.phrases.map(phrase => ({
+    ...phrase,
+    words: phrase.words.map(word => ({ ...word, tag: undefined }))
+  }))
+})
+
+function objectsIn(parts: TextPart[], objectAt: (char: number) => number | undefined): number[][] {
+  const partOf = new Map<number, number>()
+  for (const [i, { lines }] of parts.entries())
+    for (const [start, end] of lines.flatMap(({ ranges }) => ranges))
+      for (let char = start; char < end; char++) {
+        const k = objectAt(char)
+        if (k !== undefined) partOf.set(k, (partOf.get(k) ?? i) === i ? i : -1)
+      }
+  const all = parts.map((): number[] => [])
+  for (const [k, part] of partOf) all[part]?.push(k)
+  return all
+}

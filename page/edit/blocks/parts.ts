@@ -1,0 +1,93 @@
+// Brings what the engine knows of the parts of a page to its lines: which of them are one cell or one paragraph.
+import { groupBy } from '../../../common/group-by'
+import { rightOf } from '../../../common/rects'
+import { endsSentence, isMidSentence } from '../../../common/text-lines'
+import type { ObjectParts } from '../../../engine/grouping/object-parts'
+import type { Rect } from '../../../engine/types'
+import { MAX_STACK_WORDS, startsAnew, wordsOf } from './line-breaks'
+import { type BlockLine, groupLines, hasInk, type LinePart, type TextObject } from './lines'
+
+/** As `groupLines`, where no line reaches from one part of the page into another. */
+export function linesInParts(
+  objects: TextObject[],
+  rules: Rect[],
+  known: Set<number>,
+  found?: ObjectParts
+): BlockLine[] {
+  if (!found) return groupLines(objects, rules, known)
+  const partOf = new Map<number, LinePart>()
+  const flowOf = new Map(found.flows.flatMap((ks, flow) => ks.map(k => [k, flow] as const)))
+  for (const [id, { ks, isNamed, column }] of found.parts.entries())
+    for (const k of ks) partOf.set(k, { id, isNamed, column, flow: flowOf.get(k) })
+  // The blank at the end of a line goes with what was drawn before it.
+  let last: LinePart | undefined
+  for (const object of objects) {
+    if (!partOf.has(object.k) && !hasInk(object) && last) partOf.set(object.k, last)
+    last = partOf.get(object.k)
+  }
+  return Array.from(
+    groupBy(objects, ({ k }) => partOf.get(k)?.id),
+    ([id, own]) =>
+      groupLines(own, rules, known).map(line => {
+        if (id !== undefined) line.part = partOf.get(line.obj.k)
+        return line
+      })
+  ).flat()
+}
+
+/** In ems: the lines of one part that are further apart stand in two columns, or a picture parts them. */
+const MAX_STEP = 4
+
+/** The lines of each paragraph and each cell, and the `rest`: those that stand by themselves or aren't known. */
+export function knownParagraphs(lines: BlockLine[]): { known: BlockLine[][]; rest: BlockLine[] } {
+  const known: BlockLine[][] = []
+  const rest: BlockLine[] = []
+  for (const [id, own] of groupBy(lines, ({ part }) => part?.id)) {
+    const isNamed = own[0]!.part?.isNamed
+    if (id === undefined || (!isNamed && (own.length === 1 || areEntries(own)))) {
+      rest.push(...own)
+      continue
+    }
+    const stacks: BlockLine[][] = []
+    for (const line of own) {
+      const above = stacks.find(stack => isUnder(stack.at(-1)!, line))
+      if (above) above.push(line)
+      else stacks.push([line])
+    }
+    known.push(...stacks)
+  }
+  return { known, rest }
+}
+
+function isUnder(above: BlockLine, line: BlockLine): boolean {
+  const step = (line.base - above.base) / Math.max(above.size, line.size)
+  const overlap = Math.min(rightOf(line), rightOf(above)) - Math.max(line.x, above.x)
+  return step > 0.3 && step < MAX_STEP && overlap > 0
+}
+
+/** Lines with more words than this are prose, whatever comes next. */
+const PROSE_WORDS = 8
+/** With a small letter that is no abbreviation, as that of a street may be. */
+const STARTS_SMALL = /^\p{Ll}(?!\p{Ll}{0,2}\.)/u
+const startsAsLabel = ({ text }: BlockLine) => /^\s*\p{L}[^.:]{0,30}:/u.test(text)
+
+/** The dates, sums or names of a column only stand below each other, however even they are. */
+function areEntries(lines: BlockLine[]): boolean {
+  const isEntry = (line: BlockLine) => wordsOf(line) <= MAX_STACK_WORDS && startsAnew(line)
+  if (!lines.every(isEntry)) return false
+  for (const line of lines) line.part = undefined
+  return true
+}
+
+/** Whether a line of a known part flows on from the one before. `isFull` says that it had no room there. */
+export function flowsOn(before: BlockLine, line: BlockLine, isFull: boolean): boolean {
+  const { part } = line
+  if (part?.flow === before.part?.flow) return true
+  if (part?.isNamed && part.id === before.part?.id) {
+    const isInCell = part.column !== undefined && STARTS_SMALL.test(line.text)
+    if (isInCell || isMidSentence(before.text, line.text)) return true
+    const isProse = wordsOf(before) >= PROSE_WORDS && !endsSentence(before.text)
+    if (isFull && isProse && !startsAsLabel(line)) return true
+  }
+  return isFull && STARTS_SMALL.test(line.text)
+}
