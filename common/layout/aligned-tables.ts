@@ -2,7 +2,7 @@
 import { leaderOf } from '../leaders'
 import { isMarker } from '../list-markers'
 import { bottomOf, rightOf, unionRects } from '../rects'
-import { hasSentence } from '../text-lines'
+import { hasSentence, isMidSentence } from '../text-lines'
 import { inCells, type Jump, withCells, withWords } from './jumps'
 import { hasMarker, isListing, isOneNumber } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
@@ -224,8 +224,23 @@ function isAnnotated(rows: TextLine[][]): boolean {
   return lines.filter(isText).length > notes.length
 }
 
+/** Whether these are lines of a narrow column that were stretched until every space is as wide as a gutter. */
+function isStretched(rows: TextLine[][]): boolean {
+  const lines = rows.flat()
+  const cells = lines.flatMap(line => line.cells)
+  const words = cells.flatMap(({ text }) => text.trim().split(/\s+/))
+  const { w } = unionRects(lines)
+  const isFull = (line: TextLine) => w - line.w < line.size / 2
+  const readsOn = lines.slice(1).some((line, i) => isMidSentence(lines[i]!.text, line.text))
+  return (
+    (readsOn || lines.every(isFull)) &&
+    words.length < 1.7 * cells.length &&
+    !cells.some(({ text }) => /\d/.test(text))
+  )
+}
+
 function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
-  if (rows.length < 2 || isAnnotated(rows)) return null
+  if (rows.length < 2 || isAnnotated(rows) || isStretched(rows)) return null
   const columns = findColumns(rows.flat())
   const shared = columns.filter(({ lines }) => lines.size > 1 || rows.length === 2).length
   const isTable = shared > 1 && 2 * shared > columns.length && columns.length <= MOST_COLUMNS

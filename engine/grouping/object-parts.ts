@@ -1,11 +1,12 @@
 // The parts of a page by its text objects, which is what the editor moves and changes.
 import type { PageSource } from '../../common/layout/source-types'
+import type { TextPart } from '../../common/cell-lines'
 import { objectsOf } from '../content/loaded-page'
 import { withPage } from '../content/page-edit'
 import { textSource } from '../layout/page-source'
 import type { OpenDocument } from '../open-document'
 import { readingOrder } from '../reading/reading-order'
-import { partsOf, type TextPart } from './text-parts'
+import { partsOf } from './text-parts'
 
 /** The indices of text objects. Those that reach into several parts are in none. */
 export interface ObjectParts {
