@@ -1,6 +1,6 @@
 // The parts of a page by its text objects, which is what the editor moves and changes.
-import type { PageSource } from '../../common/layout/source-types'
 import type { TextPart } from '../../common/cell-lines'
+import type { PageSource } from '../../common/layout/source-types'
 import { objectsOf } from '../content/loaded-page'
 import { withPage } from '../content/page-edit'
 import { textSource } from '../layout/page-source'
