@@ -15,8 +15,8 @@ const DOWN = 14
 const ALONE = 60
 /** How much darker a rule is than the paper on both sides. */
 const CONTRAST = 20
-/** The same between two pieces of a rule. */
-const PALE = 6
+/** The same for pale rules, on the mean of so many points. What has darker pixels there are letters. */
+const [PALE, BLOCK, LETTERS] = [6, 8, 75]
 /** So much of a rule, in points, may be missing in a row. */
 const FADED = 1
 /** Rules that end closer to each other meet. */
@@ -59,11 +59,8 @@ function joined(
   const spanOf = ({ x, y, w, h }: Mark) =>
     isUpright ? { from: y, to: y + h, at: x + w / 2 } : { from: x, to: x + w, at: y + h / 2 }
   const beside = Math.round(BESIDE[1] * scale)
-  const meanOf = (line: number, from: number, to: number) => {
-    let sum = 0
-    for (let i = from; i < to; i++) sum += luma[line * side + i * step]
-    return sum / (to - from)
-  }
+  const meanOf = (line: number, from: number, to: number) =>
+    tonesOf(luma, line * side, from, to, step)[0]
   const isPale = (line: number, from: number, to: number) => {
     const tone = Math.min(...[-1, 0, 1].map(off => meanOf(line + off, from, to)))
     return [-beside, beside].every(off => meanOf(line + off, from, to) - tone > PALE)
@@ -118,6 +115,28 @@ function runsIn(
         from = -1
       }
     }
+    const isPale = (from: number, to: number) => {
+      const [tone, darkest] = tonesOf(luma, start, from, to, step)
+      const beside = [-middle, middle].map(off => tonesOf(luma, start + off, from, to, step)[0])
+      return Math.min(...beside) - tone > PALE && Math.max(...beside) - darkest < LETTERS
+    }
+    const block = Math.round(BLOCK * scale)
+    for (let from = 0, end = 0; from + block <= length; from = end + block) {
+      for (end = from; end + block <= length && isPale(end, end + block); ) end += block
+      if (end - from >= shortest * scale)
+        for (let k = from; k < end; k++) found[start + k * step] = 1
+    }
   }
   return found
+}
+
+/** The mean and the darkest tone between two places of a line. */
+function tonesOf(luma: Uint8Array, start: number, from: number, to: number, step: number) {
+  let [sum, darkest] = [0, 255]
+  for (let i = from; i < to; i++) {
+    const tone = luma[start + i * step]
+    sum += tone
+    if (tone < darkest) darkest = tone
+  }
+  return [sum / (to - from), darkest]
 }

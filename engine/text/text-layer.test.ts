@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { after, test } from 'node:test'
 import { makePdf } from '../../tests/pdf'
 import { makePng } from '../../tests/picture-files'
+import { withPage } from '../content/page-edit'
 import { OPS } from '../ops'
 import { findFont, startDocuments, untagged } from '../testing'
 import { dropHiddenText, setGlyphlessFont } from './text-layer'
@@ -115,4 +116,38 @@ test('a word that its font cannot write is set in another', async () => {
       ['עולם', 'NotoSansHebrew', '#ff0000']
     ]
   )
+})
+
+test('there is a space between words, and none between the cells of a table', async () => {
+  docs.open('cells', await makePdf([{}]))
+  const line = (y: number, words: [text: string, x: number, length: number][]) =>
+    words.map(([text, x, length]) => {
+      const baseline = { x, y, angle: 0, length, size: 10 }
+      return { text, x, y: y - 7, w: length, h: 7, baseline }
+    })
+  const words = [
+    ...line(50, [
+      ['Oak', 50, 16],
+      ['shelf', 69, 21],
+      ['12', 97, 10],
+      ['pcs', 114, 15]
+    ]),
+    ...line(70, [
+      ['Desk', 50, 20],
+      ['lamp', 73, 20]
+    ])
+  ]
+  OPS.addOcrText(docs, 'cells', 0, words)
+  const doc = docs.get('cells')
+  const { m } = doc.engine
+  const written = withPage(doc, 0, ctx => {
+    const textPage = ctx.getTextPage()
+    return Array.from({ length: m.FPDFText_CountChars(textPage) }, (_, i) =>
+      m.FPDFText_IsGenerated(textPage, i) === 1
+        ? ''
+        : String.fromCharCode(m.FPDFText_GetUnicode(textPage, i))
+    ).join('')
+  })
+  assert.equal(written, 'Oak shelf12pcsDesk lamp')
+  assert.equal(OPS.extractText(docs, 'cells', [0])[0].trim().split(/\s+/).length, 6)
 })

@@ -1,6 +1,7 @@
 // Invisible text over scanned pages, one object a word, so that they can be searched and selected.
 
 import { inVisualOrder } from '../../common/bidi'
+import { median } from '../../common/median'
 import { OBJECT } from '../../common/page-objects'
 import type { OcrWord, WordBaseline } from '../content/content-types'
 import { objectsOf, objectsOfForm, removeObject } from '../content/loaded-page'
@@ -19,6 +20,13 @@ const UNKNOWN = 0xfffd
 const EMPTY_GLYPH = 1
 /** What readers take for its extents, in ems. */
 export const GLYPH = { advance: 0.5, ascent: 0.88, descent: 0.24 }
+
+/** Text recognition often parts an address before its "@" or behind a dot, where no blank is: spaces are wider, in ems. */
+const LEAST_SPACE = 0.08
+/** Spaces in ems, and how much wider than usual they may be. */
+const [USUAL_SPACE, WIDEST] = [0.28, 1.7]
+/** The gaps on either side that tell whether a line is justified. */
+const AROUND = 3
 
 let glyphless: Uint8Array | null = null
 
@@ -46,31 +54,33 @@ export function layerWords(words: OcrWord[]): OcrWord[] {
     .filter(({ text, w, h }) => text && w > 0 && h > 0)
 }
 
-/** Makes an invisible text object of every word. */
+/** Makes an invisible text object of every word. `spaces`: after which of them there is one, if that is known. */
 export function makeWords(
   engine: PdfEngine,
   geo: PageGeometry,
   docPtr: number,
   words: OcrWord[],
-  add: (object: number, word: OcrWord) => void
+  add: (object: number, word: OcrWord) => void,
+  spaces?: boolean[]
 ): void {
   const { m, mem } = engine
   const font = loadLayerFont(engine, docPtr, glyphless!, words)
+  const places = words.map(word => word.baseline ?? baselineIn(word))
+  const isSpaced = spaces ?? spacesAfter(words, places)
   try {
     for (const [i, word] of words.entries()) {
-      const line = lineOf(word)
-      const { angle, length, size, ...origin } = line
+      const { angle, length, size, ...origin } = places[i]
       const object = m.FPDFPageObj_CreateTextObj(docPtr, font, size)
       if (!object) continue
-      const end = words[i + 1] && runsInto(line, lineOf(words[i + 1])) ? '' : ' '
-      const codes = Uint32Array.from(word.text + end, char => {
+      const letters = [...word.text].length
+      const codes = Uint32Array.from(isSpaced[i] ? `${word.text} ` : word.text, char => {
         const code = char.codePointAt(0)!
         return code > 0xffff ? UNKNOWN : code
       })
       mem.withBytes(new Uint8Array(codes.buffer), ptr =>
         m.FPDFText_SetCharcodes(object, ptr, codes.length)
       )
-      const sx = length / ((codes.length - end.length) * GLYPH.advance * size)
+      const sx = length / (letters * GLYPH.advance * size)
       placeText(engine, geo, object, origin, { mode: INVISIBLE, sx, angle })
       add(object, word)
     }
@@ -79,16 +89,37 @@ export function makeWords(
   }
 }
 
-const lineOf = (word: OcrWord) => word.baseline ?? baselineIn(word)
+/**
+ * Whether the next word follows in the same sentence. Where the cell of another column does, there is no space:
+ * readers of tables tell cells from words by that.
+ */
+function spacesAfter(words: OcrWord[], places: WordBaseline[]): boolean[] {
+  const gaps = places.map((place, i) => {
+    const next = places[i + 1]
+    return next ? gapBetween(place, next) : null
+  })
+  const isText = (i: number) => [i, i + 1].every(at => /\p{L}{2}/u.test(words[at].text))
+  const texts = gaps.map((gap, i) => (gap !== null && isText(i) ? gap : null))
+  const usual = median(texts.filter(gap => gap !== null)) ?? USUAL_SPACE
+  return gaps.map((gap, i) => {
+    if (gap === null || Math.abs(gap) < LEAST_SPACE) return false
+    // The spaces of a line that is justified are all wide.
+    const near = texts.slice(Math.max(0, i - AROUND), i + AROUND + 1).filter(it => it !== null)
+    const isJustified = near.length > AROUND && Math.max(...near) < WIDEST * Math.min(...near)
+    return gap < WIDEST * (isJustified ? Math.max(...near) : usual)
+  })
+}
 
-/** Text recognition often parts an address before its "@" or behind a dot, where no blank is: spaces are wider, in ems. */
-const LEAST_SPACE = 0.08
-
-/** Whether the next word begins where this one ends. */
-function runsInto(line: WordBaseline, next: WordBaseline): boolean {
-  const { x, y } = turn(next, line, -line.angle)
-  const gap = x - line.x - line.length
-  return Math.abs(gap) < LEAST_SPACE * line.size && Math.abs(y - line.y) < line.size / 4
+/** In ems; null unless the second word follows the first in its line. */
+function gapBetween(first: WordBaseline, next: WordBaseline): number | null {
+  if (Math.abs(first.angle - next.angle) > 1) return null
+  const radians = (first.angle * Math.PI) / 180
+  const [cos, sin] = [Math.cos(radians), Math.sin(radians)]
+  const [dx, dy] = [next.x - first.x, next.y - first.y]
+  const size = Math.max(first.size, next.size)
+  const isOnLine = Math.abs(dx * sin + dy * cos) < size / 2
+  const gap = (dx * cos - dy * sin - first.length) / size
+  return isOnLine && gap > -0.5 ? gap : null
 }
 
 /** The line that a word's box would have. */

@@ -38,8 +38,9 @@ export function replaceWord(
       if (!box || overlap(box, rect) < MIN_COVER * rect.w * rect.h) continue
       const text = textOf(engine, ctx, object)
       const invisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
-      if (invisible && text.trim() === oldText) return { k, text: null }
-      if (text.includes(oldText)) return { k, text: text.replace(oldText, () => newText) }
+      const isSpaced = text !== text.trimEnd()
+      if (invisible && text.trim() === oldText) return { k, text: null, isSpaced }
+      if (text.includes(oldText)) return { k, text: text.replace(oldText, () => newText), isSpaced }
     }
     return null
   })
@@ -58,8 +59,13 @@ export function replaceWord(
     const object = objectsOf(engine, ctx)[found.k]
     // At the old object's index, so that the reading order stays.
     if (word.length)
-      makeWords(engine, geo, ctx.docPtr, word, made =>
-        m.FPDFPage_InsertObjectAtIndex(ctx.pagePtr, made, found.k)
+      makeWords(
+        engine,
+        geo,
+        ctx.docPtr,
+        word,
+        made => m.FPDFPage_InsertObjectAtIndex(ctx.pagePtr, made, found.k),
+        [found.isSpaced]
       )
     removeObject(engine, ctx, object)
   })
