@@ -2,7 +2,6 @@
 import { HAS_BOX } from '../../common/text-flags'
 import { objectsOf } from '../content/loaded-page'
 import { pixelSizeOf } from '../content/objects/object-reading'
-import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import { boundsOf, mapped, rectangle } from '../polygons'
@@ -20,29 +19,42 @@ const LEAST_PX = 10
 const SCALE = 2.5
 const MOST_PIXELS = 3_000_000
 
+/** By what they are and where they stand: a logo may be on each page. */
+const known = new WeakMap<OpenDocument, Map<string, boolean>>()
+
 /** Those among these pages with a picture that shows words which are no text. */
 export function pagesWithPictureWords(doc: OpenDocument, pages: number[]): number[] {
-  return pages.filter(page => {
-    const pictures = picturesOn(doc, page)
-    if (!pictures.length) return false
-    const text = pageText(doc, page)
-    return pictures.some(({ rect, scale }) => {
-      const most = Math.sqrt(MOST_PIXELS / (rect.w * rect.h))
-      const picture = render(doc, page, {
-        rect,
-        scale: Math.min(scale, SCALE, most),
-        forms: false
-      })
-      return showsWords(picture, textIn(text, rect, picture))
+  const seen = known.get(doc) ?? new Map<string, boolean>()
+  known.set(doc, seen)
+  return pages.filter(page =>
+    picturesOn(doc, page).some(picture => {
+      const key = JSON.stringify(picture)
+      if (!seen.has(key)) seen.set(key, hasWords(doc, page, picture))
+      return seen.get(key)
     })
-  })
+  )
+}
+
+function hasWords(doc: OpenDocument, page: number, { rect, scale }: Picture): boolean {
+  const most = Math.sqrt(MOST_PIXELS / (rect.w * rect.h))
+  const drawn = render(doc, page, { rect, scale: Math.min(scale, SCALE, most), forms: false })
+  return showsWords(drawn, textIn(pageText(doc, page), rect, drawn))
+}
+
+interface Picture {
+  /** The part of it that is on the page. */
+  rect: Rect
+  /** How many pixels it has for each point. */
+  scale: number
+  /** The length of its stream. */
+  bytes: number
 }
 
 /** The pictures with room for words whose text nobody has recognized. */
-function picturesOn(doc: OpenDocument, page: number): { rect: Rect; scale: number }[] {
+function picturesOn(doc: OpenDocument, page: number): Picture[] {
   const { engine } = doc
   const geo = doc.geo(page)
-  const found = withPage(doc, page, ctx =>
+  const found = doc.forReading().pageCache.borrow(page, ctx =>
     Array.from(drawnImages(engine, objectsOf(engine, ctx)), ({ object, matrix }) => {
       const { left, bottom, right, top } = boundsOf(mapped(UNIT, matrix))
       const [width, height] = pixelSizeOf(engine, object) ?? [0, 0]
@@ -53,7 +65,8 @@ function picturesOn(doc: OpenDocument, page: number): { rect: Rect; scale: numbe
         Math.min(geo.h, whole.y + whole.h) - y
       ]
       const scale = Math.sqrt((width * height) / (whole.w * whole.h || 1))
-      return { rect: { x, y, w, h }, scale }
+      const bytes = engine.m.FPDFImageObj_GetImageDataRaw(object, 0, 0)
+      return { rect: { x, y, w, h }, scale, bytes }
     })
   )
   const large = found.filter(

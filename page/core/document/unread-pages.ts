@@ -86,7 +86,7 @@ export async function notePictures(
   doc: Doc,
   pages: number[],
   { failed, withoutText, withPictures }: UnreadPages,
-  stopped: () => boolean
+  stopped = () => false
 ): Promise<void> {
   const read = pages.filter(page => !failed.includes(page) && !withoutText.includes(page))
   withPictures.push(...(await pagesThat('pagesWithPictureWords', doc, read, stopped)))

@@ -7,12 +7,7 @@ import type { Doc } from '../../core/document/doc'
 import { type Engine, withEngine } from '../../core/document/engine-client'
 import { mustHaveFilePages } from '../../core/document/file-pages'
 import { type TextRange, textOf } from '../../core/document/text-geometry'
-import {
-  noneUnread,
-  notePictures,
-  readOrNote,
-  type UnreadPages
-} from '../../core/document/unread-pages'
+import { noneUnread, readOrNote, type UnreadPages } from '../../core/document/unread-pages'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type BoxMatch, misreadMatches } from './misread'
@@ -104,7 +99,6 @@ export async function findForRedaction(
       ].slice(0, SAMPLES)
       if (samples.length) found.push({ page, ranges, boxes, samples })
     }
-    await notePictures(doc, [...doc.pages.keys()], unread, () => job.signal.aborted)
     return { found, unread }
   })
 }

@@ -9,7 +9,6 @@ import type { Doc } from '../../core/document/doc'
 import { selRects, type TextPiece, type TextRange, textOf } from '../../core/document/text-geometry'
 import {
   noneUnread,
-  notePictures,
   readOrNote,
   tellUnread,
   type UnreadPages
@@ -144,7 +143,6 @@ export async function redactSearchResults(doc: Doc): Promise<void> {
         const text = await searchableText(doc, page, unread)
         if (text) await noteInnerWords(doc, page, words, text, unread)
       }
-      await notePictures(doc, [...doc.pages.keys()], unread, () => job.signal.aborted)
     })
   } finally {
     // The marks are there, also when the user doesn't wait for that.

@@ -3,7 +3,7 @@
 import { bareLetters, withPlainForms } from '../../../common/words-pattern'
 import type { PageText } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import { readOrNote, type UnreadPages } from '../../core/document/unread-pages'
+import { notePictures, readOrNote, type UnreadPages } from '../../core/document/unread-pages'
 
 /** Null where there is none. Asked of the engine itself: the document would keep the text of every page. */
 export async function searchableText(
@@ -21,6 +21,8 @@ export async function searchableText(
   )
   if (isTextless) unread.withoutText.push(page)
   else if (text.unreadable) unread.unclear.push(page)
+  // Now, because the page is still loaded.
+  await notePictures(doc, [page], unread)
   return text
 }
 
