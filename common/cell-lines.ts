@@ -91,15 +91,40 @@ function turned(x: number, y: number, w: number, h: number, turns: number) {
   return [-y - h, x, -y, x + w] as const
 }
 
+/** The blanks that part two cells. One that was typed stands between words. */
+export function blanksBetweenParts(text: BoxedText, parts: TextPart[]): Set<number> {
+  const partAt = new Map<number, TextPart>()
+  for (const part of parts)
+    for (const { ranges } of part.lines)
+      for (const [start, end] of ranges) for (let i = start; i < end; i++) partAt.set(i, part)
+  const found = new Set<number>()
+  let last: TextPart | undefined
+  let blanks: number[] = []
+  for (const [i, char] of text.chars.entries()) {
+    if (!char.trim()) {
+      blanks.push(i)
+      continue
+    }
+    const part = partAt.get(i)
+    if (part !== last && blanks.some(blank => isGenerated(text, blank)))
+      for (const blank of blanks) found.add(blank)
+    last = part
+    blanks = []
+  }
+  return found
+}
+
 /** The page's lines, cut between columns, in the order in which they were written. */
-function piecesOf(text: BoxedText): Piece[] {
+function piecesOf(text: BoxedText, parts: TextPart[]): Piece[] {
   const { chars } = text
+  const between = blanksBetweenParts(text, parts)
   // Where characters part the words, what PDFium has put between two of them is the way to another cell.
   let blanks = 0
   for (const [i, char] of chars.entries()) if (char === ' ') blanks += isGenerated(text, i) ? -1 : 1
   const isApart = (i: number) =>
     chars[i] === '\n' ||
-    (chars[i] === ' ' && ((blanks > 0 && isGenerated(text, i)) || partsColumns(text, i)))
+    (chars[i] === ' ' &&
+      (between.has(i) || (blanks > 0 && isGenerated(text, i)) || partsColumns(text, i)))
   const ranges: Range[] = []
   let isOpen = false
   for (let i = 0; i < chars.length; i++) {
@@ -130,7 +155,7 @@ const ROWS_OF_FIGURES = /(?:\S*\d\S* ){3}.*\n\s*.*(?:\S*\d\S* ){3}/
 /** Whether text stands in columns or cells. Elsewhere a page reads as it is written. */
 export function hasColumns(text: BoxedText): boolean {
   if (ROWS_OF_FIGURES.test(text.chars.join(''))) return true
-  const pieces = piecesOf(text).toSorted((a, b) => a.turns - b.turns || a.top - b.top)
+  const pieces = piecesOf(text, []).toSorted((a, b) => a.turns - b.turns || a.top - b.top)
   let last: Piece | undefined
   for (const [i, piece] of pieces.entries()) {
     const above = pieces[i - 1]
@@ -157,7 +182,7 @@ const MOST_ARE = 0.75
  * programs write a table cell by cell, so that its cells are known, too, by what goes on below itself.
  */
 export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
-  const pieces = piecesOf(text)
+  const pieces = piecesOf(text, parts)
   const sorted = pieces.toSorted((a, b) => a.turns - b.turns || a.top - b.top)
   const told = [...parts, ...continuedCells(parts)]
     .filter(({ lines }) => lines.length > 1)

@@ -1,8 +1,14 @@
 // The ways in which a page's text can be read where lines end. A hyphen there may break a word
 // ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
 
-import { type CellLine, cellLines, type Range, type TextPart } from './cell-lines'
-import { isGenerated, partsColumns } from './column-gaps'
+import {
+  blanksBetweenParts,
+  type CellLine,
+  cellLines,
+  type Range,
+  type TextPart
+} from './cell-lines'
+import { partsColumns } from './column-gaps'
 import { dropCapsOf } from './drop-caps'
 import { withRaisedDigits } from './raised-digits'
 import { HYPHEN } from './text-flags'
@@ -32,7 +38,8 @@ const CELL_END = -2
 const BLANK = -3
 const ADDED = new Map([
   [LINE_BREAK, '\n'],
-  [CELL_END, '\t'],
+  // No blank: nothing goes on in another part.
+  [CELL_END, '\0'],
   [BLANK, ' ']
 ])
 
@@ -119,29 +126,6 @@ function partOrder(parts: CellLine[][], joinsWords: boolean): number[] {
     ]),
     CELL_END
   ])
-}
-
-/** The blanks that part two cells. One that was typed stands between words. */
-function blanksBetweenParts(text: PageText, parts: TextPart[]): Set<number> {
-  const partAt = new Map<number, TextPart>()
-  for (const part of parts)
-    for (const { ranges } of part.lines)
-      for (const [start, end] of ranges) for (let i = start; i < end; i++) partAt.set(i, part)
-  const found = new Set<number>()
-  let last: TextPart | undefined
-  let blanks: number[] = []
-  for (const [i, char] of text.chars.entries()) {
-    if (!char.trim()) {
-      blanks.push(i)
-      continue
-    }
-    const part = partAt.get(i)
-    if (part !== last && blanks.some(blank => isGenerated(text, blank)))
-      for (const blank of blanks) found.add(blank)
-    last = part
-    blanks = []
-  }
-  return found
 }
 
 /** All characters without the blanks inside words that are set wide: "Z A N Z I B A R". Tabs between columns stay. */

@@ -1,0 +1,175 @@
+// Papers as offices print them, in several sizes and as several programs write them. What is searched for is found on
+// each of them, and nothing else.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
+import { type Placed, placedPdf } from '../../../tests/laid-out'
+import { textOf } from '../../core/document/text-geometry'
+import { openFile } from '../testing'
+import { findForRedaction } from './finding'
+import { type RedactList, searchOf } from './patterns'
+
+const font = (await PDFDocument.create()).embedStandardFont(StandardFonts.Helvetica)
+
+interface Column {
+  /** In sizes of the text. */
+  width: number
+  isRight?: boolean
+}
+
+interface Look {
+  size: number
+  /** Programs write a table cell by cell, or line by line. */
+  byLine: boolean
+  /** Short cells stand in the middle of their rows. */
+  isCentred?: boolean
+}
+
+/** The lines of a cell, which break at blanks and hyphens, and inside a word only where it has no room by itself. */
+function wrapped(text: string, width: number, size: number): string[] {
+  const lines: string[] = []
+  let line = ''
+  const fits = (text: string) => font.widthOfTextAtSize(text.trimEnd(), size) <= width
+  for (const word of text.match(/[^\s-]+-?\s?|-/g)!) {
+    if (line && !fits(line + word)) {
+      lines.push(line)
+      line = ''
+    }
+    for (const char of word) {
+      if (!fits(line + char)) {
+        lines.push(line)
+        line = ''
+      }
+      line += char
+    }
+  }
+  return [...lines, line].map(line => line.trim())
+}
+
+function table(columns: Column[], rows: string[][], { size, byLine, isCentred }: Look): Placed[] {
+  const gap = 0.8 * size
+  const pitch = 1.2 * size
+  const placed: Placed[] = []
+  let y = 100
+  for (const row of rows) {
+    let x = 50
+    const cells = row.map((text, i) => wrapped(text, columns[i]!.width * size, size))
+    const height = Math.max(...cells.map(lines => lines.length))
+    for (const [i, lines] of cells.entries()) {
+      const { width, isRight = false } = columns[i]!
+      const top = y + (isCentred ? ((height - lines.length) * pitch) / 2 : 0)
+      const left = isRight ? x + width * size : x
+      for (const [n, line] of lines.entries())
+        placed.push([line, left, top + n * pitch, { size, right: isRight }])
+      x += width * size + gap
+    }
+    y += height * pitch + 0.5 * size
+  }
+  return byLine ? placed.sort(([, a, b], [, x, y]) => b - y || a - x) : placed
+}
+
+interface Paper {
+  list: Partial<RedactList>
+  columns: Column[]
+  /** What must be found stands in brackets. */
+  rows: string[][]
+  isCentred?: boolean
+}
+
+const right = (width: number): Column => ({ width, isRight: true })
+
+const PAPERS: Record<string, Paper> = {
+  'a pay list': {
+    list: { pats: ['money'] },
+    columns: [{ width: 8 }, right(2), right(5.5), right(4)],
+    rows: [
+      ['Name', 'Age', 'Salary', 'Bonus'],
+      ['Ada Ivanova', '44', '[$39,380]', '[$2,338]'],
+      ['Bruno Meyer', '23', '[$1,087]', '[$770]'],
+      ['Clara Smith', '62', '[$86,645.50]', '[$5,059]']
+    ]
+  },
+  'a price list in euros': {
+    list: { pats: ['money'] },
+    columns: [{ width: 9 }, right(2), right(5), right(5)],
+    rows: [
+      ['Desk lamp', '12', '[500,00 €]', '[6.000,00 €]'],
+      ['Oak shelf', '3', '[1.250,50 €]', '[3.751,50 €]'],
+      ['Wood glue', '40', '[7,20 €]', '[288,00 €]']
+    ]
+  },
+  'a staff list with narrow cells': {
+    list: { pats: ['email'] },
+    columns: [{ width: 7 }, { width: 7 }, { width: 10 }],
+    rows: [
+      ['Name', 'Department', 'E-mail'],
+      ['Ada Hargreaves', 'Accounts', '[ada.hargreaves@accounts.example.com]'],
+      ['Bruno Lindqvist', 'Head of sales', '[bruno.lindqvist@lindqvist-partners.example]'],
+      ['Clara Quesada', 'Legal', '[clara.quesada@long-company-name.example]'],
+      ['Dario Meyer', 'Purchasing', '[dario@meyer.example]']
+    ],
+    isCentred: true
+  },
+  'addresses that are typed in full': {
+    list: {
+      words: 'ada.hargreaves@accounts.example.com\nbruno.lindqvist@lindqvist-partners.example'
+    },
+    columns: [{ width: 7 }, { width: 7 }, { width: 10 }],
+    rows: [
+      ['Ada Hargreaves', 'Accounts', '[ada.hargreaves@accounts.example.com]'],
+      ['Bruno Lindqvist', 'Head of sales', '[bruno.lindqvist@lindqvist-partners.example]'],
+      ['Clara Quesada', 'Legal', 'clara.quesada@long-company-name.example'],
+      ['Dario Meyer', 'Purchasing', 'dario@meyer.example']
+    ]
+  },
+  'a list of phone numbers': {
+    list: { pats: ['phone'] },
+    columns: [{ width: 8 }, { width: 6 }, { width: 9 }, right(3)],
+    rows: [
+      ['Name', 'Department', 'Phone', 'Room'],
+      ['Ada Ivanova', 'Accounts', '[0161 496 0009]', '212'],
+      ['Bruno Meyer', 'Legal', '[+44 20 7946 0669]', '14'],
+      ['Clara Smith', 'Orders', '[(01572) 496 697]', '301']
+    ]
+  },
+  'a spreadsheet': {
+    list: { pats: ['money'] },
+    columns: [{ width: 6 }, right(1.5), right(2.5), right(2), right(3.5), right(1.5), right(2.5)],
+    rows: [
+      ['Ivanova', '96', '9/5', '762', '[$5,700]', '43', '[$629]'],
+      ['Meyer', '25', '1/5', '909', '[$886]', '26', '[$710]'],
+      ['Smith', '17', '20/5', '249', '[$2,141]', '30', '[$430]']
+    ]
+  }
+}
+
+const LOOKS = [8, 10, 12].flatMap(size => [false, true].map((byLine): Look => ({ size, byLine })))
+
+const bare = (text: string) => text.replace(/[\s-]/g, '')
+
+for (const [name, { list, columns, rows, isCentred }] of Object.entries(PAPERS))
+  test(`what is to go from ${name} is found, and nothing else`, async () => {
+    const plain = rows.map(row => row.map(text => text.replace(/[[\]]/g, '')))
+    const pages = LOOKS.map(look =>
+      table(columns, plain, { ...look, isCentred: isCentred && !look.byLine })
+    )
+    const doc = (await openFile(await placedPdf(pages)))!
+    const search = searchOf(
+      { words: '', pats: [], custom: '', ...list },
+      { wholeWords: true, matchCase: false }
+    )!
+    const job = { signal: new AbortController().signal, step() {} }
+    const { found } = await findForRedaction(doc, search, job)
+    const wanted = rows.flat().flatMap(text => /\[(.*)\]/.exec(text)?.[1] ?? [])
+    for (const [page, look] of LOOKS.entries()) {
+      const text = await doc.engine.call('pageText', doc.id, page)
+      const { ranges = [] } = found.find(one => one.page === page) ?? {}
+      const letters = ranges.map(range => bare(textOf(text, ...range)))
+      // What a cell breaks is marked line by line.
+      assert.deepEqual(
+        [...letters.join('')].sort().join(''),
+        [...wanted.map(bare).join('')].sort().join(''),
+        `${JSON.stringify(look)}: ${letters.join(' | ')}`
+      )
+    }
+  })
