@@ -20,6 +20,7 @@ const FIGURES: [printed: string, read: string | null][] = [
   ['-3,278.35', '3,278.35'],
   ['6,543.21', '6.543.21'],
   ['4,096.17', '4,006.17'],
+  ['=', '='],
   ['27', null]
 ]
 docs.open('doc', await scannedPdf([{ text: FIGURES.map(([printed]) => printed) }]))
@@ -48,7 +49,7 @@ test('figures say what the print of their page shows, also where nothing was rea
     [...lines, missed].map(words => words.map(({ text }) => text)),
     FIGURES.map(([printed]) => [printed])
   )
-  assert.ok(missed.every(({ x, y, h }) => Math.abs(x - 72) < 1 && Math.abs(y + h - 234) < 1))
+  assert.ok(missed.every(({ x, y, h }) => Math.abs(x - 72) < 1 && Math.abs(y + h - 252) < 1))
 })
 
 test('ink that was passed over comes in a picture of its own, with its place', () => {
@@ -56,6 +57,6 @@ test('ink that was passed over comes in a picture of its own, with its place', (
   const { shifts, row, scale } = unread!
   const places = shifts.map(({ y }, i) => Math.round((y + (i + 0.5) * row) / scale))
   assert.equal(places.length, 2)
-  for (const [i, line] of [0, 9].entries())
+  for (const [i, line] of [0, 10].entries())
     assert.ok(Math.abs(places[i]! - baseOf(line)) < 8, `${places}`)
 })

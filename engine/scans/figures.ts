@@ -7,7 +7,7 @@ import type { OpenDocument } from '../open-document'
 import type { Point, Rect } from '../types'
 import { pageSlope } from './baselines'
 import { type Footing, type Reading, readGlyphs, type Sample, typefaceOf } from './glyph-shapes'
-import { type InkWord, signsOf, united } from './ink-words'
+import { hasInk, type InkWord, signsOf, united } from './ink-words'
 import { inkOfPage } from './page-ink'
 import { type LumaPicture, pictureOf } from './picture-to-read'
 
@@ -145,9 +145,8 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
     if (isSet(part) && (FIGURE.test(part.guess) || part.conf < GARBLED))
       part.reading = readGlyphs(map, face, part.signs, footingOf(part), part.guess)
   const compared = comparison(parts, new Set(face.glyphs.map(({ char }) => char)))
-  // Rules were read as signs, too.
-  const inked = new Set(parts.flatMap(part => part.words))
-  const isRule = (word: ReadWord) => !inked.has(word) && !/[\p{L}\p{N}]/u.test(word.text)
+  // A rule that was read as a sign has no ink of its own.
+  const isRule = (word: ReadWord) => !/[\p{L}\p{N}]/u.test(word.text) && !hasInk(map, word)
   for (const word of words) if (!once.includes(word) || isRule(word)) compared.changed.set(word, [])
   return compared
 }

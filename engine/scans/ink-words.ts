@@ -167,6 +167,14 @@ export function united(boxes: Rect[]): Rect {
   return { x, y, w: right - x, h: bottom - y }
 }
 
+/** Whether anything but a rule lies in the box. */
+export function hasInk({ luma, w, h, inkOf }: InkMap, box: Rect): boolean {
+  for (let y = Math.max(0, Math.floor(box.y)); y < Math.min(h, box.y + box.h); y++)
+    for (let x = Math.max(0, Math.floor(box.x)); x < Math.min(w, box.x + box.w); x++)
+      if (inkOf[luma[y * w + x]] > DARK) return true
+  return false
+}
+
 /** The boxes of its marks. What stands over each other, as the points of a colon do, is one sign. */
 export function signsOf({ marks }: InkWord): Rect[] {
   const signs: Rect[] = []
