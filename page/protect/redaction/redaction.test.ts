@@ -5,6 +5,7 @@ import { type WordOptions, wordsPattern } from '../../../common/words-pattern'
 import { judge, needs } from '../../../tests/judges'
 import { LocalWorker } from '../../../tests/page'
 import { makePdf, type TestPage } from '../../../tests/pdf'
+import { makePng } from '../../../tests/picture-files'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { openAttachment } from '../../comments/attachments/attached-files'
 import { app } from '../../core/app'
@@ -13,7 +14,7 @@ import { unreadNotes } from '../../core/document/unread-pages'
 import { emailDoc } from '../../core/files/mail'
 import { saveRecoveryCopy } from '../../core/files/recovery'
 import { fromE } from '../../core/util'
-import { runSearch } from '../../viewer/search/search'
+import { runSearch, searchNotes } from '../../viewer/search/search'
 import { redactedIn, reportCleaning, sanitize } from '../sanitizing/sanitize'
 import { answering, host, lastNotice, openFile, recoveryCopy, savedFile } from '../testing'
 import { applyChosen, applyRedactions, redactionMarks } from './applying'
@@ -131,6 +132,25 @@ test(
     assert.doesNotMatch(judge('qpdf', '--qdf', file, '-'), /Lee|4c6565|004c00650065/i)
   }
 )
+
+test('pages whose pictures have words are named to whoever finds nothing', async () => {
+  const doc = await opened([{ text: ['Dear Ann'] }, { text: ['Dear Ann'] }], async pdf => {
+    // Twenty letters that look like an H.
+    const isInk = (x: number, y: number) =>
+      y > 19 &&
+      y < 32 &&
+      x > 9 &&
+      x < 230 &&
+      (x % 11 < 2 || (x % 11 < 8 && (x % 11 > 5 || y === 26)))
+    const png = makePng(240, 60, (x, y) => (isInk(x, y) ? [20, 20, 20] : [240, 240, 240]))
+    const picture = await pdf.embedPng(png)
+    pdf.getPage(1).drawImage(picture, { x: 72, y: 300, width: 120, height: 30 })
+  })
+  const note = 'Page 2 has pictures, which were not searched.'
+  assert.deepEqual(unreadNotes((await find(doc, { words: 'Lee' })).unread), [note])
+  await runSearch(doc, 'Lee')
+  assert.deepEqual(searchNotes(doc), [note])
+})
 
 const STAFF = [
   [['Petersen'], ['jo.petersen@northern', 'office.com'], ['+4917012345', '67'], ['04/11/1975']],
