@@ -51,7 +51,7 @@ test('an address that recognition parted where there is no blank is one word', (
       angle ? { x: 100, y: 240 - x, w: 10, h: 40, angle } : { x, y: 100, w: 40, h: 10 }
     const words = [
       { text: 'ann.lee', ...at(50) },
-      { text: '@post.example', ...at(90.3) },
+      { text: '@post.example', ...at(91) },
       { text: 'Leeds', ...at(132) }
     ]
     OPS.addOcrText(docs, 'doc', 0, words)

@@ -23,6 +23,8 @@ export const GLYPH = { advance: 0.5, ascent: 0.88, descent: 0.24 }
 
 /** Text recognition often parts an address before its "@" or behind a dot, where no blank is: spaces are wider, in ems. */
 const LEAST_SPACE = 0.08
+/** There is more paper round the "@" itself. */
+const LEAST_AT_SIGN = 0.15
 /** Spaces in ems, and how much wider than usual they may be. */
 const [USUAL_SPACE, WIDEST] = [0.28, 1.7]
 /** The gaps on either side that tell whether a line is justified. */
@@ -102,7 +104,8 @@ function spacesAfter(words: OcrWord[], places: WordBaseline[]): boolean[] {
   const texts = gaps.map((gap, i) => (gap !== null && isText(i) ? gap : null))
   const usual = median(texts.filter(gap => gap !== null)) ?? USUAL_SPACE
   return gaps.map((gap, i) => {
-    if (gap === null || Math.abs(gap) < LEAST_SPACE) return false
+    const isAtSign = words[i].text.endsWith('@') || words[i + 1]?.text.startsWith('@')
+    if (gap === null || Math.abs(gap) < (isAtSign ? LEAST_AT_SIGN : LEAST_SPACE)) return false
     // The spaces of a line that is justified are all wide.
     const near = texts.slice(Math.max(0, i - AROUND), i + AROUND + 1).filter(it => it !== null)
     const isJustified = near.length > AROUND && Math.max(...near) < WIDEST * Math.min(...near)
