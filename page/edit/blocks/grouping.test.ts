@@ -310,6 +310,18 @@ test('line by line, every line is a block', () => {
   )
 })
 
+test('the words of a scan that lies askew join their own lines', () => {
+  const words = Array.from({ length: 20 }, (_, i) => `w${String.fromCharCode(97 + i)}`)
+  const tilted = [0, 12, 24].flatMap(down =>
+    words.map((word, i) => text(word, 13 * i, 60 + down - 0.25 * i))
+  )
+  const line = words.join(' ')
+  assert.deepEqual(
+    group(tilted).flatMap(({ lines }) => lines.map(one => one.text)),
+    [line, line, line]
+  )
+})
+
 test('font names are made readable', () => {
   const names = ['ABCDEF+TimesNewRomanPSMT', 'Calibri-Bold', 'Arial,Italic', 'CMR10']
   assert.deepEqual(names.map(friendlyFont), ['Times New Roman', 'Calibri', 'Arial', 'CMR 10'])

@@ -78,6 +78,8 @@ const MIN_GUTTER = 0.6
 /** A typewriter's single space is as wide as a letter, and some letters leave white beside them. */
 const MIN_TYPED_GUTTER = 1
 const MIN_LEADER = 3
+/** So many words must show how askew a page lies, and by how much more than a letter's place may be rounded. */
+const [MIN_SLOPES, MIN_SLOPE] = [20, 0.003]
 /** How far above or below a gap other lines must leave it free for it to be a gutter. */
 const GUTTER_REACH = 3.8
 /**
@@ -106,15 +108,16 @@ export function groupLines(
   /** The lines that an object further right may still join. Their text is `solid` up to there. */
   let open: { objects: TextObject[]; main: TextObject; right: number; solid: number }[] = []
   const free = objects.filter(({ k }) => !elsewhere.has(k))
+  const level = levelled(inked)
   for (const object of free.toSorted(fromLeft)) {
     const left = hasInk(object) ? object.box.x : object.base[0]
     open = open.filter(({ right, main }) => object.base[0] - right < 2 * MAX_GAP * main.size)
-    const distance = ({ main }: { main: TextObject }) => Math.abs(main.base[1] - object.base[1])
+    const distance = ({ main }: { main: TextObject }) => Math.abs(level(main) - level(object))
     const [line] = open
       .filter(({ objects: joined, main, right, solid }) => {
         const size = Math.max(main.size, object.size)
         const gap = (left - right) / size
-        if (!sharesLine(main, object, gap, joined.length)) return false
+        if (!sharesLine(main, object, distance({ main }), gap, joined.length)) return false
         // Accents, and text that is printed twice to look bold, lie on top of other glyphs. What another font
         // had to set is drawn into the gaps that it left.
         if (gap <= -MAX_OVERLAP) {
@@ -132,7 +135,7 @@ export function groupLines(
         const reaches = gap > TABLE_GAP || areLines ? [GUTTER_REACH, FAR_REACH] : [GUTTER_REACH]
         const isGutter = () =>
           reaches.some(reach =>
-            isFree(inked, { from: right, to: left, y: main.base[1], size, reach })
+            isFree(inked, { from: right, to: left, y: level(main), size, reach, level })
           )
         return gap < least || isMarker || !isGutter()
       })
@@ -160,6 +163,26 @@ export function groupLines(
     .sort(byPlace)
 }
 
+/** Where an object's baseline would be if the lines of its page were level. */
+type Level = (object: TextObject) => number
+
+/** The words of a scan that lies askew climb or fall along their lines. */
+export function slopeOf(objects: TextObject[]): number {
+  const slopes = objects.slice(1).flatMap((next, i) => {
+    const last = objects[i]!
+    const [along, down] = [next.base[0] - last.base[0], next.base[1] - last.base[1]]
+    const follows = along > 0 && next.box.x - rightOf(last) < next.size
+    return follows && Math.abs(down) < SAME_BASELINE * next.size ? down / along : []
+  })
+  const slope = slopes.length < MIN_SLOPES ? 0 : median(slopes)!
+  return Math.abs(slope) > MIN_SLOPE ? slope : 0
+}
+
+function levelled(objects: TextObject[]): Level {
+  const slope = slopeOf(objects)
+  return ({ base: [x, y] }) => y - slope * x
+}
+
 /** Whether these are a few characters, which another font may have lacked. */
 const isScrap = ({ text }: TextObject) => text.replace(/[\s\p{M}]/gu, '').length <= MAX_SCRAP
 
@@ -183,8 +206,13 @@ export function noteRows(lines: BlockLine[]): void {
 
 const isSmaller = (a: TextObject, b: TextObject) => a.size < 0.85 * b.size
 
-function sharesLine(main: TextObject, next: TextObject, gap: number, count: number): boolean {
-  const shift = Math.abs(main.base[1] - next.base[1])
+function sharesLine(
+  main: TextObject,
+  next: TextObject,
+  shift: number,
+  gap: number,
+  count: number
+): boolean {
   if (shift < SAME_BASELINE * next.size && Math.abs(main.size - next.size) < 0.3 * next.size)
     return true
   const [small, large] = main.size < next.size ? [main, next] : [next, main]
@@ -198,12 +226,14 @@ function sharesLine(main: TextObject, next: TextObject, gap: number, count: numb
 /** Whether the gap goes on through the lines above or below, with a column to the right of it. */
 function isFree(
   all: TextObject[],
-  { from, to, y, size, reach }: { from: number; to: number; y: number; size: number; reach: number }
+  gap: { from: number; to: number; y: number; size: number; reach: number; level: Level }
 ): boolean {
+  const { from, to, y, size, reach, level } = gap
   // Above, below, or on both sides of the middle line of a short column.
   return [-1, 1, 0].some(side => {
-    const near = all.filter(({ base }) => {
-      const distance = (side ? side * (base[1] - y) : Math.abs(base[1] - y)) / size
+    const near = all.filter(object => {
+      const below = level(object) - y
+      const distance = (side ? side * below : Math.abs(below)) / size
       return distance > 0.5 && distance < reach
     })
     let [left, right] = [from, to]
@@ -213,7 +243,7 @@ function isFree(
       else left = rightOf(object)
     }
     const column = near.filter(({ box }) => box.x >= right && box.x < to + 2 * size)
-    const baselines = new Set(column.map(({ base }) => Math.round(base[1] / size)))
+    const baselines = new Set(column.map(object => Math.round(level(object) / size)))
     return right - left >= MIN_GUTTER * size && baselines.size >= 2
   })
 }

@@ -5,7 +5,14 @@ import { endsSentence, isMidSentence } from '../../../common/text-lines'
 import type { ObjectParts } from '../../../engine/grouping/object-parts'
 import type { Rect } from '../../../engine/types'
 import { MAX_STACK_WORDS, startsAnew, wordsOf } from './line-breaks'
-import { type BlockLine, groupLines, hasInk, type LinePart, type TextObject } from './lines'
+import {
+  type BlockLine,
+  groupLines,
+  hasInk,
+  type LinePart,
+  slopeOf,
+  type TextObject
+} from './lines'
 
 /** As `groupLines`, where no line reaches from one part of the page into another. */
 export function linesInParts(
@@ -14,7 +21,8 @@ export function linesInParts(
   known: Set<number>,
   found?: ObjectParts
 ): BlockLine[] {
-  if (!found) return groupLines(objects, rules, known)
+  // On a page that lies askew the ends of the lines look like columns.
+  if (!found || slopeOf(objects.filter(hasInk))) return groupLines(objects, rules, known)
   const partOf = new Map<number, LinePart>()
   const flowOf = new Map(found.flows.flatMap((ks, flow) => ks.map(k => [k, flow] as const)))
   for (const [id, { ks, isNamed, column }] of found.parts.entries())
@@ -82,7 +90,8 @@ function areEntries(lines: BlockLine[]): boolean {
 /** Whether a line of a known part flows on from the one before. `isFull` says that it had no room there. */
 export function flowsOn(before: BlockLine, line: BlockLine, isFull: boolean): boolean {
   const { part } = line
-  if (part?.flow === before.part?.flow) return true
+  // "Place: …" below "Date: …" is the next entry, however long that is.
+  if (part?.flow === before.part?.flow) return !(startsAsLabel(before) && startsAsLabel(line))
   if (part?.isNamed && part.id === before.part?.id) {
     const isInCell = part.column !== undefined && STARTS_SMALL.test(line.text)
     if (isInCell || isMidSentence(before.text, line.text)) return true
