@@ -67,15 +67,17 @@ export class Readings {
       places[num] ??= placeOf(whole, num)
       if (places[num] === placeOf(signed, num)) continue
       // Some readers then find other data in a signed stream, or no longer search for its end.
-      const isLonger = !signed.has(num) || lengthAt(signed, num) !== lengthAt(whole, num)
       const isSigned = (stream: number) =>
         !signed.has(num) ? signed.has(stream) : placeOf(whole, stream) === placeOf(signed, stream)
-      if (isLonger && this.lengthsIn(whole).get(num)?.some(isSigned)) return false
-      // The signed references still name the earlier generation.
-      const isKept = signedWritten.object(num) && written.object(num)
-      // The same goes for what lies in a signed object stream, which PDFium doesn't write.
-      const isNamed = isKept || signed.dict(new Ref(num)).get('Type') === '/ObjStm'
-      if (isNamed && generationOf(whole, num) !== generationOf(signed, num)) return false
+      const isLength = this.lengthsIn(whole).get(num)?.some(isSigned)
+      if (isLength && (!signed.has(num) || lengthAt(signed, num) !== lengthAt(whole, num)))
+        return false
+      if (generationOf(whole, num) !== generationOf(signed, num)) {
+        // The signed references still name the earlier generation. The same goes for what lies in a signed object
+        // stream, which PDFium doesn't write.
+        const isKept = signedWritten.object(num) && written.object(num)
+        if (isKept || signed.dict(new Ref(num)).get('Type') === '/ObjStm') return false
+      }
       if (!agreed.has(num) && !this.isAlike(whole, num)) return false
       agreed.add(num)
     }
