@@ -26,7 +26,8 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
-      if (word.typed) spaces.push(gapBefore(words, i))
+      // Recognition puts a space between any two words of a line.
+      if (word.typed && !word.look.invisible) spaces.push(gapBefore(words, i))
       // Figures may be cells beside each other.
       else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) guessed++
     }
