@@ -111,6 +111,23 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
     assert.deepEqual(await verdicts(doc), [['ok', 'all']])
   })
 
+  for (const [answer, status] of [
+    [false, 'warn'],
+    [true, 'ok']
+  ] as const)
+    test(`a partner's certificate from a file vouches for others only if asked to: ${answer}`, async t => {
+      const partner = authority.issue(`Partner ${answer}`, { key: 'ec', profile: 'partner' })
+      const dee = idOf(authority.issue('Dee', { key: 'ec', issuer: partner }), partner)
+      const spec = { page: 0, name: 'Vouched', sign: { name: 'Dee', time: new Date() } }
+      const doc = await open(await signPdf(await open(), dee, spec))
+      host.files.set('/partner.cer', partner.cert.der)
+      host.bridge.openDialog = async () => ['/partner.cer']
+      const asked = t.mock.method(app, 'confirm', async () => answer)
+      await trustCertificateFile()
+      assert.equal(asked.mock.callCount(), 1)
+      assert.deepEqual(await verdicts(doc), [[status, 'all']])
+    })
+
   const job = () => ({ step() {}, signal: new AbortController().signal })
   const gathered = async (doc: Doc, fetchAnswer: FetchAnswer) => {
     const { bytes, report } = await withValidationData(doc, doc.saved.bytes!, fetchAnswer, job())
