@@ -36,6 +36,8 @@ interface CheckedFigures {
 const FIGURE = /^(?!.*([.,:]{2}|--))[\d.,:;%€$£+\-()/’]*\d[\d.,:;%€$£+\-()/’]*$/
 /** A figure that may have been divided: a number with a point or a comma. */
 const AMOUNT = /^[-(]?\d+[.,]\d[\d.,]*\)?$/
+/** Figures that may have been joined, the last one with its unit. */
+const JOINED = /^[^\p{L}]*\d[^\p{L}]*\p{L}{0,3}$/u
 const FEWEST = 3
 /** Words that were read less surely show no character's look, unless no others have it. */
 const SURE = 70
@@ -153,10 +155,11 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
 
 /** A point is sometimes read once more, as a word of its own. */
 function isWithinAnother({ x, y, w, h, text }: ReadWord, words: ReadWord[]): boolean {
-  if (text.length > 2) return false
+  if (text.length > 1 || /\p{L}/u.test(text)) return false
   return words.some(
     it =>
-      it.text.length > text.length &&
+      it.text.length > 2 &&
+      FIGURE.test(asFigure(it.text)) &&
       x > it.x &&
       x + w < it.x + it.w &&
       y + h / 2 > it.y &&
@@ -209,7 +212,7 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
     if (own.some(part => part.words.length > 1)) continue
     const found = own.map(settled)
     if (own.length > 1) {
-      if (found.every(({ text }) => text))
+      if (JOINED.test(asFigure(word.text)) && found.every(({ text }) => text))
         changed.set(
           word,
           found.map((it, i) => ({ ...word, ...united(own[i].signs), ...it }))

@@ -4,7 +4,7 @@ import type { RecognizedPage } from '../../../engine/scans/recognized-text'
 import type { Doc } from '../../core/document/doc'
 import type { Job } from '../../core/job'
 import { inRect } from '../../core/util'
-import { doubted, noteDoubts } from './doubts'
+import { DOUBT_BELOW, doubted, noteDoubts } from './doubts'
 import { type EditableStyle, retypedLayer } from './editable'
 import {
   mapResult,
@@ -39,8 +39,8 @@ export interface OcrResultCounts {
 /** A page number or a stamp on a scan has no more. */
 const MOST_CHARS_OF_A_SCAN = 30
 const LONGEST_PX = 5000
-/** What was passed over may be dirt, unless it was read as surely as this. */
-const SURE_ALONE = 60
+/** What was passed over may be dirt. A lone letter or digit must be read as surely as this. */
+const SURE_ALONE = 90
 
 export async function ocrDoc(doc: Doc, options: OcrOptions, job: Job): Promise<OcrResultCounts> {
   const { editable } = options
@@ -156,7 +156,8 @@ async function withUnread(
   const { words } = await recognize(data, langs, { isBlock: true, ppi: 72 * scale, signal })
   const missed = words.flatMap(word => {
     const shift = shifts[Math.floor((word.y + word.h / 2) / row)]
-    if (!shift || word.conf < SURE_ALONE) return []
+    const isSure = word.conf >= ([...word.text].length > 1 ? DOUBT_BELOW : SURE_ALONE)
+    if (!shift || !isSure || !/[\p{L}\p{N}]/u.test(word.text)) return []
     const [x, y] = [(word.x + shift.x) / scale, (word.y + shift.y) / scale]
     return { ...word, x, y, w: word.w / scale, h: word.h / scale }
   })
