@@ -121,3 +121,22 @@ for (const [i, { about, rows }] of papers.entries())
     const texts = tables.map(table => table.rows.map(row => row.map(({ text }) => text)))
     assert.deepEqual(texts, [rows])
   })
+
+test('on a scan, spaces between recognized words join no cells', async () => {
+  const rows = ['Hex bolt|564.94|183.47', 'Wood glue|668.55|584.53', 'Cleaning|121.10|917.00']
+  const at = [76, 200, 239]
+  const cells = rows.flatMap((row, r) =>
+    row.split('|').map((text, c): Placed => [text, at[c]!, 100 + 14 * r])
+  )
+  const [source] = await sourcesOf([cells])
+  for (const phrase of source!.phrases)
+    phrase.words = phrase.words.map(word => ({
+      ...word,
+      typed: word.spaced,
+      look: { ...word.look, invisible: true }
+    }))
+  assert.deepEqual(
+    pageRows(source!),
+    rows.map(row => row.split('|'))
+  )
+})
