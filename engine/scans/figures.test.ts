@@ -9,8 +9,8 @@ import type { Point } from '../types'
 const docs = await startDocuments()
 after(() => docs.closeAll())
 
-/** What is printed, what was read, and what becomes of it. */
-const FIGURES: [printed: string, read: string | null][] = [
+/** What is printed, what was read, and what becomes of it where that isn't what is printed. */
+const FIGURES: [printed: string, read: string | null, kept?: string][] = [
   ['1,234.56', '1,234.56'],
   ['7,890.12', '7,890.12'],
   ['-3,456.78', '-3,456.78'],
@@ -21,6 +21,7 @@ const FIGURES: [printed: string, read: string | null][] = [
   ['6,543.21', '6.543.21'],
   ['4,096.17', '4,006.17'],
   ['=', '='],
+  ['l  i  l  l  i  l', 'lillil', 'lillil'],
   ['27', null]
 ]
 docs.open('doc', await scannedPdf([{ text: FIGURES.map(([printed]) => printed) }]))
@@ -47,9 +48,9 @@ test('figures say what the print of their page shows, also where nothing was rea
   const { lines, missed } = OPS.checkFigures(docs, 'doc', 0, LINES)
   assert.deepEqual(
     [...lines, missed].map(words => words.map(({ text }) => text)),
-    FIGURES.map(([printed]) => [printed])
+    FIGURES.map(([printed, , kept = printed]) => [kept])
   )
-  assert.ok(missed.every(({ x, y, h }) => Math.abs(x - 72) < 1 && Math.abs(y + h - 252) < 1))
+  assert.ok(missed.every(({ x, y, h }) => Math.abs(x - 72) < 1 && Math.abs(y + h - 270) < 1))
 })
 
 test('ink that was passed over comes in a picture of its own, with its place', () => {
@@ -57,6 +58,6 @@ test('ink that was passed over comes in a picture of its own, with its place', (
   const { shifts, row, scale } = unread!
   const places = shifts.map(({ y }, i) => Math.round((y + (i + 0.5) * row) / scale))
   assert.equal(places.length, 2)
-  for (const [i, line] of [0, 10].entries())
+  for (const [i, line] of [0, 11].entries())
     assert.ok(Math.abs(places[i]! - baseOf(line)) < 8, `${places}`)
 })
