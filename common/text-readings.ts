@@ -134,6 +134,19 @@ function closedUpOrder(page: PageText, chars: string[]): number[] {
   return blanks.size ? [...chars.keys()].filter(i => !blanks.has(i) || chars[i] === '\t') : []
 }
 
+/** In a form each character of a number may have a box of its own. */
+const BOXED_CHARACTERS = /(?<!\S)(?:\S +){5,}\S(?!\S)/g
+
+/** The blanks between two columns, but for those inside such a number. */
+function columnBlanks(page: PageText, parts: TextPart[]): Set<number> {
+  const blanks = blanksBetweenParts(page, parts)
+  // One unit for each character keeps the indices.
+  const text = page.chars.map(char => char[0] ?? ' ').join('')
+  for (const { 0: number, index } of text.matchAll(BOXED_CHARACTERS))
+    for (let i = index; i < index + number.length; i++) blanks.delete(i)
+  return blanks
+}
+
 /**
  * The different readings of a page; just one where no line ends inside a word, and no word has a note's number.
  * `parts` are its cells and paragraphs, as far as they are known.
@@ -155,7 +168,7 @@ function readingsAtLineEnds(
   parts: TextPart[],
   tabsBetweenColumns: boolean
 ): Reading[] {
-  const between = tabsBetweenColumns ? blanksBetweenParts(page, parts) : null
+  const between = tabsBetweenColumns ? columnBlanks(page, parts) : null
   const chars = page.chars.map((char, i) => {
     if (isLineEndHyphen(page, i)) return SOFT_HYPHEN
     return between && char !== '\n' && (between.has(i) || partsColumns(page, i)) ? '\t' : char

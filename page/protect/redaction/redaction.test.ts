@@ -559,6 +559,26 @@ test('a phone number in a stretched line is one', async () => {
   assert.deepEqual(found[0]?.samples, ['+49 221 5550147'])
 })
 
+test('an account number with a box for each character is one, also within a form', async () => {
+  const iban = 'DE20055513987193996999'
+  const boxes = [...iban].map(
+    (char, i) => `${20 + 13 * i} 90 13 15 re S BT /F 10 Tf ${23 + 13 * i} 94 Td (${char}) Tj ET`
+  )
+  const answers = ['150 Td (Name) Tj 150 0 Td (Miller)', '130 Td (Town) Tj 150 0 Td (Leeds)'].map(
+    line => `BT /F 10 Tf 20 ${line} Tj ET`
+  )
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 200]/Contents 4 0 R${HELVETICA}>>>>`,
+      stream(`${boxes.join(' ')} ${answers.join(' ')} 10 60 380 120 re S`)
+    ])
+  ))!
+  const { found } = await find(doc, { pats: ['iban'] })
+  assert.deepEqual(found[0]?.samples, [[...iban].join(' ')])
+})
+
 // Where the word can also be read, that must not stand for the one that can't.
 for (const readable of [false, true])
   test(
