@@ -36,6 +36,8 @@ interface CheckedFigures {
 const FIGURE = /^(?!.*([.,:]{2}|--))[\d.,:;%€$£+\-()/’]*\d[\d.,:;%€$£+\-()/’]*$/
 /** A figure that may have been divided: a number with a point or a comma. */
 const AMOUNT = /^[-(]?\d+[.,]\d[\d.,]*\)?$/
+/** One sign can't part both thousands and decimals: in small type commas and points look alike. */
+const AMBIGUOUS = /\d([.,])\d{3}\1\d{1,2}(?!\d)/
 /** Figures that may have been joined, the last one with its unit. */
 const JOINED = /^[^\p{L}]*\d[^\p{L}]*\p{L}{0,3}$/u
 const FEWEST = 3
@@ -183,11 +185,17 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
   const usual = median(agreed.map(({ odd }) => odd)) ?? 0
   const mostOdd = Math.min(LIMITS.oddest, Math.max(LIMITS.odd, UNUSUAL * usual))
   const isSure = ({ signs }: Part, { doubt, odd, text }: Reading) =>
-    doubt < LIMITS.doubt && odd < mostOdd && FIGURE.test(text) && marksOf(text) >= signs.length
+    doubt < LIMITS.doubt &&
+    odd < mostOdd &&
+    FIGURE.test(text) &&
+    !AMBIGUOUS.test(text) &&
+    marksOf(text) >= signs.length
   /** What a part says after all. */
   const settled = (part: Part) => {
     const { reading, guess, conf } = part
     if (!reading) return { text: guess, conf }
+    if (AMBIGUOUS.test(guess) && !isSure(part, reading))
+      return { text: guess, conf: Math.min(conf, DOUBTFUL) }
     if (reading.text === guess) return { text: guess, conf: Math.max(conf, AGREED) }
     const isFigure = FIGURE.test(guess) || conf < DOUBTFUL || reading.doubt < LIMITS.alone
     if (isSure(part, reading) && isFigure) return { text: reading.text, conf: PRINTED }
