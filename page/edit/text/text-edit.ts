@@ -2,6 +2,7 @@
 
 import { hasRightToLeft, isRightToLeft } from '../../../common/bidi'
 import { friendlyFont } from '../../../common/font-names'
+import { rightOf } from '../../../common/rects'
 import { DEFAULT_LEAD } from '../../../common/text-metrics'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { BlockSpacing } from '../../../engine/editing/editing-types'
@@ -9,6 +10,7 @@ import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import type { Typing } from '../../core/document/typing'
 import { clamp } from '../../core/util'
+import { cachedBlocks } from '../blocks/blocks'
 import type { ContentBlock } from '../blocks/grouping'
 import { ALIGN } from '../blocks/paragraphs'
 import {
@@ -85,6 +87,8 @@ export interface TextEdit extends TextStyle, BlockSpacing {
 export const ASCENT = 0.8
 /** How close to the page's edge a growing line may come. */
 const PAGE_MARGIN = 36
+/** Text that begins further in, as a part of the page's width, shows no margin. */
+const WIDEST_MARGIN = 0.2
 
 export function baseLook({ bold, italic, color, size }: TextStyle): TextLook {
   return { bold, italic, underline: false, strike: false, color, size, script: 0 }
@@ -112,10 +116,19 @@ export function keepRuns(edit: TextEdit, runs: RichRun[]): void {
 export const runsFromRight = ({ original, text }: TextEdit): boolean =>
   isRightToLeft(runText(original)) ? hasRightToLeft(text) : isRightToLeft(text)
 
+/** As wide as the left one, unless some text reaches further. */
+function rightMargin(doc: Doc, page: number): number {
+  const { w } = doc.pages[page]
+  const lines = cachedBlocks(doc, page)?.blocks.flatMap(block => block.lines) ?? []
+  const left = Math.min(...lines.map(({ x }) => x))
+  if (!lines.length || left > WIDEST_MARGIN * w) return PAGE_MARGIN
+  return Math.max(PAGE_MARGIN, Math.min(left, w - Math.max(...lines.map(rightOf))))
+}
+
 /** How wide the lines of a block that has never wrapped may grow. */
 export function roomFor(doc: Doc, page: number, block: ContentBlock): number {
   const { box, size, align } = block
-  const toRight = doc.pages[page].w - box.x - PAGE_MARGIN
+  const toRight = doc.pages[page].w - box.x - rightMargin(doc, page)
   const toLeft = box.x + box.w - PAGE_MARGIN
   const free =
     align === ALIGN.center
