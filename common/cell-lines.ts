@@ -322,6 +322,8 @@ function mayGoOn(line: Piece, below: Piece, lastOfCell: Piece): boolean {
   // Two numbers of a kind may stand under each other. One that was broken ends with a shorter part.
   if (/^\d+$/.test(end) && /^\d+$/.test(start) && end.length === start.length)
     return lastOfCell.text.length < start.length
+  // An amount and its currency.
+  if (/\d$/.test(end) && /^\p{Sc}$/u.test(below.text)) return true
   const endsSentence = /\.$/.test(end) && /^\p{Lu}/u.test(start)
   if (end === line.text) return !/[,;!?)]$/.test(end) && !endsSentence
   // An address that fills most of its line.

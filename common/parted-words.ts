@@ -10,7 +10,10 @@ const FEWEST_LETTERS = 2
 /** Tells whether a text may have them so. */
 export function partedWords(typed: string): (text: string) => boolean {
   const words = typed.trim().toLowerCase().split(/\s+/)
-  const letters = [...words.join('')].map(letter => letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&'))
+  // At a line's end, a hyphen reads as a blank or as U+FFFE.
+  const letters = [...words.join('')].map(letter =>
+    letter === '-' ? '[-‐\\ufffe\\s]' : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
+  )
   if (letters.length < FEWEST_LETTERS) return () => false
   const isLong = letters.length >= SHORTEST_IN_CELL
   const [first, ...others] = letters
