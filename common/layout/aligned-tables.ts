@@ -238,7 +238,8 @@ function isStretched(rows: TextLine[][]): boolean {
   const isFull = (line: TextLine) => w - line.w < line.size / 2
   const readsOn = lines.slice(1).some((line, i) => isMidSentence(lines[i]!.text, line.text))
   return (
-    (readsOn || lines.every(isFull)) &&
+    lines.slice(0, -1).every(isFull) &&
+    (readsOn || isFull(lines.at(-1)!)) &&
     words.length < 1.7 * cells.length &&
     !cells.some(({ text }) => /\d/.test(text))
   )
