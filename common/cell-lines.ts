@@ -146,8 +146,11 @@ const haveOneHeight = (a: Piece, b: Piece) =>
   Math.abs(heightOf(a) - heightOf(b)) <= 0.15 * heightOf(a)
 const areStacked = (a: Piece, b: Piece) => a.left < b.right && b.left < a.right
 
-/** In heights of a line: rows of a table are no farther apart, but a page's header and its footer are. */
-const NEXT_ROW = 5
+/**
+ * In heights of a line: rows of a table are no farther apart, nor are line numbers at each fifth line. A page's header
+ * and its footer are.
+ */
+const NEXT_ROW = 13
 
 /** Figures of several columns may stand no farther apart than words. */
 const ROWS_OF_FIGURES = /(?:\S*\d\S* ){3}.*\n\s*.*(?:\S*\d\S* ){3}/
@@ -193,7 +196,10 @@ export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
   const written = cellsAsWritten(pieces, sorted).map(lines => ({ isCell: true, lines }))
   const cells = [...told, ...written].map(({ isCell, lines }) => ({
     lines,
-    isFull: lines.map((line, i) => isCell && i > 0 && isFull(sorted, lines[i - 1]!, line))
+    isFull: lines.map((line, i) => {
+      const above = lines[i - 1]
+      return !!above && (isCell || ADDRESS.test(above.text)) && isFull(sorted, above, line)
+    })
   }))
   return cells.map(({ lines, isFull }) => {
     const column = cells.filter(other => areInColumn(other.lines[0]!, lines[0]!))
@@ -315,6 +321,13 @@ function isFull(sorted: Piece[], line: Piece, below: Piece): boolean {
   return widthOf(line) + below.firstWidth > Math.max(0, ...widths) - 0.1 * heightOf(line)
 }
 
+/** At a line's end, which may break it anywhere. */
+const ADDRESS = /(?:\w@|:\/\/|www\.)\S*$/
+
+/** Whether an address may go on in another line. */
+export const hasAddressAtEnd = ({ chars }: BoxedText): boolean =>
+  /(?:\w@|:\/\/|www\.)\S*\s*\n/.test(chars.join(''))
+
 /** A word that is too long for its cell mostly has the line to itself. */
 function mayGoOn(line: Piece, below: Piece, lastOfCell: Piece): boolean {
   const end = /\S+$/.exec(line.text)![0]
@@ -322,10 +335,12 @@ function mayGoOn(line: Piece, below: Piece, lastOfCell: Piece): boolean {
   // Two numbers of a kind may stand under each other. One that was broken ends with a shorter part.
   if (/^\d+$/.test(end) && /^\d+$/.test(start) && end.length === start.length)
     return lastOfCell.text.length < start.length
+  // No column is too narrow for a short one.
+  if (end === line.text && /^\d{1,4}$/.test(end) && /^\d/.test(start)) return false
   // An amount and its currency.
   if (/\d$/.test(end) && /^\p{Sc}$/u.test(below.text)) return true
   const endsSentence = /\.$/.test(end) && /^\p{Lu}/u.test(start)
-  if (end === line.text) return !/[,;!?)]$/.test(end) && !endsSentence
-  // An address that fills most of its line.
-  return 2 * end.length > line.text.length && /\w@|:\/\/|www\./.test(end)
+  if (endsSentence || /[,;!?)}\]>]$/.test(end)) return false
+  // An address fills most of its line.
+  return end === line.text || (2 * end.length > line.text.length && ADDRESS.test(end))
 }

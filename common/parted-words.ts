@@ -36,10 +36,16 @@ export function partedWords(typed: string): (text: string) => boolean {
         ` ${word.slice(i + 2)}`
       ])
     )
+  /** Between the words of a phrase may stand a line's number, or another column. */
+  const isSpread = (plain: string) => {
+    const count = (part: string) => plain.split(part).length
+    return words.length > 1 && count(whole) < Math.min(...words.map(count))
+  }
   return text => {
     if (Array.from(text.matchAll(pattern)).some(([found]) => isParted(found))) return true
-    if (!halves.length) return false
+    if (!halves.length && words.length < 2) return false
     const plain = ` ${text.toLowerCase().replaceAll('\ufffe', '- ').replace(/\s+/g, ' ')} `
+    if (isSpread(plain)) return true
     return halves.some(([start, end]) => plain.includes(end!) && plain.includes(start!))
   }
 }

@@ -207,7 +207,8 @@ const FINDERS = {
   iban: ibansIn,
   date: datesIn,
   zip: text => rangesOf(text, POSTCODE),
-  url: text => rangesOf(text, /\b(?:https?:\/\/|www\.)\S+/gi),
+  // What ends a part of the page is no blank.
+  url: text => rangesOf(text, /\b(?:https?:\/\/|www\.)[^\s\0]+/gi),
   money: moneyIn
 } satisfies Record<string, (text: string) => Range[]>
 

@@ -7,7 +7,8 @@ import { isText, type PageBlock, type TableBlock } from '../../common/layout/mod
 import { pageModel } from '../../common/layout/page-model'
 import { ruledTables } from '../../common/layout/ruled-tables'
 import type { PageSource, Phrase, Word } from '../../common/layout/source-types'
-import { unionRects } from '../../common/rects'
+import { median } from '../../common/median'
+import { rightOf, unionRects } from '../../common/rects'
 import { textSource } from '../layout/page-source'
 import type { OpenDocument } from '../open-document'
 
@@ -19,6 +20,11 @@ export function textParts(doc: OpenDocument, page: number): TextPart[] {
 export function partsOf(source: PageSource): TextPart[] {
   const isTagged = ({ words }: Phrase) => words.every(({ tag }) => tag)
   const tagged = new Set(source.phrases.filter(isTagged))
+  const aside = tagged.size ? [] : inMargins(source)
+  if (aside.length) {
+    const phrases = source.phrases.filter(phrase => !aside.includes(phrase))
+    return [...partsOf({ ...source, phrases }), ...aside.map(one => partOf(lineParts([one])))]
+  }
   const blocks = tagged.size ? ruledTables(source).tables : modelOf(source)
   const parts = blocks.flatMap((block, i): TextPart[] =>
     isText(block)
@@ -38,6 +44,22 @@ export function partsOf(source: PageSource): TextPart[] {
   for (const [, phrases] of named) parts.push(partOf(lineParts(phrases)))
   const others = rest.filter(phrase => !tagged.has(phrase))
   return others.length ? [...parts, ...partsOf({ ...source, phrases: others })] : parts
+}
+
+/** The share of a page's width that a line of its text has at least, and how many of them show its margins. */
+const [LONG, FEWEST] = [0.4, 6]
+/** In ems. */
+const NEAREST = 0.3
+
+/** Line numbers and notes beside the text, which would come between the words of two lines. */
+function inMargins({ phrases, w }: PageSource): Phrase[] {
+  const level = phrases.filter(({ angle }) => !angle)
+  const long = level.filter(phrase => phrase.w > LONG * w)
+  if (long.length < FEWEST) return []
+  const [left, right] = [median(long.map(({ x }) => x))!, median(long.map(rightOf))!]
+  return level.filter(
+    one => rightOf(one) < left - NEAREST * one.size || one.x > right + NEAREST * one.size
+  )
 }
 
 /** The cells of a table that its file doesn't name as one may stand as close as words. */

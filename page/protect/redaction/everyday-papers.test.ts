@@ -178,3 +178,31 @@ for (const [name, { list, columns, rows, isCentred, breaksWords }] of Object.ent
       )
     }
   })
+
+/** Its lines are numbered in the margin, and each is long enough to show where the text begins. */
+const PLEADING = [
+  'The witness stated that she had seen the delivery on the evening of 12 May, when Clara',
+  'Montgomery opened the gate. See also the account that is given at the following address:',
+  'https://records.example/cases/2026/witnesses/statements/of-the-first-hearing/of-may/montgo',
+  'mery-clara.pdf which was read out. Nobody else remembers that the gate had been open on',
+  'that evening. The driver left at once and did not speak to anybody before he had reached',
+  'the yard of the company, where the goods were unloaded and counted by two other persons.',
+  'The court has heard both of them, and the parties have had the occasion to ask questions.'
+]
+
+test('a name and an address that go on behind the number of the next line are found', async () => {
+  const numbered = PLEADING.flatMap((text, i): Placed[] => [
+    [String(i + 1), 50, 100 + 14 * i],
+    [text, 80, 100 + 14 * i]
+  ])
+  const doc = (await openFile(await placedPdf([numbered])))!
+  const list = { words: 'Clara Montgomery', pats: ['url'], custom: '' }
+  const search = searchOf(list, { wholeWords: true, matchCase: false })!
+  const job = { signal: new AbortController().signal, step() {} }
+  const { found } = await findForRedaction(doc, search, job)
+  const text = await doc.engine.call('pageText', doc.id, 0)
+  assert.deepEqual(
+    found[0]!.ranges.map(range => textOf(text, ...range)),
+    ['Clara', 'Montgomery', PLEADING[2], 'mery-clara.pdf']
+  )
+})

@@ -1,5 +1,5 @@
 // Searching all pages for what is to be redacted.
-import { hasColumns } from '../../../common/cell-lines'
+import { hasAddressAtEnd, hasColumns } from '../../../common/cell-lines'
 import { mayHavePersonalData } from '../../../common/personal-data'
 import { matchedRanges, readingsOf } from '../../../common/text-readings'
 import { withPlainForms } from '../../../common/words-pattern'
@@ -56,7 +56,7 @@ export async function findForRedaction(
       const parts =
         text &&
         (search.mayBeParted(plain) || mayHavePersonalData(plain, search.kinds)) &&
-        hasColumns(text)
+        (hasColumns(text) || hasAddressAtEnd(text))
           ? await read(page, () => doc.engine.call('textParts', doc.id, page))
           : []
       const readings = text && search.expressions.length ? readingsOf(text, parts) : []
