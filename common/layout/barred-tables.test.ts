@@ -237,3 +237,21 @@ test('shading shows where columns meet, and is no border', async () => {
   )
   assert.ok(table.rows.flat().every(({ borders }) => !borders.top && !borders.bottom))
 })
+
+test('the further lines of an address list stay in their column', async () => {
+  const [source] = await sourcesOf([
+    [
+      ['To:', 72, 100],
+      ['Ada Ivanova <ada@ivanova.example>, Bruno Meyer', 130, 100],
+      ['<bruno@meyer.example>', 130, 112],
+      ['Subject: Keys', 72, 124],
+      ['Dear both,', 72, 160]
+    ]
+  ])
+  assert.deepEqual(pageRows(source!), [
+    ['To:', 'Ada Ivanova <ada@ivanova.example>, Bruno Meyer'],
+    ['', '<bruno@meyer.example>'],
+    ['Subject: Keys'],
+    ['Dear both,']
+  ])
+})

@@ -10,6 +10,9 @@ import { FIGURE } from './table-rows'
 /** After this many lines without cells, another table with columns of its own may begin. */
 const LINES_BETWEEN_TABLES = 3
 
+/** In points: the further lines of a cell begin below its first one. */
+const SAME_EDGE = 1
+
 /** What a page says, phrase by phrase. */
 export const printedTexts = ({ phrases }: PageSource): string[] =>
   phrases.map(({ words }) => words.map(({ text, spaced }) => (spaced ? ' ' : '') + text).join(''))
@@ -35,6 +38,8 @@ function regionRows(items: (TextLine | TableBlock)[]): string[][] {
   const rows: string[][] = []
   let above: TableBlock | undefined
   let between = 0
+  /** The last line with several cells, while others go on below one of them. */
+  let open: TextLine | undefined
   for (const item of items.sort((a, b) => top(a) - top(b)))
     if ('bb' in item) {
       const columns = (above && sharedColumns(above, item)) ?? [...item.xs.keys()]
@@ -45,10 +50,16 @@ function regionRows(items: (TextLine | TableBlock)[]): string[][] {
       }
       if (!above || item.xs.length >= above.xs.length) above = item
       between = 0
+      open = undefined
     } else {
       between = item.cells.length > 1 ? 0 : between + 1
       if (between >= LINES_BETWEEN_TABLES) above = undefined
-      rows.push((above && underColumns(above, item)) ?? item.cells.map(cell => textIn(item, cell)))
+      if (item.cells.length > 1) open = item
+      const column = open?.cells.findIndex(({ x }) => Math.abs(x - item.x) < SAME_EDGE) ?? -1
+      if (column < 1 && open !== item) open = undefined
+      const before = Array<string>(Math.max(0, column)).fill('')
+      const texts = item.cells.map(cell => textIn(item, cell))
+      rows.push((above && underColumns(above, item)) ?? [...before, ...texts])
     }
   return rows
 }
