@@ -255,3 +255,16 @@ test('the further lines of an address list stay in their column', async () => {
     ['Dear both,']
   ])
 })
+
+test('a running number is a cell of its own, also where a space is written behind it', async () => {
+  const names = ['Chlorobenzene in water', 'Chloroethane', 'Chloroform', 'Dibromomethane and salts']
+  const [source] = await sourcesOf([
+    names.flatMap((name, i): Placed[] => [
+      [`${17 + i} `, 72, 100 + 12 * i],
+      [name, 89, 100 + 12 * i],
+      [`10${i}.4`, 260, 100 + 12 * i]
+    ])
+  ])
+  const rows = names.map((name, i) => [String(17 + i), name, `10${i}.4`])
+  assert.deepEqual(pageRows(source!), rows)
+})

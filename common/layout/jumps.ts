@@ -11,8 +11,16 @@ const TOUCH = 0.15
 const WIDER = 1.1
 const NEARLY_ALL = 0.95
 
-/** In ems, how far the pen jumps at least; none where the file has no spaces, so that any gap may be one. */
-export type Jump = number | undefined
+/**
+ * In ems, how far the pen jumps at least, and how far beside a figure where a space is written before the next cell.
+ * None where the file has no spaces, so that any gap may be one.
+ */
+export type Jump = { least: number; typed: number } | undefined
+
+/** The share of a page's spaces that are equal where none is stretched, and by how much they may differ. */
+const [MOST_ARE, EQUAL] = [0.4, 0.12]
+/** A gap is so much wider than the page's spaces if it isn't one. */
+const NO_SPACE = 1.8
 
 const gapBefore = (words: Word[], i: number) => {
   const [last, word] = [words[i - 1]!, words[i]!]
@@ -33,14 +41,26 @@ export function narrowestJump(phrases: Phrase[]): Jump {
     }
   if (guessed > spaces.length) return undefined
   spaces.sort((a, b) => a - b)
-  return Math.max(TOUCH, WIDER * (spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? 0))
+  const usual = spaces[Math.floor(spaces.length / 4)] ?? 0
+  const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
+  return {
+    least: Math.max(TOUCH, WIDER * (spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? 0)),
+    typed: even > MOST_ARE * spaces.length ? NO_SPACE * usual : Number.POSITIVE_INFINITY
+  }
 }
 
-const isJump = (words: Word[], i: number, jump: number) =>
-  words[i]!.spaced && !words[i]!.typed && gapBefore(words, i) > jump
+const isFigure = ({ text }: Word) => /^\W*\d[\d.,]*\W*$/.test(text)
+
+/** Some writers put two spaces behind a sentence. */
+const isJump = (words: Word[], i: number, { least, typed }: NonNullable<Jump>) =>
+  words[i]!.typed
+    ? gapBefore(words, i) > typed &&
+      !/[.:;!?]$/.test(words[i - 1]!.text) &&
+      (isFigure(words[i]!) || isFigure(words[i - 1]!))
+    : words[i]!.spaced && gapBefore(words, i) > least
 
 /** The phrase in parts between which the pen jumps. */
-function partedAtJumps(phrase: Phrase, jump: number): Phrase[] {
+function partedAtJumps(phrase: Phrase, jump: NonNullable<Jump>): Phrase[] {
   const { words, angle } = phrase
   if (angle || !words.some((_, i) => i && isJump(words, i, jump))) return [phrase]
   const parts: Word[][] = []
@@ -60,7 +80,7 @@ export function withWords(phrase: Phrase, words: Word[]): Phrase {
 const isLeader = ({ words }: Phrase) => words.every(({ text }) => /^[.·…]{3,}$/.test(text))
 
 /** The line with a cell for each place that the pen jumps to. */
-export function inCells(line: TextLine, jump: number): TextLine {
+export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
   const pieces = line.phrases
     .flatMap(phrase => partedAtJumps(phrase, jump))
     .sort((a, b) => a.x - b.x)
@@ -68,7 +88,9 @@ export function inCells(line: TextLine, jump: number): TextLine {
     line.cells.findIndex(({ x, w }) => piece.x + piece.w / 2 <= x + w)
   const isOne = (last: Phrase, piece: Phrase) =>
     cellAt(last) === cellAt(piece) &&
-    (piece.words[0]!.typed || isLeader(piece) || piece.x - rightOf(last) < TOUCH * piece.size)
+    ((piece.words[0]!.typed && !isJump([last.words.at(-1)!, piece.words[0]!], 1, jump)) ||
+      isLeader(piece) ||
+      piece.x - rightOf(last) < TOUCH * piece.size)
   return withCells(line, pieces, isOne)
 }
 
