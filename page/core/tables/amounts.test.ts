@@ -326,6 +326,13 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      IC 14 | 10.45 | 12.10 | 14.80=14.8`
   ],
   [
+    'a head may begin with a number',
+    'en',
+    `Subject | 1st half | 2. Hj.
+     English | 3=3 | 2=2
+     Music | 4=4 | 5=5`
+  ],
+  [
     'another table has columns of its own',
     'de',
     `Ort | Umsatz

@@ -137,7 +137,9 @@ function readPart({ rows }: Part): TableColumns {
         const wide = isWide ? columns[i - 1]!.heads[0] : text
         if (isWord(wide)) column.heads = [wide!, ...column.heads.slice(0, MOST_HEADS - 1)]
       }
-      if (text) column.cells.push({ text, amount, row, column: i })
+      // "1st half" and "2. Quartal" are heads as well, and no numbers of something.
+      const isOrdinal = isHead && !width && row.filled > 1 && /^\d\p{L}{2}|^\d\. ?\p{L}/u.test(text)
+      if (text && !isOrdinal) column.cells.push({ text, amount, row, column: i })
       if (amount && tellsSign(amount)) signs[amount.sign!]++
       if (amount && hasFigures) column.hasFigures = true
     }
