@@ -20,6 +20,9 @@ export const OVERLAP = 0.2
 /** In ems: the lines of a text have less room between them. */
 export const TIGHT = 0.4
 
+/** How much larger a heading is set than the rows below it. */
+const LARGER = 1.1
+
 /** A line's cells, by their columns. */
 type Slots = Map<number, TextCell[]>
 
@@ -131,7 +134,7 @@ function roomOfRows(slabs: number[][], { rooms, anchors }: Lines): number {
   return apart[Math.floor(apart.length / 10)] ?? Number.POSITIVE_INFINITY
 }
 
-/** Whether the line above is a heading over some rows: they begin further in, or it says so. */
+/** Whether the line above is a heading over some rows: they begin further in, or it is larger or says so. */
 function isHeaded(i: number, { lines, slots, rooms, anchors }: Lines): boolean {
   const above = slots[i - 1]
   if (!above || above.size > 1 || anchors.has(i - 1) || !anchors.has(i)) return false
@@ -140,7 +143,9 @@ function isHeaded(i: number, { lines, slots, rooms, anchors }: Lines): boolean {
   const isInset = !!cell && cell.x > heading!.x + lines[i]!.size / 2
   return (
     rooms[i]! > -OVERLAP &&
-    (/:$/.test(heading!.text) || (isInset && rightOf(cell) > rightOf(heading!)))
+    (/:$/.test(heading!.text) ||
+      lines[i - 1]!.size > LARGER * lines[i]!.size ||
+      (isInset && rightOf(cell) > rightOf(heading!)))
   )
 }
 

@@ -157,18 +157,65 @@ const MAPPED: [name: string, operators: string, toUnicode: string, expected: str
   ]
 ]
 
+const LETTERS = '<20> <0020> <61> <0061> <62> <0062>'
+
+/** A page whose font has such a ToUnicode map. `elements` are the structure elements of its marked content. */
+function openMapped(operators: string, toUnicode: string, elements: string[] = []): void {
+  const font = '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 5 0 R>>'
+  const page = `/MediaBox[0 0 400 300]/Contents 4 0 R/Resources<</Font<</F1${font}>>>>`
+  const count = toUnicode.match(/</g)!.length / 2
+  const kids = elements.map((_, i) => `${i + 7} 0 R`).join(' ')
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    `<</Type/Page/Parent 2 0 R/StructParents 0${page}>>`,
+    stream(text(operators)),
+    stream(`${count} beginbfchar ${toUnicode} endbfchar`),
+    `<</Type/StructTreeRoot/K[${kids}]/ParentTree<</Nums[0[${kids}]]>>>>`,
+    ...elements
+  ])
+  docs.open('doc', file)
+}
+
 for (const [name, operators, toUnicode, expected] of MAPPED)
   test(name, () => {
-    const font = '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 5 0 R>>'
-    const page = `/MediaBox[0 0 400 300]/Contents 4 0 R/Resources<</Font<</F1${font}>>>>`
-    const count = toUnicode.match(/</g)!.length / 2
-    const file = fileOf([
-      '<</Type/Catalog/Pages 2 0 R>>',
-      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
-      `<</Type/Page/Parent 2 0 R${page}>>`,
-      stream(text(operators)),
-      stream(`${count} beginbfchar ${toUnicode} endbfchar`)
-    ])
-    docs.open('doc', file)
+    openMapped(operators, toUnicode)
     assert.equal(read(), expected)
   })
+
+test(
+  'a hyphen that is typed reads as one, whatever the font says of its own',
+  needs('pdftotext'),
+  () => {
+    openMapped('(aaaa-bbbb) Tj', `${LETTERS} <2d> <2010>`)
+    replace('bbbb', 'bbbb a-b')
+    assert.match(judge('pdftotext', docs.get('doc').save(), '-'), / a-b\s*$/)
+  }
+)
+
+test('the structure tree tells which hyphen only divides a word', () => {
+  const tagged = ['(aa bb aa b)', '(-)', '(bb aa)'].map(
+    (shown, i) => `/Span <</MCID ${i}>> BDC ${shown} ${i < 2 ? 'Tj' : "'"} EMC`
+  )
+  for (const [says, expected] of [
+    ['/ActualText<FEFF00AD>', 'aa bb aa b\u00adbb aa'],
+    ['', 'aa bb aa b-bb aa']
+  ]) {
+    const elements = ['', says, ''].map((entry, i) => `<</S/Span/P 6 0 R/K ${i}${entry}>>`)
+    openMapped(tagged.join(' '), `${LETTERS} <2d> <002d>`, elements)
+    assert.equal(read(), expected)
+  }
+})
+
+test('a paragraph of two lines stays justified if its first one was stretched', async () => {
+  const endsOf = async (spacing: number) => {
+    await draw(text(`${spacing} Tw (aa bb cc dd ee ff gg) Tj 0 Tw (hh ii)'`))
+    replace('hh', 'hh jj kk ll mmmm nnnnnn ppppp')
+    const lines = new Map(objects().map(({ base, box }) => [base![1], box.x + box.w]))
+    return [...lines.values()].slice(0, 2)
+  }
+  const [first, second] = await endsOf(4)
+  assert.ok(Math.abs(first! - second!) < 1, 'stretched')
+  const [full, ragged] = await endsOf(0)
+  assert.ok(Math.abs(full! - ragged!) > 2, 'ragged')
+})

@@ -1,6 +1,7 @@
 // The operations that read a block of page text and change it in place.
 
 import { apply, type Matrix } from '../../common/matrix'
+import { median } from '../../common/median'
 import { OBJECT } from '../../common/page-objects'
 import { needsShaping } from '../../common/scripts'
 import type { TypesetSpec } from '../content/content-types'
@@ -18,8 +19,6 @@ import type { PageGeometry } from '../types'
 import {
   type BlockChange,
   type BlockSource,
-  JUSTIFY,
-  LEFT,
   type MissingText,
   type RichRun,
   type ScreenText,
@@ -34,7 +33,7 @@ import { type OldText, objectOf, readOldText, typedText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Edit, roomFor } from './page-room'
 import { type Piece, piecesOf, unreadWord } from './pieces'
-import { isJustified, reflow } from './reflow'
+import { alignmentOf, reflow } from './reflow'
 import { screenTextOf } from './screen-text'
 import { whatBreaks } from './untouched-words'
 
@@ -67,8 +66,7 @@ function openBlock(glyphs: PageGlyphs, source: BlockSource): Block {
   if (2 * unknown.length >= letters.length) refuse('the PDF does not say which letters it shows')
   if (old.clusters.some(({ glyphs }) => glyphs.some(readsAsMore)))
     refuse('the PDF tells wrongly which letters it shows')
-  const align = source.align === JUSTIFY && !isJustified(old) ? LEFT : source.align
-  return { source: { ...source, align }, glyphs, frame, old }
+  return { source: { ...source, align: alignmentOf(old, source.align) }, glyphs, frame, old }
 }
 
 /** Arabic formulas that are one character. */
@@ -121,6 +119,7 @@ export function screenText(doc: OpenDocument, page: number, source: BlockSource)
     return {
       runs: runsOf(block),
       breaks: softStarts(block.old),
+      align: block.source.align,
       ...screenTextOf(block.glyphs, block.old)
     }
   })
@@ -137,8 +136,11 @@ function softStarts({ lines, clusters }: OldText): number[] {
   return breaks
 }
 
-/** In ems, for a letter that no font of the page has. */
-const UNKNOWN_WIDTH = 0.5
+/** In ems: how wide a letter is likely to be that no font of the page has. */
+function letterWidth({ clusters }: OldText): number {
+  const letters = clusters.filter(({ text }) => /^\p{L}$/u.test(text))
+  return median(letters.map(({ w, look }) => w / look.size)) ?? 0.5
+}
 
 /** Where the lines of a block would break if it were changed. Nothing is written. */
 export function lineBreaks(
@@ -154,8 +156,9 @@ export function lineBreaks(
       source: { align }
     } = open(source)
     const pieces = piecesOf(glyphs, old, change)
+    const width = letterWidth(old)
     for (const piece of pieces)
-      if (piece.missing) piece.w = UNKNOWN_WIDTH * piece.missing.size * piece.text.length
+      if (piece.missing) piece.w = width * piece.missing.size * piece.text.length
     return reflow(old, align, change, pieces)
       .filter(({ soft, cell }) => soft && !cell)
       .map(({ at }) => at)
@@ -228,7 +231,9 @@ export function rewriteBlock(
           if (!supply[i]) throw new Error(`Vellumora has no font for “${piece.text}”.`)
           fill(piece, supply[i], widths[i], change.tracking)
         })
-      const lines = reflow(old, block.source.align, change, pieces)
+      // The editor could only guess how wide the letters are that other fonts have supplied.
+      const breaks = supplied && !change.replacesFont ? undefined : change.breaks
+      const lines = reflow(old, block.source.align, { ...change, breaks }, pieces)
       return written(glyphs, doc.geo(page), [{ ...block, change, lines }], first)
     })
   })

@@ -104,6 +104,8 @@ export interface ScreenText {
   tracking: number
   /** The offsets in the text at which lines start that flow on. */
   breaks: number[]
+  /** How it is aligned: its spaces tell more than where its lines end. */
+  align: number
 }
 
 export interface SuppliedText {

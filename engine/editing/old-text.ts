@@ -154,11 +154,11 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     const joint = (text: string): Cluster => ({ ...last, text, glyphs: [], w: 0, kern: 0 })
     if (!line.wraps) return [...line.clusters, joint('\n')]
     const [before, after] = [textOf(line.clusters), textOf(next.clusters)]
+    if (last.text === SOFT_HYPHEN) return line.clusters
     // Word processors, which write space glyphs, seldom hyphenate text that isn't justified.
     const hasSpaceGlyphs = line.clusters.some(({ text, glyphs }) => text === ' ' && glyphs.length)
-    const hyphenates = !source.lines[i].compound && (source.align === JUSTIFY || !hasSpaceGlyphs)
-    if (last.text === SOFT_HYPHEN) return line.clusters
-    if (hyphenates && isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
+    const isCompound = source.lines[i].compound ?? (source.align !== JUSTIFY && hasSpaceGlyphs)
+    if (!isCompound && isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
     else if (!source.lines[i + 1].joined && hasSpaceBetween(before, after))
       line.clusters.push(joint(' '))
     return line.clusters

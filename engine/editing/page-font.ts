@@ -116,6 +116,11 @@ export class PageFont {
     return this.codes.get(char)
   }
 
+  /** Whether other programs read a hyphen as its twin U+2010, as browsers write it that also have soft hyphens. */
+  readsOtherwise(code: string, char: string): boolean {
+    return char === '-' && this.toUnicode.get(codeNumber(code)) === '\u2010'
+  }
+
   private shownCode(char: string): string | undefined {
     // Of several glyphs for one character, such as a small capital, the commonest is the plain one.
     return [...this.uses]

@@ -8,7 +8,15 @@ import { matrixOf } from '../content/objects/object-reading'
 import { type GraphicsState, type MarkedSequence, openMarks } from '../content/page-content'
 import type { PageStream } from '../content/page-stream'
 import { named } from '../file/edited-file'
-import { isStringToken, type PdfDict, stringBytes, toBytes, tokens } from '../file/pdf-syntax'
+import {
+  isStringToken,
+  type PdfDict,
+  type PdfValue,
+  stringBytes,
+  toBytes,
+  tokens
+} from '../file/pdf-syntax'
+import { StructureTree } from '../file/structure-tree'
 import type { PdfEngine } from '../pdf-engine'
 import { PageFont, plainText } from './page-font'
 
@@ -67,6 +75,8 @@ export class PageGlyphs {
   private readonly fonts = new Map<string, PageFont | undefined>()
   private readonly spans = new Map<MarkedSequence, Span>()
   private readonly properties = new Map<MarkedSequence, { tag: string; properties: PdfDict }>()
+  /** The structure elements of the page's marked content, by MCID. */
+  private elements?: PdfValue[]
   /** The character codes and TJ adjustments of each text object. */
   private readonly shown: (string | number)[][]
 
@@ -126,7 +136,7 @@ export class PageGlyphs {
       fontSize,
       matrix: toFrame.with(4, 0).with(5, 0) as Matrix
     }
-    const span = this.spanOf(k)
+    const span = this.spanOf(k) ?? this.softHyphenOf(k, font)
     const glyphs: Glyph[] = []
     let along = 0
     for (const code of this.shown[k]) {
@@ -190,6 +200,21 @@ export class PageGlyphs {
     if (!text || /\S \S|[\p{Cc}\ufffd]/u.test(text)) return undefined
     if (!this.spans.has(mark)) this.spans.set(mark, { text, k })
     return this.spans.get(mark)
+  }
+
+  /** Of a hyphen that only divides a word, the structure tree may say so instead. */
+  private softHyphenOf(k: number, font: PageFont): Span | undefined {
+    const [code, ...others] = this.shown[k]
+    const isHyphen = typeof code === 'string' && !others.length && font.info(code).text === '-'
+    const mark = isHyphen && this.tagOf(k)
+    if (!mark) return undefined
+    const { file } = this.stream
+    const owner = new Map([['StructParents', this.stream.entry('StructParents') ?? '']])
+    this.elements ??= new StructureTree(file).elementsOf(owner)
+    const mcid = Number(file.resolve(this.propertiesOf(mark).properties.get('MCID')))
+    const said = file.resolve(file.dict(this.elements[mcid]).get('ActualText'))
+    const isSoft = typeof said === 'string' && isStringToken(said) && decode(said) === SOFT_HYPHEN
+    return isSoft ? { text: SOFT_HYPHEN, k } : undefined
   }
 }
 

@@ -270,6 +270,7 @@ class PieceMaker {
       const char = isMirrored && !this.old.turnedFonts.has(name) ? mirrored(plain) : plain
       const code = font.codeFor(char)
       if (code === undefined) continue
+      if (text === '-' && font.readsOtherwise(code, char)) piece.span = { text, k: objectOf(owner) }
       const glyph: Glyph = {
         code,
         text: char,

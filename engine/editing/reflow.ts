@@ -51,6 +51,8 @@ const OVERHANG = 0.35
 const ROUNDING = 0.02
 /** By how many ems the usual spaces of unstretched lines may differ. */
 const EVEN_SPACES = 0.004
+/** By how many ems the spaces of a line that was stretched differ from others, and how exactly such lines end flush. */
+const [STRETCHED_SPACE, FLUSH] = [0.015, 0.1]
 /** How much of its width a space can give up. */
 const SHRINK = 0.35
 /** An old break of a justified line is kept while its words fill this part of the width. */
@@ -508,21 +510,44 @@ function wasBreak({ kept, owner }: Piece, next: Piece): boolean {
   return kept && wraps && (owner === clusters.at(-1) || (startsLine && owner.text === ' '))
 }
 
-/** Whether lines that end flush were stretched for it. Those of a ragged paragraph may only happen to. */
-export function isJustified({ lines }: OldText): boolean {
+/**
+ * The alignment of a block, whose spaces tell more than where its lines end: those of justified lines were stretched.
+ * The lines of a ragged paragraph may only happen to end flush, and a single full line always does.
+ */
+export function alignmentOf(old: OldText, align: number): number {
+  const { lines, measure, rtl } = old
   const spaces = lines.flatMap(line => usualSpace(line) ?? [])
-  return spaces.length < 2 || Math.max(...spaces) - Math.min(...spaces) > EVEN_SPACES
+  if (align === JUSTIFY) {
+    const isStretched = spaces.length < 2 || spread(spaces) > EVEN_SPACES
+    return isStretched ? JUSTIFY : LEFT
+  }
+  const full = lines.filter(line => line.wraps)
+  if (align !== LEFT || measure || !full.length) return align
+  const usual = median(lines.flatMap(line => (line.wraps ? [] : (usualSpace(line) ?? []))))
+  const own = usual ?? typedSpace(lines)
+  const isStretched = (line: OldLine) =>
+    own !== undefined && Math.abs((usualSpace(line) ?? own) - own) > STRETCHED_SPACE
+  const isFlush =
+    spread(full.map(({ left, right }) => (rtl ? left : right))) < FLUSH * lines[0].size
+  return isFlush && full.every(isStretched) ? JUSTIFY : LEFT
 }
+
+const spread = (values: number[]) => Math.max(...values) - Math.min(...values)
 
 /** In ems, for a justified block whose lines are all stretched. The font's own space is as wide as it was typed. */
 function narrowestSpace(lines: OldLine[]): number | undefined {
-  const own = lines.flatMap(({ clusters, size }) =>
-    clusters.filter(isSpace).flatMap(({ glyphs }) => glyphs.map(glyph => widthOf(glyph) / size))
-  )
-  const widths = [...lines.flatMap(line => usualSpace(line) ?? []), median(own) || Infinity]
+  const widths = [...lines.flatMap(line => usualSpace(line) ?? []), typedSpace(lines) || Infinity]
   const least = Math.min(...widths)
   return Number.isFinite(least) ? least : undefined
 }
+
+/** In ems: how wide the font's own blank is, where the lines have such. */
+const typedSpace = (lines: OldLine[]) =>
+  median(
+    lines.flatMap(({ clusters, size }) =>
+      clusters.filter(isSpace).flatMap(({ glyphs }) => glyphs.map(glyph => widthOf(glyph) / size))
+    )
+  )
 
 /** A soft hyphen at which no line ends shows nothing. Other pieces stay as they are. */
 function silenced(placed: PlacedPiece): PlacedPiece[] {

@@ -9,7 +9,7 @@ import { type PageGlyphs, sizeOf } from './page-glyphs'
 export function screenTextOf(
   glyphs: PageGlyphs,
   { clusters, turnedFonts }: OldText
-): Omit<ScreenText, 'runs' | 'breaks'> {
+): Omit<ScreenText, 'runs' | 'breaks' | 'align'> {
   const tracking = trackingIn(clusters)
   const space = spaceIn(clusters) - tracking
   const uses = new Map<string, { cluster: Cluster; count: number }>()

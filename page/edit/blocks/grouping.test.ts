@@ -288,6 +288,15 @@ for (const [name, drawn] of AT_RIGHT)
   test(`${name} stay at the right when they change`, () =>
     assert.equal(group(drawn).find(({ text }) => /\d/.test(text))!.align, 2))
 
+test('a heading that ends where entries of the table below do starts at the left', () => {
+  const rows = ['aaa bb', 'aaaaaa', 'aaaa bbbb'].flatMap((name, i) => [
+    text(name, 50, 80 + 20 * i),
+    text('2.50', 500 - 5 * i, 80 + 20 * i)
+  ])
+  const [heading] = group([text('aaaa', 60, 50), ...rows, text('bbb', 50, 200)])
+  assert.equal(heading!.align, 0)
+})
+
 test('an underline belongs to its paragraph, and turned text is a block of its own', () => {
   const blocks = group([
     path(0, 10, 15, 0.5),

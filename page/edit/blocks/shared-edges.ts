@@ -35,8 +35,12 @@ export function withSharedEdges(
   const columns = cellAlignments(blocks)
   const others = blocks.filter(block => !columns.has(block))
   const titled = withCentredLines(withJustifiedLines(others), lines, pageWidth)
+  // What is flush left in its column ends where others do only by chance.
+  const startTogether = new Set(
+    Array.from(columns).flatMap(([cell, align]) => (align === ALIGN.left ? cell.lines : []))
+  )
   return [
-    ...withRightColumns(titled, lines, pageWidth),
+    ...withRightColumns(titled, lines, startTogether, pageWidth),
     ...Array.from(columns, ([block, align]) => ({ ...block, align }))
   ]
 }
@@ -191,13 +195,14 @@ const leftmost = (lines: BlockLine[]): Rect => lines.reduce((a, b) => (b.x < a.x
 function withRightColumns(
   blocks: ContentBlock[],
   lines: BlockLine[],
+  startTogether: Set<BlockLine>,
   pageWidth: number
 ): ContentBlock[] {
   const [byLeft, byRight] = [new Map<number, BlockLine[]>(), new Map<number, BlockLine[]>()]
   for (const line of lines) {
     const [left, right] = [line.x, rightOf(line)].map(Math.round)
     if (!byLeft.get(left)?.push(line)) byLeft.set(left, [line])
-    if (!byRight.get(right)?.push(line)) byRight.set(right, [line])
+    if (!startTogether.has(line) && !byRight.get(right)?.push(line)) byRight.set(right, [line])
   }
   const starts = [...byLeft].filter(([, some]) => some.length >= MARGIN_LINES)
   const leftMargin = Math.min(...starts.flatMap(([, some]) => some.map(({ x }) => x)))

@@ -75,7 +75,7 @@ async function beginEdit(
   block: ContentBlock,
   caret?: TextEdit['caret']
 ): Promise<void> {
-  const [{ objs, ver }, { runs, breaks, ownFonts }] = await Promise.all([
+  const [{ objs, ver }, { runs, breaks, align, ownFonts }] = await Promise.all([
     pageBlocks(doc, page),
     readForEditor(doc, page, block)
   ])
@@ -85,6 +85,7 @@ async function beginEdit(
     return
   const edit: TextEdit = {
     ...editFromBlock(doc, page, block, runs),
+    align,
     caret,
     objects: objs,
     ownFonts

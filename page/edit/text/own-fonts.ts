@@ -12,12 +12,13 @@ export async function readForEditor(
   doc: Doc,
   page: number,
   block: ContentBlock
-): Promise<{ runs: RichRun[]; breaks: number[]; ownFonts?: OwnFonts }> {
+): Promise<{ runs: RichRun[]; breaks: number[]; align: number; ownFonts?: OwnFonts }> {
   const source = await sourceOf(doc, page, block)
   const text = await doc.engine.call('screenText', doc.id, page, source)
   return {
     runs: mergeRuns(text.runs),
     breaks: text.breaks,
+    align: text.align,
     ownFonts: await loadFonts(text)
   }
 }
