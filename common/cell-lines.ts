@@ -123,6 +123,7 @@ function piecesOf(text: BoxedText, parts: TextPart[]): Piece[] {
   for (const [i, char] of chars.entries()) if (char === ' ') blanks += isGenerated(text, i) ? -1 : 1
   const isApart = (i: number) =>
     chars[i] === '\n' ||
+    chars[i] === '\t' ||
     (chars[i] === ' ' &&
       (between.has(i) || (blanks > 0 && isGenerated(text, i)) || partsColumns(text, i)))
   const ranges: Range[] = []

@@ -103,6 +103,16 @@ export function meet(a: Bounds, b: Bounds): boolean {
   return a.left < b.right && b.left < a.right && a.bottom < b.top && b.bottom < a.top
 }
 
+/** What two boxes have in common; its sides are the wrong way round where they don't meet. */
+export function overlap(a: Bounds, b: Bounds): Bounds {
+  return {
+    left: Math.max(a.left, b.left),
+    bottom: Math.max(a.bottom, b.bottom),
+    right: Math.min(a.right, b.right),
+    top: Math.min(a.top, b.top)
+  }
+}
+
 export function contains(outer: Bounds, inner: Bounds): boolean {
   return (
     outer.left <= inner.left &&

@@ -12,9 +12,10 @@ import {
   tokens
 } from '../file/pdf-syntax'
 import type { PdfEngine } from '../pdf-engine'
-import type { Polygon, Spot } from '../polygons'
+import type { Bounds, Polygon, Spot } from '../polygons'
 import { type CodeSplitter, codeSplitterOf, isVertical } from '../text/character-codes'
 import { ContentScanner } from './content-scanner'
+import { clipBounds } from './objects/object-clips'
 import { TEXT_SHOWING } from './page-content'
 
 export interface Glyph {
@@ -40,6 +41,8 @@ export interface GlyphPosition {
   /** From text space; the translation is the glyph origin. */
   matrix: Matrix
   size: number
+  /** Around the clipping paths that cut it off. */
+  clip?: Bounds
 }
 
 /** What a text-showing operator shows: glyphs, and TJ adjustments between them. */
@@ -54,6 +57,9 @@ export interface TextState {
 
 /** Operators that affect where glyphs are painted. */
 const POSITIONING = new Set('q Q cm BT ET Tc Tw Tz TL Tf Tr Ts Td TD Tm T* gs'.split(' '))
+
+/** Operators that construct a path. */
+const PATH = new Set('m l c v y re h'.split(' '))
 
 /** By the offset of each text-showing operation in the content stream. */
 export type ShownTexts = Map<number, AppearanceTextSpec>
@@ -90,10 +96,20 @@ export function readTexts(
   const out: string[] = []
   const saved: (PdfValue | undefined)[] = []
   let font = state.font
+  let path = -1
   const scan = new ContentScanner(content)
   while (scan.next()) {
     const { op, start, end } = scan
     if (POSITIONING.has(op)) out.push(content.slice(start, end))
+    if (PATH.has(op)) {
+      if (path < 0) path = start
+      continue
+    }
+    if (op === 'W' || op === 'W*') {
+      if (path >= 0) out.push(content.slice(path, end), 'n')
+      continue
+    }
+    path = -1
     if (op === 'q') saved.push(font)
     else if (op === 'Q' && saved.length) font = saved.pop()
     else if (op === 'Tf') font = named(fonts, scan.operand(1))
@@ -168,7 +184,8 @@ function textPage(
 /** Resource name for the font that a form XObject inherits. */
 export const INHERITED_FONT = 'VelmInherited'
 
-function readPositions({ m, mem }: PdfEngine, docPtr: number, glyphs: Glyph[]): void {
+function readPositions(engine: PdfEngine, docPtr: number, glyphs: Glyph[]): void {
+  const { m, mem } = engine
   const page = m.FPDF_LoadPage(docPtr, 0)
   mem.with(64, ptr => {
     const floats = (count: number) => Array.from({ length: count }, (_, i) => mem.f32(ptr, i))
@@ -183,7 +200,7 @@ function readPositions({ m, mem }: PdfEngine, docPtr: number, glyphs: Glyph[]): 
       const size = mem.f32(ptr)
       const corners = m.FPDFPageObj_GetRotatedBounds(object, ptr) ? floats(8) : []
       const ink = [0, 2, 4, 6].map((i): Spot => [corners[i] ?? 0, corners[i + 1] ?? 0])
-      glyph.place = { ink, matrix, size }
+      glyph.place = { ink, matrix, size, clip: clipBounds(engine, object) ?? undefined }
     }
   })
   m.FPDF_ClosePage(page)

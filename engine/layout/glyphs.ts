@@ -24,8 +24,8 @@ export interface Glyph {
   tag?: TextTag
   /** Its index in the page's text. */
   at: number
-  /** What stands before it: a space or a tab of the file's, or a space that PDFium suspects. */
-  space: 'real' | 'tab' | 'guessed' | null
+  /** What stands before it: a space or a tab of the file's, a space that PDFium suspects, or the end of a cell. */
+  space: 'real' | 'tab' | 'guessed' | 'cell' | null
   /** The file has a space before it, also where the characters are read in another order than PDFium's. */
   typed?: boolean
 }
@@ -84,7 +84,8 @@ export function readGlyphs(
           !isControl && (!order || SPACES.includes(m.FPDFText_GetUnicode(textPage, index)))
         typed ||= isOwn && m.FPDFText_IsGenerated(textPage, index) !== 1
         const isReal = typed && !order
-        if (code === TAB) space = 'tab'
+        if (order?.[i].endsCell) space = 'cell'
+        else if (code === TAB) space = 'tab'
         else if (!space || space === 'guessed') space = isReal ? 'real' : 'guessed'
         continue
       }

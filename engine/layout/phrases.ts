@@ -38,7 +38,7 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     const reach = Math.max(x - right, left - end)
     // A cell of a table may stand close beside another one's first line.
     const isApart = !glyph.typed && !!glyph.space && step > APART * smaller && reach > APART * size
-    const isOther = isApart || last?.tag?.cell !== glyph.tag?.cell
+    const isOther = isApart || glyph.space === 'cell' || last?.tag?.cell !== glyph.tag?.cell
     if (!isOnLine || isOther || reach > PHRASE_GAP * size) {
       finish()
       left = right = x

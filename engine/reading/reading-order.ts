@@ -4,6 +4,7 @@
 // characters stand.
 import { hasRightToLeft, isMostlyRightToLeft, readsRightToLeft } from '../../common/bidi'
 import { needsShaping } from '../../common/scripts'
+import { clippedTexts } from '../content/clipped-text'
 import type { LoadedPage } from '../content/loaded-page'
 import type { PdfEngine } from '../pdf-engine'
 import { PDFIUM_HYPHEN } from '../pdfium'
@@ -11,6 +12,7 @@ import type { Bounds } from '../polygons'
 import { type ActualText, actualTexts, hasTextInForms } from './actual-texts'
 import { unbrokenOrder } from './broken-lines'
 import { cascadingOrder } from './cascading-lines'
+import { cellEdges } from './cell-edges'
 import { withDropCaps } from './drop-caps'
 import { interleavedOrder } from './interleaved-text'
 import {
@@ -32,6 +34,8 @@ export interface TextChar {
   span?: ActualText
   /** The ink of its accents, where they are glyphs of their own. */
   accents?: Bounds
+  /** A blank behind which another cell begins. PDFium may have none there: then its index is that of the letter before. */
+  endsCell?: 'with a blank' | 'without'
 }
 
 /** What one glyph stands for. */
@@ -113,9 +117,10 @@ export function readInOrder(
     hasClusters || hasTextInForms(engine, page)
       ? actualTexts(engine, page)
       : new Map<number, ActualText>()
-  if (!rows && !hasClusters && !restored && !madeUp && !spans.size)
+  const edges = cellEdges(engine, textPage, count, clippedTexts(engine, page))
+  if (!rows && !hasClusters && !restored && !madeUp && !spans.size && !edges.size)
     return { text: all, order: null }
-  const order = orderedLines({ engine, textPage, count, spans }, rows, restored, madeUp, all)
+  const order = orderedLines({ engine, textPage, count, spans, edges }, rows, restored, madeUp, all)
   return { text: joined(order), order }
 }
 
@@ -124,6 +129,8 @@ interface TextPage {
   textPage: number
   count: number
   spans: Map<number, ActualText>
+  /** The characters that begin a cell. */
+  edges: Set<number>
 }
 
 function orderedLines(
@@ -133,7 +140,7 @@ function orderedLines(
   madeUp: RowOrder['spaces'] | null,
   all: string
 ): TextChar[] {
-  const { count, spans } = page
+  const { count, spans, edges } = page
   const { m } = page.engine
   const { textPage } = page
   const isRightToLeft = hasRightToLeft(all)
@@ -151,9 +158,11 @@ function orderedLines(
     }
     line = []
   }
-  const endRow = (line: TextChar[]) => {
-    const text = joined(line)
-    const isOrdered = rows?.isFinal || (!hasRightToLeft(text) && !line.some(hasPlaceOfItsOwn))
+  const endRow = (whole: TextChar[]) => {
+    const isOrdered =
+      rows?.isFinal || (!hasRightToLeft(joined(whole)) && !whole.some(hasPlaceOfItsOwn))
+    // What has no place of its own can't be put in order.
+    const line = isOrdered ? whole : whole.filter(({ endsCell }) => endsCell !== 'without')
     const clusters = isOrdered ? null : visualClusters(page, line)
     // A line with a word of each direction at its ends goes by the page, or by the line before it.
     if (line.length)
@@ -209,6 +218,10 @@ function orderedLines(
       i++
       continue
     }
+    const before = edges.has(index) && line.at(-1)
+    if (before && before.text === ' ')
+      line[line.length - 1] = { ...before, endsCell: 'with a blank' }
+    else if (before) line.push({ index: before.index, text: ' ', endsCell: 'without' })
     const span = spans.size ? spans.get(m.FPDFText_GetTextObject(textPage, index)) : undefined
     if (span) {
       if (!said.has(span)) for (const text of span.text) line.push({ index, text, span })

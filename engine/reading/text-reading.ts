@@ -1,4 +1,5 @@
 import { GENERATED, HAS_BOX, HYPHEN } from '../../common/text-flags'
+import { clippedTexts, shownPart } from '../content/clipped-text'
 import type { LoadedPage } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
@@ -51,8 +52,14 @@ export function pageText(doc: OpenDocument, page: number): PageText {
       unreadable: 0
     }
     const reachOfHigh = highCells(engine, textPage)
+    const clips = clippedTexts(engine, loaded)
     mem.with(16, box => {
       for (let i = 0; i < n; i++) {
+        if (order?.[i].endsCell) {
+          text.chars[i] = '\t'
+          text.flags[i] = GENERATED
+          continue
+        }
         const index = order ? order[i].index : i
         const isOrdered = order && order[i].text !== LINE_END_HYPHEN
         const code = isOrdered
@@ -83,6 +90,19 @@ export function pageText(doc: OpenDocument, page: number): PageText {
           bottom = mem.f64(box, 1) - reach.descent
         }
         const accents = order?.[i].accents
+        const clip = clips.size && clips.get(m.FPDFText_GetTextObject(textPage, index))
+        if (clip) {
+          const shown = shownPart({ left, bottom, right, top }, clip)
+          const { x, y, w, h } = pdfRectToPage(
+            geo,
+            shown.left,
+            shown.bottom,
+            shown.right,
+            shown.top
+          )
+          setBox(text, i, x, y, w, h)
+          continue
+        }
         const { x, y, w, h } = accents
           ? pdfRectToPage(
               geo,
@@ -92,11 +112,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
               Math.max(top, accents.top)
             )
           : pdfRectToPage(geo, left, bottom, right, top)
-        text.boxes[i * 4] = x
-        text.boxes[i * 4 + 1] = y
-        text.boxes[i * 4 + 2] = w
-        text.boxes[i * 4 + 3] = h
-        text.flags[i] |= HAS_BOX
+        setBox(text, i, x, y, w, h)
       }
     })
     const indexOf = (i: number) => (order ? order[i].index : i)
@@ -117,6 +133,14 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     }
     return text
   })
+}
+
+function setBox({ boxes, flags }: PageText, i: number, x: number, y: number, w: number, h: number) {
+  boxes[i * 4] = x
+  boxes[i * 4 + 1] = y
+  boxes[i * 4 + 2] = w
+  boxes[i * 4 + 3] = h
+  flags[i] |= HAS_BOX
 }
 
 export function packedPageText(doc: OpenDocument, page: number): PackedPageText {

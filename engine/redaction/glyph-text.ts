@@ -1,5 +1,6 @@
 // What a content stream says, read from its character codes and ToUnicode CMaps. PDFium's text extraction
 // sees no patterns or template pages, and misreads some fonts that other programs read.
+import { shownPart } from '../content/clipped-text'
 import { type Content, ContentWalker } from '../content/content-walker'
 import { type Glyph, positionedTexts, readTexts, type ShownTexts } from '../content/glyph-positions'
 import { codeNumber, readToUnicode } from '../editing/to-unicode'
@@ -9,7 +10,7 @@ import { pageRefs } from '../file/page-tree'
 import { type PdfDict, toText } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
-import { type Bounds, boundsOf, type Spot } from '../polygons'
+import { type Bounds, boundsOf, rectangle, type Spot } from '../polygons'
 import type { Rect } from '../types'
 import { shownRect } from './annot-texts'
 
@@ -129,7 +130,7 @@ export function glyphRects(doc: OpenDocument, page: number, ranges: GlyphRange[]
 /** One box for each run of neighbours: a box for each glyph would give the word's shape away. */
 function linesOf(glyphs: (Glyph | undefined)[]): Bounds[] {
   const lines: Spot[][] = []
-  for (const ink of glyphs.map(glyph => glyph?.place?.ink ?? [])) {
+  for (const ink of glyphs.map(shownInk)) {
     const box = boundsOf(ink)
     const reach = Math.max(box.right - box.left, box.top - box.bottom)
     if (!(reach > 0)) continue
@@ -139,6 +140,11 @@ function linesOf(glyphs: (Glyph | undefined)[]): Bounds[] {
     else lines.push([...ink])
   }
   return lines.map(boundsOf)
+}
+
+function shownInk(glyph: Glyph | undefined): Spot[] {
+  const { ink = [], clip } = glyph?.place ?? {}
+  return clip && ink.length ? rectangle(shownPart(boundsOf(ink), clip)) : ink
 }
 
 /** How far a glyph's neighbour may begin, in its own sizes. */

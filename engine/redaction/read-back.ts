@@ -1,5 +1,6 @@
 // Reading a redacted document back, so that a redaction that missed something fails. The text is read
 // by PDFium's text extraction, which shares no code with the cutting of glyphs.
+import { clippedTexts, shownPart } from '../content/clipped-text'
 import { readableFile } from '../file/document-edit'
 import { pageRefs } from '../file/page-tree'
 import type { OpenDocument } from '../open-document'
@@ -41,9 +42,13 @@ function hasTextIn(doc: OpenDocument, { page, areas }: RedactedPage): boolean {
     const { engine } = doc
     const textPage = ctx.getTextPage()
     const spans = actualTexts(engine, ctx)
+    const clips = clippedTexts(engine, ctx)
     for (let i = engine.m.FPDFText_CountChars(textPage) - 1; i >= 0; i--) {
-      const span = spans.get(engine.m.FPDFText_GetTextObject(textPage, i))
-      const box = span ? span.cell : charBox(engine, textPage, i)
+      const object = engine.m.FPDFText_GetTextObject(textPage, i)
+      const [span, clip] = [spans.get(object), clips.get(object)]
+      const whole = span ? span.cell : charBox(engine, textPage, i)
+      // Of a letter that is cut off at the edge of its cell, the rest may lie under a mark on the next one.
+      const box = whole && clip && meet(whole, clip) ? shownPart(whole, clip) : whole
       if (box && areas.some(area => isHidden(box, area))) return true
     }
     return false

@@ -1,6 +1,7 @@
 // Removes glyphs from text-showing operators. TJ adjustments keep the remaining glyphs in place.
 
 import { apply, invert, type Matrix } from '../../common/matrix'
+import { shownPart } from '../content/clipped-text'
 import type { ContentScanner } from '../content/content-scanner'
 import type { Glyph, GlyphPosition, ShownTexts } from '../content/glyph-positions'
 import { decimal, hexString } from '../file/pdf-syntax'
@@ -8,6 +9,8 @@ import {
   type Bounds,
   boundsOf,
   common,
+  contains,
+  coveredPart,
   isInside,
   mapped,
   meet,
@@ -109,6 +112,8 @@ function isCovered(
   // Text squeezed to nothing can't be seen, but other programs still extract it.
   if (!size || !back.every(Number.isFinite))
     return areas.some(area => isInside(area, originOf(place)))
+  const cut = wholeOnly ? null : cutOff(place)
+  if (cut) return areas.some(area => cut.some(part => coveredPart(part, [area]) > HEIGHT_PART))
   const ink = boundsOf(place.ink.map(([x, y]) => apply(back, x, y)))
   const hasInk = ink.right - ink.left > Math.abs(size) * NO_INK
   const sides = hasInk ? ink : { left: 0, right: advanceOf(back, size, next) }
@@ -126,6 +131,14 @@ function isCovered(
     if (wholeOnly) return rectangle(body).every(corner => isInside(near, corner))
     return isUnder(body, HEIGHT_PART) || (isUpright && isUnder(band, BAND_PART))
   })
+}
+
+/** The part of a glyph that its clipping path leaves, or the two places of one that is hidden; null for others. */
+function cutOff({ ink, clip }: GlyphPosition): Polygon[] | null {
+  const box = boundsOf(ink)
+  if (!clip || contains(clip, box) || !(box.right > box.left)) return null
+  const shown = rectangle(shownPart(box, clip))
+  return meet(box, clip) ? [shown] : [shown, rectangle(box)]
 }
 
 /** A glyph's advance: the distance to the next glyph, if that is on the same line. */

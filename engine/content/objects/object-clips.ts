@@ -1,7 +1,7 @@
 // Clip paths of page objects: whether they cut something off.
 import { apply } from '../../../common/matrix'
 import type { PdfEngine } from '../../pdf-engine'
-import { type Bounds, boundsOf, type Spot } from '../../polygons'
+import { type Bounds, boundsOf, overlap, type Spot } from '../../polygons'
 import { ContentScanner } from '../content-scanner'
 import type { GraphicsState } from '../page-content'
 import { readPoints } from './path-points'
@@ -35,6 +35,24 @@ export function isClipped(engine: PdfEngine, object: number): boolean {
   return false
 }
 
+/** A longer path is a drawing, whose box says little. */
+const MOST_POINTS = 100
+
+/** The box that an object's clipping paths have in common; null for one without any. */
+export function clipBounds(engine: PdfEngine, object: number): Bounds | null {
+  const { m } = engine
+  const clip = m.FPDFPageObj_GetClipPath(object)
+  let bounds: Bounds | null = null
+  for (let path = m.FPDFClipPath_CountPaths(clip) - 1; path >= 0; path--) {
+    const count = m.FPDFClipPath_CountPathSegments(clip, path)
+    if (count < 1 || count > MOST_POINTS) continue
+    const points = readPoints(engine, count, i => m.FPDFClipPath_GetPathSegment(clip, path, i))
+    const box = boundsOf(points.map(({ x, y }): Spot => [x, y]))
+    bounds = bounds ? overlap(bounds, box) : box
+  }
+  return bounds
+}
+
 const EVERYWHERE: Bounds = { left: -Infinity, bottom: -Infinity, right: Infinity, top: Infinity }
 const clipBoxes = new WeakMap<object, Bounds>()
 
@@ -51,13 +69,7 @@ export function clipBoxOf({ settings }: GraphicsState): Bounds {
   for (const operation of unread.reverse()) {
     const { pathCtm, text } = operation
     if (pathCtm) {
-      const path = boundsOf(pointsOf(text).map(([x, y]) => apply(pathCtm, x, y)))
-      box = {
-        left: Math.max(box.left, path.left),
-        bottom: Math.max(box.bottom, path.bottom),
-        right: Math.min(box.right, path.right),
-        top: Math.min(box.top, path.top)
-      }
+      box = overlap(box, boundsOf(pointsOf(text).map(([x, y]) => apply(pathCtm, x, y))))
     }
     clipBoxes.set(operation, box)
   }

@@ -34,8 +34,13 @@ export async function misreadMatches(
   )
   // Where some are lacking, only their places tell which.
   const alike = groupBy(found, ({ reading, word }) => `${reading} ${word}`)
-  const lacking = [...alike.values()]
-    .filter(([{ word }, ...others]) => letters.split(word).length <= others.length + 1)
+  const isLacking = ([{ word }, ...others]: typeof found) =>
+    letters.split(word).length <= others.length + 1
+  const all = [...alike.values()]
+  const known = all.filter(some => !isLacking(some)).map(([{ word }]) => word)
+  // A figure may be drawn right before the address in another cell.
+  const lacking = all
+    .filter(some => isLacking(some) && !known.some(word => some[0].word.includes(word)))
     .flat()
   if (!lacking.length) return []
   const ranges: GlyphRange[] = lacking.map(({ reading, start, end }) => ({ reading, start, end }))

@@ -1,0 +1,62 @@
+// Spreadsheets print a text that is too long for its cell as a whole, and cut it off at the cell's edge by a clipping
+// path. The hidden rest lies under the next cell.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { fileOf, stream } from '../../../tests/raw-pdf'
+import { openFile } from '../testing'
+import { applyChosen, redactionMarks } from './applying'
+import { findForRedaction } from './finding'
+import { markFound } from './marking'
+import { type RedactList, searchOf } from './patterns'
+
+const ROWS = [
+  ['Bergmann-Hargreaves', 'ines.bergmann@northern-office.example', '(212) 555-0147'],
+  ['Ng', 'al.ng@harbour.example', '(212) 555-0139'],
+  ['Castellanos-Whitfield', 'castellanos@northern-office.example', '(212) 555-0121']
+]
+const [LEFT, WIDTH, HEIGHT] = [50, 80, 14]
+
+/** `isTurned`: the sheet lies across its page, as broad ones do. */
+function sheet(isTurned: boolean): Uint8Array {
+  const cells = ROWS.flatMap((row, i) =>
+    row.map((text, k) => {
+      const [x, y] = [LEFT + WIDTH * k, 500 - HEIGHT * i]
+      const shown = `(${text.replace(/[()]/g, '\\$&')}) Tj`
+      return isTurned
+        ? `q ${600 - y} ${x} ${HEIGHT} ${WIDTH} re W* n BT /F 10 Tf 0 1 -1 0 ${610 - y} ${x + 2} Tm ${shown} ET Q`
+        : `q ${x} ${y} ${WIDTH} ${HEIGHT} re W* n BT /F 10 Tf ${x + 2} ${y + 4} Td ${shown} ET Q`
+    })
+  )
+  return fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 600]/Contents 4 0 R${isTurned ? '/Rotate 90' : ''}/Resources<</Font<</F 5 0 R>>>>>>`,
+    stream(cells.join('\n')),
+    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>'
+  ])
+}
+
+const CASES: [list: Partial<RedactList>, gone: string[]][] = [
+  [{ pats: ['email'] }, ROWS.map(row => row[1]!)],
+  [{ pats: ['phone'] }, ROWS.map(row => row[2]!)],
+  [{ words: 'Castellanos-Whitfield' }, ['Castellanos-Whitfield']]
+]
+
+for (const isTurned of [false, true])
+  for (const [list, gone] of CASES)
+    test(`cut off cells: ${gone[0]}${isTurned ? ' across the page' : ''}`, async () => {
+      const doc = (await openFile(sheet(isTurned)))!
+      const job = { signal: new AbortController().signal, step() {} }
+      const all = { words: '', pats: [], custom: '', ...list }
+      const search = searchOf(all, { wholeWords: true, matchCase: false })!
+      const { found } = await findForRedaction(doc, search, job)
+      assert.equal(found[0]!.ranges.length, gone.length)
+      await markFound(doc, found, job)
+      await applyChosen(doc, await redactionMarks(doc), [], null, job)
+      // PDFium reads what is hidden, too.
+      const left = (await doc.engine.call('extractText', doc.id, [0]))[0]!
+      for (const text of ROWS.flat())
+        if (gone.includes(text)) assert.ok(!left.includes(text.slice(-6)), `${text} in ${left}`)
+        // Of the others, what can be seen.
+        else assert.ok(left.includes(text.slice(0, 12)), `${text} not in ${left}`)
+    })
