@@ -38,10 +38,10 @@ export async function misreadMatches(
     letters.split(word).length <= others.length + 1
   const all = [...alike.values()]
   const known = all.filter(some => !isLacking(some)).map(([{ word }]) => word)
-  // A figure may be drawn right before the address in another cell.
-  const lacking = all
-    .filter(some => isLacking(some) && !known.some(word => some[0].word.includes(word)))
-    .flat()
+  // The figure of another cell may be drawn right before an address.
+  const hasFigure = ([{ word }]: typeof found) =>
+    known.some(other => word.endsWith(other) && /^\d+$/.test(word.slice(0, -other.length)))
+  const lacking = all.filter(some => isLacking(some) && !hasFigure(some)).flat()
   if (!lacking.length) return []
   const ranges: GlyphRange[] = lacking.map(({ reading, start, end }) => ({ reading, start, end }))
   const missed = (await doc.engine.call('glyphRects', doc.id, page, ranges))
