@@ -199,7 +199,9 @@ function noteTabs(line: OldLine): void {
   const widths = inner.map(({ w }) => w / size).sort((a, b) => a - b)
   const [narrowest = DEFAULT_SPACE] = widths
   // The spaces of a line that was stretched are alike. Where all are gaps, none of them is a usual space.
-  const isStretched = line.wraps || (widths.length > 2 && widths.at(-1)! < STRETCHED * narrowest)
+  const areAlike = widths.length > 0 && widths.at(-1)! < STRETCHED * narrowest
+  if (line.wraps && areAlike) return
+  const isStretched = line.wraps || (widths.length > 2 && areAlike)
   const usual = isStretched
     ? (usualSpace(line) ?? DEFAULT_SPACE)
     : narrowest < WIDEST_SPACE

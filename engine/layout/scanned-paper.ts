@@ -14,6 +14,8 @@ import type { Graphics } from './graphics'
 
 /** The share of the page that the picture of a scan covers at least. */
 const SCAN_COVER = 0.5
+/** Somebody may have drawn a few lines on a scan. */
+const MOST_DRAWN = 20
 /** The slope is measured over so many words, and is no larger. */
 const [AHEAD, STEEPEST] = [5, 0.1]
 /** Sizes of a line that differ by this factor were taken from its words' ink: the size is this share of its height. */
@@ -26,9 +28,9 @@ const LONGEST_PX = 4000
 /** How light paper is, and how much of such a page it is. */
 const [LIGHTEST_INK, PAPER_SHARE] = [150, 0.7]
 
-/** Whether the page is little else than a picture. */
-export const isScan = ({ images }: Graphics, { w, h }: PageGeometry): boolean =>
-  images.some(image => image.w * image.h >= SCAN_COVER * w * h)
+/** Whether the page is little else than a picture. Over the background of a brochure, lines are drawn. */
+export const isScan = ({ images, rules }: Graphics, { w, h }: PageGeometry): boolean =>
+  rules.length < MOST_DRAWN && images.some(image => image.w * image.h >= SCAN_COVER * w * h)
 
 /** The glyphs between two spaces, and the middle of their place on the baseline. */
 function wordsOf(glyphs: Glyph[]): { word: Glyph[]; x: number; base: number }[] {

@@ -297,6 +297,17 @@ test('a heading that ends where entries of the table below do starts at the left
   assert.equal(heading!.align, 0)
 })
 
+test('the one space of a justified line may be as wide as a gutter', () => {
+  const drawn = [...lines(0, 9, FULL, FULL), text('aaa', 0, 33), text('bbbbb', 70, 33)]
+  const objects = [...drawn, ...lines(0, 45, FULL, 'ccc')].map((object, k) => ({ ...object, k }))
+  const ks = objects.map(({ k }) => k)
+  const parts = { parts: [{ ks, isNamed: false }], flows: [ks] }
+  assert.deepEqual(
+    groupBlocks(objects, 600, 800, false, parts).map(block => block.text),
+    [`${FULL} ${FULL} aaa bbbbb ${FULL} ccc`]
+  )
+})
+
 test('an underline belongs to its paragraph, and turned text is a block of its own', () => {
   const blocks = group([
     path(0, 10, 15, 0.5),

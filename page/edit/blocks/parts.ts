@@ -7,9 +7,11 @@ import type { Rect } from '../../../engine/types'
 import { MAX_STACK_WORDS, startsAnew, wordsOf } from './line-breaks'
 import {
   type BlockLine,
+  fromLeft,
   groupLines,
   hasInk,
   type LinePart,
+  lineOf,
   slopeOf,
   type TextObject
 } from './lines'
@@ -35,12 +37,34 @@ export function linesInParts(
   }
   return Array.from(
     groupBy(objects, ({ k }) => partOf.get(k)?.id),
-    ([id, own]) =>
-      groupLines(own, rules, known).map(line => {
-        if (id !== undefined) line.part = partOf.get(line.obj.k)
+    ([id, own]) => {
+      const lines = groupLines(own, rules, known)
+      if (id === undefined) return lines
+      return withWideSpaces(lines, own).map(line => {
+        line.part = partOf.get(line.obj.k)
         return line
       })
+    }
   ).flat()
+}
+
+/** In ems. */
+const FLUSH = 0.3
+
+/** The lines of one part, in which the single space of a justified line may be as wide as the gap between columns. */
+function withWideSpaces(lines: BlockLine[], objects: TextObject[]): BlockLine[] {
+  const rows = [...groupBy(lines, ({ base }) => Math.round(base)).values()]
+  const left = Math.min(...lines.map(({ x }) => x))
+  const right = Math.max(...lines.map(rightOf))
+  const isFull = (row: BlockLine[]) =>
+    row[0]!.x - left < FLUSH * row[0]!.size && right - rightOf(row.at(-1)!) < FLUSH * row[0]!.size
+  const isJustified = rows.filter(row => row.length === 1 && isFull(row)).length > 1
+  if (!isJustified || rows.length === lines.length) return lines
+  return rows.flatMap(row => {
+    if (row.length !== 2 || !isFull(row)) return row
+    const ks = new Set(row.flatMap(line => line.ks))
+    return lineOf(objects.filter(({ k }) => ks.has(k)).sort(fromLeft))
+  })
 }
 
 /** In ems: the lines of one part that are further apart stand in two columns, or a picture parts them. */
