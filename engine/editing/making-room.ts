@@ -60,6 +60,8 @@ const LEAST_REST = 0.5
 const STILL = 0.05
 /** In points: the rules between the columns of a table are thinner than this. */
 const MAX_RULE = 3
+/** In points: printers leave so much of a page white. */
+const UNPRINTED = 18
 
 interface Band extends Area {
   things: Thing[]
@@ -106,7 +108,14 @@ export function makeRoom(
   if (!bands.length || Math.abs(growth) < STILL) return nothing
   const steps =
     growth > 0
-      ? stepDown(paragraph, growth, { bands, gaps, usual: usualGap(solid, paragraph), edges, foot })
+      ? stepDown(paragraph, growth, {
+          bands,
+          gaps,
+          usual: usualGap(solid, paragraph),
+          edges,
+          foot,
+          lowest: Math.min(foot - STILL, page.bottom - UNPRINTED)
+        })
       : stepsUp(paragraph, -growth, { bands, gaps, edges, foot })
   // What it has taken without moving anything it gives back in the same way.
   const taken = { ...nothing, pushed: [...paragraph.pushed, { by: growth, end: 0, rest: 0 }] }
@@ -199,15 +208,17 @@ interface Steps {
 function stepDown(
   { lead, size, pushed }: Paragraph,
   by: number,
-  { bands, gaps, edges, foot, usual }: Below & { usual: number }
+  { bands, gaps, edges, foot, lowest, usual }: Below & { usual: number; lowest: number }
 ): Steps | undefined {
   const isEdge = (i: number) => !!bands[i]?.things.every(thing => edges.has(thing))
   const leastAt = (i: number) => (!bands[i] ? 0 : isEdge(i) ? LEAST_REST * size : usual)
   let count = gaps.findIndex((gap, i) => gap - by >= leastAt(i) - STILL)
   if (count < 0) {
     const widest = gaps.indexOf(Math.max(...gaps.slice(0, -1)))
-    if (gaps[widest] - by < LEAST_REST * lead) return undefined
-    count = widest
+    const fits = gaps[widest] - by >= LEAST_REST * lead
+    // Text in the margin is better than text over text.
+    if (!fits && lowest - bands.at(-1)!.bottom < by) return undefined
+    count = fits ? widest : bands.length
   }
   if (!count) return { moves: [], pushed }
   const push = { by, end: bands[count]?.top ?? foot, rest: gaps[count] - by }

@@ -87,6 +87,16 @@ test('tags tell the cells of a table, and what is one cell or paragraph', async 
     assert.ok(parts.includes(part), `${part} is in ${parts.join(', ')}`)
 })
 
+test('the numbers that count the lines of a paper stand between no two of them', () => {
+  const texts = ['The witness gave the name of Ann', 'Smith, and left.', '', '', 'Next day']
+  const shown = Array.from({ length: 12 }, (_, i): Shown[] => [
+    [String(i + 1), null, 10, 16 + 14 * i],
+    ...(texts[i] ? [[texts[i], null, 30, 16 + 14 * i] as Shown] : [])
+  ])
+  const parts = partsOf(tagged(shown.flat(), asPrinted))
+  assert.ok(parts.includes('The witness gave the name of Ann|Smith, and left.'), parts.join(', '))
+})
+
 test('tags that disagree with the page are no table', async () => {
   // The first and the last row have changed places in the tags alone.
   const swapped = (mcid: number) => (mcid === 5 ? 2 : mcid === 9 ? 1 : asPrinted(mcid))

@@ -55,11 +55,26 @@ const NEAREST = 0.3
 function inMargins({ phrases, w }: PageSource): Phrase[] {
   const level = phrases.filter(({ angle }) => !angle)
   const long = level.filter(phrase => phrase.w > LONG * w)
-  if (long.length < FEWEST) return []
+  if (long.length < FEWEST) return lineNumbers(level)
   const [left, right] = [median(long.map(({ x }) => x))!, median(long.map(rightOf))!]
   return level.filter(
     one => rightOf(one) < left - NEAREST * one.size || one.x > right + NEAREST * one.size
   )
+}
+
+/** So many numbers below each other count the lines of a paper, also those on which nothing is written. */
+const FEWEST_NUMBERS = 10
+
+/** The numbers of a paper on which each line has one, as courts want it. */
+function lineNumbers(phrases: Phrase[]): Phrase[] {
+  const numberOf = ({ words }: Phrase) => Number(words.length === 1 && words[0]!.text)
+  const numbers = phrases.filter(numberOf).sort((a, b) => a.y - b.y)
+  const isNext = (next: Phrase, i: number) => numberOf(next) === numberOf(numbers[i]!) + 1
+  const left = Math.min(...phrases.map(({ x }) => x))
+  const isBlank = ({ base, size }: Phrase) =>
+    phrases.filter(other => Math.abs(other.base - base) < size / 2).length === 1
+  const areCounted = numbers.length >= FEWEST_NUMBERS && numbers.slice(1).every(isNext)
+  return areCounted && numbers.some(isBlank) && numbers.some(({ x }) => x === left) ? numbers : []
 }
 
 /** The cells of a table that its file doesn't name as one may stand as close as words. */
