@@ -1,6 +1,7 @@
 // Columns that stand so close to each other that their gaps might be those between words. Rows below each
 // other tell them apart: what stays free in all of them parts two columns.
 import { rightOf } from '../rects'
+import { withWords } from './jumps'
 import { isOneNumber, lineOf } from './lines'
 import type { TextLine } from './model'
 import type { Phrase, Word } from './source-types'
@@ -101,10 +102,7 @@ function partedAt(line: TextLine, cuts: number[]): TextLine {
       groups.at(-1)!.push(word)
     }
     if (groups.length === 1) return [phrase]
-    return groups.map(words => {
-      const x = Math.min(...words.map(word => word.x))
-      return { ...phrase, words, x, w: Math.max(...words.map(rightOf)) - x }
-    })
+    return groups.map(words => withWords(phrase, words))
   })
   return lineOf(parts, cuts)
 }

@@ -5,7 +5,7 @@ import { isMidSentence } from '../text-lines'
 import { withAlignedTables } from './aligned-tables'
 import { type Region, splitColumns } from './columns'
 import { type FoundInset, findInsets, isInText, tablesInText, withoutInsets } from './insets'
-import { narrowestJump } from './jumps'
+import { type Jump, narrowestJump } from './jumps'
 import { flowsOf } from './line-flow'
 import { lineOf, linesOf, withStretchedLines } from './lines'
 import {
@@ -22,19 +22,21 @@ import type { PageSource, Phrase } from './source-types'
 
 /** The parts of the page in reading order, with the tables that rules show, and the text that isn't level. */
 export function pageRegions(source: PageSource, body: number, pictures: PictureBlock[] = []) {
-  const { tables, rest } = ruledTables(source)
+  const jump = narrowestJump(source.phrases)
+  const { tables, rest } = ruledTables(source, jump)
   const boxes = [...tables, ...pictures].map((block: PageBlock) => ({ ...block.bb, block }))
   const isVertical = 2 * rest.filter(({ vertical }) => vertical).length > rest.length
   const isLevel = ({ angle }: Phrase) => !angle && !isVertical
   const regions = splitColumns(rest.filter(isLevel), boxes, source.w, body)
-  return { regions, asides: rest.filter(phrase => !isLevel(phrase)) }
+  return { regions, asides: rest.filter(phrase => !isLevel(phrase)), jump }
 }
 
 /** The lines of a region with its other tables in their places, and what is set into its text. */
 export function regionLines(
   source: PageSource,
   { phrases, boxes }: Region<{ block: PageBlock }>,
-  body: number
+  body: number,
+  jump: Jump
 ) {
   const insets = findInsets(
     phrases,
@@ -43,7 +45,7 @@ export function regionLines(
   )
   const apart = new Set(insets.flatMap(inset => inset.phrases))
   const lines = withStretchedLines(linesOf(phrases.filter(phrase => !apart.has(phrase))))
-  const items = withAlignedTables(source, lines, narrowestJump(source.phrases))
+  const items = withAlignedTables(source, lines, jump)
   return { insets, lines, items }
 }
 
@@ -53,12 +55,12 @@ export function pageModel(source: PageSource, body: number): PageModel {
     return { kind: 'img', page: i, bb, png, labels, ...(behind && { float: 'behind' }) }
   })
   const backdrops = pictures.filter(({ float }) => float)
-  const { regions, asides } = pageRegions(
+  const { regions, asides, jump } = pageRegions(
     source,
     body,
     pictures.filter(({ float }) => !float)
   )
-  const blocks = regions.flatMap(region => regionBlocks(source, region, body))
+  const blocks = regions.flatMap(region => regionBlocks(source, region, body, jump))
   return { i, w, h, blocks: [...backdrops, ...blocks, ...asideBlocks(source, asides, body)] }
 }
 
@@ -75,11 +77,12 @@ function besideText(lines: TextLine[], setting: Setting): Setting {
 function regionBlocks(
   source: PageSource,
   region: Region<{ block: PageBlock }>,
-  body: number
+  body: number,
+  jump: Jump
 ): PageBlock[] {
   const { boxes, cols } = region
   const blocks = boxes.map(({ block }) => block)
-  const { insets: found, lines, items } = regionLines(source, region, body)
+  const { insets: found, lines, items } = regionLines(source, region, body, jump)
   const setting = settingOf(source, lines, body, cols)
   const isNarrow = cols && cols.right - cols.left < NARROW * source.w
   const flush = lines.filter(line => setting.right - rightOf(line) < 1)

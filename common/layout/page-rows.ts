@@ -1,11 +1,14 @@
 // A page, or a part of it, as the rows of a spreadsheet.
 import type { Rect } from '../rects'
-import { holdsCentre, rightOf } from '../rects'
+import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
+import { inCells, type Jump } from './jumps'
 import { bodySize, cellText, lineOf, linesOf, runsOf } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
+import { withNarrowColumns } from './narrow-columns'
 import { pageRegions, regionLines } from './page-model'
 import type { PageSource } from './source-types'
-import { FIGURE } from './table-rows'
+import { columnAt, findColumns, type Stretch } from './table-columns'
+import { FIGURE, TIGHT } from './table-rows'
 
 /** After this many lines without cells, another table with columns of its own may begin. */
 const LINES_BETWEEN_TABLES = 3
@@ -22,46 +25,96 @@ export function pageRows(source: PageSource, box?: Rect): string[][] {
   const phrases = source.phrases.filter(phrase => !box || holdsCentre(box, phrase))
   const own = { ...source, phrases, pictures: [] }
   const body = bodySize([own])
-  const { regions, asides } = pageRegions(own, body)
+  const { regions, asides, jump } = pageRegions(own, body)
   const rows = regions.flatMap(region => {
-    const { insets, items } = regionLines(own, region, body)
-    const tables = region.boxes.flatMap(({ block }) => (block.kind === 'table' ? block : []))
-    const apart = insets.flatMap(inset => linesOf(inset.phrases))
-    return regionRows([...items, ...tables, ...apart])
+    const { insets, items } = regionLines(own, region, body, jump)
+    const blocks = [...region.boxes.map(({ block }) => block), ...items]
+    const tables = blocks.filter((one): one is TableBlock => 'kind' in one && one.kind === 'table')
+    const lines = items.filter(one => 'cells' in one)
+    return regionRows([...lines, ...insets.flatMap(inset => linesOf(inset.phrases))], tables, jump)
   })
   for (const phrase of asides) rows.push([lineOf([phrase]).text])
   return rows.map(row => row.slice(0, row.findLastIndex(Boolean) + 1)).filter(row => row.length)
 }
 
-function regionRows(items: (TextLine | TableBlock)[]): string[][] {
+function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string[][] {
   const top = (item: TextLine | TableBlock) => ('bb' in item ? item.bb.y : item.y)
+  const inOrder = whole.sort((a, b) => a.y - b.y)
+  const items = [
+    ...(jump ? inOrder.map(line => inCells(line, jump)) : withNarrowColumns(inOrder)),
+    ...tables
+  ]
   const rows: string[][] = []
   let above: TableBlock | undefined
-  let between = 0
-  /** The last line with several cells, while others go on below one of them. */
-  let open: TextLine | undefined
+  let open: OpenRow | undefined
+  let lines: TextLine[] = []
+  const finish = () => {
+    rows.push(...rowsOfLines(lines, above, open))
+    lines = []
+  }
   for (const item of items.sort((a, b) => top(a) - top(b)))
     if ('bb' in item) {
+      finish()
       const columns = (above && sharedColumns(above, item)) ?? [...item.xs.keys()]
       for (const cells of item.rows) {
         const row: string[] = []
         for (const { text, column } of cells) if (text) row[columns[column]!] = text
         rows.push(Array.from(row, text => text ?? ''))
       }
+      const last = item.rows.at(-1)!.filter(({ phrases }) => phrases.length)
+      const cells = last.map(({ phrases, column }) => ({
+        ...unionRects(phrases),
+        column: columns[column]!
+      }))
+      open = { cells, bottom: Math.max(...cells.map(bottomOf)) }
       if (!above || item.xs.length >= above.xs.length) above = item
-      between = 0
-      open = undefined
     } else {
-      between = item.cells.length > 1 ? 0 : between + 1
-      if (between >= LINES_BETWEEN_TABLES) above = undefined
-      if (item.cells.length > 1) open = item
-      const column = open?.cells.findIndex(({ x }) => Math.abs(x - item.x) < SAME_EDGE) ?? -1
-      if (column < 1 && open !== item) open = undefined
-      const before = Array<string>(Math.max(0, column)).fill('')
-      const texts = item.cells.map(cell => textIn(item, cell))
-      rows.push((above && underColumns(above, item)) ?? [...before, ...texts])
+      lines.push(item)
+      const latest = lines.slice(-LINES_BETWEEN_TABLES)
+      if (latest.length < LINES_BETWEEN_TABLES || latest.some(({ cells }) => cells.length > 1))
+        continue
+      finish()
+      above = open = undefined
     }
+  finish()
   return rows
+}
+
+/** The last row, while lines go on below one of its cells. */
+interface OpenRow {
+  cells: (Stretch & { column: number })[]
+  bottom: number
+}
+
+/** Lines that no table has taken. Their cells stand below each other all the same, or below those of the table above. */
+function rowsOfLines(lines: TextLine[], table?: TableBlock, row?: OpenRow): string[][] {
+  const columns = findColumns(lines.filter(({ cells }) => cells.length > 1))
+  let open = row
+  return lines.map(line => {
+    const texts = line.cells.map(cell => textIn(line, cell))
+    if (texts.length > 1) {
+      const own = line.cells.map(cell => columnAt(columns, cell))
+      const slots = (table && underColumns(table, line)) ?? (isRising(own) ? own : [...own.keys()])
+      const cells = line.cells.map(({ x, w }, i) => ({ x, w, column: slots[i]! }))
+      open = { cells, bottom: bottomOf(line) }
+      return inColumns(texts, slots)
+    }
+    const isClose = !!open && line.y - open.bottom < TIGHT * line.size
+    const isBelow = (cell: Stretch) =>
+      Math.abs(cell.x - line.x) < SAME_EDGE || (isClose && isWithin(line, cell))
+    const { column } = open?.cells.find(cell => cell.column && isBelow(cell)) ?? { column: 0 }
+    open = column ? { ...open!, bottom: bottomOf(line) } : undefined
+    return inColumns(texts, [column])
+  })
+}
+
+/** Whether a line doesn't reach beyond the text above it. */
+const isWithin = (line: Stretch, cell: Stretch) => line.x > cell.x && rightOf(line) < rightOf(cell)
+
+function inColumns(texts: string[], columns: number[]): string[] {
+  const row: string[] = Array(columns.at(-1)! + 1).fill('')
+  for (const [i, column] of columns.entries()) row[column] = texts[i]!
+  return row
 }
 
 const textIn = ({ phrases }: TextLine, { words }: TextCell) => {
@@ -80,7 +133,7 @@ const columnOf = (xs: number[], place: number) => xs.slice(1, -1).filter(x => x 
 const isRising = (columns: number[]) => columns.every((c, i) => !i || c > columns[i - 1]!)
 
 /** A line's cells in the columns of the table above it: a total, or a row that stands apart. */
-function underColumns({ xs }: TableBlock, line: TextLine): string[] | undefined {
+function underColumns({ xs }: TableBlock, line: TextLine): number[] | undefined {
   const { cells, size } = line
   if (cells.length < 2 || line.x < xs[0]! - size || rightOf(line) > xs.at(-1)! + size)
     return undefined
@@ -88,8 +141,5 @@ function underColumns({ xs }: TableBlock, line: TextLine): string[] | undefined 
   const columns = cells.map(({ x, w, text }) =>
     columnOf(xs, FIGURE.test(text) ? x + w / 2 : x + size / 2)
   )
-  if (!isRising(columns)) return undefined
-  const row: string[] = Array(columns.at(-1)! + 1).fill('')
-  for (const [i, column] of columns.entries()) row[column] = textIn(line, cells[i]!)
-  return row
+  return isRising(columns) ? columns : undefined
 }

@@ -4,7 +4,7 @@ import type { Rect } from '../rects'
 import { bottomOf, clusters, holdsCentre, rightOf } from '../rects'
 import { barredTable } from './barred-tables'
 import { barsOf, SNAP, tablesAmong } from './bars'
-import { narrowestJump } from './jumps'
+import type { Jump } from './jumps'
 import { linesOf, textOfWords } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
@@ -18,11 +18,13 @@ const MOST_PIECES = 2000
 const LEAST_FILLED_SHARE = 0.1
 
 /** The page's ruled tables, and the phrases that lie in none of them. */
-export function ruledTables(source: PageSource): { tables: TableBlock[]; rest: Phrase[] } {
+export function ruledTables(
+  source: PageSource,
+  jump: Jump
+): { tables: TableBlock[]; rest: Phrase[] } {
   const tagged = taggedTables(source)
   const { tables } = tagged
   let { rest } = tagged
-  const jump = narrowestJump(source.phrases)
   for (const { box, members } of clusters(source.rules, SNAP)) {
     if (members.length < 4) continue
     const inside = new Set(rest.filter(phrase => holdsCentre(box, phrase)))

@@ -4,7 +4,7 @@ import { groupBy } from '../group-by'
 import { bottomOf, rightOf } from '../rects'
 import { endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
 import type { TextCell, TextLine } from './model'
-import { columnAt, type Stretch } from './table-columns'
+import { columnAt, overlap, type Stretch } from './table-columns'
 
 /** A figure with its unit, a date, or the stroke that stands for none. "1st" and "2. Hj." are names. */
 export const FIGURE =
@@ -23,6 +23,9 @@ export const TIGHT = 0.4
 /** How much larger a heading is set than the rows below it. */
 const LARGER = 1.1
 
+/** In ems: the space between two words. */
+const SPACE = 0.3
+
 /** A line's cells, by their columns. */
 type Slots = Map<number, TextCell[]>
 
@@ -36,6 +39,8 @@ interface Lines {
   anchors: Set<number>
   /** Which of them only go on with a name. */
   rests: Set<number>
+  /** The columns in which each of them doesn't go on with the text above. */
+  anew: Set<number>[]
 }
 
 /**
@@ -44,9 +49,10 @@ interface Lines {
  */
 export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] = []): TextLine[][] {
   const slots = lines.map(({ cells }) => groupBy(cells, cell => columnAt(columns, cell)))
-  const rooms = roomsAbove(lines, slots, columns.length)
+  const rooms = roomsAbove(lines, columns)
   const anchors = anchorsOf(slots, columns.length)
-  const all = { lines, slots, rooms, anchors, rests: restsOf(slots, anchors, columns.length) }
+  const anew = anewIn(slots)
+  const all = { lines, slots, rooms, anchors, anew, rests: restsOf(slots, anchors, anew) }
   const middle = ({ y, h }: TextLine) => y + h / 2
   const isBelowRule = (i: number) =>
     levels.some(y => y > middle(lines[i - 1]!) && y < middle(lines[i]!))
@@ -68,8 +74,11 @@ function partedAt(lines: number[], isFirst: (i: number) => boolean): number[][] 
 }
 
 /** Whether a rule follows each row, so that a cell of one line stands beside those of several. */
-function isRowEach(slabs: number[][], { slots }: Lines): boolean {
+function isRowEach(slabs: number[][], { slots, anew }: Lines): boolean {
   if (slabs.length < 3) return false
+  const areRows = ([, ...later]: number[]) =>
+    2 * later.filter(i => anew[i]!.size > 1).length > later.length
+  if (slabs.some(areRows)) return false
   const heights = slabs.map(slab => {
     const counts = new Map<number, number>()
     for (const i of slab) for (const c of slots[i]!.keys()) counts.set(c, (counts.get(c) ?? 0) + 1)
@@ -93,7 +102,7 @@ function anchorsOf(slots: Slots[], columns: number): Set<number> {
   return anchors
 }
 
-function roomsAbove(lines: TextLine[], slots: Slots[], columns: number): number[] {
+function roomsAbove(lines: TextLine[], columns: Stretch[]): number[] {
   // Rows don't reach into each other.
   let bottom = Number.NEGATIVE_INFINITY
   const rooms = lines.map(line => {
@@ -101,10 +110,10 @@ function roomsAbove(lines: TextLine[], slots: Slots[], columns: number): number[
     bottom = Math.max(bottom, bottomOf(line))
     return room < -OVERLAP ? room : Number.POSITIVE_INFINITY
   })
-  for (let c = 0; c < columns; c++) {
+  for (const column of columns) {
     let above = -1
     for (const [i, line] of lines.entries()) {
-      if (!slots[i]!.has(c)) continue
+      if (!line.cells.some(cell => overlap(column, cell) > 0)) continue
       const room = above < 0 ? 0 : (line.y - bottomOf(lines[above]!)) / line.size
       if (above >= 0) for (let k = above + 1; k <= i; k++) rooms[k] = Math.min(rooms[k]!, room)
       above = i
@@ -122,6 +131,31 @@ function goesOn(i: number, { slots }: Lines): boolean {
     const isWord = !/^\S*[@/\\]/.test(cells[0]!.text)
     return !!above && isWord && isMidSentence(textOf(above.get(c)!), textOf(cells))
   })
+}
+
+/** A number or a figure, which no other goes on with. */
+const isCode = (text: string) => /\d/.test(text) && !/\p{L}{3}/u.test(text)
+
+/** The columns in which each line begins anew: the text above has ended there, or had room for more. */
+export function anewIn(slots: Slots[]): Set<number>[] {
+  // Lines with one cell may be text above or below the rows, which is wider.
+  const ends = new Map<number, number>()
+  for (const slot of slots)
+    if (slot.size > 1)
+      for (const [c, cells] of slot) ends.set(c, Math.max(ends.get(c) ?? 0, rightOf(cells.at(-1)!)))
+  const isAnew = (i: number, c: number, [cell]: TextCell[]) => {
+    const above = slots
+      .slice(0, i)
+      .findLast(slot => slot.has(c))
+      ?.get(c)
+      ?.at(-1)
+    if (!above || isMidSentence(above.text, cell!.text)) return false
+    if ([above, cell!].every(({ text }) => isCode(text))) return true
+    const [word] = cell!.words
+    const room = (ends.get(c) ?? 0) - rightOf(above) - SPACE * word!.look.size
+    return endsSentence(above.text) || above.text === cell!.text || room > word!.w
+  }
+  return slots.map((slot, i) => new Set([...slot.keys()].filter(c => isAnew(i, c, slot.get(c)!))))
 }
 
 /** How much room rows have between them at least: the widest between two lines with figures is one between rows. */
@@ -164,18 +198,22 @@ function widestRoom(from: number, to: number, { rooms, rests }: Lines): number {
  * The lines that only go on with a text, told by how the texts of a column begin and end: in some tables the lines of
  * a cell are as far apart as rows are.
  */
-function restsOf(slots: Slots[], anchors: Set<number>, columns: number): Set<number> {
+function restsOf(slots: Slots[], anchors: Set<number>, anew: Set<number>[]): Set<number> {
   const found = new Set<number>()
   const isUsual = (texts: string[], test: (text: string) => boolean) =>
     texts.filter(test).length >= Math.max(2, MOST * anchors.size)
-  for (let c = 0; c < columns; c++) {
+  for (const c of new Set(slots.flatMap(slot => [...slot.keys()]))) {
     const own = [...slots.keys()].filter(i => slots[i]!.has(c))
     const texts = own.map(i => slots[i]!.get(c)!.at(0)!.text)
     const beginAnew = isUsual(texts, text => /^[^\p{Ll}(]*\p{Lu}/u.test(text))
     const areSentences = isUsual(texts, endsSentence)
-    for (const [k, text] of texts.entries())
-      if (beginAnew && /^[\p{Ll}(]/u.test(text)) found.add(own[k]!)
-      else if (areSentences && k && isOpenEnded(texts[k - 1]!)) found.add(own[k]!)
+    for (const [k, text] of texts.entries()) {
+      const i = own[k]!
+      // A row's figures stand beside the middle of its text, not below another column's.
+      if (anew[i]!.has(c) || (anchors.has(i) && !slots[i - 1]?.has(c))) continue
+      const isRest = beginAnew && /^[\p{Ll}(]/u.test(text)
+      if (isRest || (areSentences && k && isOpenEnded(texts[k - 1]!))) found.add(i)
+    }
   }
   return found
 }
@@ -213,16 +251,22 @@ function textRows(slab: number[], all: Lines): number[][] {
 }
 
 function rowsWithin(slab: number[], least: number, all: Lines): number[][] {
-  const { rooms, anchors, rests } = all
+  const { rooms, slots, anchors, rests, anew } = all
   if (!anchors.size) return textRows(slab, all)
   const own = slab.filter(i => anchors.has(i))
+  // The columns' names may have several lines, as close to each other as the rows are.
+  const isName = (i: number) =>
+    !i || (rooms[i]! < least + CLOSER && [...slots[i]!.keys()].every(c => slots[0]!.has(c)))
+  if (!own.length && !slab[0] && slab.every(isName)) return [slab]
   const between = own.slice(1).map((to, k) => widestRoom(own[k]!, to, all))
   const firsts = new Set(between.filter(i => rooms[i]! > -OVERLAP))
   const isFirst = (i: number) =>
     firsts.has(i) ||
     isHeaded(i, all) ||
+    // Entries stand below each other, also where only the first one has its figure.
+    (!anchors.has(i) && anew[i]!.size > 1 && rooms[i]! > -OVERLAP) ||
     (rooms[i]! > least - CLOSER &&
-      !(rests.has(i) && (!anchors.has(i) || !anchors.has(i - 1))) &&
+      !(rests.has(i) && (anchors.has(i) ? !anchors.has(i - 1) : !anew[i]!.size)) &&
       !(goesOn(i, all) && !anchors.has(i)))
   const [, ...rest] = withNames(slab, all)
   if (rest[0] && !slab.some(i => i > slab[0]! && i <= own[0]! && isFirst(i)))

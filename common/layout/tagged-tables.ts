@@ -3,9 +3,11 @@
 import { groupBy } from '../group-by'
 import { median } from '../median'
 import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../rects'
+import { lineOf, linesOf } from './lines'
 import type { TableBlock, TableCell } from './model'
 import type { PageSource, Phrase, TextTag } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
+import { anewIn } from './table-rows'
 
 interface Cell extends Rect {
   tag: TextTag
@@ -51,6 +53,7 @@ function tableOf(source: PageSource, phrases: Phrase[]): TableBlock | null {
   const own = new Set(phrases)
   const isStrange = (phrase: Phrase) => !own.has(phrase) && holdsCentre(box, phrase)
   if (source.phrases.some(isStrange) || !areStacked(rows, size)) return null
+  if (2 * rows.filter(hasEntries).length > rows.length) return null
   const columns = placeCells(rows, size)
   if (!columns || columns.length < 2 || columns.length > MOST_COLUMNS) return null
   return drawnTable(source, rows, columns, box)
@@ -76,6 +79,16 @@ function rowsOf(phrases: Phrase[]): Row[] | null {
     found.push({ top: extent.y, bottom: bottomOf(extent), cells })
   }
   return found.sort((a, b) => a.top - b.top)
+}
+
+/** Whether what is tagged as one row are several: lines that begin anew in two cells at least. */
+function hasEntries({ cells }: Row): boolean {
+  const lines = linesOf(cells.flatMap(({ phrases }) => phrases))
+  const slots = lines.map(({ phrases }) => {
+    const own = groupBy(phrases, one => cells.findIndex(cell => cell.phrases.includes(one)))
+    return new Map(Array.from(own, ([c, inside]) => [c, lineOf(inside).cells]))
+  })
+  return anewIn(slots).some(({ size }) => size > 1)
 }
 
 /** Whether the rows lie below each other, and the cells of each one beside each other. */

@@ -2,6 +2,7 @@
 // tags say it where they agree with what the page shows, else the layout analysis does.
 import type { PartLine, Range, TextPart } from '../../common/cell-lines'
 import { groupBy } from '../../common/group-by'
+import { narrowestJump, withWords } from '../../common/layout/jumps'
 import { bodySize, linesOf } from '../../common/layout/lines'
 import { isText, type PageBlock, type TableBlock } from '../../common/layout/model'
 import { pageModel } from '../../common/layout/page-model'
@@ -25,7 +26,9 @@ export function partsOf(source: PageSource): TextPart[] {
     const phrases = source.phrases.filter(phrase => !aside.includes(phrase))
     return [...partsOf({ ...source, phrases }), ...aside.map(one => partOf(lineParts([one])))]
   }
-  const blocks = tagged.size ? ruledTables(source).tables : modelOf(source)
+  const blocks = tagged.size
+    ? ruledTables(source, narrowestJump(source.phrases)).tables
+    : modelOf(source)
   const parts = blocks.flatMap((block, i): TextPart[] =>
     isText(block)
       ? [partOf(block.lines.flatMap(({ phrases }) => lineParts(phrases)))]
@@ -81,10 +84,7 @@ function lineNumbers(phrases: Phrase[]): Phrase[] {
 function byParagraph(phrase: Phrase, paragraphOf: (word: Word) => number): Phrase[] {
   const paragraphs = groupBy(phrase.words, paragraphOf)
   if (paragraphs.size < 2 || phrase.angle) return [phrase]
-  return Array.from(paragraphs.values(), words => {
-    const x = Math.min(...words.map(word => word.x))
-    return { ...phrase, words, x, w: Math.max(...words.map(word => word.x + word.w)) - x }
-  })
+  return Array.from(paragraphs.values(), words => withWords(phrase, words))
 }
 
 /** The paragraph that a tagged word is a piece of. The label of a list item belongs to the text beside it. */
