@@ -38,10 +38,10 @@ export async function misreadMatches(
     letters.split(word).length <= others.length + 1
   const all = [...alike.values()]
   const known = all.filter(some => !isLacking(some)).map(([{ word }]) => word)
-  // The figure of another cell may be drawn right before an address.
-  const hasFigure = ([{ word }]: typeof found) =>
-    known.some(other => word.endsWith(other) && /^\d+$/.test(word.slice(0, -other.length)))
-  const lacking = all.filter(some => isLacking(some) && !hasFigure(some)).flat()
+  // The texts of other cells may be drawn right before an address and behind it.
+  const hasMore = ([{ word, text }]: typeof found) =>
+    text.includes('@') && known.some(other => other.length < word.length && word.includes(other))
+  const lacking = all.filter(some => isLacking(some) && !hasMore(some)).flat()
   if (!lacking.length) return []
   const ranges: GlyphRange[] = lacking.map(({ reading, start, end }) => ({ reading, start, end }))
   const missed = (await doc.engine.call('glyphRects', doc.id, page, ranges))
