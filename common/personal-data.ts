@@ -46,13 +46,17 @@ const IBAN_LENGTHS =
   'AD24AE23AL28AT20AZ28BA20BE16BG22BH22BR29BY28CH21CR22CY28CZ24DE22DK18DO28EE20EG29ES24FI18FO18FR27GB22GE22GI23GL18GR27GT28HR21HU28IE22IL23IQ23IS26IT27JO30KW30KZ20LB28LC32LI21LT20LU20LV21LY25MC27MD24ME22MK19MR27MT31MU30NL18NO15PK24PL28PS29PT25QA29RO24RS22SA24SC31SE24SI19SK24SM27ST25SV28TL23TN24TR26UA29VA22VG24XK20'
 const MOST_LETTERS = 8
 
+/** Behind an ellipsis, or before one, a text is cut off. */
+const CUT_IBAN = /^[A-Z]{2} ?\d\d(?: ?[A-Z\d]){4,} ?…/
+
 function ibansIn(text: string): Range[] {
   const found: Range[] = []
   for (const { 0: country, index } of text.matchAll(/(?<![\p{L}\d])[A-Z]{2}(?= ?\d\d)/gu)) {
     const length = Number(new RegExp(`${country}(\\d\\d)`).exec(IBAN_LENGTHS)?.[1])
     if (!length) continue
     const iban = new RegExp(`^(?:[A-Z\\d][ \\n-]?){${length - 1}}[A-Z\\d](?![\\p{L}\\d])`, 'u')
-    const own = iban.exec(text.slice(index, index + 2 * length))?.[0]
+    const near = text.slice(index, index + 2 * length)
+    const own = iban.exec(near)?.[0] ?? CUT_IBAN.exec(near)?.[0]
     if (own && own.replace(/[^A-Z]/g, '').length <= MOST_LETTERS)
       found.push([index, index + own.length])
   }
@@ -124,7 +128,25 @@ const isDate = (text: string) => {
   return /\p{L}/u.test(text) || (parts.some(part => part && part <= 12) && small.length > 1)
 }
 
-const datesIn = (text: string) => rangesOf(text, (dates ??= datePattern()), isDate)
+const datesIn = (text: string) => [
+  ...rangesOf(text, (dates ??= datePattern()), isDate),
+  ...(text.includes('…') ? rangesOf(text, (cutDates ??= cutDatePattern())) : [])
+]
+
+let cutDates: RegExp | undefined
+
+function cutDatePattern(): RegExp {
+  const month = `(?<!\\p{L})(?:${monthNames().join('|')})(?!\\p{L})\\.?`
+  const ways = [
+    `(?<![\\d./-])\\d{1,2}([./-])\\d{1,2}\\1\\d{0,3}…`,
+    `${month} \\d{1,2}(?:, ?\\d{0,3})?…`,
+    `(?<!\\d)\\d{1,2}${ORDINAL} ${month} ?\\d{0,3}…`,
+    `…(?:\\d?\\d?[./-])?\\d{1,2}[./-]${YEAR}(?![\\d./-])`,
+    `…\\p{Ll}* ?\\d{1,2}, ${YEAR}(?!\\d)`,
+    `…\\p{L}*\\p{Ll} ${YEAR}(?!\\d)`
+  ]
+  return new RegExp(ways.join('|'), 'giu')
+}
 
 /** Five digits, and the postcodes that can be told from other numbers. */
 const POSTCODES = [
@@ -163,13 +185,17 @@ const AMOUNTS = ['', ' ', '\\t'].map(gap => {
 
 const PRICED_LINE = new RegExp(`^.*?${CURRENCY}.*`, 'gmu')
 
+/** Its currency is cut off. */
+const CUT_AMOUNT = /…(?:\d{0,3}(?:[.,]\d{3})+(?:[.,]\d\d)?|[.,]?\d+[.,]\d\d)(?![\d.,]*\d)/g
+
 function moneyIn(text: string): Range[] {
-  return rangesOf(text, PRICED_LINE).flatMap(([start, end]) => {
+  const found = rangesOf(text, PRICED_LINE).flatMap(([start, end]) => {
     const line = text.slice(start, end)
     const found: Range[] = []
     for (const amounts of AMOUNTS) found.push(...rangesOf(without(line, found), amounts))
     return found.map(([from, to]): Range => [start + from, start + to])
   })
+  return found.length && text.includes('…') ? [...found, ...rangesOf(text, CUT_AMOUNT)] : found
 }
 
 /** With decimals a figure is no part of a phone number, nor are a month of a year and a time of day. */
@@ -185,8 +211,15 @@ const OTHERS = [
   (text: string) => rangesOf(text, OTHER_FIGURES)
 ]
 
-const phonesIn = (text: string) =>
-  phoneNumbersIn(OTHERS.reduce((left, find) => without(left, find(left)), text))
+/** Its beginning, with a sign that it is a phone number, or the end of one that is written as in North America. */
+const CUT_PHONE =
+  /(?<![\p{L}\d])(?:(?:\+ ?|\(\+?|0)(?=(?:[ ().-]*\d){6})[\d ().-]*|\(?[2-9]\d\d(?:\) ?|-)\d{2,3}[ -]?\d{0,3})…|…(?:\d*\)? ?|[ .-])\d{3}[.-]\d{4}(?!\d)/gu
+
+function phonesIn(text: string): Range[] {
+  const left = OTHERS.reduce((left, find) => without(left, find(left)), text)
+  const cut = left.includes('…') ? rangesOf(left, CUT_PHONE) : []
+  return [...cut, ...phoneNumbersIn(without(left, cut))]
+}
 
 /** What the kinds have at least, wherever a narrow cell breaks them. */
 const FIVE_DIGITS = /\d(?:[\s().+/-]*\d){4}/
@@ -201,7 +234,10 @@ const FINDERS = {
   phone: phonesIn,
   // Letters of any script: half of "josé.núñez@" must not stay beside the box.
   email: text =>
-    rangesOf(text, /[\p{L}\d_][\p{L}\p{M}\w.%+-]{0,99}@[\p{L}\p{M}\w.-]+\.[A-Za-z]{2,}\b/gu),
+    rangesOf(
+      text,
+      /[\p{L}\d_][\p{L}\p{M}\w.%+-]{0,99}@(?:[\p{L}\p{M}\w.-]*…|[\p{L}\p{M}\w.-]+\.[A-Za-z]{2,}\b)|…@[\p{L}\p{M}\w.-]+\.[A-Za-z]{2,}\b/gu
+    ),
   ssn: ssnsIn,
   card: cardsIn,
   iban: ibansIn,

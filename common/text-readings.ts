@@ -9,6 +9,7 @@ import {
   type TextPart
 } from './cell-lines'
 import { partsColumns } from './column-gaps'
+import { withCutEnds } from './cut-texts'
 import { dropCapsOf } from './drop-caps'
 import { withRaisedDigits } from './raised-digits'
 import { HYPHEN } from './text-flags'
@@ -173,9 +174,10 @@ function readingsAtLineEnds(
     if (isLineEndHyphen(page, i)) return SOFT_HYPHEN
     return between && char !== '\n' && (between.has(i) || partsColumns(page, i)) ? '\t' : char
   })
+  const cut = withCutEnds(page, chars)
   const inOrder = (order: number[]): Reading => ({
-    text: order.map(i => chars[i] ?? ADDED.get(i)).join(''),
-    origins: order.flatMap(i => Array<number>(chars[i]?.length ?? 1).fill(i))
+    text: order.map(i => cut[i] ?? ADDED.get(i)).join(''),
+    origins: order.flatMap(i => Array<number>(cut[i]?.length ?? 1).fill(i))
   })
   const parted = [...cellLines(page, parts), ...dropCapsOf(page)].filter(
     lines => !readsOn(page, lines)

@@ -1,4 +1,4 @@
-import { GENERATED, HAS_BOX, HYPHEN } from '../../common/text-flags'
+import { CUT, GENERATED, HAS_BOX, HYPHEN } from '../../common/text-flags'
 import { clippedTexts, shownPart } from '../content/clipped-text'
 import type { LoadedPage } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'
@@ -13,6 +13,8 @@ import { LINE_END_HYPHEN, readingOrder } from './reading-order'
 import { addDirections } from './text-directions'
 import { countUnreadable } from './unreadable-text'
 
+/** The share of a character from which on rounding may have taken the rest. */
+const WHOLE = 0.95
 /** In radians. */
 const SAME_ANGLE = 0.02
 
@@ -101,6 +103,11 @@ export function pageText(doc: OpenDocument, page: number): PageText {
             shown.top
           )
           setBox(text, i, x, y, w, h)
+          const isUpright = Math.abs(Math.sin(m.FPDFText_GetCharAngle(textPage, index))) > 0.7
+          const [part, whole] = isUpright
+            ? [shown.top - shown.bottom, top - bottom]
+            : [shown.right - shown.left, right - left]
+          if (part < WHOLE * whole) text.flags[i] |= CUT
           continue
         }
         const { x, y, w, h } = accents

@@ -43,12 +43,24 @@ function hasTextIn(doc: OpenDocument, { page, areas }: RedactedPage): boolean {
     const textPage = ctx.getTextPage()
     const spans = actualTexts(engine, ctx)
     const clips = clippedTexts(engine, ctx)
+    const boxAt = (i: number, object: number) => {
+      const span = spans.get(object)
+      return span ? span.cell : charBox(engine, textPage, i)
+    }
+    /** Whether a clipping path leaves something of a word: then its hidden rest may lie under a mark on the next cell. */
+    const isShown = (i: number, object: number, clip: Bounds) =>
+      [-1, 1].some(step => {
+        for (let at = i; engine.m.FPDFText_GetTextObject(textPage, at) === object; at += step) {
+          const box = boxAt(at, object)
+          if (!box) return false
+          if (meet(box, clip)) return true
+        }
+        return false
+      })
     for (let i = engine.m.FPDFText_CountChars(textPage) - 1; i >= 0; i--) {
       const object = engine.m.FPDFText_GetTextObject(textPage, i)
-      const [span, clip] = [spans.get(object), clips.get(object)]
-      const whole = span ? span.cell : charBox(engine, textPage, i)
-      // Of a letter that is cut off at the edge of its cell, the rest may lie under a mark on the next one.
-      const box = whole && clip && meet(whole, clip) ? shownPart(whole, clip) : whole
+      const [whole, clip] = [boxAt(i, object), clips.get(object)]
+      const box = whole && clip && isShown(i, object, clip) ? shownPart(whole, clip) : whole
       if (box && areas.some(area => isHidden(box, area))) return true
     }
     return false

@@ -31,6 +31,8 @@ const HEIGHT_PART = 0.5
 const WIDTH_PART = 0.2
 /** A glyph narrower than this, in ems, has no outline: it is blank, or its font is missing. */
 const NO_INK = 0.001
+/** A TJ adjustment from this size on parts two words. */
+const WORD_GAP = -200
 /** The advance, in ems, assumed for a blank glyph with no successor. */
 const DEFAULT_ADVANCE = 0.5
 
@@ -50,9 +52,13 @@ export class TextCutter {
     const glyphs = Array.from(texts.values()).flatMap(text =>
       text.filter(item => typeof item !== 'number')
     )
-    const covered = glyphs.filter((glyph, i) =>
-      isCovered(glyph, glyphs[i + 1]?.place, areas, wholeOnly)
-    )
+    const parts = wholeOnly ? new Map<Glyph, Polygon[]>() : cutOffParts(texts)
+    const covered = glyphs.filter((glyph, i) => {
+      const cut = parts.get(glyph)
+      return cut
+        ? areas.some(area => cut.some(part => coveredPart(part, [area]) > HEIGHT_PART))
+        : isCovered(glyph, glyphs[i + 1]?.place, areas, wholeOnly)
+    })
     return new TextCutter(texts, new Set(covered))
   }
 
@@ -112,8 +118,6 @@ function isCovered(
   // Text squeezed to nothing can't be seen, but other programs still extract it.
   if (!size || !back.every(Number.isFinite))
     return areas.some(area => isInside(area, originOf(place)))
-  const cut = wholeOnly ? null : cutOff(place)
-  if (cut) return areas.some(area => cut.some(part => coveredPart(part, [area]) > HEIGHT_PART))
   const ink = boundsOf(place.ink.map(([x, y]) => apply(back, x, y)))
   const hasInk = ink.right - ink.left > Math.abs(size) * NO_INK
   const sides = hasInk ? ink : { left: 0, right: advanceOf(back, size, next) }
@@ -133,12 +137,36 @@ function isCovered(
   })
 }
 
-/** The part of a glyph that its clipping path leaves, or the two places of one that is hidden; null for others. */
-function cutOff({ ink, clip }: GlyphPosition): Polygon[] | null {
-  const box = boundsOf(ink)
-  if (!clip || contains(clip, box) || !(box.right > box.left)) return null
-  const shown = rectangle(shownPart(box, clip))
-  return meet(box, clip) ? [shown] : [shown, rectangle(box)]
+/**
+ * Of the glyphs that a clipping path cuts off, the part that it leaves. One that is hidden stands at the path's edge, and
+ * where its whole word is hidden, also at its own place.
+ */
+function cutOffParts(texts: ShownTexts): Map<Glyph, Polygon[]> {
+  const parts = new Map<Glyph, Polygon[]>()
+  for (const text of texts.values()) {
+    const words: Glyph[][] = [[]]
+    for (const item of text)
+      if (typeof item !== 'number' && hasInk(item)) words.at(-1)!.push(item)
+      else if (typeof item !== 'number' || item <= WORD_GAP) words.push([])
+    for (const word of words) {
+      const isShown = word.some(
+        ({ place }) => !place?.clip || meet(boundsOf(place.ink), place.clip)
+      )
+      for (const glyph of word) {
+        const { ink, clip } = glyph.place!
+        const box = boundsOf(ink)
+        if (!clip || contains(clip, box)) continue
+        const shown = rectangle(shownPart(box, clip))
+        parts.set(glyph, isShown ? [shown] : [shown, rectangle(box)])
+      }
+    }
+  }
+  return parts
+}
+
+function hasInk({ place }: Glyph): boolean {
+  const { left, right } = boundsOf(place?.ink ?? [])
+  return right > left
 }
 
 /** A glyph's advance: the distance to the next glyph, if that is on the same line. */

@@ -1,5 +1,6 @@
 // Searching all pages for what is to be redacted.
 import { hasAddressAtEnd, hasColumns } from '../../../common/cell-lines'
+import { ELLIPSIS } from '../../../common/cut-texts'
 import { mayHavePersonalData } from '../../../common/personal-data'
 import { matchedRanges, readingsOf } from '../../../common/text-readings'
 import { withPlainForms } from '../../../common/words-pattern'
@@ -69,7 +70,9 @@ export async function findForRedaction(
       const others = [...boxTexts, ...glyphTexts, ...innerTexts]
       const textsOf = (all: typeof readings) => [...all.map(({ text }) => text), ...others]
       const texts = { forWords: textsOf(readings), forKinds: textsOf(inColumns) }
-      const { words, kinds } = await matchInTime(matcher, texts, search, job.signal)
+      const cut = readings.some(({ text }) => text.includes(ELLIPSIS)) ? search.ofCutWords() : []
+      const own = { ...search, expressions: [...search.expressions, ...cut] }
+      const { words, kinds } = await matchInTime(matcher, texts, own, job.signal)
       const ranges = matchedRanges(
         [...readings, ...inColumns],
         [...words.slice(0, readings.length), ...kinds.slice(0, inColumns.length)],
@@ -106,7 +109,7 @@ export async function findForRedaction(
 async function matchInTime(
   matcher: Engine,
   { forWords, forKinds }: { forWords: string[]; forKinds: string[] },
-  { expressions, kinds }: RedactSearch,
+  { expressions, kinds }: Pick<RedactSearch, 'expressions' | 'kinds'>,
   signal: AbortSignal
 ) {
   signal.throwIfAborted()

@@ -1,4 +1,5 @@
 // What Find & redact looks for: words, kinds of personal information and the user's own expression.
+import { cutWordsPattern } from '../../../common/cut-texts'
 import { partedWords } from '../../../common/parted-words'
 import type { PersonalKind } from '../../../common/personal-data'
 import { customExpression, type WordOptions, wordsPattern } from '../../../common/words-pattern'
@@ -28,6 +29,8 @@ export const REDACT_PATTERNS: { id: PersonalKind; label: string }[] = [
 
 export interface RedactSearch {
   expressions: RegExp[]
+  /** For the words where a text is cut off. */
+  ofCutWords: () => RegExp[]
   /** Whether a text may have one of the words in parts, as a narrow cell breaks them. */
   mayBeParted(text: string): boolean
   kinds: PersonalKind[]
@@ -48,5 +51,7 @@ export function searchOf(list: RedactList, options: WordOptions): RedactSearch |
   const kinds = REDACT_PATTERNS.map(({ id }) => id).filter(id => list.pats.includes(id))
   const parted = lines.map(partedWords)
   const mayBeParted = (text: string) => parted.some(isParted => isParted(text))
-  return expressions.length || kinds.length ? { expressions, mayBeParted, kinds } : null
+  let cut: RegExp[] | undefined
+  const ofCutWords = () => (cut ??= lines.flatMap(line => cutWordsPattern(line, options) ?? []))
+  return expressions.length || kinds.length ? { expressions, ofCutWords, mayBeParted, kinds } : null
 }
