@@ -217,8 +217,8 @@ const CUT_PHONE =
 
 function phonesIn(text: string): Range[] {
   const left = OTHERS.reduce((left, find) => without(left, find(left)), text)
-  const cut = left.includes('…') ? rangesOf(left, CUT_PHONE) : []
-  return [...cut, ...phoneNumbersIn(without(left, cut))]
+  const found = phoneNumbersIn(left)
+  return left.includes('…') ? [...found, ...rangesOf(without(left, found), CUT_PHONE)] : found
 }
 
 /** What the kinds have at least, wherever a narrow cell breaks them. */

@@ -1,6 +1,7 @@
 // How high a mark over a piece of a line may be. The cells of tall fonts, such as DejaVu Sans, reach into the lines
 // above and below, whose commas and letters would go with the marked words.
 import { HAS_BOX } from '../../common/text-flags'
+import { clippedTexts, shownPart } from '../content/clipped-text'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import { charBox } from '../reading/char-boxes'
@@ -85,6 +86,7 @@ function lettersOn(doc: OpenDocument, page: number): Letter[] {
   const { n, boxes, flags } = pageText(doc, page)
   return withText(doc, page, (textPage, _, geo, loaded) => {
     const order = readingOrder(doc.engine, loaded, geo.rot)
+    const clips = clippedTexts(doc.engine, loaded)
     return Array.from({ length: n }, (_, i): Letter[] => {
       if (!(flags[i] & HAS_BOX)) return []
       const [x, y, w, h] = boxes.subarray(4 * i, 4 * i + 4)
@@ -94,7 +96,9 @@ function lettersOn(doc: OpenDocument, page: number): Letter[] {
       // The cell holds the letter's accents, and all that an ActualText stands for.
       if (span || accents) return [{ cell, ink: cell }]
       if (!box) return []
-      return [{ cell, ink: pdfRectToPage(geo, box.left, box.bottom, box.right, box.top) }]
+      const clip = clips.size && clips.get(doc.engine.m.FPDFText_GetTextObject(textPage, index))
+      const { left, bottom, right, top } = clip ? shownPart(box, clip) : box
+      return [{ cell, ink: pdfRectToPage(geo, left, bottom, right, top) }]
     }).flat()
   })
 }

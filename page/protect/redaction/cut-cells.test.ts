@@ -3,6 +3,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { fileOf, stream } from '../../../tests/raw-pdf'
+import { textOf } from '../../core/document/text-geometry'
 import { openFile } from '../testing'
 import { applyChosen, redactionMarks } from './applying'
 import { findForRedaction } from './finding'
@@ -14,11 +15,11 @@ const ROWS = [
   ['Ng', 'al.ng@harbour.example', '(212) 555-0139'],
   ['Castellanos-Whitfield', 'castellanos@northern-office.example', '(212) 555-0121']
 ]
-const [LEFT, WIDTH, HEIGHT] = [50, 80, 14]
+const [LEFT, WIDTH, HEIGHT] = [50, 60, 14]
 
 /** `isTurned`: the sheet lies across its page, as broad ones do. */
-function sheet(isTurned: boolean): Uint8Array {
-  const cells = ROWS.flatMap((row, i) =>
+function sheetOf(rows: string[][], isTurned: boolean): Uint8Array {
+  const cells = rows.flatMap((row, i) =>
     row.map((text, k) => {
       const [x, y] = [LEFT + WIDTH * k, 500 - HEIGHT * i]
       const shown = `(${text.replace(/[()]/g, '\\$&')}) Tj`
@@ -36,6 +37,8 @@ function sheet(isTurned: boolean): Uint8Array {
   ])
 }
 
+const job = { signal: new AbortController().signal, step() {} }
+
 const CASES: [list: Partial<RedactList>, gone: string[]][] = [
   [{ pats: ['email'] }, ROWS.map(row => row[1]!)],
   [{ pats: ['phone'] }, ROWS.map(row => row[2]!)],
@@ -45,8 +48,7 @@ const CASES: [list: Partial<RedactList>, gone: string[]][] = [
 for (const isTurned of [false, true])
   for (const [list, gone] of CASES)
     test(`cut off cells: ${gone[0]}${isTurned ? ' across the page' : ''}`, async () => {
-      const doc = (await openFile(sheet(isTurned)))!
-      const job = { signal: new AbortController().signal, step() {} }
+      const doc = (await openFile(sheetOf(ROWS, isTurned)))!
       const all = { words: '', pats: [], custom: '', ...list }
       const search = searchOf(all, { wholeWords: true, matchCase: false })!
       const { found } = await findForRedaction(doc, search, job)
@@ -60,3 +62,20 @@ for (const isTurned of [false, true])
         // Of the others, what can be seen.
         else assert.ok(left.includes(text.slice(0, 12)), `${text} not in ${left}`)
     })
+
+test('what a cell leaves of a secret is found', async () => {
+  // Calc writes no more than can be seen.
+  const seen = [
+    ['Bergmann-Har', 'ines.bergmann@n', '(212) 555-012'],
+    ['Ng', 'Call Ines early', '12 May 2019']
+  ]
+  const doc = (await openFile(sheetOf(seen, false)))!
+  const list = { words: 'Bergmann-Hargreaves', pats: ['email', 'phone'], custom: '' }
+  const search = searchOf(list, { wholeWords: true, matchCase: false })!
+  const { found } = await findForRedaction(doc, search, job)
+  const text = await doc.engine.call('pageText', doc.id, 0)
+  assert.deepEqual(
+    found[0]!.ranges.map(range => textOf(text, ...range)),
+    seen[0]
+  )
+})
