@@ -170,9 +170,7 @@ function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): 
 
 function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jump: Jump) {
   const narrow = jump ? parted : withNarrowColumns(parted)
-  const cells = narrow.map((line, i) =>
-    jump || isScanned(line) || isAtFigures(parted[i]!, line) ? line : parted[i]!
-  )
+  const cells = narrow.map((line, i) => (jump || isAtFigures(parted[i]!, line) ? line : parted[i]!))
   const columns = findColumns(cells)
   const { x, w } = unionRects(cells)
   const isAcross = (rule: Stretch) => overlap(rule, { x, w }) > 0.9 * w
@@ -205,9 +203,6 @@ function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jum
   finish()
   return found
 }
-
-/** Recognized words stand where their ink is, so that a gap between them is what it seems. */
-const isScanned = ({ phrases }: TextLine) => phrases[0]!.words[0]!.look.invisible === true
 
 /** Whether what was parted are figures and what stands beside them, not a number and what it counts. */
 const isAtFigures = ({ cells }: TextLine, parts: TextLine): boolean =>

@@ -21,6 +21,8 @@ export type Jump = { least: number; typed: number } | undefined
 const [MOST_ARE, EQUAL] = [0.4, 0.12]
 /** A gap is so much wider than the page's spaces if it isn't one. */
 const NO_SPACE = 1.8
+/** In ems: by how much a scan's spaces differ with the letters beside them, whose ink alone shows. */
+const BEARINGS = 0.1
 
 const gapBefore = (words: Word[], i: number) => {
   const [last, word] = [words[i - 1]!, words[i]!]
@@ -30,16 +32,20 @@ const gapBefore = (words: Word[], i: number) => {
 /** What tells cells from words on a page. */
 export function narrowestJump(phrases: Phrase[]): Jump {
   const spaces: number[] = []
-  let guessed = 0
+  const guessed: number[] = []
+  let scanned = 0
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
-      // Recognition puts a space between any two words of a line.
-      if (word.typed && !word.look.invisible) spaces.push(gapBefore(words, i))
+      if (word.typed) spaces.push(gapBefore(words, i))
       // Figures may be cells beside each other.
-      else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) guessed++
+      else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) {
+        guessed.push(gapBefore(words, i))
+        if (word.look.invisible) scanned++
+      }
     }
-  if (guessed > spaces.length) return undefined
+  if (guessed.length > spaces.length)
+    return 2 * scanned > guessed.length ? scannedJump(guessed) : undefined
   spaces.sort((a, b) => a - b)
   const usual = spaces[Math.floor(spaces.length / 4)] ?? 0
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
@@ -49,15 +55,29 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   }
 }
 
+/** On a scan, recognized words stand as their ink does, and only wider gaps than its spaces can tell cells. */
+function scannedJump(gaps: number[]): Jump {
+  gaps.sort((a, b) => a - b)
+  const [low, middle, high, most] = [0.25, 0.5, 0.75, NEARLY_ALL].map(
+    share => gaps[Math.floor(share * (gaps.length - 1))]!
+  )
+  const isJustified = high! - low! > BEARINGS
+  const least = isJustified ? WIDER * most! : middle! + BEARINGS
+  return { least, typed: Number.POSITIVE_INFINITY }
+}
+
 const isFigure = ({ text }: Word) => /^\W*\d[\d.,]*\W*$/.test(text)
 
-/** Some writers put two spaces behind a sentence. */
-const isJump = (words: Word[], i: number, { least, typed }: NonNullable<Jump>) =>
-  words[i]!.typed
-    ? gapBefore(words, i) > typed &&
-      !/[.:;!?]$/.test(words[i - 1]!.text) &&
-      (isFigure(words[i]!) || isFigure(words[i - 1]!))
-    : words[i]!.spaced && gapBefore(words, i) > least
+function isJump(words: Word[], i: number, { least, typed }: NonNullable<Jump>): boolean {
+  const [last, word] = [words[i - 1]!, words[i]!]
+  const gap = gapBefore(words, i)
+  // Some writers put two spaces behind a sentence.
+  if (word.typed)
+    return gap > typed && !/[.:;!?]$/.test(last.text) && (isFigure(word) || isFigure(last))
+  // The ink of a full stop or a comma has more room round it.
+  const room = word.look.invisible && /[.,:;]$/.test(last.text) ? BEARINGS : 0
+  return word.spaced && gap > least + room
+}
 
 /** The phrase in parts between which the pen jumps. */
 function partedAtJumps(phrase: Phrase, jump: NonNullable<Jump>): Phrase[] {

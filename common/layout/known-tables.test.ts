@@ -132,7 +132,7 @@ test('on a scan, spaces between recognized words join no cells', async () => {
   for (const phrase of source!.phrases)
     phrase.words = phrase.words.map(word => ({
       ...word,
-      typed: word.spaced,
+      typed: false,
       look: { ...word.look, invisible: true }
     }))
   assert.deepEqual(

@@ -28,6 +28,8 @@ export interface Glyph {
   space: 'real' | 'tab' | 'guessed' | 'cell' | null
   /** The file has a space before it, also where the characters are read in another order than PDFium's. */
   typed?: boolean
+  /** The width of the space behind it, if it is the last letter of an invisible word that ends with one. */
+  trailing?: number
 }
 
 /** Lines of a crooked scan still count as level. */
@@ -83,6 +85,11 @@ export function readGlyphs(
         const isOwn =
           !isControl && (!order || SPACES.includes(m.FPDFText_GetUnicode(textPage, index)))
         typed ||= isOwn && m.FPDFText_IsGenerated(textPage, index) !== 1
+        const last = glyphs.at(-1)
+        if (last?.look.invisible && !order && isOwn && settingOf(index)?.look === last.look) {
+          m.FPDFText_GetLooseCharBox(textPage, index, ptr)
+          last.trailing = Math.abs(a * (mem.f32(ptr, 2) - mem.f32(ptr)))
+        }
         const isReal = typed && !order
         if (order?.[i].endsCell) space = 'cell'
         else if (code === TAB) space = 'tab'

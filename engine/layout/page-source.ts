@@ -27,7 +27,16 @@ import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
 import { pack } from './packing'
 import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
-import { blendIn, evenSizes, isScan, levelText, scannedRules, slopeOf } from './scanned-paper'
+import {
+  blendIn,
+  evenSizes,
+  isScan,
+  levelText,
+  scannedRules,
+  slopeOf,
+  spreadWords,
+  withoutRules
+} from './scanned-paper'
 import { unseenText } from './unseen-text'
 
 const LONGEST_PICTURE_PX = 1600
@@ -61,10 +70,12 @@ function readSource(
     const graphics = readGraphics(engine, objectsOf(engine, ctx), geo)
     if (glyphs.length && isScan(graphics, geo)) {
       const slope = asShown ? 0 : slopeOf(glyphs)
+      spreadWords(glyphs)
       if (slope) levelText(glyphs, slope, geo)
       evenSizes(glyphs)
       blendIn(glyphs)
       graphics.rules.push(...scannedRules(doc, page, { geo, turns, slope }))
+      glyphs = withoutRules(glyphs, graphics.rules)
     }
     const { rules, fills } = graphics
     const written = isQuick || turns || !mayHaveAddress(glyphs) ? [] : webLinks(doc, page)

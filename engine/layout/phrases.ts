@@ -64,7 +64,8 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
       word.w = Math.max(rightOf(word), x + w) - Math.min(word.x, x)
       word.x = Math.min(word.x, x)
     } else {
-      const typed = spaced && glyph.typed
+      // Recognition puts a space between any two words of a line.
+      const typed = spaced && glyph.typed && !look.invisible
       const chars: Word['chars'] = [at, at + 1]
       const word = { text, x, w, advance: w, base, look, order: order++, spaced, typed }
       words.push({ ...word, href, tag, chars })

@@ -53,6 +53,34 @@ for (const slope of [0, 0.03])
     assert.deepEqual([places('x', 'w'), places('y', 'h')], [COLUMNS, ROWS])
   })
 
+test('a rule that was read as a stroke parts two cells, and is no text', async () => {
+  const scan = makePng(2 * SIDE, 2 * SIDE, (px, py) => {
+    const [x, y] = [px / 2, py / 2]
+    const isRule = (isOn(COLUMNS, x) && isIn(ROWS, y)) || (isOn(ROWS, y) && isIn(COLUMNS, x))
+    const isLetter = ROWS.some(row => y > row + 8 && y < row + 14 && Math.floor(x) % 3 === 0)
+    return isRule || isLetter ? [60, 60, 60] : [240, 238, 235]
+  })
+  const file = await makePdf([{ size: [SIDE, SIDE] }], async doc => {
+    const place = { x: 0, y: 0, width: SIDE, height: SIDE }
+    doc.getPage(0).drawImage(await doc.embedPng(scan), place)
+  })
+  docs.open('doc', file)
+  const words: [string, number, number][] = [
+    ['12|147.55', 170, 36],
+    ['=', 138, 4],
+    ['5', 60, 5],
+    ['-', 220, 4]
+  ]
+  OPS.addOcrText(
+    docs,
+    'doc',
+    0,
+    words.map(([text, x, w], i) => ({ text, x, w, y: 65 + 20 * Math.min(i, 2), h: 10 }))
+  )
+  const { texts } = await OPS.pageSource(docs, 'doc', 0)
+  assert.deepEqual(texts.split('\n').sort(), ['-', '12', '147.55', '5'])
+})
+
 test('the words of a scan have one size a line, and look like the typed ones beside them', async () => {
   const ink = makePng(2 * SIDE, 2 * SIDE, (x, y) => ((x + y) % 5 ? [240, 240, 240] : [20, 20, 20]))
   const draw = (typed: string) =>

@@ -1,8 +1,9 @@
 // A scanned page for the layout analysis: its text made level, and the rules that only its picture has.
 
+import { groupBy } from '../../common/group-by'
 import type { Look } from '../../common/layout/source-types'
 import { median } from '../../common/median'
-import { turnRect } from '../../common/rects'
+import { rightOf, turnRect } from '../../common/rects'
 import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import { findRules } from '../scans/full-rules'
@@ -18,8 +19,10 @@ const SCAN_COVER = 0.5
 const MOST_DRAWN = 20
 /** The slope is measured over so many words, and is no larger. */
 const [AHEAD, STEEPEST] = [5, 0.1]
-/** Sizes of a line that differ by this factor were taken from its words' ink: the size is this share of its height. */
+/** Sizes of a line that differ by this factor may be taken from its words' ink: the size is this share of its height. */
 const [UNEVEN, INK_SHARE] = [1.15, 0.9]
+/** In ems: baselines of a line differ less. Text whose size differs by the second factor is another one beside it. */
+const [SAME_LINE, ALIKE] = [0.25, 1.6]
 /** Words that differ more in size aren't alike. How much farther another line is than the same way along one. */
 const [OTHER_SIZE, FAR] = [0.3, 10]
 /** Pixels per point in which rules are looked for. */
@@ -72,42 +75,114 @@ export function levelText(glyphs: Glyph[], slope: number, { w, h }: PageGeometry
     }
 }
 
+/** In ems: words that are so far from the space behind the last one have room of their own. */
+const ROOM = 0.1
+
 /**
- * Some text layers set each word as high as its own ink, so that "not" is smaller than the words beside it.
- * Gives each line of such a layer one size.
+ * Some text layers stretch each word and the space behind it over the word's ink, so that its letters end too
+ * early. Lets them reach as far as the ink does: else no gap tells a column from a word.
  */
-export function evenSizes(glyphs: Glyph[]): void {
-  const lines: Glyph[][][] = []
-  let last: ReturnType<typeof wordsOf>[number] | undefined
-  for (const next of wordsOf(glyphs).filter(({ word }) => word[0].look.invisible)) {
-    const isOnLine =
-      last && next.x > last.x && Math.abs(next.base - last.base) < next.word[0].look.size / 2
-    if (isOnLine) lines.at(-1)!.push(next.word)
-    else lines.push([next.word])
-    last = next
-  }
-  const telling = lines.filter(({ length }) => length > 2)
-  const isUneven = (words: Glyph[][]) => {
-    const sizes = words.map(([{ look }]) => look.size)
-    return Math.max(...sizes) > UNEVEN * Math.min(...sizes)
-  }
-  if (2 * telling.filter(isUneven).length <= telling.length) return
-  const looks = new Map<string, Look>()
-  const keys = new Map<Look, number>()
-  for (const words of lines) {
-    const ems = words.flatMap(word => {
-      const text = word.map(({ text }) => text).join('')
-      return word.map(({ look }) => look.size / INK_SHARE / heightOf(text))
-    })
-    const size = Math.max(1, Math.round(median(ems)!))
-    for (const glyph of words.flat()) {
-      const { look } = glyph
-      if (!keys.has(look)) keys.set(look, keys.size)
-      const key = `${keys.get(look)} ${size}`
-      if (!looks.has(key)) looks.set(key, { ...look, size })
-      glyph.look = looks.get(key)!
+export function spreadWords(glyphs: Glyph[]): void {
+  const words = wordsOf(glyphs)
+  const rooms = words.flatMap(({ word, base }, i) => {
+    const [last, next] = [word.at(-1)!, words[i + 1]]
+    if (!last.trailing || !next || Math.abs(next.base - base) > last.look.size / 4) return []
+    return (next.word[0].x - last.x - last.w - last.trailing) / last.look.size
+  })
+  if ((median(rooms) ?? 0) < ROOM) return
+  for (const { word } of words) {
+    const [{ x: from }, last] = [word[0], word.at(-1)!]
+    const wider = 1 + (last.trailing ?? 0) / (last.x + last.w - from)
+    for (const glyph of word) {
+      glyph.x = from + wider * (glyph.x - from)
+      glyph.w *= wider
     }
   }
+}
+
+/**
+ * Gives each line of recognized words one size. Some text layers set each word as high as its own ink, so that
+ * "not" is smaller than the words beside it, and others guess a size for each column, which may be twice too large.
+ */
+export function evenSizes(glyphs: Glyph[]): void {
+  const lines: ReturnType<typeof wordsOf>[] = []
+  const words = wordsOf(glyphs).filter(({ word }) => word[0].look.invisible)
+  for (const next of words.sort((a, b) => a.base - b.base)) {
+    const first = lines.at(-1)?.[0]
+    const isOnLine = first && next.base - first.base < SAME_LINE * next.word[0].look.size
+    if (isOnLine) lines.at(-1)!.push(next)
+    else lines.push([next])
+  }
+  type Word = (typeof words)[number]
+  const inkOf = ({ word }: Word) =>
+    word[0].look.size / INK_SHARE / heightOf(word.map(({ text }) => text).join(''))
+  const spread = (sizes: number[]) => Math.max(...sizes) / Math.min(...sizes)
+  const telling = lines.filter(({ length }) => length > 2)
+  const areInks = telling.filter(line => {
+    const uneven = spread(line.map(({ word }) => word[0].look.size))
+    return uneven > UNEVEN && spread(line.map(inkOf)) < uneven
+  })
+  const sizeOf = 2 * areInks.length > telling.length ? inkOf : ({ word }: Word) => word[0].look.size
+  const isBelow = (a: Word, b: Word) =>
+    a.word[0].x < rightOf(b.word.at(-1)!) && b.word[0].x < rightOf(a.word.at(-1)!)
+  /** How far it is to the next line below a text. */
+  const pitchOf = (i: number, size: number) => {
+    for (const other of lines.slice(i + 1)) {
+      const pitch = other[0].base - lines[i][0].base
+      if (pitch > size) break
+      if (pitch > size / 2 && other.some(a => lines[i].some(b => isBelow(a, b)))) return pitch
+    }
+    return Number.POSITIVE_INFINITY
+  }
+  const usual = lines.map(line => median(line.flatMap(one => one.word.map(() => sizeOf(one))))!)
+  // Lines of text don't overlap: what is larger than their distance isn't as large as it says.
+  const real = new Map<number, number>()
+  for (const [size, own] of groupBy(lines.keys(), i => usual[i]))
+    real.set(size, median(own.map(i => Math.min(size, pitchOf(i, size))))!)
+  const looks = new Map<string, Look>()
+  const keys = new Map<Look, number>()
+  for (const [i, line] of lines.entries())
+    for (const one of line) {
+      const own = sizeOf(one)
+      const isAlike = Math.max(own, usual[i]) < ALIKE * Math.min(own, usual[i])
+      const size = Math.max(1, Math.round(isAlike ? real.get(usual[i])! : own))
+      for (const glyph of one.word) {
+        const { look } = glyph
+        if (!keys.has(look)) keys.set(look, keys.size)
+        const key = `${keys.get(look)} ${size}`
+        if (!looks.has(key)) looks.set(key, { ...look, size })
+        glyph.look = looks.get(key)!
+      }
+    }
+}
+
+/** In ems: how far from a rule the stroke stands that was read out of it. Letters are placed by their word's width. */
+const NEAR_RULE = 0.5
+
+/** Recognition takes the rules between a table's columns for strokes: "12|147.55", or a lone "=". */
+export function withoutRules(glyphs: Glyph[], rules: Rect[]): Glyph[] {
+  const upright = rules.filter(({ w }) => !w)
+  if (!upright.length) return glyphs
+  const isOnRule = ({ x, w, base, look, angle }: Glyph, reach: number) =>
+    !!look.invisible &&
+    !angle &&
+    upright.some(
+      rule =>
+        rule.x > x - reach * look.size &&
+        rule.x < x + w + reach * look.size &&
+        rule.y < base - 0.3 * look.size &&
+        rule.y + rule.h > base - 0.3 * look.size
+    )
+  const isAlone = (i: number) => !!glyphs[i].space && (!glyphs[i + 1] || !!glyphs[i + 1].space)
+  return glyphs.filter((glyph, i) => {
+    const { text } = glyph
+    const isStroke = text === '|'
+    if (/[\p{L}\p{N}]/u.test(text) || !(isStroke || isAlone(i))) return true
+    if (!isOnRule(glyph, isStroke ? NEAR_RULE : 0)) return true
+    const next = glyphs[i + 1]
+    if (next) next.space ??= 'guessed'
+    return false
+  })
 }
 
 /** The words that stayed as scanned among typed ones look like those beside them. */

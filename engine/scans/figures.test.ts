@@ -20,6 +20,8 @@ const FIGURES: [printed: string, read: string | null, kept?: string][] = [
   ['-3,278.35', '3,278.35'],
   ['6,543.21', '6.543.21'],
   ['4,096.17', '4,006.17'],
+  ['2,345.68', '2,345.68|'],
+  ['2,781.05', '2:781:05'],
   ['=', '='],
   ['l  i  l  l  i  l', 'lillil', 'lillil'],
   ['27', null]
@@ -50,7 +52,11 @@ test('figures say what the print of their page shows, also where nothing was rea
     [...lines, missed].map(words => words.map(({ text }) => text)),
     FIGURES.map(([printed, , kept = printed]) => [kept])
   )
-  assert.ok(missed.every(({ x, y, h }) => Math.abs(x - 72) < 1 && Math.abs(y + h - 270) < 1))
+  assert.ok(
+    missed.every(
+      ({ x, y, h }) => Math.abs(x - 72) < 1 && Math.abs(y + h - baseOf(FIGURES.length - 1)) < 1
+    )
+  )
 })
 
 test('ink that was passed over comes in a picture of its own, with its place', () => {
@@ -58,6 +64,6 @@ test('ink that was passed over comes in a picture of its own, with its place', (
   const { shifts, row, scale } = unread!
   const places = shifts.map(({ y }, i) => Math.round((y + (i + 0.5) * row) / scale))
   assert.equal(places.length, 2)
-  for (const [i, line] of [0, 11].entries())
+  for (const [i, line] of [0, FIGURES.length - 1].entries())
     assert.ok(Math.abs(places[i]! - baseOf(line)) < 8, `${places}`)
 })

@@ -34,6 +34,7 @@ interface CheckedFigures {
 
 /** Text that is nothing but a figure, with its signs. */
 const FIGURE = /^(?!.*([.,:]{2}|--))[\d.,:;%€$£+\-()/’]*\d[\d.,:;%€$£+\-()/’]*$/
+const CURRENCY = /^[$€£]$/
 /** A figure that may have been divided: a number with a point or a comma. */
 const AMOUNT = /^[-(]?\d+[.,]\d[\d.,]*\)?$/
 /** One sign can't part both thousands and decimals: in small type commas and points look alike. */
@@ -67,12 +68,12 @@ const plain = (text: string) =>
     .replace(/[−–—‐‑]/g, '-')
     .replace(/[‘'`´]/g, '’')
 
-/** Figures have round brackets, and the quotation marks beside them are dirt. */
+/** Figures have round brackets. The quotation marks beside them are dirt, and other strokes are a cell's rules. */
 const asFigure = (text: string) =>
   plain(text)
     .replace(/[[{]/g, '(')
     .replace(/[\]}]/g, ')')
-    .replace(/^["“”„]+|["“”]+$/g, '')
+    .replace(/^["“”„|!]+|["“”|!]+$/g, '')
 
 /** Ink that stands together. */
 interface Part {
@@ -190,6 +191,8 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
     FIGURE.test(text) &&
     !AMBIGUOUS.test(text) &&
     marksOf(text) >= signs.length
+  /** Whether a text has a character for each mark. */
+  const fits = ({ signs }: Part, text: string) => marksOf(text) === signs.length
   /** What a part says after all. */
   const settled = (part: Part) => {
     const { reading, guess, conf } = part
@@ -197,8 +200,14 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
     if (AMBIGUOUS.test(guess) && !isSure(part, reading))
       return { text: guess, conf: Math.min(conf, DOUBTFUL) }
     if (reading.text === guess) return { text: guess, conf: Math.max(conf, AGREED) }
-    const isFigure = FIGURE.test(guess) || conf < DOUBTFUL || reading.doubt < LIMITS.alone
+    const isFigure = isMostlyDigits(guess) || conf < DOUBTFUL || reading.doubt < LIMITS.alone
     if (isSure(part, reading) && isFigure) return { text: reading.text, conf: PRINTED }
+    const isNearer =
+      (conf < DOUBTFUL || !fits(part, guess)) &&
+      fits(part, reading.text) &&
+      reading.doubt < LIMITS.doubt
+    if (isNearer && reading.odd < LIMITS.oddest && isFigure && FIGURE.test(reading.text))
+      return { text: reading.text, conf: DOUBTFUL }
     const isKnown = guess && [...guess].every(char => chars.has(char))
     return { text: guess, conf: isKnown ? Math.min(conf, DOUBTFUL) : conf }
   }
@@ -220,7 +229,8 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
     if (own.some(part => part.words.length > 1)) continue
     const found = own.map(settled)
     if (own.length > 1) {
-      if (JOINED.test(asFigure(word.text)) && found.every(({ text }) => text))
+      const areSure = own.every(part => part.reading && isSure(part, part.reading))
+      if (areSure || (JOINED.test(asFigure(word.text)) && found.every(({ text }) => text)))
         changed.set(
           word,
           found.map((it, i) => ({ ...word, ...united(own[i].signs), ...it }))
@@ -231,12 +241,15 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
   return { changed, missed }
 }
 
+const isMostlyDigits = (text: string) =>
+  FIGURE.test(text) || 2 * (text.match(/\d/g)?.length ?? 0) > text.length
+
 /** A per cent sign is three marks. */
 const marksOf = (text: string) => text.length + 2 * (text.match(/%/g)?.length ?? 0)
 
 /** The characters of a figure with their ink, if it has as many signs as characters. */
 function charsOf({ signs, words, guess }: Part): { char: string; ink: Rect }[] {
-  if (words.length !== 1 || !FIGURE.test(guess)) return []
+  if (words.length !== 1 || !(FIGURE.test(guess) || CURRENCY.test(guess))) return []
   const chars = [...guess]
   const inks = [...signs]
   if (chars.at(-1) === '%' && inks.length > chars.length)

@@ -32,10 +32,13 @@ export function findRules(luma: Uint8Array, width: number, scale: number): Found
     const thin = takeMarks(map, width).filter(
       ({ w, h, area }) => area / Math.max(w, h) <= THICKEST * scale
     )
-    const rules = isUpright
-      ? joined(thin, luma, 1, width, scale)
-      : joined(thin, luma, width, 1, scale)
-    return rules.map((mark): FoundRule => ({ ...mark, isUpright: isUpright === 1 }))
+    const [side, step] = isUpright ? [1, width] : [width, 1]
+    return joined(thin, luma, side, step, scale).map(
+      (mark): FoundRule => ({
+        ...followed(mark, luma, side, step, scale),
+        isUpright: isUpright === 1
+      })
+    )
   })
   const meets = (rule: FoundRule) =>
     all.some(
@@ -60,7 +63,7 @@ function joined(
     isUpright ? { from: y, to: y + h, at: x + w / 2 } : { from: x, to: x + w, at: y + h / 2 }
   const beside = Math.round(BESIDE[1] * scale)
   const meanOf = (line: number, from: number, to: number) =>
-    tonesOf(luma, line * side, from, to, step)[0]
+    toneOf(luma, line * side + from * step, to - from, step)
   const isPale = (line: number, from: number, to: number) => {
     const tone = Math.min(...[-1, 0, 1].map(off => meanOf(line + off, from, to)))
     return [-beside, beside].every(off => meanOf(line + off, from, to) - tone > PALE)
@@ -79,6 +82,54 @@ function joined(
   return rules
 }
 
+/** In points: rules are followed so far at once, half of which may be missing, as where others cross them. */
+const PACE = 3
+
+/** A rule that isn't quite level goes on in the next line of pixels, however short what is left of it there. */
+function followed(rule: Mark, luma: Uint8Array, side: number, step: number, scale: number): Mark {
+  const isUpright = step > 1
+  const [pace, block] = [PACE, BLOCK].map(points => Math.round(points * scale))
+  const beside = BESIDE.map(points => Math.round(points * scale) * side)
+  const isRun = (at: number) => {
+    let count = 0
+    for (let i = 0; i < pace; i++) if (isDark(luma, at + i * step, beside)) count++
+    return 2 * count >= pace
+  }
+  const lines = { side, middle: beside[1], step }
+  const isPaleRun = (at: number) => isPale(luma, at, block, lines)
+  const [from, to] = isUpright ? [rule.y, rule.y + rule.h] : [rule.x, rule.x + rule.w]
+  const [first, last] = isUpright ? [rule.x, rule.x + rule.w] : [rule.y, rule.y + rule.h]
+  const length = isUpright ? luma.length / step : side
+  const endOf = (end: number, way: number) => {
+    let near = Array.from({ length: last - first }, (_, i) => first + i)
+    for (;;) {
+      const found = [isRun, isPaleRun].flatMap((goesOn, i) => {
+        const count = i ? block : pace
+        const at = way > 0 ? end : end - count
+        if (at < 0 || at + count > length) return []
+        const line = near
+          .flatMap(line => [line, line - 1, line + 1])
+          .find(line => goesOn(line * side + at * step))
+        return line === undefined ? [] : { line, count }
+      })
+      if (!found.length) return end
+      near = [found[0].line]
+      end += way * found[0].count
+    }
+  }
+  const [start, end] = [endOf(from, -1), endOf(to, 1)]
+  return isUpright ? { ...rule, y: start, h: end - start } : { ...rule, x: start, w: end - start }
+}
+
+/** Whether a pixel is darker than what lies beside it on both sides, at one of these distances each. */
+function isDark(luma: Uint8Array, at: number, [near, middle, far]: number[]): boolean {
+  const tone = luma[at] + CONTRAST
+  return (
+    (tone < luma[at - near] || tone < luma[at - middle] || tone < luma[at - far]) &&
+    (tone < luma[at + near] || tone < luma[at + middle] || tone < luma[at + far])
+  )
+}
+
 function united(a: Mark, b: Mark): Mark {
   const [x, y] = [Math.min(a.x, b.x), Math.min(a.y, b.y)]
   const [right, bottom] = [Math.max(a.x + a.w, b.x + b.w), Math.max(a.y + a.h, b.y + b.h)]
@@ -94,19 +145,15 @@ function runsIn(
 ): Uint8Array {
   const steps = BESIDE.map(points => Math.round(points * scale))
   const reach = Math.max(...steps)
-  const [near, middle, far] = steps.map(step => step * side)
+  const beside = steps.map(step => step * side)
+  const lines = { side, middle: beside[1], step }
   const found = new Uint8Array(luma.length)
   for (let line = reach; line < count - reach; line++) {
     const start = line * side
     let [from, last] = [-1, -1]
     for (let i = 0; i <= length; i++) {
       const at = start + i * step
-      const tone = luma[at] + CONTRAST
-      const isDark =
-        i < length &&
-        (tone < luma[at - near] || tone < luma[at - middle] || tone < luma[at - far]) &&
-        (tone < luma[at + near] || tone < luma[at + middle] || tone < luma[at + far])
-      if (isDark) {
+      if (i < length && isDark(luma, at, beside)) {
         if (from < 0) from = i
         last = i
       } else if (from >= 0 && (i === length || i - last > FADED * scale)) {
@@ -115,14 +162,10 @@ function runsIn(
         from = -1
       }
     }
-    const isPale = (from: number, to: number) => {
-      const [tone, darkest] = tonesOf(luma, start, from, to, step)
-      const beside = [-middle, middle].map(off => tonesOf(luma, start + off, from, to, step)[0])
-      return Math.min(...beside) - tone > PALE && Math.max(...beside) - darkest < LETTERS
-    }
     const block = Math.round(BLOCK * scale)
     for (let from = 0, end = 0; from + block <= length; from = end + block) {
-      for (end = from; end + block <= length && isPale(end, end + block); ) end += block
+      end = from
+      while (end + block <= length && isPale(luma, start + end * step, block, lines)) end += block
       if (end - from >= shortest * scale)
         for (let k = from; k < end; k++) found[start + k * step] = 1
     }
@@ -130,13 +173,28 @@ function runsIn(
   return found
 }
 
-/** The mean and the darkest tone between two places of a line. */
-function tonesOf(luma: Uint8Array, start: number, from: number, to: number, step: number) {
-  let [sum, darkest] = [0, 255]
-  for (let i = from; i < to; i++) {
-    const tone = luma[start + i * step]
-    sum += tone
-    if (tone < darkest) darkest = tone
+/** Whether so many pixels from one on are a little darker than the paper, and no letters. */
+function isPale(
+  luma: Uint8Array,
+  at: number,
+  count: number,
+  { side, middle, step }: { side: number; middle: number; step: number }
+): boolean {
+  const tone = toneOf(luma, at, count, step)
+  if ([-middle, middle].some(off => toneOf(luma, at + off, count, step) - tone <= PALE))
+    return false
+  for (let i = 0; i < count; i++) {
+    const own = at + i * step
+    // Where another rule crosses, all is dark. The edges of an "l" are as pale as a rule, so its middle tells.
+    const paper = Math.max(luma[own - middle], luma[own + middle])
+    if (paper - Math.min(luma[own - side], luma[own], luma[own + side]) >= LETTERS) return false
   }
-  return [sum / (to - from), darkest]
+  return true
+}
+
+/** The mean tone of so many pixels from one on. */
+function toneOf(luma: Uint8Array, at: number, count: number, step: number): number {
+  let sum = 0
+  for (let i = 0; i < count; i++) sum += luma[at + i * step]
+  return sum / count
 }

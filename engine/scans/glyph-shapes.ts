@@ -66,6 +66,8 @@ const SAME = { digits: 0.1, signs: 0.25 }
 const [PLACE, PAPER] = [4, 0.15]
 /** So little odd ink is the scanner's. */
 const CLEAN = 1.5
+/** So little is no reason to look further, if the first reading says the same. */
+const AGREES = 2.5
 /** How much nearer to its own kind than to any other a character is that needs no comparing. */
 const NEAR = 0.2
 
@@ -198,7 +200,7 @@ export function readGlyphs(
       const cells = stripOf(map, from, columns, own, scale)
       const reading = refined(cells, way(cells, columns, glyphs), glyphs)
       if (!best || reading.odd < best.odd) best = reading
-      if (best.odd < CLEAN) return best
+      if (best.odd < CLEAN || (best.text === guess && best.odd < AGREES)) return best
     }
   return best!
 }
