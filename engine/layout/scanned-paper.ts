@@ -23,6 +23,8 @@ const [AHEAD, STEEPEST] = [5, 0.1]
 const [UNEVEN, INK_SHARE] = [1.15, 0.9]
 /** In ems: baselines of a line differ less. Text whose size differs by the second factor is another one beside it. */
 const [SAME_LINE, ALIKE] = [0.25, 1.6]
+/** As a share of the size that a layer states: lines that seem closer to each other have misplaced baselines. */
+const CLOSEST = 0.6
 /** Words that differ more in size aren't alike. How much farther another line is than the same way along one. */
 const [OTHER_SIZE, FAR] = [0.3, 10]
 /** Pixels per point in which rules are looked for. */
@@ -130,7 +132,7 @@ export function evenSizes(glyphs: Glyph[]): void {
     for (const other of lines.slice(i + 1)) {
       const pitch = other[0].base - lines[i][0].base
       if (pitch > size) break
-      if (pitch > size / 2 && other.some(a => lines[i].some(b => isBelow(a, b)))) return pitch
+      if (pitch > CLOSEST * size && other.some(a => lines[i].some(b => isBelow(a, b)))) return pitch
     }
     return Number.POSITIVE_INFINITY
   }
