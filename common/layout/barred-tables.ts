@@ -10,7 +10,7 @@ import type { TableBlock, TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
 import { MOST_COLUMNS } from './table-cells'
 import { columnAt, findColumns, overlap, type Stretch } from './table-columns'
-import { rowsOf, TIGHT } from './table-rows'
+import { OVERLAP, rowsOf, TIGHT } from './table-rows'
 import { textTable } from './text-table'
 
 interface Found {
@@ -91,7 +91,8 @@ function rowsBeside(body: TextLine[], lines: TextLine[], columns: Stretch[]): Te
       row = line
       count = found.length
     } else if (hasCells(line)) break
-    // The last line of a cell may lie below what stands beside it.
+    // A name may begin above what stands beside it, and its last line lie below that.
+    else if (isAbove && bottomOf(line) > row.y + OVERLAP * line.size) count = found.length
     else if (!isAbove && line.y < bottomOf(row) + (areApart ? TIGHT * line.size : 0))
       count = found.length
   }

@@ -215,7 +215,9 @@ function areLists(columns: Column[]): boolean {
   const lines = columns.map(({ phrases }) => linesOf(phrases))
   const isEntry = ({ phrases }: TextLine) => {
     const [name, figure, ...rest] = phrases.toSorted((a, b) => a.x - b.x)
-    const isNamed = !!name && /\p{L}{3}/u.test(textOfWords(name.words))
+    const text = name ? textOfWords(name.words) : ''
+    // "691.21 CHF" is no name.
+    const isNamed = /\p{L}{3}/u.test(text) && !FIGURES.test(text)
     return isNamed && !!figure && !rest.length && FIGURES.test(textOfWords(figure.words))
   }
   const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]

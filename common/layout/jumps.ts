@@ -13,9 +13,10 @@ const NEARLY_ALL = 0.95
 
 /**
  * In ems, how far the pen jumps at least, and how far beside a figure where a space is written before the next cell.
- * None where the file has no spaces, so that any gap may be one.
+ * None where the file has no spaces, so that any gap may be one. `columns`: where it jumps to again and again, which
+ * may be closer by than the next word, as a name is behind a number that fills its cell.
  */
-export type Jump = { least: number; typed: number } | undefined
+export type Jump = { least: number; typed: number; columns: ReadonlySet<number> } | undefined
 
 /** The share of a page's spaces that are equal where none is stretched, and by how much they may differ. */
 const [MOST_ARE, EQUAL] = [0.4, 0.12]
@@ -29,14 +30,23 @@ const gapBefore = (words: Word[], i: number) => {
   return (word.x - rightOf(last)) / Math.max(last.look.size, word.look.size)
 }
 
+/** So many lines have a cell at one place. */
+const LEAST_LINES = 3
+/** In points: cells below each other begin at the same place. */
+const placeOf = ({ x }: Word) => Math.round(x)
+
 /** What tells cells from words on a page. */
 export function narrowestJump(phrases: Phrase[]): Jump {
   const spaces: number[] = []
   const guessed: number[] = []
   let scanned = 0
+  const places = new Map<number, number>()
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
+      const isBare = word.spaced && !word.typed && !word.look.invisible
+      if (isBare && gapBefore(words, i) > TOUCH)
+        places.set(placeOf(word), (places.get(placeOf(word)) ?? 0) + 1)
       if (word.typed) spaces.push(gapBefore(words, i))
       // Figures may be cells beside each other.
       else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) {
@@ -49,7 +59,9 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   spaces.sort((a, b) => a - b)
   const usual = spaces[Math.floor(spaces.length / 4)] ?? 0
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
+  const columns = [...places.keys()].filter(place => places.get(place)! >= LEAST_LINES)
   return {
+    columns: new Set(columns),
     least: Math.max(TOUCH, WIDER * (spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? 0)),
     typed: even > MOST_ARE * spaces.length ? NO_SPACE * usual : Number.POSITIVE_INFINITY
   }
@@ -63,12 +75,12 @@ function scannedJump(gaps: number[]): Jump {
   )
   const isJustified = high! - low! > BEARINGS
   const least = isJustified ? WIDER * most! : middle! + BEARINGS
-  return { least, typed: Number.POSITIVE_INFINITY }
+  return { least, typed: Number.POSITIVE_INFINITY, columns: new Set() }
 }
 
 const isFigure = ({ text }: Word) => /^\W*\d[\d.,]*\W*$/.test(text)
 
-function isJump(words: Word[], i: number, { least, typed }: NonNullable<Jump>): boolean {
+function isJump(words: Word[], i: number, { least, typed, columns }: NonNullable<Jump>): boolean {
   const [last, word] = [words[i - 1]!, words[i]!]
   const gap = gapBefore(words, i)
   // Some writers put two spaces behind a sentence.
@@ -76,7 +88,7 @@ function isJump(words: Word[], i: number, { least, typed }: NonNullable<Jump>): 
     return gap > typed && !/[.:;!?]$/.test(last.text) && (isFigure(word) || isFigure(last))
   // The ink of a full stop or a comma has more room round it.
   const room = word.look.invisible && /[.,:;]$/.test(last.text) ? BEARINGS : 0
-  return word.spaced && gap > least + room
+  return word.spaced && gap > (columns.has(placeOf(word)) ? TOUCH : least + room)
 }
 
 /** The phrase in parts between which the pen jumps. */

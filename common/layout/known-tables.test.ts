@@ -140,3 +140,108 @@ test('on a scan, spaces between recognized words join no cells', async () => {
     rows.map(row => row.split('|'))
   )
 })
+
+/** Rows with a cell at each of these places; "|" parts the lines of one. Behind "<" a figure ends there. */
+const cellsAt =
+  (places: number[], size: number, pitch: number, step: number) =>
+  (rows: string[][]): Placed[] => {
+    let y = 100
+    return rows.flatMap(row => {
+      const top = y
+      const lines = row.map(text => text.split('|'))
+      y += step + pitch * (Math.max(...lines.map(({ length }) => length)) - 1)
+      return lines.flatMap((texts, c) =>
+        texts.flatMap((text, i): Placed[] => {
+          const right = text.startsWith('<')
+          const at = top + i * pitch
+          return text ? [[text.replace('<', ''), places[c]!, at, { size, right }]] : []
+        })
+      )
+    })
+  }
+
+const plain = (text: string) => text.replaceAll('<', '').replaceAll('|', ' ')
+
+const EVERYDAY: [about: string, placed: ReturnType<typeof cellsAt>, rows: string[][]][] = [
+  [
+    'names close behind numbers that fill their cells',
+    cellsAt([90, 92, 300], 11, 13, 13),
+    [
+      ['<1', 'Oak shelf', '<951'],
+      ['<2', 'Desk lamp', '<522'],
+      ['<3', 'Door handle', '<219'],
+      ['<4', 'Wood glue', '<1,448']
+    ]
+  ],
+  [
+    'cells of several lines in rows that have hardly more room between them',
+    cellsAt([60, 130, 300, 370], 10, 11.65, 12.2),
+    [
+      ['2026-05-01', 'Opening balance', '', '<3,753.20'],
+      ['2026-05-01', 'Card payment|Greengrocer', '<-417.76', '<3,335.44'],
+      ['2026-05-02', 'Cash machine', '<-37.93', '<3,297.51'],
+      ['2026-05-02', 'Transfer from|Ada Ray|Thanks for the tickets', '<-55.88', '<3,241.63'],
+      ['2026-05-03', 'Interest', '<-2.10', '<3,239.53']
+    ]
+  ],
+  [
+    "a currency's sign at the left edge of its cells",
+    cellsAt([60, 200, 290, 310, 400], 10, 13, 13),
+    [
+      ['Goods', '$', '<4,501.32', '$', '<298,536.22'],
+      ['Services', '$', '<3,482.57', '$', '<360,185.50'],
+      ['Rent', '$', '<640.00', '$', '<1,250.00']
+    ]
+  ]
+]
+
+for (const [about, placed, rows] of EVERYDAY)
+  test(about, async () => {
+    const [source] = await sourcesOf([placed(rows)])
+    const wanted = rows.map(row => row.map(plain).join(' | ').replaceAll('$ | ', '$ '))
+    assert.deepEqual(
+      pageRows(source!).map(row => row.join(' | ')),
+      wanted
+    )
+  })
+
+test('dates and phone numbers that a column breaks at a hyphen are whole', async () => {
+  const placed = cellsAt(
+    [60, 130, 260],
+    10,
+    12,
+    16
+  )([
+    ['2026-05-|04', '(870) 489-|8121', '<1,583.00'],
+    ['2026-09-|08', '(269) 208-|8418', '<2,065.00'],
+    ['2026-08-|24', '(804) 762-|2544', '<1,926.00']
+  ])
+  assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), [
+    ['2026-05-04', '(870) 489-8121', '1,583.00'],
+    ['2026-09-08', '(269) 208-8418', '2,065.00'],
+    ['2026-08-24', '(804) 762-2544', '1,926.00']
+  ])
+})
+
+test('in a grid, lines of figures are rows unless cells of one line stand beside them', async () => {
+  const edges = [58, 128, 218, 318]
+  const placed = cellsAt(
+    [60, 130, 316],
+    10,
+    12,
+    18
+  )([
+    ['Fernández', '+44 986|6302702', '<49,802.52'],
+    ['Kowalska', '+44 20 7303|9848', '<29,344.59'],
+    ['Abernathy', '+49 221|555 0144', '<49,517.25']
+  ])
+  const decorate: Decorate = page => {
+    for (const y of [88, 118, 148, 178]) drawRule(page, edges[0]!, y, edges.at(-1)!, y)
+    for (const x of edges) drawRule(page, x, 88, x, 178)
+  }
+  assert.deepEqual(pageRows((await sourcesOf([placed], decorate))[0]!), [
+    ['Fernández', '+44 986 6302702', '49,802.52'],
+    ['Kowalska', '+44 20 7303 9848', '29,344.59'],
+    ['Abernathy', '+49 221 555 0144', '49,517.25']
+  ])
+})

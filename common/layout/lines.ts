@@ -280,16 +280,30 @@ export const isDivided = (before: Word, next: Word): boolean =>
 const isBrokenDate = (start: string, end: string): boolean =>
   /^\d{1,2}([./-])\d{1,2}\1\d{0,3}$/.test(start) && /^\d\d?([./-])\d\d?\1\d{4}$/.test(start + end)
 
+/** An e-mail address goes on before its "@", and behind it until its domain has a point. */
+const isBrokenAddress = (start: string, end: string): boolean =>
+  /[\p{L}\d]$/u.test(start)
+    ? /^@[\p{L}\d]/u.test(end) || /@[^.\s]+$/.test(start)
+    : /@([^\s]+-)?$/.test(start)
+
+const LONGEST_ADDRESS = 80
+
+/** Whether a line ends within a date, a number or an address, which has no space there. */
+export const isBrokenIn = (start: string, end: string): boolean =>
+  (/\d[-–/]$/.test(start) && /^\d/.test(end)) ||
+  isBrokenDate(start, end) ||
+  isBrokenAddress(start, end)
+
 /** What stands for a line's end; takes the hyphen off a broken word. */
 function lineJoint(last: StyledRun, next: Word, before?: Word): string {
   if (next.goesOn) return ''
   if (last.href && last.href === next.href && /\/\/\S*$/.test(last.text)) return ''
+  if (isBrokenIn(last.text.slice(-LONGEST_ADDRESS), next.text)) return ''
   if (/\p{L}-$/u.test(last.text.slice(-3)) && /^\p{L}/u.test(next.text)) {
     const head = last.text.slice(0, -1)
     if (!isCompound(head, next.text, before?.compounds)) last.text = head
     return ''
   }
-  if (isBrokenDate(last.text, next.text)) return ''
   const joint = last.text.slice(-1) + next.text[0]
   // Chinese and Japanese have no spaces; Korean does.
   return [...joint].every(isCjk) && !/\p{Script=Hangul}/u.test(joint) ? '' : ' '

@@ -169,31 +169,44 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
   return { kind: 'table', page: source.i, bb: box, xs, ys, rows } satisfies TableBlock
 }
 
-/** Tables of figures often have a rule only every few rows: there each line of figures begins a row. */
+/**
+ * Tables of figures often have a rule only every few rows: there each line of figures begins a row, unless most of what
+ * the rules enclose has cells of one line beside those of several.
+ */
 function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): number[] {
-  const hasFigures = (line: TextLine) => {
+  const textsOf = (line: TextLine) => {
     const texts = new Map<number, string>()
     for (const { x, w, words } of line.phrases) {
       const column = slotOf(xs, x + w / 2)
       texts.set(column, (texts.get(column) ?? '') + textOfWords(words))
     }
-    return (
-      texts.size > 1 && [...texts.values()].some(text => /\d/.test(text) && !/\p{L}/u.test(text))
-    )
+    return texts
   }
-  const added = ruled.slice(1).flatMap((bottom, r) => {
+  const slabs = ruled.slice(1).flatMap((bottom, r) => {
     const lines = linesOf(
       phrases.filter(({ y, h, angle }) => !angle && y + h / 2 >= ruled[r] && y + h / 2 < bottom)
     )
-    const figured = lines.filter(hasFigures)
-    if (figured.length < 2) return []
-    return lines.slice(1).flatMap((line, i) => {
+    const texts = lines.map(textsOf)
+    const figured = lines.filter(
+      (_, i) =>
+        texts[i]!.size > 1 &&
+        [...texts[i]!.values()].some(text => /\d/.test(text) && !/\p{L}/u.test(text))
+    )
+    return figured.length > 1 ? [{ lines, figured, texts }] : []
+  })
+  // What many rows have in common may stand in the first column.
+  const areCells = slabs.filter(({ texts }) =>
+    xs.some((_, c) => c > 0 && texts.filter(line => line.has(c)).length === 1)
+  )
+  if (slabs.length > 1 && 3 * areCells.length > 2 * slabs.length) return ruled
+  const added = slabs.flatMap(({ lines, figured }) =>
+    lines.slice(1).flatMap((line, i) => {
       const gap = line.y - bottomOf(lines[i])
       // What reaches into the line above stands beside it: a name of two lines, or a broken date.
       const isApart = gap > -OVERLAP * line.size
       const isRow = isApart && figured.indexOf(line) > 0
       return isRow || gap > 0.6 * line.size ? line.y - gap / 2 : []
     })
-  })
+  )
   return [...ruled, ...added].sort((a, b) => a - b)
 }

@@ -2,7 +2,7 @@
 import { listMarkerOf } from '../list-markers'
 import type { Rect } from '../rects'
 import { bottomOf, rightOf, unionRects } from '../rects'
-import { cellText, lineOf, linesOf, readsFromRight, runsOf } from './lines'
+import { cellText, isBrokenIn, lineOf, linesOf, readsFromRight, runsOf } from './lines'
 import type { Align, TableCell, TextLine } from './model'
 import { fillBehind } from './paragraphs'
 import type { PageSource, Phrase } from './source-types'
@@ -44,7 +44,7 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
     const isApart = above && (hasTabs(above) || hasTabs(line))
     if (
       !above ||
-      hasRoom ||
+      (hasRoom && !isBrokenIn(above.text, line.text)) ||
       isApart ||
       line.y - bottomOf(above) > 0.7 * line.size ||
       listMarkerOf(line.text)

@@ -10,6 +10,8 @@ export interface Stretch {
 /** The stretch that a column's cells cover, and the lines that have one of them. */
 interface Column extends Stretch {
   lines: Set<TextLine>
+  /** It has the currency's signs of the figures beside it, as accounts are set. */
+  isSigns: boolean
 }
 
 /** By how much two stretches share the page's width. */
@@ -27,17 +29,18 @@ function widen(column: Stretch, by: Stretch): void {
  * first, and their narrow ones, so that a heading over several columns doesn't melt them into one.
  */
 export function findColumns(lines: TextLine[]): Column[] {
-  const cells = lines.flatMap(line => line.cells.map(({ x, w }) => ({ x, w, line })))
+  const cells = lines.flatMap(line => line.cells.map(({ x, w, text }) => ({ x, w, text, line })))
   let columns: Column[] = []
   const shareLine = (a: Column, b: Column) => [...a.lines].some(line => b.lines.has(line))
   const absorb = (into: Column, other: Column) => {
     widen(into, other)
     for (const line of other.lines) into.lines.add(line)
+    into.isSigns &&= other.isSigns
     columns = columns.filter(column => column !== other)
   }
   cells.sort((a, b) => b.line.cells.length - a.line.cells.length || a.w - b.w)
-  for (const { x, w, line } of cells) {
-    const own = { x, w, lines: new Set([line]) }
+  for (const { x, w, text, line } of cells) {
+    const own = { x, w, lines: new Set([line]), isSigns: /^\p{Sc}$/u.test(text) }
     const met = columns.filter(column => overlap(column, own) > 0)
     if (!met.length) columns.push(own)
     else if (!met.some((a, i) => met.slice(i + 1).some(b => shareLine(a, b))))
@@ -50,7 +53,8 @@ export function findColumns(lines: TextLine[]): Column[] {
   for (let i = 0; i + 1 < columns.length; i++) {
     const [heading, next] = columns.slice(i)
     const isAlone = heading.lines.size === 1 && isHeading(heading, next)
-    if (isAlone && !shareLine(heading, next)) absorb(heading, next)
+    if ((isAlone && !shareLine(heading, next)) || (heading.isSigns && !next.isSigns))
+      absorb(heading, next)
   }
   return columns
 }

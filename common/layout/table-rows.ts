@@ -8,7 +8,7 @@ import { columnAt, overlap, type Stretch } from './table-columns'
 
 /** A figure with its unit, a date, or the stroke that stands for none. "1st" and "2. Hj." are names. */
 export const FIGURE =
-  /^(?!\d+(?:st|nd|rd|th|\. \p{L}.*)$)(?:[^\p{L}]*(?:\p{L}{1,3}\.? )?[^\p{L}]*\d[^\p{L}]*(?:(?<!-)\p{L}{1,3}\.?)?|[-–—])$/u
+  /^(?!\d+(?:st|nd|rd|th|\. \p{L}.*)$)(?:[^\p{L}]*(?:\p{L}{1,3}\.? )?[^\p{L}]*\d[^\p{L}]*(?:(?<!-)\p{L}{1,3}\.?)?|\([^\p{L}]*\d \p{L}{1,3}\.?\)|[-–—])$/u
 /** Of the cells of a column of figures, so many are some. */
 const MOST = 0.6
 /** In ems: by how much the lines of one cell are closer to each other than rows. */
@@ -29,6 +29,8 @@ const SPACE = 0.3
 /** A line's cells, by their columns. */
 type Slots = Map<number, TextCell[]>
 
+const textOf = (cells: TextCell[]) => cells.map(({ text }) => text).join(' ')
+
 /** Lines that lie below each other, and how much room is above each of them. */
 interface Lines {
   lines: TextLine[]
@@ -41,6 +43,8 @@ interface Lines {
   rests: Set<number>
   /** The columns in which each of them doesn't go on with the text above. */
   anew: Set<number>[]
+  /** The further lines of a cell stand below the row's figures, as far as the room between lines tells. */
+  areBelow: boolean
 }
 
 /**
@@ -52,16 +56,22 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const rooms = roomsAbove(lines, columns)
   const anchors = anchorsOf(slots, columns.length)
   const anew = anewIn(slots)
-  const all = { lines, slots, rooms, anchors, anew, rests: restsOf(slots, anchors, anew) }
+  const own = { lines, slots, rooms, anchors, anew, rests: restsOf(slots, anchors, anew) }
   const middle = ({ y, h }: TextLine) => y + h / 2
   const isBelowRule = (i: number) =>
     levels.some(y => y > middle(lines[i - 1]!) && y < middle(lines[i]!))
   const slabs = partedAt([...lines.keys()], i => i > 0 && isBelowRule(i))
-  const least = roomOfRows(slabs, all)
+  const steps = stepsOf(slabs, own).filter(({ room }) => room > -OVERLAP)
+  const least = roomOfRows(steps)
+  const told = steps.filter(({ at, to }) => at !== undefined && !anchors.has(to - 1))
+  const areBelow = 2 * told.filter(({ at, to }) => at === to).length > told.length
+  const all = { ...own, areBelow }
   const isWhole = isRowEach(slabs, all)
-  const rows = slabs.flatMap((slab, s) =>
-    isWhole ? (s ? [slab] : withNames(slab, all)) : rowsWithin(slab, least, all)
-  )
+  const rows = slabs.flatMap((slab, s) => {
+    if (isWhole && isStaggered(slab, all)) return slab.map(i => [i])
+    if (!isWhole || hasRows(slab, all)) return rowsWithin(slab, least, all)
+    return s ? [slab] : withNames(slab, all)
+  })
   return rows.map(row => row.map(i => lines[i]!))
 }
 
@@ -73,28 +83,51 @@ function partedAt(lines: number[], isFirst: (i: number) => boolean): number[][] 
   return parts
 }
 
+/** How many lines there are in each column. */
+function heightsOf(slab: number[], slots: Slots[]): number[] {
+  const counts = new Map<number, number>()
+  for (const i of slab) for (const c of slots[i]!.keys()) counts.set(c, (counts.get(c) ?? 0) + 1)
+  return [...counts.values()]
+}
+
+/** Whether lines that follow each other closely have no column in common: a heading stands between them. */
+const isStaggered = (slab: number[], { lines, slots }: Lines): boolean =>
+  slab.length > 1 &&
+  Math.max(...heightsOf(slab, slots)) === 1 &&
+  slab.slice(1).every(i => {
+    const room = (lines[i]!.y - bottomOf(lines[i - 1]!)) / lines[i]!.size
+    return room > -OVERLAP && room < 1
+  })
+
+/** Whether there are figures below each other, and no cell of one line beside them: the rule is an edge of shaded rows. */
+const hasRows = (slab: number[], { slots, anchors }: Lines): boolean =>
+  !heightsOf(slab, slots).includes(1) && slab.filter(i => anchors.has(i)).length > 1
+
 /** Whether a rule follows each row, so that a cell of one line stands beside those of several. */
 function isRowEach(slabs: number[][], { slots, anew }: Lines): boolean {
   if (slabs.length < 3) return false
   const areRows = ([, ...later]: number[]) =>
     2 * later.filter(i => anew[i]!.size > 1).length > later.length
   if (slabs.some(areRows)) return false
-  const heights = slabs.map(slab => {
-    const counts = new Map<number, number>()
-    for (const i of slab) for (const c of slots[i]!.keys()) counts.set(c, (counts.get(c) ?? 0) + 1)
-    return [...counts.values()]
-  })
+  const heights = slabs.map(slab => heightsOf(slab, slots))
   const tall = heights.filter(counts => counts.some(count => count > 1))
   const single = tall.filter(counts => counts.includes(1))
   return 3 * single.length >= 2 * tall.length
 }
+
+/** A narrow column breaks dates and phone numbers behind a hyphen. "4,20-" is an amount. */
+const isBroken = (above: string | undefined, text: string): boolean =>
+  !!above && /(?:^(?:19|20)\d\d|[-)] ?\d+)-$/.test(above) && /^\d/.test(text)
 
 /** The lines with a figure in a column that has hardly anything else. */
 function anchorsOf(slots: Slots[], columns: number): Set<number> {
   const anchors = new Set<number>()
   for (let c = 0; c < columns; c++) {
     const own = [...slots.keys()].filter(i => slots[i]!.has(c))
-    const figured = own.filter(i => slots[i]!.get(c)!.every(({ text }) => FIGURE.test(text)))
+    const texts = own.map(i => textOf(slots[i]!.get(c)!))
+    const isFigure = (_: number, k: number) =>
+      FIGURE.test(texts[k]!) && !isBroken(texts[k - 1], texts[k]!)
+    const figured = own.filter(isFigure)
     // The column's name is none.
     if (figured.length > 1 && figured.length >= MOST * (own.length - 1))
       for (const i of figured) anchors.add(i)
@@ -124,7 +157,6 @@ function roomsAbove(lines: TextLine[], columns: Stretch[]): number[] {
 
 /** Whether a line only goes on with words of the lines above it. */
 function goesOn(i: number, { slots }: Lines): boolean {
-  const textOf = (cells: TextCell[]) => cells.map(({ text }) => text).join(' ')
   return [...slots[i]!].every(([c, cells]) => {
     const above = slots.slice(0, i).findLast(slot => slot.has(c))
     // Addresses begin with small letters, too.
@@ -149,7 +181,8 @@ export function anewIn(slots: Slots[]): Set<number>[] {
       .findLast(slot => slot.has(c))
       ?.get(c)
       ?.at(-1)
-    if (!above || isMidSentence(above.text, cell!.text)) return false
+    if (!above || isMidSentence(above.text, cell!.text) || isBroken(above.text, cell!.text))
+      return false
     if ([above, cell!].every(({ text }) => isCode(text))) return true
     const [word] = cell!.words
     const room = (ends.get(c) ?? 0) - rightOf(above) - SPACE * word!.look.size
@@ -158,13 +191,31 @@ export function anewIn(slots: Slots[]): Set<number>[] {
   return slots.map((slot, i) => new Set([...slot.keys()].filter(c => isAnew(i, c, slot.get(c)!))))
 }
 
-/** How much room rows have between them at least: the widest between two lines with figures is one between rows. */
-function roomOfRows(slabs: number[][], { rooms, anchors }: Lines): number {
-  const widest = slabs.flatMap(slab => {
+/** The widest room between two lines with figures is one between rows. */
+interface Step {
+  room: number
+  /** The line below it, unless others have as much room above them. */
+  at?: number
+  to: number
+}
+
+const stepsOf = (slabs: number[][], { rooms, anchors }: Pick<Lines, 'rooms' | 'anchors'>): Step[] =>
+  slabs.flatMap(slab => {
     const own = slab.filter(i => anchors.has(i))
-    return own.slice(1).map((to, k) => Math.max(...rooms.slice(own[k]! + 1, to + 1)))
+    return own.slice(1).map((to, k) => {
+      const between = slab.filter(i => i > own[k]! && i <= to)
+      const room = Math.max(...between.map(i => rooms[i]!))
+      const [at, ...others] = between.filter(i => rooms[i]! > room - CLOSER)
+      return { room, to, at: others.length ? undefined : at }
+    })
   })
-  const apart = widest.filter(room => room > -OVERLAP).sort((a, b) => a - b)
+
+/** How much room rows have between them at least. */
+function roomOfRows(steps: Step[]): number {
+  const clear = steps.filter(({ at }) => at !== undefined)
+  const apart = (clear.length > 2 && 2 * clear.length > steps.length ? clear : steps)
+    .map(({ room }) => room)
+    .sort((a, b) => a - b)
   return apart[Math.floor(apart.length / 10)] ?? Number.POSITIVE_INFINITY
 }
 
@@ -184,12 +235,12 @@ function isHeaded(i: number, { lines, slots, rooms, anchors }: Lines): boolean {
 }
 
 /** Where a row begins between two lines that belong to different ones. */
-function widestRoom(from: number, to: number, { rooms, rests }: Lines): number {
+function widestRoom(from: number, to: number, { rooms, rests, areBelow }: Lines): number {
   let best = from + 1
   for (let i = best; i <= to; i++) {
     const isWider = rooms[i]! > rooms[best]! + CLOSER
     const isAsWide = rooms[i]! > rooms[best]! - CLOSER
-    if (isWider || (isAsWide && rests.has(best) && !rests.has(i))) best = i
+    if (isWider || (isAsWide && !rests.has(i) && (areBelow || rests.has(best)))) best = i
   }
   return best
 }
@@ -201,10 +252,11 @@ function widestRoom(from: number, to: number, { rooms, rests }: Lines): number {
 function restsOf(slots: Slots[], anchors: Set<number>, anew: Set<number>[]): Set<number> {
   const found = new Set<number>()
   const isUsual = (texts: string[], test: (text: string) => boolean) =>
-    texts.filter(test).length >= Math.max(2, MOST * anchors.size)
+    texts.filter(test).length >= Math.max(2, MOST * (anchors.size || texts.length))
   for (const c of new Set(slots.flatMap(slot => [...slot.keys()]))) {
     const own = [...slots.keys()].filter(i => slots[i]!.has(c))
     const texts = own.map(i => slots[i]!.get(c)!.at(0)!.text)
+    for (const [k, i] of own.entries()) if (isBroken(texts[k - 1], texts[k]!)) found.add(i)
     const beginAnew = isUsual(texts, text => /^[^\p{Ll}(]*\p{Lu}/u.test(text))
     const areSentences = isUsual(texts, endsSentence)
     for (const [k, text] of texts.entries()) {
@@ -230,10 +282,17 @@ function withNames(slab: number[], all: Lines): number[][] {
 
 /** Of texts alone, each line is a row, unless it goes on below a cell. */
 function textRows(slab: number[], all: Lines): number[][] {
-  const { rooms, slots, lines } = all
+  const { rooms, slots, lines, rests } = all
   const isRow = (i: number) => slots[i]!.size > 1
-  const steps = slab.filter(i => i > slab[0]! && isRow(i) && isRow(i - 1) && !goesOn(i, all))
+  /** All of its cells may go on with others: where they are closer to those than rows are, they do. */
+  const mayGoOn = (i: number) =>
+    rests.has(i) &&
+    [...slots[i]!.values()].every(([cell]) => /^[\p{Ll}(](?!\S*[@/\\])/u.test(cell!.text))
+  const steps = slab.filter(
+    i => i > slab[0]! && isRow(i) && isRow(i - 1) && !goesOn(i, all) && !mayGoOn(i)
+  )
   const least = steps.length > 1 ? Math.min(...steps.map(i => rooms[i]!)) : 0
+  const isRest = (i: number) => goesOn(i, all) || (mayGoOn(i) && rooms[i]! < least - CLOSER)
   /** Below a cell that isn't the first one of its row. */
   const isBelow = (i: number) => {
     const [[column, [cell]]] = [...slots[i]!] as [[number, TextCell[]]]
@@ -245,7 +304,7 @@ function textRows(slab: number[], all: Lines): number[][] {
   }
   const isPart = (i: number) =>
     rooms[i]! < -OVERLAP ||
-    goesOn(i, all) ||
+    isRest(i) ||
     (!isRow(i) && lines[i]!.cells.length === 1 && (isBelow(i) || rooms[i]! < least - CLOSER))
   return partedAt(slab, i => !isPart(i))
 }

@@ -333,6 +333,12 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Music | 4=4 | 5=5`
   ],
   [
+    'the sum of a row tells what parts its thousands',
+    '',
+    `Lamps | 541=541 | 850=850 | 1.028=1028 | 2.419=2419
+     Chairs | 678=678 | 849=849 | 1.153=1153 | 2.680=2680`
+  ],
+  [
     'another table has columns of its own',
     'de',
     `Ort | Umsatz

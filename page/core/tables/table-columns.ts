@@ -3,7 +3,7 @@ import type { Table } from './csv'
 import { mostOf, type SignCount, tellsSign } from './decimal-signs'
 import { kindOf } from './heads'
 import { isNameOfNumbers } from './identifiers'
-import { type PrintedAmount, readPrinted } from './printed-amounts'
+import { type DecimalSign, type PrintedAmount, readPrinted } from './printed-amounts'
 
 export interface Row {
   /** The table that it is read from, and its place there. */
@@ -113,6 +113,27 @@ export interface TableColumns {
   width: number
 }
 
+/** So many figures at most are added up. */
+const LONGEST_SUM = 40
+
+/** "4.529" behind 4.105, 224 and 200 is their sum, and a thousand then. Decimals alone would add up as well. */
+function signsOfSums(amounts: PrintedAmount[]): DecimalSign[] {
+  const centsOf = ({ whole, decimals, isNegative }: PrintedAmount) =>
+    Math.round(Number(`${whole || 0}.${decimals || 0}`) * 100) * (isNegative ? -1 : 1)
+  return amounts.flatMap((total, i) => {
+    if (!total.isAmbiguous || i < 2) return []
+    const wanted = centsOf(total)
+    let sum = 0
+    let isPlain = false
+    for (let k = i - 1; k >= Math.max(0, i - LONGEST_SUM); k--) {
+      sum += centsOf(amounts[k]!)
+      isPlain ||= !amounts[k]!.isAmbiguous && amounts[k]!.whole.length > 1
+      if (sum === wanted && isPlain && i - k > 1) return total.digits.includes('.') ? ',' : '.'
+    }
+    return []
+  })
+}
+
 function readPart({ rows }: Part): TableColumns {
   const columns: Column[] = []
   const signs = { '.': 0, ',': 0 }
@@ -144,6 +165,9 @@ function readPart({ rows }: Part): TableColumns {
       if (amount && hasFigures) column.hasFigures = true
     }
   }
+  const inRows = rows.map(({ amounts }) => amounts.filter(amount => !!amount))
+  const inColumns = columns.map(column => figuresIn(column).map(({ amount }) => amount))
+  for (const sign of [...inRows, ...inColumns].flatMap(signsOfSums)) signs[sign]++
   return { columns, names, signs, width }
 }
 
