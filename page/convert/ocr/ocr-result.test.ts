@@ -52,6 +52,20 @@ test('a word that was hardly read stays among sure ones, where a bullet or a spe
   assert.equal(unread, 2)
 })
 
+test('an address that stands alone is kept, however unsurely it was read', () => {
+  const { words } = read(
+    line(10, [
+      ['fiona.', 0, 8],
+      ['fitzgerald@accounts.example', 50, 8]
+    ]),
+    line(30, [['eeSS', 0, 8]])
+  )
+  assert.deepEqual(
+    words.map(({ text }) => text),
+    ['fiona.', 'fitzgerald@accounts.example']
+  )
+})
+
 test('figures that recognition overlooked stand in their rows, also on a tilted page', () => {
   const row = (top: number) => {
     const words = line(top, [

@@ -53,6 +53,8 @@ const LEAST_CONFIDENCE = 25
 const SURE = 75
 /** A single one may be a bullet or a tick box. */
 const SEVERAL_LETTERS = /[\p{L}\p{N}].*[\p{L}\p{N}]/u
+/** No speck looks like this. An address is read as surely as its worst letter. */
+const LONG_WORD = /[\p{L}\p{N}@._-]{12}/u
 /** Shares of a line's height, for lines that report no baseline or row height. */
 const DESCENT = 0.22
 const ROW_HEIGHT = 1.1
@@ -62,7 +64,7 @@ export function resultOf(blocks: TesseractBlock[], text: string): OcrResult {
   let unread = 0
   for (const line of blocks.flatMap(block => block.paragraphs).flatMap(({ lines }) => lines)) {
     const words: OcrWord[] = []
-    const isWriting = isMostlySure(line)
+    const isWriting = isMostlySure(line) || line.words.some(({ text }) => LONG_WORD.test(text))
     for (const { text, confidence: conf, bbox } of line.words) {
       if (!text.trim()) continue
       if (conf < LEAST_CONFIDENCE && !(isWriting && SEVERAL_LETTERS.test(text))) unread++
