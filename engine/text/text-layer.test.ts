@@ -52,7 +52,7 @@ test('an address that recognition parted where there is no blank is one word', (
     const words = [
       { text: 'ann.lee', ...at(50) },
       { text: '@post.example', ...at(91) },
-      { text: 'Leeds', ...at(132) }
+      { text: 'Leeds', ...at(134) }
     ]
     OPS.addOcrText(docs, 'doc', 0, words)
     reopen()

@@ -21,12 +21,13 @@ const EMPTY_GLYPH = 1
 /** What readers take for its extents, in ems. */
 export const GLYPH = { advance: 0.5, ascent: 0.88, descent: 0.24 }
 
-/** Text recognition often parts an address before its "@" or behind a dot, where no blank is: spaces are wider, in ems. */
-const LEAST_SPACE = 0.08
-/** There is more paper round the "@" itself. */
-const LEAST_AT_SIGN = 0.15
 /** Spaces in ems, and how much wider than usual they may be. */
 const [USUAL_SPACE, WIDEST] = [0.28, 1.7]
+/**
+ * Text recognition often parts an address before its "@" or behind a dot, where no blank is: the paper there is this
+ * much narrower than usual spaces.
+ */
+const NARROWEST = 0.45
 /** The gaps on either side that tell whether a line is justified. */
 const AROUND = 3
 
@@ -68,21 +69,22 @@ export function makeWords(
   const { m, mem } = engine
   const font = loadLayerFont(engine, docPtr, glyphless!, words)
   const places = words.map(word => word.baseline ?? baselineIn(word))
-  const isSpaced = spaces ?? spacesAfter(words, places)
+  const gaps = spaces ? [] : gapsAfter(words, places)
   try {
     for (const [i, word] of words.entries()) {
       const { angle, length, size, ...origin } = places[i]
       const object = m.FPDFPageObj_CreateTextObj(docPtr, font, size)
       if (!object) continue
       const letters = [...word.text].length
-      const codes = Uint32Array.from(isSpaced[i] ? `${word.text} ` : word.text, char => {
+      const isSpaced = spaces?.[i] ?? gaps[i]?.isSpace
+      const codes = Uint32Array.from(isSpaced ? `${word.text} ` : word.text, char => {
         const code = char.codePointAt(0)!
         return code > 0xffff ? UNKNOWN : code
       })
       mem.withBytes(new Uint8Array(codes.buffer), ptr =>
         m.FPDFText_SetCharcodes(object, ptr, codes.length)
       )
-      const sx = length / (letters * GLYPH.advance * size)
+      const sx = (length + (gaps[i]?.toRest ?? 0)) / (letters * GLYPH.advance * size)
       placeText(engine, geo, object, origin, { mode: INVISIBLE, sx, angle })
       add(object, word)
     }
@@ -91,25 +93,33 @@ export function makeWords(
   }
 }
 
-/**
- * Whether the next word follows in the same sentence. Where the cell of another column does, there is no space:
- * readers of tables tell cells from words by that.
- */
-function spacesAfter(words: OcrWord[], places: WordBaseline[]): boolean[] {
+interface Gap {
+  /**
+   * Whether the next word follows in the same sentence. Where the cell of another column does, there is no space:
+   * readers of tables tell cells from words by that.
+   */
+  isSpace: boolean
+  /** How far it is to the rest of the same word. Readers take any such gap for a space. */
+  toRest: number
+}
+
+function gapsAfter(words: OcrWord[], places: WordBaseline[]): Gap[] {
   const gaps = places.map((place, i) => {
     const next = places[i + 1]
     return next ? gapBetween(place, next) : null
   })
-  const isText = (i: number) => [i, i + 1].every(at => /\p{L}{2}/u.test(words[at].text))
+  const isText = (i: number) =>
+    /\p{L}{2}[^@.]*$/u.test(words[i].text) && /^[^@]*\p{L}{2}/u.test(words[i + 1].text)
   const texts = gaps.map((gap, i) => (gap !== null && isText(i) ? gap : null))
   const usual = median(texts.filter(gap => gap !== null)) ?? USUAL_SPACE
   return gaps.map((gap, i) => {
-    const isAtSign = words[i].text.endsWith('@') || words[i + 1]?.text.startsWith('@')
-    if (gap === null || Math.abs(gap) < (isAtSign ? LEAST_AT_SIGN : LEAST_SPACE)) return false
+    if (gap === null) return { isSpace: false, toRest: 0 }
+    if (Math.abs(gap) < NARROWEST * usual) return { isSpace: false, toRest: gap * places[i].size }
     // The spaces of a line that is justified are all wide.
     const near = texts.slice(Math.max(0, i - AROUND), i + AROUND + 1).filter(it => it !== null)
     const isJustified = near.length > AROUND && Math.max(...near) < WIDEST * Math.min(...near)
-    return gap < WIDEST * (isJustified ? Math.max(...near) : usual)
+    const isSpace = gap < WIDEST * (isJustified ? Math.max(...near) : usual)
+    return { isSpace, toRest: 0 }
   })
 }
 
