@@ -212,7 +212,7 @@ export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
       const goesOn = () =>
         mayGoOn(above!, line, lines.at(-1)!) ||
         (breaksAnywhere && /\p{L}$/u.test(above!.text) && /^\p{L}/u.test(line.text))
-      return { ranges: line.ranges, isBroken: isFull[i]! && goesOn() }
+      return { ranges: line.ranges, isBroken: isFull[i]! && !beginsAnew(above!, line) && goesOn() }
     })
   })
 }
@@ -329,6 +329,10 @@ const ADDRESS = /(?:\w@|:\/\/|www\.)\S*$/
 export const hasAddressAtEnd = ({ chars }: BoxedText): boolean =>
   /(?:\w@|:\/\/|www\.)\S*\s*\n/.test(chars.join(''))
 
+/** No word goes on with a capital behind a small letter. */
+const beginsAnew = (line: Piece, below: Piece) =>
+  /[\p{Ll}.]$/u.test(line.text) && /^\p{Lu}/u.test(below.text)
+
 /** A word that is too long for its cell mostly has the line to itself. */
 function mayGoOn(line: Piece, below: Piece, lastOfCell: Piece): boolean {
   const end = /\S+$/.exec(line.text)![0]
@@ -340,8 +344,7 @@ function mayGoOn(line: Piece, below: Piece, lastOfCell: Piece): boolean {
   if (end === line.text && /^\d{1,4}$/.test(end) && /^\d/.test(start)) return false
   // An amount and its currency.
   if (/\d$/.test(end) && /^\p{Sc}$/u.test(below.text)) return true
-  const endsSentence = /\.$/.test(end) && /^\p{Lu}/u.test(start)
-  if (endsSentence || /[,;!?)}\]>]$/.test(end)) return false
+  if (/[,;!?)}\]>]$/.test(end)) return false
   // An address fills most of its line.
   return end === line.text || (2 * end.length > line.text.length && ADDRESS.test(end))
 }

@@ -35,7 +35,7 @@ const IS_TALL = /[\p{Lu}\p{N}bdfhkl&?!%$€£]/u
 const IS_SMALL = /^[acemnorsuvwxz.,:]+$/
 /** What upright rules are taken for. */
 const LIKE_RULES = /^[|Il1!()[\]{}]{1,2}$/
-const HANGS = /[gjpqy,;()[\]{}Q]/
+const HANGS = /[gjpqy@,;()[\]{}Q]/
 /** Marks that are lower, in ems, are points, dashes and accents. */
 const LETTER = 0.3
 /** How far a letter's lower edge may be from the baseline, in ems, to tell where that runs. */
