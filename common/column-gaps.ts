@@ -62,8 +62,8 @@ function columnGap(text: BoxedText): number {
   return gap
 }
 
-/** In parts of the line's height: the blanks of a justified line differ by no more. */
-const SAME_GAP = 0.1
+/** In parts of the widest: the blanks of a justified line differ by no more. On scans, words end where they were read. */
+const SAME_GAP = 0.15
 
 /** Whether a line is stretched: its words are parted by one typed blank each, all equally wide. */
 function isJustified(text: BoxedText, i: number): boolean {
@@ -78,6 +78,6 @@ function isJustified(text: BoxedText, i: number): boolean {
     if (chars[at - 1] === ' ' || chars[at + 1] === ' ') return false
     gaps.push(boxes[4 * at + 4]! - boxes[4 * at - 4]! - boxes[4 * at - 2]!)
   }
-  const height = boxes[4 * i - 1]!
-  return gaps.length > 1 && Math.max(...gaps) - Math.min(...gaps) < SAME_GAP * height
+  const widest = Math.max(...gaps)
+  return gaps.length > 1 && widest - Math.min(...gaps) < SAME_GAP * widest
 }

@@ -155,14 +155,19 @@ export function packedPageText(doc: OpenDocument, page: number): PackedPageText 
   return { ...text, chars: text.chars.join('\0') }
 }
 
+/** On a scan that lies this much askew, the next line begins hardly lower than a line ends. It is a slope. */
+const TILT = 0.03
+/** In heights of a line: no word of the same line lies so much lower. */
+const NEXT_LINE = 0.2
+
 /**
  * On a page with text in two directions, such as a table lying across it under an upright heading,
- * PDFium ends lines with a space. Where the next character lies back to the left on another row, a
- * line has ended.
+ * PDFium ends lines with a space. On a tilted page, it takes the end of a line for one. Where the next
+ * character lies back to the left on another row, a line has ended.
  */
 function restoreBreaks({ n, chars, boxes, flags, angles, heights }: PageText): void {
   for (let i = 1; i < n - 1; i++) {
-    if (chars[i] !== ' ' || flags[i] !== GENERATED) continue
+    if (chars[i] !== ' ' || flags[i] & HYPHEN) continue
     if (!(flags[i - 1] & flags[i + 1] & HAS_BOX)) continue
     const at = i * 4
     const [x, y, w, h] = [boxes[at - 4], boxes[at - 3], boxes[at - 2], boxes[at - 1]]
@@ -181,7 +186,9 @@ function restoreBreaks({ n, chars, boxes, flags, angles, heights }: PageText): v
       if (Math.abs(angles![i + 1] - angle!) > SAME_ANGLE || (isBack && isBeside)) chars[i] = '\n'
       continue
     }
-    if (nextX + nextW <= x && (nextY >= y + h / 2 || nextY + nextH <= y + h / 2)) chars[i] = '\n'
+    if (nextX + nextW > x) continue
+    const below = Math.max(NEXT_LINE * h, h / 2 - TILT * (x - nextX))
+    if (nextY >= y + below || nextY + nextH <= y + h / 2) chars[i] = '\n'
   }
 }
 
