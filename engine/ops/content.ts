@@ -35,13 +35,13 @@ import { stopWork } from '../pacing'
 import { charactersWithoutFont } from '../text/appearance-fonts'
 import { missingCharacters } from '../text/font-choice'
 import { addText, measureText } from '../text/text'
-import { addOcrText, needsOcr } from '../text/text-layer'
+import { addOcrText, hasTextLayer, needsOcr } from '../text/text-layer'
 import { typeset } from '../text/typeset'
 import { replaceWord } from '../text/word-correction'
 import { apart, atOnce, inSteps } from './table'
 
 export const engineContentOps = {
-  ...atOnce({ objects, objectsFrom, needsOcr }, 'endsSoon'),
+  ...atOnce({ objects, objectsFrom, needsOcr, hasTextLayer }, 'endsSoon'),
   ...atOnce({
     pageFonts,
     setObjectsActive,

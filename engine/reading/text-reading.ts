@@ -157,8 +157,8 @@ export function packedPageText(doc: OpenDocument, page: number): PackedPageText 
 
 /** On a scan that lies this much askew, the next line begins hardly lower than a line ends. It is a slope. */
 const TILT = 0.03
-/** In heights of a line: no word of the same line lies so much lower. */
-const NEXT_LINE = 0.2
+/** In heights of a line: no word of the same line lies so much lower, nor so far back behind a space that was typed. */
+const [NEXT_LINE, FAR_BACK] = [0.2, 5]
 
 /**
  * On a page with text in two directions, such as a table lying across it under an upright heading,
@@ -186,7 +186,7 @@ function restoreBreaks({ n, chars, boxes, flags, angles, heights }: PageText): v
       if (Math.abs(angles![i + 1] - angle!) > SAME_ANGLE || (isBack && isBeside)) chars[i] = '\n'
       continue
     }
-    if (nextX + nextW > x) continue
+    if (nextX + nextW > x - (flags[i] & GENERATED ? 0 : FAR_BACK * h)) continue
     const below = Math.max(NEXT_LINE * h, h / 2 - TILT * (x - nextX))
     if (nextY >= y + below || nextY + nextH <= y + h / 2) chars[i] = '\n'
   }

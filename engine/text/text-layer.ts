@@ -24,10 +24,10 @@ export const GLYPH = { advance: 0.5, ascent: 0.88, descent: 0.24 }
 /** Spaces in ems, and how much wider than usual they may be. */
 const [USUAL_SPACE, WIDEST] = [0.28, 1.7]
 /**
- * Text recognition often parts an address before its "@" or behind a dot, where no blank is: the paper there is this
- * much narrower than usual spaces.
+ * Text recognition often parts an address before its "@" or behind a dot, where there is less paper than in a space.
+ * In parts of a usual one, and in ems at most.
  */
-const NARROWEST = 0.45
+const [NARROWEST, NARROW] = [0.45, 0.18]
 /** The gaps on either side that tell whether a line is justified. */
 const AROUND = 3
 
@@ -112,9 +112,10 @@ function gapsAfter(words: OcrWord[], places: WordBaseline[]): Gap[] {
     /\p{L}{2}[^@.]*$/u.test(words[i].text) && /^[^@]*\p{L}{2}/u.test(words[i + 1].text)
   const texts = gaps.map((gap, i) => (gap !== null && isText(i) ? gap : null))
   const usual = median(texts.filter(gap => gap !== null)) ?? USUAL_SPACE
+  const narrow = Math.min(NARROW, NARROWEST * usual)
   return gaps.map((gap, i) => {
     if (gap === null) return { isSpace: false, toRest: 0 }
-    if (Math.abs(gap) < NARROWEST * usual) return { isSpace: false, toRest: gap * places[i].size }
+    if (Math.abs(gap) < narrow) return { isSpace: false, toRest: gap * places[i].size }
     // The spaces of a line that is justified are all wide.
     const near = texts.slice(Math.max(0, i - AROUND), i + AROUND + 1).filter(it => it !== null)
     const isJustified = near.length > AROUND && Math.max(...near) < WIDEST * Math.min(...near)
@@ -173,6 +174,12 @@ export function dropHiddenText(doc: OpenDocument, page: number): number {
     return hidden.length
   })
 }
+
+/** Whether the page has text that was recognized in a picture. */
+export const hasTextLayer = (doc: OpenDocument, page: number): boolean =>
+  withPage(doc, page, ctx =>
+    objectsOf(doc.engine, ctx).some(object => isHiddenText(doc.engine, object))
+  )
 
 /** Other programs wrap their text layer in a form XObject. */
 function isHiddenText(engine: PdfEngine, object: number): boolean {

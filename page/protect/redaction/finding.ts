@@ -2,6 +2,7 @@
 import { hasAddressAtEnd, hasColumns } from '../../../common/cell-lines'
 import { ELLIPSIS } from '../../../common/cut-texts'
 import { mayHavePersonalData } from '../../../common/personal-data'
+import { asMeant, toFigureEnds, withLookAlikes } from '../../../common/recognized-text'
 import { matchedRanges, readingsOf } from '../../../common/text-readings'
 import { withPlainForms } from '../../../common/words-pattern'
 import type { Doc } from '../../core/document/doc'
@@ -54,28 +55,49 @@ export async function findForRedaction(
       const text = await searchableText(doc, page, unread)
       if (!doc.canDraw(page)) continue
       const plain = text?.chars.join('') ?? ''
+      const [isRecognized] = text
+        ? await read(page, async () => [await doc.engine.call('hasTextLayer', doc.id, page)])
+        : []
       const parts =
         text &&
-        (search.mayBeParted(plain) || mayHavePersonalData(plain, search.kinds)) &&
+        (isRecognized || search.mayBeParted(plain) || mayHavePersonalData(plain, search.kinds)) &&
         (hasColumns(text) || hasAddressAtEnd(text))
           ? await read(page, () => doc.engine.call('textParts', doc.id, page))
           : []
-      const readings = text && search.expressions.length ? readingsOf(text, parts) : []
+      // Recognition takes signs for others, and parts what belongs together.
+      const texts = text ? [text, ...(isRecognized ? asMeant(text) : [])] : []
+      const readings = search.expressions.length
+        ? texts.flatMap(text => readingsOf(text, parts))
+        : []
       // Figures of different columns are no phone number.
-      const inColumns = text && search.kinds.length ? readingsOf(text, parts, true) : []
+      const inColumns = search.kinds.length
+        ? texts.flatMap(text => readingsOf(text, parts, true))
+        : []
+      const lookAlikes = isRecognized && search.misread.length ? readings : []
       const allBoxes = await read(page, () => doc.engine.call('annotTexts', doc.id, page))
       const glyphTexts = await read(page, () => doc.engine.call('glyphTexts', doc.id, page))
       const innerTexts = await read(page, () => doc.engine.call('innerTexts', doc.id, page))
       const boxTexts = allBoxes.map(({ text }) => withPlainForms(text))
       const others = [...boxTexts, ...glyphTexts, ...innerTexts]
       const textsOf = (all: typeof readings) => [...all.map(({ text }) => text), ...others]
-      const texts = { forWords: textsOf(readings), forKinds: textsOf(inColumns) }
       const cut = readings.some(({ text }) => text.includes(ELLIPSIS)) ? search.ofCutWords() : []
       const own = { ...search, expressions: [...search.expressions, ...cut] }
-      const { words, kinds } = await matchInTime(matcher, texts, own, job.signal)
+      const all = {
+        forWords: textsOf(readings),
+        forKinds: textsOf(inColumns),
+        forMisread: lookAlikes.map(({ text }) => withLookAlikes(text))
+      }
+      const { words, kinds, misread } = await matchInTime(matcher, all, own, job.signal)
+      const inKinds = kinds.slice(0, inColumns.length)
       const ranges = matchedRanges(
-        [...readings, ...inColumns],
-        [...words.slice(0, readings.length), ...kinds.slice(0, inColumns.length)],
+        [...readings, ...inColumns, ...lookAlikes],
+        [
+          ...words.slice(0, readings.length),
+          ...(isRecognized
+            ? inKinds.map((own, i) => toFigureEnds(inColumns[i]!.text, own))
+            : inKinds),
+          ...misread
+        ],
         text?.chars ?? []
       )
       const inOthers = others.map((_, i) => [
@@ -108,8 +130,8 @@ export async function findForRedaction(
 
 async function matchInTime(
   matcher: Engine,
-  { forWords, forKinds }: { forWords: string[]; forKinds: string[] },
-  { expressions, kinds }: Pick<RedactSearch, 'expressions' | 'kinds'>,
+  texts: Record<'forWords' | 'forKinds' | 'forMisread', string[]>,
+  { expressions, kinds, misread }: Pick<RedactSearch, 'expressions' | 'kinds' | 'misread'>,
   signal: AbortSignal
 ) {
   signal.throwIfAborted()
@@ -123,8 +145,11 @@ async function matchInTime(
   signal.addEventListener('abort', stop)
   try {
     return {
-      words: await matcher.call('matchTexts', forWords, expressions),
-      kinds: await matcher.call('matchPersonalData', forKinds, kinds)
+      words: await matcher.call('matchTexts', texts.forWords, expressions),
+      kinds: await matcher.call('matchPersonalData', texts.forKinds, kinds),
+      misread: texts.forMisread.length
+        ? await matcher.call('matchTexts', texts.forMisread, misread)
+        : []
     }
   } catch (failure) {
     throw isTooSlow

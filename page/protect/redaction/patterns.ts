@@ -2,6 +2,7 @@
 import { cutWordsPattern } from '../../../common/cut-texts'
 import { partedWords } from '../../../common/parted-words'
 import type { PersonalKind } from '../../../common/personal-data'
+import { misreadPattern } from '../../../common/recognized-text'
 import { customExpression, type WordOptions, wordsPattern } from '../../../common/words-pattern'
 
 /** A search as it is typed, and saved under a name. */
@@ -31,6 +32,8 @@ export interface RedactSearch {
   expressions: RegExp[]
   /** For the words where a text is cut off. */
   ofCutWords: () => RegExp[]
+  /** What finds the words in recognized text, `withLookAlikes`. */
+  misread: RegExp[]
   /** Whether a text may have one of the words in parts, as a narrow cell breaks them. */
   mayBeParted(text: string): boolean
   kinds: PersonalKind[]
@@ -48,10 +51,19 @@ export function searchOf(list: RedactList, options: WordOptions): RedactSearch |
   const expressions = lines
     .map(line => new RegExp(wordsPattern(line, options).source, `${flags}u`))
     .concat(own)
+  // Whoever heeds capitals wants no other letters either.
+  const misread = options.matchCase
+    ? []
+    : lines.flatMap(line => {
+        const source = misreadPattern(line, options.wholeWords)
+        return source ? new RegExp(source, 'giu') : []
+      })
   const kinds = REDACT_PATTERNS.map(({ id }) => id).filter(id => list.pats.includes(id))
   const parted = lines.map(partedWords)
   const mayBeParted = (text: string) => parted.some(isParted => isParted(text))
   let cut: RegExp[] | undefined
   const ofCutWords = () => (cut ??= lines.flatMap(line => cutWordsPattern(line, options) ?? []))
-  return expressions.length || kinds.length ? { expressions, ofCutWords, mayBeParted, kinds } : null
+  return expressions.length || kinds.length
+    ? { expressions, misread, ofCutWords, mayBeParted, kinds }
+    : null
 }

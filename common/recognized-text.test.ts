@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { personalDataIn } from './personal-data'
+import { asMeant, misreadPattern, withLookAlikes } from './recognized-text'
+
+/** What was typed, what recognition reads, and whether that is it. */
+const WORDS: [typed: string, read: string, isIt: boolean][] = [
+  ['karim.lindqvist@lindqvist.example', 'karim.lindgvist@lindgqvist.example', true],
+  ['ada@long-company-name.example', 'ada@Ilong-company name.example', true],
+  ['elif.brandt@post.example', 'elif brandt®post. example', true],
+  ['Thistlewood', 'Thistiewood4', true],
+  ['Großmann', 'GroBmann', true],
+  ['anna.schmidt@post.example', 'anna.schmitt@post.example', false],
+  ['a.mueller@post.example', 'b.mueller@post.example', false],
+  ['Papadakis', 'Papadakisson', false],
+  ['Hall', 'Hail', false]
+]
+
+for (const [typed, read, isIt] of WORDS)
+  test(`"${read}" ${isIt ? 'is' : 'is not'} "${typed}", misread`, () => {
+    const source = misreadPattern(typed, true)
+    const text = withLookAlikes(`to ${read}, then`)
+    const [found] = source ? (new RegExp(source, 'iu').exec(text) ?? []) : []
+    assert.equal(found?.length ?? 0, isIt ? read.replace(/\d$/, '').length : 0)
+  })
+
+const ADDRESSES: [read: string, found: string][] = [
+  ['to ann.lee @post.example, then', 'ann.lee @post.example'],
+  ['to ann.lee®@post.example, then', 'ann.lee®@post.example'],
+  ['to ann. lee@post-office partners.example. Then', 'ann. lee@post-office partners.example'],
+  ['to ann.lee@post. example.com or', 'ann.lee@post. example.com'],
+  ['to ann@post.example www.post.example', 'ann@post.example'],
+  ['Call O161 496 0l82 now', 'O161 496 0l82'],
+  ['for S67,711.32 a year', 'S67,711.32']
+]
+
+for (const [read, found] of ADDRESSES)
+  test(`"${found}" is found where recognition has slipped`, () => {
+    const [meant] = asMeant({ chars: [...read] })
+    const text = meant ? meant.chars.join('') : read
+    const ranges = personalDataIn(text, ['email', 'phone', 'money'])
+    assert.deepEqual(
+      ranges.map(range => read.slice(...range)),
+      [found]
+    )
+  })

@@ -1,0 +1,79 @@
+// How recognized text may have been meant. Recognition takes signs for others that look like them, and parts addresses
+// and figures where no blank is. All texts keep their length here, so that a match lies where it was found.
+import { asSuperscript } from './raised-digits'
+import { asWholeWord, withPlainForms } from './words-pattern'
+
+type Range = [start: number, end: number]
+
+/** Signs that are taken for each other, in words of capitals and small letters alike. The last one stands for all. */
+const LOOK_ALIKES: [RegExp, string][] = [
+  [/[iIıİL1|]/g, 'l'],
+  [/[qQG]/g, 'g'],
+  [/[uUV]/g, 'v'],
+  [/[0O]/g, 'o']
+]
+
+/** The number of a footnote, which recognition can't tell from a digit of the word. */
+const NOTE = /(?<=\p{L}{3})\d{1,2}(?![\p{L}\d])/gu
+
+const withRaisedNotes = (text: string) => text.replace(NOTE, asSuperscript)
+
+export const withLookAlikes = (text: string) =>
+  LOOK_ALIKES.reduce((text, [signs, sign]) => text.replace(signs, sign), withRaisedNotes(text))
+
+/** Short words look like too many others. */
+const FEWEST_LETTERS = 6
+
+/** What finds typed words in a text `withLookAlikes`; null where they are too short. */
+export function misreadPattern(words: string, wholeWords: boolean): string | null {
+  const typed = withLookAlikes(withPlainForms(words).normalize('NFC').trim())
+  if ((typed.match(/[a-z]/gi)?.length ?? 0) < FEWEST_LETTERS) return null
+  const source = typed
+    // Some are read twice, or two as one.
+    .split(/([lg]+|rn|m|@|[\s.,_'’‐-]+)/i)
+    .map(part => {
+      if (/^[lg]/i.test(part)) return `[${part}]+`
+      if (/^(rn|m)$/i.test(part)) return '(?:rn|m)'
+      if (part === '@') return '\\s?[®©(]?@?\\s?'
+      if (/^[\s.,_'’‐-]/.test(part)) return "[\\s.,_'’‐-]{0,2}"
+      // What the language's data doesn't know may be read as anything.
+      return part.replace(/[^\p{L}\p{N}]/gu, '\\$&').replace(/[^\0-\x7f]/g, '.')
+    })
+    .join('')
+  return wholeWords ? asWholeWord(source) : source
+}
+
+/** Slips in addresses and figures, with what stands for each of their signs. */
+const SLIPS: [RegExp, string][] = [
+  // "ann @post.example" and "ann®@post.example".
+  [/(?<=[\p{L}\d])[ ®©(](?=@[\p{L}\d])/gu, '_'],
+  [/(?<=[\p{L}\d]@) (?=[\p{L}\d])/gu, '_'],
+  [/(?<=[\p{L}\d])[®©](?=[\w-]+\.\w)/gu, '@'],
+  // "ann. lee@post.example", "ann.lee smith@post.example".
+  [/(?<=\p{Ll}\.|\.[\p{L}\d]{2,}) (?=[\p{L}\d._-]+@)/gu, '_'],
+  // "ann@post. example.com", "ann@post office.example".
+  [/(?<=@[\w-]+[.-]?) (?=(?:[\w-]+ )?[\w-]+\.[a-z]{2})/g, '_'],
+  [/(?<![\p{L}\d])S(?=\d+[.,]\d\d)/gu, '$'],
+  [/(?<=\d)\.(?= \d)/g, ' '],
+  [/(?<=\d)[oO]|(?<!\p{L})[oO](?=\d)/gu, '0'],
+  [/(?<=\d)[Il|](?![\p{L}])/gu, '1']
+]
+
+const withoutSlips = (text: string) =>
+  SLIPS.reduce((text, [slip, sign]) => text.replace(slip, sign), text)
+
+/** A page's text as people may have written it, where that is something else. */
+export function asMeant<Text extends { chars: string[] }>(text: Text): Text[] {
+  // One unit for each character keeps their places.
+  const read = text.chars.map(char => char[0] ?? ' ').join('')
+  const meant = withoutSlips(withRaisedNotes(read))
+  const chars = text.chars.map((char, i) => (meant[i] === read[i] ? char : meant[i]!))
+  return meant === read ? [] : [{ ...text, chars }]
+}
+
+/** Recognition may have put a sign too many into a figure, which goes as a whole. */
+export const toFigureEnds = (text: string, ranges: Range[]): Range[] =>
+  ranges.map(([start, end]) => {
+    const rest = /\d/.test(text[end - 1]!) ? /^(?:[.,]?\d)*/.exec(text.slice(end))![0] : ''
+    return [start, end + rest.length]
+  })
