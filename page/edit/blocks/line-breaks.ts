@@ -54,13 +54,22 @@ export function flowingLines(
   return lines.map((line, i) => isFull[i] && !lines[i - 1].leads && !isNext[i] && !startsItem(line))
 }
 
-/** For each line whether it starts with the next number, as the rows of a form do: "1 Income", "2 Tax". */
-function countedLines(lines: BlockLine[]): boolean[] {
-  let next = Number.NaN
+/**
+ * For each line whether it starts with the next number, as the rows of a form do and the headings in a table of
+ * contents: "1 Income", "2 Tax", "2.1 Deductions".
+ */
+export function countedLines(lines: BlockLine[]): boolean[] {
+  let last: string[] | undefined
   return lines.map(({ text }, i) => {
-    const number = Number(/^\s*(\d{1,3})\s/.exec(text)?.[1])
-    const isNext = number === next
-    if (isNext || !i) next = number + 1
+    const number = /^\s*(\d{1,3}(?:\.\d{1,3})*)\.?\s/.exec(text)?.[1]?.split('.')
+    const end = number?.length ?? 0
+    const isNext =
+      !!number &&
+      !!last &&
+      end <= last.length + 1 &&
+      Number(number[end - 1]) === Number(last[end - 1] ?? 0) + 1 &&
+      number.slice(0, -1).every((part, k) => part === last![k])
+    if (isNext || !i) last = number
     return isNext
   })
 }

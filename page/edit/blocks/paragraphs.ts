@@ -4,9 +4,9 @@ import { rightOf } from '../../../common/rects'
 import { endsSentence } from '../../../common/text-lines'
 import type { Rect } from '../../../engine/types'
 import type { KnownLayout } from './edited-blocks'
-import { fitsAfter, flowingLines, MAX_STACK_WORDS, wordsOf } from './line-breaks'
+import { countedLines, fitsAfter, flowingLines, MAX_STACK_WORDS, wordsOf } from './line-breaks'
 import { asFromLeft, type BlockLine, type TextPart } from './lines'
-import { flowsOn, knownParagraphs } from './parts'
+import { areProse, flowsOn, knownParagraphs } from './parts'
 
 export const ALIGN = { left: 0, center: 1, right: 2, justify: 3 } as const
 
@@ -138,8 +138,10 @@ function flowingOn(lines: BlockLine[]): boolean[] {
   const align = alignmentOf(lines)
   const [isRagged, isCentred] = [align !== ALIGN.left, align === ALIGN.center]
   const flowing = flowingLines(lines, { isRagged, isCentred })
+  if (!areProse(lines)) return lines.map(() => false)
   if (!lines.every(({ part }) => part)) return flowing
-  return lines.map((line, i) => i > 0 && flowsOn(lines[i - 1]!, line, flowing[i]!))
+  const isNext = countedLines(lines)
+  return lines.map((line, i) => i > 0 && !isNext[i] && flowsOn(lines[i - 1]!, line, flowing[i]!))
 }
 
 /** The text of a paragraph and its alignment, unless that is known. Notes on each line whether it flows on. */

@@ -4,7 +4,7 @@ import { rightOf } from '../../../common/rects'
 import { endsSentence, isMidSentence } from '../../../common/text-lines'
 import type { ObjectParts } from '../../../engine/grouping/object-parts'
 import type { Rect } from '../../../engine/types'
-import { MAX_STACK_WORDS, startsAnew, wordsOf } from './line-breaks'
+import { fitsAfter, MAX_STACK_WORDS, startsAnew, wordsOf } from './line-breaks'
 import {
   type BlockLine,
   fromLeft,
@@ -109,6 +109,30 @@ function areEntries(lines: BlockLine[]): boolean {
   if (!lines.every(isEntry)) return false
   for (const line of lines) line.part = undefined
   return true
+}
+
+/** The last letter of a line in whose middle a sentence stands. */
+const STAYS_OPEN = /(?:[\p{Ll},]|\p{L}[-\u00ad])\s*$/u
+/** Letters that have no capitals. */
+const UNICASE = /\p{Lo}/u
+
+/**
+ * Whether lines that look like one text are one. Entries below each other look so, too: only that some line takes up
+ * the sentence of the one before, or that they are long, tells for sure.
+ */
+export function areProse(lines: BlockLine[]): boolean {
+  const right = Math.max(...lines.map(rightOf))
+  const takesUp = (line: BlockLine, i: number) => {
+    const before = lines[i - 1]
+    if (!before || endsSentence(before.text) || !STAYS_OPEN.test(before.text)) return false
+    return STARTS_SMALL.test(line.text) || !fitsAfter(before, line, right)
+  }
+  const words = lines.reduce((sum, line) => sum + wordsOf(line), 0)
+  return (
+    words >= PROSE_WORDS * (lines.length - 0.5) ||
+    lines.some(({ text }) => UNICASE.test(text)) ||
+    lines.some(takesUp)
+  )
 }
 
 /** Whether a line of a known part flows on from the one before. `isFull` says that it had no room there. */
