@@ -136,6 +136,15 @@ test('a line beside the paragraph that is drawn in parts is never torn', () => {
   assert.equal(moves.get(parts[0]!), moves.get(parts[1]!))
 })
 
+test('on a page with no free space the texts go on into its margin, as far as printers reach', () => {
+  const below = lines(144, 52)
+  for (const [more, moved] of [
+    [1, below.length],
+    [3, 0]
+  ] as const)
+    assert.equal(makeRoom(paragraph(more), below, PAGE, () => true).moves.size, moved)
+})
+
 test('on a full page all stays', () => {
   const room = makeRoom(paragraph(3), [...lines(144, 50), FOOTER], PAGE, () => true)
   assert.equal(room.moves.size, 0)

@@ -297,6 +297,24 @@ test('a heading that ends where entries of the table below do starts at the left
   assert.equal(heading!.align, 0)
 })
 
+test("entries stay apart although they look like one paragraph, and prose doesn't", () => {
+  const GROUPS: [string[], string][] = [
+    [['3.10 11 24', '3.11 12 25', '7.50 99 26'], '\n'],
+    [['Jacob Jacob Jac.', 'Moses Moses Mos.'], '\n'],
+    [['2.1 Sums and the rest', '2.2 Names of all of us'], '\n'],
+    [['We ask all of you for the', 'Minutes of the meeting. It', 'Ended late'], ' ']
+  ]
+  for (const [texts, joint] of GROUPS) {
+    const objects = lines(0, 9, ...texts).map((object, k) => ({ ...object, k }))
+    const ks = objects.map(({ k }) => k)
+    const parts = { parts: [{ ks, isNamed: true }], flows: [ks] }
+    assert.deepEqual(
+      groupBlocks(objects, 600, 800, false, parts).map(block => block.text),
+      [texts.join(joint)]
+    )
+  }
+})
+
 test('the one space of a justified line may be as wide as a gutter', () => {
   const drawn = [...lines(0, 9, FULL, FULL), text('aaa', 0, 33), text('bbbbb', 70, 33)]
   const objects = [...drawn, ...lines(0, 45, FULL, 'ccc')].map((object, k) => ({ ...object, k }))

@@ -563,7 +563,7 @@ test('what cannot be set faithfully says so', async () => {
 const OVERRUNS: [string, string, string | undefined][] = [
   ['one gyp', 'fits', undefined],
   ['one\ngyp', 'moves the next down', undefined],
-  [`one${'\ntwo'.repeat(17)}`, 'runs into the next, for which the page has no room', 'text'],
+  [`one${'\ntwo'.repeat(18)}`, 'runs into the next, for which the page has no room', 'text'],
   [`one${'\n'.repeat(25)}two`, 'runs off the page', 'edge']
 ]
 
