@@ -13,6 +13,7 @@ const WORDS: [typed: string, read: string, isIt: boolean][] = [
   ['anna.schmidt@post.example', 'anna.schmitt@post.example', false],
   ['a.mueller@post.example', 'b.mueller@post.example', false],
   ['Papadakis', 'Papadakisson', false],
+  ["O'Sullivan", 'osullivan', false],
   ['Hall', 'Hail', false]
 ]
 

@@ -35,7 +35,8 @@ export function misreadPattern(words: string, wholeWords: boolean): string | nul
       if (/^[lg]/i.test(part)) return `[${part}]+`
       if (/^(rn|m)$/i.test(part)) return '(?:rn|m)'
       if (part === '@') return '\\s?[®©(]?@?\\s?'
-      if (/^[\s.,_'’‐-]/.test(part)) return "[\\s.,_'’‐-]{0,2}"
+      // The signs in an address get lost. "O'Sullivan" isn't "osullivan".
+      if (/^[\s.,_'’‐-]/.test(part)) return `[\\s.,_'’‐-]{${typed.includes('@') ? 0 : 1},2}`
       // What the language's data doesn't know may be read as anything.
       return part.replace(/[^\p{L}\p{N}]/gu, '\\$&').replace(/[^\0-\x7f]/g, '.')
     })

@@ -25,9 +25,9 @@ export const GLYPH = { advance: 0.5, ascent: 0.88, descent: 0.24 }
 const [USUAL_SPACE, WIDEST] = [0.28, 1.7]
 /**
  * Text recognition often parts an address before its "@" or behind a dot, where there is less paper than in a space.
- * In parts of a usual one, and in ems at most.
+ * In parts of a usual one; wider gaps than the second, in ems, lie between columns.
  */
-const [NARROWEST, NARROW] = [0.45, 0.18]
+const [NARROWEST, COLUMN_GAP] = [0.45, 1]
 /** The gaps on either side that tell whether a line is justified. */
 const AROUND = 3
 
@@ -112,7 +112,8 @@ function gapsAfter(words: OcrWord[], places: WordBaseline[]): Gap[] {
     /\p{L}{2}[^@.]*$/u.test(words[i].text) && /^[^@]*\p{L}{2}/u.test(words[i + 1].text)
   const texts = gaps.map((gap, i) => (gap !== null && isText(i) ? gap : null))
   const usual = median(texts.filter(gap => gap !== null)) ?? USUAL_SPACE
-  const narrow = Math.min(NARROW, NARROWEST * usual)
+  const spaces = texts.filter(gap => gap !== null && gap < COLUMN_GAP)
+  const narrow = NARROWEST * (median(spaces as number[]) ?? USUAL_SPACE)
   return gaps.map((gap, i) => {
     if (gap === null) return { isSpace: false, toRest: 0 }
     if (Math.abs(gap) < narrow) return { isSpace: false, toRest: gap * places[i].size }
