@@ -199,7 +199,7 @@ export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
     lines,
     isFull: lines.map((line, i) => {
       const above = lines[i - 1]
-      return !!above && (isCell || ADDRESS.test(above.text)) && isFull(sorted, above, line)
+      return !!above && (isCell || breaksAddress(above, line)) && isFull(sorted, above, line)
     })
   }))
   return cells.map(({ lines, isFull }) => {
@@ -324,6 +324,10 @@ function isFull(sorted: Piece[], line: Piece, below: Piece): boolean {
 
 /** At a line's end, which may break it anywhere. */
 const ADDRESS = /(?:\w@|:\/\/|www\.)\S*$/
+
+/** Whether the second line may go on with an address, whose beginning has the first one to itself. */
+const breaksAddress = (line: Piece, below: Piece) =>
+  ADDRESS.test(line.text) || (/^[\p{Ll}\d._+-]+$/u.test(line.text) && /^\S*@/.test(below.text))
 
 /** Whether an address may go on in another line. */
 export const hasAddressAtEnd = ({ chars }: BoxedText): boolean =>

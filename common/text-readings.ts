@@ -66,6 +66,8 @@ const BREAK_IN_WORD = new RegExp(
 )
 
 function replaced(reading: Reading, pattern: RegExp, by: (found: string) => string): Reading {
+  // Most pages have little to replace, and every reading takes a place for each character.
+  if (reading.text.search(pattern) < 0) return reading
   const origins: number[] = []
   let copied = 0
   const copyTo = (end: number) => {
@@ -158,30 +160,45 @@ export function readingsOf(
   tabsBetweenColumns = false
 ): Reading[] {
   const noted = withRaisedDigits(page)
-  const readings = [page, ...(noted === page ? [] : [noted])].flatMap(text =>
-    readingsAtLineEnds(text, parts, tabsBetweenColumns)
+  const parted = [...cellLines(page, parts), ...dropCapsOf(page)].filter(
+    lines => !readsOn(page, lines)
   )
-  return [...new Map(readings.map(reading => [reading.text, reading])).values()]
+  return distinct(
+    [page, ...(noted === page ? [] : [noted])].flatMap(text =>
+      readingsAtLineEnds(text, parts, parted, tabsBetweenColumns)
+    )
+  )
 }
+
+const distinct = (readings: Reading[]) => [
+  ...new Map(readings.map(reading => [reading.text, reading])).values()
+]
 
 function readingsAtLineEnds(
   page: PageText,
   parts: TextPart[],
+  parted: CellLine[][],
   tabsBetweenColumns: boolean
 ): Reading[] {
   const between = tabsBetweenColumns ? columnBlanks(page, parts) : null
+  // In a justified paragraph of few words a blank may be as wide as the way to another column.
+  const isInParagraph = (i: number) =>
+    parts.some(
+      ({ cell, lines }) =>
+        !cell && lines.some(({ ranges }) => ranges.some(([start, end]) => start <= i && i < end))
+    )
+  const isApart = (i: number) => between?.has(i) || (partsColumns(page, i) && !isInParagraph(i))
   const chars = page.chars.map((char, i) => {
     if (isLineEndHyphen(page, i)) return SOFT_HYPHEN
-    return between && char !== '\n' && (between.has(i) || partsColumns(page, i)) ? '\t' : char
+    return between && char !== '\n' && isApart(i) ? '\t' : char
   })
   const cut = withCutEnds(page, chars)
-  const inOrder = (order: number[]): Reading => ({
-    text: order.map(i => cut[i] ?? ADDED.get(i)).join(''),
-    origins: order.flatMap(i => Array<number>(cut[i]?.length ?? 1).fill(i))
-  })
-  const parted = [...cellLines(page, parts), ...dropCapsOf(page)].filter(
-    lines => !readsOn(page, lines)
-  )
+  const inOrder = (order: number[]): Reading => {
+    const origins: number[] = []
+    // No arrays here: this runs for every character of a document.
+    for (const i of order) for (let unit = cut[i]?.length ?? 1; unit > 0; unit--) origins.push(i)
+    return { text: order.map(i => cut[i] ?? ADDED.get(i)).join(''), origins }
+  }
   const orders = [
     [...chars.keys()],
     turnedOrder(page),
@@ -189,9 +206,10 @@ function readingsAtLineEnds(
     partOrder(parted, true),
     partOrder(parted, false)
   ]
-  return orders
-    .map(order => replaced(inOrder(order), PRESENTATION_FORMS, plainForm))
-    .flatMap(whole => ['-', ''].map(hyphen => replaced(whole, HYPHENATION, () => hyphen)))
+  const whole = distinct(orders.map(inOrder))
+    .map(reading => replaced(reading, PRESENTATION_FORMS, plainForm))
+    .flatMap(reading => ['-', ''].map(hyphen => replaced(reading, HYPHENATION, () => hyphen)))
+  return distinct(whole)
     .flatMap(reading => [reading, replaced(reading, BREAK_IN_WORD, () => '')])
     .map(reading => replaced(reading, new RegExp(LINE_END, 'g'), () => '\n'))
 }

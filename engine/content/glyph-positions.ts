@@ -72,7 +72,7 @@ export function positionedTexts(
   resources: PdfDict,
   state: TextState
 ): ShownTexts {
-  const { texts, glyphs, marked } = readTexts(file, content, resources, state)
+  const { texts, glyphs, marked } = readTexts(file, content, resources, state, true)
   if (glyphs.length)
     file.asPdf(
       add => ({ page: textPage(file, marked, resources, state, add) }),
@@ -81,12 +81,13 @@ export function positionedTexts(
   return texts
 }
 
-/** The glyphs of a content stream, without positions; `marked` is the numbered copy for PDFium. */
+/** The glyphs of a content stream, without positions; `marked` is the numbered copy for PDFium, if it `isNeeded`. */
 export function readTexts(
   file: EditedFile,
   content: string,
   resources: PdfDict,
-  state: TextState
+  state: TextState,
+  isNeeded = false
 ): { texts: ShownTexts; glyphs: Glyph[]; marked: string } {
   const fonts = file.dict(resources.get('Font'))
   const states = file.dict(resources.get('ExtGState'))
@@ -100,16 +101,13 @@ export function readTexts(
   const scan = new ContentScanner(content)
   while (scan.next()) {
     const { op, start, end } = scan
-    if (POSITIONING.has(op)) out.push(content.slice(start, end))
-    if (PATH.has(op)) {
-      if (path < 0) path = start
-      continue
+    if (isNeeded) {
+      if (POSITIONING.has(op)) out.push(content.slice(start, end))
+      const clips = op === 'W' || op === 'W*'
+      if (clips && path >= 0) out.push(content.slice(path, end), 'n')
+      if (!PATH.has(op)) path = -1
+      else if (path < 0) path = start
     }
-    if (op === 'W' || op === 'W*') {
-      if (path >= 0) out.push(content.slice(path, end), 'n')
-      continue
-    }
-    path = -1
     if (op === 'q') saved.push(font)
     else if (op === 'Q' && saved.length) font = saved.pop()
     else if (op === 'Tf') font = named(fonts, scan.operand(1))
@@ -118,10 +116,14 @@ export function readTexts(
     if (!TEXT_SHOWING.has(op)) continue
     const read = known.get(font) ?? readFont(file, font)
     known.set(font, read)
-    if (op === '"') out.push(`${scan.operand(2)} Tw ${scan.operand(1)} Tc`)
-    if (op !== 'Tj' && op !== 'TJ') out.push('T*')
     const text = elementsOf(scan, read)
     texts.set(start, text)
+    if (!isNeeded) {
+      for (const item of text) if (typeof item !== 'number') glyphs.push(item)
+      continue
+    }
+    if (op === '"') out.push(`${scan.operand(2)} Tw ${scan.operand(1)} Tc`)
+    if (op !== 'Tj' && op !== 'TJ') out.push('T*')
     let adjustments = ''
     for (const item of text) {
       if (typeof item === 'number') adjustments += `${item} `
