@@ -135,4 +135,7 @@ test("a footnote's number is no part of a whole word", async () => {
   )
   const found = ['Hargreaves', 'Hargreaves12', 'Meyer', 'Ulm', 'Novak', 'reaves'].map(count)
   assert.deepEqual(found, [1, 1, 1, 0, 0, 0])
+  // A search of many files has the text alone.
+  const [text] = OPS.searchTexts(docs, 'doc', [0]).texts
+  assert.match(text!, /Hargreaves¹²\s+Ulm7, 1Novak and\s+³Meyer/)
 })

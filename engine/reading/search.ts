@@ -194,6 +194,19 @@ function withNotes(text: string, charAt: (at: number) => number, page: PageText)
       )
 }
 
+/** A word with a digit at its end, or before its beginning, may have a note's number there. */
+const MAY_BE_NOTED = /\p{L}\p{Ll}\d|(?<![\p{L}\d])\d{1,2}\p{Lu}\p{Ll}/u
+
+/** A page's text for searches that don't have the page itself: the numbers of footnotes are superscript digits. */
+export function notedText(doc: OpenDocument, page: number): string {
+  const { engine } = doc
+  return withText(doc, page, (textPage, n, geo, loaded) => {
+    const { text, order } = readInOrder(engine, loaded, geo.rot)
+    if (!n || !MAY_BE_NOTED.test(text)) return text
+    return withNotes(text, charIndices(engine, textPage, text, order), pageText(doc, page))
+  }).replaceAll('\0', '')
+}
+
 /** Every page of a document is asked for the same words, with and without their boundaries. */
 const lastPatterns = new Map<string, RegExp>()
 const MOST_PATTERNS = 2

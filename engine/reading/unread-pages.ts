@@ -4,8 +4,9 @@ import { noteFault } from '../../common/faults'
 import type { OpenDocument } from '../open-document'
 import type { OpenDocuments } from '../open-documents'
 import { hasCutCharacters } from './cut-characters'
+import { notedText } from './search'
 import { searchedText } from './searched-pages'
-import { extractText, readText, withText } from './text-reading'
+import { readText, withText } from './text-reading'
 import { countUnreadable } from './unreadable-text'
 
 /** Those among these pages that show something but have no text. */
@@ -46,7 +47,7 @@ export function searchTexts(doc: OpenDocument, pages: number[]): SearchTexts {
   for (const page of pages) {
     let text = ''
     try {
-      text = extractText(doc, [page])[0]
+      text = notedText(doc, page)
       if (!text.trim() && isTextless(doc, page)) read.withoutText.push(page)
     } catch (failure) {
       // After a crash the engine can't go on.
