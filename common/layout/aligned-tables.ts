@@ -16,7 +16,7 @@ import { textTable } from './text-table'
 const hasCells = ({ cells }: TextLine) => cells.length > 1
 
 /** Dots lead to one page number in a table of contents, and to several figures in accounts. */
-const isContents = ({ text }: TextLine) =>
+export const isContents = ({ text }: TextLine) =>
   leaderOf(text)?.isToPage === true && !/\d {4}\S*\d$/.test(text)
 
 const isRow = (line: TextLine) =>
@@ -26,6 +26,8 @@ const isRow = (line: TextLine) =>
 const NARROWEST_GAP = 0.4
 /** In ems: rows are no further apart. */
 const FARTHEST = 1.8
+/** How much larger than the rows of a table nothing in it is set. */
+const LARGER = 1.3
 /** So many lines of one cell may follow each other. */
 const MOST_REST = 4
 
@@ -97,6 +99,18 @@ const fits = (line: TextLine, above: TextLine) =>
   hasCells(line) &&
   line.cells.every(cell => above.cells.filter(one => overlap(one, cell) > 0).length === 1)
 
+/** Whether a line has text that runs across several cells of the row above. */
+const isAcross = ({ cells }: TextLine, row: TextLine) =>
+  cells.some(
+    cell => hasSentence(cell.text) && row.cells.filter(one => overlap(one, cell) > 0).length > 1
+  )
+
+/** Whether all cells of a line lie where each row above has one: below a table, another begins. */
+const isInOne = ({ cells }: TextLine, rows: TextLine[]) =>
+  cells.length > 1 &&
+  rows.length > 2 &&
+  findColumns(rows).some(column => cells.every(cell => overlap(column, cell) > 0))
+
 /** The lines with their cells that may be rows of one table, from the first one on. */
 function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
   if (!isRow(lines[from]!)) return []
@@ -106,6 +120,7 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
   for (let to = from + 1; to < lines.length; to++) {
     const line = lines[to]!
     const row = rows.at(-1)!
+    if (isInOne(line, rows) || isAcross(line, row) || line.size > LARGER * row.size) break
     const level = levelWith(lines, to)
     const isNext = (level !== line || !isClose(lines[to - 1]!, line)) && isNextRow(rows, level)
     if (!isClose(lines[to - 1]!, line) && !isNext) break

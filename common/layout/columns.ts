@@ -1,4 +1,5 @@
 // The columns of a page: gutters from a coverage profile, then bands that are set in columns or not.
+import { leaderOf } from '../leaders'
 import { median } from '../median'
 import type { Rect } from '../rects'
 import { bottomOf, rightOf, unionRects } from '../rects'
@@ -62,9 +63,19 @@ export function splitColumns<Box extends Rect>(
   const [gutter, another] = gutters
   if (!gutter) return whole
   if (another) {
-    const split = (gutter: Span) =>
-      regionsOf<Box>([...phrases, ...boxes], extent, [gutter], body, rtl, areLists)
-    return gutters.map(split).find(regions => regions.some(({ cols }) => cols)) ?? whole
+    for (const areColumns of [areLists, areUneven])
+      for (const gutter of gutters) {
+        const regions = regionsOf<Box>(
+          [...phrases, ...boxes],
+          extent,
+          [gutter],
+          body,
+          rtl,
+          areColumns
+        )
+        if (regions.some(({ cols }) => cols)) return regions
+      }
+    return whole
   }
   return regionsOf<Box>([...phrases, ...boxes], extent, [gutter], body, rtl, areIndependent)
 }
@@ -192,6 +203,10 @@ const endsInFigure = ({ phrases }: TextLine) =>
 /** Figures belong to a table, also where they stand level with the middle of its other cells. */
 const areFigures = (lines: TextLine[]) => 2 * lines.filter(endsInFigure).length > lines.length
 
+/** Whether dots lead from the texts of a column to the page numbers in the next one. */
+const leadOn = (lines: TextLine[]) =>
+  lines.filter(({ text }) => leaderOf(text)?.target === '').length > 1
+
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35
 
@@ -202,13 +217,22 @@ const LEAST_ENTRIES = 4
 function areIndependent(columns: Column[]): boolean {
   const lines = columns.map(({ phrases }) => linesOf(phrases))
   const [few, many] = lines.sort((a, b) => a.length - b.length)
-  if (few.length < LEAST_LINES || lines.some(areFigures)) return false
-  const inRows = few.filter(line => besideOf(line, many) >= 0)
+  if (few.length < LEAST_LINES || lines.some(areFigures) || lines.some(leadOn)) return false
   return (
-    inRows.length < 0.8 * few.length ||
+    !areInRows(few, many) ||
     Math.max(newBesideText(few, many), newBesideText(many, few)) >= LEAST_NEW
   )
 }
+
+/** Whether many lines of one column have none beside them in the other, as a list has that hangs beside a table. */
+function areUneven(columns: Column[]): boolean {
+  const lines = columns.map(({ phrases }) => linesOf(phrases))
+  const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]
+  return areIndependent(columns) && !areInRows(few, many)
+}
+
+const areInRows = (few: TextLine[], many: TextLine[]) =>
+  few.filter(line => besideOf(line, many) >= 0).length >= 0.8 * few.length
 
 /** Whether two price lists stand beside each other, each with rows of its own. */
 function areLists(columns: Column[]): boolean {
@@ -221,16 +245,17 @@ function areLists(columns: Column[]): boolean {
     return isNamed && !!figure && !rest.length && FIGURES.test(textOfWords(figure.words))
   }
   const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]
-  const inRows = few.filter(line => besideOf(line, many) >= 0)
   return (
     few.length >= LEAST_ENTRIES &&
     lines.every(list => 2 * list.filter(isEntry).length > list.length) &&
-    inRows.length < 0.8 * few.length
+    !areInRows(few, many)
   )
 }
 
 const besideOf = ({ base, size }: TextLine, others: TextLine[]) =>
-  others.findIndex(other => Math.abs(other.base - base) < ROW_TOLERANCE * size)
+  others.findIndex(({ phrases }) =>
+    phrases.some(one => Math.abs(one.base - base) < ROW_TOLERANCE * size)
+  )
 
 /** How many lines begin anew where a sentence goes on beside them. */
 function newBesideText(lines: TextLine[], text: TextLine[]): number {

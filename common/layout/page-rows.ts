@@ -1,7 +1,8 @@
 // A page, or a part of it, as the rows of a spreadsheet.
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
-import { inCells, type Jump } from './jumps'
+import { isContents } from './aligned-tables'
+import { inCells, type Jump, withWords } from './jumps'
 import { bodySize, cellText, lineOf, linesOf, runsOf } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
@@ -40,8 +41,10 @@ export function pageRows(source: PageSource, box?: Rect): string[][] {
 function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string[][] {
   const top = (item: TextLine | TableBlock) => ('bb' in item ? item.bb.y : item.y)
   const inOrder = whole.sort((a, b) => a.y - b.y)
+  const others = inOrder.filter(line => !isContents(line))
   const items = [
-    ...(jump ? inOrder.map(line => inCells(line, jump)) : withNarrowColumns(inOrder)),
+    ...inOrder.filter(isContents).map(entryOf),
+    ...(jump ? others.map(line => inCells(line, jump)) : withNarrowColumns(others)),
     ...tables
   ]
   const rows: string[][] = []
@@ -78,6 +81,15 @@ function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string
     }
   finish()
   return rows
+}
+
+/** An entry of a table of contents, with its page in a cell of its own. */
+function entryOf(line: TextLine): TextLine {
+  const words = line.phrases.flatMap(phrase => phrase.words).sort((a, b) => a.x - b.x)
+  const at = words.findLastIndex(({ text }) => /^[.·…]+$/.test(text)) + 1
+  if (!at || at === words.length) return line
+  const phrases = [words.slice(0, at), words.slice(at)].map(own => withWords(line.phrases[0]!, own))
+  return { ...line, phrases, cells: phrases.map(phrase => lineOf([phrase]).cells[0]!) }
 }
 
 /** The last row, while lines go on below one of its cells. */

@@ -31,11 +31,15 @@ const tagOf = ({ words }: Phrase): TextTag | undefined => words[0]?.tag
 /** The tables, and the phrases that lie in none of them. */
 export function taggedTables(source: PageSource): { tables: TableBlock[]; rest: Phrase[] } {
   const inTables = source.phrases.filter(phrase => tagOf(phrase)?.table !== undefined)
+  const groups = [...groupBy(inTables, phrase => tagOf(phrase)!.table).values()]
+  const named = groups.map(phrases => ({ phrases, table: tableOf(source, phrases) }))
+  // Names that are tagged as a table of their own, beside that of their figures, show that both are torn.
+  const torn = named.flatMap(({ phrases, table }) => (table ? [] : phrases))
+  const isTorn = (one: Phrase) => torn.some(({ base }) => Math.abs(base - one.base) < 1)
   const tables: TableBlock[] = []
   const taken = new Set<Phrase>()
-  for (const [, phrases] of groupBy(inTables, phrase => tagOf(phrase)!.table)) {
-    const table = tableOf(source, phrases)
-    if (!table) continue
+  for (const { phrases, table } of named) {
+    if (!table || phrases.some(isTorn)) continue
     tables.push(table)
     for (const phrase of phrases) taken.add(phrase)
   }
