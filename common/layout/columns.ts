@@ -207,6 +207,9 @@ const areFigures = (lines: TextLine[]) => 2 * lines.filter(endsInFigure).length 
 const leadOn = (lines: TextLine[]) =>
   lines.filter(({ text }) => leaderOf(text)?.target === '').length > 1
 
+/** Whether a line is nothing but a box to tick. It belongs to the question beside it. */
+const isTick = ({ text }: TextLine) => /^[☐☒◯◉]$/.test(text)
+
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35
 
@@ -218,6 +221,7 @@ function areIndependent(columns: Column[]): boolean {
   const lines = columns.map(({ phrases }) => linesOf(phrases))
   const [few, many] = lines.sort((a, b) => a.length - b.length)
   if (few.length < LEAST_LINES || lines.some(areFigures) || lines.some(leadOn)) return false
+  if (few.some(line => isTick(line) && besideOf(line, many) >= 0)) return false
   return (
     !areInRows(few, many) ||
     Math.max(newBesideText(few, many), newBesideText(many, few)) >= LEAST_NEW

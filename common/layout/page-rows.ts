@@ -14,6 +14,9 @@ import { FIGURE, TIGHT } from './table-rows'
 /** After this many lines without cells, another table with columns of its own may begin. */
 const LINES_BETWEEN_TABLES = 3
 
+/** In ems: totals, and rows that stand apart, are no further below a table, or below each other. */
+const FARTHEST = 3.5
+
 /** In points: the further lines of a cell begin below its first one. */
 const SAME_EDGE = 1
 
@@ -106,7 +109,11 @@ function rowsOfLines(lines: TextLine[], table?: TableBlock, row?: OpenRow): stri
     const texts = line.cells.map(cell => textIn(line, cell))
     if (texts.length > 1) {
       const own = line.cells.map(cell => columnAt(columns, cell))
-      const slots = (table && underColumns(table, line)) ?? (isRising(own) ? own : [...own.keys()])
+      const isNear = !!row && line.y - row.bottom < FARTHEST * line.size
+      const isTotal = isNear && line.cells.some(({ text }) => FIGURE.test(text))
+      const under = table && isTotal ? underColumns(table, line) : undefined
+      if (under) row = { cells: [], bottom: bottomOf(line) }
+      const slots = under ?? (isRising(own) ? own : [...own.keys()])
       const cells = line.cells.map(({ x, w }, i) => ({ x, w, column: slots[i]! }))
       open = { cells, bottom: bottomOf(line) }
       return inColumns(texts, slots)
