@@ -15,7 +15,7 @@ import { FIGURE, TIGHT } from './table-rows'
 const LINES_BETWEEN_TABLES = 3
 
 /** In ems: totals, and rows that stand apart, are no further below a table, or below each other. */
-const FARTHEST = 3.5
+const FARTHEST = 7
 
 /** In points: the further lines of a cell begin below its first one. */
 const SAME_EDGE = 1
