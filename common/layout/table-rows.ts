@@ -2,7 +2,7 @@
 // its first line, its middle or its last one.
 import { groupBy } from '../group-by'
 import { bottomOf, rightOf } from '../rects'
-import { endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
+import { endsJoining, endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
 import type { TextCell, TextLine } from './model'
 import { columnAt, overlap, type Stretch } from './table-columns'
 
@@ -263,7 +263,8 @@ function restsOf(slots: Slots[], anchors: Set<number>, anew: Set<number>[]): Set
       const i = own[k]!
       // A row's figures stand beside the middle of its text, not below another column's.
       if (anew[i]!.has(c) || (anchors.has(i) && !slots[i - 1]?.has(c))) continue
-      const isRest = beginAnew && /^[\p{Ll}(]/u.test(text)
+      const isRest =
+        (beginAnew && /^[\p{Ll}(]/u.test(text)) || (k > 0 && endsJoining(texts[k - 1]!))
       if (isRest || (areSentences && k && isOpenEnded(texts[k - 1]!))) found.add(i)
     }
   }

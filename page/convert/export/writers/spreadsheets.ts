@@ -1,4 +1,5 @@
 // The rows of pages as CSV and as a workbook.
+import { withWholeRows } from '../../../../common/layout/broken-rows'
 import { pageRows, printedTexts } from '../../../../common/layout/page-rows'
 import type { PageSource } from '../../../../common/layout/source-types'
 import { amountsInAll, type CellReader } from '../../../core/tables/amounts'
@@ -12,7 +13,9 @@ const withEmptyRowsBetween = (tables: Table[]): Table =>
 
 export function toCsv(sources: PageSource[]): string {
   const rows = withEmptyRowsBetween(
-    sources.map(source => pageRows(source)).filter(rows => rows.length)
+    withWholeRows(sources)
+      .map(source => pageRows(source))
+      .filter(rows => rows.length)
   )
   const width = rows.reduce((most, row) => Math.max(most, row.length), 1)
   return csvOf(
@@ -21,7 +24,7 @@ export function toCsv(sources: PageSource[]): string {
 }
 
 export function toXlsx(sources: PageSource[], { oneSheet, lang }: WriterOptions): Uint8Array {
-  const pages = sources.map(source => pageRows(source))
+  const pages = withWholeRows(sources).map(source => pageRows(source))
   const readers = amountsInAll(pages, notationOf(sources.map(printedTexts), lang))
   if (!oneSheet) {
     const sheets = sources.map((source, i) => ({ name: `Page ${source.i + 1}`, rows: pages[i]! }))

@@ -1,0 +1,48 @@
+// Rows that a page's end divides.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { sourcesOf } from '../../tests/laid-out'
+import { withWholeRows } from './broken-rows'
+import { pageRows } from './page-rows'
+
+test('a row that goes on on the next page stands once, where it begins', async () => {
+  const sources = await sourcesOf([
+    [
+      ['Date', 60, 700],
+      ['Work', 140, 700],
+      ['18/05/2026', 60, 720],
+      ['Cleaning of', 140, 720],
+      ['the Riverside', 140, 734],
+      ['19/05/202', 60, 750],
+      ['Oak shelves and re-', 140, 750]
+    ],
+    [
+      ['6', 60, 60],
+      ['pairs', 140, 60],
+      ['20/05/2026', 60, 80],
+      ['Painting', 140, 80]
+    ]
+  ])
+  // By page and line: the row and the cell of each phrase.
+  const cells = [
+    [11, 12, 21, 22, 22, 31, 32],
+    [31, 32, 41, 42]
+  ]
+  for (const [i, { phrases }] of sources.entries())
+    for (const [k, { words }] of phrases.entries()) {
+      const cell = cells[i]![k]!
+      const tag = { block: cell, type: 'P', cell, row: Math.floor(cell / 10), table: 1 }
+      for (const word of words) word.tag = { ...tag, isHead: cell < 20 }
+    }
+  assert.deepEqual(
+    withWholeRows(sources).map(source => pageRows(source)),
+    [
+      [
+        ['Date', 'Work'],
+        ['18/05/2026', 'Cleaning of the Riverside'],
+        ['19/05/2026', 'Oak shelves and repairs']
+      ],
+      [['20/05/2026', 'Painting']]
+    ]
+  )
+})
