@@ -14,7 +14,7 @@ import { hexColor } from '../colour/hex-color'
 import { drawModeOf, fillOf } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'
 import { gatherClusters, inLogicalOrder } from '../reading/line-clusters'
-import { type BlockSource, JUSTIFY, type TextLook } from './editing-types'
+import type { BlockSource, TextLook } from './editing-types'
 import { type Glyph, isSilent, type PageGlyphs, SOFT_HYPHEN, sizeOf, widthOf } from './page-glyphs'
 
 /** Stands for a gap that lines text up, as between the columns of a table: words may be typed on either side. */
@@ -155,10 +155,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     if (!line.wraps) return [...line.clusters, joint('\n')]
     const [before, after] = [textOf(line.clusters), textOf(next.clusters)]
     if (last.text === SOFT_HYPHEN) return line.clusters
-    // Word processors, which write space glyphs, seldom hyphenate text that isn't justified.
-    const hasSpaceGlyphs = line.clusters.some(({ text, glyphs }) => text === ' ' && glyphs.length)
-    const isCompound = source.lines[i].compound ?? (source.align !== JUSTIFY && hasSpaceGlyphs)
-    if (!isCompound && isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
+    if (!source.lines[i].compound && isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
     else if (!source.lines[i + 1].joined && hasSpaceBetween(before, after))
       line.clusters.push(joint(' '))
     return line.clusters

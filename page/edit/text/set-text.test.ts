@@ -182,6 +182,17 @@ test('the hyphen of a compound that the page has elsewhere stays when its line b
   assert.match((await lines())[0], /^well-known/)
 })
 
+test('a hyphen that only divides a word goes when its line breaks anew', async () => {
+  for (const [head, tail, whole] of [
+    ['ver', 'hindert', 'verhindert'],
+    ['rendez', 'vous', 'rendez-vous']
+  ]) {
+    await draw(text(`(nnnn nnnn ${head}-) Tj 0 -12 Td (${tail} nn nn) Tj`))
+    await replace('nnnn nnnn ', '')
+    assert.ok((await lines())[0]!.startsWith(whole!), whole)
+  }
+})
+
 test('new letters, also from another font, keep the tag, order, opacity and ink of their word', async () => {
   const tagged = '/P <</MCID 4>> BDC /Half gs /Spot cs 1 scn (one two) Tj EMC'
   await draw(`${text(`${tagged} /P <</MCID 5>> BDC 0 g ( three) Tj EMC`)} 200 0 50 50 re f`)
