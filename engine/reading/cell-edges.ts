@@ -96,3 +96,56 @@ function jointsIn(m: PdfEngine['m'], textPage: number, count: number): Joint[] {
   }
   return joints
 }
+
+/** The letters of other scripts may stand apart within a word. */
+const ENDS_CELL = /[A-Za-z\u00c0-\u024f\d)%]/
+const BEGINS_CELL = /[A-Za-z\u00c0-\u024f\d(+$€£]/
+/** In heights of a character: letters of one word are closer, even where many text objects draw it. */
+const APART = 0.05
+const CLOSE = 0.03
+const SAME_LINE = 0.1
+
+/**
+ * The indices of the characters before which PDFium misses a blank: two texts nearly touch, as in a table without any
+ * padding. Letters that are set apart have such gaps everywhere. `all` is the page's text.
+ */
+export function missingBlanks({ m, mem }: PdfEngine, textPage: number, all: string): number[] {
+  const found: number[] = []
+  // Characters beyond the first 65,536 take two places in a text.
+  if (all.length !== m.FPDFText_CountChars(textPage)) return found
+  mem.with(32, ptr => {
+    /** In heights, between two level characters that stand on one line; null for others. */
+    const gapBefore = (index: number): number | null => {
+      if (index < 1 || !isInk(all, index - 1) || !isInk(all, index)) return null
+      m.FPDFText_GetLooseCharBox(textPage, index - 1, ptr)
+      m.FPDFText_GetLooseCharBox(textPage, index, ptr + 16)
+      const [top, bottom] = [mem.f32(ptr, 1), mem.f32(ptr, 3)]
+      const height = top - bottom
+      const isOnLine =
+        Math.abs(mem.f32(ptr, 5) - top) < SAME_LINE * height &&
+        Math.abs(mem.f32(ptr, 7) - bottom) < SAME_LINE * height
+      return isOnLine ? (mem.f32(ptr, 4) - mem.f32(ptr, 2)) / height : null
+    }
+    let last = 0
+    for (let i = 0; i < all.length; i++) {
+      const object = isInk(all, i) ? m.FPDFText_GetTextObject(textPage, i) : 0
+      // An italic word is farther from the upright one behind it.
+      const mayEnd =
+        last &&
+        object &&
+        object !== last &&
+        ENDS_CELL.test(all[i - 1]) &&
+        BEGINS_CELL.test(all[i]) &&
+        m.FPDFTextObj_GetFont(last) === m.FPDFTextObj_GetFont(object)
+      const gap = mayEnd ? gapBefore(i) : null
+      const usual = gap !== null && gap > APART ? (gapBefore(i - 1) ?? gapBefore(i + 1)) : null
+      if (usual !== null && usual < CLOSE && m.FPDFText_GetCharAngle(textPage, i) === 0)
+        found.push(i)
+      last = object
+    }
+  })
+  return found
+}
+
+/** U+FFFE is a hyphen, behind which the text goes on in the next line. */
+const isInk = (all: string, i: number) => all.charCodeAt(i) > SPACE && all[i] !== '\ufffe'

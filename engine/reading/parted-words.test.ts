@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { StandardFonts } from '@cantoo/pdf-lib'
-import { placedPdf } from '../../tests/laid-out'
+import { type Placed, placedPdf } from '../../tests/laid-out'
 import { makePdf } from '../../tests/pdf'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
@@ -138,4 +138,18 @@ test("a footnote's number is no part of a whole word", async () => {
   // A search of many files has the text alone.
   const [text] = OPS.searchTexts(docs, 'doc', [0]).texts
   assert.match(text!, /Hargreaves¹²\s+Ulm7, 1Novak and\s+³Meyer/)
+})
+
+test('texts that nearly touch are words of their own', async () => {
+  // Without any padding, cells stand less than a point apart. Letters may be set apart, and drawn one by one.
+  const file = await placedPdf([
+    [
+      ['Castellanos', 72, 100],
+      ['Legal', 72 + 53.9 + 0.8, 100],
+      ...[...'Leeds'].map((letter, i): Placed => [letter, 72 + 6.6 * i, 130])
+    ]
+  ])
+  OPS.open(docs, 'doc', file)
+  const count = (query: string) => OPS.search(docs, 'doc', 0, query, 2).length
+  assert.deepEqual(['Castellanos', 'Legal', 'Leeds'].map(count), [1, 1, 1])
 })

@@ -12,7 +12,7 @@ import type { Bounds } from '../polygons'
 import { type ActualText, actualTexts, hasTextInForms } from './actual-texts'
 import { unbrokenOrder } from './broken-lines'
 import { cascadingOrder } from './cascading-lines'
-import { cellEdges } from './cell-edges'
+import { cellEdges, missingBlanks } from './cell-edges'
 import { withDropCaps } from './drop-caps'
 import { interleavedOrder } from './interleaved-text'
 import {
@@ -34,8 +34,10 @@ export interface TextChar {
   span?: ActualText
   /** The ink of its accents, where they are glyphs of their own. */
   accents?: Bounds
-  /** A blank behind which another cell begins. PDFium may have none there: then its index is that of the letter before. */
-  endsCell?: 'with a blank' | 'without'
+  /** A blank that PDFium misses. Its index is that of the letter before. */
+  isAdded?: boolean
+  /** A blank behind which another cell begins. */
+  endsCell?: boolean
 }
 
 /** What one glyph stands for. */
@@ -118,9 +120,11 @@ export function readInOrder(
       ? actualTexts(engine, page)
       : new Map<number, ActualText>()
   const edges = cellEdges(engine, textPage, count, clippedTexts(engine, page))
-  if (!rows && !hasClusters && !restored && !madeUp && !spans.size && !edges.size)
-    return { text: all, order: null }
-  const order = orderedLines({ engine, textPage, count, spans, edges }, rows, restored, madeUp, all)
+  const blanks = new Set(missingBlanks(engine, textPage, all))
+  const isChanged = rows || hasClusters || restored || madeUp
+  if (!isChanged && !spans.size && !edges.size && !blanks.size) return { text: all, order: null }
+  const known = { engine, textPage, count, spans, edges, blanks }
+  const order = orderedLines(known, rows, restored, madeUp, all)
   return { text: joined(order), order }
 }
 
@@ -131,6 +135,8 @@ interface TextPage {
   spans: Map<number, ActualText>
   /** The characters that begin a cell. */
   edges: Set<number>
+  /** Those before which PDFium misses a blank. */
+  blanks: Set<number>
 }
 
 function orderedLines(
@@ -140,7 +146,7 @@ function orderedLines(
   madeUp: RowOrder['spaces'] | null,
   all: string
 ): TextChar[] {
-  const { count, spans, edges } = page
+  const { count, spans, edges, blanks } = page
   const { m } = page.engine
   const { textPage } = page
   const isRightToLeft = hasRightToLeft(all)
@@ -162,7 +168,7 @@ function orderedLines(
     const isOrdered =
       rows?.isFinal || (!hasRightToLeft(joined(whole)) && !whole.some(hasPlaceOfItsOwn))
     // What has no place of its own can't be put in order.
-    const line = isOrdered ? whole : whole.filter(({ endsCell }) => endsCell !== 'without')
+    const line = isOrdered ? whole : whole.filter(({ isAdded }) => !isAdded)
     const clusters = isOrdered ? null : visualClusters(page, line)
     // A line with a word of each direction at its ends goes by the page, or by the line before it.
     if (line.length)
@@ -218,10 +224,10 @@ function orderedLines(
       i++
       continue
     }
-    const before = edges.has(index) && line.at(-1)
-    if (before && before.text === ' ')
-      line[line.length - 1] = { ...before, endsCell: 'with a blank' }
-    else if (before) line.push({ index: before.index, text: ' ', endsCell: 'without' })
+    const [before, endsCell] = [line.at(-1), edges.has(index)]
+    if (endsCell && before?.text === ' ') line[line.length - 1] = { ...before, endsCell }
+    else if (before && (endsCell || blanks.has(index)))
+      line.push({ index: before.index, text: ' ', endsCell, isAdded: true })
     const span = spans.size ? spans.get(m.FPDFText_GetTextObject(textPage, index)) : undefined
     if (span) {
       if (!said.has(span)) for (const text of span.text) line.push({ index, text, span })

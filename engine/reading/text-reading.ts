@@ -57,8 +57,8 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     const clips = clippedTexts(engine, loaded)
     mem.with(16, box => {
       for (let i = 0; i < n; i++) {
-        if (order?.[i].endsCell) {
-          text.chars[i] = '\t'
+        if (order?.[i].endsCell || order?.[i].isAdded) {
+          text.chars[i] = order[i].endsCell ? '\t' : ' '
           text.flags[i] = GENERATED
           continue
         }
