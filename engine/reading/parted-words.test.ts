@@ -145,7 +145,7 @@ test('texts that nearly touch are words of their own', async () => {
   const file = await placedPdf([
     [
       ['Castellanos', 72, 100],
-      ['Legal', 72 + 53.9 + 0.8, 100],
+      ['Legal', 72 + 52.2 + 0.8, 100],
       ...[...'Leeds'].map((letter, i): Placed => [letter, 72 + 6.6 * i, 130])
     ]
   ])
