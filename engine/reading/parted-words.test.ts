@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { StandardFonts } from '@cantoo/pdf-lib'
-import { type Placed, placedPdf } from '../../tests/laid-out'
+import { placedPdf } from '../../tests/laid-out'
 import { makePdf } from '../../tests/pdf'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
@@ -142,13 +142,14 @@ test("a footnote's number is no part of a whole word", async () => {
 
 test('texts that nearly touch are words of their own', async () => {
   // Without any padding, cells stand less than a point apart. Letters may be set apart, and drawn one by one.
-  const file = await placedPdf([
-    [
-      ['Castellanos', 72, 100],
-      ['Legal', 72 + 52.2 + 0.8, 100],
-      ...[...'Leeds'].map((letter, i): Placed => [letter, 72 + 6.6 * i, 130])
-    ]
-  ])
+  const file = await makePdf([{}], pdf => {
+    const font = pdf.embedStandardFont(StandardFonts.Helvetica)
+    const draw = (text: string, x: number, y: number) =>
+      pdf.getPage(0).drawText(text, { x, y, size: 10, font })
+    draw('Castellanos', 72, 500)
+    draw('Legal', 72 + font.widthOfTextAtSize('Castellanos', 10) + 0.8, 500)
+    for (const [i, letter] of [...'Leeds'].entries()) draw(letter, 72 + 6.6 * i, 470)
+  })
   OPS.open(docs, 'doc', file)
   const count = (query: string) => OPS.search(docs, 'doc', 0, query, 2).length
   assert.deepEqual(['Castellanos', 'Legal', 'Leeds'].map(count), [1, 1, 1])
