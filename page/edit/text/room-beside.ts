@@ -39,6 +39,8 @@ export function roomBeside(doc: Doc, page: number, block: ContentBlock): number 
       from = Math.max(from, x + PADDING * size)
     }
   }
+  const column = columnBeside(doc, page, block)
+  if (column !== undefined) to = Math.min(to, column - GAP * size)
   const between = rulesAround(box, cachedBlocks(doc, page)?.objs ?? [])
   if (between) {
     from = Math.max(from, between.x)
@@ -46,6 +48,21 @@ export function roomBeside(doc: Doc, page: number, block: ContentBlock): number 
   }
   if (align === ALIGN.center) return box.w + 2 * Math.min(left - from, to - right)
   return growsLeft(block) ? right - from : to - left
+}
+
+/** In sizes of the text: how near the lines of a column are, and how long. */
+const [NEAR, LONG] = [2, 8]
+
+/** Where the column at the right begins whose lines go on above and below a heading, which stands between two of them. */
+function columnBeside(doc: Doc, page: number, { box, size }: ContentBlock): number | undefined {
+  const lines = (cachedBlocks(doc, page)?.blocks ?? []).flatMap(({ lines }) =>
+    lines.filter(({ x, w }) => x > box.x + box.w && w > LONG * size)
+  )
+  const above = lines.filter(({ y, h }) => y + h <= box.y + size && y + h > box.y - NEAR * size)
+  const under = box.y + box.h
+  const below = lines.filter(({ y }) => y >= under - size && y < under + NEAR * size)
+  const goesOn = above.filter(({ x }) => below.some(other => Math.abs(other.x - x) < size))
+  return goesOn.length ? Math.min(...goesOn.map(({ x }) => x)) : undefined
 }
 
 /** The rule above a block that has its like below, as those of a table without column lines. */

@@ -126,6 +126,16 @@ test('a heading in a side bar wraps there, also when the text beside it stands h
   }
 })
 
+test('a heading wraps before the column beside it, of which no line is level with it', async () => {
+  const column = "110 264 Td (a line of the other column) Tj (and one more of them)'"
+  await draw(`${text('(Heading) Tj')} BT /F1 10 Tf 28 TL ${column} ET`)
+  const find = async () => (await blocks()).find(({ text }) => text.startsWith('Heading'))!
+  await changeBlock(doc, 0, await find(), { runs: [{ text: 'Heading with many more words' }] })
+  doc.invalidate('all')
+  const heading = await find()
+  assert.ok(heading.box.x + heading.box.w < 110)
+})
+
 test('a label wraps before the box that is to be filled in, and before a side bar', async () => {
   for (const box of ['110 240 150 20 re S', '0.8 g 110 10 150 250 re f 0 g']) {
     await draw(`${box} ${text('(Street) Tj')}`)
