@@ -101,6 +101,7 @@ const fits = (line: TextLine, above: TextLine) =>
 
 /** Whether a line has text that runs across several cells of the row above. */
 const isAcross = ({ cells }: TextLine, row: TextLine) =>
+  cells.length > 1 &&
   cells.some(
     cell => hasSentence(cell.text) && row.cells.filter(one => overlap(one, cell) > 0).length > 1
   )
@@ -109,7 +110,7 @@ const isAcross = ({ cells }: TextLine, row: TextLine) =>
 const isInOne = ({ cells }: TextLine, rows: TextLine[]) =>
   cells.length > 1 &&
   rows.length > 2 &&
-  findColumns(rows).some(column => cells.every(cell => overlap(column, cell) > 0))
+  findColumns(rows).some(column => cells.every(cell => overlap(column, cell) > cell.w / 2))
 
 /** The lines with their cells that may be rows of one table, from the first one on. */
 function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
@@ -155,8 +156,9 @@ function hasGap({ cells, size, text }: TextLine): boolean {
   const gaps = cells.flatMap(({ words }) =>
     words.slice(1).flatMap((word, i) => (word.spaced ? word.x - rightOf(words[i]!) : []))
   )
-  const widest = Math.max(...gaps)
-  const isAlone = gaps.length < 2 || widest > WIDER * Math.min(...gaps) || !hasSentence(text)
+  gaps.sort((a, b) => a - b)
+  const [widest, usual] = [gaps.at(-1) ?? 0, gaps[Math.floor((gaps.length - 1) / 2)]!]
+  const isAlone = gaps.length < 2 || widest > WIDER * usual || !hasSentence(text)
   return widest > NARROWEST_GAP * size && isAlone
 }
 

@@ -280,10 +280,10 @@ export const isDivided = (before: Word, next: Word): boolean =>
 const isBrokenDate = (start: string, end: string): boolean =>
   /^\d{1,2}([./-])\d{1,2}\1\d{0,3}$/.test(start) && /^\d\d?([./-])\d\d?\1\d{4}$/.test(start + end)
 
-/** An e-mail address goes on before its "@", and behind it until its domain has a point. */
+/** An e-mail address goes on before its "@", and behind it until its domain has a point. Other names have an "@", too. */
 const isBrokenAddress = (start: string, end: string): boolean =>
   /[\p{L}\d]$/u.test(start)
-    ? /^@[\p{L}\d]/u.test(end) || /@[^.\s]+$/.test(start)
+    ? /^@?[\p{L}\d-]+\.\p{L}/u.test(end) && (end.startsWith('@') || /@[^.\s]+$/.test(start))
     : /@([^\s]+-)?$/.test(start)
 
 const LONGEST_ADDRESS = 80
