@@ -43,6 +43,7 @@ const NARROW_LINES = 3
 const WIDEST_INDENT = 2
 /** Lines that end at one edge differ by no more than this. */
 const SAME_END = 0.05
+const SAME_END_SCANNED = 0.2
 /** The least space between two words. */
 const SPACE = 0.2
 
@@ -223,9 +224,10 @@ function flowsOn(open: TextLine[], line: TextLine, setting: Setting, ends: Ends)
     if (isFixedPitch(last)) return false
   } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * last.size) return false
   if (startsAnew(open, line, setting, ends)) return false
+  const sameEnd = last.cells[0].words[0].look.invisible ? SAME_END_SCANNED : SAME_END
   // Justified lines beside a picture end where their neighbours do.
   const endsWith = (other?: TextLine) =>
-    !!other && Math.abs(rightOf(other) - rightOf(last)) < SAME_END * last.size
+    !!other && Math.abs(rightOf(other) - rightOf(last)) < sameEnd * last.size
   const isText =
     hasSentence(last.text) && !isFixedPitch(last) && /^["'“‘(]?[\p{L}\d]/u.test(line.text)
   const isJustified = isText && !isCentred && (endsWith(open.at(-2)) || endsWith(line))

@@ -1,7 +1,7 @@
 // What pages of many kinds give as the rows of a spreadsheet.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type Placed, sourcesOf } from '../../tests/laid-out'
+import { type Placed, sourcesOf, stacked } from '../../tests/laid-out'
 import { pageRows } from './page-rows'
 
 /** Lines from y = 100 on, whose cells begin at these places. */
@@ -35,6 +35,74 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
       '||A2-1|Permit number, if it has one already',
       'Action|352|A3-1|State code'
     ]
+  ],
+  [
+    'a question below a table has cells of its own',
+    [
+      ...lined([320, 380], ['=|19', '=|20', '=|21']),
+      ['Duty payable (add lines 1 to 6)', 300, 100, { right: true }],
+      ['Additional duty payable (add lines 7 to 12)', 300, 112, { right: true }],
+      ['Total', 300, 124, { right: true }],
+      ['Will you pay it now?', 72, 142],
+      ['Yes', 220, 142],
+      ['No', 220, 154]
+    ],
+    [
+      'Duty payable (add lines 1 to 6)|=|19',
+      'Additional duty payable (add lines 7 to 12)|=|20',
+      'Total|=|21',
+      'Will you pay it now?|Yes',
+      '|No'
+    ]
+  ],
+  [
+    'texts beside each other are one row',
+    lined(
+      [72, 300],
+      [
+        'If the apple weighs as much|The pear is heavier than the',
+        'as the pear does, then they|apple by an ounce, and none',
+        'are alike in weight|of them is ripe'
+      ]
+    ),
+    [
+      'If the apple weighs as much as the pear does, then they are alike in weight|' +
+        'The pear is heavier than the apple by an ounce, and none of them is ripe'
+    ]
+  ],
+  [
+    'a narrow list beside dated entries is read by itself',
+    [
+      ...stacked(
+        'Zoe King|12 Hill Rd|Leeds|Born 1987|Skills|Planning|Storage|Trucks|Ships'.split('|'),
+        40,
+        100,
+        {
+          pitch: 13
+        }
+      ),
+      ...[0, 1, 2].flatMap((i): Placed[] => [
+        [`0${i + 1}/2000 to 0${i + 4}/2003`, 110, 105 + 48 * i],
+        ['Planner in the northern depot of the company', 240, 105 + 48 * i],
+        ['and later on in its new one by the river, until', 240, 117 + 48 * i],
+        ['that was closed for good', 240, 129 + 48 * i]
+      ])
+    ],
+    [
+      ...'Zoe King|12 Hill Rd|Leeds|Born 1987|Skills|Planning|Storage|Trucks|Ships'.split('|'),
+      ...[0, 1, 2].map(
+        i =>
+          `0${i + 1}/2000 to 0${i + 4}/2003|Planner in the northern depot of the company and later on in its new one by the river, until that was closed for good`
+      )
+    ]
+  ],
+  [
+    'the pages of a table of contents stand in a column',
+    lined(
+      [72],
+      ['1 User Interface . . . . . . . . . . 4', '1.1 Files . . . . . . . . . . . . . . . 12']
+    ),
+    ['1 User Interface|4', '1.1 Files|12']
   ]
 ]
 
