@@ -39,6 +39,25 @@ const CASES: [name: string, placed: Placed[], blocks: string[], decorate: Decora
     }
   ],
   [
+    'rules beside a cell that spans rows are shorter than the others of their table',
+    rowsFrom(97, [
+      'Place|Item|Count|Sum',
+      'Leeds|Lamp|2|71.00',
+      '|Chair|4|356.00',
+      '|Shelf|1|420.00',
+      'York|Desk|1|90.00',
+      '|Glue|3|12.00',
+      '|Paint|2|31.00'
+    ]),
+    [
+      'Place|Item|Count|Sum / Leeds|Lamp|2|71.00 / |Chair|4|356.00 / |Shelf|1|420.00 / York|Desk|1|90.00 / |Glue|3|12.00 / |Paint|2|31.00'
+    ],
+    page => {
+      rules(83, 103, 163, 223)(page, undefined as never)
+      for (const y of [123, 143, 183, 203]) drawRule(page, 150, y, 402, y)
+    }
+  ],
+  [
     'rules that were found a little apart are those of one table',
     rowsFrom(97, [...GOODS, 'Shelf|1|420.00|420.00', 'Desk|1|90.00|90.00']),
     [[...GOODS, 'Shelf|1|420.00|420.00', 'Desk|1|90.00|90.00'].join(' / ')],

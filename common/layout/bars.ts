@@ -55,7 +55,26 @@ export function barsOf({ rules, fills, w }: PageSource): Rect[][] {
     if (!group) groups.push([bar])
     else if (bar.y - group.at(-1)!.y > SNAP) group.push(bar)
   }
-  return groups.filter(({ length }) => length >= LEAST_BARS).sort((a, b) => b.length - a.length)
+  return withShortBars(groups)
+    .filter(({ length }) => length >= LEAST_BARS)
+    .sort((a, b) => b.length - a.length)
+}
+
+/** Beside a cell that spans rows, the rules between these are shorter than the table's others. */
+function withShortBars(groups: Rect[][]): Rect[][] {
+  const end = ([bar]: Rect[]) => rightOf(bar!)
+  const isAround = (table: Rect[], short: Rect[]) =>
+    table.length >= LEAST_BARS &&
+    table[0]!.x < short[0]!.x - RAGGED &&
+    Math.abs(end(table) - end(short)) < RAGGED &&
+    short.some(({ y }) => y > table[0]!.y && y < table.at(-1)!.y)
+  return groups.flatMap(group => {
+    if (group.length >= LEAST_BARS && groups.some(table => isAround(table, group))) return []
+    const { x, w } = group[0]!
+    const within = groups.filter(short => short.length >= LEAST_BARS && isAround(group, short))
+    const bars = [...group, ...within.flat().map(bar => ({ ...bar, x, w }))]
+    return [within.length ? bars.sort((a, b) => a.y - b.y) : group]
+  })
 }
 
 /** From top to bottom. Many writers draw a rule for each cell. */

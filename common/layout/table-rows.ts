@@ -11,6 +11,8 @@ export const FIGURE =
   /^(?!\d+(?:st|nd|rd|th|\. \p{L}.*)$)(?:[^\p{L}]*(?:\p{L}{1,3}\.? )?[^\p{L}]*\d[^\p{L}]*(?:(?<!-)\p{L}{1,3}\.?)?|\([^\p{L}]*\d \p{L}{1,3}\.?\)|[-–—])$/u
 /** Of the cells of a column of figures, so many are some. */
 const MOST = 0.6
+/** Of the lines of cells that may have several each, so many begin one. */
+const LEAST_USUAL = 0.4
 /** In ems: by how much the lines of one cell are closer to each other than rows. */
 const CLOSER = 0.04
 
@@ -115,9 +117,11 @@ function isRowEach(slabs: number[][], { slots, anew }: Lines): boolean {
   return 3 * single.length >= 2 * tall.length
 }
 
-/** A narrow column breaks dates and phone numbers behind a hyphen. "4,20-" is an amount. */
+/** A narrow column breaks dates and phone numbers behind a hyphen, and "217 × 85" and "9 August 2026". "4,20-" is an amount. */
 const isBroken = (above: string | undefined, text: string): boolean =>
-  !!above && /(?:^(?:19|20)\d\d|[-)] ?\d+)-$/.test(above) && /^\d/.test(text)
+  !!above &&
+  ((/(?:^(?:19|20)\d\d-|[-)] ?\d+-| ×)$/.test(above) && /^\d/.test(text)) ||
+    (/(?:^|\D)\d\d?\.? \p{L}{3,}\.?$/u.test(above) && /^(?:19|20)\d\d$/.test(text)))
 
 /** The lines with a figure in a column that has hardly anything else. */
 function anchorsOf(slots: Slots[], columns: number): Set<number> {
@@ -252,7 +256,8 @@ function widestRoom(from: number, to: number, { rooms, rests, areBelow }: Lines)
 function restsOf(slots: Slots[], anchors: Set<number>, anew: Set<number>[]): Set<number> {
   const found = new Set<number>()
   const isUsual = (texts: string[], test: (text: string) => boolean) =>
-    texts.filter(test).length >= Math.max(2, MOST * (anchors.size || texts.length))
+    texts.filter(test).length >=
+    Math.max(2, MOST * (anchors.size || texts.length), LEAST_USUAL * texts.length)
   for (const c of new Set(slots.flatMap(slot => [...slot.keys()]))) {
     const own = [...slots.keys()].filter(i => slots[i]!.has(c))
     const texts = own.map(i => slots[i]!.get(c)!.at(0)!.text)
