@@ -78,6 +78,8 @@ function scannedJump(gaps: number[]): Jump {
   return { least, typed: Number.POSITIVE_INFINITY, columns: new Set() }
 }
 
+const UNIT = /^(\p{Sc}|%|\p{L}{1,3})$/u
+
 const isFigure = ({ text }: Word) => /^\W*\d[\d.,]*\W*$/.test(text)
 
 function isJump(words: Word[], i: number, { least, typed, columns }: NonNullable<Jump>): boolean {
@@ -86,8 +88,9 @@ function isJump(words: Word[], i: number, { least, typed, columns }: NonNullable
   // Some writers put two spaces behind a sentence.
   if (word.typed)
     return gap > typed && !/[.:;!?]$/.test(last.text) && (isFigure(word) || isFigure(last))
-  // The ink of a full stop or a comma has more room round it.
-  const room = word.look.invisible && /[.,:;]$/.test(last.text) ? BEARINGS : 0
+  // The ink of a full stop, a comma or a 1 has more room round it.
+  const isRoomy = /[.,:;]$/.test(last.text) || (isFigure(last) && UNIT.test(word.text))
+  const room = word.look.invisible && isRoomy ? BEARINGS : 0
   return word.spaced && gap > (columns.has(placeOf(word)) ? TOUCH : least + room)
 }
 
@@ -120,7 +123,8 @@ export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
     line.cells.findIndex(({ x, w }) => piece.x + piece.w / 2 <= x + w)
   const isOne = (last: Phrase, piece: Phrase) =>
     cellAt(last) === cellAt(piece) &&
-    ((piece.words[0]!.typed && !isJump([last.words.at(-1)!, piece.words[0]!], 1, jump)) ||
+    (((piece.words[0]!.typed || piece.words[0]!.look.invisible) &&
+      !isJump([last.words.at(-1)!, piece.words[0]!], 1, jump)) ||
       isLeader(piece) ||
       piece.x - rightOf(last) < TOUCH * piece.size)
   return withCells(line, pieces, isOne)

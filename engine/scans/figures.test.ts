@@ -22,6 +22,8 @@ const FIGURES: [printed: string, read: string | null, kept?: string][] = [
   ['4,096.17', '4,006.17'],
   ['2,345.68', '2,345.68|'],
   ['2,781.05', '2:781:05'],
+  ['3,907.16', '3.907.16'],
+  ['1,482.93', '148293'],
   ['=', '='],
   ['l  i  l  l  i  l', 'lillil', 'lillil'],
   ['27', null]
@@ -66,4 +68,16 @@ test('ink that was passed over comes in a picture of its own, with its place', (
   assert.equal(places.length, 2)
   for (const [i, line] of [0, FIGURES.length - 1].entries())
     assert.ok(Math.abs(places[i]! - baseOf(line)) < 8, `${places}`)
+})
+
+test('what was read out of two lines at once is to be read again, line by line', () => {
+  const [first] = LINES
+  const word = { ...first!.words[0]!, text: 'Rind', y: baseOf(0) - 9, h: 28 }
+  const unread = OPS.unreadInk(docs, 'doc', 0, [{ ...first!, words: [word] }, ...LINES.slice(2)])
+  assert.deepEqual(
+    unread!.misread.map(({ y, h }) => [Math.round(y), Math.round(h)]),
+    [[Math.round(word.y), 28]]
+  )
+  // The first two lines, and the last one, which nobody has read.
+  assert.equal(unread!.shifts.length, 3)
 })

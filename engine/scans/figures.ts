@@ -6,6 +6,7 @@ import type { OcrWord } from '../content/content-types'
 import type { OpenDocument } from '../open-document'
 import type { Point, Rect } from '../types'
 import { pageSlope } from './baselines'
+import { AMBIGUOUS, decimalSign, GROUPED, withDecimals, withInkSigns } from './figure-signs'
 import { type Footing, type Reading, readGlyphs, type Sample, typefaceOf } from './glyph-shapes'
 import { hasInk, type InkWord, signsOf, united } from './ink-words'
 import { inkOfPage } from './page-ink'
@@ -37,8 +38,6 @@ const FIGURE = /^(?!.*([.,:]{2}|--))[\d.,:;%€$£+\-()/’]*\d[\d.,:;%€$£+\-
 const CURRENCY = /^[$€£]$/
 /** A figure that may have been divided: a number with a point or a comma. */
 const AMOUNT = /^[-(]?\d+[.,]\d[\d.,]*\)?$/
-/** One sign can't part both thousands and decimals: in small type commas and points look alike. */
-const AMBIGUOUS = /\d([.,])\d{3}\1\d{1,2}(?!\d)/
 /** Figures that may have been joined, the last one with its unit. */
 const JOINED = /^[^\p{L}]*\d[^\p{L}]*\p{L}{0,3}$/u
 const FEWEST = 3
@@ -126,6 +125,10 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
   if (!ink) return nothing
   const { map } = ink
   const parts = partsOf(ink.inks, once, ink.digit)
+  for (const part of parts)
+    if (part.words.length === 1) part.guess = withInkSigns(part.guess, part.signs, ink.digit)
+  const decimal = decimalSign(parts.map(({ guess }) => guess))
+  for (const part of parts) part.guess = withDecimals(part.guess, decimal)
   const known = parts.flatMap(part => charsOf(part).map(it => ({ ...it, part })))
   const heights = known.flatMap(({ char, ink }) => (/\d/.test(char) ? ink.h : []))
   const usual = median(heights)
@@ -146,9 +149,13 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
     .map(({ char, ink, part }): Sample => ({ char, ink, footing: footingOf(part) }))
   if (!samples.length) return nothing
   const face = typefaceOf(map, samples, digit)
+  const reading = (part: Part): Reading => {
+    const own = readGlyphs(map, face, part.signs, footingOf(part), part.guess)
+    return { ...own, text: withDecimals(own.text, decimal) }
+  }
   for (const part of parts)
     if (isSet(part) && (FIGURE.test(part.guess) || part.conf < GARBLED))
-      part.reading = readGlyphs(map, face, part.signs, footingOf(part), part.guess)
+      part.reading = reading(part)
   const compared = comparison(parts, new Set(face.glyphs.map(({ char }) => char)))
   // A rule that was read as a sign has no ink of its own.
   const isRule = (word: ReadWord) => !/[\p{L}\p{N}]/u.test(word.text) && !hasInk(map, word)
@@ -189,24 +196,34 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
     doubt < LIMITS.doubt &&
     odd < mostOdd &&
     FIGURE.test(text) &&
+    !/^[.,:]/.test(text) &&
     !AMBIGUOUS.test(text) &&
     marksOf(text) >= signs.length
+  /** Whether the ink goes as far as the word that was read there: some may have been taken for a rule. */
+  const isWhole = ({ signs, words, guess }: Part) => {
+    const isOne = words.length === 1 && byWord.get(words[0])!.length === 1
+    if (!isOne || guess.length <= signs.length) return true
+    const { x, w, h } = united(signs)
+    const [word] = words
+    return x - word.x < h / 2 && word.x + word.w - x - w < h / 2
+  }
   /** Whether a text has a character for each mark. */
   const fits = ({ signs }: Part, text: string) => marksOf(text) === signs.length
   /** What a part says after all. */
   const settled = (part: Part) => {
     const { reading, guess, conf } = part
-    if (!reading) return { text: guess, conf }
+    if (!reading || (guess && !isWhole(part))) return { text: guess, conf }
     if (AMBIGUOUS.test(guess) && !isSure(part, reading))
       return { text: guess, conf: Math.min(conf, DOUBTFUL) }
     if (reading.text === guess) return { text: guess, conf: Math.max(conf, AGREED) }
     const isFigure = isMostlyDigits(guess) || conf < DOUBTFUL || reading.doubt < LIMITS.alone
     if (isSure(part, reading) && isFigure) return { text: reading.text, conf: PRINTED }
-    const isNearer =
-      (conf < DOUBTFUL || !fits(part, guess)) &&
-      fits(part, reading.text) &&
-      reading.doubt < LIMITS.doubt
-    if (isNearer && reading.odd < LIMITS.oddest && isFigure && FIGURE.test(reading.text))
+    // What makes no sense as it was read is still better as its ink says, and offered for review.
+    const isBetter =
+      (conf < DOUBTFUL || !fits(part, guess)) && fits(part, reading.text)
+        ? reading.odd < LIMITS.oddest
+        : !FIGURE.test(guess) && reading.odd < mostOdd
+    if (isFigure && isBetter && reading.doubt < LIMITS.doubt && GROUPED.test(reading.text))
       return { text: reading.text, conf: DOUBTFUL }
     const isKnown = guess && [...guess].every(char => chars.has(char))
     return { text: guess, conf: isKnown ? Math.min(conf, DOUBTFUL) : conf }

@@ -17,6 +17,8 @@ interface UnreadInk {
   scale: number
   /** For each row how far it must be moved to where the page has it, in pixels. */
   shifts: { x: number; y: number }[]
+  /** The places of words that were read out of two lines at once, as a label's beside its figures. */
+  misread: Rect[]
 }
 
 /** In heights of a digit: of letters, of what may be a line of them, and between the words of a line. */
@@ -25,6 +27,8 @@ const HIGHEST = 2
 const SPACE = 0.9
 /** The share of its box that a word has been read in. */
 const READ = 0.3
+/** In heights of a digit: what is higher may be a part of two lines. */
+const TWO_LINES = 1.7
 /** More are a drawing. */
 const MOST = 150
 /** In heights of a digit: the paper round a line. */
@@ -48,15 +52,31 @@ export function unreadInk(
   const ink = inkOfPage(picture, words)
   if (!ink) return null
   const { digit } = ink
-  const isRead = (it: Rect) => words.some(word => shares(it, word))
-  const found = ink.inks.filter(it => isWriting(it, digit) && !isRead(it))
+  const written = ink.inks.filter(it => isWriting(it, digit))
+  const misread = words.filter(word => word.h > TWO_LINES * digit && hasTwoLines(word, written))
+  const read = words.filter(word => !misread.includes(word))
+  const found = written.filter(it => !read.some(word => shares(it, word)))
   if (!found.length || found.length > MOST) return null
   const rows = inLines(found, digit)
   const margin = Math.round(MARGIN * digit)
   const row = Math.round(HIGHEST * digit) + 2 * margin
   const data = sheetOf(picture, rows, row, margin)
   const shifts = rows.map(({ x, y }, i) => ({ x: x - margin, y: y - margin - i * row }))
-  return { data, row, scale, shifts }
+  const back = ({ x, y, w, h }: Rect) => ({
+    x: x / scale,
+    y: y / scale,
+    w: w / scale,
+    h: h / scale
+  })
+  return { data, row, scale, shifts, misread: misread.map(back) }
+}
+
+/** Whether some of a word's ink stands lower than the rest. */
+function hasTwoLines(word: Rect, inks: InkWord[]): boolean {
+  const own = inks.filter(it => shares(it, word))
+  return own.some(a =>
+    own.some(b => 2 * (Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)) < Math.min(a.h, b.h))
+  )
 }
 
 function shares(a: Rect, b: Rect): boolean {

@@ -1,5 +1,8 @@
 // Making scanned pages searchable or editable. All pages are read first, and the document changes
 // after that in one go: a run that is cancelled or finds nothing leaves no trace.
+
+import type { Matrix } from '../../../common/matrix'
+import { overlaps } from '../../../common/rects'
 import type { RecognizedPage } from '../../../engine/scans/recognized-text'
 import type { Doc } from '../../core/document/doc'
 import type { Job } from '../../core/job'
@@ -8,11 +11,13 @@ import { DOUBT_BELOW, doubted, noteDoubts } from './doubts'
 import { type EditableStyle, retypedLayer } from './editable'
 import {
   mapResult,
+  type OcrLine,
   type OcrResult,
   type OcrWord,
   turnBox,
   turned,
   withFigures,
+  withLines,
   withPlaces
 } from './ocr-result'
 import { prepareOcr, recognize } from './recognize'
@@ -152,18 +157,35 @@ async function withUnread(
   const unread = await doc.engine.call('unreadInk', doc.id, page, read.lines)
   if (!unread) return read
   signal.throwIfAborted()
-  const { data, row, scale, shifts } = unread
-  const { words } = await recognize(data, langs, { isBlock: true, ppi: 72 * scale, signal })
-  const missed = words.flatMap(word => {
-    const shift = shifts[Math.floor((word.y + word.h / 2) / row)]
-    const isSure = word.conf >= ([...word.text].length > 1 ? DOUBT_BELOW : SURE_ALONE)
-    if (!shift || !isSure || !/[\p{L}\p{N}]/u.test(word.text)) return []
-    const [x, y] = [(word.x + shift.x) / scale, (word.y + shift.y) / scale]
-    return { ...word, x, y, w: word.w / scale, h: word.h / scale }
+  const { data, row, scale, shifts, misread } = unread
+  const found = await recognize(data, langs, { isBlock: true, ppi: 72 * scale, signal })
+  const missed = found.lines.flatMap((line): OcrLine[] => {
+    const shift = shifts[Math.floor((line.y + line.h / 2) / row)]
+    const words = line.words.filter(
+      ({ text, conf }) =>
+        conf >= ([...text].length > 1 ? DOUBT_BELOW : SURE_ALONE) && /[\p{L}\p{N}]/u.test(text)
+    )
+    if (!shift || !words.length) return []
+    const placed = { x: shift.x / scale, y: shift.y / scale }
+    const back = mapResult({ ...found, lines: [{ ...line, words }] }, [
+      ...[1 / scale, 0, 0, 1 / scale],
+      ...[placed.x, placed.y]
+    ] as Matrix)
+    return back.lines
   })
   if (!missed.length) return read
-  const lines = read.lines.map(line => line.words)
-  return checkedFigures(doc, page, withFigures(read, { lines, missed }))
+  const isReplaced = (word: OcrWord) =>
+    misread.some(
+      place =>
+        Math.abs(place.x - word.x) < 0.01 &&
+        Math.abs(place.y - word.y) < 0.01 &&
+        missed.some(line => line.words.some(one => overlaps(one, place)))
+    )
+  const lines = read.lines.flatMap(line => {
+    const words = line.words.filter(word => !isReplaced(word))
+    return words.length ? { ...line, words } : []
+  })
+  return checkedFigures(doc, page, withLines({ ...read, lines }, missed))
 }
 
 /** Whether these characters are most of the word's. */

@@ -11,7 +11,7 @@ export interface OcrWord extends Rect {
   angle: number
 }
 
-interface OcrLine extends Rect {
+export interface OcrLine extends Rect {
   text: string
   /** The y of the baseline's middle. */
   base: number
@@ -126,18 +126,26 @@ export function withFigures(
     const words = checked.lines[i]!
     return words.length ? { ...line, words, text: words.map(({ text }) => text).join(' ') } : []
   })
-  for (const word of checked.missed) {
+  const missed = checked.missed.map((word): OcrLine => {
     const { x, y, w, h, text } = word
-    const before = lines.findLastIndex(one => one.x < x && leadsTo(one, word))
-    const at = before < 0 ? lines.findIndex(one => one.y > y) : before + 1
     const baseline: OcrLine['baseline'] = [
       { x, y: y + h },
       { x: x + w, y: y + h }
     ]
-    const line = { x, y, w, h, text, baseline, base: y + h, size: ROW_HEIGHT * h, words: [word] }
+    return { x, y, w, h, text, baseline, base: y + h, size: ROW_HEIGHT * h, words: [word] }
+  })
+  return withLines({ ...result, lines }, missed)
+}
+
+/** The result with lines that were read later, each behind the one that leads to it. */
+export function withLines(result: OcrResult, added: OcrLine[]): OcrResult {
+  const lines = [...result.lines]
+  for (const line of added) {
+    const before = lines.findLastIndex(one => one.x < line.x && leadsTo(one, line.words[0]!))
+    const at = before < 0 ? lines.findIndex(one => one.y > line.y) : before + 1
     lines.splice(at < 0 ? lines.length : at, 0, line)
   }
-  const text = [result.text, ...checked.missed.map(word => word.text)].join('\n')
+  const text = [result.text, ...added.map(line => line.text)].join('\n')
   return { ...result, lines, words: lines.flatMap(line => line.words), text }
 }
 

@@ -1,0 +1,52 @@
+// The points and commas of a scan's figures. They are the smallest marks on a page, and a figure is worth nothing
+// without them.
+import type { Rect } from '../types'
+
+/** One sign can't part both thousands and decimals: in small type commas and points look alike. */
+export const AMBIGUOUS = /\d([.,])\d{3}\1\d{1,2}(?!\d)/
+
+/** What parts the decimals of most figures. */
+export function decimalSign(figures: string[]): string {
+  const signs = figures.flatMap(text => /^\D*\d.*([.,])\d\d\D*$/.exec(text)?.[1] ?? [])
+  return 2 * signs.filter(sign => sign === ',').length > signs.length ? ',' : '.'
+}
+
+/** "69.636.41" has lost a comma's tail. */
+export const withDecimals = (text: string, decimal: string): string =>
+  AMBIGUOUS.test(text)
+    ? text
+        .replace(/[.,](?=.*[.,])/g, decimal === '.' ? ',' : '.')
+        .replace(/[.,](?!.*[.,])/, decimal)
+    : text
+
+/** Signs where they make sense: thousands are parted by one sign, and decimals by another. */
+export const GROUPED =
+  /^[(-]?(?:\d+(?:[.,]\d+)?|\d{1,3}([.,])\d{3}(?:\1\d{3})*(?:(?!\1)[.,]\d+)?)[^\d.,]*$/
+/** In heights of a digit: points are lower than the first, commas higher than the second. */
+const [POINT, COMMA] = [0.21, 0.27]
+
+/**
+ * The digits as they were read, with the points and commas that their ink shows: recognition is good at digits, and
+ * passes over small signs or takes one for the other.
+ */
+export function withInkSigns(guess: string, signs: Rect[], digit: number): string {
+  if (!/^[(-]?\d[\d.,:]*\d(?!\d)/.test(guess)) return guess
+  const foot = Math.max(...signs.filter(({ h }) => h > digit / 2).map(({ y, h }) => y + h))
+  const isLow = ({ y, h }: Rect) => h < digit / 2 && y + h / 2 > foot - digit / 3
+  const read = [...guess.replace(/[.,:]/g, '')]
+  const rest = signs.filter(sign => !isLow(sign)).length
+  const isShare = guess.endsWith('%')
+  // Digits may run together, or be broken.
+  if (isShare ? rest < read.length || signs[0].w > digit : rest !== read.length) return guess
+  const before = [...guess].filter(char => /[.,:]/.test(char))
+  const count = signs.filter(isLow).length
+  let [text, at, next] = ['', 0, 0]
+  for (const sign of signs)
+    if (isLow(sign)) {
+      const own = before.length === count ? before[next]! : '.'
+      const height = sign.h / digit
+      text += height < POINT ? '.' : height > COMMA ? ',' : own
+      next++
+    } else text += read[at++] ?? ''
+  return GROUPED.test(text) ? text : guess
+}
