@@ -82,15 +82,17 @@ const UNIT = /^(\p{Sc}|%|\p{L}{1,3})$/u
 
 const isFigure = ({ text }: Word) => /^\W*\d[\d.,]*\W*$/.test(text)
 
+/** In ems: the ink of a full stop or a comma has more room round it than letters have, and so has that of a 1. */
+const roomBetween = (last: Word, { text }: Word) =>
+  /[.,:;]$/.test(last.text) ? BEARINGS : isFigure(last) && UNIT.test(text) ? BEARINGS / 2 : 0
+
 function isJump(words: Word[], i: number, { least, typed, columns }: NonNullable<Jump>): boolean {
   const [last, word] = [words[i - 1]!, words[i]!]
   const gap = gapBefore(words, i)
   // Some writers put two spaces behind a sentence.
   if (word.typed)
     return gap > typed && !/[.:;!?]$/.test(last.text) && (isFigure(word) || isFigure(last))
-  // The ink of a full stop, a comma or a 1 has more room round it.
-  const isRoomy = /[.,:;]$/.test(last.text) || (isFigure(last) && UNIT.test(word.text))
-  const room = word.look.invisible && isRoomy ? BEARINGS : 0
+  const room = word.look.invisible ? roomBetween(last, word) : 0
   return word.spaced && gap > (columns.has(placeOf(word)) ? TOUCH : least + room)
 }
 
