@@ -206,3 +206,23 @@ test('a name and an address that go on behind the number of the next line are fo
     ['Clara', 'Montgomery', PLEADING[2], 'mery-clara.pdf']
   )
 })
+
+test('a phone number is found in a justified line that has few words', async () => {
+  // LibreOffice draws each word by itself, without blanks.
+  const column = (x: number): Placed[] => [
+    ['The lift will stand still for two days, since', x, 100],
+    ['its cables are renewed. Ask Nadia Nowak', x, 112],
+    ['(0221', x, 124],
+    ['555', x + 90, 124],
+    ['0258,', x + 178, 124],
+    ['from Monday to Friday) for all the details.', x, 136]
+  ]
+  const doc = (await openFile(await placedPdf([[...column(50), ...column(290)]])))!
+  const list = { words: '', pats: ['phone'], custom: '' }
+  const search = searchOf(list, { wholeWords: true, matchCase: false })!
+  const { found } = await findForRedaction(doc, search, {
+    signal: new AbortController().signal,
+    step() {}
+  })
+  assert.deepEqual(found[0]?.samples, ['(0221 555 0258', '(0221 555 0258'])
+})
