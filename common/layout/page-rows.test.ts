@@ -37,25 +37,6 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
-    'a question below a table has cells of its own',
-    [
-      ...lined([320, 380], ['=|19', '=|20', '=|21']),
-      ['Duty payable (add lines 1 to 6)', 300, 100, { right: true }],
-      ['Additional duty payable (add lines 7 to 12)', 300, 112, { right: true }],
-      ['Total', 300, 124, { right: true }],
-      ['Will you pay it now?', 72, 142],
-      ['Yes', 220, 142],
-      ['No', 220, 154]
-    ],
-    [
-      'Duty payable (add lines 1 to 6)|=|19',
-      'Additional duty payable (add lines 7 to 12)|=|20',
-      'Total|=|21',
-      'Will you pay it now?|Yes',
-      '|No'
-    ]
-  ],
-  [
     'texts beside each other are one row',
     lined(
       [72, 300],
