@@ -261,8 +261,9 @@ function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
   if (!rows.length || isAnnotated(rows) || isStretched(rows)) return null
   const columns = findColumns(rows.flat())
   const shared = columns.filter(({ lines }) => lines.size > 1 || rows.length === 2).length
-  // Texts of several lines may stand beside each other in one row.
-  const least = rows.length > 1 ? columns.length / 2 : columns.length - 1
+  // Texts of several lines may stand beside each other in one row, but no figures.
+  const hasFigure = rows.flat().some(line => line.cells.some(({ text }) => FIGURE.test(text)))
+  const least = rows.length > 1 ? columns.length / 2 : columns.length - (hasFigure ? 0 : 1)
   const isTable = shared > 1 && shared > least && columns.length <= MOST_COLUMNS
   const cells = rows.flatMap(([line]) => line!.cells)
   const isList = [0, -1].some(at => rows.every(([line]) => isNumber(line!.cells.at(at)!)))

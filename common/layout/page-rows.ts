@@ -2,12 +2,12 @@
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
 import { isContents } from './aligned-tables'
-import { inCells, type Jump, withWords } from './jumps'
+import { withWords } from './jumps'
 import { bodySize, cellText, lineOf, linesOf, runsOf } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import { pageRegions, regionLines } from './page-model'
-import type { PageSource } from './source-types'
+import type { PageSource, Word } from './source-types'
 import { columnAt, findColumns, type Stretch } from './table-columns'
 import { FIGURE, TIGHT } from './table-rows'
 
@@ -35,19 +35,19 @@ export function pageRows(source: PageSource, box?: Rect): string[][] {
     const blocks = [...region.boxes.map(({ block }) => block), ...items]
     const tables = blocks.filter((one): one is TableBlock => 'kind' in one && one.kind === 'table')
     const lines = items.filter(one => 'cells' in one)
-    return regionRows([...lines, ...insets.flatMap(inset => linesOf(inset.phrases))], tables, jump)
+    return regionRows([...lines, ...insets.flatMap(inset => linesOf(inset.phrases))], tables)
   })
   for (const phrase of asides) rows.push([lineOf([phrase]).text])
   return rows.map(row => row.slice(0, row.findLastIndex(Boolean) + 1)).filter(row => row.length)
 }
 
-function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string[][] {
+function regionRows(whole: TextLine[], tables: TableBlock[]): string[][] {
   const top = (item: TextLine | TableBlock) => ('bb' in item ? item.bb.y : item.y)
   const inOrder = whole.sort((a, b) => a.y - b.y)
   const others = inOrder.filter(line => !isContents(line))
   const items = [
     ...inOrder.filter(isContents).map(entryOf),
-    ...(jump ? others.map(line => inCells(line, jump)) : withNarrowColumns(others)),
+    ...withNarrowColumns(others),
     ...tables
   ]
   const rows: string[][] = []
@@ -86,12 +86,20 @@ function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string
   return rows
 }
 
-/** An entry of a table of contents, with its page in a cell of its own. */
+/** An entry of a table of contents, or two beside each other, with each page in a cell of its own. */
 function entryOf(line: TextLine): TextLine {
+  const starts = new Set(line.cells.map(({ words }) => words[0]))
+  const isDots = (word?: Word) => !!word && /^[.·…]+$/.test(word.text)
+  const parts: Word[][] = []
   const words = line.phrases.flatMap(phrase => phrase.words).sort((a, b) => a.x - b.x)
-  const at = words.findLastIndex(({ text }) => /^[.·…]+$/.test(text)) + 1
-  if (!at || at === words.length) return line
-  const phrases = [words.slice(0, at), words.slice(at)].map(own => withWords(line.phrases[0]!, own))
+  for (const [i, word] of words.entries()) {
+    const isBehindDots = !isDots(word) && (isDots(words[i - 1]) || isDots(words[i - 2]))
+    // The number of an entry belongs to its text.
+    const isNew = parts.length > 1 || parts[0]?.some(({ text }) => /\p{L}/u.test(text))
+    if (!i || isBehindDots || (isNew && starts.has(word) && !isDots(word))) parts.push([word])
+    else parts.at(-1)!.push(word)
+  }
+  const phrases = parts.map(own => withWords(line.phrases[0]!, own))
   return { ...line, phrases, cells: phrases.map(phrase => lineOf([phrase]).cells[0]!) }
 }
 
