@@ -188,7 +188,7 @@ const MOST_ARE = 0.75
 export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
   const pieces = piecesOf(text, parts)
   const sorted = pieces.toSorted((a, b) => a.turns - b.turns || a.top - b.top)
-  const told = [...parts, ...continuedCells(parts)]
+  const told = [...parts, ...continuedCells(text, parts)]
     .filter(({ lines }) => lines.length > 1)
     .map(({ cell, lines }) => ({
       isCell: !!cell,
@@ -220,8 +220,11 @@ export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
 /** The lines of a cell stand closer than its rows. */
 const CLOSER = 1.08
 
+/** Behind the "@" of an address a dot must follow. */
+const CUT_ADDRESS = /\w@[\w-]*\s*$/
+
 /** In a table without rules, a second line of some of its cells may be taken for a row. */
-function continuedCells(parts: TextPart[]): TextPart[] {
+function continuedCells({ chars }: BoxedText, parts: TextPart[]): TextPart[] {
   const continued: TextPart[] = []
   const tables = groupBy(
     parts.filter(({ cell }) => cell),
@@ -231,9 +234,11 @@ function continuedCells(parts: TextPart[]): TextPart[] {
     const rows = [...groupBy(cells, ({ cell }) => cell!.row).values()]
     const tops = rows.map(row => Math.min(...row.map(({ lines }) => lines[0]!.y)))
     const gapAt = (row: number) => (tops[row] ?? Number.NaN) - tops[row - 1]!
+    const isCut = ({ lines }: TextPart) =>
+      CUT_ADDRESS.test(chars.slice(...lines.at(-1)!.ranges.at(-1)!).join(''))
     for (const [i, row] of rows.entries()) {
       const above = rows[i - 1]
-      if (!above || row.length >= above.length) continue
+      if (!above || (row.length >= above.length && !above.some(isCut))) continue
       if (!(CLOSER * gapAt(i) < (gapAt(i + 1) || gapAt(i - 1)))) continue
       rows[i] = above.map(first => {
         const part = row.find(({ cell }) => cell!.column === first.cell!.column)

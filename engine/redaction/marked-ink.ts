@@ -123,7 +123,8 @@ function linesUnder(letters: Letter[], { x, w }: Rect): Letter[][] {
   const lines: Letter[][] = []
   for (const letter of letters) {
     const common = Math.min(letter.right, x + w) - Math.max(letter.left, x)
-    if (2 * common < letter.right - letter.left) continue
+    // A text layer may have a lone letter narrower than it is.
+    if (2 * common < Math.min(letter.right - letter.left, w)) continue
     const same = lines.filter(line => line.some(other => inLine(letter, other)))
     for (const line of same) lines.splice(lines.indexOf(line), 1)
     lines.push([...same.flat(), letter])
