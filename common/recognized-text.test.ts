@@ -27,7 +27,7 @@ for (const [typed, read, isIt] of WORDS)
 
 const ADDRESSES: [read: string, found: string][] = [
   ['to ann.lee @post.example, then', 'ann.lee @post.example'],
-  ['to ann.lee®@post.example, then', 'ann.lee®@post.example'],
+  ['to ann.lee®@]post.example, then', 'ann.lee®@]post.example'],
   ['to ann. lee@post-office partners.example. Then', 'ann. lee@post-office partners.example'],
   ['to ann.lee@post. example.com or', 'ann.lee@post. example.com'],
   ['to ann@post.example www.post.example', 'ann@post.example'],

@@ -46,9 +46,9 @@ export function misreadPattern(words: string, wholeWords: boolean): string | nul
 
 /** Slips in addresses and figures, with what stands for each of their signs. */
 const SLIPS: [RegExp, string][] = [
-  // "ann @post.example" and "ann®@post.example".
-  [/(?<=[\p{L}\d])[ ®©(](?=@[\p{L}\d])/gu, '_'],
-  [/(?<=[\p{L}\d]@) (?=[\p{L}\d])/gu, '_'],
+  // "ann @post.example", "ann®@post.example" and "ann@]post.example".
+  [/(?<=[\p{L}\d])[ ®©(](?=@\S)/gu, '_'],
+  [/(?<=[\p{L}\d_]@)[ [\]|](?=[\p{L}\d])/gu, '_'],
   [/(?<=[\p{L}\d])[®©](?=[\w-]+\.\w)/gu, '@'],
   // "ann. lee@post.example", "ann.lee smith@post.example".
   [/(?<=\p{Ll}\.|\.[\p{L}\d]{2,}) (?=[\p{L}\d._-]+@)/gu, '_'],

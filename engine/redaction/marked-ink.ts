@@ -38,8 +38,9 @@ export function markedInk(
   if (!map) return null
   if (isLevel) divideAtEnds(map, area, cut)
   const whole = map.letters.filter(isWhole)
-  const lines = isLevel ? linesUnder(whole, area) : []
+  const { lines, others } = isLevel ? linesUnder(whole, area) : { lines: [], others: [] }
   const words = lines.map(line => lettersOfWords(line, map, area, marked, lines.length > 1))
+  if (cut) for (const line of others) words.push(lettersOfWords(line, map, area, marked, true))
   const chosen = new Set(words.flatMap(({ letters }) => letters))
   const least = isLevel ? MOSTLY : HALF
   for (const letter of whole) if (letter.inside >= least * letter.ink) chosen.add(letter)
@@ -117,9 +118,14 @@ function divideAtEnds(map: LetterMap, area: Rect, cut: MarkedWords['cut']): void
 const MEANT = 0.5
 /** The same for an area that holds no line better. */
 const LEAST_MEANT = 0.25
+/**
+ * The share of a line that an area may be about, too, if it lies over a text layer: some layers are half a line off.
+ * Those that lie right reach less far into the next line.
+ */
+const MAY_BE_MEANT = 0.2
 
-/** The lines that the area is about, each as its letters above or below which the area lies. */
-function linesUnder(letters: Letter[], { x, w }: Rect): Letter[][] {
+/** The lines that the area is about, each as its letters above or below which the area lies, and those that it may be. */
+function linesUnder(letters: Letter[], { x, w }: Rect): Record<'lines' | 'others', Letter[][]> {
   const lines: Letter[][] = []
   for (const letter of letters) {
     const common = Math.min(letter.right, x + w) - Math.max(letter.left, x)
@@ -134,7 +140,10 @@ function linesUnder(letters: Letter[], { x, w }: Rect): Letter[][] {
   const shares = lines.map(line => sum(line, 'inside') / sum(line, 'ink'))
   const best = Math.max(...shares)
   const least = best >= MEANT ? MEANT : Math.max(LEAST_MEANT, 0.7 * best)
-  return lines.filter((_, i) => shares[i] >= least)
+  return {
+    lines: lines.filter((_, i) => shares[i] >= least),
+    others: lines.filter((_, i) => shares[i] >= MAY_BE_MEANT && shares[i] < least)
+  }
 }
 
 /** The area's parts, one for each of its lines. */
