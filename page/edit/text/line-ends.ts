@@ -3,6 +3,7 @@
 import { noteFault } from '../../../common/faults'
 import { SCRIPT_SIZE } from '../../../common/text-metrics'
 import { clamp } from '../../core/util'
+import { pageBlocks } from '../blocks/blocks'
 import { ALIGN } from '../blocks/paragraphs'
 import { type ScreenFont, screenMetrics } from '../blocks/standard-fonts'
 import { editState } from '../tool/state'
@@ -75,6 +76,7 @@ async function breaksOnPage(edit: TextEdit): Promise<number[]> {
   const { doc, page } = edit
   const block = edit.block!
   const source = await sourceOf(doc, page, block)
+  await pageBlocks(doc, page)
   const change = {
     ...changeFromEdit(edit),
     room: roomFor(doc, page, block),

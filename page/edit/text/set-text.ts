@@ -99,6 +99,8 @@ async function completed(
   wanted: BlockChange,
   family: string
 ): Promise<BlockChange> {
+  // Without them there would seem to be nothing beside the block.
+  await pageBlocks(doc, page)
   const rooms = block.fixed
     ? {}
     : { room: roomFor(doc, page, block), roomBeside: roomBeside(doc, page, block) }
