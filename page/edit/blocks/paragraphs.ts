@@ -157,7 +157,7 @@ export function finishParagraph(
   lines.forEach((line, i) => {
     if (i) {
       line.soft = soft[i]
-      text += !line.soft ? '\n' : line.joined || /[-\u00ad]$/.test(text) ? '' : ' '
+      text += !line.soft ? '\n' : line.joined || /[-\u00ad\u2010]$/.test(text) ? '' : ' '
     }
     parts.push(...line.parts.map(part => ({ ...part, at: part.at + text.length })))
     text += line.text

@@ -112,7 +112,7 @@ function areEntries(lines: BlockLine[]): boolean {
 }
 
 /** The last letter of a line in whose middle a sentence stands. */
-const STAYS_OPEN = /(?:[\p{Ll},]|\p{L}[-\u00ad])\s*$/u
+const STAYS_OPEN = /(?:[\p{Ll},]|\p{L}[-\u00ad\u2010]+)\s*$/u
 /** Letters that have no capitals. */
 const UNICASE = /\p{Lo}/u
 
