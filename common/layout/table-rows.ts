@@ -232,7 +232,7 @@ function isHeaded(i: number, { lines, slots, rooms, anchors }: Lines): boolean {
   const isInset = !!cell && cell.x > heading!.x + lines[i]!.size / 2
   return (
     rooms[i]! > -OVERLAP &&
-    (/: ?\d?$/.test(heading!.text) ||
+    (/:\s*\d?$/.test(heading!.text) ||
       lines[i - 1]!.size > LARGER * lines[i]!.size ||
       (isInset && rightOf(cell) > rightOf(heading!)))
   )
