@@ -232,7 +232,9 @@ function areIndependent(columns: Column[]): boolean {
 function areUneven(columns: Column[]): boolean {
   const lines = columns.map(({ phrases }) => linesOf(phrases))
   const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]
-  return areIndependent(columns) && !areInRows(few, many)
+  // The further lines of a cell have none beside them, either.
+  const isNew = ({ text }: TextLine, i: number) => !i || !isMidSentence(few[i - 1]!.text, text)
+  return areIndependent(columns) && !areInRows(few.filter(isNew), many)
 }
 
 const areInRows = (few: TextLine[], many: TextLine[]) =>

@@ -185,6 +185,16 @@ const EVERYDAY: [about: string, placed: ReturnType<typeof cellsAt>, rows: string
     ]
   ],
   [
+    'cells of several lines in rows that have no more room between them',
+    cellsAt([60, 130, 300, 370], 9, 10.8, 10.8),
+    [
+      ['2026-05-01', 'Opening balance', '', '<749.66'],
+      ['2026-05-01', 'Standing order|Rent for May|Whitcombe Estates', '<-762.91', '<-13.25'],
+      ['2026-05-02', 'Transfer from|Ada Ray', '<654.30', '<641.05'],
+      ['2026-05-28', 'Closing balance', '', '<641.05']
+    ]
+  ],
+  [
     "a currency's sign at the left edge of its cells",
     cellsAt([60, 200, 290, 310, 400], 10, 13, 13),
     [

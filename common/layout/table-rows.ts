@@ -47,6 +47,8 @@ interface Lines {
   anew: Set<number>[]
   /** The further lines of a cell stand below the row's figures, as far as the room between lines tells. */
   areBelow: boolean
+  /** No room tells rows from the lines of a cell. */
+  isEven: boolean
 }
 
 /**
@@ -67,7 +69,7 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const least = roomOfRows(steps)
   const told = steps.filter(({ at, to }) => at !== undefined && !anchors.has(to - 1))
   const areBelow = 2 * told.filter(({ at, to }) => at === to).length > told.length
-  const all = { ...own, areBelow }
+  const all = { ...own, areBelow, isEven: !told.length }
   const isWhole = isRowEach(slabs, all)
   const rows = slabs.flatMap((slab, s) => {
     if (isWhole && isStaggered(slab, all)) return slab.map(i => [i])
@@ -316,7 +318,7 @@ function textRows(slab: number[], all: Lines): number[][] {
 }
 
 function rowsWithin(slab: number[], least: number, all: Lines): number[][] {
-  const { rooms, slots, anchors, rests, anew } = all
+  const { lines, rooms, slots, anchors, rests, anew, isEven } = all
   if (!anchors.size) return textRows(slab, all)
   const own = slab.filter(i => anchors.has(i))
   // The columns' names may have several lines, as close to each other as the rows are.
@@ -325,7 +327,14 @@ function rowsWithin(slab: number[], least: number, all: Lines): number[][] {
   if (!own.length && !slab[0] && slab.every(isName)) return [slab]
   const between = own.slice(1).map((to, k) => widestRoom(own[k]!, to, all))
   const firsts = new Set(between.filter(i => rooms[i]! > -OVERLAP))
-  const isFirst = (i: number) =>
+  // Between rows, a text that doesn't stand in their first column goes on with the one above.
+  const isLower = (i: number) =>
+    isEven &&
+    lines[i]!.cells.length === 1 &&
+    !anchors.has(i) &&
+    !slots[i]!.has(0) &&
+    own.every(k => slots[k]!.has(0))
+  const isBegun = (i: number) =>
     firsts.has(i) ||
     isHeaded(i, all) ||
     // Entries stand below each other, also where only the first one has its figure.
@@ -333,6 +342,8 @@ function rowsWithin(slab: number[], least: number, all: Lines): number[][] {
     (rooms[i]! > least - CLOSER &&
       !(rests.has(i) && (anchors.has(i) ? !anchors.has(i - 1) : !anew[i]!.size)) &&
       !(goesOn(i, all) && !anchors.has(i)))
+  const isBetween = (i: number) => i > own[0]! && i < own.at(-1)! && rooms[i]! < least + CLOSER
+  const isFirst = (i: number) => isBegun(i) && !(isBetween(i) && isLower(i))
   const [, ...rest] = withNames(slab, all)
   if (rest[0] && !slab.some(i => i > slab[0]! && i <= own[0]! && isFirst(i)))
     firsts.add(rest[0][0]!)
