@@ -338,9 +338,9 @@ const breaksAddress = (line: Piece, below: Piece) =>
 export const hasAddressAtEnd = ({ chars }: BoxedText): boolean =>
   /(?:\w@|:\/\/|www\.)\S*\s*\n/.test(chars.join(''))
 
-/** No word goes on with a capital behind a small letter. */
+/** No word goes on with a capital behind a small letter. Behind half an address, it is an "l" that was misread. */
 const beginsAnew = (line: Piece, below: Piece) =>
-  /[\p{Ll}.]$/u.test(line.text) && /^\p{Lu}/u.test(below.text)
+  /[\p{Ll}.]$/u.test(line.text) && /^\p{Lu}/u.test(below.text) && !CUT_ADDRESS.test(line.text)
 
 /** A word that is too long for its cell mostly has the line to itself. */
 function mayGoOn(line: Piece, below: Piece, lastOfCell: Piece): boolean {
