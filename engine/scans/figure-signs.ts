@@ -22,8 +22,8 @@ export const withDecimals = (text: string, decimal: string): string =>
 /** Signs where they make sense: thousands are parted by one sign, and decimals by another. */
 export const GROUPED =
   /^[(-]?(?:\d+(?:[.,]\d+)?|\d{1,3}([.,])\d{3}(?:\1\d{3})*(?:(?!\1)[.,]\d+)?)[^\d.,]*$/
-/** In heights of a digit: points are lower than the first, commas higher than the second. */
-const [POINT, COMMA] = [0.21, 0.27]
+/** In heights of a digit: no point is higher, though faint commas may be lower. */
+const COMMA = 0.27
 
 /**
  * The digits as they were read, with the points and commas that their ink shows: recognition is good at digits, and
@@ -43,10 +43,8 @@ export function withInkSigns(guess: string, signs: Rect[], digit: number): strin
   let [text, at, next] = ['', 0, 0]
   for (const sign of signs)
     if (isLow(sign)) {
-      const own = before.length === count ? before[next]! : '.'
-      const height = sign.h / digit
-      text += height < POINT ? '.' : height > COMMA ? ',' : own
-      next++
+      const own = before.length === count ? before[next++]! : '.'
+      text += sign.h > COMMA * digit ? ',' : own
     } else text += read[at++] ?? ''
   return GROUPED.test(text) ? text : guess
 }

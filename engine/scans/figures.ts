@@ -151,7 +151,8 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
   const face = typefaceOf(map, samples, digit)
   const reading = (part: Part): Reading => {
     const own = readGlyphs(map, face, part.signs, footingOf(part), part.guess)
-    return { ...own, text: withDecimals(own.text, decimal) }
+    // A rare sign may be missing among the page's glyphs.
+    return { ...own, text: withDecimals(withInkSigns(own.text, part.signs, digit), decimal) }
   }
   for (const part of parts)
     if (isSet(part) && (FIGURE.test(part.guess) || part.conf < GARBLED))
@@ -192,11 +193,12 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
   if (agreed.length < MOST * read.length) return { changed, missed }
   const usual = median(agreed.map(({ odd }) => odd)) ?? 0
   const mostOdd = Math.min(LIMITS.oddest, Math.max(LIMITS.odd, UNUSUAL * usual))
-  const isSure = ({ signs }: Part, { doubt, odd, text }: Reading) =>
+  const isSure = ({ signs, guess }: Part, { doubt, odd, text }: Reading) =>
     doubt < LIMITS.doubt &&
     odd < mostOdd &&
     FIGURE.test(text) &&
     !/^[.,:]/.test(text) &&
+    (GROUPED.test(text) || !GROUPED.test(guess)) &&
     !AMBIGUOUS.test(text) &&
     marksOf(text) >= signs.length
   /** Whether the ink goes as far as the word that was read there: some may have been taken for a rule. */
