@@ -81,3 +81,46 @@ function isJustified(text: BoxedText, i: number): boolean {
   const widest = Math.max(...gaps)
   return gaps.length > 1 && widest - Math.min(...gaps) < SAME_GAP * widest
 }
+
+/**
+ * Whether a line of few words is stretched to the margins of its paragraph: it begins and ends where the line above it
+ * does, which is one of text, and its gaps are equally wide.
+ */
+export function isStretched(text: BoxedText, i: number): boolean {
+  const { boxes } = text
+  const line = lineAround(text, i)
+  const above = line.length ? lineAround(text, line[0]! - 1) : []
+  if (line.length < 2 || above.length < 2) return false
+  const height = boxes[4 * line[0]! + 3]!
+  const rightOf = (at: number) => boxes[4 * at]! + boxes[4 * at + 2]!
+  const gapsIn = (inked: number[]) =>
+    inked
+      .slice(1)
+      .flatMap((at, n) => (at > inked[n]! + 1 ? [boxes[4 * at]! - rightOf(inked[n]!)] : []))
+  const haveOneMargin = (a: number, b: number) => Math.abs(a - b) < MARGIN * height
+  const gaps = gapsIn(line)
+  return (
+    gaps.length > 1 &&
+    Math.max(...gaps) - Math.min(...gaps) < SAME_GAP * height &&
+    haveOneMargin(boxes[4 * line[0]!]!, boxes[4 * above[0]!]!) &&
+    haveOneMargin(rightOf(line.at(-1)!), rightOf(above.at(-1)!)) &&
+    Math.max(...gapsIn(above)) < Math.min(...gaps)
+  )
+}
+
+/** In heights of a line: punctuation may stand out so far. */
+const MARGIN = 0.3
+
+/** The characters with ink of the line that this one stands in, or ends. */
+function lineAround(text: BoxedText, i: number): number[] {
+  const { chars } = text
+  let end = i
+  while (end >= 0 && !isBoxed(text, end)) end--
+  if (end < 0) return []
+  let start = end
+  while (start > 0 && chars[start - 1] !== '\n') start--
+  while (end + 1 < chars.length && chars[end + 1] !== '\n') end++
+  return Array.from({ length: Math.max(0, end - start + 1) }, (_, n) => start + n).filter(
+    at => chars[at]!.trim() && isBoxed(text, at)
+  )
+}

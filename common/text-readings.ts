@@ -8,7 +8,7 @@ import {
   type Range,
   type TextPart
 } from './cell-lines'
-import { partsColumns } from './column-gaps'
+import { isStretched, partsColumns } from './column-gaps'
 import { withCutEnds } from './cut-texts'
 import { dropCapsOf } from './drop-caps'
 import { withRaisedDigits } from './raised-digits'
@@ -187,7 +187,8 @@ function readingsAtLineEnds(
       ({ cell, lines }) =>
         !cell && lines.some(({ ranges }) => ranges.some(([start, end]) => start <= i && i < end))
     )
-  const isApart = (i: number) => between?.has(i) || (partsColumns(page, i) && !isInParagraph(i))
+  const isApart = (i: number) =>
+    (between?.has(i) || (partsColumns(page, i) && !isInParagraph(i))) && !isStretched(page, i)
   const chars = page.chars.map((char, i) => {
     if (isLineEndHyphen(page, i)) return SOFT_HYPHEN
     return between && char !== '\n' && isApart(i) ? '\t' : char
