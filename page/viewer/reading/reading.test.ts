@@ -256,6 +256,8 @@ test('a compound that a line ends within keeps its hyphen, which a later page sh
   await page.evaluate(path => window.__vellumora.openPath(path), path)
   await run('reflow')
   await page.waitForSelector('.reading-page ::-p-text(a non-normal one)')
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !document.querySelector('.reading-view'))
 })
 
 test('a page that fits the window stays as long as it takes to read', async () => {
