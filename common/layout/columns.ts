@@ -232,10 +232,18 @@ function areIndependent(columns: Column[]): boolean {
 function areUneven(columns: Column[]): boolean {
   const lines = columns.map(({ phrases }) => linesOf(phrases))
   const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]
-  // The further lines of a cell have none beside them, either.
-  const isNew = ({ text }: TextLine, i: number) => !i || !isMidSentence(few[i - 1]!.text, text)
-  return areIndependent(columns) && !areInRows(few.filter(isNew), many)
+  return areIndependent(columns) && !areInRows(asCells(few), many)
 }
+
+/** The lines without those that go on with others, which may have the row's other cells beside their middle. */
+const asCells = (lines: TextLine[]): TextLine[] =>
+  lines.flatMap((line, i) => {
+    const next = lines[i + 1]
+    if (i && /^\p{Ll}/u.test(line.text)) return []
+    return next && /^\p{Ll}/u.test(next.text)
+      ? { ...line, base: (line.base + next.base) / 2 }
+      : line
+  })
 
 const areInRows = (few: TextLine[], many: TextLine[]) =>
   few.filter(line => besideOf(line, many) >= 0).length >= 0.8 * few.length
