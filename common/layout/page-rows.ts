@@ -7,7 +7,7 @@ import { bodySize, cellText, lineOf, linesOf, runsOf } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import { pageRegions, regionLines } from './page-model'
-import type { PageSource, Word } from './source-types'
+import type { PageSource, Phrase, Word } from './source-types'
 import { columnAt, findColumns, type Stretch } from './table-columns'
 import { FIGURE, TIGHT } from './table-rows'
 
@@ -144,9 +144,10 @@ function inColumns(texts: string[], columns: number[]): string[] {
   return row
 }
 
-const textIn = ({ phrases }: TextLine, { words }: TextCell) => {
-  const own = phrases.filter(phrase => phrase.words.some(word => words.includes(word)))
-  return cellText(runsOf([{ ...lineOf(own), cells: [{ ...lineOf(own).cells[0]!, words }] }]))
+const textIn = ({ phrases, cells }: TextLine, { words }: TextCell) => {
+  const isIn = (phrase: Phrase) => phrase.words.some(word => words.includes(word))
+  const own = lineOf(cells.length > 1 ? phrases.filter(isIn) : phrases)
+  return cellText(runsOf([{ ...own, cells: [{ ...own.cells[0]!, words }] }]))
 }
 
 /** The columns of the table above that another one's columns stand in, if each has one of its own. */
