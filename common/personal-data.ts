@@ -138,7 +138,9 @@ let cutDates: RegExp | undefined
 function cutDatePattern(): RegExp {
   const month = `(?<!\\p{L})(?:${monthNames().join('|')})(?!\\p{L})\\.?`
   const ways = [
-    `(?<![\\d./-])\\d{1,2}([./-])\\d{1,2}\\1\\d{0,3}…`,
+    `(?<![\\d./-])\\d{1,2}([/-])\\d{1,2}\\1\\d{0,3}…`,
+    // "2.2.1" is the number of a section.
+    `(?<![\\d./-])(?:\\d{1,2}\\.\\d{1,2}\\.(?:19|20)\\d?|\\d\\d\\.\\d\\d\\.[12]?)…`,
     `${month} \\d{1,2}(?:, ?\\d{0,3})?…`,
     `(?<!\\d)\\d{1,2}${ORDINAL} ${month} ?\\d{0,3}…`,
     `…(?:\\d?\\d?[./-])?\\d{1,2}[./-]${YEAR}(?![\\d./-])`,

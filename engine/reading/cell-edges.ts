@@ -9,6 +9,9 @@ const LEAN = 0.1
 const LEAST_GAP = 0.05
 const SPACE = 32
 
+/** In the same measure: some programs clip each line to its own ink, and rounding takes less of that. */
+const LEAST_CUT = 0.05
+
 /** Where a clipping path cuts text off, and from where to where it does so across the line. */
 interface Cut {
   at: number
@@ -56,6 +59,8 @@ export function cellEdges(
     return sidesOf(clip ? overlap(boxOf(object), clip) : boxOf(object))
   }
   for (const { index, objects, isClose } of jointsIn(m, textPage, count)) {
+    // What one path hides lies together at its edge.
+    if (isSame(clips.get(objects[0]), clips.get(objects[1]))) continue
     const axis = Math.abs(Math.sin(m.FPDFText_GetCharAngle(textPage, index))) > 0.7 ? 1 : 0
     if (!cuts[axis].length) continue
     const [a, b] = objects.map(seenSides).sort((a, b) => a[axis] - b[axis])
@@ -71,13 +76,17 @@ export function cellEdges(
   return edges
 }
 
+const isSame = (a?: Bounds, b?: Bounds) =>
+  a && b && sidesOf(a).every((side, i) => side === sidesOf(b)[i])
+
 const sidesOf = ({ left, bottom, right, top }: Bounds): Sides => [left, bottom, right, top]
 
 function cutsOf(box: Sides, clip: Sides, axis: number): Cut[] {
   const [low, high] = [clip[1 - axis], clip[3 - axis]]
+  const least = LEAST_CUT * (box[3 - axis] - box[1 - axis])
   const ends = [
-    { at: clip[axis], isCut: box[axis] < clip[axis] },
-    { at: clip[axis + 2], isCut: box[axis + 2] > clip[axis + 2] }
+    { at: clip[axis], isCut: box[axis] < clip[axis] - least },
+    { at: clip[axis + 2], isCut: box[axis + 2] > clip[axis + 2] + least }
   ]
   return ends.flatMap(({ at, isCut }) => (isCut ? [{ at, low, high }] : []))
 }

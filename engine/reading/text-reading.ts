@@ -4,8 +4,9 @@ import type { LoadedPage } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
+import type { Bounds } from '../polygons'
 import type { PackedPageText, PageGeometry, PageText, Rect, WebLink } from '../types'
-import { highCells } from './char-boxes'
+import { charBox, highCells } from './char-boxes'
 import { hasCutCharacters } from './cut-characters'
 import { lowerDropCaps } from './drop-caps'
 import { hiddenTexts } from './hidden-text'
@@ -103,11 +104,10 @@ export function pageText(doc: OpenDocument, page: number): PageText {
             shown.top
           )
           setBox(text, i, x, y, w, h)
-          const isUpright = Math.abs(Math.sin(m.FPDFText_GetCharAngle(textPage, index))) > 0.7
-          const [part, whole] = isUpright
-            ? [shown.top - shown.bottom, top - bottom]
-            : [shown.right - shown.left, right - left]
-          if (part < WHOLE * whole) text.flags[i] |= CUT
+          // Some programs clip each line to its own ink, which ends within the cells of its letters.
+          const ink = charBox(engine, textPage, index)
+          if (ink && isCutOff(ink, clip, m.FPDFText_GetCharAngle(textPage, index)))
+            text.flags[i] |= CUT
           continue
         }
         const { x, y, w, h } = accents
@@ -140,6 +140,14 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     }
     return text
   })
+}
+
+/** Whether a clipping path takes a part of a character away, along its line. */
+function isCutOff(ink: Bounds, clip: Bounds, angle: number): boolean {
+  const shown = shownPart(ink, clip)
+  return Math.abs(Math.sin(angle)) > 0.7
+    ? shown.top - shown.bottom < WHOLE * (ink.top - ink.bottom)
+    : shown.right - shown.left < WHOLE * (ink.right - ink.left)
 }
 
 function setBox({ boxes, flags }: PageText, i: number, x: number, y: number, w: number, h: number) {

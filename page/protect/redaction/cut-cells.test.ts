@@ -28,14 +28,17 @@ function sheetOf(rows: string[][], isTurned: boolean): Uint8Array {
         : `q ${x} ${y} ${WIDTH} ${HEIGHT} re W* n BT /F 10 Tf ${x + 2} ${y + 4} Td ${shown} ET Q`
     })
   )
-  return fileOf([
+  return pageOf(cells, isTurned ? '/Rotate 90' : '')
+}
+
+const pageOf = (content: string[], entries = '') =>
+  fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',
     '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 600]/Contents 4 0 R${isTurned ? '/Rotate 90' : ''}/Resources<</Font<</F 5 0 R>>>>>>`,
-    stream(cells.join('\n')),
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 600]/Contents 4 0 R${entries}/Resources<</Font<</F 5 0 R>>>>>>`,
+    stream(content.join('\n')),
     '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>'
   ])
-}
 
 const job = { signal: new AbortController().signal, step() {} }
 
@@ -78,4 +81,26 @@ test('what a cell leaves of a secret is found', async () => {
     found[0]!.ranges.map(range => textOf(text, ...range)),
     seen[0]
   )
+})
+
+test('lines that are clipped to their own ink are whole', async () => {
+  const doc = (await openFile(
+    pageOf([
+      'q 50.8 495 400 15 re W n BT /F 10 Tf 50 500 Td (Passed by Congress, and ratified December 6,) Tj ET Q',
+      'q 51.05 483 23 15 re W n BT /F 10 Tf 50 488 Td (1865.) Tj ET Q',
+      // Of a word that is drawn twice, one path hides all letters.
+      'q 50 450 20 15 re W n BT /F 10 Tf 50 455 Td (th) Tj 30 0 Td (A) Tj 7 0 Td (m) Tj 9 0 Td (e) Tj ET Q'
+    ])
+  ))!
+  const search = searchOf(
+    { words: '', pats: ['date'], custom: '' },
+    { wholeWords: true, matchCase: false }
+  )!
+  const { found } = await findForRedaction(doc, search, job)
+  const text = await doc.engine.call('pageText', doc.id, 0)
+  assert.deepEqual(
+    found.flatMap(({ ranges }) => ranges.map(range => textOf(text, ...range).replace(/\s+/g, ' '))),
+    ['December 6, 1865']
+  )
+  assert.doesNotMatch(text.chars.join(''), /A\tm/)
 })
