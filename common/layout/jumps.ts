@@ -16,7 +16,8 @@ const NEARLY_ALL = 0.95
  * None where the file has no spaces, so that any gap may be one. `columns`: where it jumps to again and again, which
  * may be closer by than the next word, as a name is behind a number that fills its cell.
  */
-export type Jump = { least: number; typed: number; columns: ReadonlySet<number> } | undefined
+export type Jump =
+  { least: number; typed: number; columns: ReadonlySet<number>; isOnScan: boolean } | undefined
 
 /** The share of a page's spaces that are equal where none is stretched, and by how much they may differ. */
 const [MOST_ARE, EQUAL] = [0.4, 0.12]
@@ -61,6 +62,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
   const columns = [...places.keys()].filter(place => places.get(place)! >= LEAST_LINES)
   return {
+    isOnScan: false,
     columns: new Set(columns),
     least: Math.max(TOUCH, WIDER * (spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? 0)),
     typed: even > MOST_ARE * spaces.length ? NO_SPACE * usual : Number.POSITIVE_INFINITY
@@ -75,7 +77,7 @@ function scannedJump(gaps: number[]): Jump {
   )
   const isJustified = high! - low! > BEARINGS
   const least = isJustified ? WIDER * most! : middle! + BEARINGS
-  return { least, typed: Number.POSITIVE_INFINITY, columns: new Set() }
+  return { least, typed: Number.POSITIVE_INFINITY, columns: new Set(), isOnScan: true }
 }
 
 const UNIT = /^(\p{Sc}|%|\p{L}{1,3})$/u

@@ -2,7 +2,7 @@
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
 import { isContents } from './aligned-tables'
-import { withWords } from './jumps'
+import { inCells, type Jump, withWords } from './jumps'
 import { bodySize, cellText, lineOf, linesOf, runsOf } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
@@ -35,19 +35,19 @@ export function pageRows(source: PageSource, box?: Rect): string[][] {
     const blocks = [...region.boxes.map(({ block }) => block), ...items]
     const tables = blocks.filter((one): one is TableBlock => 'kind' in one && one.kind === 'table')
     const lines = items.filter(one => 'cells' in one)
-    return regionRows([...lines, ...insets.flatMap(inset => linesOf(inset.phrases))], tables)
+    return regionRows([...lines, ...insets.flatMap(inset => linesOf(inset.phrases))], tables, jump)
   })
   for (const phrase of asides) rows.push([lineOf([phrase]).text])
   return rows.map(row => row.slice(0, row.findLastIndex(Boolean) + 1)).filter(row => row.length)
 }
 
-function regionRows(whole: TextLine[], tables: TableBlock[]): string[][] {
+function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string[][] {
   const top = (item: TextLine | TableBlock) => ('bb' in item ? item.bb.y : item.y)
   const inOrder = whole.sort((a, b) => a.y - b.y)
   const others = inOrder.filter(line => !isContents(line))
   const items = [
     ...inOrder.filter(isContents).map(entryOf),
-    ...withNarrowColumns(others),
+    ...(jump?.isOnScan ? others.map(line => inCells(line, jump)) : withNarrowColumns(others)),
     ...tables
   ]
   const rows: string[][] = []

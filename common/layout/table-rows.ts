@@ -325,15 +325,23 @@ function rowsWithin(slab: number[], least: number, all: Lines): number[][] {
   const isName = (i: number) =>
     !i || (rooms[i]! < least + CLOSER && [...slots[i]!.keys()].every(c => slots[0]!.has(c)))
   if (!own.length && !slab[0] && slab.every(isName)) return [slab]
-  const between = own.slice(1).map((to, k) => widestRoom(own[k]!, to, all))
-  const firsts = new Set(between.filter(i => rooms[i]! > -OVERLAP))
   // Between rows, a text that doesn't stand in their first column goes on with the one above.
   const isLower = (i: number) =>
     isEven &&
+    i > own[0]! &&
+    i < own.at(-1)! &&
+    rooms[i]! < least + CLOSER &&
+    // What the next line reaches into belongs to that one.
+    rooms[i + 1]! > -OVERLAP &&
     lines[i]!.cells.length === 1 &&
     !anchors.has(i) &&
     !slots[i]!.has(0) &&
     own.every(k => slots[k]!.has(0))
+  const between = own.slice(1).map((to, k) => {
+    const from = widestRoom(own[k]!, to, all)
+    return slab.find(i => i >= from && !isLower(i)) ?? to
+  })
+  const firsts = new Set(between.filter(i => rooms[i]! > -OVERLAP))
   const isBegun = (i: number) =>
     firsts.has(i) ||
     isHeaded(i, all) ||
@@ -342,8 +350,7 @@ function rowsWithin(slab: number[], least: number, all: Lines): number[][] {
     (rooms[i]! > least - CLOSER &&
       !(rests.has(i) && (anchors.has(i) ? !anchors.has(i - 1) : !anew[i]!.size)) &&
       !(goesOn(i, all) && !anchors.has(i)))
-  const isBetween = (i: number) => i > own[0]! && i < own.at(-1)! && rooms[i]! < least + CLOSER
-  const isFirst = (i: number) => isBegun(i) && !(isBetween(i) && isLower(i))
+  const isFirst = (i: number) => isBegun(i) && !isLower(i)
   const [, ...rest] = withNames(slab, all)
   if (rest[0] && !slab.some(i => i > slab[0]! && i <= own[0]! && isFirst(i)))
     firsts.add(rest[0][0]!)
