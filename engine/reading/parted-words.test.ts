@@ -149,8 +149,10 @@ test('texts that nearly touch are words of their own', async () => {
     draw('Castellanos', 72, 500)
     draw('Legal', 72 + font.widthOfTextAtSize('Castellanos', 10) + 0.8, 500)
     for (const [i, letter] of [...'Leeds'].entries()) draw(letter, 72 + 6.6 * i, 470)
+    draw('4301 31', 72, 440)
+    draw('4311', 72 + font.widthOfTextAtSize('4301 31', 10) + 0.8, 440)
   })
   OPS.open(docs, 'doc', file)
   const count = (query: string) => OPS.search(docs, 'doc', 0, query, 2).length
-  assert.deepEqual(['Castellanos', 'Legal', 'Leeds'].map(count), [1, 1, 1])
+  assert.deepEqual(['Castellanos', 'Legal', 'Leeds', '314311'].map(count), [1, 1, 1, 1])
 })
