@@ -145,8 +145,8 @@ export function missingBlanks({ m, mem }: PdfEngine, textPage: number, all: stri
         object !== last &&
         ENDS_CELL.test(all[i - 1]) &&
         BEGINS_CELL.test(all[i]) &&
-        // Justified lines draw a figure in pieces, which rounding sets apart.
-        !/\d\d/.test(all[i - 1] + all[i]) &&
+        // Justified lines draw words and figures in pieces, which rounding sets apart.
+        !/\d\d|\p{Ll}\p{Ll}/u.test(all[i - 1] + all[i]) &&
         m.FPDFTextObj_GetFont(last) === m.FPDFTextObj_GetFont(object)
       const gap = mayEnd ? gapBefore(i) : null
       const usual = gap !== null && gap > APART ? (gapBefore(i - 1) ?? gapBefore(i + 1)) : null
