@@ -58,14 +58,15 @@ export async function findForRedaction(
       const [isRecognized] = text
         ? await read(page, async () => [await doc.engine.call('hasTextLayer', doc.id, page)])
         : []
+      // Recognition takes signs for others, and parts what belongs together.
+      const texts = text ? [text, ...(isRecognized ? asMeant(text) : [])] : []
+      const hasKinds = texts.some(({ chars }) => mayHavePersonalData(chars.join(''), search.kinds))
       const parts =
         text &&
-        (isRecognized || search.mayBeParted(plain) || mayHavePersonalData(plain, search.kinds)) &&
+        (hasKinds || search.mayBeParted(plain, !!isRecognized)) &&
         (hasColumns(text) || hasAddressAtEnd(text))
           ? await read(page, () => doc.engine.call('textParts', doc.id, page))
           : []
-      // Recognition takes signs for others, and parts what belongs together.
-      const texts = text ? [text, ...(isRecognized ? asMeant(text) : [])] : []
       const readings = search.expressions.length
         ? texts.flatMap(text => readingsOf(text, parts))
         : []

@@ -2,7 +2,7 @@
 import { cutWordsPattern } from '../../../common/cut-texts'
 import { partedWords } from '../../../common/parted-words'
 import type { PersonalKind } from '../../../common/personal-data'
-import { misreadPattern } from '../../../common/recognized-text'
+import { misreadPattern, withLookAlikes } from '../../../common/recognized-text'
 import { customExpression, type WordOptions, wordsPattern } from '../../../common/words-pattern'
 
 /** A search as it is typed, and saved under a name. */
@@ -34,8 +34,8 @@ export interface RedactSearch {
   ofCutWords: () => RegExp[]
   /** What finds the words in recognized text, `withLookAlikes`. */
   misread: RegExp[]
-  /** Whether a text may have one of the words in parts, as a narrow cell breaks them. */
-  mayBeParted(text: string): boolean
+  /** Whether a text may have one of the words in parts, as a narrow cell breaks them, maybe with letters misread. */
+  mayBeParted(text: string, isRecognized: boolean): boolean
   kinds: PersonalKind[]
 }
 
@@ -60,7 +60,10 @@ export function searchOf(list: RedactList, options: WordOptions): RedactSearch |
       })
   const kinds = REDACT_PATTERNS.map(({ id }) => id).filter(id => list.pats.includes(id))
   const parted = lines.map(partedWords)
-  const mayBeParted = (text: string) => parted.some(isParted => isParted(text))
+  const misreadParts = lines.map(line => partedWords(withLookAlikes(line)))
+  const mayBeParted = (text: string, isRecognized: boolean) =>
+    parted.some(isParted => isParted(text)) ||
+    (isRecognized && misreadParts.some(isParted => isParted(withLookAlikes(text))))
   let cut: RegExp[] | undefined
   const ofCutWords = () => (cut ??= lines.flatMap(line => cutWordsPattern(line, options) ?? []))
   return expressions.length || kinds.length
