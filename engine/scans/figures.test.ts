@@ -61,6 +61,18 @@ test('figures say what the print of their page shows, also where nothing was rea
   )
 })
 
+test('the end of a figure that was read as a word of its own, too, stands there once', () => {
+  const [first, ...others] = LINES
+  const [word] = first!.words
+  const end = { ...word!, text: '56', x: word!.x + word!.w - 2 * DIGIT, w: 2 * DIGIT }
+  const words = [{ ...word!, text: '1/234' }, end]
+  const { lines } = OPS.checkFigures(docs, 'doc', 0, [{ ...first!, words }, ...others])
+  assert.deepEqual(
+    lines[0]!.map(({ text }) => text),
+    ['1,234.56']
+  )
+})
+
 test('ink that was passed over comes in a picture of its own, with its place', () => {
   const unread = OPS.unreadInk(docs, 'doc', 0, LINES.slice(1))
   const { shifts, row, scale } = unread!

@@ -160,8 +160,29 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
   const compared = comparison(parts, new Set(face.glyphs.map(({ char }) => char)))
   // A rule that was read as a sign has no ink of its own.
   const isRule = (word: ReadWord) => !/[\p{L}\p{N}]/u.test(word.text) && !hasInk(map, word)
-  for (const word of words) if (!once.includes(word) || isRule(word)) compared.changed.set(word, [])
+  const { changed } = compared
+  const textOf = (word: ReadWord) => changed.get(word)?.[0]?.text ?? word.text
+  // Of 11,382.25, "11/382" and "25" were read.
+  const isTwice = (word: ReadWord) =>
+    /^\d+$/.test(word.text) &&
+    words.some(it => {
+      const text = textOf(it)
+      return text.length > word.text.length && text.endsWith(word.text) && isEndOf(word, it)
+    })
+  const others = words.filter(word => !once.includes(word) || isRule(word) || isTwice(word))
+  for (const word of others) changed.set(word, [])
   return compared
+}
+
+/** Whether a word stands where another one ends. */
+function isEndOf({ x, y, w, h }: Rect, word: Rect): boolean {
+  const middle = y + h / 2
+  return (
+    x > word.x &&
+    Math.abs(x + w - word.x - word.w) < word.h / 3 &&
+    middle > word.y &&
+    middle < word.y + word.h
+  )
 }
 
 /** A point is sometimes read once more, as a word of its own. */

@@ -9,6 +9,7 @@ import type { Job } from '../../core/job'
 import { inRect } from '../../core/util'
 import { DOUBT_BELOW, doubted, noteDoubts } from './doubts'
 import { type EditableStyle, retypedLayer } from './editable'
+import { withCurrencies } from './misread-currencies'
 import {
   mapResult,
   type OcrLine,
@@ -123,7 +124,8 @@ async function readPage(
   const centre = { x: w / 2, y: h / 2 }
   const upright = mapResult(inPixels, [w / picture.w, 0, 0, h / picture.h, 0, 0])
   const read = turned(upright, tilt, centre)
-  const checked = await withUnread(doc, page, await checkedFigures(doc, page, read), langs, signal)
+  const figures = await checkedFigures(doc, page, read)
+  const checked = withCurrencies(await withUnread(doc, page, figures, langs, signal))
   const all = withPlaces(checked, await engine.call('fitLines', id, page, checked.lines))
 
   const { shown, hasHidden } = await engine.call('pageWriting', id, page)

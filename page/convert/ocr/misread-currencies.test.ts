@@ -1,0 +1,29 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { withCurrencies } from './misread-currencies'
+import type { OcrResult } from './ocr-result'
+
+const LINES: [read: string, kept: string][] = [
+  ['February 57,108.29 EIR 18,820.82 EUR', 'February 57,108.29 EUR 18,820.82 EUR'],
+  ['March EUF 12.50', 'March EUR 12.50'],
+  ['12 BOX 99.50 USD', '12 BOX 99.50 USD'],
+  ['The ELR and 12', 'The ELR and 12']
+]
+
+test('a code that no currency has is that of the amounts beside it', () => {
+  const rect = { x: 0, y: 0, w: 9, h: 9 }
+  const lines = LINES.map(([text]) => ({
+    ...{ ...rect, text, base: 9, size: 9, baseline: [rect, rect] as [typeof rect, typeof rect] },
+    words: text.split(' ').map(text => ({ ...rect, text, conf: 90, angle: 0 }))
+  }))
+  const result: OcrResult = {
+    words: lines.flatMap(({ words }) => words),
+    lines,
+    text: '',
+    unread: 0
+  }
+  assert.deepEqual(
+    withCurrencies(result).lines.map(({ text }) => text),
+    LINES.map(([, kept]) => kept)
+  )
+})
