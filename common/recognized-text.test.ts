@@ -14,6 +14,7 @@ const WORDS: [typed: string, read: string, isIt: boolean][] = [
   ['a.mueller@post.example', 'b.mueller@post.example', false],
   ['Papadakis', 'Papadakisson', false],
   ["O'Sullivan", 'osullivan', false],
+  ['Marks & Sons (#12: C++)', 'Marks & Sons (#12: C++)', true],
   ['Hall', 'Hail', false]
 ]
 

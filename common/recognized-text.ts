@@ -38,7 +38,7 @@ export function misreadPattern(words: string, wholeWords: boolean): string | nul
       // The signs in an address get lost. "O'Sullivan" isn't "osullivan".
       if (/^[\s.,_'’‐-]/.test(part)) return `[\\s.,_'’‐-]{${typed.includes('@') ? 0 : 1},2}`
       // What the language's data doesn't know may be read as anything.
-      return part.replace(/[^\p{L}\p{N}]/gu, '\\$&').replace(/[^\0-\x7f]/g, '.')
+      return part.replace(/[\\^$*+?()[\]{}|/]/g, '\\$&').replace(/[^\0-\x7f]/g, '.')
     })
     .join('')
   return wholeWords ? asWholeWord(source) : source
