@@ -10,6 +10,8 @@ export type Range = [start: number, end: number]
 /** The ranges of its characters in the page's text (`PageText`), from left to right. */
 export interface PartLine extends Rect {
   ranges: Range[]
+  /** Whether a word of the line before goes on, where that is known. */
+  isBroken?: boolean
 }
 
 /** Its box is that of the cell, as far as that is known, or of its lines. */
@@ -186,10 +188,14 @@ const MOST_ARE = 0.75
  * programs write a table cell by cell, so that its cells are known, too, by what goes on below itself.
  */
 export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
+  const isKnown = ({ lines }: TextPart) => lines.some(({ isBroken }) => isBroken !== undefined)
+  const known = parts
+    .filter(isKnown)
+    .map(({ lines }) => lines.map(({ ranges, isBroken = false }) => ({ ranges, isBroken })))
   const pieces = piecesOf(text, parts)
   const sorted = pieces.toSorted((a, b) => a.turns - b.turns || a.top - b.top)
   const told = [...parts, ...continuedCells(text, parts)]
-    .filter(({ lines }) => lines.length > 1)
+    .filter(part => part.lines.length > 1 && !isKnown(part))
     .map(({ cell, lines }) => ({
       isCell: !!cell,
       lines: lines.flatMap(({ ranges }) => pieceOf(text, ranges) ?? [])
@@ -202,7 +208,7 @@ export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
       return !!above && (isCell || breaksAddress(above, line)) && isFull(sorted, above, line)
     })
   }))
-  return cells.map(({ lines, isFull }) => {
+  const found = cells.map(({ lines, isFull }) => {
     const column = cells.filter(other => areInColumn(other.lines[0]!, lines[0]!))
     const joints = column.flatMap(other => other.isFull.slice(1))
     const full = joints.filter(Boolean).length
@@ -215,6 +221,7 @@ export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
       return { ranges: line.ranges, isBroken: isFull[i]! && !beginsAnew(above!, line) && goesOn() }
     })
   })
+  return [...known, ...found]
 }
 
 /** The lines of a cell stand closer than its rows. */

@@ -116,7 +116,7 @@ function datePattern(): RegExp {
   const named = [
     `\\d{1,2}${ORDINAL}(?:\\s(?:de|of|di|d'))?\\s?${month},?(?:\\s(?:de|del))?\\s${YEAR}`,
     `\\d{1,2}[-/.]${month}[-/.](?:\\d{4}|\\d\\d)`,
-    `(?<!\\p{L})${month}\\s\\d{1,2}${ORDINAL},?\\s${YEAR}`,
+    `(?<!\\p{L})${month}\\s?\\d{1,2}${ORDINAL}(?:,\\s?|\\s)${YEAR}`,
     `${YEAR}\\.?\\s${month}\\s\\d{1,2}`
   ].join('|')
   return asDate(`${NUMERIC_DATE}|${named}`)

@@ -243,3 +243,11 @@ export function matchedRanges(readings: Reading[], matches: Range[][], chars: st
   }
   return joined
 }
+
+/** What the matches say, that of each place once. */
+export function matchedTexts(readings: Reading[], matches: Range[][]): string[] {
+  const texts = new Map<number, string>()
+  for (const [i, { text, origins }] of readings.entries())
+    for (const [start, end] of matches[i]!) texts.set(origins[start]!, text.slice(start, end))
+  return [...texts.values()]
+}

@@ -22,8 +22,9 @@ export function clippedTexts(engine: PdfEngine, page: { pagePtr: number }): Map<
   return clips
 }
 
-/** The part of a character's box that can be seen, or else its place at the edge. */
+/** The part of a character's box that can be seen, or else its place at the edge. An empty path leaves no such place. */
 export function shownPart(box: Bounds, clip: Bounds): Bounds {
+  if (clip.left >= clip.right || clip.bottom >= clip.top) return box
   const [left, right] = within(box.left, box.right, clip.left, clip.right)
   const [bottom, top] = within(box.bottom, box.top, clip.bottom, clip.top)
   return { left, bottom, right, top }

@@ -12,10 +12,26 @@ import { median } from '../../common/median'
 import { rightOf, unionRects } from '../../common/rects'
 import { textSource } from '../layout/page-source'
 import type { OpenDocument } from '../open-document'
+import { lowCells } from './low-cells'
 
-/** The characters that can be seen, each in one part. */
+/** The characters that can be seen, each in one part, and what cells that are too low for their text hide. */
 export function textParts(doc: OpenDocument, page: number): TextPart[] {
-  return partsOf(textSource(doc, page))
+  const low = lowCells(doc, page)
+  const source = textSource(doc, page)
+  return [...partsOf(low.length ? without(source, low) : source), ...low]
+}
+
+/** A page without the characters of these parts. */
+function without(source: PageSource, parts: TextPart[]): PageSource {
+  const taken = new Set<number>()
+  for (const { ranges } of parts.flatMap(({ lines }) => lines))
+    for (const [start, end] of ranges) for (let i = start; i < end; i++) taken.add(i)
+  const phrases = source.phrases.flatMap(phrase => {
+    const words = phrase.words.filter(({ chars }) => !chars || !taken.has(chars[0]))
+    if (words.length === phrase.words.length) return [phrase]
+    return words.length ? [withWords(phrase, words)] : []
+  })
+  return { ...source, phrases }
 }
 
 export function partsOf(source: PageSource): TextPart[] {

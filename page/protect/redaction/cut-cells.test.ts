@@ -66,6 +66,41 @@ for (const isTurned of [false, true])
         else assert.ok(left.includes(text.slice(0, 12)), `${text} not in ${left}`)
     })
 
+/** Each cell shows the last of its lines, as rows of a set height do; a word that fills its line goes on in the next one. */
+const LOW_ROWS = [
+  [
+    ['Ines ', 'Bergmann'],
+    ['ines.bergm', 'ann@office', '.example'],
+    ['(212) ', '555-0147']
+  ],
+  [
+    ['Al ', 'Ng'],
+    ['al.ng@har', 'bour.exam', 'ple'],
+    ['(212) ', '555-0139']
+  ]
+]
+
+test('lines that a low row hides are found with the one that shows', async () => {
+  const lines = LOW_ROWS.flatMap((row, i) =>
+    row.flatMap((cell, k) => {
+      const [x, y] = [LEFT + 55 * k, 500 - HEIGHT * i]
+      const shown = cell.map((line, n) => {
+        const up = 4 + 12 * (cell.length - 1 - n)
+        return `BT /F 10 Tf ${x + 1} ${y + up} Td (${line.replace(/[()]/g, '\\$&')}) Tj ET`
+      })
+      return `q ${x} ${y} 54 ${HEIGHT} re W* n ${shown.join(' ')} Q`
+    })
+  )
+  const doc = (await openFile(pageOf(lines)))!
+  const list = { words: 'Ines Bergmann', pats: ['email', 'phone'], custom: '' }
+  const search = searchOf(list, { wholeWords: true, matchCase: false })!
+  const { found } = await findForRedaction(doc, search, job)
+  await markFound(doc, found, job)
+  await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  const left = (await doc.engine.call('extractText', doc.id, [0]))[0]!
+  assert.equal(left.trim(), 'Ng')
+})
+
 test('what a cell leaves of a secret is found', async () => {
   // Calc writes no more than can be seen.
   const seen = [

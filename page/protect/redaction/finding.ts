@@ -3,7 +3,7 @@ import { hasAddressAtEnd, hasColumns } from '../../../common/cell-lines'
 import { ELLIPSIS } from '../../../common/cut-texts'
 import { mayHavePersonalData } from '../../../common/personal-data'
 import { asMeant, toFigureEnds, withLookAlikes } from '../../../common/recognized-text'
-import { matchedRanges, readingsOf } from '../../../common/text-readings'
+import { matchedRanges, matchedTexts, readingsOf } from '../../../common/text-readings'
 import { withPlainForms } from '../../../common/words-pattern'
 import type { Doc } from '../../core/document/doc'
 import { type Engine, withEngine } from '../../core/document/engine-client'
@@ -90,21 +90,23 @@ export async function findForRedaction(
       }
       const { words, kinds, misread } = await matchInTime(matcher, all, own, job.signal)
       const inKinds = kinds.slice(0, inColumns.length)
+      const matches = [
+        ...words.slice(0, readings.length),
+        ...(isRecognized
+          ? inKinds.map((own, i) => toFigureEnds(inColumns[i]!.text, own))
+          : inKinds),
+        ...misread
+      ]
       const ranges = matchedRanges(
         [...readings, ...inColumns, ...lookAlikes],
-        [
-          ...words.slice(0, readings.length),
-          ...(isRecognized
-            ? inKinds.map((own, i) => toFigureEnds(inColumns[i]!.text, own))
-            : inKinds),
-          ...misread
-        ],
+        matches,
         text?.chars ?? []
       )
       const inOthers = others.map((_, i) => [
         ...words[readings.length + i]!,
         ...kinds[inColumns.length + i]!
       ])
+      const inParts = parts.length ? matchedTexts([...readings, ...inColumns], matches) : []
       const inGlyphs = inOthers.slice(boxTexts.length, boxTexts.length + glyphTexts.length)
       const boxes = [
         // Each mark carries what was found, because cleaning up looks for that elsewhere.
@@ -112,7 +114,7 @@ export async function findForRedaction(
           const matched = new Set(inOthers[box]!.map(range => boxTexts[box]!.slice(...range)))
           return Array.from(matched, text => ({ rects: [rect], text }))
         }),
-        ...(await read(page, () => misreadMatches(doc, page, glyphTexts, inGlyphs, text)))
+        ...(await read(page, () => misreadMatches(doc, page, glyphTexts, inGlyphs, text, inParts)))
       ]
       const inner = innerTexts.flatMap((text, i) =>
         inOthers[boxTexts.length + glyphTexts.length + i]!.map(range => text.slice(...range))

@@ -13,19 +13,25 @@ export interface BoxMatch {
   text: string
 }
 
+/** The share of an address that tells which one it is. */
+const CORE = 0.8
+
 /**
  * Of the matches in a page's `glyphTexts`, those that its extracted text lacks. About all others that text
- * knows better, because it knows where words end.
+ * knows better, because it knows where words end. `inParts` is what was found in its cells and paragraphs.
  */
 export async function misreadMatches(
   doc: Doc,
   page: number,
   glyphTexts: string[],
   matches: TextRange[][],
-  extracted: PageText | null
+  extracted: PageText | null,
+  inParts: string[]
 ): Promise<BoxMatch[]> {
   if (!matches.some(ranges => ranges.length)) return []
-  const letters = bareLetters(withPlainForms(extracted?.chars.join('') ?? ''))
+  const plain = bareLetters(withPlainForms(extracted?.chars.join('') ?? ''))
+  const apart = inParts.map(bareLetters).filter(word => !plain.includes(word))
+  const letters = [plain, ...apart].join(' ')
   const found = matches.flatMap((ranges, reading) =>
     ranges.map(([start, end]) => {
       const text = glyphTexts[reading]!.slice(start, end)
@@ -37,10 +43,11 @@ export async function misreadMatches(
   const isLacking = ([{ word }, ...others]: typeof found) =>
     letters.split(word).length <= others.length + 1
   const all = [...alike.values()]
-  const known = all.filter(some => !isLacking(some)).map(([{ word }]) => word)
-  // The texts of other cells may be drawn right before an address and behind it.
+  const known = [...apart, ...all.filter(some => !isLacking(some)).map(([{ word }]) => word)]
+  // The texts of other cells may be drawn right before an address and behind it, where its own end is lost.
   const hasMore = ([{ word, text }]: typeof found) =>
-    text.includes('@') && known.some(other => other.length < word.length && word.includes(other))
+    text.includes('@') &&
+    known.some(other => other !== word && word.includes(other.slice(0, CORE * other.length)))
   const lacking = all.filter(some => isLacking(some) && !hasMore(some)).flat()
   if (!lacking.length) return []
   const ranges: GlyphRange[] = lacking.map(({ reading, start, end }) => ({ reading, start, end }))
