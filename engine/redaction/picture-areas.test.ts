@@ -230,3 +230,42 @@ test('a word that a hyphen breaks at a line’s end goes whole from both lines',
     )
   }
 })
+
+/** How many letters the words of three lines have. */
+const LINES = [3, 5, 2]
+/** A text layer whose words stand so many points too high. */
+const layerOff = (points: number) =>
+  LINES.map((count, i) => `1 0 0 1 30 ${55 - 20 * i + points} Tm (${'H'.repeat(count)}) Tj`)
+
+for (const points of [0, 7, -7, 10, -10, 14])
+  test(`the picture tells where a word is that its text layer has ${points} points too high`, async () => {
+    const pixels = new Uint8Array(WIDTH * HEIGHT).fill(240)
+    const letters = LINES.flatMap((count, line) =>
+      Array.from({ length: count }, (_, i) => ({ x: 60 + 18 * i, y: 30 + 40 * line, line }))
+    )
+    for (const { x, y } of letters)
+      for (let row = y; row < y + 20; row++) {
+        const from = row * WIDTH + x
+        if (row >= y + 9 && row < y + 12) pixels.fill(20, from, from + 14)
+        else for (const stem of [from, from + 11]) pixels.fill(20, stem, stem + 3)
+      }
+    docs.open('doc', pdfOf(pixels, 0, `BT 3 Tr /F 9 Tf ${layerOff(points).join(' ')} ET`))
+    const rect = { origin: { x: 30, y: 34 - points }, size: { width: 45, height: 12 } }
+    const mark = {
+      type: 28,
+      rect,
+      segmentRects: [rect],
+      contents: 'HHHHH',
+      overlayColor: '#00ff00'
+    }
+    OPS.createAnnot(docs, 'doc', 0, mark)
+    assert.deepEqual(await OPS.redact(docs, 'doc', [0]), [])
+    const { data } = OPS.render(docs, 'doc', 0, { scale: 2 })
+    const isLeft = ({ x, y }: { x: number; y: number }) =>
+      data[4 * ((y + 4) * WIDTH + x + 1) + 1] < 200
+    assert.deepEqual(
+      letters.filter(isLeft),
+      letters.filter(({ line }) => line !== 1)
+    )
+    assert.ok(!OPS.pageText(docs, 'doc', 0).chars.join('').includes('HHHHH'))
+  })

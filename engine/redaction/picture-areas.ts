@@ -1,14 +1,13 @@
 // Marked areas on pictures, such as scans: how far each grows to hold the whole ink of its words.
 import { apply, invert, type Matrix, multiply } from '../../common/matrix'
-import { OBJECT } from '../../common/page-objects'
-import { type LoadedPage, objectsOf } from '../content/loaded-page'
-import { pageMatrix } from '../content/objects/object-edits'
-import { pixelSizeOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
 import type { OpenDocument } from '../open-document'
 import {
   type Bounds,
   boundsOf,
+  common,
+  hull,
+  isInside,
   mapped,
   meet,
   type Polygon,
@@ -16,16 +15,13 @@ import {
   type Spot
 } from '../polygons'
 import { charBox } from '../reading/char-boxes'
-import { copied, hideObjects, MATRIX_BYTES, paint, RGBA } from '../reading/rendering'
-import { drawnImages } from '../scans/cleaning'
-import { INVISIBLE } from '../text/text-layer'
 import type { PagePixels, Rect } from '../types'
+import { type Drawing, drawPictures, placesOn, UNIT } from './drawn-pictures'
+import { layerOf, type ShownWord, shownWords } from './layer-words'
 import type { CutWord } from './letter-count'
 import { hasLines, markedInk } from './marked-ink'
 import type { MarkedWords } from './words-under-mark'
 
-/** Pixels for each point: those of the image, but no more than these. */
-const MOST_PIXELS = 400 / 72
 /** How far above and below an area letters are looked for, as a share of its shorter side, and in points. */
 const REACH = 1.5
 const FARTHEST = 30
@@ -35,11 +31,6 @@ const BLUR_PX = 1.3
 
 /** How far into an area something may be spared, in points: no hand or layer is off by more. */
 const DEEPEST = 5
-
-/** A drawn part of a page, and the matrix from PDF user space to its pixels. */
-interface Drawing extends PagePixels {
-  toPixels: Matrix
-}
 
 /** A spot of ink in a picture, in PDF user space. */
 interface InkSpot {
@@ -54,19 +45,16 @@ export interface CoveredArea {
   within: InkSpot[][]
   /** Where that ink goes on beside it: letters that run into others, or into a drawing. */
   beyond: InkSpot[]
+  /** Where a text layer has the words that the pictures show there, if that is somewhere else. */
+  elsewhere: Polygon[]
 }
 
-export const coverAll = (area: Polygon): CoveredArea => ({ parts: [area], within: [], beyond: [] })
-
-function placesOn(doc: OpenDocument, page: number): Place[] {
-  const { engine } = doc
-  return withPage(doc, page, ctx =>
-    Array.from(drawnImages(engine, objectsOf(engine, ctx)), ({ object, matrix }) => ({
-      matrix,
-      size: pixelSizeOf(engine, object) ?? [1, 1]
-    }))
-  )
-}
+export const coverAll = (area: Polygon): CoveredArea => ({
+  parts: [area],
+  within: [],
+  beyond: [],
+  elsewhere: []
+})
 
 /**
  * For each area, in PDF user space, what covers its words on the page's pictures. Those that
@@ -79,22 +67,91 @@ export function areasOnPictures(
   isQuoted: boolean[] = []
 ): CoveredArea[] {
   const places = placesOn(doc, page)
-  const onPicture = areas.map(area =>
-    places.filter(({ matrix }) => meet(boundsOf(area), boundsOf(mapped(rectangle(UNIT), matrix))))
+  const isOnPicture = (area: Polygon) =>
+    places.some(({ matrix }) => meet(boundsOf(area), boundsOf(mapped(rectangle(UNIT), matrix))))
+  if (!areas.some(isOnPicture)) return areas.map(coverAll)
+  const all = shownWords(doc, page, areas)
+  const displaced = all.filter(({ isOff }) => isOff)
+  const shown = areas.map((area, i) =>
+    isQuoted[i] && displaced.length ? whereShown(area, all) : [area]
   )
-  const touched = areas.filter((_, i) => onPicture[i].length)
-  if (!touched.length) return areas.map(coverAll)
-  const drawing = draw(doc, page, touched, onPicture.flat())
-  const words = wordsUnder(
+  const touched = shown.flatMap((parts, i) =>
+    parts.filter(isOnPicture).map(area => ({ area, isQuoted: !!isQuoted[i] }))
+  )
+  const drawing = drawPictures(
     doc,
     page,
-    touched,
-    isQuoted.filter((_, i) => onPicture[i].length)
+    touched.map(({ area }) => area),
+    places
   )
-  return areas.map((area, i) =>
-    onPicture[i].length ? grownArea(drawing, area, words[touched.indexOf(area)]) : coverAll(area)
+  const words = wordsUnder(doc, page, touched, displaced)
+  const grown = new Map(
+    touched.map(({ area }, i) => [area, grownArea(drawing, area, words[i])] as const)
   )
+  return shown.map(parts => {
+    const covered = parts.map(area => grown.get(area) ?? coverAll(area))
+    const boxes = covered.flatMap(({ parts }) => parts)
+    return {
+      parts: boxes,
+      within: covered.flatMap(({ within }) => within),
+      beyond: covered.flatMap(({ beyond }) => beyond),
+      elsewhere: displaced.flatMap(word =>
+        word.boxes.flatMap(({ box }) =>
+          boxes.some(part => isInside(part, middleOf(box, word.by))) ? [rectangle(box)] : []
+        )
+      )
+    }
+  })
 }
+
+const middleOf = ({ left, bottom, right, top }: Bounds, [dx, dy]: Spot = [0, 0]): Spot => [
+  (left + right) / 2 + dx,
+  (bottom + top) / 2 + dy
+]
+
+const moved = ({ left, bottom, right, top }: Bounds, [dx, dy]: Spot): Bounds => ({
+  left: left + dx,
+  bottom: bottom + dy,
+  right: right + dx,
+  top: top + dy
+})
+
+/** Words that are displaced alike, but for so much in points, stay together. */
+const ALIKE = 2.5
+
+/** Where the pictures show the words of an area that lies over a text layer. */
+function whereShown(area: Polygon, words: ShownWord[]): Polygon[] {
+  const bounds = boundsOf(area)
+  const parts: { from: Spot; to: Spot; by: Spot }[] = []
+  for (const { boxes, from, to, by, isOff } of words) {
+    const own = boxes.filter(({ box }) => meet(box, bounds) && isInside(area, middleOf(box)))
+    if (!own.length) continue
+    const shift: Spot = isOff ? by : [0, 0]
+    const last = parts.at(-1)
+    if (last && Math.hypot(shift[0] - last.by[0], shift[1] - last.by[1]) < ALIKE) last.to = to
+    else parts.push({ from, to, by: shift })
+  }
+  if (parts.length < 2) return [mapped(area, shiftOf(parts[0]?.by ?? [0, 0]))]
+  return parts.map(({ from, to, by }) => mapped(common(area, beside(from, to)), shiftOf(by)))
+}
+
+const shiftOf = ([x, y]: Spot): Matrix => [1, 0, 0, 1, x, y]
+
+/** All that lies above and below a piece of a line. */
+function beside([x1, y1]: Spot, [x2, y2]: Spot): Polygon {
+  const [dx, dy] = [y1 - y2, x2 - x1].map(
+    side => (FAR * side) / (Math.hypot(x2 - x1, y2 - y1) || 1)
+  )
+  return hull([
+    [x1 - dx, y1 - dy],
+    [x2 - dx, y2 - dy],
+    [x2 + dx, y2 + dy],
+    [x1 + dx, y1 + dy]
+  ])
+}
+
+/** In points: more than any line is high. */
+const FAR = 200
 
 /** How much a colour may change where a picture is only stored anew. */
 const SAME_COLOR = 40
@@ -108,7 +165,7 @@ export function showsMarkedInk(doc: OpenDocument, page: number, areas: CoveredAr
   const places = placesOn(doc, page)
   if (!inked.length || !places.length) return false
   const parts = inked.flatMap(area => area.parts)
-  const { w, h, data, toPixels } = draw(doc, page, parts, places)
+  const { w, h, data, toPixels } = drawPictures(doc, page, parts, places)
   const isLeft = ({ at, color }: InkSpot) => {
     const [x, y] = apply(toPixels, ...at).map(Math.floor)
     if (x < 0 || y < 0 || x >= w || y >= h) return false
@@ -119,63 +176,6 @@ export function showsMarkedInk(doc: OpenDocument, page: number, areas: CoveredAr
       within.some(letter => letter.filter(isLeft).length > LEFT * letter.length) ||
       beyond.filter(isLeft).length >= FEWEST_BEYOND
   )
-}
-
-const UNIT: Bounds = { left: 0, bottom: 0, right: 1, top: 1 }
-
-interface Place {
-  matrix: Matrix
-  size: number[]
-}
-
-/** Draws what pictures show round these areas, so that the largest image has its own pixels. */
-function draw(doc: OpenDocument, page: number, areas: Polygon[], places: Place[]): Drawing {
-  const { engine } = doc
-  const { m, mem } = engine
-  const geo = doc.geo(page)
-  const areaOf = ([a, b, c, d]: Matrix) => Math.abs(a * d - b * c)
-  const [{ matrix, size }] = places.toSorted((a, b) => areaOf(b.matrix) - areaOf(a.matrix))
-  const scale = Math.min(MOST_PIXELS, size[0] / Math.hypot(matrix[0], matrix[1]))
-  const toPage = invert(pageMatrix(geo))
-  // PDFium draws images aside that are turned a little: they are drawn level.
-  const [a, b] = multiply(matrix, toPage)
-  const angle = Math.atan2(b, a)
-  const tilt = angle - (Math.PI / 2) * Math.round(angle / (Math.PI / 2))
-  const [cos, sin] = [Math.cos(tilt), Math.sin(tilt)]
-  const level = multiply(toPage, [cos, -sin, sin, cos, 0, 0])
-  const { left, bottom, right, top } = boundsOf(areas.flatMap(area => mapped(area, level)))
-  const reach = 2 * FARTHEST
-  const area = {
-    x: left - reach,
-    y: bottom - reach,
-    w: right - left + 2 * reach,
-    h: top - bottom + 2 * reach
-  }
-  const turned: Matrix = [cos, -sin, sin, cos, 0, 0]
-  const render = (ctx: LoadedPage) => {
-    const paintLevel = (bitmap: number, plain: number, sx: number, sy: number) =>
-      mem.withF32(multiply(turned, [sx, 0, 0, sy, -area.x * sx, -area.y * sy]), at =>
-        m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, at, plain + MATRIX_BYTES, RGBA)
-      )
-    return paint(engine, { area, scale }, paintLevel, copied)
-  }
-  const others: number[] = [OBJECT.text, OBJECT.path, OBJECT.shading]
-  // The page has to be loaded anew afterwards, which invisible text isn't worth.
-  const hasOthers = withPage(doc, page, ctx =>
-    objectsOf(engine, ctx).some(object => {
-      const type = m.FPDFPageObj_GetType(object)
-      if (type === OBJECT.text) return m.FPDFTextObj_GetTextRenderMode(object) !== INVISIBLE
-      return type === OBJECT.form || others.includes(type)
-    })
-  )
-  const showOthers = hasOthers ? hideObjects(doc, page, others) : undefined
-  try {
-    const pixels = withPage(doc, page, render)
-    const [sx, sy] = [pixels.w / area.w, pixels.h / area.h]
-    return { ...pixels, toPixels: multiply(level, [sx, 0, 0, sy, -area.x * sx, -area.y * sy]) }
-  } finally {
-    showOthers?.()
-  }
 }
 
 /** A word of the text layer at which a mark begins or ends. */
@@ -196,44 +196,34 @@ interface LayerWords {
 function wordsUnder(
   doc: OpenDocument,
   page: number,
-  areas: Polygon[],
-  isQuoted: boolean[]
+  areas: { area: Polygon; isQuoted: boolean }[],
+  displaced: ShownWord[]
 ): LayerWords[] {
   const { engine } = doc
   const { m } = engine
   return withPage(doc, page, ctx => {
     const textPage = ctx.getTextPage()
-    const boxes = Array.from({ length: m.FPDFText_CountChars(textPage) }, (_, i) =>
-      charBox(engine, textPage, i)
+    const boxes: (Bounds | null)[] = Array.from(
+      { length: m.FPDFText_CountChars(textPage) },
+      (_, i) => charBox(engine, textPage, i)
     )
+    for (const word of displaced)
+      for (const { index, box } of word.boxes) boxes[index] = moved(box, word.by)
     const charAt = (i: number) => String.fromCodePoint(m.FPDFText_GetUnicode(textPage, i))
-    const middle = ({ left, bottom, right, top }: Bounds): Spot => [
-      (left + right) / 2,
-      (bottom + top) / 2
-    ]
     const sizeOf = ({ left, bottom, right, top }: Bounds) => Math.max(right - left, top - bottom)
     /** The way in which the character's line runs. PDFium's angles are clockwise. */
     const directionOf = (i: number): Spot => {
       const angle = -m.FPDFText_GetCharAngle(textPage, i)
       return [Math.cos(angle), Math.sin(angle)]
     }
-    const objects = Array.from({ length: m.FPDFPage_CountObjects(ctx.pagePtr) }, (_, i) =>
-      m.FPDFPage_GetObject(ctx.pagePtr, i)
-    )
-    const lastPicture = objects.findLastIndex(it => m.FPDFPageObj_GetType(it) === OBJECT.image)
-    /** The words of a text layer are invisible, or lie under the picture that shows them. */
-    const isLayer = (i: number) => {
-      const object = m.FPDFText_GetTextObject(textPage, i)
-      const isInvisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
-      return isInvisible || objects.indexOf(object) < lastPicture
-    }
+    const isOfLayer = layerOf(engine, ctx.pagePtr)
     /** Whether the next character stands in the same line. Where a line's end breaks a word, no blank is between them. */
     const isFollowed = (i: number) => {
       const [box, next] = [boxes[i], boxes[i + 1]]
       if (!box || !next) return false
       const [cos, sin] = directionOf(i)
-      const [x, y] = middle(box)
-      const [nextX, nextY] = middle(next)
+      const [x, y] = middleOf(box)
+      const [nextX, nextY] = middleOf(next)
       const rise = Math.abs((nextY - y) * cos - (nextX - x) * sin)
       return 2 * rise < Math.max(sizeOf(box), sizeOf(next))
     }
@@ -252,22 +242,22 @@ function wordsUnder(
         beside: beside.map(it => it ?? undefined)
       }
     }
-    return areas.map((area, nth) => {
+    return areas.map(({ area, isQuoted }) => {
       const bounds = boundsOf(area)
       const isIn = (i: number) => {
         const box = boxes[i]
         if (!box) return false
-        const [x, y] = middle(box)
+        const [x, y] = middleOf(box)
         return x > bounds.left && x < bounds.right && y > bounds.bottom && y < bounds.top
       }
       const inside = boxes.flatMap((_, i) => (isIn(i) ? [i] : []))
       const [first, last] = [inside[0], inside.at(-1)!]
       if (!inside.length) return { direction: null, goesOn: [false, false], cut: null }
       const [cos, sin] = directionOf(first)
-      const [x, y] = middle(boxes[first]!)
+      const [x, y] = middleOf(boxes[first]!)
       /** The way to the last character in the line of the first one. */
       const way = inside
-        .map((i): Spot => [middle(boxes[i]!)[0] - x, middle(boxes[i]!)[1] - y])
+        .map((i): Spot => [middleOf(boxes[i]!)[0] - x, middleOf(boxes[i]!)[1] - y])
         .findLast(([dx, dy]) => 2 * Math.abs(dy * cos - dx * sin) < sizeOf(boxes[first]!))
       const direction: Spot = way?.some(Math.abs) ? way : [cos, sin]
       // A single letter more or less is no more than a hand or a layer may be off.
@@ -278,7 +268,9 @@ function wordsUnder(
         direction,
         goesOn: [goesOn(first - 1, -1), goesOn(last + 1, 1)],
         cut:
-          isQuoted[nth] && isLayer(first) ? [wordCut(first, first), wordCut(last, last + 1)] : null
+          isQuoted && isOfLayer(m.FPDFText_GetTextObject(textPage, first))
+            ? [wordCut(first, first), wordCut(last, last + 1)]
+            : null
       }
     })
   })
@@ -331,7 +323,8 @@ function grownArea(drawing: Drawing, area: Polygon, layer: LayerWords): CoveredA
       mapped(rectangle({ left: x, bottom: y, right: x + w, top: y + h }), back)
     ),
     within: ink.within.map(letter => letter.map(spotAt)),
-    beyond: ink.beyond.map(spotAt)
+    beyond: ink.beyond.map(spotAt),
+    elsewhere: []
   }
 }
 

@@ -141,7 +141,8 @@ function redactPage(redactor: ContentRedactor, ref: Ref, boxes: Box[], turns: nu
   const covered = boxes.flatMap(box => box.covered.flatMap(({ parts }) => parts))
   const isWhole = coversPage(file, page, marked)
   const sheet = isWhole ? [EVERYTHING] : null
-  const areas = sheet ?? [...new Set([...marked, ...covered])]
+  const elsewhere = boxes.flatMap(box => box.covered.flatMap(({ elsewhere }) => elsewhere))
+  const areas = sheet ?? [...new Set([...marked, ...covered, ...elsewhere])]
   const { left, tags, drawings } = removeCovered(file, page, sheet ?? marked, turns)
   for (const tag of tags) redactor.noteTag(tag, 0)
   const resources = new ContentResources(file, file.dict(file.inherited(page, 'Resources')))
