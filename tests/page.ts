@@ -5,6 +5,7 @@ import { format } from 'node:util'
 import { noteFault } from '../common/faults'
 import { OP_FACTS, OPS } from '../engine/ops'
 import { startDocuments } from '../engine/testing'
+import { collectTransferables } from '../engine/transfer'
 import type { EngineReply, EngineRequest } from '../engine/types'
 import type { Bridge, HostRequests } from '../host/contract'
 import { Engine, type EngineWorker } from '../page/core/document/engine-client'
@@ -56,7 +57,7 @@ export class LocalWorker implements EngineWorker {
         throw new Error(`${op} failed`)
       const run = (OPS as unknown as Record<string, AnyOp>)[op]
       const r = op === 'init' ? OP_FACTS : await run!(await this.#docs, ...args)
-      reply = { id, ok: true, r: structuredClone(r) }
+      reply = { id, ok: true, r: structuredClone(r, { transfer: collectTransferables(r) }) }
     } catch (failure) {
       noteFault(failure)
       const { message, code } = failure as { message: string; code?: string }

@@ -25,6 +25,7 @@ const UNSEEN = 2 | 32
 export const NORMAL_APPEARANCE = 0
 
 export const BGRA_FORMAT = 4
+const GRAY_FORMAT = 1
 export const MATRIX_BYTES = 24
 
 /** Takes an image whose pixels lie in PDFium's memory only until it returns. */
@@ -146,12 +147,14 @@ export interface Canvas {
   area: Rect
   scale: number
   transparent?: boolean
+  /** In one byte a pixel. PDFium draws nothing then if it is asked for RGBA as well. */
+  gray?: boolean
 }
 
 /** Renders an image and answers what `take` makes of it. */
 export function paint<T>(
   engine: PdfEngine,
-  { area, scale, transparent }: Canvas,
+  { area, scale, transparent, gray }: Canvas,
   draw: Draw,
   take: Take<T>
 ): T {
@@ -159,16 +162,17 @@ export function paint<T>(
   const w = Math.max(1, Math.round(area.w * scale))
   const h = Math.max(1, Math.round(area.h * scale))
   const [sx, sy] = [w / area.w, h / area.h]
-  const pixels = mem.alloc(w * h * 4)
-  const bitmap = m.FPDFBitmap_CreateEx(w, h, BGRA_FORMAT, pixels, w * 4)
+  const [format, row] = gray ? [GRAY_FORMAT, w] : [BGRA_FORMAT, 4 * w]
+  const pixels = mem.alloc(row * h)
+  const bitmap = m.FPDFBitmap_CreateEx(w, h, format, pixels, row)
   try {
     if (!bitmap) throw new Error('This picture would be too large.')
     // White and transparent are each one byte repeated, which the platform fills natively.
-    m.pdfium.HEAPU8.fill(transparent ? 0 : 0xff, pixels, pixels + w * h * 4)
+    m.pdfium.HEAPU8.fill(transparent ? 0 : 0xff, pixels, pixels + row * h)
     mem.withF32([sx, 0, 0, sy, -area.x * sx, -area.y * sy, 0, 0, w, h], matrix =>
       draw(bitmap, matrix, sx, sy)
     )
-    return take({ w, h, data: m.pdfium.HEAPU8.subarray(pixels, pixels + w * h * 4) })
+    return take({ w, h, data: m.pdfium.HEAPU8.subarray(pixels, pixels + row * h) })
   } finally {
     if (bitmap) m.FPDFBitmap_Destroy(bitmap)
     mem.free(pixels)

@@ -1,9 +1,9 @@
 // Dotted and dashed rules, which text recognition takes for text: it loses the words between them. Full
 // rules it finds by itself.
 import { median } from '../../common/median'
-import type { PagePixels } from '../types'
 import { findRules } from './ink-words'
 import { darkerThan, histogramOf, lumaOf, type Mark, quantile, takeMarks } from './marks'
+import { channelsOf, type Samples } from './page-samples'
 import { MM_PER_INCH } from './paper-edges'
 
 /** How much darker than the paper a rule is at least. */
@@ -36,10 +36,14 @@ interface Dash {
   next?: Dash
 }
 
-/** Paints them over with the paper beside them. `luma` is the picture's, and goes with it. */
-export function eraseBrokenRules(image: PagePixels, ppi: number, luma = lumaOf(image)): void {
-  const limit = quantile(histogramOf(luma), 0.5) - CONTRAST
-  const marks = takeMarks(darkerThan(luma, limit), image.w)
+/**
+ * Paints them over with the paper beside them. `luma` is the picture's, and goes with it. Answers an empty map of
+ * its pixels.
+ */
+export function eraseBrokenRules(image: Samples, ppi: number, luma = lumaOf(image)): Uint8Array {
+  const limit = quantile(histogramOf(luma, 7), 0.5) - CONTRAST
+  const dark = darkerThan(luma, limit)
+  const marks = takeMarks(dark, image.w)
   const letter = letterHeight(marks, (LARGEST_LETTER * ppi) / MM_PER_INCH)
   const isThin = (size: number) => size <= THICKNESS * letter
   const isAlone = ({ x, y, w, h }: Mark) => {
@@ -71,15 +75,16 @@ export function eraseBrokenRules(image: PagePixels, ppi: number, luma = lumaOf(i
   const isHair = ({ w, h }: Mark) =>
     h <= Math.max(2, HAIR.thick * letter) && w > HAIR.short * letter && w < HAIR.long * letter
   if (marks.filter(isHair).length >= HAIR.many) eraseHairs(image, luma, limit, letter)
+  return dark
 }
 
 /**
  * A hairline that a scanner in black and white has seen at a slight angle comes in long dashes, which touch
  * the letters under them.
  */
-function eraseHairs(image: PagePixels, luma: Uint8Array, limit: number, letter: number): void {
+function eraseHairs(image: Samples, luma: Uint8Array, limit: number, letter: number): void {
   const { w, h } = image
-  const dark = new Uint8Array(4 * Math.ceil((w * h) / 4))
+  const dark = new Uint8Array(w * h)
   for (let i = 0; i < w * h; i++) if (luma[i] < limit) dark[i] = 1
   const thick = Math.max(2, HAIR.thick * letter)
   const hairs = findRules(dark, w, { across: HAIR.short * letter, down: h, thick })
@@ -172,25 +177,25 @@ function link(dashes: Dash[], letter: number): void {
   }
 }
 
-/** With the blurred edge round it. */
-function erase({ w, h, data }: PagePixels, luma: Uint8Array, mark: Mark): void {
+/** With the blurred edge round it. `luma` may be the image's own samples. */
+function erase(image: Samples, luma: Uint8Array, mark: Mark): void {
+  const { w, h, data } = image
+  const channels = channelsOf(image)
   const [left, top] = [Math.max(0, mark.x - 2), Math.max(0, mark.y - 2)]
   const [right, bottom] = [Math.min(w, mark.x + mark.w + 2), Math.min(h, mark.y + mark.h + 2)]
-  const pixels = new Uint32Array(data.buffer, data.byteOffset, w * h)
-  let [paper, tone] = [top * w + left, 0]
-  for (const x of [left, right - 1])
-    for (const y of [top, bottom - 1]) {
-      const own = data[4 * (y * w + x) + 1]
-      if (own > tone) [paper, tone] = [y * w + x, own]
-    }
-  const color = pixels[paper]
+  const corners = [top, bottom - 1].flatMap(y => [left, right - 1].map(x => y * w + x))
+  const paper = corners.reduce((a, b) => (luma[b] > luma[a] ? b : a))
+  const tone = luma[paper]
+  const color = data.slice(channels * paper, channels * (paper + 1))
   for (let y = top; y < bottom; y++)
-    for (let x = left; x < right; x++)
+    for (let x = left; x < right; x++) {
+      const at = y * w + x
       // Not what a letter beside it has there.
-      if (isWithin(mark, x, y) || data[4 * (y * w + x) + 1] > tone / 2) {
-        pixels[y * w + x] = color
-        luma[y * w + x] = luma[paper]
-      }
+      if (!isWithin(mark, x, y) && luma[at] <= tone / 2) continue
+      for (let channel = 0; channel < channels; channel++)
+        data[channels * at + channel] = color[channel]
+      luma[at] = tone
+    }
 }
 
 const isWithin = ({ x: left, y: top, w, h }: Mark, x: number, y: number) =>

@@ -87,20 +87,22 @@ interface Part {
 /** All places are in page points. */
 export function checkFigures(doc: OpenDocument, page: number, lines: ReadLine[]): CheckedFigures {
   const picture = pictureOf(doc, page)
-  const { w, h } = doc.geo(page)
-  const [across, down] = [picture.w / w, picture.h / h]
-  const scaled = <Box extends Rect>(box: Box, x: number, y: number): Box => ({
-    ...box,
-    ...{ x: x * box.x, y: y * box.y, w: x * box.w, h: y * box.h }
+  const { area } = picture
+  const [across, down] = [picture.w / area.w, picture.h / area.h]
+  const inPicture = (word: ReadWord): ReadWord => ({
+    ...word,
+    ...{ x: across * (word.x - area.x), y: down * (word.y - area.y) },
+    ...{ w: across * word.w, h: down * word.h }
   })
-  const level = lines.map(line => ({
-    ...line,
-    words: line.words.map(word => scaled(word, across, down))
-  }))
+  const level = lines.map(line => ({ ...line, words: line.words.map(inPicture) }))
   const words = level.flatMap(line => line.words).filter(({ angle }) => !angle)
   const slope = -Math.tan((pageSlope(lines) * Math.PI) / 180)
   const { changed, missed } = compareFigures(picture, words, slope)
-  const back = (word: ReadWord) => scaled(word, 1 / across, 1 / down)
+  const back = (word: ReadWord): ReadWord => ({
+    ...word,
+    ...{ x: word.x / across + area.x, y: word.y / down + area.y },
+    ...{ w: word.w / across, h: word.h / down }
+  })
   return {
     lines: level.map((line, i) =>
       line.words.flatMap((word, n) => changed.get(word)?.map(back) ?? lines[i].words[n])

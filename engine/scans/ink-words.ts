@@ -38,7 +38,7 @@ const DARK = 0.42
 
 /** Null where there is no ink to tell from the paper. `figures` are boxes that hold some. */
 export function inkMap(
-  { luma, w, h }: Pick<InkMap, 'luma' | 'w' | 'h'>,
+  { luma, w, h, dark: empty }: Pick<InkMap, 'luma' | 'w' | 'h'> & { dark?: Uint8Array },
   figures: Rect[],
   digit: number
 ): InkMap | null {
@@ -53,7 +53,7 @@ export function inkMap(
     Math.max(0, Math.min(1, (paper - tone) / depth))
   )
   const limit = inkOf.findIndex(ink => ink <= DARK)
-  const dark = new Uint8Array(4 * Math.ceil((w * h) / 4))
+  const dark = empty ?? new Uint8Array(w * h)
   for (let i = 0; i < luma.length; i++) if (luma[i] < limit) dark[i] = 1
   const map = { luma: luma.slice(), w, h, inkOf, dark }
   clearRules(map, digit)
@@ -84,7 +84,7 @@ function clearRules({ luma, w, h, dark }: InkMap, digit: number): void {
 
 /**
  * Straight runs of dark pixels that are longer than `across` or `down`, and nowhere as thick as bands or the
- * strokes of headlines. The map's length is a multiple of four.
+ * strokes of headlines.
  */
 export function findRules(
   dark: Uint8Array,
@@ -101,10 +101,10 @@ export function findRules(
       return count <= thick
     })
   // Most pixels are paper: four of them are passed over at once.
-  const fours = new Uint32Array(dark.buffer, dark.byteOffset)
-  for (let k = 0; k < fours.length; k++) {
-    if (!fours[k]) continue
-    for (let at = 4 * k; at < 4 * k + 4; at++) {
+  const fours = new Uint32Array(dark.buffer, dark.byteOffset, dark.length >> 2)
+  for (let k = 0; k <= fours.length; k++) {
+    if (fours[k] === 0) continue
+    for (let at = 4 * k; at < Math.min(dark.length, 4 * k + 4); at++) {
       if (!dark[at]) continue
       const x = at % w
       const y = (at - x) / w
@@ -125,9 +125,9 @@ export function findRules(
 }
 
 /** Takes the marks out of the map's dark pixels. */
-export function inkWords({ dark, w, h }: InkMap, digit: number): InkWord[] {
+export function inkWords({ dark, w }: InkMap, digit: number): InkWord[] {
   const least = Math.max(2, SPECK * digit ** 2)
-  const marks = takeMarks(dark.subarray(0, w * h), w)
+  const marks = takeMarks(dark, w)
     .filter(mark => mark.area > least && Math.max(mark.w / 2, mark.h) < LARGEST * digit)
     .sort((a, b) => a.x - b.x)
   const words = new Map<Mark, InkWord>()

@@ -1,8 +1,7 @@
 // Evening out the light of a scan: the shadow in a book's gutter, of a hand, or of a lamp that shines from one
 // side. One white point for the whole page would turn what lies in the shadow black.
-import { grayAt } from '../pages/page-measures'
-import type { PagePixels } from '../types'
-import { quantile } from './marks'
+import type { Rect } from '../types'
+import { channelsOf, type Samples } from './page-samples'
 import { isOn, type Sheet } from './sheet'
 
 /** The light is measured in so many areas on the longer side. */
@@ -40,31 +39,65 @@ interface Areas {
   tints: Float32Array
 }
 
+/** How much brighter each area of a picture must get, row by row. */
+interface Gains {
+  columns: number
+  rows: number
+  gains: Float32Array
+}
+
+const WHOLE: Rect = { x: 0, y: 0, w: 1, h: 1 }
+
 /** Brightens what lies in shadows, and darkens nothing; answers whether there were any. */
-export function evenLight(image: PagePixels, sheet: Sheet | null = null): boolean {
+export function evenLight(image: Samples, sheet: Sheet | null = null): boolean {
+  const gains = gainsFor(image, sheet)
+  if (gains) brighten(image, gains)
+  return !!gains
+}
+
+/** Null without shadows. A small picture shows them as well. */
+export function gainsFor(image: Samples, sheet: Sheet | null = null): Gains | null {
   const areas = areasOf(image, sheet)
-  const light = lightOn(areas)
-  if (!light) return false
-  const { w, h, data } = image
   const { columns, rows } = areas
-  const gains = light.map(value => Math.exp(-value))
-  const [across, down] = [placesOf(w, columns), placesOf(h, rows)]
-  const line = new Float32Array(columns)
-  for (let y = 0, at = 0; y < h; y++) {
-    const { before, after, between } = down[y]
+  const gains = lightOn(areas)?.map(value => Math.exp(-value))
+  return gains ? { columns, rows, gains } : null
+}
+
+/** `part` is what the picture shows of the one that the gains are for, in shares of that. */
+export function brighten(image: Samples, { columns, rows, gains }: Gains, part = WHOLE): void {
+  const { w, h, data } = image
+  const channels = channelsOf(image)
+  const colors = Math.min(3, channels)
+  /** The area whose middle lies before this share of a side, and how far it is on the way to the next one, or beyond. */
+  const placeOf = (share: number, areas: number) => {
+    const at = share * areas - 0.5
+    const before = Math.max(0, Math.min(areas - 2, Math.floor(at)))
+    return { before, between: at - before }
+  }
+  const line = new Float64Array(columns + 1)
+  const width = (part.w * columns) / w
+  for (let y = 0; y < h; y++) {
+    const { before, between } = placeOf(part.y + ((y + 0.5) / h) * part.h, rows)
+    const after = Math.min(rows - 1, before + 1)
     for (let x = 0; x < columns; x++) {
       const gain = gains[before * columns + x]
       line[x] = gain + between * (gains[after * columns + x] - gain)
     }
-    for (let x = 0; x < w; x++, at += 4) {
-      const place = across[x]
-      const gain = line[place.before] + place.between * (line[place.after] - line[place.before])
-      if (gain <= 1) continue
-      for (let channel = at; channel < at + 3; channel++)
-        data[channel] = Math.min(255, data[channel] * gain + 0.5)
+    line[columns] = line[columns - 1]
+    for (let x = 0; x < w; ) {
+      const { before, between } = placeOf(part.x + ((x + 0.5) / w) * part.w, columns)
+      // Up to the next area's middle.
+      const end = before < columns - 2 ? Math.min(w, x + Math.ceil((1 - between) / width)) : w
+      const step = (line[before + 1] - line[before]) * width
+      let gain = line[before] + between * (line[before + 1] - line[before])
+      for (const to = Math.max(x + 1, end); x < to; x++, gain += step) {
+        if (gain <= 1) continue
+        const at = (y * w + x) * channels
+        for (let channel = at; channel < at + colors; channel++)
+          data[channel] = Math.min(255, data[channel] * gain + 0.5)
+      }
     }
   }
-  return true
 }
 
 /** The logarithm of the light on each area, where 0 is lit; null if it is even. */
@@ -194,7 +227,10 @@ function fillIn(light: Float32Array, isFound: Uint8Array, columns: number): void
 }
 
 /** Every second pixel of every second row will do. */
-function areasOf({ w, h, data }: PagePixels, sheet: Sheet | null): Areas {
+function areasOf(image: Samples, sheet: Sheet | null): Areas {
+  const { w, h, data } = image
+  const channels = channelsOf(image)
+  const [toGreen, toBlue] = channels === 1 ? [0, 0] : [1, 2]
   const size = Math.max(LEAST_AREA_PX, Math.max(w, h) / AREAS)
   const [columns, rows] = [Math.ceil(w / size), Math.ceil(h / size)]
   const count = columns * rows
@@ -208,17 +244,20 @@ function areasOf({ w, h, data }: PagePixels, sheet: Sheet | null): Areas {
     sums.fill(0)
     const end = Math.min(h, Math.floor(((row + 1) * h) / rows))
     for (let y = Math.floor((row * h) / rows); y < end; y += 2)
-      for (let x = 0, at = 4 * y * w; x < w; x += 2, at += 8) {
+      for (let x = 0, at = channels * y * w; x < w; x += 2, at += 2 * channels) {
         const column = columnOf[x]
         if (sheet && !isOn(sheet, x, y)) isPaper[row * columns + column] = 0
-        histograms[256 * column + (grayAt(data, at >> 2) | 0)]++
-        sums[3 * column] += data[at]
-        sums[3 * column + 1] += data[at + 1]
-        sums[3 * column + 2] += data[at + 2]
+        const red = data[at]
+        const green = data[at + toGreen]
+        const blue = data[at + toBlue]
+        histograms[256 * column + (((299 * red + 587 * green + 114 * blue) / 1000) | 0)]++
+        sums[3 * column] += red
+        sums[3 * column + 1] += green
+        sums[3 * column + 2] += blue
       }
     for (let column = 0; column < columns; column++) {
       const area = row * columns + column
-      tones[area] = quantile(histograms.subarray(256 * column, 256 * column + 256), BELOW_PAPER)
+      tones[area] = paperIn(histograms, 256 * column)
       const [red, green, blue] = sums.subarray(3 * column)
       tints[2 * area] = red / (green + 1)
       tints[2 * area + 1] = blue / (green + 1)
@@ -248,6 +287,16 @@ function areasOf({ w, h, data }: PagePixels, sheet: Sheet | null): Areas {
   }
 }
 
+/** The tone that this share of an area's pixels doesn't exceed: paper is light, so it is near the end. */
+function paperIn(histograms: Uint32Array, from: number): number {
+  let lighter = 0
+  for (let tone = 0; tone < 256; tone++) lighter += histograms[from + tone]
+  lighter *= 1 - BELOW_PAPER
+  let tone = 255
+  while (tone > 0 && histograms[from + tone] <= lighter) lighter -= histograms[from + tone--]
+  return tone
+}
+
 /** A morphological closing: print narrower than its reach takes the tone of the paper around it. */
 function withoutPrint(tones: Float32Array, isPaper: Uint8Array, columns: number, rows: number) {
   // With a margin, or shadows along the picture's edges would be taken for print.
@@ -265,13 +314,4 @@ function withoutPrint(tones: Float32Array, isPaper: Uint8Array, columns: number,
   for (const pick of [Math.max, Math.min])
     closed = spread(spread(closed, width, 1, pick), height, width, pick)
   return tones.map((_, i) => closed[placeOf(i)])
-}
-
-/** For each pixel of a side two areas beside each other, and how far it is between or beyond their middles. */
-function placesOf(size: number, areas: number) {
-  return Array.from({ length: size }, (_, i) => {
-    const at = ((i + 0.5) * areas) / size - 0.5
-    const before = Math.max(0, Math.min(areas - 2, Math.floor(at)))
-    return { before, after: Math.min(areas - 1, before + 1), between: at - before }
-  })
 }

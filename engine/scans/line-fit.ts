@@ -8,7 +8,7 @@ import { GLYPH } from '../text/text-layer'
 import type { Point, Rect } from '../types'
 import { lineDirection, pageSlope, quarterOf } from './baselines'
 import { type Mark, quantile, takeMarks } from './marks'
-import { type LumaPicture, takePicture } from './picture-to-read'
+import { type LumaPicture, type PagePicture, takePicture } from './picture-to-read'
 
 export interface RecognizedLine {
   words: OcrWord[]
@@ -117,7 +117,7 @@ export function fitLines(
 ): (WordPlace | null)[][] {
   if (!lines.length) return []
   const picture = takePicture(doc, page)
-  const scale = picture.w / doc.geo(page).w
+  const scale = picture.w / picture.area.w
   const skew = pageSlope(lines)
   const fitted = lines.map(line =>
     partsOf(line, skew).map(part => fitLine(picture, scale, part, skew))
@@ -176,10 +176,11 @@ function partsOf(line: RecognizedLine, skew: number): RecognizedLine[] {
   })
 }
 
-function fitLine(picture: LumaPicture, scale: number, line: RecognizedLine, skew: number): Fitted {
+function fitLine(picture: PagePicture, scale: number, line: RecognizedLine, skew: number): Fitted {
   const frame = frameOf(line, skew)
   const { angle, cos, sin } = frame
-  const middle = { x: scale * frame.middle.x, y: scale * frame.middle.y }
+  const { area } = picture
+  const middle = { x: scale * (frame.middle.x - area.x), y: scale * (frame.middle.y - area.y) }
   const em = Math.max(4, scale * frame.em)
   const spans = frame.spans.map(({ text, from, to }) => ({
     text,
@@ -204,7 +205,7 @@ function fitLine(picture: LumaPicture, scale: number, line: RecognizedLine, skew
     sizes: sizesOf(strip, inks, row),
     toPage: (column, row) => {
       const { x, y } = toPicture(column, row)
-      return { x: x / scale, y: y / scale }
+      return { x: x / scale + area.x, y: y / scale + area.y }
     },
     angle
   }

@@ -1,23 +1,30 @@
 // Dark marks on paper: luma, maps of dark pixels, and their connected components.
-import type { PagePixels, Rect } from '../types'
+import type { Rect } from '../types'
+import { channelsOf, type Samples } from './page-samples'
 
 /** A connected component: its bounding box in pixels, and how many pixels it has. */
 export interface Mark extends Rect {
   area: number
 }
 
-/** A byte for each pixel: its luma, rounded down. */
-export function lumaOf({ w, h, data }: PagePixels): Uint8Array {
+/** A byte for each pixel: its luma, rounded down. Gray samples are that themselves. */
+export function lumaOf({ w, h, data }: Samples): Uint8Array {
+  const channels = channelsOf({ w, h, data })
+  if (channels === 1) return data
   const luma = new Uint8Array(w * h)
-  for (let i = 0, at = 0; i < luma.length; i++, at += 4)
+  for (let i = 0, at = 0; i < luma.length; i++, at += channels)
     luma[i] = ((299 * data[at] + 587 * data[at + 1] + 114 * data[at + 2]) / 1000) | 0
   return luma
 }
 
-export function isBlackAndWhite({ data }: PagePixels): boolean {
-  for (let at = 0; at < data.length; at += 4) {
+export function isBlackAndWhite(image: Samples): boolean {
+  const { data } = image
+  const channels = channelsOf(image)
+  const [toGreen, toBlue] = channels === 1 ? [0, 0] : [1, 2]
+  for (let at = 0; at < data.length; at += channels) {
     const red = data[at]
-    if ((red !== 0 && red !== 255) || data[at + 1] !== red || data[at + 2] !== red) return false
+    if ((red !== 0 && red !== 255) || data[at + toGreen] !== red || data[at + toBlue] !== red)
+      return false
   }
   return true
 }

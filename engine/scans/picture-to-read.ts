@@ -1,22 +1,26 @@
 // The picture of a page for text recognition. Letters are lost where a scan is drawn turned, since its
 // pixels are resampled, and where lines slant too much to be found.
 import { invert, type Matrix, multiply } from '../../common/matrix'
+import { OBJECT } from '../../common/page-objects'
 import { objectsOf } from '../content/loaded-page'
 import { pageMatrix } from '../content/objects/object-edits'
 import { withPage } from '../content/page-edit'
 import type { LoadedFile } from '../file/loaded-file'
 import type { OpenDocument } from '../open-document'
 import { copied, MATRIX_BYTES, paint, RGBA, render } from '../reading/rendering'
-import type { EncodedPage, PagePixels } from '../types'
+import type { EncodedPage, PageGeometry, Rect } from '../types'
 import { eraseBrokenRules } from './broken-rules'
 import { drawnImages } from './cleaning'
-import { evenLight } from './light'
+import { brighten, gainsFor } from './light'
 import { isBlackAndWhite, lumaOf } from './marks'
 import { netpbm } from './netpbm'
 import { isTypeset } from './page-makeup'
-import { skewOf } from './skew'
+import { isGray, type Samples, withoutAlpha } from './page-samples'
+import { inkOf, skewOfInk } from './skew'
 
 interface PictureToRead extends EncodedPage {
+  /** What it shows of the page, in points. */
+  area: Rect
   /** Clockwise degrees by which the page is turned from this picture, in which its scan is upright. */
   tilt: number
   /** Clockwise degrees by which the picture is to be levelled before it is read. */
@@ -27,35 +31,47 @@ interface PictureToRead extends EncodedPage {
 const LEVEL_ENOUGH = 1.1
 /** The share of the page that a scan covers at least. */
 const SCAN_COVER = 0.5
-/** The pixels of the longer side in which the skew is measured. */
-const SKEW_PX = 1000
+/** The longer side of a small picture, which shows where ink and shadows lie, and how crooked lines are. */
+const SMALL_PX = 1000
+/** The paper round the ink, in points. */
+const MARGIN = 15
+/** The types of objects that PDFium draws in gray as well as in colour. */
+const PLAIN = new Set<number>([OBJECT.text, OBJECT.image])
 
 export interface LumaPicture {
   luma: Uint8Array
   w: number
   h: number
+  /** An empty map of its pixels, for whoever looks for dark ones: new memory takes longer than they do. */
+  dark?: Uint8Array
+}
+
+export interface PagePicture extends LumaPicture {
+  /** What it shows of the page, in points. */
+  area: Rect
 }
 
 /** The picture of each document that is being read: rendering it takes as long as finding its lines. */
-const lastRead = new WeakMap<OpenDocument, LumaPicture & { page: number; loaded: LoadedFile }>()
+const lastRead = new WeakMap<OpenDocument, PagePicture & { page: number; loaded: LoadedFile }>()
 
 const PPI = 300
 const LONGEST_PX = 4000
 
 /** The page as it was read. Where that was turned, or is gone, it is drawn anew. */
-export function pictureOf(doc: OpenDocument, page: number): LumaPicture {
+export function pictureOf(doc: OpenDocument, page: number): PagePicture {
   const last = lastRead.get(doc)
   if (last?.page === page && last.loaded === doc.loaded) return last
   const { w, h } = doc.geo(page)
   const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
   const shown = render(doc, page, { scale, forms: false })
-  const picture = { luma: lumaOf(shown), w: shown.w, h: shown.h, page, loaded: doc.loaded }
+  const area = { x: 0, y: 0, w, h }
+  const picture = { luma: lumaOf(shown), w: shown.w, h: shown.h, page, loaded: doc.loaded, area }
   lastRead.set(doc, picture)
   return picture
 }
 
 /** The same, for the last time. */
-export function takePicture(doc: OpenDocument, page: number): LumaPicture {
+export function takePicture(doc: OpenDocument, page: number): PagePicture {
   const picture = pictureOf(doc, page)
   lastRead.delete(doc)
   return picture
@@ -66,33 +82,74 @@ export function pictureToRead(doc: OpenDocument, page: number, scale: number): P
   const { m, mem } = engine
   const geo = doc.geo(page)
   const { w, h } = geo
-  const image = withPage(doc, page, ctx => {
+  const whole: Rect = { x: 0, y: 0, w, h }
+  const { tilt, small, ink, area, pixels, hasImages } = withPage(doc, page, ctx => {
     const toPage = invert(pageMatrix(geo))
-    const places = Array.from(drawnImages(engine, objectsOf(engine, ctx)), ({ matrix }) =>
+    const objects = objectsOf(engine, ctx)
+    const places = Array.from(drawnImages(engine, objects), ({ matrix }) =>
       multiply(matrix, toPage)
     )
     const tilt = tiltOf(places, w * h)
     // PDFium stretches an image to whole pixels: one that is a trace too wide would be resampled.
-    const size = tilt ? 1 - 0.5 / (scale * Math.max(w, h)) : 1
+    const size = 1 - 0.5 / (scale * Math.max(w, h))
     const upright = turnAbout(-tilt, size, w / 2, h / 2)
-    const draw = (bitmap: number, plain: number, sx: number, sy: number) =>
-      mem.withF32(multiply(upright, [sx, 0, 0, sy, 0, 0]), matrix =>
-        m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, plain + MATRIX_BYTES, RGBA)
-      )
-    const pixels = paint(engine, { area: { x: 0, y: 0, w, h }, scale }, draw, copied)
-    return { tilt, pixels, hasImages: places.length > 0 }
+    const drawn = <T>(area: Rect, scale: number, gray: boolean, take: (image: Samples) => T) => {
+      const draw = (bitmap: number, plain: number, sx: number, sy: number) => {
+        const toBitmap: Matrix = [sx, 0, 0, sy, -sx * area.x, -sy * area.y]
+        mem.withF32(multiply(upright, toBitmap), matrix => {
+          const clip = plain + MATRIX_BYTES
+          m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, clip, gray ? 0 : RGBA)
+        })
+      }
+      return paint(engine, { area, scale, gray }, draw, take)
+    }
+    const small = drawn(whole, Math.min(scale, SMALL_PX / Math.max(w, h)), false, copied)
+    const ink = inkOf(small)
+    const area = inkedArea(ink, small, geo, scale)
+    const isPlain = objects.every(object => PLAIN.has(m.FPDFPageObj_GetType(object)))
+    const pixels =
+      isPlain && isGray(small)
+        ? drawn(area, scale, true, copied)
+        : drawn(area, scale, false, withoutAlpha)
+    return { tilt, small, ink, area, pixels, hasImages: places.length > 0 }
   })
-  const { tilt, pixels, hasImages } = image
-  if (hasImages && !isBlackAndWhite(pixels)) evenLight(pixels)
+  const gains = hasImages && !isBlackAndWhite(pixels) ? gainsFor(small) : null
+  if (gains) brighten(pixels, gains, { x: area.x / w, y: area.y / h, w: area.w / w, h: area.h / h })
   const luma = lumaOf(pixels)
-  eraseBrokenRules(pixels, 72 * scale, luma)
+  const dark = eraseBrokenRules(pixels, 72 * scale, luma)
   if (tilt) lastRead.delete(doc)
-  else lastRead.set(doc, { page, loaded: doc.loaded, luma, w: pixels.w, h: pixels.h })
-  const { angle, sure } = isTypeset(doc, page)
-    ? { angle: 0, sure: false }
-    : skewOf(thumbnailOf(pixels))
+  else lastRead.set(doc, { page, loaded: doc.loaded, luma, w: pixels.w, h: pixels.h, dark, area })
+  const { angle, sure } = isTypeset(doc, page) ? { angle: 0, sure: false } : skewOfInk(ink, small)
   const skew = sure && Math.abs(angle) > LEVEL_ENOUGH ? angle : 0
-  return { w: pixels.w, h: pixels.h, data: netpbm(pixels, luma), tilt, skew }
+  return { w: pixels.w, h: pixels.h, data: netpbm(pixels), area, tilt, skew }
+}
+
+/** The part of a page that has ink, with a margin, in whole pixels of this scale. Empty paper takes time to read. */
+function inkedArea(ink: Uint8Array, small: Samples, { w, h }: PageGeometry, scale: number): Rect {
+  const row = small.w
+  let [left, right, top, bottom] = [row, 0, small.h, 0]
+  for (let y = 0, at = 0; y < small.h; y++)
+    for (let x = 0; x < row; x++, at++) {
+      // Three pixels beside or below each other are no noise.
+      if (!ink[at] || !((ink[at + 1] && ink[at + 2]) || (ink[at + row] && ink[at + 2 * row])))
+        continue
+      left = Math.min(left, x)
+      right = Math.max(right, x + 3)
+      top = Math.min(top, y)
+      bottom = y + 3
+    }
+  if (left >= right) return { x: 0, y: 0, w, h }
+  const span = (from: number, to: number, count: number, length: number) => {
+    const pixels = Math.round(length * scale)
+    const pixel = length / pixels
+    const start = Math.floor(((from / count) * length - MARGIN) / pixel)
+    const end = Math.ceil(((to / count) * length + MARGIN) / pixel)
+    const [first, last] = [Math.max(0, start), Math.min(pixels, end)]
+    return [first * pixel, (last - first) * pixel]
+  }
+  const [x, width] = span(left, right, small.w, w)
+  const [y, height] = span(top, bottom, small.h, h)
+  return { x, y, w: width, h: height }
 }
 
 /** How far the page's scan is turned clockwise; 0 unless its lines are about level all the same. */
@@ -110,14 +167,4 @@ function turnAbout(degrees: number, size: number, x: number, y: number): Matrix 
   const radians = (degrees * Math.PI) / 180
   const [cos, sin] = [size * Math.cos(radians), size * Math.sin(radians)]
   return [cos, sin, -sin, cos, x - x * cos + y * sin, y - x * sin - y * cos]
-}
-
-function thumbnailOf({ w, h, data }: PagePixels): PagePixels {
-  const step = Math.max(1, Math.ceil(Math.max(w, h) / SKEW_PX))
-  const [width, height] = [Math.floor(w / step), Math.floor(h / step)]
-  const pixels = new Uint32Array(data.buffer, data.byteOffset, w * h)
-  const small = new Uint32Array(width * height)
-  for (let y = 0, to = 0; y < height; y++)
-    for (let x = 0; x < width; x++) small[to++] = pixels[y * step * w + x * step]
-  return { w: width, h: height, data: new Uint8Array(small.buffer) }
 }

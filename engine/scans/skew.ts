@@ -2,9 +2,9 @@
 // their strokes pile up in few rows. Photographs, bars and the edges of the paper have no such strokes.
 import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
-import type { PagePixels } from '../types'
 import { lumaOf } from './marks'
 import { isTypeset } from './page-makeup'
+import type { Samples } from './page-samples'
 
 interface Skew {
   /** Degrees; positive when the lines fall to the right. */
@@ -15,6 +15,8 @@ interface Skew {
 const BORDER = 0.03
 /** Ink differs so much from the mean luma of the square around it, which has this share of the longer side. */
 const [INK, AROUND] = [20, 0.02]
+/** Pale print differs so much. */
+const PALE = 10
 /** Strokes are at least so many pixels long, and at most this share of the longer side. */
 const [SHORTEST, LONGEST] = [2, 0.02]
 const FEWEST_STROKES = 150
@@ -38,9 +40,17 @@ export function pageSkew(doc: OpenDocument, page: number): Skew {
   return skewOf(render(doc, page, { scale, forms: false }))
 }
 
-export function skewOf(image: PagePixels): Skew {
-  const ink = inkOf(image)
-  const { w, h } = image
+export function skewOf(image: Samples): Skew {
+  return skewOfInk(inkOf(image), image)
+}
+
+/** `page` is what `inkOf` has found in a picture of this size. */
+export function skewOfInk(page: Uint8Array, { w, h }: Pick<Samples, 'w' | 'h'>): Skew {
+  const ink = new Uint8Array(w * h)
+  const [borderX, borderY] = [Math.round(BORDER * w), Math.round(BORDER * h)]
+  for (let y = borderY; y < h - borderY; y++) {
+    for (let at = y * w + borderX; at < (y + 1) * w - borderX; at++) if (page[at] > 1) ink[at] = 1
+  }
   const rows = searchSkew(strokesOf(ink, w, h, 1, w))
   // The lines of a page that was scanned sideways run down it.
   const columns = searchSkew(strokesOf(ink, h, w, w, 1))
@@ -49,8 +59,8 @@ export function skewOf(image: PagePixels): Skew {
   return { angle: rows.angle, sure: rows.sure }
 }
 
-/** 1 for what is darker than what lies around it: letters, also light ones on a dark band. */
-function inkOf({ w, h, data }: PagePixels): Uint8Array {
+/** 2 for what is darker than what lies around it: letters, also light ones on a dark band. 1 for pale print. */
+export function inkOf({ w, h, data }: Samples): Uint8Array {
   const radius = Math.max(3, Math.round((AROUND * Math.max(w, h)) / 2))
   const luma = lumaOf({ w, h, data })
   /** Sums over all pixels above and to the left. */
@@ -61,14 +71,14 @@ function inkOf({ w, h, data }: PagePixels): Uint8Array {
       sums[(y + 1) * (w + 1) + x + 1] = sums[y * (w + 1) + x + 1] + row
     }
   const ink = new Uint8Array(w * h)
-  const [borderX, borderY] = [Math.round(BORDER * w), Math.round(BORDER * h)]
-  for (let y = borderY; y < h - borderY; y++) {
+  for (let y = 0; y < h; y++) {
     const [top, bottom] = [Math.max(0, y - radius) * (w + 1), Math.min(h, y + radius + 1) * (w + 1)]
-    for (let x = borderX; x < w - borderX; x++) {
+    for (let x = 0; x < w; x++) {
       const [left, right] = [Math.max(0, x - radius), Math.min(w, x + radius + 1)]
       const sum = sums[bottom + right] - sums[bottom + left] - sums[top + right] + sums[top + left]
       const mean = sum / (((bottom - top) / (w + 1)) * (right - left))
-      if (luma[y * w + x] < mean - INK) ink[y * w + x] = 1
+      const darker = mean - luma[y * w + x]
+      if (darker > PALE) ink[y * w + x] = darker > INK ? 2 : 1
     }
   }
   return ink

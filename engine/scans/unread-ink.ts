@@ -4,7 +4,7 @@ import type { OpenDocument } from '../open-document'
 import type { Rect } from '../types'
 import { type InkWord, united } from './ink-words'
 import type { RecognizedLine } from './line-fit'
-import { grayNetpbm } from './netpbm'
+import { netpbm } from './netpbm'
 import { inkOfPage } from './page-ink'
 import { type LumaPicture, pictureOf } from './picture-to-read'
 
@@ -41,13 +41,14 @@ export function unreadInk(
   lines: RecognizedLine[]
 ): UnreadInk | null {
   const picture = pictureOf(doc, page)
-  const scale = picture.w / doc.geo(page).w
+  const { area } = picture
+  const scale = picture.w / area.w
   const words = lines
     .flatMap(line => line.words)
     .filter(({ angle }) => !angle)
     .map(({ text, x, y, w, h }) => ({
       text,
-      ...{ x: x * scale, y: y * scale, w: w * scale, h: h * scale }
+      ...{ x: (x - area.x) * scale, y: (y - area.y) * scale, w: w * scale, h: h * scale }
     }))
   const ink = inkOfPage(picture, words)
   if (!ink) return null
@@ -61,10 +62,13 @@ export function unreadInk(
   const margin = Math.round(MARGIN * digit)
   const row = Math.round(HIGHEST * digit) + 2 * margin
   const data = sheetOf(picture, rows, row, margin)
-  const shifts = rows.map(({ x, y }, i) => ({ x: x - margin, y: y - margin - i * row }))
+  const shifts = rows.map(({ x, y }, i) => ({
+    x: x - margin + area.x * scale,
+    y: y - margin - i * row + area.y * scale
+  }))
   const back = ({ x, y, w, h }: Rect) => ({
-    x: x / scale,
-    y: y / scale,
+    x: x / scale + area.x,
+    y: y / scale + area.y,
     w: w / scale,
     h: h / scale
   })
@@ -120,5 +124,5 @@ function sheetOf(picture: LumaPicture, rows: Rect[], row: number, margin: number
       sheet.set(tones, (i * row + margin + line - y) * w + margin + left - x)
     }
   }
-  return grayNetpbm(w, rows.length * row, sheet)
+  return netpbm({ w, h: rows.length * row, data: sheet })
 }

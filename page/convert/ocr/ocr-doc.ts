@@ -19,7 +19,8 @@ import {
   turned,
   withFigures,
   withLines,
-  withPlaces
+  withPlaces,
+  withWord
 } from './ocr-result'
 import { prepareOcr, recognize } from './recognize'
 
@@ -118,14 +119,16 @@ async function readPage(
   // Without text of the page's own, what it has are stamped marks, and they may cover the scan's.
   const picture = await engine.call('pictureToRead', id, page, scale)
   signal.throwIfAborted()
-  const { data, skew: slant, tilt } = picture
+  const { data, area, skew: slant, tilt } = picture
   const how = { anyWayUp: true, slant, ppi: (scale * 72) / unit, progress, signal }
   const inPixels = await recognize(data, langs, how)
   const centre = { x: w / 2, y: h / 2 }
-  const upright = mapResult(inPixels, [w / picture.w, 0, 0, h / picture.h, 0, 0])
+  const [across, down] = [area.w / picture.w, area.h / picture.h]
+  const upright = mapResult(inPixels, [across, 0, 0, down, area.x, area.y])
   const read = turned(upright, tilt, centre)
   const figures = await checkedFigures(doc, page, read)
-  const checked = withCurrencies(await withUnread(doc, page, figures, langs, signal))
+  const whole = await withUnread(doc, page, figures, langs, signal)
+  const checked = withCurrencies(await withSums(doc, page, whole, langs, signal))
   const all = withPlaces(checked, await engine.call('fitLines', id, page, checked.lines))
 
   const { shown, hasHidden } = await engine.call('pageWriting', id, page)
@@ -188,6 +191,32 @@ async function withUnread(
     return words.length ? { ...line, words } : []
   })
   return checkedFigures(doc, page, withLines({ ...read, lines }, missed))
+}
+
+/** Figures that don't add up are read once more, enlarged. Those that stay so are offered for review. */
+async function withSums(
+  doc: Doc,
+  page: number,
+  read: OcrResult,
+  langs: string[],
+  signal: AbortSignal
+): Promise<OcrResult> {
+  const reread = (lines: OcrLine[]) => doc.engine.call('figuresToReread', doc.id, page, lines)
+  const doubtful = await reread(read.lines)
+  if (!doubtful) return read
+  signal.throwIfAborted()
+  const { data, row, ppi, figures } = doubtful
+  const { lines } = await recognize(data, langs, { isBlock: true, ppi, signal })
+  const textOf = (i: number) =>
+    lines.flatMap(({ y, h, text }) => (Math.floor((y + h / 2) / row) === i ? text : [])).join('')
+  const [right, ...others] = figures.filter(({ wanted }, i) => textOf(i) === wanted)
+  // Two at once would make another sum.
+  const mended =
+    right && !others.length
+      ? withWord(read, right, word => ({ ...word, text: right.wanted }))
+      : read
+  const left = mended === read ? doubtful : await reread(mended.lines)
+  return (left?.figures ?? []).reduce((result, at) => withWord(result, at, doubted), mended)
 }
 
 /** Whether these characters are most of the word's. */
