@@ -13,6 +13,7 @@ import { pageWriting, putRecognized } from '../scans/recognized-text'
 import { retype } from '../scans/retyping'
 import { pageSkew } from '../scans/skew'
 import { levelAnnots, levelContent } from '../scans/straightening'
+import { figuresToReread } from '../scans/sums'
 import { unreadInk } from '../scans/unread-ink'
 import { apart, atOnce, inSteps } from './table'
 
@@ -22,6 +23,7 @@ export const engineScanOps = {
     findScans,
     fitLines,
     checkFigures,
+    figuresToReread,
     pictureToRead,
     unreadInk,
     flateImages,

@@ -149,6 +149,19 @@ export function withLines(result: OcrResult, added: OcrLine[]): OcrResult {
   return { ...result, lines, words: lines.flatMap(line => line.words), text }
 }
 
+/** The result with another word in the place of one of a line's. */
+export function withWord(
+  result: OcrResult,
+  at: { line: number; word: number },
+  change: (word: OcrWord) => OcrWord
+): OcrResult {
+  const line = result.lines[at.line]!
+  const words = line.words.with(at.word, change(line.words[at.word]!))
+  const text = words.map(word => word.text).join(' ')
+  const lines = result.lines.with(at.line, { ...line, words, text })
+  return { ...result, lines, words: lines.flatMap(own => own.words) }
+}
+
 /** Degrees from the x axis, counter-clockwise. */
 function angleOf([from, to]: [Point, Point]): number {
   return (Math.atan2(from.y - to.y, to.x - from.x) * 180) / Math.PI
