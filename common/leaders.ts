@@ -1,6 +1,8 @@
 // The dots that lead the eye from a text to its page number or figure, or to the edge.
 
 const LEADER = /(?:[.·…] ?){5,}/g
+/** Before the page numbers of a narrow column, spaced dots may be few. */
+const SHORT = /(?:[.·] ){2,}(?=[\d, –-]+$)/
 const LONGEST_TARGET = 8
 /** Those of an appendix have its letter: "A-3". */
 const PAGE_NUMBERS = /^(?:[A-Z][.–-]?(?=\d))?[\dixv][\divxlc, –-]*$/
@@ -19,7 +21,7 @@ interface Leader {
 
 /** The leader at the end of a text. */
 export function leaderOf(text: string): Leader | undefined {
-  const last = [...text.matchAll(LEADER)].at(-1)
+  const last = [...text.matchAll(LEADER)].at(-1) ?? SHORT.exec(text)
   if (!last) return undefined
   const to = last.index + last[0].trimEnd().length
   const target = text.slice(to).trim()

@@ -1,8 +1,8 @@
 // Tables without a grid, whose columns show only in how their cells line up.
-import { leaderOf } from '../leaders'
 import { isMarker } from '../list-markers'
 import { bottomOf, rightOf, unionRects } from '../rects'
 import { hasSentence, isMidSentence } from '../text-lines'
+import { contentsAmong } from './contents'
 import { inCells, type Jump, withCells, withWords } from './jumps'
 import { hasMarker, isListing, isOneNumber } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
@@ -15,12 +15,7 @@ import { textTable } from './text-table'
 
 const hasCells = ({ cells }: TextLine) => cells.length > 1
 
-/** Dots lead to one page number in a table of contents, and to several figures in accounts. */
-export const isContents = ({ text }: TextLine) =>
-  leaderOf(text)?.isToPage === true && !/\d {4}\S*\d$/.test(text)
-
-const isRow = (line: TextLine) =>
-  hasCells(line) && !isListing(line) && !isContents(line) && !hasMarker(line)
+const isRow = (line: TextLine) => hasCells(line) && !isListing(line) && !hasMarker(line)
 
 /** In ems: the least gap between the cells of a table whose other rows show its columns. */
 const NARROWEST_GAP = 0.4
@@ -39,6 +34,15 @@ export function withAlignedTables(
   lines: TextLine[],
   jump: Jump
 ): (TextLine | TableBlock)[] {
+  const contents = contentsAmong(lines)
+  const parts: TextLine[][] = []
+  for (const [i, line] of lines.entries())
+    if (i && contents.has(line) === contents.has(lines[i - 1]!)) parts.at(-1)!.push(line)
+    else parts.push([line])
+  return parts.flatMap(part => (contents.has(part[0]!) ? part : withTables(source, part, jump)))
+}
+
+function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLine | TableBlock)[] {
   const parted = jump ? lines.map(line => inCells(line, jump)) : lines
   const found: (TextLine | TableBlock)[] = []
   for (let from = 0; from < lines.length; ) {
@@ -141,7 +145,7 @@ const WIDER = 1.3
 
 /** The line with a cell in each column of the rows, if it has them, however close they are to each other. */
 function likeRow(line: TextLine, rows: TextLine[]): TextLine | null {
-  if (isContents(line) || !(hasCells(line) || hasGap(line))) return null
+  if (!hasCells(line) && !hasGap(line)) return null
   const columns = findColumns(rows)
   const parts = line.phrases.flatMap(phrase => atColumns(phrase, columns))
   const slots = new Set(parts.map(part => columnAt(columns, part)))

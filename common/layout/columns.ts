@@ -1,12 +1,15 @@
 // The columns of a page: gutters from a coverage profile, then bands that are set in columns or not.
+import { groupBy } from '../group-by'
 import { leaderOf } from '../leaders'
 import { median } from '../median'
 import type { Rect } from '../rects'
 import { bottomOf, rightOf, unionRects } from '../rects'
 import { isMidSentence } from '../text-lines'
+import { contentsAmong, listsAmong, middleOf } from './contents'
+import { withWords } from './jumps'
 import { linesOf, readsFromRight, textOfWords } from './lines'
 import type { ColumnInfo, TextLine } from './model'
-import type { Phrase } from './source-types'
+import type { Phrase, Word } from './source-types'
 
 /** A part of the page that is read from top to bottom. */
 export interface Region<Box> {
@@ -35,6 +38,49 @@ const isPhrase = (item: Rect): item is Phrase => 'words' in item
 
 /** The regions in reading order. Tables and pictures go along as `boxes`. */
 export function splitColumns<Box extends Rect>(
+  phrases: Phrase[],
+  boxes: Box[],
+  pageWidth: number,
+  body: number
+): Region<Box>[] {
+  const regions = textColumns(phrases, boxes, pageWidth, body)
+  return regions.some(({ cols }) => cols) ? regions : listColumns(phrases, boxes)
+}
+
+/** Contents and indexes may be set in columns of their own, on a part of the page. */
+function listColumns<Box extends Rect>(phrases: Phrase[], boxes: Box[]): Region<Box>[] {
+  const regions: Region<Box>[] = []
+  let rest: Region<Box> = { phrases, boxes }
+  for (const { top, bottom, gutters } of listsAmong(linesOf(phrases))) {
+    const middles = gutters.map(middleOf).sort((a, b) => a - b)
+    const slotOf = ({ x, w }: Rect | Word) => middles.filter(middle => x + w / 2 > middle).length
+    const isAbove = ({ y, h }: Rect) => y + h / 2 < top
+    const isWithin = ({ y, h }: Rect) => y + h / 2 > top && y + h / 2 < bottom
+    const own = rest.phrases
+      .filter(isWithin)
+      .flatMap(phrase =>
+        Array.from(groupBy(phrase.words, slotOf).values(), words => withWords(phrase, words))
+      )
+    const columns = groupBy(own, slotOf)
+    const areLists = Array.from(columns.values(), linesOf).every(lines => contentsAmong(lines).size)
+    if (columns.size <= gutters.length || !areLists || rest.boxes.some(isWithin)) continue
+    const part = (isOwn: (item: Rect) => boolean) => ({
+      phrases: rest.phrases.filter(isOwn),
+      boxes: rest.boxes.filter(isOwn)
+    })
+    const band = regions.length + 1
+    regions.push(part(isAbove))
+    for (const [col, members] of [...columns].sort((a, b) => a[0] - b[0])) {
+      const { x, w } = unionRects(members)
+      const cols = { band, n: columns.size, col, left: x, right: x + w }
+      regions.push({ cols, phrases: members, boxes: [] })
+    }
+    rest = part(item => !isAbove(item) && !isWithin(item))
+  }
+  return [...regions, rest]
+}
+
+function textColumns<Box extends Rect>(
   phrases: Phrase[],
   boxes: Box[],
   pageWidth: number,

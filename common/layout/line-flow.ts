@@ -49,6 +49,7 @@ const SPACE = 0.2
 
 /** Lines from top to bottom as paragraphs. */
 export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
+  const areTagged = hasParagraphTags(lines)
   return blocksOf(lines)
     .flatMap(atNewMargins)
     .flatMap(block => {
@@ -56,7 +57,7 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
       const flows: Flow[] = []
       for (const line of block) {
         const open = flows.at(-1)
-        const isApart = !!open && areNamedApart(open.lines.at(-1)!, line)
+        const isApart = areTagged && !!open && areNamedApart(open.lines.at(-1)!, line)
         if (open && !isApart && flowsOn(open.lines, line, setting, ends)) open.lines.push(line)
         else if (
           open &&
@@ -73,14 +74,24 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
     })
 }
 
-/** Whether the file's tags put two lines into different paragraphs. Some programs tag every line as one. */
-function areNamedApart(above: TextLine, line: TextLine): boolean {
+/** Whether the file's tags name paragraphs. Some programs tag every line as one, also within a sentence. */
+function hasParagraphTags(lines: TextLine[]): boolean {
+  const rests = [...lines.keys()].filter(i => i && isMidSentence(lines[i - 1].text, lines[i].text))
+  return 2 * rests.filter(i => areInTwoBlocks(lines[i - 1], lines[i])).length <= rests.length
+}
+
+function areInTwoBlocks(above: TextLine, line: TextLine): boolean {
   const last = above.cells.at(-1)!.words.at(-1)!.tag
   const next = line.cells[0].words[0].tag
-  if (!last || !next || last.block === next.block) return false
-  // The page number of an entry in a table of contents may be tagged apart.
-  return /\p{L}/u.test(line.text) && !isMidSentence(above.text, line.text)
+  return !!last && !!next && last.block !== next.block
 }
+
+/** Whether the tags put two lines into different paragraphs. */
+const areNamedApart = (above: TextLine, line: TextLine): boolean =>
+  areInTwoBlocks(above, line) &&
+  // The page number of an entry in a table of contents may be tagged apart.
+  /\p{L}/u.test(line.text) &&
+  !isMidSentence(above.text, line.text)
 
 /** Whether each of some indented lines begins a paragraph, as those of a conversation do: the next one is further out. */
 function areFirstLines(open: TextLine[], line: TextLine): boolean {

@@ -41,6 +41,8 @@ function rowOf(line: TextLine): Row {
     // A bullet belongs to its text.
     if (!i && !/[\p{L}\p{N}]/u.test(words[0]!.text)) return []
     if (isOneNumber(words[i]!, word)) return []
+    // The pages of an index go on behind a comma.
+    if (/\d,$/.test(words[i]!.text) && /^\d/.test(word.text)) return []
     const [from, to] = [rightOf(words[i]!), word.x]
     const hasFigure = [words[i]!, word].some(({ text }) => /^\W*\d/.test(text))
     return to - from > 0.1 * line.size ? [{ from, to, hasFigure }] : []

@@ -1,7 +1,7 @@
 // A page, or a part of it, as the rows of a spreadsheet.
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
-import { isContents } from './aligned-tables'
+import { contentsAmong } from './contents'
 import { inCells, type Jump, withWords } from './jumps'
 import { bodySize, cellText, lineOf, linesOf, runsOf } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
@@ -44,9 +44,11 @@ export function pageRows(source: PageSource, box?: Rect): string[][] {
 function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string[][] {
   const top = (item: TextLine | TableBlock) => ('bb' in item ? item.bb.y : item.y)
   const inOrder = whole.sort((a, b) => a.y - b.y)
-  const others = inOrder.filter(line => !isContents(line))
+  const contents = contentsAmong(inOrder)
+  const others = inOrder.filter(line => !contents.has(line))
+  const entries = Array.from(contents, ([line, pages]) => entryOf(line, pages))
   const items = [
-    ...inOrder.filter(isContents).map(entryOf),
+    ...entries,
     ...(jump?.isOnScan ? others.map(line => inCells(line, jump)) : withNarrowColumns(others)),
     ...tables
   ]
@@ -55,7 +57,7 @@ function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string
   let open: OpenRow | undefined
   let lines: TextLine[] = []
   const finish = () => {
-    rows.push(...rowsOfLines(lines, above, open))
+    rows.push(...rowsOfLines(lines, new Set(entries), above, open))
     lines = []
   }
   for (const item of items.sort((a, b) => top(a) - top(b)))
@@ -87,16 +89,16 @@ function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string
 }
 
 /** An entry of a table of contents, or two beside each other, with each page in a cell of its own. */
-function entryOf(line: TextLine): TextLine {
+function entryOf(line: TextLine, pages: Word[]): TextLine {
   const starts = new Set(line.cells.map(({ words }) => words[0]))
-  const isDots = (word?: Word) => !!word && /^[.·…]+$/.test(word.text)
+  const isDots = ({ text }: Word) => /^[.·…]+$/.test(text)
   const parts: Word[][] = []
   const words = line.phrases.flatMap(phrase => phrase.words).sort((a, b) => a.x - b.x)
   for (const [i, word] of words.entries()) {
-    const isBehindDots = !isDots(word) && (isDots(words[i - 1]) || isDots(words[i - 2]))
     // The number of an entry belongs to its text.
     const isNew = parts.length > 1 || parts[0]?.some(({ text }) => /\p{L}/u.test(text))
-    if (!i || isBehindDots || (isNew && starts.has(word) && !isDots(word))) parts.push([word])
+    if (!i || pages.includes(word) || (isNew && starts.has(word) && !isDots(word)))
+      parts.push([word])
     else parts.at(-1)!.push(word)
   }
   const phrases = parts.map(own => withWords(line.phrases[0]!, own))
@@ -110,11 +112,17 @@ interface OpenRow {
 }
 
 /** Lines that no table has taken. Their cells stand below each other all the same, or below those of the table above. */
-function rowsOfLines(lines: TextLine[], table?: TableBlock, row?: OpenRow): string[][] {
-  const columns = findColumns(lines.filter(({ cells }) => cells.length > 1))
+function rowsOfLines(
+  lines: TextLine[],
+  entries: Set<TextLine>,
+  table?: TableBlock,
+  row?: OpenRow
+): string[][] {
+  const columns = findColumns(lines.filter(line => line.cells.length > 1 && !entries.has(line)))
   let open = row
   return lines.map(line => {
     const texts = line.cells.map(cell => textIn(line, cell))
+    if (entries.has(line)) return texts
     if (texts.length > 1) {
       const own = line.cells.map(cell => columnAt(columns, cell))
       const isNear = !!row && line.y - row.bottom < FARTHEST * line.size

@@ -1,0 +1,195 @@
+// Tables of contents and indexes: lines that name something and its pages. Many have no dots between the two, and then
+// only the numbers tell, which rise from entry to entry.
+import { leaderOf } from '../leaders'
+import { isMarker } from '../list-markers'
+import { bottomOf, rightOf } from '../rects'
+import type { TextLine } from './model'
+import type { Word } from './source-types'
+
+interface Entry {
+  line: TextLine
+  x: number
+  page: number
+  /** Where the page stands. */
+  word: Word
+  /** It begins with the number of a section, or has dots. */
+  isMarked: boolean
+}
+
+/** So many entries with rising pages are no chance. */
+const LEAST_ENTRIES = 4
+/** In ems: so far an entry may be indented, and so far below another it may stand. */
+const [DEEPEST, FARTHEST] = [8, 6]
+/** In ems: the names of a table's columns are no further above it. */
+const HEAD = 2
+
+/** Dots lead to one page number in a table of contents, and to several figures in accounts. */
+const leadsToPage = ({ text }: TextLine) =>
+  leaderOf(text)?.isToPage === true && !/\d {4}\S*\d$/.test(text)
+
+const inOrder = ({ phrases }: TextLine): Word[] =>
+  phrases.flatMap(({ words }) => words).sort((a, b) => a.x - b.x)
+
+/** What dots lead to. */
+function behindDots(line: TextLine): Word[] {
+  let dots = 0
+  return inOrder(line).filter(({ text }) => {
+    const isDots = /^[.·…]+$/.test(text)
+    const isLedTo = !isDots && dots > 2
+    dots = isDots ? dots + text.length : 0
+    return isLedTo
+  })
+}
+
+/** The entries that stand beside each other on a line; none where it has anything else. */
+function entriesOf(line: TextLine): Entry[] {
+  const entries: Entry[] = []
+  let [text, x] = ['', 0]
+  for (const cell of line.cells) {
+    if (!text) x = cell.x
+    text = text ? `${text} ${cell.text}` : cell.text
+    const [, page] = /\p{L}.*[\s.·…](\d{1,4})$/u.exec(text) ?? []
+    if (!page) continue
+    const isMarked = isMarker(text.split(' ', 1)[0]!) || /^(\d|.*[.·…] ?[.·…])/.test(text)
+    entries.push({ line, x, page: Number(page), word: cell.words.at(-1)!, isMarked })
+    text = ''
+  }
+  return text ? [] : entries
+}
+
+/** The lines that are entries of a table of contents, each with the words that are their pages. */
+export function contentsAmong(lines: TextLine[]): Map<TextLine, Word[]> {
+  const found = new Map<TextLine, Word[]>()
+  for (const line of lines) if (leadsToPage(line)) found.set(line, behindDots(line))
+  const runs: Entry[][] = []
+  for (const entry of lines.flatMap(entriesOf)) {
+    const { line, x, page } = entry
+    const run = runs.find(([first, ...rest]) => {
+      const last = rest.at(-1) ?? first!
+      const isBelow = line.y > last.line.y && line.y - bottomOf(last.line) < FARTHEST * line.size
+      return isBelow && Math.abs(x - first!.x) < DEEPEST * line.size && page >= last.page
+    })
+    if (run) run.push(entry)
+    else runs.push([entry])
+  }
+  for (const run of runs) {
+    const [first] = run as [Entry]
+    const marked = run.filter(({ isMarked }) => isMarked)
+    const isRising = run.length >= LEAST_ENTRIES && run.at(-1)!.page > first.page
+    if (!isRising || 2 * marked.length <= run.length || hasHead(first.line, lines)) continue
+    for (const { line, word } of run) {
+      const pages = found.get(line) ?? []
+      if (!pages.includes(word)) found.set(line, [...pages, word])
+    }
+  }
+  return found
+}
+
+/** Whether the names of columns stand above a line. */
+function hasHead(line: TextLine, lines: TextLine[]): boolean {
+  const above = lines[lines.indexOf(line) - 1]
+  const isClose = !!above && line.y - bottomOf(above) < HEAD * line.size
+  return isClose && above.cells.length > 1 && !entriesOf(above).length
+}
+
+type Span = [from: number, to: number]
+
+/** Lists of entries beside each other, between these heights, and the gutters between them. */
+export interface Lists {
+  top: number
+  bottom: number
+  gutters: Span[]
+}
+
+/** So many entries end before a gutter. */
+const LEAST_ENDS = 3
+/** In points. */
+const NARROWEST = 3
+/** In ems: what goes on with a list above its first two entries that are level, or below the last ones. */
+const NEAR = 1.8
+
+/** What lies between the pages of an entry and the next one on its line. */
+function gapsIn(line: TextLine, pages: Word[]): Span[] {
+  const words = inOrder(line)
+  return pages.flatMap((page): Span[] => {
+    if (!/^\d/.test(page.text)) return []
+    let at = words.indexOf(page)
+    while (/,$/.test(words[at]!.text) && /^\d/.test(words[at + 1]?.text ?? '')) at++
+    const next = words[at + 1]
+    return next ? [[rightOf(words[at]!), next.x]] : []
+  })
+}
+
+const shared = (a: Span, b: Span): Span => [Math.max(a[0], b[0]), Math.min(a[1], b[1])]
+
+/** From top to bottom. */
+export function listsAmong(lines: TextLine[]): Lists[] {
+  const contents = contentsAmong(lines)
+  const found: { gutter: Span; lines: TextLine[] }[] = []
+  for (const line of lines)
+    for (const gap of gapsIn(line, contents.get(line) ?? behindDots(line))) {
+      const one = found.find(({ gutter, lines }) => {
+        const [from, to] = shared(gutter, gap)
+        return to - from > NARROWEST && line.y - bottomOf(lines.at(-1)!) < 2 * FARTHEST * line.size
+      })
+      if (one) {
+        one.gutter = shared(one.gutter, gap)
+        one.lines.push(line)
+      } else found.push({ gutter: gap, lines: [line] })
+    }
+  const lists: Lists[] = []
+  for (const { gutter, lines: own } of found) {
+    if (own.length < LEAST_ENDS) continue
+    const [top, bottom] = [own[0]!.y, bottomOf(own.at(-1)!)]
+    const last = lists.at(-1)
+    if (last && top < last.bottom) {
+      last.gutters.push(gutter)
+      last.top = Math.min(last.top, top)
+      last.bottom = Math.max(last.bottom, bottom)
+    } else lists.push({ top, bottom, gutters: [gutter] })
+  }
+  return lists.map(list => withEnds(list, lines, contents))
+}
+
+/** A gutter without the words of other lines that reach into it, from the side that they are nearer to. */
+function narrowed(gutter: Span, lines: TextLine[]): Span {
+  let [from, to] = gutter
+  for (const word of lines.flatMap(inOrder)) {
+    const right = rightOf(word)
+    if (right <= from || word.x >= to) continue
+    if (word.x - from < to - right) from = right
+    else to = word.x
+  }
+  return [from, to]
+}
+
+/** With the lines above and below that go on with one of the lists alone. */
+function withEnds(
+  { top, bottom, gutters: found }: Lists,
+  lines: TextLine[],
+  contents: Map<TextLine, Word[]>
+): Lists {
+  const within = lines.filter(({ y }) => y >= top && y < bottom)
+  const gutters = found.map(gutter => narrowed(gutter, within))
+  const goesOn = (line: TextLine, room: number) =>
+    room < (contents.has(line) ? FARTHEST : NEAR) * line.size &&
+    gutters.every(gutter => isFree(line, middleOf(gutter)))
+  for (const line of lines.toReversed())
+    if (line.y < top && goesOn(line, top - line.y)) top = line.y
+  for (const line of lines)
+    if (bottomOf(line) > bottom && goesOn(line, bottomOf(line) - bottom)) bottom = bottomOf(line)
+  return { top, bottom, gutters }
+}
+
+export const middleOf = ([from, to]: Span): number => (from + to) / 2
+
+/** In ems: text that runs across has no wider gap there. */
+const WIDEST_SPACE = 0.5
+
+function isFree(line: TextLine, at: number): boolean {
+  const words = inOrder(line)
+  const next = words.findIndex(word => rightOf(word) > at)
+  if (next < 0) return true
+  const room = next ? words[next]!.x - rightOf(words[next - 1]!) : Number.POSITIVE_INFINITY
+  return words[next]!.x > at && room > WIDEST_SPACE * line.size
+}
