@@ -4,7 +4,7 @@ import { bottomOf, rightOf, unionRects } from '../rects'
 import { hasSentence, isMidSentence } from '../text-lines'
 import { contentsAmong } from './contents'
 import { inCells, type Jump, withCells, withWords } from './jumps'
-import { hasMarker, isListing, isOneNumber } from './lines'
+import { hasMarker, isListing, isNumberedCode, isOneNumber } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import type { PageSource, Phrase, Word } from './source-types'
@@ -145,7 +145,7 @@ const WIDER = 1.3
 
 /** The line with a cell in each column of the rows, if it has them, however close they are to each other. */
 function likeRow(line: TextLine, rows: TextLine[]): TextLine | null {
-  if (!hasCells(line) && !hasGap(line)) return null
+  if (isNumberedCode(line) || (!hasCells(line) && !hasGap(line))) return null
   const columns = findColumns(rows)
   const parts = line.phrases.flatMap(phrase => atColumns(phrase, columns))
   const slots = new Set(parts.map(part => columnAt(columns, part)))

@@ -234,6 +234,14 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     ]),
     ['p 1.1\tPart\t1-2', 'p 1.1\tPart\t1-2']
   ],
+  [
+    'contents without dots are no table',
+    ['1 Options', '2 Data', '3 Tables', '4 Index'].flatMap((part, i): Placed[] => [
+      [part, 72, 100 + 20 * i],
+      [`${3 + 4 * i}`, 540, 100 + 20 * i, RIGHT]
+    ]),
+    ['p 1 Options\t3', 'p 2 Data\t7', 'p 3 Tables\t11', 'p 4 Index\t15']
+  ],
   ['figures stay in their column', FIGURES, ['Apples|1,200|7 / Pears|5|88,000,000 / Plums||12']],
   [
     'a row without wide gaps stays in its table',

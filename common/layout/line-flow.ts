@@ -5,7 +5,7 @@ import { countsOn, isMarker, listMarkerOf } from '../list-markers'
 import { rightOf } from '../rects'
 import { isCjk } from '../scripts'
 import { endsSentence, hasSentence, isMidSentence } from '../text-lines'
-import { hasMarker, isFixedPitch, readsFromRight } from './lines'
+import { hasMarker, isFixedPitch, isNumberedCode, readsFromRight } from './lines'
 import type { TextCell, TextLine } from './model'
 
 /** What the lines around them are set in. */
@@ -257,6 +257,7 @@ function startsAnew(
   // Within a sentence, a dash or a number at the start of a line is no marker.
   if (listMarkerOf(line.text) && (hasEnded || listMarkerOf(open[0].text))) return true
   if ((isClause(line) && hasEnded) || countsOn(open[0].text, line.text)) return true
+  if (isNumberedCode(line) || isNumberedCode(last)) return true
   if (!typed && isFixedPitch(line) && hasEnded) return true
   if (!typed && isFixedPitch(last) && (open.length === 1 || isFixedPitch(line))) return true
   const isTitle = open.length === 1 && isBold(last) && !line.cells[0].words[0].look.b

@@ -317,7 +317,15 @@ function scriptOf({ base, look }: Word, line: TextLine): StyledRun['script'] {
 
 export const isFixedPitch = ({ cells }: TextLine): boolean =>
   cells.every(({ words }) => words.every(({ look }) => look.generic === 'mono'))
-export const isListing = (line: TextLine): boolean => line.cells.length > 1 && isFixedPitch(line)
+/** Whether a line is one of a program, with its number before it in another font. */
+export function isNumberedCode({ phrases }: TextLine): boolean {
+  const [number, ...code] = phrases.flatMap(({ words }) => words).sort((a, b) => a.x - b.x)
+  const isPlain = ({ look }: Word) => look.generic === 'mono'
+  return /^\d+$/.test(number!.text) && !isPlain(number!) && !!code.length && code.every(isPlain)
+}
+
+export const isListing = (line: TextLine): boolean =>
+  isNumberedCode(line) || (line.cells.length > 1 && isFixedPitch(line))
 
 /** The most common size of text on the first pages. */
 export function bodySize(sources: PageSource[]): number {

@@ -8,6 +8,7 @@ import { type FoundInset, findInsets, isInText, tablesInText, withoutInsets } fr
 import { type Jump, narrowestJump } from './jumps'
 import { flowsOf } from './line-flow'
 import { lineOf, linesOf, withStretchedLines } from './lines'
+import { withMarginNames } from './margin-names'
 import {
   isText,
   type PageBlock,
@@ -45,7 +46,7 @@ export function regionLines(
   )
   const apart = new Set(insets.flatMap(inset => inset.phrases))
   const lines = withStretchedLines(linesOf(phrases.filter(phrase => !apart.has(phrase))))
-  const items = withAlignedTables(source, lines, jump)
+  const items = withAlignedTables(source, withMarginNames(lines), jump)
   return { insets, lines, items }
 }
 

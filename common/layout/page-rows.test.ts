@@ -84,6 +84,53 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
       ['1 User Interface . . . . . . . . . . 4', '1.1 Files . . . . . . . . . . . . . . . 12']
     ),
     ['1 User Interface|4', '1.1 Files|12']
+  ],
+  [
+    'contents in two columns are read one column after the other, also without dots',
+    [
+      ...stacked(['1 About the class 1', '2 Usage 1', '2.1 Options 2', '2.2 Files 4'], 72, 100),
+      ...stacked(['3 Internals 6', '3.1 Loading 6', '3.2 Layout 11', '4 Index 12'], 300, 100)
+    ],
+    [
+      '1 About the class|1',
+      '2 Usage|1',
+      '2.1 Options|2',
+      '2.2 Files|4',
+      '3 Internals|6',
+      '3.1 Loading|6',
+      '3.2 Layout|11',
+      '4 Index|12'
+    ]
+  ],
+  [
+    'the pages of an index stay together',
+    [
+      ...stacked(['apple . . . 3, 14', 'cherry . . . 20', 'date . . . 5'], 72, 100),
+      ...stacked(['fig . . . 288, 322', 'grape . . . 3', 'lemon . . . 7'], 152, 100)
+    ],
+    ['apple|3, 14', 'cherry|20', 'date|5', 'fig|288, 322', 'grape|3', 'lemon|7']
+  ],
+  [
+    'a program has its numbers in a column, and each line in one cell',
+    ['if (a) {', 'b = 1      // one', '}'].flatMap((code, i): Placed[] => [
+      [`${i + 7}`, 72, 100 + 12 * i, { size: 6 }],
+      [code, 80, 100 + 12 * i, { font: 'Courier' }]
+    ]),
+    ['7|if (a) {', '8|b = 1 // one', '9|}']
+  ],
+  [
+    'a name in the margin stands beside its text',
+    [
+      ...stacked(['The package has these', 'options, which it', 'reads from a file.'], 130, 100),
+      ['fontsize', 80, 148],
+      ['How large the text is', 130, 148]
+    ],
+    [
+      'The package has these',
+      'options, which it',
+      'reads from a file.',
+      'fontsize|How large the text is'
+    ]
   ]
 ]
 

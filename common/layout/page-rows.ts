@@ -3,7 +3,8 @@ import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
 import { contentsAmong } from './contents'
 import { inCells, type Jump, withWords } from './jumps'
-import { bodySize, cellText, lineOf, linesOf, runsOf } from './lines'
+import { bodySize, cellText, isNumberedCode, lineOf, linesOf, runsOf } from './lines'
+import { besideMargin } from './margin-names'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import { pageRegions, regionLines } from './page-model'
@@ -46,10 +47,16 @@ function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string
   const inOrder = whole.sort((a, b) => a.y - b.y)
   const contents = contentsAmong(inOrder)
   const others = inOrder.filter(line => !contents.has(line))
-  const entries = Array.from(contents, ([line, pages]) => entryOf(line, pages))
+  const named = besideMargin(others)
+  const entries = [
+    ...Array.from(contents, ([line, pages]) => entryOf(line, pages)),
+    ...others.filter(isNumberedCode).map(behindNumber),
+    ...named
+  ]
+  const rest = others.filter(line => !isNumberedCode(line) && !named.includes(line))
   const items = [
     ...entries,
-    ...(jump?.isOnScan ? others.map(line => inCells(line, jump)) : withNarrowColumns(others)),
+    ...(jump?.isOnScan ? rest.map(line => inCells(line, jump)) : withNarrowColumns(rest)),
     ...tables
   ]
   const rows: string[][] = []
@@ -101,6 +108,21 @@ function entryOf(line: TextLine, pages: Word[]): TextLine {
       parts.push([word])
     else parts.at(-1)!.push(word)
   }
+  // The dots don't.
+  const texts = parts.map(own => own.slice(0, own.findLastIndex(word => !isDots(word)) + 1))
+  return inParts(
+    line,
+    texts.filter(({ length }) => length)
+  )
+}
+
+/** A line of a program, with its number in a cell of its own. */
+function behindNumber(line: TextLine): TextLine {
+  const [number, ...code] = line.phrases.flatMap(({ words }) => words).sort((a, b) => a.x - b.x)
+  return inParts(line, [[number!], code])
+}
+
+function inParts(line: TextLine, parts: Word[][]): TextLine {
   const phrases = parts.map(own => withWords(line.phrases[0]!, own))
   return { ...line, phrases, cells: phrases.map(phrase => lineOf([phrase]).cells[0]!) }
 }

@@ -1,0 +1,46 @@
+// Names in the margin, as manuals have them beside their text: they stand closer to it than cells do.
+import { rightOf } from '../rects'
+import { withCells } from './jumps'
+import type { TextLine } from './model'
+
+/** The share of the lines that begin where the text does. */
+const LEAST_SHARE = 0.3
+/** In ems: lines that begin at one edge differ by no more than this. */
+const SAME_EDGE = 0.5
+
+/** The lines, of which those that begin in the margin have what stands there in a cell of its own. */
+export function withMarginNames(lines: TextLine[]): TextLine[] {
+  const edge = textEdge(lines)
+  if (edge === undefined) return lines
+  return lines.map(line => {
+    const reach = SAME_EDGE * line.size
+    if (line.x > edge - reach) return line
+    const phrases = line.phrases.toSorted((a, b) => a.x - b.x)
+    const first = phrases.findIndex(({ x }) => x > edge - reach)
+    if (first < 1 || rightOf(phrases[first - 1]!) > edge) return line
+    const isInCell = (x: number) => line.cells.some(cell => x > cell.x && x < rightOf(cell))
+    return withCells(line, phrases, (_, next) => next !== phrases[first] && isInCell(next.x))
+  })
+}
+
+/** The lines that have a cell in the margin. */
+export function besideMargin(lines: TextLine[]): TextLine[] {
+  const edge = textEdge(lines)
+  if (edge === undefined) return []
+  return lines.filter(({ cells, size }) => {
+    const [name, next] = cells
+    return rightOf(name!) < edge && !!next && Math.abs(next.x - edge) < SAME_EDGE * size
+  })
+}
+
+/** Where the text begins; none where no line begins before it. */
+function textEdge(lines: TextLine[]): number | undefined {
+  const starts = lines.map(({ x }) => x).sort((a, b) => a - b)
+  const edge = starts.find(x => {
+    const reach = SAME_EDGE * lines[0]!.size
+    return (
+      starts.filter(other => other >= x && other < x + reach).length > LEAST_SHARE * lines.length
+    )
+  })
+  return edge === starts[0] ? undefined : edge
+}
