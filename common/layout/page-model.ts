@@ -46,7 +46,10 @@ export function regionLines(
   )
   const apart = new Set(insets.flatMap(inset => inset.phrases))
   const lines = withStretchedLines(linesOf(phrases.filter(phrase => !apart.has(phrase))))
-  const items = withAlignedTables(source, withMarginNames(lines), jump)
+  const named = new Map(withMarginNames(lines).map((line, i) => [lines[i], line]))
+  const items = withAlignedTables(source, lines, jump).map(item =>
+    'cells' in item ? (named.get(item) ?? item) : item
+  )
   return { insets, lines, items }
 }
 
