@@ -10,10 +10,14 @@ import { clipBounds } from './objects/object-clips'
 const THIN = 0.5
 
 /** The page's own text objects that reach beyond a clipping path, with its box. */
-export function clippedTexts(engine: PdfEngine, page: { pagePtr: number }): Map<number, Bounds> {
+export function clippedTexts(
+  engine: PdfEngine,
+  page: { pagePtr: number },
+  objects = objectsOf(engine, page)
+): Map<number, Bounds> {
   const { m } = engine
   const clips = new Map<number, Bounds>()
-  for (const object of objectsOf(engine, page)) {
+  for (const object of objects) {
     if (m.FPDFPageObj_GetType(object) !== OBJECT.text) continue
     // PDFium forgets a clipping rectangle that leaves an object whole.
     const clip = clipBounds(engine, object)

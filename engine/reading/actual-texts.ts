@@ -35,7 +35,7 @@ const SIDE_BEARING = 0.15
 const MAX_DEPTH = 12
 
 /** Whether forms draw text on the page. There, PDFium takes the place of an ActualText for one on the page itself. */
-export function hasTextInForms(engine: PdfEngine, page: { pagePtr: number }): boolean {
+export function hasTextInForms(engine: PdfEngine, objects: number[]): boolean {
   const drawsText = (object: number, depth: number): boolean => {
     const type = engine.m.FPDFPageObj_GetType(object)
     if (type !== OBJECT.form) return depth > 0 && type === OBJECT.text
@@ -43,7 +43,7 @@ export function hasTextInForms(engine: PdfEngine, page: { pagePtr: number }): bo
       depth < MAX_DEPTH && objectsOfForm(engine, object).some(inner => drawsText(inner, depth + 1))
     )
   }
-  return objectsOf(engine, page).some(object => drawsText(object, 0))
+  return objects.some(object => drawsText(object, 0))
 }
 
 /** The ActualText of each text object that stands in one. */

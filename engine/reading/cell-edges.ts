@@ -106,9 +106,9 @@ function jointsIn(m: PdfEngine['m'], textPage: number, count: number): Joint[] {
   return joints
 }
 
-/** The letters of other scripts may stand apart within a word. */
-const ENDS_CELL = /[A-Za-z\u00c0-\u024f\d)%]/
-const BEGINS_CELL = /[A-Za-z\u00c0-\u024f\d(+$€£]/
+/** What may end a cell before the next one begins. The letters of other scripts may stand apart within a word. */
+const CELL_END =
+  /[A-Za-z\u00c0-\u024f\d)%](?=[A-Za-z\u00c0-\u024f\d(+$€£])(?!(?<=\d)\d|(?<=[a-z])[a-z])/g
 /** In heights of a character: letters of one word are closer, even where many text objects draw it. */
 const APART = 0.05
 const CLOSE = 0.03
@@ -135,24 +135,21 @@ export function missingBlanks({ m, mem }: PdfEngine, textPage: number, all: stri
         Math.abs(mem.f32(ptr, 7) - bottom) < SAME_LINE * height
       return isOnLine ? (mem.f32(ptr, 4) - mem.f32(ptr, 2)) / height : null
     }
-    let last = 0
-    for (let i = 0; i < all.length; i++) {
-      const object = isInk(all, i) ? m.FPDFText_GetTextObject(textPage, i) : 0
+    for (const { index } of all.matchAll(CELL_END)) {
+      const i = index + 1
+      const [last, object] = [i - 1, i].map(at => m.FPDFText_GetTextObject(textPage, at))
       // An italic word is farther from the upright one behind it.
       const mayEnd =
         last &&
         object &&
         object !== last &&
-        ENDS_CELL.test(all[i - 1]) &&
-        BEGINS_CELL.test(all[i]) &&
         // Justified lines draw words and figures in pieces, which rounding sets apart.
-        !/\d\d|\p{Ll}\p{Ll}/u.test(all[i - 1] + all[i]) &&
+        !/\p{Ll}\p{Ll}/u.test(all.slice(index, i + 1)) &&
         m.FPDFTextObj_GetFont(last) === m.FPDFTextObj_GetFont(object)
       const gap = mayEnd ? gapBefore(i) : null
       const usual = gap !== null && gap > APART ? (gapBefore(i - 1) ?? gapBefore(i + 1)) : null
       if (usual !== null && usual < CLOSE && m.FPDFText_GetCharAngle(textPage, i) === 0)
         found.push(i)
-      last = object
     }
   })
   return found

@@ -15,23 +15,34 @@ interface CharBox extends Bounds {
  * The box of a character in user space: around its outline, or else its glyph cell. Null for white
  * space and for characters that PDFium inserted.
  */
-export function charBox({ m, mem }: PdfEngine, textPage: number, index: number): CharBox | null {
+export const charBox = (engine: PdfEngine, textPage: number, index: number): CharBox | null =>
+  engine.mem.with(BOX_BYTES, ptr => readBox(engine, textPage, index, ptr))
+
+const BOX_BYTES = 32
+
+function readBox(
+  { m, mem }: PdfEngine,
+  textPage: number,
+  index: number,
+  ptr: number
+): CharBox | null {
   const char = String.fromCharCode(m.FPDFText_GetUnicode(textPage, index))
   if (!char.trim() || m.FPDFText_IsGenerated(textPage, index) === 1) return null
-  return mem.with(32, ptr => {
-    if (!m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)) return null
-    const [left, right, bottom, top] = [0, 1, 2, 3].map(i => mem.f64(ptr, i))
-    const outline = { left, bottom, right, top, isCell: false }
-    if (!m.FPDFText_GetLooseCharBox(textPage, index, ptr)) return outline
-    const [x1, y2, x2, y1] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-    const isFlat = right - left < (x2 - x1) * FLAT_PART || top - bottom < (y2 - y1) * FLAT_PART
-    if (!isFlat) return outline
-    // In vertical writing PDFium puts the flat box an em too far left, in the next column, and
-    // widens the cell to hold it.
-    const isUpright = m.FPDFText_GetCharAngle(textPage, index) === 0
-    const isDoubled = isUpright && Math.abs(right - (x1 + x2) / 2) < (x2 - x1) * FLAT_PART
-    return { left: isDoubled ? right : x1, bottom: y1, right: x2, top: y2, isCell: true }
-  })
+  if (!m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)) return null
+  const left = mem.f64(ptr)
+  const right = mem.f64(ptr, 1)
+  const bottom = mem.f64(ptr, 2)
+  const top = mem.f64(ptr, 3)
+  const outline = { left, bottom, right, top, isCell: false }
+  if (!m.FPDFText_GetLooseCharBox(textPage, index, ptr)) return outline
+  const [x1, y2, x2, y1] = [mem.f32(ptr), mem.f32(ptr, 1), mem.f32(ptr, 2), mem.f32(ptr, 3)]
+  const isFlat = right - left < (x2 - x1) * FLAT_PART || top - bottom < (y2 - y1) * FLAT_PART
+  if (!isFlat) return outline
+  // In vertical writing PDFium puts the flat box an em too far left, in the next column, and
+  // widens the cell to hold it.
+  const isUpright = m.FPDFText_GetCharAngle(textPage, index) === 0
+  const isDoubled = isUpright && Math.abs(right - (x1 + x2) / 2) < (x2 - x1) * FLAT_PART
+  return { left: isDoubled ? right : x1, bottom: y1, right: x2, top: y2, isCell: true }
 }
 
 /**
@@ -49,16 +60,18 @@ export function cellRects(
   const end = count < 0 ? total : Math.min(total, start + count)
   const rects = new Map<number, Bounds>()
   let hasCells = false
-  for (let i = Math.max(0, start); i < end; i++) {
-    const box = charBox(engine, textPage, i)
-    if (!box) continue
-    hasCells ||= box.isCell
-    const object = m.FPDFText_GetTextObject(textPage, i)
-    const rect = rects.get(object) ?? box
-    include(rect, box.left, box.bottom)
-    include(rect, box.right, box.top)
-    rects.set(object, rect)
-  }
+  engine.mem.with(BOX_BYTES, ptr => {
+    for (let i = Math.max(0, start); i < end; i++) {
+      const box = readBox(engine, textPage, i, ptr)
+      if (!box) continue
+      hasCells ||= box.isCell
+      const object = m.FPDFText_GetTextObject(textPage, i)
+      const rect = rects.get(object) ?? box
+      include(rect, box.left, box.bottom)
+      include(rect, box.right, box.top)
+      rects.set(object, rect)
+    }
+  })
   return hasCells ? [...rects.values()] : null
 }
 

@@ -5,7 +5,7 @@
 import { hasRightToLeft, isMostlyRightToLeft, readsRightToLeft } from '../../common/bidi'
 import { needsShaping } from '../../common/scripts'
 import { clippedTexts } from '../content/clipped-text'
-import type { LoadedPage } from '../content/loaded-page'
+import { type LoadedPage, objectsOf } from '../content/loaded-page'
 import type { PdfEngine } from '../pdf-engine'
 import { PDFIUM_HYPHEN } from '../pdfium'
 import type { Bounds } from '../polygons'
@@ -93,16 +93,19 @@ type Page = Pick<LoadedPage, 'docPtr' | 'pageIdx' | 'pagePtr' | 'getTextPage'>
 export const readingOrder = (engine: PdfEngine, page: Page, turns: number) =>
   readInOrder(engine, page, turns).order
 
-/** As `readingOrder`, with the page's text. */
-export function readInOrder(
-  engine: PdfEngine,
-  page: Page,
-  turns: number
-): { text: string; order: TextChar[] | null } {
+interface PageReading {
+  text: string
+  order: TextChar[] | null
+  /** The text objects that reach beyond a clipping path, with its box. */
+  clips: Map<number, Bounds>
+}
+
+/** As `readingOrder`, with the page's text and what was looked up on the way. */
+export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageReading {
   const { m, mem } = engine
   const textPage = page.pagePtr ? page.getTextPage() : 0
   const count = textPage ? m.FPDFText_CountChars(textPage) : 0
-  if (count <= 0) return { text: '', order: null }
+  if (count <= 0) return { text: '', order: null, clips: new Map() }
   const all = mem.with((count * 2 + 1) * 2, ptr =>
     m.FPDFText_GetText(textPage, 0, count, ptr) > 1 ? m.pdfium.UTF16ToString(ptr) : ''
   )
@@ -115,17 +118,20 @@ export function readInOrder(
   const rows = turns ? ordered : withDropCaps(engine, textPage, all, ordered)
   const restored = restoredLetters(engine, page, all)
   const madeUp = turns ? null : madeUpBlanks(engine, textPage, all)
+  const objects = objectsOf(engine, page)
   const spans =
-    hasClusters || hasTextInForms(engine, page)
+    hasClusters || hasTextInForms(engine, objects)
       ? actualTexts(engine, page)
       : new Map<number, ActualText>()
-  const edges = cellEdges(engine, textPage, count, clippedTexts(engine, page))
+  const clips = clippedTexts(engine, page, objects)
+  const edges = cellEdges(engine, textPage, count, clips)
   const blanks = new Set(missingBlanks(engine, textPage, all))
   const isChanged = rows || hasClusters || restored || madeUp
-  if (!isChanged && !spans.size && !edges.size && !blanks.size) return { text: all, order: null }
+  if (!isChanged && !spans.size && !edges.size && !blanks.size)
+    return { text: all, order: null, clips }
   const known = { engine, textPage, count, spans, edges, blanks }
   const order = orderedLines(known, rows, restored, madeUp, all)
-  return { text: joined(order), order }
+  return { text: joined(order), order, clips }
 }
 
 interface TextPage {

@@ -1,5 +1,5 @@
 import { CUT, GENERATED, HAS_BOX, HYPHEN } from '../../common/text-flags'
-import { clippedTexts, shownPart } from '../content/clipped-text'
+import { shownPart } from '../content/clipped-text'
 import type { LoadedPage } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
@@ -10,7 +10,7 @@ import { charBox, highCells } from './char-boxes'
 import { hasCutCharacters } from './cut-characters'
 import { lowerDropCaps } from './drop-caps'
 import { hiddenTexts } from './hidden-text'
-import { LINE_END_HYPHEN, readingOrder } from './reading-order'
+import { LINE_END_HYPHEN, readInOrder, readingOrder } from './reading-order'
 import { addDirections } from './text-directions'
 import { countUnreadable } from './unreadable-text'
 
@@ -44,7 +44,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
   const { engine } = doc
   const { m, mem } = engine
   return withText(doc, page, (textPage, count, geo, loaded) => {
-    const order = readingOrder(engine, loaded, geo.rot)
+    const { order, clips } = readInOrder(engine, loaded, geo.rot)
     const n = order?.length ?? count
     const text: PageText = {
       n,
@@ -55,7 +55,6 @@ export function pageText(doc: OpenDocument, page: number): PageText {
       unreadable: 0
     }
     const reachOfHigh = highCells(engine, textPage)
-    const clips = clippedTexts(engine, loaded)
     mem.with(16, box => {
       for (let i = 0; i < n; i++) {
         if (order?.[i].endsCell || order?.[i].isAdded) {

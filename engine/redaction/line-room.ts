@@ -1,11 +1,11 @@
 // How high a mark over a piece of a line may be. The cells of tall fonts, such as DejaVu Sans, reach into the lines
 // above and below, whose commas and letters would go with the marked words.
 import { HAS_BOX } from '../../common/text-flags'
-import { clippedTexts, shownPart } from '../content/clipped-text'
+import { shownPart } from '../content/clipped-text'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import { charBox } from '../reading/char-boxes'
-import { readingOrder } from '../reading/reading-order'
+import { readInOrder } from '../reading/reading-order'
 import { pageText, withText } from '../reading/text-reading'
 import type { Rect } from '../types'
 
@@ -85,8 +85,7 @@ const meets = (a: Rect, b: Rect) =>
 function lettersOn(doc: OpenDocument, page: number): Letter[] {
   const { n, boxes, flags } = pageText(doc, page)
   return withText(doc, page, (textPage, _, geo, loaded) => {
-    const order = readingOrder(doc.engine, loaded, geo.rot)
-    const clips = clippedTexts(doc.engine, loaded)
+    const { order, clips } = readInOrder(doc.engine, loaded, geo.rot)
     return Array.from({ length: n }, (_, i): Letter[] => {
       if (!(flags[i] & HAS_BOX)) return []
       const [x, y, w, h] = boxes.subarray(4 * i, 4 * i + 4)
