@@ -2,6 +2,7 @@
 // middle of a word.
 import { type BoxedText, isBoxed, isGenerated, partsColumns } from './column-gaps'
 import { groupBy } from './group-by'
+import { isPhoneLabel } from './phone-numbers'
 import type { Rect } from './rects'
 import { HYPHEN } from './text-flags'
 
@@ -187,7 +188,10 @@ const MOST_ARE = 0.75
  * The cells and paragraphs with several lines. `parts` are those that the page's layout or its tags tell. Most
  * programs write a table cell by cell, so that its cells are known, too, by what goes on below itself.
  */
-export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
+export function cellLines(
+  text: BoxedText,
+  parts: TextPart[]
+): { cells: CellLine[][]; phoneColumns: CellLine[][] } {
   const isKnown = ({ lines }: TextPart) => lines.some(({ isBroken }) => isBroken !== undefined)
   const known = parts
     .filter(isKnown)
@@ -221,8 +225,91 @@ export function cellLines(text: BoxedText, parts: TextPart[]): CellLine[][] {
       return { ranges: line.ranges, isBroken: isFull[i]! && !beginsAnew(above!, line) && goesOn() }
     })
   })
-  return [...known, ...found]
+  return { cells: [...known, ...found], phoneColumns: phoneColumnsIn(text, sorted) }
 }
+
+/** A phone number, or one line of it. */
+const PHONE_LINE = /^[+(\d][-+()\d /.]*$/
+
+/**
+ * The lines under headings such as "Phone". A narrow cell breaks a number into so many lines that a scan's rows can't
+ * always be told; but in such a column, each number ends where it has enough digits.
+ */
+function phoneColumnsIn(text: BoxedText, pieces: Piece[]): CellLine[][] {
+  if (pieces.filter(({ text }) => PHONE_LINE.test(text)).length < 2) return []
+  const columns: CellLine[][] = []
+  const sorted = withWholeLines(pieces)
+  for (const [i, heading] of sorted.entries()) {
+    if (/\d/.test(heading.text) || heading.text.length > LONGEST_HEADING) continue
+    let last = heading
+    let words = heading.text
+    const lines: Piece[] = []
+    for (const piece of sorted.slice(i + 1)) {
+      if (piece.turns !== heading.turns) break
+      if (piece.top - last.bottom > FARTHEST_LINE * heightOf(heading)) break
+      if (!areStacked(piece, lines[0] ?? heading) || piece.top < middleOf(last)) continue
+      if (PHONE_LINE.test(piece.text)) lines.push(piece)
+      // The heading itself may be broken.
+      else if (!lines.length) words += piece.text
+      last = piece
+      if (!lines.length && words.length > LONGEST_HEADING) break
+    }
+    if (lines.length > 1 && isPhoneLabel(words))
+      columns.push(
+        lines.map(({ ranges }) => ({ ranges: withoutBlanks(text, ranges), isBroken: false }))
+      )
+  }
+  return columns
+}
+
+/** Its words: a blank may count as the way to another column. */
+const withoutBlanks = ({ chars }: BoxedText, ranges: Range[]): Range[] =>
+  ranges.flatMap(([start, end]) => {
+    const words: Range[] = []
+    for (let i = start; i < end; i++)
+      if (chars[i]!.trim()) {
+        if (i > start && words.at(-1)?.[1] === i) words.at(-1)![1]++
+        else words.push([i, i + 1])
+      }
+    return words
+  })
+
+/** Digits of one line that are no farther apart than words, though a scan's layout may have parted them. */
+function withWholeLines(pieces: Piece[]): Piece[] {
+  const whole: Piece[] = []
+  for (const piece of pieces) {
+    const beside = PHONE_LINE.test(piece.text)
+      ? whole.findIndex(
+          other =>
+            PHONE_LINE.test(other.text) &&
+            other.turns === piece.turns &&
+            Math.abs(middleOf(other) - middleOf(piece)) < 0.4 * heightOf(piece) &&
+            Math.max(other.left - piece.right, piece.left - other.right) < heightOf(piece)
+        )
+      : -1
+    if (beside < 0) {
+      whole.push(piece)
+      continue
+    }
+    const [first, second] = [whole[beside]!, piece].sort((a, b) => a.left - b.left) as [
+      Piece,
+      Piece
+    ]
+    whole[beside] = {
+      ...first,
+      ranges: [...first.ranges, ...second.ranges],
+      text: `${first.text} ${second.text}`,
+      right: second.right,
+      top: Math.min(first.top, second.top),
+      bottom: Math.max(first.bottom, second.bottom)
+    }
+  }
+  return whole
+}
+
+const LONGEST_HEADING = 20
+/** In heights of a line: what stands farther below belongs to another table. */
+const FARTHEST_LINE = 6
 
 /** The lines of a cell stand closer than its rows. */
 const CLOSER = 1.08

@@ -27,6 +27,8 @@ const LABELLED: Length = { least: 6, enough: 9, most: 12 }
 
 const LABEL =
   /(?:(?<!\p{L})(?:tel|tlf|fon|fax|mobil|mobile|handy|gsm|cell|cellulare|celular|móvil|movil|portable|hotline|call|dial|sms|whatsapp|тел|моб|факс|[tmf](?=[.:])|電話|电话|手机|手機|携帯|전화)(?!\p{L})|(?:ruf|fax|handy|mobil|mobilfunk|notfall)(?:nummer|nr)|telef|téléph|phone|☎|☏|✆|📞|📱)[^\d\n]{0,24}$/iu
+export const isPhoneLabel = (text: string) => LABEL.test(text)
+
 /** Behind these stands another number, even if it begins with a 0. */
 const OTHER_LABEL =
   /(?<!\p{L})(?:(?:id|ref|vat|ust|hrb|isbn|issn|ean|gtin|upc|sku|blz|siren|siret|doi)|(?:(?:order|invoice|account|item)(?!s(?!\p{L}))|konto|code|version|arti[ck]|rechnung|auftrag|bestell(?!hot)|factur|commande|pedido|ordine|serial|tracking|passport)\p{L}*)[^\p{L}\d\n]{0,4}$/iu

@@ -160,9 +160,11 @@ export function readingsOf(
   tabsBetweenColumns = false
 ): Reading[] {
   const noted = withRaisedDigits(page)
-  const parted = [...cellLines(page, parts), ...dropCapsOf(page)].filter(
-    lines => !readsOn(page, lines)
-  )
+  const { cells, phoneColumns } = cellLines(page, parts)
+  const parted = [
+    ...[...cells, ...dropCapsOf(page)].filter(lines => !readsOn(page, lines)),
+    ...phoneColumns
+  ]
   return distinct(
     [page, ...(noted === page ? [] : [noted])].flatMap(text =>
       readingsAtLineEnds(text, parts, parted, tabsBetweenColumns)
@@ -196,9 +198,12 @@ function readingsAtLineEnds(
   const cut = withCutEnds(page, chars)
   const inOrder = (order: number[]): Reading => {
     const origins: number[] = []
+    // What goes on in its part isn't cut off.
+    const shown = order.map((i, k) => (order[k + 1] === BLANK ? chars[i] : cut[i]) ?? ADDED.get(i)!)
     // No arrays here: this runs for every character of a document.
-    for (const i of order) for (let unit = cut[i]?.length ?? 1; unit > 0; unit--) origins.push(i)
-    return { text: order.map(i => cut[i] ?? ADDED.get(i)).join(''), origins }
+    for (let k = 0; k < order.length; k++)
+      for (let unit = shown[k]!.length; unit > 0; unit--) origins.push(order[k]!)
+    return { text: shown.join(''), origins }
   }
   const orders = [
     [...chars.keys()],
