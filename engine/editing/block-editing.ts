@@ -1,5 +1,6 @@
 // The operations that read a block of page text and change it in place.
 
+import { isRightToLeft } from '../../common/bidi'
 import { apply, type Matrix } from '../../common/matrix'
 import { median } from '../../common/median'
 import { OBJECT } from '../../common/page-objects'
@@ -15,7 +16,7 @@ import { readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
 import { pageToPdf, textAxes } from '../geometry'
 import type { OpenDocument } from '../open-document'
-import type { PageGeometry } from '../types'
+import type { PageGeometry, Point } from '../types'
 import {
   type BlockChange,
   type BlockSource,
@@ -29,7 +30,7 @@ import {
 } from './editing-types'
 import { changeLines, writeChanges } from './glyph-writing'
 import { openLineMarks } from './line-marks'
-import { type OldText, objectOf, readOldText, typedText } from './old-text'
+import { type OldLine, type OldText, objectOf, readOldText, typedText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Edit, roomFor } from './page-room'
 import { type Piece, piecesOf, unreadWord } from './pieces'
@@ -112,17 +113,46 @@ export function readBlock(doc: OpenDocument, page: number, source: BlockSource):
   return withPageText(doc, page, open => runsOf(open(source)))
 }
 
-/** The same, with the fonts to show it in while it is edited. */
-export function screenText(doc: OpenDocument, page: number, source: BlockSource): ScreenText {
+/** The same, with the fonts to show it in while it is edited, and where `point` on the page lies in it. */
+export function screenText(
+  doc: OpenDocument,
+  page: number,
+  source: BlockSource,
+  point?: Point
+): ScreenText {
   return withPageText(doc, page, open => {
     const block = open(source)
     return {
       runs: runsOf(block),
+      caret: point && offsetAt(block, pageToPdf(doc.geo(page), point.x, point.y)),
       breaks: softStarts(block.old),
       align: block.source.align,
       ...screenTextOf(block.glyphs, block.old)
     }
   })
+}
+
+/** In ems above the baseline: the middle of a line's letters. */
+const MIDDLE = 0.25
+
+/** The offset in the text that is nearest to a place in PDF space. */
+function offsetAt({ old, frame }: Block, place: [number, number]): number {
+  const [x, y] = apply(frame, ...place)
+  const distance = ({ baseline, size }: OldLine) => Math.abs(baseline + MIDDLE * size - y)
+  const line = old.lines.reduce((a, b) => (distance(b) < distance(a) ? b : a))
+  // What is typed behind a line goes on with its last word.
+  const end = line.clusters.findLastIndex(({ text }) => text.trim()) + 1
+  const before = old.clusters.slice(0, old.clusters.indexOf(line.clusters[0]))
+  let at = before.reduce((sum, { text }) => sum + text.length, 0)
+  let nearest = { gap: Number.POSITIVE_INFINITY, offset: at }
+  for (const { text, x: left, w } of line.clusters.slice(0, end)) {
+    const gap = Math.max(left - x, x - left - w, 0)
+    const part = Math.min(1, Math.max(0, (x - left) / (w || 1)))
+    const passed = isRightToLeft(text) ? 1 - part : part
+    if (gap < nearest.gap) nearest = { gap, offset: at + Math.round(passed * text.length) }
+    at += text.length
+  }
+  return nearest.offset
 }
 
 function softStarts({ lines, clusters }: OldText): number[] {

@@ -17,6 +17,7 @@ const MOST = 20_000
 
 interface Line extends Area {
   baseline: number
+  line?: number
 }
 
 /** What stands in other columns than the paragraph. */
@@ -148,21 +149,23 @@ function withoutCutText(column: Thing[], below: Thing[], size: number): Thing[] 
 }
 
 /** Whether these look like two lines of one text. */
-export const isNextLine = (line: Thing, next: Thing, size: number): boolean =>
+export const isNextLine = (line: Area, next: Area, size: number): boolean =>
   next.top >= line.bottom - LINE_GAP * size &&
   next.top - line.bottom < LINE_GAP * size &&
   Math.abs(next.left - line.left) < 2 * size
 
-/** Joins texts that are no further apart than `gap`, in sizes of the text. */
-function linesOf(things: Thing[], size: number, gap: number): Line[] {
+/** Joins texts of one line. Where that isn't known, they are no further apart than `gap`, in sizes of the text. */
+export function linesOf(things: Thing[], size: number, gap: number): Line[] {
   const texts = things.filter(({ kind }) => kind === 'text')
   const lines: Line[] = []
   let row = 0
   for (const text of texts.sort((a, b) => a.baseline! - b.baseline! || a.left - b.left)) {
     while (row < lines.length && text.baseline! - lines[row].baseline > SAME_ROW * size) row++
+    const isNear = (other: Line) =>
+      text.left - other.right < gap * size && other.left - text.right < gap * size
     const line = lines
       .slice(row)
-      .find(other => text.left - other.right < gap * size && other.left - text.right < gap * size)
+      .find(other => (text.line !== undefined && text.line === other.line) || isNear(other))
     if (!line) lines.push({ ...text, baseline: text.baseline! })
     else {
       line.left = Math.min(line.left, text.left)

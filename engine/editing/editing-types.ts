@@ -74,6 +74,8 @@ export interface BlockChange extends BlockSpacing {
   room?: number
   /** The same up to what stands beside it. A single word may be wider, rather than break. */
   roomBeside?: number
+  /** All texts of the page, each as the objects of its lines, so that what makes way for this one stays together. */
+  texts?: number[][][]
   /** The offsets in the text at which lines start that flow on, when somebody has already seen them so. */
   breaks?: number[]
 }
@@ -104,6 +106,8 @@ export interface ScreenText {
   tracking: number
   /** The offsets in the text at which lines start that flow on. */
   breaks: number[]
+  /** The offset at which somebody has pointed. */
+  caret?: number
   /** How it is aligned: its spaces tell more than where its lines end. */
   align: number
 }

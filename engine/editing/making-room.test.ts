@@ -110,6 +110,19 @@ for (const [name, more, things, moved, at = []] of CASES)
     }
   })
 
+test('the texts of a justified column are known as such, however wide their spaces are', () => {
+  // Under a short heading the first gap of the next line looks like a gutter.
+  const column = (left: number, y: number, flow: number) =>
+    Array.from({ length: 5 }, (_, i) => {
+      const [first, place] = [60 + 23 * (i % 3), { line: flow + i, flow }]
+      const rest = line(y + 12 * i, left + first + 8, 162 - first)
+      return [line(y + 12 * i, left, first), rest].map(part => ({ ...part, ...place }))
+    }).flat()
+  const [own, beside] = [column(60, 144, 10), column(260, 108, 20)]
+  const room = makeRoom(paragraph(1, 60, 45), [...own, ...beside], PAGE, () => true)
+  assert.deepEqual(new Set(room.moves.keys()), new Set(own))
+})
+
 test('the frame around a paragraph grows with it when that bends nothing, or else all stays', () => {
   const things = [FRAME, ...NEXT]
   const room = makeRoom(paragraph(1), things, PAGE, () => true)

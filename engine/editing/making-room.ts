@@ -1,7 +1,7 @@
 // Plans how a page makes room for a paragraph that has grown, and closes up again when one has shrunk: what
 // stands below moves, up to the first free space that takes the difference. Here y grows downwards.
 import type { Push } from '../../common/line-marks'
-import { columnsBeside, isNextLine } from './columns-beside'
+import { columnsBeside, isNextLine, linesOf } from './columns-beside'
 
 export interface Area {
   left: number
@@ -16,6 +16,9 @@ export interface Thing extends Area {
   baseline?: number
   size?: number
   text?: string
+  /** The line that it is part of, and the text to which that belongs, as far as the editor knows them. */
+  line?: number
+  flow?: number
   /** Whether the file calls it a running header or footer. */
   isRunning?: boolean
   /** Whether it can't be moved, as the words of a scan, which belong to a picture. */
@@ -351,7 +354,12 @@ function partsLines(
   )
   const top = Math.max(...near.map(({ bottom }) => bottom)) + size
   const moved = [...moves.keys()].filter(thing => isText(thing) && thing.top < top)
-  return near.some(line => moved.some(next => isNextLine(line, next, size)))
+  const flows = new Set(near.map(({ flow }) => flow ?? -1))
+  const [lines, next] = [near, moved].map(some => linesOf(some, size, WORD_GAP))
+  return (
+    moved.some(({ flow = -2 }) => flows.has(flow)) ||
+    lines!.some(line => next!.some(other => isNextLine(line, other, size)))
+  )
 }
 
 /** Whether words that follow each other on a line would move apart. */

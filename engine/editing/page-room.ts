@@ -5,7 +5,7 @@ import { apply, invert, type Matrix } from '../../common/matrix'
 import type { ObjectChange } from '../content/content-rewriting'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import { movedGeometry } from '../pages/transformed-annots'
-import type { BlockSource } from './editing-types'
+import type { BlockChange, BlockSource } from './editing-types'
 import { makeRoom, type Paragraph, type Thing } from './making-room'
 import type { OldLine, OldText } from './old-text'
 import type { PageGlyphs } from './page-glyphs'
@@ -18,6 +18,7 @@ export interface Edit {
   source: BlockSource
   old: OldText
   lines: NewLine[]
+  change?: Pick<BlockChange, 'texts'>
 }
 
 interface PageRoom {
@@ -51,7 +52,7 @@ export function roomFor(page: PageGlyphs, upright: Matrix, edits: Edit[], first:
   const changesHeight = ({ old, lines }: Edit) =>
     Math.abs(lines.at(-1)!.baseline - old.lines.at(-1)!.baseline) > STILL
   if (!edits.some(changesHeight) || first > MOST_OBJECTS) return room
-  const reader = new PageThings(page, upright)
+  const reader = new PageThings(page, upright, edits[0]!.change?.texts)
   const steps = pushAll(page, reader, edits, first, room)
   const back = invert(upright)
   const annots = new Map<number, Matrix>()

@@ -32,12 +32,21 @@ export class PageThings {
   readonly page: Area
   /** From PDF space to the page's upper left corner, with y upwards. */
   readonly frame: Matrix
+  /** The lines and texts of the page's objects. */
+  private readonly places = new Map<number, Pick<Thing, 'line' | 'flow'>>()
 
   /** `upright` turns PDF space so that the page stands as it shows. */
   constructor(
     private readonly glyphs: PageGlyphs,
-    private readonly upright: Matrix
+    private readonly upright: Matrix,
+    texts: number[][][] = []
   ) {
+    let line = 0
+    for (const [flow, lines] of texts.entries())
+      for (const ks of lines) {
+        line++
+        for (const k of ks) this.places.set(k, { line, flow })
+      }
     const { stream } = glyphs
     const media = stream.file.box(stream.entry('MediaBox'))
     const crop = stream.entry('CropBox') ? stream.file.box(stream.entry('CropBox')) : media
@@ -125,7 +134,8 @@ export class PageThings {
       size,
       text: baseline > (1 - FOOT) * this.page.bottom ? this.wordsOf(k) : '',
       isRunning,
-      isStuck
+      isStuck,
+      ...this.places.get(k)
     }
   }
 

@@ -43,6 +43,23 @@ for (const [name, content, words, letters] of CASES)
     }
   })
 
+test('the caret starts at the letter under the pointer, also in a stretched line', async () => {
+  docs.open('doc', await drawnPdf({ content: 'BT /F1 10 Tf 30 Tw 20 250 Td (to be or) Tj ET' }))
+  const [{ base }] = OPS.objects(docs, 'doc', 0)
+  const source = { lines: [{ ks: [0], bars: [] }], align: 0 }
+  // "be" begins behind "to", a space and the stretch.
+  const places: [x: number, caret: number][] = [
+    [0, 0],
+    [20 + 8.3 + 32.8 + 1, 3],
+    [20 + 8.3 + 32.8 + 6, 4],
+    [400, 8]
+  ]
+  for (const [x, caret] of places) {
+    const point = { x, y: base![1] - 3 }
+    assert.equal(OPS.screenText(docs, 'doc', 0, source, point).caret, caret)
+  }
+})
+
 test('letters that join come from a font of the computer, which has all their forms', async () => {
   const { fonts } = await screenText('', 'سلام 12')
   const glyphs = fonts.map(({ data }) => new Face(findFont, data).glyphOf('س'))

@@ -13,6 +13,8 @@ interface PageBlocks {
   ver: number
   objs: PageObject[]
   blocks: ContentBlock[]
+  /** The lines that flow on from each other, as the keys of their objects. */
+  texts: number[][][]
 }
 
 interface Entry {
@@ -52,7 +54,8 @@ export function pageBlocks(doc: Doc, page: number): Promise<PageBlocks> {
   const load = async () => {
     const objs = await readObjects(doc, page)
     const parts = await readParts(doc, page, objs)
-    entry.loaded = { ver, objs, blocks: grouped(doc, page, objs, parts) }
+    const blocks = grouped(doc, page, objs, parts)
+    entry.loaded = { ver, objs, blocks, texts: textsOf(blocks) }
     return entry.loaded
   }
   const entry: Entry = { ver, loading: load() }
@@ -65,6 +68,15 @@ export function pageBlocks(doc: Doc, page: number): Promise<PageBlocks> {
   caches.set(doc, cache.set(keyOf(page), entry))
   if (cache.size > KEPT_PAGES) cache.delete(cache.keys().next().value!)
   return entry.loading
+}
+
+function textsOf(blocks: ContentBlock[]): number[][][] {
+  const texts: number[][][] = []
+  for (const { lines } of blocks)
+    for (const [i, { soft, ks }] of lines.entries())
+      if (soft && i) texts.at(-1)!.push(ks)
+      else texts.push([ks])
+  return texts
 }
 
 function grouped(

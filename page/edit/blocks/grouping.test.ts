@@ -316,15 +316,33 @@ test("entries stay apart although they look like one paragraph, and prose doesn'
   }
 })
 
-test('the one space of a justified line may be as wide as a gutter', () => {
-  const drawn = [...lines(0, 9, FULL, FULL), text('aaa', 0, 33), text('bbbbb', 70, 33)]
-  const objects = [...drawn, ...lines(0, 45, FULL, 'ccc')].map((object, k) => ({ ...object, k }))
-  const ks = objects.map(({ k }) => k)
-  const parts = { parts: [{ ks, isNamed: false }], flows: [ks] }
-  assert.deepEqual(
-    groupBlocks(objects, 600, 800, false, parts).map(block => block.text),
-    [`${FULL} ${FULL} aaa bbbbb ${FULL} ccc`]
-  )
+/** Where the layout finds one part, which `except` some objects no character tells. */
+function groupPart(drawn: Drawn[], except: number[] = [], flows: number[][] = []): string[] {
+  const objects = drawn.map((object, k) => ({ ...object, k }))
+  const ks = objects.map(({ k }) => k).filter(k => !except.includes(k))
+  const parts = { parts: [{ ks, isNamed: true }], flows: flows.length ? flows : [ks] }
+  return groupBlocks(objects, 600, 800, false, parts).map(block => block.text)
+}
+
+test('the spaces of a justified line may be as wide as a gutter', () => {
+  const wide = [text('aaa', 0, 21), text('b', 40, 21), text('ccccc', 70, 21)]
+  assert.deepEqual(groupPart([text(FULL, 0, 9), ...wide, ...lines(0, 33, FULL, 'ccc')]), [
+    `${FULL} aaa b ccccc ${FULL} ccc`
+  ])
+})
+
+test('an accent that is drawn by itself stays with its letter', () => {
+  const drawn = [text('abc', 0, 9), text('´', 16, 9), text('edef', 15, 9)]
+  assert.equal(groupPart(drawn, [1]).length, 1)
+})
+
+test('justified lines flow on however few words they have, and up to a drawn bullet', () => {
+  const set = (y: number, ...words: string[]) => text(words.join(' ').padEnd(20, 'x'), 20, y)
+  const drawn = [set(9, 'Ab'), set(21, 'Cd ef'), set(33, 'gh'), text('Ij.', 20, 45)]
+  const apart = drawn.map((_, k) => [k])
+  assert.doesNotMatch(groupPart(drawn, [], apart)[0]!, /\n/)
+  const dot = { ...path(10, 27, 3, 3), color: undefined }
+  assert.equal(groupPart([...drawn, dot])[0]!.split('\n').length, 2)
 })
 
 test('an underline belongs to its paragraph, and turned text is a block of its own', () => {

@@ -20,7 +20,7 @@ const PAUSE = /[.!?:;,—–]["”“’)]*\s*$/
 const isHyphenated = ({ text }: BlockLine) => /\p{L}[-\u00ad]\s*$/u.test(text)
 /** Thai, Chinese and Japanese don't show where a word ends. */
 const hasNoSpaces = ({ text }: BlockLine) => /[\u0e00-\u0eff\u1000-\u109f\u2e80-\ud7af]/.test(text)
-const startsItem = ({ text, bullet }: BlockLine) => bullet !== undefined || !!markerOf(text)
+export const startsItem = ({ text, bullet }: BlockLine) => bullet !== undefined || !!markerOf(text)
 /** Whether it starts with a capital, a number or a sign, as a new entry does. */
 export const startsAnew = ({ text }: BlockLine) => /^\P{L}*(?:\p{Lu}|$)|^\s*\p{N}/u.test(text)
 

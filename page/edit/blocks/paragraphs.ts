@@ -4,11 +4,21 @@ import { rightOf } from '../../../common/rects'
 import { endsSentence } from '../../../common/text-lines'
 import type { Rect } from '../../../engine/types'
 import type { KnownLayout } from './edited-blocks'
-import { countedLines, fitsAfter, flowingLines, MAX_STACK_WORDS, wordsOf } from './line-breaks'
+import {
+  countedLines,
+  fitsAfter,
+  flowingLines,
+  MAX_STACK_WORDS,
+  startsItem,
+  wordsOf
+} from './line-breaks'
 import { asFromLeft, type BlockLine, type TextPart } from './lines'
-import { areProse, flowsOn, knownParagraphs } from './parts'
+import { areProse, flowsOn, knownParagraphs, takesUpText } from './parts'
 
 export const ALIGN = { left: 0, center: 1, right: 2, justify: 3 } as const
+
+/** In ems: a line begins with the others, whatever white its first letter has at its left. */
+const FLUSH = 0.3
 
 const spread = (values: number[]) => Math.max(...values) - Math.min(...values)
 const tolerance = (size: number) => Math.max(1.5, 0.25 * size)
@@ -134,14 +144,46 @@ function alignmentOf(lines: BlockLine[]): number {
   return isFlush(middles) ? ALIGN.center : ALIGN.left
 }
 
+/** In ems: ink ends a little before the next letter would begin. */
+const SAME_END = 0.15
+
+/** For each line whether it flows on, when all reach from edge to edge but those that end a paragraph. */
+function flowingToEdge(lines: BlockLine[]): boolean[] | undefined {
+  const [left, right] = [Math.min(...lines.map(({ x }) => x)), Math.max(...lines.map(rightOf))]
+  const isAtEnd = (line: BlockLine) => right - rightOf(line) < SAME_END * line.size
+  const full = lines.slice(0, -1).filter(line => isAtEnd(line) && line.x - left < FLUSH * line.size)
+  // Dates and amounts are as wide as others with as many figures.
+  const kinds = new Set(full.map(({ text }) => text.replace(/\d/g, '')))
+  const isSet = (line: BlockLine) => isAtEnd(line) || wordsOf(line) === 1 || endsSentence(line.text)
+  if (kinds.size < 2 || !lines.slice(0, -1).every(isSet)) return undefined
+  const isNext = countedLines(lines)
+  return lines.map((line, i) => {
+    const before = lines[i - 1]
+    if (!before || before.leads || isNext[i] || startsItem(line)) return false
+    // There is nothing to stretch in a single word.
+    return isAtEnd(before) || (wordsOf(before) === 1 && !fitsAfter(before, line, right))
+  })
+}
+
 function flowingOn(lines: BlockLine[]): boolean[] {
+  if (!areProse(lines)) return lines.map(() => false)
+  const justified = flowingToEdge(lines)
+  if (justified) return justified
   const align = alignmentOf(lines)
   const [isRagged, isCentred] = [align !== ALIGN.left, align === ALIGN.center]
   const flowing = flowingLines(lines, { isRagged, isCentred })
-  if (!areProse(lines)) return lines.map(() => false)
   if (!lines.every(({ part }) => part)) return flowing
   const isNext = countedLines(lines)
-  return lines.map((line, i) => i > 0 && !isNext[i] && flowsOn(lines[i - 1]!, line, flowing[i]!))
+  // The parts of the page are told by its text alone, without bullets that are drawn.
+  const isItem = (line: BlockLine, i: number) => isNext[i] || line.bullet !== undefined
+  const right = Math.max(...lines.map(rightOf))
+  const isText = lines.some((line, i) => i > 0 && takesUpText(lines[i - 1]!, line))
+  return lines.map((line, i) => {
+    const before = lines[i - 1]
+    if (!before || isItem(line, i)) return false
+    const hasNoRoom = isText && !fitsAfter(before, line, right)
+    return flowsOn(before, line, { isFull: flowing[i]!, hasNoRoom })
+  })
 }
 
 /** The text of a paragraph and its alignment, unless that is known. Notes on each line whether it flows on. */
@@ -163,7 +205,8 @@ export function finishParagraph(
     text += line.text
   })
   if (known) return { text, parts, ...known }
-  const wrapped = read.filter((_, i) => lines[i + 1]?.soft).map(rightOf)
+  // A single word can't be stretched to the edge.
+  const wrapped = read.filter((line, i) => lines[i + 1]?.soft && wordsOf(line) > 1).map(rightOf)
   const start = read === lines ? ALIGN.left : ALIGN.right
   if (align === start && wrapped.length >= 2 && spread(wrapped) <= tolerance(lines[0].size))
     align = ALIGN.justify

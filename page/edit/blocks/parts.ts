@@ -4,6 +4,7 @@ import { rightOf } from '../../../common/rects'
 import { endsSentence, isMidSentence } from '../../../common/text-lines'
 import type { ObjectParts } from '../../../engine/grouping/object-parts'
 import type { Rect } from '../../../engine/types'
+import { unionRects } from '../../core/util'
 import { fitsAfter, MAX_STACK_WORDS, startsAnew, wordsOf } from './line-breaks'
 import {
   type BlockLine,
@@ -29,10 +30,14 @@ export function linesInParts(
   const flowOf = new Map(found.flows.flatMap((ks, flow) => ks.map(k => [k, flow] as const)))
   for (const [id, { ks, isNamed, column }] of found.parts.entries())
     for (const k of ks) partOf.set(k, { id, isNamed, column, flow: flowOf.get(k) })
-  // The blank at the end of a line goes with what was drawn before it.
+  // The blank at the end of a line goes with what was drawn before it, and an accent with its letter.
   let last: LinePart | undefined
-  for (const object of objects) {
-    if (!partOf.has(object.k) && !hasInk(object) && last) partOf.set(object.k, last)
+  for (const [i, object] of objects.entries()) {
+    const neighbour = [objects[i + 1], objects[i - 1]].find(
+      other => other && touches(object, other)
+    )
+    const part = hasInk(object) ? neighbour && partOf.get(neighbour.k) : last
+    if (!partOf.has(object.k) && part) partOf.set(object.k, part)
     last = partOf.get(object.k)
   }
   return Array.from(
@@ -49,19 +54,31 @@ export function linesInParts(
 }
 
 /** In ems. */
+const SAME_BASELINE = 0.35
+const TOUCHING = 0.1
+
+function touches({ box, base, size }: TextObject, other: TextObject): boolean {
+  const gap = Math.max(box.x - rightOf(other.box), other.box.x - rightOf(box))
+  return gap < TOUCHING * size && Math.abs(base[1] - other.base[1]) < SAME_BASELINE * size
+}
+
+/** In ems. */
 const FLUSH = 0.3
 
-/** The lines of one part, in which the single space of a justified line may be as wide as the gap between columns. */
+/** The lines of one part, in which the spaces of a justified line may be as wide as the gap between columns. */
 function withWideSpaces(lines: BlockLine[], objects: TextObject[]): BlockLine[] {
   const rows = [...groupBy(lines, ({ base }) => Math.round(base)).values()]
   const left = Math.min(...lines.map(({ x }) => x))
   const right = Math.max(...lines.map(rightOf))
-  const isFull = (row: BlockLine[]) =>
-    row[0]!.x - left < FLUSH * row[0]!.size && right - rightOf(row.at(-1)!) < FLUSH * row[0]!.size
-  const isJustified = rows.filter(row => row.length === 1 && isFull(row)).length > 1
+  const isFull = (row: BlockLine[]) => {
+    const { x, w, size } = { ...unionRects(row), size: row[0]!.size }
+    return x - left < FLUSH * size && right - x - w < FLUSH * size
+  }
+  // It spans the part, so there are no columns in it.
+  const isJustified = rows.some(row => row.length === 1 && isFull(row))
   if (!isJustified || rows.length === lines.length) return lines
   return rows.flatMap(row => {
-    if (row.length !== 2 || !isFull(row)) return row
+    if (row.length < 2 || !isFull(row)) return row
     const ks = new Set(row.flatMap(line => line.ks))
     return lineOf(objects.filter(({ k }) => ks.has(k)).sort(fromLeft))
   })
@@ -135,8 +152,19 @@ export function areProse(lines: BlockLine[]): boolean {
   )
 }
 
-/** Whether a line of a known part flows on from the one before. `isFull` says that it had no room there. */
-export function flowsOn(before: BlockLine, line: BlockLine, isFull: boolean): boolean {
+/** Whether a line goes on in the middle of a sentence, which entries and addresses never do. */
+export const takesUpText = (before: BlockLine, { text }: BlockLine): boolean =>
+  wordsOf(before) > 2 && !endsSentence(before.text) && STARTS_SMALL.test(text)
+
+/**
+ * Whether a line of a known part flows on from the one before. `isFull` says that it had no room there, as far as lines
+ * like these tell, and `hasNoRoom` that the part is running text, in which this is no chance.
+ */
+export function flowsOn(
+  before: BlockLine,
+  line: BlockLine,
+  { isFull, hasNoRoom }: { isFull: boolean; hasNoRoom: boolean }
+): boolean {
   const { part } = line
   // "Place: …" below "Date: …" is the next entry, however long that is.
   if (part?.flow === before.part?.flow) return !(startsAsLabel(before) && startsAsLabel(line))
@@ -144,7 +172,7 @@ export function flowsOn(before: BlockLine, line: BlockLine, isFull: boolean): bo
     const isInCell = part.column !== undefined && STARTS_SMALL.test(line.text)
     if (isInCell || isMidSentence(before.text, line.text)) return true
     const isProse = wordsOf(before) >= PROSE_WORDS && !endsSentence(before.text)
-    if (isFull && isProse && !startsAsLabel(line)) return true
+    if ((hasNoRoom || (isFull && isProse)) && !startsAsLabel(line)) return true
   }
   return isFull && STARTS_SMALL.test(line.text)
 }

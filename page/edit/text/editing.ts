@@ -1,5 +1,6 @@
 // Opening page text for editing, and ending the edit: committed as one undo step, or cancelled.
 import { DEFAULT_LEAD } from '../../../common/text-metrics'
+import type { Point } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { stopTypingAhead, typingAhead } from '../../core/document/type-ahead'
@@ -59,25 +60,25 @@ export async function openEditor(open: () => Promise<void>): Promise<void> {
   if (!editState.editing) stopTypingAhead()
 }
 
-/** Opens a text block: straight text in the editor, with the caret near `caret`; turned text in a prompt. */
+/** Opens a text block: straight text in the editor, with the caret near `point`; turned text in a prompt. */
 export function openText(
   doc: Doc,
   page: number,
   block: ContentBlock,
-  caret?: TextEdit['caret']
+  point?: Point
 ): Promise<void> {
-  return block.fixed ? rewordTurned(doc, page, block) : beginEdit(doc, page, block, caret)
+  return block.fixed ? rewordTurned(doc, page, block) : beginEdit(doc, page, block, point)
 }
 
 async function beginEdit(
   doc: Doc,
   page: number,
   block: ContentBlock,
-  caret?: TextEdit['caret']
+  point?: Point
 ): Promise<void> {
-  const [{ objs, ver }, { runs, breaks, align, ownFonts }] = await Promise.all([
+  const [{ objs, ver }, { runs, breaks, align, caret, ownFonts }] = await Promise.all([
     pageBlocks(doc, page),
-    readForEditor(doc, page, block)
+    readForEditor(doc, page, block, point)
   ])
   // Before anything is typed in vain.
   await doc.mustEdit()

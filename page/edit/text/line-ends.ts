@@ -3,14 +3,12 @@
 import { noteFault } from '../../../common/faults'
 import { SCRIPT_SIZE } from '../../../common/text-metrics'
 import { clamp } from '../../core/util'
-import { pageBlocks } from '../blocks/blocks'
 import { ALIGN } from '../blocks/paragraphs'
 import { type ScreenFont, screenMetrics } from '../blocks/standard-fonts'
 import { editState } from '../tool/state'
 import type { RichRun } from './rich-runs'
-import { roomBeside } from './room-beside'
 import { changeFromEdit, sourceOf } from './set-text'
-import { layoutKey, OWN_FONTS, roomFor, runsFromRight, runsOf, type TextEdit } from './text-edit'
+import { layoutKey, OWN_FONTS, roomsFor, runsFromRight, runsOf, type TextEdit } from './text-edit'
 
 /** Keeps the breaks with their words until the engine has laid the changed text out. */
 export function shiftBreaks(edit: TextEdit, before: string): void {
@@ -76,12 +74,7 @@ async function breaksOnPage(edit: TextEdit): Promise<number[]> {
   const { doc, page } = edit
   const block = edit.block!
   const source = await sourceOf(doc, page, block)
-  await pageBlocks(doc, page)
-  const change = {
-    ...changeFromEdit(edit),
-    room: roomFor(doc, page, block),
-    roomBeside: roomBeside(doc, page, block)
-  }
+  const change = { ...changeFromEdit(edit), ...(await roomsFor(doc, page, block)) }
   return doc.engine.call('lineBreaks', doc.id, page, source, change)
 }
 

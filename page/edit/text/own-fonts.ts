@@ -1,6 +1,7 @@
 // Reads a block for the editor, which shows it in the PDF's own fonts.
 import { noteFault } from '../../../common/faults'
 import type { ScreenText } from '../../../engine/editing/editing-types'
+import type { Point } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import type { ContentBlock } from '../blocks/blocks'
 import { mergeRuns, type RichRun } from './rich-runs'
@@ -11,14 +12,22 @@ import type { OwnFonts } from './text-edit'
 export async function readForEditor(
   doc: Doc,
   page: number,
-  block: ContentBlock
-): Promise<{ runs: RichRun[]; breaks: number[]; align: number; ownFonts?: OwnFonts }> {
+  block: ContentBlock,
+  point?: Point
+): Promise<{
+  runs: RichRun[]
+  breaks: number[]
+  align: number
+  caret?: number
+  ownFonts?: OwnFonts
+}> {
   const source = await sourceOf(doc, page, block)
-  const text = await doc.engine.call('screenText', doc.id, page, source)
+  const text = await doc.engine.call('screenText', doc.id, page, source, point)
   return {
     runs: mergeRuns(text.runs),
     breaks: text.breaks,
     align: text.align,
+    caret: text.caret,
     ownFonts: await loadFonts(text)
   }
 }

@@ -15,13 +15,12 @@ import { systemFonts, useFace } from '../fonts/fonts'
 import { matchPdfFont, pickFace } from '../fonts/matching'
 import { noteCompounds } from './compounds'
 import { mergeRuns, type RichRun } from './rich-runs'
-import { roomBeside } from './room-beside'
 import {
   ASCENT,
   editorWidth,
   layoutKey,
   OWN_FONTS,
-  roomFor,
+  roomsFor,
   runsOf,
   type TextEdit
 } from './text-edit'
@@ -99,12 +98,9 @@ async function completed(
   wanted: BlockChange,
   family: string
 ): Promise<BlockChange> {
-  // Without them there would seem to be nothing beside the block.
-  await pageBlocks(doc, page)
-  const rooms = block.fixed
-    ? {}
-    : { room: roomFor(doc, page, block), roomBeside: roomBeside(doc, page, block) }
-  return { ...wanted, ...rooms, replacesFont: await replacementFor(family) }
+  const rooms = block.fixed ? {} : await roomsFor(doc, page, block)
+  const { texts } = await pageBlocks(doc, page)
+  return { texts, ...wanted, ...rooms, replacesFont: await replacementFor(family) }
 }
 
 /**
@@ -187,7 +183,8 @@ export async function changePages(
       const { page, before, changes } = pages[i]
       const [block, change] = changes[at]
       const current = findAgain(block, before, await engine.call('objects', id, page))
-      words.push(...(await changeBlock(doc, page, current, change, family)))
+      // The page's known texts name their objects by the keys from before.
+      words.push(...(await changeBlock(doc, page, current, { texts: [], ...change }, family)))
     }
   return [...new Set(words)]
 }

@@ -12,7 +12,16 @@ import { breakLine, leaveScript, type RichKind, richCmd } from './formatting'
 import { closedSides, followPage, type LineRoom, lineRooms, shiftBreaks } from './line-ends'
 import { renderRichRuns, rescaleRichSizes } from './rich-text'
 import { matchingSpacing } from './screen-fit'
-import { goToLineEnd, refocus, selectionOf, settleCaret, surface, syncRich, type } from './surface'
+import {
+  goToLineEnd,
+  refocus,
+  select,
+  selectionOf,
+  settleCaret,
+  surface,
+  syncRich,
+  type
+} from './surface'
 import {
   ASCENT,
   baseLook,
@@ -62,7 +71,6 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
     fit()
     follow()
   })
-  // After the width is set: it decides which character lies under the pointer.
   useLayoutEffect(() => attach(ref.current!, edit, ppp), [edit])
 
   const { box, size, lead, color, indent = 0 } = edit
@@ -166,9 +174,7 @@ function attach(element: HTMLElement, edit: TextEdit, ppp: number): () => void {
   renderRichRuns(element, runsOf(edit), baseLook(edit), ppp)
   document.execCommand('styleWithCSS', false, 'false')
   refocus(edit)
-  const pointed = edit.caret && document.caretPositionFromPoint(edit.caret.x, edit.caret.y)
-  if (pointed && element.contains(pointed.offsetNode))
-    getSelection()?.collapse(pointed.offsetNode, pointed.offset)
+  if (edit.caret !== undefined) select(edit, edit.caret)
   edit.caret = undefined
   const typedAhead = stopTypingAhead()
   if (typedAhead) type(typedAhead)

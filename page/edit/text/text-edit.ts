@@ -5,12 +5,12 @@ import { friendlyFont } from '../../../common/font-names'
 import { rightOf } from '../../../common/rects'
 import { DEFAULT_LEAD } from '../../../common/text-metrics'
 import type { PageObject } from '../../../engine/content/content-types'
-import type { BlockSpacing } from '../../../engine/editing/editing-types'
+import type { BlockChange, BlockSpacing } from '../../../engine/editing/editing-types'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import type { Typing } from '../../core/document/typing'
 import { clamp } from '../../core/util'
-import { cachedBlocks } from '../blocks/blocks'
+import { cachedBlocks, pageBlocks } from '../blocks/blocks'
 import type { ContentBlock } from '../blocks/grouping'
 import { ALIGN } from '../blocks/paragraphs'
 import {
@@ -75,8 +75,8 @@ export interface TextEdit extends TextStyle, BlockSpacing {
   typing?: Typing<string>
   /** The last known selection. */
   sel?: [start: number, end: number]
-  /** Where in the window the caret is to start. */
-  caret?: { x: number; y: number }
+  /** Where in the text the caret is to start. */
+  caret?: number
   /** It is being committed. */
   isEnding?: boolean
   /** The page has its text, or will have when the change ends well. */
@@ -126,7 +126,7 @@ function rightMargin(doc: Doc, page: number): number {
 }
 
 /** How wide the lines of a block that has never wrapped may grow. */
-export function roomFor(doc: Doc, page: number, block: ContentBlock): number {
+function roomFor(doc: Doc, page: number, block: ContentBlock): number {
   const { box, size, align } = block
   const toRight = doc.pages[page].w - box.x - rightMargin(doc, page)
   const toLeft = box.x + box.w - PAGE_MARGIN
@@ -137,6 +137,17 @@ export function roomFor(doc: Doc, page: number, block: ContentBlock): number {
         ? toLeft
         : toRight
   return Math.max(box.w + 0.35 * size, free)
+}
+
+/** How wide the lines of a block may become when it changes. */
+export async function roomsFor(
+  doc: Doc,
+  page: number,
+  block: ContentBlock
+): Promise<Pick<BlockChange, 'room' | 'roomBeside'>> {
+  // Without them there would seem to be nothing beside the block.
+  await pageBlocks(doc, page)
+  return { room: roomFor(doc, page, block), roomBeside: roomBeside(doc, page, block) }
 }
 
 /** `original` is the block's text as the engine reads it. */

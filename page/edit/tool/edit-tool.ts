@@ -52,12 +52,12 @@ function clear(): void {
   editState.hot = ''
 }
 
-async function openTextAt({ doc, i, x, y, e }: ToolEvent): Promise<void> {
+async function openTextAt({ doc, i, x, y }: ToolEvent): Promise<void> {
   // The first of the two clicks may have ended another edit, which changes the page.
   await commitEdit()
   await pageBlocks(doc, i)
   const block = blockAt(doc, i, x, y)
-  if (block?.kind === 'text') return openText(doc, i, block, { x: e.clientX, y: e.clientY })
+  if (block?.kind === 'text') return openText(doc, i, block, { x, y })
   const reason = await whyFixed(doc, i, x, y)
   const wayOn = { label: 'Make editable', run: () => run('ocr-editable'), docId: doc.id }
   if (reason) app.toast(reason, 'info', reason === IN_SCAN ? wayOn : undefined)
