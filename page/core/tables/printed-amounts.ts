@@ -51,11 +51,13 @@ const LONGEST_AMOUNT = 60
 
 const CELL = new RegExp(
   `^([-+])? ?(?:(${CURRENCY})( ?))?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)([-+])?` +
-    `(?:( ?)(${CURRENCY}|%|(?<=,\\d\\d ?)[SH]|(?<=[.,]\\d\\d ?)(?:CR|DR|Cr|Dr)))?([-+])?( ?[*†‡]{1,3})?$`,
+    `(?:( ?)(${CURRENCY}|%|(?<=,\\d\\d ?)[SH]|(?<=[.,]\\d\\d ?)(?:CR|DR|Cr|Dr)))?([-+])?$`,
   'u'
 )
 /** "(1,200.50)", "(1,200.50) EUR" and "€ (1,200.50)". */
 const IN_BRACKETS = new RegExp(`^(${CURRENCY} ?)?\\(([^()]+)\\)( ?(?:${CURRENCY}|%))?$`, 'u')
+/** The mark of a footnote, also of one that counts them: "1,200¹⁾". "10³" is a power. */
+const NOTED = /^(?!10[⁰-⁹¹²³]+$)(.*\S)( ?[*†‡]{1,3}|[⁰-⁹¹²³]{1,2}[)⁾]?)$/
 /** "2013–" begins a span of years. */
 const OPEN_SPAN = /\d ?[–—]$|^(?:19|20)\d\d-$/
 
@@ -77,15 +79,21 @@ const MARKS = [
   ['Cr', 'Dr']
 ]
 
-const literal = (text = '') => text.replace(/^ /, '\\ ').replace(/[^\\ ].*/, '"$&"')
+/** The number shows its mark, which is no part of it. */
+function withMark(amount: PrintedAmount | null, mark: string): PrintedAmount | null {
+  const shown = mark.replace(/^ /, '\\ ').replace(/[^\\ ].*/, '"$&"')
+  const format = (digits: string) => amount!.format(digits).replace(/;|$/g, end => shown + end)
+  return amount && { ...amount, format }
+}
 
 export function readPrinted(text: string): PrintedAmount | null {
   if (text.length > LONGEST_AMOUNT || !/\d/.test(text) || OPEN_SPAN.test(text.trim())) return null
   const cell = plain(text)
+  const [, unmarked, mark] = NOTED.exec(cell) ?? []
+  if (mark) return withMark(readPrinted(unmarked!), mark)
   const [, outer, inside, unit] = IN_BRACKETS.exec(cell) ?? []
   if (inside) return outer && unit ? null : inBrackets(readPrinted(inside), outer, unit)
-  const [, first, before, gap, second, digits, third, space, behind, last, note] =
-    CELL.exec(cell) ?? []
+  const [, first, before, gap, second, digits, third, space, behind, last] = CELL.exec(cell) ?? []
   const figure = digits && readFigure(digits)
   const signs = [first, second, third, last].filter(Boolean)
   if (!figure || signs.length > 1 || (before && behind)) return null
@@ -107,7 +115,7 @@ export function readPrinted(text: string): PrintedAmount | null {
     isNegative: signs[0] === '-',
     unit: before ?? behind,
     format(digits) {
-      const shown = start + digits + end + literal(note)
+      const shown = start + digits + end
       return signs[0] === '+' ? `+${shown};-${shown}` : shown
     }
   }
