@@ -298,17 +298,21 @@ const areInRows = (few: TextLine[], many: TextLine[]) =>
 function areLists(columns: Column[]): boolean {
   const lines = columns.map(({ phrases }) => linesOf(phrases))
   const isEntry = ({ phrases }: TextLine) => {
-    const [name, figure, ...rest] = phrases.toSorted((a, b) => a.x - b.x)
-    const text = name ? textOfWords(name.words) : ''
+    const [name = '', ...figures] = phrases
+      .toSorted((a, b) => a.x - b.x)
+      .map(({ words }) => textOfWords(words))
     // "691.21 CHF" is no name.
-    const isNamed = /\p{L}{3}/u.test(text) && !FIGURES.test(text)
-    return isNamed && !!figure && !rest.length && FIGURES.test(textOfWords(figure.words))
+    const isNamed = /\p{L}{3}/u.test(name) && !FIGURES.test(name)
+    return isNamed && figures.length > 0 && figures.every(text => FIGURES.test(text))
   }
   const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]
+  /** Both have the same columns, each with its name. */
+  const haveSameNames = (line: TextLine) =>
+    line.phrases.length > 1 && many[besideOf(line, many)]?.text === line.text
   return (
     few.length >= LEAST_ENTRIES &&
     lines.every(list => 2 * list.filter(isEntry).length > list.length) &&
-    !areInRows(few, many)
+    (!areInRows(few, many) || few.some(haveSameNames))
   )
 }
 
