@@ -1,5 +1,6 @@
 // Where the pen jumps from one cell to the next. Programs that write the spaces between words into the file write
 // none between two cells, so that a gap without one parts them, however narrow it is.
+import { groupBy } from '../group-by'
 import { rightOf } from '../rects'
 import { textOfWords } from './lines'
 import type { TextCell, TextLine } from './model'
@@ -23,6 +24,8 @@ export type Jump =
 const [MOST_ARE, EQUAL] = [0.4, 0.12]
 /** A gap is so much wider than the page's spaces if it isn't one. */
 const NO_SPACE = 1.8
+/** A gap that differs less from the page's spaces is one that wasn't written. */
+const LOST = 0.02
 /** In ems: by how much a scan's spaces differ with the letters beside them, whose ink alone shows. */
 const BEARINGS = 0.1
 
@@ -41,17 +44,17 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   const spaces: number[] = []
   const guessed: number[] = []
   let scanned = 0
-  const places = new Map<number, number>()
+  const bare: { word: Word; gap: number }[] = []
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
-      const isBare = word.spaced && !word.typed && !word.look.invisible
-      if (isBare && gapBefore(words, i) > TOUCH)
-        places.set(placeOf(word), (places.get(placeOf(word)) ?? 0) + 1)
-      if (word.typed) spaces.push(gapBefore(words, i))
+      const gap = gapBefore(words, i)
+      if (word.spaced && !word.typed && !word.look.invisible && gap > TOUCH)
+        bare.push({ word, gap })
+      if (word.typed) spaces.push(gap)
       // Figures may be cells beside each other.
       else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) {
-        guessed.push(gapBefore(words, i))
+        guessed.push(gap)
         if (word.look.invisible) scanned++
       }
     }
@@ -60,7 +63,10 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   spaces.sort((a, b) => a - b)
   const usual = spaces[Math.floor(spaces.length / 4)] ?? 0
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
-  const columns = [...places.keys()].filter(place => places.get(place)! >= LEAST_LINES)
+  // A program that draws a line in two goes may lose the space between them.
+  const jumps = bare.filter(({ gap }) => Math.abs(gap - usual) > LOST * usual)
+  const places = groupBy(jumps, ({ word }) => placeOf(word))
+  const columns = [...places.keys()].filter(place => places.get(place)!.length >= LEAST_LINES)
   return {
     isOnScan: false,
     columns: new Set(columns),
