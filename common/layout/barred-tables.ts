@@ -19,10 +19,14 @@ interface Found {
   taken: Set<Phrase>
 }
 
-/** `near`: what lies between the ends of the rules, of all `phrases` of the page. */
+/**
+ * `near`: what lies between the ends of the rules, of all `phrases` of the page. `all`: the rules of their length,
+ * also above the first one of the table, where the columns' names stand.
+ */
 export function barredTable(
   source: PageSource,
   { bars: drawn, below }: TableBars,
+  all: Rect[],
   near: Phrase[],
   phrases: Phrase[],
   jump: Jump
@@ -50,7 +54,7 @@ export function barredTable(
   const rows = rowsOf(
     around,
     columns,
-    bars.map(({ y }) => y)
+    all.map(({ y }) => y)
   )
   if (rows.length < 2) return null
   const words = new Set(around.flatMap(line => line.phrases.map(({ words }) => words[0])))

@@ -9,7 +9,7 @@ import { linesOf, textOfWords } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
-import { OVERLAP } from './table-rows'
+import { isBroken, OVERLAP } from './table-rows'
 import { taggedTables } from './tagged-tables'
 
 const MOST_ROWS = 400
@@ -39,7 +39,8 @@ export function ruledTables(
     const isNear = (one: Phrase) => !one.angle && one.x + one.w / 2 > x && one.x + one.w / 2 < x + w
     for (const bars of tablesAmong(group, rest.filter(isNear))) {
       const found =
-        !runsPast(bars.bars, rest) && barredTable(source, bars, rest.filter(isNear), rest, jump)
+        !runsPast(bars.bars, rest) &&
+        barredTable(source, bars, group, rest.filter(isNear), rest, jump)
       if (!found) continue
       tables.push(found.table)
       rest = rest.filter(phrase => !found.taken.has(phrase))
@@ -190,7 +191,10 @@ function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): numb
     const figured = lines.filter(
       (_, i) =>
         texts[i]!.size > 1 &&
-        [...texts[i]!.values()].some(text => /\d/.test(text) && !/\p{L}/u.test(text))
+        [...texts[i]!].some(
+          ([column, text]) =>
+            /\d/.test(text) && !/\p{L}/u.test(text) && !isBroken(texts[i - 1]?.get(column), text)
+        )
     )
     return figured.length > 1 ? [{ lines, figured, texts }] : []
   })

@@ -119,10 +119,13 @@ function isRowEach(slabs: number[][], { slots, anew }: Lines): boolean {
   return 3 * single.length >= 2 * tall.length
 }
 
-/** A narrow column breaks dates and phone numbers behind a hyphen, and "217 × 85" and "9 August 2026". "4,20-" is an amount. */
-const isBroken = (above: string | undefined, text: string): boolean =>
+/**
+ * A narrow column breaks dates, times and phone numbers behind a hyphen, and "217 × 85" and "9 August 2026". "4,20-" is
+ * an amount.
+ */
+export const isBroken = (above: string | undefined, text: string): boolean =>
   !!above &&
-  ((/(?:^(?:19|20)\d\d-|[-)] ?\d+-| ×)$/.test(above) && /^\d/.test(text)) ||
+  ((/(?:^(?:19|20)\d\d-|[-)] ?\d+-|\d:\d\d ?-|\d ?[–—]| ×)$/.test(above) && /^\d/.test(text)) ||
     (/(?:^|\D)\d\d?\.? \p{L}{3,}\.?$/u.test(above) && /^(?:19|20)\d\d$/.test(text)))
 
 /** The lines with a figure in a column that has hardly anything else. */
