@@ -5,11 +5,11 @@ import { bottomOf, clusters, holdsCentre, rightOf } from '../rects'
 import { barredTable } from './barred-tables'
 import { barsOf, SNAP, tablesAmong } from './bars'
 import type { Jump } from './jumps'
-import { linesOf, textOfWords } from './lines'
+import { lineOf, linesOf, textOfWords } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
-import { isBroken, OVERLAP } from './table-rows'
+import { isBroken, rowsOf } from './table-rows'
 import { taggedTables } from './tagged-tables'
 
 const MOST_ROWS = 400
@@ -203,14 +203,19 @@ function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): numb
     xs.some((_, c) => c > 0 && texts.filter(line => line.has(c)).length === 1)
   )
   if (slabs.length > 1 && 3 * areCells.length > 2 * slabs.length) return ruled
-  const added = slabs.flatMap(({ lines, figured }) =>
-    lines.slice(1).flatMap((line, i) => {
-      const gap = line.y - bottomOf(lines[i])
-      // What reaches into the line above stands beside it: a name of two lines, or a broken date.
-      const isApart = gap > -OVERLAP * line.size
-      const isRow = isApart && figured.indexOf(line) > 0
-      return isRow || gap > 0.6 * line.size ? line.y - gap / 2 : []
+  const columns = xs.slice(1).map((right, c) => ({ x: xs[c]!, w: right - xs[c]! }))
+  const added = slabs.flatMap(({ lines }) => {
+    const rows = rowsOf(
+      lines.map(line => lineOf(line.phrases, xs)),
+      columns
+    )
+    return rows.slice(1).map((row, r) => {
+      const [above, below] = [
+        Math.max(...rows[r]!.map(bottomOf)),
+        Math.min(...row.map(({ y }) => y))
+      ]
+      return (above + below) / 2
     })
-  )
+  })
   return [...ruled, ...added].sort((a, b) => a - b)
 }
