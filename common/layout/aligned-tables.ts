@@ -84,7 +84,7 @@ const FARTHEST_FIGURES = 3.5
 /** A line with the cells of those that reach into it: the figures beside a name of two lines. */
 function levelWith(lines: TextLine[], at: number): TextLine {
   const line = lines[at]!
-  const end = lines.findIndex((one, i) => i > at && one.y > bottomOf(line) - OVERLAP * line.size)
+  const end = lines.findIndex((one, i) => i > at && one.y > bottomOf(line))
   const level = lines.slice(at, end < 0 ? undefined : end)
   return level.length > 1 ? { ...line, cells: level.flatMap(({ cells }) => cells) } : line
 }
@@ -96,6 +96,27 @@ function isNextRow(rows: TextLine[], line: TextLine): boolean {
   const columns = findColumns(rows)
   const under = line.cells.map(cell => columns.filter(one => overlap(one, cell) > 0).length)
   return under.every(count => count < 2) && under.filter(Boolean).length > 1
+}
+
+/** So many lines of one cell may stand above the middle of its row. */
+const MOST_ABOVE = 8
+
+/** Whether another row follows, and what stands before it lies in one column each: cells that have their row to themselves, or begin above it. */
+function leadsToRow(lines: TextLine[], at: number, rows: TextLine[]): boolean {
+  const next = lines.findIndex((line, i) => i >= at && hasCells(line))
+  if (next <= at || next > at + MOST_ABOVE || rows.length < 2) return false
+  const columns = findColumns(rows)
+  const under = (cell: Stretch) => columns.filter(one => overlap(one, cell) > 0)
+  const isNear = (line: TextLine, i: number) =>
+    line.y - bottomOf(lines[at + i - 1]!) < FARTHEST_FIGURES * line.size &&
+    Math.abs(line.size - rows[0]!.size) < 1
+  const row = lines[next]!
+  return (
+    lines.slice(at, next + 1).every(isNear) &&
+    lines.slice(at, next).every(line => under(line).length === 1) &&
+    row.cells.every(cell => under(cell).length === 1) &&
+    overlap(columns[0]!, row.cells[0]!) > 0
+  )
 }
 
 /** Whether each cell has one above it: a mark and its comment are no entry of a list then. */
@@ -127,7 +148,9 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
     const row = rows.at(-1)!
     if (isInOne(line, rows) || isAcross(line, row) || line.size > LARGER * row.size) break
     const level = levelWith(lines, to)
-    const isNext = (level !== line || !isClose(lines[to - 1]!, line)) && isNextRow(rows, level)
+    const isNext =
+      ((level !== line || !isClose(lines[to - 1]!, line)) && isNextRow(rows, level)) ||
+      leadsToRow(lines, to, rows)
     if (!isClose(lines[to - 1]!, line) && !isNext) break
     const like = isRow(line) || (jump && fits(line, row)) ? line : likeRow(line, rows)
     rest = like || isNext ? 0 : rest + 1

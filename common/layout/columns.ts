@@ -259,6 +259,13 @@ const isTick = ({ text }: TextLine) => /^[☐☒◯◉]$/.test(text)
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35
 
+/** So many cells of one column have some of the other beside them. */
+const MOST_ROWS = 0.8
+/** By how much rows are further apart than the lines of a cell. */
+const APART = 1.15
+/** In ems: cells that are centred in their rows have their middles at one height. */
+const SAME_MIDDLE = 0.1
+
 const LEAST_NEW = 2
 const LEAST_ENTRIES = 4
 
@@ -292,7 +299,27 @@ const asCells = (lines: TextLine[]): TextLine[] =>
   })
 
 const areInRows = (few: TextLine[], many: TextLine[]) =>
-  few.filter(line => besideOf(line, many) >= 0).length >= 0.8 * few.length
+  few.filter(line => besideOf(line, many) >= 0).length >= MOST_ROWS * few.length ||
+  areCentred(few, many)
+
+/** The heights of the middles of lines that are closer to each other than rows, as those of a cell are. */
+function middlesOf(lines: TextLine[]): number[] {
+  const steps = lines.slice(1).map((line, i) => line.base - lines[i]!.base)
+  const ends = [...steps.keys()].filter(i => steps[i]! > APART * Math.min(...steps))
+  return [...ends, steps.length].map((end, k) => {
+    const first = lines[k ? ends[k - 1]! + 1 : 0]!
+    return (first.base + lines[end]!.base) / 2
+  })
+}
+
+/** Whether cells of some lines stand beside the middles of others. */
+function areCentred(few: TextLine[], many: TextLine[]): boolean {
+  const [own, others] = [middlesOf(few), middlesOf(many)]
+  const { size } = few[0]!
+  const isBeside = (middle: number) =>
+    others.some(other => Math.abs(other - middle) < SAME_MIDDLE * size)
+  return own.length >= LEAST_ENTRIES && own.filter(isBeside).length >= MOST_ROWS * own.length
+}
 
 /** Whether two price lists stand beside each other, each with rows of its own. */
 function areLists(columns: Column[]): boolean {

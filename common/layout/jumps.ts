@@ -14,11 +14,18 @@ const NEARLY_ALL = 0.95
 
 /**
  * In ems, how far the pen jumps at least, and how far beside a figure where a space is written before the next cell.
- * None where the file has no spaces, so that any gap may be one. `columns`: where it jumps to again and again, which
- * may be closer by than the next word, as a name is behind a number that fills its cell.
+ * None where the file has no spaces, so that any gap may be one. `starts` and `ends`: where cells begin below each other,
+ * and where figures end. Those may be closer by than the next word, as a name is behind a number that fills its cell.
  */
 export type Jump =
-  { least: number; typed: number; columns: ReadonlySet<number>; isOnScan: boolean } | undefined
+  | {
+      least: number
+      typed: number
+      starts: ReadonlySet<number>
+      ends: ReadonlySet<number>
+      isOnScan: boolean
+    }
+  | undefined
 
 /** The share of a page's spaces that are equal where none is stretched, and by how much they may differ. */
 const [MOST_ARE, EQUAL] = [0.4, 0.12]
@@ -36,8 +43,12 @@ const gapBefore = (words: Word[], i: number) => {
 
 /** So many lines have a cell at one place. */
 const LEAST_LINES = 3
-/** In points: cells below each other begin at the same place. */
-const placeOf = ({ x }: Word) => Math.round(x)
+
+/** In points, the places that so many lines have in common. */
+function sharedPlaces(places: number[]): Set<number> {
+  const found = groupBy(places, place => Math.round(place))
+  return new Set([...found.keys()].filter(place => found.get(place)!.length >= LEAST_LINES))
+}
 
 /** What tells cells from words on a page. */
 export function narrowestJump(phrases: Phrase[]): Jump {
@@ -65,11 +76,11 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
   // A program that draws a line in two goes may lose the space between them.
   const jumps = bare.filter(({ gap }) => Math.abs(gap - usual) > LOST * usual)
-  const places = groupBy(jumps, ({ word }) => placeOf(word))
-  const columns = [...places.keys()].filter(place => places.get(place)!.length >= LEAST_LINES)
+  const figures = phrases.filter(({ words }) => isFigure(words.at(-1)!))
   return {
     isOnScan: false,
-    columns: new Set(columns),
+    starts: sharedPlaces([...jumps.map(({ word }) => word.x), ...phrases.map(({ x }) => x)]),
+    ends: sharedPlaces(figures.map(rightOf)),
     least: Math.max(TOUCH, WIDER * (spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? 0)),
     typed: even > MOST_ARE * spaces.length ? NO_SPACE * usual : Number.POSITIVE_INFINITY
   }
@@ -83,25 +94,37 @@ function scannedJump(gaps: number[]): Jump {
   )
   const isJustified = high! - low! > BEARINGS
   const least = isJustified ? WIDER * most! : middle! + BEARINGS
-  return { least, typed: Number.POSITIVE_INFINITY, columns: new Set(), isOnScan: true }
+  return {
+    least,
+    typed: Number.POSITIVE_INFINITY,
+    starts: new Set(),
+    ends: new Set(),
+    isOnScan: true
+  }
 }
 
 const UNIT = /^(\p{Sc}|%|\p{L}{1,3})$/u
 
-const isFigure = ({ text }: Word) => /^\W*\d[\d.,]*\W*$/.test(text)
+const isFigure = ({ text }: Word) => /^\W*\d[\d.,:’']*\W*$/.test(text)
 
 /** In ems: the ink of a full stop or a comma has more room round it than letters have, and so has that of a 1. */
 const roomBetween = (last: Word, { text }: Word) =>
   /[.,:;]$/.test(last.text) ? BEARINGS : isFigure(last) && UNIT.test(text) ? BEARINGS / 2 : 0
 
-function isJump(words: Word[], i: number, { least, typed, columns }: NonNullable<Jump>): boolean {
+function isJump(
+  words: Word[],
+  i: number,
+  { least, typed, starts, ends }: NonNullable<Jump>
+): boolean {
   const [last, word] = [words[i - 1]!, words[i]!]
   const gap = gapBefore(words, i)
   // Some writers put two spaces behind a sentence.
   if (word.typed)
     return gap > typed && !/[.:;!?]$/.test(last.text) && (isFigure(word) || isFigure(last))
   const room = word.look.invisible ? roomBetween(last, word) : 0
-  return word.spaced && gap > (columns.has(placeOf(word)) ? TOUCH : least + room)
+  const endsCell = (one: Word) => isFigure(one) && ends.has(Math.round(rightOf(one)))
+  const isEdge = starts.has(Math.round(word.x)) || endsCell(word) || endsCell(last)
+  return word.spaced && gap > (isEdge ? TOUCH : least + room)
 }
 
 /** The phrase in parts between which the pen jumps. */

@@ -70,6 +70,8 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const told = steps.filter(({ at, to }) => at !== undefined && !anchors.has(to - 1))
   const areBelow = 2 * told.filter(({ at, to }) => at === to).length > told.length
   const all = { ...own, areBelow, isEven: !told.length }
+  const apart = rowsApart(all, i => isBelowRule(i))
+  if (apart) return apart.map(row => row.map(i => lines[i]!))
   const isWhole = isRowEach(slabs, all)
   const rows = slabs.flatMap((slab, s) => {
     if (isWhole && isStaggered(slab, all)) return slab.map(i => [i])
@@ -77,6 +79,38 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
     return s ? [slab] : withNames(slab, all)
   })
   return rows.map(row => row.map(i => lines[i]!))
+}
+
+/** In ems: by how much rows have more room between them than the lines of their cells, where that tells them for sure. */
+const CLEARLY = 0.1
+
+/**
+ * The rows, if all of them clearly have more room between them than the lines of their cells. Each has one line with a
+ * figure then, or a name where there are no figures. Null if the room tells nothing.
+ */
+function rowsApart(
+  { slots, rooms, anchors, anew }: Lines,
+  isBelowRule: (i: number) => boolean
+): number[][] | null {
+  const isRow = (row: number[]) => {
+    const seen = new Set<number>()
+    const isEntry = (i: number) => {
+      const begun = [...anew[i]!].filter(c => seen.has(c))
+      for (const c of slots[i]!.keys()) seen.add(c)
+      return begun.length > 1
+    }
+    if (row.some(isEntry)) return false
+    return anchors.size ? !row[0] || row.filter(i => anchors.has(i)).length === 1 : seen.has(0)
+  }
+  const sorted = rooms.slice(1).sort((a, b) => b - a)
+  const least = sorted.filter(
+    (room, i) => room - Math.max(sorted[i + 1] ?? room, -OVERLAP) > CLEARLY
+  )
+  for (const room of least) {
+    const rows = partedAt([...slots.keys()], i => i > 0 && (rooms[i]! >= room || isBelowRule(i)))
+    if (rows.every(isRow)) return rows
+  }
+  return null
 }
 
 function partedAt(lines: number[], isFirst: (i: number) => boolean): number[][] {
