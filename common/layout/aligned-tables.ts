@@ -104,8 +104,9 @@ const MOST_ABOVE = 8
 /** Whether another row follows, and what stands before it lies in one column each: cells that have their row to themselves, or begin above it. */
 function leadsToRow(lines: TextLine[], at: number, rows: TextLine[]): boolean {
   const next = lines.findIndex((line, i) => i >= at && hasCells(line))
-  if (next <= at || next > at + MOST_ABOVE || rows.length < 2) return false
+  if (next <= at || next > at + MOST_ABOVE) return false
   const columns = findColumns(rows)
+  if (rows.length < 2 && columns.length < 3) return false
   const under = (cell: Stretch) => columns.filter(one => overlap(one, cell) > 0)
   const isNear = (line: TextLine, i: number) =>
     line.y - bottomOf(lines[at + i - 1]!) < FARTHEST_FIGURES * line.size &&

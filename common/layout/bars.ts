@@ -7,6 +7,7 @@ import { isOneNumber, linesOf, textOfWords } from './lines'
 import type { TextLine } from './model'
 import type { Fill, PageSource, Phrase } from './source-types'
 import type { Stretch } from './table-columns'
+import { TIGHT } from './table-rows'
 
 export const LEAST_BARS = 3
 /** Rules this close are one. */
@@ -166,7 +167,7 @@ export function tablesAmong(drawn: Rect[], near: Phrase[]): TableBars[] {
   const isRunning = (line: TextLine, gap: number) =>
     hasSentence(line.text) &&
     /[.!?]$/.test(line.text) &&
-    ((line.x < second && rightOf(line) > second) || gap > 1.3 * room)
+    ((line.x < second && rightOf(line) > second) || gap > Math.max(1.3 * room, TIGHT * line.size))
   const isRowEach = inner.filter(({ lines }) => !pitchesOf(lines).length).length * 2 > inner.length
   for (const slab of slabs) {
     // A total may stand between the last rule and the text.

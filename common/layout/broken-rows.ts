@@ -1,18 +1,30 @@
 // Rows of tables that the end of a page divides: a spreadsheet has each of them once, where it begins.
 import { groupBy } from '../group-by'
 import { bottomOf } from '../rects'
-import { isBrokenIn, isDivided, textOfWords } from './lines'
+import { isMidSentence } from '../text-lines'
+import { isBrokenIn, isDivided, linesOf, textOfWords } from './lines'
+import type { TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
 
 const tagOf = ({ words }: Phrase) => words[0]?.tag
 
-/** The pages, of which the rest of a row stands on the one above. Only tags tell it from a row of its own. */
+/** The pages, of which the rest of a row stands on the one above. Its tags tell it from a row of its own, or its text. */
 export function withWholeRows(sources: PageSource[]): PageSource[] {
   const pages = [...sources]
   for (let i = 1; i < pages.length; i++) {
     const [above, below] = [pages[i - 1]!, pages[i]!]
     const inTables = above.phrases.filter(phrase => tagOf(phrase)?.row !== undefined)
-    if (!inTables.length) continue
+    if (!inTables.length) {
+      const open = openCell(above, below)
+      if (!open) continue
+      const phrases = above.phrases.with(
+        above.phrases.indexOf(open.last),
+        open.rest.reduce(joined, open.last)
+      )
+      pages[i - 1] = { ...above, phrases }
+      pages[i] = { ...below, phrases: below.phrases.filter(one => !open.rest.includes(one)) }
+      continue
+    }
     const lowest = inTables.reduce((a, b) => (bottomOf(b) > bottomOf(a) ? b : a))
     const { row, isHead } = tagOf(lowest)!
     // The columns' names stand on each page anew.
@@ -28,6 +40,54 @@ export function withWholeRows(sources: PageSource[]): PageSource[] {
     pages[i] = { ...below, phrases: below.phrases.filter(phrase => !rest.includes(phrase)) }
   }
   return pages
+}
+
+/** In ems: the lines of a cell are no further apart. */
+const FARTHEST = 2
+/** By how much rows are further apart than the lines of a cell. */
+const APART = 1.1
+/** In points: headers and footers stand at one height on all pages. */
+const SAME_HEIGHT = 3
+
+const beginsAt = (x: number) => (one: { x: number }) => Math.abs(one.x - x) < 1
+
+/** The lines between headers, or the columns' names, and footers: those stand on the other page as well. */
+function ownLines(lines: TextLine[], others: TextLine[]): TextLine[] {
+  const isOwn = (line: TextLine) =>
+    !others.some(other => {
+      if (!beginsAt(line.x)(other)) return false
+      if (Math.abs(line.y - other.y) > SAME_HEIGHT)
+        return line.phrases.length > 1 && line.text === other.text
+      return line.text.replace(/\d+/g, '') === other.text.replace(/\d+/g, '')
+    })
+  const from = lines.findIndex(isOwn)
+  return from < 0 ? [] : lines.slice(from, lines.findLastIndex(isOwn) + 1)
+}
+
+/** The last line of a cell that has others beside it, and the lines that go on with its text on the next page. */
+function openCell(above: PageSource, below: PageSource): { last: Phrase; rest: Phrase[] } | null {
+  const [upper, lower] = [above, below].map(({ phrases }) =>
+    linesOf(phrases.filter(({ angle }) => !angle))
+  ) as [TextLine[], TextLine[]]
+  const own = ownLines(upper, lower)
+  const [first, ...others] = ownLines(lower, upper)
+  const last = first && own.at(-1)?.phrases.find(beginsAt(first.x))
+  if (!last || first.phrases.length > 1) return null
+  const isInCell = (line: TextLine) => line.phrases.some(beginsAt(last.x))
+  const cell = own.slice(own.findLastIndex(line => !isInCell(line)) + 1)
+  if (!cell.some(line => line.x < last.x - last.size)) return null
+  const stepTo = (i: number) => others[i]!.base - (others[i - 1] ?? first).base
+  const end = others.findIndex(
+    (line, i) => stepTo(i) > FARTHEST * line.size || line.phrases.length > 1 || !isInCell(line)
+  )
+  const rest = [first, ...others.slice(0, end < 0 ? undefined : end)]
+  const [text, next] = [last, first.phrases[0]!].map(({ words }) => textOfWords(words))
+  // Else the next row tells: it begins further below, with its name.
+  const pitch = cell.length > 1 ? last.base - cell.at(-2)!.base : Number.POSITIVE_INFINITY
+  const isBeforeRow = end >= 0 && others[end]!.x < last.x && stepTo(end) > APART * pitch
+  return isMidSentence(text!, next!) || isBeforeRow
+    ? { last, rest: rest.flatMap(({ phrases }) => phrases) }
+    : null
 }
 
 /** The phrase with the words of the next one, as if the line went on. */
