@@ -1,6 +1,7 @@
 // Which lines of a table are one row. A cell may have several lines, and what stands beside it may be level with
 // its first line, its middle or its last one.
 import { groupBy } from '../group-by'
+import { median } from '../median'
 import { bottomOf, rightOf } from '../rects'
 import { endsJoining, endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
 import type { TextCell, TextLine } from './model'
@@ -100,7 +101,13 @@ function rowsApart(
       return begun.length > 1
     }
     if (row.some(isEntry)) return false
-    return anchors.size ? !row[0] || row.filter(i => anchors.has(i)).length === 1 : seen.has(0)
+    if (!anchors.size) return seen.has(0)
+    const count = row.filter(i => anchors.has(i)).length
+    // The columns' names have none, nor has a heading over some rows or a text below them.
+    const isNames = !row[0] && !anchors.has(0) && slots[0]!.size > 1
+    const isHeading =
+      row.length === 1 && seen.size === 1 && (seen.has(0) || row[0] === slots.length - 1)
+    return isNames || isHeading ? !count : count === 1
   }
   const sorted = rooms.slice(1).sort((a, b) => b - a)
   const least = sorted.filter(
@@ -178,7 +185,9 @@ function anchorsOf(slots: Slots[], columns: number): Set<number> {
   return anchors
 }
 
+/** In ems, between the texts of a column from baseline to baseline: a smaller line stands as far below the others of its cell. */
 function roomsAbove(lines: TextLine[], columns: Stretch[]): number[] {
+  const size = median(lines.map(line => line.size))!
   // Rows don't reach into each other.
   let bottom = Number.NEGATIVE_INFINITY
   const rooms = lines.map(line => {
@@ -187,12 +196,16 @@ function roomsAbove(lines: TextLine[], columns: Stretch[]): number[] {
     return room < -OVERLAP ? room : Number.POSITIVE_INFINITY
   })
   for (const column of columns) {
-    let above = -1
+    let above: number | undefined
+    let next = 0
     for (const [i, line] of lines.entries()) {
-      if (!line.cells.some(cell => overlap(column, cell) > 0)) continue
-      const room = above < 0 ? 0 : (line.y - bottomOf(lines[above]!)) / line.size
-      if (above >= 0) for (let k = above + 1; k <= i; k++) rooms[k] = Math.min(rooms[k]!, room)
-      above = i
+      const cell = line.cells.find(cell => overlap(column, cell) > 0)
+      if (!cell) continue
+      const { base } = cell.words[0]!
+      const room = above === undefined ? 0 : (base - above) / size - 1
+      if (above !== undefined) for (let k = next; k <= i; k++) rooms[k] = Math.min(rooms[k]!, room)
+      above = base
+      next = i + 1
     }
   }
   return rooms
