@@ -86,7 +86,10 @@ function levelWith(lines: TextLine[], at: number): TextLine {
   const line = lines[at]!
   const end = lines.findIndex((one, i) => i > at && one.y > bottomOf(line))
   const level = lines.slice(at, end < 0 ? undefined : end)
-  return level.length > 1 ? { ...line, cells: level.flatMap(({ cells }) => cells) } : line
+  const cells: TextCell[] = []
+  for (const cell of level.flatMap(one => one.cells))
+    if (!cells.some(other => overlap(other, cell) > 0)) cells.push(cell)
+  return level.length > 1 ? { ...line, cells } : line
 }
 
 /** Whether figures stand below those of the rows, if not close to them. */
@@ -112,6 +115,8 @@ function leadsToRow(lines: TextLine[], at: number, rows: TextLine[]): boolean {
     line.y - bottomOf(lines[at + i - 1]!) < FARTHEST_FIGURES * line.size &&
     Math.abs(line.size - rows[0]!.size) < 1
   const row = lines[next]!
+  // Numbers alone may be those of the lines.
+  if (row.cells.length < 3 && !/\p{L}{2}/u.test(row.cells[0]!.text)) return false
   return (
     lines.slice(at, next + 1).every(isNear) &&
     lines.slice(at, next).every(line => under(line).length === 1) &&

@@ -34,6 +34,9 @@ type Slots = Map<number, TextCell[]>
 
 const textOf = (cells: TextCell[]) => cells.map(({ text }) => text).join(' ')
 
+/** Whether a text begins like the rest of another. */
+const isLower = (cells: TextCell[]) => /^[\p{Ll}(]/u.test(textOf(cells))
+
 /** Lines that lie below each other, and how much room is above each of them. */
 interface Lines {
   lines: TextLine[]
@@ -66,7 +69,11 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const isBelowRule = (i: number) =>
     levels.some(y => y > middle(lines[i - 1]!) && y < middle(lines[i]!))
   const slabs = partedAt([...lines.keys()], i => i > 0 && isBelowRule(i))
-  const steps = stepsOf(slabs, own).filter(({ room }) => room > -OVERLAP)
+  const between = stepsOf(slabs, own)
+  // Where each row has a rule below it, those tell how much room rows have.
+  const steps = (between.length ? between : stepsOf([[...lines.keys()]], own)).filter(
+    ({ room }) => room > -OVERLAP
+  )
   const least = roomOfRows(steps)
   const told = steps.filter(({ at, to }) => at !== undefined && !anchors.has(to - 1))
   const areBelow = 2 * told.filter(({ at, to }) => at === to).length > told.length
@@ -82,9 +89,6 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   return rows.map(row => row.map(i => lines[i]!))
 }
 
-/** In ems: by how much rows have more room between them than the lines of their cells, where that tells them for sure. */
-const CLEARLY = 0.1
-
 /**
  * The rows, if all of them clearly have more room between them than the lines of their cells. Each has one line with a
  * figure then, or a name where there are no figures. Null if the room tells nothing.
@@ -96,12 +100,21 @@ function rowsApart(
   const isRow = (row: number[]) => {
     const seen = new Set<number>()
     const isEntry = (i: number) => {
-      const begun = [...anew[i]!].filter(c => seen.has(c))
-      for (const c of slots[i]!.keys()) seen.add(c)
-      return begun.length > 1
+      const own = [...slots[i]!]
+      const begun = own.filter(([c]) => seen.has(c) && anew[i]!.has(c))
+      const isFull = own.length > 2 && own.every(([c, cells]) => seen.has(c) && !isLower(cells))
+      for (const [c] of own) seen.add(c)
+      return begun.length > 1 || (isFull && row[0]! > 0)
     }
     if (row.some(isEntry)) return false
-    if (!anchors.size) return seen.has(0)
+    // Texts alone tell less: beside one name, only one cell may have more lines.
+    if (!anchors.size) {
+      const others = row.filter(i => !isLower(slots[i]!.get(0) ?? []))
+      return (
+        others.filter(i => slots[i]!.has(0)).length === 1 &&
+        others.filter(i => slots[i]!.size > 1).length < 2
+      )
+    }
     const count = row.filter(i => anchors.has(i)).length
     // The columns' names have none, nor has a heading over some rows or a text below them.
     const isNames = !row[0] && !anchors.has(0) && slots[0]!.size > 1
@@ -111,7 +124,7 @@ function rowsApart(
   }
   const sorted = rooms.slice(1).sort((a, b) => b - a)
   const least = sorted.filter(
-    (room, i) => room - Math.max(sorted[i + 1] ?? room, -OVERLAP) > CLEARLY
+    (room, i) => room - Math.max(sorted[i + 1] ?? room, -OVERLAP) > CLOSER
   )
   for (const room of least) {
     const rows = partedAt([...slots.keys()], i => i > 0 && (rooms[i]! >= room || isBelowRule(i)))
@@ -196,16 +209,18 @@ function roomsAbove(lines: TextLine[], columns: Stretch[]): number[] {
     return room < -OVERLAP ? room : Number.POSITIVE_INFINITY
   })
   for (const column of columns) {
-    let above: number | undefined
-    let next = 0
+    let above: { at: number; base: number } | undefined
     for (const [i, line] of lines.entries()) {
       const cell = line.cells.find(cell => overlap(column, cell) > 0)
       if (!cell) continue
-      const { base } = cell.words[0]!
-      const room = above === undefined ? 0 : (base - above) / size - 1
-      if (above !== undefined) for (let k = next; k <= i; k++) rooms[k] = Math.min(rooms[k]!, room)
-      above = base
-      next = i + 1
+      const { base } = cell.words.reduce((a, b) => (b.w > a.w ? b : a))
+      if (above) {
+        // A small line reaches into the one above it only where their boxes do.
+        const free = (line.y - bottomOf(lines[above.at]!)) / line.size
+        const room = Math.max((base - above.base) / size - 1, Math.min(free, -OVERLAP))
+        for (let k = above.at + 1; k <= i; k++) rooms[k] = Math.min(rooms[k]!, room)
+      }
+      above = { at: i, base }
     }
   }
   return rooms
