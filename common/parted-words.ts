@@ -6,6 +6,8 @@ const SHORTEST_IN_CELL = 6
 /** Shorter ones aren't told from single letters. */
 const SHORTEST_SET_WIDE = 4
 const FEWEST_LETTERS = 2
+/** Of a word in three lines: its letters, and those of its first and last part. */
+const [SHORTEST_IN_THREE, LEAST_OF_THREE] = [16, 5]
 
 /** Tells whether a text may have them so. */
 export function partedWords(typed: string): (text: string) => boolean {
@@ -36,6 +38,19 @@ export function partedWords(typed: string): (text: string) => boolean {
         ` ${word.slice(i + 2)}`
       ])
     )
+  /** Longer ones may take three lines. */
+  const longest = words.filter(word => word.length >= SHORTEST_IN_THREE)
+  const isInThree = (plain: string) =>
+    longest.some(word => {
+      const sizes = Array.from(
+        { length: word.length - 2 * LEAST_OF_THREE },
+        (_, i) => i + LEAST_OF_THREE
+      )
+      return (
+        sizes.some(size => plain.includes(`${word.slice(0, size)} `)) &&
+        sizes.some(size => plain.includes(` ${word.slice(-size)}`))
+      )
+    })
   /** Between the words of a phrase may stand a line's number, or another column. */
   const isSpread = (plain: string) => {
     const count = (part: string) => plain.split(part).length
@@ -46,6 +61,9 @@ export function partedWords(typed: string): (text: string) => boolean {
     if (!halves.length && words.length < 2) return false
     const plain = ` ${text.toLowerCase().replaceAll('\ufffe', '- ').replace(/\s+/g, ' ')} `
     if (isSpread(plain)) return true
-    return halves.some(([start, end]) => plain.includes(end!) && plain.includes(start!))
+    return (
+      halves.some(([start, end]) => plain.includes(end!) && plain.includes(start!)) ||
+      isInThree(plain)
+    )
   }
 }

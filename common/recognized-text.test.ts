@@ -8,6 +8,7 @@ const WORDS: [typed: string, read: string, isIt: boolean][] = [
   ['karim.lindqvist@lindqvist.example', 'karim.lindgvist@lindgqvist.example', true],
   ['ada@long-company-name.example', 'ada@Ilong-company name.example', true],
   ['elif.brandt@post.example', 'elif brandt®post. example', true],
+  ['ada@long-company-name.example', 'ada@long-company-\n: name.example', true],
   ['Thistlewood', 'Thistiewood4', true],
   ['Großmann', 'GroBmann', true],
   ['anna.schmidt@post.example', 'anna.schmitt@post.example', false],
@@ -33,7 +34,9 @@ const ADDRESSES: [read: string, found: string][] = [
   ['to ann.lee@post. example.com or', 'ann.lee@post. example.com'],
   ['to ann@post.example www.post.example', 'ann@post.example'],
   ['Call O161 496 0l82 now', 'O161 496 0l82'],
-  ['for S67,711.32 a year', 'S67,711.32']
+  ['to ann.lee@long\nname.example, then', 'ann.lee@long\nname.example'],
+  ['for S67,711.32 a year', 'S67,711.32'],
+  ['for E7,711.32 a year', 'E7,711.32']
 ]
 
 for (const [read, found] of ADDRESSES)

@@ -36,7 +36,8 @@ export function misreadPattern(words: string, wholeWords: boolean): string | nul
       if (/^(rn|m)$/i.test(part)) return '(?:rn|m)'
       if (part === '@') return '\\s?[®©(]?@?\\s?'
       // The signs in an address get lost. "O'Sullivan" isn't "osullivan".
-      if (/^[\s.,_'’‐-]/.test(part)) return `[\\s.,_'’‐-]{${typed.includes('@') ? 0 : 1},2}`
+      if (/^[\s.,_'’‐-]/.test(part))
+        return typed.includes('@') ? "[\\s.,:;|_'’‐-]{0,4}" : "[\\s.,_'’‐-]{1,2}"
       // What the language's data doesn't know may be read as anything.
       return part.replace(/[\\^$*+?()[\]{}|/]/g, '\\$&').replace(/[^\0-\x7f]/g, '.')
     })
@@ -52,9 +53,11 @@ const SLIPS: [RegExp, string][] = [
   [/(?<=[\p{L}\d])[®©](?=[\w-]+\.\w)/gu, '@'],
   // "ann. lee@post.example", "ann.lee smith@post.example".
   [/(?<=\p{Ll}\.|\.[\p{L}\d]{2,}) (?=[\p{L}\d._-]+@)/gu, '_'],
-  // "ann@post. example.com", "ann@post office.example".
+  // "ann@post. example.com", "ann@post office.example", and a domain that goes on in the next line.
   [/(?<=@[\w-]+[.-]?) (?=(?:[\w-]+ )?[\w-]+\.[a-z]{2})/g, '_'],
+  [/(?<=@[\w-]+)\n(?=[\w-]+\.[a-z]{2})/g, '_'],
   [/(?<![\p{L}\d])S(?=\d+[.,]\d\d)/gu, '$'],
+  [/(?<![\p{L}\d])[eE](?=\d{1,3}(?:[.,]\d{3})*[.,]\d\d(?!\d))/gu, '£'],
   [/(?<=\d)\.(?= \d)/g, ' '],
   [/(?<=\d)[oO]|(?<!\p{L})[oO](?=\d)/gu, '0'],
   [/(?<=\d)[Il|](?![\p{L}])/gu, '1']
@@ -70,6 +73,12 @@ export function asMeant<Text extends { chars: string[] }>(text: Text): Text[] {
   const meant = withoutSlips(withRaisedNotes(read))
   const chars = text.chars.map((char, i) => (meant[i] === read[i] ? char : meant[i]!))
   return meant === read ? [] : [{ ...text, chars }]
+}
+
+/** The same for a reading of the page. */
+export function readingsAsMeant<Reading extends { text: string }>(reading: Reading): Reading[] {
+  const text = withoutSlips(reading.text)
+  return text === reading.text ? [] : [{ ...reading, text }]
 }
 
 /** Recognition may have put a sign too many into a figure, which goes as a whole. */

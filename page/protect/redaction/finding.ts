@@ -2,7 +2,12 @@
 import { hasAddressAtEnd, hasColumns } from '../../../common/cell-lines'
 import { ELLIPSIS } from '../../../common/cut-texts'
 import { mayHavePersonalData } from '../../../common/personal-data'
-import { asMeant, toFigureEnds, withLookAlikes } from '../../../common/recognized-text'
+import {
+  asMeant,
+  readingsAsMeant,
+  toFigureEnds,
+  withLookAlikes
+} from '../../../common/recognized-text'
 import { matchedRanges, matchedTexts, readingsOf } from '../../../common/text-readings'
 import { withPlainForms } from '../../../common/words-pattern'
 import type { Doc } from '../../core/document/doc'
@@ -13,6 +18,7 @@ import { noneUnread, readOrNote, type UnreadPages } from '../../core/document/un
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type BoxMatch, misreadMatches } from './misread'
+import { misreadFigures } from './misread-figures'
 import type { RedactSearch } from './patterns'
 import { isLacking, noteUnclearPage, searchableText } from './searchable'
 
@@ -71,9 +77,13 @@ export async function findForRedaction(
         ? texts.flatMap(text => readingsOf(text, parts))
         : []
       // Figures of different columns are no phone number.
-      const inColumns = search.kinds.length
+      const ownColumns = search.kinds.length
         ? texts.flatMap(text => readingsOf(text, parts, true))
         : []
+      // Some slips only show in a cell that is read by itself.
+      const inColumns = isRecognized
+        ? [...ownColumns, ...ownColumns.flatMap(readingsAsMeant)]
+        : ownColumns
       const lookAlikes = isRecognized && search.misread.length ? readings : []
       const allBoxes = await read(page, () => doc.engine.call('annotTexts', doc.id, page))
       const glyphTexts = await read(page, () => doc.engine.call('glyphTexts', doc.id, page))
@@ -97,11 +107,15 @@ export async function findForRedaction(
           : inKinds),
         ...misread
       ]
-      const ranges = matchedRanges(
+      const matched = matchedRanges(
         [...readings, ...inColumns, ...lookAlikes],
         matches,
         text?.chars ?? []
       )
+      const ranges =
+        text && isRecognized && search.kinds.length
+          ? [...matched, ...misreadFigures(text, matched)].sort((a, b) => a[0] - b[0])
+          : matched
       const inOthers = others.map((_, i) => [
         ...words[readings.length + i]!,
         ...kinds[inColumns.length + i]!
