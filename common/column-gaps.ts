@@ -1,6 +1,6 @@
 // Tells the blanks between two columns from those between two words.
 import { median } from './median'
-import { GENERATED, HAS_BOX } from './text-flags'
+import { GENERATED, HAS_BOX, HYPHEN } from './text-flags'
 
 /** The characters of a page as they are read, with their boxes. */
 export interface BoxedText {
@@ -83,43 +83,79 @@ function isJustified(text: BoxedText, i: number): boolean {
 }
 
 /**
- * Whether a line of few words is stretched to the margins of its paragraph: it begins and ends where the line above it
- * does, which is one of text, and its gaps are equally wide.
+ * Whether a line of few words is stretched to the margins of its paragraph: it begins and ends where the next line does,
+ * above or below, its gaps are equally wide, and words of those lines stand across them. Between columns all is clear.
  */
 export function isStretched(text: BoxedText, i: number): boolean {
   const { boxes } = text
   const line = lineAround(text, i)
-  const above = line.length ? lineAround(text, line[0]! - 1) : []
-  if (line.length < 2 || above.length < 2) return false
-  const height = boxes[4 * line[0]! + 3]!
+  if (line.length < 2) return false
+  const leftOf = (at: number) => boxes[4 * at]!
   const rightOf = (at: number) => boxes[4 * at]! + boxes[4 * at + 2]!
-  const gapsIn = (inked: number[]) =>
-    inked
-      .slice(1)
-      .flatMap((at, n) => (at > inked[n]! + 1 ? [boxes[4 * at]! - rightOf(inked[n]!)] : []))
-  const haveOneMargin = (a: number, b: number) => Math.abs(a - b) < MARGIN * height
-  const gaps = gapsIn(line)
+  const height = boxes[4 * line[0]! + 3]!
+  const areNear = (a: number, b: number) => Math.abs(a - b) < MARGIN * height
+  const beside = [lineAround(text, line[0]! - 1), lineAround(text, nextBoxed(text, line.at(-1)!))]
+  const near = beside.filter(
+    other =>
+      other.length > 1 && other[0] !== line[0] && areNear(leftOf(other[0]!), leftOf(line[0]!))
+  )
+  const gaps = gapsIn(text, line)
+  const widths = gaps.map(([from, to]) => to - from)
+  /** What the gap has in common with those of the other lines. */
+  const clearOf = (gap: Gap): Gap[] =>
+    near.reduce<Gap[]>(
+      (clear, other) => {
+        const end: Gap = [rightOf(other.at(-1)!), Number.POSITIVE_INFINITY]
+        const beside = [...gapsIn(text, other), end]
+        return clear.flatMap(([from, to]) =>
+          beside.map(([left, right]): Gap => [Math.max(from, left), Math.min(to, right)])
+        )
+      },
+      [gap]
+    )
+  const isColumnGap = ([from, to]: Gap) => to - from > CLEAR * height
   return (
-    gaps.length > 1 &&
-    Math.max(...gaps) - Math.min(...gaps) < SAME_GAP * height &&
-    haveOneMargin(boxes[4 * line[0]!]!, boxes[4 * above[0]!]!) &&
-    haveOneMargin(rightOf(line.at(-1)!), rightOf(above.at(-1)!)) &&
-    Math.max(...gapsIn(above)) < Math.min(...gaps)
+    gaps.length > 0 &&
+    Math.max(...widths) - Math.min(...widths) < SAME_GAP * height &&
+    near.some(other => areNear(rightOf(other.at(-1)!), rightOf(line.at(-1)!))) &&
+    !gaps.flatMap(clearOf).some(isColumnGap)
   )
 }
 
+type Gap = readonly [from: number, to: number]
+
+/** Between the words of a line. */
+const gapsIn = ({ boxes }: BoxedText, inked: number[]): Gap[] =>
+  inked
+    .slice(1)
+    .flatMap((at, n) =>
+      at > inked[n]! + 1
+        ? [[boxes[4 * inked[n]!]! + boxes[4 * inked[n]! + 2]!, boxes[4 * at]!] as const]
+        : []
+    )
+
 /** In heights of a line: punctuation may stand out so far. */
 const MARGIN = 0.3
+/** In the same measure: more room than two words have between them stays clear between two columns. */
+const CLEAR = 0.4
+
+function nextBoxed(text: BoxedText, i: number): number {
+  let next = i + 1
+  while (next < text.chars.length && !(text.chars[next]!.trim() && isBoxed(text, next))) next++
+  return next < text.chars.length ? next : -1
+}
 
 /** The characters with ink of the line that this one stands in, or ends. */
 function lineAround(text: BoxedText, i: number): number[] {
-  const { chars } = text
+  const { chars, flags } = text
+  /** A hyphen at a line's end reads as a blank, and no line break need follow it. */
+  const endsLine = (at: number) => chars[at] === '\n' || (flags[at]! & HYPHEN) !== 0
   let end = i
   while (end >= 0 && !isBoxed(text, end)) end--
   if (end < 0) return []
   let start = end
-  while (start > 0 && chars[start - 1] !== '\n') start--
-  while (end + 1 < chars.length && chars[end + 1] !== '\n') end++
+  while (start > 0 && !endsLine(start - 1)) start--
+  while (end + 1 < chars.length && !endsLine(end) && chars[end + 1] !== '\n') end++
   return Array.from({ length: Math.max(0, end - start + 1) }, (_, n) => start + n).filter(
     at => chars[at]!.trim() && isBoxed(text, at)
   )

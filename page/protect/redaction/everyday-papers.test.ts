@@ -226,3 +226,33 @@ test('a phone number is found in a justified line that has few words', async () 
   })
   assert.deepEqual(found[0]?.samples, ['(0221 555 0258', '(0221 555 0258'])
 })
+
+test('a phone number is found where the lines around it are stretched as well', async () => {
+  const width = 230
+  const lines = [
+    'The office answers all questions about leases.',
+    'Marek Montgomery',
+    '(030/555 074,',
+    'marek.montgomery@long-company-name.ex',
+    'ample) can be called until the evening, and Ada',
+    'Underwood (+49 89 555 00439,',
+    'ada.underwood@accounts.example) at noon.'
+  ]
+  const placed = lines.flatMap((line, i): Placed[] => {
+    const words = line.split(' ')
+    const widths = words.map(word => font.widthOfTextAtSize(word, 10))
+    const gap = (width - widths.reduce((sum, own) => sum + own, 0)) / (words.length - 1)
+    let x = 50
+    return words.map((word, n) => {
+      const at = x
+      x += widths[n]! + gap
+      return [word, at, 100 + 12 * i]
+    })
+  })
+  const doc = (await openFile(await placedPdf([placed])))!
+  const list = { words: '', pats: ['phone'], custom: '' }
+  const search = searchOf(list, { wholeWords: true, matchCase: false })!
+  const job = { signal: new AbortController().signal, step() {} }
+  const { found } = await findForRedaction(doc, search, job)
+  assert.deepEqual(found[0]?.samples, ['(030/555 074', '(+49 89 555 00439'])
+})
