@@ -7,7 +7,7 @@ import { fineTones, hasWriting } from '../scans/close-look'
 import { checkFigures } from '../scans/figures'
 import { fitLines } from '../scans/line-fit'
 import { pageWords } from '../scans/page-words'
-import { pictureToRead } from '../scans/picture-to-read'
+import { pictureToRead, turnPicture } from '../scans/picture-to-read'
 import { hideRedactionMarks, replaceWithPictures } from '../scans/rasterizing'
 import { pageWriting, putRecognized } from '../scans/recognized-text'
 import { retype } from '../scans/retyping'
@@ -25,6 +25,7 @@ export const engineScanOps = {
     checkFigures,
     figuresToReread,
     pictureToRead,
+    turnPicture,
     unreadInk,
     flateImages,
     imageAsG4,

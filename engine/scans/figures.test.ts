@@ -1,6 +1,7 @@
 // A scanned column of figures, with what recognition makes of them.
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { degrees, PDFDocument } from '@cantoo/pdf-lib'
 import { scannedPdf } from '../../tests/scanned'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
@@ -26,6 +27,9 @@ const FIGURES: [printed: string, read: string | null, kept?: string][] = [
   ['1,482.93', '148293'],
   ['=', '='],
   ['l  i  l  l  i  l', 'lillil', 'lillil'],
+  ['4,711.08', '4,711.08'],
+  ['11', 'il'],
+  ['5,302.96', '5,302.96'],
   ['27', null]
 ]
 docs.open('doc', await scannedPdf([{ text: FIGURES.map(([printed]) => printed) }]))
@@ -59,6 +63,22 @@ test('figures say what the print of their page shows, also where nothing was rea
       ({ x, y, h }) => Math.abs(x - 72) < 1 && Math.abs(y + h - baseOf(FIGURES.length - 1)) < 1
     )
   )
+})
+
+test('a page that lies on its side or upside down shows the same once its picture is turned', async () => {
+  for (const turns of [1, 2, 3]) {
+    const pdf = await PDFDocument.load(await scannedPdf([{ text: FIGURES.map(([text]) => text) }]))
+    pdf.getPage(0).setRotation(degrees(90 * turns))
+    docs.open('turned', await pdf.save())
+    OPS.turnPicture(docs, 'turned', 0, 4 - turns)
+    const { lines, missed } = OPS.checkFigures(docs, 'turned', 0, LINES)
+    const texts = [...lines, missed].map(words => words.map(({ text }) => text).join())
+    assert.deepEqual(
+      texts,
+      FIGURES.map(([printed, , kept = printed]) => kept)
+    )
+    docs.close('turned')
+  }
 })
 
 test('the end of a figure that was read as a word of its own, too, stands there once', () => {

@@ -41,6 +41,8 @@ const AMOUNT = /^[-(]?\d+[.,]\d[\d.,]*\)?$/
 /** Figures that may have been joined, the last one with its unit. */
 const JOINED = /^[^\p{L}]*\d[^\p{L}]*\p{L}{0,3}$/u
 const FEWEST = 3
+/** What has more isn't looked at as a misread figure. */
+const MOST_SIGNS = 8
 /** Words that were read less surely show no character's look, unless no others have it. */
 const SURE = 70
 /** Text that was read less surely may be a figure. */
@@ -72,7 +74,7 @@ const asFigure = (text: string) =>
   plain(text)
     .replace(/[[{]/g, '(')
     .replace(/[\]}]/g, ')')
-    .replace(/^["“”„|!]+|["“”|!]+$/g, '')
+    .replace(/^["“”„|!’]+|["“”|!’]+$/g, '')
 
 /** Ink that stands together. */
 interface Part {
@@ -82,6 +84,8 @@ interface Part {
   guess: string
   conf: number
   reading?: Reading
+  /** Its column has figures next to it. */
+  isAmongFigures?: boolean
 }
 
 /** All places are in page points. */
@@ -156,8 +160,9 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
     // A rare sign may be missing among the page's glyphs.
     return { ...own, text: withDecimals(withInkSigns(own.text, part.signs, digit), decimal) }
   }
+  markAmongFigures(parts, slope)
   for (const part of parts)
-    if (isSet(part) && (FIGURE.test(part.guess) || part.conf < GARBLED))
+    if (isSet(part) && (FIGURE.test(part.guess) || part.conf < GARBLED || part.isAmongFigures))
       part.reading = reading(part)
   const compared = comparison(parts, new Set(face.glyphs.map(({ char }) => char)))
   // A rule that was read as a sign has no ink of its own.
@@ -174,6 +179,31 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
   const others = words.filter(word => !once.includes(word) || isRule(word) || isTwice(word))
   for (const word of others) changed.set(word, [])
   return compared
+}
+
+/** In a column of row numbers, "17" may have been read as "i If". */
+function markAmongFigures(parts: Part[], slope: number): void {
+  const cells = parts
+    .map(part => {
+      const { x, y, w } = united(part.signs)
+      const left = x + slope * y
+      return { part, left, right: left + w, y: y - slope * x, isFigure: FIGURE.test(part.guess) }
+    })
+    .sort((a, b) => a.y - b.y)
+  for (const [i, { part, left, right, isFigure }] of cells.entries()) {
+    if (isFigure || part.signs.length > MOST_SIGNS) continue
+    /** How many of the next two in the column are figures, up to the first other text. */
+    const figures = (step: number) => {
+      let count = 0
+      for (let k = i + step; count < 2 && cells[k]; k += step) {
+        if (cells[k].left >= right || cells[k].right <= left) continue
+        if (!cells[k].isFigure) break
+        count++
+      }
+      return count
+    }
+    part.isAmongFigures = figures(-1) + figures(1) > 1
+  }
 }
 
 /** Whether a word stands where another one ends. */
@@ -241,7 +271,11 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
     if (AMBIGUOUS.test(guess) && !isSure(part, reading))
       return { text: guess, conf: Math.min(conf, DOUBTFUL) }
     if (reading.text === guess) return { text: guess, conf: Math.max(conf, AGREED) }
-    const isFigure = isMostlyDigits(guess) || conf < DOUBTFUL || reading.doubt < LIMITS.alone
+    const isFigure =
+      isMostlyDigits(guess) ||
+      conf < DOUBTFUL ||
+      reading.doubt < LIMITS.alone ||
+      !!part.isAmongFigures
     if (isSure(part, reading) && isFigure) return { text: reading.text, conf: PRINTED }
     // What makes no sense as it was read is still better as its ink says, and offered for review.
     const isBetter =
@@ -261,7 +295,10 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
     if (!word) {
       if (reading.doubt < LIMITS.alone)
         missed.push({ ...box, text: reading.text, conf: PRINTED, angle: 0 })
-    } else if (AMOUNT.test(reading.text) && words.every(it => byWord.get(it)!.length === 1)) {
+    } else if (
+      (AMOUNT.test(reading.text) || part.isAmongFigures) &&
+      words.every(it => byWord.get(it)!.length === 1)
+    ) {
       // Recognition has divided a figure.
       changed.set(word, [{ ...word, ...box, text: reading.text, conf: PRINTED }])
       for (const other of others) changed.set(other, [])

@@ -2,6 +2,7 @@
 // pixels are resampled, and where lines slant too much to be found.
 import { invert, type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
+import { turnRect } from '../../common/rects'
 import { objectsOf } from '../content/loaded-page'
 import { pageMatrix } from '../content/objects/object-edits'
 import { withPage } from '../content/page-edit'
@@ -51,8 +52,15 @@ export interface PagePicture extends LumaPicture {
   area: Rect
 }
 
+interface LastRead extends PagePicture {
+  page: number
+  loaded: LoadedFile
+  /** The picture as it was turned. */
+  turned?: PagePicture
+}
+
 /** The picture of each document that is being read: rendering it takes as long as finding its lines. */
-const lastRead = new WeakMap<OpenDocument, PagePicture & { page: number; loaded: LoadedFile }>()
+const lastRead = new WeakMap<OpenDocument, LastRead>()
 
 const PPI = 300
 const LONGEST_PX = 4000
@@ -60,7 +68,7 @@ const LONGEST_PX = 4000
 /** The page as it was read. Where that was turned, or is gone, it is drawn anew. */
 export function pictureOf(doc: OpenDocument, page: number): PagePicture {
   const last = lastRead.get(doc)
-  if (last?.page === page && last.loaded === doc.loaded) return last
+  if (last?.page === page && last.loaded === doc.loaded) return last.turned ?? last
   const { w, h } = doc.geo(page)
   const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
   const shown = render(doc, page, { scale, forms: false })
@@ -68,6 +76,27 @@ export function pictureOf(doc: OpenDocument, page: number): PagePicture {
   const picture = { luma: lumaOf(shown), w: shown.w, h: shown.h, page, loaded: doc.loaded, area }
   lastRead.set(doc, picture)
   return picture
+}
+
+/**
+ * Turns the picture of a page that lies on its side or upside down, clockwise by quarter turns from how it shows.
+ * From now on all places of its words are those of the turned page.
+ */
+export function turnPicture(doc: OpenDocument, page: number, turns: number): true {
+  pictureOf(doc, page)
+  const last = lastRead.get(doc)!
+  last.turned = undefined
+  if (!turns) return true
+  let { luma, w, h } = last
+  for (let i = 0; i < turns; i++) {
+    const turned = new Uint8Array(w * h)
+    for (let y = 0, at = 0; y < h; y++)
+      for (let x = 0, to = h - 1 - y; x < w; x++, to += h) turned[to] = luma[at++]
+    luma = turned
+    ;[w, h] = [h, w]
+  }
+  last.turned = { luma, w, h, area: turnRect(last.area, doc.geo(page), turns) }
+  return true
 }
 
 /** The same, for the last time. */

@@ -1,7 +1,7 @@
 // Making scanned pages searchable or editable. All pages are read first, and the document changes
 // after that in one go: a run that is cancelled or finds nothing leaves no trace.
 
-import type { Matrix } from '../../../common/matrix'
+import { IDENTITY, invert, type Matrix } from '../../../common/matrix'
 import { overlaps } from '../../../common/rects'
 import type { RecognizedPage } from '../../../engine/scans/recognized-text'
 import type { Doc } from '../../core/document/doc'
@@ -15,6 +15,7 @@ import {
   type OcrLine,
   type OcrResult,
   type OcrWord,
+  quarterTurns,
   turnBox,
   turned,
   withFigures,
@@ -126,9 +127,11 @@ async function readPage(
   const [across, down] = [area.w / picture.w, area.h / picture.h]
   const upright = mapResult(inPixels, [across, 0, 0, down, area.x, area.y])
   const read = turned(upright, tilt, centre)
-  const figures = await checkedFigures(doc, page, read)
-  const whole = await withUnread(doc, page, figures, langs, signal)
-  const checked = withCurrencies(await withSums(doc, page, whole, langs, signal))
+  const checked = await whileUpright(doc, page, read, async level => {
+    const figures = await checkedFigures(doc, page, level)
+    const whole = await withUnread(doc, page, figures, langs, signal)
+    return withCurrencies(await withSums(doc, page, whole, langs, signal))
+  })
   const all = withPlaces(checked, await engine.call('fitLines', id, page, checked.lines))
 
   const { shown, hasHidden } = await engine.call('pageWriting', id, page)
@@ -145,6 +148,25 @@ async function readPage(
     .map((word, i) => (misread[i] ? doubted(word) : word))
     .map(word => (skew ? turnBox(word, -skew, centre) : word))
   return { words, layer: { page, hasHidden, ...layer } }
+}
+
+/** Figures are compared line by line: on a page that lies on its side or upside down, as if it were turned upright. */
+async function whileUpright(
+  doc: Doc,
+  page: number,
+  read: OcrResult,
+  check: (level: OcrResult) => Promise<OcrResult>
+): Promise<OcrResult> {
+  const turns = quarterTurns(read)
+  if (!turns) return check(read)
+  const { w, h } = doc.pages[page]!
+  const matrix = [IDENTITY, [0, 1, -1, 0, h, 0], [-1, 0, 0, -1, w, h], [0, -1, 1, 0, 0, w]][
+    turns
+  ] as Matrix
+  await doc.engine.call('turnPicture', doc.id, page, turns)
+  const checked = await check(mapResult(read, matrix))
+  await doc.engine.call('turnPicture', doc.id, page, 0)
+  return mapResult(checked, invert(matrix))
 }
 
 async function checkedFigures(doc: Doc, page: number, read: OcrResult): Promise<OcrResult> {

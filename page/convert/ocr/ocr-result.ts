@@ -193,6 +193,13 @@ export function mapResult(result: OcrResult, matrix: Matrix): OcrResult {
   return { ...result, words, lines }
 }
 
+/** By how many clockwise quarter turns most of the text would stand upright. */
+export function quarterTurns({ words }: OcrResult): number {
+  const letters = [0, 0, 0, 0]
+  for (const { text, angle } of words) letters[angle / 90]! += text.length
+  return letters.indexOf(Math.max(...letters))
+}
+
 /** The result with the places that its words have in the picture, line by line; null for what is no word. */
 export function withPlaces(result: OcrResult, places: (WordPlace | null)[][]): OcrResult {
   const lines = result.lines.map((line, i) => ({
