@@ -54,7 +54,7 @@ const COLUMN_GAP = 0.6
 /** Between a figure and its unit. */
 const UNIT_GAP = 0.2
 /** What a reading by the page's print must reach. */
-const LIMITS = { doubt: 0.8, alone: 0.6, odd: 2.5, oddest: 6 }
+const LIMITS = { doubt: 0.8, alone: 0.6, clear: 0.4, odd: 2.5, oddest: 6 }
 /** The share of the figures that the print must confirm. */
 const MOST = 0.5
 /** On rough scans all figures have odd ink: more than so many times the usual is too much. */
@@ -75,6 +75,8 @@ const asFigure = (text: string) =>
     .replace(/[[{]/g, '(')
     .replace(/[\]}]/g, ')')
     .replace(/^["“”„|!’]+|["“”|!’]+$/g, '')
+    // Dirt behind a unit.
+    .replace(/(\d\p{L}{1,3})[.,]$/u, '$1')
 
 /** Ink that stands together. */
 interface Part {
@@ -176,7 +178,18 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
       const text = textOf(it)
       return text.length > word.text.length && text.endsWith(word.text) && isEndOf(word, it)
     })
-  const others = words.filter(word => !once.includes(word) || isRule(word) || isTwice(word))
+  // Of 3,257.89, "32571" and "BY" were read: the figure has all the ink.
+  const owners = new Set(parts.flatMap(part => part.words))
+  const printed = parts.flatMap(({ words: [word], signs }) =>
+    word && changed.get(word)?.[0]?.conf === PRINTED ? united(signs) : []
+  )
+  const isWithin = ({ x, y, w, h }: Rect, box: Rect) =>
+    x + w / 2 > box.x && x + w / 2 < box.x + box.w && y + h / 2 > box.y && y + h / 2 < box.y + box.h
+  const isCovered = (word: ReadWord) =>
+    !owners.has(word) && printed.some(figure => isWithin(word, figure))
+  const others = words.filter(
+    word => !once.includes(word) || isRule(word) || isTwice(word) || isCovered(word)
+  )
   for (const word of others) changed.set(word, [])
   return compared
 }
@@ -270,7 +283,11 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
     if (!reading || (guess && !isWhole(part))) return { text: guess, conf }
     if (AMBIGUOUS.test(guess) && !isSure(part, reading))
       return { text: guess, conf: Math.min(conf, DOUBTFUL) }
-    if (reading.text === guess) return { text: guess, conf: Math.max(conf, AGREED) }
+    if (reading.text === guess) {
+      // A digit that the page shows nowhere else is taken for the most similar one.
+      const isStrange = reading.odd > mostOdd && reading.doubt > LIMITS.alone
+      return { text: guess, conf: isStrange ? DOUBTFUL : Math.max(conf, AGREED) }
+    }
     const isFigure =
       isMostlyDigits(guess) ||
       conf < DOUBTFUL ||
@@ -279,7 +296,8 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
     if (isSure(part, reading) && isFigure) return { text: reading.text, conf: PRINTED }
     // What makes no sense as it was read is still better as its ink says, and offered for review.
     const isBetter =
-      (conf < DOUBTFUL || !fits(part, guess)) && fits(part, reading.text)
+      (conf < DOUBTFUL || reading.doubt < LIMITS.clear || !fits(part, guess)) &&
+      fits(part, reading.text)
         ? reading.odd < LIMITS.oddest
         : !FIGURE.test(guess) && reading.odd < mostOdd
     if (isFigure && isBetter && reading.doubt < LIMITS.doubt && GROUPED.test(reading.text))

@@ -59,22 +59,35 @@ interface LastRead extends PagePicture {
   turned?: PagePicture
 }
 
-/** The picture of each document that is being read: rendering it takes as long as finding its lines. */
-const lastRead = new WeakMap<OpenDocument, LastRead>()
+/** The last pictures of each document that is being read: one is checked while the next page is drawn ahead. */
+const lastRead = new WeakMap<OpenDocument, LastRead[]>()
+const MOST_KEPT = 2
+
+const kept = (doc: OpenDocument, page: number) =>
+  lastRead.get(doc)?.find(last => last.page === page && last.loaded === doc.loaded)
+
+function forget(doc: OpenDocument, page: number): LastRead[] {
+  const others = (lastRead.get(doc) ?? []).filter(last => last.page !== page)
+  lastRead.set(doc, others)
+  return others
+}
+
+const keep = (doc: OpenDocument, picture: LastRead) =>
+  lastRead.set(doc, [...forget(doc, picture.page), picture].slice(-MOST_KEPT))
 
 const PPI = 300
 const LONGEST_PX = 4000
 
 /** The page as it was read. Where that was turned, or is gone, it is drawn anew. */
 export function pictureOf(doc: OpenDocument, page: number): PagePicture {
-  const last = lastRead.get(doc)
-  if (last?.page === page && last.loaded === doc.loaded) return last.turned ?? last
+  const last = kept(doc, page)
+  if (last) return last.turned ?? last
   const { w, h } = doc.geo(page)
   const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
   const shown = render(doc, page, { scale, forms: false })
   const area = { x: 0, y: 0, w, h }
   const picture = { luma: lumaOf(shown), w: shown.w, h: shown.h, page, loaded: doc.loaded, area }
-  lastRead.set(doc, picture)
+  keep(doc, picture)
   return picture
 }
 
@@ -84,7 +97,7 @@ export function pictureOf(doc: OpenDocument, page: number): PagePicture {
  */
 export function turnPicture(doc: OpenDocument, page: number, turns: number): true {
   pictureOf(doc, page)
-  const last = lastRead.get(doc)!
+  const last = kept(doc, page)!
   last.turned = undefined
   if (!turns) return true
   let { luma, w, h } = last
@@ -102,7 +115,7 @@ export function turnPicture(doc: OpenDocument, page: number, turns: number): tru
 /** The same, for the last time. */
 export function takePicture(doc: OpenDocument, page: number): PagePicture {
   const picture = pictureOf(doc, page)
-  lastRead.delete(doc)
+  forget(doc, page)
   return picture
 }
 
@@ -146,8 +159,8 @@ export function pictureToRead(doc: OpenDocument, page: number, scale: number): P
   if (gains) brighten(pixels, gains, { x: area.x / w, y: area.y / h, w: area.w / w, h: area.h / h })
   const luma = lumaOf(pixels)
   const dark = eraseBrokenRules(pixels, 72 * scale, luma)
-  if (tilt) lastRead.delete(doc)
-  else lastRead.set(doc, { page, loaded: doc.loaded, luma, w: pixels.w, h: pixels.h, dark, area })
+  if (tilt) forget(doc, page)
+  else keep(doc, { page, loaded: doc.loaded, luma, w: pixels.w, h: pixels.h, dark, area })
   const { angle, sure } = isTypeset(doc, page) ? { angle: 0, sure: false } : skewOfInk(ink, small)
   const skew = sure && Math.abs(angle) > LEVEL_ENOUGH ? angle : 0
   return { w: pixels.w, h: pixels.h, data: netpbm(pixels), area, tilt, skew }

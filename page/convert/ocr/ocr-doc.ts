@@ -58,6 +58,14 @@ export async function ocrDoc(doc: Doc, options: OcrOptions, job: Job): Promise<O
   const layers: RecognizedPage[] = []
   const found = new Map<number, OcrWord[]>()
   let skipped = 0
+  const drawn = new Map<number, ReturnType<typeof drawPage>>()
+  const draw = (page: number) => {
+    const drawing = drawn.get(page) ?? drawPage(doc, page, options)
+    // Whoever needs the page hears of it.
+    drawing.catch(() => {})
+    drawn.set(page, drawing)
+    return drawing
+  }
   for (const [i, page] of pages.entries()) {
     job.step(i, pages.length)
     let most = 0
@@ -66,7 +74,13 @@ export async function ocrDoc(doc: Doc, options: OcrOptions, job: Job): Promise<O
       most = Math.max(most, Math.min(share, 0.99))
       job.step(i + most, pages.length)
     }
-    const read = await untilCancelled(job, readPage(doc, page, options, job.signal, progress))
+    // The next page is drawn while this one is read.
+    const drawNext = () => pages[i + 1] !== undefined && void draw(pages[i + 1]!)
+    const reading = draw(page).then(
+      picture => picture && readPage(doc, page, picture, options, job.signal, progress, drawNext)
+    )
+    const read = await untilCancelled(job, reading)
+    drawn.delete(page)
     if (!read) skipped++
     else if (read.words.length) {
       found.set(page, read.words)
@@ -102,27 +116,35 @@ function untilCancelled<Result>({ signal }: Job, work: Promise<Result>): Promise
 }
 
 /** Null for a page that has its text already. */
-async function readPage(
-  doc: Doc,
-  page: number,
-  options: OcrOptions,
-  signal: AbortSignal,
-  progress: (share: number) => void
-) {
+async function drawPage(doc: Doc, page: number, { langs, skipText, dpi }: OcrOptions) {
   const { engine, id } = doc
-  const { langs, skipText, dpi, editable } = options
   const { chars } = await engine.call('needsOcr', id, page)
   if (skipText && chars > MOST_CHARS_OF_A_SCAN) return null
-  signal.throwIfAborted()
   prepareOcr(langs)
   const { w, h, unit = 1 } = doc.pages[page]!
   const scale = Math.min((dpi / 72) * unit, LONGEST_PX / Math.max(w, h))
   // Without text of the page's own, what it has are stamped marks, and they may cover the scan's.
   const picture = await engine.call('pictureToRead', id, page, scale)
+  return { ...picture, ppi: (scale * 72) / unit }
+}
+
+/** Null if it has nothing new to say. */
+async function readPage(
+  doc: Doc,
+  page: number,
+  picture: NonNullable<Awaited<ReturnType<typeof drawPage>>>,
+  { langs, editable }: OcrOptions,
+  signal: AbortSignal,
+  progress: (share: number) => void,
+  drawNext: () => void
+) {
+  const { engine, id } = doc
+  const { w, h } = doc.pages[page]!
   signal.throwIfAborted()
-  const { data, area, skew: slant, tilt } = picture
-  const how = { anyWayUp: true, slant, ppi: (scale * 72) / unit, progress, signal }
-  const inPixels = await recognize(data, langs, how)
+  const { data, area, skew: slant, tilt, ppi } = picture
+  const reading = recognize(data, langs, { anyWayUp: true, slant, ppi, progress, signal })
+  drawNext()
+  const inPixels = await reading
   const centre = { x: w / 2, y: h / 2 }
   const [across, down] = [area.w / picture.w, area.h / picture.h]
   const upright = mapResult(inPixels, [across, 0, 0, down, area.x, area.y])
