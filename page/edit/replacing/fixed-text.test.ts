@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PDFDocument } from '@cantoo/pdf-lib'
+import { type Placed, placedPdf, stacked } from '../../../tests/laid-out'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import '../../core/app'
@@ -83,5 +84,35 @@ test("a footnote's number stays when its whole word is replaced", async () => {
     'Smith1',
     'Hargreaves1'
   ])
+  doc.dispose()
+})
+
+test('a word that a narrow cell breaks is replaced, along with one that stands in a line', async () => {
+  const rows = [
+    ['Rosa Lindqvist', 'rosa.lindqvist@lindq', 'vist.example'],
+    ['Clara Quesada', 'clara.quesada@quesa', 'da.example'],
+    ['Julia Meyer', 'julia.meyer@accounts', '.example.com']
+  ]
+  const cells = rows.flatMap(([name, ...address], i): Placed[] => [
+    [name!, 50, 100 + 30 * i],
+    ...stacked(address, 200, 100 + 30 * i)
+  ])
+  const doc = new Doc()
+  await doc.open(
+    await placedPdf([[...cells, ['Write to clara.quesada@quesada.example.', 50, 300]]])
+  )
+  doc.invalidate('all')
+  const spec = {
+    find: 'clara.quesada@quesada.example',
+    whole: true,
+    matchCase: false,
+    regex: false
+  }
+  const { count, skipped } = await replaceMatches(doc, spec, 'ada@x.example', [0], search, job)
+  assert.deepEqual([count, skipped], [2, []])
+  const text = (await doc.engine.call('extractText', doc.id, [0]))[0]!
+  assert.match(text, /Quesada ada@x\.example\s.*to ada@x\.example\./s)
+  assert.doesNotMatch(text, /quesa/)
+  assert.match(text, /rosa\.lindqvist@lindq\s+vist\.example/)
   doc.dispose()
 })

@@ -8,6 +8,8 @@ export interface FindSpec {
   whole: boolean
   /** `find` is a regular expression. */
   regex: boolean
+  /** Its words may be broken anywhere, as by the lines of a narrow cell. */
+  parted?: boolean
 }
 
 export interface Found {
@@ -18,7 +20,7 @@ export interface Found {
 }
 
 /** Fails with the engine's words when the user's own expression is invalid. */
-function findRegex({ find, matchCase, whole, regex }: FindSpec): RegExp {
+function findRegex({ find, matchCase, whole, regex, parted }: FindSpec): RegExp {
   const flags = matchCase ? 'g' : 'gi'
   if (regex) {
     // By itself first: what is put around it for whole words would close the bracket of "[a". Where both
@@ -26,7 +28,9 @@ function findRegex({ find, matchCase, whole, regex }: FindSpec): RegExp {
     const own = customExpression(find, flags) ?? new RegExp(find, flags)
     return whole ? new RegExp(asWholeWord(own.source), own.flags) : own
   }
-  return new RegExp(typedPattern(find, { matchCase, wholeWords: whole }), `${flags}u`)
+  const words = parted ? find.replace(/\s/g, '') : find
+  const options = { matchCase, wholeWords: whole && !parted }
+  return new RegExp(typedPattern(words, options), `${flags}u`)
 }
 
 /** Answers why a search can't be made; empty when it can. */
@@ -60,9 +64,15 @@ function asTyped(text: string): { plain: string; from: number[] } | null {
   return { plain, from }
 }
 
+/** The text without its blanks and line ends. */
+function closedUp(text: string): { plain: string; from: number[] } {
+  const from = [...text].flatMap((_, at) => (/[\s\u00ad]/.test(text[at]!) ? [] : [at]))
+  return { plain: from.map(at => text[at]).join(''), from }
+}
+
 /** `replace` may hold $& and $1 when the search is a regular expression. */
 export function matchesIn(text: string, spec: FindSpec, replace = ''): Found[] {
-  const typed = asTyped(text)
+  const typed = spec.parted ? closedUp(text) : asTyped(text)
   const found: Found[] = []
   for (const match of (typed?.plain ?? text).matchAll(findRegex(spec))) {
     if (!match[0]) continue

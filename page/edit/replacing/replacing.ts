@@ -1,8 +1,11 @@
 // Find and replace in the text of the pages. Edited blocks are set as the text editor sets them.
+
 import { asSuperscript, SMALL } from '../../../common/raised-digits'
+import { holdsCentre } from '../../../common/rects'
 import { needsShaping } from '../../../common/scripts'
 import { bareLetters } from '../../../common/words-pattern'
 import type { BlockSource, RichRun } from '../../../engine/editing/editing-types'
+import type { Rect, SearchHit } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import {
   noneUnread,
@@ -140,6 +143,20 @@ const notedText = (runs: RichRun[]) =>
 const NOT_AS_IT_READS =
   'This text cannot be replaced: the page does not store its letters as they are read.'
 
+/** What only the engine finds can't be replaced. */
+const asFixed = (hits: SearchHit[]): SearchedPage => ({
+  texts: hits.map(({ context }, i) => ({
+    id: `read${i}`,
+    text: context,
+    reasonAt: () => NOT_AS_IT_READS
+  })),
+  found: hits.map(({ context }) => [{ start: 0, end: context.length, by: '' }])
+})
+
+/** Whether all parts of a word lie in one block. */
+const isWithin = ({ rects }: SearchHit, block: Rect) =>
+  rects.every(rect => holdsCentre(block, rect))
+
 interface SearchedPage {
   texts: SearchedText[]
   /** By text. */
@@ -166,22 +183,31 @@ async function searchPage(
   const own = await searchIn(
     (await readOrNote(doc, page, unread, () => pageTexts(doc, page, spec))) ?? []
   )
-  if (own.found.some(({ length }) => length)) return own
   const asRead = async (): Promise<SearchedPage> => {
     const { find, matchCase, whole, regex } = spec
     const flags = (matchCase ? 1 : 0) + (whole ? 2 : 0)
     const hits = regex ? [] : await doc.engine.call('search', doc.id, page, find, flags)
+    const left: SearchHit[] = []
+    for (const [i, { text, own: edited }] of own.texts.entries()) {
+      const inBlock = edited ? hits.filter(hit => isWithin(hit, edited.block.box)) : []
+      if (inBlock.length <= own.found[i]!.length) continue
+      const [parted] = await search([text], { ...spec, parted: true }, replace)
+      if (parted!.length === inBlock.length) own.found[i] = parted!
+      else if (!own.found[i]!.length) left.push(...inBlock)
+    }
+    if (own.found.some(({ length }) => length)) {
+      const others = asFixed(left)
+      return {
+        texts: [...own.texts, ...others.texts],
+        found: [...own.found, ...others.found]
+      }
+    }
     if (!regex && !hits.length) return own
     const { chars } = await doc.engine.call('pageText', doc.id, page)
-    const reasonAt = () => NOT_AS_IT_READS
     const text = chars.join('').replace(/\n+/g, '\n')
-    const read = await searchIn([{ id: 'read', text, reasonAt }])
-    if (read.found[0]!.length) return read
+    const read = await searchIn([{ id: 'read', text, reasonAt: () => NOT_AS_IT_READS }])
     // Words that a table's cells have broken are found by the engine alone.
-    return {
-      texts: hits.map(({ context }, i) => ({ id: `read${i}`, text: context, reasonAt })),
-      found: hits.map(({ context }) => [{ start: 0, end: context.length, by: '' }])
-    }
+    return read.found[0]!.length ? read : asFixed(hits)
   }
   return (await readOrNote(doc, page, unread, asRead)) ?? own
 }
