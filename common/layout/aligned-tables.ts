@@ -281,11 +281,14 @@ function isStretched(rows: TextLine[][]): boolean {
   const words = cells.flatMap(({ text }) => text.trim().split(/\s+/))
   const { w } = unionRects(lines)
   const isFull = (line: TextLine) => w - line.w < line.size / 2
-  const readsOn = lines.slice(1).some((line, i) => isMidSentence(lines[i]!.text, line.text))
+  const rests = lines.slice(1).filter((line, i) => isMidSentence(lines[i]!.text, line.text))
+  // On a scan, some spaces of justified text are as wide as gutters.
+  const isScanned = cells.every(({ words }) => words[0]!.look.invisible)
+  const isText = isScanned && rests.length > 0 && rests.length === lines.length - 1
   return (
     lines.slice(0, -1).every(isFull) &&
-    (readsOn || isFull(lines.at(-1)!)) &&
-    words.length < 1.7 * cells.length &&
+    (rests.length > 0 || isFull(lines.at(-1)!)) &&
+    (isText || words.length < 1.7 * cells.length) &&
     !cells.some(({ text }) => /\d/.test(text))
   )
 }

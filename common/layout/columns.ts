@@ -179,8 +179,22 @@ function regionsOf<Box extends Rect>(
     // A number that hangs in a gutter begins the text beside it.
     return gutters.findIndex(([from, to]) => x + w >= from && x <= to) + (rtl ? 0 : 1)
   }
+  const phrases = items.filter(isPhrase)
+  /** Whether a line that is drawn in several goes runs across: one word's space lies within the gutter. */
+  const goesOnBeyond = (item: Rect) =>
+    isPhrase(item) &&
+    gutters.some(([from, to]) => {
+      const right = rightOf(item)
+      const isNext = (next: Phrase) =>
+        next.x > right &&
+        next.x < to - 1 &&
+        rightOf(next) > to &&
+        next.x - right < WIDEST_SPACE * item.size &&
+        Math.abs(next.base - item.base) < ROW_TOLERANCE * item.size
+      return item.x < from && right > from && right < to && phrases.some(isNext)
+    })
   // What stands on a level with something that lies across belongs to that band too.
-  const wide = items.filter(item => columnOf(item) < 0)
+  const wide = items.filter(item => columnOf(item) < 0 || goesOnBeyond(item))
   const liesAcross = ({ y, h }: Rect) =>
     wide.some(o => y + h / 2 >= o.y && y + h / 2 <= bottomOf(o))
   const bands: { across: boolean; bottom: number; items: (Phrase | Box)[] }[] = []
@@ -265,6 +279,8 @@ const MOST_ROWS = 0.8
 const APART = 1.15
 /** In ems: cells that are centred in their rows have their middles at one height. */
 const SAME_MIDDLE = 0.1
+/** In ems: words that stand no further apart are those of one line. */
+const WIDEST_SPACE = 0.6
 
 const LEAST_NEW = 2
 const LEAST_ENTRIES = 4

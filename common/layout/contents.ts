@@ -3,6 +3,7 @@
 import { leaderOf } from '../leaders'
 import { isMarker } from '../list-markers'
 import { bottomOf, rightOf } from '../rects'
+import { textOfWords } from './lines'
 import type { TextLine } from './model'
 import type { Word } from './source-types'
 
@@ -45,13 +46,14 @@ function behindDots(line: TextLine): Word[] {
 function entriesOf(line: TextLine): Entry[] {
   const entries: Entry[] = []
   let [text, x] = ['', 0]
-  for (const cell of line.cells) {
-    if (!text) x = cell.x
-    text = text ? `${text} ${cell.text}` : cell.text
+  for (const phrase of line.phrases.toSorted((a, b) => a.x - b.x)) {
+    const own = textOfWords(phrase.words)
+    if (!text) x = phrase.x
+    text = text ? `${text} ${own}` : own
     const [, page] = /\p{L}.*[\s.·…](\d{1,4})$/u.exec(text) ?? []
     if (!page) continue
     const isMarked = isMarker(text.split(' ', 1)[0]!) || /^(\d|.*[.·…] ?[.·…])/.test(text)
-    entries.push({ line, x, page: Number(page), word: cell.words.at(-1)!, isMarked })
+    entries.push({ line, x, page: Number(page), word: phrase.words.at(-1)!, isMarked })
     text = ''
   }
   return text ? [] : entries

@@ -627,6 +627,18 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
 for (const [name, placed, blocks, decorate] of PAGES)
   test(name, async () => assert.deepEqual(await blocksOf(placed, decorate), blocks))
 
+test('where a file tags each line as a paragraph, its tags part none', async () => {
+  const placed = stacked(
+    [`1) ${FULL} of the`, `Board, ${FULL}`, `and ${FULL}`, 'until it ended.'],
+    72,
+    100
+  )
+  const [source] = await sourcesOf([placed])
+  for (const [block, { words }] of source.phrases.entries())
+    for (const word of words) word.tag = { block, type: 'P' }
+  assert.equal(pageModel(source, 10).blocks.length, 1)
+})
+
 test('columns are read one after the other, whatever order they are drawn in', async () => {
   const line = (name: string) => `${name} has words enough to fill up a column of text`
   const rows = [0, 1, 2, 3, 4].flatMap((i): Placed[] => [

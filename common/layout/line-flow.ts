@@ -53,7 +53,9 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
   return blocksOf(lines)
     .flatMap(atNewMargins)
     .flatMap(block => {
-      const ends = endsOf(block, setting)
+      // What stands beside some of the lines isn't where they end.
+      const alone = block.filter(line => line.cells.length === 1 || hasMarker(line))
+      const ends = endsOf(alone.length ? alone : block, setting)
       const flows: Flow[] = []
       for (const line of block) {
         const open = flows.at(-1)
