@@ -76,7 +76,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
   // A program that draws a line in two goes may lose the space between them.
   const jumps = bare.filter(({ gap }) => Math.abs(gap - usual) > LOST * usual)
-  const figures = phrases.filter(({ words }) => isFigure(words.at(-1)!))
+  const figures = phrases.filter(({ words }) => words.every(isFigure))
   return {
     isOnScan: false,
     starts: sharedPlaces([...jumps.map(({ word }) => word.x), ...phrases.map(({ x }) => x)]),

@@ -204,17 +204,17 @@ function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): numb
   )
   if (slabs.length > 1 && 3 * areCells.length > 2 * slabs.length) return ruled
   const columns = xs.slice(1).map((right, c) => ({ x: xs[c]!, w: right - xs[c]! }))
-  const added = slabs.flatMap(({ lines }) => {
+  const added = slabs.flatMap(({ lines, figured }) => {
+    const bases = new Set(figured.map(({ base }) => base))
     const rows = rowsOf(
       lines.map(line => lineOf(line.phrases, xs)),
       columns
     )
-    return rows.slice(1).map((row, r) => {
-      const [above, below] = [
-        Math.max(...rows[r]!.map(bottomOf)),
-        Math.min(...row.map(({ y }) => y))
-      ]
-      return (above + below) / 2
+    return rows.slice(1).flatMap((row, r) => {
+      const above = Math.max(...rows[r]!.map(bottomOf))
+      const below = Math.min(...row.map(({ y }) => y))
+      const isRow = row.some(({ base }) => bases.has(base)) || below - above > 0.6 * row[0]!.size
+      return isRow ? (above + below) / 2 : []
     })
   })
   return [...ruled, ...added].sort((a, b) => a - b)

@@ -19,24 +19,28 @@ const hasTabs = ({ cells, text }: TextLine) =>
 /** In ems: what a cell leaves free beside a line that another figure would overfill. */
 const FREE = 3
 
-/** A date or an amount that is too long for its cell may go on in the next line, with fewer characters. */
-function withWholeFigures(lines: TextLine[], box: Rect): TextLine[] {
+/** A date, an amount or a word that is too long for its cell may go on in the next line, with fewer characters. */
+function withWholeWords(lines: TextLine[], box: Rect): TextLine[] {
   const isPart = ({ text }: TextLine) => /^\d[\d.,:/’'-]*$/.test(text)
   const [first, ...rest] = lines
   const last = rest.at(-1)
+  // No text ends with a lone small letter.
+  if (last && /^\p{Ll}$/u.test(last.text) && /^\p{L}{3,}$/u.test(lines.at(-2)!.text))
+    return [...lines.slice(0, -1), goingOn(last)]
   const isFull = ({ w, size }: TextLine) => box.w - w < FREE * size
   const isBroken = last && lines.every(isPart) && lines.slice(0, -1).every(isFull)
   if (!isBroken || last.text.length >= first.text.length) return lines
-  const goingOn = rest.map((line): TextLine => {
-    const [cell] = line.cells
-    const [word, ...others] = cell.words
-    return { ...line, cells: [{ ...cell, words: [{ ...word, goesOn: true }, ...others] }] }
-  })
-  return [first, ...goingOn]
+  return [first, ...rest.map(goingOn)]
+}
+
+function goingOn(line: TextLine): TextLine {
+  const [cell] = line.cells
+  const [word, ...others] = cell.words
+  return { ...line, cells: [{ ...cell, words: [{ ...word, goesOn: true }, ...others] }] }
 }
 
 export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Content {
-  const level = withWholeFigures(linesOf(phrases.filter(({ angle }) => !angle)), box)
+  const level = withWholeWords(linesOf(phrases.filter(({ angle }) => !angle)), box)
   const paragraphs: TextLine[][] = []
   for (const [i, line] of level.entries()) {
     const above = level[i - 1]
