@@ -210,12 +210,12 @@ function atColumns(phrase: Phrase, columns: Stretch[]): Phrase[] {
   return phrase.angle || parts.length < 2 ? [phrase] : parts.map(words => withWords(phrase, words))
 }
 
-/** Whether a line is a heading within a table: it stands in the first column, and figures follow. */
+/** Whether a row is a heading within a table, or a name without figures: it stands in the first column, and figures follow. */
 function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): boolean {
-  const [line, ...rest] = row as [TextLine]
-  const isFirst = columns.every((column, c) => overlap(column, line) > 0 === !c)
+  const isFirst = (line: TextLine) =>
+    columns.every((column, c) => overlap(column, line) > 0 === !c) && !/[.!?]$/.test(line.text)
   const hasFigures = next.some(({ cells }) => cells.slice(1).some(({ text }) => FIGURE.test(text)))
-  return !rest.length && isFirst && hasFigures && !/[.!?]$/.test(line.text)
+  return row.every(isFirst) && hasFigures
 }
 
 function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jump: Jump) {
@@ -242,7 +242,10 @@ function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jum
   const isFull = (row: TextLine[]) =>
     new Set(row.flatMap(line => line.cells.map(cell => columnAt(columns, cell)))).size > 1
   for (const [i, row] of rows.entries()) {
-    if (isFull(row) || (open.length > 1 && isHeading(row, columns, rows[i + 1]))) {
+    if (
+      isFull(row) ||
+      (open.length > 1 && isHeading(row, columns, rows.slice(i + 1).find(isFull)))
+    ) {
       open.push(row)
       continue
     }

@@ -4,9 +4,10 @@ import { leaderOf } from '../leaders'
 import { median } from '../median'
 import type { Rect } from '../rects'
 import { bottomOf, rightOf, unionRects } from '../rects'
-import { isMidSentence } from '../text-lines'
+import { hasSentence, isMidSentence } from '../text-lines'
 import { contentsAmong, listsAmong, middleOf } from './contents'
 import { withWords } from './jumps'
+import { fitsAfter } from './line-flow'
 import { linesOf, readsFromRight, textOfWords } from './lines'
 import type { ColumnInfo, TextLine } from './model'
 import type { Phrase, Word } from './source-types'
@@ -99,6 +100,17 @@ function textColumns<Box extends Rect>(
     if (!gutters.length || gutters.length > MOST_GUTTERS) continue
     const regions = regionsOf<Box>([...phrases, ...boxes], extent, gutters, body, rtl, areProse)
     if (regions.some(({ cols }) => cols)) return regions
+    for (const gutter of gutters) {
+      const parts = regionsOf<Box>(
+        [...phrases, ...boxes],
+        extent,
+        [gutter],
+        body,
+        rtl,
+        areTextAndTable
+      )
+      if (parts.some(({ cols }) => cols)) return parts
+    }
   }
   // A letter's side column is mostly set smaller, beside lines that are nearly as wide as the page.
   const all = profileOf(
@@ -282,6 +294,9 @@ const SAME_MIDDLE = 0.1
 /** In ems: words that stand no further apart are those of one line. */
 const WIDEST_SPACE = 0.6
 
+/** So many lines of a running text are full. */
+const MOST_FULL = 0.85
+
 const LEAST_NEW = 2
 const LEAST_ENTRIES = 4
 
@@ -337,17 +352,36 @@ function areCentred(few: TextLine[], many: TextLine[]): boolean {
   return own.length >= LEAST_ENTRIES && own.filter(isBeside).length >= MOST_ROWS * own.length
 }
 
+/** Whether a line is a name with its figures. */
+function isEntry({ phrases }: TextLine): boolean {
+  const [name = '', ...figures] = phrases
+    .toSorted((a, b) => a.x - b.x)
+    .map(({ words }) => textOfWords(words))
+  // "691.21 CHF" is no name.
+  const isNamed = /\p{L}{3}/u.test(name) && !FIGURES.test(name)
+  return isNamed && figures.length > 0 && figures.every(text => FIGURES.test(text))
+}
+
+/** Whether text flows round a table: its lines are full, where those of a cell would end with their row. */
+function areTextAndTable(columns: Column[]): boolean {
+  const lines = columns.map(({ phrases }) => linesOf(phrases))
+  const isTable = (list: TextLine[]) =>
+    list.length >= LEAST_ENTRIES && 2 * list.filter(isEntry).length > list.length
+  const table = lines.findIndex(isTable)
+  const text = lines[1 - table]
+  if (table < 0 || !text || text.length < LEAST_ENTRIES) return false
+  const right = Math.max(...text.map(rightOf))
+  const isFull = (line: TextLine, i: number) => !fitsAfter(text[i]!, line, right)
+  return (
+    2 * text.filter(line => hasSentence(line.text)).length > text.length &&
+    text.every(({ phrases }) => phrases.length === 1) &&
+    text.slice(1).filter(isFull).length > MOST_FULL * (text.length - 1)
+  )
+}
+
 /** Whether two price lists stand beside each other, each with rows of its own. */
 function areLists(columns: Column[]): boolean {
   const lines = columns.map(({ phrases }) => linesOf(phrases))
-  const isEntry = ({ phrases }: TextLine) => {
-    const [name = '', ...figures] = phrases
-      .toSorted((a, b) => a.x - b.x)
-      .map(({ words }) => textOfWords(words))
-    // "691.21 CHF" is no name.
-    const isNamed = /\p{L}{3}/u.test(name) && !FIGURES.test(name)
-    return isNamed && figures.length > 0 && figures.every(text => FIGURES.test(text))
-  }
   const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]
   /** Both have the same columns, each with its name. */
   const haveSameNames = (line: TextLine) =>

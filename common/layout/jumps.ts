@@ -31,8 +31,6 @@ export type Jump =
 const [MOST_ARE, EQUAL] = [0.4, 0.12]
 /** A gap is so much wider than the page's spaces if it isn't one. */
 const NO_SPACE = 1.8
-/** A gap that differs less from the page's spaces is one that wasn't written. */
-const LOST = 0.02
 /** In ems: by how much a scan's spaces differ with the letters beside them, whose ink alone shows. */
 const BEARINGS = 0.1
 
@@ -55,13 +53,12 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   const spaces: number[] = []
   const guessed: number[] = []
   let scanned = 0
-  const bare: { word: Word; gap: number }[] = []
+  const bare: number[] = []
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
       const gap = gapBefore(words, i)
-      if (word.spaced && !word.typed && !word.look.invisible && gap > TOUCH)
-        bare.push({ word, gap })
+      if (word.spaced && !word.typed && !word.look.invisible && gap > TOUCH) bare.push(word.x)
       if (word.typed) spaces.push(gap)
       // Figures may be cells beside each other.
       else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) {
@@ -74,12 +71,10 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   spaces.sort((a, b) => a - b)
   const usual = spaces[Math.floor(spaces.length / 4)] ?? 0
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
-  // A program that draws a line in two goes may lose the space between them.
-  const jumps = bare.filter(({ gap }) => Math.abs(gap - usual) > LOST * usual)
   const figures = phrases.filter(({ words }) => words.every(isFigure))
   return {
     isOnScan: false,
-    starts: sharedPlaces([...jumps.map(({ word }) => word.x), ...phrases.map(({ x }) => x)]),
+    starts: sharedPlaces([...bare, ...phrases.map(({ x }) => x)]),
     ends: sharedPlaces(figures.map(rightOf)),
     least: Math.max(TOUCH, WIDER * (spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? 0)),
     typed: even > MOST_ARE * spaces.length ? NO_SPACE * usual : Number.POSITIVE_INFINITY
