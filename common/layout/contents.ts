@@ -19,6 +19,8 @@ interface Entry {
 
 /** So many entries with rising pages are no chance. */
 const LEAST_ENTRIES = 4
+/** So few of them have a page before that of the entry above, as a new part of a book may. */
+const MOST_FALLS = 0.1
 /** In ems: so far an entry may be indented, and so far below another it may stand. */
 const [DEEPEST, FARTHEST] = [8, 6]
 /** In ems: the names of a table's columns are no further above it. */
@@ -65,11 +67,11 @@ export function contentsAmong(lines: TextLine[]): Map<TextLine, Word[]> {
   for (const line of lines) if (leadsToPage(line)) found.set(line, behindDots(line))
   const runs: Entry[][] = []
   for (const entry of lines.flatMap(entriesOf)) {
-    const { line, x, page } = entry
+    const { line, x } = entry
     const run = runs.find(([first, ...rest]) => {
       const last = rest.at(-1) ?? first!
       const isBelow = line.y > last.line.y && line.y - bottomOf(last.line) < FARTHEST * line.size
-      return isBelow && Math.abs(x - first!.x) < DEEPEST * line.size && page >= last.page
+      return isBelow && Math.abs(x - first!.x) < DEEPEST * line.size
     })
     if (run) run.push(entry)
     else runs.push([entry])
@@ -77,7 +79,12 @@ export function contentsAmong(lines: TextLine[]): Map<TextLine, Word[]> {
   for (const run of runs) {
     const [first] = run as [Entry]
     const marked = run.filter(({ isMarked }) => isMarked)
-    const isRising = run.length >= LEAST_ENTRIES && run.at(-1)!.page > first.page
+    // Some rows of any table have rising figures.
+    const falls = run.slice(1).filter(({ page }, i) => page < run[i]!.page).length
+    const isRising =
+      run.length >= LEAST_ENTRIES &&
+      falls <= MOST_FALLS * run.length &&
+      run.at(-1)!.page > first.page
     if (!isRising || 2 * marked.length <= run.length || hasHead(first.line, lines)) continue
     for (const { line, word } of run) {
       const pages = found.get(line) ?? []
