@@ -9,9 +9,17 @@ export interface Samples {
 
 export const channelsOf = ({ w, h, data }: Samples) => (data.length / (w * h)) | 0
 
-export function isGray({ data }: Samples): boolean {
-  for (let at = 0; at < data.length; at += 4)
-    if (data[at] !== data[at + 1] || data[at] !== data[at + 2]) return false
+/** How far the channels of a vivid colour differ, and the luma from which on it gets lost beside paper. */
+const [VIVID, LIGHT] = [80, 140]
+
+/** Whether an RGBA picture shows the same in gray: orange letters and the like would be paper there. */
+export function isAsGoodInGray({ data }: Samples): boolean {
+  for (let at = 0; at < data.length; at += 4) {
+    const [red, green, blue] = [data[at], data[at + 1], data[at + 2]]
+    if (red === green && red === blue) continue
+    const isVivid = Math.max(red, green, blue) - Math.min(red, green, blue) > VIVID
+    if (isVivid && 299 * red + 587 * green + 114 * blue > 1000 * LIGHT) return false
+  }
   return true
 }
 

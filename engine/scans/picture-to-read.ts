@@ -16,7 +16,7 @@ import { brighten, gainsFor } from './light'
 import { isBlackAndWhite, lumaOf } from './marks'
 import { netpbm } from './netpbm'
 import { isTypeset } from './page-makeup'
-import { isGray, type Samples, withoutAlpha } from './page-samples'
+import { isAsGoodInGray, type Samples, withoutAlpha } from './page-samples'
 import { inkOf, skewOfInk } from './skew'
 
 interface PictureToRead extends EncodedPage {
@@ -150,7 +150,7 @@ export function pictureToRead(doc: OpenDocument, page: number, scale: number): P
     const area = inkedArea(ink, small, geo, scale)
     const isPlain = objects.every(object => PLAIN.has(m.FPDFPageObj_GetType(object)))
     const pixels =
-      isPlain && isGray(small)
+      isPlain && isAsGoodInGray(small)
         ? drawn(area, scale, true, copied)
         : drawn(area, scale, false, withoutAlpha)
     return { tilt, small, ink, area, pixels, hasImages: places.length > 0 }
