@@ -6,7 +6,7 @@ import {
   encryptForRecipients,
   envelopesOf
 } from '../document/recipients'
-import { annotTexts } from '../redaction/annot-texts'
+import { annotTexts, unseenAnnotTexts } from '../redaction/annot-texts'
 import { glyphRects, glyphTexts, innerTexts } from '../redaction/glyph-text'
 import { withinLines } from '../redaction/line-room'
 import { redact, redactionPages } from '../redaction/redaction'
@@ -19,6 +19,7 @@ export const engineProtectionOps = {
   ...atOnce({
     redactionPages,
     annotTexts,
+    unseenAnnotTexts,
     glyphTexts,
     glyphRects,
     innerTexts,

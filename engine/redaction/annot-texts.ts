@@ -31,6 +31,22 @@ export function annotTexts(doc: OpenDocument, page: number): AnnotText[] {
   })
 }
 
+/** Subtypes that show their texts on the page, or are marks themselves. */
+const SHOWN = ['/Redact', '/FreeText', '/Widget']
+
+/** What no page shows of its annotations: the texts of comments, and where links lead. */
+export function unseenAnnotTexts(doc: OpenDocument, page: number): string[] {
+  const file = readableFile(doc)
+  const ref = pageRefs(file, pageNumbers(doc))[page]
+  return file.list(file.dict(ref).get('Annots')).flatMap(value => {
+    const annot = file.dict(value)
+    if (SHOWN.includes(String(annot.get('Subtype')))) return []
+    const address = file.dict(annot.get('A')).get('URI')
+    const texts = [annot.get('Contents'), address].map(text => textIfString(file.resolve(text)))
+    return texts.filter(Boolean)
+  })
+}
+
 /** A box of the page's default user space on the page as it shows. */
 export function shownRect(doc: OpenDocument, page: number, box: Bounds): Rect {
   return pdfRectToPage(doc.geo(page), box.left, box.bottom, box.right, box.top)

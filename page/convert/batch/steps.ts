@@ -250,7 +250,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
         : { words: '', pats: [pattern], custom: '' }
     const search = searchOf(list, { matchCase: false, wholeWords: false })
     if (!search) return 'nothing found'
-    const { found, unread } = await findForRedaction(doc, search, job)
+    const { found, unread, unseen } = await findForRedaction(doc, search, job)
     const { failed, withoutText, unclear, withPictures } = unread
     // Nobody looks at the result, and the words may stand on just those pages.
     if (failed.length) throw new Refusal(unreadNotes({ ...noneUnread(), failed }).join(' '))
@@ -263,7 +263,8 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
         `No text was recognized on ${pagesText(withoutText)}. Look there yourself.`
       )
     context.doubts.push(...unreadNotes({ ...noneUnread(), unclear, withPictures }))
-    const typed = pattern === 'words' ? words.split(',').map(contents => ({ contents })) : []
+    const texts = [...(pattern === 'words' ? words.split(',') : []), ...unseen]
+    const typed = texts.map(contents => ({ contents }))
     const wanted = markedWords(typed.map(annot => ({ annot })))
     const isElsewhere = wanted && (await placesOfMentions(doc, wanted, job, false)).length > 0
     if (!found.length && !isElsewhere) return 'nothing found'

@@ -44,8 +44,10 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
     setFindings(
       await runJob('Searching', async job => {
         const found = await findForRedaction(doc, search, job)
-        const typed = list.words.split('\n').map(contents => ({ annot: { contents } }))
-        const words = found.found.length ? undefined : markedWords(typed)
+        // What the pages show as well is named once it is redacted.
+        const typed = found.found.length ? [] : list.words.split('\n')
+        const marks = [...typed, ...found.unseen].map(contents => ({ annot: { contents } }))
+        const words = markedWords(marks)
         return { ...found, elsewhere: words ? await placesOfMentions(doc, words, job, false) : [] }
       })
     )

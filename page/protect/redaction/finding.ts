@@ -34,6 +34,8 @@ export interface FindResult {
 export interface Findings {
   found: FindResult[]
   unread: UnreadPages
+  /** Matches that no page shows: in comments, and where links lead. */
+  unseen: string[]
 }
 
 export const countOf = ({ ranges, boxes }: FindResult) => ranges.length + boxes.length
@@ -53,6 +55,7 @@ export async function findForRedaction(
   return withEngine(async matcher => {
     const unread = noneUnread()
     const found: FindResult[] = []
+    const unseen = new Set<string>()
     /** What can be read of a page is searched, even when something else on it can't. */
     const read = async <Result>(page: number, ask: () => Promise<Result[]>) =>
       (await readOrNote(doc, page, unread, ask)) ?? []
@@ -88,8 +91,9 @@ export async function findForRedaction(
       const allBoxes = await read(page, () => doc.engine.call('annotTexts', doc.id, page))
       const glyphTexts = await read(page, () => doc.engine.call('glyphTexts', doc.id, page))
       const innerTexts = await read(page, () => doc.engine.call('innerTexts', doc.id, page))
+      const unseenTexts = await read(page, () => doc.engine.call('unseenAnnotTexts', doc.id, page))
       const boxTexts = allBoxes.map(({ text }) => withPlainForms(text))
-      const others = [...boxTexts, ...glyphTexts, ...innerTexts]
+      const others = [...boxTexts, ...glyphTexts, ...innerTexts, ...unseenTexts]
       const textsOf = (all: typeof readings) => [...all.map(({ text }) => text), ...others]
       const cut = readings.some(({ text }) => text.includes(ELLIPSIS)) ? search.ofCutWords() : []
       const own = { ...search, expressions: [...search.expressions, ...cut] }
@@ -135,13 +139,18 @@ export async function findForRedaction(
       )
       const known = [plain, ...ranges.map(range => textOf(text!, ...range))]
       if (isLacking(known, inner)) noteUnclearPage(unread, page)
+      for (const [i, text] of unseenTexts.entries())
+        for (const range of inOthers.at(i - unseenTexts.length)!) {
+          const match = text.slice(...range)
+          if (isLacking(known, [match])) unseen.add(match)
+        }
       const samples = [
         ...ranges.slice(0, SAMPLES).map(range => textOf(text!, ...range)),
         ...boxes.map(box => box.text)
       ].slice(0, SAMPLES)
       if (samples.length) found.push({ page, ranges, boxes, samples })
     }
-    return { found, unread }
+    return { found, unread, unseen: [...unseen] }
   })
 }
 

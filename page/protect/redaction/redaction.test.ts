@@ -619,6 +619,24 @@ test('a match inside a longer answer is looked for elsewhere by itself', async (
   assert.match('alice@example.com', markedWords(await redactionMarks(doc))!)
 })
 
+test('what only comments and links say is named, unless the page shows it as well', async () => {
+  const rect = '/Rect[10 10 90 30]'
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}>>/Annots[
+        <</Subtype/Text${rect}/Contents(Ask ada@x.example or call 415-555-0179)>>
+        <</Subtype/Link${rect}/A<</S/URI/URI(mailto:ben@x.example)>>>>
+        <</Subtype/Link${rect}/A<</S/URI/URI(mailto:eva@x.example)>>>>]>>`,
+      stream(showing('(Write to eva@x.example) Tj'))
+    ])
+  ))!
+  const { found, unseen } = await find(doc, { pats: ['email'] })
+  assert.deepEqual(found[0]?.samples, ['eva@x.example'])
+  assert.deepEqual(unseen, ['ada@x.example', 'ben@x.example'])
+})
+
 test('content at a wrong offset is searched and redacted', needs('pdftotext'), async () => {
   const sound = fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',
