@@ -1,7 +1,7 @@
 // Rows that a page's end divides.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { sourcesOf } from '../../tests/laid-out'
+import { type Placed, sourcesOf } from '../../tests/laid-out'
 import { withWholeRows } from './broken-rows'
 import { pageRows } from './page-rows'
 
@@ -43,6 +43,51 @@ test('a row that goes on on the next page stands once, where it begins', async (
         ['19/05/2026', 'Oak shelves and repairs']
       ],
       [['20/05/2026', 'Painting']]
+    ]
+  )
+})
+
+test('where no tags say so, the rest of a row is told by its text', async () => {
+  const head = (y: number): Placed[] => [
+    ['Subject', 60, y],
+    ['Mark', 160, y],
+    ['Comment', 220, y]
+  ]
+  const sources = await sourcesOf([
+    [
+      ...head(640),
+      ['History', 60, 670],
+      ['B', 160, 670],
+      ['Has made good progress since the autumn.', 220, 670],
+      ['English', 60, 700],
+      ['A', 160, 700],
+      ['Works hard in all lessons. Should revise', 220, 700]
+    ],
+    [
+      ...head(60),
+      ['more often before tests. A pleasure', 220, 90],
+      ['to teach.', 220, 104],
+      ['Physics', 60, 134],
+      ['C+', 160, 134],
+      ['Homework was late three times.', 220, 134]
+    ]
+  ])
+  assert.deepEqual(
+    withWholeRows(sources).map(source => pageRows(source)),
+    [
+      [
+        ['Subject', 'Mark', 'Comment'],
+        ['History', 'B', 'Has made good progress since the autumn.'],
+        [
+          'English',
+          'A',
+          'Works hard in all lessons. Should revise more often before tests. A pleasure to teach.'
+        ]
+      ],
+      [
+        ['Subject', 'Mark', 'Comment'],
+        ['Physics', 'C+', 'Homework was late three times.']
+      ]
     ]
   )
 })

@@ -143,24 +143,30 @@ test('on a scan, spaces between recognized words join no cells', async () => {
 
 /** Rows with a cell at each of these places; "|" parts the lines of one. Behind "<" a figure ends there. */
 const cellsAt =
-  (places: number[], size: number, pitch: number, step: number) =>
+  (places: number[], size: number, pitch: number, step: number, inMiddle = false) =>
   (rows: string[][]): Placed[] => {
     let y = 100
     return rows.flatMap(row => {
       const top = y
       const lines = row.map(text => text.split('|'))
-      y += step + pitch * (Math.max(...lines.map(({ length }) => length)) - 1)
+      const most = Math.max(...lines.map(({ length }) => length))
+      y += step + pitch * (most - 1)
       return lines.flatMap((texts, c) =>
         texts.flatMap((text, i): Placed[] => {
           const right = text.startsWith('<')
-          const at = top + i * pitch
+          const at = top + (i + (inMiddle ? (most - texts.length) / 2 : 0)) * pitch
           return text ? [[text.replace('<', ''), places[c]!, at, { size, right }]] : []
         })
       )
     })
   }
 
-const plain = (text: string) => text.replaceAll('<', '').replaceAll('|', ' ')
+/** A lone letter is the end of a word. */
+const plain = (text: string) =>
+  text
+    .replaceAll('<', '')
+    .replace(/\|(?=\p{Ll}$)/u, '')
+    .replaceAll('|', ' ')
 
 const EVERYDAY: [about: string, placed: ReturnType<typeof cellsAt>, rows: string[][]][] = [
   [
@@ -201,6 +207,52 @@ const EVERYDAY: [about: string, placed: ReturnType<typeof cellsAt>, rows: string
       ['Goods', '$', '<4,501.32', '$', '<298,536.22'],
       ['Services', '$', '<3,482.57', '$', '<360,185.50'],
       ['Rent', '$', '<640.00', '$', '<1,250.00']
+    ]
+  ],
+  [
+    'marks beside the middle of long comments',
+    cellsAt([60, 160, 220], 10, 11.7, 27, true),
+    [
+      ['Mathematics', 'A-', 'Works hard and takes part in|all lessons.'],
+      ['German', 'A', 'Has made good progress since the|autumn. Homework was late three|times.'],
+      ['History', 'B', 'Should revise more often before|tests. A pleasure to teach.'],
+      ['Geography', 'A-', 'Homework was late three times.'],
+      ['Physics', 'C+', 'Presents results clearly and helps|others with theirs.']
+    ]
+  ],
+  [
+    'working hours, and days without any',
+    cellsAt([60, 190, 250, 310, 330], 9, 15.7, 30, true),
+    [
+      ['Thu 4 May', '<8:15', '<13:15', '<4:30', 'Stocktaking'],
+      ['Fri 5 May', '<7:15', '<18:00', '<9:45', 'Meeting with the|tenants'],
+      ['Sat 6 May'],
+      ['Sun 7 May'],
+      ['Mon 8 May', '<7:30', '<14:30', '<6:30', 'Meeting with the|tenants'],
+      ['Tue 9 May', '<8:15', '<13:30', '<4:30']
+    ]
+  ],
+  [
+    'figures that rise from row to row here and there',
+    cellsAt([58, 76, 197, 306, 345], 10, 12, 15),
+    [
+      ['No.', 'Name', 'Team', '<Time', '<Points'],
+      ['1', 'Ada Lindqvist', 'GER', '<1:05:47', '<39'],
+      ['2', 'Ben Moss', 'SUI', '<1:05:40', '<6'],
+      ['3', 'Cleo Ray', 'SUI', '<1:05:35', '<9'],
+      ['4', 'Dan Okafor', 'FRA', '<1:00:53', '<16'],
+      ['5', 'Eva Berg', 'FRA', '<1:04:54', '<23'],
+      ['6', 'Finn Moss', 'GBR', '<1:05:07', '<44'],
+      ['7', 'Greta Ray', 'GER', '<1:03:17', '<12']
+    ]
+  ],
+  [
+    'words that are too long for their cells',
+    cellsAt([60, 128, 260], 12, 14, 24),
+    [
+      ['Mathematic|s', 'Room 12', '<1,204'],
+      ['English', 'Library', '<871'],
+      ['Geograph|y', 'Room 4', '<2,310']
     ]
   ]
 ]
@@ -253,5 +305,85 @@ test('in a grid, lines of figures are rows unless cells of one line stand beside
     ['Fernández', '+44 986 6302702', '49,802.52'],
     ['Kowalska', '+44 20 7303 9848', '29,344.59'],
     ['Abernathy', '+49 221 555 0144', '49,517.25']
+  ])
+})
+
+test('tables beside each other that have the same columns are rows below each other', async () => {
+  const left = [
+    ['Article', '<Quantity', '<Price'],
+    ['Cleaning', '<6', '<978.60'],
+    ['Training course', '<46', '<517.71'],
+    ['Oak shelf, 80 cm', '<49', '<723.65'],
+    ['Desk lamp', '<46', '<325.96'],
+    ['Door handle, brass', '<14', '<802.24']
+  ]
+  const right = [
+    ['Article', '<Quantity', '<Price'],
+    ['Extension cable|with four sockets', '<55', '<319.04'],
+    ['Paint, white, 5 l', '<51', '<264.03'],
+    ['Hex bolt M6', '<10', '<39.06'],
+    ['Wood glue', '<11', '<297.39'],
+    ['Wall bracket', '<49', '<55.65']
+  ]
+  const placed = [
+    ...cellsAt([60, 220, 270], 9, 10.4, 12.4)(left),
+    ...cellsAt([310, 470, 520], 9, 10.4, 12.4)(right)
+  ]
+  const wanted = [...left, ...right].map(row => row.map(plain))
+  assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), wanted)
+})
+
+test('text that flows round a table is no part of its rows', async () => {
+  const goods = [
+    ['Article', '<Price'],
+    ['Hex bolts', '<6.36'],
+    ['Washers', '<72.14'],
+    ['Door handle', '<42.55'],
+    ['Desk lamp', '<79.79'],
+    ['Wood glue', '<21.89']
+  ]
+  const text = [
+    'The figures beside this text were agreed',
+    'with all parties at the meeting in May and',
+    'they hold until the end of the year, unless',
+    'one of them gives notice in writing. After',
+    'that time all prices may rise by as much as',
+    'the costs of the goods have risen by then.'
+  ]
+  const placed = [
+    ...text.map((line, i): Placed => [line, 60, 101 + 13.5 * i, { size: 11 }]),
+    ...cellsAt([310, 500], 11, 13, 15.8)(goods)
+  ]
+  const rows = pageRows((await sourcesOf([placed]))[0]!)
+  assert.deepEqual(
+    rows.filter(row => row.length > 1),
+    goods.map(row => row.map(plain))
+  )
+})
+
+test('a heading over some rows stands below the names of the columns, whose rule is the first', async () => {
+  const placed = cellsAt(
+    [60, 240, 320],
+    11,
+    13,
+    21.7
+  )([
+    ['Article', '<Quantity', '<Amount'],
+    ['Tools'],
+    ['Hex bolt M6', '<10', '<172.70'],
+    ['Wood glue', '<31', '<1,756.46'],
+    ['Wood'],
+    ['Oak shelf', '<15', '<112.50']
+  ])
+  const decorate: Decorate = page => {
+    for (let i = 0; i < 6; i++) drawRule(page, 52, 107 + 21.7 * i, 328, 107 + 21.7 * i)
+  }
+  assert.deepEqual(pageRows((await sourcesOf([placed], decorate))[0]!), [
+    ['Article', 'Quantity', 'Amount'],
+    ['Tools'],
+    ['Hex bolt M6', '10', '172.70'],
+    ['Wood glue', '31', '1,756.46'],
+    ['Wood'],
+    ['Oak shelf', '15', '112.50']
   ])
 })
