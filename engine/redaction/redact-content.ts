@@ -43,6 +43,8 @@ export interface Content {
 /** What loses its content, in the user space in which a content stream begins. */
 export interface Redacted {
   areas: Polygon[]
+  /** For each area, whether it lies over words that were marked as such. */
+  overWords?: boolean[]
   /** The same for images, which keep the words beside the marked ones whole. */
   inPictures: Polygon[]
   /** Letters and patterns of which a part can be seen beside the areas stay whole. */
@@ -63,9 +65,10 @@ export function redactContent(redactor: ContentRedactor, task: RedactTask): Cont
 }
 
 export const allMappedBack = (
-  { areas, inPictures, onlyUnseen }: Redacted,
+  { areas, overWords, inPictures, onlyUnseen }: Redacted,
   matrix: Matrix
 ): Redacted => ({
+  overWords,
   onlyUnseen,
   areas: mappedBack(areas, matrix),
   inPictures: mappedBack(inPictures, matrix)
@@ -132,7 +135,7 @@ class Pass {
     private readonly task: RedactTask
   ) {
     const { engine, file } = redactor
-    const { text, resources, areas, onlyUnseen, state, structParents } = task
+    const { text, resources, state, structParents } = task
     this.scan = new ContentScanner(text)
     this.resources = new ContentResources(file, resources)
     this.marks = new MarkedContentStack(
@@ -141,7 +144,7 @@ class Pass {
       number => structParents !== undefined && redactor.noteTag(structParents, number)
     )
     const texts = positionedTexts(engine, file, text, resources, state)
-    this.cutter = TextCutter.under(texts, areas, onlyUnseen)
+    this.cutter = TextCutter.under(texts, task)
     this.state = {
       matrix: IDENTITY,
       text: state,

@@ -156,6 +156,26 @@ for (const [place, [content, resources, ...objects]] of Object.entries(PLACES))
     assert.match(left, /KE/)
   })
 
+for (const matrix of ['1 0 0 1 60 90', '.7 .7 -.7 .7 110 60'])
+  test(`a watermark behind redacted words stays whole (${matrix})`, async () => {
+    const watermark = `BT /F 60 Tf ${matrix} Tm (DRAFT) Tj ET`
+    docs.open(
+      'doc',
+      pdfOf([
+        '<</Type /Catalog /Pages 2 0 R>>',
+        '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
+        `<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R /Resources <<${FONT}>>>>`,
+        ['', `${watermark} ${TEXT}`],
+        '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>'
+      ])
+    )
+    mark(AREA)
+    await OPS.redact(docs, 'doc', [0])
+    const left = everything()
+    assert.doesNotMatch(left, /SE|CRE|RET/)
+    assert.match(left, /DRAFT/)
+  })
+
 test('what was painted through redacted letters is not painted at all', async () => {
   const content = 'q BT 7 Tr /F 10 Tf 105 106 Td (SECRET) Tj ET 0 0 300 200 re f Q'
   docs.open(

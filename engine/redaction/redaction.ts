@@ -107,6 +107,8 @@ interface Box {
   areas: Polygon[]
   /** For each, what is painted over and taken out of pictures: there, the whole ink of its words. */
   covered: CoveredArea[]
+  /** Whether words were marked, not an area. */
+  isOverWords: boolean
   color: string
 }
 
@@ -122,13 +124,15 @@ function boxesOn(doc: OpenDocument, page: number): Box[] {
   const marks = marksOf(file, dict).map(mark => areasOf(file, mark))
   const all = marks.flat()
   // Marked text is quoted in its mark.
-  const isQuoted = marks.flatMap((areas, i) => areas.map(() => !!records[i]?.contents))
+  const areQuoted = marks.map((_, i) => !!records[i]?.contents)
+  const isQuoted = marks.flatMap((areas, i) => areas.map(() => areQuoted[i]))
   const grown = coversPage(file, dict, all)
     ? all.map(coverAll)
     : areasOnPictures(doc, page, all, isQuoted)
   return marks.map((areas, i) => ({
     areas,
     covered: areas.map(() => grown.shift()!),
+    isOverWords: areQuoted[i],
     color: colors[i]
   }))
 }
@@ -143,6 +147,15 @@ function redactPage(redactor: ContentRedactor, ref: Ref, boxes: Box[], turns: nu
   const sheet = isWhole ? [EVERYTHING] : null
   const elsewhere = boxes.flatMap(box => box.covered.flatMap(({ elsewhere }) => elsewhere))
   const areas = sheet ?? [...new Set([...marked, ...covered, ...elsewhere])]
+  const words = new Set(
+    boxes
+      .filter(({ isOverWords }) => isOverWords)
+      .flatMap(({ areas, covered }) => [
+        ...areas,
+        ...covered.flatMap(({ parts, elsewhere }) => [...parts, ...elsewhere])
+      ])
+  )
+  const overWords = areas.map(area => words.has(area))
   const { left, tags, drawings } = removeCovered(file, page, sheet ?? marked, turns)
   for (const tag of tags) redactor.noteTag(tag, 0)
   const resources = new ContentResources(file, file.dict(file.inherited(page, 'Resources')))
@@ -152,7 +165,7 @@ function redactPage(redactor: ContentRedactor, ref: Ref, boxes: Box[], turns: nu
   const content = file.joined(page.get('Contents'))
   const { before, after } = isolateState(content)
   const whole = { text: [before, content, after, ...drawn].join('\n'), resources: resources.all }
-  const under = { areas, inPictures: sheet ?? covered }
+  const under = { areas, overWords, inPictures: sheet ?? covered }
   const structParents = page.has('StructParents') ? Number(page.get('StructParents')) : undefined
   const state = { settings: {} }
   const rest = redactor.redact({ ...whole, ...under, state, structParents, depth: 0 }) ?? whole

@@ -18,6 +18,7 @@ import {
   rectangle,
   type Spot
 } from '../polygons'
+import type { Redacted } from './redact-content'
 
 /**
  * The band from baseline to x-height, in ems. A glyph goes when about a third of the band is
@@ -29,6 +30,9 @@ const BAND_PART = 0.3
 const HEIGHT_PART = 0.5
 /** Both only if more than this part of its width is covered. */
 const WIDTH_PART = 0.2
+/** Glyphs of this many times the height of marked words, with less than this part of them covered, aren't among them. */
+const BEHIND = 2.5
+const MOSTLY = 0.7
 /** A glyph narrower than this, in ems, has no outline: it is blank, or its font is missing. */
 const NO_INK = 0.001
 /** A TJ adjustment from this size on parts two words. */
@@ -47,17 +51,18 @@ export class TextCutter {
     private readonly removed: Set<Glyph>
   ) {}
 
-  /** Removes the glyphs that lie in the areas; with `wholeOnly`, just those of which nothing else shows. */
-  static under(texts: ShownTexts, areas: Polygon[], wholeOnly = false): TextCutter {
+  /** Removes the glyphs that lie in the areas. */
+  static under(texts: ShownTexts, redacted: Omit<Redacted, 'inPictures'>): TextCutter {
+    const { areas, onlyUnseen } = redacted
     const glyphs = Array.from(texts.values()).flatMap(text =>
       text.filter(item => typeof item !== 'number')
     )
-    const parts = wholeOnly ? new Map<Glyph, Polygon[]>() : cutOffParts(texts)
+    const parts = onlyUnseen ? new Map<Glyph, Polygon[]>() : cutOffParts(texts)
     const covered = glyphs.filter((glyph, i) => {
       const cut = parts.get(glyph)
       return cut
         ? areas.some(area => cut.some(part => coveredPart(part, [area]) > HEIGHT_PART))
-        : isCovered(glyph, glyphs[i + 1]?.place, areas, wholeOnly)
+        : isCovered(glyph, glyphs[i + 1]?.place, redacted)
     })
     return new TextCutter(texts, new Set(covered))
   }
@@ -109,8 +114,7 @@ const originOf = ({ matrix }: GlyphPosition): Spot => [matrix[4], matrix[5]]
 function isCovered(
   { place, font }: Glyph,
   next: GlyphPosition | undefined,
-  areas: Polygon[],
-  wholeOnly: boolean
+  { areas, overWords, onlyUnseen }: Omit<Redacted, 'inPictures'>
 ): boolean {
   if (!place) return false
   const { matrix, size } = place
@@ -126,15 +130,25 @@ function isCovered(
   // In vertical writing the origin is at the top centre of the em square.
   const emSquare = { left: -size / 2, right: size / 2, bottom: -size, top: 0 }
   const body = font.vertical && !hasInk ? emSquare : ink
-  return areas.some(area => {
+  return areas.some((area, i) => {
     const near = mapped(area, back)
     const isUnder = (box: Bounds, part: number) => {
       const [width, height] = coveredSides(box, near)
       return width > WIDTH_PART && height > part
     }
-    if (wholeOnly) return rectangle(body).every(corner => isInside(near, corner))
+    if (onlyUnseen) return rectangle(body).every(corner => isInside(near, corner))
+    if (overWords?.[i] && isBehind(rectangle(body), Math.abs(size), near)) return false
     return isUnder(body, HEIGHT_PART) || (isUpright && isUnder(band, BAND_PART))
   })
+}
+
+/** Whether a glyph is no part of the words that the area lies over, but stands behind them, as a watermark does. */
+function isBehind(body: Polygon, size: number, area: Polygon): boolean {
+  const sides = area.map(([x, y], i) => {
+    const [nextX, nextY] = area[(i + 1) % area.length]
+    return Math.hypot(nextX - x, nextY - y)
+  })
+  return size > BEHIND * Math.min(...sides) && coveredPart(body, [area]) < MOSTLY
 }
 
 /**
