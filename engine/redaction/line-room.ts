@@ -1,5 +1,5 @@
-// How high a mark over a piece of a line may be. The cells of tall fonts, such as DejaVu Sans, reach into the lines
-// above and below, whose commas and letters would go with the marked words.
+// How far a mark over a piece of a line may reach. The cells of tall fonts, such as DejaVu Sans, reach into the lines
+// above and below, and that of a "T" over the comma behind it: these would go with the marked words.
 import { HAS_BOX } from '../../common/text-flags'
 import { shownPart } from '../content/clipped-text'
 import { pdfRectToPage } from '../geometry'
@@ -34,44 +34,46 @@ export function withinLines(doc: OpenDocument, page: number, pieces: LinePiece[]
     if (isTurned) return piece
     const [first, second] = piece.corners ?? []
     const runsDown = !!first && Math.abs(first.x - second.x) < Math.abs(first.y - second.y)
-    const [start, length] = runsDown ? (['x', 'w'] as const) : (['y', 'h'] as const)
-    const [from, to] = roomOf(letters, piece, start, length)
-    const drawnBack = { ...piece, [start]: from, [length]: to - from }
-    if (!piece.corners) return drawnBack
-    const middle = piece[start] + piece[length] / 2
-    const corners = piece.corners.map(corner => ({
-      ...corner,
-      [start]: corner[start] < middle ? from : to
-    }))
-    return { ...drawnBack, corners }
+    const own = letters.filter(({ cell }) => holds(piece, cell))
+    const others = letters.filter(({ cell }) => !holds(piece, cell))
+    const [across, along] = runsDown ? [X, Y] : [Y, X]
+    return drawnBack(drawnBack(piece, own, others, across), own, others, along)
   })
 }
 
-const isSide = (at: number, start: number, length: number) =>
-  Math.min(Math.abs(at - start), Math.abs(at - start - length)) < ROUNDING
+const X = ['x', 'w'] as const
+const Y = ['y', 'h'] as const
 
-/** From where to where a piece reaches across its line. */
-function roomOf(
-  letters: Letter[],
-  piece: Rect,
-  start: 'x' | 'y',
-  length: 'w' | 'h'
-): [from: number, to: number] {
-  const own = letters.filter(({ cell }) => holds(piece, cell))
-  const ends: [number, number] = [piece[start], piece[start] + piece[length]]
-  if (!own.length) return ends
+/** The piece, without the ink of others at its two ends. */
+function drawnBack(
+  piece: LinePiece,
+  own: Letter[],
+  others: Letter[],
+  [start, length]: typeof X | typeof Y
+): LinePiece {
+  if (!own.length) return piece
   const inkFrom = Math.min(...own.map(({ ink }) => ink[start]))
   const inkTo = Math.max(...own.map(({ ink }) => ink[start] + ink[length]))
   const middle = (inkFrom + inkTo) / 2
-  let [from, to] = ends
-  for (const { cell, ink } of letters) {
-    if (!meets(piece, ink) || holds(piece, cell)) continue
+  let [from, to] = [piece[start], piece[start] + piece[length]]
+  for (const { ink } of others) {
+    if (!meets(piece, ink)) continue
     const [inkStart, inkEnd] = [ink[start], ink[start] + ink[length]]
     if (inkEnd < middle) from = Math.max(from, inkEnd)
     else if (inkStart > middle) to = Math.min(to, inkStart)
   }
-  return [Math.min(from, inkFrom), Math.max(to, inkTo)]
+  from = Math.min(from, inkFrom)
+  to = Math.max(to, inkTo)
+  const half = piece[start] + piece[length] / 2
+  const corners = piece.corners?.map(corner => ({
+    ...corner,
+    [start]: corner[start] < half ? from : to
+  }))
+  return { ...piece, [start]: from, [length]: to - from, ...(corners && { corners }) }
 }
+
+const isSide = (at: number, start: number, length: number) =>
+  Math.min(Math.abs(at - start), Math.abs(at - start - length)) < ROUNDING
 
 const holds = ({ x, y, w, h }: Rect, cell: Rect) =>
   cell.x > x - ROUNDING &&

@@ -28,8 +28,9 @@ const X_HEIGHT_BAND = { bottom: 0, top: 0.5 }
 const BAND_PART = 0.3
 /** It also goes when more than this part of its own height is covered. */
 const HEIGHT_PART = 0.5
-/** Both only if more than this part of its width is covered. */
+/** Both only if more than this part of its width is covered; marked words are covered whole, up to the next comma. */
 const WIDTH_PART = 0.2
+const WORD_WIDTH_PART = 0.4
 /** Glyphs of this many times the height of marked words, with less than this part of them covered, aren't among them. */
 const BEHIND = 2.5
 const MOSTLY = 0.7
@@ -134,7 +135,7 @@ function isCovered(
     const near = mapped(area, back)
     const isUnder = (box: Bounds, part: number) => {
       const [width, height] = coveredSides(box, near)
-      return width > WIDTH_PART && height > part
+      return width > (overWords?.[i] ? WORD_WIDTH_PART : WIDTH_PART) && height > part
     }
     if (onlyUnseen) return rectangle(body).every(corner => isInside(near, corner))
     if (overWords?.[i] && isBehind(rectangle(body), Math.abs(size), near)) return false
