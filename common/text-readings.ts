@@ -11,6 +11,7 @@ import {
 import { isStretched, partsColumns } from './column-gaps'
 import { withCutEnds } from './cut-texts'
 import { dropCapsOf } from './drop-caps'
+import { lineNumbersOf } from './line-numbers'
 import { withRaisedDigits } from './raised-digits'
 import { HYPHEN } from './text-flags'
 import { blanksInWideWords } from './wide-words'
@@ -137,6 +138,15 @@ function closedUpOrder(page: PageText, chars: string[]): number[] {
   return blanks.size ? [...chars.keys()].filter(i => !blanks.has(i) || chars[i] === '\t') : []
 }
 
+/** All characters without the numbers of the lines. */
+function unnumberedOrder(page: PageText, chars: string[]): number[] {
+  const numbers = lineNumbersOf(page)
+  if (!numbers.size) return []
+  const others = [...chars.keys()].filter(i => !numbers.has(i))
+  // A match past a number is marked on both of its sides alone.
+  return others.map(i => (chars[i] === '\n' ? LINE_BREAK : i))
+}
+
 /** In a form each character of a number may have a box of its own. */
 const BOXED_CHARACTERS = /(?<!\S)(?:\S +){5,}\S(?!\S)/g
 
@@ -209,6 +219,7 @@ function readingsAtLineEnds(
     [...chars.keys()],
     turnedOrder(page),
     closedUpOrder(page, chars),
+    unnumberedOrder(page, chars),
     partOrder(parted, true),
     partOrder(parted, false)
   ]
