@@ -76,6 +76,22 @@ export function lettersIn(picture: PagePixels, area: Rect, lineHeight: number): 
   return markedLetters(other) > markedLetters(map) ? other : map
 }
 
+/** The share of an area with words that has the paper's even tone, at least, and how even that is. A photo has none. */
+const EVEN_PART = 0.4
+const EVEN = 18
+
+export function isOnPaper(picture: PagePixels, { x, y, w, h }: Rect): boolean {
+  const [left, top] = [Math.max(0, Math.round(x)), Math.max(0, Math.round(y))]
+  const right = Math.min(picture.w, Math.round(x + w))
+  const bottom = Math.min(picture.h, Math.round(y + h))
+  const depths = depthsOf(picture, prevailingColor(picture, { left, top, right, bottom }))
+  let paper = 0
+  for (let row = top; row < bottom; row++)
+    for (let column = left; column < right; column++)
+      if (depths[row * picture.w + column] < EVEN) paper++
+  return paper >= EVEN_PART * (right - left) * (bottom - top)
+}
+
 const markedLetters = (map: LetterMap | null) =>
   map?.letters.filter(
     ({ ink, inside, isVast, isEdge, host }) => 2 * inside >= ink && !isVast && !isEdge && !host

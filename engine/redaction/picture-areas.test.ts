@@ -143,6 +143,21 @@ for (const [
       }
   })
 
+test('an area that is drawn in a photo covers no more than itself', async () => {
+  // Leaves, light and shadow: spots of all greys, some as large as letters.
+  const photo = scan(20, 240, draw => {
+    for (let i = 0; i < 4000; i++)
+      draw((i * 7919) % WIDTH, (i * 104729) % HEIGHT, 6, 5, (i * 37) % 200)
+  })
+  docs.open('doc', pdfOf(photo, 0))
+  const rect = { origin: { x: 75, y: 35 }, size: { width: 34, height: 10 } }
+  OPS.createAnnot(docs, 'doc', 0, { type: 28, rect, segmentRects: [rect], overlayColor: '#00ff00' })
+  assert.deepEqual(await OPS.redact(docs, 'doc', [0]), [], 'ink is said to be left')
+  const { data } = OPS.render(docs, 'doc', 0, { scale: 2 })
+  const isGreen = (_: number, i: number) => data[4 * i] === 0 && data[4 * i + 1] === 255
+  assert.equal(Array.from({ length: WIDTH * HEIGHT }, isGreen).filter(Boolean).length, 68 * 20)
+})
+
 test('a letter that runs into the line below is named, since a part of it still shows', async () => {
   const joined = scan(20, 240, draw => {
     draw(WORD.x + 4, 82, 6, 20, 20)

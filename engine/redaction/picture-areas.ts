@@ -19,6 +19,7 @@ import type { PagePixels, Rect } from '../types'
 import { type Drawing, drawPictures, placesOn, UNIT } from './drawn-pictures'
 import { layerOf, type ShownWord, shownWords } from './layer-words'
 import type { CutWord } from './letter-count'
+import { isOnPaper } from './letter-map'
 import { hasLines, markedInk } from './marked-ink'
 import type { MarkedWords } from './words-under-mark'
 
@@ -293,6 +294,7 @@ function grownArea(drawing: Drawing, area: Polygon, layer: LayerWords): CoveredA
   const isOnEnd = !direction && isTall && !hasLines(view.window, view.area)
   if (isOnEnd) view = viewOf(drawing, corners, [0, 1])
   const { window, toWindow } = view
+  if (!direction && !isOnPaper(window, view.area)) return coverAll(area)
   const isLevel = !!direction || isTall || view.area.w > LONG * view.area.h
   const scale = Math.hypot(drawing.toPixels[0], drawing.toPixels[1])
   const blur = Math.ceil(BLUR * scale + BLUR_PX)
@@ -312,7 +314,7 @@ function grownArea(drawing: Drawing, area: Polygon, layer: LayerWords): CoveredA
   const cut: MarkedWords['cut'] = layer.cut && [inPixels(layer.cut[0]), inPixels(layer.cut[1])]
   const reach = { blur, deepest: DEEPEST * scale }
   const ink = markedInk(window, view.area, reach, { isLevel, goesOn: layer.goesOn, cut })
-  if (!ink) return coverAll(area)
+  if (!ink || (!direction && reachesFar(ink.boxes, view.area, reach.deepest))) return coverAll(area)
   const back = invert(multiply(drawing.toPixels, toWindow))
   const spotAt = (pixel: number): InkSpot => ({
     at: apply(back, (pixel % window.w) + 0.5, Math.floor(pixel / window.w) + 0.5),
@@ -326,6 +328,16 @@ function grownArea(drawing: Drawing, area: Polygon, layer: LayerWords): CoveredA
     beyond: ink.beyond.map(spotAt),
     elsewhere: []
   }
+}
+
+/** In shorter sides of an area: what runs on farther beside it is a drawing or a photo, and no letter. */
+const LETTER_REACH = 1.1
+
+function reachesFar(boxes: Rect[], { x, y, w, h }: Rect, least: number): boolean {
+  const farthest = Math.max(least, LETTER_REACH * Math.min(w, h))
+  return boxes.some(
+    box => Math.max(x - box.x, y - box.y, box.x + box.w - x - w, box.y + box.h - y - h) > farthest
+  )
 }
 
 /** An area and what lies round it, with these spots, turned until words that run in this direction are level. */
