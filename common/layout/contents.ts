@@ -5,7 +5,7 @@ import { isMarker } from '../list-markers'
 import { bottomOf, rightOf } from '../rects'
 import { textOfWords } from './lines'
 import type { TextLine } from './model'
-import type { Word } from './source-types'
+import type { Phrase, Word } from './source-types'
 
 interface Entry {
   line: TextLine
@@ -28,13 +28,14 @@ const HEAD = 2
 
 /** Dots lead to one page number in a table of contents, and to several figures in accounts. */
 const leadsToPage = ({ text }: TextLine) =>
-  leaderOf(text)?.isToPage === true && !/\d {4}\S*\d$/.test(text)
+  /[\dixvlc]$/.test(text) && leaderOf(text)?.isToPage === true && !/\d {4}\S*\d$/.test(text)
 
 const inOrder = ({ phrases }: TextLine): Word[] =>
   phrases.flatMap(({ words }) => words).sort((a, b) => a.x - b.x)
 
 /** What dots lead to. */
 function behindDots(line: TextLine): Word[] {
+  if (!/[.·…] ?[.·…]/.test(line.text)) return []
   let dots = 0
   return inOrder(line).filter(({ text }) => {
     const isDots = /^[.·…]+$/.test(text)
@@ -47,6 +48,7 @@ function behindDots(line: TextLine): Word[] {
 /** The entries that stand beside each other on a line; none where it has anything else. */
 function entriesOf(line: TextLine): Entry[] {
   const entries: Entry[] = []
+  if (!/\d$/.test(line.text)) return entries
   let [text, x] = ['', 0]
   for (const phrase of line.phrases.toSorted((a, b) => a.x - b.x)) {
     const own = textOfWords(phrase.words)
@@ -130,6 +132,14 @@ function gapsIn(line: TextLine, pages: Word[]): Span[] {
 }
 
 const shared = (a: Span, b: Span): Span => [Math.max(a[0], b[0]), Math.min(a[1], b[1])]
+
+/** Whether a text has so many numbers that they may be the pages of two lists. */
+export function hasPages(phrases: Phrase[]): boolean {
+  let count = 0
+  for (const { words } of phrases)
+    for (const { text } of words) if (/^\d{1,4},?$/.test(text)) count++
+  return count >= 2 * LEAST_ENDS
+}
 
 /** From top to bottom. */
 export function listsAmong(lines: TextLine[]): Lists[] {

@@ -78,6 +78,7 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
 
 /** Whether the file's tags name paragraphs. Some programs tag every line as one, also within a sentence. */
 function hasParagraphTags(lines: TextLine[]): boolean {
+  if (!lines.some(({ cells }) => cells[0].words[0].tag)) return false
   const rests = [...lines.keys()].filter(i => i && isMidSentence(lines[i - 1].text, lines[i].text))
   return 2 * rests.filter(i => areInTwoBlocks(lines[i - 1], lines[i])).length <= rests.length
 }

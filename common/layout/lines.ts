@@ -319,10 +319,12 @@ function scriptOf({ base, look }: Word, line: TextLine): StyledRun['script'] {
 export const isFixedPitch = ({ cells }: TextLine): boolean =>
   cells.every(({ words }) => words.every(({ look }) => look.generic === 'mono'))
 /** Whether a line is one of a program, with its number before it in another font. */
-export function isNumberedCode({ phrases }: TextLine): boolean {
-  const [number, ...code] = phrases.flatMap(({ words }) => words).sort((a, b) => a.x - b.x)
+export function isNumberedCode({ cells }: TextLine): boolean {
+  const number = cells[0].words[0]
   const isPlain = ({ look }: Word) => look.generic === 'mono'
-  return /^\d+$/.test(number!.text) && !isPlain(number!) && !!code.length && code.every(isPlain)
+  if (!/^\d+$/.test(number.text) || isPlain(number)) return false
+  const words = cells.flatMap(cell => cell.words)
+  return words.length > 1 && words.every(word => word === number || isPlain(word))
 }
 
 export const isListing = (line: TextLine): boolean =>
