@@ -21,9 +21,12 @@ interface Line extends Area {
 }
 
 /** What stands in other columns than the paragraph. */
-export function columnsBeside(paragraph: Paragraph, things: Thing[]): Set<Thing> {
+export function columnsBeside(whole: Paragraph, things: Thing[]): Set<Thing> {
   const texts = things.filter(({ kind }) => kind === 'text')
   if (texts.length > MOST) return new Set()
+  // The gaps between columns go by their text, however large a heading is.
+  const usual = median(texts.flatMap(({ size }) => size ?? [])) ?? whole.size
+  const paragraph = { ...whole, size: Math.min(whole.size, usual) }
   const toLeft = mirrored(paragraph, things)
   return new Set([
     ...columnBeside(paragraph, things),

@@ -142,6 +142,7 @@ export function makeRoom(
     whole === undefined ||
     hitsOthers(room, things) ||
     tearsLine(room, things) ||
+    tearsText(room, things) ||
     partsLines(room, [...apart, ...solid.filter(thing => !beside.has(thing))], paragraph)
   if (isTorn) return growth > 0 ? taken : nothing
   const last = Math.max(...steps.moves.map(({ count }) => count))
@@ -354,11 +355,15 @@ function partsLines(
   )
   const top = Math.max(...near.map(({ bottom }) => bottom)) + size
   const moved = [...moves.keys()].filter(thing => isText(thing) && thing.top < top)
-  const flows = new Set(near.map(({ flow }) => flow ?? -1))
   const [lines, next] = [near, moved].map(some => linesOf(some, size, WORD_GAP))
-  return (
-    moved.some(({ flow = -2 }) => flows.has(flow)) ||
-    lines!.some(line => next!.some(other => isNextLine(line, other, size)))
+  return lines!.some(line => next!.some(other => isNextLine(line, other, size)))
+}
+
+/** Whether only some lines of a known text would move. */
+function tearsText({ moves }: Room, things: Thing[]): boolean {
+  const moved = new Set(Array.from(moves.keys(), ({ flow }) => flow))
+  return things.some(
+    thing => thing.flow !== undefined && moved.has(thing.flow) && !moves.has(thing)
   )
 }
 

@@ -7,6 +7,9 @@ import { drawModeOf } from '../content/objects/object-reading'
 import { type Bounds, boundsOf, meet, type Spot } from '../polygons'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 
+/** In ems: a box may cover only the feet of the letters, or their heads. */
+const HEIGHTS = [0.05, 0.45]
+
 /** Text of one object, where it stood and where it is to stand. */
 interface MovedText {
   k: number
@@ -26,10 +29,12 @@ export function landingsOf(
   const spotsOf = (glyphs: Glyph[]) =>
     glyphs
       .filter(({ text }) => text !== ' ')
-      .map((glyph): Spot => {
-        const up = glyph.y + 0.3 * sizeOf(glyph.style)
-        return apply(back, glyph.x + widthOf(glyph) / 2, up)
-      })
+      .flatMap(glyph =>
+        HEIGHTS.map((height): Spot => {
+          const up = glyph.y + height * sizeOf(glyph.style)
+          return apply(back, glyph.x + widthOf(glyph) / 2, up)
+        })
+      )
   const moved = texts.map(({ k, had, has }) => ({ k, old: spotsOf(had), spots: spotsOf(has) }))
   const all = moved.flatMap(({ spots }) => spots)
   const landings = new Map<number, number>()

@@ -249,6 +249,23 @@ test('an object that lies within its clip is still seen when it is moved out of 
   assert.equal(data[(185 * w + 115) * 4], 0)
 })
 
+test('text that is moved onto the box of another line is painted over it, and all else stays', async () => {
+  const line = (y: number, word: string) =>
+    `1 g 0 ${y} 200 12 re f 0 g BT /F1 10 Tf 10 ${y + 2} Td (${word}) Tj ET `
+  docs.open(
+    'doc',
+    await drawnPdf({ content: line(100, 'one') + line(88, 'two') + line(76, 'three') })
+  )
+  const order = () => objects().map(({ text }) => text ?? '')
+  OPS.transformObjects(docs, 'doc', 0, [1], [1, 0, 0, 1, 60, 12])
+  assert.deepEqual(order(), ['', '', 'one', 'two', '', 'three'])
+  OPS.transformObjects(docs, 'doc', 0, [2], [1, 0, 0, 1, 5, 0])
+  assert.deepEqual(order(), ['', '', 'one', 'two', '', 'three'])
+  reopen()
+  OPS.transformObjects(docs, 'doc', 0, [2], [1, 0, 0, 1, 0, 12])
+  assert.deepEqual(order(), ['', '', 'two', '', 'one', 'three'])
+})
+
 test('copies go to pages where the same names mean other things', async () => {
   const jpeg = makeJpeg(8, 8)
   docs.open('doc', await drawnPdf({ content: '/Spot cs 1 scn 0 0 20 20 re f' }, { content: '' }))

@@ -5,11 +5,14 @@ import { OBJECT } from '../../../common/page-objects'
 import { parseHexColor } from '../../colour/hex-color'
 import { pageToPdf } from '../../geometry'
 import type { OpenDocument } from '../../open-document'
+import type { PdfEngine } from '../../pdf-engine'
+import { type Bounds, overlap } from '../../polygons'
 import type { PageGeometry } from '../../types'
 import type { PathStyle } from '../content-types'
-import { moveObject, objectsAt, objectsOf, removeObject } from '../loaded-page'
+import { type LoadedPage, moveObject, objectsAt, objectsOf, removeObject } from '../loaded-page'
 import { editPage } from '../page-edit'
 import { holdPage, releaseHold } from '../page-hold'
+import { clipBounds } from './object-clips'
 import { drawModeOf, fillOf, matrixOf, type Rgba, strokeOf, strokeWidthOf } from './object-reading'
 import { WINDING } from './path-points'
 
@@ -37,7 +40,7 @@ export function deleteObjects(doc: OpenDocument, page: number, ks: number[]): tr
   return true
 }
 
-/** Applies a page-space matrix to the objects. */
+/** Applies a page-space matrix to the objects. Text stays in sight. */
 export function transformObjects(
   doc: OpenDocument,
   page: number,
@@ -46,11 +49,62 @@ export function transformObjects(
 ): true {
   const toPdf = pageMatrix(doc.geo(page))
   const pdfMatrix = multiply(multiply(invert(toPdf), matrix), toPdf)
+  const { engine } = doc
   editPage(doc, page, ctx => {
-    for (const object of objectsAt(doc.engine, ctx, ks))
-      moveObject(doc.engine, ctx, object, pdfMatrix)
+    const objects = objectsAt(engine, ctx, new Set(ks))
+    const covers = coversOf(engine, ctx, objects)
+    for (const object of objects) moveObject(engine, ctx, object, pdfMatrix)
+    const before = new Set(covers)
+    const last = coversOf(engine, ctx, objects).findLast(cover => !before.has(cover))
+    if (last !== undefined) paintAfter(engine, ctx, last, objects)
   })
   return true
+}
+
+/** How much of the height of a text must be hidden. */
+const HIDDEN = 0.2
+
+/** What is painted over the texts among these objects, as the boxes that many programs paint behind each line. */
+function coversOf(engine: PdfEngine, page: LoadedPage, objects: number[]): number[] {
+  const { m } = engine
+  const all = objectsOf(engine, page)
+  const own = new Set(objects)
+  const texts = objects
+    .filter(object => m.FPDFPageObj_GetType(object) === OBJECT.text)
+    .map(object => ({ at: all.indexOf(object), box: boxOf(engine, object) }))
+  return all.filter((object, at) => {
+    if (own.has(object) || !texts.some(text => text.at < at)) return false
+    const type = m.FPDFPageObj_GetType(object)
+    const isArea = type === OBJECT.path ? !!drawModeOf(engine, object)?.fill : type !== OBJECT.text
+    if (!isArea) return false
+    const clip = clipBounds(engine, object)
+    const area = clip ? overlap(clip, boxOf(engine, object)) : boxOf(engine, object)
+    return texts.some(({ at: under, box }) => {
+      const { left, bottom, right, top } = overlap(area, box)
+      return under < at && right - left > 1 && top - bottom > HIDDEN * (box.top - box.bottom)
+    })
+  })
+}
+
+const boxOf = ({ m, mem }: PdfEngine, object: number): Bounds =>
+  mem.with(16, ptr => {
+    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+    const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+    return { left, bottom, right, top }
+  })
+
+/** Paints those of the objects that come before `cover` right after it. */
+function paintAfter(engine: PdfEngine, page: LoadedPage, cover: number, objects: number[]): void {
+  const { m } = engine
+  const all = objectsOf(engine, page)
+  const end = all.indexOf(cover)
+  const own = new Set(objects)
+  const early = all.slice(0, end).filter(object => own.has(object))
+  for (const object of early) m.FPDFPage_RemoveObject(page.pagePtr, object)
+  const from = end + 1 - early.length
+  for (const [i, object] of early.entries())
+    if (end + 1 === all.length) m.FPDFPage_InsertObject(page.pagePtr, object)
+    else m.FPDFPage_InsertObjectAtIndex(page.pagePtr, object, from + i)
 }
 
 /** The matrix from page space to PDF space. */
