@@ -29,9 +29,18 @@ export function columnsBeside(whole: Paragraph, things: Thing[]): Set<Thing> {
   const paragraph = { ...whole, size: Math.min(whole.size, usual) }
   const toLeft = mirrored(paragraph, things)
   return new Set([
-    ...columnBeside(paragraph, things),
-    ...Array.from(columnBeside(toLeft.paragraph, toLeft.things), thing => toLeft.of.get(thing)!)
+    ...staying(paragraph, columnBeside(paragraph, things)),
+    ...Array.from(
+      staying(toLeft.paragraph, columnBeside(toLeft.paragraph, toLeft.things)),
+      thing => toLeft.of.get(thing)!
+    )
   ])
+}
+
+/** A column that begins below a heading makes way when the heading grows over it. */
+function staying({ old, now }: Paragraph, column: Thing[]): Thing[] {
+  const isBelow = column.every(({ top }) => top >= old.bottom)
+  return isBelow && column.some(({ left }) => left < now.right) ? [] : column
 }
 
 function mirrored(paragraph: Paragraph, things: Thing[]) {

@@ -110,6 +110,16 @@ for (const [name, more, things, moved, at = []] of CASES)
     }
   })
 
+test('columns that begin below a heading move with it when it grows over them', () => {
+  const columns = [60, 320].flatMap(left => lines(138 + left / 100, 6, left, 220))
+  const heading = paragraph(1, 60, 90)
+  const moved = (right: number) => {
+    const now = { ...heading.now, right }
+    return makeRoom({ ...heading, now }, columns, PAGE, () => true).moves.size
+  }
+  assert.deepEqual([moved(540), moved(150)], [12, 6])
+})
+
 test('the texts of a justified column are known as such, however wide their spaces are', () => {
   // Under a short heading the first gap of the next line looks like a gutter.
   const column = (left: number, y: number, flow: number) =>
