@@ -6,6 +6,7 @@ import type { OcrWord } from '../content/content-types'
 import type { OpenDocument } from '../open-document'
 import type { Rect } from '../types'
 import { pageSlope } from './baselines'
+import { GROUPED } from './figure-signs'
 import type { RecognizedLine } from './line-fit'
 import { netpbm } from './netpbm'
 import { type LumaPicture, pictureOf } from './picture-to-read'
@@ -16,7 +17,6 @@ const ALIKE = ['689', '47', '7', '589', '19', '3689', '058', '12', '03569', '034
 const FEWEST_DIGITS = 5
 /** The rows that must keep to a rule before it is one. */
 const RULE = { rows: 3, share: 0.6 }
-const FIGURE = /^[-−–]?[$€£]?[\d.,’']*\d$/
 /** How much larger the figures are shown than the page was read. */
 const ENLARGED = 2
 
@@ -32,6 +32,9 @@ interface Figure extends DoubtfulFigure {
   row: number
 }
 
+/** Dates and versions have points, too. */
+const isFigure = (text: string) => GROUPED.test(text) && /^-?[\d.,]*\d$/.test(text)
+
 /** In hundredths. */
 function amountOf(text: string): number {
   const [, whole, part = ''] = /^(.*?)(?:[.,](\d{1,2}))?$/.exec(text)!
@@ -39,24 +42,25 @@ function amountOf(text: string): number {
   return /^[-−–]/.test(text) ? -value : value
 }
 
-/** The same with one other digit, or without its minus, or with one. */
-function* likeTexts(text: string): Generator<string> {
+/** The same with one other digit, or with a minus where others have one: costs are often taken off without. */
+function* likeTexts(text: string, hasMinuses: boolean): Generator<string> {
   for (const [i, char] of [...text].entries())
     for (const digit of ALIKE[Number(char)] ?? '')
       yield text.slice(0, i) + digit + text.slice(i + 1)
-  yield /^[-−–]/.test(text) ? text.slice(1) : `-${text}`
+  if (hasMinuses && !text.startsWith('-')) yield `-${text}`
 }
 
 /** The figures of which one must be wrong. Places are those of a page whose lines are level. */
 export function doubtfulFigures(words: OcrWord[]): DoubtfulFigure[] {
-  const figures = inRows(words.filter(({ text }) => FIGURE.test(text)))
+  const figures = inRows(words.filter(({ text }) => isFigure(text)))
   const columns = inColumns(figures)
   const found = new Map<OcrWord, string>()
   /** Notes what would make the figures keep to the rule. */
   const explain = (some: Figure[], holds: (values: number[]) => boolean) => {
     const values = some.map(({ value }) => value)
+    const hasMinuses = values.some(value => value < 0)
     for (const [i, { word }] of some.entries())
-      for (const text of likeTexts(word.text))
+      for (const text of likeTexts(word.text, hasMinuses))
         if (holds(values.with(i, amountOf(text)))) found.set(word, text)
   }
   for (const column of columns)
