@@ -21,10 +21,6 @@ const FARTHEST = 7
 /** In points: the further lines of a cell begin below its first one. */
 const SAME_EDGE = 1
 
-/** What a page says, phrase by phrase. */
-export const printedTexts = ({ phrases }: PageSource): string[] =>
-  phrases.map(({ words }) => words.map(({ text, spaced }) => (spaced ? ' ' : '') + text).join(''))
-
 /** A row is as long as its last filled column. */
 export function pageRows(source: PageSource, box?: Rect): string[][] {
   const phrases = source.phrases.filter(phrase => !box || holdsCentre(box, phrase))

@@ -1,6 +1,6 @@
 // The rows of pages as CSV and as a workbook.
 import { withWholeRows } from '../../../../common/layout/broken-rows'
-import { pageRows, printedTexts } from '../../../../common/layout/page-rows'
+import { pageRows } from '../../../../common/layout/page-rows'
 import type { PageSource } from '../../../../common/layout/source-types'
 import { amountsInAll, type CellReader } from '../../../core/tables/amounts'
 import { toCsv as csvOf, type Table } from '../../../core/tables/csv'
@@ -25,7 +25,8 @@ export function toCsv(sources: PageSource[]): string {
 
 export function toXlsx(sources: PageSource[], { oneSheet, lang }: WriterOptions): Uint8Array {
   const pages = withWholeRows(sources).map(source => pageRows(source))
-  const readers = amountsInAll(pages, notationOf(sources.map(printedTexts), lang))
+  const texts = pages.map(rows => rows.flat())
+  const readers = amountsInAll(pages, notationOf(texts, lang))
   if (!oneSheet) {
     const sheets = sources.map((source, i) => ({ name: `Page ${source.i + 1}`, rows: pages[i]! }))
     return writeWorkbook(sheets, rows => readers[pages.indexOf(rows)]!)

@@ -359,6 +359,28 @@ test('a workbook has a sheet for each page, or one for all', async () => {
   assert.deepEqual(all(one, /<row r="(\d+)/g), ['1', '2', '5', '6'])
 })
 
+test('a number of pieces close before a price is no part of it', async () => {
+  const prices = ['481.053 CHF', '448.686 CHF', '163.936 CHF', '924.981 CHF']
+  const rows = prices.flatMap((price, i): Placed[] => [
+    [['Lampada', 'Colla', 'Viti', 'Mensola'][i], 72, 112 + 12 * i],
+    ['14', 170, 112 + 12 * i, { right: true }],
+    [price, 233, 112 + 12 * i, { right: true }]
+  ])
+  const heads: Placed[] = [
+    ['Articolo', 72, 100],
+    ['Pezzi', 170, 100, { right: true }],
+    ['Prezzo', 233, 100, { right: true }]
+  ]
+  const sources = await sourcesOf([[...heads, ...rows]])
+  const sheet = partOf(toXlsx(sources, { ...OPTIONS, lang: 'it' }), 'xl/worksheets/sheet1.xml')
+  assert.deepEqual(all(sheet, /"C\d" s="\d+"><v>([^<]+)/g), [
+    '481053',
+    '448686',
+    '163936',
+    '924981'
+  ])
+})
+
 test('CSV rows are equally long and run no formulas', async () => {
   assert.equal(
     toCsv(await sourcesOf([TABLE, [], [['x', 72, 100]]])),
