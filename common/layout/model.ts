@@ -123,6 +123,8 @@ export interface TableBlock extends Placed {
   ys: number[]
   /** The cells of each row cover all columns. */
   rows: TableCell[][]
+  /** The text flows round it. */
+  isInText?: boolean
 }
 
 export interface PictureBlock extends Placed, Pick<SourcePicture, 'png' | 'labels'> {

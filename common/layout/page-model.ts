@@ -14,6 +14,7 @@ import {
   type PageBlock,
   type PageModel,
   type PictureBlock,
+  type TableBlock,
   type TextBlock,
   type TextLine
 } from './model'
@@ -91,7 +92,8 @@ function regionBlocks(
   const isNarrow = cols && cols.right - cols.left < NARROW * source.w
   const flush = lines.filter(line => setting.right - rightOf(line) < 1)
   const margins = isNarrow && 3 * flush.length < lines.length ? besideText(lines, setting) : setting
-  const around = [...found, ...tablesInText(region.phrases, blocks)]
+  const tables = tablesInText(region.phrases, blocks)
+  const around = [...found, ...tables]
   const flows: ReturnType<typeof flowsOf> = []
   let open: TextLine[] = []
   const finish = () => {
@@ -119,6 +121,11 @@ function regionBlocks(
   const inOrder = blocks
     .filter(block => !pictures.has(block))
     .sort((a, b) => top(a) - top(b) || a.bb.x - b.bb.x)
+  for (const inset of tables.filter(table => isInText(table, paragraphs))) {
+    const at = inOrder.findIndex(({ kind, bb }) => kind === 'table' && bb.y === inset.y)
+    const [table] = inOrder.splice(at, 1) as [TableBlock]
+    inOrder.splice(placeOf(inset, inOrder), 0, { ...table, isInText: true })
+  }
   for (const inset of insets.sort((a, b) => b.y - a.y)) {
     const { phrases, picture, beside, isNote, ...place } = inset
     const own = { ...setting, left: place.x, right: rightOf(place) }
@@ -148,7 +155,7 @@ function placeOf(inset: FoundInset, blocks: PageBlock[]): number {
     !!above &&
     [above, block].every(one => isText(one) && one.lines.length === 1) &&
     block.bb.y - above.bb.y < STACKED * block.bb.h
-  if (picture || isNote) return at
+  if (picture || isNote || !phrases.length) return at
   while (isNextLine(blocks[at - 1], blocks[at])) at--
   // An address follows the title that it stands beside.
   const title = blocks[at]

@@ -308,7 +308,13 @@ export function heightOfTable(table: TableBlock): number {
   }, 0)
 }
 
-export function tableXml(table: TableBlock, frame: Frame, type: Typography): string {
+/** `place`: where a table that text flows round lies, from the page's left edge and from the next paragraph's top. */
+export function tableXml(
+  table: TableBlock,
+  frame: Frame,
+  type: Typography,
+  place?: { x: number; y: number }
+): string {
   const { xs, ys, rows, bb } = table
   const widthOf = (from: number, to: number) => twips(xs[to]) - twips(xs[from])
   const smallest = smallestSize(table)
@@ -364,7 +370,11 @@ export function tableXml(table: TableBlock, frame: Frame, type: Typography): str
   })
   const grid = xs.slice(1).map((_, c) => `<w:gridCol w:w="${widthOf(c, c + 1)}"/>`)
   // Cells are written from the left. Without a word on it, some programs mirror a table of right-to-left text.
-  return `<w:tbl><w:tblPr><w:bidiVisual w:val="off"/><w:tblW w:w="${widthOf(0, xs.length - 1)}" w:type="dxa"/><w:tblInd w:w="${twips(bb.x - frame.left)}" w:type="dxa"/><w:tblLayout w:type="fixed"/><w:tblCellMar>${margin('left')}${margin('right')}</w:tblCellMar></w:tblPr><w:tblGrid>${grid.join('')}</w:tblGrid>${body.join('')}</w:tbl>`
+  const room = twips(smallest / 2)
+  const floating = place
+    ? `<w:tblpPr w:leftFromText="${room}" w:rightFromText="${room}" w:vertAnchor="text" w:horzAnchor="page" w:tblpX="${twips(place.x)}" w:tblpY="${Math.max(1, twips(place.y))}"/>`
+    : ''
+  return `<w:tbl><w:tblPr>${floating}<w:bidiVisual w:val="off"/><w:tblW w:w="${widthOf(0, xs.length - 1)}" w:type="dxa"/><w:tblInd w:w="${twips(bb.x - frame.left)}" w:type="dxa"/><w:tblLayout w:type="fixed"/><w:tblCellMar>${margin('left')}${margin('right')}</w:tblCellMar></w:tblPr><w:tblGrid>${grid.join('')}</w:tblGrid>${body.join('')}</w:tbl>`
 }
 
 export const emu = (points: number): number => Math.round(points * 12_700)

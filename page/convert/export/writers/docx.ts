@@ -349,6 +349,10 @@ function addBlock(
       before: advance(flow, block.aside ? flow.y : top, line * lineCount),
       content: runsXml(block.runs, style, !shade && !isOnPicture, type, tightening)
     })
+  } else if (block.kind === 'table' && block.isInText) {
+    add(flow, { line: 1, content: '' })
+    flow.y += 1
+    flow.items.push(tableXml(block, frame, type, { x: bb.x + shift, y: bb.y - flow.y }))
   } else if (block.kind === 'table') {
     // A table has no space before it, and two that touch become one.
     add(flow, { line: Math.max(1, advance(flow, bb.y, heightOfTable(block))), content: '' })

@@ -107,6 +107,25 @@ test('every list in Word shows the numbers that it had', async () => {
   )
 })
 
+test('text flows round the table beside it in Word, too', async () => {
+  const text = [
+    'Thank you for your letter of Monday. We have',
+    'looked at the matter and would like to tell you',
+    'where the delay came from, so that it does not',
+    'happen again. The goods had left our depot on',
+    'time, but much snow had fallen in the hills, and so the lorry could not get to you before the evening.'
+  ]
+  const cells = ['a', 'b', 'c', 'd'].map(
+    (cell, i): Placed => [cell, i % 2 ? 405 : 325, i < 2 ? 105 : 125]
+  )
+  const sources = await sourcesOf([[...stacked(text, 72, 100), ...cells]], page => {
+    for (const y of [92, 112, 132]) drawRule(page, 320, y, 480, y)
+    for (const x of [320, 400, 480]) drawRule(page, x, 92, x, 132)
+  })
+  const xml = partOf(toDocx(sources, OPTIONS), 'word/document.xml')
+  assert.match(xml, /<w:tblpPr [^>]*w:tblpX="6400".*Thank you.*before the evening/)
+})
+
 test('the footer counts pages from the number of the first, and page breaks are a choice', async () => {
   const sources = await sourcesOf(
     [7, 8, 9].map(n => [
