@@ -118,9 +118,12 @@ function isJump(
     return gap > typed && !/[.:;!?]$/.test(last.text) && (isFigure(word) || isFigure(last))
   const room = word.look.invisible ? roomBetween(last, word) : 0
   const endsCell = (one: Word) => isFigure(one) && ends.has(Math.round(rightOf(one)))
-  // "123 m" and "70 × 11" may stand below others that begin there.
-  const isSize = [last, word].some(({ text }) => text === '×') || /^\p{Ll}{1,2}$/u.test(word.text)
-  const isEdge = !isSize && (starts.has(Math.round(word.x)) || endsCell(word) || endsCell(last))
+  // "123 m", "70 × 11" and "01 99 00 28" may stand below others that begin there.
+  const isOne =
+    [last, word].some(({ text }) => text === '×') ||
+    /^\p{Ll}{1,2}$/u.test(word.text) ||
+    [last, word].every(({ text }) => /^\d{1,3}$/.test(text))
+  const isEdge = !isOne && (starts.has(Math.round(word.x)) || endsCell(word) || endsCell(last))
   return word.spaced && gap > (isEdge ? TOUCH : least + room)
 }
 
