@@ -335,10 +335,12 @@ const areInRows = (few: TextLine[], many: TextLine[]) =>
   few.filter(line => besideOf(line, many) >= 0).length >= MOST_ROWS * few.length ||
   areCentred(few, many)
 
+const stepsOf = (lines: TextLine[]) => lines.slice(1).map((line, i) => line.base - lines[i]!.base)
+
 /** The heights of the middles of lines that are closer to each other than rows, as those of a cell are. */
-function middlesOf(lines: TextLine[]): number[] {
-  const steps = lines.slice(1).map((line, i) => line.base - lines[i]!.base)
-  const ends = [...steps.keys()].filter(i => steps[i]! > APART * Math.min(...steps))
+function middlesOf(lines: TextLine[], pitch: number): number[] {
+  const steps = stepsOf(lines)
+  const ends = [...steps.keys()].filter(i => steps[i]! > APART * pitch)
   return [...ends, steps.length].map((end, k) => {
     const first = lines[k ? ends[k - 1]! + 1 : 0]!
     return (first.base + lines[end]!.base) / 2
@@ -347,7 +349,8 @@ function middlesOf(lines: TextLine[]): number[] {
 
 /** Whether cells of some lines stand beside the middles of others. */
 function areCentred(few: TextLine[], many: TextLine[]): boolean {
-  const [own, others] = [middlesOf(few), middlesOf(many)]
+  const pitch = Math.min(...stepsOf(few), ...stepsOf(many))
+  const [own, others] = [middlesOf(few, pitch), middlesOf(many, pitch)]
   const { size } = few[0]!
   const isBeside = (middle: number) =>
     others.some(other => Math.abs(other - middle) < SAME_MIDDLE * size)

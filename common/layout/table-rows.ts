@@ -35,7 +35,7 @@ type Slots = Map<number, TextCell[]>
 const textOf = (cells: TextCell[]) => cells.map(({ text }) => text).join(' ')
 
 /** Whether a text begins like the rest of another. */
-const isLower = (cells: TextCell[]) => /^[\p{Ll}(]/u.test(textOf(cells))
+const isLower = (cells: TextCell[]) => /^(?:[\p{Ll}(]|\d$)/u.test(textOf(cells))
 
 /** Lines that lie below each other, and how much room is above each of them. */
 interface Lines {
