@@ -6,6 +6,7 @@ import type { OcrResult } from './ocr-result'
 const LINES: [read: string, kept: string][] = [
   ['February 57,108.29 EIR 18,820.82 EUR', 'February 57,108.29 EUR 18,820.82 EUR'],
   ['March EUF 12.50', 'March EUR 12.50'],
+  ['April ELIR 12.50', 'April EUR 12.50'],
   ['12 BOX 99.50 USD', '12 BOX 99.50 USD'],
   ['The ELR and 12', 'The ELR and 12']
 ]

@@ -6,12 +6,14 @@ const CODE = /^[A-Z]{3}$/
 const KNOWN = new RegExp(`^${CURRENCY}$`, 'u')
 const AMOUNT = /^\W{0,2}\d[\d.,]*\W?$/
 
+/** Two narrow letters are one wide one: "ELIR". */
+const codeOf = ({ text }: OcrWord) => text.replace(/L[IJ]/, 'U')
+
 const isCode = (words: OcrWord[], i: number) =>
-  CODE.test(words[i]!.text) &&
+  CODE.test(codeOf(words[i]!)) &&
   [words[i - 1], words[i + 1]].some(word => !!word && AMOUNT.test(word.text))
 
-const areAlike = (a: string, b: string) =>
-  [...a].filter((letter, i) => letter !== b[i]).length === 1
+const areAlike = (a: string, b: string) => [...a].filter((letter, i) => letter !== b[i]).length < 2
 
 /** With the codes of the page's other amounts in place of those that no currency has. */
 export function withCurrencies(result: OcrResult): OcrResult {
@@ -24,7 +26,7 @@ export function withCurrencies(result: OcrResult): OcrResult {
   const lines = result.lines.map(line => {
     const words = line.words.map((word, i) => {
       if (KNOWN.test(word.text) || !isCode(line.words, i)) return word
-      const text = [...codes].find(code => areAlike(code, word.text))
+      const text = [...codes].find(code => areAlike(code, codeOf(word)))
       return text ? { ...word, text } : word
     })
     return { ...line, words, text: words.map(({ text }) => text).join(' ') }
