@@ -35,6 +35,13 @@ function without(source: PageSource, parts: TextPart[]): PageSource {
 }
 
 export function partsOf(source: PageSource): TextPart[] {
+  const numbered = numberedLines(source.phrases)
+  if (numbered) {
+    const { numbers, text } = numbered
+    const phrases = source.phrases.filter(one => !numbers.includes(one) && !text.includes(one))
+    const parts = [partOf(lineParts(text)), ...numbers.map(one => partOf(lineParts([one])))]
+    return phrases.length ? [...partsOf({ ...source, phrases }), ...parts] : parts
+  }
   const isTagged = ({ words }: Phrase) => words.every(({ tag }) => tag)
   const tagged = new Set(source.phrases.filter(isTagged))
   const aside = tagged.size ? [] : inMargins(source)
@@ -86,14 +93,31 @@ const FEWEST_NUMBERS = 10
 
 /** The numbers of a paper on which each line has one, as courts want it. */
 function lineNumbers(phrases: Phrase[]): Phrase[] {
+  const numbers = countedAtLeft(phrases)
+  return numbers.some(number => !besideOf(phrases, number).length) ? numbers : []
+}
+
+const besideOf = (phrases: Phrase[], number: Phrase) =>
+  phrases.filter(other => other !== number && Math.abs(other.base - number.base) < number.size / 2)
+
+/** Numbers in a row, below each other at the left edge of the text. */
+function countedAtLeft(phrases: Phrase[]): Phrase[] {
   const numberOf = ({ words }: Phrase) => Number(words.length === 1 && words[0]!.text)
   const numbers = phrases.filter(numberOf).sort((a, b) => a.y - b.y)
   const isNext = (next: Phrase, i: number) => numberOf(next) === numberOf(numbers[i]!) + 1
   const left = Math.min(...phrases.map(({ x }) => x))
-  const isBlank = ({ base, size }: Phrase) =>
-    phrases.filter(other => Math.abs(other.base - base) < size / 2).length === 1
   const areCounted = numbers.length >= FEWEST_NUMBERS && numbers.slice(1).every(isNext)
-  return areCounted && numbers.some(isBlank) && numbers.some(({ x }) => x === left) ? numbers : []
+  return areCounted && numbers.some(({ x, size }) => x - left < size / 2) ? numbers : []
+}
+
+/**
+ * Text whose lines are numbered in a table of their own. The rows of any other list hardly begin with a small letter.
+ */
+function numberedLines(phrases: Phrase[]): { numbers: Phrase[]; text: Phrase[] } | null {
+  const numbers = countedAtLeft(phrases.filter(({ angle }) => !angle))
+  const lines = numbers.map(number => besideOf(phrases, number))
+  const goOn = lines.filter(([first]) => first && /^\p{Ll}/u.test(first.words[0]!.text))
+  return numbers.length && 2 * goOn.length > lines.length ? { numbers, text: lines.flat() } : null
 }
 
 /** The cells of a table that its file doesn't name as one may stand as close as words. */

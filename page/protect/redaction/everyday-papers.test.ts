@@ -256,3 +256,28 @@ test('a phone number is found where the lines around it are stretched as well', 
   const { found } = await findForRedaction(doc, search, job)
   assert.deepEqual(found[0]?.samples, ['(030/555 074', '(+49 89 555 00439'])
 })
+
+test('a phone number goes on behind the number of the next line of a short text', async () => {
+  const lines = [
+    'Rosa Meyer stated that she',
+    'had seen the gate, and that',
+    'the driver left at noon. His',
+    'number is (030/555',
+    '0747), as far as she can',
+    'recall it today. The court',
+    'has heard both of them, and',
+    'nobody else remembers what',
+    'was said at the gate. They',
+    'are free to go home again.'
+  ]
+  const numbered = lines.flatMap((text, i): Placed[] => [
+    [String(i + 1), 50, 100 + 16 * i],
+    [text, 75, 100 + 16 * i]
+  ])
+  const doc = (await openFile(await placedPdf([numbered])))!
+  const list = { words: '', pats: ['phone'], custom: '' }
+  const search = searchOf(list, { wholeWords: true, matchCase: false })!
+  const job = { signal: new AbortController().signal, step() {} }
+  const { found } = await findForRedaction(doc, search, job)
+  assert.deepEqual(found[0]?.samples, ['(030/555', '0747'])
+})
