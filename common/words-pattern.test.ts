@@ -11,6 +11,7 @@ const SAME: [typed: string, text: string][] = [
   ['Nguyễn', 'Nguye\u0302\u0303n'],
   ['Nguye\u0302\u0303n', 'NGUYỄN'],
   ['office', 'oﬃce'],
+  ['Kashida Mill', 'Kashiⅾa Ⅿiⅼl'],
   ['office', 'oﬀice'],
   ['office', 'offi ce'],
   ['oﬃce', 'office'],

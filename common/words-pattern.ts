@@ -38,8 +38,12 @@ const LOOK_ALIKES = [
 ].map(set => new RegExp(set, 'u'))
 const HYPHEN = LOOK_ALIKES[2]
 
-/** Ligatures, Arabic presentation forms, full-width forms, and characters that stand for ideographs. */
-export const PRESENTATION_FORMS = /[\uf900-\ufdff\ufe70-\ufefc\uff01-\uff9f\u2e80-\u2fdf]/g
+/**
+ * Ligatures, Arabic presentation forms, full-width forms, and characters that stand for ideographs. Some programs tell
+ * Roman numerals in place of the letters that look like them: "Kashiⅾa".
+ */
+export const PRESENTATION_FORMS =
+  /[\uf900-\ufdff\ufe70-\ufefc\uff01-\uff9f\u2e80-\u2fdf\u2160-\u217f]/g
 
 export const plainForm = (form: string) => form.normalize('NFKC')
 
@@ -105,6 +109,9 @@ function readForms(): Forms {
     if (plain.length === 1) add(forms.letters, plain, char)
     // Texts use no others of the Arabic ligatures.
     else if (char < '\ufb07' || char > '\ufef4') add(forms.ligatures, plain, char)
+  })
+  eachOf([[0x2160, 0x217f]], char => {
+    if (plainForm(char).length === 1) add(forms.letters, plainForm(char), char)
   })
   // Normalizing never composes these letters with a dot, but keyboards and files do.
   eachOf([[0x958, 0xfb9]], char => {
