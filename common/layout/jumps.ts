@@ -2,6 +2,7 @@
 // none between two cells, so that a gap without one parts them, however narrow it is.
 import { groupBy } from '../group-by'
 import { rightOf } from '../rects'
+import { isCjk } from '../scripts'
 import { textOfWords } from './lines'
 import type { TextCell, TextLine } from './model'
 import type { Phrase, Word } from './source-types'
@@ -68,6 +69,9 @@ export function narrowestJump(phrases: Phrase[]): Jump {
     }
   if (guessed.length > spaces.length)
     return 2 * scanned > guessed.length ? scannedJump(guessed) : undefined
+  // Chinese and Japanese have no spaces, and yet some room beside figures.
+  const isCjkWord = ({ text }: Word) => isCjk(text[0]!) || isCjk(text.at(-1)!)
+  if (!spaces.length && phrases.some(({ words }) => words.some(isCjkWord))) return undefined
   spaces.sort((a, b) => a - b)
   const usual = spaces[Math.floor(spaces.length / 4)] ?? 0
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length

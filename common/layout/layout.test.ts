@@ -6,6 +6,7 @@ import { type Decorate, drawRule, type Placed, sourcesOf, stacked } from '../../
 import { makePng } from '../../tests/picture-files'
 import { noteCompounds } from './compounds'
 import { withWholeSentences } from './continued'
+import { narrowestJump } from './jumps'
 import { bodySize, pageLines, textOfRuns } from './lines'
 import type { PageBlock } from './model'
 import { pageModel } from './page-model'
@@ -626,6 +627,14 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
 
 for (const [name, placed, blocks, decorate] of PAGES)
   test(name, async () => assert.deepEqual(await blocksOf(placed, decorate), blocks))
+
+test('the room beside the figures of a Chinese text parts no cells', async () => {
+  const [source] = await sourcesOf([stacked(['In 1961 it moved', 'In 1966 it ended'], 72, 100)])
+  const han = (text: string) => (/\d/.test(text) ? text : '年'.repeat(text.length))
+  for (const phrase of source.phrases)
+    phrase.words = phrase.words.map(word => ({ ...word, text: han(word.text), typed: false }))
+  assert.equal(narrowestJump(source.phrases), undefined)
+})
 
 test('where a file tags each line as a paragraph, its tags part none', async () => {
   const placed = stacked(
