@@ -74,6 +74,8 @@ export interface BlockChange extends BlockSpacing {
   room?: number
   /** The same up to what stands beside it. A single word may be wider, rather than break. */
   roomBeside?: number
+  /** Baseline to baseline in texts like it, as a multiple of the size: a single line shows none. */
+  usualLead?: number
   /** All texts of the page, each as the objects of its lines, so that what makes way for this one stays together. */
   texts?: number[][][]
   /** The offsets in the text at which lines start that flow on, when somebody has already seen them so. */

@@ -474,9 +474,10 @@ class Reflow {
     }))
     const there = steps[this.lines.length - 1]
     if (there?.isAlike && Math.abs(size - there.size) < 0.05 * size) return there.step
+    if (!steps.length) return (this.change.usualLead ?? DEFAULT_LEAD) * size
     const alike = steps.filter(({ isAlike }) => isAlike)
     const leads = (alike.length ? alike : steps).map(({ step, size }) => step / size)
-    const lead = median(leads) ?? DEFAULT_LEAD
+    const lead = median(leads)!
     // The rows of a table are further apart than the lines in its cells.
     return (soft && !alike.length && lead > WIDEST_LEAD ? DEFAULT_LEAD : lead) * size
   }

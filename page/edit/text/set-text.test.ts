@@ -279,6 +279,15 @@ for (const [gap, name, moves] of BELOW)
     assert.equal(Math.round(300 - next.lines[0].base), 214 - gap - (moves ? 12 : 0))
   })
 
+test('a single line that wraps takes the line spacing of the text around it', async () => {
+  const others =
+    '(This line is as long as the next one and) Tj 0 -17 Td (that is why it flows on) Tj'
+  await draw(`BT /F1 10 Tf 20 280 Td (Another paragraph) Tj ET ${text(others)}`)
+  await replace('Another', `Another ${'and again another '.repeat(6)}`)
+  const [{ lines }] = await blocks()
+  assert.equal(Math.round(lines[1]!.base - lines[0]!.base), 17)
+})
+
 const at = (x: number, y: number, words: string) => `BT /F1 10 Tf ${x} ${y} Td (${words}) Tj ET `
 const ROW = at(20, 250, 'Name') + at(80, 250, 'Price')
 const HEADING = at(20, 250, 'Heading')

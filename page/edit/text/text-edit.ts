@@ -2,6 +2,7 @@
 
 import { hasRightToLeft, isRightToLeft } from '../../../common/bidi'
 import { friendlyFont } from '../../../common/font-names'
+import { median } from '../../../common/median'
 import { rightOf } from '../../../common/rects'
 import { DEFAULT_LEAD } from '../../../common/text-metrics'
 import type { PageObject } from '../../../engine/content/content-types'
@@ -85,6 +86,8 @@ export interface TextEdit extends TextStyle, BlockSpacing {
 
 /** In ems. */
 export const ASCENT = 0.8
+/** As a part of the size, which is rounded. */
+const SAME_SIZE = 0.03
 /** How close to the page's edge a growing line may come. */
 const PAGE_MARGIN = 36
 /** Text that begins further in, as a part of the page's width, shows no margin. */
@@ -139,15 +142,31 @@ function roomFor(doc: Doc, page: number, block: ContentBlock): number {
   return Math.max(box.w + 0.35 * size, free)
 }
 
-/** How wide the lines of a block may become when it changes. */
+/** How far the lines of the page's running text in this size are apart. The cells of a table have a spacing of their own. */
+function usualLead(doc: Doc, page: number, { size, lines: own }: ContentBlock): number | undefined {
+  if (own[0]?.part?.column) return undefined
+  const isAlike = (line: { size: number }) => Math.abs(line.size - size) < SAME_SIZE * size
+  const leads = (cachedBlocks(doc, page)?.blocks ?? []).flatMap(({ lines }) =>
+    lines.flatMap((line, i) =>
+      i && line.soft && isAlike(line) ? (line.base - lines[i - 1]!.base) / line.size : []
+    )
+  )
+  return median(leads)
+}
+
+/** What a changed block takes from the page around it. */
 export async function roomsFor(
   doc: Doc,
   page: number,
   block: ContentBlock
-): Promise<Pick<BlockChange, 'room' | 'roomBeside'>> {
+): Promise<Pick<BlockChange, 'room' | 'roomBeside' | 'usualLead'>> {
   // Without them there would seem to be nothing beside the block.
   await pageBlocks(doc, page)
-  return { room: roomFor(doc, page, block), roomBeside: roomBeside(doc, page, block) }
+  return {
+    room: roomFor(doc, page, block),
+    roomBeside: roomBeside(doc, page, block),
+    usualLead: usualLead(doc, page, block)
+  }
 }
 
 /** `original` is the block's text as the engine reads it. */
@@ -177,7 +196,8 @@ export function editFromBlock(
     size,
     color,
     align: block.align,
-    lead: lines.length > 1 ? clamp(step / size, 1, 2) : DEFAULT_LEAD,
+    lead:
+      lines.length > 1 ? clamp(step / size, 1, 2) : (usualLead(doc, page, block) ?? DEFAULT_LEAD),
     indent: lines[1]?.soft && block.align % 3 === 0 ? lines[0].x - lines[1].x : 0,
     isNew: false,
     wrapW: grow
