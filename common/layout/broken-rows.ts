@@ -51,6 +51,15 @@ const SAME_HEIGHT = 3
 
 const beginsAt = (x: number) => (one: { x: number }) => Math.abs(one.x - x) < 1
 
+/** Each page is looked at twice: as the one below another, and as the one above the next. */
+const found = new WeakMap<PageSource, TextLine[]>()
+
+function linesIn(source: PageSource): TextLine[] {
+  const lines = found.get(source) ?? linesOf(source.phrases.filter(({ angle }) => !angle))
+  found.set(source, lines)
+  return lines
+}
+
 /** The lines between headers, or the columns' names, and footers: those stand on the other page as well. */
 function ownLines(lines: TextLine[], others: TextLine[]): TextLine[] {
   const isOwn = (line: TextLine) =>
@@ -66,9 +75,7 @@ function ownLines(lines: TextLine[], others: TextLine[]): TextLine[] {
 
 /** The last line of a cell that has others beside it, and the lines that go on with its text on the next page. */
 function openCell(above: PageSource, below: PageSource): { last: Phrase; rest: Phrase[] } | null {
-  const [upper, lower] = [above, below].map(({ phrases }) =>
-    linesOf(phrases.filter(({ angle }) => !angle))
-  ) as [TextLine[], TextLine[]]
+  const [upper, lower] = [linesIn(above), linesIn(below)]
   const own = ownLines(upper, lower)
   const [first, ...others] = ownLines(lower, upper)
   const last = first && own.at(-1)?.phrases.find(beginsAt(first.x))
