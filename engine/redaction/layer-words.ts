@@ -1,11 +1,19 @@
 // The words of a page's text layer, and where its pictures show them.
-import { apply, invert } from '../../common/matrix'
+import { apply, invert, type Matrix, multiply } from '../../common/matrix'
 import { median } from '../../common/median'
 import { OBJECT } from '../../common/page-objects'
 import { withPage } from '../content/page-edit'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
-import { type Bounds, boundsOf, meet, type Polygon, rectangle, type Spot } from '../polygons'
+import {
+  type Bounds,
+  between,
+  boundsOf,
+  meet,
+  type Polygon,
+  rectangle,
+  type Spot
+} from '../polygons'
 import { charBox } from '../reading/char-boxes'
 import { INVISIBLE } from '../text/text-layer'
 import { drawPictures, placesOn } from './drawn-pictures'
@@ -20,13 +28,13 @@ interface Word {
   /** Where its baseline begins and ends. */
   from: Spot
   to: Spot
+  /** How many times as long the word is in the picture. */
+  stretch: number
 }
 
 export interface ShownWord extends Word {
-  /** How far its ink is from where the layer has it. */
-  by: Spot
-  /** Whether that is more than text layers mostly are off. */
-  isOff: boolean
+  /** From where the layer has it to its ink; null where that is about the same. */
+  toInk: Matrix | null
 }
 
 /** Pixels for each point, which is enough to tell lines and words. */
@@ -85,7 +93,10 @@ function wordsOfLayer(doc: OpenDocument, page: number): Word[] {
       const height = Math.max(box.right - box.left, box.top - box.bottom)
       const start = Math.min(...corners.map(corner => along(corner, way))) - along(origin, way)
       const from: Spot = [origin[0] + start * way[0], origin[1] + start * way[1]]
-      word = { chars: [char], boxes: [{ index: i, box }], box, from, to: from, way, height }
+      word = {
+        ...{ chars: [char], boxes: [{ index: i, box }], box, from, to: from },
+        ...{ stretch: 1, way, height }
+      }
       word.to = endOn(word, corners)
       words.push(word)
     }
@@ -133,7 +144,12 @@ function atFullLength(words: ReadWord[]): Word[] {
     return (along(word.from, way) - along(spaceTo, way)) / height
   })
   if ((median(gaps) ?? 0) < BEYOND_SPACE) return words
-  return words.map(word => ({ ...word, to: word.spaceTo ?? word.to }))
+  return words.map(word => {
+    const { from, to, spaceTo, chars } = word
+    // At the end of a line PDFium drops the space.
+    const stretch = spaceTo ? lengthOf(from, spaceTo) / lengthOf(from, to) : 1 + 1 / chars.length
+    return { ...word, stretch }
+  })
 }
 
 /** How far round the areas words matter, in points: those beside a word tell where it is, too. */
@@ -155,9 +171,9 @@ export function shownWords(doc: OpenDocument, page: number, areas: Polygon[]): S
   const boxes = words.map(({ box }) => rectangle(box))
   const drawing = drawPictures(doc, page, boxes, places, SCALE)
   const { toPixels } = drawing
-  const inPicture = words.map(({ chars, from, to }) => {
-    const [start, end] = [from, to].map(spot => apply(toPixels, ...spot))
-    const length = Math.hypot(to[0] - from[0], to[1] - from[1]) || 1
+  const inPicture = words.map(({ chars, from, to, stretch }) => {
+    const [start, end] = [from, between(from, to, stretch)].map(spot => apply(toPixels, ...spot))
+    const length = lengthOf(from, to)
     const [cos, sin] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length]
     const above = apply(toPixels, from[0] - sin, from[1] + cos)
     const step = Math.hypot(above[0] - start[0], above[1] - start[1])
@@ -165,9 +181,23 @@ export function shownWords(doc: OpenDocument, page: number, areas: Polygon[]): S
     return { chars, from: start, to: end, up }
   })
   const [a, b, c, d] = invert(toPixels)
-  return placesInPicture(drawing, inPicture).map(({ by: [x, y], isOff }, i) => ({
-    ...words[i],
-    by: [a * x + c * y, b * x + d * y],
-    isOff
-  }))
+  return placesInPicture(drawing, inPicture).map(({ by: [x, y], isOff }, i) => {
+    const by: Spot = isOff ? [a * x + c * y, b * x + d * y] : [0, 0]
+    const isShown = !isOff && words[i].stretch === 1
+    return {
+      ...words[i],
+      toInk: isShown ? null : multiply(stretched(words[i]), [1, 0, 0, 1, ...by])
+    }
+  })
+}
+
+const lengthOf = ([x1, y1]: Spot, [x2, y2]: Spot) => Math.hypot(x2 - x1, y2 - y1) || 1
+
+/** Lengthens all along the word, from where it begins. */
+function stretched({ from: [x, y], to, stretch }: Word): Matrix {
+  const length = lengthOf([x, y], to)
+  const [cos, sin] = [(to[0] - x) / length, (to[1] - y) / length]
+  const more = stretch - 1
+  const [a, b, d] = [1 + more * cos * cos, more * cos * sin, 1 + more * sin * sin]
+  return [a, b, b, d, x - a * x - b * y, y - b * x - d * y]
 }

@@ -1,5 +1,5 @@
 // Marked areas on pictures, such as scans: how far each grows to hold the whole ink of its words.
-import { apply, invert, type Matrix, multiply } from '../../common/matrix'
+import { apply, IDENTITY, invert, type Matrix, multiply } from '../../common/matrix'
 import { withPage } from '../content/page-edit'
 import type { OpenDocument } from '../open-document'
 import {
@@ -72,7 +72,7 @@ export function areasOnPictures(
     places.some(({ matrix }) => meet(boundsOf(area), boundsOf(mapped(rectangle(UNIT), matrix))))
   if (!areas.some(isOnPicture)) return areas.map(coverAll)
   const all = shownWords(doc, page, areas)
-  const displaced = all.filter(({ isOff }) => isOff)
+  const displaced = all.filter(({ toInk }) => toInk)
   const shown = areas.map((area, i) =>
     isQuoted[i] && displaced.length ? whereShown(area, all) : [area]
   )
@@ -97,25 +97,23 @@ export function areasOnPictures(
       within: covered.flatMap(({ within }) => within),
       beyond: covered.flatMap(({ beyond }) => beyond),
       elsewhere: displaced.flatMap(word =>
-        word.boxes.flatMap(({ box }) =>
-          boxes.some(part => isInside(part, middleOf(box, word.by))) ? [rectangle(box)] : []
-        )
+        word.boxes.flatMap(({ box }) => {
+          const shown = middleOf(boundsOf(inkOf(word, box)))
+          return boxes.some(part => isInside(part, shown)) ? [rectangle(box)] : []
+        })
       )
     }
   })
 }
 
-const middleOf = ({ left, bottom, right, top }: Bounds, [dx, dy]: Spot = [0, 0]): Spot => [
-  (left + right) / 2 + dx,
-  (bottom + top) / 2 + dy
+const middleOf = ({ left, bottom, right, top }: Bounds): Spot => [
+  (left + right) / 2,
+  (bottom + top) / 2
 ]
 
-const moved = ({ left, bottom, right, top }: Bounds, [dx, dy]: Spot): Bounds => ({
-  left: left + dx,
-  bottom: bottom + dy,
-  right: right + dx,
-  top: top + dy
-})
+/** Where the ink of one of the word's characters is. */
+const inkOf = ({ toInk }: ShownWord, box: Bounds): Polygon =>
+  toInk ? mapped(rectangle(box), toInk) : rectangle(box)
 
 /** Words that are displaced alike, but for so much in points, stay together. */
 const ALIKE = 2.5
@@ -123,20 +121,27 @@ const ALIKE = 2.5
 /** Where the pictures show the words of an area that lies over a text layer. */
 function whereShown(area: Polygon, words: ShownWord[]): Polygon[] {
   const bounds = boundsOf(area)
-  const parts: { from: Spot; to: Spot; by: Spot }[] = []
-  for (const { boxes, from, to, by, isOff } of words) {
-    const own = boxes.filter(({ box }) => meet(box, bounds) && isInside(area, middleOf(box)))
-    if (!own.length) continue
-    const shift: Spot = isOff ? by : [0, 0]
-    const last = parts.at(-1)
-    if (last && Math.hypot(shift[0] - last.by[0], shift[1] - last.by[1]) < ALIKE) last.to = to
-    else parts.push({ from, to, by: shift })
+  const shiftOf = ({ from, toInk }: ShownWord) => {
+    const [x, y] = apply(toInk ?? IDENTITY, ...from)
+    return [x - from[0], y - from[1]]
   }
-  if (parts.length < 2) return [mapped(area, shiftOf(parts[0]?.by ?? [0, 0]))]
-  return parts.map(({ from, to, by }) => mapped(common(area, beside(from, to)), shiftOf(by)))
+  const parts: { first: ShownWord; last: ShownWord }[] = []
+  for (const word of words) {
+    if (!word.boxes.some(({ box }) => meet(box, bounds) && isInside(area, middleOf(box)))) continue
+    const part = parts.at(-1)
+    const [x, y] = shiftOf(word)
+    const [lastX, lastY] = part ? shiftOf(part.first) : [Number.POSITIVE_INFINITY, 0]
+    if (part && Math.hypot(x - lastX, y - lastY) < ALIKE) part.last = word
+    else parts.push({ first: word, last: word })
+  }
+  if (!parts.length) return [area]
+  return parts.map(({ first, last }) => {
+    const own = parts.length > 1 ? common(area, beside(first.from, last.to)) : area
+    const isNearer = ([x, y]: Spot) =>
+      Math.hypot(x - first.from[0], y - first.from[1]) < Math.hypot(x - last.to[0], y - last.to[1])
+    return hull(own.map(spot => apply((isNearer(spot) ? first : last).toInk ?? IDENTITY, ...spot)))
+  })
 }
-
-const shiftOf = ([x, y]: Spot): Matrix => [1, 0, 0, 1, x, y]
 
 /** All that lies above and below a piece of a line. */
 function beside([x1, y1]: Spot, [x2, y2]: Spot): Polygon {
@@ -209,7 +214,7 @@ function wordsUnder(
       (_, i) => charBox(engine, textPage, i)
     )
     for (const word of displaced)
-      for (const { index, box } of word.boxes) boxes[index] = moved(box, word.by)
+      for (const { index, box } of word.boxes) boxes[index] = boundsOf(inkOf(word, box))
     const charAt = (i: number) => String.fromCodePoint(m.FPDFText_GetUnicode(textPage, i))
     const sizeOf = ({ left, bottom, right, top }: Bounds) => Math.max(right - left, top - bottom)
     /** The way in which the character's line runs. PDFium's angles are clockwise. */
