@@ -39,20 +39,24 @@ export interface Place {
   size: number[]
 }
 
-/** Draws what pictures show round these areas, so that the largest image has its own pixels. */
+/** Draws what pictures show round these areas, so that the largest images have their own pixels, or with so many for each point. */
 export function drawPictures(
   doc: OpenDocument,
   page: number,
   areas: Polygon[],
   places: Place[],
-  most = MOST_PIXELS
+  pixels?: number
 ): Drawing {
   const { engine } = doc
   const { m, mem } = engine
   const geo = doc.geo(page)
   const areaOf = ([a, b, c, d]: Matrix) => Math.abs(a * d - b * c)
-  const [{ matrix, size }] = places.toSorted((a, b) => areaOf(b.matrix) - areaOf(a.matrix))
-  const scale = Math.min(most, size[0] / Math.hypot(matrix[0], matrix[1]))
+  const [{ matrix }] = places.toSorted((a, b) => areaOf(b.matrix) - areaOf(a.matrix))
+  // Some scans have their letters in a finer picture than the paper's.
+  const finest = places
+    .filter(place => 2 * areaOf(place.matrix) > areaOf(matrix))
+    .map(({ matrix: [a, b], size }) => size[0] / Math.hypot(a, b))
+  const scale = pixels ?? Math.min(MOST_PIXELS, Math.max(...finest))
   const toPage = invert(pageMatrix(geo))
   // PDFium draws images aside that are turned a little: they are drawn level.
   const [a, b] = multiply(matrix, toPage)

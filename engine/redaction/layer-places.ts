@@ -22,6 +22,8 @@ export interface Displacement {
   by: Spot
   /** Whether that is more than text layers mostly are off. */
   isOff: boolean
+  /** Whether there is ink like that of a word. */
+  hasInk: boolean
 }
 
 /** How wide characters are, in ems. */
@@ -59,10 +61,14 @@ const [STEPS_ALONG, STEPS_UP] = [6, 12]
 /** All places at which a word is tried: so many steps along its line and up from it. */
 const [MOST_ALONG, MOST_UP] = [ALONG * STEPS_ALONG, UP * STEPS_UP]
 const [COLUMNS, ROWS] = [2 * MOST_ALONG + 1, 2 * MOST_UP + 1]
+/** Where the layer has the word. */
+const HERE = (COLUMNS * ROWS - 1) / 2
 const stepsAt = (place: number): [along: number, up: number] => [
   (place % COLUMNS) - MOST_ALONG,
   Math.floor(place / COLUMNS) - MOST_UP
 ]
+/** How much more ink the letters of any word have than the space round them, as a share of it. */
+const LEAST_FIT = 0.1
 /** A text layer that is off by no more steps than these lies on its ink as well as any. */
 const NEARLY = { along: 2, up: 3 }
 
@@ -89,7 +95,11 @@ export function placesInPicture(picture: PagePixels, words: LayerWord[]): Displa
   const places = settled(words, fits, around, em)
   return places.map((place, i) => {
     const [along, up] = stepsAt(place).map(Math.abs)
-    return { by: byOf(i, place), isOff: along > NEARLY.along || up > NEARLY.up }
+    return {
+      by: byOf(i, place),
+      hasInk: fits[i][place] > LEAST_FIT,
+      isOff: along > NEARLY.along || up > NEARLY.up
+    }
   })
 }
 
@@ -101,8 +111,13 @@ const IN_OTHERS = { along: 2, up: 6, weight: 0.3 }
 /** What it costs to be displaced by an em, by an em more than the words around, and to where another word stands. */
 const COSTS = { away: 0.03, apart: 0.2, above: 0.1 }
 const ROUNDS = 3
+const LEAST_GAIN = 0.05
 /** Words whose baselines are nearer than this, in ems, would stand in one place, if they share more than this. */
 const [SAME_LINE, SHARED] = [0.6, 0.3]
+
+/** In ems, but no more than one. */
+const distance = (along: number, up: number) =>
+  Math.min(1, Math.abs(along) / STEPS_ALONG + Math.abs(up) / STEPS_UP)
 
 /** For each word its place. First the words around help to find it; then they must agree. */
 function settled(
@@ -111,11 +126,16 @@ function settled(
   around: Neighbour[][],
   em: number
 ): number[] {
-  const weights = words.map(({ chars }) => Math.min(LONG, chars.length))
+  // Points and dashes stand anywhere.
+  const weights = words.map(({ chars }) =>
+    Math.min(LONG, chars.filter(char => !IS_SIGN.test(char)).length)
+  )
   const inLine = fits.map(fit => spread(fit, IN_LINE))
   const inOthers = fits.map(fit => spread(fit, IN_OTHERS))
   const places = words.map((_, i) => {
-    const sum = fits[i].map(fit => weights[i] * fit)
+    const sum = fits[i].map(
+      (fit, place) => weights[i] * (fit - COSTS.away * distance(...stepsAt(place)))
+    )
     for (const { index, isInLine } of around[i]) {
       const fit = (isInLine ? inLine : inOthers)[index]
       const weight = (isInLine ? IN_LINE : IN_OTHERS).weight * weights[index]
@@ -123,12 +143,12 @@ function settled(
     }
     return bestOf(sum)
   })
-  const distance = (along: number, up: number) =>
-    Math.min(1, Math.abs(along) / STEPS_ALONG + Math.abs(up) / STEPS_UP)
   for (let round = 0; round < ROUNDS; round++)
     for (const [i, word] of words.entries()) {
       const length = lengthOf(word)
-      const others = around[i].map(other => ({ ...other, steps: stepsAt(places[other.index]) }))
+      const others = around[i]
+        .filter(({ index }) => weights[index])
+        .map(other => ({ ...other, steps: stepsAt(places[other.index]) }))
       const costAt = (place: number) => {
         const [along, up] = stepsAt(place)
         let cost = COSTS.away * distance(along, up)
@@ -145,7 +165,13 @@ function settled(
       const share = Math.min(1, weights[i] / SHORT)
       places[i] = bestOf(fits[i].map((fit, place) => share * fit - costAt(place)))
     }
-  return places
+  // Without a clear gain for a word and those around it, the layer is right.
+  const gains = fits.map((fit, i) => weights[i] * (fit[places[i]] - fit[HERE]))
+  return places.map((place, i) => {
+    const near = [i, ...around[i].map(({ index }) => index)]
+    const [gain, weight] = [gains, weights].map(all => near.reduce((sum, k) => sum + all[k], 0))
+    return gain > LEAST_GAIN * weight ? place : HERE
+  })
 }
 
 function bestOf(values: Float32Array): number {

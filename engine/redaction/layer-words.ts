@@ -35,12 +35,25 @@ interface Word {
 export interface ShownWord extends Word {
   /** From where the layer has it to its ink; null where that is about the same. */
   toInk: Matrix | null
+  /** Whether there is ink like that of a word. */
+  hasInk: boolean
+}
+
+/** Words with fewer letters may be specks, and so many others in ten. */
+const SHORT = 3
+const MOST_WITHOUT = 0.1
+
+/** Whether the words aren't those that the picture shows: the layer lies too far off, or belongs to another page. */
+export function areLost(words: ShownWord[]): boolean {
+  const telling = words.filter(({ chars }) => chars.length >= SHORT)
+  const without = telling.filter(({ hasInk }) => !hasInk)
+  return without.length >= SHORT && without.length > MOST_WITHOUT * telling.length
 }
 
 /** Pixels for each point, which is enough to tell lines and words. */
 const SCALE = 2
-/** Spaces are wider than this, as a share of a word's height. */
-const SPACE = 0.5
+/** Letters of one line are no higher above each other, as a share of a word's height. */
+const STEP = 0.5
 /** Beyond a character for the space there is no more than this, unless the layer has its words too short. */
 const BEYOND_SPACE = 0.1
 
@@ -130,16 +143,16 @@ function endOn({ from, way }: ReadWord, corners: Spot[]): Spot {
 function follows(word: ReadWord, corners: Spot[], origin: Spot, way: Spot): boolean {
   const gap = Math.min(...corners.map(corner => along(corner, way))) - along(word.to, way)
   const rise = across(origin, way) - across(word.to, way)
-  return (
-    along(word.way, way) > 0.99 && Math.max(Math.abs(gap), Math.abs(rise)) < SPACE * word.height
-  )
+  // PDFium puts a blank between words, but not always between columns.
+  const isNear = Math.abs(gap) < word.height && Math.abs(rise) < STEP * word.height
+  return isNear && along(word.way, way) > 0.99
 }
 
 /** Some programs stretch a word and the space behind it to the length that the word alone has in the picture. */
 function atFullLength(words: ReadWord[]): Word[] {
   const gaps = words.slice(1).flatMap((word, i) => {
     const { way, height, spaceTo } = words[i]
-    if (!spaceTo || Math.abs(across(word.from, way) - across(spaceTo, way)) > SPACE * height)
+    if (!spaceTo || Math.abs(across(word.from, way) - across(spaceTo, way)) > STEP * height)
       return []
     return (along(word.from, way) - along(spaceTo, way)) / height
   })
@@ -181,10 +194,11 @@ export function shownWords(doc: OpenDocument, page: number, areas: Polygon[]): S
     return { chars, from: start, to: end, up }
   })
   const [a, b, c, d] = invert(toPixels)
-  return placesInPicture(drawing, inPicture).map(({ by: [x, y], isOff }, i) => {
+  return placesInPicture(drawing, inPicture).map(({ by: [x, y], isOff, hasInk }, i) => {
     const by: Spot = isOff ? [a * x + c * y, b * x + d * y] : [0, 0]
     const isShown = !isOff && words[i].stretch === 1
     return {
+      hasInk,
       ...words[i],
       toInk: isShown ? null : multiply(stretched(words[i]), [1, 0, 0, 1, ...by])
     }

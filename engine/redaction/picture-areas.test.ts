@@ -218,7 +218,8 @@ test('of letters that touch, a box over the ends of a column takes those inside 
 test('a comma that a text layer has too wide leaves no letter before it', async () => {
   const withComma = scan(20, 240, draw => draw(WORD.x + 72, 86, 3, 7, 20))
   // Five characters on 37.5 points: the last letter begins where the layer has the comma.
-  const layer = 'BT 3 Tr /F 7.5 Tf 1 0 0 1 75 35 Tm (HHHH,) Tj ET'
+  const others = [30, 75, 120].flatMap(x => [55, 15].map(y => `1 0 0 1 ${x} ${y} Tm (HHHH) Tj`))
+  const layer = `BT 3 Tr /F 9 Tf ${others.join(' ')} /F 7.5 Tf 1 0 0 1 75 35 Tm (HHHH,) Tj ET`
   const left = await inkLeft(withComma, layer, { x: WORD.x, y: 66, w: 60, h: 28 }, 'HHHH')
   const isMarked = ({ x, y }: (typeof LETTERS)[0]) => y === 70 && x >= WORD.x && x < WORD.x + WORD.w
   assert.deepEqual(
@@ -244,6 +245,17 @@ test('a word that a hyphen breaks at a line’s end goes whole from both lines',
       LETTERS.map(letter => (isMarked(letter) ? 0 : 1))
     )
   }
+})
+
+test('a page whose text layer belongs to another picture is named', async () => {
+  const lines = [8, 23, 38, 53].map(y => `1 0 0 1 130 ${y} Tm (HHHHH) Tj`)
+  const pixels = scan(20, 240, () => {})
+  // Only the first word of each line is left of the scan.
+  for (let y = 0; y < HEIGHT; y++) pixels.fill(240, y * WIDTH + 140, (y + 1) * WIDTH)
+  docs.open('doc', pdfOf(pixels, 0, `BT 3 Tr /F 9 Tf ${lines.join(' ')} ET`))
+  const rect = { origin: { x: 130, y: 30 }, size: { width: 45, height: 12 } }
+  OPS.createAnnot(docs, 'doc', 0, { type: 28, rect, segmentRects: [rect], contents: 'HHHHH' })
+  assert.deepEqual(await OPS.redact(docs, 'doc', [0]), [0])
 })
 
 /** How many letters the words of three lines have. */

@@ -17,7 +17,7 @@ import {
 import { charBox } from '../reading/char-boxes'
 import type { PagePixels, Rect } from '../types'
 import { type Drawing, drawPictures, placesOn, UNIT } from './drawn-pictures'
-import { layerOf, type ShownWord, shownWords } from './layer-words'
+import { areLost, layerOf, type ShownWord, shownWords } from './layer-words'
 import type { CutWord } from './letter-count'
 import { isOnPaper } from './letter-map'
 import { hasLines, markedInk } from './marked-ink'
@@ -48,6 +48,8 @@ export interface CoveredArea {
   beyond: InkSpot[]
   /** Where a text layer has the words that the pictures show there, if that is somewhere else. */
   elsewhere: Polygon[]
+  /** Nobody can tell which ink is that of the marked words. */
+  isLost?: boolean
 }
 
 export const coverAll = (area: Polygon): CoveredArea => ({
@@ -89,13 +91,15 @@ export function areasOnPictures(
   const grown = new Map(
     touched.map(({ area }, i) => [area, grownArea(drawing, area, words[i])] as const)
   )
-  return shown.map(parts => {
+  const isLost = areLost(all)
+  return shown.map((parts, i) => {
     const covered = parts.map(area => grown.get(area) ?? coverAll(area))
     const boxes = covered.flatMap(({ parts }) => parts)
     return {
       parts: boxes,
       within: covered.flatMap(({ within }) => within),
       beyond: covered.flatMap(({ beyond }) => beyond),
+      isLost: isLost && isQuoted[i],
       elsewhere: displaced.flatMap(word =>
         word.boxes.flatMap(({ box }) => {
           const shown = middleOf(boundsOf(inkOf(word, box)))
@@ -165,8 +169,9 @@ const SAME_COLOR = 40
 const LEFT = 0.3
 const FEWEST_BEYOND = 2
 
-/** Whether the page's pictures still show ink that these areas were to take away. */
+/** Whether the page's pictures still show ink that these areas were to take away, or may do so. */
 export function showsMarkedInk(doc: OpenDocument, page: number, areas: CoveredArea[]): boolean {
+  if (areas.some(({ isLost }) => isLost)) return true
   const inked = areas.filter(({ within }) => within.length)
   const places = placesOn(doc, page)
   if (!inked.length || !places.length) return false

@@ -78,8 +78,11 @@ export async function applyRedactions(doc: Doc): Promise<void> {
 export function leftInPictures(showing: number[]): string {
   if (!showing.length) return ''
   const where = `page${showing.length > 1 ? 's' : ''} ${rangesText(showing)}`
-  return `On ${where}, ink that runs out of a redacted area still shows beside it. Look there, and mark what is left.`
+  return `On ${where}, some of the marked words may still show in the picture. Look there, and mark what is left.`
 }
+
+/** Where something may be left, nobody is told that all is redacted. */
+const PARTLY = 'Removed what was found under the marks. Save the file to keep the change.'
 
 /** Shows the notice unless the user goes on to clean up. */
 export async function offerCleaning(
@@ -97,7 +100,7 @@ export async function offerCleaning(
   if (showing.length) app.toast(leftInPictures(showing), 'error')
   if (cleans) await app.dialog('sanitize', { doc, redacted: markedWords(applied) })
   // What stands on other pages was left unmarked.
-  else await reportDone(doc, notice, markedWords(applied), false)
+  else await reportDone(doc, showing.length ? PARTLY : notice, markedWords(applied), false)
 }
 
 /**
