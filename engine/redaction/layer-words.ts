@@ -56,6 +56,7 @@ const SCALE = 2
 const STEP = 0.5
 /** Beyond a character for the space there is no more than this, unless the layer has its words too short. */
 const BEYOND_SPACE = 0.1
+const WIDEST_GAP = 0.8
 
 interface ReadWord extends Word {
   way: Spot
@@ -156,7 +157,9 @@ function atFullLength(words: ReadWord[]): Word[] {
       return []
     return (along(word.from, way) - along(spaceTo, way)) / height
   })
-  if ((median(gaps) ?? 0) < BEYOND_SPACE) return words
+  // The way to another column says nothing.
+  const beyond = median(gaps.filter(gap => gap < WIDEST_GAP))
+  if (!beyond || beyond < BEYOND_SPACE) return words
   return words.map(word => {
     const { from, to, spaceTo, chars } = word
     // At the end of a line PDFium drops the space.
@@ -166,7 +169,7 @@ function atFullLength(words: ReadWord[]): Word[] {
 }
 
 /** How far round the areas words matter, in points: those beside a word tell where it is, too. */
-const AROUND = 60
+const AROUND = 200
 
 /** The words of the text layer round these areas, with the places of their ink. */
 export function shownWords(doc: OpenDocument, page: number, areas: Polygon[]): ShownWord[] {
