@@ -147,9 +147,16 @@ export function listsAmong(lines: TextLine[]): Lists[] {
   const found: { gutter: Span; lines: TextLine[] }[] = []
   for (const line of lines)
     for (const gap of gapsIn(line, contents.get(line) ?? behindDots(line))) {
-      const one = found.find(({ gutter, lines }) => {
-        const [from, to] = shared(gutter, gap)
-        return to - from > NARROWEST && line.y - bottomOf(lines.at(-1)!) < 2 * FARTHEST * line.size
+      const one = found.find(({ gutter, lines: own }) => {
+        const common = shared(gutter, gap)
+        const last = own.at(-1)!
+        // Text that runs across ends a list.
+        const between = lines.slice(lines.indexOf(last) + 1, lines.indexOf(line))
+        return (
+          common[1] - common[0] > NARROWEST &&
+          line.y - bottomOf(last) < 2 * FARTHEST * line.size &&
+          between.every(other => isFree(other, middleOf(common)))
+        )
       })
       if (one) {
         one.gutter = shared(one.gutter, gap)
