@@ -176,7 +176,8 @@ const FIGURE = `[-+]?(?:${[...GROUPED, INDIAN, '\\d+'].join('|')})(?:[.,](?:\\d+
  */
 const AMOUNTS = ['', ' ', '\\t'].map(gap => {
   // In "3 $ 12.50" the sign belongs to the second figure, and so it does in a row that ends with a figure.
-  const toEnd = gap === '\\t' ? '\\d[^\\n]*\\d(?!.)' : '\\d{1,3}(?:[.,]\\d{3})+(?:[^\\n]*\\d)?(?!.)'
+  const toEnd =
+    gap === '\\t' ? '\\d[^\\n]*\\d(?!.)' : '\\d{1,3}(?:[.,]\\d{3})+(?:[^\\n]*[\\d*])?(?!.)'
   const goesOn = `${gap}(?:\\d[\\d.,]*[.,]\\d\\d(?!\\d)|${toEnd})`
   const amounts = [
     `(?<!\\p{L})[-+]?${CURRENCY}${gap}${FIGURE}`,
