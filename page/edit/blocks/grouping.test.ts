@@ -243,6 +243,12 @@ for (const [name, drawn, align] of ALIGNED)
     )
   )
 
+test('two lines of nearly one length are flush left, whatever white their first letters have', () => {
+  const drawn = lines(0, 9, FULL, FULL)
+  Object.assign(drawn[1]!.box, { x: drawn[1]!.box.x + 0.8, w: drawn[1]!.box.w - 1.6 })
+  assert.equal(group(drawn)[0]!.align, 0)
+})
+
 const centred = (words: string, y: number, middle = 300, size = 10) =>
   text(words, middle - 0.25 * size * words.length, y, { size })
 

@@ -132,8 +132,10 @@ function alignmentOf(lines: BlockLine[]): number {
   const rights = lines.map(rightOf)
   const lefts = lines.map(({ x }) => x)
   const middles = lines.map(({ x, w }) => x + w / 2)
+  // Lines that begin together are no centred ones, whatever white their first letters have at the left.
+  const starts = lines.map(({ start }) => start)
   const isCentred =
-    isFlush(middles) && spread(middles) < 0.5 * Math.min(spread(rights), spread(lefts))
+    isFlush(middles) && spread(middles) < 0.5 * Math.min(spread(rights), spread(starts))
   if (lines.length < 2 || (isFlush(lefts) && !isCentred))
     return areSums(lines) ? ALIGN.right : ALIGN.left
   // The later lines of a list item start under its text.
