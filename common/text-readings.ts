@@ -231,11 +231,14 @@ function readingsAtLineEnds(
     .map(reading => replaced(reading, new RegExp(LINE_END, 'g'), () => '\n'))
 }
 
-/** One range for each stretch in which the indices rise and skip no word, such as one of another column. */
+/** What readings leave out inside of a word: blanks, the hyphens of broken lines, marks of letters. */
+const LEFT_OUT = /[\s\p{Pd}\p{M}\p{C}]/u
+
+/** One range for each stretch in which the indices rise and skip nothing else, such as a sign of another column. */
 export function rangesOf(origins: number[], chars: string[]): Range[] {
   const ranges: Range[] = []
   const skips = (from: number, to: number) =>
-    to > from && chars.slice(from, to).some(char => /[\p{L}\p{N}]/u.test(char))
+    to > from && chars.slice(from, to).some(char => !LEFT_OUT.test(char))
   for (const origin of origins.filter(origin => origin >= 0)) {
     const last = ranges.at(-1)
     if (last && origin >= last[0] && !skips(last[1], origin)) last[1] = origin + 1
