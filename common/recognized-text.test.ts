@@ -36,7 +36,8 @@ const ADDRESSES: [read: string, found: string][] = [
   ['Call O161 496 0l82 now', 'O161 496 0l82'],
   ['to ann.lee@long\nname.example, then', 'ann.lee@long\nname.example'],
   ['for S67,711.32 a year', 'S67,711.32'],
-  ['for E7,711.32 a year', 'E7,711.32']
+  ['for E7,711.32 a year', 'E7,711.32'],
+  ['for £8 11S a year', '£8 11S']
 ]
 
 for (const [read, found] of ADDRESSES)
