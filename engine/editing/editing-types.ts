@@ -44,6 +44,8 @@ export interface BlockSource {
   align: number
   /** Whether it reads from the right, when that is known. */
   rtl?: boolean
+  /** Whether its lines are entries that stand in the rows of a table, beside others. */
+  inRows?: boolean
   /** Whether it is a line of its own, whatever paragraph it stands in. */
   single?: boolean
   /** What it has pushed down the page before. */

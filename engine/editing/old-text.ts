@@ -80,6 +80,8 @@ export interface OldText {
   /** All clusters, with the line breaks between the lines. */
   clusters: Cluster[]
   rtl: boolean
+  /** Whether its lines are entries that stand in the rows of a table, beside others. */
+  inRows: boolean
   /** How wide its lines may become, when an earlier edit has noted it. */
   measure?: number
   /** The fonts whose brackets read as they were typed in right-to-left text, not as they look. */
@@ -164,7 +166,14 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
   const width =
     Math.max(...lines.map(line => line.right)) - Math.min(...lines.map(line => line.left))
   const measure = source.measure && source.measure * width
-  return { lines, clusters, rtl, measure, turnedFonts: turnedFontsOf(clusters, rtl) }
+  return {
+    lines,
+    clusters,
+    rtl,
+    inRows: !!source.inRows,
+    measure,
+    turnedFonts: turnedFontsOf(clusters, rtl)
+  }
 }
 
 const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)

@@ -64,10 +64,14 @@ const MOVES_UP = 0.6
 const MIN_HEAD_GAPS = 3
 
 const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)
+const textOf = (pieces: { text: string }[]) => pieces.map(({ text }) => text).join('')
 const sum = (values: number[]) => values.reduce((a, b) => a + b, 0)
 
 /** In ems: single entries that are further apart than this are no lines of one text. */
 const WIDEST_LEAD = 1.5
+
+/** In ems: lines that are closer run into each other. */
+const LEAST_LEAD = 0.9
 
 /** No space shrinks below this many ems: readers would take its two words for one. */
 const MIN_SPACE = 0.17
@@ -103,6 +107,8 @@ class Reflow {
   private readonly levels: Uint8Array
   private readonly rtl: boolean
   private readonly lines: NewLine[] = []
+  /** Whether each line stays in its row of a table, however wide it becomes. */
+  private keepsRows = false
 
   constructor(
     private readonly old: OldText,
@@ -134,11 +140,24 @@ class Reflow {
     return [this.align, this.oldAlign].every(align => align === LEFT || align === JUSTIFY)
   }
 
+  /** Whether only the look of entries in the rows of a table has changed, and there is room for their size. */
+  private fitsInRows(pieces: Piece[]): boolean {
+    const { lines, clusters, inRows } = this.old
+    const { width, lead, paraSpace } = this.change
+    if (!inRows || [width, lead, paraSpace].some(set => set !== undefined)) return false
+    const size = Math.max(...pieces.map(({ look }) => look.size))
+    return (
+      textOf(pieces) === textOf(clusters) &&
+      lines.slice(1).every((line, i) => lines[i]!.baseline - line.baseline > LEAST_LEAD * size)
+    )
+  }
+
   private isStretched(line: OldLine): boolean {
     return this.oldAlign === JUSTIFY && line.wraps
   }
 
   run(pieces: Piece[]): NewLine[] {
+    this.keepsRows = this.fitsInRows(pieces)
     const paragraphs: Piece[][] = [[]]
     // Without a hyphen in its font, no line can end at a soft one.
     for (const { text, at, glyphs } of pieces)
@@ -199,11 +218,14 @@ class Reflow {
     const isColumnGap = ({ kept, owner }: Piece) => kept && owner.isTab && owner.line === home
     const tabs = [...paragraph.keys()].filter(i => isColumnGap(paragraph[i]!))
     // The head of a table that stands in the middle of the page looks like a title.
-    if (!this.isFlushLeft && (this.align !== CENTER || tabs.length < MIN_HEAD_GAPS)) return false
+    const isTitle =
+      this.align === CENTER && tabs.length < MIN_HEAD_GAPS && /\p{L}/u.test(textOf(paragraph))
+    if (isTitle) return false
     if (!tabs.length || leaderOf(paragraph.map(({ text }) => text[0] || '-').join(''))) return false
-    const left = this.leftOf(paragraph, 0)
+    const left = this.isFlushLeft ? this.leftOf(paragraph, 0) : home.left
     const widths = this.widthsFrom(paragraph, 0, left)
-    const edges = rightEdges(home, this.old.lines)
+    const edges = rightEdges(home, this.old.lines, this.align === RIGHT)
+    if (this.align === RIGHT && edges.length !== tabs.length + 1) return false
     const cells = [...tabs, paragraph.length].map((to, i) => {
       const { x, w } = i ? paragraph[tabs[i - 1]!]!.owner : { x: left, w: 0 }
       const from = i ? tabs[i - 1]! + 1 : 0
@@ -220,7 +242,9 @@ class Reflow {
       const next = cells[i + 1]?.x
       const end = edge ?? (next === undefined ? right : next - CELL_GAP * home.size)
       const cell = { x, room: end - x + 0.01 }
-      const ends = this.rowEnds(paragraph, widths, { from, to, room: cell.room })
+      const ends = this.keepsRows
+        ? [to]
+        : this.rowEnds(paragraph, widths, { from, to, room: cell.room })
       for (const [row, end] of ends.entries()) {
         const start = ends[row - 1] ?? from
         rows[row] ??= { placed: [], start }
@@ -391,6 +415,7 @@ class Reflow {
   /** How many of these pieces go on the line. */
   private lengthOf(pieces: Piece[], widths: number[], left: number): number {
     if (this.change.breaks && pieces.length) return this.knownLength(pieces)
+    if (this.keepsRows) return pieces.length
     const { room = Number.POSITIVE_INFINITY, roomBeside = room } = this.change
     const availableIn = (room: number) =>
       Math.max(this.right + this.overhang, this.grows ? this.left + room : 0) - left + 0.01
@@ -473,6 +498,7 @@ class Reflow {
       size: sizeOf(line)
     }))
     const there = steps[this.lines.length - 1]
+    if (there && this.keepsRows) return there.step
     if (there?.isAlike && Math.abs(size - there.size) < 0.05 * size) return there.step
     if (!steps.length) return (this.change.usualLead ?? DEFAULT_LEAD) * size
     const alike = steps.filter(({ isAlike }) => isAlike)

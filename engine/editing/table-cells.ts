@@ -15,9 +15,14 @@ const SAME_EDGE = 0.1
 /** What is closer than this to the next cell reads as one with it. */
 export const CELL_GAP = 0.6
 
-/** For each cell of a line where it ends, if other lines show that its column is flush right. */
-export function rightEdges(line: OldLine, lines: OldLine[]): (number | undefined)[] {
+/** For each cell of a line where it ends, if the text or other lines show that its column is flush right. */
+export function rightEdges(
+  line: OldLine,
+  lines: OldLine[],
+  isFlushRight: boolean
+): (number | undefined)[] {
   const own = cellsOf(line)
+  if (isFlushRight) return own.map(({ right }) => right)
   const others = lines.flatMap(other => {
     const cells = other === line ? [] : cellsOf(other)
     return cells.length === own.length ? [cells] : []
@@ -26,8 +31,8 @@ export function rightEdges(line: OldLine, lines: OldLine[]): (number | undefined
   return own.map(({ left, right, text }, i) => {
     const endsHere = others.length > 0 && others.every(cells => isSame(cells[i]!.right, right))
     // Numbers of one length start and end together.
-    const isFlushRight = !/\p{L}/u.test(text) || others.some(cells => !isSame(cells[i]!.left, left))
-    return endsHere && isFlushRight ? right : undefined
+    const isColumn = !/\p{L}/u.test(text) || others.some(cells => !isSame(cells[i]!.left, left))
+    return endsHere && isColumn ? right : undefined
   })
 }
 

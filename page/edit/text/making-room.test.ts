@@ -147,3 +147,52 @@ for (const [name, texts, moves] of CELL_EDITS)
       if (i > 1) assert.ok(Math.abs(bases.get(piece)! - y) < 0.1, `${piece}: ${bases.get(piece)}`)
     }
   })
+
+/** For each word its last character, with the right and lower edge of that. */
+async function wordEnds(): Promise<[char: string, right: number, bottom: number][]> {
+  const { chars, boxes } = await doc.text(0)
+  const isEnd = (i: number) => /\S/.test(chars[i]!) && !/\S/.test(chars[i + 1] ?? ' ')
+  return [...chars.keys()].filter(isEnd).map(i => {
+    const [x, y, w, h] = boxes.subarray(4 * i, 4 * i + 4)
+    return [chars[i]!, x! + w!, y! + h!]
+  })
+}
+
+const COLUMNS: [name: string, start: number[], rows: string[], besides: number[]][] = [
+  ['labels', [30, 30, 30], ['(Name:)', '(Date of birth:)', '(Nationality:)'], [120]],
+  // One text object for each row, with gaps between its figures.
+  [
+    'figures',
+    [30, 35.56, 30],
+    ['(176) -3000 (512)', '(48) -3556 (87)', '(391) -3000 (828)'],
+    [15, 120]
+  ]
+]
+
+for (const [name, starts, rows, besides] of COLUMNS)
+  for (const size of [8, 12])
+    test(`${name} that become ${size} points large stay in the rows of their table`, async () => {
+      const content = rows.map((row, i) => {
+        const y = 270 - 12 * i
+        const others = besides.map(x => line(y, 'ABC'[i]!, x)).join('')
+        return `BT /F1 10 Tf ${starts[i]} ${y} Td [${row}] TJ ET ${others}`
+      })
+      await doc.open(await drawnPdf({ content: content.join('\n') }))
+      doc.invalidate('all')
+      const before = await wordEnds()
+      const { blocks } = await pageBlocks(doc, 0)
+      const block = blocks.find(({ lines }) => lines.length === rows.length)!
+      const text = runText(await blockRuns(doc, 0, block))
+      await changeBlock(doc, 0, block, { runs: [{ text, size }] })
+      doc.invalidate('all')
+      const after = await wordEnds()
+      assert.equal(after.length, before.length)
+      for (const [i, [char, right, bottom]] of before.entries()) {
+        const [now, nowRight, nowBottom] = after[i]!
+        assert.equal(now, char)
+        // The descent grows with the size.
+        assert.ok(Math.abs(nowBottom - bottom) < 1, `${char}: ${bottom}, ${nowBottom}`)
+        if (name === 'figures')
+          assert.ok(Math.abs(nowRight - right) < 0.1, `${char}: ${right}, ${nowRight}`)
+      }
+    })

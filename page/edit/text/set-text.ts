@@ -10,6 +10,8 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { pageBlocks } from '../blocks/blocks'
 import type { ContentBlock } from '../blocks/grouping'
+import { MAX_STACK_WORDS, wordsOf } from '../blocks/line-breaks'
+import type { BlockLine } from '../blocks/lines'
 import { STD_FAMS, stdFont, stdName } from '../blocks/standard-fonts'
 import { systemFonts, useFace } from '../fonts/fonts'
 import { matchPdfFont, pickFace } from '../fonts/matching'
@@ -24,6 +26,9 @@ import {
   runsOf,
   type TextEdit
 } from './text-edit'
+
+const isEntryInRow = (line: BlockLine) =>
+  line.inRow && !line.soft && (wordsOf(line) <= MAX_STACK_WORDS || !/\p{L}/u.test(line.text))
 
 export async function sourceOf(
   doc: Doc,
@@ -40,7 +45,16 @@ export async function sourceOf(
     compound
   }))
   const single = !own.length || app.settings.editByLine
-  return { lines: own.length ? own : [{ ks, bars: [] }], align, rtl, single, pushed, measure }
+  const inRows = lines.length > 1 && lines.every(isEntryInRow)
+  return {
+    lines: own.length ? own : [{ ks, bars: [] }],
+    align,
+    rtl,
+    inRows,
+    single,
+    pushed,
+    measure
+  }
 }
 
 /** A text block's words and looks as they are typed. Fails when the block can't be changed faithfully. */
