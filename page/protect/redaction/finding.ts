@@ -117,7 +117,7 @@ export async function findForRedaction(
         text?.chars ?? []
       )
       const ranges =
-        text && isRecognized && search.kinds.length
+        text && isRecognized && search.kinds.includes('money')
           ? [...matched, ...misreadFigures(text, matched)].sort((a, b) => a[0] - b[0])
           : matched
       const inOthers = others.map((_, i) => [
