@@ -2,7 +2,7 @@
 import { groupBy } from '../group-by'
 import { bottomOf } from '../rects'
 import { isMidSentence } from '../text-lines'
-import { isBrokenIn, isDivided, linesOf, textOfWords } from './lines'
+import { isBrokenIn, isDivided, lineOf, phrasesByLine, textOfWords } from './lines'
 import type { TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
 
@@ -51,13 +51,16 @@ const SAME_HEIGHT = 3
 
 const beginsAt = (x: number) => (one: { x: number }) => Math.abs(one.x - x) < 1
 
-/** Each page is looked at twice: as the one below another, and as the one above the next. */
-const found = new WeakMap<PageSource, TextLine[]>()
+const levelPhrases = ({ phrases }: PageSource) => phrasesByLine(phrases.filter(one => !one.angle))
 
-function linesIn(source: PageSource): TextLine[] {
-  const lines = found.get(source) ?? linesOf(source.phrases.filter(({ angle }) => !angle))
-  found.set(source, lines)
-  return lines
+/** Whether any line below stands alone where a cell above has another before it. Few pages of text have one. */
+function mayGoOn(above: Phrase[][], below: Phrase[][]): boolean {
+  const starts = above.flatMap(line =>
+    line.length > 1 ? line.filter(({ x }) => line.some(other => other.x < x)) : []
+  )
+  // The cell's last line may lie between the two.
+  const isNear = (one: Phrase, other: Phrase) => Math.abs(one.x - other.x) < 2
+  return below.some(([first, next]) => !next && starts.some(start => isNear(start, first!)))
 }
 
 /** The lines between headers, or the columns' names, and footers: those stand on the other page as well. */
@@ -75,7 +78,12 @@ function ownLines(lines: TextLine[], others: TextLine[]): TextLine[] {
 
 /** The last line of a cell that has others beside it, and the lines that go on with its text on the next page. */
 function openCell(above: PageSource, below: PageSource): { last: Phrase; rest: Phrase[] } | null {
-  const [upper, lower] = [linesIn(above), linesIn(below)]
+  const parts = [levelPhrases(above), levelPhrases(below)] as const
+  if (!mayGoOn(...parts)) return null
+  const [upper, lower] = parts.map(lines => lines.map(line => lineOf(line))) as [
+    TextLine[],
+    TextLine[]
+  ]
   const own = ownLines(upper, lower)
   const [first, ...others] = ownLines(lower, upper)
   const last = first && own.at(-1)?.phrases.find(beginsAt(first.x))

@@ -17,6 +17,8 @@ export interface Region<Box> {
   cols?: ColumnInfo
   phrases: Phrase[]
   boxes: Box[]
+  /** Those of its phrases, where they have been looked at. */
+  lines?: TextLine[]
 }
 
 type Span = [from: number, to: number]
@@ -53,8 +55,9 @@ export function splitColumns<Box extends Rect>(
 /** Contents and indexes may be set in columns of their own, on a part of the page. */
 function listColumns<Box extends Rect>(phrases: Phrase[], boxes: Box[]): Region<Box>[] {
   const regions: Region<Box>[] = []
-  let rest: Region<Box> = { phrases, boxes }
-  for (const { top, bottom, gutters } of listsAmong(linesOf(phrases))) {
+  const lines = linesOf(phrases)
+  let rest: Region<Box> = { phrases, boxes, lines }
+  for (const { top, bottom, gutters } of listsAmong(lines)) {
     const middles = gutters.map(middleOf).sort((a, b) => a - b)
     const slotOf = ({ x, w }: Rect | Word) => middles.filter(middle => x + w / 2 > middle).length
     const isAbove = ({ y, h }: Rect) => y + h / 2 < top

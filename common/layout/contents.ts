@@ -121,6 +121,7 @@ const NEAR = 1.8
 
 /** What lies between the pages of an entry and the next one on its line. */
 function gapsIn(line: TextLine, pages: Word[]): Span[] {
+  if (!pages.length) return []
   const words = inOrder(line)
   return pages.flatMap((page): Span[] => {
     if (!/^\d/.test(page.text)) return []

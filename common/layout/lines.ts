@@ -21,7 +21,11 @@ export function pageLines({ phrases }: PageSource): TextLine[] {
 }
 
 /** Joins the phrases that share a baseline, with their superscripts and subscripts. */
-export function linesOf(phrases: Phrase[]): TextLine[] {
+export const linesOf = (phrases: Phrase[]): TextLine[] =>
+  phrasesByLine(phrases).map(all => lineOf(all))
+
+/** The phrases of each line from top to bottom, whose texts take longer to put together. */
+export function phrasesByLine(phrases: Phrase[]): Phrase[][] {
   const rows: { main: Phrase; all: Phrase[] }[] = []
   for (const phrase of phrases.toSorted((a, b) => a.base - b.base)) {
     const row = rows.at(-1)
@@ -32,7 +36,7 @@ export function linesOf(phrases: Phrase[]): TextLine[] {
       if (phrase.w > row.main.w) row.main = phrase
     }
   }
-  return rows.map(({ all }) => lineOf(all))
+  return rows.map(({ all }) => all)
 }
 
 function sharesLine(a: Phrase, b: Phrase): boolean {

@@ -36,7 +36,7 @@ export function pageRegions(source: PageSource, body: number, pictures: PictureB
 /** The lines of a region with its other tables in their places, and what is set into its text. */
 export function regionLines(
   source: PageSource,
-  { phrases, boxes }: Region<{ block: PageBlock }>,
+  { phrases, boxes, lines: found }: Region<{ block: PageBlock }>,
   body: number,
   jump: Jump
 ) {
@@ -46,7 +46,8 @@ export function regionLines(
     body
   )
   const apart = new Set(insets.flatMap(inset => inset.phrases))
-  const lines = withStretchedLines(linesOf(phrases.filter(phrase => !apart.has(phrase))))
+  const own = found && !apart.size ? found : linesOf(phrases.filter(one => !apart.has(one)))
+  const lines = withStretchedLines(own)
   const named = new Map(withMarginNames(lines).map((line, i) => [lines[i], line]))
   const items = withAlignedTables(source, lines, jump).map(item =>
     'cells' in item ? (named.get(item) ?? item) : item

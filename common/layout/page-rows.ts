@@ -170,9 +170,11 @@ function inColumns(texts: string[], columns: number[]): string[] {
   return row
 }
 
-const textIn = ({ phrases, cells }: TextLine, { words }: TextCell) => {
+const textIn = (line: TextLine, { words }: TextCell) => {
+  const { phrases, cells } = line
   const isIn = (phrase: Phrase) => phrase.words.some(word => words.includes(word))
-  const own = lineOf(cells.length > 1 ? phrases.filter(isIn) : phrases)
+  const isOne = cells.length === 1 && phrases.length === 1
+  const own = isOne ? line : lineOf(cells.length > 1 ? phrases.filter(isIn) : phrases)
   return cellText(runsOf([{ ...own, cells: [{ ...own.cells[0]!, words }] }]))
 }
 
