@@ -11,6 +11,7 @@ import { DOUBT_BELOW, doubted, noteDoubts } from './doubts'
 import { type EditableStyle, retypedLayer } from './editable'
 import { withCurrencies } from './misread-currencies'
 import {
+  LONG_WORD,
   mapResult,
   type OcrLine,
   type OcrResult,
@@ -210,9 +211,11 @@ async function withUnread(
   const found = await recognize(data, langs, { isBlock: true, ppi: 72 * scale, signal })
   const missed = found.lines.flatMap((line): OcrLine[] => {
     const shift = shifts[Math.floor((line.y + line.h / 2) / row)]
+    const isWriting = line.words.some(({ text }) => LONG_WORD.test(text))
+    const least = isWriting ? 0 : DOUBT_BELOW
     const words = line.words.filter(
       ({ text, conf }) =>
-        conf >= ([...text].length > 1 ? DOUBT_BELOW : SURE_ALONE) && /[\p{L}\p{N}]/u.test(text)
+        conf >= ([...text].length > 1 ? least : SURE_ALONE) && /[\p{L}\p{N}]/u.test(text)
     )
     if (!shift || !words.length) return []
     const placed = { x: shift.x / scale, y: shift.y / scale }

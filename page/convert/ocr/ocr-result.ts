@@ -54,7 +54,7 @@ const SURE = 75
 /** A single one may be a bullet or a tick box. */
 const SEVERAL_LETTERS = /[\p{L}\p{N}].*[\p{L}\p{N}]/u
 /** No speck looks like this. An address is read as surely as its worst letter. */
-const LONG_WORD = /[\p{L}\p{N}@._-]{12}/u
+export const LONG_WORD = /[\p{L}\p{N}@._-]{12}/u
 /** Shares of a line's height, for lines that report no baseline or row height. */
 const DESCENT = 0.22
 const ROW_HEIGHT = 1.1
