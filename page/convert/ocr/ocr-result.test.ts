@@ -112,3 +112,19 @@ test('words of a levelled picture come back to where the crooked page has them',
   const [{ baseline }] = lines
   assert.ok(baseline[1].y > baseline[0].y)
 })
+
+test('a line of crooked paper that is also read from the blank above it stands once', () => {
+  const twice = line(100, [
+    ['iona', 4, 82],
+    ['555-0142', 300]
+  ])
+  for (const { bbox } of twice.words) bbox.y1 += 8
+  const own = line(108, [
+    ['Fiona', 0, 93],
+    ['Head', 60]
+  ])
+  assert.deepEqual(
+    read(twice, own).lines.map(({ text }) => text),
+    ['555-0142', 'Fiona Head']
+  )
+})

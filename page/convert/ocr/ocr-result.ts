@@ -59,8 +59,20 @@ export const LONG_WORD = /[\p{L}\p{N}@._-]{12}/u
 const DESCENT = 0.22
 const ROW_HEIGHT = 1.1
 
+/** In heights of the words below: a line that was read together with the upper halves of the next one. */
+const DOUBLE = [1.5, 2.6] as const
+
+/** Whether it is read a second time, out of its own line and the blank above it, as happens on crooked scans. */
+const isReadTwice = (word: OcrWord, others: OcrWord[]) =>
+  others.some(({ x, y, w, h }) => {
+    if (word.h < DOUBLE[0] * h || word.h > DOUBLE[1] * h) return false
+    const across = Math.min(x + w, word.x + word.w) - Math.max(x, word.x)
+    const down = Math.min(y + h, word.y + word.h) - Math.max(y, word.y)
+    return across > 0 && down > 0 && 2 * across * down > w * h
+  })
+
 export function resultOf(blocks: TesseractBlock[], text: string): OcrResult {
-  const lines: OcrLine[] = []
+  const read: { words: OcrWord[]; line: TesseractLine }[] = []
   let unread = 0
   for (const line of blocks.flatMap(block => block.paragraphs).flatMap(({ lines }) => lines)) {
     const words: OcrWord[] = []
@@ -70,8 +82,13 @@ export function resultOf(blocks: TesseractBlock[], text: string): OcrResult {
       if (conf < LEAST_CONFIDENCE && !(isWriting && SEVERAL_LETTERS.test(text))) unread++
       else words.push({ ...rectOf(bbox), text: text.trim(), conf, angle: 0 })
     }
-    if (words.length) lines.push(lineOf(words, line))
+    read.push({ words, line })
   }
+  const lines = read.flatMap(({ words, line }) => {
+    const others = read.flatMap(other => (other.words === words ? [] : other.words))
+    const own = words.filter(word => !isReadTwice(word, others))
+    return own.length ? lineOf(own, line) : []
+  })
   return mapResult({ words: [], lines, text, unread }, IDENTITY)
 }
 
