@@ -74,6 +74,22 @@ const PAGES: [what: string, isRead: boolean, lines: Parameters<typeof pageOf>[0]
         [60, '4']
       ]
     ]
+  ],
+  [
+    'the ends of phone numbers at the end of',
+    false,
+    [
+      [
+        [20, 'for'],
+        [38, 'Ann'],
+        [60, '1153']
+      ],
+      [
+        [20, 'Lee'],
+        [38, 'has'],
+        [60, '1179']
+      ]
+    ]
   ]
 ]
 

@@ -3,7 +3,7 @@
 import { type BoxedText, isBoxed } from './column-gaps'
 import { HYPHEN } from './text-flags'
 
-const NUMBER = /^\d{1,4}[A-Z]?$/
+const NUMBER = /^[1-9]\d{0,3}[A-Z]?$/
 /** In heights of the number: it is farther from its line than a word from the next. */
 const LEAST_GAP = 0.5
 /** In points: numbers below each other begin or end at one place. */
@@ -35,12 +35,15 @@ export function lineNumbersOf(text: BoxedText): Set<number> {
   return new Set([...countingOf(before), ...countingOf(behind)].flatMap(({ chars }) => chars))
 }
 
-/** Those that stand below others and go up. */
+/** Often only each fifth line has its number. */
+const MOST_STEP = 5
+
+/** Those that stand below others and count on, which the ends of phone numbers don't. */
 const countingOf = (numbers: MarginNumber[]) =>
   numbers.filter((number, i) =>
     numbers.some((other, k) => {
-      const isBelow =
-        k !== i && other.value > number.value === k > i && other.value !== number.value
+      const steps = (other.value - number.value) / (k - i)
+      const isBelow = k !== i && steps > 0 && steps <= MOST_STEP
       const isAligned = (side: 'left' | 'right') => Math.abs(other[side] - number[side]) < ALIGNED
       return isBelow && (isAligned('left') || isAligned('right'))
     })
