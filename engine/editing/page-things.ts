@@ -5,7 +5,7 @@ import { OBJECT } from '../../common/page-objects'
 import { clusters, type Rect } from '../../common/rects'
 import { type TurnedText, watermarksAmong } from '../../common/turned-text'
 import { clipBoxOf, isClipped } from '../content/objects/object-clips'
-import { fontSizeOf, matrixOf } from '../content/objects/object-reading'
+import { fontSizeOf, matrixOf, objectBounds } from '../content/objects/object-reading'
 import { openMarks } from '../content/page-content'
 import { type Bounds, boundsOf, rectangle } from '../polygons'
 import type { Area, Thing } from './making-room'
@@ -63,11 +63,7 @@ export class PageThings {
   }
 
   private boundsAt(k: number): Bounds {
-    const { m, mem } = this.glyphs.engine
-    const ptr = mem.scratch
-    m.FPDFPageObj_GetBounds(this.glyphs.handles[k], ptr, ptr + 4, ptr + 8, ptr + 12)
-    const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-    return { left, bottom, right, top }
+    return objectBounds(this.glyphs.engine, this.glyphs.handles[k])
   }
 
   /** What the objects up to `end` show, without watermarks. */

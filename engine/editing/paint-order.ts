@@ -3,7 +3,7 @@
 import { apply, invert, type Matrix } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
 import { clipBoxOf } from '../content/objects/object-clips'
-import { drawModeOf } from '../content/objects/object-reading'
+import { drawModeOf, objectBounds } from '../content/objects/object-reading'
 import { type Bounds, boundsOf, meet, type Spot } from '../polygons'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 
@@ -69,17 +69,13 @@ function coversAfter(
   toPage: (by: number) => Spot,
   shifts: Map<number, number>
 ): Cover[] {
-  const { m, mem } = engine
   const covers: Cover[] = []
   for (const [k, { type, state }] of stream.content.objects.entries()) {
     if (k <= first || type === OBJECT.text || !state.alphas[0]) continue
     if (type === OBJECT.path && !drawModeOf(engine, handles[k])?.fill) continue
     const [x, y] = toPage(shifts.get(k) ?? 0)
-    const bounds = mem.with(16, ptr => {
-      m.FPDFPageObj_GetBounds(handles[k], ptr, ptr + 4, ptr + 8, ptr + 12)
-      const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-      return { left: left + x, bottom: bottom + y, right: right + x, top: top + y }
-    })
+    const { left, bottom, right, top } = objectBounds(engine, handles[k])
+    const bounds = { left: left + x, bottom: bottom + y, right: right + x, top: top + y }
     if (!meet(bounds, area)) continue
     const clip = clipBoxOf(state)
     covers.push({

@@ -5,7 +5,7 @@ import { apply, IDENTITY, invert, type Matrix, multiply } from '../../common/mat
 import { OBJECT } from '../../common/page-objects'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { marksOf, textParam } from '../content/marks'
-import { fontSizeOf, matrixOf } from '../content/objects/object-reading'
+import { fontSizeOf, matrixOf, objectBounds } from '../content/objects/object-reading'
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, boundsOf, include, type Spot } from '../polygons'
 
@@ -90,12 +90,12 @@ function placeOf(engine: PdfEngine, object: number, outer: Matrix) {
   const size = fontSizeOf(engine, object, 1)
   const font = m.FPDFTextObj_GetFont(object)
   const matrix = multiply(own, outer)
-  const ink = mem.with(16, ptr => {
-    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-    const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-    const back = invert(own)
-    return boundsOf([apply(back, left, bottom), apply(back, right, top)])
-  })
+  const bounds = objectBounds(engine, object)
+  const back = invert(own)
+  const ink = boundsOf([
+    apply(back, bounds.left, bounds.bottom),
+    apply(back, bounds.right, bounds.top)
+  ])
   // A letter's cell begins where the pen does, a little before its ink, and has as much room behind it.
   if (ink.left > 0 && ink.left < SIDE_BEARING * size) {
     ink.right += ink.left

@@ -1,5 +1,6 @@
 // Spreadsheets cut a long text off at the edge of its cell, by a clipping path, and the text of the next cell follows
 // with hardly a gap: "ostermann-so(399) 559-5179". PDFium takes both for one word.
+import { objectBounds } from '../content/objects/object-reading'
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, overlap } from '../polygons'
 
@@ -36,27 +37,23 @@ type Sides = [number, number, number, number]
  * of the text objects that they cut off.
  */
 export function cellEdges(
-  { m, mem }: PdfEngine,
+  engine: PdfEngine,
   textPage: number,
   count: number,
   clips: Map<number, Bounds>
 ): Set<number> {
   const edges = new Set<number>()
   if (!clips.size) return edges
-  const boxOf = (object: number): Bounds =>
-    mem.with(16, ptr => {
-      m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-      const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-      return { left, bottom, right, top }
-    })
+  const { m } = engine
   const cuts = [0, 1].map(axis =>
     Array.from(clips, ([object, clip]) =>
-      cutsOf(sidesOf(boxOf(object)), sidesOf(clip), axis)
+      cutsOf(sidesOf(objectBounds(engine, object)), sidesOf(clip), axis)
     ).flat()
   )
   const seenSides = (object: number) => {
     const clip = clips.get(object)
-    return sidesOf(clip ? overlap(boxOf(object), clip) : boxOf(object))
+    const bounds = objectBounds(engine, object)
+    return sidesOf(clip ? overlap(bounds, clip) : bounds)
   }
   for (const { index, objects, isClose } of jointsIn(m, textPage, count)) {
     // What one path hides lies together at its edge.

@@ -1,6 +1,7 @@
 // Single lines of new text at given points of a page, and how wide they are.
 import { visualOrder } from '../../common/bidi'
 import type { AddTextSpec, TextFonts } from '../content/content-types'
+import { objectBounds } from '../content/objects/object-reading'
 import { addToPage } from '../content/page-edit'
 import { alphaOf, placeText, turn } from '../content/placing'
 import type { OpenDocument } from '../open-document'
@@ -148,16 +149,13 @@ function inkOf(engine: PdfEngine, { font, clusters, start }: Stretch): ClusterIn
       return ink ? { text, ...ink } : []
     })
   }
-  const { m, mem } = engine
   const object = font.newObject(measuringDoc(engine), 1, clusters)
+  if (!object) return []
   try {
-    return mem.with(16, ptr => {
-      if (!m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)) return []
-      const [left, bottom, right, top] = [0, 1, 2, 3].map(edge => mem.f32(ptr, edge))
-      const text = clusters.map(cluster => cluster.text).join('')
-      return [{ text, left: start + left, bottom, right: start + right, top }]
-    })
+    const { left, bottom, right, top } = objectBounds(engine, object)
+    const text = clusters.map(cluster => cluster.text).join('')
+    return [{ text, left: start + left, bottom, right: start + right, top }]
   } finally {
-    m.FPDFPageObj_Destroy(object)
+    engine.m.FPDFPageObj_Destroy(object)
   }
 }

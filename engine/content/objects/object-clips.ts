@@ -4,6 +4,7 @@ import type { PdfEngine } from '../../pdf-engine'
 import { type Bounds, boundsOf, overlap, type Spot } from '../../polygons'
 import { ContentScanner } from '../content-scanner'
 import type { GraphicsState } from '../page-content'
+import { objectBounds } from './object-reading'
 import { readPoints } from './path-points'
 
 /** Room for what rounding and thin lines make of a box. */
@@ -11,15 +12,11 @@ const SLACK = 0.5
 
 /** Whether a clip path cuts something off the object, as far as boxes tell. */
 export function isClipped(engine: PdfEngine, object: number): boolean {
-  const { m, mem } = engine
+  const { m } = engine
   const clip = m.FPDFPageObj_GetClipPath(object)
   const paths = m.FPDFClipPath_CountPaths(clip)
   if (paths < 1) return false
-  const [left, bottom, right, top] = mem.with(16, ptr =>
-    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-      ? [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-      : []
-  )
+  const { left, bottom, right, top } = objectBounds(engine, object)
   for (let path = 0; path < paths; path++) {
     const points = readPoints(engine, m.FPDFClipPath_CountPathSegments(clip, path), i =>
       m.FPDFClipPath_GetPathSegment(clip, path, i)
@@ -90,11 +87,8 @@ function pointsOf(path: string): Spot[] {
 }
 
 /** Whether the object reaches out of the clipping paths of this graphics state. */
-export function leavesClip({ m, mem }: PdfEngine, object: number, state: GraphicsState): boolean {
+export function leavesClip(engine: PdfEngine, object: number, state: GraphicsState): boolean {
   const clip = clipBoxOf(state)
-  return mem.with(16, ptr => {
-    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-    const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-    return left < clip.left || bottom < clip.bottom || right > clip.right || top > clip.top
-  })
+  const { left, bottom, right, top } = objectBounds(engine, object)
+  return left < clip.left || bottom < clip.bottom || right > clip.right || top > clip.top
 }

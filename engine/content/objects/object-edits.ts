@@ -6,14 +6,22 @@ import { parseHexColor } from '../../colour/hex-color'
 import { pageToPdf } from '../../geometry'
 import type { OpenDocument } from '../../open-document'
 import type { PdfEngine } from '../../pdf-engine'
-import { type Bounds, overlap } from '../../polygons'
+import { overlap } from '../../polygons'
 import type { PageGeometry } from '../../types'
 import type { PathStyle } from '../content-types'
 import { type LoadedPage, moveObject, objectsAt, objectsOf, removeObject } from '../loaded-page'
 import { editPage } from '../page-edit'
 import { holdPage, releaseHold } from '../page-hold'
 import { clipBounds } from './object-clips'
-import { drawModeOf, fillOf, matrixOf, type Rgba, strokeOf, strokeWidthOf } from './object-reading'
+import {
+  drawModeOf,
+  fillOf,
+  matrixOf,
+  objectBounds,
+  type Rgba,
+  strokeOf,
+  strokeWidthOf
+} from './object-reading'
 import { WINDING } from './path-points'
 
 /** Hides objects from rendering while they are edited. Showing one again shows them all. */
@@ -71,27 +79,21 @@ function coversOf(engine: PdfEngine, page: LoadedPage, objects: number[]): numbe
   const own = new Set(objects)
   const texts = objects
     .filter(object => m.FPDFPageObj_GetType(object) === OBJECT.text)
-    .map(object => ({ at: all.indexOf(object), box: boxOf(engine, object) }))
+    .map(object => ({ at: all.indexOf(object), box: objectBounds(engine, object) }))
   return all.filter((object, at) => {
     if (own.has(object) || !texts.some(text => text.at < at)) return false
     const type = m.FPDFPageObj_GetType(object)
     const isArea = type === OBJECT.path ? !!drawModeOf(engine, object)?.fill : type !== OBJECT.text
     if (!isArea) return false
     const clip = clipBounds(engine, object)
-    const area = clip ? overlap(clip, boxOf(engine, object)) : boxOf(engine, object)
+    const bounds = objectBounds(engine, object)
+    const area = clip ? overlap(clip, bounds) : bounds
     return texts.some(({ at: under, box }) => {
       const { left, bottom, right, top } = overlap(area, box)
       return under < at && right - left > 1 && top - bottom > HIDDEN * (box.top - box.bottom)
     })
   })
 }
-
-const boxOf = ({ m, mem }: PdfEngine, object: number): Bounds =>
-  mem.with(16, ptr => {
-    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-    const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-    return { left, bottom, right, top }
-  })
 
 /** Paints those of the objects that come before `cover` right after it. */
 function paintAfter(engine: PdfEngine, page: LoadedPage, cover: number, objects: number[]): void {

@@ -4,6 +4,7 @@ import { IDENTITY, type Matrix } from '../../../common/matrix'
 import { pdfRectToPage } from '../../geometry'
 import type { CachedPage } from '../../pages/page-cache'
 import type { PdfEngine } from '../../pdf-engine'
+import type { Bounds } from '../../polygons'
 import type { PageGeometry, Rect } from '../../types'
 
 /** Red, green, blue and alpha, 0 to 255. */
@@ -24,12 +25,23 @@ export function isActive({ m, mem }: PdfEngine, object: number): boolean {
   return !m.FPDFPageObj_GetIsActive(object, mem.scratch) || mem.i32(mem.scratch) !== 0
 }
 
-/** The object's box in page space, or null when PDFium can't tell. */
-export function boxOf({ m, mem }: PdfEngine, geo: PageGeometry, object: number): Rect | null {
+/** The object's bounds in the user space of its page or form. */
+export function objectBounds({ m, mem }: PdfEngine, object: number): Bounds {
   const ptr = mem.scratch
-  return m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-    ? pdfRectToPage(geo, mem.f32(ptr), mem.f32(ptr, 1), mem.f32(ptr, 2), mem.f32(ptr, 3))
-    : null
+  m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+  return {
+    left: mem.f32(ptr),
+    bottom: mem.f32(ptr, 1),
+    right: mem.f32(ptr, 2),
+    top: mem.f32(ptr, 3)
+  }
+}
+
+/** The object's box in page space, or null when PDFium can't tell. */
+export function boxOf(engine: PdfEngine, geo: PageGeometry, object: number): Rect | null {
+  if (!object) return null
+  const { left, bottom, right, top } = objectBounds(engine, object)
+  return pdfRectToPage(geo, left, bottom, right, top)
 }
 
 type ColorCall = (object: number, r: number, g: number, b: number, a: number) => boolean
