@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { personalDataIn } from './personal-data'
 import { HAS_BOX } from './text-flags'
-import { readingsOf } from './text-readings'
+import { matchedRanges, readingsOf } from './text-readings'
 
 /** Words at their places in lines of 10 points; letters are 5 wide. */
 function pageOf(lines: [x: number, word: string][][]) {
@@ -99,5 +100,33 @@ for (const [what, isRead, lines] of PAGES)
     assert.equal(
       texts.some(text => /Ann\s+Lee/.test(text)),
       isRead
+    )
+  })
+
+/** A phone number that goes on in the next line, with the number of each line in front or behind. */
+const numbered = (xOf: (line: number) => [x: number, word: string]) =>
+  ['call them', 'all week', 'on 0161 496', '0123 or', 'write to', 'us soon'].map((line, i) => {
+    const words = line.split(' ')
+    const placed = words.map((word, n): [number, string] => [
+      30 + 5 * words.slice(0, n).join(' ').length + (n ? 3 : 0),
+      word
+    ])
+    return [...placed, xOf(i)].sort(([a], [b]) => a - b)
+  })
+
+const NUMBERED: [what: string, lines: Parameters<typeof pageOf>[0]][] = [
+  ['in front of', numbered(i => [0, `${i + 7}`])],
+  ['behind', numbered(i => [90, `${i + 21}`])]
+]
+
+for (const [what, lines] of NUMBERED)
+  test(`a phone number doesn't take along the numbers ${what} its lines`, () => {
+    const page = pageOf(lines)
+    const readings = readingsOf(page, [], true)
+    const matches = readings.map(({ text }) => personalDataIn(text, ['phone']))
+    const found = matchedRanges(readings, matches, page.chars)
+    assert.equal(
+      found.map(([start, end]) => page.chars.slice(start, end).join('').trim()).join('|'),
+      '0161 496|0123'
     )
   })

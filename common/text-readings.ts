@@ -139,8 +139,7 @@ function closedUpOrder(page: PageText, chars: string[]): number[] {
 }
 
 /** All characters without the numbers of the lines. */
-function unnumberedOrder(page: PageText, chars: string[]): number[] {
-  const numbers = lineNumbersOf(page)
+function unnumberedOrder(chars: string[], numbers: Set<number>): number[] {
   if (!numbers.size) return []
   const others = [...chars.keys()].filter(i => !numbers.has(i))
   // A match past a number is marked on both of its sides alone.
@@ -201,8 +200,11 @@ function readingsAtLineEnds(
     )
   const isApart = (i: number) =>
     (between?.has(i) || (partsColumns(page, i) && !isInParagraph(i))) && !isStretched(page, i)
+  const numbers = lineNumbersOf(page)
   const chars = page.chars.map((char, i) => {
     if (isLineEndHyphen(page, i)) return SOFT_HYPHEN
+    // A phone number that goes on in the next line doesn't take that line's number along.
+    if (between && numbers.starts.has(i)) return `${ADDED.get(CELL_END)}${char}`
     return between && char !== '\n' && isApart(i) ? '\t' : char
   })
   const cut = withCutEnds(page, chars)
@@ -219,7 +221,7 @@ function readingsAtLineEnds(
     [...chars.keys()],
     turnedOrder(page),
     closedUpOrder(page, chars),
-    unnumberedOrder(page, chars),
+    unnumberedOrder(chars, numbers.all),
     partOrder(parted, true),
     partOrder(parted, false)
   ]
