@@ -25,6 +25,7 @@ import { annotTexts } from '../redaction/annot-texts'
 import { glyphReadings } from '../redaction/glyph-text'
 import { eachContent, type Pace } from './content-mentions'
 import { NAME_TABLES } from './dictionaries'
+import { fontMentions, isEverybodys } from './font-mentions'
 
 /** The place that an entry leads into. All below it belongs to that place, up to the next such entry. */
 const PLACES = {
@@ -89,8 +90,10 @@ export async function remainingMentions(
     await pace(page, length)
     if (!pages.has(page) && extractedTexts(doc, page).some(mentions)) pages.add(page)
   }
-  await eachText(file, contents, pace, (text, place) => {
-    if (!places.has(place) && mentions(text)) places.add(place)
+  await eachText(file, contents, pace, (text, place, key) => {
+    if (places.has(place)) return
+    const isNamed = place === 'fonts' ? fontMentions(text, key, words) : mentions(text)
+    if (isNamed) places.add(place)
   })
   return { pages: [...pages], places: [...places] }
 }
@@ -121,7 +124,7 @@ async function eachText(
   file: EditedFile,
   contents: Set<number>,
   pace: Pace,
-  visit: (text: string, place: MentionPlace) => void
+  visit: (text: string, place: MentionPlace, key: string) => void
 ): Promise<void> {
   const reached = new Map<number, [place: MentionPlace, key: string]>()
   const walk = (value: PdfValue, place: MentionPlace, key: string): void => {
@@ -130,14 +133,18 @@ async function eachText(
     } else if (Array.isArray(value)) for (const item of value) walk(item, place, key)
     else if (value instanceof Map) walkDict(value, placeOf(file, value) ?? place, key)
     else if (isStringToken(value)) {
-      visit(textOfString(value), place)
-      visit(legible(stringBytes(value)), place)
-    } else if (value[0] === '/' && !VOCABULARY.has(key)) visit(textOfName(value.slice(1)), place)
+      visit(textOfString(value), place, key)
+      visit(legible(stringBytes(value)), place, key)
+    } else if (value[0] === '/' && !VOCABULARY.has(key))
+      visit(textOfName(value.slice(1)), place, key)
   }
   const walkDict = (dict: PdfDict, place: MentionPlace, ownKey: string) => {
     const isTable = NAME_TABLES.has(ownKey) || ownKey === 'Info'
+    const font = dict.get('FontName')
     for (const [key, item] of dict) {
-      if (isTable) visit(textOfName(key), place)
+      // Its notice names its maker.
+      if (key.startsWith('FontFile') && font && isEverybodys(String(font).slice(1))) continue
+      if (isTable) visit(textOfName(key), place, key)
       if (key === 'T' && place === 'fields') walk(item, 'fieldNames', key)
       else walk(item, (!isTable && PLACE_OF_KEY.get(key)) || place, key)
     }
@@ -157,7 +164,8 @@ async function eachText(
     const data = dict.get('Subtype') === '/Image' ? object.data : file.decoded(object)
     for (let at = 0; at < data.length; at += CHUNK) {
       await pace(done, reached.size)
-      visit(legible(toText(data.subarray(at, at + CHUNK + OVERLAP))), placeOf(file, dict) ?? place)
+      const text = legible(toText(data.subarray(at, at + CHUNK + OVERLAP)))
+      visit(text, placeOf(file, dict) ?? place, key)
     }
   }
 }
