@@ -10,6 +10,7 @@ import { annotTexts, unseenAnnotTexts } from '../redaction/annot-texts'
 import { glyphRects, glyphTexts, innerTexts } from '../redaction/glyph-text'
 import { withinLines } from '../redaction/line-room'
 import { redact, redactionPages } from '../redaction/redaction'
+import { squeezedBoxes } from '../redaction/squeezed-text'
 import { matchPersonalData, matchTexts } from '../redaction/text-matches'
 import { remainingMentions } from '../sanitizing/remaining-mentions'
 import { earlierVersions, examine, sanitize } from '../sanitizing/sanitizing'
@@ -24,6 +25,7 @@ export const engineProtectionOps = {
     glyphRects,
     innerTexts,
     withinLines,
+    squeezedBoxes,
     encrypt,
     decrypt,
     unlockOwner

@@ -1,12 +1,18 @@
 // Making redaction marks: of the selection, of search hits, of whole pages, and copies of one mark.
 import { HIGHLIGHT, REDACTION } from '../../../common/annot-subtypes'
 import { wordsPattern } from '../../../common/words-pattern'
-import type { Annot, Point } from '../../../engine/types'
+import type { Annot, PageText, Point } from '../../../engine/types'
 import { type NewComment, piecesOf } from '../../comments/records'
 import { markupRecord } from '../../comments/tools/markup'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { selRects, type TextPiece, type TextRange, textOf } from '../../core/document/text-geometry'
+import {
+  hasBox,
+  selRects,
+  type TextPiece,
+  type TextRange,
+  textOf
+} from '../../core/document/text-geometry'
 import {
   noneUnread,
   readOrNote,
@@ -50,11 +56,23 @@ async function withinLines(doc: Doc, page: number, marks: TextPiece[][]): Promis
   return marks.map(({ length }) => pieces.splice(0, length))
 }
 
+/** Where a range of a page's text stands, with its letters that are squeezed to nothing. */
+async function placesOf(doc: Doc, page: number, text: PageText, range: TextRange) {
+  const squeezed = Array.from({ length: range[1] - range[0] }, (_, i) => range[0] + i).filter(
+    i => text.chars[i]!.trim() && !hasBox(text, i)
+  )
+  const rects = selRects(text, ...range)
+  return squeezed.length
+    ? [...rects, ...(await doc.engine.call('squeezedBoxes', doc.id, page, squeezed))]
+    : rects
+}
+
 /** In the fill colour of the redaction tool. */
 async function marksOfRanges(doc: Doc, page: number, ranges: TextRange[]): Promise<NewComment[]> {
   const seen = await doc.text(page)
   const text = seen.whole ?? seen
-  const pieces = ranges.map(range => selRects(text, ...range))
+  const pieces: TextPiece[][] = []
+  for (const range of ranges) pieces.push(await placesOf(doc, page, text, range))
   return (await withinLines(doc, page, pieces)).flatMap((rects, i) =>
     rects.length ? markupRecord('redact', REDACTION, rects, textOf(text, ...ranges[i]!)) : []
   )
@@ -116,9 +134,13 @@ async function coverHits(
     const hits = await doc.engine.call('search', doc.id, page, query, flags)
     const seen = await doc.text(page)
     const text = seen.whole ?? seen
-    const pieces = hits.map(({ start, count, rects }) =>
-      text.angles ? selRects(text, start, start + count) : rects
-    )
+    const pieces: TextPiece[][] = []
+    for (const { start, count, rects } of hits)
+      pieces.push(
+        text.angles || !rects.length
+          ? await placesOf(doc, page, text, [start, start + count])
+          : rects
+      )
     const covered = pieces.filter(({ length }) => length)
     return cover(page, covered, query)
   }

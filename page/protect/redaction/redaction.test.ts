@@ -607,6 +607,27 @@ for (const readable of [false, true])
     }
   )
 
+const SQUEEZED = {
+  'in their height': '12 0 0 0 20 90 Tm (of Zanzibar) Tj',
+  'in their width': '/F 12 Tf 0 Tz 20 90 Td (Zanzibar) Tj',
+  'in their size': '/F 0 Tf 20 90 Td (Zanzibar) Tj'
+}
+for (const [how, operations] of Object.entries(SQUEEZED))
+  test(`letters that are squeezed to nothing ${how} go, too`, needs('pdftotext'), async () => {
+    const doc = (await openFile(
+      fileOf([
+        '<</Type/Catalog/Pages 2 0 R>>',
+        '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}>>>>`,
+        stream(`BT /F 1 Tf ${operations} ET ${showing('(stays) Tj', 50)}`)
+      ])
+    ))!
+    await markWords(doc, 'Zanzibar')
+    await applyChosen(doc, await redactionMarks(doc), [], null, job)
+    const left = judge('pdftotext', '-raw', await savedFile(doc), '-').replace(/\s/g, '')
+    assert.equal(left.replace(/^of/, ''), 'stays')
+  })
+
 test('a match inside a longer answer is looked for elsewhere by itself', async () => {
   const doc = (await openFile(
     fileOf([
