@@ -8,7 +8,7 @@ import { hasSentence, isMidSentence } from '../text-lines'
 import { contentsAmong, hasPages, listsAmong, middleOf } from './contents'
 import { withWords } from './jumps'
 import { fitsAfter } from './line-flow'
-import { linesOf, readsFromRight, textOfWords } from './lines'
+import { linesOf, readsFromRight, textOfWords, withStretchedLines } from './lines'
 import type { ColumnInfo, TextLine } from './model'
 import type { Phrase, Word } from './source-types'
 
@@ -420,7 +420,7 @@ function newBesideText(lines: TextLine[], text: TextLine[]): number {
 
 /** Tells a column of running text from a column of a table. */
 function isProse(phrases: Phrase[], width: number): boolean {
-  const cells = linesOf(phrases).flatMap(({ cells }) => cells)
+  const cells = withStretchedLines(linesOf(phrases)).flatMap(({ cells }) => cells)
   const full = cells.filter(({ w, text }) => w > 0.8 * width && text.length >= 30)
   if (full.length >= 6) return true
   if (cells.length < 3 || median(cells.map(({ text }) => text.length))! < 20) return false

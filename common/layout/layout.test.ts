@@ -720,6 +720,21 @@ test('many centred lines above two columns do not hide the gutter', async () => 
   assert.match(blocks.join('').replace(/[^ALR]/g, ''), /^A+L+R+$/)
 })
 
+test('justified columns are told apart although some words are as far from each other', async () => {
+  const column = (name: string, x: number) =>
+    Array.from({ length: 5 }, (_, i): Placed[] => {
+      const y = 100 + 24 * i
+      return [
+        [`${name} question about the contract`, x, y],
+        [`${name}person`, x, y + 12],
+        ['keeps', x + 57, y + 12],
+        ['signed', x + 130, y + 12, RIGHT]
+      ]
+    }).flat()
+  const blocks = await blocksOf([...column('A', 72), ...column('B', 212), ...column('C', 352)])
+  assert.match(blocks.join('').replace(/[^ABC]/g, ''), /^A{10}B{10}C{10}$/)
+})
+
 test('a gap of more than 1.6 ems parts two cells', async () => {
   const [source] = await sourcesOf([
     [

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { pageRows } from '../../common/layout/page-rows'
 import { unpack } from '../../page/convert/layout/unpack'
+import { type Placed, placedPdf, stacked } from '../../tests/laid-out'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
@@ -95,6 +96,20 @@ test('the numbers that count the lines of a paper stand between no two of them',
   ])
   const parts = partsOf(tagged(shown.flat(), asPrinted))
   assert.ok(parts.includes('The witness gave the name of Ann|Smith, and left.'), parts.join(', '))
+})
+
+test('a short line below a picture that most lines leave room for ends its paragraph', async () => {
+  const line = 'Most lines of this paragraph have to leave some room for a picture'
+  const last = [
+    'The lines below it start at the left margin, as all of them did before',
+    'it came.'
+  ]
+  const shown: Placed[] = [
+    ...stacked(Array<string>(9).fill(line), 250, 100),
+    ...stacked(last, 72, 220)
+  ]
+  const parts = partsOf(await placedPdf([shown]))
+  assert.ok(parts.includes(last.join('|')), parts.join(', '))
 })
 
 test('tags that disagree with the page are no table', async () => {

@@ -76,6 +76,8 @@ export function partsOf(source: PageSource): TextPart[] {
 const [LONG, FEWEST] = [0.4, 6]
 /** In ems. */
 const NEAREST = 0.3
+/** In ems: the next line of a text is no further away, also below a heading. */
+const NEXT_LINE = 3
 
 /** Line numbers and notes beside the text, which would come between the words of two lines. */
 function inMargins({ phrases, w }: PageSource): Phrase[] {
@@ -83,9 +85,19 @@ function inMargins({ phrases, w }: PageSource): Phrase[] {
   const long = level.filter(phrase => phrase.w > LONG * w)
   if (long.length < FEWEST) return lineNumbers(level)
   const [left, right] = [median(long.map(({ x }) => x))!, median(long.map(rightOf))!]
-  return level.filter(
+  const aside = level.filter(
     one => rightOf(one) < left - NEAREST * one.size || one.x > right + NEAREST * one.size
   )
+  // Where most lines leave room for a picture, the short ones below it look so, but have none beside them.
+  const isInText = (one: Phrase) => {
+    const middle = one.x + one.w / 2
+    const isNext = (line: Phrase) =>
+      line.x < middle &&
+      rightOf(line) > middle &&
+      Math.abs(line.base - one.base) < NEXT_LINE * one.size
+    return !besideOf(level, one).length && long.some(isNext)
+  }
+  return aside.filter(one => !isInText(one))
 }
 
 /** So many numbers below each other count the lines of a paper, also those on which nothing is written. */
