@@ -2,6 +2,7 @@
 import { isMarker } from '../list-markers'
 import { bottomOf, rightOf, unionRects } from '../rects'
 import { hasSentence, isMidSentence } from '../text-lines'
+import { hasAxis } from './charts'
 import { contentsAmong } from './contents'
 import { inCells, type Jump, withCells, withWords } from './jumps'
 import { hasMarker, isListing, isNumberedCode, isOneNumber } from './lines'
@@ -298,6 +299,8 @@ function isStretched(rows: TextLine[][]): boolean {
 
 function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
   if (!rows.length || isAnnotated(rows) || isStretched(rows)) return null
+  const phrases = rows.flatMap(lines => lines.flatMap(line => line.phrases))
+  if (hasAxis(source.rules, phrases)) return null
   const columns = findColumns(rows.flat())
   const shared = columns.filter(({ lines }) => lines.size > 1 || rows.length === 2).length
   // Texts of several lines may stand beside each other in one row, but no figures.

@@ -189,14 +189,24 @@ function regionsOf<Box extends Rect>(
   const columns = Array.from({ length: gutters.length + 1 }, (_, k) =>
     edges.slice(2 * k, 2 * k + 2)
   )
-  const columnOf = ({ x, w }: Rect) => {
+  const phrases = items.filter(isPhrase)
+  const columnOf = (item: Rect) => {
+    const { x, w } = item
     if (gutters.some(([from, to]) => x < from - 1 && x + w > to + 1)) return -1
     const column = columns.findIndex(([from, to]) => x + w > from && x < to)
     if (column >= 0) return column
-    // A number that hangs in a gutter begins the text beside it.
-    return gutters.findIndex(([from, to]) => x + w >= from && x <= to) + (rtl ? 0 : 1)
+    const gutter = gutters.findIndex(([from, to]) => x + w >= from && x <= to)
+    const isOnLine = (other: Phrase) =>
+      isPhrase(item) &&
+      Math.abs(other.size - item.size) < 1 &&
+      Math.abs(other.base - item.base) < ROW_TOLERANCE * item.size
+    const level = phrases.filter(isOnLine)
+    const isBefore = (one: Rect) => one.x < gutters[gutter]![0]
+    // The end of a small line may reach into it. A number that hangs there begins the text beside it.
+    if (level.some(isBefore) && !level.some(one => rightOf(one) > gutters[gutter]![1]))
+      return gutter
+    return gutter + (rtl ? 0 : 1)
   }
-  const phrases = items.filter(isPhrase)
   /** Whether a line that is drawn in several goes runs across: one word's space lies within the gutter. */
   const goesOnBeyond = (item: Rect) =>
     isPhrase(item) &&
@@ -204,7 +214,6 @@ function regionsOf<Box extends Rect>(
       const right = rightOf(item)
       const isNext = (next: Phrase) =>
         next.x > right &&
-        next.x < to - 1 &&
         rightOf(next) > to &&
         next.x - right < WIDEST_SPACE * item.size &&
         Math.abs(next.base - item.base) < ROW_TOLERANCE * item.size

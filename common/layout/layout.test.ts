@@ -74,6 +74,25 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     [`p ${FULL} information`]
   ],
   [
+    'the figures of a ruler beside a text',
+    [
+      ...[1, 2, 3, 4, 5, 6].map((n): Placed => [String(n), 10, 60 + 48 * n]),
+      ...stacked([FULL, `and ${FULL}`, `or ${FULL}`, `as ${FULL}`, 'end.'], 72, 108, { pitch: 24 })
+    ],
+    [`p ${FULL} and ${FULL} or ${FULL} as ${FULL} end.`, 'p 1', 'p 2', 'p 3', 'p 4', 'p 5', 'p 6']
+  ],
+  [
+    'the axis of a chart, whose grid begins beside its figures',
+    [
+      ...[300, 200, 100].map((n, i): Placed => [String(n), 72, 100 + 20 * i]),
+      ...['Support', 'Oppose', 'None'].map((text, i): Placed => [text, 400, 100 + 20 * i])
+    ],
+    ['p 300\tSupport', 'p 200\tOppose', 'p 100\tNone'],
+    page => {
+      for (const y of [98, 118, 138]) drawRule(page, 92, y, 390, y)
+    }
+  ],
+  [
     'loose text goes on after a first line that ends with its sentence',
     stacked([`${FULL}.`, FULL, 'end.'], 72, 100, { pitch: 17.5 }),
     [`p ${FULL}. ${FULL} end.`]

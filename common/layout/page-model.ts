@@ -20,17 +20,22 @@ import {
 } from './model'
 import { type Setting, settingOf, textBlock } from './paragraphs'
 import { ruledTables } from './ruled-tables'
+import { rulerFigures } from './rulers'
 import type { PageSource, Phrase } from './source-types'
 
-/** The parts of the page in reading order, with the tables that rules show, and the text that isn't level. */
-export function pageRegions(source: PageSource, body: number, pictures: PictureBlock[] = []) {
+/** The parts of the page in reading order, with the tables that rules show, and the text that stands apart: at an angle, or along a ruler. */
+export function pageRegions(page: PageSource, body: number, pictures: PictureBlock[] = []) {
+  const figures = rulerFigures(page)
+  const source = figures.length
+    ? { ...page, phrases: page.phrases.filter(one => !figures.includes(one)) }
+    : page
   const jump = narrowestJump(source.phrases)
   const { tables, rest } = ruledTables(source, jump)
   const boxes = [...tables, ...pictures].map((block: PageBlock) => ({ ...block.bb, block }))
   const isVertical = 2 * rest.filter(({ vertical }) => vertical).length > rest.length
   const isLevel = ({ angle }: Phrase) => !angle && !isVertical
   const regions = splitColumns(rest.filter(isLevel), boxes, source.w, body)
-  return { regions, asides: rest.filter(phrase => !isLevel(phrase)), jump }
+  return { regions, asides: [...rest.filter(phrase => !isLevel(phrase)), ...figures], jump }
 }
 
 /** The lines of a region with its other tables in their places, and what is set into its text. */
@@ -168,7 +173,7 @@ function isBeside(block: PageBlock, other: PageBlock): boolean {
   return other !== block && Math.min(bottomOf(a), bottomOf(b)) - Math.max(a.y, b.y) > 4
 }
 
-/** Text at an angle, in the file's order. Columns of vertical writing go on where they are full. */
+/** Text that stands apart, in the file's order. Columns of vertical writing go on where they are full. */
 function asideBlocks(source: PageSource, phrases: Phrase[], body: number): TextBlock[] {
   const isVertical = phrases.some(({ vertical }) => vertical)
   const groups = isVertical ? verticalParagraphs(phrases) : phrases.map(phrase => [phrase])

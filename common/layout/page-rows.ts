@@ -1,6 +1,7 @@
 // A page, or a part of it, as the rows of a spreadsheet.
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
+import { isMidSentence } from '../text-lines'
 import { contentsAmong } from './contents'
 import { inCells, type Jump, withWords } from './jumps'
 import { bodySize, cellText, isNumberedCode, lineOf, linesOf, runsOf } from './lines'
@@ -17,6 +18,9 @@ const LINES_BETWEEN_TABLES = 3
 
 /** In ems: totals, and rows that stand apart, are no further below a table, or below each other. */
 const FARTHEST = 7
+
+/** In ems: the lines of justified text end at one edge, as far as recognition tells. */
+const FLUSH = 0.2
 
 /** In points: the further lines of a cell begin below its first one. */
 const SAME_EDGE = 1
@@ -52,7 +56,9 @@ function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string
   const rest = others.filter(line => !isNumberedCode(line) && !named.includes(line))
   const items = [
     ...entries,
-    ...(jump?.isOnScan ? rest.map(line => inCells(line, jump)) : withNarrowColumns(rest)),
+    ...(jump?.isOnScan
+      ? rest.map((line, i) => (isJustified(rest, i) ? line : inCells(line, jump)))
+      : withNarrowColumns(rest)),
     ...tables
   ]
   const rows: string[][] = []
@@ -89,6 +95,18 @@ function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string
     }
   finish()
   return rows
+}
+
+/** Whether a line is stretched like one beside it, in the middle of whose sentence it begins or ends. */
+function isJustified(lines: TextLine[], at: number): boolean {
+  const line = lines[at]!
+  const isFlush = (other?: TextLine) =>
+    !!other && Math.abs(rightOf(other) - rightOf(line)) < FLUSH * line.size
+  const [above, below] = [lines[at - 1], lines[at + 1]]
+  return (
+    (isFlush(above) && isMidSentence(above!.text, line.text)) ||
+    (isFlush(below) && isMidSentence(line.text, below!.text))
+  )
 }
 
 /** An entry of a table of contents, or two beside each other, with each page in a cell of its own. */

@@ -1,5 +1,6 @@
 // The areas of a page that are pictures: images, and drawings together with their labels.
 
+import { hasAxis } from '../../common/layout/charts'
 import type { Phrase } from '../../common/layout/source-types'
 import {
   clusters,
@@ -37,7 +38,8 @@ const isLarge = ({ w, h }: Rect) => w >= LEAST_SIDE && h >= LEAST_SIDE
 export function findFigures(graphics: Graphics, phrases: Phrase[], sheet: Rect): Figure[] {
   const isFull = ({ w, h }: Rect) => w > FULL_PAGE * sheet.w && h > FULL_PAGE * sheet.h
   const lines = new Set(phrases.map(({ base }) => Math.round(base))).size
-  const isWanted = (box: Rect) => !isFull(box) || lines <= MOST_LINES_ON_PHOTO
+  const isChart = areLabels(phrases, sheet) && hasAxis(graphics.rules, phrases)
+  const isWanted = (box: Rect) => !isFull(box) || lines <= MOST_LINES_ON_PHOTO || isChart
   const drawings = findDrawings(graphics, phrases, sheet, box => !isFull(box))
   const images = graphics.images.filter(
     image =>
@@ -50,10 +52,17 @@ export function findFigures(graphics: Graphics, phrases: Phrase[], sheet: Rect):
     .map(({ box, members }) => ({
       ...box,
       scale: members.reduce((most, { scale }) => Math.max(most, scale), 1),
-      labels: [],
-      behind: phrases.some(phrase => holdsCentre(box, phrase))
+      labels: isChart && isFull(box) ? phrases : [],
+      behind: !(isChart && isFull(box)) && phrases.some(phrase => holdsCentre(box, phrase))
     }))
   return [...drawings, ...photos]
+}
+
+/** Whether the texts in an area are so short and few that it isn't there for them. */
+function areLabels(phrases: Phrase[], box: Rect): boolean {
+  const area = phrases.reduce((sum, { w, h }) => sum + w * h, 0)
+  const isText = phrases.some(phrase => textOf(phrase).length > LONGEST_LABEL)
+  return !isText && area <= MOST_TEXT_SHARE * box.w * box.h
 }
 
 function findDrawings(
@@ -71,7 +80,6 @@ function findDrawings(
 
     if (!isLarge(box)) return []
     const inside = phrases.filter(phrase => holdsCentre(box, phrase))
-    const area = inside.reduce((sum, { w, h }) => sum + w * h, 0)
     // A tick in a cell doesn't make a table a drawing.
     const isDrawn = curves.length > 0 && isLarge(unionRects(curves))
     if (
@@ -82,8 +90,7 @@ function findDrawings(
       )
     )
       return []
-    const isText = inside.some(phrase => textOf(phrase).length > LONGEST_LABEL)
-    if (isText || area > MOST_TEXT_SHARE * box.w * box.h) return []
+    if (!areLabels(inside, box)) return []
     const isBeside = (phrase: Phrase) =>
       textOf(phrase).length <= 8 &&
       overlaps(padRect(box, (phrase.angle ? 2 : 0.8) * phrase.size), phrase)

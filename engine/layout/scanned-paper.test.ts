@@ -106,3 +106,23 @@ test('the words of a scan have one size a line, and look like the typed ones bes
     if (typed) assert.deepEqual([...new Set(looks.map(({ font }) => font))], ['Helvetica'])
   }
 })
+
+test('a caption on a scan is smaller than the text beside it', async () => {
+  const ink = makePng(2 * SIDE, 2 * SIDE, (x, y) => ((x + y) % 5 ? [240, 240, 240] : [20, 20, 20]))
+  const file = await makePdf([{ size: [SIDE, SIDE] }], async doc => {
+    const place = { x: 0, y: 0, width: SIDE, height: SIDE }
+    doc.getPage(0).drawImage(await doc.embedPng(ink), place)
+  })
+  docs.open('doc', file)
+  const lineOf = (text: string, x: number, h: number, base: number) =>
+    text.split(' ').map((text, i) => ({ text, x: x + 3 * h * i, y: base - h, w: 2.5 * h, h }))
+  OPS.addOcrText(docs, 'doc', 0, [
+    ...[100, 109, 118].flatMap(base => lineOf('Half This Tall', 20, 8, base)),
+    ...[100, 118].flatMap(base => lineOf('Told That Hall', 150, 12, base))
+  ])
+  const { looks } = await OPS.pageSource(docs, 'doc', 0)
+  assert.deepEqual(
+    looks.map(({ size }) => size),
+    [7, 11]
+  )
+})

@@ -21,6 +21,8 @@ const MOST_DRAWN = 20
 const [AHEAD, STEEPEST] = [5, 0.1]
 /** Sizes of a line that differ by this factor may be taken from its words' ink: the size is this share of its height. */
 const [UNEVEN, INK_SHARE] = [1.15, 0.9]
+/** A text of so many words at least has a size of its own beside another one, such as a caption's. */
+const LEAST_TEXT = 3
 /** In ems: baselines of a line differ less. Text whose size differs by the second factor is another one beside it. */
 const [SAME_LINE, ALIKE] = [0.25, 1.6]
 /** As a share of the size that a layer states: lines that seem closer to each other have misplaced baselines. */
@@ -102,19 +104,31 @@ export function spreadWords(glyphs: Glyph[]): void {
   }
 }
 
+/** A line's words as the texts that stand beside each other: a layer may state one size for each of them. */
+function textsOf<Word extends { word: Glyph[]; x: number }>(line: Word[]): Word[][] {
+  const bySize = [...groupBy(line, ({ word }) => word[0].look.size).values()]
+  if (bySize.length < 2 || bySize.some(({ length }) => length < LEAST_TEXT)) return [line]
+  const inOrder = bySize
+    .map(text => text.toSorted((a, b) => a.x - b.x))
+    .sort(([a], [b]) => a.x - b.x)
+  const areApart = inOrder.every(([{ x }], i) => !i || inOrder[i - 1].at(-1)!.x < x)
+  return areApart ? inOrder : [line]
+}
+
 /**
  * Gives each line of recognized words one size. Some text layers set each word as high as its own ink, so that
  * "not" is smaller than the words beside it, and others guess a size for each column, which may be twice too large.
  */
 export function evenSizes(glyphs: Glyph[]): void {
-  const lines: ReturnType<typeof wordsOf>[] = []
+  const rows: ReturnType<typeof wordsOf>[] = []
   const words = wordsOf(glyphs).filter(({ word }) => word[0].look.invisible)
   for (const next of words.sort((a, b) => a.base - b.base)) {
-    const first = lines.at(-1)?.[0]
+    const first = rows.at(-1)?.[0]
     const isOnLine = first && next.base - first.base < SAME_LINE * next.word[0].look.size
-    if (isOnLine) lines.at(-1)!.push(next)
-    else lines.push([next])
+    if (isOnLine) rows.at(-1)!.push(next)
+    else rows.push([next])
   }
+  const lines = rows.flatMap(textsOf)
   type Word = (typeof words)[number]
   const inkOf = ({ word }: Word) =>
     word[0].look.size / INK_SHARE / heightOf(word.map(({ text }) => text).join(''))

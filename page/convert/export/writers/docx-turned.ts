@@ -1,4 +1,4 @@
-// Text at an angle in a Word document: in a box of its own at its place on the page.
+// Text at an angle or on the edge of the paper in a Word document: in a box of its own at its place on the page.
 
 import { textOfRuns } from '../../../../common/layout/lines'
 import type { TextBlock } from '../../../../common/layout/model'
@@ -19,7 +19,7 @@ export const TURNED_NAMESPACES = [
 /** The boxes' numbers begin beyond those of the pictures. */
 const FIRST_BOX = 100_000
 /** How the text runs in an upright box, by its angle. */
-const DIRECTIONS: Record<number, string> = { 90: 'vert', 180: 'horz', 270: 'vert270' }
+const DIRECTIONS: Record<number, string> = { 0: 'horz', 90: 'vert', 180: 'horz', 270: 'vert270' }
 
 /** `shift`: how far right of its place in the PDF the page's content comes to stand. */
 export function turnedTextXml(
@@ -37,7 +37,7 @@ export function turnedTextXml(
   if (!direction) return watermarkXml(block, type, { id, middle, w: length, h: size, angle })
   // Room for a font that is a little wider.
   const along = 1.05 * length + size / 2
-  const [w, h] = angle === 180 ? [along, 1.3 * size] : [1.3 * size, along]
+  const [w, h] = angle % 180 ? [1.3 * size, along] : [along, 1.3 * size]
   const position = (axis: 'H' | 'V', offset: number) =>
     `<wp:position${axis} relativeFrom="page"><wp:posOffset>${emu(offset)}</wp:posOffset></wp:position${axis}>`
   const places = position('H', middle.x - w / 2) + position('V', middle.y - h / 2)

@@ -138,6 +138,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
     }
     for (const block of page.blocks.filter(isPlaced)) addBlock(flow, block, frame, page, place)
     columnStart = flow.items.length
+    let bandStart = columnStart
     for (const block of inFlow) {
       if (block.cols?.band !== cols?.band) {
         // Space before a section's first paragraph would move all its columns down in some programs.
@@ -149,6 +150,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
         }
         startSection({ sheet, headers, frame, columns: columnsOf(block.cols), startsPage: false })
         flow.y = bandTop = lowest
+        bandStart = flow.items.length
       } else if (block.cols && block.cols.col !== cols?.col) {
         endColumn()
         flow.items.push({ line: 1, content: '<w:r><w:br w:type="column"/></w:r>' })
@@ -156,7 +158,9 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
       }
       // Some programs apply the space before a column's first paragraph twice, or to all columns.
       const isColumnStart =
-        !block.inset && block.cols && flow.items.length === columnStart + (block.cols.col ? 1 : 0)
+        !block.inset &&
+        block.cols &&
+        flow.items.length === (block.cols.col ? columnStart + 1 : bandStart)
       if (isColumnStart && topOf(block) - flow.y > 1)
         add(flow, { line: advance(flow, topOf(block), 0), content: '' })
       cols = block.cols

@@ -159,6 +159,20 @@ test('a picture that is put into a line makes room for itself in Word, unless li
   }
 })
 
+test('a column that begins lower than the next one leaves that in its place in Word', async () => {
+  const line = 'These words fill one of the two columns'
+  const sources = await sourcesOf([
+    [
+      [`${line} and go on across the whole of the page as far as its margin`, 72, 100],
+      ...stacked(Array(10).fill(line), 72, 200),
+      ...stacked(Array(16).fill(line), 320, 124)
+    ]
+  ])
+  const [, first] = partOf(toDocx(sources, OPTIONS), 'word/document.xml').split('</w:sectPr>')
+  // Space before it would move both.
+  assert.match(first, /w:before="0" w:line="\d{4}"[^T]*w:before="0"[^T]*These/)
+})
+
 test('texts that flow are not interrupted by headers and footers', async () => {
   const sources = await sourcesOf(
     [7, 8, 9].map(n => [

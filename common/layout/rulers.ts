@@ -1,0 +1,26 @@
+// Rulers along the edges of the paper, whose figures have nothing to do with the text beside them.
+import { bottomOf, rightOf } from '../rects'
+import type { PageSource, Phrase } from './source-types'
+
+/** The share of the paper's width that no text comes so close to. */
+const EDGE = 0.04
+const FEWEST = 5
+/** In points: the figures of a ruler are as far apart as each other. */
+const EVEN = 1.5
+
+/** The figures of the rulers at the left and right edges. Those above and below the text are lines of their own. */
+export function rulerFigures({ phrases, w }: PageSource): Phrase[] {
+  const isFigure = ({ words, angle }: Phrase) =>
+    !angle && words.length === 1 && /^\d+$/.test(words[0]!.text)
+  const isAtLeft = (one: Phrase) => rightOf(one) < EDGE * w
+  const isAtRight = (one: Phrase) => one.x > (1 - EDGE) * w
+  return [isAtLeft, isAtRight].flatMap(isAtEdge => {
+    const own = phrases.filter(isAtEdge).sort((a, b) => a.y - b.y)
+    const steps = own.slice(1).map((one, i) => bottomOf(one) - bottomOf(own[i]!))
+    const isRuler =
+      own.length >= FEWEST &&
+      own.every(isFigure) &&
+      steps.every(step => Math.abs(step - steps[0]!) < EVEN)
+    return isRuler ? own : []
+  })
+}
