@@ -31,7 +31,9 @@ const shared = {
   logLevel: 'warning',
   jsx: 'automatic',
   jsxImportSource: 'preact',
-  define: { GENERIC_ADVANCES: JSON.stringify(genericAdvances()) }
+  define: { GENERIC_ADVANCES: JSON.stringify(genericAdvances()) },
+  // Otherwise each /\p{L}/u becomes a call of RegExp, which makes it anew wherever it is used.
+  supported: { 'regexp-unicode-property-escapes': true }
 }
 const browser = {
   ...shared,
