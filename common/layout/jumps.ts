@@ -3,6 +3,7 @@
 import { groupBy } from '../group-by'
 import { rightOf } from '../rects'
 import { isCjk } from '../scripts'
+import { closeCells } from './close-cells'
 import { textOfWords } from './lines'
 import type { TextCell, TextLine } from './model'
 import type { Phrase, Word } from './source-types'
@@ -24,7 +25,8 @@ export type Jump =
       typed: number
       starts: ReadonlySet<number>
       ends: ReadonlySet<number>
-      isOnScan: boolean
+      /** On a scan: the words that begin a cell, however close it is to the one before. */
+      firsts?: ReadonlySet<Word>
     }
   | undefined
 
@@ -68,7 +70,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
       }
     }
   if (guessed.length > spaces.length)
-    return 2 * scanned > guessed.length ? scannedJump(guessed) : undefined
+    return 2 * scanned > guessed.length ? scannedJump(guessed, phrases) : undefined
   // Chinese and Japanese have no spaces, and yet some room beside figures.
   const isCjkWord = ({ text }: Word) => isCjk(text[0]!) || isCjk(text.at(-1)!)
   if (!spaces.length && phrases.some(({ words }) => words.some(isCjkWord))) return undefined
@@ -77,7 +79,6 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
   const figures = phrases.filter(({ words }) => words.every(isFigure))
   return {
-    isOnScan: false,
     starts: sharedPlaces([...bare, ...phrases.map(({ x }) => x)]),
     ends: sharedPlaces(figures.map(rightOf)),
     least: Math.max(TOUCH, WIDER * (spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? 0)),
@@ -86,7 +87,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
 }
 
 /** On a scan, recognized words stand as their ink does, and only wider gaps than its spaces can tell cells. */
-function scannedJump(gaps: number[]): Jump {
+function scannedJump(gaps: number[], phrases: Phrase[]): Jump {
   gaps.sort((a, b) => a - b)
   const [low, middle, high, most] = [0.25, 0.5, 0.75, NEARLY_ALL].map(
     share => gaps[Math.floor(share * (gaps.length - 1))]!
@@ -98,7 +99,7 @@ function scannedJump(gaps: number[]): Jump {
     typed: Number.POSITIVE_INFINITY,
     starts: new Set(),
     ends: new Set(),
-    isOnScan: true
+    firsts: closeCells(phrases, middle!)
   }
 }
 
@@ -113,9 +114,10 @@ const roomBetween = (last: Word, { text }: Word) =>
 function isJump(
   words: Word[],
   i: number,
-  { least, typed, starts, ends }: NonNullable<Jump>
+  { least, typed, starts, ends, firsts }: NonNullable<Jump>
 ): boolean {
   const [last, word] = [words[i - 1]!, words[i]!]
+  if (firsts?.has(word)) return true
   const gap = gapBefore(words, i)
   // Some writers put two spaces behind a sentence.
   if (word.typed)

@@ -122,25 +122,6 @@ for (const [i, { about, rows }] of papers.entries())
     assert.deepEqual(texts, [rows])
   })
 
-test('on a scan, spaces between recognized words join no cells', async () => {
-  const rows = ['Hex bolt|564.94|183.47', 'Wood glue|668.55|584.53', 'Cleaning|121.10|917.00']
-  const at = [76, 200, 239]
-  const cells = rows.flatMap((row, r) =>
-    row.split('|').map((text, c): Placed => [text, at[c]!, 100 + 14 * r])
-  )
-  const [source] = await sourcesOf([cells])
-  for (const phrase of source!.phrases)
-    phrase.words = phrase.words.map(word => ({
-      ...word,
-      typed: false,
-      look: { ...word.look, invisible: true }
-    }))
-  assert.deepEqual(
-    pageRows(source!),
-    rows.map(row => row.split('|'))
-  )
-})
-
 /** Rows with a cell at each of these places; "|" parts the lines of one. Behind "<" a figure ends there. */
 const cellsAt =
   (places: number[], size: number, pitch: number, step: number, inMiddle = false) =>
@@ -387,3 +368,53 @@ test('a heading over some rows stands below the names of the columns, whose rule
     ['Oak shelf', '15', '112.50']
   ])
 })
+
+/** Recognition puts a space between any two words of a line. */
+const SCANNED: [about: string, placed: ReturnType<typeof cellsAt>, rows: string[][]][] = [
+  [
+    'cells that stand apart',
+    cellsAt([76, 200, 239], 10, 12, 14),
+    [
+      ['Hex bolt', '564.94', '183.47'],
+      ['Wood glue', '668.55', '584.53'],
+      ['Cleaning', '121.10', '917.00']
+    ]
+  ],
+  [
+    'counts and units that stand as close as words',
+    cellsAt([76, 200, 204, 300], 10, 12, 14),
+    [
+      ['Hex bolt M6', '<6', 'box', '<564.94'],
+      ['Wood glue', '<8', 'pcs', '<1,668.55'],
+      ['Visit on 12 May', '<37', 'kg', '<121.10'],
+      ['Cleaning', '<1,250', 'm', '<917.00']
+    ]
+  ],
+  [
+    'counts that have their units in one cell',
+    cellsAt([76, 200, 300], 10, 12, 14),
+    [
+      ['Hex bolt M6', '<6 box', '<564.94'],
+      ['Hex bolt M8', '<8 pcs', '<1,668.55'],
+      ['Hex nut M8', '<37 kg', '<121.10'],
+      ['Cleaning', '<1,250 m', '<917.00']
+    ]
+  ]
+]
+
+const scans = sourcesOf(SCANNED.map(([, placed, rows]) => placed(rows)))
+
+for (const [i, [about, , rows]] of SCANNED.entries())
+  test(`on a scan: ${about}`, async () => {
+    const source = (await scans)[i]!
+    for (const phrase of source.phrases)
+      phrase.words = phrase.words.map(word => ({
+        ...word,
+        typed: false,
+        look: { ...word.look, invisible: true }
+      }))
+    assert.deepEqual(
+      pageRows(source),
+      rows.map(row => row.map(plain))
+    )
+  })

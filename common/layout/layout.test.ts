@@ -584,6 +584,20 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     }
   ],
   [
+    'a grid whose rule has a gap in the middle of a cell',
+    [
+      ...stacked(['Item', 'Lamp', 'Bolt'], 80, 119, { pitch: 20 }),
+      ...stacked(['Pieces', '4', '9'], 190, 119, { pitch: 20 })
+    ],
+    ['Item|Pieces / Lamp|4 / Bolt|9'],
+    page => {
+      for (const y of [105, 145, 165]) drawRule(page, 72, y, 280, y)
+      drawRule(page, 72, 125, 226, 125)
+      drawRule(page, 234, 125, 280, 125)
+      for (const x of [72, 180, 280]) drawRule(page, x, 105, x, 165)
+    }
+  ],
+  [
     'a rule below each row, with the column names above the first',
     [
       ['Pos', 74, 97],

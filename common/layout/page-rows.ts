@@ -56,7 +56,7 @@ function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string
   const rest = others.filter(line => !isNumberedCode(line) && !named.includes(line))
   const items = [
     ...entries,
-    ...(jump?.isOnScan
+    ...(jump?.firsts
       ? rest.map((line, i) => (isJustified(rest, i) ? line : inCells(line, jump)))
       : withNarrowColumns(rest)),
     ...tables

@@ -101,14 +101,22 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
   const isNear = (place: number, edge: number) => Math.abs(place - edge) <= SNAP
   const onRow = ys.map(edge => across.filter(({ y }) => isNear(y, edge)))
   const onColumn = xs.map(edge => down.filter(({ x }) => isNear(x, edge)))
-  const hasTop = (r: number, c: number) => {
-    const x = (xs[c] + xs[c + 1]) / 2
-    return onRow[r].some(rule => rule.x <= x && rightOf(rule) >= x)
-  }
-  const hasLeft = (r: number, c: number) => {
-    const y = (ys[r] + ys[r + 1]) / 2
-    return onColumn[c].some(rule => rule.y <= y && bottomOf(rule) >= y)
-  }
+  // The rules of a crooked scan come in pieces.
+  const isRuled = (pieces: [from: number, to: number][], from: number, to: number) =>
+    pieces.reduce((sum, [a, b]) => sum + Math.max(0, Math.min(b, to) - Math.max(a, from)), 0) >
+    (to - from) / 2
+  const hasTop = (r: number, c: number) =>
+    isRuled(
+      onRow[r].map(rule => [rule.x, rightOf(rule)]),
+      xs[c],
+      xs[c + 1]
+    )
+  const hasLeft = (r: number, c: number) =>
+    isRuled(
+      onColumn[c].map(rule => [rule.y, bottomOf(rule)]),
+      ys[r],
+      ys[r + 1]
+    )
   const [height, width] = [ys.length - 1, xs.length - 1]
   const slots = ys.map(() => xs.map((): Phrase[] => []))
   for (const phrase of phrases)

@@ -28,6 +28,7 @@ const FIGURES: [printed: string, read: string | null, kept?: string][] = [
   ['=', '='],
   ['l  i  l  l  i  l', 'lillil', 'lillil'],
   ['4,711.08', '4,711.08'],
+  ['8,353     =', '8.353', '8,353'],
   ['11', 'il'],
   ['5,302.96', '5,302.96'],
   ['27', null]

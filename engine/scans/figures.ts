@@ -327,16 +327,24 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
     const found = own.map(settled)
     if (own.length > 1) {
       const areSure = own.every(part => part.reading && isSure(part, part.reading))
-      if (areSure || (JOINED.test(asFigure(word.text)) && found.every(({ text }) => text)))
+      // Of "8,353 m", only the figure was read, though its word reaches over both.
+      const whole = found.findIndex(({ text }) => areAlike(text, word.text))
+      const kept = areSure || whole < 0 ? [...own.keys()] : [whole]
+      const areRead = JOINED.test(asFigure(word.text)) && kept.every(i => found[i].text)
+      if (areSure || areRead)
         changed.set(
           word,
-          found.map((it, i) => ({ ...word, ...united(own[i].signs), ...it }))
+          kept.map(i => ({ ...word, ...united(own[i].signs), ...found[i] }))
         )
     } else if (own[0].reading && FIGURE.test(found[0].text))
       changed.set(word, [{ ...word, ...found[0] }])
   }
   return { changed, missed }
 }
+
+/** Whether two figures have the same digits. */
+const areAlike = (a: string, b: string) =>
+  FIGURE.test(a) && FIGURE.test(b) && a.replace(/\D/g, '') === b.replace(/\D/g, '')
 
 const isMostlyDigits = (text: string) =>
   FIGURE.test(text) || 2 * (text.match(/\d/g)?.length ?? 0) > text.length

@@ -42,12 +42,14 @@ const LETTER = 0.3
 const ON_LINE = 0.15
 /** Smaller marks are specks, and so wide is the blurred edge of a rule. */
 const SPECK = 0.04
+/** Pieces of a crooked rule are flatter, and lie above the letters or under them. */
+const FLAT = 0.12
 /** No stroke of a letter is longer, in ems; rules are. */
 const RULE = 1.25
 /** The ink that belongs to a word lies at most so far beside its box. */
 const BESIDE = 0.6
 /** From this gap on, in ems, words may stand in another column, and by such a step in another line. */
-const [COLUMN_GAP, STEP] = [1.5, 0.2]
+const [COLUMN_GAP, STEP] = [0.7, 0.2]
 /** Letters stand closer than this. */
 const LETTER_GAP = 0.12
 /** Words that differ by more from the rest of their line are set in another size. */
@@ -250,9 +252,10 @@ function inkOf(strip: Strip, index: number): Ink {
   const found = (dark ? takeMarks(dark, width) : []).map(mark => ({ ...mark, x: mark.x + left }))
   const marks = found.filter(({ x, y, w: long, h: high }) => {
     if (Math.max(long, high) < SPECK * em || high > RULE * em) return false
-    // What a rule leaves of its blurred edge.
-    if (high < SPECK * em && long > LETTER * em) return false
     const middle = y + high / 2
+    // What a rule leaves of itself.
+    const isOutside = middle < base - TALL * em || middle > base
+    if (high < (isOutside ? FLAT : SPECK) * em && long > LETTER * em) return false
     if (middle < base - 0.95 * em || middle > base + 0.3 * em) return false
     return ownerOf({ from: x, to: x + long }, words, em) === index
   })

@@ -52,6 +52,19 @@ test('a word that was hardly read stays among sure ones, where a bullet or a spe
   assert.equal(unread, 2)
 })
 
+test('letters that were read out of a rule are none', () => {
+  const row = line(10, [
+    ['Lamp', 0],
+    ['2s', 50],
+    ['—', 100]
+  ])
+  for (const { bbox } of row.words.slice(1)) bbox.y1 = bbox.y0 + 1
+  assert.deepEqual(
+    read(row).words.map(({ text }) => text),
+    ['Lamp', '—']
+  )
+})
+
 test('an address that stands alone is kept, however unsurely it was read', () => {
   const { words } = read(
     line(10, [

@@ -55,9 +55,15 @@ const SURE = 75
 const SEVERAL_LETTERS = /[\p{L}\p{N}].*[\p{L}\p{N}]/u
 /** No speck looks like this. An address is read as surely as its worst letter. */
 export const LONG_WORD = /[\p{L}\p{N}@._-]{12}/u
+/** In heights of a word, for each of its characters: what is longer is a piece of a rule. */
+const LONGEST = 5
 /** Shares of a line's height, for lines that report no baseline or row height. */
 const DESCENT = 0.22
 const ROW_HEIGHT = 1.1
+
+/** Whether letters were read out of a rule, which is much flatter than they are. */
+const isRule = (text: string, { x0, y0, x1, y1 }: Ends) =>
+  /[\p{L}\p{N}]/u.test(text) && x1 - x0 > LONGEST * text.trim().length * (y1 - y0)
 
 /** In heights of the words below: a line that was read together with the upper halves of the next one. */
 const DOUBLE = [1.5, 2.6] as const
@@ -78,7 +84,7 @@ export function resultOf(blocks: TesseractBlock[], text: string): OcrResult {
     const words: OcrWord[] = []
     const isWriting = isMostlySure(line) || line.words.some(({ text }) => LONG_WORD.test(text))
     for (const { text, confidence: conf, bbox } of line.words) {
-      if (!text.trim()) continue
+      if (!text.trim() || isRule(text, bbox)) continue
       if (conf < LEAST_CONFIDENCE && !(isWriting && SEVERAL_LETTERS.test(text))) unread++
       else words.push({ ...rectOf(bbox), text: text.trim(), conf, angle: 0 })
     }

@@ -1,0 +1,101 @@
+// The columns of a scanned page that stand as close to each other as words. Their rows tell them apart: a text keeps its
+// place in its own column, however long the one beside it is, where a word would be pushed along.
+import { rightOf } from '../rects'
+import { isOneNumber, phrasesByLine } from './lines'
+import type { Phrase, Word } from './source-types'
+
+/** In ems: between two words of a line there is more room. */
+const TOUCH = 0.15
+/** In ems: the edges of recognized words that lie below each other differ by less. */
+const ALIGNED = 0.12
+/** In ems: texts whose lengths differ by less may be equally long. */
+const VARIES = 0.3
+const LEAST_ROWS = 3
+/** Of the rows, so many have their texts at one edge, and so few have a word across the gap. */
+const [MOST, FEW] = [0.7, 0.1]
+/** In ems: farther apart, lines are no rows of one table. */
+const FARTHEST = 4
+/** In spaces: so wide a gap parts cells by itself. */
+const CLEAR = 2
+
+type Gap = readonly [last: Word, next: Word]
+
+interface Line {
+  /** From left to right. */
+  words: Word[]
+  size: number
+  base: number
+}
+
+const widthOf = ([last, next]: Gap) => next.x - rightOf(last)
+
+const spread = (places: number[]) => Math.max(...places) - Math.min(...places)
+
+/** The edges that the cells of a column may have in common: those of one before the gap, or behind it. */
+const EDGES = [
+  ([last]: Gap) => rightOf(last),
+  ([, next]: Gap) => next.x,
+  ([, next]: Gap) => rightOf(next)
+]
+
+/** The words that begin such a cell. `space`: the page's usual one, in ems. */
+export function closeCells(phrases: Phrase[], space: number): Set<Word> {
+  const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map((all): Line => {
+    const words = all.flatMap(phrase => phrase.words).sort((a, b) => a.x - b.x)
+    return { words, size: all[0]!.size, base: all[0]!.base }
+  })
+  const found = new Set<Word>()
+  for (const table of tablesAmong(lines, CLEAR * space))
+    for (const { words, size } of table)
+      for (const gap of gapsIn(words)) {
+        const width = widthOf(gap)
+        const isDoubtful = width > TOUCH * size && width < CLEAR * space * size
+        if (isDoubtful && !isOneNumber(...gap) && isBorder(gap, table, size)) found.add(gap[1])
+      }
+  return found
+}
+
+const gapsIn = (words: Word[]) => words.slice(1).map((next, i): Gap => [words[i]!, next])
+
+/** The lines from each first row with a clear gap to the last one, which no running text parts. */
+function tablesAmong(lines: Line[], clear: number): Line[][] {
+  const tables: Line[][] = []
+  /** Lines that go on with a cell, or end the table. */
+  let rest: Line[] = []
+  let last: Line | undefined
+  for (const line of lines) {
+    const { words, size, base } = line
+    const isRow = gapsIn(words).some(gap => widthOf(gap) > clear * size)
+    const isText = !isRow && 2 * extentOf(line) > extentOf(tables.at(-1)?.at(-1) ?? line)
+    if (!last || isText || base - last.base > FARTHEST * size) {
+      if (isRow) tables.push([line])
+      rest = []
+    } else if (isRow) {
+      tables.at(-1)!.push(...rest, line)
+      rest = []
+    } else rest.push(line)
+    last = isRow || (last && !isText) ? line : undefined
+  }
+  return tables
+}
+
+const extentOf = ({ words }: Line) => rightOf(words.at(-1)!) - words[0]!.x
+
+/** Whether the gap's words keep their places in rows whose texts are of different lengths. */
+function isBorder(gap: Gap, table: Line[], size: number): boolean {
+  const place = gap[1].x - widthOf(gap) / 2
+  const rows: Gap[] = []
+  let crossed = 0
+  for (const { words } of table) {
+    const next = words.findIndex(word => rightOf(word) > place)
+    if (next >= 0 && words[next]!.x < place) crossed++
+    else if (next > 0) rows.push([words[next - 1]!, words[next]!])
+  }
+  if (crossed > FEW * table.length) return false
+  return EDGES.some(edgeOf => {
+    const own = rows.filter(row => Math.abs(edgeOf(row) - edgeOf(gap)) < ALIGNED * size)
+    if (own.length < Math.max(LEAST_ROWS, MOST * rows.length)) return false
+    const vary = (place: (row: Gap) => number) => spread(own.map(place)) > VARIES * size
+    return vary(widthOf) || (vary(([last]) => last.x) && vary(([, next]) => rightOf(next)))
+  })
+}
