@@ -8,10 +8,11 @@ import { inCells, type Jump, withCells, withWords } from './jumps'
 import { hasMarker, isListing, isNumberedCode, isOneNumber } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
+import { FIGURE } from './row-signs'
 import type { PageSource, Phrase, Word } from './source-types'
 import { MOST_COLUMNS } from './table-cells'
 import { columnAt, findColumns, overlap, type Stretch } from './table-columns'
-import { FIGURE, OVERLAP, rowsOf, TIGHT } from './table-rows'
+import { OVERLAP, rowsOf, TIGHT } from './table-rows'
 import { textTable } from './text-table'
 
 const hasCells = ({ cells }: TextLine) => cells.length > 1

@@ -228,6 +228,30 @@ const EVERYDAY: [about: string, placed: ReturnType<typeof cellsAt>, rows: string
     ]
   ],
   [
+    'amounts beside the middle of names of one to three lines, in rows that have no more room between them',
+    cellsAt([60, 250, 330], 10, 11.5, 11.5, true),
+    [
+      ['Article', '<Quantity', '<Price'],
+      ['Hex bolt M6', '<12', '<4.50'],
+      ['Extension cable with|four sockets|Ref. 529-B', '<81', '<759.33'],
+      ['Wood glue|Ref. 301-C', '<6', '<726.09'],
+      ['Wall bracket', '<15', '<849.07'],
+      ['Extension cable with|four sockets (2)', '<9', '<577.10'],
+      ['Desk lamp', '<40', '<61.20']
+    ]
+  ],
+  [
+    'the rest of a name stands below its figures, as far from them as the next row',
+    cellsAt([60, 250, 330], 10, 11.5, 11.5),
+    [
+      ['Oak shelf', '<4', '<976.52'],
+      ['Wall bracket', '<12', '<73.80'],
+      ['Extension cable with four|sockets', '<1', '<687.79'],
+      ['Paint, white, 5 l', '<7', '<930.82'],
+      ['Wood glue', '<31', '<748.56']
+    ]
+  ],
+  [
     'words that are too long for their cells',
     cellsAt([60, 128, 260], 12, 14, 24),
     [

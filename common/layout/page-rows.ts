@@ -9,9 +9,10 @@ import { besideMargin } from './margin-names'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import { pageRegions, regionLines } from './page-model'
+import { FIGURE } from './row-signs'
 import type { PageSource, Phrase, Word } from './source-types'
 import { columnAt, findColumns, type Stretch } from './table-columns'
-import { FIGURE, TIGHT } from './table-rows'
+import { TIGHT } from './table-rows'
 
 /** After this many lines without cells, another table with columns of its own may begin. */
 const LINES_BETWEEN_TABLES = 3

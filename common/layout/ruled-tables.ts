@@ -7,9 +7,10 @@ import { barsOf, SNAP, tablesAmong } from './bars'
 import type { Jump } from './jumps'
 import { lineOf, linesOf, textOfWords } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
+import { isBroken } from './row-signs'
 import type { PageSource, Phrase } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
-import { isBroken, rowsOf } from './table-rows'
+import { rowsOf } from './table-rows'
 import { taggedTables } from './tagged-tables'
 
 const MOST_ROWS = 400

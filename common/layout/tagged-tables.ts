@@ -5,9 +5,9 @@ import { median } from '../median'
 import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../rects'
 import { lineOf, linesOf } from './lines'
 import type { TableBlock, TableCell } from './model'
+import { beginsEntry, piecesOf } from './row-signs'
 import type { PageSource, Phrase, TextTag } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
-import { anewIn } from './table-rows'
 
 interface Cell extends Rect {
   tag: TextTag
@@ -92,7 +92,7 @@ function hasEntries({ cells }: Row): boolean {
     const own = groupBy(phrases, one => cells.findIndex(cell => cell.phrases.includes(one)))
     return new Map(Array.from(own, ([c, inside]) => [c, lineOf(inside).cells]))
   })
-  return anewIn(slots).some(({ size }) => size > 1)
+  return piecesOf(slots).some(beginsEntry)
 }
 
 /** Whether the rows lie below each other, and the cells of each one beside each other. */
