@@ -29,14 +29,14 @@ export function partedWords(typed: string): (text: string) => boolean {
   const whole = words.join(' ')
   const isParted = (found: string) => found.toLowerCase().replace(/\s+/g, ' ') !== whole
   // U+FFFE stands for a hyphen that the engine has found at a line's end.
-  /** Where other columns stand between them: the beginnings of long words, each with its end. */
+  /** Where other columns or notes stand between them: the beginnings of long words, each with its end. */
   const halves = words
     .filter(word => word.length >= SHORTEST_IN_CELL)
     .flatMap(word =>
-      Array.from({ length: word.length - 3 }, (_, i) => [
-        `${word.slice(0, i + 2)} `,
-        ` ${word.slice(i + 2)}`
-      ])
+      Array.from({ length: word.length - 3 }, (_, i) => {
+        const start = word.slice(0, i + 2)
+        return { starts: [`${start} `, `${start}- `], end: ` ${word.slice(i + 2)}` }
+      })
     )
   /** Longer ones may take three lines. */
   const longest = words.filter(word => word.length >= SHORTEST_IN_THREE)
@@ -62,8 +62,9 @@ export function partedWords(typed: string): (text: string) => boolean {
     const plain = ` ${text.toLowerCase().replaceAll('\ufffe', '- ').replace(/\s+/g, ' ')} `
     if (isSpread(plain)) return true
     return (
-      halves.some(([start, end]) => plain.includes(end!) && plain.includes(start!)) ||
-      isInThree(plain)
+      halves.some(
+        ({ starts, end }) => plain.includes(end) && starts.some(start => plain.includes(start))
+      ) || isInThree(plain)
     )
   }
 }

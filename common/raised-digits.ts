@@ -1,5 +1,5 @@
-// Finds the numbers of footnotes. They stand raised or small at a word, and are no part of it: "Hargreaves¹" is the
-// whole word "Hargreaves". For a search they become superscript digits, which no word has.
+// Finds the numbers and letters of footnotes. They stand raised or small at a word, and are no part of it: "Hargreaves¹"
+// is the whole word "Hargreaves". For a search they become superscript digits, which no word has, and asterisks.
 import { HAS_BOX } from './text-flags'
 
 interface BoxedText {
@@ -37,7 +37,18 @@ export function withRaisedDigits<Text extends BoxedText>(text: Text): Text {
     return isHigher || heightOf(i) < SMALL * height
   }
   let raised: string[] | undefined
+  /** As authors of papers have them behind their names. */
+  const isNoteLetter = (i: number) =>
+    heightOf(i) < SMALL * heightOf(i - 1) &&
+    /^[a-z]$/.test(chars[i]!) &&
+    !IS_LETTER.test(chars[i + 1] ?? '') &&
+    isRaisedAt(i - 1, i) &&
+    footOf(i - 1) - footOf(i) > RAISED * heightOf(i - 1)
   for (let i = 0; i < chars.length; i++) {
+    if (i && isNoteLetter(i)) {
+      raised ??= [...chars]
+      raised[i] = '*'
+    }
     if (!IS_DIGIT.test(chars[i]!)) continue
     let end = i + 1
     while (IS_DIGIT.test(chars[end] ?? '')) end++

@@ -12,6 +12,7 @@ import { isStretched, partsColumns } from './column-gaps'
 import { withCutEnds } from './cut-texts'
 import { dropCapsOf } from './drop-caps'
 import { lineNumbersOf } from './line-numbers'
+import { narrowBlanks } from './narrow-blanks'
 import { withRaisedDigits } from './raised-digits'
 import { HYPHEN } from './text-flags'
 import { blanksInWideWords } from './wide-words'
@@ -138,6 +139,12 @@ function closedUpOrder(page: PageText, chars: string[]): number[] {
   return blanks.size ? [...chars.keys()].filter(i => !blanks.has(i) || chars[i] === '\t') : []
 }
 
+/** All characters with the blanks that a reader sees. */
+function spacedOrder(page: PageText): number[] {
+  const blanks = narrowBlanks(page)
+  return blanks.size ? [...page.chars.keys()].flatMap(i => (blanks.has(i) ? [BLANK, i] : [i])) : []
+}
+
 /** All characters without the numbers of the lines. */
 function unnumberedOrder(chars: string[], numbers: Set<number>): number[] {
   if (!numbers.size) return []
@@ -221,6 +228,7 @@ function readingsAtLineEnds(
     [...chars.keys()],
     turnedOrder(page),
     closedUpOrder(page, chars),
+    spacedOrder(page),
     unnumberedOrder(chars, numbers.all),
     partOrder(parted, true),
     partOrder(parted, false)

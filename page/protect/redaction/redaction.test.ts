@@ -607,6 +607,24 @@ for (const readable of [false, true])
     }
   )
 
+const WHOLE_WORDS = {
+  "has a note's letter behind it": '(Novak) Tj 5 Ts /F 7 Tf (a) Tj',
+  'stands behind a gap too narrow for a blank': '[(of) -130 (Novak)] TJ'
+}
+for (const [what, operations] of Object.entries(WHOLE_WORDS))
+  test(`a name that ${what} is a whole word`, async () => {
+    const doc = (await openFile(
+      fileOf([
+        '<</Type/Catalog/Pages 2 0 R>>',
+        '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}>>>>`,
+        stream(`${showing(operations)} ${showing('(Novakova) Tj', 50)}`)
+      ])
+    ))!
+    await markWords(doc, 'Novak')
+    assert.deepEqual(await marked(doc), ['Novak'])
+  })
+
 const SQUEEZED = {
   'in their height': '12 0 0 0 20 90 Tm (of Zanzibar) Tj',
   'in their width': '/F 12 Tf 0 Tz 20 90 Td (Zanzibar) Tj',
