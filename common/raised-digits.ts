@@ -37,15 +37,16 @@ export function withRaisedDigits<Text extends BoxedText>(text: Text): Text {
     return isHigher || heightOf(i) < SMALL * height
   }
   let raised: string[] | undefined
-  /** As authors of papers have them behind their names. */
-  const isNoteLetter = (i: number) =>
-    heightOf(i) < SMALL * heightOf(i - 1) &&
+  /** Authors of papers have them behind their names, and tables before the notes below. */
+  const isNoteLetter = (i: number, word: number, other: number) =>
+    heightOf(i) < SMALL * heightOf(word) &&
     /^[a-z]$/.test(chars[i]!) &&
-    !IS_LETTER.test(chars[i + 1] ?? '') &&
-    isRaisedAt(i - 1, i) &&
-    footOf(i - 1) - footOf(i) > RAISED * heightOf(i - 1)
+    !IS_LETTER.test(chars[other] ?? '') &&
+    (flags[i]! & flags[word]! & HAS_BOX) !== 0 &&
+    /^[\p{L}\p{N}]/u.test(chars[word]!) &&
+    footOf(word) - footOf(i) > RAISED * heightOf(word)
   for (let i = 0; i < chars.length; i++) {
-    if (i && isNoteLetter(i)) {
+    if (isNoteLetter(i, i - 1, i + 1) || isNoteLetter(i, i + 1, i - 1)) {
       raised ??= [...chars]
       raised[i] = '*'
     }

@@ -64,7 +64,10 @@ const VOCABULARY = new Set([
   ...['ProcSet', 'BM', 'PageMode', 'PageLayout', 'Intent', 'Registry', 'Ordering', 'CIDToGIDMap']
 ])
 
-/** `words` is a global expression. Looking at the text of all pages takes most of the time. */
+/**
+ * `words` is a global expression. Looking at the text of all pages takes most of the time. Without it, pages are named
+ * only for what can't be marked there.
+ */
 export async function remainingMentions(
   doc: OpenDocument,
   words: RegExp,
@@ -79,7 +82,11 @@ export async function remainingMentions(
   const contents = new Set<number>()
   await eachContent(file, pageRefs(file, pageNumbers(doc)), pace, (content, page) => {
     for (const { ref } of content.parts) contents.add(ref.num)
-    if (page !== undefined && !withPages) return
+    const isMarkable = page !== undefined && content.kind !== 'pattern' && !content.inMask
+    if (isMarkable && !withPages) {
+      if (descriptionsIn(content.text).some(mentions)) places.add('tags')
+      return
+    }
     if (!textsOfContent(file, content).some(mentions)) return
     if (page === undefined) places.add('other')
     else pages.add(page)
@@ -102,6 +109,23 @@ const extractedTexts = (doc: OpenDocument, page: number) => [
   pageText(doc, page).chars.join('').normalize('NFKC'),
   ...annotTexts(doc, page).map(({ text }) => text)
 ]
+
+/** What describes a picture or spells out an abbreviation. Most pages have none, which a search tells fastest. */
+const DESCRIPTION = /^\/(?:Alt|E)$/
+const HAS_DESCRIPTIONS = /\/(?:Alt|E)\s*[(<]/
+
+function descriptionsIn(text: string): string[] {
+  if (!HAS_DESCRIPTIONS.test(text)) return []
+  const texts: string[] = []
+  const scan = new ContentScanner(text)
+  while (scan.next()) {
+    if (scan.op !== 'BDC' && scan.op !== 'DP') continue
+    const entries = [...tokens(scan.operand())]
+    const described = entries.filter((_, i) => DESCRIPTION.test(entries[i - 1] ?? ''))
+    texts.push(...described.filter(isStringToken).map(textOfString))
+  }
+  return texts
+}
 
 /** What it shows, the strings of its property lists, and its comments. */
 function textsOfContent(file: EditedFile, { text, resources }: Content): string[] {

@@ -15,7 +15,7 @@ import { emailDoc } from '../../core/files/mail'
 import { saveRecoveryCopy } from '../../core/files/recovery'
 import { fromE } from '../../core/util'
 import { runSearch, searchNotes } from '../../viewer/search/search'
-import { redactedIn, reportCleaning, sanitize } from '../sanitizing/sanitize'
+import { placesOfMentions, redactedIn, reportCleaning, sanitize } from '../sanitizing/sanitize'
 import { answering, host, lastNotice, openFile, recoveryCopy, savedFile } from '../testing'
 import { applyChosen, applyRedactions, redactionMarks } from './applying'
 import { findForRedaction } from './finding'
@@ -481,6 +481,31 @@ for (const [name, hiding] of Object.entries(HIDING_PLACES))
     const plain = judge('qpdf', '--qdf', await savedFile(doc), '-')
     assert.doesNotMatch(plain, /zan|5a616e/i)
     if (hiding.object) assert.match(plain, /\(Mr \)|<4d7220>/)
+  })
+
+const UNMARKED: Record<string, [content: string, told: string[]]> = {
+  'a pattern shows': ['/Pattern cs /P scn 0 0 200 50 re f', ['page 1']],
+  'a picture is described with': ['/Figure<</Alt(of Zanzibar)>>BDC EMC', ['the tags']],
+  'was left on the page': [SPLIT, []]
+}
+for (const [where, [content, told]] of Object.entries(UNMARKED))
+  test(`a redacted word that ${where} is ${told.length ? '' : 'not '}told of`, async () => {
+    const doc = (await openFile(
+      fileOf([
+        '<</Type/Catalog/Pages 2 0 R>>',
+        '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}/Pattern<</P 5 0 R>>>>>>`,
+        stream(`${showing('(Zanzibar) Tj')}\n${content}`),
+        stream(
+          SPLIT,
+          `/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 20]/XStep 99/YStep 20${HELVETICA}>>`
+        )
+      ])
+    ))!
+    await markFound(doc, [{ page: 0, ranges: [[0, 8]], boxes: [], samples: [] }], job)
+    const marks = await redactionMarks(doc)
+    await applyChosen(doc, marks, [], null, job)
+    assert.deepEqual(await placesOfMentions(doc, markedWords(marks)!, job, false), told)
   })
 
 const SMALL_CAPS = ['P p', 'A a', 'R r', 'K k']
