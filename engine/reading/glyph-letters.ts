@@ -90,6 +90,8 @@ function hasInkInBlanks(engine: PdfEngine, textPage: number, all: string): boole
   return engine.mem.with(32, ptr => hasAmong(' ', ptr) || hasAmong('\ufffe', ptr))
 }
 
+const SLANTED = 0.02
+
 /** `ptr` has room for four numbers: this is asked of each space of a document. */
 function hasInk({ m, mem }: PdfEngine, textPage: number, index: number, ptr: number): boolean {
   m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)
@@ -98,6 +100,8 @@ function hasInk({ m, mem }: PdfEngine, textPage: number, index: number, ptr: num
   const [short, long] = width < height ? [width, height] : [height, width]
   const isInk = long > LEAST_INK && short > LEAST_ASPECT * long
   if (!isInk || m.FPDFText_IsGenerated(textPage, index) === 1) return false
+  // The box around a slanted blank is as high as it is wide.
+  if (Math.abs(Math.sin(2 * m.FPDFText_GetCharAngle(textPage, index))) > SLANTED) return false
   // In the fonts of text layers, each glyph is a box that nobody sees.
   return m.FPDFTextObj_GetTextRenderMode(m.FPDFText_GetTextObject(textPage, index)) !== INVISIBLE
 }

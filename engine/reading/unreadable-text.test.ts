@@ -13,7 +13,7 @@ const pageOf = (glyphs: string) =>
   fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',
     '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R/B 8 0 R/C 10 0 R>>>>>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R/B 8 0 R/C 10 0 R/F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>',
     stream(`BT 72 700 Td ${glyphs} ET`),
     '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[7 0 R]/ToUnicode 6 0 R>>',
     stream(
@@ -42,6 +42,7 @@ const CASES: [string, string, number][] = [
   ['characters that are all known', '/A 12 Tf <00010002> Tj', 0],
   ['a blank that has ink', '/C 12 Tf (aa aa) Tj', 1],
   ['the blanks of a text layer', '3 Tr /C 12 Tf (aa aa) Tj', 0],
+  ['slanted blanks', '/F 12 Tf .7 .7 -.7 .7 72 500 Tm (Not for sale) Tj', 0],
   ['letters of a font that names no glyphs', '/B 12 Tf (These are bitmaps of letters) Tj', 0],
   ['codes in the order in which letters were first used', `/B 12 Tf (!"#$ %#&# '"#$) Tj`, 12]
 ]
