@@ -11,7 +11,7 @@ import { withNarrowColumns } from './narrow-columns'
 import { FIGURE } from './row-signs'
 import type { PageSource, Phrase, Word } from './source-types'
 import { MOST_COLUMNS } from './table-cells'
-import { columnAt, findColumns, overlap, type Stretch } from './table-columns'
+import { type Column, columnAt, findColumns, overlap, type Stretch } from './table-columns'
 import { OVERLAP, rowsOf, TIGHT } from './table-rows'
 import { textTable } from './text-table'
 
@@ -51,7 +51,7 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
     const run = runFrom(parted, from, jump)
     const above = found.at(-1)
     if (run.length && above && !('bb' in above) && isClose(above, lines[from]!)) {
-      const names = likeRow(above, run.filter(hasCells))
+      const names = likeRow(above, () => findColumns(run.filter(hasCells)))
       if (names) {
         found.pop()
         run.unshift(names)
@@ -95,10 +95,10 @@ function levelWith(lines: TextLine[], at: number): TextLine {
 }
 
 /** Whether figures stand below those of the rows, if not close to them. */
-function isNextRow(rows: TextLine[], line: TextLine): boolean {
+function isNextRow(line: TextLine, rows: TextLine[], columnsOfRows: () => Stretch[]): boolean {
   const isNear = line.y - bottomOf(rows.at(-1)!) < FARTHEST_FIGURES * line.size
   if (!isNear || !line.cells.some(({ text }) => FIGURE.test(text))) return false
-  const columns = findColumns(rows)
+  const columns = columnsOfRows()
   const under = line.cells.map(cell => columns.filter(one => overlap(one, cell) > 0).length)
   return under.every(count => count < 2) && under.filter(Boolean).length > 1
 }
@@ -107,10 +107,16 @@ function isNextRow(rows: TextLine[], line: TextLine): boolean {
 const MOST_ABOVE = 8
 
 /** Whether another row follows, and what stands before it lies in one column each: cells that have their row to themselves, or begin above it. */
-function leadsToRow(lines: TextLine[], at: number, rows: TextLine[]): boolean {
-  const next = lines.findIndex((line, i) => i >= at && hasCells(line))
-  if (next <= at || next > at + MOST_ABOVE) return false
-  const columns = findColumns(rows)
+function leadsToRow(
+  lines: TextLine[],
+  at: number,
+  rows: TextLine[],
+  columnsOfRows: () => Stretch[]
+): boolean {
+  const ahead = lines.slice(at, at + MOST_ABOVE + 1).findIndex(hasCells)
+  if (ahead < 1) return false
+  const next = at + ahead
+  const columns = columnsOfRows()
   if (rows.length < 2 && columns.length < 3) return false
   const under = (cell: Stretch) => columns.filter(one => overlap(one, cell) > 0)
   const isNear = (line: TextLine, i: number) =>
@@ -140,30 +146,36 @@ const isAcross = ({ cells }: TextLine, row: TextLine) =>
   )
 
 /** Whether all cells of a line lie where each row above has one: below a table, another begins. */
-const isInOne = ({ cells }: TextLine, rows: TextLine[]) =>
+const isInOne = ({ cells }: TextLine, rows: TextLine[], columnsOfRows: () => Stretch[]) =>
   cells.length > 1 &&
   rows.length > 2 &&
-  findColumns(rows).some(column => cells.every(cell => overlap(column, cell) > cell.w / 2))
+  columnsOfRows().some(column => cells.every(cell => overlap(column, cell) > cell.w / 2))
 
 /** The lines with their cells that may be rows of one table, from the first one on. */
 function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
   if (!isRow(lines[from]!)) return []
   const run = [lines[from]!]
   const rows = [lines[from]!]
+  let known: Stretch[] | undefined
+  const columnsOfRows = () => (known ??= findColumns(rows))
   let rest = 0
   for (let to = from + 1; to < lines.length; to++) {
     const line = lines[to]!
     const row = rows.at(-1)!
-    if (isInOne(line, rows) || isAcross(line, row) || line.size > LARGER * row.size) break
+    if (isInOne(line, rows, columnsOfRows) || isAcross(line, row) || line.size > LARGER * row.size)
+      break
     const level = levelWith(lines, to)
     const isNext =
-      ((level !== line || !isClose(lines[to - 1]!, line)) && isNextRow(rows, level)) ||
-      leadsToRow(lines, to, rows)
+      ((level !== line || !isClose(lines[to - 1]!, line)) &&
+        isNextRow(level, rows, columnsOfRows)) ||
+      leadsToRow(lines, to, rows, columnsOfRows)
     if (!isClose(lines[to - 1]!, line) && !isNext) break
-    const like = isRow(line) || (jump && fits(line, row)) ? line : likeRow(line, rows)
+    const like = isRow(line) || (jump && fits(line, row)) ? line : likeRow(line, columnsOfRows)
     rest = like || isNext ? 0 : rest + 1
-    if (!rest) rows.push(like ?? level)
-    else if (hasCells(line) || rest > MOST_REST) break
+    if (!rest) {
+      rows.push(like ?? level)
+      known = undefined
+    } else if (hasCells(line) || rest > MOST_REST) break
     else if (row.cells.filter(cell => overlap(cell, line) > 0).length > 1) break
     run.push(like ?? line)
   }
@@ -175,9 +187,9 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
 const WIDER = 1.3
 
 /** The line with a cell in each column of the rows, if it has them, however close they are to each other. */
-function likeRow(line: TextLine, rows: TextLine[]): TextLine | null {
+function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLine | null {
   if (isNumberedCode(line) || (!hasCells(line) && !hasGap(line))) return null
-  const columns = findColumns(rows)
+  const columns = columnsOfRows()
   const parts = line.phrases.flatMap(phrase => atColumns(phrase, columns))
   const slots = new Set(parts.map(part => columnAt(columns, part)))
   const isInOne = (part: Phrase) => columns.filter(one => overlap(one, part) > 0).length === 1
@@ -236,7 +248,7 @@ function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jum
   let at = 0
   const finish = () => {
     const count = open.flat().length
-    const table = tableOf(source, open)
+    const table = tableOf(source, open, count === cells.length ? columns : undefined)
     found.push(...(table ? [table] : lines.slice(at, at + count)))
     at += count
     open = []
@@ -298,11 +310,11 @@ function isStretched(rows: TextLine[][]): boolean {
   )
 }
 
-function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
+function tableOf(source: PageSource, rows: TextLine[][], known?: Column[]): TableBlock | null {
   if (!rows.length || isAnnotated(rows) || isStretched(rows)) return null
   const phrases = rows.flatMap(lines => lines.flatMap(line => line.phrases))
   if (hasAxis(source.rules, phrases)) return null
-  const columns = findColumns(rows.flat())
+  const columns = known ?? findColumns(rows.flat())
   const shared = columns.filter(({ lines }) => lines.size > 1 || rows.length === 2).length
   // Texts of several lines may stand beside each other in one row, but no figures.
   const hasFigure = rows.flat().some(line => line.cells.some(({ text }) => FIGURE.test(text)))

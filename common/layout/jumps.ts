@@ -1,6 +1,5 @@
 // Where the pen jumps from one cell to the next. Programs that write the spaces between words into the file write
 // none between two cells, so that a gap without one parts them, however narrow it is.
-import { groupBy } from '../group-by'
 import { rightOf } from '../rects'
 import { isCjk } from '../scripts'
 import { closeCells } from './close-cells'
@@ -47,8 +46,9 @@ const LEAST_LINES = 3
 
 /** In points, the places that so many lines have in common. */
 function sharedPlaces(places: number[]): Set<number> {
-  const found = groupBy(places, place => Math.round(place))
-  return new Set([...found.keys()].filter(place => found.get(place)!.length >= LEAST_LINES))
+  const counts = new Map<number, number>()
+  for (const place of places.map(Math.round)) counts.set(place, (counts.get(place) ?? 0) + 1)
+  return new Set([...counts.keys()].filter(place => counts.get(place)! >= LEAST_LINES))
 }
 
 /** What tells cells from words on a page. */

@@ -36,6 +36,10 @@ interface Row {
 
 function rowOf(line: TextLine): Row {
   const words = line.phrases.flatMap(phrase => phrase.words).sort((a, b) => a.x - b.x)
+  const isWide = (word: Word, i: number) =>
+    i > 0 && word.x - rightOf(words[i - 1]!) > NARROWEST_GAP * line.size
+  // Most lines of a text have no such gap.
+  if (!words.some(isWide)) return { line, x: line.x, right: rightOf(line), gaps: [] }
   const isText = words.length > MOST_WORDS
   const gaps = words.slice(1).flatMap((word, i) => {
     // A bullet belongs to its text.

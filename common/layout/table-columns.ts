@@ -8,11 +8,13 @@ export interface Stretch {
 }
 
 /** The stretch that a column's cells cover, and the lines that have one of them. */
-interface Column extends Stretch {
+export interface Column extends Stretch {
   lines: Set<TextLine>
   /** It has the currency's signs of the figures beside it, as accounts are set. */
   isSigns: boolean
 }
+
+const SIGN = /^\p{Sc}$/u
 
 /** By how much two stretches share the page's width. */
 export const overlap = (a: Stretch, b: Stretch) =>
@@ -29,22 +31,32 @@ function widen(column: Stretch, by: Stretch): void {
  * first, and their narrow ones, so that a heading over several columns doesn't melt them into one.
  */
 export function findColumns(lines: TextLine[]): Column[] {
-  const cells = lines.flatMap(line => line.cells.map(({ x, w, text }) => ({ x, w, text, line })))
+  const cells = lines.flatMap(line => line.cells.map(cell => ({ cell, line })))
   let columns: Column[] = []
-  const shareLine = (a: Column, b: Column) => [...a.lines].some(line => b.lines.has(line))
+  const shareLine = (a: Column, b: Column) => {
+    for (const line of a.lines) if (b.lines.has(line)) return true
+    return false
+  }
   const absorb = (into: Column, other: Column) => {
     widen(into, other)
     for (const line of other.lines) into.lines.add(line)
     into.isSigns &&= other.isSigns
     columns = columns.filter(column => column !== other)
   }
-  cells.sort((a, b) => b.line.cells.length - a.line.cells.length || a.w - b.w)
-  for (const { x, w, text, line } of cells) {
-    const own = { x, w, lines: new Set([line]), isSigns: /^\p{Sc}$/u.test(text) }
-    const met = columns.filter(column => overlap(column, own) > 0)
-    if (!met.length) columns.push(own)
-    else if (!met.some((a, i) => met.slice(i + 1).some(b => shareLine(a, b))))
-      for (const other of [own, ...met.slice(1)]) absorb(met[0], other)
+  cells.sort((a, b) => b.line.cells.length - a.line.cells.length || a.cell.w - b.cell.w)
+  for (const { cell, line } of cells) {
+    const [column, ...others] = columns.filter(one => overlap(one, cell) > 0)
+    if (!column) {
+      const { x, w, text } = cell
+      columns.push({ x, w, lines: new Set([line]), isSigns: SIGN.test(text) })
+      continue
+    }
+    const met = [column, ...others]
+    if (others.length && met.some((a, i) => met.slice(i + 1).some(b => shareLine(a, b)))) continue
+    widen(column, cell)
+    column.lines.add(line)
+    column.isSigns &&= SIGN.test(cell.text)
+    for (const other of others) absorb(column, other)
   }
   columns.sort((a, b) => a.x - b.x)
   // A heading at the left of its column may miss the figures at the right.
@@ -61,6 +73,10 @@ export function findColumns(lines: TextLine[]): Column[] {
 
 /** The column that a piece of text overlaps most, or lies nearest to. */
 export function columnAt(columns: Stretch[], piece: Stretch): number {
-  const overlaps = columns.map(column => overlap(column, piece))
-  return overlaps.indexOf(Math.max(...overlaps))
+  let [at, most] = [-1, Number.NEGATIVE_INFINITY]
+  for (let i = 0; i < columns.length; i++) {
+    const shared = overlap(columns[i]!, piece)
+    if (shared > most) [at, most] = [i, shared]
+  }
+  return at
 }
