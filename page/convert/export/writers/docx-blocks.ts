@@ -16,6 +16,7 @@ import { rightOf, unionRects } from '../../../../common/rects'
 import { isCjk } from '../../../../common/scripts'
 import { escapeXml } from '../../../../common/xml'
 import { SCHEMAS } from '../../../core/tables/ooxml'
+import { emptyLine, lineXml, type NaturalLine, naturalLine } from './docx-lines'
 import { hangsMarker, runsXml, type Typography, twips } from './docx-text'
 import type { Faces } from './fonts'
 
@@ -36,11 +37,8 @@ export interface Paragraph {
   decoration?: string
   before?: number
   line?: number
-  /**
-   * How high its fonts make a line by themselves. Lines that are as high may grow with what somebody puts into
-   * them, such as a picture; closer ones have an exact height.
-   */
-  natural?: number
+  /** Without it, lines have an exact height. */
+  natural?: NaturalLine
   /** How many lines it probably takes. */
   lineCount?: number
   /** Indents and alignment. */
@@ -59,12 +57,11 @@ export function paragraphXml(paragraph: Paragraph): string {
     decoration,
     before = 0,
     line,
-    natural = Number.POSITIVE_INFINITY,
+    natural,
     placing,
     section
   } = paragraph
-  const rule = line && line >= natural ? 'atLeast' : 'exact'
-  const height = line ? ` w:line="${Math.max(20, twips(line))}" w:lineRule="${rule}"` : ''
+  const height = line ? lineXml(line, natural) : ''
   const properties = [
     style && style !== 'Normal' && `<w:pStyle w:val="${style}"/>`,
     startsPage && '<w:pageBreakBefore/>',
@@ -81,22 +78,8 @@ export function paragraphXml(paragraph: Paragraph): string {
 /** The share of a line's height that lies above its baseline. */
 const ABOVE_BASELINE = 0.8
 
-/** In ems: the height of a line in the fonts that are on every computer, and the most that others take. */
-const NATURAL = 1.17
-const HIGHEST = 1.5
-
-/** Latin, Greek and Cyrillic letters and usual signs. Anything else may come from any font. */
-const PLAIN = /^[\t\u0020-\u024f\u0370-\u04ff\u2010-\u203a\u20ac]*$/
-
-/** How high the fonts of a text make its lines. Raised letters push them apart, and so do several fonts in one line. */
-export function naturalLine(runs: StyledRun[], faces: Faces): number {
-  const isMixed = new Set(runs.map(({ look }) => faces.of(look).family)).size > 1
-  return runs.reduce((most, { text, look, script }) => {
-    const { size, isCommon } = faces.of(look)
-    const isUsual = isCommon && !isMixed && !script && PLAIN.test(text)
-    return Math.max(most, size * (isUsual ? NATURAL : HIGHEST))
-  }, 0)
-}
+/** In ems: the height of a line that stands alone. */
+const ALONE = 1.17
 
 /** The height of a text's lines, and where the first one's top would be on the page. */
 export function linesOfBlock({ pitch, size, base, runs }: TextBlock): {
@@ -104,7 +87,7 @@ export function linesOfBlock({ pitch, size, base, runs }: TextBlock): {
   top: number
 } {
   const largest = runs.reduce((most, { look }) => Math.max(most, look.size), size)
-  const line = pitch || NATURAL * Math.min(largest, 1.5 * size)
+  const line = pitch || ALONE * Math.min(largest, 1.5 * size)
   return { line, top: base - ABOVE_BASELINE * line }
 }
 
@@ -348,6 +331,9 @@ export function tableXml(
       const rtl = readsFromRight(textOfRuns(runs))
       const [start = 0, ...stops] = cell.stops[i] ?? []
       const indent = `<w:ind w:left="${twips(Math.max(0, start - smallest / 2))}"/>`
+      // What somebody types into an empty cell is as large as the text around it.
+      const empty = { ...type.styles.Normal, size: Math.floor(2 * smallest) / 2 }
+      const mark = `<w:rPr><w:sz w:val="${2 * empty.size}"/><w:szCs w:val="${2 * empty.size}"/></w:rPr>`
       return paragraphXml({
         decoration:
           tabsXml(
@@ -356,7 +342,8 @@ export function tableXml(
           ) + (rtl ? '<w:bidi/>' : ''),
         before: covered ? 0 : cell.gaps?.[i],
         line: cellLine(runs, smallest, height),
-        placing: stops.length ? indent : alignXml(cell.align, rtl),
+        natural: runs.length ? naturalLine(runs, type.faces) : emptyLine(empty, type.faces),
+        placing: (stops.length ? indent : alignXml(cell.align, rtl)) + (runs.length ? '' : mark),
         content: runsXml(runs, 'Normal', !shade, type)
       })
     })

@@ -5,6 +5,7 @@ import type { PageNumber, RichPage, RunningLine, StyledRun } from '../../../../c
 import { rightOf } from '../../../../common/rects'
 import type { PackagePart, Relationship } from '../../../core/tables/ooxml'
 import { type Frame, paragraphXml, textLayout } from './docx-blocks'
+import { naturalLine } from './docx-lines'
 import { runsXml, type Typography } from './docx-text'
 
 const SIDES = ['header', 'footer'] as const
@@ -151,6 +152,7 @@ export class HeaderParts {
         placing,
         before: above ? Math.max(0, places[i].top - above.top - above.line) : 0,
         line: places[i].line,
+        natural: naturalLine(line.block.runs, own.faces),
         content: contentXml(line, own)
       })
     })

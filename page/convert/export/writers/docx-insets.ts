@@ -10,6 +10,7 @@ import {
   pictureXml,
   textLayout
 } from './docx-blocks'
+import { naturalLine } from './docx-lines'
 import { runsXml, styleOf, type Typography, twips } from './docx-text'
 
 /** The share of its width by which a text may be wider in another font. */
@@ -47,7 +48,8 @@ export function framedXml(
       const tightening = room && fitOf(block, room, type.faces).tightening
       const content = runsXml(block.runs, style, !block.shade, type, tightening)
       const { line } = linesOfBlock(block)
-      return paragraphXml({ style, frame, decoration, before, line, placing, content })
+      const natural = naturalLine(block.runs, type.faces)
+      return paragraphXml({ style, frame, decoration, before, line, natural, placing, content })
     })
     .join('')
 }

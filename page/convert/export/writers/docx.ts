@@ -20,7 +20,6 @@ import {
   fitOf,
   heightOfTable,
   linesOfBlock,
-  naturalLine,
   type Paragraph,
   paragraphXml,
   pictureXml,
@@ -29,6 +28,7 @@ import {
 } from './docx-blocks'
 import { HeaderParts, type HeaderRun, planHeaders } from './docx-headers'
 import { framedXml } from './docx-insets'
+import { emptyLine, growthOf, naturalLine } from './docx-lines'
 import { LARGEST_SIDE, type Sheet, sheetsOf } from './docx-margins'
 import {
   listOf,
@@ -229,6 +229,7 @@ interface Place {
 }
 
 function add(flow: Flow, paragraph: Paragraph): void {
+  if (!paragraph.content) paragraph.natural = emptyLine(flow.type.styles.Normal, flow.type.faces)
   paragraph.startsPage = flow.breakPending
   flow.items.push(paragraph)
   flow.breakPending = false
@@ -246,6 +247,9 @@ function advance(flow: Flow, top: number, height: number): number {
   flow.y += gap + height
   return flow.pageBreaks ? gap : Math.min(gap, WIDEST_FLOWING_GAP)
 }
+
+/** A paragraph may begin lower than in the PDF by this share of a line. */
+const MOST_LATE = 0.3
 
 /** At least this much room for a line that breaks earlier than it did, where gaps and lines can spare it. */
 const LEAST_RESERVE = 14
@@ -340,17 +344,23 @@ function addBlock(
     }
     const { tightening = 0, lineCount = turnedLineCount(block, frame) } = fit ?? {}
     const { decoration, placing } = layout
+    // A list's number has the looks of usual text.
+    const marker = block.marker ? [{ text: block.marker, look: type.styles.Normal }] : []
+    const natural = naturalLine([...block.runs, ...marker], type.faces)
+    const growth = growthOf(block.lines, line, natural, type.faces)
+    // Where paragraphs follow each other closely, that adds up.
+    const isExact = growth > 0 && flow.y + growth - top > MOST_LATE * line
+    const height = line * lineCount + (isExact ? 0 : growth)
     add(flow, {
       style,
       numbering: block.marker ? listOf(flow.numbering, block) : undefined,
       decoration,
       placing,
       line,
-      // A list's number may be set larger than its text.
-      natural: block.marker ? undefined : naturalLine(block.runs, type.faces),
+      natural: isExact ? undefined : natural,
       lineCount,
       // Text that was vertical follows what stands before it.
-      before: advance(flow, block.aside ? flow.y : top, line * lineCount),
+      before: advance(flow, block.aside ? flow.y : top, height),
       content: runsXml(block.runs, style, !shade && !isOnPicture, type, tightening)
     })
   } else if (block.kind === 'table' && block.isInText) {

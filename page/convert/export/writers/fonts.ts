@@ -16,6 +16,20 @@ const COMMON = new Map(
 
 /** These, or fonts with the same widths, are on every computer. */
 const EVERYWHERE = Object.values(GENERIC)
+
+/** In ems: how far the lines of a font reach above and below the baseline. */
+const HEIGHTS: Record<string, { ascent: number; descent: number }> = {
+  Arial: { ascent: 0.938, descent: 0.212 },
+  Calibri: { ascent: 0.971, descent: 0.25 },
+  Cambria: { ascent: 0.95, descent: 0.222 },
+  'Courier New': { ascent: 0.833, descent: 0.3 },
+  Georgia: { ascent: 0.917, descent: 0.219 },
+  'Segoe UI': { ascent: 1.079, descent: 0.251 },
+  Tahoma: { ascent: 1, descent: 0.207 },
+  'Times New Roman': { ascent: 0.934, descent: 0.216 },
+  'Trebuchet MS': { ascent: 0.939, descent: 0.222 },
+  Verdana: { ascent: 1.005, descent: 0.21 }
+}
 /**
  * The advances of the characters from the space to "~" in the generic fonts, in thousandths of an em:
  * regular, bold, italic, and bold italic. The build reads them from the fonts that the program brings.
@@ -33,8 +47,8 @@ const LEAST_SAMPLE = 8
 
 interface Face {
   family: string
-  /** It is on every computer, or another one of the same size. */
-  isCommon: boolean
+  /** How high it makes its lines, where that is known. */
+  height?: { ascent: number; descent: number }
   /** The width of its characters, in percent. */
   scale: number
   /** In points; office files take half points only. */
@@ -149,7 +163,7 @@ export function facesOf(sources: PageSource[]): Faces {
       spacing = Math.round(20 * (added + Math.max(-most, Math.min(most, missing)))) / 20
     }
     const family = isOwn ? common : GENERIC[look.generic]
-    return { family, isCommon: EVERYWHERE.includes(family), scale, size, spacing, isOwn }
+    return { family, height: HEIGHTS[family], scale, size, spacing, isOwn }
   }
   // A page's words share their looks.
   const known = new Map<Look, Face & { isOwn: boolean }>()

@@ -144,18 +144,16 @@ test('the footer counts pages from the number of the first, and page breaks are 
   )
 })
 
-test('a picture that is put into a line makes room for itself in Word, unless lines stand too close', async () => {
+test('a picture that is put into a line makes room for itself in Word, also where lines stand close', async () => {
   const text = ['Thank you for your letter, which arrived on Monday, and for', 'the plan.']
-  for (const [pitch, rule] of [
-    [14, 'atLeast'],
-    [10.5, 'exact']
+  for (const [pitch, height] of [
+    [14, 'w:line="280" w:lineRule="atLeast"'],
+    // A share of what the font needs, in 240ths.
+    [10.5, 'w:line="219" w:lineRule="auto"']
   ] as const) {
     const sources = await sourcesOf([stacked(text, 72, 100, { pitch })])
     const xml = partOf(toDocx(sources, OPTIONS), 'word/document.xml')
-    assert.equal(
-      all(xml, /(w:line="\d+" w:lineRule="\w+")/g)[0],
-      `w:line="${20 * pitch}" w:lineRule="${rule}"`
-    )
+    assert.equal(all(xml, /(w:line="\d+" w:lineRule="\w+")/g)[0], height)
   }
 })
 
