@@ -57,6 +57,27 @@ test('fixing a word leaves every other line and all that follows as it was writt
   assert.ok(contentStream().includes(FIRST))
 })
 
+test('lines beside a picture keep leaving room for it when they are changed', async () => {
+  const beside = "(Some words stand) Tj (beside a picture,)' (which is at their)'"
+  const below = "(right, and these go on below it to the edge.)'"
+  await draw(`q 90 0 0 40 120 222 cm /Photo Do Q ${text(`${beside} ${below}`)}`)
+  replace('words', 'more and longer words')
+  const { lines } = block()
+  const ends = lines.map(({ ks }) => objects()[ks.at(-1)!]!.box).map(({ x, w }) => x + w)
+  assert.equal(
+    read(),
+    'Some more and longer words stand beside a picture, which is at their right, and these go on below it to the edge.'
+  )
+  assert.ok(
+    ends.slice(0, 3).every(end => end < 120),
+    ends.join(' ')
+  )
+  assert.ok(
+    ends.some(end => end > 120),
+    ends.join(' ')
+  )
+})
+
 test('tagged text gets no sequence inside its own, whose end some readers take for the end of the tag', async () => {
   await draw(text('/P <</MCID 0>> BDC (one) Tj (two) Tj EMC'))
   replace('one', 'three\nand')

@@ -16,6 +16,7 @@ import { readFont } from '../content/objects/objects'
 import { gatherClusters, inLogicalOrder } from '../reading/line-clusters'
 import type { BlockSource, TextLook } from './editing-types'
 import { type Glyph, isSilent, type PageGlyphs, SOFT_HYPHEN, sizeOf, widthOf } from './page-glyphs'
+import { type PictureBeside, picturesBeside } from './pictures-beside'
 
 /** Stands for a gap that lines text up, as between the columns of a table: words may be typed on either side. */
 export const TAB = '\u2003'
@@ -84,6 +85,7 @@ export interface OldText {
   inRows: boolean
   /** How wide its lines may become, when an earlier edit has noted it. */
   measure?: number
+  pictures: PictureBeside[]
   /** The fonts whose brackets read as they were typed in right-to-left text, not as they look. */
   turnedFonts: Set<string>
 }
@@ -172,6 +174,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     rtl,
     inRows: !!source.inRows,
     measure,
+    pictures: picturesBeside(page, frame, lines),
     turnedFonts: turnedFontsOf(clusters, rtl)
   }
 }

@@ -16,6 +16,7 @@ import {
   usualSpace
 } from './old-text'
 import { isSilent, SOFT_HYPHEN, widthOf } from './page-glyphs'
+import { endBeside } from './pictures-beside'
 import type { Piece } from './pieces'
 import { apartFromCells, CELL_GAP, type Cell, rightEdges } from './table-cells'
 
@@ -97,6 +98,8 @@ class Reflow {
   private readonly align: number
   private readonly left: number
   private readonly right: number
+  /** The same for the next line, which may leave room for a picture. */
+  private end: number
   /** Whether the lines may become longer than the block is wide. */
   private readonly grows: boolean
   /** Whether the change affects every line. */
@@ -129,6 +132,7 @@ class Reflow {
     this.grows = !isKnown
     this.left = left
     this.right = right
+    this.end = right
     const spacesOf = (lines: OldLine[]) => lines.flatMap(line => usualSpace(line) ?? [])
     const loose = spacesOf(old.lines.filter(line => !this.isStretched(line)))
     const usual = median(loose) ?? narrowestSpace(old.lines)
@@ -179,6 +183,8 @@ class Reflow {
   private repeatLine(paragraph: Piece[], start: number): number | undefined {
     const line = paragraph[start]?.owner.line
     if (!line || this.resets) return undefined
+    this.enterLine(start > 0, line.size)
+    if (line.right > this.end + OVERHANG * line.size) return undefined
     const end = start + line.clusters.length
     const pieces = paragraph.slice(start, end)
     const isSame = line.clusters.every((one, i) => pieces[i]?.intact && pieces[i].owner === one)
@@ -292,7 +298,7 @@ class Reflow {
     if (!line || !leader?.from || line.wraps || this.resets) return paragraph
     const { from, to: dots } = leader
     const widths = this.widthsFrom(paragraph, 0, this.leftOf(paragraph, 0))
-    let excess = sum(widths) - (line.right - line.left)
+    let excess = sum(widths) - (line.right - line.left) - ROUNDING * line.size
     let to = from
     while (excess > 0 && to < dots - 4) excess -= widths[to++]
     if (to === from || excess > 0) return paragraph
@@ -303,6 +309,7 @@ class Reflow {
   }
 
   private setLine(paragraph: Piece[], start: number): number {
+    if (paragraph[start]) this.enterLine(start > 0, paragraph[start].look.size)
     const left = this.leftOf(paragraph, start)
     const widths = this.widthsFrom(paragraph, start, left)
     const end = start + this.lengthOf(paragraph.slice(start), widths, left)
@@ -311,7 +318,7 @@ class Reflow {
     const isLast = end === paragraph.length
     const hasHyphen = !isLast && pieces[count - 1]?.text === SOFT_HYPHEN
     if (hasHyphen) widths[count - 1] = pieces[count - 1].w
-    const slack = this.right - left - sum(widths.slice(0, count))
+    const slack = this.end - left - sum(widths.slice(0, count))
     const spaces = pieces.slice(0, count).filter(piece => isSpace(piece) && !isTab(piece))
     const isOver = slack < (this.align === JUSTIFY ? 0 : -this.overhang)
     const fills =
@@ -418,7 +425,7 @@ class Reflow {
     if (this.keepsRows) return pieces.length
     const { room = Number.POSITIVE_INFINITY, roomBeside = room } = this.change
     const availableIn = (room: number) =>
-      Math.max(this.right + this.overhang, this.grows ? this.left + room : 0) - left + 0.01
+      Math.max(this.end + this.overhang, this.grows ? this.left + room : 0) - left + 0.01
     const available = availableIn(Math.min(room, roomBeside))
     const widest = availableIn(room)
     const shrinks = !this.grows && (this.tight || this.align === JUSTIFY)
@@ -458,7 +465,7 @@ class Reflow {
     const endsBefore = (piece: Piece) => isSpace(piece) || this.breaks.has(piece.at)
     const end = pieces.findIndex((piece, i) => i > from && endsBefore(piece))
     const widthFrom = (first: number) => sum(widths.slice(first, end < 0 ? undefined : end))
-    const room = this.right - left - needed
+    const room = this.end - left - needed
     // What an earlier edit has pushed to the next line comes back as soon as it fits again.
     if (isKnown) return room + this.overhang < widthFrom(next)
     // A reader takes the line for the end of a paragraph if the next word could have followed.
@@ -472,20 +479,27 @@ class Reflow {
   }
 
   private add(placed: PlacedPiece[], paragraph: Piece[], start: number): NewLine {
-    const { lines, change } = this
-    const old = this.old.lines
-    const n = lines.length
-    let baseline = old[0].baseline
-    if (n) {
-      const sizes = placed
-        .filter(({ piece }) => !isSpace(piece))
-        .map(({ piece }) => piece.look.size)
-      const size = sizes.length ? Math.max(...sizes) : old[0].size
-      const step = change.lead === undefined ? this.stepTo(start > 0, size) : change.lead * size
-      baseline = lines[n - 1].baseline - step - (start ? 0 : (change.paraSpace ?? 0))
-    }
-    lines.push({ placed, baseline, at: paragraph[start]?.at ?? 0, soft: start > 0 })
-    return lines[n]
+    const sizes = placed.filter(({ piece }) => !isSpace(piece)).map(({ piece }) => piece.look.size)
+    const size = sizes.length ? Math.max(...sizes) : this.old.lines[0].size
+    const baseline = this.nextBaseline(start > 0, size)
+    const line = { placed, baseline, at: paragraph[start]?.at ?? 0, soft: start > 0 }
+    this.lines.push(line)
+    return line
+  }
+
+  private nextBaseline(soft: boolean, size: number): number {
+    const { lead, paraSpace = 0 } = this.change
+    const last = this.lines.at(-1)
+    if (!last) return this.old.lines[0].baseline
+    const step = lead === undefined ? this.stepTo(soft, size) : lead * size
+    return last.baseline - step - (soft ? 0 : paraSpace)
+  }
+
+  /** Finds out where the next line ends, at most. */
+  private enterLine(soft: boolean, size: number): void {
+    const { pictures } = this.old
+    if (!pictures.length) return
+    this.end = Math.min(this.right, endBeside(pictures, this.nextBaseline(soft, size), size))
   }
 
   /** From the last baseline to the next: as far as there before, or else as between other lines of its kind. */
