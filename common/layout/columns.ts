@@ -4,7 +4,7 @@ import { leaderOf } from '../leaders'
 import { median } from '../median'
 import type { Rect } from '../rects'
 import { bottomOf, rightOf, unionRects } from '../rects'
-import { hasSentence, isMidSentence } from '../text-lines'
+import { endsSentence, hasSentence, isMidSentence } from '../text-lines'
 import { contentsAmong, hasPages, listsAmong, middleOf } from './contents'
 import { withWords } from './jumps'
 import { fitsAfter } from './line-flow'
@@ -278,7 +278,23 @@ interface Column {
 }
 
 const areProse = (columns: Column[]) =>
-  columns.every(({ phrases, left, right }) => isProse(phrases, right - left))
+  columns.every(({ phrases, left, right }) => isProse(phrases, right - left)) ||
+  areNarrowTexts(columns)
+
+/** Whether sentences go on from line to line in all columns, and begin at other heights than those beside them. */
+function areNarrowTexts(columns: Column[]): boolean {
+  const lines = columns.map(({ phrases }) => withStretchedLines(linesOf(phrases)))
+  const starts = lines.map(list => {
+    const goesOn = ({ text }: TextLine, i: number) =>
+      i > 0 && /^\p{Ll}/u.test(text) && !endsSentence(list[i - 1]!.text)
+    return list.filter((line, i) => !goesOn(line, i))
+  })
+  const [few, ...others] = starts.toSorted((a, b) => a.length - b.length)
+  return (
+    lines.every((list, i) => list.length >= LEAST_LINES && 2 * starts[i]!.length < list.length) &&
+    !others.some(many => areInRows(few!, many))
+  )
+}
 
 /** Amounts with their currency, pieces with their unit. */
 const FIGURES = /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}[^\p{L}]*)*$/u

@@ -768,6 +768,20 @@ test('justified columns are told apart although some words are as far from each 
   assert.match(blocks.join('').replace(/[^ABC]/g, ''), /^A{10}B{10}C{10}$/)
 })
 
+test('columns of a few words each are texts where their sentences go on', async () => {
+  const text = 'The lift|will be out|of order while|its cables|are replaced.'.split('|')
+  const column = (name: string, x: number, from: number) =>
+    stacked([...text, ...text, ...text].slice(from, from + 9), x, 100, { pitch: 12 }).map(
+      ([line, ...place]): Placed => [`${line} ${name}`, ...place]
+    )
+  const blocks = await blocksOf([
+    ...column('1', 72, 0),
+    ...column('2', 160, 2),
+    ...column('3', 248, 3)
+  ])
+  assert.match(blocks.join('').replace(/\D/g, ''), /^1{9}2{9}3{9}$/)
+})
+
 test('a gap of more than 1.6 ems parts two cells', async () => {
   const [source] = await sourcesOf([
     [
