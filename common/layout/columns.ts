@@ -97,24 +97,26 @@ function textColumns<Box extends Rect>(
   const extent = unionRects(phrases)
   if (extent.w < 0.3 * pageWidth) return whole
   const rtl = readsFromRight(phrases.map(({ words }) => textOfWords(words)).join(''))
+  /** Several questions are asked about the same gutters. */
+  const known = new Map<string, Band<Box>[]>()
+  const regionsAt = (gutters: Span[], areColumns: (parts: Column[]) => boolean) => {
+    const key = gutters.join()
+    const bands = known.get(key) ?? bandsOf([...phrases, ...boxes], extent, gutters, body, rtl)
+    known.set(key, bands)
+    return regionsOf(bands, rtl, areColumns)
+  }
+  const hasColumns = (regions: Region<Box>[]) => regions.some(({ cols }) => cols)
   const isUsual = ({ w, size }: Phrase) =>
     w <= 0.7 * extent.w && Math.abs(size - body) <= LARGER * body
   const profile = profileOf(phrases.filter(isUsual), extent)
   for (const share of EMPTY_SHARES) {
     const gutters = findGutters(profile, extent, body, share)
     if (!gutters.length || gutters.length > MOST_GUTTERS) continue
-    const regions = regionsOf<Box>([...phrases, ...boxes], extent, gutters, body, rtl, areProse)
-    if (regions.some(({ cols }) => cols)) return regions
+    const regions = regionsAt(gutters, areProse)
+    if (hasColumns(regions)) return regions
     for (const gutter of gutters) {
-      const parts = regionsOf<Box>(
-        [...phrases, ...boxes],
-        extent,
-        [gutter],
-        body,
-        rtl,
-        areTextAndTable
-      )
-      if (parts.some(({ cols }) => cols)) return parts
+      const parts = regionsAt([gutter], areTextAndTable)
+      if (hasColumns(parts)) return parts
     }
   }
   // A letter's side column is mostly set smaller, beside lines that are nearly as wide as the page.
@@ -123,24 +125,14 @@ function textColumns<Box extends Rect>(
     extent
   )
   const gutters = findGutters(all, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
-  const [gutter, another] = gutters
-  if (!gutter) return whole
-  if (another) {
-    for (const areColumns of [areLists, areUneven])
-      for (const gutter of gutters) {
-        const regions = regionsOf<Box>(
-          [...phrases, ...boxes],
-          extent,
-          [gutter],
-          body,
-          rtl,
-          areColumns
-        )
-        if (regions.some(({ cols }) => cols)) return regions
-      }
-    return whole
-  }
-  return regionsOf<Box>([...phrases, ...boxes], extent, [gutter], body, rtl, areIndependent)
+  if (!gutters.length) return whole
+  if (gutters.length === 1) return regionsAt(gutters, areIndependent)
+  for (const areColumns of [areLists, areUneven])
+    for (const gutter of gutters) {
+      const regions = regionsAt([gutter], areColumns)
+      if (hasColumns(regions)) return regions
+    }
+  return whole
 }
 
 interface Profile {
@@ -177,20 +169,25 @@ function findGutters(
   return gutters
 }
 
-function regionsOf<Box extends Rect>(
+/** What stands between two heights of the page: in columns, unless something lies across them. */
+interface Band<Box> {
+  items: (Phrase | Box)[]
+  columns: (Column & { boxes: Box[] })[]
+}
+
+function bandsOf<Box extends Rect>(
   items: (Phrase | Box)[],
   extent: Rect,
   gutters: Span[],
   body: number,
-  rtl: boolean,
-  areColumns: (parts: Column[]) => boolean
-): Region<Box>[] {
+  rtl: boolean
+): Band<Box>[] {
   const edges = [extent.x, ...gutters.flat(), rightOf(extent)]
   const columns = Array.from({ length: gutters.length + 1 }, (_, k) =>
     edges.slice(2 * k, 2 * k + 2)
   )
   const phrases = items.filter(isPhrase)
-  const columnOf = (item: Rect) => {
+  const placeOf = (item: Rect) => {
     const { x, w } = item
     if (gutters.some(([from, to]) => x < from - 1 && x + w > to + 1)) return -1
     const column = columns.findIndex(([from, to]) => x + w > from && x < to)
@@ -207,6 +204,7 @@ function regionsOf<Box extends Rect>(
       return gutter
     return gutter + (rtl ? 0 : 1)
   }
+  const places = new Map(items.map(item => [item, placeOf(item)]))
   /** Whether a line that is drawn in several goes runs across: one word's space lies within the gutter. */
   const goesOnBeyond = (item: Rect) =>
     isPhrase(item) &&
@@ -220,7 +218,7 @@ function regionsOf<Box extends Rect>(
       return item.x < from && right > from && right < to && phrases.some(isNext)
     })
   // What stands on a level with something that lies across belongs to that band too.
-  const wide = items.filter(item => columnOf(item) < 0 || goesOnBeyond(item))
+  const wide = items.filter(item => places.get(item)! < 0 || goesOnBeyond(item))
   const liesAcross = ({ y, h }: Rect) =>
     wide.some(o => y + h / 2 >= o.y && y + h / 2 <= bottomOf(o))
   const bands: { across: boolean; bottom: number; items: (Phrase | Box)[] }[] = []
@@ -235,25 +233,41 @@ function regionsOf<Box extends Rect>(
       bands.push({ across, bottom: bottomOf(item), items: [...headings, item] })
     }
   }
+  return bands.map(({ across, items }) => ({
+    items,
+    columns: across
+      ? []
+      : columns.map(([left, right], k) => {
+          const own = split<Box>(items.filter(item => places.get(item) === k))
+          let lines: TextLine[] | undefined
+          return { ...own, left, right, lines: () => (lines ??= linesOf(own.phrases)) }
+        })
+  }))
+}
+
+const split = <Box extends Rect>(items: (Phrase | Box)[]) => ({
+  phrases: items.filter(item => isPhrase(item)) as Phrase[],
+  boxes: items.filter(item => !isPhrase(item)) as Box[]
+})
+
+function regionsOf<Box extends Rect>(
+  bands: Band<Box>[],
+  rtl: boolean,
+  areColumns: (parts: Column[]) => boolean
+): Region<Box>[] {
   const regions: Region<Box>[] = []
-  const region = (members: (Phrase | Box)[]): Region<Box> => ({
-    phrases: members.filter(item => isPhrase(item)) as Phrase[],
-    boxes: members.filter(item => !isPhrase(item)) as Box[]
-  })
-  for (const [band, { across, items }] of bands.entries()) {
-    const parts = columns.map(([left, right], k) => ({
-      ...region(across ? [] : items.filter(item => columnOf(item) === k)),
-      left,
-      right
-    }))
-    if (areColumns(parts)) {
-      for (const [col, { left, right, ...part }] of (rtl ? parts.reverse() : parts).entries())
-        regions.push({ ...part, cols: { band, n: parts.length, col, left, right } })
+  for (const [band, { items, columns }] of bands.entries()) {
+    if (columns.length && areColumns(columns)) {
+      const asRead = rtl ? columns.toReversed() : columns
+      for (const [col, { phrases, boxes, left, right, lines }] of asRead.entries()) {
+        const cols = { band, n: columns.length, col, left, right }
+        regions.push({ phrases, boxes, lines: lines(), cols })
+      }
       continue
     }
     const last = regions.at(-1)
-    const before = last && !last.cols ? regions.pop()! : region([])
-    regions.push(region([...before.phrases, ...before.boxes, ...items]))
+    const before = last && !last.cols ? regions.pop()! : { phrases: [], boxes: [] }
+    regions.push(split([...before.phrases, ...before.boxes, ...items]))
   }
   return regions
 }
@@ -275,15 +289,18 @@ interface Column {
   phrases: Phrase[]
   left: number
   right: number
+  /** Those of its phrases, which are put together when they are first asked for. */
+  lines: () => TextLine[]
 }
 
 const areProse = (columns: Column[]) =>
-  columns.every(({ phrases, left, right }) => isProse(phrases, right - left)) ||
+  columns.every(({ lines, left, right }) => isProse(lines(), right - left)) ||
   areNarrowTexts(columns)
 
 /** Whether sentences go on from line to line in all columns, and begin at other heights than those beside them. */
 function areNarrowTexts(columns: Column[]): boolean {
-  const lines = columns.map(({ phrases }) => withStretchedLines(linesOf(phrases)))
+  if (columns.some(({ lines }) => lines().length < LEAST_LINES)) return false
+  const lines = columns.map(column => withStretchedLines(column.lines()))
   const starts = lines.map(list => {
     const goesOn = ({ text }: TextLine, i: number) =>
       i > 0 && /^\p{Ll}/u.test(text) && !endsSentence(list[i - 1]!.text)
@@ -291,7 +308,7 @@ function areNarrowTexts(columns: Column[]): boolean {
   })
   const [few, ...others] = starts.toSorted((a, b) => a.length - b.length)
   return (
-    lines.every((list, i) => list.length >= LEAST_LINES && 2 * starts[i]!.length < list.length) &&
+    lines.every((list, i) => 2 * starts[i]!.length < list.length) &&
     !others.some(many => areInRows(few!, many))
   )
 }
@@ -332,7 +349,7 @@ const LEAST_ENTRIES = 4
 
 /** Whether the lines of two columns don't stand in rows, as those of a sidebar beside a text. */
 function areIndependent(columns: Column[]): boolean {
-  const lines = columns.map(({ phrases }) => linesOf(phrases))
+  const lines = columns.map(column => column.lines())
   const [few, many] = lines.sort((a, b) => a.length - b.length)
   if (few.length < LEAST_LINES || lines.some(areFigures) || lines.some(leadOn)) return false
   if (few.some(line => isTick(line) && besideOf(line, many) >= 0)) return false
@@ -344,7 +361,7 @@ function areIndependent(columns: Column[]): boolean {
 
 /** Whether many lines of one column have none beside them in the other, as a list has that hangs beside a table. */
 function areUneven(columns: Column[]): boolean {
-  const lines = columns.map(({ phrases }) => linesOf(phrases))
+  const lines = columns.map(column => column.lines())
   const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]
   return areIndependent(columns) && !areInRows(asCells(few), many)
 }
@@ -397,7 +414,7 @@ function isEntry({ phrases }: TextLine): boolean {
 
 /** Whether text flows round a table: its lines are full, where those of a cell would end with their row. */
 function areTextAndTable(columns: Column[]): boolean {
-  const lines = columns.map(({ phrases }) => linesOf(phrases))
+  const lines = columns.map(column => column.lines())
   const isTable = (list: TextLine[]) =>
     list.length >= LEAST_ENTRIES && 2 * list.filter(isEntry).length > list.length
   const table = lines.findIndex(isTable)
@@ -414,7 +431,7 @@ function areTextAndTable(columns: Column[]): boolean {
 
 /** Whether two price lists stand beside each other, each with rows of its own. */
 function areLists(columns: Column[]): boolean {
-  const lines = columns.map(({ phrases }) => linesOf(phrases))
+  const lines = columns.map(column => column.lines())
   const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]
   /** Both have the same columns, each with its name. */
   const haveSameNames = (line: TextLine) =>
@@ -444,8 +461,8 @@ function newBesideText(lines: TextLine[], text: TextLine[]): number {
 }
 
 /** Tells a column of running text from a column of a table. */
-function isProse(phrases: Phrase[], width: number): boolean {
-  const cells = withStretchedLines(linesOf(phrases)).flatMap(({ cells }) => cells)
+function isProse(lines: TextLine[], width: number): boolean {
+  const cells = withStretchedLines(lines).flatMap(({ cells }) => cells)
   const full = cells.filter(({ w, text }) => w > 0.8 * width && text.length >= 30)
   if (full.length >= 6) return true
   if (cells.length < 3 || median(cells.map(({ text }) => text.length))! < 20) return false
