@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { personalDataIn } from './personal-data'
-import { HAS_BOX } from './text-flags'
+import { HAS_BOX, HYPHEN } from './text-flags'
 import { matchedRanges, readingsOf } from './text-readings'
 
 /** Words at their places in lines of 10 points; letters are 5 wide. */
@@ -102,6 +102,34 @@ for (const [what, isRead, lines] of PAGES)
       isRead
     )
   })
+
+test('a word that a hyphen breaks goes on past the number of its next line', () => {
+  const page = pageOf([
+    [
+      [0, '9'],
+      [20, 'for'],
+      [38, 'Zan-']
+    ],
+    [
+      [-5, '10'],
+      [20, 'zibar'],
+      [48, 'and']
+    ],
+    [
+      [-5, '11'],
+      [20, 'others']
+    ]
+  ])
+  // The engine tells such a hyphen by a flag, and no line break follows it.
+  const at = page.chars.indexOf('-')
+  const without = <Item>(items: Item[]) => items.filter((_, i) => i !== at + 1)
+  const boxes = new Float32Array([...page.boxes].filter((_, i) => Math.floor(i / 4) !== at + 1))
+  const flags = new Uint8Array(without([...page.flags]))
+  const chars = without(page.chars).with(at, ' ')
+  flags[at]! |= HYPHEN
+  const texts = readingsOf({ chars, boxes, flags }, []).map(({ text }) => text)
+  assert.ok(texts.some(text => text.includes('Zanzibar')))
+})
 
 /** A phone number that goes on in the next line, with the number of each line in front or behind. */
 const numbered = (xOf: (line: number) => [x: number, word: string]) =>

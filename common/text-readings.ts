@@ -146,11 +146,12 @@ function spacedOrder(page: PageText): number[] {
 }
 
 /** All characters without the numbers of the lines. */
-function unnumberedOrder(chars: string[], numbers: Set<number>): number[] {
+function unnumberedOrder(page: PageText, chars: string[], numbers: Set<number>): number[] {
   if (!numbers.size) return []
-  const others = [...chars.keys()].filter(i => !numbers.has(i))
   // A match past a number is marked on both of its sides alone.
-  return others.map(i => (chars[i] === '\n' ? LINE_BREAK : i))
+  const isLineEnd = (i: number) =>
+    chars[i] === '\n' || (numbers.has(i) && isLineEndHyphen(page, i - 1))
+  return [...chars.keys()].flatMap(i => (isLineEnd(i) ? LINE_BREAK : numbers.has(i) ? [] : i))
 }
 
 /** In a form each character of a number may have a box of its own. */
@@ -229,7 +230,7 @@ function readingsAtLineEnds(
     turnedOrder(page),
     closedUpOrder(page, chars),
     spacedOrder(page),
-    unnumberedOrder(chars, numbers.all),
+    unnumberedOrder(page, chars, numbers.all),
     partOrder(parted, true),
     partOrder(parted, false)
   ]
