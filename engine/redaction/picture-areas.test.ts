@@ -4,7 +4,7 @@ import { dictionary } from '../file/edited-file'
 import { Ref, readValue, toBytes } from '../file/pdf-syntax'
 import { writeObjects } from '../file/saved-file'
 import { OPS } from '../ops'
-import { rectangle } from '../polygons'
+import { hull, rectangle } from '../polygons'
 import { startDocuments } from '../testing'
 import type { Rect } from '../types'
 import { areasOnPictures, showsMarkedInk } from './picture-areas'
@@ -226,6 +226,25 @@ test('a comma that a text layer has too wide leaves no letter before it', async 
     left,
     LETTERS.map(letter => (isMarked(letter) ? 0 : 1))
   )
+})
+
+test('a box over words that are printed over a picture takes none of its ink around them', () => {
+  const area = hull(rectangle({ left: 75, bottom: 33, right: 100, top: 44 }))
+  for (const [mode, isGrown] of [
+    [0, false],
+    [3, true]
+  ] as const) {
+    docs.open(
+      'doc',
+      pdfOf(
+        scan(20, 240, () => {}),
+        0,
+        `BT ${mode} Tr /F 9 Tf 75 35 Td (HH) Tj ET`
+      )
+    )
+    const [{ parts }] = areasOnPictures(docs.get('doc'), 0, [area], [true])
+    assert.equal(parts[0] !== area, isGrown)
+  }
 })
 
 test('a word that a hyphen breaks at a line’s end goes whole from both lines', async () => {

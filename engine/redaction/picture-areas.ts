@@ -2,6 +2,7 @@
 import { apply, IDENTITY, invert, type Matrix, multiply } from '../../common/matrix'
 import { withPage } from '../content/page-edit'
 import type { OpenDocument } from '../open-document'
+import type { PdfEngine } from '../pdf-engine'
 import {
   type Bounds,
   boundsOf,
@@ -198,6 +199,8 @@ interface SplitWord extends Omit<CutWord, 'from' | 'to'> {
 
 /** What the text layer says of the words in each area. */
 interface LayerWords {
+  /** Whether they are printed over the pictures, which say something else there, or nothing. */
+  isPrinted: boolean
   /** The way in which they run, in PDF user space; null where there are none. */
   direction: Spot | null
   goesOn: MarkedWords['goesOn']
@@ -263,7 +266,8 @@ function wordsUnder(
       }
       const inside = boxes.flatMap((_, i) => (isIn(i) ? [i] : []))
       const [first, last] = [inside[0], inside.at(-1)!]
-      if (!inside.length) return { direction: null, goesOn: [false, false], cut: null }
+      if (!inside.length)
+        return { isPrinted: false, direction: null, goesOn: [false, false], cut: null }
       const [cos, sin] = directionOf(first)
       const [x, y] = middleOf(boxes[first]!)
       /** The way to the last character in the line of the first one. */
@@ -275,13 +279,13 @@ function wordsUnder(
       const isLetter = (i: number) => !!boxes[i] && /[\p{L}\p{N}]/u.test(charAt(i))
       const goesOn = (next: number, step: number) =>
         isLetter(next) && isLetter(next + step) && isFollowed(step > 0 ? next - 1 : next)
+      const object = m.FPDFText_GetTextObject(textPage, first)
+      const isLayer = isOfLayer(object)
       return {
+        isPrinted: isQuoted && !isLayer && isOpaque(engine, object),
         direction,
         goesOn: [goesOn(first - 1, -1), goesOn(last + 1, 1)],
-        cut:
-          isQuoted && isOfLayer(m.FPDFText_GetTextObject(textPage, first))
-            ? [wordCut(first, first), wordCut(last, last + 1)]
-            : null
+        cut: isQuoted && isLayer ? [wordCut(first, first), wordCut(last, last + 1)] : null
       }
     })
   })
@@ -293,7 +297,16 @@ const WIDEST_SPACE = 1.5
 /** An area that is this much longer than wide holds words that run along it. */
 const LONG = 1.6
 
+/** Some text layers are see-through and not invisible. */
+const isOpaque = ({ m, mem }: PdfEngine, object: number) =>
+  mem.with(
+    16,
+    ptr =>
+      !!m.FPDFPageObj_GetFillColor(object, ptr, ptr + 4, ptr + 8, ptr + 12) && mem.u32(ptr, 3) > 0
+  )
+
 function grownArea(drawing: Drawing, area: Polygon, layer: LayerWords): CoveredArea {
+  if (layer.isPrinted) return coverAll(area)
   const corners = area.map(([x, y]) => apply(drawing.toPixels, x, y))
   const direction = layer.direction && along(drawing.toPixels, layer.direction)
   const words = layer.cut?.flatMap(({ box }) => rectangle(box)) ?? []
