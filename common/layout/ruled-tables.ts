@@ -5,9 +5,8 @@ import { bottomOf, clusters, holdsCentre, rightOf } from '../rects'
 import { barredTable } from './barred-tables'
 import { barsOf, SNAP, tablesAmong } from './bars'
 import type { Jump } from './jumps'
-import { lineOf, linesOf, textOfWords } from './lines'
+import { lineOf, linesOf } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
-import { isBroken } from './row-signs'
 import type { PageSource, Phrase } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
 import { rowsOf } from './table-rows'
@@ -179,52 +178,17 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
   return { kind: 'table', page: source.i, bb: box, xs, ys, rows } satisfies TableBlock
 }
 
-/**
- * Tables of figures often have a rule only every few rows: there each line of figures begins a row, unless most of what
- * the rules enclose has cells of one line beside those of several.
- */
+/** Tables of figures often have a rule only every few rows. */
 function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): number[] {
-  const textsOf = (line: TextLine) => {
-    const texts = new Map<number, string>()
-    for (const { x, w, words } of line.phrases) {
-      const column = slotOf(xs, x + w / 2)
-      texts.set(column, (texts.get(column) ?? '') + textOfWords(words))
-    }
-    return texts
-  }
-  const slabs = ruled.slice(1).flatMap((bottom, r) => {
-    const lines = linesOf(
-      phrases.filter(({ y, h, angle }) => !angle && y + h / 2 >= ruled[r] && y + h / 2 < bottom)
-    )
-    const texts = lines.map(textsOf)
-    const figured = lines.filter(
-      (_, i) =>
-        texts[i]!.size > 1 &&
-        [...texts[i]!].some(
-          ([column, text]) =>
-            /\d/.test(text) && !/\p{L}/u.test(text) && !isBroken(texts[i - 1]?.get(column), text)
-        )
-    )
-    return figured.length > 1 ? [{ lines, figured, texts }] : []
-  })
-  // What many rows have in common may stand in the first column.
-  const areCells = slabs.filter(({ texts }) =>
-    xs.some((_, c) => c > 0 && texts.filter(line => line.has(c)).length === 1)
-  )
-  if (slabs.length > 1 && 3 * areCells.length > 2 * slabs.length) return ruled
   const columns = xs.slice(1).map((right, c) => ({ x: xs[c]!, w: right - xs[c]! }))
-  const added = slabs.flatMap(({ lines, figured }) => {
-    const bases = new Set(figured.map(({ base }) => base))
-    const rows = rowsOf(
-      lines.map(line => lineOf(line.phrases, xs)),
-      columns
-    )
-    return rows.slice(1).flatMap((row, r) => {
-      const above = Math.max(...rows[r]!.map(bottomOf))
-      const below = Math.min(...row.map(({ y }) => y))
-      const isRow = row.some(({ base }) => bases.has(base)) || below - above > 0.6 * row[0]!.size
-      return isRow ? (above + below) / 2 : []
-    })
+  const lines = linesOf(phrases.filter(({ angle }) => !angle)).map(line => lineOf(line.phrases, xs))
+  if (!lines.length) return ruled
+  const rows = rowsOf(lines, columns, ruled)
+  const middle = ({ y, h }: TextLine) => y + h / 2
+  const added = rows.slice(1).flatMap((row, r) => {
+    const [last, first] = [rows[r]!.at(-1)!, row[0]!]
+    if (ruled.some(edge => edge > middle(last) && edge < middle(first))) return []
+    return (Math.max(...rows[r]!.map(bottomOf)) + Math.min(...row.map(({ y }) => y))) / 2
   })
   return [...ruled, ...added].sort((a, b) => a - b)
 }

@@ -110,7 +110,10 @@ function rowCosts(
       const isFull = rests.length > 1 && rests.length === own.length && own.length === cells.size
       if (isFull && !rests.every(({ together }) => together)) cost += PROOF
       if (beginsEntry(rests)) cost += HINT
-      if (to > from) cost += FURTHER + (isAcross[from] || isAcross[to] ? PROOF : 0)
+      if (to > from) cost += FURTHER
+      // Text that runs across several columns is no part of a cell.
+      const isText = isAcross[from] || isAcross[to]
+      if (to > from && isText && pieces[from]!.length + own.length > 2) cost += PROOF
       for (const { column, base, apart, together, isFigure } of own) {
         const cell = cells.get(column)
         cost += cell ? apart : together
@@ -122,8 +125,7 @@ function rowCosts(
       const isHeading = cells.size === 1 && !isLone
       // The columns' names have no figures, and may be level otherwise.
       const isHead = !from && areNames
-      const shape =
-        isHead || hasFigure ? 0 : isHeading ? (hasFigures ? HINT : 0) : isLone ? PROOF : 0
+      const shape = isHead ? 0 : isLone ? PROOF : isHeading && hasFigures && !hasFigure ? HINT : 0
       const bounds = [...cells.values()]
       const first = Math.min(...bounds.map(cell => cell.first))
       const last = Math.max(...bounds.map(cell => cell.last))
