@@ -3,7 +3,7 @@ import { isMarker } from '../list-markers'
 import { bottomOf, rightOf, unionRects } from '../rects'
 import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
-import { contentsAmong } from './contents'
+import type { Contents } from './contents'
 import { inCells, type Jump, withCells, withWords } from './jumps'
 import { hasMarker, isListing, isNumberedCode, isOneNumber } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
@@ -30,13 +30,13 @@ const MOST_REST = 4
 
 const isClose = (above: TextLine, line: TextLine) => line.y - bottomOf(above) < FARTHEST * line.size
 
-/** Lines from top to bottom, of which those that form tables are replaced by them. */
+/** Lines from top to bottom, of which those that form tables are replaced by them. Entries of `contents` form none. */
 export function withAlignedTables(
   source: PageSource,
   lines: TextLine[],
+  contents: Contents,
   jump: Jump
 ): (TextLine | TableBlock)[] {
-  const contents = contentsAmong(lines)
   const parts: TextLine[][] = []
   for (const [i, line] of lines.entries())
     if (i && contents.has(line) === contents.has(lines[i - 1]!)) parts.at(-1)!.push(line)

@@ -51,7 +51,14 @@ const SAME_HEIGHT = 3
 
 const beginsAt = (x: number) => (one: { x: number }) => Math.abs(one.x - x) < 1
 
-const levelPhrases = ({ phrases }: PageSource) => phrasesByLine(phrases.filter(one => !one.angle))
+/** Each page is compared with the one above and the one below. */
+const linesOfPages = new WeakMap<PageSource, Phrase[][]>()
+
+function levelPhrases(page: PageSource): Phrase[][] {
+  const lines = linesOfPages.get(page) ?? phrasesByLine(page.phrases.filter(one => !one.angle))
+  linesOfPages.set(page, lines)
+  return lines
+}
 
 /** Whether any line below stands alone where a cell above has another before it. Few pages of text have one. */
 function mayGoOn(above: Phrase[][], below: Phrase[][]): boolean {

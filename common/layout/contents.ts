@@ -64,7 +64,9 @@ function entriesOf(line: TextLine): Entry[] {
 }
 
 /** The lines that are entries of a table of contents, each with the words that are their pages. */
-export function contentsAmong(lines: TextLine[]): Map<TextLine, Word[]> {
+export type Contents = Map<TextLine, Word[]>
+
+export function contentsAmong(lines: TextLine[]): Contents {
   const found = new Map<TextLine, Word[]>()
   for (const line of lines) if (leadsToPage(line)) found.set(line, behindDots(line))
   const runs: Entry[][] = []
@@ -194,7 +196,7 @@ function narrowed(gutter: Span, lines: TextLine[]): Span {
 function withEnds(
   { top, bottom, gutters: found }: Lists,
   lines: TextLine[],
-  contents: Map<TextLine, Word[]>
+  contents: Contents
 ): Lists {
   const within = lines.filter(({ y }) => y >= top && y < bottom)
   const gutters = found.map(gutter => narrowed(gutter, within))

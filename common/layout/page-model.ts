@@ -4,6 +4,7 @@ import { isCjk } from '../scripts'
 import { isMidSentence } from '../text-lines'
 import { withAlignedTables } from './aligned-tables'
 import { type Region, splitColumns } from './columns'
+import { type Contents, contentsAmong } from './contents'
 import { type FoundInset, findInsets, isInText, tablesInText, withoutInsets } from './insets'
 import { type Jump, narrowestJump } from './jumps'
 import { flowsOf } from './line-flow'
@@ -54,10 +55,13 @@ export function regionLines(
   const own = found && !apart.size ? found : linesOf(phrases.filter(one => !apart.has(one)))
   const lines = withStretchedLines(own)
   const named = new Map(withMarginNames(lines).map((line, i) => [lines[i], line]))
-  const items = withAlignedTables(source, lines, jump).map(item =>
-    'cells' in item ? (named.get(item) ?? item) : item
+  const asNamed = (line: TextLine) => named.get(line) ?? line
+  const entries = contentsAmong(lines)
+  const items = withAlignedTables(source, lines, entries, jump).map(item =>
+    'cells' in item ? asNamed(item) : item
   )
-  return { insets, lines, items }
+  const contents: Contents = new Map(Array.from(entries, ([line, pages]) => [asNamed(line), pages]))
+  return { insets, lines, items, contents }
 }
 
 export function pageModel(source: PageSource, body: number): PageModel {

@@ -2,7 +2,7 @@
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
 import { isMidSentence } from '../text-lines'
-import { contentsAmong } from './contents'
+import type { Contents } from './contents'
 import { inCells, type Jump, withWords } from './jumps'
 import { bodySize, cellText, isNumberedCode, lineOf, linesOf, runsOf } from './lines'
 import { besideMargin } from './margin-names'
@@ -33,20 +33,29 @@ export function pageRows(source: PageSource, box?: Rect): string[][] {
   const body = bodySize([own])
   const { regions, asides, jump } = pageRegions(own, body)
   const rows = regions.flatMap(region => {
-    const { insets, items } = regionLines(own, region, body, jump)
+    const { insets, items, contents } = regionLines(own, region, body, jump)
     const blocks = [...region.boxes.map(({ block }) => block), ...items]
     const tables = blocks.filter((one): one is TableBlock => 'kind' in one && one.kind === 'table')
     const lines = items.filter(one => 'cells' in one)
-    return regionRows([...lines, ...insets.flatMap(inset => linesOf(inset.phrases))], tables, jump)
+    return regionRows(
+      [...lines, ...insets.flatMap(inset => linesOf(inset.phrases))],
+      contents,
+      tables,
+      jump
+    )
   })
   for (const phrase of asides) rows.push([lineOf([phrase]).text])
   return rows.map(row => row.slice(0, row.findLastIndex(Boolean) + 1)).filter(row => row.length)
 }
 
-function regionRows(whole: TextLine[], tables: TableBlock[], jump: Jump): string[][] {
+function regionRows(
+  whole: TextLine[],
+  contents: Contents,
+  tables: TableBlock[],
+  jump: Jump
+): string[][] {
   const top = (item: TextLine | TableBlock) => ('bb' in item ? item.bb.y : item.y)
   const inOrder = whole.sort((a, b) => a.y - b.y)
-  const contents = contentsAmong(inOrder)
   const others = inOrder.filter(line => !contents.has(line))
   const named = besideMargin(others)
   const entries = [

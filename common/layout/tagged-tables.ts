@@ -2,8 +2,8 @@
 // can lie, or be left behind by an edit, so only those count that agree with what the page shows.
 import { groupBy } from '../group-by'
 import { median } from '../median'
-import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../rects'
-import { lineOf, linesOf } from './lines'
+import { bottomOf, holdsCentre, inRect, type Rect, rightOf, unionRects } from '../rects'
+import { lineOf, phrasesByLine } from './lines'
 import type { TableBlock, TableCell } from './model'
 import { beginsEntry, piecesOf } from './row-signs'
 import type { PageSource, Phrase, TextTag } from './source-types'
@@ -87,8 +87,9 @@ function rowsOf(phrases: Phrase[]): Row[] | null {
 
 /** Whether what is tagged as one row are several: lines that begin anew in two cells at least. */
 function hasEntries({ cells }: Row): boolean {
-  const lines = linesOf(cells.flatMap(({ phrases }) => phrases))
-  const slots = lines.map(({ phrases }) => {
+  const lines = phrasesByLine(cells.flatMap(({ phrases }) => phrases))
+  if (lines.length < 2) return false
+  const slots = lines.map(phrases => {
     const own = groupBy(phrases, one => cells.findIndex(cell => cell.phrases.includes(one)))
     return new Map(Array.from(own, ([c, inside]) => [c, lineOf(inside).cells]))
   })
@@ -173,11 +174,9 @@ function drawnTable(source: PageSource, rows: Row[], columns: Rect[], box: Rect)
     ...rows.slice(1).map(({ top }, r) => edgeBetween(rows[r]!.bottom, top, levels)),
     outer(bottomOf(box), 1, levels)
   ]
-  const isDrawn = (rules: Rect[], at: Rect) =>
-    rules.some(
-      ({ x, y, w, h }) =>
-        x - 2 <= at.x && x + w + 2 >= rightOf(at) && y - 2 <= at.y && y + h + 2 >= bottomOf(at)
-    )
+  const onRow = ys.map(at => across.filter(({ y }) => Math.abs(y - at) <= 2))
+  const onColumn = xs.map(at => down.filter(({ x }) => Math.abs(x - at) <= 2))
+  const isDrawn = (rules: Rect[], x: number, y: number) => rules.some(rule => inRect(rule, x, y, 2))
   const made = rows.map((): TableCell[] => [])
   for (const [r, { cells }] of rows.entries())
     for (let c = 0; c < columns.length; c++) {
@@ -192,17 +191,17 @@ function drawnTable(source: PageSource, rows: Row[], columns: Rect[], box: Rect)
         w: xs[c + colSpan]! - xs[c]!,
         h: ys[r + rowSpan]! - ys[r]!
       }
-      const middle = { x: area.x + area.w / 2, y: area.y + area.h / 2, w: 0, h: 0 }
+      const [x, y] = [area.x + area.w / 2, area.y + area.h / 2]
       const cell: TableCell = {
         ...tableCell(source, own?.phrases ?? [], area),
         column: c,
         colSpan,
         rowSpan,
         borders: {
-          top: isDrawn(across, { ...middle, y: area.y }),
-          left: isDrawn(down, { ...middle, x: area.x }),
-          bottom: isDrawn(across, { ...middle, y: bottomOf(area) }),
-          right: isDrawn(down, { ...middle, x: rightOf(area) })
+          top: isDrawn(onRow[r]!, x, area.y),
+          left: isDrawn(onColumn[c]!, area.x, y),
+          bottom: isDrawn(onRow[r + rowSpan]!, x, bottomOf(area)),
+          right: isDrawn(onColumn[c + colSpan]!, rightOf(area), y)
         }
       }
       made[r]!.push(cell)
