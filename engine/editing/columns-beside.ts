@@ -9,7 +9,7 @@ const SAME_ROW = 0.2
 const LINE_GAP = 0.6
 const CAPTION_GAP = 1.2
 const LEVEL = 0.3
-const RUNNING_WIDTH = 11
+const [RUNNING_WIDTH, NARROW_WIDTH] = [11, 8]
 /** In points: the lines of a frame are thinner than this. */
 const MAX_RULE = 3
 /** Comparing more texts than this takes time, and no page to read has them. */
@@ -20,8 +20,8 @@ interface Line extends Area {
   line?: number
 }
 
-/** What stands in other columns than the paragraph. */
-export function columnsBeside(whole: Paragraph, things: Thing[]): Set<Thing> {
+/** What stands in other columns than the paragraph. `areTexts`: whose rows only seem to be those of a table. */
+export function columnsBeside(whole: Paragraph, things: Thing[], areTexts = false): Set<Thing> {
   const texts = things.filter(({ kind }) => kind === 'text')
   if (texts.length > MOST) return new Set()
   // The gaps between columns go by their text, however large a heading is.
@@ -29,9 +29,9 @@ export function columnsBeside(whole: Paragraph, things: Thing[]): Set<Thing> {
   const paragraph = { ...whole, size: Math.min(whole.size, usual) }
   const toLeft = mirrored(paragraph, things)
   return new Set([
-    ...staying(paragraph, columnBeside(paragraph, things)),
+    ...staying(paragraph, columnBeside(paragraph, things, areTexts)),
     ...Array.from(
-      staying(toLeft.paragraph, columnBeside(toLeft.paragraph, toLeft.things)),
+      staying(toLeft.paragraph, columnBeside(toLeft.paragraph, toLeft.things, areTexts)),
       thing => toLeft.of.get(thing)!
     )
   ])
@@ -51,7 +51,7 @@ function mirrored(paragraph: Paragraph, things: Thing[]) {
 }
 
 /** The column at the right. */
-function columnBeside(paragraph: Paragraph, things: Thing[]): Thing[] {
+function columnBeside(paragraph: Paragraph, things: Thing[], areTexts: boolean): Thing[] {
   const { old, size, baselines } = paragraph
   const isBehind = ({ kind, left, top, bottom }: Thing) =>
     kind !== 'text' && left < old.right && top < old.top && bottom > old.bottom
@@ -81,8 +81,9 @@ function columnBeside(paragraph: Paragraph, things: Thing[]): Thing[] {
   const own = between.filter(thing => thing.right <= left + 0.01)
   const [lines, beside] = [own, column].map(some => linesOf(some, size, WORD_GAP))
   for (const baseline of baselines) lines.push({ ...old, baseline })
-  if (isRunning(lines, size) && isRunning(beside, size) && !startTogether(lines, beside, size))
-    return column
+  const least = areTexts ? NARROW_WIDTH : RUNNING_WIDTH
+  const areRunning = isRunning(lines, least * size) && isRunning(beside, least * size)
+  if (areRunning && (areTexts || !startTogether(lines, beside, size))) return column
   // Dates at the end of the rows, for example, may stand between them and a side bar.
   const apart = columnsIn(column, size).filter(some => {
     const beside = linesOf(some, size, WORD_GAP)
@@ -188,13 +189,11 @@ export function linesOf(things: Thing[], size: number, gap: number): Line[] {
 }
 
 /** Whether these are the lines of text that runs on, and no cells. */
-function isRunning(lines: Line[], size: number): boolean {
+function isRunning(lines: Line[], least: number): boolean {
   const widths = lines.map(({ left, right }) => right - left)
   const widest = Math.max(...widths)
   const full = widths.filter(width => width > 0.75 * widest)
-  return (
-    lines.length > 3 && median(widths)! > RUNNING_WIDTH * size && full.length > 0.55 * lines.length
-  )
+  return lines.length > 3 && median(widths)! > least && full.length > 0.55 * lines.length
 }
 
 /** Whether the paragraphs of both start at the same heights, as those in the rows of a table do. */

@@ -74,6 +74,13 @@ const NOTE = [line(127.5, 320, 180), line(139.5, 320, 60)]
 const AFTER = [line(148, 60, 220), ...lines(160, 2)]
 /** The rows of a form, whose labels have more lines than their answers. */
 const FORM = [148, 184, 220].flatMap(y => [line(y, 200, 150), ...lines(y, 3, 60, 100)])
+/** Narrow columns at both sides. The paragraphs of the second begin where its own next one does. */
+const NARROW = [
+  ...lines(100, 4, 60, 95).map(one => ({ ...one, flow: 1 })),
+  ...lines(150, 4, 60, 95),
+  ...lines(100, 3, 280, 95),
+  ...lines(138, 4, 280, 95)
+]
 /** Lines that begin further left than the paragraph, drawn letter by letter. */
 const LETTERS = [144, 156].flatMap(y =>
   Array.from({ length: 30 }, (_, i) => line(y, 320 + 7 * i, 6))
@@ -86,6 +93,7 @@ const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: 
   ['a footer stays', 2, [...lines(144, 49), FOOTER], lines(144, 49)],
   ['another column stays', 2, [...lines(144, 3, 60, 220), ...COLUMN], lines(144, 3, 60, 220), [60, 220]],
   ['so does one behind a narrow gutter', 2, [...lines(144, 3, 60, 253), ...COLUMN], lines(144, 3, 60, 253), [60, 253]],
+  ['narrow columns beside it stay whole', 1, [...lines(138, 4, 170, 95), ...NARROW], lines(138, 4, 170, 95), [170, 95]],
   ['the other cells of the rows below go along', 2, [...LABELS, ...AMOUNTS], [...LABELS, ...AMOUNTS], [60, 90]],
   ['so do rows of whole sentences', 2, [...lines(100, 3, 320, 220), ...CELLS], CELLS, [60, 220]],
   ['the column beside a framed note stays', 2, [...BESIDE, ...FRAMED, ...UNDER_FRAME], [FRAME_FOOT, ...UNDER_FRAME], [333, 190]],

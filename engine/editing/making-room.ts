@@ -74,12 +74,13 @@ export function makeRoom(
   paragraph: Paragraph,
   things: Thing[],
   page: Area,
-  canStretch: (thing: Thing, cut: number) => boolean
+  canStretch: (thing: Thing, cut: number) => boolean,
+  areTexts = false
 ): Room {
   const { old, now, size } = paragraph
   const nothing: Room = { moves: new Map(), stretches: new Map(), cut: 0, pushed: paragraph.pushed }
   if (Math.abs(now.bottom - old.bottom) < STILL) return nothing
-  const apart = columnsBeside(paragraph, things)
+  const apart = columnsBeside(paragraph, things, areTexts)
   const flow = things.filter(thing => !apart.has(thing) && !thing.isRunning)
   const solid = flow.filter(({ kind }) => kind !== 'mark')
   const isTall = ({ kind, top, bottom }: Thing) =>
@@ -144,6 +145,8 @@ export function makeRoom(
     tearsLine(room, things) ||
     tearsText(room, things) ||
     partsLines(room, [...apart, ...solid.filter(thing => !beside.has(thing))], paragraph)
+  // Paragraphs of neighbouring columns may begin at the same heights, as the cells of a table do.
+  if (isTorn && !areTexts) return makeRoom(paragraph, things, page, canStretch, true)
   if (isTorn) return growth > 0 ? taken : nothing
   const last = Math.max(...steps.moves.map(({ count }) => count))
   const end = bands[last - 1]?.bottom ?? from
