@@ -159,8 +159,9 @@ function findGutters(
   const gutters: Span[] = []
   for (let from = 0, to = 0; from < heights.length; from = ++to) {
     while (heights[to] <= empty) to++
+    // Where text ends within a point, that counts as full.
     if (
-      to - from >= Math.max(7, 0.7 * body) &&
+      to - from >= Math.max(7, 0.7 * body - 1) &&
       from > narrowest * span &&
       to < (1 - narrowest) * span
     )
