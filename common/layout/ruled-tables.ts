@@ -178,16 +178,21 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
   return { kind: 'table', page: source.i, bb: box, xs, ys, rows } satisfies TableBlock
 }
 
-/** Tables of figures often have a rule only every few rows. */
+/** Tables of figures often have a rule only every few rows. In a form, labels stand below each other in one cell. */
 function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): number[] {
   const columns = xs.slice(1).map((right, c) => ({ x: xs[c]!, w: right - xs[c]! }))
   const lines = linesOf(phrases.filter(({ angle }) => !angle)).map(line => lineOf(line.phrases, xs))
-  if (!lines.length) return ruled
-  const rows = rowsOf(lines, columns, ruled)
   const middle = ({ y, h }: TextLine) => y + h / 2
+  const hasFigure = ({ cells }: TextLine) =>
+    cells.length > 1 && cells.some(({ text }) => /\d/.test(text) && !/\p{L}/u.test(text))
+  const slabs = lines.filter(hasFigure).map(line => slotOf(ruled, middle(line)))
+  if (new Set(slabs).size === slabs.length) return ruled
+  const rows = rowsOf(lines, columns, ruled)
   const added = rows.slice(1).flatMap((row, r) => {
     const [last, first] = [rows[r]!.at(-1)!, row[0]!]
-    if (ruled.some(edge => edge > middle(last) && edge < middle(first))) return []
+    const slab = slotOf(ruled, middle(first))
+    if (slab !== slotOf(ruled, middle(last)) || slabs.indexOf(slab) === slabs.lastIndexOf(slab))
+      return []
     return (Math.max(...rows[r]!.map(bottomOf)) + Math.min(...row.map(({ y }) => y))) / 2
   })
   return [...ruled, ...added].sort((a, b) => a - b)
