@@ -150,13 +150,19 @@ function distance(a: Glyph, b: Glyph): number {
   return a.mass + b.mass - 2 * Math.max(...shared)
 }
 
-/** How much ink a strip and a glyph have in common, if the glyph begins at this column, so many rows lower. */
-function sharedInk(strip: Float32Array, column: number, { cells }: Glyph, lower = 0): number {
-  let sum = 0
-  const start = column * ROWS + lower
+/** How much ink a strip and a glyph have in common, if the glyph begins at this column. */
+function sharedInk(strip: Float32Array, column: number, { cells }: Glyph): number {
+  const start = column * ROWS
   const end = Math.min(cells.length, strip.length - start)
-  for (let i = Math.max(0, -start); i < end; i++) sum += strip[start + i] * cells[i]
-  return sum
+  let i = Math.max(0, -start)
+  // Three sums side by side: the processor needn't wait for each addition. Columns have 27 rows.
+  let [a, b, c] = [0, 0, 0]
+  for (; i < end; i += 3) {
+    a += strip[start + i] * cells[i]
+    b += strip[start + i + 1] * cells[i + 1]
+    c += strip[start + i + 2] * cells[i + 2]
+  }
+  return a + b + c
 }
 
 const leastFit = ({ mass }: Glyph) =>
@@ -193,11 +199,13 @@ export function readGlyphs(
       const column = Math.round((x + w / 2 - from) * scale - glyphs[glyph].w / 2)
       return { glyph, column, doubt: 0 }
     })
+  const strips = new Map<number, Float32Array>()
   let best: Reading | undefined
   for (const way of isApart ? [bySigns, bestPlaces] : [bestPlaces])
     for (const step of [0, -0.5, 0.5]) {
       const own = { ...footing, base: footing.base + step }
-      const cells = stripOf(map, from, columns, own, scale)
+      const cells = strips.get(step) ?? stripOf(map, from, columns, own, scale)
+      strips.set(step, cells)
       const reading = refined(cells, way(cells, columns, glyphs), glyphs)
       if (!best || reading.odd < best.odd) best = reading
       if (best.odd < CLEAN || (best.text === guess && best.odd < AGREES)) return best

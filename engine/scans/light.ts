@@ -103,10 +103,7 @@ export function brighten(image: Samples, { columns, rows, gains }: Gains, part =
 /** The logarithm of the light on each area, where 0 is lit; null if it is even. */
 function lightOn(areas: Areas): Float32Array | null {
   const { columns, tones, isPaper } = areas
-  const lit = quantileOf(
-    tones.filter((_, i) => isPaper[i]),
-    0.9
-  )
+  const lit = quantileOf(among(tones, isPaper), 0.9)
   if (!tones.some((tone, i) => isPaper[i] && tone < lit - LEAST_SHADOW)) return null
   const sheets = softAreas(areas)
   if (!sheets.length) return null
@@ -174,6 +171,15 @@ function softAreas({ tones, isPaper, tints, columns, rows }: Areas): number[][] 
   return parts
 }
 
+/** The values of the chosen areas, which have one every `step`. */
+function among(values: Float32Array, isChosen: Uint8Array, step = 1, first = 0): Float32Array {
+  const found = new Float32Array(isChosen.length)
+  let count = 0
+  for (let i = 0; i < isChosen.length; i++)
+    if (isChosen[i]) found[count++] = values[first + i * step]
+  return found.subarray(0, count)
+}
+
 function quantileOf(values: Float32Array, share: number): number {
   return values.toSorted()[Math.floor(share * (values.length - 1))] ?? 0
 }
@@ -238,12 +244,16 @@ function areasOf(image: Samples, sheet: Sheet | null): Areas {
   const tints = new Float32Array(2 * count)
   const isPaper = new Uint8Array(count).fill(1)
   const columnOf = Uint16Array.from({ length: w }, (_, x) => Math.floor((x * columns) / w))
+  /** How many pixels of a line are looked at in each. */
+  const across = new Uint32Array(columns)
+  for (let x = 0; x < w; x += 2) across[columnOf[x]]++
   const [histograms, sums] = [new Uint32Array(256 * columns), new Float64Array(3 * columns)]
   for (let row = 0; row < rows; row++) {
     histograms.fill(0)
     sums.fill(0)
     const end = Math.min(h, Math.floor(((row + 1) * h) / rows))
-    for (let y = Math.floor((row * h) / rows); y < end; y += 2)
+    const start = Math.floor((row * h) / rows)
+    for (let y = start; y < end; y += 2)
       for (let x = 0, at = channels * y * w; x < w; x += 2, at += 2 * channels) {
         const column = columnOf[x]
         if (sheet && !isOn(sheet, x, y)) isPaper[row * columns + column] = 0
@@ -255,25 +265,19 @@ function areasOf(image: Samples, sheet: Sheet | null): Areas {
         sums[3 * column + 1] += green
         sums[3 * column + 2] += blue
       }
+    const lines = Math.ceil((end - start) / 2)
     for (let column = 0; column < columns; column++) {
       const area = row * columns + column
-      tones[area] = paperIn(histograms, 256 * column)
-      const [red, green, blue] = sums.subarray(3 * column)
-      tints[2 * area] = red / (green + 1)
-      tints[2 * area + 1] = blue / (green + 1)
+      tones[area] = paperIn(histograms, 256 * column, across[column] * lines)
+      const green = sums[3 * column + 1] + 1
+      tints[2 * area] = sums[3 * column] / green
+      tints[2 * area + 1] = sums[3 * column + 2] / green
     }
   }
   const closed = withoutPrint(tones, isPaper, columns, rows)
-  const lightest = quantileOf(
-    closed.filter((_, i) => isPaper[i]),
-    0.8
-  )
-  const usual = [0, 1].map(k =>
-    quantileOf(
-      tints.filter((_, i) => i % 2 === k && isPaper[i >> 1] && closed[i >> 1] >= lightest),
-      0.5
-    )
-  )
+  const lightest = quantileOf(among(closed, isPaper), 0.8)
+  const isLight = isPaper.map((paper, i) => (closed[i] >= lightest ? paper : 0))
+  const usual = [0, 1].map(k => quantileOf(among(tints, isLight, 2, k), 0.5))
   for (let i = 0; i < count; i++) {
     const off = Math.max(Math.abs(tints[2 * i] - usual[0]), Math.abs(tints[2 * i + 1] - usual[1]))
     if (closed[i] < DARKEST_PAPER || off > SAME_TINT) isPaper[i] = 0
@@ -288,10 +292,8 @@ function areasOf(image: Samples, sheet: Sheet | null): Areas {
 }
 
 /** The tone that this share of an area's pixels doesn't exceed: paper is light, so it is near the end. */
-function paperIn(histograms: Uint32Array, from: number): number {
-  let lighter = 0
-  for (let tone = 0; tone < 256; tone++) lighter += histograms[from + tone]
-  lighter *= 1 - BELOW_PAPER
+function paperIn(histograms: Uint32Array, from: number, pixels: number): number {
+  let lighter = (1 - BELOW_PAPER) * pixels
   let tone = 255
   while (tone > 0 && histograms[from + tone] <= lighter) lighter -= histograms[from + tone--]
   return tone
@@ -302,16 +304,23 @@ function withoutPrint(tones: Float32Array, isPaper: Uint8Array, columns: number,
   // With a margin, or shadows along the picture's edges would be taken for print.
   const [width, height] = [columns + 2 * REACH, rows + 2 * REACH]
   const placeOf = (i: number) => (Math.floor(i / columns) + REACH) * width + (i % columns) + REACH
-  const spread = (from: Float32Array, length: number, step: number, pick: typeof Math.max) =>
-    from.map((value, i) => {
-      const place = Math.floor(i / step) % length
-      const last = Math.min(REACH, length - 1 - place)
-      for (let k = -Math.min(REACH, place); k <= last; k++) value = pick(value, from[i + k * step])
-      return value
-    })
   let closed = new Float32Array(width * height)
   for (let i = 0; i < tones.length; i++) if (isPaper[i]) closed[placeOf(i)] = tones[i]
-  for (const pick of [Math.max, Math.min])
-    closed = spread(spread(closed, width, 1, pick), height, width, pick)
+  for (const isLightest of [true, false])
+    closed = spread(spread(closed, width, 1, isLightest), height, width, isLightest)
   return tones.map((_, i) => closed[placeOf(i)])
+}
+
+/** Gives each area the lightest tone of those around it in its line, or the darkest. */
+function spread(from: Float32Array, length: number, step: number, isLightest: boolean) {
+  const to = new Float32Array(from.length)
+  for (let i = 0; i < from.length; i++) {
+    const place = Math.floor(i / step) % length
+    const end = i + Math.min(REACH, length - 1 - place) * step
+    let tone = from[i]
+    for (let at = i - Math.min(REACH, place) * step; at <= end; at += step)
+      if (from[at] > tone === isLightest) tone = from[at]
+    to[i] = tone
+  }
+  return to
 }

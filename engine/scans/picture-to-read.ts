@@ -161,7 +161,9 @@ export function pictureToRead(doc: OpenDocument, page: number, scale: number): P
   const dark = eraseBrokenRules(pixels, 72 * scale, luma)
   if (tilt) forget(doc, page)
   else keep(doc, { page, loaded: doc.loaded, luma, w: pixels.w, h: pixels.h, dark, area })
-  const { angle, sure } = isTypeset(doc, page) ? { angle: 0, sure: false } : skewOfInk(ink, small)
+  const { angle, sure } = isTypeset(doc, page)
+    ? { angle: 0, sure: false }
+    : skewOfInk(ink, small, LEVEL_ENOUGH)
   const skew = sure && Math.abs(angle) > LEVEL_ENOUGH ? angle : 0
   return { w: pixels.w, h: pixels.h, data: netpbm(pixels), area, tilt, skew }
 }

@@ -20,9 +20,17 @@ const PALE = 10
 /** Strokes are at least so many pixels long, and at most this share of the longer side. */
 const [SHORTEST, LONGEST] = [2, 0.02]
 const FEWEST_STROKES = 150
-/** How far each pass looks to either side of the best angle so far, in which steps, and with how many strokes. */
-const PASSES = [
-  { reach: 10, step: 0.25, rows: 3, strokes: 8000 },
+/** How far a pass looks to either side of the best angle so far, in which steps, and with how many strokes. */
+interface Pass {
+  reach: number
+  step: number
+  /** How many rows of pixels are looked at together. */
+  rows: number
+  strokes: number
+}
+
+const ROUGH: Pass = { reach: 10, step: 0.25, rows: 3, strokes: 8000 }
+const FINE: Pass[] = [
   { reach: 0.3, step: 0.1, rows: 1, strokes: 30_000 },
   { reach: 0.1, step: 0.02, rows: 1, strokes: 30_000 }
 ]
@@ -44,19 +52,21 @@ export function skewOf(image: Samples): Skew {
   return skewOfInk(inkOf(image), image)
 }
 
-/** `page` is what `inkOf` has found in a picture of this size. */
-export function skewOfInk(page: Uint8Array, { w, h }: Pick<Samples, 'w' | 'h'>): Skew {
+/** `page` is what `inkOf` has found in a picture of this size. What slants less than `least` counts as level. */
+export function skewOfInk(page: Uint8Array, { w, h }: Pick<Samples, 'w' | 'h'>, least = 0): Skew {
   const ink = new Uint8Array(w * h)
   const [borderX, borderY] = [Math.round(BORDER * w), Math.round(BORDER * h)]
   for (let y = borderY; y < h - borderY; y++) {
     for (let at = y * w + borderX; at < (y + 1) * w - borderX; at++) if (page[at] > 1) ink[at] = 1
   }
-  const rows = searchSkew(strokesOf(ink, w, h, 1, w))
+  const rows = roughly(strokesOf(ink, w, h, 1, w))
   // The lines of a page that was scanned sideways run down it.
-  const columns = searchSkew(strokesOf(ink, h, w, w, 1))
-  if (columns.lines > SIDEWAYS * rows.lines)
-    return { angle: -columns.angle || 0, sure: columns.sure }
-  return { angle: rows.angle, sure: rows.sure }
+  const columns = roughly(strokesOf(ink, h, w, w, 1))
+  const isSideways = columns.lines > SIDEWAYS * rows.lines
+  const rough = isSideways ? columns : rows
+  if (Math.abs(rough.angle) < least - FINE.reduce((sum, { reach }) => sum + reach, 0)) return UNSURE
+  const { angle, sure } = exactly(rough)
+  return { angle: isSideways ? -angle || 0 : angle, sure }
 }
 
 /** 2 for what is darker than what lies around it: letters, also light ones on a dark band. 1 for pale print. */
@@ -64,7 +74,7 @@ export function inkOf({ w, h, data }: Samples): Uint8Array {
   const radius = Math.max(3, Math.round((AROUND * Math.max(w, h)) / 2))
   const luma = lumaOf({ w, h, data })
   /** Sums over all pixels above and to the left. */
-  const sums = new Float64Array((w + 1) * (h + 1))
+  const sums = new Uint32Array((w + 1) * (h + 1))
   for (let y = 0, i = 0; y < h; y++)
     for (let x = 0, row = 0; x < w; x++, i++) {
       row += luma[i]
@@ -125,42 +135,65 @@ const [LINES, ASIDE] = [1.3, 3]
 /** A single line that slants by so many degrees is a roof or a hill. */
 const STEEP = 5
 
-/** `lines` tells how much more the strokes pile up than they do aside. */
-function searchSkew({ along, across, size }: Strokes): Skew & { lines: number } {
-  if (along.length < FEWEST_STROKES) return { ...UNSURE, lines: 0 }
-  const profileAt = (degrees: number, { rows, strokes }: { rows: number; strokes: number }) => {
-    const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
-    const length = Math.ceil(size / rows) + 1
-    const bins = new Float64Array(COLUMNS * length)
-    // An odd stride meets all parts of the letters.
-    const stride = Math.floor(along.length / strokes / 2) * 2 + 1
-    for (let i = 0; i < along.length; i += stride)
-      bins[
-        Math.floor((along[i] / size + 0.5) * COLUMNS) * length +
-          Math.round((across[i] * cos - along[i] * sin + size / 2) / rows)
-      ]++
-    return bins
-  }
-  const squares = (counts: Float64Array) => counts.reduce((sum, count) => sum + count * count, 0)
-  const scoreOf = (degrees: number, pass: (typeof PASSES)[0]) => squares(profileAt(degrees, pass))
+interface Rough {
+  strokes: Strokes
+  angle: number
+  /** How much more the strokes pile up than they do aside. */
+  lines: number
+}
+
+function roughly(strokes: Strokes): Rough {
+  if (strokes.along.length < FEWEST_STROKES) return { strokes, angle: 0, lines: 0 }
+  const angle = bestAngle(strokes, 0, ROUGH)
+  return { strokes, angle, lines: losesAside(angle, at => scoreOf(strokes, at, ROUGH)) }
+}
+
+function exactly({ strokes, angle: rough }: Rough): Skew {
+  if (strokes.along.length < FEWEST_STROKES) return UNSURE
+  const angle = FINE.reduce((best, pass) => bestAngle(strokes, best, pass), rough)
   /** Without the longest line, which may be the edge of a roof. */
   const restOf = (degrees: number) =>
-    squares(profileAt(degrees, PASSES[0]).toSorted().subarray(0, -COLUMNS))
-  let angle = 0
-  for (const pass of PASSES) {
-    const first = angle - pass.reach
-    let highest = 0
-    for (let i = 0; i <= Math.round((2 * pass.reach) / pass.step); i++) {
-      const score = scoreOf(first + i * pass.step, pass)
-      if (score > highest) [highest, angle] = [score, first + i * pass.step]
-    }
-  }
-  const fine = PASSES[2]
-  const losesAside = (scoreAt: (degrees: number) => number) =>
-    scoreAt(angle) / Math.max(scoreAt(angle - ASIDE), scoreAt(angle + ASIDE))
-  const lines = losesAside(degrees => scoreOf(degrees, PASSES[0]))
-  const isText = Math.abs(angle) < STEEP || losesAside(restOf) > LINES
+    squares(profileOf(strokes, degrees, ROUGH).toSorted().subarray(0, -COLUMNS))
+  const isText = Math.abs(angle) < STEEP || losesAside(angle, restOf) > LINES
+  const lines = losesAside(angle, at => scoreOf(strokes, at, ROUGH))
   const isLines = lines > LINES && isText && Math.abs(angle) <= WIDEST
-  const sure = isLines && scoreOf(angle, fine) > SURE * scoreOf(0, fine)
-  return { angle: Math.round(angle * 100) / 100, sure, lines }
+  const finest = FINE.at(-1)!
+  const sure = isLines && scoreOf(strokes, angle, finest) > SURE * scoreOf(strokes, 0, finest)
+  return { angle: Math.round(angle * 100) / 100, sure }
+}
+
+function bestAngle(strokes: Strokes, middle: number, pass: Pass): number {
+  let [angle, highest] = [middle, 0]
+  for (let i = 0; i <= Math.round((2 * pass.reach) / pass.step); i++) {
+    const degrees = middle - pass.reach + i * pass.step
+    const score = scoreOf(strokes, degrees, pass)
+    if (score > highest) [highest, angle] = [score, degrees]
+  }
+  return angle
+}
+
+const losesAside = (angle: number, scoreAt: (degrees: number) => number) =>
+  scoreAt(angle) / Math.max(scoreAt(angle - ASIDE), scoreAt(angle + ASIDE))
+
+const scoreOf = (strokes: Strokes, degrees: number, pass: Pass) =>
+  squares(profileOf(strokes, degrees, pass))
+
+function squares(counts: Float64Array): number {
+  let sum = 0
+  for (let i = 0; i < counts.length; i++) sum += counts[i] * counts[i]
+  return sum
+}
+
+/** How many strokes end in each row of each part of the page. */
+function profileOf({ along, across, size }: Strokes, degrees: number, pass: Pass): Float64Array {
+  const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
+  const length = Math.ceil(size / pass.rows) + 1
+  const bins = new Float64Array(COLUMNS * length)
+  // An odd stride meets all parts of the letters.
+  const stride = Math.floor(along.length / pass.strokes / 2) * 2 + 1
+  for (let i = 0; i < along.length; i += stride) {
+    const row = Math.round((across[i] * cos - along[i] * sin + size / 2) / pass.rows)
+    bins[Math.floor((along[i] / size + 0.5) * COLUMNS) * length + row]++
+  }
+  return bins
 }

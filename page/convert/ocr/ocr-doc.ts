@@ -1,29 +1,14 @@
 // Making scanned pages searchable or editable. All pages are read first, and the document changes
 // after that in one go: a run that is cancelled or finds nothing leaves no trace.
 
-import { IDENTITY, invert, type Matrix } from '../../../common/matrix'
-import { overlaps } from '../../../common/rects'
 import type { RecognizedPage } from '../../../engine/scans/recognized-text'
 import type { Doc } from '../../core/document/doc'
 import type { Job } from '../../core/job'
 import { inRect } from '../../core/util'
-import { DOUBT_BELOW, doubted, noteDoubts } from './doubts'
+import { doubted, noteDoubts } from './doubts'
 import { type EditableStyle, retypedLayer } from './editable'
-import { withCurrencies } from './misread-currencies'
-import {
-  LONG_WORD,
-  mapResult,
-  type OcrLine,
-  type OcrResult,
-  type OcrWord,
-  quarterTurns,
-  turnBox,
-  turned,
-  withFigures,
-  withLines,
-  withPlaces,
-  withWord
-} from './ocr-result'
+import { withChecks } from './figure-checks'
+import { mapResult, type OcrResult, type OcrWord, turnBox, turned, withPlaces } from './ocr-result'
 import { prepareOcr, recognize } from './recognize'
 
 export interface OcrOptions {
@@ -48,8 +33,6 @@ export interface OcrResultCounts {
 /** A page number or a stamp on a scan has no more. */
 const MOST_CHARS_OF_A_SCAN = 30
 const LONGEST_PX = 5000
-/** What was passed over may be dirt. A lone letter or digit must be read as surely as this. */
-const SURE_ALONE = 90
 
 export async function ocrDoc(doc: Doc, options: OcrOptions, job: Job): Promise<OcrResultCounts> {
   const { editable } = options
@@ -150,11 +133,7 @@ async function readPage(
   const [across, down] = [area.w / picture.w, area.h / picture.h]
   const upright = mapResult(inPixels, [across, 0, 0, down, area.x, area.y])
   const read = turned(upright, tilt, centre)
-  const checked = await whileUpright(doc, page, read, async level => {
-    const figures = await checkedFigures(doc, page, level)
-    const whole = await withUnread(doc, page, figures, langs, signal)
-    return withCurrencies(await withSums(doc, page, whole, langs, signal))
-  })
+  const checked = await withChecks({ doc, page, langs, signal }, read)
   const all = withPlaces(checked, await engine.call('fitLines', id, page, checked.lines))
 
   const { shown, hasHidden } = await engine.call('pageWriting', id, page)
@@ -171,99 +150,6 @@ async function readPage(
     .map((word, i) => (misread[i] ? doubted(word) : word))
     .map(word => (skew ? turnBox(word, -skew, centre) : word))
   return { words, layer: { page, hasHidden, ...layer } }
-}
-
-/** Figures are compared line by line: on a page that lies on its side or upside down, as if it were turned upright. */
-async function whileUpright(
-  doc: Doc,
-  page: number,
-  read: OcrResult,
-  check: (level: OcrResult) => Promise<OcrResult>
-): Promise<OcrResult> {
-  const turns = quarterTurns(read)
-  if (!turns) return check(read)
-  const { w, h } = doc.pages[page]!
-  const matrix = [IDENTITY, [0, 1, -1, 0, h, 0], [-1, 0, 0, -1, w, h], [0, -1, 1, 0, 0, w]][
-    turns
-  ] as Matrix
-  await doc.engine.call('turnPicture', doc.id, page, turns)
-  const checked = await check(mapResult(read, matrix))
-  await doc.engine.call('turnPicture', doc.id, page, 0)
-  return mapResult(checked, invert(matrix))
-}
-
-async function checkedFigures(doc: Doc, page: number, read: OcrResult): Promise<OcrResult> {
-  return withFigures(read, await doc.engine.call('checkFigures', doc.id, page, read.lines))
-}
-
-/** With the words that were passed over, which are read by themselves. */
-async function withUnread(
-  doc: Doc,
-  page: number,
-  read: OcrResult,
-  langs: string[],
-  signal: AbortSignal
-): Promise<OcrResult> {
-  const unread = await doc.engine.call('unreadInk', doc.id, page, read.lines)
-  if (!unread) return read
-  signal.throwIfAborted()
-  const { data, row, scale, shifts, misread } = unread
-  const found = await recognize(data, langs, { isBlock: true, ppi: 72 * scale, signal })
-  const missed = found.lines.flatMap((line): OcrLine[] => {
-    const shift = shifts[Math.floor((line.y + line.h / 2) / row)]
-    const isWriting = line.words.some(({ text }) => LONG_WORD.test(text))
-    const least = isWriting ? 0 : DOUBT_BELOW
-    const words = line.words.filter(
-      ({ text, conf }) =>
-        conf >= ([...text].length > 1 ? least : SURE_ALONE) && /[\p{L}\p{N}]/u.test(text)
-    )
-    if (!shift || !words.length) return []
-    const placed = { x: shift.x / scale, y: shift.y / scale }
-    const back = mapResult({ ...found, lines: [{ ...line, words }] }, [
-      ...[1 / scale, 0, 0, 1 / scale],
-      ...[placed.x, placed.y]
-    ] as Matrix)
-    return back.lines
-  })
-  if (!missed.length) return read
-  const isReplaced = (word: OcrWord) =>
-    misread.some(
-      place =>
-        Math.abs(place.x - word.x) < 0.01 &&
-        Math.abs(place.y - word.y) < 0.01 &&
-        missed.some(line => line.words.some(one => overlaps(one, place)))
-    )
-  const lines = read.lines.flatMap(line => {
-    const words = line.words.filter(word => !isReplaced(word))
-    return words.length ? { ...line, words } : []
-  })
-  return checkedFigures(doc, page, withLines({ ...read, lines }, missed))
-}
-
-/** Figures that don't add up are read once more, enlarged. Those that stay so are offered for review. */
-async function withSums(
-  doc: Doc,
-  page: number,
-  read: OcrResult,
-  langs: string[],
-  signal: AbortSignal
-): Promise<OcrResult> {
-  const reread = (lines: OcrLine[]) => doc.engine.call('figuresToReread', doc.id, page, lines)
-  const doubtful = await reread(read.lines)
-  if (!doubtful) return read
-  signal.throwIfAborted()
-  const { data, row, ppi, figures } = doubtful
-  const { lines } = await recognize(data, langs, { isBlock: true, ppi, signal })
-  const textOf = (i: number) =>
-    lines.flatMap(({ y, h, text }) => (Math.floor((y + h / 2) / row) === i ? text : [])).join('')
-  const [right, ...others] = figures.filter(({ wanted }, i) => textOf(i) === wanted)
-  // Two at once would make another sum.
-  const mended =
-    right && !others.length
-      ? withWord(read, right, word => ({ ...word, text: right.wanted }))
-      : read
-  const left = mended === read ? doubtful : await reread(mended.lines)
-  return (left?.figures ?? []).reduce((result, at) => withWord(result, at, doubted), mended)
 }
 
 /** Whether these characters are most of the word's. */
