@@ -51,6 +51,13 @@ const grid =
   }
 
 const RIGHT = { right: true }
+/** Where a cell stands that has no others around it. */
+const ALONE = {
+  column: 0,
+  colSpan: 1,
+  rowSpan: 1,
+  borders: { top: false, left: false, bottom: false, right: false }
+}
 const PRICES = [
   `Soup of the day ${'.'.repeat(80)} 4.50 €`,
   `Bread and butter ${'.'.repeat(79)} 1.20 €`
@@ -980,7 +987,7 @@ test('an indented entry of a right-to-left table stays at the right', async () =
   const [source] = await sourcesOf([[['Entry', 110, 110]]])
   source.phrases[0].words[0].text = 'סעיף'
   const cell = { x: 72, y: 100, w: 200, h: 14 }
-  assert.equal(tableCell(source, source.phrases, cell).align, 'right')
+  assert.equal(tableCell(source, source.phrases, cell, ALONE).align, 'right')
 })
 
 const FOOTERS: [name: string, lines: string[], footer: string[]][] = [
@@ -1048,7 +1055,7 @@ test('the columns of a table that goes on are no running header', async () => {
 test('a figure that is too long for its cell is one, and two below each other are two', async () => {
   const cellOf = async (lines: string[]) => {
     const [source] = await sourcesOf([stacked(lines, 76, 100, { pitch: 11 })])
-    return tableCell(source, source.phrases, { x: 72, y: 88, w: 58, h: 30 }).text
+    return tableCell(source, source.phrases, { x: 72, y: 88, w: 58, h: 30 }, ALONE).text
   }
   assert.equal(await cellOf(['01/05/202', '6']), '01/05/2026')
   assert.equal(await cellOf(['12,500.25', '13,250.75']), '12,500.25 13,250.75')

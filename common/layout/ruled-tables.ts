@@ -150,13 +150,8 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
       let low = r + 1
       while (low < height && goesOn(low)) low++
       const content = slots.slice(r, low).flatMap(row => row.slice(c, end).flat())
-      const cell: TableCell = {
-        ...tableCell(source, content, {
-          x: xs[c],
-          y: ys[r],
-          w: xs[end] - xs[c],
-          h: ys[low] - ys[r]
-        }),
+      const area = { x: xs[c], y: ys[r], w: xs[end] - xs[c], h: ys[low] - ys[r] }
+      const cell = tableCell(source, content, area, {
         column: c,
         colSpan: end - c,
         rowSpan: low - r,
@@ -166,7 +161,7 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
           bottom: hasTop(low, c),
           right: hasLeft(r, end)
         }
-      }
+      })
       rows[r].push(cell)
       for (const row of rows.slice(r + 1, low))
         row.push({ ...cell, text: '', phrases: [], content: [], covered: true })

@@ -10,7 +10,7 @@ import type { PageSource, Phrase } from './source-types'
 /** Word processors take no more columns. */
 export const MOST_COLUMNS = 63
 
-type Content = Omit<TableCell, 'column' | 'colSpan' | 'rowSpan' | 'covered' | 'borders'>
+type Place = Pick<TableCell, 'column' | 'colSpan' | 'rowSpan' | 'borders'>
 
 /** Labels and answers of a form stand far apart; a currency sign and its amount are one. */
 const hasTabs = ({ cells, text }: TextLine) =>
@@ -39,7 +39,12 @@ function goingOn(line: TextLine): TextLine {
   return { ...line, cells: [{ ...cell, words: [{ ...word, goesOn: true }, ...others] }] }
 }
 
-export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Content {
+export function tableCell(
+  source: PageSource,
+  phrases: Phrase[],
+  box: Rect,
+  { column, colSpan, rowSpan, borders }: Place
+): TableCell {
   const level = withWholeWords(linesOf(phrases.filter(({ angle }) => !angle)), box)
   const paragraphs: TextLine[][] = []
   for (const [i, line] of level.entries()) {
@@ -61,21 +66,25 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
   const stops = paragraphs.map(([line]) =>
     hasTabs(line) ? line.cells.map(({ x }) => x - box.x) : []
   )
-  for (const run of content.filter((_, i) => !stops[i]?.length).flat())
-    run.text = run.text.replaceAll('\t', ' ')
-  const text = content.map(cellText).join(' ')
+  for (const [i, runs] of content.entries())
+    if (!stops[i]?.length) for (const run of runs) run.text = run.text.replaceAll('\t', ' ')
+  let widest = 0
+  for (const { words } of phrases) for (const { w } of words) widest = Math.max(widest, w)
+  const colourBehind = (area: Rect) => fillBehind(source, area)?.color
   return {
-    text,
+    text: content.map(cellText).join(' '),
     phrases,
     content,
     stops,
-    widest: Math.max(0, ...phrases.flatMap(({ words }) => words.map(({ w }) => w))),
+    widest,
     gaps: gapsIn(box, paragraphs),
     align: level.length ? alignIn(box, level) : 'left',
     // A box behind the text alone leaves gaps between the cells.
-    shade: [box, ...(phrases.length ? [unionRects(phrases)] : [])]
-      .map(area => fillBehind(source, area)?.color)
-      .find(Boolean)
+    shade: colourBehind(box) ?? (phrases.length ? colourBehind(unionRects(phrases)) : undefined),
+    column,
+    colSpan,
+    rowSpan,
+    borders
   }
 }
 

@@ -74,7 +74,8 @@ function rowsOf(phrases: Phrase[]): Row[] | null {
       if (row === undefined || cell === undefined || tag.isNested) return null
       if (inside.some(({ angle, words }) => angle || /^H\d*$/.test(words[0]!.tag!.type)))
         return null
-      cells.push({ ...unionRects(inside), tag, phrases: inside, column: 0 })
+      const { x, y, w, h } = unionRects(inside)
+      cells.push({ x, y, w, h, tag, phrases: inside, column: 0 })
     }
     // What spans rows reaches into the next ones.
     const level = cells.filter(({ tag }) => !tag.rowSpan)
@@ -192,8 +193,7 @@ function drawnTable(source: PageSource, rows: Row[], columns: Rect[], box: Rect)
         h: ys[r + rowSpan]! - ys[r]!
       }
       const [x, y] = [area.x + area.w / 2, area.y + area.h / 2]
-      const cell: TableCell = {
-        ...tableCell(source, own?.phrases ?? [], area),
+      const cell = tableCell(source, own?.phrases ?? [], area, {
         column: c,
         colSpan,
         rowSpan,
@@ -203,7 +203,7 @@ function drawnTable(source: PageSource, rows: Row[], columns: Rect[], box: Rect)
           bottom: isDrawn(onRow[r + rowSpan]!, x, bottomOf(area)),
           right: isDrawn(onColumn[c + colSpan]!, rightOf(area), y)
         }
-      }
+      })
       made[r]!.push(cell)
       for (const below of made.slice(r + 1, r + rowSpan))
         below.push({ ...cell, text: '', phrases: [], content: [], covered: true })

@@ -103,14 +103,10 @@ export function textTable(
 
     function cellOf(phrases: Phrase[], from: number, to: number): TableCell {
       const box = { x: xs[from], y: ys[r], w: xs[to] - xs[from], h: ys[r + 1] - ys[r] }
-      const cell = {
-        ...tableCell(source, phrases, box),
-        column: from,
-        colSpan: to - from,
-        rowSpan: 1,
-        borders
-      }
-      return to - from > 1 ? cell : { ...cell, align: aligns[from] }
+      const place = { column: from, colSpan: to - from, rowSpan: 1, borders }
+      const cell = tableCell(source, phrases, box, place)
+      if (to - from === 1) cell.align = aligns[from]
+      return cell
     }
   })
   return { kind: 'table', page: source.i, bb, xs, ys, rows: cells }
