@@ -461,11 +461,16 @@ function newBesideText(lines: TextLine[], text: TextLine[]): number {
   return lines.filter(isNew).length
 }
 
+const WORDS = /\p{L}{2}.*\s\P{L}*\p{L}{2}/u
+
 /** Tells a column of running text from a column of a table. */
 function isProse(lines: TextLine[], width: number): boolean {
   const cells = withStretchedLines(lines).flatMap(({ cells }) => cells)
   const full = cells.filter(({ w, text }) => w > 0.8 * width && text.length >= 30)
   if (full.length >= 6) return true
+  // Only justified lines that differ are all as wide as their column.
+  const flush = cells.filter(({ w, text }) => w > 0.97 * width && WORDS.test(text))
+  if (new Set(flush.map(({ text }) => text)).size >= 6) return true
   if (cells.length < 3 || median(cells.map(({ text }) => text.length))! < 20) return false
   return 2 * cells.filter(({ w }) => w > 0.6 * width).length >= cells.length
 }
