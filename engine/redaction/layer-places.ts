@@ -167,10 +167,15 @@ function settled(
     }
   // Without a clear gain for a word and those around it, the layer is right.
   const gains = fits.map((fit, i) => weights[i] * (fit[places[i]] - fit[HERE]))
-  return places.map((place, i) => {
-    const near = [i, ...around[i].map(({ index }) => index)]
-    const [gain, weight] = [gains, weights].map(all => near.reduce((sum, k) => sum + all[k], 0))
-    return gain > LEAST_GAIN * weight ? place : HERE
+  const sumOf = (all: number[], some: number[]) => some.reduce((sum, i) => sum + all[i], 0)
+  const isClear = (some: number[]) => sumOf(gains, some) > LEAST_GAIN * sumOf(weights, some)
+  const near = words.map((_, i) => [i, ...around[i].map(({ index }) => index)])
+  const clear = places.map((place, i) => (isClear(near[i]) ? place : HERE))
+  // Rows of figures look alike: one that fits another row no better stays where most others do.
+  return clear.map((place, i) => {
+    const here = near[i].filter(index => clear[index] === HERE)
+    const isAlone = 2 * sumOf(weights, here) > sumOf(weights, near[i])
+    return isAlone && !isClear([i]) ? HERE : place
   })
 }
 
