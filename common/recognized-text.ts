@@ -38,8 +38,8 @@ export function misreadPattern(words: string, wholeWords: boolean): string | nul
       // The signs in an address get lost. "O'Sullivan" isn't "osullivan".
       if (/^[\s.,_'’‐-]/.test(part))
         return typed.includes('@') ? "[\\s.,:;|_'’‐-]{0,4}" : "[\\s.,_'’‐-]{1,2}"
-      // What the language's data doesn't know may be read as anything.
-      return part.replace(/[\\^$*+?()[\]{}|/]/g, '\\$&').replace(/[^\0-\x7f]/g, '.')
+      // What the language's data doesn't know may be read as anything, and as two letters.
+      return part.replace(/[\\^$*+?()[\]{}|/]/g, '\\$&').replace(/[^\0-\x7f]/g, '[^\\s.,;:)]{1,2}')
     })
     .join('')
   return wholeWords ? asWholeWord(source) : source
@@ -52,13 +52,13 @@ const SLIPS: [RegExp, string][] = [
   [/(?<=[\p{L}\d_]@)[ [\]|](?=[\p{L}\d])/gu, '_'],
   [/(?<=[\p{L}\d])[®©](?=[\w-]+\.\w)/gu, '@'],
   // "ann. lee@post.example", "ann.lee smith@post.example".
-  [/(?<=\p{Ll}\.|\.[\p{L}\d]{2,}) (?=[\p{L}\d._-]+@)/gu, '_'],
+  [/(?<=\p{Ll}\.|\.\p{L}[\p{L}\d]+) (?=[\p{L}\d._-]+@)/gu, '_'],
   // "ann@post. example.com", "ann@post office.example", and a domain that goes on in the next line.
   [/(?<=@[\w-]+[.-]?) (?=(?:[\w-]+ )?[\w-]+\.[a-z]{2})/g, '_'],
   [/(?<=@[\w-]+)\n(?=[\w-]+\.[a-z]{2})/g, '_'],
   [/(?<![\p{L}\d])S(?=\d+[.,]\d\d)/gu, '$'],
   [/(?<![\p{L}\d])[eE](?=\d{1,3}(?:[.,]\d{3})*[.,]\d\d(?!\d))/gu, '£'],
-  [/(?<=\d)\.(?= \d)/g, ' '],
+  [/(?<=\d)\.(?= \d)|(?<=\+\d{1,3})\.(?=\d)/g, ' '],
   [/(?<=\d)[oO]|(?<!\p{L})[oO](?=\d)/gu, '0'],
   [/(?<=\d)[Il|](?![\p{L}])/gu, '1'],
   [/(?<=\d)[sS](?!\p{L})/gu, '5'],

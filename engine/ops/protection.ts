@@ -11,7 +11,7 @@ import { glyphRects, glyphTexts, innerTexts } from '../redaction/glyph-text'
 import { withinLines } from '../redaction/line-room'
 import { redact, redactionPages } from '../redaction/redaction'
 import { squeezedBoxes } from '../redaction/squeezed-text'
-import { matchPersonalData, matchTexts } from '../redaction/text-matches'
+import { matchNearWords, matchPersonalData, matchTexts } from '../redaction/text-matches'
 import { remainingMentions } from '../sanitizing/remaining-mentions'
 import { earlierVersions, examine, sanitize } from '../sanitizing/sanitizing'
 import { apart, atOnce, inSteps } from './table'
@@ -37,6 +37,7 @@ export const engineProtectionOps = {
     decryptForRecipient,
     envelopesOf,
     matchTexts,
+    matchNearWords,
     matchPersonalData,
     earlierVersions
   })

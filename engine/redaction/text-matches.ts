@@ -1,5 +1,6 @@
 // Runs search expressions off the page's thread: one that a user has written may never come back, and
 // only a worker can be ended.
+import { nearWords, type UnsureRange } from '../../common/near-words'
 import { type PersonalKind, personalDataIn } from '../../common/personal-data'
 import type { PdfEngine } from '../pdf-engine'
 
@@ -16,4 +17,13 @@ export function matchTexts(_engine: PdfEngine, texts: string[], expressions: Reg
 /** For each text, where it has such information. */
 export function matchPersonalData(_engine: PdfEngine, texts: string[], kinds: PersonalKind[]) {
   return texts.map(text => personalDataIn(text, kinds))
+}
+
+/** For each text, where it may have these words though recognition has read others. */
+export function matchNearWords(
+  _engine: PdfEngine,
+  texts: { text: string; unsure: UnsureRange[] }[],
+  typed: string[]
+) {
+  return texts.map(({ text, unsure }) => nearWords(text, unsure, typed))
 }

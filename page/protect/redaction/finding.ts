@@ -1,15 +1,22 @@
 // Searching all pages for what is to be redacted.
 import { hasAddressAtEnd, hasColumns } from '../../../common/cell-lines'
 import { ELLIPSIS } from '../../../common/cut-texts'
-import { mayHavePersonalData } from '../../../common/personal-data'
+import { mayHavePersonalData, type PersonalKind } from '../../../common/personal-data'
 import {
   asMeant,
   readingsAsMeant,
   toFigureEnds,
   withLookAlikes
 } from '../../../common/recognized-text'
-import { matchedRanges, matchedTexts, readingsOf } from '../../../common/text-readings'
+import {
+  matchedRanges,
+  matchedTexts,
+  type Reading,
+  readingsOf
+} from '../../../common/text-readings'
 import { withPlainForms } from '../../../common/words-pattern'
+import type { PageText } from '../../../engine/types'
+import { ocrDoubts } from '../../convert/ocr/doubts'
 import type { Doc } from '../../core/document/doc'
 import { type Engine, withEngine } from '../../core/document/engine-client'
 import { mustHaveFilePages } from '../../core/document/file-pages'
@@ -18,9 +25,10 @@ import { noneUnread, readOrNote, type UnreadPages } from '../../core/document/un
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type BoxMatch, misreadMatches } from './misread'
-import { misreadFigures } from './misread-figures'
+import { misreadAmounts, tornParts } from './misread-figures'
 import type { RedactSearch } from './patterns'
 import { isLacking, noteUnclearPage, searchableText } from './searchable'
+import { mayHide, type UnsureWord, unsureIn, unsureWords, withSigns } from './unsure-words'
 
 export interface FindResult {
   page: number
@@ -69,10 +77,14 @@ export async function findForRedaction(
         : []
       // Recognition takes signs for others, and parts what belongs together.
       const texts = text ? [text, ...(isRecognized ? asMeant(text) : [])] : []
+      const doubts = ocrDoubts(doc).filter(doubt => doubt.page === page)
+      const unsure = text && isRecognized ? unsureWords(text, doubts) : []
       const hasKinds = texts.some(({ chars }) => mayHavePersonalData(chars.join(''), search.kinds))
       const parts =
         text &&
-        (hasKinds || search.mayBeParted(plain, !!isRecognized)) &&
+        (hasKinds ||
+          search.mayBeParted(plain, !!isRecognized) ||
+          (unsure.length > 0 && search.typed.length > 0)) &&
         (hasColumns(text) || hasAddressAtEnd(text))
           ? await read(page, () => doc.engine.call('textParts', doc.id, page))
           : []
@@ -111,15 +123,14 @@ export async function findForRedaction(
           : inKinds),
         ...misread
       ]
-      const matched = matchedRanges(
-        [...readings, ...inColumns, ...lookAlikes],
-        matches,
+      const near = await nearRanges(matcher, text, readings, unsure, search.typed)
+      const exact = matchedRanges(
+        [...readings, ...inColumns, ...lookAlikes, ...readings],
+        [...matches, ...near.likely],
         text?.chars ?? []
       )
-      const ranges =
-        text && isRecognized && search.kinds.includes('money')
-          ? [...matched, ...misreadFigures(text, matched)].sort((a, b) => a[0] - b[0])
-          : matched
+      const ranges = text && isRecognized ? withMisread(text, exact, unsure, search.kinds) : exact
+      if (mayHide(ranges, near.possible, unsure, search.kinds)) noteUnclearPage(unread, page)
       const inOthers = others.map((_, i) => [
         ...words[readings.length + i]!,
         ...kinds[inColumns.length + i]!
@@ -152,6 +163,43 @@ export async function findForRedaction(
     }
     return { found, unread, unseen: [...unseen] }
   })
+}
+
+/** Where typed words likely, or only possibly, stand among those that recognition was unsure of. */
+async function nearRanges(
+  matcher: Engine,
+  text: PageText | null,
+  readings: Reading[],
+  unsure: UnsureWord[],
+  typed: string[]
+): Promise<{ likely: TextRange[][]; possible: TextRange[] }> {
+  if (!text || !unsure.length || !typed.length)
+    return { likely: readings.map(() => []), possible: [] }
+  const texts = readings.map(reading => ({
+    text: reading.text,
+    unsure: unsureIn(reading, unsure)
+  }))
+  const near = await matcher.call('matchNearWords', texts, typed)
+  const [likely, possible] = [true, false].map(is =>
+    near.map(words => words.flatMap(({ range, isLikely }) => (isLikely === is ? [range] : [])))
+  )
+  return { likely: likely!, possible: matchedRanges(readings, possible!, text.chars) }
+}
+
+/** With the signs of misread words, and with what is left of columns that are to go. */
+function withMisread(
+  text: PageText,
+  exact: TextRange[],
+  unsure: UnsureWord[],
+  kinds: PersonalKind[]
+): TextRange[] {
+  const found = withSigns(text, exact, unsure)
+  const left = [
+    ...(kinds.includes('money') ? misreadAmounts(text, found) : []),
+    ...(kinds.includes('phone') ? tornParts(text, found, unsure, 'phone') : []),
+    ...(kinds.includes('email') ? tornParts(text, found, unsure, 'email') : [])
+  ]
+  return [...found, ...left].sort((a, b) => a[0] - b[0])
 }
 
 async function matchInTime(

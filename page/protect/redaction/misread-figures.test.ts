@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { HAS_BOX } from '../../../common/text-flags'
 import type { PageText } from '../../../engine/types'
 import type { TextRange } from '../../core/document/text-geometry'
-import { misreadFigures } from './misread-figures'
+import { misreadAmounts, tornParts } from './misread-figures'
 
 const [LINE, LETTER] = [14, 5]
 
@@ -52,7 +52,50 @@ for (const [name, words, found, misread] of COLUMNS)
     const { text, ranges } = column(words)
     const at = found.map(row => ranges[row]!)
     assert.deepEqual(
-      misreadFigures(text, at),
+      misreadAmounts(text, at),
       misread.map(row => ranges[row]!)
+    )
+  })
+
+/** Cells of a narrow column, read as one word a line. `unsure` are those that recognition was unsure of. */
+const TORN: [
+  name: string,
+  kind: 'phone' | 'email',
+  words: string[],
+  found: number[],
+  unsure: number[],
+  torn: number[]
+][] = [
+  [
+    'the lines of a phone number, one of them misread',
+    'phone',
+    ['0161', '4960', '0774', '0161', '4960', '0719', 'Co', '7946', '0890'],
+    [0, 1, 2, 3, 4, 5],
+    [6],
+    [6, 7, 8]
+  ],
+  ['words among phone numbers', 'phone', ['0161', '4960', '0774', 'Sales'], [0, 1, 2], [], []],
+  [
+    'the end of an address',
+    'email',
+    ['ann@post.exa', 'bob@post.exa', 'eve@post.exa', 'mple'],
+    [0, 1, 2],
+    [],
+    []
+  ]
+]
+
+for (const [name, kind, words, found, unsure, torn] of TORN)
+  test(`what narrow cells have torn: ${name}`, () => {
+    const { text, ranges } = column(words)
+    const doubts = unsure.map(row => ({ range: ranges[row]!, text: words[row]!, conf: 30 }))
+    assert.deepEqual(
+      tornParts(
+        text,
+        found.map(row => ranges[row]!),
+        doubts,
+        kind
+      ),
+      torn.map(row => ranges[row]!)
     )
   })

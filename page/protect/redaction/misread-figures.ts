@@ -1,56 +1,128 @@
-// Figures that recognition has misread, such as amounts whose currency became a letter or a digit: "e8,725.66" and
-// "63,497.73". Where a column's other figures are to go, so are these.
+// Figures that recognition has misread, such as amounts whose currency became a letter or a digit, "e8,725.66" and
+// "63,497.73", and the lines of phone numbers that it tore apart. Where a column's other figures are to go, so are these.
 import type { PageText } from '../../../engine/types'
 import { box, hasBox, type TextRange } from '../../core/document/text-geometry'
+import type { UnsureWord } from './unsure-words'
 
-interface Figure {
+interface Word {
   range: TextRange
+  text: string
+  left: number
   right: number
   middle: number
   height: number
   isFound: boolean
 }
 
-/** With what its currency may have become. */
-const FIGURE = /^[A-Za-z€]?L?[\d.,]*\d[\d.,]*$/
-const FEWEST_DIGITS = 2
 /** In heights of a line: how far apart the right edges of a column are, and the rows that tell of it. */
 const [ALIGNED, NEAR] = [0.4, 9]
 const FEWEST = 3
 const MOST_ARE = 0.6
+/** In heights of a line, from one to the next of a cell. */
+const NEXT_LINE = 1.8
 
-/** The figures in columns whose others were found. */
-export function misreadFigures(text: PageText, found: TextRange[]): TextRange[] {
-  if (found.length < FEWEST) return []
-  const figures: Figure[] = []
+function wordsOf(text: PageText, found: TextRange[]): Word[] {
+  const words: Word[] = []
   const { chars } = text
   for (let start = 0; start < chars.length; start++) {
     if (!chars[start]!.trim() || !hasBox(text, start)) continue
     let end = start + 1
     while (end < chars.length && chars[end]!.trim() && hasBox(text, end)) end++
-    const isFound = found.some(([from, to]) => from < end && to > start)
-    const word = chars.slice(start, end).join('')
-    if (isFound || (FIGURE.test(word) && word.replace(/\D/g, '').length >= FEWEST_DIGITS)) {
-      const last = box(text, end - 1)
-      figures.push({
-        range: [start, end],
-        right: last.x + last.w,
-        middle: last.y + last.h / 2,
-        height: last.h,
-        isFound
-      })
-    }
+    const last = box(text, end - 1)
+    words.push({
+      range: [start, end],
+      text: chars.slice(start, end).join(''),
+      left: box(text, start).x,
+      right: last.x + last.w,
+      middle: last.y + last.h / 2,
+      height: last.h,
+      isFound: found.some(([from, to]) => from < end && to > start)
+    })
     start = end
   }
-  return figures.flatMap(({ range, right, middle, height, isFound }) => {
-    if (isFound) return []
-    const column = figures.filter(
+  return words
+}
+
+/** The words that nobody found in columns of which most others were. */
+function leftInColumns(words: Word[], areInColumn: (a: Word, b: Word) => boolean): Word[] {
+  return words.filter(word => {
+    if (word.isFound) return false
+    const column = words.filter(
       other =>
-        other.range !== range &&
-        Math.abs(other.right - right) < ALIGNED * height &&
-        Math.abs(other.middle - middle) < NEAR * height
+        other !== word &&
+        Math.abs(other.middle - word.middle) < NEAR * word.height &&
+        areInColumn(other, word)
     )
-    const others = column.filter(other => other.isFound).length
-    return others >= FEWEST && others >= MOST_ARE * column.length ? [range] : []
+    const others = column.filter(other => other.isFound)
+    const lines = others.filter(
+      (other, i) => !others.slice(0, i).some(one => inOneLine(one, other))
+    )
+    return lines.length >= FEWEST && others.length >= MOST_ARE * column.length
   })
 }
+
+/** With what its currency may have become. */
+const AMOUNT = /^[A-Za-z€]?L?[\d.,]*\d[\d.,]*$/
+const FEWEST_DIGITS = 2
+
+export function misreadAmounts(text: PageText, found: TextRange[]): TextRange[] {
+  if (found.length < FEWEST) return []
+  const isFigure = ({ text }: Word) =>
+    AMOUNT.test(text) && text.replace(/\D/g, '').length >= FEWEST_DIGITS
+  const figures = wordsOf(text, found).filter(word => word.isFound || isFigure(word))
+  const areAligned = (a: Word, b: Word) => Math.abs(a.right - b.right) < ALIGNED * b.height
+  return leftInColumns(figures, areAligned).map(({ range }) => range)
+}
+
+/** What lines of a phone number and of an address look like, and what these may become. */
+const PARTS = {
+  phone: {
+    part: /^[^\p{L}\d]*\d(?:\P{L}*|\P{L}*\p{L}\P{L}*\d\P{L}*)$/u,
+    misread: /^(?:.{1,4}|.*\d.*)$/u
+  },
+  // A word with a capital is rather a name.
+  email: { part: /^(?=.*\p{Ll})[\p{Ll}\d._@-]{2,}$/u, misread: /^(?!\p{Lu}\p{Ll}+$)/u }
+}
+
+/** Narrow cells break phone numbers and addresses into lines, some of which may be misread. */
+export function tornParts(
+  text: PageText,
+  found: TextRange[],
+  unsure: UnsureWord[],
+  kind: keyof typeof PARTS
+): TextRange[] {
+  if (found.length < FEWEST) return []
+  const { part, misread } = PARTS[kind]
+  const isPart = ({ text }: Word) => part.test(text)
+  const isMisread = ({ range, text }: Word) =>
+    misread.test(text) && unsure.some(word => word.range[0] === range[0])
+  const words = wordsOf(text, found).map(word => ({
+    ...word,
+    isFound: word.isFound && isPart(word)
+  }))
+  const areStacked = (a: Word, b: Word) =>
+    2 * (Math.min(a.right, b.right) - Math.max(a.left, b.left)) >=
+    Math.min(a.right - a.left, b.right - b.left)
+  const areAligned = (a: Word, b: Word) => Math.abs(a.left - b.left) < ALIGNED * b.height
+  const torn: Word[] = []
+  for (const word of leftInColumns(words, areStacked).sort((a, b) => a.middle - b.middle)) {
+    // Any word looks like a part of an address. Only the line below one goes on with it.
+    const isBelow = (other: Word) => {
+      const down = (word.middle - other.middle) / word.height
+      return down > ALIGNED && down < NEXT_LINE && areAligned(other, word)
+    }
+    const goesOn = () => [...words.filter(({ isFound }) => isFound), ...torn].some(isBelow)
+    if (isMisread(word) || (isPart(word) && (kind === 'phone' || goesOn()))) torn.push(word)
+  }
+  // A number may reach farther than the others of its column.
+  if (kind === 'phone')
+    for (const word of torn)
+      for (const other of words) {
+        const gap = Math.max(other.left - word.right, word.left - other.right)
+        const isBeside = inOneLine(other, word) && gap < word.height
+        if (isBeside && !other.isFound && isPart(other) && !torn.includes(other)) torn.push(other)
+      }
+  return torn.map(({ range }) => range)
+}
+
+const inOneLine = (a: Word, b: Word) => Math.abs(a.middle - b.middle) < ALIGNED * b.height

@@ -34,6 +34,8 @@ export interface RedactSearch {
   ofCutWords: () => RegExp[]
   /** What finds the words in recognized text, `withLookAlikes`. */
   misread: RegExp[]
+  /** The words themselves, where recognition may have read others for them. */
+  typed: string[]
   /** Whether a text may have one of the words in parts, as a narrow cell breaks them, maybe with letters misread. */
   mayBeParted(text: string, isRecognized: boolean): boolean
   kinds: PersonalKind[]
@@ -58,6 +60,7 @@ export function searchOf(list: RedactList, options: WordOptions): RedactSearch |
         const source = misreadPattern(line, options.wholeWords)
         return source ? new RegExp(source, 'giu') : []
       })
+  const typed = options.matchCase ? [] : lines.map(line => line.trim())
   const kinds = REDACT_PATTERNS.map(({ id }) => id).filter(id => list.pats.includes(id))
   const parted = lines.map(partedWords)
   const misreadParts = lines.map(line => partedWords(withLookAlikes(line)))
@@ -67,6 +70,6 @@ export function searchOf(list: RedactList, options: WordOptions): RedactSearch |
   let cut: RegExp[] | undefined
   const ofCutWords = () => (cut ??= lines.flatMap(line => cutWordsPattern(line, options) ?? []))
   return expressions.length || kinds.length
-    ? { expressions, misread, ofCutWords, mayBeParted, kinds }
+    ? { expressions, misread, typed, ofCutWords, mayBeParted, kinds }
     : null
 }

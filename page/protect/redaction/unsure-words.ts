@@ -1,0 +1,101 @@
+// The words of a page that recognition was unsure of. They may be just those that somebody looks for.
+import type { UnsureRange } from '../../../common/near-words'
+import type { PersonalKind } from '../../../common/personal-data'
+import { holdsCentre, unionRects } from '../../../common/rects'
+import type { Reading } from '../../../common/text-readings'
+import { bareLetters } from '../../../common/words-pattern'
+import type { PageText } from '../../../engine/types'
+import type { OcrDoubt } from '../../convert/ocr/doubts'
+import { box, hasBox, type TextRange } from '../../core/document/text-geometry'
+
+/** A word in the page's text, with its signs. */
+export interface UnsureWord extends UnsureRange {
+  text: string
+}
+
+/** A part of a word is told by so many letters. */
+const FEWEST_LETTERS = 3
+
+export function unsureWords(text: PageText, doubts: OcrDoubt[]): UnsureWord[] {
+  const { chars } = text
+  const words: UnsureWord[] = []
+  const known = doubts.map(doubt => ({ ...doubt, letters: bareLetters(doubt.text) }))
+  for (let start = 0; known.length && start < chars.length; start++) {
+    if (!chars[start]!.trim() || !hasBox(text, start)) continue
+    let end = start + 1
+    while (end < chars.length && chars[end]!.trim() && hasBox(text, end)) end++
+    const place = unionRects(Array.from({ length: end - start }, (_, i) => box(text, start + i)))
+    const word = chars.slice(start, end).join('')
+    const letters = bareLetters(word)
+    // On a crooked page, the boxes of several lines overlap.
+    const own = known.filter(
+      doubt =>
+        (doubt.letters === letters ||
+          (doubt.letters.length >= FEWEST_LETTERS && letters.includes(doubt.letters))) &&
+        (holdsCentre(doubt, place) || holdsCentre(place, doubt))
+    )
+    if (own.length)
+      words.push({
+        range: [start, end],
+        text: word,
+        conf: Math.min(...own.map(({ conf }) => conf))
+      })
+    start = end
+  }
+  return words
+}
+
+/** Where they are in a reading of the page. */
+export function unsureIn({ origins }: Reading, unsure: UnsureWord[]): UnsureRange[] {
+  const wordAt = new Map<number, UnsureWord>()
+  for (const word of unsure) for (let i = word.range[0]; i < word.range[1]; i++) wordAt.set(i, word)
+  const ranges: UnsureRange[] = []
+  let last: UnsureWord | undefined
+  for (const [at, origin] of origins.entries()) {
+    const word = wordAt.get(origin)
+    if (word && word === last) ranges.at(-1)!.range[1] = at + 1
+    else if (word) ranges.push({ range: [at, at + 1], conf: word.conf })
+    last = word
+  }
+  return ranges
+}
+
+/** Each range with the signs round its unsure words: those may be parts of letters. */
+export const withSigns = (
+  { chars }: PageText,
+  ranges: TextRange[],
+  unsure: UnsureWord[]
+): TextRange[] =>
+  ranges.map(([start, end]) => {
+    const isSign = (from: number, to: number) => !bareLetters(chars.slice(from, to).join(''))
+    const first = unsure.find(({ range }) => range[0] < start && range[1] > start)?.range[0]
+    const last = unsure.find(({ range }) => range[0] < end && range[1] > end)?.range[1]
+    return [
+      first !== undefined && isSign(first, start) ? first : start,
+      last !== undefined && isSign(end, last) ? last : end
+    ]
+  })
+
+/** Below it, a word may be anything. */
+const HARDLY_READ = 50
+
+/** What a misread word of each kind still looks like. */
+const LOOKS: Partial<Record<PersonalKind, RegExp>> = {
+  email: /@|\w[.,-]\w.*[.,-]\w|[\p{L}\d._-]{16}/u,
+  url: /www|\/\/|\w[.,-]\w.*[.,-]\w/u,
+  money: /\d[.,]\d/
+}
+const FIGURE = /(?:\d.*){4}/
+
+/** Whether some of what is looked for may stay, since it was misread: `possible` is where typed words may stand. */
+export function mayHide(
+  found: TextRange[],
+  possible: TextRange[],
+  unsure: UnsureWord[],
+  kinds: PersonalKind[]
+): boolean {
+  const isLeft = ([start, end]: TextRange) => !found.some(([from, to]) => from < end && to > start)
+  const mayBeOfKind = ({ text, conf }: UnsureWord) =>
+    conf < HARDLY_READ && kinds.some(kind => (LOOKS[kind] ?? FIGURE).test(text))
+  return possible.some(isLeft) || unsure.some(word => isLeft(word.range) && mayBeOfKind(word))
+}
