@@ -142,6 +142,13 @@ const numbered = (xOf: (line: number) => [x: number, word: string]) =>
     return [...placed, xOf(i)].sort(([a], [b]) => a - b)
   })
 
+test('a hyphen at a line’s end may have a place of its own', () => {
+  const page = pageOf([[[20, 'confi-']], [[20, 'dential']]])
+  page.chars[5] = '\ufffe'
+  page.flags[5]! |= HYPHEN
+  assert.ok(readingsOf(page, []).some(({ text }) => text.includes('confidential')))
+})
+
 const NUMBERED: [what: string, lines: Parameters<typeof pageOf>[0]][] = [
   ['in front of', numbered(i => [0, `${i + 7}`])],
   ['behind', numbered(i => [90, `${i + 21}`])]

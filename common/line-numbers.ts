@@ -90,12 +90,13 @@ function linesOf(text: BoxedText): number[][][] {
   const lines: number[][][] = [[]]
   let isOpen = false
   for (const [i, char] of text.chars.entries()) {
-    // No line break need follow a hyphen that the engine has found at a line's end.
-    if (char === '\n' || text.flags[i]! & HYPHEN) lines.push([])
     const isInk = !!char.trim() && isBoxed(text, i)
     if (isInk && isOpen) lines.at(-1)!.at(-1)!.push(i)
     else if (isInk) lines.at(-1)!.push([i])
-    isOpen = isInk
+    // No line break need follow a hyphen that the engine has found at a line's end.
+    const isEnd = char === '\n' || (text.flags[i]! & HYPHEN) !== 0
+    if (isEnd) lines.push([])
+    isOpen = isInk && !isEnd
   }
   return lines
 }
