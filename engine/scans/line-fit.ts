@@ -137,7 +137,9 @@ function frameOf({ baseline: [left, right], words, size }: RecognizedLine, skew:
   const boxes = words.map(({ text, x, y, w, h }) => {
     const [dx, dy] = [x + w / 2 - middle.x, y + h / 2 - middle.y]
     const [along, across] = [dx * cos - dy * sin, dx * sin + dy * cos]
-    const [length, height] = isUpright ? [h, w] : [w, h]
+    const [length, whole] = isUpright ? [h, w] : [w, h]
+    // The box of a long word in a crooked line is higher than the word.
+    const height = Math.max(whole / 2, whole - length * Math.min(Math.abs(sin), Math.abs(cos)))
     return {
       text,
       from: along - length / 2,

@@ -116,7 +116,9 @@ function gapsAfter(words: OcrWord[], places: WordBaseline[]): Gap[] {
   const narrow = NARROWEST * (median(spaces as number[]) ?? USUAL_SPACE)
   return gaps.map((gap, i) => {
     if (gap === null) return { isSpace: false, toRest: 0 }
-    if (Math.abs(gap) < narrow) return { isSpace: false, toRest: gap * places[i].size }
+    // "AnnLee" is two words, however close they stand.
+    const isName = /\p{Ll}$/u.test(words[i].text) && /^\p{Lu}\p{Ll}/u.test(words[i + 1].text)
+    if (Math.abs(gap) < narrow && !isName) return { isSpace: false, toRest: gap * places[i].size }
     // The spaces of a line that is justified are all wide.
     const near = texts.slice(Math.max(0, i - AROUND), i + AROUND + 1).filter(it => it !== null)
     const isJustified = near.length > AROUND && Math.max(...near) < WIDEST * Math.min(...near)
