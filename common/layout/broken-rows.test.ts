@@ -91,3 +91,37 @@ test('where no tags say so, the rest of a row is told by its text', async () => 
     ]
   )
 })
+
+test('the rest of a first cell goes back to its row, and the next row keeps its own first line', async () => {
+  const row = (y: number, lines: string[], price: string): Placed[] => [
+    ...lines.map((text, i): Placed => [text, 60, y + 12 * i]),
+    [`${lines[0]!.length}`, 180, y],
+    [price, 240, y]
+  ]
+  const sources = await sourcesOf([
+    [
+      ...row(640, ['Wall bracket'], '73.80'),
+      ...row(656, ['Extension cable', 'with four sockets'], '687.79'),
+      ...row(684, ['Service visit', 'on 12 May'], '44.10')
+    ],
+    [
+      ['(second part)', 60, 60],
+      ...row(76, ['Assembly', 'by two'], '95.00'),
+      ...row(104, ['Cleaning'], '12.00')
+    ]
+  ])
+  assert.deepEqual(
+    withWholeRows(sources).map(source => pageRows(source)),
+    [
+      [
+        ['Wall bracket', '12', '73.80'],
+        ['Extension cable with four sockets', '15', '687.79'],
+        ['Service visit on 12 May (second part)', '13', '44.10']
+      ],
+      [
+        ['Assembly by two', '8', '95.00'],
+        ['Cleaning', '8', '12.00']
+      ]
+    ]
+  )
+})

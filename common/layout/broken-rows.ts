@@ -1,10 +1,11 @@
 // Rows of tables that the end of a page divides: a spreadsheet has each of them once, where it begins.
 import { groupBy } from '../group-by'
 import { bottomOf } from '../rects'
-import { isMidSentence } from '../text-lines'
 import { isBrokenIn, isDivided, lineOf, phrasesByLine, textOfWords } from './lines'
 import type { TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
+import { findColumns } from './table-columns'
+import { rowsOf } from './table-rows'
 
 const tagOf = ({ words }: Phrase) => words[0]?.tag
 
@@ -42,10 +43,10 @@ export function withWholeRows(sources: PageSource[]): PageSource[] {
   return pages
 }
 
-/** In ems: the lines of a cell are no further apart. */
-const FARTHEST = 2
-/** By how much rows are further apart than the lines of a cell. */
-const APART = 1.1
+/** In ems, from baseline to baseline: so far apart are the lines of a cell, or close rows. */
+const PITCH = 1.7
+/** So many lines above show how the rows are set. */
+const MOST_ABOVE = 40
 /** In points: headers and footers stand at one height on all pages. */
 const SAME_HEIGHT = 3
 
@@ -60,11 +61,9 @@ function levelPhrases(page: PageSource): Phrase[][] {
   return lines
 }
 
-/** Whether any line below stands alone where a cell above has another before it. Few pages of text have one. */
+/** Whether any line below stands alone where a cell above has others beside it. Few pages of text have one. */
 function mayGoOn(above: Phrase[][], below: Phrase[][]): boolean {
-  const starts = above.flatMap(line =>
-    line.length > 1 ? line.filter(({ x }) => line.some(other => other.x < x)) : []
-  )
+  const starts = above.flatMap(line => (line.length > 1 ? line : []))
   // The cell's last line may lie between the two.
   const isNear = (one: Phrase, other: Phrase) => Math.abs(one.x - other.x) < 2
   return below.some(([first, next]) => !next && starts.some(start => isNear(start, first!)))
@@ -97,25 +96,34 @@ function openCell(above: PageSource, below: PageSource): { last: Phrase; rest: P
   if (!last || first.phrases.length > 1) return null
   const isInCell = (line: TextLine) => line.phrases.some(beginsAt(last.x))
   const cell = own.slice(own.findLastIndex(line => !isInCell(line)) + 1)
-  if (!cell.some(line => line.x < last.x - last.size)) return null
-  const stepTo = (i: number) => others[i]!.base - (others[i - 1] ?? first).base
-  const end = others.findIndex(
-    (line, i) => stepTo(i) > FARTHEST * line.size || line.phrases.length > 1 || !isInCell(line)
-  )
-  const rest = [first, ...others.slice(0, end < 0 ? undefined : end)]
-  const [text, next] = [last, first.phrases[0]!].map(({ words }) => textOfWords(words))
-  // Else the next row tells: it begins further below, with its name.
-  const pitch = cell.length > 1 ? last.base - cell.at(-2)!.base : Number.POSITIVE_INFINITY
-  const isBeforeRow = end >= 0 && others[end]!.x < last.x && stepTo(end) > APART * pitch
-  return isMidSentence(text!, next!) || isBeforeRow
-    ? { last, rest: rest.flatMap(({ phrases }) => phrases) }
-    : null
+  const isFirst = !cell.some(line => line.x < last.x - last.size)
+  if (isFirst && !cell.some(({ phrases }) => phrases.length > 1)) return null
+  // As if the page went on: rows tell better what belongs together where others stand above and below.
+  const by = last.base + PITCH * last.size - first.base
+  const lines = [...own.slice(-MOST_ABOVE), ...[first, ...others].map(line => lowered(line, by))]
+  const rows = rowsOf(lines, findColumns(lines))
+  const from = lines.length - others.length - 1
+  const row = rows.find(lines => lines.includes(own.at(-1)!))!
+  const rest = [first, ...others].slice(0, Math.max(0, lines.indexOf(row.at(-1)!) + 1 - from))
+  const isRest = rest.length && rest.every(line => line.phrases.length === 1 && isInCell(line))
+  return isRest ? { last, rest: rest.flatMap(({ phrases }) => phrases) } : null
+}
+
+function lowered(line: TextLine, by: number): TextLine {
+  const cells = line.cells.map(cell => ({
+    ...cell,
+    words: cell.words.map(word => ({ ...word, base: word.base + by }))
+  }))
+  return { ...line, y: line.y + by, base: line.base + by, cells }
 }
 
 /** The phrase with the words of the next one, as if the line went on. */
 function joined(phrase: Phrase, next: Phrase): Phrase {
   const last = phrase.words.at(-1)!
-  const [first, ...others] = next.words as [Word, ...Word[]]
+  const [first, ...others] = next.words.map(word => ({ ...word, base: last.base })) as [
+    Word,
+    ...Word[]
+  ]
   const isOneWord = isDivided(last, first)
   const end = isOneWord ? { ...last, text: last.text.slice(0, -1) } : last
   const spaced = !isOneWord && !isBrokenIn(textOfWords(phrase.words), first.text)
