@@ -61,9 +61,12 @@ function levelPhrases(page: PageSource): Phrase[][] {
   return lines
 }
 
-/** Whether any line below stands alone where a cell above has others beside it. Few pages of text have one. */
+/** So many lines, a row at the end of a page and the footer below it have at most. */
+const MOST_LAST = 8
+
+/** Whether any line below stands alone where one of the last cells above has others beside it. Few pages of text have one. */
 function mayGoOn(above: Phrase[][], below: Phrase[][]): boolean {
-  const starts = above.flatMap(line => (line.length > 1 ? line : []))
+  const starts = above.slice(-MOST_LAST).flatMap(line => (line.length > 1 ? line : []))
   // The cell's last line may lie between the two.
   const isNear = (one: Phrase, other: Phrase) => Math.abs(one.x - other.x) < 2
   return below.some(([first, next]) => !next && starts.some(start => isNear(start, first!)))
