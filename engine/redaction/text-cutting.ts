@@ -31,6 +31,8 @@ const HEIGHT_PART = 0.5
 /** Both only if more than this part of its width is covered; marked words are covered whole, up to the next comma. */
 const WIDTH_PART = 0.2
 const WORD_WIDTH_PART = 0.4
+/** Commas and full stops, which are no higher in ems, reach in under the last letter of a word, and stay with the others. */
+const LOW = 0.25
 /** Glyphs of this many times the height of marked words, with less than this part of them covered, aren't among them. */
 const BEHIND = 2.5
 const MOSTLY = 0.7
@@ -131,11 +133,12 @@ function isCovered(
   // In vertical writing the origin is at the top centre of the em square.
   const emSquare = { left: -size / 2, right: size / 2, bottom: -size, top: 0 }
   const body = font.vertical && !hasInk ? emSquare : ink
+  const wordPart = hasInk && ink.top < LOW * size ? MOSTLY : WORD_WIDTH_PART
   return areas.some((area, i) => {
     const near = mapped(area, back)
     const isUnder = (box: Bounds, part: number) => {
       const [width, height] = coveredSides(box, near)
-      return width > (overWords?.[i] ? WORD_WIDTH_PART : WIDTH_PART) && height > part
+      return width > (overWords?.[i] ? wordPart : WIDTH_PART) && height > part
     }
     if (onlyUnseen) return rectangle(body).every(corner => isInside(near, corner))
     if (overWords?.[i] && isBehind(rectangle(body), Math.abs(size), near)) return false

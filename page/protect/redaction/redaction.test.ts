@@ -571,6 +571,20 @@ test(
   }
 )
 
+test('a comma that tucks in under a redacted word stays', needs('pdftotext'), async () => {
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}>>>>`,
+      stream(showing('[(Mayer) 150 (, who came)] TJ'))
+    ])
+  ))!
+  await markWords(doc, 'Mayer')
+  await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  assert.equal(judge('pdftotext', await savedFile(doc), '-').trim(), ', who came')
+})
+
 test('a phone number in a stretched line is one', async () => {
   const doc = (await openFile(
     fileOf([
