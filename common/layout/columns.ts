@@ -96,10 +96,11 @@ function textColumns<Box extends Rect>(
   if (phrases.length < LEAST_LINES) return whole
   const extent = unionRects(phrases)
   if (extent.w < 0.3 * pageWidth) return whole
-  const rtl = readsFromRight(phrases.map(({ words }) => textOfWords(words)).join(''))
+  let rtl: boolean | undefined
   /** Several questions are asked about the same gutters. */
   const known = new Map<string, Band<Box>[]>()
   const regionsAt = (gutters: Span[], areColumns: (parts: Column[]) => boolean) => {
+    rtl ??= readsFromRight(phrases.map(({ words }) => textOfWords(words)).join(''))
     const key = gutters.join()
     const bands = known.get(key) ?? bandsOf([...phrases, ...boxes], extent, gutters, body, rtl)
     known.set(key, bands)

@@ -3,7 +3,7 @@
 import { leaderOf } from '../leaders'
 import { isMarker } from '../list-markers'
 import { bottomOf, rightOf } from '../rects'
-import { textOfWords } from './lines'
+import { textOfWords, wordsAcross } from './lines'
 import type { TextLine } from './model'
 import type { Phrase, Word } from './source-types'
 
@@ -30,14 +30,11 @@ const HEAD = 2
 const leadsToPage = ({ text }: TextLine) =>
   /[\dixvlc]$/.test(text) && leaderOf(text)?.isToPage === true && !/\d {4}\S*\d$/.test(text)
 
-const inOrder = ({ phrases }: TextLine): Word[] =>
-  phrases.flatMap(({ words }) => words).sort((a, b) => a.x - b.x)
-
 /** What dots lead to. */
 function behindDots(line: TextLine): Word[] {
   if (!/[.·…] ?[.·…]/.test(line.text)) return []
   let dots = 0
-  return inOrder(line).filter(({ text }) => {
+  return wordsAcross(line).filter(({ text }) => {
     const isDots = /^[.·…]+$/.test(text)
     const isLedTo = !isDots && dots > 2
     dots = isDots ? dots + text.length : 0
@@ -124,7 +121,7 @@ const NEAR = 1.8
 /** What lies between the pages of an entry and the next one on its line. */
 function gapsIn(line: TextLine, pages: Word[]): Span[] {
   if (!pages.length) return []
-  const words = inOrder(line)
+  const words = wordsAcross(line)
   return pages.flatMap((page): Span[] => {
     if (!/^\d/.test(page.text)) return []
     let at = words.indexOf(page)
@@ -183,7 +180,7 @@ export function listsAmong(lines: TextLine[]): Lists[] {
 /** A gutter without the words of other lines that reach into it, from the side that they are nearer to. */
 function narrowed(gutter: Span, lines: TextLine[]): Span {
   let [from, to] = gutter
-  for (const word of lines.flatMap(inOrder)) {
+  for (const word of lines.flatMap(wordsAcross)) {
     const right = rightOf(word)
     if (right <= from || word.x >= to) continue
     if (word.x - from < to - right) from = right
@@ -216,7 +213,7 @@ export const middleOf = ([from, to]: Span): number => (from + to) / 2
 const WIDEST_SPACE = 0.5
 
 function isFree(line: TextLine, at: number): boolean {
-  const words = inOrder(line)
+  const words = wordsAcross(line)
   const next = words.findIndex(word => rightOf(word) > at)
   if (next < 0) return true
   const room = next ? words[next]!.x - rightOf(words[next - 1]!) : Number.POSITIVE_INFINITY

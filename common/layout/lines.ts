@@ -182,6 +182,13 @@ export function textOfWords(words: Word[]): string {
   )
 }
 
+/** A line's words from left to right, as nearly all lines have them. */
+export function wordsAcross({ phrases }: TextLine): Word[] {
+  const words = phrases.length === 1 ? phrases[0].words : phrases.flatMap(one => one.words)
+  const isInOrder = words.every(({ x }, i) => !i || words[i - 1].x <= x)
+  return isInOrder ? words : words.toSorted((a, b) => a.x - b.x)
+}
+
 export const textOfRuns = (runs: StyledRun[]): string => runs.map(({ text }) => text).join('')
 
 /** For a cell of a spreadsheet, where a footnote's mark must not become a digit of the figure. */

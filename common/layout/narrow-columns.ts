@@ -2,7 +2,7 @@
 // other tell them apart: what stays free in all of them parts two columns.
 import { rightOf } from '../rects'
 import { withWords } from './jumps'
-import { isOneNumber, lineOf } from './lines'
+import { isOneNumber, lineOf, wordsAcross } from './lines'
 import type { TextLine } from './model'
 import type { Phrase, Word } from './source-types'
 
@@ -35,7 +35,7 @@ interface Row {
 }
 
 function rowOf(line: TextLine): Row {
-  const words = line.phrases.flatMap(phrase => phrase.words).sort((a, b) => a.x - b.x)
+  const words = wordsAcross(line)
   const isWide = (word: Word, i: number) =>
     i > 0 && word.x - rightOf(words[i - 1]!) > NARROWEST_GAP * line.size
   // Most lines of a text have no such gap.

@@ -4,7 +4,7 @@ import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
 import { isMidSentence } from '../text-lines'
 import type { Contents } from './contents'
 import { inCells, type Jump, withWords } from './jumps'
-import { bodySize, cellText, isNumberedCode, lineOf, linesOf, runsOf } from './lines'
+import { bodySize, cellText, isNumberedCode, lineOf, linesOf, runsOf, wordsAcross } from './lines'
 import { besideMargin } from './margin-names'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
@@ -58,12 +58,14 @@ function regionRows(
   const inOrder = whole.sort((a, b) => a.y - b.y)
   const others = inOrder.filter(line => !contents.has(line))
   const named = besideMargin(others)
+  const code = others.filter(isNumberedCode)
+  const apart = new Set([...named, ...code])
   const entries = [
     ...Array.from(contents, ([line, pages]) => entryOf(line, pages)),
-    ...others.filter(isNumberedCode).map(behindNumber),
+    ...code.map(behindNumber),
     ...named
   ]
-  const rest = others.filter(line => !isNumberedCode(line) && !named.includes(line))
+  const rest = others.filter(line => !apart.has(line))
   const items = [
     ...entries,
     ...(jump?.firsts
@@ -124,7 +126,7 @@ function entryOf(line: TextLine, pages: Word[]): TextLine {
   const starts = new Set(line.cells.map(({ words }) => words[0]))
   const isDots = ({ text }: Word) => /^[.·…]+$/.test(text)
   const parts: Word[][] = []
-  const words = line.phrases.flatMap(phrase => phrase.words).sort((a, b) => a.x - b.x)
+  const words = wordsAcross(line)
   for (const [i, word] of words.entries()) {
     // The number of an entry belongs to its text.
     const isNew = parts.length > 1 || parts[0]?.some(({ text }) => /\p{L}/u.test(text))
@@ -142,7 +144,7 @@ function entryOf(line: TextLine, pages: Word[]): TextLine {
 
 /** A line of a program, with its number in a cell of its own. */
 function behindNumber(line: TextLine): TextLine {
-  const [number, ...code] = line.phrases.flatMap(({ words }) => words).sort((a, b) => a.x - b.x)
+  const [number, ...code] = wordsAcross(line)
   return inParts(line, [[number!], code])
 }
 
