@@ -66,8 +66,8 @@ const SAME = { digits: 0.1, signs: 0.25 }
 const [PLACE, PAPER] = [4, 0.15]
 /** So little odd ink is the scanner's. */
 const CLEAN = 1.5
-/** So little is no reason to look further, if the first reading says the same. */
-const AGREES = 2.5
+/** So little is no reason to look further, if the first reading says the same: for other places, and for other signs. */
+const AGREES = { places: 2.5, signs: 6 }
 /** How much nearer to its own kind than to any other a character is that needs no comparing. */
 const NEAR = 0.2
 
@@ -201,15 +201,17 @@ export function readGlyphs(
     })
   const strips = new Map<number, Float32Array>()
   let best: Reading | undefined
-  for (const way of isApart ? [bySigns, bestPlaces] : [bestPlaces])
+  for (const way of isApart ? [bySigns, bestPlaces] : [bestPlaces]) {
+    if (best?.text === guess && best.odd < AGREES.signs) return best
     for (const step of [0, -0.5, 0.5]) {
       const own = { ...footing, base: footing.base + step }
       const cells = strips.get(step) ?? stripOf(map, from, columns, own, scale)
       strips.set(step, cells)
       const reading = refined(cells, way(cells, columns, glyphs), glyphs)
       if (!best || reading.odd < best.odd) best = reading
-      if (best.odd < CLEAN || (best.text === guess && best.odd < AGREES)) return best
+      if (best.odd < CLEAN || (best.text === guess && best.odd < AGREES.places)) return best
     }
+  }
   return best!
 }
 
