@@ -29,6 +29,7 @@ import { pack } from './packing'
 import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
 import {
   blendIn,
+  evenBaselines,
   evenSizes,
   isScan,
   levelText,
@@ -72,6 +73,7 @@ function readSource(
       const slope = asShown ? 0 : slopeOf(glyphs)
       spreadWords(glyphs)
       if (slope) levelText(glyphs, slope, geo)
+      evenBaselines(glyphs)
       evenSizes(glyphs)
       blendIn(glyphs)
       graphics.rules.push(...scannedRules(doc, page, { geo, turns, slope }))

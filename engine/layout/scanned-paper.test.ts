@@ -6,6 +6,8 @@ import { makePng } from '../../tests/picture-files'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
 import { setGlyphlessFont } from '../text/text-layer'
+import type { Glyph } from './glyphs'
+import { evenBaselines } from './scanned-paper'
 
 const docs = await startDocuments()
 after(() => docs.closeAll())
@@ -124,5 +126,16 @@ test('a caption on a scan is smaller than the text beside it', async () => {
   assert.deepEqual(
     looks.map(({ size }) => size),
     [7, 11]
+  )
+})
+
+test('the words of a row have one baseline, also between the lines of the cell beside them', () => {
+  const look = { size: 7, invisible: true }
+  const bases = [152.9, 157, 156.7, 161, 157.1]
+  const glyphs = bases.map((base, x) => ({ text: 'a', x: 50 * x, w: 4, base, look, space: 'real' }))
+  evenBaselines(glyphs.map(glyph => Object.assign(glyph, { angle: 0 })) as unknown as Glyph[])
+  assert.deepEqual(
+    glyphs.map(({ base }) => base),
+    [152.9, 157, 157, 161, 157]
   )
 })

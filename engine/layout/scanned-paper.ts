@@ -79,6 +79,28 @@ export function levelText(glyphs: Glyph[], slope: number, { w, h }: PageGeometry
     }
 }
 
+/** In ems: recognized baselines of one row differ by less from the next one, and in all. */
+const [NEXT_BASE, ALL_BASES] = [0.1, 0.2]
+
+/** Gives the words of a row one baseline: else some would go with the line above them, and others with the one below. */
+export function evenBaselines(glyphs: Glyph[]): void {
+  const rows: ReturnType<typeof wordsOf>[] = []
+  for (const next of wordsOf(glyphs).sort((a, b) => a.base - b.base)) {
+    const row = rows.at(-1)
+    const { size } = next.word[0].look
+    const isInRow =
+      row &&
+      next.base - row.at(-1)!.base < NEXT_BASE * size &&
+      next.base - row[0].base < ALL_BASES * size
+    if (isInRow) row.push(next)
+    else rows.push([next])
+  }
+  for (const row of rows) {
+    const base = median(row.map(one => one.base))!
+    for (const { word } of row) for (const glyph of word) glyph.base = base
+  }
+}
+
 /** In ems: words that are so far from the space behind the last one have room of their own. */
 const ROOM = 0.1
 

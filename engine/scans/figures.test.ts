@@ -114,3 +114,16 @@ test('what was read out of two lines at once is to be read again, line by line',
   // The first two lines, and the last one, which nobody has read.
   assert.equal(unread!.shifts.length, 3)
 })
+
+test('a figure is doubtful where a stamp has swallowed the rest of it', async () => {
+  const isStamp = (x: number, y: number) => x > 140 && x < 210 && y > 84 && y < 104
+  const text = FIGURES.map(([printed]) => printed)
+  const scanner = (gray: number, x: number, y: number) => (isStamp(x, y) ? gray / 2 : gray)
+  docs.open('stamped', await scannedPdf([{ text, scanner }]))
+  const [first, ...others] = LINES
+  const words = [{ ...first!.words[0]!, text: '1,234', w: 31 }]
+  const { lines } = OPS.checkFigures(docs, 'stamped', 0, [{ ...first!, words }, ...others])
+  const [cut, next] = lines.map(([word]) => word!)
+  assert.deepEqual([cut!.text, cut!.conf < 75], ['1,234', true])
+  assert.deepEqual([next!.text, next!.conf < 75], ['7,890.12', false])
+})

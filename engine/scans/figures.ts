@@ -2,13 +2,14 @@
 // live by: a comma, a minus, the gap between two columns, a lone digit. So each figure is compared with how
 // the page's digits look.
 import { median } from '../../common/median'
+import { holdsCentre, overlaps, padRect } from '../../common/rects'
 import type { OcrWord } from '../content/content-types'
 import type { OpenDocument } from '../open-document'
 import type { Point, Rect } from '../types'
 import { pageSlope } from './baselines'
 import { AMBIGUOUS, decimalSign, GROUPED, withDecimals, withInkSigns } from './figure-signs'
 import { type Footing, type Reading, readGlyphs, type Sample, typefaceOf } from './glyph-shapes'
-import { hasInk, type InkWord, signsOf, united } from './ink-words'
+import { DARK, hasInk, type InkMap, type InkWord, signsOf, united } from './ink-words'
 import { inkOfPage } from './page-ink'
 import { type LumaPicture, pictureOf } from './picture-to-read'
 
@@ -183,15 +184,42 @@ export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: n
   const printed = parts.flatMap(({ words: [word], signs }) =>
     word && changed.get(word)?.[0]?.conf === PRINTED ? united(signs) : []
   )
-  const isWithin = ({ x, y, w, h }: Rect, box: Rect) =>
-    x + w / 2 > box.x && x + w / 2 < box.x + box.w && y + h / 2 > box.y && y + h / 2 < box.y + box.h
   const isCovered = (word: ReadWord) =>
-    !owners.has(word) && printed.some(figure => isWithin(word, figure))
+    !owners.has(word) && printed.some(figure => holdsCentre(figure, word))
   const others = words.filter(
     word => !once.includes(word) || isRule(word) || isTwice(word) || isCovered(word)
   )
   for (const word of others) changed.set(word, [])
-  return compared
+  // A stamp swallows the digits that it touches.
+  const doubted = (word: ReadWord) => ({ ...word, conf: Math.min(word.conf, DOUBTFUL) })
+  const isNear = (a: Rect, b: Rect) => a !== b && overlaps(padRect(a, BESIDE * digit), b)
+  const cut = ink.inks
+    .filter(it => isCutOff(map, it, digit))
+    .filter(it => !ink.inks.some(other => isNear(it, other)))
+  const isCut = (box: Rect) => cut.some(it => holdsCentre(it, box))
+  for (const { signs, words } of parts)
+    if (signs.some(isCut))
+      for (const word of words)
+        if (/\d/.test(textOf(word))) changed.set(word, (changed.get(word) ?? [word]).map(doubted))
+  const missed = compared.missed.map(word => (isCut(word) ? doubted(word) : word))
+  return { changed, missed }
+}
+
+/** In heights of a digit: so close beside a figure stands none but its own ink. */
+const BESIDE = 0.3
+/** The share of that place which is ink where a digit has been swallowed. */
+const CUT = 0.1
+
+/** Whether there is more ink right beside a figure than dirt. */
+function isCutOff({ luma, w, inkOf }: InkMap, box: Rect, digit: number): boolean {
+  const reach = Math.round(BESIDE * digit)
+  return [box.x - reach, box.x + box.w].some(from => {
+    let ink = 0
+    for (let y = box.y; y < box.y + box.h; y++)
+      for (let x = Math.max(0, from); x < Math.min(w, from + reach); x++)
+        if (inkOf[luma[y * w + x]] > DARK) ink++
+    return ink > CUT * reach * box.h
+  })
 }
 
 /** In a column of row numbers, "17" may have been read as "i If". */

@@ -34,7 +34,7 @@ const OVER = 0.5
 const [SPECK, LARGEST] = [0.006, 2.2]
 const LEAST_CONTRAST = 40
 /** How much ink makes a pixel a part of a mark. */
-const DARK = 0.42
+export const DARK = 0.42
 
 /** Null where there is no ink to tell from the paper. `figures` are boxes that hold some. */
 export function inkMap(

@@ -6,6 +6,7 @@ import { overlaps } from '../../../common/rects'
 import type { Doc } from '../../core/document/doc'
 import { DOUBT_BELOW, doubted } from './doubts'
 import { withCurrencies } from './misread-currencies'
+import { withSigns } from './misread-signs'
 import {
   LONG_WORD,
   mapResult,
@@ -38,7 +39,7 @@ export async function withChecks(of: Page, read: OcrResult): Promise<OcrResult> 
   if (isText && figures.length < FEWEST_FIGURES) return withCurrencies(read)
   return whileUpright(of, read, async level => {
     const figures = await checkedFigures(of, await withUnread(of, level))
-    return withCurrencies(await withSums(of, figures))
+    return withSigns(withCurrencies(await withSums(of, figures)))
   })
 }
 

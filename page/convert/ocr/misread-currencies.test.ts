@@ -8,7 +8,10 @@ const LINES: [read: string, kept: string][] = [
   ['March EUF 12.50', 'March EUR 12.50'],
   ['April ELIR 12.50', 'April EUR 12.50'],
   ['12 BOX 99.50 USD', '12 BOX 99.50 USD'],
-  ['The ELR and 12', 'The ELR and 12']
+  ['The ELR and 12', 'The ELR and 12'],
+  ['May 239.58 €', 'May 239.58 €'],
+  ['June 902.82 &£', 'June 902.82 €'],
+  ['Nuts & 12 bolts', 'Nuts & 12 bolts']
 ]
 
 test('a code that no currency has is that of the amounts beside it', () => {

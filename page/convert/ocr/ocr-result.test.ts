@@ -141,3 +141,16 @@ test('a line of crooked paper that is also read from the blank above it stands o
     ['555-0142', 'Fiona Head']
   )
 })
+
+test('the feet of figures are no words of the small line below them', () => {
+  const figures = line(100, [['477,741.85', 300]])
+  const small = line(107, [
+    ['Ref.', 0],
+    ['Ln', 310, 30]
+  ])
+  small.words[1]!.bbox.y1 = 110
+  assert.deepEqual(
+    read(figures, small).lines.map(({ text }) => text),
+    ['477,741.85', 'Ref.']
+  )
+})

@@ -67,14 +67,17 @@ const isRule = (text: string, { x0, y0, x1, y1 }: Ends) =>
 
 /** In heights of the words below: a line that was read together with the upper halves of the next one. */
 const DOUBLE = [1.5, 2.6] as const
+/** In heights of the words above: a line that was read together with their feet, as small type is beside figures. */
+const FEET = 0.5
 
-/** Whether it is read a second time, out of its own line and the blank above it, as happens on crooked scans. */
+/** Whether it is read a second time, out of its own line and the blank above it, or as a part of the line below. */
 const isReadTwice = (word: OcrWord, others: OcrWord[]) =>
   others.some(({ x, y, w, h }) => {
-    if (word.h < DOUBLE[0] * h || word.h > DOUBLE[1] * h) return false
+    const isDouble = word.h > DOUBLE[0] * h && word.h < DOUBLE[1] * h
+    if (!isDouble && word.h > FEET * h) return false
     const across = Math.min(x + w, word.x + word.w) - Math.max(x, word.x)
     const down = Math.min(y + h, word.y + word.h) - Math.max(y, word.y)
-    return across > 0 && down > 0 && 2 * across * down > w * h
+    return across > 0 && down > 0 && 2 * across * down > Math.min(w * h, word.w * word.h)
   })
 
 export function resultOf(blocks: TesseractBlock[], text: string): OcrResult {

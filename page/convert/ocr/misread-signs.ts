@@ -1,0 +1,59 @@
+// The points and commas of figures are small, and get lost on coarse scans. A column tells where one doesn't fit.
+import { groupBy } from '../../../common/group-by'
+import { median } from '../../../common/median'
+import { rightOf } from '../../../common/rects'
+import { doubted } from './doubts'
+import type { OcrResult, OcrWord } from './ocr-result'
+
+const FIGURE = /^\D{0,2}(\d[\d.,]*\d|\d)\D{0,2}$/
+const THOUSANDS = /^(\D{0,2}\d{1,3})([.,])(\d{3}\D{0,2})$/
+/** So many others of a column tell its form, if they are so large a part of it. */
+const [FEWEST, MOST] = [3, 0.7]
+/** In heights of a figure: how near those are, and by how much their ends may lie beside each other. */
+const [NEAR, ALIGNED] = [15, 0.5]
+
+const isInColumn = (a: OcrWord, b: OcrWord) =>
+  Math.abs(rightOf(a) - rightOf(b)) < ALIGNED * a.h && Math.abs(a.y - b.y) < NEAR * a.h
+
+/** What parts the decimals on this page; undefined where that isn't clear. */
+function decimalSign(figures: string[]): string | undefined {
+  const signs = figures.flatMap(figure => /^\d+([.,])\d\d?$/.exec(figure)?.[1] ?? [])
+  const [[sign, own] = [], ...others] = groupBy(signs, sign => sign)
+  return own && own.length >= FEWEST && !others.length ? sign : undefined
+}
+
+/**
+ * "11.473" below whole numbers is no fraction, but eleven thousand. A figure whose decimals aren't as many as those of
+ * its column has lost its point, and is offered for review.
+ */
+export function withSigns(result: OcrResult): OcrResult {
+  const figures = result.words.flatMap(word => {
+    const figure = FIGURE.exec(word.text)?.[1]
+    return figure ? { word, figure } : []
+  })
+  const decimal = decimalSign(figures.map(({ figure }) => figure))
+  const decimalsOf = (figure: string) => {
+    const [, sign, digits = ''] = /([.,])(\d+)$/.exec(figure) ?? []
+    return sign === decimal || digits.length < 3 ? digits.length : 0
+  }
+  const changed = new Map<OcrWord, OcrWord>()
+  for (const { word, figure } of figures) {
+    const others = figures.filter(other => other.word !== word && isInColumn(word, other.word))
+    if (others.length < FEWEST) continue
+    const decimals = others.map(other => decimalsOf(other.figure))
+    const usual = median(decimals)!
+    const areAlike = decimals.filter(count => count === usual).length >= MOST * others.length
+    const [, head, sign, tail] = THOUSANDS.exec(word.text) ?? []
+    if (decimal && sign === decimal && decimals.every(count => !count)) {
+      const text = head + (decimal === '.' ? ',' : '.') + tail
+      changed.set(word, doubted({ ...word, text }))
+    } else if (areAlike && usual && !decimalsOf(figure) && figure.length > usual)
+      changed.set(word, doubted(word))
+  }
+  if (!changed.size) return result
+  const lines = result.lines.map(line => {
+    const words = line.words.map(word => changed.get(word) ?? word)
+    return { ...line, words, text: words.map(({ text }) => text).join(' ') }
+  })
+  return { ...result, lines, words: lines.flatMap(line => line.words) }
+}
