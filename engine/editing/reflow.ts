@@ -72,7 +72,7 @@ const sum = (values: number[]) => values.reduce((a, b) => a + b, 0)
 const WIDEST_LEAD = 1.5
 
 /** In ems: lines that are closer run into each other. */
-const LEAST_LEAD = 0.9
+const LEAST_LEAD = 0.75
 
 /** No space shrinks below this many ems: readers would take its two words for one. */
 const MIN_SPACE = 0.17

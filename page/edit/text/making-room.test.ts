@@ -170,7 +170,7 @@ const COLUMNS: [name: string, start: number[], rows: string[], besides: number[]
 ]
 
 for (const [name, starts, rows, besides] of COLUMNS)
-  for (const size of [8, 12])
+  for (const size of [8, name === 'labels' ? 14 : 12])
     test(`${name} that become ${size} points large stay in the rows of their table`, async () => {
       const content = rows.map((row, i) => {
         const y = 270 - 12 * i
