@@ -67,8 +67,21 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
       // Recognition puts a space between any two words of a line.
       const typed = spaced && glyph.typed && !look.invisible
       const chars: Word['chars'] = [at, at + 1]
-      const word = { text, x, w, advance: w, base, look, order: order++, spaced, typed }
-      words.push({ ...word, href, tag, chars })
+      // Spelt out, as below.
+      words.push({
+        text,
+        x,
+        w,
+        advance: w,
+        base,
+        look,
+        order: order++,
+        spaced,
+        typed,
+        href,
+        tag,
+        chars
+      })
     }
     left = Math.min(left, x)
     right = Math.max(right, x + w)
