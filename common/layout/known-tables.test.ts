@@ -313,6 +313,22 @@ test('in a grid, lines of figures are rows unless cells of one line stand beside
   ])
 })
 
+test('a minus that is drawn by itself stays with its amount', async () => {
+  const placed = cellsAt(
+    [60, 240, 300],
+    10,
+    12,
+    14
+  )([
+    ['Water', '<9', '<69.28'],
+    ['Caretaker', '<50', '<72.13'],
+    ['Paid', '', '<1,249.95'],
+    ['Heating', '<29', '<156.82']
+  ])
+  const [source] = await sourcesOf([[...placed, ['–', 251, 128, { size: 10 }]]])
+  assert.deepEqual(pageRows(source!)[2], ['Paid', '', '– 1,249.95'])
+})
+
 test('tables beside each other that have the same columns are rows below each other', async () => {
   const left = [
     ['Article', '<Quantity', '<Price'],
