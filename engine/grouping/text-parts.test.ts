@@ -112,6 +112,17 @@ test('a short line below a picture that most lines leave room for ends its parag
   assert.ok(parts.includes(last.join('|')), parts.join(', '))
 })
 
+test('the shorter of two columns is no note in the margin of the other', async () => {
+  const short = Array<string>(6).fill('and lines on the left are a little shorter')
+  const long = 'The lines of the right column are more, and they are longer, too'
+  const shown: Placed[] = [
+    ...stacked(short, 60, 100),
+    ...stacked(Array<string>(9).fill(long), 300, 100)
+  ]
+  const parts = partsOf(await placedPdf([shown]))
+  assert.ok(parts.includes(short.join('|')), parts.join(', '))
+})
+
 test('tags that disagree with the page are no table', async () => {
   // The first and the last row have changed places in the tags alone.
   const swapped = (mcid: number) => (mcid === 5 ? 2 : mcid === 9 ? 1 : asPrinted(mcid))

@@ -88,6 +88,8 @@ function inMargins({ phrases, w }: PageSource): Phrase[] {
   const aside = level.filter(
     one => rightOf(one) < left - NEAREST * one.size || one.x > right + NEAREST * one.size
   )
+  // What is half as wide as the text is a column of its own.
+  if (aside.some(({ w }) => w > (right - left) / 2)) return lineNumbers(level)
   // Where most lines leave room for a picture, the short ones below it look so, but have none beside them.
   const isInText = (one: Phrase) => {
     const middle = one.x + one.w / 2
