@@ -76,6 +76,12 @@ const FIGURES: Placed[] = [
 const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decorate][] = [
   ['no text', [], []],
   [
+    'no text, but a drawing as large as the page',
+    [],
+    ['img 612'],
+    page => page.drawEllipse({ x: 306, y: 396, xScale: 306, yScale: 396, color: rgb(1, 0, 0) })
+  ],
+  [
     'a broken word is made whole',
     stacked([`${FULL} infor-`, 'mation'], 72, 100),
     [`p ${FULL} information`]

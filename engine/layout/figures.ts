@@ -18,6 +18,8 @@ export interface Figure extends Rect {
   scale: number
   labels: Phrase[]
   behind: boolean
+  /** It shows no text: what reaches into it stands on the page. */
+  isBare: boolean
 }
 
 const LEAST_SIDE = 24
@@ -35,6 +37,7 @@ const MOST_FIGURES = 60
 const textOf = ({ words }: Phrase) => words.map(({ text }) => text).join('')
 const isLarge = ({ w, h }: Rect) => w >= LEAST_SIDE && h >= LEAST_SIDE
 
+/** A page that is painted, but has no text, is one itself. */
 export function findFigures(graphics: Graphics, phrases: Phrase[], sheet: Rect): Figure[] {
   const isFull = ({ w, h }: Rect) => w > FULL_PAGE * sheet.w && h > FULL_PAGE * sheet.h
   const lines = new Set(phrases.map(({ base }) => Math.round(base))).size
@@ -53,9 +56,14 @@ export function findFigures(graphics: Graphics, phrases: Phrase[], sheet: Rect):
       ...box,
       scale: members.reduce((most, { scale }) => Math.max(most, scale), 1),
       labels: isChart && isFull(box) ? phrases : [],
-      behind: !(isChart && isFull(box)) && phrases.some(phrase => holdsCentre(box, phrase))
+      behind: !(isChart && isFull(box)) && phrases.some(phrase => holdsCentre(box, phrase)),
+      isBare: !isChart && phrases.some(phrase => overlaps(box, phrase))
     }))
-  return [...drawings, ...photos]
+  const found = [...drawings, ...photos]
+  const isPainted =
+    graphics.artwork.length > 0 || graphics.fills.some(({ color }) => color !== 'ffffff')
+  if (found.length || phrases.length || !isPainted) return found
+  return [{ ...sheet, scale: DRAWING_SCALE, labels: [], behind: false, isBare: false }]
 }
 
 /** Whether the texts in an area are so short and few that it isn't there for them. */
@@ -97,7 +105,7 @@ function findDrawings(
     const labels = [...new Set([...inside, ...phrases.filter(isBeside)])].filter(p => !taken.has(p))
     for (const label of labels) taken.add(label)
     const whole = intersection(sheet, padRect(unionRects([box, ...labels]), 1))
-    return whole ? { ...whole, scale: DRAWING_SCALE, labels, behind: false } : []
+    return whole ? { ...whole, scale: DRAWING_SCALE, labels, behind: false, isBare: false } : []
   })
 }
 

@@ -249,7 +249,7 @@ function drawFigure(
 ): PagePixels {
   const rect = turnRect(figure, geo, 4 - turns)
   const scale = Math.min(figure.scale, LONGEST_PICTURE_PX / Math.max(rect.w, rect.h))
-  let pixels = render(doc, page, { rect, scale, forms: false, hideText: figure.behind })
+  let pixels = render(doc, page, { rect, scale, forms: false, hideText: figure.isBare })
   for (let i = 0; i < turns; i++) pixels = turnedClockwise(pixels)
   return pixels
 }

@@ -22,3 +22,27 @@ test('a long number in right-to-left text is no gap between columns', () => {
   const texts = phrases.map(({ words }) => words.map(({ text }) => text).join(' '))
   assert.deepEqual(texts, ['رقم 1234567 عبر'])
 })
+
+test('the groups of a number that come from the right are read from the left', () => {
+  const glyphs = [...'007'].map((text, i) => ({ text, x: 118 + 5 * i }))
+  glyphs.push(...[...'125'].map((text, i) => ({ text, x: 100 + 5 * i })))
+  const [phrase] = phrasesOf(
+    glyphs.map(
+      (glyph, at): Glyph => ({
+        ...glyph,
+        w: 5,
+        base: 100,
+        angle: 0,
+        look,
+        at,
+        space: at === 3 ? 'real' : null
+      })
+    ),
+    [],
+    []
+  )
+  assert.deepEqual(
+    phrase.words.map(({ text }) => text),
+    ['125', '007']
+  )
+})

@@ -21,7 +21,8 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
   let [left, right, order] = [0, 0, 0]
   let last: Glyph | undefined
   const finish = () => {
-    if (last) phrases.push(...divided(words, rules, last).map(part => phraseOf(part, last!)))
+    if (last)
+      phrases.push(...divided(inGroups(words), rules, last).map(part => phraseOf(part, last!)))
     words = []
   }
   for (let i = 0; i < glyphs.length; i++) {
@@ -90,6 +91,12 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
   finish()
   return phrases
 }
+
+/** Beside right-to-left text, the groups of a number such as "125 007" come from the right. */
+const inGroups = (words: Word[]): Word[] =>
+  words.length > 1 && words.every(({ text, spaced }) => spaced && /^\d+$/.test(text))
+    ? words.sort((a, b) => a.x - b.x)
+    : words
 
 /** The right end of the glyphs that follow each other to the right. */
 function endOfRun(glyphs: Glyph[], from: number): number {

@@ -139,3 +139,24 @@ test('the words of a row have one baseline, also between the lines of the cell b
     [152.9, 157, 157, 161, 157]
   )
 })
+
+test('the strokes of an engraving are no rules', async () => {
+  const scan = makePng(2 * SIDE, 2 * SIDE, (px, py) => {
+    const [x, y] = [px / 2, py / 2]
+    const isRule = isOn(ROWS, y) && isIn(COLUMNS, x)
+    const isStroke = x > 60 && x < 120 && y > 160 && y < 240 && x % 5 < 1
+    const isLetter = x > 60 && x < 80 && y > 68 && y < 74 && Math.floor(x) % 3 === 0
+    return isRule || isStroke || isLetter ? [60, 60, 60] : [240, 238, 235]
+  })
+  const file = await makePdf([{ size: [SIDE, SIDE] }], async doc => {
+    const place = { x: 0, y: 0, width: SIDE, height: SIDE }
+    doc.getPage(0).drawImage(await doc.embedPng(scan), place)
+  })
+  docs.open('doc', file)
+  OPS.addOcrText(docs, 'doc', 0, [{ text: 'Text', x: 60, y: 66, w: 20, h: 10 }])
+  const { rules } = await OPS.pageSource(docs, 'doc', 0)
+  assert.deepEqual(
+    rules.map(({ y }) => Math.round(y)),
+    ROWS
+  )
+})

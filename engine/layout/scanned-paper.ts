@@ -3,7 +3,7 @@
 import { groupBy } from '../../common/group-by'
 import type { Look } from '../../common/layout/source-types'
 import { median } from '../../common/median'
-import { rightOf, turnRect } from '../../common/rects'
+import { clusters, holdsCentre, overlaps, padRect, rightOf, turnRect } from '../../common/rects'
 import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import { findRules } from '../scans/full-rules'
@@ -242,6 +242,18 @@ export function blendIn(glyphs: Glyph[]): void {
   }
 }
 
+/** In points: a table's rows and columns have more room than the strokes of an engraving. */
+const HATCHING = 7
+
+/** The rules that are no strokes of a picture. */
+function withoutHatching(rules: Rect[]): Rect[] {
+  const isBeside = (a: Rect, b: Rect) => !a.w === !b.w && overlaps(padRect(a, HATCHING), b)
+  // Double rules have one other rule beside them.
+  const strokes = rules.filter(rule => rules.filter(other => isBeside(rule, other)).length > 2)
+  const pictures = clusters(strokes, HATCHING).map(({ box }) => padRect(box, HATCHING))
+  return rules.filter(rule => !pictures.some(picture => holdsCentre(picture, rule)))
+}
+
 /** The rules in the picture of a scan whose lines have this slope, as they lie once it is level. */
 export function scannedRules(
   doc: OpenDocument,
@@ -271,10 +283,11 @@ export function scannedRules(
       y += right.y - origin.y
     }
   }
-  return findRules(level, w, scale).map(({ x, y, w, h, isUpright }) => {
+  const rules = findRules(level, w, scale).map(({ x, y, w, h, isUpright }) => {
     const [left, top, width, height] = [x, y, w, h].map(px => px / scale)
     return isUpright
       ? { x: left + width / 2, y: top, w: 0, h: height }
       : { x: left, y: top + height / 2, w: width, h: 0 }
   })
+  return withoutHatching(rules)
 }
