@@ -46,7 +46,10 @@ export function withRaisedDigits<Text extends BoxedText>(text: Text): Text {
     /^[\p{L}\p{N}]/u.test(chars[word]!) &&
     footOf(word) - footOf(i) > RAISED * heightOf(word)
   for (let i = 0; i < chars.length; i++) {
-    if (isNoteLetter(i, i - 1, i + 1) || isNoteLetter(i, i + 1, i - 1)) {
+    // Most letters are as high as their neighbours.
+    const own = boxes[4 * i + 3]
+    const isOther = own !== boxes[4 * i - 1] || own !== boxes[4 * i + 7]
+    if (isOther && (isNoteLetter(i, i - 1, i + 1) || isNoteLetter(i, i + 1, i - 1))) {
       raised ??= [...chars]
       raised[i] = '*'
     }

@@ -229,7 +229,7 @@ function readingsAtLineEnds(
     [...chars.keys()],
     turnedOrder(page),
     closedUpOrder(page, chars),
-    spacedOrder(page),
+    tabsBetweenColumns ? [] : spacedOrder(page),
     unnumberedOrder(page, chars, numbers.all),
     partOrder(parted, true),
     partOrder(parted, false)
