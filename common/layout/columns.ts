@@ -469,9 +469,10 @@ function isProse(lines: TextLine[], width: number): boolean {
   const cells = withStretchedLines(lines).flatMap(({ cells }) => cells)
   const full = cells.filter(({ w, text }) => w > 0.8 * width && text.length >= 30)
   if (full.length >= 6) return true
-  // Only justified lines that differ are all as wide as their column.
+  // Only justified lines that differ are mostly as wide as their column.
   const flush = cells.filter(({ w, text }) => w > 0.97 * width && WORDS.test(text))
-  if (new Set(flush.map(({ text }) => text)).size >= 6) return true
+  const isJustified = 2 * flush.length > cells.length
+  if (isJustified && new Set(flush.map(({ text }) => text)).size >= 6) return true
   if (cells.length < 3 || median(cells.map(({ text }) => text.length))! < 20) return false
   return 2 * cells.filter(({ w }) => w > 0.6 * width).length >= cells.length
 }
