@@ -68,11 +68,20 @@ const SLIPS: [RegExp, string][] = [
 const withoutSlips = (text: string) =>
   SLIPS.reduce((text, [slip, sign]) => text.replace(slip, sign), text)
 
+const FIRST_PART = /(?<![\p{L}\d.@_-])(\p{Ll}{2,}) (?=[\p{Ll}\d-]+@)/gu
+
+/** "ann lee@post.example" has lost its first dot where the page names Ann Lee. */
+const withLostDots = (text: string) =>
+  text.replace(FIRST_PART, (found, word: string) => {
+    const name = word[0]!.toUpperCase() + word.slice(1)
+    return new RegExp(`(?<!\\p{L})${name}\\s+\\p{Lu}`, 'u').test(text) ? `${word}_` : found
+  })
+
 /** A page's text as people may have written it, where that is something else. */
 export function asMeant<Text extends { chars: string[] }>(text: Text): Text[] {
   // One unit for each character keeps their places.
   const read = text.chars.map(char => char[0] ?? ' ').join('')
-  const meant = withoutSlips(withRaisedNotes(read))
+  const meant = withoutSlips(withLostDots(withRaisedNotes(read)))
   const chars = text.chars.map((char, i) => (meant[i] === read[i] ? char : meant[i]!))
   return meant === read ? [] : [{ ...text, chars }]
 }
