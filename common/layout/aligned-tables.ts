@@ -291,6 +291,17 @@ function isAnnotated(rows: TextLine[][]): boolean {
   return lines.filter(isText).length > notes.length
 }
 
+/** Whether the lines of a running text have their numbers before them. */
+function isNumbered(rows: TextLine[][]): boolean {
+  const lines = rows.flat().filter(({ cells }) => cells.length === 2)
+  const numberOf = ({ cells }: TextLine) => Number(cells[0]!.text)
+  const next = lines.slice(1).filter((line, i) => numberOf(line) === numberOf(lines[i]!) + 1)
+  const rests = lines
+    .slice(1)
+    .filter((line, i) => isMidSentence(lines[i]!.cells[1]!.text, line.cells[1]!.text))
+  return next.length > 0 && next.length === lines.length - 1 && 2 * rests.length > next.length
+}
+
 /** Whether these are lines of a narrow column that were stretched until every space is as wide as a gutter. */
 function isStretched(rows: TextLine[][]): boolean {
   const lines = rows.flat()
@@ -311,7 +322,7 @@ function isStretched(rows: TextLine[][]): boolean {
 }
 
 function tableOf(source: PageSource, rows: TextLine[][], known?: Column[]): TableBlock | null {
-  if (!rows.length || isAnnotated(rows) || isStretched(rows)) return null
+  if (!rows.length || [isAnnotated, isNumbered, isStretched].some(test => test(rows))) return null
   const phrases = rows.flatMap(lines => lines.flatMap(line => line.phrases))
   if (hasAxis(source.rules, phrases)) return null
   const columns = known ?? findColumns(rows.flat())

@@ -95,6 +95,28 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     [`p ${FULL} and ${FULL} or ${FULL} as ${FULL} end.`, 'p 1', 'p 2', 'p 3', 'p 4', 'p 5', 'p 6']
   ],
   [
+    'the numbers of the lines before a running text',
+    [
+      ...[12, 13, 14, 15].map((n, i): Placed => [String(n), 72, 100 + 12 * i]),
+      ...stacked(
+        [
+          'we have taken all of the',
+          'parts that you had sent to',
+          'us and put them into the',
+          'store'
+        ],
+        110,
+        100
+      )
+    ],
+    [
+      'p 12\twe have taken all of the',
+      'p 13\tparts that you had sent to',
+      'p 14\tus and put them into the',
+      'p 15\tstore'
+    ]
+  ],
+  [
     'the axis of a chart, whose grid begins beside its figures',
     [
       ...[300, 200, 100].map((n, i): Placed => [String(n), 72, 100 + 20 * i]),
