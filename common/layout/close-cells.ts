@@ -11,6 +11,7 @@ const ALIGNED = 0.12
 /** In ems: texts whose lengths differ by less may be equally long. */
 const VARIES = 0.3
 const LEAST_ROWS = 3
+const SIGN = /^\p{Sc}$/u
 /** Of the rows, so many have their texts at one edge, and so few have a word across the gap. */
 const [MOST, FEW] = [0.7, 0.1]
 /** In ems: farther apart, lines are no rows of one table. */
@@ -46,16 +47,29 @@ export function closeCells(phrases: Phrase[], space: number): Set<Word> {
   })
   const found = new Set<Word>()
   for (const table of tablesAmong(lines, CLEAR * space))
-    for (const { words, size } of table)
-      for (const gap of gapsIn(words)) {
+    for (const { words, size } of table) {
+      const gaps = gapsIn(words)
+      for (const [i, gap] of gaps.entries()) {
         const width = widthOf(gap)
         const isDoubtful = width > TOUCH * size && width < CLEAR * space * size
-        if (isDoubtful && !isOneNumber(...gap) && isBorder(gap, table, size)) found.add(gap[1])
+        const isOne = isOneNumber(...gap) || isInPrice(gaps, i)
+        if (isDoubtful && !isOne && isBorder(gap, table, size)) found.add(gap[1])
       }
+    }
   return found
 }
 
 const gapsIn = (words: Word[]) => words.slice(1).map((next, i): Gap => [words[i]!, next])
+
+/** Whether the gap is between a number and its currency's sign, which stands nearer to it than to any other word. */
+function isInPrice(gaps: Gap[], i: number): boolean {
+  const [last, next] = gaps[i]!
+  const isNearest = (other?: Gap) => !other || widthOf(gaps[i]!) < widthOf(other)
+  return (
+    (SIGN.test(next.text) && /\d$/.test(last.text) && isNearest(gaps[i + 1])) ||
+    (SIGN.test(last.text) && /^\d/.test(next.text) && isNearest(gaps[i - 1]))
+  )
+}
 
 /** The lines from each first row with a clear gap to the last one, which no running text parts. */
 function tablesAmong(lines: Line[], clear: number): Line[][] {

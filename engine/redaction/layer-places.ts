@@ -112,6 +112,8 @@ const IN_OTHERS = { along: 2, up: 6, weight: 0.3 }
 const COSTS = { away: 0.03, apart: 0.2, above: 0.1 }
 const ROUNDS = 3
 const LEAST_GAIN = 0.05
+/** A layer whose words fit so well where they are, beside their best places, is right. Figures may fit another row better. */
+const RIGHT = 0.9
 /** Words whose baselines are nearer than this, in ems, would stand in one place, if they share more than this. */
 const [SAME_LINE, SHARED] = [0.6, 0.3]
 
@@ -130,6 +132,11 @@ function settled(
   const weights = words.map(({ chars }) =>
     Math.min(LONG, chars.filter(char => !IS_SIGN.test(char)).length)
   )
+  const sumOf = (all: number[], some = [...all.keys()]) =>
+    some.reduce((sum, i) => sum + weights[i] * all[i], 0)
+  const fitsHere = fits.map(fit => bestNear(fit))
+  const bestFits = fits.map(fit => fit[bestOf(fit)])
+  if (sumOf(fitsHere) > RIGHT * sumOf(bestFits)) return words.map(() => HERE)
   const inLine = fits.map(fit => spread(fit, IN_LINE))
   const inOthers = fits.map(fit => spread(fit, IN_OTHERS))
   const places = words.map((_, i) => {
@@ -166,17 +173,21 @@ function settled(
       places[i] = bestOf(fits[i].map((fit, place) => share * fit - costAt(place)))
     }
   // Without a clear gain for a word and those around it, the layer is right.
-  const gains = fits.map((fit, i) => weights[i] * (fit[places[i]] - fit[HERE]))
-  const sumOf = (all: number[], some: number[]) => some.reduce((sum, i) => sum + all[i], 0)
-  const isClear = (some: number[]) => sumOf(gains, some) > LEAST_GAIN * sumOf(weights, some)
-  const near = words.map((_, i) => [i, ...around[i].map(({ index }) => index)])
-  const clear = places.map((place, i) => (isClear(near[i]) ? place : HERE))
-  // Rows of figures look alike: one that fits another row no better stays where most others do.
-  return clear.map((place, i) => {
-    const here = near[i].filter(index => clear[index] === HERE)
-    const isAlone = 2 * sumOf(weights, here) > sumOf(weights, near[i])
-    return isAlone && !isClear([i]) ? HERE : place
+  const gains = fits.map((fit, i) => fit[places[i]] - fit[HERE])
+  const ones = words.map(() => 1)
+  return places.map((place, i) => {
+    const near = [i, ...around[i].map(({ index }) => index)]
+    return sumOf(gains, near) > LEAST_GAIN * sumOf(ones, near) ? place : HERE
   })
+}
+
+/** The best fit about where the layer has a word. */
+function bestNear(fit: Float32Array): number {
+  let best = fit[HERE]
+  for (let up = -NEARLY.up; up <= NEARLY.up; up++)
+    for (let along = -NEARLY.along; along <= NEARLY.along; along++)
+      best = Math.max(best, fit[HERE + up * COLUMNS + along])
+  return best
 }
 
 function bestOf(values: Float32Array): number {
