@@ -458,3 +458,20 @@ for (const [i, [about, , rows]] of SCANNED.entries())
       rows.map(row => row.map(plain))
     )
   })
+
+test('a heading in a table that is read from the right stands above the rows that it names', async () => {
+  const [source] = await sourcesOf([
+    ['Goods', 'Oak shelf', 'Desk lamp', 'Services', 'Cleaning', 'Painting'].flatMap(
+      (name, i): Placed[] => {
+        const y = 100 + 14 * i
+        const figures: Placed[] = [`${i}.4`, `${i}.7`].map((text, k) => [text, 76 + 60 * k, y])
+        return [[name, 300, y, { right: true }], ...(i % 3 ? figures : [])]
+      }
+    )
+  ])
+  for (const phrase of source!.phrases)
+    phrase.words = phrase.words.map(word => ({ ...word, text: word.text.replace(/[a-z]/gi, 'א') }))
+  const rows = pageRows(source!)
+  const cells = rows.map(row => row.filter(Boolean).length)
+  assert.deepEqual(cells, [1, 3, 3, 1, 3, 3])
+})

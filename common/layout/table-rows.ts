@@ -2,6 +2,7 @@
 // first line, its middle or its last one. No sign alone tells the rows: the ways to part the lines are weighed by all
 // signs at once, and the one is taken that least speaks against.
 import { median } from '../median'
+import { readsFromRight } from './lines'
 import type { TextLine } from './model'
 import { beginsEntry, HINT, type Piece, PROOF, piecesOf, SIGN, slotsOf } from './row-signs'
 import { overlap, type Stretch } from './table-columns'
@@ -49,11 +50,13 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const steps = pieces.map((own, i) => stepAbove(own, pieces[i - 1]) / size)
   const usual = usualOf(steps.slice(1))
   let best: Parting = { cost: Number.POSITIVE_INFINITY, starts: [0] }
-  const isAtLeft = lines.map(line => overlap(columns[0]!, line) > 0)
+  const isRtl = readsFromRight(lines.map(({ text }) => text).join(''))
+  const names = isRtl ? columns.at(-1)! : columns[0]!
+  const hasName = lines.map(line => overlap(names, line) > 0)
   const isAcross = lines.map(({ cells }) =>
     cells.some(cell => columns.filter(column => overlap(column, cell) > size / 2).length > 1)
   )
-  const ways = rowCosts(pieces, { isBelowRule, isAtLeft, isAcross }, size)
+  const ways = rowCosts(pieces, { isBelowRule, hasName, isAcross }, size)
   for (const step of usual) {
     const before = steps.map((own, i) => (i ? stepCost(own, step) : 0))
     for (const parting of [singly(ways[0]!, before), ...ways.map(costs => cheapest(costs, before))])
@@ -93,7 +96,7 @@ function stepCost(own: number, usual: number): number {
 /** For each way to level the cells: by its first line and its number of further ones, what speaks against a row. */
 function rowCosts(
   pieces: Piece[][],
-  { isBelowRule, isAtLeft, isAcross }: Record<'isBelowRule' | 'isAtLeft' | 'isAcross', boolean[]>,
+  { isBelowRule, hasName, isAcross }: Record<'isBelowRule' | 'hasName' | 'isAcross', boolean[]>,
   size: number
 ): number[][][] {
   const hasFigures = pieces.some(own => own.some(({ isFigure }) => isFigure))
@@ -121,7 +124,7 @@ function rowCosts(
         else cells.set(column, { first: base, last: base })
         hasFigure ||= isFigure
       }
-      const isLone = cells.size === 1 && !isAtLeft[from]
+      const isLone = cells.size === 1 && !hasName[from]
       const isHeading = cells.size === 1 && !isLone
       // The columns' names have no figures, and may be level otherwise.
       const isHead = !from && areNames
