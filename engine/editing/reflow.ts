@@ -298,10 +298,11 @@ class Reflow {
     if (!line || !leader?.from || line.wraps || this.resets) return paragraph
     const { from, to: dots } = leader
     const widths = this.widthsFrom(paragraph, 0, this.leftOf(paragraph, 0))
-    let excess = sum(widths) - (line.right - line.left) - ROUNDING * line.size
+    let excess = sum(widths) - (line.right - line.left)
+    if (excess < ROUNDING * line.size) return paragraph
     let to = from
     while (excess > 0 && to < dots - 4) excess -= widths[to++]
-    if (to === from || excess > 0) return paragraph
+    if (excess > 0) return paragraph
     // What was taken too much is room before the first dot.
     const before = { ...paragraph[from - 1], intact: false }
     before.w -= excess

@@ -94,14 +94,14 @@ test('the editor shows the lines of the page, and the page gets those of the edi
     EDITOR
   )
   // The engine says where the longer text breaks.
+  const asTyped = `receive ${LINES[0]}`
   let seen = await linesInEditor()
-  for (let last = ''; last !== seen.join(); seen = await linesInEditor()) {
+  for (let last = ''; seen[0] === asTyped || last !== seen.join(); seen = await linesInEditor()) {
     last = seen.join()
     await page.evaluate(() =>
       window.__vellumora.doc!.engine.call('info', window.__vellumora.doc!.id)
     )
   }
-  assert.notEqual(seen[0], `receive ${LINES[0]}`)
   await page.keyboard.down('Control')
   await page.keyboard.press('Enter')
   await page.keyboard.up('Control')
