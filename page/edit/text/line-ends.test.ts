@@ -95,8 +95,10 @@ test('the editor shows the lines of the page, and the page gets those of the edi
   )
   // The engine says where the longer text breaks.
   const asTyped = `receive ${LINES[0]}`
+  const late = AbortSignal.timeout(30_000)
   let seen = await linesInEditor()
   for (let last = ''; seen[0] === asTyped || last !== seen.join(); seen = await linesInEditor()) {
+    late.throwIfAborted()
     last = seen.join()
     await page.evaluate(() =>
       window.__vellumora.doc!.engine.call('info', window.__vellumora.doc!.id)
