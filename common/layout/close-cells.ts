@@ -1,8 +1,9 @@
 // The columns of a scanned page that stand as close to each other as words. Their rows tell them apart: a text keeps its
 // place in its own column, however long the one beside it is, where a word would be pushed along.
 import { rightOf } from '../rects'
-import { isOneNumber, phrasesByLine } from './lines'
+import { isOneNumber, phrasesByLine, wordsAcross } from './lines'
 import type { Phrase, Word } from './source-types'
+import { isCurrency } from './table-columns'
 
 /** In ems: between two words of a line there is more room. */
 const TOUCH = 0.15
@@ -11,7 +12,6 @@ const ALIGNED = 0.12
 /** In ems: texts whose lengths differ by less may be equally long. */
 const VARIES = 0.3
 const LEAST_ROWS = 3
-const SIGN = /^\p{Sc}$/u
 /** Of the rows, so many have their texts at one edge, and so few have a word across the gap. */
 const [MOST, FEW] = [0.7, 0.1]
 /** In ems: farther apart, lines are no rows of one table. */
@@ -41,10 +41,13 @@ const EDGES = [
 
 /** The words that begin such a cell. `space`: the page's usual one, in ems. */
 export function closeCells(phrases: Phrase[], space: number): Set<Word> {
-  const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map((all): Line => {
-    const words = all.flatMap(phrase => phrase.words).sort((a, b) => a.x - b.x)
-    return { words, size: all[0]!.size, base: all[0]!.base }
-  })
+  const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(
+    (all): Line => ({
+      words: wordsAcross({ phrases: all }),
+      size: all[0]!.size,
+      base: all[0]!.base
+    })
+  )
   const found = new Set<Word>()
   for (const table of tablesAmong(lines, CLEAR * space))
     for (const { words, size } of table) {
@@ -66,8 +69,8 @@ function isInPrice(gaps: Gap[], i: number): boolean {
   const [last, next] = gaps[i]!
   const isNearest = (other?: Gap) => !other || widthOf(gaps[i]!) < widthOf(other)
   return (
-    (SIGN.test(next.text) && /\d$/.test(last.text) && isNearest(gaps[i + 1])) ||
-    (SIGN.test(last.text) && /^\d/.test(next.text) && isNearest(gaps[i - 1]))
+    (isCurrency(next.text) && /\d$/.test(last.text) && isNearest(gaps[i + 1])) ||
+    (isCurrency(last.text) && /^\d/.test(next.text) && isNearest(gaps[i - 1]))
   )
 }
 

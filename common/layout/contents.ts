@@ -60,9 +60,9 @@ function entriesOf(line: TextLine): Entry[] {
   return text ? [] : entries
 }
 
-/** The lines that are entries of a table of contents, each with the words that are their pages. */
 export type Contents = Map<TextLine, Word[]>
 
+/** The lines that are entries of a table of contents, each with the words that are their pages. */
 export function contentsAmong(lines: TextLine[]): Contents {
   const found = new Map<TextLine, Word[]>()
   for (const line of lines) if (leadsToPage(line)) found.set(line, behindDots(line))

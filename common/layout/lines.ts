@@ -183,7 +183,7 @@ export function textOfWords(words: Word[]): string {
 }
 
 /** A line's words from left to right, as nearly all lines have them. */
-export function wordsAcross({ phrases }: TextLine): Word[] {
+export function wordsAcross({ phrases }: Pick<TextLine, 'phrases'>): Word[] {
   const words = phrases.length === 1 ? phrases[0].words : phrases.flatMap(one => one.words)
   const isInOrder = words.every(({ x }, i) => !i || words[i - 1].x <= x)
   return isInOrder ? words : words.toSorted((a, b) => a.x - b.x)

@@ -14,7 +14,7 @@ export interface Column extends Stretch {
   isSigns: boolean
 }
 
-const SIGN = /^\p{Sc}$/u
+export const isCurrency = (text: string): boolean => /^\p{Sc}$/u.test(text)
 
 /** By how much two stretches share the page's width. */
 export const overlap = (a: Stretch, b: Stretch) =>
@@ -48,14 +48,14 @@ export function findColumns(lines: TextLine[]): Column[] {
     const [column, ...others] = columns.filter(one => overlap(one, cell) > 0)
     if (!column) {
       const { x, w, text } = cell
-      columns.push({ x, w, lines: new Set([line]), isSigns: SIGN.test(text) })
+      columns.push({ x, w, lines: new Set([line]), isSigns: isCurrency(text) })
       continue
     }
     const met = [column, ...others]
     if (others.length && met.some((a, i) => met.slice(i + 1).some(b => shareLine(a, b)))) continue
     widen(column, cell)
     column.lines.add(line)
-    column.isSigns &&= SIGN.test(cell.text)
+    column.isSigns &&= isCurrency(cell.text)
     for (const other of others) absorb(column, other)
   }
   columns.sort((a, b) => a.x - b.x)

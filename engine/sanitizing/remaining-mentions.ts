@@ -60,8 +60,8 @@ const PLACE_OF_KEY = new Map(
 
 /** Entries whose values are the format's own vocabulary, and say nothing of the document. */
 const VOCABULARY = new Set([
-  ...['Type', 'Subtype', 'S', 'Filter', 'SubFilter', 'Encoding', 'BaseEncoding', 'Differences'],
-  ...['ProcSet', 'BM', 'PageMode', 'PageLayout', 'Intent', 'Registry', 'Ordering', 'CIDToGIDMap']
+  ...['Type', 'Subtype', 'S', 'Filter', 'SubFilter', 'BaseEncoding', 'Differences', 'ProcSet'],
+  ...['BM', 'PageMode', 'PageLayout', 'Intent', 'Registry', 'Ordering']
 ])
 
 /**

@@ -80,6 +80,7 @@ async function readRows({ langs, signal }: Page, { data, row, ppi }: Sheet) {
   const { lines } = await recognize(data, langs, { isBlock: true, ppi, signal })
   return groupBy(lines, ({ y, h }) => Math.floor((y + h / 2) / row))
 }
+
 /** With the words that were passed over. */
 async function withUnread(of: Page, read: OcrResult): Promise<OcrResult> {
   const { doc, page } = of
