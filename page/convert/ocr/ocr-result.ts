@@ -32,7 +32,7 @@ export interface OcrResult {
   unread: number
 }
 
-interface Ends {
+export interface Ends {
   x0: number
   y0: number
   x1: number

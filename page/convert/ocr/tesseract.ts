@@ -1,5 +1,27 @@
 // Reading pictures with Tesseract's WebAssembly core. This runs in the OCR worker.
-import { mapResult, type OcrResult, resultOf, turned } from './ocr-result'
+import {
+  type Ends,
+  mapResult,
+  type OcrResult,
+  resultOf,
+  type TesseractLine,
+  turned
+} from './ocr-result'
+
+/** Stands at a word of the recognised page. */
+interface ResultIterator {
+  Begin(): void
+  /** False at the end. */
+  Next(level: number): boolean
+  Empty(level: number): boolean
+  IsAtBeginningOf(level: number): boolean
+  GetUTF8Text(level: number): string
+  Confidence(level: number): number
+  getBoundingBox(level: number): Ends
+  getBaseline(level: number): Ends & { has_baseline: boolean }
+  getRowAttributes(): { row_height: number }
+  __destroy__(): void
+}
 
 interface BaseApi {
   Init(dataPath: null, langs: string, engineMode: number): number
@@ -7,8 +29,7 @@ interface BaseApi {
   /** Reads the file "/input"; 1 is a failure. */
   SetImageFile(exifOrientation: number, radians: number): number
   Recognize(monitor: null): number
-  GetJSONText(): string
-  GetUTF8Text(): string
+  GetIterator(): ResultIterator
   Clear(): void
 }
 
@@ -36,6 +57,9 @@ const LSTM_ONLY = 1
 const AUTO = '3'
 const SINGLE_BLOCK = '6'
 
+/** The levels of a page that its iterator knows. */
+const [PARAGRAPH, LINE, WORD] = [1, 2, 3]
+
 /** EXIF orientations. */
 const AS_IT_IS = 1
 const HALF_TURNED = 3
@@ -59,8 +83,11 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
       if (api.SetImageFile(orientation, (-slant * Math.PI) / 180) === 1)
         throw new Error('Vellumora could not read that picture.')
       api.Recognize(null)
-      const result = resultOf(JSON.parse(api.GetJSONText()).blocks ?? [], api.GetUTF8Text() ?? '')
+      const paragraphs = paragraphsOf(api)
       api.Clear()
+      // Pictures and rules count as blank words.
+      const texts = paragraphs.map(textOf).filter(text => text.trim())
+      const result = resultOf([{ paragraphs }], texts.join('\n\n'))
       return turned(result, slant, { x: w / 2, y: h / 2 })
     }
     if (isBlock) return read(AS_IT_IS, SINGLE_BLOCK)
@@ -78,6 +105,32 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
       : best
   }
 }
+
+/** Word by word: Tesseract's own reports also tell of each letter, which takes a tenth of the recognition's time. */
+function paragraphsOf(api: BaseApi): { lines: TesseractLine[] }[] {
+  const paragraphs: { lines: TesseractLine[] }[] = []
+  const at = api.GetIterator()
+  at.Begin()
+  do {
+    if (at.Empty(WORD)) continue
+    if (at.IsAtBeginningOf(PARAGRAPH)) paragraphs.push({ lines: [] })
+    const { lines } = paragraphs.at(-1)!
+    if (at.IsAtBeginningOf(LINE)) {
+      const rowAttributes = { rowHeight: at.getRowAttributes().row_height }
+      lines.push({ words: [], baseline: at.getBaseline(LINE), rowAttributes })
+    }
+    lines.at(-1)!.words.push({
+      text: at.GetUTF8Text(WORD),
+      confidence: Math.trunc(at.Confidence(WORD)),
+      bbox: at.getBoundingBox(WORD)
+    })
+  } while (at.Next(WORD))
+  at.__destroy__()
+  return paragraphs
+}
+
+const textOf = ({ lines }: { lines: TesseractLine[] }) =>
+  lines.map(({ words }) => words.map(({ text }) => text).join(' ')).join('\n')
 
 function sizeOf(picture: Uint8Array): { w: number; h: number } {
   const start = new TextDecoder('latin1').decode(picture.subarray(0, 40))
