@@ -89,6 +89,18 @@ export function remappedSpace(file: EditedFile, content: Content, space: PdfValu
   return (device && file.dict(content.resources.get('ColorSpace')).get(`Default${device}`)) || space
 }
 
+/** Whether a content with these resources may lead to others. Most pages have plain fonts and images only. */
+export function mayPaintOthers(file: EditedFile, resources: PdfDict): boolean {
+  const some = (category: string, leadsOn: (resource: PdfDict) => boolean) =>
+    [...file.dict(resources.get(category)).values()].some(value => leadsOn(file.dict(value)))
+  return (
+    some('XObject', xobject => xobject.get('Subtype') === '/Form') ||
+    some('Pattern', () => true) ||
+    some('Font', font => font.get('Subtype') === '/Type3') ||
+    some('ExtGState', state => state.has('SMask') || state.has('Font'))
+  )
+}
+
 /**
  * One walker visits a form, pattern or font once for each size, line width and pair of colour spaces
  * that it is painted with. Take a new walker for each page to learn what each page uses.
@@ -175,6 +187,13 @@ export class ContentWalker {
   ): void {
     const content = { kind, owner, resources, inMask: this.isInMask(kind), ...this.read(streams) }
     this.open.push(content)
+    if (this.visitor.operation || mayPaintOthers(this.file, resources))
+      this.operations(content, initial)
+    this.open.pop()
+    this.visitor.done?.(content)
+  }
+
+  private operations(content: Content, initial: WalkState): void {
     const scanner = new ContentScanner(content.text)
     const saved: WalkState[] = []
     let state = initial
@@ -185,8 +204,6 @@ export class ContentWalker {
       this.visitor.operation?.(scanner, state, content)
       this.descend(scanner, state, content, initial.ctm)
     }
-    this.open.pop()
-    this.visitor.done?.(content)
   }
 
   private read(streams: PdfValue[]): Pick<Content, 'text' | 'parts'> {

@@ -36,11 +36,10 @@ export class CachedPage {
     return this
   }
 
-  /** Gives back what was taken. The last one to do so closes the page, soon or at once. */
-  release(atOnce = false): void {
+  /** Gives back what was taken. The page is closed some time after the last one has done so. */
+  release(): void {
     if (this.isClosed || --this.users) return
-    if (atOnce) this.close()
-    else this.expiry = setTimeout(() => this.close(), KEPT_MS)
+    this.expiry = setTimeout(() => this.close(), KEPT_MS)
   }
 
   close(): void {
@@ -56,6 +55,8 @@ export class CachedPage {
 export class PageCache {
   /** The one that was taken longest ago comes first. */
   private readonly pages = new Map<number, CachedPage>()
+  /** What was loaded for one operation only. The next one often asks for the same page. */
+  private passing?: CachedPage
 
   constructor(
     private readonly m: WrappedPdfiumModule,
@@ -72,20 +73,22 @@ export class PageCache {
 
   /** Loads a page, which stays until it is released. */
   acquire(index: number): CachedPage {
+    if (this.passing?.pageIdx === index) this.passing = undefined
     const page = this.pages.get(index) ?? this.load(index)
     this.pages.delete(index)
     this.pages.set(index, page)
     return page.take()
   }
 
-  /** Runs `use` on a page. One that wasn't loaded before is closed at once. */
+  /** Runs `use` on a page. One that wasn't loaded before is closed when the next one is loaded. */
   borrow<T>(index: number, use: (page: CachedPage) => T): T {
-    const wasLoaded = this.has(index)
+    const isPassing = !this.has(index) || this.passing?.pageIdx === index
     const page = this.acquire(index)
     try {
       return use(page)
     } finally {
-      page.release(!wasLoaded)
+      page.release()
+      if (isPassing) this.passing = page
     }
   }
 
@@ -94,6 +97,7 @@ export class PageCache {
   }
 
   private load(index: number): CachedPage {
+    if (!this.passing?.isInUse) this.passing?.close()
     if (this.pages.size >= MOST_PAGES) this.loaded.find(page => !page.isInUse)?.close()
     const pagePtr = this.m.FPDF_LoadPage(this.docPtr, index)
     return new CachedPage(this.m, this.docPtr, index, pagePtr, () => this.pages.delete(index))

@@ -1,7 +1,7 @@
 // What a content stream says, read from its character codes and ToUnicode CMaps. PDFium's text extraction
 // sees no patterns or template pages, and misreads some fonts that other programs read.
 import { shownPart } from '../content/clipped-text'
-import { type Content, ContentWalker } from '../content/content-walker'
+import { type Content, ContentWalker, mayPaintOthers } from '../content/content-walker'
 import { type Glyph, positionedTexts, readTexts, type ShownTexts } from '../content/glyph-positions'
 import { codeNumber, readToUnicode } from '../editing/to-unicode'
 import { readableFile } from '../file/document-edit'
@@ -83,10 +83,15 @@ function inByteOrder(map: Map<number, string>): Map<number, string> {
   )
 }
 
+function pageIn(file: EditedFile, doc: OpenDocument, page: number) {
+  const ref = pageRefs(file, pageNumbers(doc))[page]
+  const dict = file.dict(ref)
+  return { ref, dict, resources: file.dict(file.inherited(dict, 'Resources')) }
+}
+
 function contentOf(doc: OpenDocument, page: number) {
   const file = readableFile(doc)
-  const dict = file.dict(pageRefs(file, pageNumbers(doc))[page])
-  const resources = file.dict(file.inherited(dict, 'Resources'))
+  const { dict, resources } = pageIn(file, doc, page)
   return { file, text: file.joined(dict.get('Contents')), resources }
 }
 
@@ -100,13 +105,15 @@ export function glyphTexts(doc: OpenDocument, page: number): string[] {
 /** The readings of the forms, patterns and soft masks that a page paints. PDFium tells nothing of the last two. */
 export function innerTexts(doc: OpenDocument, page: number): string[] {
   const file = readableFile(doc)
+  const { ref, resources } = pageIn(file, doc, page)
+  if (!mayPaintOthers(file, resources)) return []
   const texts: string[] = []
   const done = ({ kind, text, resources }: Content) => {
     if (kind === 'page' || kind === 'glyph') return
     const shown = readTexts(file, text, resources, { settings: {} }).texts
     texts.push(...glyphReadings(file, shown, true).map(reading => reading.text))
   }
-  new ContentWalker(file, { done }).page(pageRefs(file, pageNumbers(doc))[page])
+  new ContentWalker(file, { done }).page(ref)
   return texts.filter(text => text.trim())
 }
 
