@@ -12,6 +12,7 @@ import { withinLines } from '../redaction/line-room'
 import { redact, redactionPages } from '../redaction/redaction'
 import { squeezedBoxes } from '../redaction/squeezed-text'
 import { matchNearWords, matchPersonalData, matchTexts } from '../redaction/text-matches'
+import { hasUnreadWords } from '../redaction/unread-words'
 import { remainingMentions } from '../sanitizing/remaining-mentions'
 import { earlierVersions, examine, sanitize } from '../sanitizing/sanitizing'
 import { apart, atOnce, inSteps } from './table'
@@ -26,6 +27,7 @@ export const engineProtectionOps = {
     innerTexts,
     withinLines,
     squeezedBoxes,
+    hasUnreadWords,
     encrypt,
     decrypt,
     unlockOwner

@@ -6,6 +6,7 @@ import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import { boundsOf, mapped, rectangle } from '../polygons'
 import { drawnImages } from '../scans/cleaning'
+import { localInk } from '../scans/local-ink'
 import { lumaOf, type Mark, takeMarks } from '../scans/marks'
 import { INVISIBLE } from '../text/text-layer'
 import type { PagePixels, PageText, Rect } from '../types'
@@ -124,9 +125,6 @@ function textIn({ n, boxes, flags }: PageText, rect: Rect, { w }: PagePixels): R
   return cells
 }
 
-/** How far ink is from the tone that prevails round it, and how large that part of the picture is, in pixels. */
-const CONTRAST = 60
-const TILE = 32
 /** How high letters are, in pixels. */
 const [LOWEST, HIGHEST] = [4, 80]
 /** A row has so many letters. A logo mostly has fewer. */
@@ -140,14 +138,8 @@ const SAME_BASE = 0.12
 function showsWords(picture: PagePixels, text: Rect[]): boolean {
   const { w, h } = picture
   const luma = lumaOf(picture)
-  const papers = prevailingTones(luma, w, h)
   return [1, -1].some(sign => {
-    const ink = new Uint8Array(w * h)
-    for (let y = 0, at = 0; y < h; y++) {
-      const row = Math.floor(y / TILE) * Math.ceil(w / TILE)
-      for (let x = 0; x < w; x++, at++)
-        if (sign * (papers[row + Math.floor(x / TILE)] - luma[at]) > CONTRAST) ink[at] = 1
-    }
+    const ink = localInk(luma, w, h, sign)
     for (const { x, y, w: width, h: height } of text)
       for (let row = Math.max(0, Math.floor(y)); row < Math.min(h, y + height); row++) {
         const end = Math.min(w, Math.ceil(x + width))
@@ -155,25 +147,6 @@ function showsWords(picture: PagePixels, text: Rect[]): boolean {
       }
     return hasRowOfLetters(takeMarks(ink, w))
   })
-}
-
-/** The median of each tile. */
-function prevailingTones(luma: Uint8Array, w: number, h: number): Uint8Array {
-  const [columns, rows] = [Math.ceil(w / TILE), Math.ceil(h / TILE)]
-  const tones = new Uint8Array(columns * rows)
-  const histogram = new Uint32Array(256)
-  for (let i = 0; i < tones.length; i++) {
-    const [left, top] = [(i % columns) * TILE, Math.floor(i / columns) * TILE]
-    const [right, bottom] = [Math.min(w, left + TILE), Math.min(h, top + TILE)]
-    histogram.fill(0)
-    for (let y = top; y < bottom; y++)
-      for (let at = y * w + left; at < y * w + right; at++) histogram[luma[at]]++
-    let tone = 0
-    for (let rest = ((right - left) * (bottom - top)) / 2 - histogram[0]; rest > 0; )
-      rest -= histogram[++tone]
-    tones[i] = tone
-  }
-  return tones
 }
 
 const endOf = (row: Mark[]) => row.at(-1)!.x + row.at(-1)!.w

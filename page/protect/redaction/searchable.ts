@@ -14,13 +14,15 @@ export async function searchableText(
   const { engine, id } = doc
   const text = await readOrNote(doc, page, unread, () => engine.call('pageText', id, page))
   if (!text) return null
+  const unreadWords = () => engine.call('hasUnreadWords', id, page)
   const isTextless = await readOrNote(doc, page, unread, async () =>
     text.chars.some(char => char.trim())
       ? isMarkedScan(doc, page, text)
       : (await engine.call('textlessPages', id, [page])).length > 0
   )
   if (isTextless) unread.withoutText.push(page)
-  else if (text.unreadable) unread.unclear.push(page)
+  else if (text.unreadable || (await readOrNote(doc, page, unread, unreadWords)))
+    unread.unclear.push(page)
   // Now, because the page is still loaded.
   await notePictures(doc, [page], unread)
   return text
