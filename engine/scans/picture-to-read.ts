@@ -59,9 +59,10 @@ interface LastRead extends PagePicture {
   turned?: PagePicture
 }
 
-/** The last pictures of each document that is being read: one is checked while the next page is drawn ahead. */
+/** The last pictures of each document that is being read. */
 const lastRead = new WeakMap<OpenDocument, LastRead[]>()
-const MOST_KEPT = 2
+/** Some pages are read at the same time, while another one is checked and the next one is drawn. */
+const MOST_KEPT = 6
 
 const kept = (doc: OpenDocument, page: number) =>
   lastRead.get(doc)?.find(last => last.page === page && last.loaded === doc.loaded)

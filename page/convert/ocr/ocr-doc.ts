@@ -9,7 +9,7 @@ import { doubted, noteDoubts } from './doubts'
 import { type EditableStyle, retypedLayer } from './editable'
 import { withChecks } from './figure-checks'
 import { mapResult, type OcrResult, type OcrWord, turnBox, turned, withPlaces } from './ocr-result'
-import { prepareOcr, recognize } from './recognize'
+import { endSpareReaders, mostReaders, prepareOcr, recognize } from './recognize'
 
 export interface OcrOptions {
   pages: number[]
@@ -39,39 +39,11 @@ export async function ocrDoc(doc: Doc, options: OcrOptions, job: Job): Promise<O
   // The questions come before the long work.
   await doc.mustEdit('modify')
   const pages = [...new Set(options.pages)]
-  const layers: RecognizedPage[] = []
-  const found = new Map<number, OcrWord[]>()
-  let skipped = 0
-  const drawn = new Map<number, ReturnType<typeof drawPage>>()
-  const draw = (page: number) => {
-    const drawing = drawn.get(page) ?? drawPage(doc, page, options)
-    // Whoever needs the page hears of it.
-    drawing.catch(() => {})
-    drawn.set(page, drawing)
-    return drawing
-  }
-  for (const [i, page] of pages.entries()) {
-    job.step(i, pages.length)
-    let most = 0
-    const progress = (share: number) => {
-      // A page that stands upside down is read twice.
-      most = Math.max(most, Math.min(share, 0.99))
-      job.step(i + most, pages.length)
-    }
-    // The next page is drawn while this one is read.
-    const drawNext = () => pages[i + 1] !== undefined && void draw(pages[i + 1]!)
-    const reading = draw(page).then(
-      picture => picture && readPage(doc, page, picture, options, job.signal, progress, drawNext)
-    )
-    const read = await untilCancelled(job, reading)
-    drawn.delete(page)
-    if (!read) skipped++
-    else if (read.words.length) {
-      found.set(page, read.words)
-      layers.push(read.layer)
-    }
-  }
+  const read = await untilCancelled(job, readPages(doc, pages, options, job))
   job.step(pages.length, pages.length)
+  const found = new Map(read.flatMap((it, i) => (it?.words.length ? [[pages[i]!, it.words]] : [])))
+  const layers: RecognizedPage[] = read.flatMap(it => (it?.words.length ? it.layer : []))
+  const skipped = read.filter(it => !it).length
 
   if (layers.length) {
     const put = async () => {
@@ -88,6 +60,46 @@ export async function ocrDoc(doc: Doc, options: OcrOptions, job: Job): Promise<O
   const words = [...found.values()].flat().length
   const typed = layers.flatMap(({ text }) => text).filter(item => 'size' in item).length
   return { done: pages.length, words, typed, skipped }
+}
+
+type ReadPage = Awaited<ReturnType<typeof readPage>>
+
+/** Besides the pages that are being read, the next one is drawn and the last one is checked. */
+const BESIDES = 2
+
+/** Several at once. Null for those that have their text already. */
+async function readPages(doc: Doc, pages: number[], options: OcrOptions, job: Job) {
+  const failed = new AbortController()
+  const signal = AbortSignal.any([job.signal, failed.signal])
+  const shares = pages.map(() => 0)
+  const tell = (i: number, share: number) => {
+    // A page that stands upside down is read twice.
+    shares[i] = Math.max(shares[i]!, share)
+    job.step(
+      shares.reduce((sum, one) => sum + one, 0),
+      pages.length
+    )
+  }
+  const found: ReadPage[] = []
+  const rest = pages.entries()
+  const readRest = async () => {
+    for (const [i, page] of rest) {
+      signal.throwIfAborted()
+      const progress = (share: number) => tell(i, Math.min(share, 0.99))
+      found[i] = await readPage(doc, page, options, signal, progress)
+      tell(i, 1)
+    }
+  }
+  try {
+    job.step(0, pages.length)
+    await Promise.all(Array.from({ length: mostReaders() + BESIDES }, readRest))
+  } catch (failure) {
+    failed.abort(failure)
+    throw failure
+  } finally {
+    endSpareReaders()
+  }
+  return found
 }
 
 /** Cancel doesn't wait for the page: reading it changes nothing. */
@@ -116,19 +128,17 @@ async function drawPage(doc: Doc, page: number, { langs, skipText, dpi }: OcrOpt
 async function readPage(
   doc: Doc,
   page: number,
-  picture: NonNullable<Awaited<ReturnType<typeof drawPage>>>,
-  { langs, editable }: OcrOptions,
+  options: OcrOptions,
   signal: AbortSignal,
-  progress: (share: number) => void,
-  drawNext: () => void
+  progress: (share: number) => void
 ) {
   const { engine, id } = doc
+  const { langs, editable } = options
   const { w, h } = doc.pages[page]!
-  signal.throwIfAborted()
+  const picture = await drawPage(doc, page, options)
+  if (!picture) return null
   const { data, area, skew: slant, tilt, ppi } = picture
-  const reading = recognize(data, langs, { anyWayUp: true, slant, ppi, progress, signal })
-  drawNext()
-  const inPixels = await reading
+  const inPixels = await recognize(data, langs, { anyWayUp: true, slant, ppi, progress, signal })
   const centre = { x: w / 2, y: h / 2 }
   const [across, down] = [area.w / picture.w, area.h / picture.h]
   const upright = mapResult(inPixels, [across, 0, 0, down, area.x, area.y])

@@ -4,7 +4,7 @@ import { test } from 'node:test'
 import { startPage } from '../../../tests/page'
 import { cancelled } from '../../core/errors'
 import type { OcrResult } from './ocr-result'
-import { recognize } from './recognize'
+import { endSpareReaders, recognize } from './recognize'
 import type { OcrReply, OcrRequest } from './worker'
 
 const host = startPage()
@@ -32,8 +32,12 @@ class FakeWorker {
 }
 Object.assign(globalThis, { Worker: FakeWorker })
 
-async function until(isSo: () => unknown): Promise<void> {
-  while (!isSo()) await new Promise(resolve => setImmediate(resolve))
+async function until<Found>(find: () => Found): Promise<Exclude<Found, false | undefined>> {
+  for (;;) {
+    const found = find()
+    if (found) return found as Exclude<Found, false | undefined>
+    await new Promise(resolve => setImmediate(resolve))
+  }
 }
 
 test('jobs wait for each other, whatever their languages, and one that is cancelled ends alone', async () => {
@@ -53,4 +57,22 @@ test('jobs wait for each other, whatever their languages, and one that is cancel
   assert.equal(workers[0]!.ended, true)
   workers[1]!.reply('three')
   assert.equal((await third).text, 'three')
+})
+
+test('with cores to spare, pictures are read side by side, and one worker stays', async () => {
+  const before = workers.length
+  Object.assign(navigator, { hardwareConcurrency: 4, deviceMemory: 8 })
+  const png = new Uint8Array()
+  const texts = ['one', 'two', 'three'].map(async () => (await recognize(png, ['eng'])).text)
+  const [first, second] = await until(() => {
+    const own = workers.slice(before)
+    return own.length === 2 && own.every(({ asked }) => asked.length === 2) && own
+  })
+  second.reply('two')
+  await until(() => second.asked.length === 3)
+  first.reply('one')
+  second.reply('three')
+  assert.deepEqual(await Promise.all(texts), ['one', 'two', 'three'])
+  endSpareReaders()
+  assert.deepEqual([first.ended, second.ended, workers.length], [false, true, before + 2])
 })

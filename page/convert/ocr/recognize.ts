@@ -1,5 +1,5 @@
-// The one way into text recognition. It owns the page's one OCR worker, which is slow to start and
-// therefore stays for as long as the languages do.
+// The one way into text recognition. It owns the page's OCR workers, which are slow to start: one stays for as
+// long as the languages do, and long documents get more.
 import { cancelled } from '../../core/errors'
 import { appUrl, velm } from '../../core/velm'
 import { ensureLang, langPath, langUrl } from './languages'
@@ -7,7 +7,7 @@ import type { OcrResult } from './ocr-result'
 import type { ReadOptions } from './tesseract'
 import type { OcrReply, OcrRequest } from './worker'
 
-interface Slot {
+interface Reader {
   langs: string[]
   /** There once the languages are. */
   worker?: Worker
@@ -28,60 +28,106 @@ interface RecognizeOptions extends ReadOptions {
   signal?: AbortSignal
 }
 
-let slot: Slot | null = null
-let lastTurn: Promise<unknown> = Promise.resolve()
+const MOST_READERS = 4
 
-/** Reads the words of a PNG or Netpbm picture, after those that were asked for before. */
-export function recognize(
+let readers: Reader[] = []
+/** How many pictures are being read. */
+let taken = 0
+/** Lets the next pictures be read. */
+const waiting: (() => void)[] = []
+
+/** The window and its engine need a half of the cores, and a reader some hundred megabytes. */
+export function mostReaders(): number {
+  const { hardwareConcurrency = 1, deviceMemory = 1 } = navigator as Navigator & {
+    /** In GiB, and 8 for more. */
+    deviceMemory?: number
+  }
+  return Math.max(1, Math.min(MOST_READERS, hardwareConcurrency >> 1, deviceMemory >> 1))
+}
+
+/** Reads the words of a PNG or Netpbm picture. Others that were asked for before come first. */
+export async function recognize(
   png: Uint8Array,
   langs: string[],
   options: RecognizeOptions = {}
 ): Promise<OcrResult> {
-  const { signal } = options
-  const turn = lastTurn.then(() => {
-    signal?.throwIfAborted()
-    return read(png, langs, options)
-  })
-  lastTurn = turn.catch(() => {})
-  if (!signal) return turn
-  // Whoever cancels doesn't wait for another's picture.
-  return new Promise((resolve, reject) => {
-    const cancel = () => reject(signal.reason)
-    signal.addEventListener('abort', cancel)
-    turn.then(resolve, reject).finally(() => signal.removeEventListener('abort', cancel))
+  await turn(options.signal)
+  try {
+    return await read(png, langs, options)
+  } finally {
+    const next = waiting.shift()
+    if (next) next()
+    else taken--
+  }
+}
+
+/** Whoever cancels doesn't wait for another's picture. */
+async function turn(signal?: AbortSignal): Promise<void> {
+  signal?.throwIfAborted()
+  if (taken < mostReaders()) {
+    taken++
+    return
+  }
+  await new Promise<void>((resolve, reject) => {
+    const begin = () => {
+      signal?.removeEventListener('abort', cancel)
+      resolve()
+    }
+    const cancel = () => {
+      waiting.splice(waiting.indexOf(begin), 1)
+      reject(signal!.reason)
+    }
+    signal?.addEventListener('abort', cancel)
+    waiting.push(begin)
   })
 }
 
-function read(png: Uint8Array, langs: string[], options: RecognizeOptions): Promise<OcrResult> {
-  const { progress, signal, ...how } = options
-  const own = slotFor(langs)
+async function read(
+  png: Uint8Array,
+  langs: string[],
+  { progress, signal, ...how }: RecognizeOptions
+): Promise<OcrResult> {
+  signal?.throwIfAborted()
+  const own = readerFor(langs)
   const stop = () => end(own, signal?.reason)
   signal?.addEventListener('abort', stop)
   const request: OcrRequest = { png, how }
-  return new Promise<OcrResult>((resolve, reject) => {
-    own.call = { resolve, reject, progress }
-    own.ready.then(() => own.worker?.postMessage(request), reject)
-  }).finally(() => {
+  try {
+    return await new Promise((resolve, reject) => {
+      own.call = { resolve, reject, progress }
+      own.ready.then(() => own.worker?.postMessage(request), reject)
+    })
+  } finally {
     own.call = undefined
     signal?.removeEventListener('abort', stop)
-  })
+  }
 }
 
-/** Starts the worker ahead of the first picture, unless it is reading another. */
+/** Starts a worker ahead of the next picture, unless that has to wait for another. */
 export function prepareOcr(langs: string[]): void {
-  if (!slot?.call) slotFor(langs)
+  if (taken < mostReaders()) readerFor(langs)
 }
 
-function slotFor(langs: string[]): Slot {
-  if (slot && slot.langs.join('+') !== langs.join('+')) end(slot, cancelled())
-  slot ??= newSlot(langs)
-  return slot
+/** Ends the workers that a long document needed besides the one that stays. */
+export function endSpareReaders(): void {
+  const idle = readers.filter(({ call }) => !call)
+  for (const reader of idle.slice(1)) end(reader, cancelled())
 }
 
-function newSlot(langs: string[]): Slot {
+/** One that reads nothing. Those for other languages go. */
+function readerFor(langs: string[]): Reader {
+  const isFor = (reader: Reader) => reader.langs.join('+') === langs.join('+')
+  const idle = readers.filter(({ call }) => !call)
+  for (const other of idle) if (!isFor(other)) end(other, cancelled())
+  return idle.find(isFor) ?? newReader(langs, readers.find(isFor))
+}
+
+/** `first` is one that may still download the languages. */
+function newReader(langs: string[], first?: Reader): Reader {
   const start = async () => {
-    for (const code of langs) await ensureLang(code)
-    if (slot !== own) return
+    await first?.ready
+    for (const code of langs) if (readers.includes(own)) await ensureLang(code)
+    if (!readers.includes(own)) return
     own.worker = new Worker(appUrl('bundle', 'ocr/worker.js'))
     own.worker.postMessage({ langs: langs.map(code => [code, langUrl(code)]) } satisfies OcrRequest)
     own.worker.onerror = ({ message }) => end(own, new Error(message || 'Its worker stopped.'))
@@ -95,15 +141,18 @@ function newSlot(langs: string[]): Slot {
   const ready = Promise.resolve()
     .then(start)
     .catch(failure => end(own, failure))
-  const own: Slot = { langs, ready }
+  const own: Reader = { langs, ready }
+  readers.push(own)
   return own
 }
 
-function end(ended: Slot, failure: unknown): void {
-  if (slot === ended) slot = null
+function end(ended: Reader, failure: unknown): void {
+  readers = readers.filter(reader => reader !== ended)
   // A download that has ended meanwhile needn't be stopped.
+  const awaited = readers.flatMap(({ worker, langs }) => (worker ? [] : langs))
   if (!ended.worker)
-    for (const code of ended.langs) velm.stopRequest(langPath(code)).catch(() => {})
+    for (const code of ended.langs)
+      if (!awaited.includes(code)) velm.stopRequest(langPath(code)).catch(() => {})
   ended.worker?.terminate()
   ended.call?.reject(failure)
 }
