@@ -47,6 +47,11 @@ export const endsJoining = (text: string): boolean => JOINING.test(text)
 export const isMidSentence = (text: string, next: string): boolean =>
   /^["'“‘(]?\p{Ll}/u.test(next) && isOpenEnded(text)
 
+const LABEL = /^\s*\p{L}[^.:]{0,30}:(?:\s|$)/u
+
+/** Whether a line begins with what it is about, as "Date: 14 May" does. */
+export const startsAsLabel = (text: string): boolean => LABEL.test(text)
+
 /** Whether a line is drawn under words of the text, or through them. */
 export function barOf(line: SetLine, bar: Rect): 'underline' | 'strikeout' | undefined {
   const { x, base, size } = line

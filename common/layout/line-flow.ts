@@ -4,7 +4,7 @@ import { leaderOf } from '../leaders'
 import { countsOn, isMarker, listMarkerOf } from '../list-markers'
 import { rightOf } from '../rects'
 import { isCjk } from '../scripts'
-import { endsSentence, hasSentence, isMidSentence } from '../text-lines'
+import { endsSentence, hasSentence, isMidSentence, startsAsLabel } from '../text-lines'
 import { hasMarker, isFixedPitch, isNumberedCode, readsFromRight } from './lines'
 import type { TextCell, TextLine } from './model'
 
@@ -260,6 +260,9 @@ function startsAnew(
   // Within a sentence, a dash or a number at the start of a line is no marker.
   if (listMarkerOf(line.text) && (hasEnded || listMarkerOf(open[0].text))) return true
   if ((isClause(line) && hasEnded) || countsOn(open[0].text, line.text)) return true
+  // "Place: …" below "Date: …" is the next entry, however long that is.
+  const areEntries = [open[0], line].every(({ text }) => startsAsLabel(text))
+  if (areEntries && !isMidSentence(last.text, line.text)) return true
   if (isNumberedCode(line) || isNumberedCode(last)) return true
   if (!typed && isFixedPitch(line) && hasEnded) return true
   if (!typed && isFixedPitch(last) && (open.length === 1 || isFixedPitch(line))) return true

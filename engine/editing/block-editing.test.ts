@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { type Rect, unionRects } from '../../common/rects'
 import { drawnPdf } from '../../tests/drawn-page'
 import { judge, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
@@ -59,23 +60,25 @@ test('fixing a word leaves every other line and all that follows as it was writt
 
 test('lines beside a picture keep leaving room for it when they are changed', async () => {
   const beside = "(Some words stand) Tj (beside a picture,)' (which is at their)'"
-  const below = "(right, and these go on below it to the edge.)'"
-  await draw(`q 90 0 0 40 120 222 cm /Photo Do Q ${text(`${beside} ${below}`)}`)
-  replace('words', 'more and longer words')
-  const { lines } = block()
-  const ends = lines.map(({ ks }) => objects()[ks.at(-1)!]!.box).map(({ x, w }) => x + w)
-  assert.equal(
-    read(),
-    'Some more and longer words stand beside a picture, which is at their right, and these go on below it to the edge.'
-  )
-  assert.ok(
-    ends.slice(0, 3).every(end => end < 120),
-    ends.join(' ')
-  )
-  assert.ok(
-    ends.some(end => end > 120),
-    ends.join(' ')
-  )
+  const below = "(side, and these go on below it to the edge.)'"
+  for (const [x, picture] of [
+    [0, 120],
+    [110, 20]
+  ] as const) {
+    await draw(
+      `q 90 0 0 40 ${picture} 222 cm /Photo Do Q ${text(`${x} 0 Td ${beside} -${x} 0 Td ${below}`)}`
+    )
+    replace('words', 'more and longer words')
+    const { lines } = block()
+    const boxes = lines.map(({ ks }) => unionRects(ks.map(k => objects()[k]!.box)))
+    assert.equal(
+      read(),
+      'Some more and longer words stand beside a picture, which is at their side, and these go on below it to the edge.'
+    )
+    const isClear = ({ x, w }: Rect) => x + w < picture || x > picture + 90
+    assert.ok(boxes.slice(0, 3).every(isClear), JSON.stringify(boxes))
+    assert.ok(!boxes.every(isClear), JSON.stringify(boxes))
+  }
 })
 
 test('tagged text gets no sequence inside its own, whose end some readers take for the end of the tag', async () => {

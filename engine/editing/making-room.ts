@@ -102,7 +102,7 @@ export function makeRoom(
   const isPageFrame = (thing: Thing) => isTall(thing) && thing.bottom > floor - size
   const edges = new Map<Thing, Thing>()
   for (const thing of solid)
-    if (!isBelow(thing) && !isPageFrame(thing) && isAround(thing, paragraph))
+    if (!isBelow(thing) && !beside.has(thing) && !isPageFrame(thing) && isAround(thing, paragraph))
       edges.set({ ...thing, top: thing.bottom }, thing)
   const bands = bandsOf([...below.filter(thing => !beside.has(thing)), ...edges.keys()])
   const ends = Array.from(beside, ({ bottom }) => bottom)
@@ -268,15 +268,18 @@ function countOf({ end, rest }: Push, gaps: number[], ends: number[]): number | 
 }
 
 /**
- * What stands beside the paragraph, above all that is below it: the other cells of its row. Their lines stay,
- * also those that are lower than the paragraph.
+ * What stands beside the paragraph, above all that is below it: the other cells of its row, and the picture round which
+ * it flows. They stay, also what of them is lower than the paragraph.
  */
 function matesOf({ old, size }: Paragraph, things: Thing[], below: Thing[]): Set<Thing> {
   const isUnder = ({ left, right }: Area) => left < old.right && right > old.left
+  const isInset = ({ kind, left, right, top }: Thing) =>
+    kind === 'picture' && top < old.bottom && (left > old.left + size || right < old.right - size)
   const next = Math.min(...below.filter(isUnder).map(({ top }) => top))
   const mates = new Set<Thing>()
   const candidates = things
-    .filter(thing => thing.kind === 'text' && !isUnder(thing) && thing.bottom > old.top)
+    .filter(thing => (thing.kind === 'text' ? !isUnder(thing) : isInset(thing)))
+    .filter(({ bottom }) => bottom > old.top)
     .filter(({ bottom }) => bottom < next + LINE_SLACK * size)
     .sort((a, b) => a.top - b.top)
   for (const thing of candidates) {

@@ -12,6 +12,8 @@ export interface PictureBeside {
   bottom: number
   /** Where the lines beside it end, at most. */
   end: number
+  /** How much further in they begin than others. */
+  inset: number
 }
 
 /** In ems: ragged lines may end so near to a picture. */
@@ -23,25 +25,43 @@ const isBeside = (
   size: number
 ) => baseline + ASCENT * size > bottom && baseline - DESCENT * size < top
 
-/** Those at the right of some lines, while others reach below or above them. */
+/** Those at the side of some lines, while others reach below or above them. */
 export function picturesBeside(
   { engine, handles, stream }: PageGlyphs,
   frame: Matrix,
   lines: OldLine[]
 ): PictureBeside[] {
   if (!lines.some(line => line.wraps)) return []
+  const left = Math.min(...lines.map(line => line.left))
   const right = Math.max(...lines.map(line => line.right))
   return stream.content.objects.flatMap(({ type }, k): PictureBeside[] => {
     if (type !== OBJECT.image) return []
     const corners = rectangle(objectBounds(engine, handles[k]!))
     const box = boundsOf(corners.map(([x, y]) => apply(frame, x, y)))
     const level = lines.filter(({ baseline, size }) => isBeside(box, baseline, size))
+    if (!level.length || box.left > right || box.right < left) return []
     const ends = level.map(line => line.right)
-    if (!level.length || box.left > right || ends.some(end => end > box.left)) return []
-    return [{ ...box, end: Math.max(...ends, box.left - GAP * lines[0]!.size) }]
+    if (ends.every(end => end <= box.left))
+      return [{ ...box, end: Math.max(...ends, box.left - GAP * lines[0]!.size), inset: 0 }]
+    const start = Math.min(...level.map(line => line.left))
+    if (start < box.right) return []
+    // The room around the picture may reach beyond it.
+    const further = lines.filter(line => line.left > start - GAP * line.size)
+    const top = Math.max(box.top, further[0]!.baseline)
+    const bottom = Math.min(box.bottom, further.at(-1)!.baseline)
+    return [{ top, bottom, end: Number.POSITIVE_INFINITY, inset: start - left }]
   })
 }
 
-/** Where a line ends that has its baseline here, at most. */
-export const endBeside = (pictures: PictureBeside[], baseline: number, size: number): number =>
-  Math.min(...pictures.filter(one => isBeside(one, baseline, size)).map(({ end }) => end))
+/** Where a line ends that has its baseline here, at most, and how much further in it begins than others. */
+export function roomAt(
+  pictures: PictureBeside[],
+  baseline: number,
+  size: number
+): { end: number; inset: number } {
+  const beside = pictures.filter(one => isBeside(one, baseline, size))
+  return {
+    end: Math.min(...beside.map(({ end }) => end)),
+    inset: Math.max(0, ...beside.map(({ inset }) => inset))
+  }
+}

@@ -16,7 +16,7 @@ import {
   usualSpace
 } from './old-text'
 import { isSilent, SOFT_HYPHEN, widthOf } from './page-glyphs'
-import { endBeside } from './pictures-beside'
+import { roomAt } from './pictures-beside'
 import type { Piece } from './pieces'
 import { apartFromCells, CELL_GAP, type Cell, rightEdges } from './table-cells'
 
@@ -100,6 +100,8 @@ class Reflow {
   private readonly right: number
   /** The same for the next line, which may leave room for a picture. */
   private end: number
+  /** How much further in it begins than others, beside a picture. */
+  private inset = 0
   /** Whether the lines may become longer than the block is wide. */
   private readonly grows: boolean
   /** Whether the change affects every line. */
@@ -185,6 +187,7 @@ class Reflow {
     if (!line || this.resets) return undefined
     this.enterLine(start > 0, line.size)
     if (line.right > this.end + OVERHANG * line.size) return undefined
+    if (this.insetOf(line) !== this.inset) return undefined
     const end = start + line.clusters.length
     const pieces = paragraph.slice(start, end)
     const isSame = line.clusters.every((one, i) => pieces[i]?.intact && pieces[i].owner === one)
@@ -361,18 +364,24 @@ class Reflow {
   /** Where a line starts when it is flush left. */
   private leftOf(paragraph: Piece[], start: number): number {
     const { indent } = this.change
-    if (indent !== undefined) return this.left + Math.max(0, start ? -indent : indent)
-    if (!this.isFlushLeft || this.old.rtl) return this.left
+    const edge = this.left + this.inset
+    if (indent !== undefined) return edge + Math.max(0, start ? -indent : indent)
+    if (!this.isFlushLeft || this.old.rtl) return edge
     const { lines } = this.old
     const [first] = paragraph
     const own = (paragraph[start] ?? first)?.owner.line ?? lines[0]
     const opening = openingOf(this.old, own)
-    if (!start) return opening.clusters[0].x
+    const leftAs = (line: OldLine, left: number) => left + this.inset - this.insetOf(line)
+    if (!start) return leftAs(opening, opening.clusters[0].x)
     const flowing = this.flowingLine(own)
-    if (flowing) return flowing.left
+    if (flowing) return leftAs(flowing, flowing.left)
     // The later lines of a list item start under its text.
     const hang = this.widthsFrom(paragraph, 0, opening.left).slice(0, markerLength(paragraph))
-    return opening.left + sum(hang)
+    return leftAs(opening, opening.left) + sum(hang)
+  }
+
+  private insetOf({ baseline, size }: OldLine): number {
+    return roomAt(this.old.pictures, baseline, size).inset
   }
 
   /** The old line that shows where a later line of the same paragraph starts. */
@@ -496,11 +505,13 @@ class Reflow {
     return last.baseline - step - (soft ? 0 : paraSpace)
   }
 
-  /** Finds out where the next line ends, at most. */
+  /** Finds out what room the next line has. */
   private enterLine(soft: boolean, size: number): void {
     const { pictures } = this.old
     if (!pictures.length) return
-    this.end = Math.min(this.right, endBeside(pictures, this.nextBaseline(soft, size), size))
+    const { end, inset } = roomAt(pictures, this.nextBaseline(soft, size), size)
+    this.end = Math.min(this.right, end)
+    this.inset = inset
   }
 
   /** From the last baseline to the next: as far as there before, or else as between other lines of its kind. */

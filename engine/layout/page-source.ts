@@ -97,21 +97,23 @@ function readSource(
     if (answers) addDrawnBullets(graphics, phrases, figures)
     const source = { i: page, w, h, turns, phrases, rules, fills }
     if (!isQuick) nameFills(doc, page, fills, { geo, turns })
-    return { source, drawn: { figures, geo, turns, placed } }
+    return { source, drawn: { figures, geo, turns, placed, images: graphics.images } }
   }
   // Loading a page again takes as long as reading it, so whatever needs it happens in here.
   return withPage(doc, page, read)
 }
 
-/** The page for the engine's own look at its layout. */
-export const textSource = (
-  doc: OpenDocument,
-  page: number,
-  options?: SourceOptions
-): PageSource => ({
-  ...readSource(doc, page, options).source,
-  pictures: []
-})
+/** The page for the engine's own look at its layout, with the places of the images that its text leaves room for. */
+export function textSource(doc: OpenDocument, page: number, options?: SourceOptions): PageSource {
+  const { source, drawn } = readSource(doc, page, options)
+  const images = { rules: [], fills: [], artwork: [], images: drawn.images }
+  const sheet = { x: 0, y: 0, w: source.w, h: source.h }
+  const pictures = findFigures(images, source.phrases, sheet).flatMap(
+    ({ x, y, w, h, behind, labels }) =>
+      behind || labels.length ? [] : { x, y, w, h, behind, labels: '', png: new Uint8Array() }
+  )
+  return { ...source, pictures }
+}
 
 export async function pageSource(
   doc: OpenDocument,

@@ -1,7 +1,7 @@
 // Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
 import { markerOf } from '../../../common/list-markers'
 import { rightOf } from '../../../common/rects'
-import { endsSentence } from '../../../common/text-lines'
+import { endsSentence, startsAsLabel } from '../../../common/text-lines'
 import type { Rect } from '../../../engine/types'
 import type { KnownLayout } from './edited-blocks'
 import {
@@ -140,8 +140,11 @@ function alignmentOf(lines: BlockLine[]): number {
     return areSums(lines) ? ALIGN.right : ALIGN.left
   // The later lines of a list item start under its text.
   if (lines[1]!.x > lines[0]!.x && markerOf(lines[0]!.text)) return ALIGN.left
-  // A first-line indent doesn't make justified text flush right.
-  if (lines.length > 2 && isFlush(lefts.slice(1))) return ALIGN.left
+  // A first-line indent doesn't make justified text flush right, nor does a picture beside its first lines.
+  const isNarrow = (x: number) => x > lefts[0]! - limit
+  const below = lefts.findIndex(x => !isNarrow(x))
+  const isInset = below > 1 && wordsOf(lines[0]!) > MAX_STACK_WORDS && isFlush(lefts.slice(below))
+  if (lines.length > 2 && (isFlush(lefts.slice(1)) || isInset)) return ALIGN.left
   if (isFlush(rights) && !isCentred) return ALIGN.right
   return isFlush(middles) ? ALIGN.center : ALIGN.left
 }
@@ -168,6 +171,12 @@ function flowingToEdge(lines: BlockLine[]): boolean[] | undefined {
 }
 
 function flowingOn(lines: BlockLine[]): boolean[] {
+  // "Place: …" below "Date: …" is the next entry, however long that is.
+  const isEntry = lines.map(({ text }) => startsAsLabel(text))
+  return flowingByLooks(lines).map((flows, i) => flows && !(isEntry[i - 1] && isEntry[i]))
+}
+
+function flowingByLooks(lines: BlockLine[]): boolean[] {
   if (!areProse(lines)) return lines.map(() => false)
   const justified = flowingToEdge(lines)
   if (justified) return justified

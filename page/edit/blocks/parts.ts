@@ -1,7 +1,7 @@
 // Brings what the engine knows of the parts of a page to its lines: which of them are one cell or one paragraph.
 import { groupBy } from '../../../common/group-by'
 import { rightOf } from '../../../common/rects'
-import { endsSentence, isMidSentence } from '../../../common/text-lines'
+import { endsSentence, isMidSentence, startsAsLabel } from '../../../common/text-lines'
 import type { ObjectParts } from '../../../engine/grouping/object-parts'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
@@ -84,8 +84,11 @@ function withWideSpaces(lines: BlockLine[], objects: TextObject[]): BlockLine[] 
   })
 }
 
-/** In ems: the lines of one part that are further apart stand in two columns, or a picture parts them. */
-const MAX_STEP = 4
+/**
+ * In ems: the lines of one part that are further apart stand in two columns, or a picture parts them. Text that goes on
+ * below a picture at its left may have no line right above it.
+ */
+const [MAX_STEP, NEXT_STEP] = [4, 2]
 
 /** The lines of each paragraph and each cell, and the `rest`: those that stand by themselves or aren't known. */
 export function knownParagraphs(lines: BlockLine[]): { known: BlockLine[][]; rest: BlockLine[] } {
@@ -111,14 +114,13 @@ export function knownParagraphs(lines: BlockLine[]): { known: BlockLine[][]; res
 function isUnder(above: BlockLine, line: BlockLine): boolean {
   const step = (line.base - above.base) / Math.max(above.size, line.size)
   const overlap = Math.min(rightOf(line), rightOf(above)) - Math.max(line.x, above.x)
-  return step > 0.3 && step < MAX_STEP && overlap > 0
+  return step > 0.3 && step < (overlap > 0 ? MAX_STEP : line.x < above.x ? NEXT_STEP : 0)
 }
 
 /** Lines with more words than this are prose, whatever comes next. */
 const PROSE_WORDS = 8
 /** With a small letter that is no abbreviation, as that of a street may be. */
 const STARTS_SMALL = /^\p{Ll}(?!\p{Ll}{0,2}\.)/u
-const startsAsLabel = ({ text }: BlockLine) => /^\s*\p{L}[^.:]{0,30}:/u.test(text)
 
 /** The dates, sums or names of a column only stand below each other, however even they are. */
 function areEntries(lines: BlockLine[]): boolean {
@@ -166,13 +168,12 @@ export function flowsOn(
   { isFull, hasNoRoom }: { isFull: boolean; hasNoRoom: boolean }
 ): boolean {
   const { part } = line
-  // "Place: …" below "Date: …" is the next entry, however long that is.
-  if (part?.flow === before.part?.flow) return !(startsAsLabel(before) && startsAsLabel(line))
+  if (part?.flow === before.part?.flow) return true
   if (part?.isNamed && part.id === before.part?.id) {
     const isInCell = part.column !== undefined && STARTS_SMALL.test(line.text)
     if (isInCell || isMidSentence(before.text, line.text)) return true
     const isProse = wordsOf(before) >= PROSE_WORDS && !endsSentence(before.text)
-    if ((hasNoRoom || (isFull && isProse)) && !startsAsLabel(line)) return true
+    if ((hasNoRoom || (isFull && isProse)) && !startsAsLabel(line.text)) return true
   }
   return isFull && STARTS_SMALL.test(line.text)
 }

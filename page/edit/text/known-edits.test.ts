@@ -35,6 +35,15 @@ const MINUTES = stack(
   'Chair: Ms Patel, as always',
   'Place: Room 3 at Town Hall'
 )
+const UNEVEN_MINUTES = stack(
+  20,
+  40,
+  'Date: 14 May 2027',
+  'Place: Community centre, 12 Mill Lane',
+  'Present: Ed Fox, Georgina Whitcombe',
+  'Chair: Ian Ray',
+  'Next meeting: 25 December'
+)
 const PROSE = stack(
   20,
   110,
@@ -59,6 +68,7 @@ const ADDRESS = stack(20, 40, 'Ann Smith', '12 High Street', 'Springfield')
 const EDITS: [name: string, page: Shown[], from: string, to: string, edge?: 'left' | 'right'][] = [
   ['a name in minutes whose lines are equally long', [...MINUTES, ...PROSE], 'Mr Osm', 'Ms Oldershaw-Hargreaves'],
   ['a chair in minutes gets shorter', [...MINUTES, ...PROSE], 'Patel, as always', 'Lee'],
+  ['a place in minutes of which two lines end together', [...UNEVEN_MINUTES, ...PROSE], 'Lane', 'responsibilities'],
   ['a word in the paragraph below them', [...MINUTES, ...PROSE], 'surplus', 'small loss'],
   ['an entry of two lines gets one', ENTRIES, ' in the accounts department of a large company', ''],
   ['an entry of one line gets two', ENTRIES, 'Head of the town library', 'Head of the town library, which has four branches and two buses'],
