@@ -15,7 +15,7 @@ import { lineNumbersOf } from './line-numbers'
 import { narrowBlanks } from './narrow-blanks'
 import { withRaisedDigits } from './raised-digits'
 import { HYPHEN } from './text-flags'
-import { blanksInWideWords } from './wide-words'
+import { blanksInWords } from './wide-words'
 import { PRESENTATION_FORMS, plainForm, UNSPACED } from './words-pattern'
 
 /** The characters of a page as they are read. */
@@ -133,9 +133,9 @@ function partOrder(parts: CellLine[][], joinsWords: boolean): number[] {
   ])
 }
 
-/** All characters without the blanks inside words that are set wide: "Z A N Z I B A R". Tabs between columns stay. */
+/** All characters without the blanks inside words, as in "Z A N Z I B A R". Tabs between columns stay. */
 function closedUpOrder(page: PageText, chars: string[]): number[] {
-  const blanks = blanksInWideWords(page)
+  const blanks = blanksInWords(page)
   return blanks.size ? [...chars.keys()].filter(i => !blanks.has(i) || chars[i] === '\t') : []
 }
 

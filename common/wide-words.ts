@@ -1,4 +1,5 @@
-// Finds the blanks inside words that are set wide, letter by letter: "Z A N Z I B A R".
+// Finds the blanks inside words: in those that are set wide, letter by letter, as "Z A N Z I B A R", and where a writer
+// kerns two letters by drawing a space and going back.
 import { HAS_BOX } from './text-flags'
 
 interface BoxedText {
@@ -14,8 +15,10 @@ const FEWEST_LETTERS = 4
 const WIDER = 1.5
 /** In parts of the letters' height: single figures further apart stand in the columns of a table. */
 const WIDEST = 2
+/** In parts of the letters' height: a blank that takes less is none to see. */
+const NO_ROOM = 0.05
 
-export function blanksInWideWords({ chars, boxes, flags }: BoxedText): Set<number> {
+export function blanksInWords({ chars, boxes, flags }: BoxedText): Set<number> {
   const isLetter = (i: number) =>
     /^[\p{L}\p{N}]$/u.test(chars[i] ?? '') && (flags[i]! & HAS_BOX) !== 0
   /** From the letter before the blank to the one behind it. */
@@ -25,6 +28,9 @@ export function blanksInWideWords({ chars, boxes, flags }: BoxedText): Set<numbe
     return Math.max(x2 - x1 - w1, x1 - x2 - w2, y2 - y1 - h1, y1 - y2 - h2)
   }
   const blanks = new Set<number>()
+  for (let i = 1; i < chars.length; i++)
+    if (chars[i] === ' ' && isLetter(i - 1) && isLetter(i + 1))
+      if (Math.abs(gapAt(i)) < NO_ROOM * boxes[4 * i - 1]!) blanks.add(i)
   for (let i = 0; i < chars.length; i++) {
     if (!isLetter(i) || isLetter(i - 1)) continue
     let end = i

@@ -157,9 +157,13 @@ test('a line that moves leaves the clip that fits it tightly', async () => {
   assert.ok(row.some(value => value < 128))
 })
 
-test('a blank of no width behind a ligature is no space', async () => {
-  for (const ligature of ['(suffi) ( ) 278 (cient)', '(suffi) 278 ( ) (cient)']) {
-    await draw(text(`[${ligature}] TJ`))
+test('a blank that takes no room is no space', async () => {
+  for (const word of [
+    '(suffi) ( ) 278 (cient)',
+    '(suffi) 278 ( ) (cient)',
+    '(suf) ( ) 250 (ficient)'
+  ]) {
+    await draw(text(`[${word}] TJ`))
     assert.equal(read(), 'sufficient')
   }
 })

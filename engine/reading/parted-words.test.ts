@@ -98,6 +98,12 @@ const PARTED: [content: string, text: string, found: string[], not: string[]][] 
     'Petrosyants and others',
     ['Petrosyants', 'others'],
     ['petrosyantsand']
+  ],
+  [
+    '/F 10 Tf 20 100 Td [(Fabr) ( ) 263 (ic quar) ( ) 238 (tz)] TJ',
+    'Fabr ic quar tz',
+    ['Fabric', 'quartz'],
+    ['fabricquartz']
   ]
 ]
 for (const [content, text, found, not] of PARTED)
