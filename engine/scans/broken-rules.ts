@@ -36,10 +36,7 @@ interface Dash {
   next?: Dash
 }
 
-/**
- * Paints them over with the paper beside them. `luma` is the picture's, and goes with it. Answers an empty map of
- * its pixels.
- */
+/** Paints them over with the paper beside them. `luma` is the picture's, and goes with it. Answers a map to write in. */
 export function eraseBrokenRules(image: Samples, ppi: number, luma = lumaOf(image)): Uint8Array {
   const limit = quantile(histogramOf(luma, 7), 0.5) - CONTRAST
   const dark = darkerThan(luma, limit)
@@ -74,7 +71,8 @@ export function eraseBrokenRules(image: Samples, ppi: number, luma = lumaOf(imag
   for (const mark of found) erase(image, luma, mark)
   const isHair = ({ w, h }: Mark) =>
     h <= Math.max(2, HAIR.thick * letter) && w > HAIR.short * letter && w < HAIR.long * letter
-  if (marks.filter(isHair).length >= HAIR.many) eraseHairs(image, luma, limit, letter)
+  if (marks.filter(isHair).length >= HAIR.many)
+    eraseHairs(image, luma, darkerThan(luma, limit, dark), letter)
   return dark
 }
 
@@ -82,10 +80,8 @@ export function eraseBrokenRules(image: Samples, ppi: number, luma = lumaOf(imag
  * A hairline that a scanner in black and white has seen at a slight angle comes in long dashes, which touch
  * the letters under them.
  */
-function eraseHairs(image: Samples, luma: Uint8Array, limit: number, letter: number): void {
+function eraseHairs(image: Samples, luma: Uint8Array, dark: Uint8Array, letter: number): void {
   const { w, h } = image
-  const dark = new Uint8Array(w * h)
-  for (let i = 0; i < w * h; i++) if (luma[i] < limit) dark[i] = 1
   const thick = Math.max(2, HAIR.thick * letter)
   const hairs = findRules(dark, w, { across: HAIR.short * letter, down: h, thick })
   for (const hair of hairs) erase(image, luma, { ...hair, area: hair.w })

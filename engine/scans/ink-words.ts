@@ -1,7 +1,7 @@
 // The words of a scan as its ink alone shows them: marks that stand close beside each other, without the
 // rules between them. A recogniser joins figures of two columns, or takes a rule for a digit; ink doesn't.
 import type { Rect } from '../types'
-import { type Mark, quantile, takeMarks } from './marks'
+import { darkerThan, type Mark, quantile, takeMarks } from './marks'
 
 export interface InkWord extends Rect {
   /** From left to right. */
@@ -38,7 +38,7 @@ export const DARK = 0.42
 
 /** Null where there is no ink to tell from the paper. `figures` are boxes that hold some. */
 export function inkMap(
-  { luma, w, h, dark: empty }: Pick<InkMap, 'luma' | 'w' | 'h'> & { dark?: Uint8Array },
+  { luma, w, h, dark: used }: Pick<InkMap, 'luma' | 'w' | 'h'> & { dark?: Uint8Array },
   figures: Rect[],
   digit: number
 ): InkMap | null {
@@ -53,8 +53,7 @@ export function inkMap(
     Math.max(0, Math.min(1, (paper - tone) / depth))
   )
   const limit = inkOf.findIndex(ink => ink <= DARK)
-  const dark = empty ?? new Uint8Array(w * h)
-  for (let i = 0; i < luma.length; i++) if (luma[i] < limit) dark[i] = 1
+  const dark = darkerThan(luma, limit, used)
   const map = { luma: luma.slice(), w, h, inkOf, dark }
   clearRules(map, digit)
   return map

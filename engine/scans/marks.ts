@@ -29,10 +29,27 @@ export function isBlackAndWhite(image: Samples): boolean {
   return true
 }
 
-/** 1 for each pixel whose luma is below the limit, else 0. */
-export function darkerThan(luma: Uint8Array, limit: number): Uint8Array {
-  const dark = new Uint8Array(luma.length)
-  for (let i = 0; i < luma.length; i++) dark[i] = luma[i] < limit ? 1 : 0
+/** The highest bit of each of four bytes. */
+const HIGH = 0x80808080 | 0
+
+/** 1 for each pixel whose luma is below the limit, from 1 to 255, else 0. `dark` is a map to write in. */
+export function darkerThan(
+  luma: Uint8Array,
+  limit: number,
+  dark: Uint8Array = new Uint8Array(luma.length)
+): Uint8Array {
+  // Four pixels at once. A byte is below the limit's where subtracting them borrows from the next one.
+  const isAligned = luma.byteOffset % 4 === 0 && dark.byteOffset % 4 === 0
+  const count = isAligned && limit === (limit & 255) ? luma.length >> 2 : 0
+  const from = new Int32Array(luma.buffer, isAligned ? luma.byteOffset : 0, count)
+  const to = new Int32Array(dark.buffer, isAligned ? dark.byteOffset : 0, count)
+  const limits = Math.imul(limit, 0x01010101)
+  for (let i = 0; i < count; i++) {
+    const tones = from[i]
+    const differences = (tones | HIGH) - (limits & ~HIGH)
+    to[i] = (((~tones & limits) | (~(tones ^ limits) & ~differences)) & HIGH) >>> 7
+  }
+  for (let i = 4 * count; i < luma.length; i++) dark[i] = luma[i] < limit ? 1 : 0
   return dark
 }
 
@@ -66,6 +83,12 @@ export function whiten(data: Uint8Array, pixel: number): void {
 export function takeMarks(dark: Uint8Array, width: number, reach = width): Mark[] {
   const height = dark.length / width
   const marks: Mark[] = []
+  if (reach >= width) {
+    // Most pixels are paper.
+    for (let at = dark.indexOf(1); at >= 0; at = dark.indexOf(1, at + 1))
+      marks.push(floodFill(dark, width, at))
+    return marks
+  }
   for (let y = 0; y < height; y++) {
     const isEdgeRow = y < reach || y >= height - reach
     for (let x = 0; x < width; x++)

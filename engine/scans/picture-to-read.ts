@@ -43,7 +43,7 @@ export interface LumaPicture {
   luma: Uint8Array
   w: number
   h: number
-  /** An empty map of its pixels, for whoever looks for dark ones: new memory takes longer than they do. */
+  /** A map of its pixels to write in, for whoever looks for dark ones: new memory takes longer than they do. */
   dark?: Uint8Array
 }
 

@@ -98,6 +98,8 @@ export function inkOf({ w, h, data }: Samples): Uint8Array {
 interface Strokes {
   along: Float32Array
   across: Float32Array
+  /** Which part of the page each is in. */
+  part: Uint8Array
   size: number
 }
 
@@ -110,20 +112,27 @@ function strokesOf(
   down: number
 ): Strokes {
   const longest = Math.max(8, Math.round(LONGEST * Math.max(length, depth)))
-  const [along, across]: number[][] = [[], []]
+  const size = Math.ceil(Math.hypot(length, depth)) + 4
+  const most = Math.ceil((length * depth) / (SHORTEST + 1))
+  const [along, across, part] = [
+    new Float32Array(most),
+    new Float32Array(most),
+    new Uint8Array(most)
+  ]
+  let count = 0
   for (let x = 0; x < length; x++)
-    for (let y = 0, run = 0; y < depth; y++) {
-      if (ink[x * step + y * down]) run++
-      else {
+    for (let y = 0, run = 0, at = x * step; y < depth; y++, at += down) {
+      if (ink[at]) run++
+      else if (run) {
         if (run >= SHORTEST && run <= longest) {
-          along.push(x - length / 2)
-          across.push(y - depth / 2)
+          along[count] = x - length / 2
+          part[count] = (along[count] / size + 0.5) * COLUMNS
+          across[count++] = y - depth / 2
         }
         run = 0
       }
     }
-  const size = Math.ceil(Math.hypot(length, depth)) + 4
-  return { along: Float32Array.from(along), across: Float32Array.from(across), size }
+  return { along: along.subarray(0, count), across, part, size }
 }
 
 /** Lines of text needn't go on in the next column, so the page is looked at in so many parts side by side. */
@@ -185,15 +194,15 @@ function squares(counts: Float64Array): number {
 }
 
 /** How many strokes end in each row of each part of the page. */
-function profileOf({ along, across, size }: Strokes, degrees: number, pass: Pass): Float64Array {
-  const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
+function profileOf({ along, across, part, size }: Strokes, degrees: number, pass: Pass) {
+  const radians = (degrees * Math.PI) / 180
+  const [cos, sin] = [Math.cos(radians) / pass.rows, Math.sin(radians) / pass.rows]
+  const middle = size / pass.rows / 2 + 0.5
   const length = Math.ceil(size / pass.rows) + 1
   const bins = new Float64Array(COLUMNS * length)
   // An odd stride meets all parts of the letters.
   const stride = Math.floor(along.length / pass.strokes / 2) * 2 + 1
-  for (let i = 0; i < along.length; i += stride) {
-    const row = Math.round((across[i] * cos - along[i] * sin + size / 2) / pass.rows)
-    bins[Math.floor((along[i] / size + 0.5) * COLUMNS) * length + row]++
-  }
+  for (let i = 0; i < along.length; i += stride)
+    bins[part[i] * length + ((across[i] * cos - along[i] * sin + middle) | 0)]++
   return bins
 }
