@@ -18,29 +18,41 @@ function hasLettersApart(all: string): boolean {
   return letters >= LEAST_LETTERS && letters > LEAST_PART * lines.length
 }
 
-/** PDFium's own order without the line ends inside lines; null where there are none. `all` is the page's text. */
-export function unbrokenOrder(engine: PdfEngine, textPage: number, all: string): RowOrder | null {
-  if (!hasLettersApart(all)) return null
-  const { m, mem } = engine
+/**
+ * The line ends that PDFium sees inside lines, and what should stand there; null where there are none. `all` is the
+ * page's text. Elsewhere than on such pages only those inside words count: cells may stand as close as words.
+ */
+export function brokenLines(
+  { m, mem }: PdfEngine,
+  textPage: number,
+  all: string
+): RowOrder['spaces'] | null {
+  const isByLetter = hasLettersApart(all)
   const count = m.FPDFText_CountChars(textPage)
   const spaces: RowOrder['spaces'] = new Map()
   mem.with(16, ptr => {
-    const placeOf = (index: number) => {
+    const originOf = (index: number) => {
       m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)
-      const base = mem.f64(ptr, 1)
+      return { x: mem.f64(ptr), base: mem.f64(ptr, 1) }
+    }
+    const placeOf = (index: number) => {
       m.FPDFText_GetLooseCharBox(textPage, index, ptr)
       const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-      return { base, left, right, height: top - bottom }
+      return { left, right, height: top - bottom }
     }
     for (let i = 1; i + 2 < count; i++) {
       if (m.FPDFText_GetUnicode(textPage, i) !== RETURN) continue
+      const [end, start] = [originOf(i - 1), originOf(i + 2)]
+      // Nearly all lines end here, before more is asked.
+      if (start.x < end.x) continue
       const [before, after] = [placeOf(i - 1), placeOf(i + 2)]
-      const isOnLine = Math.abs(after.base - before.base) < SAME_LINE * before.height
-      if (!isOnLine || after.left < before.left) continue
+      if (Math.abs(start.base - end.base) >= SAME_LINE * before.height) continue
       const hasSpace = [i - 1, i + 2].some(at => m.FPDFText_GetUnicode(textPage, at) === SPACE)
-      const isGap = after.left - before.right > LEAST_SPACE * before.height
-      spaces.set(i, isGap && !hasSpace ? ' ' : '').set(i + 1, '')
+      const gap = (after.left - before.right) / before.height
+      const isGap = gap > LEAST_SPACE
+      if (isByLetter || (!isGap && !hasSpace && gap > -LEAST_SPACE))
+        spaces.set(i, isGap && !hasSpace ? ' ' : '').set(i + 1, '')
     }
   })
-  return spaces.size ? { order: [...Array(count).keys()], spaces } : null
+  return spaces.size ? spaces : null
 }

@@ -10,7 +10,7 @@ import type { PdfEngine } from '../pdf-engine'
 import { PDFIUM_HYPHEN } from '../pdfium'
 import type { Bounds } from '../polygons'
 import { type ActualText, actualTexts, hasTextInForms } from './actual-texts'
-import { unbrokenOrder } from './broken-lines'
+import { brokenLines } from './broken-lines'
 import { cascadingOrder } from './cascading-lines'
 import { cellEdges, missingBlanks } from './cell-edges'
 import { withDropCaps } from './drop-caps'
@@ -24,6 +24,7 @@ import {
 } from './line-clusters'
 import { type RestoredLetters, restoredLetters } from './restored-letters'
 import { type RowOrder, rowOrder } from './row-order'
+import { lineAngle } from './text-directions'
 import { madeUpBlanks } from './wide-text'
 
 /** A character, and its index in PDFium's text page. */
@@ -93,6 +94,9 @@ type Page = Pick<LoadedPage, 'docPtr' | 'pageIdx' | 'pagePtr' | 'getTextPage'>
 export const readingOrder = (engine: PdfEngine, page: Page, turns: number) =>
   readInOrder(engine, page, turns).order
 
+const joinedMaps = (a: RowOrder['spaces'] | null, b: RowOrder['spaces'] | null) =>
+  a && b ? new Map([...a, ...b]) : (a ?? b)
+
 interface PageReading {
   text: string
   order: TextChar[] | null
@@ -113,11 +117,12 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const ordered =
     rowOrder(engine, textPage, turns, all) ??
     (turns ? null : cascadingOrder(engine, textPage, all)) ??
-    (turns ? null : unbrokenOrder(engine, textPage, all)) ??
     (!hasRightToLeft(all) && !turns ? interleavedOrder(engine, textPage, all) : null)
   const rows = turns ? ordered : withDropCaps(engine, textPage, all, ordered)
   const restored = restoredLetters(engine, page, all)
-  const madeUp = turns ? null : madeUpBlanks(engine, textPage, all)
+  const madeUp = turns
+    ? null
+    : joinedMaps(brokenLines(engine, textPage, all), madeUpBlanks(engine, textPage, all))
   const objects = objectsOf(engine, page)
   const spans =
     hasClusters || hasTextInForms(engine, objects)
@@ -265,7 +270,7 @@ function orderedLines(
 function rowsOf({ engine, textPage }: TextPage, line: TextChar[]): TextChar[][] {
   const { m, mem } = engine
   const first = line.find(({ text }) => text.trim())
-  const angle = first ? m.FPDFText_GetCharAngle(textPage, first.index) : 0
+  const angle = first ? lineAngle(engine, textPage, first.index) : 0
   if (!(Math.abs(angle) > SAME_ANGLE)) return [line]
   const [cos, sin] = [Math.cos(angle), -Math.sin(angle)]
   const bases = new Map<TextChar, number>()
@@ -276,7 +281,7 @@ function rowsOf({ engine, textPage }: TextPage, line: TextChar[]): TextChar[][] 
     for (const char of line) {
       // Marks and signs may have a baseline of their own.
       if (!/[\p{L}\p{N}]/u.test(char.text)) continue
-      const turn = m.FPDFText_GetCharAngle(textPage, char.index) - angle
+      const turn = lineAngle(engine, textPage, char.index) - angle
       hasOneAngle &&= Math.abs(turn) < SAME_ANGLE
       if (char.span) {
         const [x, y] = char.span.origin
@@ -314,13 +319,13 @@ function rowsOf({ engine, textPage }: TextPage, line: TextChar[]): TextChar[][] 
  */
 function gapOnLine({ engine, textPage, spans }: TextPage, a: number, b: number): number | null {
   const { m, mem } = engine
-  const angle = m.FPDFText_GetCharAngle(textPage, a)
+  const angle = lineAngle(engine, textPage, a)
   // PDFium measures this angle clockwise.
   const [cos, sin] = [Math.cos(angle), -Math.sin(angle)]
   return mem.with(16, ptr => {
     const [one, other] = [a, b].map(index => {
       const isLetter = m.FPDFText_GetUnicode(textPage, index) > 32
-      const turn = m.FPDFText_GetCharAngle(textPage, index) - angle
+      const turn = lineAngle(engine, textPage, index) - angle
       if (!isLetter || !(Math.abs(turn) < SAME_ANGLE)) return null
       const span = spans.get(m.FPDFText_GetTextObject(textPage, index))
       m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)
@@ -415,7 +420,7 @@ function visualClusters({ engine, textPage }: TextPage, line: TextChar[]): Clust
   const { m, mem } = engine
   const first = line.find(({ text }) => text.trim())
   if (!first) return null
-  const angle = m.FPDFText_GetCharAngle(textPage, first.index)
+  const angle = lineAngle(engine, textPage, first.index)
   // PDFium measures this angle clockwise.
   const [cos, sin] = [Math.cos(angle), -Math.sin(angle)]
   const isLeftToRight = !hasRightToLeft(joined(line))

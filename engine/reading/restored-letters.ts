@@ -4,6 +4,7 @@ import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, include } from '../polygons'
 import { glyphLetters, mayHaveGlyphLetters, type TextPage } from './glyph-letters'
 import type { RowOrder } from './row-order'
+import { lineAngle } from './text-directions'
 
 /** Accents as characters that take room, each with its combining form. */
 export const SPACING_ACCENTS = new Map(
@@ -219,9 +220,10 @@ function bitmapFonts({ m, mem }: PdfEngine, textPage: number): (index: number) =
   }
 }
 
-function inkOf({ m, mem }: PdfEngine, textPage: number, index: number): Ink {
+function inkOf(engine: PdfEngine, textPage: number, index: number): Ink {
+  const { m, mem } = engine
   // PDFium measures this angle clockwise.
-  const angle = m.FPDFText_GetCharAngle(textPage, index)
+  const angle = lineAngle(engine, textPage, index)
   const [cos, sin] = [Math.cos(angle), -Math.sin(angle)]
   return mem.with(32, ptr => {
     m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)

@@ -9,6 +9,19 @@ const QUARTER = Math.PI / 2
 const STRAIGHT = 0.01
 
 /**
+ * The direction of a character's baseline as PDFium measures it: clockwise, from 0 to two pi. PDFium itself takes
+ * oblique letters for slanted lines, but it knows quickly what is neither.
+ */
+export function lineAngle({ m, mem }: PdfEngine, textPage: number, index: number): number {
+  if (m.FPDFText_GetCharAngle(textPage, index) === 0) return 0
+  return mem.with(24, ptr => {
+    m.FPDFText_GetMatrix(textPage, index, ptr)
+    const angle = -Math.atan2(mem.f32(ptr, 1), mem.f32(ptr))
+    return angle < 0 ? angle + 4 * QUARTER : angle
+  })
+}
+
+/**
  * A character's direction on the displayed page, clockwise in radians; 0 for text that reads as usual.
  * `turns` is the page's rotation in quarters.
  */
@@ -18,7 +31,6 @@ export function charAngle(
   index: number,
   turns: number
 ): number {
-  // PDFium takes oblique letters for slanted lines, but it knows quickly what is neither.
   const isLevel = m.FPDFText_GetCharAngle(textPage, index) === 0
   const exact = isLevel
     ? turns
