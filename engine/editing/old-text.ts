@@ -346,7 +346,8 @@ type Gathered = Pick<Cluster, 'text' | 'glyphs' | 'x' | 'w'>
 function clustersOf(glyphs: Glyph[]): Gathered[] {
   const drawn = glyphs.map(glyph => {
     const { text, x, span, style } = glyph
-    return { text, x, w: isSilent(glyph) ? 0 : widthOf(glyph), size: sizeOf(style), span, glyph }
+    const w = isSilent(glyph) ? 0 : widthOf(glyph)
+    return { text, x, w, pen: x, size: sizeOf(style), span, glyph }
   })
   const clusters: Gathered[] = []
   for (const { text, glyphs, x, w } of gatherClusters(drawn)) {

@@ -2,11 +2,11 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { gatherClusters, inLogicalOrder, type LineGlyph } from './line-clusters'
 
-type Drawn = [text: string, x: number, w: number, span?: { text: string }]
+type Drawn = [text: string, x: number, w: number, span?: { text: string }, pen?: number]
 
 /** Glyphs of size 10. */
 const glyphs = (drawn: Drawn[]) =>
-  drawn.map(([text, x, w, span]): LineGlyph => ({ text, x, w, size: 10, span }))
+  drawn.map(([text, x, w, span, pen = x]): LineGlyph => ({ text, x, w, size: 10, span, pen }))
 
 const kha = { text: 'ข้' }
 const kri = { text: 'कृ' }
@@ -61,6 +61,16 @@ const LINES: [what: string, drawn: Drawn[], clusters: string[]][] = [
       [',', 5, 2]
     ],
     ['a', ',', 'b']
+  ],
+  [
+    'an Arabic letter above the next one comes first',
+    [
+      ['ل', 5.3, 4.9, undefined, 6],
+      ['م', 1.2, 7.2, undefined, 1.6],
+      ['ح', 0.3, 9.3, undefined, 0.7],
+      ['ك', -10.1, 11.5, undefined, -7.7]
+    ],
+    ['ك', 'ح', 'م', 'ل']
   ],
   [
     'letters that are printed twice to look bold are said once',

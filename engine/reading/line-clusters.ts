@@ -9,6 +9,8 @@ export interface LineGlyph {
   /** Its extent along the baseline, of any unit. Marks may have no width, and stand where the pen was. */
   x: number
   w: number
+  /** Where the pen stood, along the baseline. */
+  pen?: number
   /** The font size, in the same unit. */
   size: number
   /** The ActualText that it stands in. Glyphs of one span share this object. */
@@ -84,7 +86,22 @@ export function gatherClusters<G extends LineGlyph>(glyphs: G[]): GlyphCluster<G
     }
   }
   attachMarks(clusters, marks)
-  return withVowelsBehind(clusters.sort((a, b) => middle(a) - middle(b)))
+  return withVowelsBehind(fromLeftToRight(clusters))
+}
+
+const isJoining = ({ text }: { text: string }) => text >= '\u0600' && /^\p{sc=Arabic}/u.test(text)
+
+/** Arabic letters may stand above each other, as in "محمد". Then only the pen tells which comes first. */
+function fromLeftToRight<G extends LineGlyph>(clusters: GlyphCluster<G>[]): GlyphCluster<G>[] {
+  clusters.sort((a, b) => middle(a) - middle(b))
+  const isBefore = (a: GlyphCluster<G>, b?: GlyphCluster<G>) =>
+    !!b && isJoining(a) && isJoining(b) && a.glyphs[0].pen! < b.glyphs[0].pen!
+  for (const [i, cluster] of clusters.entries()) {
+    let at = i
+    for (; isBefore(cluster, clusters[at - 1]); at--) clusters[at] = clusters[at - 1]
+    clusters[at] = cluster
+  }
+  return clusters
 }
 
 function join<G extends LineGlyph>(cluster: GlyphCluster<G>, ...glyphs: G[]): void {

@@ -256,7 +256,9 @@ function orderedLines(
     }
     const code = m.FPDFText_GetUnicode(textPage, index)
     const text = code === PDFIUM_HYPHEN ? LINE_END_HYPHEN : String.fromCodePoint(code % 0x110000)
-    const isLastSpace = text === ' ' && i + 1 < count && codeAt(i + 1) === RETURN && !goesOn(i + 1)
+    const isBeforeEnd = text === ' ' && i + 1 < count && codeAt(i + 1) === RETURN && !goesOn(i + 1)
+    // The last character in PDFium's order may stand in the middle of a right-to-left line.
+    const isLastSpace = isBeforeEnd && !(isRightToLeft && isDrawn(page, index))
     const endsLine = isLastSpace || /[\r\n\ufffe]/.test(text)
     if (endsLine) endLine()
     const target = endsLine ? ordered : line
@@ -264,6 +266,14 @@ function orderedLines(
   }
   endLine()
   return ordered
+}
+
+/** In right-to-left text PDFium forgets which spaces it generated, but their boxes are points. */
+function isDrawn({ engine: { m, mem }, textPage }: TextPage, space: number): boolean {
+  return mem.with(16, ptr => {
+    m.FPDFText_GetLooseCharBox(textPage, space, ptr)
+    return mem.f32(ptr, 2) > mem.f32(ptr)
+  })
 }
 
 /** The rows of what PDFium takes for one line: in turned text it sees no line end behind a hyphen, among others. */
@@ -433,7 +443,8 @@ function visualClusters({ engine, textPage }: TextPage, line: TextChar[]): Clust
     for (const char of line) {
       const { index, text, span } = char
       m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)
-      const key = span ?? `${mem.f64(ptr)} ${mem.f64(ptr, 1)} ${text === ' '}`
+      const [penX, penY] = span?.origin ?? [mem.f64(ptr), mem.f64(ptr, 1)]
+      const key = span ?? `${penX} ${penY} ${text === ' '}`
       const known = span && latest.get(span)
       if (known) {
         known.chars.push(char)
@@ -443,7 +454,6 @@ function visualClusters({ engine, textPage }: TextPage, line: TextChar[]): Clust
       const [x1, y1, x2, y2] = span
         ? [span.cell.left, span.cell.top, span.cell.right, span.cell.bottom]
         : [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-      // In right-to-left text PDFium forgets which spaces it generated, but their boxes are points.
       if (text === ' ' && x1 === x2 && y1 === y2) {
         spaces.push(char)
         continue
@@ -472,7 +482,8 @@ function visualClusters({ engine, textPage }: TextPage, line: TextChar[]): Clust
         unit.chars.push(char)
         unit.text += text
       } else {
-        const own = { text: span?.text ?? text, chars: [char], x, w, size, span }
+        const pen = penX * cos + penY * sin
+        const own = { text: span?.text ?? text, chars: [char], x, w, pen, size, span }
         units.push(own)
         latest.set(key, own)
       }
