@@ -50,7 +50,8 @@ const TEXTS: Record<PersonalKind, string[]> = {
   ],
   zip: [
     '[90210-1234] 123456 [50667] Köln, $12345, 12345,50',
-    'BLZ 370 400 44\nBuchung, [BS1 4QA], [K1A 0B1], [1234 AB] Delft, [A-1010] Wien, [00-950] Warszawa, 2024 IT Report'
+    'BLZ 370 400 44\nBuchung, [BS1 4QA], [K1A 0B1], [1234 AB] Delft, [A-1010] Wien, [00-950] Warszawa, 2024 IT Report',
+    'in Norwich [NR2\n1TF] or Ottawa, [K1A\n0B1]; shelf\nB12\n3AB'
   ],
   url: ['see [www.a.example/b] c'],
   money: [
@@ -60,6 +61,7 @@ const TEXTS: Record<PersonalKind, string[]> = {
     'per 100 [USD 3,906] [USD 70,627]',
     'per 100 [$ 5,186] [$64,399]',
     '44\t[3.232 €]\t[5.529 €], [500,00 €] [6 000,00 €], 2 [1’200 CHF]',
+    'Zahlung von [1.234,50\n€] und [EUR\n1.250,00] je Stück, Betrag in EUR\n12,50\n13,00',
     'Rent\t12\t[$\t500]\t[$\t6,000]\n44\t[500\t€]\t[6,000\t€]'
   ]
 }

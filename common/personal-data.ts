@@ -162,7 +162,9 @@ const POSTCODES = [
   '\\d{4}-\\d{3}(?=\\s\\p{Lu})',
   '(?<!\\d )\\d{3} \\d\\d(?=\\s\\p{Lu}\\p{Ll})',
   '(?:(?:A[CL6]|D6W)|[AC-FHKNPRTV-Y]\\d[\\dW]) [AC-FHKNPRTV-Y\\d]{4}',
-  '〒 ?\\d{3}-\\d{4}'
+  '〒 ?\\d{3}-\\d{4}',
+  // A line of running text may end inside.
+  '(?<=\\p{L},? )(?:[A-Z]{1,2}\\d[A-Z\\d]?\\n\\d[ABD-HJLNP-UW-Z]{2}|[A-Z]\\d[A-Z]\\n\\d[A-Z]\\d)'
 ]
 const POSTCODE = new RegExp(`(?<![\\p{L}\\d])(?:${POSTCODES.join('|')})(?![\\p{L}\\d])`, 'gu')
 
@@ -187,6 +189,13 @@ const AMOUNTS = ['', ' ', '\\t'].map(gap => {
   return new RegExp(amounts.join('|'), 'gu')
 })
 
+/** In running text a line may end inside of an amount: "of 1.250,00\n€ and", "for EUR\n1,250.00 each". */
+const FULL_FIGURE = `${FIGURE}(?<=[.,]\\d\\d|[., ]\\d{3})`
+const BROKEN_AMOUNT = new RegExp(
+  `(?<=\\p{L} )(?:${FULL_FIGURE}\\n${CURRENCY}(?!\\p{L}|\\s?\\d)|${CURRENCY}\\n${FULL_FIGURE}(?= \\p{Ll}))`,
+  'gu'
+)
+
 const PRICED_LINE = new RegExp(`^.*?${CURRENCY}.*`, 'gmu')
 
 /** Its currency is cut off. */
@@ -199,6 +208,7 @@ function moneyIn(text: string): Range[] {
     for (const amounts of AMOUNTS) found.push(...rangesOf(without(line, found), amounts))
     return found.map(([from, to]): Range => [start + from, start + to])
   })
+  found.push(...rangesOf(without(text, found), BROKEN_AMOUNT))
   return found.length && text.includes('…') ? [...found, ...rangesOf(text, CUT_AMOUNT)] : found
 }
 

@@ -12,6 +12,7 @@ import { isStretched, partsColumns } from './column-gaps'
 import { withCutEnds } from './cut-texts'
 import { dropCapsOf } from './drop-caps'
 import { lineNumbersOf } from './line-numbers'
+import { machineReadableFields } from './machine-readable'
 import { narrowBlanks } from './narrow-blanks'
 import { withRaisedDigits } from './raised-digits'
 import { HYPHEN } from './text-flags'
@@ -145,6 +146,15 @@ function spacedOrder(page: PageText): number[] {
   return blanks.size ? [...page.chars.keys()].flatMap(i => (blanks.has(i) ? [BLANK, i] : [i])) : []
 }
 
+/** All characters with the fields of a passport's machine-readable lines apart. */
+function fieldOrder({ chars }: PageText): number[] {
+  const { starts, fillers } = machineReadableFields(oneUnitEach(chars))
+  const inField = (i: number) => (fillers.has(i) ? BLANK : i)
+  return fillers.size
+    ? [...chars.keys()].flatMap(i => (starts.has(i) ? [BLANK, inField(i)] : inField(i)))
+    : []
+}
+
 /** All characters without the numbers of the lines. */
 function unnumberedOrder(page: PageText, chars: string[], numbers: Set<number>): number[] {
   if (!numbers.size) return []
@@ -154,14 +164,16 @@ function unnumberedOrder(page: PageText, chars: string[], numbers: Set<number>):
   return [...chars.keys()].flatMap(i => (isLineEnd(i) ? LINE_BREAK : numbers.has(i) ? [] : i))
 }
 
+/** Keeps the indices of the characters. */
+const oneUnitEach = (chars: string[]) => chars.map(char => char[0] ?? ' ').join('')
+
 /** In a form each character of a number may have a box of its own. */
 const BOXED_CHARACTERS = /(?<!\S)(?:\S +){5,}\S(?!\S)/g
 
 /** The blanks between two columns, but for those inside such a number. */
 function columnBlanks(page: PageText, parts: TextPart[]): Set<number> {
   const blanks = blanksBetweenParts(page, parts)
-  // One unit for each character keeps the indices.
-  const text = page.chars.map(char => char[0] ?? ' ').join('')
+  const text = oneUnitEach(page.chars)
   for (const { 0: number, index } of text.matchAll(BOXED_CHARACTERS))
     for (let i = index; i < index + number.length; i++) blanks.delete(i)
   return blanks
@@ -230,6 +242,7 @@ function readingsAtLineEnds(
     turnedOrder(page),
     closedUpOrder(page, chars),
     tabsBetweenColumns ? [] : spacedOrder(page),
+    tabsBetweenColumns ? [] : fieldOrder(page),
     unnumberedOrder(page, chars, numbers.all),
     partOrder(parted, true),
     partOrder(parted, false)
