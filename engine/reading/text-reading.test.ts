@@ -282,6 +282,12 @@ const PLACED: [string, string, string][] = [
   ]
 ]
 
+test('an oblique line is read as a whole', () => {
+  const line = '/L 12 Tf 1 0 0.36 1 72 700 Tm (a slanted needle) Tj'
+  docs.open('doc', glyphPage(`BT ${line} /A 12 Tf 1 0 0 1 72 600 Tm (GEF) Tj ET`))
+  assert.match(OPS.pageText(docs, 'doc', 0).chars.join(''), /^a slanted needle/)
+})
+
 const TURNED = 'q 0 1 -1 0 800 0 cm'
 
 for (const [what, content, text] of PLACED)
