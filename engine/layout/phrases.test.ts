@@ -46,3 +46,23 @@ test('the groups of a number that come from the right are read from the left', (
     ['125', '007']
   )
 })
+
+test('words of a scan that were read last are no part of a column at their right', () => {
+  const words: [text: string, x: number][] = [
+    ['7%', 410],
+    ['42', 268],
+    ['pcs', 300],
+    ['bolt', 100],
+    ['Hex', 80]
+  ]
+  const glyphs = words.flatMap(([text, x]) =>
+    [...text].map((text, i) => ({ text, x: x + 4 * i, space: i ? null : ('real' as const) }))
+  )
+  const phrases = phrasesOf(
+    glyphs.map((glyph, at): Glyph => ({ ...glyph, w: 4, base: 100, angle: 0, look, at })),
+    [],
+    []
+  )
+  const texts = phrases.map(({ words }) => words.map(({ text }) => text).join(' '))
+  assert.deepEqual(texts, ['7%', '42', 'pcs', 'Hex bolt'])
+})

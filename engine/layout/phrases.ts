@@ -1,5 +1,6 @@
 // Characters to words, and words to phrases.
 
+import { hasRightToLeft } from '../../common/bidi'
 import type { Phrase, Word } from '../../common/layout/source-types'
 import { inRect, rightOf, unionRects } from '../../common/rects'
 import { barOf } from '../../common/text-lines'
@@ -24,7 +25,7 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
   let last: Glyph | undefined
   const finish = () => {
     if (last)
-      phrases.push(...divided(inGroups(words), rules, last).map(part => phraseOf(part, last!)))
+      phrases.push(...divided(fromTheLeft(words), rules, last).map(part => phraseOf(part, last!)))
     words = []
   }
   for (let i = 0; i < glyphs.length; i++) {
@@ -93,16 +94,22 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
   return phrases
 }
 
-/** Beside right-to-left text, the groups of a number such as "125 007" come from the right. */
-const inGroups = (words: Word[]): Word[] =>
-  words.length > 1 && words.every(({ text, spaced }) => spaced && /^\d+$/.test(text))
+/**
+ * Beside right-to-left text, the groups of a number such as "125 007" come from the right. On a scan, so does the first
+ * word of a line if it was read last.
+ */
+const fromTheLeft = (words: Word[]): Word[] =>
+  words.some((word, i) => i && word.x < words[i - 1].x) &&
+  words.every(({ text, spaced }) => spaced && !hasRightToLeft(text))
     ? words.sort((a, b) => a.x - b.x)
     : words
 
-/** The right end of the glyphs that follow each other to the right. */
+/** The right end of the glyphs that follow each other to the right, up to the next column. */
 function endOfRun(glyphs: Glyph[], from: number): number {
   let i = from
-  while (glyphs[i + 1]?.x > glyphs[i].x && glyphs[i + 1].base === glyphs[from].base) i++
+  const isNext = ({ x, base, look }: Glyph) =>
+    x > glyphs[i].x && base === glyphs[from].base && x - rightOf(glyphs[i]) < PHRASE_GAP * look.size
+  while (glyphs[i + 1] && isNext(glyphs[i + 1])) i++
   return rightOf(glyphs[i])
 }
 

@@ -68,6 +68,8 @@ const [PLACE, PAPER] = [4, 0.15]
 const CLEAN = 1.5
 /** So little is no reason to look further, if the first reading says the same: for other places, and for other signs. */
 const AGREES = { places: 2.5, signs: 6 }
+/** In heights of a digit, where a minus stands; the cells of ink that it has at least, and the share that lies elsewhere. */
+const MINUS = { from: 0.15, to: 0.7, ink: 2.5, others: 0.15 }
 /** How much nearer to its own kind than to any other a character is that needs no comparing. */
 const NEAR = 0.2
 
@@ -306,11 +308,27 @@ function refined(cells: Float32Array, placed: Placed[], glyphs: Glyph[]): Readin
         sure = sure.filter(other => other !== one)
       }
   }
+  const text = sure.map(({ glyph }) => glyphs[glyph].char).join('')
+  const hasMinus = /^\d/.test(text) && takeMinus(rest, sure[0].column)
   return {
-    text: sure.map(({ glyph }) => glyphs[glyph].char).join(''),
+    text: hasMinus ? `-${text}` : text,
     doubt: Math.max(...sure.map(({ doubt }) => doubt)),
     odd: oddInk(cells, rest)
   }
+}
+
+/** Takes a flat stroke before the first digit away: a page's only minus may touch its figure, and was never read. */
+function takeMinus(rest: Float32Array, end: number): boolean {
+  let [stroke, others] = [0, 0]
+  for (let i = 0; i < Math.min(rest.length, end * ROWS); i++) {
+    const height = ABOVE + DIGIT - (i % ROWS)
+    const ink = Math.max(0, rest[i]) ** 2
+    if (height > MINUS.from * DIGIT && height < MINUS.to * DIGIT) stroke += ink
+    else others += ink
+  }
+  if (stroke < MINUS.ink || others > MINUS.others * stroke) return false
+  rest.fill(0, 0, end * ROWS)
+  return true
 }
 
 function inkIn(cells: Float32Array, column: number, columns: number): number {

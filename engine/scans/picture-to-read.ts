@@ -18,6 +18,7 @@ import { netpbm } from './netpbm'
 import { isTypeset } from './page-makeup'
 import { isAsGoodInGray, type Samples, withoutAlpha } from './page-samples'
 import { inkOf, skewOfInk } from './skew'
+import { lightenStamps } from './stamps'
 
 interface PictureToRead extends EncodedPage {
   /** What it shows of the page, in points. */
@@ -156,8 +157,10 @@ export function pictureToRead(doc: OpenDocument, page: number, scale: number): P
         : drawn(area, scale, false, withoutAlpha)
     return { tilt, small, ink, area, pixels, hasImages: places.length > 0 }
   })
-  const gains = hasImages && !isBlackAndWhite(pixels) ? gainsFor(small) : null
+  const hasTones = hasImages && !isBlackAndWhite(pixels)
+  const gains = hasTones ? gainsFor(small) : null
   if (gains) brighten(pixels, gains, { x: area.x / w, y: area.y / h, w: area.w / w, h: area.h / h })
+  if (hasTones) lightenStamps(pixels, 72 * scale)
   const luma = lumaOf(pixels)
   const dark = eraseBrokenRules(pixels, 72 * scale, luma)
   if (tilt) forget(doc, page)

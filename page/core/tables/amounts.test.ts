@@ -342,6 +342,16 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Chairs | 678=678 | 849=849 | 1.153=1153 | 2.680=2680`
   ],
   [
+    'one misread figure makes no decimals of all others',
+    '',
+    `Article | Price | Amount
+     Bolts | 20,496 | 89,270=89270
+     Glue | 33,667 | 95,535=95535
+     Lamp | 57,8109 | 91,561=91561
+     Paint | 86,926 | 2,194=2194
+     Shelf | 59,917 | 53,676=53676`
+  ],
+  [
     'another table has columns of its own',
     'de',
     `Ort | Umsatz

@@ -1,9 +1,16 @@
 // What stands before the decimals of a column: whether its "1.200" is a thousand.
 import { WITH_THREE_DECIMALS } from '../../../common/currencies'
-import { mostOf, type Notation, type SignCount, tellsSign } from './decimal-signs'
+import { mostOf, type Notation, type SignCount } from './decimal-signs'
 import { isUnit, type Kind, kindOf } from './heads'
 import type { DecimalSign, PrintedAmount } from './printed-amounts'
-import { type Column, type Figure, figuresIn, type TableColumns } from './table-columns'
+import {
+  type Column,
+  type Figure,
+  figuresIn,
+  MAJORITY,
+  type TableColumns,
+  tellingFigures
+} from './table-columns'
 
 export const hasThreeDecimals = ({ unit = '' }: PrintedAmount) => WITH_THREE_DECIMALS.includes(unit)
 
@@ -77,9 +84,6 @@ export function withKinds(tables: TableColumns[]): TableSigns[] {
   })
 }
 
-/** So many times as many amounts must tell one sign as the other. */
-const MAJORITY = 4
-
 /** Seconds and degrees often have points where other figures have commas. */
 const EXACT =
   /(?<!\p{L})(?:lat|lon|lng|gps|sec|sek|time|zeit)(?!\p{L})|(?:latitud|longitud|koordinat|coordinat|breitengrad|längengrad|seconds|sekunden|rundenzeit|laufzeit)/iu
@@ -90,10 +94,7 @@ const EXACT =
  */
 export function signOf(column: Column, table: TableSigns, told: Notation): DecimalSign | undefined {
   const figures = figuresIn(column)
-  const all = figures.filter(({ amount }) => tellsSign(amount))
-  // A scan's "2.862,554" is no reason to take all others for decimals.
-  const usual = all.filter(({ amount }) => !amount.isGrouped || amount.decimals.length !== 3)
-  const telling = MAJORITY * (all.length - usual.length) < figures.length ? usual : all
+  const telling = tellingFigures(figures)
   if (telling.length) {
     const grouped = telling.filter(({ amount }) => amount.isGrouped)
     return mostOf(signsIn(grouped), MAJORITY) ?? mostOf(signsIn(telling), MAJORITY)

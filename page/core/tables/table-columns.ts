@@ -28,6 +28,19 @@ export interface Figure extends Cell {
 export const isFigure = (cell: Cell): cell is Figure => !!cell.amount
 export const figuresIn = ({ cells }: Column): Figure[] => cells.filter(isFigure)
 
+/** So many times as many amounts must tell one sign as the other. */
+export const MAJORITY = 4
+
+/** The figures of a column that say what stands before its decimals. */
+export function tellingFigures(figures: Figure[]): Figure[] {
+  const all = figures.filter(({ amount }) => tellsSign(amount))
+  // A scan's "2.862,554" or "57,8109" is no reason to take all others for decimals.
+  const usual = all.filter(({ amount: { isGrouped, decimals } }) =>
+    isGrouped ? decimals.length !== 3 : decimals.length < 4
+  )
+  return MAJORITY * (all.length - usual.length) < figures.length ? usual : all
+}
+
 export interface Column {
   /** The words above its figures, the nearest first. */
   heads: string[]
@@ -161,10 +174,11 @@ function readPart({ rows }: Part): TableColumns {
       // "1st half" and "2. Quartal" are heads as well, and no numbers of something.
       const isOrdinal = isHead && !width && row.filled > 1 && /^\d\p{L}{2}|^\d\. ?\p{L}/u.test(text)
       if (text && !isOrdinal) column.cells.push({ text, amount, row, column: i })
-      if (amount && tellsSign(amount)) signs[amount.sign!]++
       if (amount && hasFigures) column.hasFigures = true
     }
   }
+  for (const column of columns)
+    for (const { amount } of tellingFigures(figuresIn(column))) signs[amount.sign!]++
   const inRows = rows.map(({ amounts }) => amounts.filter(amount => !!amount))
   const inColumns = columns.map(column => figuresIn(column).map(({ amount }) => amount))
   for (const sign of [...inRows, ...inColumns].flatMap(signsOfSums)) signs[sign]++
