@@ -333,6 +333,17 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
     const isKnown = guess && [...guess].every(char => chars.has(char))
     return { text: guess, conf: isKnown ? Math.min(conf, DOUBTFUL) : conf }
   }
+  // Of "5" and "53.10", "553" and "10" were read.
+  for (const { own, ink } of entangled(parts, byWord)) {
+    if (!ink.every(part => part.reading && isSure(part, part.reading))) continue
+    const [first, ...others] = own
+    const figures = ink.map(({ signs, reading }) => ({ ...united(signs), text: reading!.text }))
+    changed.set(
+      first,
+      figures.map(figure => ({ ...first, ...figure, conf: PRINTED }))
+    )
+    for (const other of others) changed.set(other, [])
+  }
   for (const part of parts) {
     const { words, signs, reading } = part
     if (words.length === 1 || !reading || !isSure(part, reading)) continue
@@ -368,6 +379,29 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
       changed.set(word, [{ ...word, ...found[0] }])
   }
   return { changed, missed }
+}
+
+/** Several words and several pieces of ink that share each other. */
+function entangled(
+  parts: Part[],
+  byWord: Map<ReadWord, Part[]>
+): { own: ReadWord[]; ink: Part[] }[] {
+  const found: { own: ReadWord[]; ink: Part[] }[] = []
+  const seen = new Set<Part>()
+  for (const start of parts) {
+    if (start.words.length < 2 || seen.has(start)) continue
+    const ink = new Set([start])
+    const own = new Set<ReadWord>()
+    for (const part of ink)
+      for (const word of part.words) {
+        own.add(word)
+        for (const other of byWord.get(word)!) ink.add(other)
+      }
+    for (const part of ink) seen.add(part)
+    if (ink.size > 1)
+      found.push({ own: [...own], ink: [...ink].sort((a, b) => a.signs[0].x - b.signs[0].x) })
+  }
+  return found
 }
 
 /** Whether two figures have the same digits. */

@@ -1,5 +1,7 @@
 // The words of a scan as its ink alone shows them: marks that stand close beside each other, without the
 // rules between them. A recogniser joins figures of two columns, or takes a rule for a digit; ink doesn't.
+import { groupBy } from '../../common/group-by'
+import { rightOf } from '../../common/rects'
 import type { Rect } from '../types'
 import { darkerThan, type Mark, quantile, takeMarks } from './marks'
 
@@ -24,6 +26,8 @@ const RULE = { across: 2.2, down: 1.7 }
 const GAP = 0.33
 /** The greatest thickness of a rule. */
 const THICK = 0.25
+/** In heights of a digit: how far such a point may be from both of its neighbours, and how much farther from one. */
+const POINT = { gap: 0.65, uneven: 0.25 }
 /** Lower marks, in heights of a digit, are points, commas and dashes. */
 const SMALL = 0.5
 /** How far under a letter's foot its comma may reach. */
@@ -147,14 +151,44 @@ export function inkWords({ dark, w }: InkMap, digit: number): InkWord[] {
     if (!bands.has(band)) bands.set(band, [])
     bands.get(band)!.push(mark)
   }
-  const found = [...new Set(words.values())].filter(({ marks }) =>
-    marks.some(({ h }) => h > SMALL * digit)
-  )
+  const found = [...new Set(words.values())]
   for (const word of found) {
     word.marks.sort((a, b) => a.x - b.x)
     Object.assign(word, united(word.marks))
   }
-  return found
+  return withWidePoints(found, digit)
+}
+
+/**
+ * In type whose characters are all equally wide, a point or an apostrophe stands in the middle of its place, away from
+ * both digits.
+ */
+function withWidePoints(words: InkWord[], digit: number): InkWord[] {
+  const isText = ({ h }: Rect) => h > SMALL * digit
+  const isPoint = ({ marks, w, h }: InkWord) => marks.length === 1 && Math.max(w, h) < SMALL * digit
+  const texts = new Set(words.filter(({ marks }) => marks.some(isText)))
+  const rowOf = ({ y, h }: Rect) => Math.round((y + h) / digit)
+  const rows = groupBy(texts, rowOf)
+  for (const point of words.filter(isPoint).sort((a, b) => a.x - b.x)) {
+    const isOnLine = (mark: Rect) => {
+      const [top, foot] = [mark.y - point.y, mark.y + mark.h - point.y - point.h]
+      return isText(mark) && Math.min(Math.abs(top), Math.abs(foot)) < BELOW * digit
+    }
+    const row = rowOf(point)
+    const near = [row - 1, row, row + 1]
+      .flatMap(row => rows.get(row) ?? [])
+      .filter(word => texts.has(word) && word.marks.some(isOnLine))
+    const isNear = (gap: number) => gap > 0 && gap < POINT.gap * digit
+    const before = near.find(word => isNear(point.x - rightOf(word)))
+    const after = near.find(word => isNear(word.x - rightOf(point)))
+    if (!before || !after) continue
+    const uneven = Math.abs(point.x - rightOf(before) - after.x + rightOf(point))
+    if (uneven > POINT.uneven * digit) continue
+    after.marks.unshift(...before.marks, ...point.marks)
+    Object.assign(after, united(after.marks))
+    texts.delete(before)
+  }
+  return [...texts]
 }
 
 const boxOf = ({ x, y, w, h }: Rect): Rect => ({ x, y, w, h })

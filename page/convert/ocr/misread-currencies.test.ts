@@ -18,7 +18,7 @@ test('a code that no currency has is that of the amounts beside it', () => {
   const rect = { x: 0, y: 0, w: 9, h: 9 }
   const lines = LINES.map(([text]) => ({
     ...{ ...rect, text, base: 9, size: 9, baseline: [rect, rect] as [typeof rect, typeof rect] },
-    words: text.split(' ').map(text => ({ ...rect, text, conf: 90, angle: 0 }))
+    words: text.split(' ').map((text, i) => ({ ...rect, x: 100 * i, text, conf: 90, angle: 0 }))
   }))
   const result: OcrResult = {
     words: lines.flatMap(({ words }) => words),
@@ -29,5 +29,45 @@ test('a code that no currency has is that of the amounts beside it', () => {
   assert.deepEqual(
     withCurrencies(result).lines.map(({ text }) => text),
     LINES.map(([, kept]) => kept)
+  )
+})
+
+test('a currency is that of the amounts above and below it', () => {
+  const texts = [
+    '5.10 CHF',
+    '9.25 GHEE.',
+    '1.75 CHF',
+    '3.50 net',
+    '8.00 @HE',
+    'Ref. ABCD',
+    '2.25 CHF'
+  ]
+  const lines = texts.map((text, row) => {
+    const place = { x: 0, y: 12 * row, w: 20, h: 9 }
+    const words = text.split(' ').map((text, i) => ({
+      ...place,
+      x: 30 * i,
+      text,
+      conf: text === 'net' ? 95 : 40,
+      angle: 0
+    }))
+    return {
+      ...place,
+      text,
+      base: 9,
+      size: 9,
+      baseline: [place, place] as [typeof place, typeof place],
+      words
+    }
+  })
+  const kept = withCurrencies({
+    words: lines.flatMap(({ words }) => words),
+    lines,
+    text: '',
+    unread: 0
+  })
+  assert.deepEqual(
+    kept.lines.map(({ text }) => text),
+    texts.with(1, '9.25 CHF').with(4, '8.00 CHF')
   )
 })
