@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { groupBy } from '../../common/group-by'
 import { type Rect, unionRects } from '../../common/rects'
 import { drawnPdf } from '../../tests/drawn-page'
 import { judge, needs } from '../../tests/judges'
@@ -122,6 +123,26 @@ test('a soft hyphen is no letter, and shows where a line ends at it', async () =
 test('the dots of a leader read as dots, whatever their ActualText says', async () => {
   await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
   assert.equal(read(), 'Tax...')
+})
+
+test('larger type keeps clear of what stands above, and parts no figure from its sign', async () => {
+  await draw(`${text('(above) Tj')} ${text('0 -12 Td (due: - 25.80) Tj')}`)
+  const [above, own] = objects()
+  const source = { lines: [{ ks: [own!.k], bars: [] }], align: 0 }
+  const change = { runs: [{ text: read(source), size: 20 }], room: 90 }
+  OPS.rewriteBlock(docs, 'doc', 0, source, change)
+  const [first, ...rest] = objects()
+  assert.deepEqual(first!.box, above!.box)
+  assert.ok(unionRects(rest.map(({ box }) => box)).y > above!.base![1])
+  assert.deepEqual(
+    Array.from(groupBy(rest, ({ base }) => Math.round(base![1])).values(), line =>
+      line
+        .map(one => one.text)
+        .join('')
+        .trim()
+    ),
+    ['due:', '- 25.80']
+  )
 })
 
 test('text that outgrows the clip of its cell stays visible', async () => {

@@ -16,6 +16,7 @@ import {
   usualSpace
 } from './old-text'
 import { isSilent, SOFT_HYPHEN, widthOf } from './page-glyphs'
+import { ASCENT } from './page-things'
 import { roomAt } from './pictures-beside'
 import type { Piece } from './pieces'
 import { apartFromCells, CELL_GAP, type Cell, rightEdges } from './table-cells'
@@ -54,6 +55,8 @@ const ROUNDING = 0.02
 const EVEN_SPACES = 0.004
 /** By how many ems the spaces of a line that was stretched differ from others, and how exactly such lines end flush. */
 const [STRETCHED_SPACE, FLUSH] = [0.015, 0.1]
+/** How many ems nearer a single line may come to what stands beside it before it breaks. */
+const CLOSER = 0.2
 /** How much of its width a space can give up. */
 const SHRINK = 0.35
 /** An old break of a justified line is kept while its words fill this part of the width. */
@@ -63,6 +66,9 @@ const MOVES_UP = 0.6
 
 /** A title or a row of names has fewer wide gaps than this. */
 const MIN_HEAD_GAPS = 3
+
+/** As in "− 25.80", "1 250" and "20 %", which no line parts. */
+const SPACE_IN_FIGURE = /(?<=(?:^|\s)[-+−–\p{Sc}]) (?=\d)|(?<=\d) (?=\d{3}(?!\d)|[%‰\p{Sc}])/gu
 
 const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)
 const textOf = (pieces: { text: string }[]) => pieces.map(({ text }) => text).join('')
@@ -126,6 +132,7 @@ class Reflow {
     this.rtl = readsFromRight(old, text)
     this.levels = bidiLevels(text, this.rtl)
     this.breaks = breakOpportunities(text)
+    for (const { index } of text.matchAll(SPACE_IN_FIGURE)) this.breaks.delete(index + 1)
     this.align = change.align ?? (old.rtl && oldAlign === LEFT ? RIGHT : oldAlign)
     this.resets = [change.align, change.width, change.indent, change.replacesFont].some(
       set => set !== undefined
@@ -434,8 +441,9 @@ class Reflow {
     if (this.change.breaks && pieces.length) return this.knownLength(pieces)
     if (this.keepsRows) return pieces.length
     const { room = Number.POSITIVE_INFINITY, roomBeside = room } = this.change
+    const closer = this.tight && pieces.length ? CLOSER * pieces[0]!.look.size : 0
     const availableIn = (room: number) =>
-      Math.max(this.end + this.overhang, this.grows ? this.left + room : 0) - left + 0.01
+      Math.max(this.end + this.overhang, this.grows ? this.left + room + closer : 0) - left + 0.01
     const available = availableIn(Math.min(room, roomBeside))
     const widest = availableIn(room)
     const shrinks = !this.grows && (this.tight || this.align === JUSTIFY)
@@ -491,7 +499,8 @@ class Reflow {
   private add(placed: PlacedPiece[], paragraph: Piece[], start: number): NewLine {
     const sizes = placed.filter(({ piece }) => !isSpace(piece)).map(({ piece }) => piece.look.size)
     const size = sizes.length ? Math.max(...sizes) : this.old.lines[0].size
-    const baseline = this.nextBaseline(start > 0, size)
+    const growth = this.lines.length || this.keepsRows ? 0 : growthOf(placed)
+    const baseline = this.nextBaseline(start > 0, size) - growth
     const line = { placed, baseline, at: paragraph[start]?.at ?? 0, soft: start > 0 }
     this.lines.push(line)
     return line
@@ -533,6 +542,13 @@ class Reflow {
     // The rows of a table are further apart than the lines in its cells.
     return (soft && !alike.length && lead > WIDEST_LEAD ? DEFAULT_LEAD : lead) * size
   }
+}
+
+/** How much lower a first line stands whose type has grown: it would run into what stands above. */
+function growthOf(placed: PlacedPiece[]): number {
+  const largest = (sizes: number[]) => Math.max(0, ...sizes)
+  const now = largest(placed.map(({ piece }) => piece.look.size))
+  return ASCENT * (now - largest(placed.map(({ piece }) => piece.owner.look.size)))
 }
 
 /** Between which edges a block's lines are broken, and whether that is known: one that never wrapped may grow. */

@@ -1,6 +1,7 @@
 // The parts of a page by its text objects, which is what the editor moves and changes.
 import type { TextPart } from '../../common/cell-lines'
 import type { PageSource } from '../../common/layout/source-types'
+import { rightOf } from '../../common/rects'
 import { objectsOf } from '../content/loaded-page'
 import { withPage } from '../content/page-edit'
 import { textSource } from '../layout/page-source'
@@ -12,9 +13,9 @@ import { partsOf } from './text-parts'
 export interface ObjectParts {
   /**
    * `isNamed`: a cell, or what the file's tags call one paragraph. Nothing else belongs to it. The cells that stand
-   * below each other in a table share their `column`.
+   * below each other in a table share their `column`, and the lines of a cell may be as long as its `room`.
    */
-  parts: { ks: number[]; isNamed: boolean; column?: string }[]
+  parts: { ks: number[]; isNamed: boolean; column?: string; room?: number }[]
   /** The lines that flow on from each other, by their looks: a tagged paragraph may have line breaks. */
   flows: number[][]
 }
@@ -40,11 +41,17 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
     return {
       parts: parts.map((part, i) => {
         const column = part.cell && `${part.cell.table} ${part.cell.column}`
-        return { ks: own[i]!, isNamed: isNamed(part), column }
+        return { ks: own[i]!, isNamed: isNamed(part), column, room: part.cell && roomIn(part) }
       }),
       flows: named.size ? objectsIn(flows, objectAt) : own
     }
   })
+}
+
+/** Between the paddings of a cell, which are alike at both sides. */
+function roomIn(cell: TextPart): number {
+  const whites = cell.lines.flatMap(line => [line.x - cell.x, rightOf(cell) - rightOf(line)])
+  return cell.w - 2 * Math.max(0, Math.min(...whites))
 }
 
 const withoutTags = (source: PageSource): PageSource => ({

@@ -323,10 +323,15 @@ test("entries stay apart although they look like one paragraph, and prose doesn'
 })
 
 /** Where the layout finds one part, which `except` some objects no character tells. */
-function groupPart(drawn: Drawn[], except: number[] = [], flows: number[][] = []): string[] {
+function groupPart(
+  drawn: Drawn[],
+  except: number[] = [],
+  flows: number[][] = [],
+  cell: { column?: string; room?: number } = {}
+): string[] {
   const objects = drawn.map((object, k) => ({ ...object, k }))
   const ks = objects.map(({ k }) => k).filter(k => !except.includes(k))
-  const parts = { parts: [{ ks, isNamed: true }], flows: flows.length ? flows : [ks] }
+  const parts = { parts: [{ ks, isNamed: true, ...cell }], flows: flows.length ? flows : [ks] }
   return groupBlocks(objects, 600, 800, false, parts).map(block => block.text)
 }
 
@@ -334,6 +339,16 @@ test('the spaces of a justified line may be as wide as a gutter', () => {
   const wide = [text('aaa', 0, 21), text('b', 40, 21), text('ccccc', 70, 21)]
   assert.deepEqual(groupPart([text(FULL, 0, 9), ...wide, ...lines(0, 33, FULL, 'ccc')]), [
     `${FULL} aaa b ccccc ${FULL} ccc`
+  ])
+})
+
+test('the lines of a cell that had room for the next word are entries', () => {
+  const cell = { column: '0 0', room: 100 }
+  const entries = ['Sender', 'Ada Hargreaves', '12 Mill Lane']
+  assert.deepEqual(groupPart(lines(0, 9, ...entries), [], [], cell), [entries.join('\n')])
+  const remarks = lines(0, 9, 'Remarks', 'The roof is repaired', 'next week. Use doors')
+  assert.deepEqual(groupPart(remarks, [], [], cell), [
+    'Remarks\nThe roof is repaired next week. Use doors'
   ])
 })
 

@@ -58,6 +58,8 @@ export interface LinePart {
   isNamed: boolean
   /** Of a cell: those below each other share it. */
   column?: string
+  /** Of a cell: how long its lines may be. */
+  room?: number
   /** Lines that flow on from each other share it. */
   flow?: number
 }

@@ -28,8 +28,8 @@ export function linesInParts(
   if (!found || slopeOf(objects.filter(hasInk))) return groupLines(objects, rules, known)
   const partOf = new Map<number, LinePart>()
   const flowOf = new Map(found.flows.flatMap((ks, flow) => ks.map(k => [k, flow] as const)))
-  for (const [id, { ks, isNamed, column }] of found.parts.entries())
-    for (const k of ks) partOf.set(k, { id, isNamed, column, flow: flowOf.get(k) })
+  for (const [id, { ks, ...part }] of found.parts.entries())
+    for (const k of ks) partOf.set(k, { id, ...part, flow: flowOf.get(k) })
   // The blank at the end of a line goes with what was drawn before it, and an accent with its letter.
   let last: LinePart | undefined
   for (const [i, object] of objects.entries()) {
@@ -168,7 +168,9 @@ export function flowsOn(
   { isFull, hasNoRoom }: { isFull: boolean; hasNoRoom: boolean }
 ): boolean {
   const { part } = line
-  if (part?.flow === before.part?.flow) return true
+  // The lines of a cell may be entries, too: "Sender" above a name and an address.
+  const hasEnded = part?.room !== undefined && fitsAfter(before, line, part.room, 0)
+  if (part?.flow === before.part?.flow && !hasEnded) return true
   if (part?.isNamed && part.id === before.part?.id) {
     const isInCell = part.column !== undefined && STARTS_SMALL.test(line.text)
     if (isInCell || isMidSentence(before.text, line.text)) return true
