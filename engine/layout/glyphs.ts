@@ -9,6 +9,7 @@ import { readFont } from '../content/objects/objects'
 import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
 import { PDFIUM_HYPHEN } from '../pdfium'
+import { charBox } from '../reading/char-boxes'
 import { LINE_END_HYPHEN, readingOrder } from '../reading/reading-order'
 import type { PageGeometry } from '../types'
 
@@ -38,6 +39,9 @@ const NEAR_BLACK = 60
 /** With the places that symbolic fonts have for it in the Private Use Area. */
 const SPACES = [0x20, 0xa0, 0xe020, 0xf020]
 const TAB = 9
+/** In ems: a space of the file's that takes less room may be none to see, if the letters' ink is as close. */
+const NO_ROOM = 0.05
+const CLOSE_INK = 0.11
 /** The text rendering mode. */
 const INVISIBLE = 3
 
@@ -76,6 +80,17 @@ export function readGlyphs(
     const settingOf = settingReader(engine, textPage, geo, ptr)
     let space: Glyph['space'] = null
     let typed = false
+    let before = 0
+    /** From the ink of one character to that of the next, along the baseline. */
+    const inkGap = (from: number, to: number) => {
+      const [one, other] = [from, to].map(index => {
+        const ink = charBox(engine, textPage, index)
+        return ink && !ink.isCell
+          ? [a * ink.left + c * ink.bottom, a * ink.right + c * ink.top]
+          : [Number.NaN]
+      })
+      return Math.min(...other!) - Math.max(...one!)
+    }
     for (let i = 0; i < count; i++) {
       const index = order ? order[i].index : i
       const code = order ? order[i].text.codePointAt(0)! : m.FPDFText_GetUnicode(textPage, index)
@@ -121,6 +136,19 @@ export function readGlyphs(
         const other = a * mem.f32(ptr, 2) + c * mem.f32(ptr, 3)
         w = Math.max(0, Math.max(one, other) + e - x)
       }
+      const last = glyphs.at(-1)
+      const room = last ? (x - last.x - last.w) / size : 1
+      // Some writers draw a space and go back, to kern two letters, or put one under a ligature.
+      const isDrawnOver =
+        space === 'real' &&
+        Math.abs(room) < NO_ROOM &&
+        /^\p{Ll}/u.test(textOf(code)) &&
+        inkGap(before, index) < CLOSE_INK * size
+      if (isDrawnOver) {
+        space = null
+        typed = false
+      }
+      before = index
       const tag = tags.get(object)
       glyphs.push({
         text: isHyphen ? '-' : textOf(code),

@@ -10,8 +10,6 @@ import { type Glyph, turned } from './glyphs'
 /** In ems. Gutters between columns are hardly narrower, word spaces seldom wider. */
 const PHRASE_GAP = 0.9
 const LEAST_SPACE = 0.08
-/** A space of the file's that takes less is none to see. */
-const NO_ROOM = 0.05
 /** No index has so much room before it, and lies so much lower. */
 const APART = 0.3
 /** An index that stands below an exponent begins no further back. */
@@ -48,8 +46,9 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
       left = right = x
     }
     const gap = last ? Math.max(x - rightOf(last), last.x - end) : 0
-    // Some writers draw a space and go back, to kern two letters, or put one under a ligature.
-    const isSure = glyph.space === 'real' && gap > NO_ROOM * size
+    // Some writers put a space under a ligature, where it takes no room.
+    const isAfterLigature = !!last && (last.text.length > 1 || last.x === glyphs[i - 2]?.x)
+    const isSure = glyph.space === 'real' && !isAfterLigature
     const spaced = !words.length || isSure || (!!glyph.space && gap > LEAST_SPACE * size)
     const href = glyph.angle ? undefined : linkAt(links, x + w / 2, base - 0.3 * look.size)
     const word = words.at(-1)
