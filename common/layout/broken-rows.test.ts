@@ -1,7 +1,7 @@
 // Rows that a page's end divides.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type Placed, sourcesOf } from '../../tests/laid-out'
+import { type Placed, sourcesOf, stacked } from '../../tests/laid-out'
 import { withWholeRows } from './broken-rows'
 import { pageRows } from './page-rows'
 
@@ -124,4 +124,29 @@ test('the rest of a first cell goes back to its row, and the next row keeps its 
       ]
     ]
   )
+})
+
+test('a heading at the top of a page is no rest of the column above', async () => {
+  const columns = (y: number, left: string[], right: string[]) => [
+    ...stacked(left, 60, y),
+    ...stacked(right, 320, y)
+  ]
+  const sources = await sourcesOf([
+    columns(
+      600,
+      [
+        'No Title of Nobility shall be granted by the',
+        'Congress or by any other Person of whatever kind'
+      ],
+      [
+        'And no Person holding any Office under them',
+        'shall accept of any Present from any foreign State.'
+      ]
+    ),
+    [
+      ['Article II', 60, 60, { size: 16 }],
+      ...columns(84, ['The executive Power'], ['In case of the Removal'])
+    ]
+  ])
+  assert.deepEqual(withWholeRows(sources), sources)
 })

@@ -1,8 +1,9 @@
 // Rows of tables that the end of a page divides: a spreadsheet has each of them once, where it begins.
 import { groupBy } from '../group-by'
-import { bottomOf } from '../rects'
+import { bottomOf, rightOf } from '../rects'
 import { isBrokenIn, isDivided, lineOf, phrasesByLine, textOfWords } from './lines'
 import type { TextLine } from './model'
+import { pageRows } from './page-rows'
 import type { PageSource, Phrase, Word } from './source-types'
 import { findColumns } from './table-columns'
 import { rowsOf } from './table-rows'
@@ -61,15 +62,22 @@ function levelPhrases(page: PageSource): Phrase[][] {
   return lines
 }
 
-/** So many lines, a row at the end of a page and the footer below it have at most. */
+/** So many lines, a row at the end of a page and the footer below it have at most, or what stands above the rest. */
 const MOST_LAST = 8
 
-/** Whether any line below stands alone where one of the last cells above has others beside it. Few pages of text have one. */
+/** Whether a line may go on with a cell that stands in this row: headings are larger than that, and running text is wider. */
+const fitsIn = (line: Phrase, cell: Phrase, row: Phrase[]) =>
+  beginsAt(cell.x)(line) &&
+  line.size < cell.size + 1 &&
+  row.every(({ x }) => x < cell.x + 1 || x > rightOf(line))
+
+/** Whether a line at the top of a page may go on with a cell at the end of the one above. Few pages have one. */
 function mayGoOn(above: Phrase[][], below: Phrase[][]): boolean {
-  const starts = above.slice(-MOST_LAST).flatMap(line => (line.length > 1 ? line : []))
   // The cell's last line may lie between the two.
-  const isNear = (one: Phrase, other: Phrase) => Math.abs(one.x - other.x) < 2
-  return below.some(([first, next]) => !next && starts.some(start => isNear(start, first!)))
+  const rows = above.slice(-MOST_LAST).filter(({ length }) => length > 1)
+  return below
+    .slice(0, MOST_LAST)
+    .some(([line, next]) => !next && rows.some(row => row.some(cell => fitsIn(line!, cell, row))))
 }
 
 /** The lines between headers, or the columns' names, and footers: those stand on the other page as well. */
@@ -99,8 +107,8 @@ function openCell(above: PageSource, below: PageSource): { last: Phrase; rest: P
   if (!last || first.phrases.length > 1) return null
   const isInCell = (line: TextLine) => line.phrases.some(beginsAt(last.x))
   const cell = own.slice(own.findLastIndex(line => !isInCell(line)) + 1)
-  const isFirst = !cell.some(line => line.x < last.x - last.size)
-  if (isFirst && !cell.some(({ phrases }) => phrases.length > 1)) return null
+  if (!cell.every(line => fitsIn(first.phrases[0]!, last, line.phrases))) return null
+  if (!isInRow(above, last)) return null
   // As if the page went on: rows tell better what belongs together where others stand above and below.
   const by = last.base + PITCH * last.size - first.base
   const lines = [...own.slice(-MOST_ABOVE), ...[first, ...others].map(line => lowered(line, by))]
@@ -110,6 +118,13 @@ function openCell(above: PageSource, below: PageSource): { last: Phrase; rest: P
   const rest = [first, ...others].slice(0, Math.max(0, lines.indexOf(row.at(-1)!) + 1 - from))
   const isRest = rest.length && rest.every(line => line.phrases.length === 1 && isInCell(line))
   return isRest ? { last, rest: rest.flatMap(({ phrases }) => phrases) } : null
+}
+
+/** Whether a text ends a cell that has others beside it. */
+function isInRow(page: PageSource, { words }: Phrase): boolean {
+  const text = textOfWords(words)
+  const isCell = (cell: string) => cell.endsWith(text)
+  return pageRows(page).some(row => row.some(isCell) && row.filter(Boolean).length > 1)
 }
 
 function lowered(line: TextLine, by: number): TextLine {

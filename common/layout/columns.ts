@@ -5,7 +5,7 @@ import { median } from '../median'
 import type { Rect } from '../rects'
 import { bottomOf, rightOf, unionRects } from '../rects'
 import { endsSentence, hasSentence, isMidSentence } from '../text-lines'
-import { contentsAmong, hasPages, listsAmong, middleOf } from './contents'
+import { contentsAmong, listsAmong, middleOf } from './contents'
 import { withWords } from './jumps'
 import { fitsAfter } from './line-flow'
 import { linesOf, readsFromRight, textOfWords, withStretchedLines } from './lines'
@@ -47,9 +47,7 @@ export function splitColumns<Box extends Rect>(
   body: number
 ): Region<Box>[] {
   const regions = textColumns(phrases, boxes, pageWidth, body)
-  return regions.some(({ cols }) => cols) || !hasPages(phrases)
-    ? regions
-    : listColumns(phrases, boxes)
+  return regions.some(({ cols }) => cols) ? regions : listColumns(phrases, boxes)
 }
 
 /** Contents and indexes may be set in columns of their own, on a part of the page. */

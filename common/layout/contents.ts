@@ -5,7 +5,7 @@ import { isMarker } from '../list-markers'
 import { bottomOf, rightOf } from '../rects'
 import { textOfWords, wordsAcross } from './lines'
 import type { TextLine } from './model'
-import type { Phrase, Word } from './source-types'
+import type { Word } from './source-types'
 
 interface Entry {
   line: TextLine
@@ -51,8 +51,8 @@ function entriesOf(line: TextLine): Entry[] {
     const own = textOfWords(phrase.words)
     if (!text) x = phrase.x
     text = text ? `${text} ${own}` : own
-    const [, page] = /\p{L}.*[\s.·…](\d{1,4})$/u.exec(text) ?? []
-    if (!page) continue
+    const [, page] = /[\s.·…](\d{1,4})$/.exec(text) ?? []
+    if (!page || !/\p{L}/u.test(text)) continue
     const isMarked = isMarker(text.split(' ', 1)[0]!) || /^(\d|.*[.·…] ?[.·…])/.test(text)
     entries.push({ line, x, page: Number(page), word: phrase.words.at(-1)!, isMarked })
     text = ''
@@ -133,16 +133,16 @@ function gapsIn(line: TextLine, pages: Word[]): Span[] {
 
 const shared = (a: Span, b: Span): Span => [Math.max(a[0], b[0]), Math.min(a[1], b[1])]
 
-/** Whether a text has so many numbers that they may be the pages of two lists. */
-export function hasPages(phrases: Phrase[]): boolean {
-  let count = 0
-  for (const { words } of phrases)
-    for (const { text } of words) if (/^\d{1,4},?$/.test(text)) count++
-  return count >= 2 * LEAST_ENDS
-}
+/** Whether there is room for a gutter behind a number that isn't the line's own. */
+const mayEndWithin = (line: TextLine) =>
+  wordsAcross(line).some(
+    (word, i, words) =>
+      i > 1 && word.x - rightOf(words[i - 1]!) > NARROWEST && /^\d/.test(words[i - 1]!.text)
+  )
 
 /** From top to bottom. */
 export function listsAmong(lines: TextLine[]): Lists[] {
+  if (lines.filter(mayEndWithin).length < LEAST_ENDS) return []
   const contents = contentsAmong(lines)
   const found: { gutter: Span; lines: TextLine[] }[] = []
   for (const line of lines)
