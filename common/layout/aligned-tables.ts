@@ -25,6 +25,8 @@ const NARROWEST_GAP = 0.4
 const FARTHEST = 1.8
 /** How much larger than the rows of a table nothing in it is set. */
 const LARGER = 1.3
+/** So many rows of a table have a gap between two columns, however narrow it is. */
+const MOST_PARTED = 0.7
 /** So many lines of one cell may follow each other. */
 const MOST_REST = 4
 
@@ -234,7 +236,15 @@ function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): 
 
 function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jump: Jump) {
   const narrow = jump ? parted : withNarrowColumns(parted)
-  const cells = narrow.map((line, i) => (jump || isAtFigures(parted[i]!, line) ? line : parted[i]!))
+  // Where most rows have such a gap, it is one between columns, unless the rows are counted.
+  const isColumn =
+    narrow.filter(
+      (line, i) => line !== parted[i] && !/^[\p{L}\p{N}]{1,3}$/u.test(line.cells[0]!.text)
+    ).length >
+    MOST_PARTED * narrow.length
+  const cells = narrow.map((line, i) =>
+    jump || isColumn || isAtFigures(parted[i]!, line) ? line : parted[i]!
+  )
   const columns = findColumns(cells)
   const { x, w } = unionRects(cells)
   const isAcross = (rule: Stretch) => overlap(rule, { x, w }) > 0.9 * w

@@ -24,6 +24,8 @@ export type Jump =
       typed: number
       starts: ReadonlySet<number>
       ends: ReadonlySet<number>
+      /** How far the pen jumps between two words, where the file has only some of its spaces. */
+      blank?: number
       /** On a scan: the words that begin a cell, however close it is to the one before. */
       firsts?: ReadonlySet<Word>
     }
@@ -33,6 +35,9 @@ export type Jump =
 const [MOST_ARE, EQUAL] = [0.4, 0.12]
 /** A gap is so much wider than the page's spaces if it isn't one. */
 const NO_SPACE = 1.8
+/** In ems: jumps that differ less from the page's spaces stand for some, if there are a few. */
+const SAME = 0.005
+const LEAST_BLANKS = 3
 /** In ems: by how much a scan's spaces differ with the letters beside them, whose ink alone shows. */
 const BEARINGS = 0.1
 
@@ -55,6 +60,7 @@ function sharedPlaces(places: number[]): Set<number> {
 export function narrowestJump(phrases: Phrase[]): Jump {
   const spaces: number[] = []
   const guessed: number[] = []
+  const untyped: number[] = []
   let scanned = 0
   const bare: number[] = []
   for (const { words } of phrases)
@@ -62,6 +68,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
       const word = words[i]!
       const gap = gapBefore(words, i)
       if (word.spaced && !word.typed && !word.look.invisible && gap > TOUCH) bare.push(word.x)
+      if (word.spaced && !word.typed) untyped.push(gap)
       if (word.typed) spaces.push(gap)
       // Figures may be cells beside each other.
       else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) {
@@ -78,7 +85,9 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   const usual = spaces[Math.floor(spaces.length / 4)] ?? 0
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
   const figures = phrases.filter(({ words }) => words.every(isFigure))
+  const blanks = untyped.filter(gap => Math.abs(gap - usual) < SAME)
   return {
+    blank: blanks.length < LEAST_BLANKS ? undefined : usual,
     starts: sharedPlaces([...bare, ...phrases.map(({ x }) => x)]),
     ends: sharedPlaces(figures.map(rightOf)),
     least: Math.max(TOUCH, WIDER * (spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? 0)),
@@ -114,14 +123,17 @@ const roomBetween = (last: Word, { text }: Word) =>
 function isJump(
   words: Word[],
   i: number,
-  { least, typed, starts, ends, firsts }: NonNullable<Jump>
+  { least, typed, starts, ends, blank, firsts }: NonNullable<Jump>
 ): boolean {
   const [last, word] = [words[i - 1]!, words[i]!]
   if (firsts?.has(word)) return true
   const gap = gapBefore(words, i)
   // Some writers put two spaces behind a sentence.
-  if (word.typed)
-    return gap > typed && !/[.:;!?]$/.test(last.text) && (isFigure(word) || isFigure(last))
+  if (word.typed) {
+    const isAtFigure = !/[.:;!?]$/.test(last.text) && (isFigure(word) || isFigure(last))
+    return gap > (isAtFigure ? typed : 2 * typed)
+  }
+  if (blank && Math.abs(gap - blank) < SAME) return false
   const room = word.look.invisible ? roomBetween(last, word) : 0
   const endsCell = (one: Word) => isFigure(one) && ends.has(Math.round(rightOf(one)))
   // "123 m", "70 × 11" and "01 99 00 28" may stand below others that begin there.

@@ -4,6 +4,7 @@ import { groupBy } from '../group-by'
 import { rightOf } from '../rects'
 import { endsJoining, endsSentence, isMidSentence } from '../text-lines'
 import type { TextCell } from './model'
+import type { Look } from './source-types'
 import { columnAt, type Stretch } from './table-columns'
 
 /** How much a sign weighs. */
@@ -87,6 +88,12 @@ function areAligned(a: TextCell[], b: TextCell[], size: number): boolean {
   return [left, right, (left + right) / 2].some(off => Math.abs(off) < ALIGNED * size)
 }
 
+/** Whether one of two texts is bold, or coloured, and the other isn't. */
+export function lookOtherwise(a: Piece, b: Piece): boolean {
+  const [one, other] = [a, b].map(({ cells }) => cells[0]!.words[0]!.look) as [Look, Look]
+  return one.b !== other.b || one.color !== other.color
+}
+
 /** The pieces of each line, weighed against those above them. */
 export function piecesOf(slots: Slots[]): Piece[][] {
   const figures = figureColumns(slots)
@@ -105,7 +112,6 @@ export function piecesOf(slots: Slots[]): Piece[][] {
     const { column, text, cells } = piece
     const [word] = cells[0]!.words
     const { look } = word!
-    const other = above.cells[0]!.words[0]!.look
     const { all, capitals } = counts.get(column)!
     const isSmall = /^(?:\(?\p{Ll}|\(\d|\d$)/u.test(text)
     const areCapital = capitals >= Math.max(2, LEAST_USUAL * all)
@@ -123,7 +129,7 @@ export function piecesOf(slots: Slots[]): Piece[][] {
       piece.together += SIGN
     else if (endsSentence(above.text) || room > word!.w) piece.apart += HINT
     if (piece.isFigure !== above.isFigure) piece.apart += SIGN
-    if (look.b !== other.b || look.color !== other.color) piece.apart += HINT
+    if (lookOtherwise(piece, above)) piece.apart += HINT
     if (!areAligned(above.cells, cells, look.size)) piece.apart += SIGN
     if (piece.base - above.base > FARTHEST * look.size) piece.apart += SIGN
   }

@@ -4,7 +4,16 @@
 import { median } from '../median'
 import { readsFromRight } from './lines'
 import type { TextLine } from './model'
-import { beginsEntry, HINT, type Piece, PROOF, piecesOf, SIGN, slotsOf } from './row-signs'
+import {
+  beginsEntry,
+  HINT,
+  lookOtherwise,
+  type Piece,
+  PROOF,
+  piecesOf,
+  SIGN,
+  slotsOf
+} from './row-signs'
 import { overlap, type Stretch } from './table-columns'
 
 /** In ems: the boxes of lines below each other may share so much. */
@@ -56,10 +65,17 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const isAcross = lines.map(({ cells }) =>
     cells.some(cell => columns.filter(column => overlap(column, cell) > size / 2).length > 1)
   )
-  const ways = rowCosts(pieces, { isBelowRule, hasName, isAcross }, size)
+  const headings = pieces.filter(
+    (own, i) => i && hasName[i] && own.length === 1 && !leads(pieces, i)
+  )
+  const hasFigures = pieces.some(own => own.some(({ isFigure }) => isFigure))
+  const ways = rowCosts(pieces, { isBelowRule, hasName, isAcross }, hasFigures, size)
   for (const step of usual) {
     const before = steps.map((own, i) => (i ? stepCost(own, step) : 0))
-    for (const parting of [singly(ways[0]!, before), ...ways.map(costs => cheapest(costs, before))])
+    for (const parting of [
+      singly(ways[0]!, before, hasFigures ? headings.length : 0),
+      ...ways.map(costs => cheapest(costs, before))
+    ])
       if (parting.cost < best.cost) best = parting
   }
   return best.starts.map((from, i) => lines.slice(from, best.starts[i + 1]))
@@ -93,13 +109,20 @@ function stepCost(own: number, usual: number): number {
   return SIGN * (isOff + (own < usual ? off : 0)) + (own < CLOSEST ? PROOF : 0)
 }
 
+/** Whether a name is set otherwise than that of the row below: what goes on with the row above hardly is. */
+function leads(pieces: Piece[][], at: number): boolean {
+  const [name] = pieces[at]!
+  const next = pieces[at + 1]?.find(({ column }) => column === name!.column)
+  return !!next && /^\P{L}*\p{Lu}/u.test(name!.text) && lookOtherwise(name!, next)
+}
+
 /** For each way to level the cells: by its first line and its number of further ones, what speaks against a row. */
 function rowCosts(
   pieces: Piece[][],
   { isBelowRule, hasName, isAcross }: Record<'isBelowRule' | 'hasName' | 'isAcross', boolean[]>,
+  hasFigures: boolean,
   size: number
 ): number[][][] {
-  const hasFigures = pieces.some(own => own.some(({ isFigure }) => isFigure))
   const areNames = !pieces[0]!.some(({ isFigure }) => isFigure)
   const costs = LEVELS.map(() => pieces.map((): number[] => []))
   for (const from of pieces.keys()) {
@@ -128,7 +151,8 @@ function rowCosts(
       const isHeading = cells.size === 1 && !isLone
       // The columns' names have no figures, and may be level otherwise.
       const isHead = !from && areNames
-      const shape = isHead ? 0 : isLone ? PROOF : isHeading && hasFigures && !hasFigure ? HINT : 0
+      const isUnsure = isHeading && hasFigures && !hasFigure && (to > from || !leads(pieces, from))
+      const shape = isHead ? 0 : isLone ? PROOF : isUnsure ? HINT : 0
       const bounds = [...cells.values()]
       const first = Math.min(...bounds.map(cell => cell.first))
       const last = Math.max(...bounds.map(cell => cell.last))
@@ -145,9 +169,11 @@ function rowCosts(
   return costs
 }
 
-/** Each line as a row. */
-const singly = (costs: number[][], before: number[]): Parting => ({
-  cost: costs.reduce((sum, [cost], i) => sum + cost! + before[i]!, 0),
+/** Each line as a row. A table that has headings may have any number of them. */
+const singly = (costs: number[][], before: number[], headings: number): Parting => ({
+  cost:
+    costs.reduce((sum, [cost], i) => sum + cost! + before[i]!, 0) -
+    HINT * Math.max(0, headings - 1),
   starts: [...costs.keys()]
 })
 

@@ -1,0 +1,50 @@
+// Tables by writers that put none of the spaces between words into the file, or only some.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { type Placed, sourcesOf } from '../../tests/laid-out'
+import { pageRows } from './page-rows'
+
+/** Two words that a space's room parts, the second of which begins at this place. */
+async function apart(first: string, second: string, x: number, y: number): Promise<Placed[]> {
+  const [measured] = await sourcesOf([[[`${first} ${second}`, 20, 60]]])
+  const { words } = measured!.phrases[0]!
+  return [
+    [first, x - (words[1]!.x - words[0]!.x), y],
+    [second, x, y]
+  ]
+}
+
+test('columns of text that stand close are told from words without spaces', async () => {
+  const rows = [
+    ['Anna Berg', 'Oak shelf', '030 140 2491'],
+    ['Bernd Holt', 'Glass fibre', '030 140 8581'],
+    ['Petra Klein', 'Desk lamp', '030 140 1499'],
+    ['Ute Wagner', 'Door lock', '030 140 6515'],
+    ['Clara Ott', 'Wall hook', '030 140 5931']
+  ]
+  const placed: Placed[] = []
+  for (const [r, [name, thing, phone]] of rows.entries())
+    for (const [text, x] of [
+      [name, 100],
+      [thing, 172]
+    ] as const) {
+      const [first, second] = text!.split(' ') as [string, string]
+      placed.push(...(await apart(first, second, x, 100 + 14 * r)))
+      if (text === thing) placed.push([phone!, 240, 100 + 14 * r])
+    }
+  assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), rows)
+})
+
+test('a gap as wide as the spaces of the file is one of them, also where columns end', async () => {
+  const names = ['Queen’s Gate', 'Pinewood', 'North Gate', 'Long Marsh', 'Old Gate', 'Elm Park']
+  const placed: Placed[] = []
+  for (const [r, name] of names.entries()) {
+    const y = 100 + 14 * r
+    const [first, second] = name.split(' ') as [string, string]
+    placed.push([`1${r}:15`, 76, y], [`${r}:2`, 240, y], ['St Anne’s Hill', 270, y])
+    if (second === 'Gate') placed.push(...(await apart(first, second, 200, y)))
+    else placed.push([name, 221, y, { right: true }])
+  }
+  const rows = names.map((name, r) => [`1${r}:15`, name, `${r}:2`, 'St Anne’s Hill'])
+  assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), rows)
+})

@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { type Placed, sourcesOf } from '../../tests/laid-out'
+import { pageRows } from './page-rows'
+
+test('a heading below a total is a row of its own, also where other names go on in a second line', async () => {
+  const bold = { font: 'HelveticaBold' } as const
+  const rows: [name: string, figures: string[], isBold?: boolean][] = [
+    ['Balance sheet', ['2024', '2023'], true],
+    ['Goodwill', ['1,204', '88']],
+    ['Property and plant', ['310', '1,577']],
+    ['Total fixed assets', ['1,514', '1,665'], true],
+    ['Current assets', [], true],
+    ['Inventories', ['564', '183']],
+    ['Trade and other', ['668', '584']],
+    ['receivables', []],
+    ['Cash', ['121', '917']]
+  ]
+  const [source] = await sourcesOf([
+    rows.flatMap(([name, figures, isBold], i): Placed[] => {
+      const [y, style] = [100 + 13 * i, isBold ? bold : {}]
+      const right = (text: string, k: number): Placed => [
+        text,
+        230 + 50 * k,
+        y,
+        { ...style, right: true }
+      ]
+      return [[name, 76, y, style], ...figures.map(right)]
+    })
+  ])
+  const names = pageRows(source!).map(([name]) => name)
+  const expected = rows.map(([name]) => name).filter(name => name !== 'receivables')
+  assert.deepEqual(names, expected.with(6, 'Trade and other receivables'))
+})
