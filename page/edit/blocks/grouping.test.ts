@@ -400,6 +400,17 @@ test('the words of a scan that lies askew join their own lines', () => {
   )
 })
 
+test('words of a scan that are still part of its picture hold their line together', () => {
+  const line = [text('The new', 0, 9), text('timetable', 40, 9, { mode: 3 }), text('starts', 90, 9)]
+  const blocks = group([...line, ...lines(0, 21, FULL, 'in May.')])
+  assert.deepEqual(
+    blocks.map(block => block.lines.length),
+    [3]
+  )
+  assert.equal(blocks[0]!.lines[0]!.text, 'The new starts')
+  assert.ok(!blocks[0]!.ks.includes(1))
+})
+
 test('font names are made readable', () => {
   const names = ['ABCDEF+TimesNewRomanPSMT', 'Calibri-Bold', 'Arial,Italic', 'CMR10']
   assert.deepEqual(names.map(friendlyFont), ['Times New Roman', 'Calibri', 'Arial', 'CMR 10'])

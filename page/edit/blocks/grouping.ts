@@ -10,6 +10,7 @@ import { editedBlocks, type KnownLayout, lineMarksOf } from './edited-blocks'
 import {
   type BlockLine,
   byPlace,
+  INVISIBLE,
   isItemOf,
   noteRows,
   type TextObject,
@@ -51,8 +52,6 @@ export interface ContentBlock {
   what?: 'picture' | 'line' | 'shape' | 'graphic' | 'shading'
 }
 
-/** The text rendering mode of text that can only be searched and selected. */
-export const INVISIBLE = 3
 /** Paths up to this thick may be the rules of a table. */
 const MAX_RULE = 3
 
@@ -71,7 +70,11 @@ export function groupBlocks(
   const edited = editedBlocks(straight, lineMarksOf(objects))
   const known = new Set(edited.flatMap(({ lines }) => lines.flatMap(({ ks }) => ks)))
   const upright = paths.filter(({ w, h }) => w < MAX_RULE && h > w)
-  const free = linesInParts(straight, upright, known, parts)
+  const stuck = objects.filter(isStuckWord).filter(isStraight)
+  // Of a page that was scanned and typed anew, a few words are still part of its picture.
+  const isRetyped = stuck.length < straight.length
+  const words = isRetyped ? [...straight, ...stuck].sort((a, b) => a.k - b.k) : straight
+  const free = linesInParts(words, upright, known, parts)
   const lines = [...free, ...edited.flatMap(block => block.lines)].sort(byPlace)
   noteRows(lines)
   const graphics: ContentBlock[] = []
@@ -108,10 +111,15 @@ const meets =
   (rule: Rect): boolean =>
     rule.h > 2 * MAX_RULE && overlaps(padRect(level, 0.5), rule)
 
-export function isEditableText(object: PageObject): object is TextObject {
-  const { type, active, mode, base, size = 0 } = object
-  return type === OBJECT.text && active && mode !== INVISIBLE && !!base && size > 0.5
-}
+const isText = ({ type, active, base, size = 0 }: PageObject) =>
+  type === OBJECT.text && active && !!base && size > 0.5
+
+export const isEditableText = (object: PageObject): object is TextObject =>
+  isText(object) && object.mode !== INVISIBLE
+
+/** Whether a word of a scan can only be searched, while others of its line may have been typed anew. */
+const isStuckWord = (object: PageObject): object is TextObject =>
+  isText(object) && object.mode === INVISIBLE
 
 function textBlock(prefix: string, object: TextObject): ContentBlock {
   return {

@@ -9,6 +9,9 @@ import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
 
+/** The text rendering mode of text that can only be searched and selected. */
+export const INVISIBLE = 3
+
 /** Where the text of object `k` stands in a longer text. */
 export interface TextPart {
   k: number
@@ -98,7 +101,7 @@ export const hasInk = ({ text, box }: TextObject) =>
 
 /**
  * The lines of straight text objects, from the top down. None crosses one of the `rules` of a table. Of those
- * in `elsewhere` the lines are known already.
+ * in `elsewhere` the lines are known already. Invisible words are in no line, but hold the others of theirs together.
  */
 export function groupLines(
   objects: TextObject[],
@@ -160,8 +163,9 @@ export function groupLines(
     }
   }
   return lines
+    .map(objects => objects.filter(({ mode }) => mode !== INVISIBLE))
+    .filter(objects => textOf(objects).trim())
     .map(lineOf)
-    .filter(line => line.text.trim())
     .sort(byPlace)
 }
 

@@ -3,7 +3,8 @@ import type { PageObject } from '../../../engine/content/content-types'
 import type { Doc } from '../../core/document/doc'
 import { inRect } from '../../core/util'
 import { pageBlocks } from './blocks'
-import { INVISIBLE, isEditableText } from './grouping'
+import { isEditableText } from './grouping'
+import { INVISIBLE } from './lines'
 import { verticalText } from './vertical-text'
 
 const [TEXT, FORM] = [1, 5]

@@ -11,8 +11,8 @@ import type { Doc } from '../../core/document/doc'
 import { fromE, inRect, overlaps, padRect, unionRects } from '../../core/util'
 import { pageBlocks } from '../blocks/blocks'
 import { lineMarksOf } from '../blocks/edited-blocks'
-import { INVISIBLE, isEditableText } from '../blocks/grouping'
-import { hasInk } from '../blocks/lines'
+import { isEditableText } from '../blocks/grouping'
+import { hasInk, INVISIBLE } from '../blocks/lines'
 
 const NOTICES = {
   edge: 'The text now runs off the page. Shorten it, make it smaller or move it.',
