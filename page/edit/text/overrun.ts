@@ -2,6 +2,7 @@
 // possible, the user is told.
 import { WIDGET } from '../../../common/annot-subtypes'
 import { groupBy } from '../../../common/group-by'
+import { median } from '../../../common/median'
 import { OBJECT } from '../../../common/page-objects'
 import { lettersAlong, watermarksAmong } from '../../../common/turned-text'
 import type { PageObject } from '../../../engine/content/content-types'
@@ -17,7 +18,7 @@ import { hasInk, INVISIBLE } from '../blocks/lines'
 const NOTICES = {
   edge: 'The text now runs off the page. Shorten it, make it smaller or move it.',
   text: 'The text now runs into other text, which has no room to make way. Shorten it, make it smaller or move one of them.',
-  scan: 'The text now runs over words that are still part of the scanned picture. Shorten it or make it smaller.',
+  scan: 'The text now runs over something that is still part of the scanned picture. Shorten it or make it smaller.',
   field:
     'The text now runs behind a form field, which has no room to make way. Shorten it, make it smaller or move one of them.',
   light:
@@ -68,6 +69,13 @@ function crosses(text: Rect, { type, box, active }: PageObject): boolean {
     return false
   return overlaps(lettersIn(text), padRect(box, 0.1))
 }
+
+/** The share of a page that a scan's picture covers at least. */
+const SCAN = 0.7
+
+/** Whether the whole page lies on a picture. What that shows decides, and not where it lies. */
+const isScan = ({ type, box }: PageObject, { w, h }: { w: number; h: number }): boolean =>
+  type === OBJECT.image && box.w * box.h > SCAN * w * h
 
 /** Without ascenders and descenders. */
 const lettersIn = ({ x, y, w, h }: Rect): Rect => ({
@@ -204,8 +212,32 @@ export function overrunOf(
   const columnOf = ({ box }: PageObject) => [box.x, box.w].map(n => n.toFixed(1)).join()
   const drawn = new Set(before.filter(({ type }) => type !== OBJECT.text).map(columnOf))
   const isCrossed = (other: PageObject) =>
-    drawn.has(columnOf(other)) && hasBegun(box => crosses(box, other))
+    !isScan(other, { w, h }) && drawn.has(columnOf(other)) && hasBegun(box => crosses(box, other))
   return after.some(isCrossed) ? 'graphic' : undefined
+}
+
+/** Pixels for each point, how much darker than the paper ink is, and how many dark pixels are more than dust. */
+const [SCALE, INK, DUST] = [1.5, 50, 6]
+
+/** Whether text has come onto what the picture of a scan shows there, such as a line to sign on. */
+async function runsOverScan(doc: Doc, page: number, before: PageObject[], after: PageObject[]) {
+  if (!after.some(one => isScan(one, doc.pages[page]!))) return false
+  const [old, now] = [before, after].map(all => all.filter(isEditableText).filter(hasInk))
+  const [left, come] = [withoutTwins(old!, now!), withoutTwins(now!, old!)]
+  if (!come.length) return false
+  const picture = await doc.engine.call('render', doc.id, page, { scale: SCALE, hideText: true })
+  // Coloured ink is dark in one of the three.
+  const darkest = (at: number) => Math.min(...picture.data.subarray(at, at + 3))
+  const isInked = ({ box }: PageObject) => {
+    const area = lettersIn(box)
+    const values: number[] = []
+    for (let y = Math.round(area.y * SCALE); y < (area.y + area.h) * SCALE; y++)
+      for (let x = Math.round(area.x * SCALE); x < (area.x + area.w) * SCALE; x++)
+        values.push(darkest(4 * (y * picture.w + x)))
+    const paper = median(values) ?? 0
+    return values.filter(value => value < paper - INK).length > DUST
+  }
+  return come.some(isInked) && !left.some(isInked)
 }
 
 /** What a change of the page's text has run into, given the objects that the page had before. */
@@ -214,7 +246,9 @@ export async function pageOverrun(doc: Doc, page: number, before: PageObject[]) 
     ({ type, flags }) => type === WIDGET && !flags?.includes('hidden')
   )
   const boxes = fields.map(({ rect }) => fromE(rect))
-  return overrunOf(before, (await pageBlocks(doc, page)).objs, doc.pages[page], boxes)
+  const { objs } = await pageBlocks(doc, page)
+  const found = overrunOf(before, objs, doc.pages[page], boxes)
+  return found ?? ((await runsOverScan(doc, page, before, objs)) ? 'scan' : undefined)
 }
 
 /** Tells the user of it. */

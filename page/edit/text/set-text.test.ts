@@ -16,7 +16,7 @@ import { Doc } from '../../core/document/doc'
 import { pageBlocks } from '../blocks/blocks'
 import '../fonts/prepare'
 import { missingLooks } from './missing-looks'
-import { overrunOf } from './overrun'
+import { overrunOf, pageOverrun } from './overrun'
 import { runText } from './rich-runs'
 import { blockRuns, changeBlock, changeBlocks } from './set-text'
 
@@ -656,6 +656,16 @@ test('text that runs over a word that is still part of a scan is reported', asyn
   assert.equal(overrunOf(before, await objects(), doc.pages[0]), undefined)
   await replace('one two', 'one two three four')
   assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'scan')
+})
+
+test('text that comes onto something in the picture of a scan is reported', async () => {
+  const paper = 'q 400 0 0 300 0 0 cm /Photo Do Q 1 g 0 0 400 300 re f 0 g'
+  await draw(`${paper} q 1 0 0 1 60 242 cm /Form Do Q ${text('(one) Tj')}`)
+  const before = await objects()
+  await replace('one', 'one two')
+  assert.equal(await pageOverrun(doc, 0, before), undefined)
+  await replace('one two', 'one two three')
+  assert.equal(await pageOverrun(doc, 0, before), 'scan')
 })
 
 test('the words of a cell wrap before the next cell, a rule or a frame', async () => {
