@@ -39,6 +39,17 @@ export function inRect(rect: Rect, x: number, y: number, margin = 0): boolean {
   )
 }
 
+/** Whether the point lies in a rectangle that is turned clockwise by so many degrees about its middle, which is given. */
+export function inTurnedRect(
+  { x, y, w, h, angle }: Rect & { angle: number },
+  px: number,
+  py: number
+): boolean {
+  const [cos, sin] = [Math.cos((angle * Math.PI) / 180), Math.sin((angle * Math.PI) / 180)]
+  const [dx, dy] = [px - x, py - y]
+  return 2 * Math.abs(dx * cos + dy * sin) < w && 2 * Math.abs(dy * cos - dx * sin) < h
+}
+
 /** Whether two rectangles share an area; touching edges don't count. */
 export function overlaps(a: Rect, b: Rect): boolean {
   return a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h

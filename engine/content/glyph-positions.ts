@@ -14,6 +14,7 @@ import {
 import type { PdfEngine } from '../pdf-engine'
 import type { Bounds, Polygon, Spot } from '../polygons'
 import { type CodeSplitter, codeSplitterOf, isVertical } from '../text/character-codes'
+import { INVISIBLE } from '../text/text-layer'
 import { ContentScanner } from './content-scanner'
 import { clipBounds } from './objects/object-clips'
 import { TEXT_SHOWING } from './page-content'
@@ -43,6 +44,8 @@ export interface GlyphPosition {
   size: number
   /** Around the clipping paths that cut it off. */
   clip?: Bounds
+  /** It belongs to a text layer: a picture shows the letter, about there. */
+  isInvisible: boolean
 }
 
 /** What a text-showing operator shows: glyphs, and TJ adjustments between them. */
@@ -202,7 +205,9 @@ function readPositions(engine: PdfEngine, docPtr: number, glyphs: Glyph[]): void
       const size = mem.f32(ptr)
       const corners = m.FPDFPageObj_GetRotatedBounds(object, ptr) ? floats(8) : []
       const ink = [0, 2, 4, 6].map((i): Spot => [corners[i] ?? 0, corners[i + 1] ?? 0])
-      glyph.place = { ink, matrix, size, clip: clipBounds(engine, object) ?? undefined }
+      const clip = clipBounds(engine, object) ?? undefined
+      const isInvisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
+      glyph.place = { ink, matrix, size, clip, isInvisible }
     }
   })
   m.FPDF_ClosePage(page)

@@ -130,7 +130,7 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
       : new Map<number, ActualText>()
   const clips = clippedTexts(engine, page, objects)
   const edges = cellEdges(engine, textPage, count, clips)
-  const blanks = new Set(missingBlanks(engine, textPage, all))
+  const blanks = new Set([...missingBlanks(engine, textPage, all), ...(rows?.dropped ?? [])])
   const isChanged = rows || hasClusters || restored || madeUp
   if (!isChanged && !spans.size && !edges.size && !blanks.size)
     return { text: all, order: null, clips }

@@ -37,6 +37,8 @@ export interface RowOrder {
   order: number[]
   /** Characters that PDFium put between the runs of one line, and what should be there. */
   spaces: Map<number, ' ' | '\n' | ''>
+  /** Characters before which PDFium has dropped a space, since it took that for the end of a line. */
+  dropped?: number[]
   /** Whether the places of its characters say nothing more about their order. */
   isFinal?: true
 }
@@ -58,12 +60,15 @@ export function rowOrder(
   const order = [...Array(runs[0]?.start ?? count).keys()]
   /** What follows each run. */
   const gaps = runs.map(({ end }, i): Range => [end, runs[i + 1]?.start ?? count])
+  /** The runs that PDFium has at the ends of its lines, though others follow them. */
+  const ends = new Set<Run>()
   let isSorted = true
   for (let from = 0, to = 1; from < runs.length; from = to++) {
     while (to < runs.length && isSortedBehind(runs[to - 1], runs[to])) to++
     if (to - from === 1) continue
     isSorted = false
     runs.splice(from, to - from, ...runs.slice(from, to).reverse())
+    ends.add(runs[from])
     gaps.splice(from, to - from - 1, ...gaps.slice(from, to - 1).reverse())
     // PDFium puts no break behind a hyphen, and took the line above for the one below.
     for (let i = from + 1; i < to; i++)
@@ -71,11 +76,14 @@ export function rowOrder(
         [gaps[i - 1], gaps[i]] = [gaps[i], gaps[i - 1]]
   }
   const spaces: RowOrder['spaces'] = new Map()
+  const dropped: number[] = []
   for (const [i, next] of runs.entries()) {
+    const before = runs[i - 1]
     const [start, end] = gaps[i - 1] ?? []
+    if (start === end && ends.has(before) && spaceBetween(engine, textPage, before, next) === ' ')
+      dropped.push(next.start)
     if (!(start < end)) continue
     const isSpace = end === start + 1 && m.FPDFText_GetUnicode(textPage, start) === SPACE
-    const before = runs[i - 1]
     // PDFium takes the end of a vertical line for a space.
     const endsLine = isSpace && before.isVertical && !isOnLineOf(before, next)
     const space = endsLine ? '\n' : spaceBetween(engine, textPage, before, next)
@@ -90,7 +98,7 @@ export function rowOrder(
     add(start, end)
     add(...gaps[i])
   }
-  return { order, spaces }
+  return { order, spaces, dropped }
 }
 
 /** Whether neighbours of one text object stand below each other. */

@@ -71,6 +71,19 @@ for (const angle of [0, 90, 180, 270])
       assert.equal(OPS.search(docs, 'doc', 0, 'after the other').length, 1)
     })
 
+test('the words of an upside-down line stay apart where each ends with its own space', async () => {
+  const file = await makePdf([{}], async doc => {
+    const font = await doc.embedFont(StandardFonts.Helvetica)
+    let x = 400
+    for (const word of ['One ', 'after ', 'the ', 'other']) {
+      doc.getPage(0).drawText(word, { x, y: 400, size: 12, font, rotate: degrees(180) })
+      x -= font.widthOfTextAtSize(word, 12)
+    }
+  })
+  docs.open('doc', file)
+  assert.equal(OPS.pageText(docs, 'doc', 0).chars.join(''), 'One after the other')
+})
+
 for (const rotate of [0, 90, 180, 270])
   test(`a match lies on its word, on a page rotated by ${rotate} degrees`, async () => {
     const file = await makePdf([{ text: ['Find the needle'], rotate, crop: [20, 30, 500, 700] }])

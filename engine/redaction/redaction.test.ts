@@ -176,6 +176,26 @@ for (const matrix of ['1 0 0 1 60 90', '.7 .7 -.7 .7 110 60'])
     assert.match(left, /DRAFT/)
   })
 
+for (const [layer, mode, left] of [
+  ['a text layer', 3, 'anna'],
+  ['printed text', 0, 'anna.']
+] as const)
+  test(`a point that a box over the next word covers by half ${mode ? 'goes from' : 'stays in'} ${layer}`, async () => {
+    const content = `BT /F 10 Tf ${mode} Tr 100 106 Td (anna.SECRET) Tj ET`
+    const pdf = pdfOf([
+      '<</Type /Catalog /Pages 2 0 R>>',
+      '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
+      `<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R /Resources <<${FONT}>>>>`,
+      ['', content],
+      '<</Type /Font /Subtype /Type1 /BaseFont /Courier>>'
+    ])
+    docs.open('doc', pdf)
+    // The point's middle is 127 points from the page's left.
+    mark(rect(126.8, 80, 40, 20))
+    await OPS.redact(docs, 'doc', [0])
+    assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').trim(), left)
+  })
+
 test('what was painted through redacted letters is not painted at all', async () => {
   const content = 'q BT 7 Tr /F 10 Tf 105 106 Td (SECRET) Tj ET 0 0 300 200 re f Q'
   docs.open(

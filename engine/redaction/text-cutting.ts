@@ -141,6 +141,9 @@ function isCovered(
       return width > (overWords?.[i] ? wordPart : WIDTH_PART) && height > part
     }
     if (onlyUnseen) return rectangle(body).every(corner => isInside(near, corner))
+    // Nothing that a box covers may stay below it, and beside the box the picture shows the letter.
+    const middle: Spot = [(body.left + body.right) / 2, (body.bottom + body.top) / 2]
+    if (place.isInvisible && isInside(near, middle)) return true
     if (overWords?.[i] && isBehind(rectangle(body), Math.abs(size), near)) return false
     return isUnder(body, HEIGHT_PART) || (isUpright && isUnder(band, BAND_PART))
   })

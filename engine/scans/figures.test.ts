@@ -96,7 +96,8 @@ test('the end of a figure that was read as a word of its own, too, stands there 
 
 test('ink that was passed over comes in a picture of its own, with its place', () => {
   const unread = OPS.unreadInk(docs, 'doc', 0, LINES.slice(1))
-  const { shifts, row, scale } = unread!
+  const { scale } = unread!
+  const { shifts, row } = unread!.sheet!
   const places = shifts.map(({ y }, i) => Math.round((y + (i + 0.5) * row) / scale))
   assert.equal(places.length, 2)
   for (const [i, line] of [0, FIGURES.length - 1].entries())
@@ -107,12 +108,9 @@ test('what was read out of two lines at once is to be read again, line by line',
   const [first] = LINES
   const word = { ...first!.words[0]!, text: 'Rind', y: baseOf(0) - 9, h: 28 }
   const unread = OPS.unreadInk(docs, 'doc', 0, [{ ...first!, words: [word] }, ...LINES.slice(2)])
-  assert.deepEqual(
-    unread!.misread.map(({ y, h }) => [Math.round(y), Math.round(h)]),
-    [[Math.round(word.y), 28]]
-  )
+  assert.deepEqual(unread!.misread, [0])
   // The first two lines, and the last one, which nobody has read.
-  assert.equal(unread!.shifts.length, 3)
+  assert.equal(unread!.sheet!.shifts.length, 3)
 })
 
 test('a figure is doubtful where a stamp has swallowed the rest of it', async () => {

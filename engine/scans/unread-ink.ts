@@ -1,24 +1,40 @@
 // Words that recognition has passed over: layout analysis takes lone figures for dirt, and narrow columns for
 // rules. Their ink is put together, line under line, in a picture of its own, which leaves nothing to analyse.
+import type { OcrWord } from '../content/content-types'
 import type { OpenDocument } from '../open-document'
-import type { Rect } from '../types'
-import { type InkWord, united } from './ink-words'
+import type { Point, Rect } from '../types'
+import { type InkWord, signsOf, united } from './ink-words'
 import type { RecognizedLine } from './line-fit'
 import { netpbm } from './netpbm'
 import { inkOfPage } from './page-ink'
 import { type LumaPicture, pictureOf } from './picture-to-read'
+import { type TurnedText, turnedTexts } from './turned-text'
+import { unreadRows } from './unread-rows'
+
+interface ReadLine extends RecognizedLine {
+  words: (OcrWord & { conf: number })[]
+}
 
 interface UnreadInk {
+  /** Pixels for each point of the page. */
+  scale: number
+  /** Null where only turned text was passed over. */
+  sheet: Sheet | null
+  /** Among all of the lines' words, those that may have been read out of two lines at once, as a label's beside its figures. */
+  misread: number[]
+  /** In pixels of the page. */
+  turned: TurnedText[]
+}
+
+interface Sheet {
   /** A picture in which each line has its own row. */
   data: Uint8Array
   /** The height of a row in pixels. */
   row: number
-  /** Pixels for each point of the page. */
-  scale: number
   /** For each row how far it must be moved to where the page has it, in pixels. */
-  shifts: { x: number; y: number }[]
-  /** The places of words that were read out of two lines at once, as a label's beside its figures. */
-  misread: Rect[]
+  shifts: Point[]
+  /** And how many letters its ink has. */
+  letters: number[]
 }
 
 /** In heights of a digit: of letters, of what may be a line of them, and between the words of a line. */
@@ -29,50 +45,76 @@ const SPACE = 0.9
 const READ = 0.3
 /** In heights of a digit: what is higher may be a part of two lines. */
 const TWO_LINES = 1.7
+/** Confidences, from 0 to 100: of words that may be anything, and of those that are right. */
+const [HARDLY, SURE] = [50, 75]
+const SEVERAL_LETTERS = /(?:[\p{L}\p{N}].*){3}/u
 /** More are a drawing. */
 const MOST = 150
+/** In heights of its line: a character that is wider stands where several letters are. */
+const WIDEST = 1.6
 /** In heights of a digit: the paper round a line. */
 const MARGIN = 1
 
-/** Null where all that looks like letters was read. */
+/**
+ * Null where all that looks like letters was read. Running text has no lone figures: there, only rows of letters are
+ * looked for, which takes half the time.
+ */
 export function unreadInk(
   doc: OpenDocument,
   page: number,
-  lines: RecognizedLine[]
+  lines: ReadLine[],
+  isText = false
 ): UnreadInk | null {
   const picture = pictureOf(doc, page)
   const { area } = picture
   const scale = picture.w / area.w
-  const words = lines
+  const all = lines
     .flatMap(line => line.words)
-    .filter(({ angle }) => !angle)
-    .map(({ text, x, y, w, h }) => ({
-      text,
+    .map(({ text, conf, angle, x, y, w, h }) => ({
+      ...{ text, conf, angle },
       ...{ x: (x - area.x) * scale, y: (y - area.y) * scale, w: w * scale, h: h * scale }
     }))
+  const words = all.filter(({ angle }) => !angle)
+  const isRead = ({ conf }: { conf: number }) => conf >= HARDLY
+  if (isText && !hasUnreadRows(picture, words.filter(isRead))) return null
   const ink = inkOfPage(picture, words)
   if (!ink) return null
   const { digit } = ink
   const written = ink.inks.filter(it => isWriting(it, digit))
   const misread = words.filter(word => word.h > TWO_LINES * digit && hasTwoLines(word, written))
   const read = words.filter(word => !misread.includes(word))
-  const found = written.filter(it => !read.some(word => shares(it, word)))
-  if (!found.length || found.length > MOST) return null
-  const rows = inLines(found, digit)
-  const margin = Math.round(MARGIN * digit)
-  const row = Math.round(HIGHEST * digit) + 2 * margin
-  const data = sheetOf(picture, rows, row, margin)
-  const shifts = rows.map(({ x, y }, i) => ({
-    x: x - margin + area.x * scale,
-    y: y - margin - i * row + area.y * scale
-  }))
-  const back = ({ x, y, w, h }: Rect) => ({
-    x: x / scale + area.x,
-    y: y / scale + area.y,
-    w: w / scale,
-    h: h / scale
-  })
-  return { data, row, scale, shifts, misread: misread.map(back) }
+  const without = (inks: InkWord[], words: Rect[]) =>
+    inks.filter(it => !words.some(word => shares(it, word)))
+  const sure = read.filter(({ conf }) => conf >= SURE)
+  // Of slanted text, short words may seem sure, too.
+  const unsure = without(
+    ink.inks,
+    sure.filter(({ text }) => SEVERAL_LETTERS.test(text))
+  )
+  const { turned, level } = turnedTexts(picture, unsure, digit, sure)
+  const found = without(level, read).filter(it => isWriting(it, digit))
+  if (found.length > MOST) found.length = 0
+  if (!found.length && !turned.length) return null
+  const [x, y] = [area.x * scale, area.y * scale]
+  return {
+    scale,
+    sheet: found.length ? sheetOf(picture, inLines(found, digit), digit, { x, y }) : null,
+    misread: misread.map(word => all.indexOf(word)),
+    turned: turned.map(text => ({ ...text, x: text.x + x, y: text.y + y }))
+  }
+}
+
+/** In a picture of half the size. */
+function hasUnreadRows({ luma, w, h }: LumaPicture, words: (Rect & { text: string })[]): boolean {
+  const [width, height] = [w >> 1, h >> 1]
+  const small = new Uint8Array(width * height)
+  for (let y = 0, at = 0; y < height; y++)
+    for (let x = 0, from = 2 * y * w; x < width; x++, at++, from += 2)
+      small[at] = (luma[from] + luma[from + 1] + luma[from + w] + luma[from + w + 1]) >> 2
+  const read = words
+    .filter(word => word.w < WIDEST * word.h * word.text.length)
+    .map(({ x, y, w, h }) => ({ x: x / 2, y: y / 2, w: w / 2, h: h / 2 }))
+  return unreadRows(small, width, height, read).length > 0
 }
 
 /** Whether some of a word's ink stands lower than the rest. */
@@ -93,9 +135,13 @@ const isWriting = ({ h, marks }: InkWord, digit: number) =>
   h < HIGHEST * digit &&
   marks.some(mark => mark.h > LETTER[0] * digit && mark.h < LETTER[1] * digit)
 
+interface InkLine extends Rect {
+  letters: number
+}
+
 /** Words that stand beside each other help to read each other. */
-function inLines(inks: Rect[], digit: number): Rect[] {
-  const lines: Rect[] = []
+function inLines(inks: InkWord[], digit: number): InkLine[] {
+  const lines: InkLine[] = []
   for (const ink of inks.toSorted((a, b) => a.x - b.x)) {
     const line = lines.find(
       ({ x, y, w, h }) =>
@@ -103,13 +149,17 @@ function inLines(inks: Rect[], digit: number): Rect[] {
         Math.abs(y + h - ink.y - ink.h) < digit / 2 &&
         Math.max(y + h, ink.y + ink.h) - Math.min(y, ink.y) < HIGHEST * digit
     )
-    if (line) Object.assign(line, united([line, ink]))
-    else lines.push({ x: ink.x, y: ink.y, w: ink.w, h: ink.h })
+    const letters = signsOf(ink).length + (line?.letters ?? 0)
+    if (line) Object.assign(line, united([line, ink]), { letters })
+    else lines.push({ ...united([ink]), letters })
   }
   return lines.sort((a, b) => a.y - b.y)
 }
 
-function sheetOf(picture: LumaPicture, rows: Rect[], row: number, margin: number): Uint8Array {
+/** `corner` is where the picture begins on the page. */
+function sheetOf(picture: LumaPicture, rows: InkLine[], digit: number, corner: Point): Sheet {
+  const margin = Math.round(MARGIN * digit)
+  const row = Math.round(HIGHEST * digit) + 2 * margin
   const w = Math.max(...rows.map(line => line.w)) + 2 * margin
   const sheet = new Uint8Array(w * rows.length * row).fill(255)
   const edge = Math.ceil(margin / 8)
@@ -124,5 +174,10 @@ function sheetOf(picture: LumaPicture, rows: Rect[], row: number, margin: number
       sheet.set(tones, (i * row + margin + line - y) * w + margin + left - x)
     }
   }
-  return netpbm({ w, h: rows.length * row, data: sheet })
+  const shifts = rows.map(({ x, y }, i) => ({
+    x: x - margin + corner.x,
+    y: y - margin - i * row + corner.y
+  }))
+  const letters = rows.map(line => line.letters)
+  return { data: netpbm({ w, h: rows.length * row, data: sheet }), row, shifts, letters }
 }

@@ -43,9 +43,9 @@ test('Cancel turns the picture of a page on its side back', async () => {
   assert.deepEqual(asked, [['turnPicture', 1], ['unreadInk'], ['turnPicture', 0]])
 })
 
-test('running text without figures costs no checks', async () => {
+test('running text without figures is only looked through for words that were passed over', async () => {
   const words = 'Thank you for the friendly letter'.split(' ')
   const { result, asked } = await check(lineOf(words, [100, 140, 300, 140]))
   assert.equal((await result).words.length, words.length)
-  assert.deepEqual(asked, [])
+  assert.deepEqual(asked, [['unreadInk']])
 })

@@ -80,12 +80,14 @@ const isReadTwice = (word: OcrWord, others: OcrWord[]) =>
     return across > 0 && down > 0 && 2 * across * down > Math.min(w * h, word.w * word.h)
   })
 
-export function resultOf(blocks: TesseractBlock[], text: string): OcrResult {
+/** `isText` tells that the picture shows letters, which aren't left out then, however badly they were read. */
+export function resultOf(blocks: TesseractBlock[], text: string, isText = false): OcrResult {
   const read: { words: OcrWord[]; line: TesseractLine }[] = []
   let unread = 0
   for (const line of blocks.flatMap(block => block.paragraphs).flatMap(({ lines }) => lines)) {
     const words: OcrWord[] = []
-    const isWriting = isMostlySure(line) || line.words.some(({ text }) => LONG_WORD.test(text))
+    const isWriting =
+      isText || isMostlySure(line) || line.words.some(({ text }) => LONG_WORD.test(text))
     for (const { text, confidence: conf, bbox } of line.words) {
       if (!text.trim() || isRule(text, bbox)) continue
       if (conf < LEAST_CONFIDENCE && !(isWriting && SEVERAL_LETTERS.test(text))) unread++
@@ -164,14 +166,18 @@ export function withFigures(
 }
 
 /** The result with lines that were read later, each behind the one that leads to it. */
-export function withLines(result: OcrResult, added: OcrLine[]): OcrResult {
+export const withLines = (result: OcrResult, added: OcrLine[]): OcrResult =>
+  added.reduce((all, line) => {
+    const before = all.lines.findLastIndex(one => one.x < line.x && leadsTo(one, line.words[0]!))
+    return withBlock(all, [line], before + 1)
+  }, result)
+
+/** The result with lines that belong together: at a place of their own, or as high as the first of them. */
+export function withBlock(result: OcrResult, block: OcrLine[], place = 0): OcrResult {
   const lines = [...result.lines]
-  for (const line of added) {
-    const before = lines.findLastIndex(one => one.x < line.x && leadsTo(one, line.words[0]!))
-    const at = before < 0 ? lines.findIndex(one => one.y > line.y) : before + 1
-    lines.splice(at < 0 ? lines.length : at, 0, line)
-  }
-  const text = [result.text, ...added.map(line => line.text)].join('\n')
+  const at = place || lines.findIndex(one => one.y > block[0]!.y)
+  lines.splice(at < 0 ? lines.length : at, 0, ...block)
+  const text = [result.text, ...block.map(line => line.text)].join('\n')
   return { ...result, lines, words: lines.flatMap(line => line.words), text }
 }
 

@@ -87,7 +87,7 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
       api.Clear()
       // Pictures and rules count as blank words.
       const texts = paragraphs.map(textOf).filter(text => text.trim())
-      const result = resultOf([{ paragraphs }], texts.join('\n\n'))
+      const result = resultOf([{ paragraphs }], texts.join('\n\n'), isBlock)
       return turned(result, slant, { x: w / 2, y: h / 2 })
     }
     if (isBlock) return read(AS_IT_IS, SINGLE_BLOCK)
