@@ -6,7 +6,7 @@ import { attempt, runJob } from '../../core/job'
 import { plural } from '../../core/util'
 import { ocrDoubts } from './doubts'
 import { SHIPPED_OCR_LANGS } from './languages'
-import { type OcrOptions, type OcrResultCounts, ocrDoc } from './ocr-doc'
+import { BEST_DPI, drawAhead, type OcrOptions, type OcrResultCounts, ocrDoc } from './ocr-doc'
 import { prepareOcr } from './recognize'
 
 const DOUBTS_AFTER_MS = 2600
@@ -17,10 +17,11 @@ export async function runOcrCommand(doc: Doc, editable = false): Promise<void> {
   // have to be downloaded, which nobody has asked for yet.
   const { ocrLang } = app.settings
   if (SHIPPED_OCR_LANGS.includes(ocrLang)) prepareOcr([ocrLang])
+  const ahead = drawAhead(doc, 0, BEST_DPI)
   const options = await app.dialog<OcrOptions>('ocr', { doc, editable })
   if (!options) return
   await attempt(async () => {
-    const counts = await runJob('Recognizing text', job => ocrDoc(doc, options, job))
+    const counts = await runJob('Recognizing text', job => ocrDoc(doc, { ...options, ahead }, job))
     if (counts.words) dismiss(doc, 'scan')
     app.toast(outcomeText(counts, !!options.editable), counts.words ? 'ok' : 'info')
     setTimeout(offerReview, DOUBTS_AFTER_MS, doc)

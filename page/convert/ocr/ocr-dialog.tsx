@@ -10,12 +10,12 @@ import { attempt } from '../../core/job'
 import { listed } from '../../core/listed'
 import { velm } from '../../core/velm'
 import { ensureLang, langPath, OCR_LANGS, SHIPPED_OCR_LANGS } from './languages'
-import type { OcrOptions } from './ocr-doc'
+import { BEST_DPI, type OcrOptions } from './ocr-doc'
 import './ocr.css'
 
 const QUALITIES = [
   [200, 'Faster'],
-  [300, 'Best']
+  [BEST_DPI, 'Best']
 ] as const
 const STYLES = [
   ['none', 'No, keep the scan as it is'],
@@ -33,7 +33,7 @@ export function OcrDialog({ doc, editable, close }: OcrDialogProps) {
   const offered = [...SHIPPED_OCR_LANGS, ...ocrLangs]
   const [choice, setChoice] = useState('all')
   const [langs, setLangs] = useState([offered.includes(ocrLang) ? ocrLang : 'eng'])
-  const [dpi, setDpi] = useState<200 | 300>(300)
+  const [dpi, setDpi] = useState<(typeof QUALITIES)[number][0]>(BEST_DPI)
   const [skipText, setSkipText] = useState(true)
   const [style, setStyle] = useState<(typeof STYLES)[number][0]>(editable ? 'sans' : 'none')
   const tick = (code: string, on: boolean) =>

@@ -19,6 +19,8 @@ export interface OcrOptions {
   dpi: number
   /** Without it the words are laid over the scan as invisible text. */
   editable?: EditableStyle
+  /** A page that was drawn before it was asked for. */
+  ahead?: ReturnType<typeof drawAhead>
 }
 
 export interface OcrResultCounts {
@@ -29,6 +31,9 @@ export interface OcrResultCounts {
   typed: number
   skipped: number
 }
+
+/** Small print needs so many, which the dialog offers first. */
+export const BEST_DPI = 300
 
 /** A page number or a stamp on a scan has no more. */
 const MOST_CHARS_OF_A_SCAN = 30
@@ -111,12 +116,33 @@ function untilCancelled<Result>({ signal }: Job, work: Promise<Result>): Promise
   })
 }
 
-/** Null for a page that has its text already. */
-async function drawPage(doc: Doc, page: number, { langs, skipText, dpi }: OcrOptions) {
-  const { engine, id } = doc
+/** Draws a page that will probably be read soon, unless it has text. */
+export function drawAhead(doc: Doc, page: number, dpi: number) {
+  const draw = async () => ((await hasText(doc, page)) ? null : pictureOf(doc, page, dpi))
+  const picture = draw()
+  // Whoever needs the page hears of it.
+  picture.catch(() => {})
+  return { page, dpi, edits: doc.edits, picture }
+}
+
+async function hasText({ engine, id }: Doc, page: number): Promise<boolean> {
   const { chars } = await engine.call('needsOcr', id, page)
-  if (skipText && chars > MOST_CHARS_OF_A_SCAN) return null
+  return chars > MOST_CHARS_OF_A_SCAN
+}
+
+/** Null for a page that has its text already. */
+async function drawPage(doc: Doc, page: number, { langs, skipText, dpi, ahead }: OcrOptions) {
+  if (ahead?.page === page && ahead.dpi === dpi && ahead.edits === doc.edits) {
+    const picture = await ahead.picture
+    if (picture) return picture
+  }
+  if (skipText && (await hasText(doc, page))) return null
   prepareOcr(langs)
+  return pictureOf(doc, page, dpi)
+}
+
+async function pictureOf(doc: Doc, page: number, dpi: number) {
+  const { engine, id } = doc
   const { w, h, unit = 1 } = doc.pages[page]!
   const scale = Math.min((dpi / 72) * unit, LONGEST_PX / Math.max(w, h))
   // Without text of the page's own, what it has are stamped marks, and they may cover the scan's.

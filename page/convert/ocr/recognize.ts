@@ -45,7 +45,7 @@ export function mostReaders(): number {
   return Math.max(1, Math.min(MOST_READERS, hardwareConcurrency >> 1, deviceMemory >> 1))
 }
 
-/** Reads the words of a PNG or Netpbm picture. Others that were asked for before come first. */
+/** Reads the words of a PNG or Netpbm picture, which it takes. Others that were asked for before come first. */
 export async function recognize(
   png: Uint8Array,
   langs: string[],
@@ -95,7 +95,7 @@ async function read(
   try {
     return await new Promise((resolve, reject) => {
       own.call = { resolve, reject, progress }
-      own.ready.then(() => own.worker?.postMessage(request), reject)
+      own.ready.then(() => own.worker?.postMessage(request, [png.buffer]), reject)
     })
   } finally {
     own.call = undefined

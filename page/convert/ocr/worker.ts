@@ -19,7 +19,7 @@ async function loadCore(variant: string): Promise<CoreModule> {
   const locateFile = (name: string) => new URL(`core/${name}`, location.href).href
   let reported = 0
   const TesseractProgress = (percent: number) => {
-    if (percent !== reported) postMessage({ progress: percent / 100 } satisfies OcrReply)
+    if (percent !== reported && isAsked) postMessage({ progress: percent / 100 } satisfies OcrReply)
     reported = percent
   }
   return TesseractCore({ locateFile, TesseractProgress, printErr() {} })
@@ -44,15 +44,32 @@ async function start(langs: Lang[]): Promise<ReadPicture> {
   return startTesseract(core, new Map(data))
 }
 
+/** The browser compiles quick code for what has run: without this, the first page would take longer than others. */
+async function warmUp(read: ReadPicture): Promise<void> {
+  const canvas = new OffscreenCanvas(1200, 300)
+  const pen = canvas.getContext('2d')!
+  pen.fillStyle = 'white'
+  pen.fillRect(0, 0, canvas.width, canvas.height)
+  pen.fillStyle = 'black'
+  pen.font = '40px serif'
+  for (let y = 60; y < canvas.height; y += 65)
+    pen.fillText('Nobody reads the 4 lines of this page, or its 1,234.56', 40, y)
+  const png = await canvas.convertToBlob()
+  const data = new Uint8Array(await png.arrayBuffer())
+  if (!isAsked) read(data)
+}
+
 let started: Promise<ReadPicture>
+let isAsked = false
 
 addEventListener('message', async ({ data }: MessageEvent<OcrRequest>) => {
   if ('langs' in data) {
     started = start(data.langs)
     // The first picture is answered with the failure.
-    started.catch(() => {})
+    started.then(warmUp).catch(() => {})
     return
   }
+  isAsked = true
   let reply: OcrReply
   try {
     reply = { result: (await started)(data.png, data.how) }
