@@ -25,7 +25,9 @@ export function narrowBlanks({ chars, boxes, flags }: BoxedText): Set<number> {
     if (!(flags[i - 1]! & flags[i]! & HAS_BOX)) return Number.NaN
     const [a, b] = [4 * i - 4, 4 * i]
     const isLevel = Math.abs(boxes[b + 1]! - boxes[a + 1]!) < 0.2 * boxes[a + 3]!
-    return isLevel ? boxes[b]! - boxes[a]! - boxes[a + 2]! : Number.NaN
+    if (!isLevel) return Number.NaN
+    const [left, right] = boxes[b]! > boxes[a]! ? [a, b] : [b, a]
+    return boxes[right]! - boxes[left]! - boxes[left + 2]!
   }
   const neighbours = (from: number, step: -1 | 1) => {
     const gaps: number[] = []

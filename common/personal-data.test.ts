@@ -30,7 +30,7 @@ const TEXTS: Record<PersonalKind, string[]> = {
     '45 (2003) 1234-1240, 01/2020 - 12/2021, +49 500 000',
     '612\t345\t678 and 12 612 345 678 901'
   ],
-  email: ['to [josé.núñez@example.com].'],
+  email: ["to [josé.núñez@example.com], ([mary.o'neil@example.com]), '[o’neil@example.com]'."],
   ssn: ['[078-05-1120] or 1078-05-1120'],
   card: [
     '[4111 1111 1111 1111] 12/27, [3782 822463 10005], [4111111111111111]',

@@ -246,11 +246,11 @@ const NEEDED: Partial<Record<string, RegExp>> = {
 
 const FINDERS = {
   phone: phonesIn,
-  // Letters of any script: half of "josé.núñez@" must not stay beside the box.
+  // Letters of any script, and "o'neil": half of "josé.núñez@" must not stay beside the box.
   email: text =>
     rangesOf(
       text,
-      /[\p{L}\d_][\p{L}\p{M}\w.%+-]{0,99}@(?:[\p{L}\p{M}\w.-]*…|[\p{L}\p{M}\w.-]+\.[A-Za-z]{2,}\b)|…@[\p{L}\p{M}\w.-]+\.[A-Za-z]{2,}\b/gu
+      /[\p{L}\d_](?:[\p{L}\p{M}\w.%+-]|(?<=(?<!\p{L})[oO])['’]){0,99}@(?:[\p{L}\p{M}\w.-]*…|[\p{L}\p{M}\w.-]+\.[A-Za-z]{2,}\b)|…@[\p{L}\p{M}\w.-]+\.[A-Za-z]{2,}\b/gu
     ),
   ssn: ssnsIn,
   card: cardsIn,

@@ -7,6 +7,7 @@ const SAME: [typed: string, text: string][] = [
   ['“doesn’t”', '"doesn\'t"'],
   ['Annex A-3', 'Annex A‑3'],
   ['2019-2020', '2019–2020'],
+  ['Großmann', 'GROSSMANN'],
   ['José', 'Jose\u0301'],
   ['Nguyễn', 'Nguye\u0302\u0303n'],
   ['Nguye\u0302\u0303n', 'NGUYỄN'],

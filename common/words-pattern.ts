@@ -142,6 +142,8 @@ const LONGEST_LIGATURE = 4
 
 function letterSource(char: string, matchCase: boolean): string {
   if (!matchCase && /[iIıİ]/.test(char)) return '[iıİｉ]\\u0307?'
+  // In capitals there is none.
+  if (!matchCase && /[ßẞ]/.test(char)) return '(?:ß|ss)'
   const vowel = AM.find(([am]) => am === char)
   if (vowel) return `(?:${char}|${vowel[1]}${vowel[2]})`
   const greek = matchCase ? undefined : forms().greek.get(bareGreek(char))
@@ -254,6 +256,7 @@ export const bareLetters = (text: string) =>
     .replace(/[^\p{L}\p{N}]|\u0640/gu, '')
     .toLowerCase()
     .replace(/ı/g, 'i')
+    .replace(/ß/g, 'ss')
     .replace(/[يى]/g, 'ی')
     .replace(/ك/g, 'ک')
     .replace(/[ہھە]/g, 'ه')
