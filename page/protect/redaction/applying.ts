@@ -12,7 +12,7 @@ import { plural, rangesText } from '../../core/util'
 import { forgetAnswers } from '../../forms/fill/remembered'
 import { clearSearch } from '../../viewer/search/search'
 import { noteRedacted, reportDone } from '../sanitizing/sanitize'
-import { markedWords } from './marked-words'
+import { markedWords, withOwnTexts } from './marked-words'
 
 export interface Mark {
   page: number
@@ -68,10 +68,10 @@ export async function applyRedactions(doc: Doc): Promise<void> {
     `${what}. Text, pictures and drawings under ${marks.length === 1 ? 'it' : 'them'} are removed for good and replaced with a black box.` +
     '\n\nAfter you save, this cannot be undone.'
   if (!(await mayRedact(doc, question))) return
-  const { showing } = await runJob('Removing marked content', job =>
+  const result = await runJob('Removing marked content', job =>
     applyChosen(doc, marks, [], null, job)
   )
-  await offerCleaning(doc, marks, 'Redacted. Save the file to keep the change.', showing)
+  await offerCleaning(doc, result, 'Redacted. Save the file to keep the change.')
 }
 
 /** Says where a picture still shows some of the marked words; '' when none does. */
@@ -87,9 +87,8 @@ const PARTLY = 'Removed what was found under the marks. Save the file to keep th
 /** Shows the notice unless the user goes on to clean up. */
 export async function offerCleaning(
   doc: Doc,
-  applied: Mark[],
-  notice: string,
-  showing: number[]
+  { words, showing }: Redacted,
+  notice: string
 ): Promise<void> {
   const cleans = await app.confirm(
     'Also clean hidden information?',
@@ -98,15 +97,23 @@ export async function offerCleaning(
     'Not now'
   )
   if (showing.length) app.toast(leftInPictures(showing), 'error')
-  if (cleans) await app.dialog('sanitize', { doc, redacted: markedWords(applied) })
+  if (cleans) await app.dialog('sanitize', { doc, redacted: words })
   // What stands on other pages was left unmarked.
-  else await reportDone(doc, showing.length ? PARTLY : notice, markedWords(applied), false)
+  else await reportDone(doc, showing.length ? PARTLY : notice, words, false)
+}
+
+export interface Redacted {
+  /** How many marks were applied. */
+  applied: number
+  /** The pages whose pictures still show ink of what was marked. */
+  showing: number[]
+  /** Finds the redacted texts elsewhere. */
+  words: RegExp | undefined
 }
 
 /**
  * Takes the `dropped` marks away and applies the `chosen` ones, as one undo step; together they are all
- * the document's marks. Without a look, each leaves a box of its own colour. Answers how many were applied,
- * and the pages whose pictures still show ink of what was marked.
+ * the document's marks. Without a look, each leaves a box of its own colour.
  */
 export async function applyChosen(
   doc: Doc,
@@ -114,7 +121,8 @@ export async function applyChosen(
   dropped: Mark[],
   look: RedactLook | null,
   job: Job
-): Promise<{ applied: number; showing: number[] }> {
+): Promise<Redacted> {
+  const words = markedWords(await withOwnTexts(doc, chosen))
   const showing = await doc.change('Apply redactions', async () => {
     const { engine, id } = doc
     await doc.syncXfa()
@@ -132,12 +140,11 @@ export async function applyChosen(
   doc.sel = null
   // Its results quote the text.
   clearSearch(doc)
-  const words = markedWords(chosen)
   if (words) {
     noteRedacted(doc, words)
     await forgetAnswers(words)
   }
-  return { applied: chosen.length, showing }
+  return { applied: chosen.length, showing, words }
 }
 
 const annotsOn = (marks: Mark[], page: number) =>

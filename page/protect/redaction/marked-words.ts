@@ -1,5 +1,10 @@
 // The texts that were redacted, as an expression that finds them elsewhere.
+import { noteFault } from '../../../common/faults'
 import { UNSPACED, withPlainForms, wordsPattern } from '../../../common/words-pattern'
+import type { Annot, PageText } from '../../../engine/types'
+import { piecesOf } from '../../comments/records'
+import type { Doc } from '../../core/document/doc'
+import { box, hasBox, textOf } from '../../core/document/text-geometry'
 
 /** What the mark of a whole page says in place of its text. */
 export const WHOLE_PAGE = 'Whole page'
@@ -36,4 +41,45 @@ export function markedWords(marks: { annot: { contents?: string } }[]): RegExp |
     short && `(?<!${LETTER})${NUMBER_EDGE}(?:${short})${NUMBER_EDGE}(?!${LETTER})`
   ].filter(Boolean)
   return source.length ? new RegExp(source.join('|'), 'giu') : undefined
+}
+
+/** A name or an address, of which other places may tell. Larger areas hold too many common words. */
+const MOST_LINES = 4
+
+/** Marks with their texts, also where somebody has drawn a box over a few words. Ask before they are applied. */
+export async function withOwnTexts(
+  doc: Doc,
+  marks: { page: number; annot: Annot }[]
+): Promise<{ annot: { contents?: string } }[]> {
+  const all: { annot: { contents?: string } }[] = []
+  for (const { page, annot } of marks) {
+    const text = annot.contents ? null : await doc.text(page).catch(noteFault)
+    const lines = text ? linesUnder(text, annot) : []
+    if (lines.length > 0 && lines.length <= MOST_LINES)
+      all.push(...lines.map(contents => ({ annot: { contents } })))
+    else all.push({ annot })
+  }
+  return all
+}
+
+function linesUnder(text: PageText, annot: Annot): string[] {
+  const pieces = piecesOf(annot)
+  const isUnder = (i: number) => {
+    const { x, y, w, h } = box(text, i)
+    const [right, down] = [x + w / 2, y + h / 2]
+    return pieces.some(
+      area => right > area.x && right < area.x + area.w && down > area.y && down < area.y + area.h
+    )
+  }
+  const lines: string[] = []
+  for (let i = 0, start = -1; i <= text.n; i++) {
+    const goesOn = i < text.n && (hasBox(text, i) ? isUnder(i) : text.chars[i] === ' ')
+    if (goesOn && start < 0) start = i
+    else if (!goesOn && start >= 0) {
+      const line = textOf(text, start, i).trim()
+      if (line) lines.push(line)
+      start = -1
+    }
+  }
+  return lines
 }

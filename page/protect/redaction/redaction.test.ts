@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { REDACTION } from '../../../common/annot-subtypes'
 import { type WordOptions, wordsPattern } from '../../../common/words-pattern'
 import { judge, needs } from '../../../tests/judges'
 import { LocalWorker } from '../../../tests/page'
@@ -8,6 +9,7 @@ import { makePdf, type TestPage } from '../../../tests/pdf'
 import { makePng } from '../../../tests/picture-files'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { openAttachment } from '../../comments/attachments/attached-files'
+import { addMarkup } from '../../comments/tools/markup'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { unreadNotes } from '../../core/document/unread-pages'
@@ -374,6 +376,15 @@ test('whoever does not clean up hears where the word still is', async () => {
   await savedFile(doc)
   assert.deepEqual([isShown('Redacted. Save'), isShown(warning)], [false, true])
   assert.match('ZANZIBAR', redactedIn(doc)!)
+})
+
+test('a box drawn over a name tells where else the name is', async () => {
+  const doc = await opened([{ text: ['Dear Zanzibar'] }], pdf => pdf.setTitle('To Zanzibar'))
+  const [{ rects }] = await doc.engine.call('search', doc.id, 0, 'Zanzibar')
+  await addMarkup(doc, 0, 'redact', REDACTION, rects)
+  answering(true, false)
+  await applyRedactions(doc)
+  assert.equal(lastNotice(), 'The redacted text is still in the file: the document properties.')
 })
 
 test('cleaning up later still knows all that was redacted, but for what was undone', async () => {

@@ -58,16 +58,12 @@ export function ReviewDialog({ doc, close }: DialogProps & { doc: Doc }) {
     await attempt(async () => {
       if (!(await mayRedact(doc, questionOf(ticked.length, unticked.size)))) return
       await app.setToolProps('redactLook', look)
-      const { applied, showing } = await runJob('Removing marked content', job =>
+      const result = await runJob('Removing marked content', job =>
         applyChosen(doc, ticked, [...unticked], look, job)
       )
       close()
-      await offerCleaning(
-        doc,
-        ticked,
-        `Redacted ${plural(applied, 'area')}. Save the file to keep the change.`,
-        showing
-      )
+      const done = `Redacted ${plural(result.applied, 'area')}. Save the file to keep the change.`
+      await offerCleaning(doc, result, done)
     }, 'Vellumora could not apply the redactions.')
     setApplying(false)
   }
