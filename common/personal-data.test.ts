@@ -50,7 +50,7 @@ const TEXTS: Record<PersonalKind, string[]> = {
   ],
   zip: [
     '[90210-1234] 123456 [50667] Köln, $12345, 12345,50',
-    'BLZ 370 400 44\nBuchung, [BS1 4QA], [K1A 0B1], [1234 AB] Delft, [A-1010] Wien, [00-950] Warszawa, 2024 IT Report',
+    'BLZ 370 400 44\nBuchung, [BS1 4QA], [K1A 0B1], [1234 AB] Delft, [A-1010] Wien, [00-950] Warszawa, [D-70173] Stuttgart, [S-114 55] Stockholm, LT-4471, 2024 IT Report',
     'in Norwich [NR2\n1TF] or Ottawa, [K1A\n0B1]; shelf\nB12\n3AB'
   ],
   url: ['see [www.a.example/b] c'],

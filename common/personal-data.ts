@@ -157,7 +157,7 @@ const POSTCODES = [
   '[ABCEGHJ-NPR-TVXY]\\d[A-Z] ?\\d[A-Z]\\d',
   '(?!(?:19|20)\\d\\d )[1-9]\\d{3} ?(?!S[ADS])[A-Z]{2}(?=\\s+\\p{Lu}|\\s*$)',
   '(?:A|AT|B|BE|CH|DK|H|HU|L|LV|N|NO|SI)-\\d{4}',
-  '(?:CZ|D|DE|E|ES|F|FR|FI|FIN|GR|HR|I|IT|LT|PL|RO|S|SE|SK)-\\d{2,3} ?-?\\d{2,3}',
+  '(?:CZ|D|DE|E|ES|F|FR|FI|FIN|GR|HR|I|IT|LT|PL|RO|S|SE|SK)-(?:\\d{3} ?\\d{2}|\\d{2}-\\d{3}|\\d{6})',
   '\\d\\d-\\d{3}(?=\\s\\p{Lu}\\p{Ll})',
   '\\d{4}-\\d{3}(?=\\s\\p{Lu})',
   '(?<!\\d )\\d{3} \\d\\d(?=\\s\\p{Lu}\\p{Ll})',

@@ -70,7 +70,7 @@ export function lettersOf(name = ''): string | undefined {
  * control characters, and the angle brackets of TeX's fonts those of "h" and "i".
  */
 export const mayHaveGlyphLetters = (engine: PdfEngine, textPage: number, all: string): boolean =>
-  /(?![\t\r\n])\p{Cc}|\r(?!\n)|(?<!\r)\n|(?<!\p{L})h(?:\p{Lu}|\p{L}+i(?!\p{L}))/u.test(all) ||
+  /(?![\t\r\n])\p{Cc}|\r(?!\n)|(?<!\r)\n|(?<!\p{L})h(?:\p{Lu}|[∗*]?\p{L}+i(?!\p{L}))/u.test(all) ||
   all.length < engine.m.FPDFText_CountChars(textPage) ||
   hasInkInBlanks(engine, textPage, all)
 
