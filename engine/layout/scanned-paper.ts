@@ -9,6 +9,7 @@ import { render } from '../reading/rendering'
 import { findRules } from '../scans/full-rules'
 import { heightOf } from '../scans/line-fit'
 import { histogramOf, lumaOf, quantile } from '../scans/marks'
+import { lightenStamps } from '../scans/stamps'
 import type { PageGeometry, Point, Rect } from '../types'
 import type { Glyph } from './glyphs'
 import type { Graphics } from './graphics'
@@ -263,6 +264,7 @@ export function scannedRules(
   const scale = Math.min(SCALE, LONGEST_PX / Math.max(geo.w, geo.h))
   const shown = render(doc, page, { scale, forms: false, hideText: true })
   const luma = lumaOf(shown)
+  lightenStamps({ w: shown.w, h: shown.h, data: luma }, 72 * scale)
   // A photograph has edges that look like rules.
   if (quantile(histogramOf(luma, 7), 1 - PAPER_SHARE) < LIGHTEST_INK) return []
   const placeOf = (x: number, y: number): Point => {
