@@ -40,9 +40,31 @@ test("a currency's sign stays with its amount, although a share stands close beh
       ['75.9%', 172, 28]
     ]
   ])
-  const firsts = Array.from(closeCells(lines, 0.3), ({ text }) => text)
+  const firsts = Array.from(closeCells(lines, 0.3).firsts, ({ text }) => text)
   assert.deepEqual(
     firsts.filter(text => text === '€'),
     []
   )
+})
+
+test('a wide gap inside a text begins no cell where other rows have words', () => {
+  const texts: [text: string, x: number, w: number][][] = [
+    [
+      ['Visit', 20, 22],
+      ['on', 45, 12],
+      ['12', 62, 10],
+      ['May', 79, 16]
+    ],
+    [
+      ['Assembly', 20, 48],
+      ['by', 71, 12],
+      ['two', 86, 16]
+    ],
+    [['Extension', 20, 50]],
+    [['Wallpaper,', 20, 55]]
+  ]
+  const lines = linesOf(texts.map((words, i) => [...words, [`${i + 3}.50`, 200, 20]]))
+  const { firsts, others } = closeCells(lines, 0.3)
+  assert.equal(firsts.size, 0)
+  assert.ok([...others].some(({ text }) => text === '12'))
 })

@@ -39,8 +39,15 @@ const EDGES = [
   ([, next]: Gap) => rightOf(next)
 ]
 
-/** The words that begin such a cell. `space`: the page's usual one, in ems. */
-export function closeCells(phrases: Phrase[], space: number): Set<Word> {
+interface CloseCells {
+  /** The words that begin such a cell. */
+  firsts: Set<Word>
+  /** Those that begin none, however wide the gap before them seems: other rows have words there. */
+  others: Set<Word>
+}
+
+/** `space`: the page's usual one, in ems. */
+export function closeCells(phrases: Phrase[], space: number): CloseCells {
   const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(
     (all): Line => ({
       words: wordsAcross({ phrases: all }),
@@ -48,7 +55,8 @@ export function closeCells(phrases: Phrase[], space: number): Set<Word> {
       base: all[0]!.base
     })
   )
-  const found = new Set<Word>()
+  const firsts = new Set<Word>()
+  const others = new Set<Word>()
   for (const table of tablesAmong(lines, CLEAR * space))
     for (const { words, size } of table) {
       const gaps = gapsIn(words)
@@ -56,10 +64,12 @@ export function closeCells(phrases: Phrase[], space: number): Set<Word> {
         const width = widthOf(gap)
         const isDoubtful = width > TOUCH * size && width < CLEAR * space * size
         const isOne = isOneNumber(...gap) || isInPrice(gaps, i)
-        if (isDoubtful && !isOne && isBorder(gap, table, size)) found.add(gap[1])
+        if (!isDoubtful || isOne) continue
+        if (isCrossed(gap, table)) others.add(gap[1])
+        else if (isBorder(gap, table, size)) firsts.add(gap[1])
       }
     }
-  return found
+  return { firsts, others }
 }
 
 const gapsIn = (words: Word[]) => words.slice(1).map((next, i): Gap => [words[i]!, next])
@@ -98,17 +108,22 @@ function tablesAmong(lines: Line[], clear: number): Line[][] {
 
 const extentOf = ({ words }: Line) => rightOf(words.at(-1)!) - words[0]!.x
 
+const middleOf = (gap: Gap) => gap[1].x - widthOf(gap) / 2
+
+/** Whether too many rows have a word where this one has the gap. */
+function isCrossed(gap: Gap, table: Line[]): boolean {
+  const place = middleOf(gap)
+  const isThere = (word: Word) => word.x < place && rightOf(word) > place
+  return table.filter(({ words }) => words.some(isThere)).length > FEW * table.length
+}
+
 /** Whether the gap's words keep their places in rows whose texts are of different lengths. */
 function isBorder(gap: Gap, table: Line[], size: number): boolean {
-  const place = gap[1].x - widthOf(gap) / 2
-  const rows: Gap[] = []
-  let crossed = 0
-  for (const { words } of table) {
+  const place = middleOf(gap)
+  const rows = table.flatMap(({ words }): Gap[] => {
     const next = words.findIndex(word => rightOf(word) > place)
-    if (next >= 0 && words[next]!.x < place) crossed++
-    else if (next > 0) rows.push([words[next - 1]!, words[next]!])
-  }
-  if (crossed > FEW * table.length) return false
+    return next > 0 && words[next]!.x >= place ? [[words[next - 1]!, words[next]!]] : []
+  })
   return EDGES.some(edgeOf => {
     const own = rows.filter(row => Math.abs(edgeOf(row) - edgeOf(gap)) < ALIGNED * size)
     if (own.length < Math.max(LEAST_ROWS, MOST * rows.length)) return false

@@ -26,8 +26,9 @@ export type Jump =
       ends: ReadonlySet<number>
       /** How far the pen jumps between two words, where the file has only some of its spaces. */
       blank?: number
-      /** On a scan: the words that begin a cell, however close it is to the one before. */
+      /** On a scan: the words that begin a cell, however close it is to the one before, and those that begin none. */
       firsts?: ReadonlySet<Word>
+      others?: ReadonlySet<Word>
     }
   | undefined
 
@@ -108,7 +109,7 @@ function scannedJump(gaps: number[], phrases: Phrase[]): Jump {
     typed: Number.POSITIVE_INFINITY,
     starts: new Set(),
     ends: new Set(),
-    firsts: closeCells(phrases, middle!)
+    ...closeCells(phrases, middle!)
   }
 }
 
@@ -123,10 +124,11 @@ const roomBetween = (last: Word, { text }: Word) =>
 function isJump(
   words: Word[],
   i: number,
-  { least, typed, starts, ends, blank, firsts }: NonNullable<Jump>
+  { least, typed, starts, ends, blank, firsts, others }: NonNullable<Jump>
 ): boolean {
   const [last, word] = [words[i - 1]!, words[i]!]
   if (firsts?.has(word)) return true
+  if (others?.has(word)) return false
   const gap = gapBefore(words, i)
   // Some writers put two spaces behind a sentence.
   if (word.typed) {

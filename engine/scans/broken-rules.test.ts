@@ -52,3 +52,17 @@ test('dotted and dashed rules go, and every letter and full stop stays', async (
     assert.ok(left >= 0 && left < rules / 12, `${left} of ${rules} pixels are left of ${dashArray}`)
   }
 })
+
+test('the grain of tinted rows is no rule', async () => {
+  const image = await table()
+  const letters = darkIn(image)
+  const { w, h, data } = image
+  for (let i = 0, noise = 1; i < w * h; i++) {
+    noise = (noise * 16807) % 2147483647
+    const isTinted = Math.floor(i / w / 80) % 2
+    const tone = isTinted ? 200 + (noise % 16) : 255
+    for (let at = 4 * i; at < 4 * i + 3; at++) data[at] = Math.min(data[at], tone)
+  }
+  eraseBrokenRules(image, PPI)
+  assert.equal(darkIn(image), letters)
+})

@@ -8,6 +8,8 @@ import { MM_PER_INCH } from './paper-edges'
 
 /** How much darker than the paper a rule is at least. */
 const CONTRAST = 50
+/** By how much a tone varies on a scan, and the least share of the page that is tinted. */
+const [GRAIN, TINT] = [12, 0.005]
 /** The greatest height of common letters, in millimetres. */
 const LARGEST_LETTER = 2.8
 /** In heights of the page's letters. */
@@ -38,7 +40,7 @@ interface Dash {
 
 /** Paints them over with the paper beside them. `luma` is the picture's, and goes with it. Answers a map to write in. */
 export function eraseBrokenRules(image: Samples, ppi: number, luma = lumaOf(image)): Uint8Array {
-  const limit = quantile(histogramOf(luma, 7), 0.5) - CONTRAST
+  const limit = inkLimit(histogramOf(luma, 7))
   const dark = darkerThan(luma, limit)
   const marks = takeMarks(dark, image.w)
   const letter = letterHeight(marks, (LARGEST_LETTER * ppi) / MM_PER_INCH)
@@ -74,6 +76,20 @@ export function eraseBrokenRules(image: Samples, ppi: number, luma = lumaOf(imag
   if (marks.filter(isHair).length >= HAIR.many)
     eraseHairs(image, luma, darkerThan(luma, limit, dark), letter)
   return dark
+}
+
+/** Tinted rows are paper, too. If the limit lay in the grain of their tone, they would be full of dots. */
+function inkLimit(histogram: Uint32Array): number {
+  const shareIn = (from: number, to: number) =>
+    histogram.subarray(Math.max(0, from), Math.max(0, to)).reduce((sum, count) => sum + count, 0)
+  let limit = quantile(histogram, 0.5) - CONTRAST
+  const all = shareIn(0, 256)
+  const isTint = (tone: number) => {
+    const near = shareIn(tone - GRAIN, tone + GRAIN)
+    return near > TINT * all && near > 3 * shareIn(tone - 3 * GRAIN, tone - GRAIN)
+  }
+  while (limit > CONTRAST && isTint(limit)) limit -= GRAIN / 2
+  return limit
 }
 
 /**
