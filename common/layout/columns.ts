@@ -376,9 +376,13 @@ const asCells = (lines: TextLine[]): TextLine[] =>
       : line
   })
 
-const areInRows = (few: TextLine[], many: TextLine[]) =>
-  few.filter(line => besideOf(line, many) >= 0).length >= MOST_ROWS * few.length ||
-  areCentred(few, many)
+function areInRows(few: TextLine[], many: TextLine[]): boolean {
+  // The title above a table has nothing beside it.
+  const size = (1 + LARGER) * median(few.map(line => line.size))!
+  const cells = few.filter(line => line.size < size)
+  const isRow = (line: TextLine) => besideOf(line, many) >= 0
+  return cells.filter(isRow).length >= MOST_ROWS * cells.length || areCentred(few, many)
+}
 
 const stepsOf = (lines: TextLine[]) => lines.slice(1).map((line, i) => line.base - lines[i]!.base)
 

@@ -44,7 +44,9 @@ const BEARINGS = 0.1
 
 const gapBefore = (words: Word[], i: number) => {
   const [last, word] = [words[i - 1]!, words[i]!]
-  return (word.x - rightOf(last)) / Math.max(last.look.size, word.look.size)
+  // Right-to-left text goes on at its left.
+  const gap = Math.max(word.x - rightOf(last), last.x - rightOf(word))
+  return gap / Math.max(last.look.size, word.look.size)
 }
 
 /** So many lines have a cell at one place. */
@@ -167,6 +169,10 @@ export function withWords(phrase: Phrase, words: Word[]): Phrase {
 /** Dots that lead to the next cell belong to the text before them. */
 const isLeader = ({ words }: Phrase) => words.every(({ text }) => /^[.·…]{3,}$/.test(text))
 
+/** The first word from the left, or from the right. */
+const wordAt = ({ words }: Phrase, side: -1 | 1) =>
+  words.reduce((a, b) => (side * (b.x - a.x) > 0 ? b : a))
+
 /** The line with a cell for each place that the pen jumps to. */
 export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
   const pieces = line.phrases
@@ -177,7 +183,7 @@ export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
   const isOne = (last: Phrase, piece: Phrase) =>
     cellAt(last) === cellAt(piece) &&
     (((piece.words[0]!.typed || piece.words[0]!.look.invisible) &&
-      !isJump([last.words.at(-1)!, piece.words[0]!], 1, jump)) ||
+      !isJump([wordAt(last, 1), wordAt(piece, -1)], 1, jump)) ||
       isLeader(piece) ||
       piece.x - rightOf(last) < TOUCH * piece.size)
   return withCells(line, pieces, isOne)
