@@ -35,6 +35,16 @@ interface BaseApi {
 
 export interface CoreModule {
   FS: { writeFile(path: string, data: Uint8Array): void }
+  /** With `isOwn` the file has the data itself, not a copy. */
+  FS_createDataFile(
+    folder: string,
+    name: string,
+    data: Uint8Array,
+    canRead: boolean,
+    canWrite: boolean,
+    isOwn: boolean
+  ): void
+  FS_unlink(path: string): void
   TessBaseAPI: new () => BaseApi
 }
 
@@ -76,7 +86,7 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
 
   return (picture, { anyWayUp = false, slant = 0, ppi = 0, isBlock = false } = {}) => {
     api.SetVariable('user_defined_dpi', String(Math.round(ppi)))
-    core.FS.writeFile('/input', picture)
+    putInput(core, picture)
     const { w, h } = sizeOf(picture)
     const read = (orientation: number, mode = AUTO) => {
       api.SetVariable('tessedit_pageseg_mode', mode)
@@ -104,6 +114,14 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
       ? mapResult(other, [-1, 0, 0, -1, w, h])
       : best
   }
+}
+
+/** As it is: copying a picture into new memory takes longer than decoding it. */
+function putInput(core: CoreModule, picture: Uint8Array): void {
+  // There may be none yet.
+  core.FS.writeFile('/input', new Uint8Array())
+  core.FS_unlink('/input')
+  core.FS_createDataFile('/', 'input', picture, true, true, true)
 }
 
 /** Word by word: Tesseract's own reports also tell of each letter, which takes a tenth of the recognition's time. */
