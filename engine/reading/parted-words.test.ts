@@ -146,6 +146,22 @@ test("a footnote's number is no part of a whole word", async () => {
   assert.match(text!, /Hargreaves¹²\s+Ulm7, 1Novak and\s+³Meyer/)
 })
 
+test('names are whole words beside the letters of notes and behind narrow gaps', async () => {
+  const font = '/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>'
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R${font}>>`,
+    stream(
+      'BT /F 10 Tf 20 100 Td (Hargreaves) Tj /F 6 Tf 2 Ts (a) Tj 0 Ts /F 10 Tf (, Novaka) Tj 0 -20 Td [(Anna) -120 (Meyer)] TJ ET'
+    )
+  ])
+  OPS.open(docs, 'doc', file)
+  const count = (query: string) => OPS.search(docs, 'doc', 0, query, 2).length
+  assert.match(OPS.pageText(docs, 'doc', 0).chars.join(''), /Hargreavesa, Novaka\s+AnnaMeyer/)
+  assert.deepEqual(['Hargreaves', 'Novak', 'Anna', 'Meyer', 'Ann'].map(count), [1, 0, 1, 1, 0])
+})
+
 test('texts that nearly touch are words of their own', async () => {
   // Without any padding, cells stand less than a point apart. Letters may be set apart, and drawn one by one.
   const file = await makePdf([{}], pdf => {

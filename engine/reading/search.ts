@@ -1,6 +1,6 @@
 // Finds typed words in the text of a page.
 import { partedWords } from '../../common/parted-words'
-import { asSuperscript, withRaisedDigits } from '../../common/raised-digits'
+import { withRaisedDigits } from '../../common/raised-digits'
 import { needsShaping } from '../../common/scripts'
 import { rangesOf, readingsOf } from '../../common/text-readings'
 import { typedPattern } from '../../common/words-pattern'
@@ -124,8 +124,9 @@ export function search(doc: OpenDocument, page: number, query: string, flags = 0
     if (!n) return []
     const { text, order } = readInOrder(engine, loaded, geo.rot)
     keepSearched(doc, page, text)
-    const isNoted = pattern !== anywhere && hasDigitBeside(text, anywhere)
-    const isParted = mayBeParted(text, query)
+    const isNoted = pattern !== anywhere && hasBeside(text, anywhere, MAY_BE_NOTE)
+    const isParted =
+      mayBeParted(text, query) || (pattern !== anywhere && hasBeside(text, anywhere, MAY_BE_APART))
     if (!isNoted && !isParted && text.search(pattern) < 0) return []
     const charAt = charIndices(engine, textPage, text, order)
     const noted = isNoted ? withNotes(text, charAt, pageText(doc, page)) : text
@@ -177,21 +178,32 @@ function mayBeParted(text: string, query: string): boolean {
   return last.isParted(text)
 }
 
-/** Whether a match has a digit before or behind it. */
-const hasDigitBeside = (text: string, pattern: RegExp) =>
-  Array.from(text.matchAll(pattern)).some(
-    ({ 0: match, index }) =>
-      /\d$/.test(text[index - 1] ?? '') || /^\d/.test(text[index + match.length] ?? '')
-  )
+/** What tells at the beginning of a match, and at its end, that something else may stand beside it. */
+type Beside = [before: RegExp, behind: RegExp]
 
-/** The text with the numbers of footnotes as superscript digits. */
+/** The number or the letter of a note. */
+const MAY_BE_NOTE: Beside = [/(?:\d|(?<!\p{L})[a-z]).$/u, /^.(?:\d|[a-z](?!\p{L}))/u]
+/** A name, parted from the match by a gap that is too narrow for a blank. */
+const MAY_BE_APART: Beside = [/\p{Ll}\p{Lu}$/u, /^\p{Ll}\p{Lu}/u]
+
+const hasBeside = (text: string, pattern: RegExp, [before, behind]: Beside) =>
+  Array.from(text.matchAll(pattern)).some(({ 0: match, index }) => {
+    const end = index + match.length
+    return (
+      before.test(text.slice(Math.max(0, index - 2), index + 1)) ||
+      behind.test(text.slice(end - 1, end + 2))
+    )
+  })
+
+/** The text with the numbers of footnotes as superscript digits, and their letters as asterisks. */
 function withNotes(text: string, charAt: (at: number) => number, page: PageText): string {
   const { chars } = withRaisedDigits(page)
   return chars === page.chars
     ? text
-    : text.replace(/\d/g, (digit, at: number) =>
-        chars[charAt(at)] === digit ? digit : asSuperscript(digit)
-      )
+    : text.replace(/[a-z\d]/g, (char, at: number) => {
+        const own = charAt(at)
+        return page.chars[own] === char ? chars[own] : char
+      })
 }
 
 /** A word with a digit at its end, or before its beginning, may have a note's number there. */
