@@ -3,6 +3,8 @@
 // looked for in the ink round its place: letters fill their lines as high as they are, and the spaces beside words, and
 // the paper above small letters, are blank. What one word leaves open, those around it decide.
 import { median } from '../../common/median'
+import { findRules } from '../scans/ink-words'
+import { lumaOf } from '../scans/marks'
 import type { PagePixels } from '../types'
 
 type Spot = [x: number, y: number]
@@ -132,11 +134,12 @@ function settled(
   const weights = words.map(({ chars }) =>
     Math.min(LONG, chars.filter(char => !IS_SIGN.test(char)).length)
   )
-  const sumOf = (all: number[], some = [...all.keys()]) =>
-    some.reduce((sum, i) => sum + weights[i] * all[i], 0)
+  const meanOf = (all: number[], some = [...all.keys()]) =>
+    some.reduce((sum, i) => sum + weights[i] * all[i], 0) /
+    some.reduce((sum, i) => sum + weights[i], 0)
   const fitsHere = fits.map(fit => bestNear(fit))
   const bestFits = fits.map(fit => fit[bestOf(fit)])
-  if (sumOf(fitsHere) > RIGHT * sumOf(bestFits)) return words.map(() => HERE)
+  if (meanOf(fitsHere) > RIGHT * meanOf(bestFits)) return words.map(() => HERE)
   const inLine = fits.map(fit => spread(fit, IN_LINE))
   const inOthers = fits.map(fit => spread(fit, IN_OTHERS))
   const places = words.map((_, i) => {
@@ -174,10 +177,9 @@ function settled(
     }
   // Without a clear gain for a word and those around it, the layer is right.
   const gains = fits.map((fit, i) => fit[places[i]] - fit[HERE])
-  const ones = words.map(() => 1)
   return places.map((place, i) => {
     const near = [i, ...around[i].map(({ index }) => index)]
-    return sumOf(gains, near) > LEAST_GAIN * sumOf(ones, near) ? place : HERE
+    return meanOf(gains, near) > LEAST_GAIN ? place : HERE
   })
 }
 
@@ -345,17 +347,16 @@ const LEAST_CONTRAST = 14
 /** Straight lines that are longer are rules, in pixels. */
 const RULE = 56
 
-function inkSums({ w, h, data }: PagePixels): InkSums {
+function inkSums(picture: PagePixels): InkSums {
+  const { w, h } = picture
   const row = w + 1
   const [tones, squares] = [new Float64Array(row * (h + 1)), new Float64Array(row * (h + 1))]
-  const luma = new Uint8Array(w * h)
+  const luma = lumaOf(picture)
   for (let y = 0, at = 0; y < h; y++) {
     let [sum, square] = [0, 0]
     for (let x = 0; x < w; x++, at++) {
-      const tone = (data[4 * at] * 3 + data[4 * at + 1] * 6 + data[4 * at + 2]) / 10
-      luma[at] = tone
-      sum += tone
-      square += tone * tone
+      sum += luma[at]
+      square += luma[at] ** 2
       const to = (y + 1) * row + x + 1
       tones[to] = tones[to - row] + sum
       squares[to] = squares[to - row] + square
@@ -374,7 +375,9 @@ function inkSums({ w, h, data }: PagePixels): InkSums {
       if (Math.abs(luma[at] - mean) > Math.max(LEAST_CONTRAST, deviation)) ink[at] = 1
     }
   }
-  clearRules(ink, w, h)
+  for (const rule of findRules(ink, w, { across: RULE, down: RULE, thick: RULE }))
+    for (let y = rule.y; y < rule.y + rule.h; y++)
+      ink.fill(0, y * w + rule.x, y * w + rule.x + rule.w)
   const sums = new Int32Array(row * (h + 1))
   for (let y = 0, at = 0; y < h; y++)
     for (let x = 0, sum = 0; x < w; x++, at++) {
@@ -382,21 +385,4 @@ function inkSums({ w, h, data }: PagePixels): InkSums {
       sums[(y + 1) * row + x + 1] = sums[y * row + x + 1] + sum
     }
   return { sums, w, h }
-}
-
-/** Takes straight lines away that are longer than those of letters. */
-function clearRules(ink: Uint8Array, w: number, h: number): void {
-  const rules: [from: number, step: number, count: number][] = []
-  const scan = (first: number, step: number, count: number) => {
-    for (let i = 0, run = 0, at = first; i <= count; i++, at += step)
-      if (i < count && ink[at]) run++
-      else {
-        if (run > RULE) rules.push([at - run * step, step, run])
-        run = 0
-      }
-  }
-  for (let y = 0; y < h; y++) scan(y * w, 1, w)
-  for (let x = 0; x < w; x++) scan(x, w, h)
-  for (const [from, step, count] of rules)
-    for (let i = 0, at = from; i < count; i++, at += step) ink[at] = 0
 }

@@ -1,7 +1,9 @@
 // Figures that recognition has misread, such as amounts whose currency became a letter or a digit, "e8,725.66" and
 // "63,497.73", and the lines of phone numbers that it tore apart. Where a column's other figures are to go, so are these.
+import { rightOf } from '../../../common/rects'
 import type { PageText } from '../../../engine/types'
-import { box, hasBox, type TextRange } from '../../core/document/text-geometry'
+import type { TextRange } from '../../core/document/text-geometry'
+import { textWords } from './text-words'
 import type { UnsureWord } from './unsure-words'
 
 interface Word {
@@ -21,27 +23,16 @@ const MOST_ARE = 0.6
 /** In heights of a line, from one to the next of a cell. */
 const NEXT_LINE = 1.8
 
-function wordsOf(text: PageText, found: TextRange[]): Word[] {
-  const words: Word[] = []
-  const { chars } = text
-  for (let start = 0; start < chars.length; start++) {
-    if (!chars[start]!.trim() || !hasBox(text, start)) continue
-    let end = start + 1
-    while (end < chars.length && chars[end]!.trim() && hasBox(text, end)) end++
-    const last = box(text, end - 1)
-    words.push({
-      range: [start, end],
-      text: chars.slice(start, end).join(''),
-      left: box(text, start).x,
-      right: last.x + last.w,
-      middle: last.y + last.h / 2,
-      height: last.h,
-      isFound: found.some(([from, to]) => from < end && to > start)
-    })
-    start = end
-  }
-  return words
-}
+const wordsOf = (text: PageText, found: TextRange[]): Word[] =>
+  textWords(text).map(({ range, text, place }) => ({
+    range,
+    text,
+    left: place.x,
+    right: rightOf(place),
+    middle: place.y + place.h / 2,
+    height: place.h,
+    isFound: found.some(([from, to]) => from < range[1] && to > range[0])
+  }))
 
 /** The words that nobody found in columns of which most others were. */
 function leftInColumns(words: Word[], areInColumn: (a: Word, b: Word) => boolean): Word[] {

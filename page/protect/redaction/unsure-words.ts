@@ -1,12 +1,13 @@
 // The words of a page that recognition was unsure of. They may be just those that somebody looks for.
 import type { UnsureRange } from '../../../common/near-words'
 import type { PersonalKind } from '../../../common/personal-data'
-import { holdsCentre, unionRects } from '../../../common/rects'
+import { holdsCentre } from '../../../common/rects'
 import type { Reading } from '../../../common/text-readings'
 import { bareLetters } from '../../../common/words-pattern'
 import type { PageText } from '../../../engine/types'
 import type { OcrDoubt } from '../../convert/ocr/doubts'
-import { box, hasBox, type TextRange } from '../../core/document/text-geometry'
+import type { TextRange } from '../../core/document/text-geometry'
+import { textWords } from './text-words'
 
 /** A word in the page's text, with its signs. */
 export interface UnsureWord extends UnsureRange {
@@ -17,15 +18,9 @@ export interface UnsureWord extends UnsureRange {
 const FEWEST_LETTERS = 3
 
 export function unsureWords(text: PageText, doubts: OcrDoubt[]): UnsureWord[] {
-  const { chars } = text
-  const words: UnsureWord[] = []
+  if (!doubts.length) return []
   const known = doubts.map(doubt => ({ ...doubt, letters: bareLetters(doubt.text) }))
-  for (let start = 0; known.length && start < chars.length; start++) {
-    if (!chars[start]!.trim() || !hasBox(text, start)) continue
-    let end = start + 1
-    while (end < chars.length && chars[end]!.trim() && hasBox(text, end)) end++
-    const place = unionRects(Array.from({ length: end - start }, (_, i) => box(text, start + i)))
-    const word = chars.slice(start, end).join('')
+  return textWords(text).flatMap(({ range, text: word, place }) => {
     const letters = bareLetters(word)
     // On a crooked page, the boxes of several lines overlap.
     const own = known.filter(
@@ -34,15 +29,9 @@ export function unsureWords(text: PageText, doubts: OcrDoubt[]): UnsureWord[] {
           (doubt.letters.length >= FEWEST_LETTERS && letters.includes(doubt.letters))) &&
         (holdsCentre(doubt, place) || holdsCentre(place, doubt))
     )
-    if (own.length)
-      words.push({
-        range: [start, end],
-        text: word,
-        conf: Math.min(...own.map(({ conf }) => conf))
-      })
-    start = end
-  }
-  return words
+    const conf = Math.min(...own.map(doubt => doubt.conf))
+    return own.length ? { range, text: word, conf } : []
+  })
 }
 
 /** Where they are in a reading of the page. */

@@ -1,0 +1,26 @@
+// A page's text as words with their places.
+import { type Rect, unionRects } from '../../../common/rects'
+import type { PageText } from '../../../engine/types'
+import { box, hasBox, type TextRange } from '../../core/document/text-geometry'
+
+export interface TextWord {
+  range: TextRange
+  /** With its signs. */
+  text: string
+  place: Rect
+}
+
+export function textWords(text: PageText): TextWord[] {
+  const { chars } = text
+  const isInWord = (i: number) => !!chars[i]?.trim() && hasBox(text, i)
+  const words: TextWord[] = []
+  for (let start = 0; start < chars.length; start++) {
+    if (!isInWord(start)) continue
+    let end = start + 1
+    while (isInWord(end)) end++
+    const place = unionRects(Array.from({ length: end - start }, (_, i) => box(text, start + i)))
+    words.push({ range: [start, end], text: chars.slice(start, end).join(''), place })
+    start = end
+  }
+  return words
+}
