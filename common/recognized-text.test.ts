@@ -15,6 +15,9 @@ const WORDS: [typed: string, read: string, isIt: boolean][] = [
   ['anna.schmidt@post.example', 'anna.schmitt@post.example', false],
   ['a.mueller@post.example', 'b.mueller@post.example', false],
   ['Papadakis', 'Papadakisson', false],
+  ['Whitcombe', 'Whitcombel', true],
+  ['Ferrari', 'Ferrarl', true],
+  ['Martin', 'Martini', false],
   ["O'Sullivan", 'osullivan', false],
   ['Marks & Sons (#12: C++)', 'Marks & Sons (#12: C++)', true],
   ['Hall', 'Hail', false]

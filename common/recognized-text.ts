@@ -7,7 +7,8 @@ type Range = [start: number, end: number]
 
 /** Signs that are taken for each other, in words of capitals and small letters alike. The last one stands for all. */
 const LOOK_ALIKES: [RegExp, string][] = [
-  [/[iIıİL1|]/g, 'l'],
+  // A last "i" stays: "Martini" isn't "Martin" with the number of a note.
+  [/[IıİL1|]|i(?=\p{L})/gu, 'l'],
   [/[qQG]/g, 'g'],
   [/[uUV]/g, 'v'],
   [/[0O]/g, 'o']
@@ -39,10 +40,14 @@ export function misreadPattern(words: string, wholeWords: boolean): string | nul
       if (/^[\s.,_'’‐-]/.test(part))
         return typed.includes('@') ? "[\\s.,:;|_'’‐-]{0,4}" : "[\\s.,_'’‐-]{1,2}"
       // What the language's data doesn't know may be read as anything, and as two letters.
-      return part.replace(/[\\^$*+?()[\]{}|/]/g, '\\$&').replace(/[^\0-\x7f]/g, '[^\\s.,;:)]{1,2}')
+      return part
+        .replace(/[\\^$*+?()[\]{}|/]/g, '\\$&')
+        .replace(/[^\0-\x7f]/g, '[^\\s.,;:)]{1,2}')
+        .replaceAll('i', '[il]')
     })
     .join('')
-  return wholeWords ? asWholeWord(source) : source
+  // The number of the first note is taken for a letter: "Whitcombel".
+  return wholeWords ? asWholeWord(`${source}l?`) : source
 }
 
 /** Slips in addresses and figures, with what stands for each of their signs. */
