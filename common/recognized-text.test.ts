@@ -39,6 +39,7 @@ const ADDRESSES: [read: string, found: string][] = [
   ['to ann@post.example www.post.example', 'ann@post.example'],
   ['Ann Lee: write to ann lee@post.example, then', 'ann lee@post.example'],
   ['Ann Lee: write to lee@post.example, then', 'lee@post.example'],
+  ['Lee Ann 12 ann lee@post.example, then', 'ann lee@post.example'],
   ['Call O161 496 0l82 now', 'O161 496 0l82'],
   ['at +44.20 7946 0004 now', '+44.20 7946 0004'],
   ['is .555 ann@post.example, then', 'ann@post.example'],

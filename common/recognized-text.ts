@@ -73,13 +73,14 @@ const SLIPS: [RegExp, string][] = [
 const withoutSlips = (text: string) =>
   SLIPS.reduce((text, [slip, sign]) => text.replace(slip, sign), text)
 
-const FIRST_PART = /(?<![\p{L}\d.@_-])(\p{Ll}{2,}) (?=[\p{Ll}\d-]+@)/gu
+const FIRST_PART = /(?<![\p{L}\d.@_-])(\p{Ll}{2,}) (?=([\p{Ll}\d-]+)@)/gu
 
-/** "ann lee@post.example" has lost its first dot where the page names Ann Lee. */
+/** "ann lee@post.example" has lost its first dot where the page names Ann Lee, or has "Lee" and "Ann" in two columns. */
 const withLostDots = (text: string) =>
-  text.replace(FIRST_PART, (found, word: string) => {
-    const name = word[0]!.toUpperCase() + word.slice(1)
-    return new RegExp(`(?<!\\p{L})${name}\\s+\\p{Lu}`, 'u').test(text) ? `${word}_` : found
+  text.replace(FIRST_PART, (found, word: string, last: string) => {
+    const [name, surname] = [word, last].map(part => part[0]!.toUpperCase() + part.slice(1))
+    const names = `(?<!\\p{L})(?:${name}\\s+\\p{Lu}|${surname}\\s+${name}(?!\\p{L}))`
+    return new RegExp(names, 'u').test(text) ? `${word}_` : found
   })
 
 /** A page's text as people may have written it, where that is something else. */
