@@ -68,7 +68,9 @@ const plain = (text: string) =>
   text
     .normalize('NFKC')
     .replace(/[−–—‐‑]/g, '-')
-    .replace(/[‘'`´]/g, '’')
+    // Recognition doubles faint strokes, and rounds small ones.
+    .replace(/^[=~](?=\d)/, '-')
+    .replace(/(?<=\d)[‘'`´°](?=\d{3})|[‘'`´]/g, '’')
 
 /** Figures have round brackets. The quotation marks beside them are dirt, and other strokes are a cell's rules. */
 const asFigure = (text: string) =>
@@ -330,7 +332,7 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
         : !FIGURE.test(guess) && reading.odd < mostOdd
     if (isFigure && isBetter && reading.doubt < LIMITS.doubt && GROUPED.test(reading.text))
       return { text: reading.text, conf: DOUBTFUL }
-    const isKnown = guess && [...guess].every(char => chars.has(char))
+    const isKnown = (guess && [...guess].every(char => chars.has(char))) || /\d[¢¥§®©]/.test(guess)
     return { text: guess, conf: isKnown ? Math.min(conf, DOUBTFUL) : conf }
   }
   // Of "5" and "53.10", "553" and "10" were read.

@@ -13,6 +13,19 @@ const TABLES: [about: string, read: string[], kept: string, isDoubted?: boolean]
   ],
   ['hours', ['3 4.75', '5 3.25', '7 2.00', '9 8'], '8'],
   ['amounts that have points', ['3 45.75', '5 93.25', '7 82.00', '9 2150'], '2150', true],
+  [
+    'amounts, one of which has lost a digit',
+    ['3 45.75', '5 93.25', '7 82.00', '9 21.5'],
+    '21.5',
+    true
+  ],
+  [
+    'whole numbers, with a speck',
+    ['4.75 855', '3.25 86', '2.00 1980', '9.50 84.24'],
+    '84.24',
+    true
+  ],
+  ['shares', ['4.75 20%', '3.25 7%', '2.00 20%', '9.50 5.5%'], '5.5%'],
   ['weights', ['4.75 85.512', '3.25 864.120', '2.00 18.007', '9.50 11.473'], '11.473'],
   ['whole numbers of a page without decimals', ['1 855', '3 864', '2 18', '9 11.473'], '11.473'],
   ['points that part thousands', ['4,75 855', '3,25 864', '2,00 18', '9,50 11.473'], '11.473']

@@ -15,6 +15,9 @@ const [NEAR, ALIGNED] = [15, 0.5]
 const isInColumn = (a: OcrWord, b: OcrWord) =>
   Math.abs(rightOf(a) - rightOf(b)) < ALIGNED * a.h && Math.abs(a.y - b.y) < NEAR * a.h
 
+/** Of 7% and 5.5%, none is misread. */
+const isShare = ({ text }: OcrWord) => text.endsWith('%')
+
 /** What parts the decimals on this page; undefined where that isn't clear. */
 function decimalSign(figures: string[]): string | undefined {
   const signs = figures.flatMap(figure => /^\d+([.,])\d\d?$/.exec(figure)?.[1] ?? [])
@@ -24,7 +27,7 @@ function decimalSign(figures: string[]): string | undefined {
 
 /**
  * "11.473" below whole numbers is no fraction, but eleven thousand. A figure whose decimals aren't as many as those of
- * its column has lost its point, and is offered for review.
+ * its column has lost its point or a digit, or a speck was taken for a point: it is offered for review.
  */
 export function withSigns(result: OcrResult): OcrResult {
   const figures = result.words.flatMap(word => {
@@ -47,7 +50,7 @@ export function withSigns(result: OcrResult): OcrResult {
     if (decimal && sign === decimal && decimals.every(count => !count)) {
       const text = head + (decimal === '.' ? ',' : '.') + tail
       changed.set(word, doubted({ ...word, text }))
-    } else if (areAlike && usual && !decimalsOf(figure) && figure.length > usual)
+    } else if (areAlike && decimalsOf(figure) !== usual && figure.length > usual && !isShare(word))
       changed.set(word, doubted(word))
   }
   if (!changed.size) return result
