@@ -68,6 +68,12 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
       found.pop()
       run.unshift(parted[--from]!)
     }
+    for (let above = rowAbove(parted, from, run); above; above = rowAbove(parted, from, run)) {
+      if (found.at(-above) !== lines[from - above]) break
+      found.splice(-above)
+      run.unshift(...parted.slice(from - above, from))
+      from -= above
+    }
     found.push(...tablesIn(source, lines.slice(from, from + run.length), run, jump))
     from += run.length
   }
@@ -80,6 +86,19 @@ function beginsRow(line: TextLine, [row]: TextLine[]): boolean {
   const room = (row!.y - bottomOf(line)) / line.size
   if (hasCells(line) || under.length > 1 || room > TIGHT) return false
   return room < -OVERLAP || (!!under[0] && /^[\p{Ll}(]/u.test(under[0].text))
+}
+
+/** How many lines above a table are one more row, whose figures stand between the lines of its name: none shares a line. */
+function rowAbove(lines: TextLine[], at: number, run: TextLine[]): number {
+  let from = at - 1
+  const reaches = (line: TextLine, next: TextLine) => next.y - bottomOf(line) < -OVERLAP * line.size
+  while (from > 0 && reaches(lines[from - 1]!, lines[from]!)) from--
+  const row = lines.slice(Math.max(0, from), at)
+  if (row.length < 2 || !isClose(row.at(-1)!, run[0]!)) return 0
+  const columns = findColumns(run.filter(hasCells))
+  const under = row.map(line => columns.filter(one => overlap(one, line) > 0))
+  const isInColumns = under.every(found => found.length === 1) && new Set(under.flat()).size > 1
+  return isInColumns && row.some(({ text }) => FIGURE.test(text)) ? row.length : 0
 }
 
 /** In ems: rows of figures may have more room between them. */
@@ -294,7 +313,9 @@ const isNumber = ({ text }: TextCell) => isMarker(text) || /^\p{N}+(\.\p{N}+)+$/
 
 /** Running text may have notes and the numbers of its lines beside it. */
 function isAnnotated(rows: TextLine[][]): boolean {
-  const lines = rows.flat()
+  // An amount between the lines of its text is no note.
+  const isAmount = (line: TextLine) => !hasCells(line) && FIGURE.test(line.text)
+  const lines = rows.filter(row => !row.some(isAmount)).flat()
   const notes = lines.filter(hasCells)
   const left = Math.max(...notes.map(({ cells }) => rightOf(cells[0]!)))
   const isText = (line: TextLine) => !hasCells(line) && line.x < left && hasSentence(line.text)

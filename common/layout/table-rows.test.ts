@@ -32,3 +32,24 @@ test('a heading below a total is a row of its own, also where other names go on 
   const expected = rows.map(([name]) => name).filter(name => name !== 'receivables')
   assert.deepEqual(names, expected.with(6, 'Trade and other receivables'))
 })
+
+test('prices that stand between the two lines of their names begin a table, too', async () => {
+  const menu: [name: string, more: string, price: string][] = [
+    ['Soup of the day', 'With bread from our own oven', '5.60'],
+    ['Grilled trout', 'With almonds and new potatoes', '29.50'],
+    ['Mushroom risotto', 'For two, with herbs from the garden', '36.90'],
+    ['Apple cake', '', '4.20'],
+    ['Cheese', '', '12.40']
+  ]
+  const placed = menu.flatMap(([name, more, price], i): Placed[] => {
+    const y = 100 + 28 * i
+    const amount: Placed = [price, 420, more ? y + 6 : y, { right: true }]
+    return [[name, 76, y], amount, ...(more ? [[more, 76, y + 12] as Placed] : [])]
+  })
+  const [source] = await sourcesOf([placed])
+  const expected = menu.map(([name, more, price]) => [
+    [name, more].filter(Boolean).join(' '),
+    price
+  ])
+  assert.deepEqual(pageRows(source!), expected)
+})
