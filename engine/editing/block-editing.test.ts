@@ -169,6 +169,18 @@ test('text that moves onto the box of another line is painted after it', async (
   assert.match(read(), /^one or rather two, if not three four five six seven .* and twelve$/)
 })
 
+test('a word that grows onto the underline of the next one stays', async () => {
+  const word = (x: number, text: string) => `BT /F1 10 Tf ${x} 250 Td (${text}) Tj ET`
+  await draw(`${word(20, 'one ')} 40 245.6 24 0.8 re f ${word(40, 'link')} ${word(64, 'three')}`)
+  const [one, bar, ...rest] = objects()
+  const ks = [one!, ...rest].map(({ k }) => k)
+  const source = { lines: [{ ks, bars: [bar!.k] }], align: 0 }
+  const words = read(source)
+  OPS.rewriteBlock(docs, 'doc', 0, source, { runs: [{ text: words, size: 16 }] })
+  const shown = objects().map(({ text }) => text?.trim())
+  assert.deepEqual(shown.filter(Boolean), ['one', 'link', 'three'])
+})
+
 test('a line that moves leaves the clip that fits it tightly', async () => {
   // The clip ends in the middle of the full stop.
   await draw(`q 15 247 41.5 10 re W n ${text('(one two.) Tj')} Q`)

@@ -77,7 +77,6 @@ export function changeLines(
     ({ span, k }) => (span && changed.has(span.k) ? span.k : k)
   )
   const moved = Array.from(shown, ([k, has]) => ({ k, had: had.get(k) ?? [], has }))
-  const landings = landingsOf(page, frame, moved, shifts)
   const changes = new Map<number, ObjectChange>()
   const removed = new Set(dropped)
   for (const k of changed) {
@@ -99,6 +98,7 @@ export function changeLines(
     return `/Artifact BMC q ${opacity}${path} Q EMC`
   })
   bars.push(...moveBullets(page, frame, old, lines, { changes, removed }))
+  const landings = landingsOf(page, frame, moved, shifts, removed)
   const wrapped = new Map<number, string>()
   for (const [k, [{ mark }]] of has) if (mark && !changed.has(k)) wrapped.set(k, mark)
   return { ks: [...had.keys()], changes, removed, bars, stale, wrapped, landings }

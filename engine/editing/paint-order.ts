@@ -23,7 +23,8 @@ export function landingsOf(
   frame: Matrix,
   texts: MovedText[],
   /** How far other objects move up. */
-  shifts: Map<number, number>
+  shifts: Map<number, number>,
+  removed: Set<number>
 ): Map<number, number> {
   const back = invert(frame)
   const spotsOf = (glyphs: Glyph[]) =>
@@ -40,7 +41,9 @@ export function landingsOf(
   const landings = new Map<number, number>()
   if (!all.length) return landings
   const first = Math.min(...moved.map(({ k }) => k))
-  const covers = coversAfter(page, first, boundsOf(all), by => apply(back, 0, by), shifts)
+  const covers = coversAfter(page, first, boundsOf(all), by => apply(back, 0, by), shifts).filter(
+    ({ k }) => !removed.has(k)
+  )
   for (const { k, old, spots } of moved) {
     // What lay over the text before, and left it legible, is a tint or a watermark.
     const isOverlay = ({ bounds }: Cover) =>
@@ -94,9 +97,13 @@ function coversAfter(
 /** The indices in paint order, with each landed text behind the object that would cover it. */
 export function withLandings(order: number[], landings: Map<number, number>): number[] {
   const landed = new Map<number, number[]>()
-  for (const k of order) {
+  const left = new Set(order)
+  const staying = order.filter(k => {
     const after = landings.get(k)
-    if (after !== undefined) landed.set(after, [...(landed.get(after) ?? []), k])
-  }
-  return order.filter(k => !landings.has(k)).flatMap(k => [k, ...(landed.get(k) ?? [])])
+    // Another change may have removed what would cover it.
+    if (after === undefined || !left.has(after)) return true
+    landed.set(after, [...(landed.get(after) ?? []), k])
+    return false
+  })
+  return staying.flatMap(k => [k, ...(landed.get(k) ?? [])])
 }

@@ -57,6 +57,8 @@ const EVEN_SPACES = 0.004
 const [STRETCHED_SPACE, FLUSH] = [0.015, 0.1]
 /** How many ems nearer a single line may come to what stands beside it before it breaks. */
 const CLOSER = 0.2
+/** In ems: places are rounded by less. */
+const EXACT = 0.002
 /** How much of its width a space can give up. */
 const SHRINK = 0.35
 /** An old break of a justified line is kept while its words fill this part of the width. */
@@ -593,12 +595,25 @@ export function alignmentOf(old: OldText, align: number): number {
   const full = lines.filter(line => line.wraps)
   if (align !== LEFT || measure || !full.length) return align
   const usual = median(lines.flatMap(line => (line.wraps ? [] : (usualSpace(line) ?? []))))
-  const own = usual ?? typedSpace(lines)
-  const isStretched = (line: OldLine) =>
-    own !== undefined && Math.abs((usualSpace(line) ?? own) - own) > STRETCHED_SPACE
+  const typed = typedSpace(lines)
+  const own = usual ?? typed
+  const isStretched = (line: OldLine) => {
+    const space = usualSpace(line)
+    if (own === undefined || space === undefined) return false
+    if (Math.abs(space - own) > STRETCHED_SPACE) return true
+    // A line that was nearly full is stretched by little, but each of its spaces is by the same.
+    const isOther = (one = space) => Math.abs(space - one) > Math.max(EXACT, 3 * unevenness(line))
+    return isOther(usual) && isOther(typed)
+  }
   const isFlush =
     spread(full.map(({ left, right }) => (rtl ? left : right))) < FLUSH * lines[0].size
   return isFlush && full.every(isStretched) ? JUSTIFY : LEFT
+}
+
+/** By how many ems the spaces of a line differ from each other. */
+function unevenness({ clusters, size }: OldLine): number {
+  const widths = clusters.slice(1, -1).filter(isSpace)
+  return widths.length > 4 ? spread(widths.map(({ w }) => w / size)) : Number.POSITIVE_INFINITY
 }
 
 const spread = (values: number[]) => Math.max(...values) - Math.min(...values)
