@@ -55,7 +55,8 @@ const LINE_END = '[ \\t]*[\\r\\n][\\r\\n \\t]*'
 /** Stands for a hyphen that the engine found at a line's end; no line break need follow it. */
 const SOFT_HYPHEN = '\u00ad'
 
-const HYPHENATION = new RegExp(`${SOFT_HYPHEN}(?:${LINE_END})?|(?<=\\S)[-‐]${LINE_END}`, 'gu')
+/** Programs that rewrite a file may leave a blank in place of the soft hyphen before the one that shows. */
+const HYPHENATION = new RegExp(`${SOFT_HYPHEN}(?:${LINE_END})?|(?<=\\S)(?:-| ?‐)${LINE_END}`, 'gu')
 
 /** Lines break without a blank inside addresses, and anywhere in Chinese. */
 const BREAK_IN_WORD = new RegExp(
