@@ -7,6 +7,7 @@ const CASES: [word: string, isTold: boolean, key: string, text: string][] = [
   ['Zanzibar Sans', true, 'FontName', 'ABCDEF+ZanzibarSans-Bold'],
   ['Zanzibar', true, 'FontFile2', 'Copyright (c) 2010-2012 by Zanzibar Ltd. All rights reserved.'],
   ['Zanzibar', true, 'FontFile3', '© 2010 The Zanzibar Company'],
+  ['Whitcombe', true, 'FontFile3', 'Nimbus Roman Italic\nAna Whitcombe-Rys'],
   ['2010', false, 'FontFile2', 'Copyright (c) 2010 by Zanzibar Ltd.'],
   ['rights', false, 'FontFile2', 'Copyright (c) 2010 by Zanzibar Ltd. All rights reserved.'],
   ['2010', false, 'ToUnicode', '1 beginbfchar <03> <2010> endbfchar'],

@@ -9,6 +9,9 @@ const VOCABULARY = new Set([
   ...['ToUnicode', 'Encoding', 'CIDToGIDMap', 'CIDSet']
 ])
 
+/** Stands for the entry of a font that everybody has: its notice names its maker. */
+export const COMMON_FONT_FILE = 'CommonFontFile'
+
 /** Behind the sign and the years. */
 const OWNER =
   /(?:copyright|©|\(c\))[^\p{L}]*(?:(?:copyright|by|the|c)[^\p{L}]+)*(\p{L}[^\n]{0,99})/giu
@@ -16,11 +19,19 @@ const OWNER =
 /** Whether the text under an entry of a font tells redacted words. `key` is that of the entry. */
 export function fontMentions(text: string, key: string, words: RegExp): boolean {
   if (VOCABULARY.has(key)) return false
+  if (key === COMMON_FONT_FILE) return spellsOut(text, words)
   if (key.startsWith('FontFile'))
-    return Array.from(text.matchAll(OWNER)).some(([, owner]) => owner!.search(words) === 0)
+    return (
+      spellsOut(text, words) ||
+      Array.from(text.matchAll(OWNER)).some(([, owner]) => owner!.search(words) === 0)
+    )
   if (!NAMES.has(key)) return text.search(words) >= 0
   const names = [withoutSubsetTag(text), friendlyFont(text)]
   return !isEverybodys(text) && names.some(name => name.search(words) >= 0)
 }
 
 export const isEverybodys = (fontName: string) => !!standardFontFor(fontName)
+
+/** Some programs list a subset's letters in the order in which they were first used, which may spell out a name. */
+const spellsOut = (text: string, words: RegExp) =>
+  text.split('\n').some(run => run.search(words) >= 0 && new Set(run).size === run.length)

@@ -25,7 +25,7 @@ import { annotTexts } from '../redaction/annot-texts'
 import { glyphReadings } from '../redaction/glyph-text'
 import { eachContent, type Pace } from './content-mentions'
 import { NAME_TABLES } from './dictionaries'
-import { fontMentions, isEverybodys } from './font-mentions'
+import { COMMON_FONT_FILE, fontMentions, isEverybodys } from './font-mentions'
 
 /** The place that an entry leads into. All below it belongs to that place, up to the next such entry. */
 const PLACES = {
@@ -165,9 +165,9 @@ async function eachText(
   const walkDict = (dict: PdfDict, place: MentionPlace, ownKey: string) => {
     const isTable = NAME_TABLES.has(ownKey) || ownKey === 'Info'
     const font = dict.get('FontName')
-    for (const [key, item] of dict) {
-      // Its notice names its maker.
-      if (key.startsWith('FontFile') && font && isEverybodys(String(font).slice(1))) continue
+    const isCommon = !!font && isEverybodys(String(font).slice(1))
+    for (const [name, item] of dict) {
+      const key = isCommon && name.startsWith('FontFile') ? COMMON_FONT_FILE : name
       if (isTable) visit(textOfName(key), place, key)
       if (key === 'T' && place === 'fields') walk(item, 'fieldNames', key)
       else walk(item, (!isTable && PLACE_OF_KEY.get(key)) || place, key)
