@@ -329,6 +329,7 @@ function scriptOf({ base, look }: Word, line: TextLine): StyledRun['script'] {
 
 export const isFixedPitch = ({ cells }: TextLine): boolean =>
   cells.every(({ words }) => words.every(({ look }) => look.generic === 'mono'))
+
 /** Whether a line is one of a program, with its number before it in another font. */
 export function isNumberedCode({ cells }: TextLine): boolean {
   const number = cells[0].words[0]
