@@ -68,8 +68,11 @@ const [PLACE, PAPER] = [4, 0.15]
 const CLEAN = 1.5
 /** So little is no reason to look further, if the first reading says the same: for other places, and for other signs. */
 const AGREES = { places: 2.5, signs: 6 }
-/** In heights of a digit, where a minus stands; the cells of ink that it has at least, and the share that lies elsewhere. */
-const MINUS = { from: 0.15, to: 0.7, ink: 2.5, others: 0.15 }
+/**
+ * In heights of a digit, where a minus stands; how many rows it fills, the cells of ink that it has at least, and the
+ * share that lies elsewhere.
+ */
+const MINUS = { from: 0.15, to: 0.7, rows: 5, ink: 2.5, others: 0.15 }
 /** How much nearer to its own kind than to any other a character is that needs no comparing. */
 const NEAR = 0.2
 
@@ -319,13 +322,16 @@ function refined(cells: Float32Array, placed: Placed[], glyphs: Glyph[]): Readin
 
 /** Takes a flat stroke before the first digit away: a page's only minus may touch its figure, and was never read. */
 function takeMinus(rest: Float32Array, end: number): boolean {
-  let [stroke, others] = [0, 0]
-  for (let i = 0; i < Math.min(rest.length, end * ROWS); i++) {
-    const height = ABOVE + DIGIT - (i % ROWS)
-    const ink = Math.max(0, rest[i]) ** 2
-    if (height > MINUS.from * DIGIT && height < MINUS.to * DIGIT) stroke += ink
-    else others += ink
-  }
+  const inks = new Float32Array(ROWS)
+  for (let i = 0; i < Math.min(rest.length, end * ROWS); i++)
+    inks[i % ROWS] += Math.max(0, rest[i]) ** 2
+  const sumOf = (from: number, to: number) =>
+    inks.subarray(from, to).reduce((sum, ink) => sum + ink, 0)
+  const [first, last] = [MINUS.to, MINUS.from].map(at => Math.round(ABOVE + (1 - at) * DIGIT))
+  // A plus is higher.
+  const places = Array.from({ length: last - first - MINUS.rows + 1 }, (_, i) => first + i)
+  const stroke = Math.max(...places.map(row => sumOf(row, row + MINUS.rows)))
+  const others = sumOf(0, ROWS) - stroke
   if (stroke < MINUS.ink || others > MINUS.others * stroke) return false
   rest.fill(0, 0, end * ROWS)
   return true
