@@ -113,7 +113,9 @@ const middleOf = (gap: Gap) => gap[1].x - widthOf(gap) / 2
 /** Whether too many rows have a word where this one has the gap. */
 function isCrossed(gap: Gap, table: Line[]): boolean {
   const place = middleOf(gap)
-  const isThere = (word: Word) => word.x < place && rightOf(word) > place
+  // Recognition joins a figure and its unit, as in "43m", though they are two cells.
+  const isThere = (word: Word) =>
+    word.x < place && rightOf(word) > place && !/\d\p{L}+$/u.test(word.text)
   return table.filter(({ words }) => words.some(isThere)).length > FEW * table.length
 }
 
