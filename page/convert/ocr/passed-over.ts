@@ -30,6 +30,9 @@ const SURE_ALONE = 90
 /** So many letters are a word, however badly it is read, if no larger share of its marks is none. */
 const [FEWEST, MOST_OTHERS] = [4, 0.25]
 
+/** The confidence below which a word may be anything. */
+const HARDLY = 50
+
 const lettersIn = (words: OcrWord[]) =>
   words.reduce((count, { text }) => count + text.replace(/[^\p{L}\p{N}]/gu, '').length, 0)
 
@@ -47,14 +50,17 @@ export async function withUnread(
   const missed = sheet ? await missedLines(of, sheet, scale, misread) : []
   /** What stands in the place of words now. */
   const instead = new Map<OcrWord, OcrWord[]>()
+  /** Words that need no line of their own. */
+  const placed = new Set<OcrWord>()
   for (const word of misread) {
-    const own = missed.map(({ words }) => words.filter(one => holdsCentre(word, one)))
-    if (!isBetter(own.flat(), word)) continue
+    const own = missed
+      .map(({ words }) => words.filter(one => holdsCentre(word, one)))
+      .filter(({ length }) => length)
+    const isReplaced = isBetter(own.flat(), word)
     // Of several lines, each is one of its own.
-    const [words, ...others] = own.filter(({ length }) => length)
-    instead.set(word, others.length ? [] : words!)
+    if (isReplaced) instead.set(word, own.length > 1 ? [] : own[0]!)
+    if (!isReplaced || own.length === 1) for (const one of own.flat()) placed.add(one)
   }
-  const moved = new Set([...instead.values()].flat())
   const blocks: OcrLine[][] = []
   for (const text of unread.turned) {
     const before = read.words.filter(({ x, y, w, h }) =>
@@ -73,7 +79,7 @@ export async function withUnread(
       return words.length ? { ...line, words } : []
     })
   const lines = mapped(read.lines, word => instead.get(word) ?? [word])
-  const others = mapped(missed, word => (moved.has(word) ? [] : [word]))
+  const others = mapped(missed, word => (placed.has(word) ? [] : [word]))
   return blocks.reduce((all, block) => withBlock(all, block), withLines({ ...read, lines }, others))
 }
 
@@ -110,9 +116,9 @@ async function missedLines(
   })
 }
 
-/** Whether words that were read in the place of another one say as much, and that more surely. */
+/** Whether words that were read in the place of another one say as much, and that more surely, or surely enough. */
 const isBetter = (words: OcrWord[], { text, conf }: OcrWord) =>
-  2 * lettersIn(words) > text.length && words.every(word => word.conf > conf)
+  2 * lettersIn(words) > text.length && words.every(word => word.conf > Math.min(conf, HARDLY))
 
 async function readTurned(
   { langs, signal }: PageToRead,
