@@ -106,6 +106,7 @@ function readSource(
 /** The page for the engine's own look at its layout, with the places of the images that its text leaves room for. */
 export function textSource(doc: OpenDocument, page: number, options?: SourceOptions): PageSource {
   const { source, drawn } = readSource(doc, page, options)
+  if (!drawn.images.length) return { ...source, pictures: [] }
   const images = { rules: [], fills: [], artwork: [], images: drawn.images }
   const sheet = { x: 0, y: 0, w: source.w, h: source.h }
   const pictures = findFigures(images, source.phrases, sheet).flatMap(
