@@ -48,3 +48,16 @@ test('a gap as wide as the spaces of the file is one of them, also where columns
   const rows = names.map((name, r) => [`1${r}:15`, name, `${r}:2`, 'St Anne’s Hill'])
   assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), rows)
 })
+
+test('a count and the price close behind it are two numbers', async () => {
+  const rows = [
+    ['6', '232,92'],
+    ['24', '268,11'],
+    ['1', '721,50']
+  ]
+  const placed = rows.flatMap(([count, price], r): Placed[] => [
+    [count!, 100, 100 + 14 * r, { right: true }],
+    [price!, 144, 100 + 14 * r, { right: true }]
+  ])
+  assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), rows)
+})

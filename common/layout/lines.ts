@@ -72,7 +72,11 @@ export function lineOf(phrases: Phrase[], cuts: number[] = []): TextLine {
     // The answers in neighbouring fields are two things, however close they are.
     const isNextAnswer = last && isAnswer(last) && isAnswer(phrase)
     const isCut = cuts.some(cut => cut > right && cut < phrase.x)
-    if (isNextAnswer || isCut || phrase.x - right > CELL_GAP * size) groups.push([])
+    // "6" and "232,92" would read as one number.
+    const areFigures =
+      last && /\d$/.test(last.words.at(-1)!.text) && /^\d/.test(phrase.words[0].text)
+    const widest = areFigures ? DIGIT_GAP : CELL_GAP
+    if (isNextAnswer || isCut || phrase.x - right > widest * size) groups.push([])
     groups.at(-1)!.push(phrase)
     right = Math.max(right, rightOf(phrase))
   }
