@@ -34,6 +34,7 @@ test('a code that no currency has is that of the amounts beside it', () => {
 
 test('a currency is that of the amounts above and below it', () => {
   const texts = [
+    'Net',
     '5.10 CHF',
     '9.25 GHEE.',
     '1.75 CHF',
@@ -46,9 +47,9 @@ test('a currency is that of the amounts above and below it', () => {
     const place = { x: 0, y: 12 * row, w: 20, h: 9 }
     const words = text.split(' ').map((text, i) => ({
       ...place,
-      x: 30 * i,
+      x: text === 'Net' ? 30 : 30 * i,
       text,
-      conf: text === 'net' ? 95 : 40,
+      conf: /net/i.test(text) ? 91 : 40,
       angle: 0
     }))
     return {
@@ -68,6 +69,6 @@ test('a currency is that of the amounts above and below it', () => {
   })
   assert.deepEqual(
     kept.lines.map(({ text }) => text),
-    texts.with(1, '9.25 CHF').with(4, '8.00 CHF')
+    texts.with(2, '9.25 CHF').with(5, '8.00 CHF')
   )
 })

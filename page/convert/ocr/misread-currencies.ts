@@ -60,7 +60,7 @@ export function withCurrencies(result: OcrResult): OcrResult {
   )
   const lines = result.lines.map(line => {
     const words = line.words.map((word, i) => {
-      const isWord = word.conf > SURE && /^\p{Ll}+$/u.test(word.text)
+      const isWord = word.conf > SURE && /^\p{L}\p{Ll}+$/u.test(word.text)
       // In a line of its own, it was read later than its amount.
       const isBeside = line.words.length === 1 || isBesideAmount(line.words, i)
       const mayBeCurrency = SHORT.test(word.text) && !isWord && isBeside
