@@ -81,3 +81,15 @@ for (const { tilt, rotate } of [
       }
     assert.deepEqual(outside.slice(0, 3), [])
   })
+
+test('a word that stands below the line that it was read with has a size all the same', async () => {
+  docs.open('doc', await scannedPdf([{ text: [TEXT] }]))
+  // The letters begin where this baseline runs.
+  const baseline: [Point, Point] = [
+    { x: 114, y: 65.5 },
+    { x: 133, y: 65.5 }
+  ]
+  const words = [{ text: 'sun', x: 115, y: 66, w: 17, h: 7 }]
+  const [[place]] = OPS.fitLines(docs, 'doc', 0, [{ words, baseline, size: 11 }])
+  assert.ok(place!.baseline.size > 5, String(place!.baseline.size))
+})

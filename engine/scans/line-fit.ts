@@ -357,6 +357,8 @@ function sizesOf({ em }: Strip, inks: Ink[], base: number): number[] {
     const tops = ink.marks.filter(({ h }) => h >= LETTER * em).map(({ y }) => y)
     if (!letters || !tops.length) return null
     const rise = base - Math.min(...tops)
+    // A word that was read with another line's may stand below this one.
+    if (rise <= 0) return null
     const isTall = IS_TALL.test(letters)
     if (!isTall && !IS_SMALL.test(ink.text)) return null
     return { isTall, size: rise / (isTall ? TALL : SMALL), letters: letters.length }
