@@ -75,7 +75,7 @@ export function lineOf(phrases: Phrase[], cuts: number[] = []): TextLine {
     // "6" and "232,92" would read as one number.
     const areFigures =
       last && /\d$/.test(last.words.at(-1)!.text) && /^\d/.test(phrase.words[0].text)
-    const widest = areFigures ? DIGIT_GAP : CELL_GAP
+    const widest = areFigures ? MONO_DIGIT_GAP : CELL_GAP
     if (isNextAnswer || isCut || phrase.x - right > widest * size) groups.push([])
     groups.at(-1)!.push(phrase)
     right = Math.max(right, rightOf(phrase))
@@ -170,14 +170,15 @@ function hasEvenGaps({ cells, size }: TextLine): boolean {
   return isText && gaps.length > 0 && gaps.at(-1)! < Math.min(10 * size, 1.5 * gaps[0] + size / 5)
 }
 
-/** In ems: the widest space within a number. */
-const DIGIT_GAP = 0.9
+/** In ems: the widest space within a number, and that of type in which all characters are as wide. */
+const DIGIT_GAP = 0.45
+const MONO_DIGIT_GAP = 0.9
 
 /** Whether two neighbours are one number, whose thousands a space parts. */
 export const isOneNumber = (a: Word, b: Word): boolean =>
   /^\D{0,4}\d{1,3}$/.test(a.text) &&
   /^\d{3}(?!\d)/.test(b.text) &&
-  b.x - rightOf(a) < DIGIT_GAP * b.look.size
+  b.x - rightOf(a) < (b.look.generic === 'mono' ? MONO_DIGIT_GAP : DIGIT_GAP) * b.look.size
 
 export function textOfWords(words: Word[]): string {
   return words.reduce(

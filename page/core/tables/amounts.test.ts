@@ -376,3 +376,13 @@ for (const [what, lang, rows] of TABLES)
     )
     assert.deepEqual(copy, cells)
   })
+
+test('a count beside its price is no number where the totals part their thousands by a comma', () => {
+  const rows = [
+    ['Oak shelf', '15 232.69', '3,490.35'],
+    ['Desk lamp', '9.71', '135.94']
+  ]
+  const read = amountsIn(rows)
+  assert.equal(read(0, 1), null)
+  assert.equal(read(0, 2)?.value, 3490.35)
+})

@@ -6,7 +6,7 @@ import type { Table } from './csv'
 import type { Notation } from './decimal-signs'
 import { kindOf } from './heads'
 import { isIdentifier, looksLikeIdentifier } from './identifiers'
-import { type DecimalSign, type PrintedAmount, readPrinted } from './printed-amounts'
+import { type DecimalSign, type PrintedAmount, plain, readPrinted } from './printed-amounts'
 import { type Cell, type Column, columnsOf, type Figure, isFigure } from './table-columns'
 
 export interface Amount {
@@ -43,6 +43,10 @@ const DATE_OR_SECTION = /^\d{1,2}([./ -])\d{1,2}\1(?:\d\d){1,2}$|^\d+(?:\.\d{1,2
 /** "12 kg" can't be added to a 12 below it, nor "1,2 Mio. €" to 850.000. */
 const MEASURED = /^[\d.,]+ ?(?:\p{L}{1,4}|‰)\.?[²³]?$/u
 const IN_MILLIONS = /^[\d.,]+ ?(?:Mio|Mrd|Tsd|mln|mld|bn|million|billion|thousand)\.?(?!\p{L})/iu
+
+/** "15 232.69" are a count and its price where the row's total reads "3,490.35". */
+const areTwo = ({ text, row }: Figure) =>
+  /\d \d{3}/.test(plain(text)) && row.cells.some(other => /\d([.,])\d{3}(?!\1)[.,]\d/.test(other))
 
 const LEAST_USUAL = 4
 
@@ -82,7 +86,7 @@ function readColumn(column: Column, table: TableSigns, told: Notation): [Cell, A
   const others = cells.filter(cell => !cell.amount && isInside(cell) && !isTotal(cell))
   const isLost = (cell: Figure, i: number) => !values[i] && isInside(cell)
   if (figures.some(isLost) || hasLostSign(figures.filter(isInside))) return []
-  if (others.some(({ text }) => isBroken(text))) return []
+  if (others.some(({ text }) => isBroken(text)) || figures.some(areTwo)) return []
   const isText =
     isCoded ||
     (!isList && hasIdentifiers(heads, cells)) ||
