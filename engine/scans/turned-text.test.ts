@@ -20,11 +20,28 @@ function inksAt(degrees: number, lines: number, count: number, step = 17): InkWo
   })
 }
 
+/** "4.0%" over "89.7%", whose rings and strokes stand aslant. */
+function shares(): InkWord[] {
+  const box = (x: number, y: number, w: number, h: number) => ({ x, y, w, h, area: w * h })
+  const percent = (x: number, y: number) => [
+    box(x, y, 9, 10),
+    box(x + 6, y, 13, 20),
+    box(x + 16, y + 10, 9, 10)
+  ]
+  const digits = (y: number, ...places: number[]) => places.map(x => box(x, y, 13, 20))
+  const rows = [
+    [...digits(400, 517, 538), ...percent(554, 400)],
+    [...digits(434, 501, 517, 538), ...percent(554, 434)]
+  ]
+  return rows.map(marks => ({ ...marks[0]!, marks }))
+}
+
 const CASES: [what: string, inks: InkWord[], angle: number | null][] = [
   ['an address that lies aslant', inksAt(-20, 3, 14), -20],
   ['a line on its side', inksAt(90, 1, 12), 90],
   ['two level lines', inksAt(1, 2, 12), null],
   ['a column of lone figures', inksAt(90, 1, 12, 34), null],
+  ['a pair of percentages', shares(), null],
   ['a few letters', inksAt(-90, 1, 4), null]
 ]
 

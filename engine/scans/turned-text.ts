@@ -94,7 +94,9 @@ function directionOf(letters: Rect[], digit: number): number {
   }
   const angles = Array.from({ length: 4 * SPREAD + 1 }, (_, i) => main - SPREAD + i / 2)
   const evenness = angles.map(evennessAt)
-  return within(angles[evenness.indexOf(Math.max(...evenness))])
+  const best = Math.max(...evenness)
+  // The rings of a percent sign stand aslant, but its line doesn't.
+  return evennessAt(0) < best ? within(angles[evenness.indexOf(best)]) : 0
 }
 
 function cutOut(
