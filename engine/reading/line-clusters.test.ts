@@ -73,6 +73,14 @@ const LINES: [what: string, drawn: Drawn[], clusters: string[]][] = [
     ['ك', 'ح', 'م', 'ل']
   ],
   [
+    'an Arabic letter whose tail reaches under the next one stays before it',
+    [
+      ['ز', 0, 6.7],
+      ['ا', 0.3, 3.1]
+    ],
+    ['ا', 'ز']
+  ],
+  [
     'letters that are printed twice to look bold are said once',
     [
       ['a', 0, 5],

@@ -91,11 +91,17 @@ export function gatherClusters<G extends LineGlyph>(glyphs: G[]): GlyphCluster<G
 
 const isJoining = ({ text }: { text: string }) => text >= '\u0600' && /^\p{sc=Arabic}/u.test(text)
 
-/** Arabic letters may stand above each other, as in "محمد". Then only the pen tells which comes first. */
+/**
+ * Arabic letters may stand above each other, as in "محمد". Then the pen tells which comes first, unless a letter's tail
+ * just reaches under the next one.
+ */
 function fromLeftToRight<G extends LineGlyph>(clusters: GlyphCluster<G>[]): GlyphCluster<G>[] {
   clusters.sort((a, b) => middle(a) - middle(b))
   const isBefore = (a: GlyphCluster<G>, b?: GlyphCluster<G>) =>
-    !!b && isJoining(a) && isJoining(b) && a.glyphs[0].pen! < b.glyphs[0].pen!
+    !!b &&
+    isJoining(a) &&
+    isJoining(b) &&
+    b.glyphs[0].pen! - a.glyphs[0].pen! > middle(a) - middle(b)
   for (const [i, cluster] of clusters.entries()) {
     let at = i
     for (; isBefore(cluster, clusters[at - 1]); at--) clusters[at] = clusters[at - 1]
