@@ -52,7 +52,8 @@ test('a page that goes away in the middle of a save leaves no half file', async 
   }, path)
   while (readdirSync(folder).length < 2) await new Promise(done => setTimeout(done, 5))
   await page.evaluate(() => {
-    window.velm.newWindow()
+    // The page may be gone before it hears of it.
+    window.velm.newWindow().catch(() => {})
   })
   await page.close()
   while (readdirSync(folder).length > 1) await new Promise(done => setTimeout(done, 5))
