@@ -355,6 +355,9 @@ test('the lines of a cell that had room for the next word are entries', () => {
 test('an accent that is drawn by itself stays with its letter', () => {
   const drawn = [text('abc', 0, 9), text('´', 16, 9), text('edef', 15, 9)]
   assert.equal(groupPart(drawn, [1]).length, 1)
+  // The vowel signs of Indian letters follow each other.
+  const signs = [text('abc', 0, 9), text('´', 15, 9), text('´', 18, 9), text('def', 22, 9)]
+  assert.equal(groupPart(signs, [1, 2]).length, 1)
 })
 
 test('justified lines flow on however few words they have, and up to a drawn bullet', () => {

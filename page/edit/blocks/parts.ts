@@ -34,7 +34,7 @@ export function linesInParts(
   let last: LinePart | undefined
   for (const [i, object] of objects.entries()) {
     const neighbour = [objects[i + 1], objects[i - 1]].find(
-      other => other && touches(object, other)
+      other => other && partOf.has(other.k) && touches(object, other)
     )
     const part = hasInk(object) ? neighbour && partOf.get(neighbour.k) : last
     if (!partOf.has(object.k) && part) partOf.set(object.k, part)
