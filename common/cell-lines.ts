@@ -150,32 +150,6 @@ const haveOneHeight = (a: Piece, b: Piece) =>
   Math.abs(heightOf(a) - heightOf(b)) <= 0.15 * heightOf(a)
 const areStacked = (a: Piece, b: Piece) => a.left < b.right && b.left < a.right
 
-/**
- * In heights of a line: rows of a table are no farther apart, nor are line numbers at each fifth line. A page's header
- * and its footer are.
- */
-const NEXT_ROW = 13
-
-/** Figures of several columns may stand no farther apart than words. */
-const ROWS_OF_FIGURES = /(?:\S*\d\S* ){3}.*\n\s*.*(?:\S*\d\S* ){3}/
-
-/** Whether text stands in columns or cells. Elsewhere a page reads as it is written. */
-export function hasColumns(text: BoxedText): boolean {
-  if (ROWS_OF_FIGURES.test(text.chars.join(''))) return true
-  const pieces = piecesOf(text, []).toSorted((a, b) => a.turns - b.turns || a.top - b.top)
-  let last: Piece | undefined
-  for (const [i, piece] of pieces.entries()) {
-    const above = pieces[i - 1]
-    const isBeside =
-      above?.turns === piece.turns && piece.top < middleOf(above) && !areStacked(piece, above)
-    if (!isBeside) continue
-    const isNextRow = last?.turns === piece.turns && piece.top > middleOf(last)
-    if (isNextRow && piece.top - last!.top < NEXT_ROW * heightOf(piece)) return true
-    if (!last || isNextRow) last = piece
-  }
-  return false
-}
-
 /** In parts of a line's height: the lines of a cell are no farther from each other, from top to top. */
 const NEXT_LINE = 1.7
 /** So many lines around one tell of its column. */
@@ -427,10 +401,6 @@ const ADDRESS = /(?:\w@|:\/\/|www\.)\S*$/
 /** Whether the second line may go on with an address, whose beginning has the first one to itself. */
 const breaksAddress = (line: Piece, below: Piece) =>
   ADDRESS.test(line.text) || (/^[\p{Ll}\d._+-]+$/u.test(line.text) && /^\S*@/.test(below.text))
-
-/** Whether an address may go on in another line. */
-export const hasAddressAtEnd = ({ chars }: BoxedText): boolean =>
-  /(?:\w@|:\/\/|www\.)\S*\s*\n/.test(chars.join(''))
 
 /** No word goes on with a capital behind a small letter. Behind half an address, it is an "l" that was misread. */
 const beginsAnew = (line: Piece, below: Piece) =>

@@ -122,6 +122,19 @@ export function isStretched(text: BoxedText, i: number): boolean {
   )
 }
 
+/** In parts of the line's narrowest blank: the others of a stretched line are no wider. */
+const WIDER = 1.5
+
+/** Whether the other blanks of the line are about as wide. */
+export function isUsualInLine(text: BoxedText, i: number): boolean {
+  const line = lineAround(text, i)
+  const widths = gapsIn(text, line).map(([from, to]) => to - from)
+  const [left, right] = [line.findLast(at => at < i), line.find(at => at > i)]
+  if (left === undefined || right === undefined) return true
+  const own = text.boxes[4 * right]! - text.boxes[4 * left]! - text.boxes[4 * left + 2]!
+  return own < WIDER * Math.min(...widths)
+}
+
 type Gap = readonly [from: number, to: number]
 
 /** Between the words of a line. */

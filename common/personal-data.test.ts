@@ -49,7 +49,8 @@ const TEXTS: Record<PersonalKind, string[]> = {
     '[12.05.2…], [3.5.201…], [3/4/2…], 2.2.1… and 10.5.3…'
   ],
   zip: [
-    '[90210-1234] 123456 [50667] Köln, $12345, 12345,50',
+    '[90210-1234] 123456 [50667] Köln, $12345, 12345,50, 12345 €, USD 12345',
+    'Springfield, IL [62704] $1,000.50\n12.50 € [50667] Köln\t€ 20\nAlbany, NY [12207]\n$500',
     'BLZ 370 400 44\nBuchung, [BS1 4QA], [K1A 0B1], [1234 AB] Delft, [A-1010] Wien, [00-950] Warszawa, [D-70173] Stuttgart, [S-114 55] Stockholm, LT-4471, 2024 IT Report',
     'in Norwich [NR2\n1TF] or Ottawa, [K1A\n0B1]; shelf\nB12\n3AB'
   ],

@@ -152,7 +152,7 @@ function cutDatePattern(): RegExp {
 
 /** Five digits, and the postcodes that can be told from other numbers. */
 const POSTCODES = [
-  '(?<!\\d[.,-]|[$€£¥]\\s?)\\d{5}(?:-\\d{4}|-\\d{3})?(?![.,]\\d|-\\d|\\s?[$€£¥])',
+  '(?<!\\d[.,-])\\d{5}(?:-\\d{4}|-\\d{3})?(?![.,]\\d|-\\d)',
   '(?:GIR|[A-Z]{1,2}\\d[A-Z\\d]?) ?\\d[ABD-HJLNP-UW-Z]{2}',
   '[ABCEGHJ-NPR-TVXY]\\d[A-Z] ?\\d[A-Z]\\d',
   '(?!(?:19|20)\\d\\d )[1-9]\\d{3} ?(?!S[ADS])[A-Z]{2}(?=\\s+\\p{Lu}|\\s*$)',
@@ -256,7 +256,8 @@ const FINDERS = {
   card: cardsIn,
   iban: ibansIn,
   date: datesIn,
-  zip: text => rangesOf(text, POSTCODE),
+  // Five digits may be an amount.
+  zip: text => rangesOf(without(text, moneyIn(text)), POSTCODE),
   // What ends a part of the page is no blank.
   url: text => rangesOf(text, /\b(?:https?:\/\/|www\.)[^\s\0]+/gi),
   money: moneyIn

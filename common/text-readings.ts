@@ -8,7 +8,7 @@ import {
   type Range,
   type TextPart
 } from './cell-lines'
-import { isStretched, partsColumns } from './column-gaps'
+import { isStretched, isUsualInLine, partsColumns } from './column-gaps'
 import { withCutEnds } from './cut-texts'
 import { dropCapsOf } from './drop-caps'
 import { lineNumbersOf } from './line-numbers'
@@ -220,7 +220,8 @@ function readingsAtLineEnds(
         !cell && lines.some(({ ranges }) => ranges.some(([start, end]) => start <= i && i < end))
     )
   const isApart = (i: number) =>
-    (between?.has(i) || (partsColumns(page, i) && !isInParagraph(i))) && !isStretched(page, i)
+    (between?.has(i) || (partsColumns(page, i) && !(isInParagraph(i) && isUsualInLine(page, i)))) &&
+    !isStretched(page, i)
   const numbers = lineNumbersOf(page)
   const chars = page.chars.map((char, i) => {
     if (isLineEndHyphen(page, i)) return SOFT_HYPHEN

@@ -104,6 +104,12 @@ const PARTED: [content: string, text: string, found: string[], not: string[]][] 
     'Fabr ic quar tz',
     ['Fabric', 'quartz'],
     ['fabricquartz']
+  ],
+  [
+    '/F 10 Tf 3 Tw 20 100 Td (Ann Smith-) Tj 56 0 Td (Jones met the ) Tj 75 0 Td (well-) Tj 27 0 Td (known) Tj',
+    'Ann Smith-Jones met the well- known',
+    ['Smith-Jones'],
+    []
   ]
 ]
 for (const [content, text, found, not] of PARTED)

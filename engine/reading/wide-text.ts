@@ -1,5 +1,6 @@
 // Where letters are set apart, PDFium takes some of the gaps between them for blanks: "Pe trosyants and othe rs". In
-// justified lines of Chinese and Japanese it puts one behind each character.
+// justified lines of Chinese and Japanese it puts one behind each character, and where a program also stretches a line
+// at its hyphens, one behind these: "Smith- Jones".
 import type { PdfEngine } from '../pdf-engine'
 import type { RowOrder } from './row-order'
 
@@ -10,6 +11,11 @@ const UNEVEN = 0.03
 const WIDER = 1.4
 /** In a justified line, ideographs are no farther from each other. */
 const WIDEST_GAP = 0.5
+
+/** Behind these a line may break, and so some programs stretch it there. */
+const BREAK_IN_WORD = /(?<=[\p{L}\p{N}][-‐–/]) (?=[\p{L}\p{N}])/gu
+/** In parts of the narrowest blank of the line: what is stretched from nothing is narrower than that. */
+const NARROWER = 0.9
 
 const IDEOGRAPH = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}，。、：；！？「」（）]/u
 
@@ -49,8 +55,21 @@ export function madeUpBlanks(
         if (gap > 0 && gap < (isDense ? WIDEST_GAP : WIDER * usual! + UNEVEN)) found.set(at, '')
       }
     }
+    for (const { index: at } of all.matchAll(BREAK_IN_WORD)) {
+      if (m.FPDFText_IsGenerated(textPage, at) !== 1) continue
+      const typed = blanksBeside(all, at).filter(i => m.FPDFText_IsGenerated(textPage, i) !== 1)
+      const narrowest = Math.min(...typed.map(i => gapBetween(i - 1, i + 1)))
+      if (typed.length && gapBetween(at - 1, at + 1) < NARROWER * narrowest) found.set(at, '')
+    }
   })
   return found.size ? found : null
+}
+
+/** The blanks between two words of the line that has this character. */
+function blanksBeside(all: string, at: number): number[] {
+  const [start, end] = [all.lastIndexOf('\n', at) + 1, all.indexOf('\r', at)]
+  const line = all.slice(start, end < 0 ? undefined : end)
+  return Array.from(line.matchAll(/(?<=\S) (?=\S)/g), ({ index }) => start + index)
 }
 
 /** The least of a few: none of them may part two words. */

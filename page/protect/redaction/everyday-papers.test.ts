@@ -2,8 +2,8 @@
 // each of them, and nothing else.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
-import { type Placed, placedPdf } from '../../../tests/laid-out'
+import { PDFDocument, type PDFPage, StandardFonts } from '@cantoo/pdf-lib'
+import { drawRule, type Placed, placedPdf } from '../../../tests/laid-out'
 import { textOf } from '../../core/document/text-geometry'
 import { openFile } from '../testing'
 import { findForRedaction } from './finding'
@@ -178,6 +178,25 @@ for (const [name, { list, columns, rows, isCentred, breaksWords }] of Object.ent
       )
     }
   })
+
+test('a name that breaks in the only row of a table is found', async () => {
+  const row: Placed[] = [
+    ['Name', 72, 100],
+    ['Schwarzenb', 152, 100],
+    ['erger', 152, 112],
+    ['Berlin', 232, 100]
+  ]
+  const drawGrid = (page: PDFPage) => {
+    for (const x of [68, 148, 208, 288]) drawRule(page, x, 88, x, 118)
+    for (const y of [88, 118]) drawRule(page, 68, y, 288, y)
+  }
+  const doc = (await openFile(await placedPdf([row], drawGrid)))!
+  const list = { words: 'Schwarzenberger', pats: [], custom: '' }
+  const search = searchOf(list, { wholeWords: true, matchCase: false })!
+  const job = { signal: new AbortController().signal, step() {} }
+  const { found } = await findForRedaction(doc, search, job)
+  assert.deepEqual(found[0]?.samples, ['Schwarzenb\nerger'])
+})
 
 /** Its lines are numbered in the margin, and each is long enough to show where the text begins. */
 const PLEADING = [

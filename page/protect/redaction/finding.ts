@@ -1,5 +1,4 @@
 // Searching all pages for what is to be redacted.
-import { hasAddressAtEnd, hasColumns } from '../../../common/cell-lines'
 import { ELLIPSIS } from '../../../common/cut-texts'
 import { mayHavePersonalData, type PersonalKind } from '../../../common/personal-data'
 import {
@@ -84,8 +83,7 @@ export async function findForRedaction(
         text &&
         (hasKinds ||
           search.mayBeParted(plain, !!isRecognized) ||
-          (unsure.length > 0 && search.typed.length > 0)) &&
-        (hasColumns(text) || hasAddressAtEnd(text))
+          (unsure.length > 0 && search.typed.length > 0))
           ? await read(page, () => doc.engine.call('textParts', doc.id, page))
           : []
       const readings = search.expressions.length
