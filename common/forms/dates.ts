@@ -61,6 +61,9 @@ const OTHER_FORMS = [
   /^(?<m>[a-z]{3,})\.?\s+(?<d>\d\d?)(?:st|nd|rd|th)?,?\s+(?<y>\d{2,4})$/i,
   /^(?<m>\d\d?)\/(?<y>\d{3,4})$/
 ]
+/** For dates without a day, such as when a card expires. */
+const MONTH_YEAR = /^(?<m>\d\d?|[a-z]{3,})\.?[\s/.,-]+(?<y>\d{4}|\d\d)$/i
+const YEAR_MONTH = /^(?<y>\d{4}|\d\d)[\s/.,-]+(?<m>\d\d?|[a-z]{3,})$/i
 
 /** Reads a date in the pattern itself or in one of the usual forms; null when it is none. */
 export function parseDate(text: string, pattern = 'mm/dd/yyyy'): Date | null {
@@ -69,12 +72,21 @@ export function parseDate(text: string, pattern = 'mm/dd/yyyy'): Date | null {
   // Where dates begin with the year, "5.3.2026" comes from someone who writes the day first.
   const isDayFirst = first === 'd' || (first === 'y' && typed.includes('.'))
   const numeric = isDayFirst ? DAY_FIRST : MONTH_FIRST
-  const partsIn = (form: RegExp) => form.exec(typed)?.groups
+  const partsIn = (form: RegExp): Parts | undefined => form.exec(typed)?.groups
+  if (!pattern.includes('d')) {
+    const forms = first === 'y' ? [YEAR_MONTH, MONTH_YEAR] : [MONTH_YEAR, YEAR_MONTH]
+    // "28/04" can only be meant in one way.
+    const [date] = forms.map(partsIn).flatMap(parts => (parts && dateOf(parts)) || [])
+    if (date) return date
+  }
   const parts =
     partsIn(ISO) ??
     inPattern(typed, pattern) ??
     [numeric, ...OTHER_FORMS].map(partsIn).find(Boolean)
-  return parts ? dateOf(parts) : null
+  if (!parts) return null
+  // "29/02" is a day, if not in every year.
+  const isOfAnyYear = !parts.y && !pattern.includes('y')
+  return dateOf(parts) ?? (isOfAnyYear ? dateOf({ ...parts, y: '2000' }) : null)
 }
 
 /** The usual forms would misread "03/26" of "mm/yy", and know no time of day. */
