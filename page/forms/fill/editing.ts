@@ -56,16 +56,20 @@ function changed(): void {
 export const isShownIn = (edit: FieldEdit, doc: Doc, page: number): boolean =>
   edit.doc === doc && edit.widget.pageIndex === page
 
-/** What a click on a widget does. */
-export async function activateField(doc: Doc, widget: FieldWidget, goesOn?: string): Promise<void> {
-  if (!commitEdit(doc)) return
+/** What a click on a widget does. Answers whether it has opened the field's editor. */
+export async function activateField(
+  doc: Doc,
+  widget: FieldWidget,
+  goesOn?: string
+): Promise<boolean> {
+  if (!commitEdit(doc)) return false
   const { pageIndex: page, field } = widget
   if (field.type === FIELD.BUTTON || field.type === FIELD.SIGNATURE) {
     // What is printed, sent or signed has the last answer in it.
     await endTyping(doc)
     if (field.type === FIELD.SIGNATURE) await signField(doc, page, widget)
     else await (await import('./buttons')).buttonClick(doc, page, widget)
-    return
+    return false
   }
   await doc.mustEdit('fill')
   const logic = await readLogic(doc)
@@ -73,12 +77,17 @@ export async function activateField(doc: Doc, widget: FieldWidget, goesOn?: stri
   if (!style) throw new Error(`${FILL_FAILED} It is damaged.`)
   if (hasEditor(widget)) openEditor({ doc, widget, logic, goesOn })
   else await attempt(() => toggle(doc, field.name, style.state), FILL_FAILED)
+  return hasEditor(widget)
 }
 
 /** The same by a key that is pressed while only the field's place on the page has the focus. */
-export async function typeInto(doc: Doc, widget: FieldWidget, key?: KeyboardEvent): Promise<void> {
-  await typingAhead(() => activateField(doc, widget, key?.key ?? ''), key)
-  if (!formEdit.open.has(doc)) stopTypingAhead()
+export async function typeInto(
+  doc: Doc,
+  widget: FieldWidget,
+  { first, goesOn }: { first?: KeyboardEvent; goesOn?: boolean } = {}
+): Promise<void> {
+  const open = () => activateField(doc, widget, goesOn ? (first?.key ?? '') : undefined)
+  if (!(await typingAhead(open, { first, inForm: true }))) stopTypingAhead()
 }
 
 /** Closes the one that is open in the document, without its answer. */

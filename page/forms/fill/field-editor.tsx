@@ -8,7 +8,7 @@ import type { FieldWidget, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
-import { stopTypingAhead } from '../../core/document/type-ahead'
+import { pressAhead, stopTypingAhead } from '../../core/document/type-ahead'
 import { endTyping } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { putPixels, withPixels } from '../../viewer/drawing/canvases'
@@ -26,6 +26,7 @@ import {
 } from './editing'
 import { FieldText, holdsOneOfSeveralLines } from './field-text'
 import { TextEditor } from './text-editor'
+import { takesText } from './widgets'
 
 interface Props {
   edit: FieldEdit
@@ -33,9 +34,12 @@ interface Props {
   widget: FieldWidget
   style: WidgetStyle
   ppp: number
-  /** The editor has closed by a key: 1 for the next field, -1 for the one before, 0 to stay. */
-  moveOn(step: number): void
+  /** The editor has closed: 1 leads to the next field, -1 to the one before, 0 stays. */
+  moveOn(step: number, left?: Left): void
 }
+
+/** How somebody who is done with a field has left it; after "line", typing goes on behind the answer. */
+export type Left = 'closed' | 'line'
 
 /** In a field without any typing of its own, these keys mean the answers before it. */
 function undoingCommand({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): string | undefined {
@@ -53,22 +57,26 @@ export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
     const input = isOpen && control()
     if (!input) return
     input.focus({ preventScroll: true })
-    if (edit.goesOn !== undefined)
-      goOn(input, holdsOneOfSeveralLines(field, box) && /\S/.test(edit.goesOn))
+    if (edit.goesOn !== undefined) input.setSelectionRange(input.value.length, input.value.length)
     else input.select?.()
     holder.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    const text = stopTypingAhead()
+    const isApart = /\S/.test(edit.goesOn ?? '') && /\S$/.test(input.value)
+    const opensNext = () => formEdit.open.has(doc) && formEdit.open.get(doc) !== edit
+    pressAhead(isApart ? ` ${text}` : text, opensNext)
   }, [edit, isOpen])
 
-  const finish = (step: number) => commitEdit(doc) && moveOn(step)
+  const finish = (step: number, left?: Left) => commitEdit(doc) && moveOn(step, left)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.isComposing || !isOpen) return
     const breaksLine = event.target instanceof HTMLTextAreaElement
     const undoing = edit.typed === undefined && undoingCommand(event)
     if (event.key === 'Escape') {
       closeEditor(doc)
-      moveOn(0)
-    } else if (event.key === 'Tab' && !event.ctrlKey) finish(event.shiftKey ? -1 : 1)
-    else if (event.key === 'Enter' && !breaksLine) finish(0)
+      moveOn(0, 'closed')
+    } else if (event.key === 'Tab' && !event.ctrlKey) finish(event.shiftKey ? -1 : 1, 'closed')
+    else if (event.key === 'Enter' && !breaksLine)
+      finish(0, takesText(widget) && holdsOneOfSeveralLines(field, box) ? 'line' : 'closed')
     else if (undoing) {
       finish(0)
       void attempt(async () => {
@@ -116,21 +124,13 @@ export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
       ) : field.type === FIELD.TEXT ? (
         <TextEditor {...props} />
       ) : (
-        <ChoiceEditor {...props} choose={() => finish(0)} />
+        <ChoiceEditor {...props} choose={() => finish(0, 'closed')} />
       )}
       {isOpen && own?.fmt?.kind === 'date' && (
         <DateButton edit={edit} value={value} pattern={own.fmt.fmt} />
       )}
     </div>
   )
-}
-
-/** Puts the caret behind the answer, with what was typed ahead: after a space if that is `apart`. */
-function goOn(input: HTMLInputElement, apart: boolean): void {
-  const { value } = input
-  input.setSelectionRange(value.length, value.length)
-  const text = (apart && /\S$/.test(value) ? ' ' : '') + stopTypingAhead()
-  if (text) document.execCommand('insertText', false, text)
 }
 
 interface BackdropProps {

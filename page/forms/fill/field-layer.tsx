@@ -5,7 +5,7 @@ import { FIELD_FLAGS } from '../../../common/forms/form-types'
 import type { FieldWidget } from '../../../engine/types'
 import { app } from '../../core/app'
 import { allows } from '../../core/document/permissions'
-import { isShortcut } from '../../core/document/type-ahead'
+import { isShortcut, pressAhead, stopTypingAhead } from '../../core/document/type-ahead'
 import { attempt } from '../../core/job'
 import { useRedraw } from '../../core/redraw'
 import { annotRect } from '../../viewer/controller'
@@ -24,7 +24,7 @@ import {
   openEditor,
   typeInto
 } from './editing'
-import { FieldEditor } from './field-editor'
+import { FieldEditor, type Left } from './field-editor'
 import { isPassword } from './field-text'
 import { crossPages, takeCrossing } from './page-crossing'
 import {
@@ -54,12 +54,19 @@ function answerIn({ field }: FieldWidget): string | undefined {
   return chosen?.join(', ') || field.value
 }
 
+/** What is typed after a field was left would otherwise get lost in silence. */
+function tellClosed(): void {
+  const text =
+    'You have left this field, so nothing is added to it. Press Tab to go on, or click it to change its answer.'
+  if (!app.toasts.some(toast => toast.text === text)) app.toast(text)
+}
+
 export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
   const redraw = useRedraw()
   const layer = useRef<HTMLDivElement>(null)
   const isReturning = useRef(false)
-  /** The field that the keys have left last, with an answer, and that still has the focus. */
-  const answered = useRef<string>(null)
+  /** The field that was left last and still has the focus. */
+  const left = useRef<{ id: string; how: Left }>(null)
   const isFront = useRef(front)
   isFront.current = front
   useLayoutEffect(() => {
@@ -92,13 +99,13 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
   const required = shaded.filter(({ field }) => field.flag & FIELD_FLAGS.REQUIRED)
 
   /** After the editor has closed. Without a next one, the field keeps the keyboard's place on the page. */
-  const moveOn = ({ widget, logic, typed }: FieldEdit, step: number) => {
+  const moveOn = ({ widget, logic }: FieldEdit, step: number, how?: Left) => {
     const here = widgets.find(({ id }) => id === widget.id)
     const next = step ? stops[stops.indexOf(here!) + step] : undefined
     if (next && hasEditor(next) && styleOf(logic, next))
       return openEditor({ doc, widget: next, logic })
     focusOn(next ?? here)
-    answered.current = !step && typed !== undefined ? widget.id : null
+    left.current = how && !next ? { id: widget.id, how } : null
   }
   /** Without opening its editor. */
   const focusOn = (widget?: FieldWidget) => {
@@ -110,18 +117,27 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
   /** Whoever tabs into a text field from elsewhere wants to type. */
   const enter = (widget: FieldWidget) => {
     const mayAsk = doc.locked || !allows(doc.info, 'fill') || doc.info?.signatureCount
-    if (!mayAsk && hasEditor(widget)) void attempt(() => activateField(doc, widget))
+    if (!mayAsk && hasEditor(widget)) void attempt(() => typeInto(doc, widget))
+    else pressAhead(stopTypingAhead(), () => formEdit.open.has(doc))
   }
   const onArrival = ({ relatedTarget, currentTarget }: FocusEvent, widget: FieldWidget) => {
     const isByKey = relatedTarget && (currentTarget as Element).matches(':focus-visible')
-    if (isByKey && !isReturning.current) enter(widget)
+    if (!isByKey || isReturning.current) return
+    left.current = null
+    enter(widget)
   }
   const onKeyDown = (event: KeyboardEvent, widget: FieldWidget) => {
     const isLetter = event.key.length === 1 && !isShortcut(event)
-    // Whoever goes on after Enter means the same field.
-    if (isLetter && takesText(widget) && (event.key !== ' ' || answered.current === widget.id)) {
+    const how = left.current?.id === widget.id ? left.current.how : undefined
+    if (how === 'closed' && (isLetter || event.key === 'Enter')) {
+      event.preventDefault()
       event.stopPropagation()
-      return void attempt(() => typeInto(doc, widget, event))
+      if (isLetter) tellClosed()
+      return
+    }
+    if (isLetter && takesText(widget) && (event.key !== ' ' || how)) {
+      event.stopPropagation()
+      return void attempt(() => typeInto(doc, widget, { first: event, goesOn: !!how }))
     }
     // Space ticks or opens the field; it must not also turn the page.
     if (event.key === ' ') event.stopPropagation()
@@ -134,17 +150,24 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
       focusOn(next)
       return void attempt(() => activateField(doc, next))
     }
+    if (event.key !== 'Tab' || event.ctrlKey) return
     const step = event.shiftKey ? -1 : 1
-    const isLast = widget === stops.at(step > 0 ? -1 : 0)
-    if (event.key === 'Tab' && !event.ctrlKey && isLast && crossPages(doc, page, step))
-      event.preventDefault()
+    const isStop = (stop: FieldWidget) =>
+      stop === widget ||
+      (ROLES[widget.field.type] === 'radio' && stop.field.name === widget.field.name)
+    const next = stops[stops.findIndex(isStop) + step]
+    if (next) arriveAt(next)
+    if (next || crossPages(doc, page, step)) event.preventDefault()
+  }
+  const arriveAt = (widget: FieldWidget) => {
+    left.current = null
+    focusOn(widget)
+    enter(widget)
   }
   useEffect(() => {
     const step = front && stops.length && takeCrossing(doc, page)
     if (!step) return
-    const first = stops.at(step > 0 ? 0 : -1)!
-    focusOn(first)
-    enter(first)
+    arriveAt(stops.at(step > 0 ? 0 : -1)!)
   })
 
   return (
@@ -173,13 +196,12 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
             style={place(x * ppp, y * ppp, w * ppp, h * ppp)}
             onFocus={event => onArrival(event, widget)}
             onKeyDown={event => onKeyDown(event, widget)}
-            onBlur={() => {
-              answered.current = null
-            }}
             onClick={({ detail }) =>
               attempt(() =>
                 // By a key.
-                !detail && takesText(widget) ? typeInto(doc, widget) : activateField(doc, widget)
+                !detail && takesText(widget)
+                  ? typeInto(doc, widget, { goesOn: !!left.current })
+                  : activateField(doc, widget)
               )
             }
           />
@@ -190,7 +212,7 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
         const style = edit && styleOf(edit.logic, widget)
         if (!style) return null
         const props = { edit, widget, style, ppp }
-        return <FieldEditor key={widget.id} {...props} moveOn={step => moveOn(edit, step)} />
+        return <FieldEditor key={widget.id} {...props} moveOn={(...way) => moveOn(edit, ...way)} />
       })}
     </div>
   )

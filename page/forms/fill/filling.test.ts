@@ -156,21 +156,37 @@ test('the arrow keys choose within a group of radio buttons, and Tab passes it i
   await keyboard.press('Escape')
 })
 
-test('after Enter, typing goes on behind the answer', async () => {
-  const holds = (name: string, value: string) =>
-    until(`doc.undoStack.at(-1).after.get('${name}') === '${value}'`)
+test('a field that was left is closed, and typing goes on only in a tall box after Enter', async () => {
+  const answer = (name: string) =>
+    page.evaluate(
+      `(async doc => (await doc.engine.call('fieldAnswers', doc.id, '${name}'))[0].value)(__vellumora.doc)`
+    )
   await click('end')
   await editing('end')
-  await keyboard.type('12\n3\n 4\n')
-  await holds('end', '123 4')
-  // Enter opens the field as well.
-  await keyboard.type('\n5\n')
-  await holds('end', '123 45')
-  // Here it stands for a new line.
+  await keyboard.type('3\n1 250\n17\n')
+  await keyboard.press('Tab')
+  await editing('tall')
+  await keyboard.press('Tab')
+  await keyboard.type('lost')
+  await page.waitForSelector('::-p-text(You have left this field)')
+  assert.deepEqual([await answer('end'), await answer('tall')], ['3', ''])
   await click('tall')
   await editing('tall')
   await keyboard.type('One sentence.\nAnother\n')
-  await holds('tall', 'One sentence. Another')
+  await until("doc.undoStack.at(-1).after.get('tall') === 'One sentence. Another'")
+})
+
+test('keys that are typed while the next page is on its way go into its fields', async () => {
+  await click('end')
+  await editing('end')
+  await page.evaluate('__vellumora.doc.goTo({ page: 0 })')
+  await page.waitForSelector('.page-field[title="news"]')
+  await page.focus('.page-field[title="news"]')
+  // All at once: the browser has them before the page is there.
+  const keys = ['Tab', 'a', 'Tab', 'Tab', 'Tab', 'Tab', 'b', 'Enter'] as const
+  await Promise.all(keys.map(key => keyboard.press(key)))
+  await until("doc.undoStack.at(-1).after.get('end') === 'b'")
+  await until("doc.undoStack.at(-2).after.get('last') === 'a'")
 })
 
 test('the pages keep the keyboard when a button leads away from its own page', async () => {

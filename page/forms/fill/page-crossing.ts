@@ -1,6 +1,7 @@
 // Tab beyond a page's last field. Only the pages in sight have their fields in the window, so the
 // browser's own Tab would leave the form.
 import type { Doc } from '../../core/document/doc'
+import { stopTypingAhead, typeAhead } from '../../core/document/type-ahead'
 import { ctl } from '../../viewer/controller'
 import { cachedLogic } from '../logic/form-logic'
 import { formEdit } from './editing'
@@ -17,14 +18,19 @@ export function crossPages(doc: Doc, from: number, step: number): boolean {
     .sort((a, b) => (a - b) * step)
   if (page === undefined) return false
   crossing = { view: doc.viewKey, page, step }
+  // That page may take a moment.
+  typeAhead({ inForm: true })
+  const over = new AbortController()
+  const giveUp = (event: Event) => {
+    if (event instanceof KeyboardEvent && event.key !== 'Escape') return
+    over.abort()
+    if (!crossing) return
+    crossing = null
+    stopTypingAhead()
+  }
   // Whoever clicks meanwhile has chosen another place.
-  addEventListener(
-    'pointerdown',
-    () => {
-      crossing = null
-    },
-    { once: true, capture: true }
-  )
+  for (const kind of ['pointerdown', 'keydown'])
+    addEventListener(kind, giveUp, { capture: true, signal: over.signal })
   if (!ctl(doc)?.visible.includes(page)) doc.goTo({ page })
   for (const redraw of formEdit.listeners) redraw()
   return true
