@@ -352,6 +352,30 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Shelf | 59,917 | 53,676=53676`
   ],
   [
+    'prices and measurements have three decimals as their language writes them',
+    '',
+    `Les barres ont été mesurées au laboratoire, avec une lampe.
+     Barre | Litres | Prix au litre | Valeur
+     Barre 1 | 30,966=30.966 | 3,094 €=3.094 | 1,134=1.134
+     Barre 2 | 55,370=55.37 | 5,018 €=5.018 | 7,205=7.205`
+  ],
+  [
+    'no word turns a figure against the language',
+    '',
+    `The values in this table were measured with sodium light.
+     Material | Value | Stock
+     Water | 1.333=1.333 | 2.417=2.417
+     Glass | 1.517=1.517 | 3.104=3.104`
+  ],
+  [
+    'where a head and the language conflict, the column stays as printed',
+    'en',
+    `These are the revenues of our shops, which have been audited.
+     Town | Employees | Revenue
+     Delft | 1.234 | 2.451
+     Assen | 2.310 | 4.118`
+  ],
+  [
     'another table has columns of its own',
     'de',
     `Ort | Umsatz

@@ -1,13 +1,19 @@
 // Reads printed amounts as numbers, a column at a time: it is all numbers or all text, for the sum of half a column
 // is wrong without a sign. And a wrong number is worse than a text.
 import { hasCodes, hasIdentifiers } from './codes'
-import { hasThreeDecimals, signOf, type TableSigns, withKinds } from './column-signs'
+import { hasThreeDecimals, signOf } from './column-signs'
 import type { Table } from './csv'
 import type { Notation } from './decimal-signs'
-import { kindOf } from './heads'
 import { isIdentifier, looksLikeIdentifier } from './identifiers'
 import { type DecimalSign, type PrintedAmount, plain, readPrinted } from './printed-amounts'
-import { type Cell, type Column, columnsOf, type Figure, isFigure } from './table-columns'
+import {
+  type Cell,
+  type Column,
+  columnsOf,
+  type Figure,
+  isFigure,
+  type TableColumns
+} from './table-columns'
 
 export interface Amount {
   value: number
@@ -68,7 +74,7 @@ const isBroken = (text: string) =>
 const LONG_COLUMN = 10
 
 /** The cells of a column that stand for numbers. */
-function readColumn(column: Column, table: TableSigns, told: Notation): [Cell, Amount][] {
+function readColumn(column: Column, table: TableColumns, told: Notation): [Cell, Amount][] {
   const { heads } = column
   const cells = withMarks(column.cells)
   const figures = cells.filter(isFigure)
@@ -91,10 +97,9 @@ function readColumn(column: Column, table: TableSigns, told: Notation): [Cell, A
     isCoded ||
     (!isList && hasIdentifiers(heads, cells)) ||
     others.some(({ text }) => MEASURED.test(text))
-  const isKnown = heads.some(kindOf)
   return figures.flatMap((cell, i): [Cell, Amount][] => {
     const value = values[i]
-    const isName = !isKnown && !(heads.length && isInside(cell)) && namesSomething(cell)
+    const isName = !(heads.length && isInside(cell)) && namesSomething(cell)
     return value && (cell.amount.unit || !(isText || isName)) ? [[cell, value]] : []
   })
 }
@@ -138,7 +143,7 @@ export function readAmount(cell: string, sign?: DecimalSign): Amount | null {
 /** Reads tables that are a document's pages or parts of them, given what the document tells of its decimals. */
 export function amountsInAll(tables: Table[], told: Notation = {}): CellReader[] {
   const values = tables.map(table => table.map((): Amount[] => []))
-  for (const table of withKinds(columnsOf(tables)))
+  for (const table of columnsOf(tables))
     for (const column of table.columns)
       for (const [{ row, column: at }, amount] of readColumn(column, table, told))
         values[row.table]![row.row]![at] = amount

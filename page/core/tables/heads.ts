@@ -1,117 +1,118 @@
-// What the head of a column says of its figures: pieces and people are whole, and money has two decimals or none.
+// Words from the heads of tables. They tell a text's language, and which figures never have three decimals: people
+// and things that are counted, and sums of money.
 
-export type Kind = 'counted' | 'paid' | 'measured'
+type Kind = 'whole' | 'paid' | 'others'
 
-/** By language. */
-const WORDS: Record<string, Record<Kind | 'others', string>> = {
+/** By language. What is `paid` for one of something may have more decimals than two. */
+const WORDS: Record<string, Record<Kind, string>> = {
   en: {
-    counted:
-      'stock inventory pieces pcs quantity qty count units people persons visitors inhabitants population members employees headcount staff copies participants students pupils households vehicles orders customers votes sessions downloads',
-    paid: 'revenue revenues sales price prices cost costs amount amounts balance profit loss result income expense expenses budget salary salaries wage wages pay fee fees charges tax taxes net gross debit credit payment payments rent turnover earnings value paid due',
-    measured:
-      'weight length distance height width depth hours seconds rate average mean ratio factor index',
-    others: 'item items month week quarter year remarks rank country city'
+    whole:
+      'inventory pieces pcs people persons visitors inhabitants population members employees headcount staff copies participants students pupils households vehicles orders customers votes sessions downloads revenue revenues sales costs balance profit loss income expense expenses budget salary salaries wage wages debit credit payment payments turnover earnings',
+    paid: 'price prices cost amount amounts pay fee fees charges tax taxes net gross rent value paid due',
+    others:
+      'stock quantity qty count units result weight length distance height width depth hours seconds rate average mean ratio factor index item items month week quarter year remarks rank country city'
   },
   de: {
-    counted:
-      'bestand bestände menge mengen stück stk anzahl personen einwohner mitarbeiter besucher teilnehmer mitglieder auflage beschäftigte schüler kunden stimmen haushalte fahrzeuge bevölkerung',
-    paid: 'umsatz umsätze preis preise kosten betrag beträge saldo ergebnis gewinn verlust erlös erlöse einnahmen ausgaben gehalt gehälter lohn löhne honorar miete gebühr gebühren steuer netto brutto soll haben budget zahlung guthaben wert aufwand',
-    measured:
-      'gewicht länge höhe breite tiefe entfernung stunden sekunden kurs wechselkurs durchschnitt faktor fläche temperatur',
+    whole:
+      'bestand bestände stück stk anzahl personen einwohner mitarbeiter besucher teilnehmer mitglieder auflage beschäftigte schüler kunden stimmen haushalte fahrzeuge bevölkerung umsatz umsätze kosten saldo ergebnis gewinn verlust erlös erlöse einnahmen ausgaben gehalt gehälter lohn löhne honorar soll haben budget zahlung guthaben aufwand',
+    paid: 'preis preise betrag beträge miete gebühr gebühren steuer netto brutto wert',
     others:
-      'artikel bezeichnung nummer datum monat woche quartal jahr ort lagerort einheit bemerkung'
+      'menge mengen gewicht länge höhe breite tiefe entfernung stunden sekunden kurs wechselkurs durchschnitt faktor fläche temperatur artikel bezeichnung nummer datum monat woche quartal jahr ort lagerort einheit bemerkung'
   },
   fr: {
-    counted:
-      'stock quantité quantités qté pièces effectif effectifs personnes habitants visiteurs membres population salariés élèves voix',
-    paid: 'recettes dépenses résultat montant montants prix coût coûts solde débit crédit affaires salaire salaires loyer bénéfice budget charges valeur',
-    measured: 'poids longueur hauteur largeur heures taux cours moyenne surface',
-    others: 'désignation mois année lieu ville unité'
+    whole:
+      'pièces effectif effectifs personnes habitants visiteurs membres population salariés élèves voix recettes dépenses résultat coûts solde débit crédit salaire salaires bénéfice budget charges',
+    paid: 'montant montants prix coût affaires loyer valeur',
+    others:
+      'stock quantité quantités qté poids longueur hauteur largeur heures taux cours moyenne surface désignation mois année lieu ville unité'
   },
   it: {
-    counted:
-      'giacenza giacenze quantità qtà pezzi persone abitanti dipendenti visitatori soci scorte',
-    paid: 'ricavi costi costo utile importo importi prezzo prezzi saldo entrate uscite stipendio fatturato spese affitto valore',
-    measured: 'peso lunghezza altezza larghezza ore cambio media tasso',
-    others: 'articolo descrizione mese anno luogo città unità'
+    whole:
+      'giacenza giacenze pezzi persone abitanti dipendenti visitatori soci scorte ricavi costi utile saldo entrate uscite stipendio fatturato spese',
+    paid: 'costo importo importi prezzo prezzi affitto valore',
+    others:
+      'quantità qtà peso lunghezza altezza larghezza ore cambio media tasso articolo descrizione mese anno luogo città unità'
   },
   es: {
-    counted:
-      'existencias cantidad cant unidades uds piezas personas habitantes empleados visitantes stock población socios',
-    paid: 'ingresos gastos resultado importe importes precio precios saldo cargo abono coste costes costo costos ventas sueldo salario beneficio monto valor',
-    measured: 'peso longitud altura anchura horas cambio media tasa',
-    others: 'artículo descripción fecha mes año ciudad'
+    whole:
+      'existencias unidades uds piezas personas habitantes empleados visitantes población socios ingresos gastos resultado saldo cargo abono costes costos ventas sueldo salario beneficio',
+    paid: 'importe importes precio precios coste costo monto valor',
+    others:
+      'cantidad cant stock peso longitud altura anchura horas cambio media tasa artículo descripción fecha mes año ciudad'
   },
   pt: {
-    counted:
-      'estoque estoques quantidade qtd qtde peças pessoas habitantes funcionários visitantes população',
-    paid: 'receitas despesas resultado preço preços valor saldo custo custos vendas salário lucro montante débito crédito',
-    measured: 'peso comprimento altura largura horas câmbio média taxa',
-    others: 'artigo descrição mês ano cidade'
+    whole:
+      'estoque estoques peças pessoas habitantes funcionários visitantes população receitas despesas resultado saldo custos vendas salário lucro débito crédito',
+    paid: 'preço preços valor custo montante',
+    others:
+      'quantidade qtd qtde peso comprimento altura largura horas câmbio média taxa artigo descrição mês ano cidade'
   },
   nl: {
-    counted: 'voorraad aantal stuks personen inwoners medewerkers bezoekers leden',
-    paid: 'omzet kosten resultaat bedrag prijs saldo loon winst huur inkomsten uitgaven af bij',
-    measured: 'gewicht lengte hoogte breedte uren koers gemiddelde afstand',
-    others: 'artikel omschrijving maand jaar plaats locatie eenheid datum'
+    whole:
+      'voorraad stuks personen inwoners medewerkers bezoekers leden omzet kosten resultaat saldo loon winst inkomsten uitgaven af bij',
+    paid: 'bedrag prijs huur',
+    others:
+      'aantal gewicht lengte hoogte breedte uren koers gemiddelde afstand artikel omschrijving maand jaar plaats locatie eenheid datum'
   },
   pl: {
-    counted: 'stan ilość sztuki szt osoby mieszkańcy pracownicy liczba zapas',
-    paid: 'przychody przychód koszty koszt wynik kwota cena saldo obciążenia uznania wartość wynagrodzenie zysk',
-    measured: 'waga długość wysokość szerokość godziny kurs średnia',
-    others: 'nazwa miesiąc rok miejsce miasto'
+    whole:
+      'stan sztuki szt osoby mieszkańcy pracownicy zapas przychody przychód koszty wynik saldo obciążenia uznania wynagrodzenie zysk',
+    paid: 'koszt kwota cena wartość',
+    others:
+      'ilość liczba waga długość wysokość szerokość godziny kurs średnia nazwa miesiąc rok miejsce miasto'
   },
   cs: {
-    counted: 'množství počet kusy ks obyvatel zásoba osob',
-    paid: 'cena částka náklady výnosy zůstatek mzda tržby',
-    measured: 'hmotnost délka výška šířka hodiny kurz průměr',
-    others: 'název měsíc rok místo datum'
+    whole: 'počet kusy ks obyvatel zásoba osob náklady výnosy zůstatek mzda tržby',
+    paid: 'cena částka',
+    others: 'množství hmotnost délka výška šířka hodiny kurz průměr název měsíc rok místo datum'
   },
   nordic: {
-    counted:
-      'antal antall lager personer invånare indbyggere innbyggere ansatte anställda stk varasto henkilöä asukkaat kpl',
-    paid: 'pris belopp beløb beløp kostnad kostnader omkostninger intäkter omsättning omsætning omsetning resultat lön løn lønn hinta kustannukset tulot menot saldo palkka liikevaihto',
-    measured: 'vikt vægt vekt paino längd længde lengde timmar timer tunnit kurs pituus',
-    others: 'artikel måned månad dato enhed enhet sted kuukausi'
+    whole:
+      'lager personer invånare indbyggere innbyggere ansatte anställda stk varasto henkilöä asukkaat kpl kostnader omkostninger intäkter omsättning omsætning omsetning resultat lön løn lønn kustannukset tulot menot saldo palkka liikevaihto',
+    paid: 'pris belopp beløb beløp kostnad hinta',
+    others:
+      'antal antall vikt vægt vekt paino längd længde lengde timmar timer tunnit kurs pituus artikel måned månad dato enhed enhet sted kuukausi'
   }
 }
-
-const UNITS = new Set('kg g t km m mm cm l ml hl ha kwh mwh lbs lb oz h min'.split(' '))
-/** "€/l", "price per kWh" and "Preis je Liter" have them, too. */
-const FOR_A_MEASURE =
-  /(?:\/|(?<!\p{L})(?:per|pro|je|par|por|al|za)) ?(?:l|lit(?:er|re|ro)s?|gal(?:lon)?|k?wh|mwh|m[23²³]|kg|min|km)(?!\p{L})/iu
 
 /** These languages write words together: "Lagerbestand", "Verkaufspreis". */
 const JOINING = ['de', 'nl', 'nordic']
 
-function matcher(kind: Kind): (word: string) => boolean {
-  const words = Object.entries(WORDS).flatMap(([language, kinds]) =>
-    kinds[kind]
-      .split(' ')
-      .map(word => ({ word, isEnd: word.length > 4 && JOINING.includes(language) }))
-  )
-  const whole = new Set(words.map(({ word }) => word))
-  const ends = words.filter(({ isEnd }) => isEnd)
-  return text => whole.has(text) || ends.some(({ word }) => text.endsWith(word))
-}
-const [isCounted, isPaid, isMeasured] = (['counted', 'paid', 'measured'] as const).map(matcher)
-
-export const isUnit = (cell: string) => UNITS.has(cell.toLowerCase())
-
-/** What the figures below a head are; undefined where it doesn't tell. */
-export function kindOf(head: string): Kind | undefined {
-  // "T€" and "$m" are no tons and metres.
-  const words =
-    head
-      .toLowerCase()
-      .replace(/[tmk]?\p{Sc}[tmk]?/gu, '')
-      .match(/\p{L}+/gu) ?? []
-  // Those may have three decimals.
-  if (FOR_A_MEASURE.test(head) || words.some(word => UNITS.has(word) || isMeasured!(word)))
-    return 'measured'
-  return words.some(isPaid!) ? 'paid' : words.some(isCounted!) ? 'counted' : undefined
+interface Head {
+  /** It may be one in several. */
+  languages: string[]
+  kind: Kind
 }
 
-/** The heads of a language. */
-export const headsIn = (language: string): string[] =>
-  Object.values(WORDS[language]!).flatMap(words => words.split(' '))
+const HEADS = new Map<string, Head>()
+for (const [language, kinds] of Object.entries(WORDS))
+  for (const kind of ['whole', 'paid', 'others'] as const)
+    for (const word of kinds[kind].split(' ')) {
+      const known = HEADS.get(word)
+      if (known) known.languages.push(language)
+      else HEADS.set(word, { languages: [language], kind })
+    }
+const ENDS = [...HEADS].filter(
+  ([word, { languages }]) => word.length > 4 && languages.some(one => JOINING.includes(one))
+)
+
+/** What is known of a word in small letters. */
+export const headOf = (word: string): Head | undefined =>
+  HEADS.get(word) ?? ENDS.find(([end]) => word.endsWith(end))?.[1]
+
+/** A price for each of something may have three decimals, whatever it is paid in. */
+export const isForEach = (head: string): boolean =>
+  /\/ ?\p{L}|(?<!\p{L})(?:per|pro|je|par|por|au|al|za) \p{L}/iu.test(head)
+
+const headsIn = (text: string) =>
+  text
+    .toLowerCase()
+    .match(/\p{L}+/gu)
+    ?.flatMap(word => headOf(word) ?? []) ?? []
+
+/** What the figures below a head are, or those beside a name. */
+export function kindOf(text: string): Kind | undefined {
+  const kinds = headsIn(text).map(({ kind }) => kind)
+  if (isForEach(text)) return kinds.length ? 'others' : undefined
+  return (['whole', 'paid', 'others'] as const).find(kind => kinds.includes(kind))
+}

@@ -1,21 +1,19 @@
 // What stands before the decimals where a document's language is spoken. Programs often state their own language
 // in place of the text's, so the words count first.
-import { headsIn } from './heads'
+import { headOf } from './heads'
 import type { DecimalSign } from './printed-amounts'
 
 /** Spain writes commas, and Mexico points. */
 type Group = DecimalSign | 'Spanish'
 
-/** `kw` has frequent words, also those of invoices, beside the heads of tables. */
-const LANGUAGES: { heads: string[]; group: Group; kw: string }[] = [
+/** Frequent words, also those of invoices, beside the heads of tables. */
+const FREQUENT: { group: Group; kw: string }[] = [
   {
-    heads: ['en'],
     group: '.',
     kw: 'the and of with from this that which are your our have been will invoice description unit'
   },
-  { heads: ['es'], group: 'Spanish', kw: 'el los las del por para con una su y' },
+  { group: 'Spanish', kw: 'el los las del por para con una su y' },
   {
-    heads: ['de', 'fr', 'it', 'pt', 'nl', 'pl', 'cs', 'nordic'],
     group: ',',
     kw:
       'und der das für von mit ist nicht auf den dem ein eine zum zur wird rechnung summe gesamt ' +
@@ -26,21 +24,26 @@ const LANGUAGES: { heads: string[]; group: Group; kw: string }[] = [
       'és az egy számla összeg mennyiség ár și pentru cantitate preț ve bir için tutar miktar fiyat'
   }
 ]
-/** The group of each word that only one of them has. */
-const GROUPS = new Map<string, Group | undefined>()
-for (const { heads, group, kw } of LANGUAGES)
-  for (const word of new Set([...kw.split(' '), ...heads.flatMap(headsIn)]))
-    GROUPS.set(word, GROUPS.has(word) ? undefined : group)
+const GROUPS = FREQUENT.map(({ group, kw }) => [group, new Set(kw.split(' '))] as const)
 
+const groupOfLanguage = (language: string): Group =>
+  language === 'en' ? '.' : language === 'es' ? 'Spanish' : ','
+
+/** Letters that neither English nor Spanish has. */
+const FOREIGN = /[àâãäåæçèêëìîïòôõöøœùûßāăąćčďđēęěğīıķļłńņňőřśšșşťțůűźżž]/
+
+/** The group that a word in small letters is of; undefined where several have it. */
 function groupOf(word: string): Group | undefined {
-  if (GROUPS.has(word) || /^[a-z]+$/.test(word)) return GROUPS.get(word)
+  const own = new Set(GROUPS.flatMap(([group, words]) => (words.has(word) ? [group] : [])))
+  for (const language of headOf(word)?.languages ?? []) own.add(groupOfLanguage(language))
+  if (own.size) return own.size > 1 ? undefined : [...own][0]
   if (/[\p{Script=Han}\p{Script=Hangul}\p{Script=Thai}]/u.test(word)) return '.'
-  return /[\p{Script=Cyrillic}\p{Script=Greek}]/u.test(word) ? ',' : undefined
+  return FOREIGN.test(word) || /[\p{Script=Cyrillic}\p{Script=Greek}]/u.test(word) ? ',' : undefined
 }
 
 const WORD = /\p{L}+/gu
 /** So many words are enough, and no more are looked at than the first ones. */
-const [ENOUGH, MOST] = [3, 5000]
+const [ENOUGH, MOST] = [2, 5000]
 /** The other group may have some by chance. */
 const MAJORITY = 4
 

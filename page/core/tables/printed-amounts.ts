@@ -3,6 +3,7 @@ import { CURRENCY } from '../../../common/currencies'
 
 /** What stands before the decimals. */
 export type DecimalSign = '.' | ','
+export const OTHER = { '.': ',', ',': '.' } as const
 
 /** With plain blanks, apostrophes and minus signs, and without what stands for no cents in Sweden and India. */
 export const plain = (text: string) =>

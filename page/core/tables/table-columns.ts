@@ -3,7 +3,7 @@ import type { Table } from './csv'
 import { mostOf, type SignCount, tellsSign } from './decimal-signs'
 import { kindOf } from './heads'
 import { isNameOfNumbers } from './identifiers'
-import { type DecimalSign, type PrintedAmount, readPrinted } from './printed-amounts'
+import { type DecimalSign, OTHER, type PrintedAmount, readPrinted } from './printed-amounts'
 
 export interface Row {
   /** The table that it is read from, and its place there. */
@@ -147,6 +147,18 @@ function signsOfSums(amounts: PrintedAmount[]): DecimalSign[] {
   })
 }
 
+/** A whole number that could have decimals or groups, and has none. */
+export const isPlain = ({ amount: { isGrouped, decimals, whole } }: Figure): boolean =>
+  !isGrouped && !decimals && whole.length < 4
+
+/** Beside 850, "1.200" is a thousand for certain: nobody prints that 0 and no decimals there. */
+export function signOfWhole(figures: Figure[]): DecimalSign | undefined {
+  const round = figures.find(({ amount }) => amount.isAmbiguous && amount.digits.endsWith('0'))
+  const isBeside = figures.some(one => isPlain(one) && one.amount.whole.length === 3)
+  if (!round || !isBeside) return undefined
+  return OTHER[round.amount.digits.includes('.') ? '.' : ',']
+}
+
 function readPart({ rows }: Part): TableColumns {
   const columns: Column[] = []
   const signs = { '.': 0, ',': 0 }
@@ -177,8 +189,12 @@ function readPart({ rows }: Part): TableColumns {
       if (amount && hasFigures) column.hasFigures = true
     }
   }
-  for (const column of columns)
-    for (const { amount } of tellingFigures(figuresIn(column))) signs[amount.sign!]++
+  for (const column of columns) {
+    const figures = figuresIn(column)
+    const own = signOfWhole(figures)
+    if (own) signs[own]++
+    for (const { amount } of tellingFigures(figures)) signs[amount.sign!]++
+  }
   const inRows = rows.map(({ amounts }) => amounts.filter(amount => !!amount))
   const inColumns = columns.map(column => figuresIn(column).map(({ amount }) => amount))
   for (const sign of [...inRows, ...inColumns].flatMap(signsOfSums)) signs[sign]++
