@@ -384,6 +384,17 @@ test('an underline belongs to its paragraph, and turned text is a block of its o
   )
 })
 
+test('what stands in the middle of its box is centred there', () => {
+  const box = (x: number) => path(x, 80, 100, 30)
+  const aligned = (...drawn: Drawn[]) =>
+    group(drawn).flatMap(({ kind, align }) => (kind === 'text' ? align : []))
+  const boxes = [box(100), box(300), text('aaa bbb', 132.5, 100), text('aaa', 342.5, 100)]
+  assert.deepEqual(aligned(...boxes, ...lines(50, 50, 'bbb', 'ccccccc')), [0, 1, 1])
+  // The cells of a column start at its left, where one of them may end as far from its right.
+  const cells = [box(100), path(100, 110, 100, 30), text('a', 105, 130)]
+  assert.deepEqual(aligned(...cells, text('aaaaaa bbbbbb cccc', 105, 100)), [0, 0])
+})
+
 test('line by line, every line is a block', () => {
   assert.deepEqual(
     group(lines(0, 9, FULL, FULL, 'z'), true).map(({ id }) => id),
@@ -430,7 +441,8 @@ test('the lines of a title page are centred, also when each stands alone', () =>
     ['Name', 'Street', 'Town'],
     ['Line 4', 'Line 5', 'Line 6']
   ]) {
-    const form = names.map((name, i) => text(name, 50, 100 + 40 * i))
+    // Their letters leave a little white at the left.
+    const form = names.map((name, i) => text(name, 50 + (i % 2), 100 + 40 * i))
     assert.deepEqual(
       group(form).map(({ align }) => align),
       [0, 0, 0]

@@ -94,6 +94,7 @@ export function groupBlocks(
   const blocks = withSharedEdges(
     paragraphs.map(lines => paragraphBlock(lines)),
     lines,
+    graphics.filter(({ what }) => what === 'shape').map(({ box }) => box),
     width
   )
   if (!byLine) blocks.push(...edited.map(({ lines, ...known }) => paragraphBlock(lines, known)))

@@ -10,6 +10,8 @@ import { ALIGN } from './paragraphs'
 /** How far away, in ems, the lines are that tell, and how exactly they share an edge or their middle. */
 const REACH = 8
 const SAME_PLACE = 0.15
+/** In ems: lines that start so near to each other may be flush left. */
+const FLUSH = 0.3
 /** In ems: what starts so far from where the page's text does isn't flush with it. */
 const INDENT = 0.5
 /** A page with more lines that stand alone is a table or a form, and comparing them all takes time. */
@@ -26,14 +28,16 @@ const PADDING = 2.5
 /** So many lines that start at one place show where a page's left margin is. */
 const MARGIN_LINES = 3
 
-/** The blocks with the alignment that other `lines` of the page show. */
+/** The blocks with the alignment that other `lines` of the page show, and the `frames` in which they stand. */
 export function withSharedEdges(
   blocks: ContentBlock[],
   lines: BlockLine[],
+  frames: Rect[],
   pageWidth: number
 ): ContentBlock[] {
-  const columns = cellAlignments(blocks)
-  const others = blocks.filter(block => !columns.has(block))
+  const framed = centredInFrames(blocks, lines, frames)
+  const columns = cellAlignments(blocks.filter(block => !framed.has(block)))
+  const others = blocks.filter(block => !columns.has(block) && !framed.has(block))
   const titled = withCentredLines(withJustifiedLines(others), lines, pageWidth)
   // What is flush left in its column ends where others do only by chance.
   const startTogether = new Set(
@@ -41,9 +45,46 @@ export function withSharedEdges(
   )
   return [
     ...withRightColumns(titled, lines, startTogether, pageWidth),
-    ...Array.from(columns, ([block, align]) => ({ ...block, align }))
+    ...Array.from(columns, ([block, align]) => ({ ...block, align })),
+    ...Array.from(framed, block => ({ ...block, align: ALIGN.center }))
   ]
 }
+
+/** The lines in the middle of a box of their own, as on a slide or in a chart. */
+function centredInFrames(
+  blocks: ContentBlock[],
+  lines: BlockLine[],
+  frames: Rect[]
+): Set<ContentBlock> {
+  const single = blocks.filter(({ lines }) => !lines[0]?.part?.column && mayBeTitle(lines))
+  if (single.length > MOST_TITLES) return new Set()
+  const isCentred = (block: ContentBlock) => {
+    const { box, size } = block
+    const around = frames.filter(isAround(box))
+    if (!around.length) return false
+    const frame = around.reduce((a, b) => (b.w * b.h < a.w * a.h ? b : a))
+    const sharesMiddle = ({ x, w }: Rect) =>
+      Math.abs(x + w / 2 - frame.x - frame.w / 2) < SAME_PLACE * size
+    if (!sharesMiddle(box)) return false
+    // The boxes below each other may be the cells of a column.
+    const alike = frames.filter(
+      ({ x, w }) => Math.abs(x - frame.x) < 1 && Math.abs(w - frame.w) < 1
+    )
+    const others = lines.filter(line => !block.lines.includes(line) && alike.some(isAround(line)))
+    const isBeside = ({ y, h }: Rect) => y < box.y + box.h && y + h > box.y
+    const isFlush = ({ x }: Rect) => Math.abs(x - box.x) < FLUSH * size
+    return others.every(line => !isBeside(line) && (sharesMiddle(line) || !isFlush(line)))
+  }
+  return new Set(single.filter(isCentred))
+}
+
+const isAround =
+  ({ x, y, w, h }: Rect) =>
+  (frame: Rect): boolean =>
+    frame.x < x + 1 &&
+    frame.y < y + 1 &&
+    rightOf(frame) > x + w - 1 &&
+    frame.y + frame.h > y + h - 1
 
 /** In ems: origins are exact, while ink ends a little before the next letter would begin. */
 const [SAME_START, SAME_END, OTHER_WIDTH] = [0.03, 0.12, 0.15]
@@ -163,7 +204,9 @@ function withCentredLines(
     const isFlush = flush.some(sharesLeft)
     const isTitle = !block.lines[0].inRow && (isOnPage || isOverText || isOverCentred)
     const centred = titles.filter(({ box }) => sharesMiddle(box))
-    const isAmongTitles = centred.length > 1 && centred.some(({ box }) => !startsWith(box))
+    // Flush lines of nearly one width share their middle, too.
+    const isAmongTitles =
+      centred.length > 1 && centred.some(other => Math.abs(other.box.x - box.x) > FLUSH * size)
     return (isTitle || isAmongTitles) && !isFlush ? { ...block, align: ALIGN.center } : block
   })
 }
