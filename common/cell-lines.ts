@@ -2,6 +2,7 @@
 // middle of a word.
 import { type BoxedText, isBoxed, isGenerated, partsColumns } from './column-gaps'
 import { groupBy } from './group-by'
+import type { ColumnInfo } from './layout/model'
 import { isPhoneLabel } from './phone-numbers'
 import type { Rect } from './rects'
 import { HYPHEN } from './text-flags'
@@ -19,6 +20,8 @@ export interface PartLine extends Rect {
 export interface TextPart extends Rect {
   /** Of a cell: its table's number on the page, and its place there. */
   cell?: { table: number; row: number; column: number }
+  /** The column of running text in which it stands, where the page has several. */
+  cols?: ColumnInfo
   /** From top to bottom. */
   lines: PartLine[]
 }

@@ -333,6 +333,18 @@ function isNumbered(rows: TextLine[][]): boolean {
   return next.length > 0 && next.length === lines.length - 1 && 2 * rests.length > next.length
 }
 
+/** In ems: the spaces of a stretched line differ by less, as far as ink shows it. */
+const EVEN = 0.15
+/** The share of a text's words that are no figures. */
+const MOST_WORDS = 0.7
+
+/** Whether the gaps of a line are all alike, as no row of a table has them whose cells differ. */
+function isEven({ cells, size }: TextLine): boolean {
+  const words = cells.flatMap(cell => cell.words)
+  const gaps = words.slice(1).map((word, i) => word.x - rightOf(words[i]!))
+  return gaps.length > 1 && Math.max(...gaps) - Math.min(...gaps) < EVEN * size
+}
+
 /** Whether these are lines of a narrow column that were stretched until every space is as wide as a gutter. */
 function isStretched(rows: TextLine[][]): boolean {
   const lines = rows.flat()
@@ -341,6 +353,7 @@ function isStretched(rows: TextLine[][]): boolean {
   const { w } = unionRects(lines)
   const isFull = (line: TextLine) => w - line.w < line.size / 2
   const rests = lines.slice(1).filter((line, i) => isMidSentence(lines[i]!.text, line.text))
+  const figures = words.filter(word => /\d/.test(word)).length
   // On a scan, some spaces of justified text are as wide as gutters.
   const isScanned = cells.every(({ words }) => words[0]!.look.invisible)
   const isText = isScanned && rests.length > 0 && rests.length === lines.length - 1
@@ -348,7 +361,7 @@ function isStretched(rows: TextLine[][]): boolean {
     lines.slice(0, -1).every(isFull) &&
     (rests.length > 0 || isFull(lines.at(-1)!)) &&
     (isText || words.length < 1.7 * cells.length) &&
-    !cells.some(({ text }) => /\d/.test(text))
+    (!figures || (figures < (1 - MOST_WORDS) * words.length && lines.every(isEven)))
   )
 }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { rgb } from '@cantoo/pdf-lib'
+import { PDFDocument, rgb, StandardFonts } from '@cantoo/pdf-lib'
 import { unpack } from '../../page/convert/layout/unpack'
 import { type Decorate, drawRule, type Placed, sourcesOf, stacked } from '../../tests/laid-out'
 import { makePng } from '../../tests/picture-files'
@@ -801,6 +801,23 @@ test('justified columns are told apart although some words are as far from each 
     }).flat()
   const blocks = await blocksOf([...column('A', 72), ...column('B', 212), ...column('C', 352)])
   assert.match(blocks.join('').replace(/[^ABC]/g, ''), /^A{10}B{10}C{10}$/)
+})
+
+test('justified lines beside a picture are no table, although their words line up', async () => {
+  const font = (await PDFDocument.create()).embedStandardFont(StandardFonts.Helvetica)
+  const widthOf = (text: string) => font.widthOfTextAtSize(text, 10)
+  const texts = ['The new road', 'was open on', '22 May 2025', 'as we planned.']
+  const words = texts.flatMap((text, i): Placed[] => {
+    const gap = (80 - widthOf(text.replaceAll(' ', ''))) / 2
+    let x = 72
+    return text.split(' ').map(word => {
+      const placed: Placed = [word, x, 100 + 12 * i]
+      x += widthOf(word) + gap
+      return placed
+    })
+  })
+  const [source] = await sourcesOf([words])
+  assert.ok(pageModel(source, 10).blocks.every(({ kind }) => kind !== 'table'))
 })
 
 test('columns of a few words each are texts where their sentences go on', async () => {

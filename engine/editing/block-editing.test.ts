@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { groupBy } from '../../common/group-by'
-import { type Rect, unionRects } from '../../common/rects'
+import { type Rect, rightOf, unionRects } from '../../common/rects'
 import { drawnPdf } from '../../tests/drawn-page'
 import { judge, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
@@ -80,6 +80,35 @@ test('lines beside a picture keep leaving room for it when they are changed', as
     assert.ok(boxes.slice(0, 3).every(isClear), JSON.stringify(boxes))
     assert.ok(!boxes.every(isClear), JSON.stringify(boxes))
   }
+})
+
+test('justified lines stay so beside a picture and below it', async () => {
+  const lines = [
+    'Some words stand',
+    'beside a picture',
+    'of 2 houses',
+    'and then they go on below it'
+  ]
+  const shown = (spacing: number[]) =>
+    draw(
+      `q 90 0 0 26 120 232 cm /Photo Do Q ${text([...lines, 'to the end.'].map((line, i) => `${spacing[i] ?? 0} Tw (${line})'`).join(' '))}`
+    )
+  const ends = () => {
+    const { lines } = block()
+    return lines.map(({ ks }) => rightOf(unionRects(ks.map(k => objects()[k]!.box))))
+  }
+  await shown([])
+  const natural = ends()
+  const edges = [110, 110, 110, 210]
+  await shown(lines.map((line, i) => (edges[i]! - natural[i]!) / (line.split(' ').length - 1)))
+  replace('2 houses', '2 considerably larger houses')
+  const rights = ends()
+  assert.equal(rights.length, 5)
+  assert.ok(
+    rights.slice(0, 3).every(right => Math.abs(right - 110) < 1),
+    String(rights)
+  )
+  assert.ok(Math.abs(rights.at(-2)! - 210) < 1, String(rights))
 })
 
 test('tagged text gets no sequence inside its own, whose end some readers take for the end of the tag', async () => {

@@ -1,4 +1,5 @@
-// Tells the columns beside a paragraph, which go on by themselves, from the cells in its rows, which don't.
+// Tells the columns beside a paragraph, which go on by themselves, from the cells in its rows, which don't. Where the
+// page's text is set in columns, its layout says so. Side bars and captions are told by their places.
 import { median } from '../../common/median'
 import type { Area, Paragraph, Thing } from './making-room'
 
@@ -21,20 +22,40 @@ interface Line extends Area {
 }
 
 /** What stands in other columns than the paragraph. `areTexts`: whose rows only seem to be those of a table. */
-export function columnsBeside(whole: Paragraph, things: Thing[], areTexts = false): Set<Thing> {
+export function columnsBeside(whole: Paragraph, all: Thing[], areTexts = false): Set<Thing> {
+  const others = inOtherColumns(whole, all)
+  const things = all.filter(thing => !others.has(thing))
   const texts = things.filter(({ kind }) => kind === 'text')
-  if (texts.length > MOST) return new Set()
+  if (texts.length > MOST) return others
   // The gaps between columns go by their text, however large a heading is.
   const usual = median(texts.flatMap(({ size }) => size ?? [])) ?? whole.size
   const paragraph = { ...whole, size: Math.min(whole.size, usual) }
   const toLeft = mirrored(paragraph, things)
   return new Set([
+    ...others,
     ...staying(paragraph, columnBeside(paragraph, things, areTexts)),
     ...Array.from(
       staying(toLeft.paragraph, columnBeside(toLeft.paragraph, toLeft.things, areTexts)),
       thing => toLeft.of.get(thing)!
     )
   ])
+}
+
+/** What stands in the other columns of the page's text, with the pictures below their last lines. */
+function inOtherColumns({ old, columns = [] }: Paragraph, things: Thing[]): Set<Thing> {
+  const at = columns.findIndex(({ left, right }) => left < old.right && right > old.left)
+  if (at < 0) return new Set()
+  const { left, right, top, bottom } = columns[at]!
+  // A rule may stand in the middle of a gutter, and ink reach into it.
+  const from = left - (left - (columns[at - 1]?.right ?? Number.NEGATIVE_INFINITY)) / 3
+  const to = right + ((columns[at + 1]?.left ?? Number.POSITIVE_INFINITY) - right) / 3
+  const isUnder = ({ kind, baseline }: Thing) => kind === 'text' && baseline! > bottom
+  const end = Math.min(...things.filter(isUnder).map(thing => thing.top))
+  return new Set(
+    things.filter(
+      thing => (thing.right < from || thing.left > to) && thing.bottom > top && thing.top < end
+    )
+  )
 }
 
 /** A column that begins below a heading makes way when the heading grows over it. */

@@ -1,6 +1,7 @@
 // The records by which the page asks for a block of page text to be read and changed.
 import type { Push } from '../../common/line-marks'
 import type { TypesetSpec } from '../content/content-types'
+import type { Rect } from '../types'
 
 export interface TextLook {
   bold: boolean
@@ -80,6 +81,8 @@ export interface BlockChange extends BlockSpacing {
   usualLead?: number
   /** All texts of the page, each as the objects of its lines, so that what makes way for this one stays together. */
   texts?: number[][][]
+  /** Each part of the page whose text is set in columns, as their areas: what stands in others doesn't make way. */
+  columns?: Rect[][]
   /** The offsets in the text at which lines start that flow on, when somebody has already seen them so. */
   breaks?: number[]
 }

@@ -118,6 +118,16 @@ for (const [name, more, things, moved, at = []] of CASES)
     }
   })
 
+test('the columns of the page stay apart, whatever stands in them', () => {
+  const [own, beside] = [60, 320].map(left => ({ left, top: 90, right: left + 220, bottom: 300 }))
+  // Level with the lines of the first column, as the rows of a table are.
+  const others = [line(144, 320, 40), line(156, 320, 90), box('picture', 320, 310, 90, 60)]
+  const next = lines(144, 3, 60, 40)
+  const heading = { ...paragraph(1, 60, 90), columns: [own!, beside!] }
+  const { moves } = makeRoom(heading, [...next, ...others], PAGE, () => true)
+  assert.deepEqual([...moves.keys()], next)
+})
+
 test('columns that begin below a heading move with it when it grows over them', () => {
   const columns = [60, 320].flatMap(left => lines(138 + left / 100, 6, left, 220))
   const heading = paragraph(1, 60, 90)

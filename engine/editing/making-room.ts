@@ -35,6 +35,8 @@ export interface Paragraph {
   lead: number
   /** What it has pushed down so far. */
   pushed: Push[]
+  /** Those in one of which it stands, where the page's text is set in columns. */
+  columns?: Area[]
 }
 
 interface Room {

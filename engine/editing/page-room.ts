@@ -5,8 +5,9 @@ import { apply, invert, type Matrix } from '../../common/matrix'
 import type { ObjectChange } from '../content/content-rewriting'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import { movedGeometry } from '../pages/transformed-annots'
+import type { Rect } from '../types'
 import type { BlockChange, BlockSource } from './editing-types'
-import { makeRoom, type Paragraph, type Thing } from './making-room'
+import { type Area, makeRoom, type Paragraph, type Thing } from './making-room'
 import type { OldLine, OldText } from './old-text'
 import type { PageGlyphs } from './page-glyphs'
 import { ASCENT, DESCENT, type PageThing, PageThings } from './page-things'
@@ -18,7 +19,7 @@ export interface Edit {
   source: BlockSource
   old: OldText
   lines: NewLine[]
-  change?: Pick<BlockChange, 'texts'>
+  change?: Pick<BlockChange, 'texts' | 'columns'>
 }
 
 interface PageRoom {
@@ -108,7 +109,7 @@ function pushAll(
     (a, b) => edits[b].old.lines[0].baseline - edits[a].old.lines[0].baseline
   )
   for (const i of order) {
-    const { old, lines, source } = edits[i]
+    const { old, lines, source, change } = edits[i]
     const own = things.filter(({ ks = [] }) => ks.some(k => editOf.get(k) === i))
     const by = (shifts.get(own[0]!) ?? []).reduce((sum, step) => sum + step.by, 0)
     for (const thing of own) shifts.delete(thing)
@@ -121,6 +122,7 @@ function pushAll(
     const upper = now.slice(0, now.length - count)
     const paragraph = paragraphOf(head, upper, by, reader.frame, source.pushed ?? [])
     const rows = oldThings(old.lines.slice(head.lines.length), by, reader.frame)
+    paragraph.columns = columnsAround(paragraph.old, change?.columns)
     const made = makeRoom(paragraph, [...things, ...rows], reader.page, canStretch)
     const { moves, stretches, cut, pushed } = made
     for (const [i, row] of rows.entries()) {
@@ -161,6 +163,18 @@ function rowsAfter(
     count++
   }
   return count
+}
+
+/** The columns among which this stands in one. */
+function columnsAround({ left, right, top, bottom }: Area, columns: Rect[][] = []): Area[] {
+  const areas = columns.map(band =>
+    band.map(({ x, y, w, h }) => ({ left: x, top: y, right: x + w, bottom: y + h }))
+  )
+  const isIn = (column: Area) => left < column.right && right > column.left
+  const band = areas.find(
+    band => bottom > band[0]!.top && top < band[0]!.bottom && band.filter(isIn).length === 1
+  )
+  return band ?? []
 }
 
 /** How the planner sees a block that stands `by` lower than it did. */

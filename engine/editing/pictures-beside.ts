@@ -16,8 +16,8 @@ export interface PictureBeside {
   inset: number
 }
 
-/** In ems: ragged lines may end so near to a picture. */
-const GAP = 1
+/** In ems: ragged lines may end so near to a picture, and how exactly justified ones share their end. */
+const [GAP, FLUSH] = [1, 0.1]
 
 const isBeside = (
   { top, bottom }: { top: number; bottom: number },
@@ -40,9 +40,20 @@ export function picturesBeside(
     const box = boundsOf(corners.map(([x, y]) => apply(frame, x, y)))
     const level = lines.filter(({ baseline, size }) => isBeside(box, baseline, size))
     if (!level.length || box.left > right || box.right < left) return []
-    const ends = level.map(line => line.right)
-    if (ends.every(end => end <= box.left))
-      return [{ ...box, end: Math.max(...ends, box.left - GAP * lines[0]!.size), inset: 0 }]
+    if (level.every(line => line.right <= box.left)) {
+      const beside = withNarrow(lines, level, box.left)
+      const ends = beside.flatMap(line => (line.wraps ? line.right : []))
+      const [end = 0, next = 0] = ends.sort((a, b) => b - a)
+      const { size } = lines[0]!
+      return [
+        {
+          top: Math.max(box.top, beside[0]!.baseline),
+          bottom: Math.min(box.bottom, beside.at(-1)!.baseline),
+          end: end - next < FLUSH * size && next ? end : Math.max(end, box.left - GAP * size),
+          inset: 0
+        }
+      ]
+    }
     const start = Math.min(...level.map(line => line.left))
     if (start < box.right) return []
     // The room around the picture may reach beyond it.
@@ -51,6 +62,16 @@ export function picturesBeside(
     const bottom = Math.min(box.bottom, further.at(-1)!.baseline)
     return [{ top, bottom, end: Number.POSITIVE_INFINITY, inset: start - left }]
   })
+}
+
+/** With the lines above and below them that end before the picture as well: the room around it reaches beyond it. */
+function withNarrow(lines: OldLine[], level: OldLine[], end: number): OldLine[] {
+  let from = lines.indexOf(level[0]!)
+  let to = lines.indexOf(level.at(-1)!)
+  const isNarrow = (line?: OldLine) => !!line?.wraps && line.right <= end
+  while (isNarrow(lines[from - 1])) from--
+  while (isNarrow(lines[to + 1])) to++
+  return lines.slice(from, to + 1)
 }
 
 /** Where a line ends that has its baseline here, at most, and how much further in it begins than others. */

@@ -196,7 +196,7 @@ class Reflow {
     if (!line || this.resets) return undefined
     this.enterLine(start > 0, line.size)
     if (line.right > this.end + OVERHANG * line.size) return undefined
-    if (this.insetOf(line) !== this.inset) return undefined
+    if (this.insetOf(line) !== this.inset || (line.wraps && !this.hasRoomOf(line))) return undefined
     const end = start + line.clusters.length
     const pieces = paragraph.slice(start, end)
     const isSame = line.clusters.every((one, i) => pieces[i]?.intact && pieces[i].owner === one)
@@ -393,6 +393,11 @@ class Reflow {
     return roomAt(this.old.pictures, baseline, size).inset
   }
 
+  /** Whether the next line ends where an old one did: beside the same picture, or beside none. */
+  private hasRoomOf({ baseline, size }: OldLine): boolean {
+    return this.end === Math.min(this.right, roomAt(this.old.pictures, baseline, size).end)
+  }
+
   /** The old line that shows where a later line of the same paragraph starts. */
   private flowingLine(own: OldLine): OldLine | undefined {
     const { lines } = this.old
@@ -477,6 +482,7 @@ class Reflow {
   /** Whether a line may end before piece `next`, as it did, although its other words have changed. */
   private isFull(needed: number, left: number, pieces: Piece[], widths: number[], next: number) {
     const { line } = pieces[next - 1]!.owner
+    if (!this.hasRoomOf(line)) return false
     const isKnown = this.old.measure !== undefined
     if (this.align === JUSTIFY && !isKnown) return needed >= FULL_ENOUGH * (line.right - left)
     const from = pieces.findIndex((piece, i) => i >= next && !isSpace(piece))
@@ -570,7 +576,9 @@ export function edgesOf(
   }
   const wrapped = old.lines.filter(line => line.wraps)
   const staysJustified = oldAlign === JUSTIFY && align === JUSTIFY
-  const flush = staysJustified ? median(wrapped.map(line => line.right)) : undefined
+  // Those beside a picture end before it.
+  const full = wrapped.filter(line => !isNarrowed(old, line))
+  const flush = staysJustified ? median(full.map(line => line.right)) : undefined
   return { left, right: flush ?? widest, isKnown: wrapped.length > 0 }
 }
 
@@ -599,16 +607,26 @@ export function alignmentOf(old: OldText, align: number): number {
   const own = usual ?? typed
   const isStretched = (line: OldLine) => {
     const space = usualSpace(line)
-    if (own === undefined || space === undefined) return false
+    if (own === undefined) return false
+    // There is nothing to stretch in a single word.
+    if (space === undefined) return full.length > 1
     if (Math.abs(space - own) > STRETCHED_SPACE) return true
     // A line that was nearly full is stretched by little, but each of its spaces is by the same.
     const isOther = (one = space) => Math.abs(space - one) > Math.max(EXACT, 3 * unevenness(line))
     return isOther(usual) && isOther(typed)
   }
-  const isFlush =
-    spread(full.map(({ left, right }) => (rtl ? left : right))) < FLUSH * lines[0].size
-  return isFlush && full.every(isStretched) ? JUSTIFY : LEFT
+  const beside = full.filter(line => isNarrowed(old, line))
+  const isFlush = [beside, full.filter(line => !beside.includes(line))].every(
+    some =>
+      !some.length ||
+      spread(some.map(({ left, right }) => (rtl ? left : right))) < FLUSH * lines[0].size
+  )
+  return isFlush && full.every(isStretched) && spaces.length ? JUSTIFY : LEFT
 }
+
+/** Whether a line ends before others because a picture stands beside it. */
+const isNarrowed = ({ pictures }: OldText, { baseline, size }: OldLine): boolean =>
+  Number.isFinite(roomAt(pictures, baseline, size).end)
 
 /** By how many ems the spaces of a line differ from each other. */
 function unevenness({ clusters, size }: OldLine): number {

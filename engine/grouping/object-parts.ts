@@ -1,7 +1,8 @@
 // The parts of a page by its text objects, which is what the editor moves and changes.
 import type { TextPart } from '../../common/cell-lines'
+import { groupBy } from '../../common/group-by'
 import type { PageSource } from '../../common/layout/source-types'
-import { rightOf } from '../../common/rects'
+import { bottomOf, type Rect, rightOf, unionRects } from '../../common/rects'
 import { objectsOf } from '../content/loaded-page'
 import { withPage } from '../content/page-edit'
 import { textSource } from '../layout/page-source'
@@ -18,6 +19,8 @@ export interface ObjectParts {
   parts: { ks: number[]; isNamed: boolean; column?: string; room?: number }[]
   /** The lines that flow on from each other, by their looks: a tagged paragraph may have line breaks. */
   flows: number[][]
+  /** Each part of the page whose text is set in columns, as their areas from left to right. */
+  columns: Rect[][]
 }
 
 export function objectParts(doc: OpenDocument, page: number): ObjectParts {
@@ -43,9 +46,33 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
         const column = part.cell && `${part.cell.table} ${part.cell.column}`
         return { ks: own[i]!, isNamed: isNamed(part), column, room: part.cell && roomIn(part) }
       }),
-      flows: named.size ? objectsIn(flows, objectAt) : own
+      flows: named.size ? objectsIn(flows, objectAt) : own,
+      columns: columnsAmong(flows)
     }
   })
+}
+
+/** Columns that go on below a gap are the same, unless something lies across between them. */
+function columnsAmong(parts: TextPart[]): Rect[][] {
+  const bands: Rect[][] = []
+  const across = parts.filter(({ cols }) => !cols)
+  for (const [, band] of groupBy(
+    parts.filter(({ cols }) => cols),
+    ({ cols }) => cols!.band
+  )) {
+    const { y, h } = unionRects(band)
+    const edges = new Map(band.map(({ cols }) => [cols!.left, cols!.right]))
+    const columns = Array.from(edges, ([x, right]) => ({ x, y, w: right - x, h }))
+    columns.sort((a, b) => a.x - b.x)
+    const last = bands.at(-1)
+    const goesOn =
+      last?.length === columns.length &&
+      last.every(({ x, w }, i) => x === columns[i]!.x && w === columns[i]!.w) &&
+      !across.some(part => part.y > bottomOf(last[0]!) && bottomOf(part) < y)
+    if (goesOn) for (const column of last) column.h = y + h - column.y
+    else bands.push(columns)
+  }
+  return bands.filter(({ length }) => length > 1)
 }
 
 /** Between the paddings of a cell, which are alike at both sides. */

@@ -123,6 +123,25 @@ test('the shorter of two columns is no note in the margin of the other', async (
   assert.ok(parts.includes(short.join('|')), parts.join(', '))
 })
 
+test('the columns of a page are one area each, also below a gap', async () => {
+  const lines = Array<string>(9).fill('Some lines of a column that goes on below')
+  const shown: Placed[] = [72, 320].flatMap(x => [
+    ...stacked(lines, x, 100),
+    ...stacked(lines, x, 400)
+  ])
+  docs.open('a', await placedPdf([[['A title over both', 250, 60], ...shown]]))
+  const { columns } = OPS.objectParts(docs, 'a', 0)
+  assert.deepEqual(
+    columns.map(band => band.map(({ x, h }) => [Math.round(x / 10), Math.round(h / 100)])),
+    [
+      [
+        [7, 4],
+        [32, 4]
+      ]
+    ]
+  )
+})
+
 test('tags that disagree with the page are no table', async () => {
   // The first and the last row have changed places in the tags alone.
   const swapped = (mcid: number) => (mcid === 5 ? 2 : mcid === 9 ? 1 : asPrinted(mcid))

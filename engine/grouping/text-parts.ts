@@ -54,7 +54,7 @@ export function partsOf(source: PageSource): TextPart[] {
     : modelOf(source)
   const parts = blocks.flatMap((block, i): TextPart[] =>
     isText(block)
-      ? [partOf(block.lines.flatMap(({ phrases }) => lineParts(phrases)))]
+      ? [{ ...partOf(block.lines.flatMap(({ phrases }) => lineParts(phrases))), cols: block.cols }]
       : block.kind === 'table'
         ? cellParts(block, i)
         : []
@@ -157,13 +157,13 @@ const modelOf = (source: PageSource): PageBlock[] => pageModel(source, bodySize(
 
 const tablesIn = (blocks: PageBlock[]) => blocks.filter(block => block.kind === 'table')
 
-const cellParts = ({ xs, ys, rows }: TableBlock, table: number): TextPart[] =>
+const cellParts = ({ xs, ys, rows, cols }: TableBlock, table: number): TextPart[] =>
   rows.flatMap((cells, row) =>
     cells.flatMap(({ phrases, column, colSpan, rowSpan }): TextPart[] => {
       if (!phrases.length) return []
       const [x, y] = [xs[column]!, ys[row]!]
       const [w, h] = [xs[column + colSpan]! - x, ys[row + rowSpan]! - y]
-      return [{ x, y, w, h, cell: { table, row, column }, lines: lineParts(phrases) }]
+      return [{ x, y, w, h, cell: { table, row, column }, cols, lines: lineParts(phrases) }]
     })
   )
 

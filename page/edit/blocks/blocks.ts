@@ -2,6 +2,7 @@
 import { noteFault } from '../../../common/faults'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { ObjectParts } from '../../../engine/grouping/object-parts'
+import type { Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { type ContentBlock, groupBlocks, isEditableText } from './grouping'
@@ -15,6 +16,8 @@ interface PageBlocks {
   blocks: ContentBlock[]
   /** The lines that flow on from each other, as the keys of their objects. */
   texts: number[][][]
+  /** Each part of the page whose text is set in columns, as their areas. */
+  columns: Rect[][]
 }
 
 interface Entry {
@@ -55,7 +58,7 @@ export function pageBlocks(doc: Doc, page: number): Promise<PageBlocks> {
     const objs = await readObjects(doc, page)
     const parts = await readParts(doc, page, objs)
     const blocks = grouped(doc, page, objs, parts)
-    entry.loaded = { ver, objs, blocks, texts: textsOf(blocks) }
+    entry.loaded = { ver, objs, blocks, texts: textsOf(blocks), columns: parts?.columns ?? [] }
     return entry.loaded
   }
   const entry: Entry = { ver, loading: load() }

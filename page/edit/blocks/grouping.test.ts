@@ -314,7 +314,7 @@ test("entries stay apart although they look like one paragraph, and prose doesn'
   for (const [texts, joint] of GROUPS) {
     const objects = lines(0, 9, ...texts).map((object, k) => ({ ...object, k }))
     const ks = objects.map(({ k }) => k)
-    const parts = { parts: [{ ks, isNamed: true }], flows: [ks] }
+    const parts = { parts: [{ ks, isNamed: true }], flows: [ks], columns: [] }
     assert.deepEqual(
       groupBlocks(objects, 600, 800, false, parts).map(block => block.text),
       [texts.join(joint)]
@@ -331,7 +331,11 @@ function groupPart(
 ): string[] {
   const objects = drawn.map((object, k) => ({ ...object, k }))
   const ks = objects.map(({ k }) => k).filter(k => !except.includes(k))
-  const parts = { parts: [{ ks, isNamed: true, ...cell }], flows: flows.length ? flows : [ks] }
+  const parts = {
+    parts: [{ ks, isNamed: true, ...cell }],
+    flows: flows.length ? flows : [ks],
+    columns: []
+  }
   return groupBlocks(objects, 600, 800, false, parts).map(block => block.text)
 }
 

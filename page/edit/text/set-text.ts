@@ -113,8 +113,8 @@ async function completed(
   family: string
 ): Promise<BlockChange> {
   const rooms = block.fixed ? {} : await roomsFor(doc, page, block)
-  const { texts } = await pageBlocks(doc, page)
-  return { texts, ...wanted, ...rooms, replacesFont: await replacementFor(family) }
+  const { texts, columns } = await pageBlocks(doc, page)
+  return { texts, columns, ...wanted, ...rooms, replacesFont: await replacementFor(family) }
 }
 
 /**
