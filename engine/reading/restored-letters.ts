@@ -3,6 +3,7 @@
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, include } from '../polygons'
 import { glyphLetters, mayHaveGlyphLetters, type TextPage } from './glyph-letters'
+import { PRIVATE_LETTERS, STROKE } from './glyph-names'
 import type { RowOrder } from './row-order'
 import { lineAngle } from './text-directions'
 
@@ -27,52 +28,14 @@ export const SPACING_ACCENTS = new Map(
   })
 )
 const isBelow = (mark: string) => mark === '\u0327' || mark === '\u0328'
+const accentOf = (text: string) => (text === STROKE ? STROKE : SPACING_ACCENTS.get(text))
+const withStroke = (text: string) =>
+  text.replace(/[lL]\u0335/, letters => (letters[0] === 'l' ? 'ł' : 'Ł'))
 
-/** The codes that TeX's oldest fonts have for accents and letters. In bitmap fonts, nothing else tells them. */
-const TEX_ACCENTS = new Map(
-  Object.entries({
-    '\x12': '`',
-    '\x13': '´',
-    '\x14': 'ˇ',
-    '\x15': '˘',
-    '\x16': '¯',
-    '\x17': '˚',
-    '\x18': '¸',
-    _: '˙',
-    '}': '˝',
-    '\x7f': '¨'
-  })
-)
-const TEX_LETTERS = new Map([
-  ['\x10', 'ı'],
-  ...['ff', 'fi', 'fl', 'ffi', 'ffl'].flatMap((text, i): [string, string][] => [
-    [String.fromCharCode(0x0b + i), text],
-    [String.fromCharCode(0x1b + i), text]
-  ])
-])
-
-/** Old-style figures and small capitals, which Adobe and the makers of TeX's fonts have put there. */
-export const PRIVATE_LETTERS = new Map([
-  ...Array.from({ length: 10 }, (_, i): [string, string] => [
-    String.fromCharCode(0xf643 + i),
-    String(i)
-  ]),
-  ...Object.entries({
-    '\uf6be': 'ȷ',
-    '\uf6c4': 'г',
-    '\uf6c5': 'б',
-    '\uf6c6': 'д',
-    '\uf6c7': 'п',
-    '\uf6c8': 'т',
-    '\uf6f9': 'ł',
-    '\uf6fa': 'œ',
-    '\uf6fd': 'š',
-    '\uf6ff': 'ž'
-  }),
-  ...Array.from({ length: 0xdf }, (_, i): [string, string] => [
-    String.fromCharCode(0xf721 + i),
-    String.fromCharCode(0x21 + i)
-  ])
+/** In bitmap fonts of TeX's oldest encoding, these are accents. */
+const TEX_ACCENTS = new Map([
+  ['_', '˙'],
+  ['}', '˝']
 ])
 
 const MAY_BE_NEEDED = /[`´ˆ˜¯˘˙¨˚˝ˇ¸˛^~\uf643-\uf64c\uf6be-\uf7ff]|(?![\t\r\n])\p{Cc}/u
@@ -132,20 +95,15 @@ export function restoredLetters(
   const isMade = (i: number) => m.FPDFText_IsGenerated(textPage, i) === 1
   const charAt = (i: number) => String.fromCodePoint(m.FPDFText_GetUnicode(textPage, i) % 0x110000)
   for (let i = 0; i < count; i++) {
-    if (letters.has(i)) continue
-    const char = charAt(i)
-    if (!MAY_BE_NEEDED.test(char) && char !== '_' && char !== '}' && char !== '\r') continue
+    const told = letters.get(i)?.text
+    const char = told ?? charAt(i)
+    const isNeeded = MAY_BE_NEEDED.test(char) || char === STROKE || TEX_ACCENTS.has(char)
+    if (!isNeeded) continue
     const known = PRIVATE_LETTERS.get(char)
     if (known) letters.set(i, { text: known })
-    const accent = SPACING_ACCENTS.get(char)
+    const isTex = told === undefined && TEX_ACCENTS.has(char) && isBitmap(i)
+    const accent = accentOf(isTex ? TEX_ACCENTS.get(char)! : char)
     if (accent) accents.set(i, accent)
-    else if (!known && isBitmap(i)) {
-      const isInText = [i - 1, i + 1].some(at => isBitmap(at) && /[!-~]/.test(charAt(at)))
-      const text = isInText ? TEX_LETTERS.get(char) : undefined
-      const own = SPACING_ACCENTS.get(TEX_ACCENTS.get(char) ?? '')
-      if (text) letters.set(i, { text })
-      if (own) accents.set(i, own)
-    }
   }
   const textAt = (i: number) => letters.get(i)?.text ?? charAt(i)
   const inks = new Map<number, Ink | null>()
@@ -163,7 +121,7 @@ export function restoredLetters(
     const ink = inkOf(engine, textPage, i)
     const distanceTo = (at: number) => {
       const letter = letterInk(at)
-      return letter && distanceOf(ink, letter, isBelow(mark))
+      return letter && distanceOf(ink, letter, mark)
     }
     const near = [1, -1].map(step => {
       let at = i + step
@@ -198,7 +156,7 @@ export function restoredLetters(
     }
     const marks = own.sort((a, b) => a.distance - b.distance).map(({ mark }) => mark)
     const bare = textAt(i).replace('ı', 'i').replace('ȷ', 'j')
-    letters.set(i, { text: (bare + marks.join('')).normalize('NFC'), accents: box })
+    letters.set(i, { text: withStroke(bare + marks.join('')).normalize('NFC'), accents: box })
   }
   for (const i of [...spaces.keys()]) mendSpaces(engine, textPage, count, i, spaces)
   return letters.size ? { letters, spaces } : null
@@ -249,7 +207,7 @@ function inkOf(engine: PdfEngine, textPage: number, index: number): Ink {
 }
 
 /** How far an accent's middle lies from that of a letter; null where it doesn't stand on it. */
-function distanceOf(accent: Ink, letter: Ink, isUnder: boolean) {
+function distanceOf(accent: Ink, letter: Ink, mark: string) {
   const height = letter.top - letter.bottom
   const middle = (accent.left + accent.right) / 2
   const reach = REACH * height
@@ -261,9 +219,12 @@ function distanceOf(accent: Ink, letter: Ink, isUnder: boolean) {
     return null
   if (Math.abs(accent.base - letter.base) > height) return null
   const across = (accent.bottom + accent.top - letter.bottom - letter.top) / 2
+  const isUnder = isBelow(mark)
+  const isThrough = accent.bottom > letter.bottom && accent.top < letter.top
+  if (mark === STROKE && !isThrough) return null
   const gap = isUnder ? letter.bottom - accent.top : accent.bottom - letter.top
-  if (isUnder ? across > 0 : across < 0) return null
-  if (gap > WIDEST_GAP * height || gap < -SAME_LINE * height) return null
+  const isOff = gap > WIDEST_GAP * height || gap < -SAME_LINE * height
+  if (mark !== STROKE && (isOff || (isUnder ? across > 0 : across < 0))) return null
   return { along: Math.abs(middle - (letter.left + letter.right) / 2), across: Math.abs(across) }
 }
 

@@ -3,8 +3,9 @@
 import { groupBy } from '../../common/group-by'
 import type { PdfEngine } from '../pdf-engine'
 import { PDFIUM_HYPHEN } from '../pdfium'
-import { glyphLetters, isSpelt, type TextPage } from './glyph-letters'
-import { PRIVATE_LETTERS } from './restored-letters'
+import { charOf, isSpelt } from './bitmap-letters'
+import { glyphLetters, type TextPage } from './glyph-letters'
+import { PRIVATE_LETTERS } from './glyph-names'
 
 const SPACE = 32
 /** Without the parts of large brackets and of arrows, which have the end of it. */
@@ -13,8 +14,8 @@ const PRIVATE_USE = /[\ue000-\uf8e4\ufffd]/
 const LEAST_IN_WORD = 3
 /** Fonts with higher codes have thousands of glyphs. */
 const MOST_SIMPLE = 255
-/** Stars, or the dots of a leader. */
-const ROW = /^.?(.)\1*.?$/su
+/** The character of whatever has none. */
+const NOTHING = 0xfffd
 /** The pieces of a brace over a formula, in TeX's fonts. */
 const BRACE = /^[z{|}]+$/
 /** In ems: the stroke that widens Arabic words in justified lines is no higher. */
@@ -42,8 +43,6 @@ interface Glyph {
   /** It has ink, but reads as a blank. */
   isBlank: boolean
 }
-
-const charOf = (code: number) => String.fromCodePoint(code % 0x110000)
 
 const isPrivate = (code: number) =>
   PRIVATE_USE.test(charOf(code)) && !PRIVATE_LETTERS.has(charOf(code))
@@ -118,7 +117,8 @@ function lostIn(engine: PdfEngine, textPage: number, word: Glyph[], isFar: boole
     const lost = word.slice(from, to)
     const mayBeBlank = ({ code }: Glyph) => !code || isArabic
     const text = lost.map(({ code }) => charOf(code)).join('')
-    const isWord = lost.length >= LEAST_IN_WORD && !ROW.test(text) && !BRACE.test(text)
+    const isWord =
+      lost.length >= LEAST_IN_WORD && !isRow(engine, textPage, lost) && !BRACE.test(text)
     const isBesideLetter = [word[from - 1], word[to]].some(
       glyph => glyph && FAR_LETTER.test(charOf(glyph.code))
     )
@@ -128,6 +128,19 @@ function lostIn(engine: PdfEngine, textPage: number, word: Glyph[], isFar: boole
       sum += lost.filter(glyph => !mayBeBlank(glyph) || hasInk(engine, textPage, glyph)).length
   }
   return sum
+}
+
+/** Stars, or the dots of a leader. */
+function isRow({ m, mem }: PdfEngine, textPage: number, glyphs: Glyph[]): boolean {
+  const shapes = glyphs.slice(1, -1).map(({ index, code }) => {
+    if (code !== NOTHING) return String(code)
+    return mem.with(32, ptr => {
+      m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)
+      const [left, right, bottom, top] = [0, 1, 2, 3].map(i => mem.f64(ptr, i))
+      return `${(right - left).toFixed(1)} ${(top - bottom).toFixed(1)}`
+    })
+  })
+  return new Set(shapes).size < 2
 }
 
 function hasInk({ m, mem }: PdfEngine, textPage: number, { index }: Glyph): boolean {

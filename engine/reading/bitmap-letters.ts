@@ -1,0 +1,66 @@
+// The letters of old bitmap fonts, which don't name their glyphs: their codes are ASCII, or what TeX has beyond that.
+import { texLetters } from './tex-encodings'
+
+/** The part that letters, digits and common signs have in any Latin text, and vowels among its letters. */
+const LEAST_PLAIN = 0.6
+const [FEWEST_VOWELS, MOST_VOWELS] = [0.2, 0.65]
+/** Fewer letters may have any vowels. */
+const LEAST_LETTERS = 12
+/** Where TeX's fonts have neither letters nor ligatures. */
+const MOST_CONTROLS = 0.05
+/** So few letters of a font are judged with those of the page's others. */
+const FEW = 40
+
+export const charOf = (code: number) => String.fromCodePoint(code % 0x110000)
+
+/** The codes of neighbours, as strings. */
+export function wordsOf(indices: number[], codeOf: (index: number) => number): string[] {
+  const words: string[] = []
+  for (const [i, index] of indices.entries()) {
+    const char = charOf(codeOf(index))
+    if (index === indices[i - 1] + 1) words[words.length - 1] += char
+    else words.push(char)
+  }
+  return words
+}
+
+/**
+ * Tells what a code shows; undefined where nobody knows. `codes` are those that the page
+ * shows of each font, and `words` are how they stand together.
+ */
+export function bitmapLetters(codes: ReadonlyMap<number, number[]>, words: string[]) {
+  const letters = texLetters(words)
+  const textOf = (code: number) => letters?.get(code) ?? charOf(code)
+  // Where these are letters, other encodings have none.
+  const latinOf = (codes: number[]) =>
+    codes.filter(code => !(code >= 0x80 && code < 0xa0) && !/\p{sc=Cyrillic}/u.test(textOf(code)))
+  const all = Array.from(words.join(''), char => char.charCodeAt(0))
+  const isText = isSpelt(latinOf(all))
+  const areLetters = new Map<number, boolean>()
+  return (font: number, code: number): string | undefined => {
+    let isKnown = areLetters.get(font)
+    if (isKnown === undefined) {
+      const own = codes.get(font) ?? []
+      const latin = latinOf(own)
+      // Lone signs come from fonts of signs.
+      const hasLetters = own.some(code => /[a-z]|\p{sc=Cyrillic}/iu.test(textOf(code)))
+      const isOther = latin.length < own.length / 2
+      isKnown = hasLetters && (isOther || (own.length < FEW ? isText : isSpelt(latin)))
+      areLetters.set(font, isKnown)
+    }
+    return isKnown ? textOf(code) : undefined
+  }
+}
+
+/** Whether codes are the characters of a Latin text. */
+export function isSpelt(codes: number[]): boolean {
+  const text = codes.map(charOf).join('')
+  const count = (set: RegExp) => text.match(set)?.length ?? 0
+  const letters = count(/[a-z]/gi)
+  const vowels = count(/[aeiouy]/gi)
+  const isPlain = letters + count(/[\d.,;:()/'+=-]/g) >= LEAST_PLAIN * text.length
+  if (!isPlain || count(/[\0-\n\x7f-\x9f]/g) > MOST_CONTROLS * text.length) return false
+  return (
+    letters < LEAST_LETTERS || (vowels > FEWEST_VOWELS * letters && vowels < MOST_VOWELS * letters)
+  )
+}

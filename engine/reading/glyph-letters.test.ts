@@ -1,0 +1,109 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { fileOf, stream } from '../../tests/raw-pdf'
+import { toText } from '../file/pdf-syntax'
+import { OPS } from '../ops'
+import { startDocuments } from '../testing'
+import { writeTables } from '../text/opentype/sfnt'
+
+const docs = await startDocuments()
+after(() => docs.closeAll())
+
+const pageOf = (content: string, font: string, ...others: string[]) =>
+  fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
+    stream(`BT /A 10 Tf 72 700 Td ${content} ET`),
+    font,
+    ...others
+  ])
+
+/** As TeX writes them. The glyph 32 is a stroke at half the height of the letters. */
+const bitmaps = (content: string) => {
+  const codes = Array.from({ length: 256 }, (_, code) => code)
+  return pageOf(
+    content,
+    `<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 0/LastChar 255/Widths[${'.6 '.repeat(256)}]` +
+      `/CharProcs<<${codes.map(code => `/a${code} ${code === 32 ? 7 : 6} 0 R`).join('')}>>/Encoding<</Differences[0 ${codes.map(code => `/a${code}`).join('')}]>>>>`,
+    stream('.6 0 0 0 .5 .7 d1 0 0 .5 .7 re f'),
+    stream('.6 0 .1 .3 .4 .4 d1 .1 .3 .3 .1 re f')
+  )
+}
+
+const octal = (codes: number[]) =>
+  codes.map(code => `\\${code.toString(8).padStart(3, '0')}`).join('')
+const words = (text: string) => text.split(' ').join(') -400 (')
+
+const BITMAPS: [encoding: string, content: string, text: string][] = [
+  ['T1', `[(${words('The witness Wei\\377mann stated')})] TJ`, 'The witness Weißmann stated'],
+  [
+    'T2A',
+    `[(${[
+      [0xd1, 0xe2, 0xe8, 0xe4, 0xe5, 0xf2, 0xe5, 0xeb, 0xfc],
+      [0xf1, 0xee, 0xee, 0xe1, 0xf9, 0xe0, 0xe5, 0xf2]
+    ]
+      .map(octal)
+      .join(') -400 (')})] TJ`,
+    'Свидетель сообщает'
+  ],
+  ['OT1', '[(Micha\\040)600(l) -400 (and) -400 (o\\016ce)] TJ', 'Michał and office'],
+  ['OT1, where a stroke begins a word', '[(and) -400 (\\040)640(Lukasz)] TJ', 'and Łukasz']
+]
+
+for (const [encoding, content, text] of BITMAPS)
+  test(`letters of bitmap fonts are read by TeX's encoding ${encoding}`, () => {
+    docs.open('doc', bitmaps(content))
+    const { chars, unreadable } = OPS.pageText(docs, 'doc', 0)
+    assert.deepEqual([chars.join('').trim(), unreadable], [text, 0])
+    assert.equal(OPS.search(docs, 'doc', 0, text).length, 1)
+  })
+
+/** A composite font whose glyph numbers are the codes, with a ToUnicode CMap of these lines. */
+const composite = (content: string, mapping: string[], program: Uint8Array) =>
+  pageOf(
+    content,
+    '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[7 0 R]/ToUnicode 6 0 R>>',
+    stream(
+      `begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange ${mapping.length} beginbfchar ${mapping.join(' ')} endbfchar endcmap`
+    ),
+    '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/DW 600/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor 8 0 R>>',
+    '<</Type/FontDescriptor/FontName/A/Flags 4/FontBBox[0 0 600 700]/Ascent 700/Descent 0/CapHeight 700/ItalicAngle 0/StemV 80/FontFile2 9 0 R>>',
+    stream(toText(program), `/Length1 ${program.length}`)
+  )
+
+/** A font program that names its glyphs 1, 2, 3 … so. */
+function programOf(chars: string): Uint8Array {
+  const groups = Array.from(chars, (char, i) => [char.charCodeAt(0), char.charCodeAt(0), i + 1])
+  const cmap = new DataView(new ArrayBuffer(28 + 12 * groups.length))
+  for (const [at, value] of [
+    [2, 1],
+    [4, 3],
+    [6, 10],
+    [12, 12]
+  ] as const)
+    cmap.setUint16(at, value)
+  cmap.setUint32(8, 12)
+  cmap.setUint32(16, 16 + 12 * groups.length)
+  cmap.setUint32(24, groups.length)
+  for (const [i, value] of groups.flat().entries()) cmap.setUint32(28 + 4 * i, value)
+  return writeTables(
+    new Map([
+      ['cmap', new Uint8Array(cmap.buffer)],
+      ['head', new Uint8Array(54)]
+    ])
+  )
+}
+
+test('where a table gives all of a line to one glyph, the font program tells what each of them shows', () => {
+  const name = 'לוינשטיין'
+  const letters = [...new Set(name)]
+  const glyph = (char: string) => (letters.indexOf(char) + 1).toString(16).padStart(4, '0')
+  const hex = Array.from(`רבקה ${name}`, char => char.charCodeAt(0).toString(16).padStart(4, '0'))
+  const mapping = letters.map((char, i) => `<${glyph(char)}> <${i ? '' : hex.join('')}>`)
+  // Programs draw such a line from the left.
+  const drawn = Array.from(name, glyph).reverse().join('')
+  docs.open('doc', composite(`<${drawn}> Tj`, mapping, programOf(letters.join(''))))
+  const { chars, unreadable } = OPS.pageText(docs, 'doc', 0)
+  assert.deepEqual([chars.join(''), unreadable], [name, 0])
+})
