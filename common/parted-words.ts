@@ -1,6 +1,8 @@
 // Tells quickly whether a page may have a typed word in parts: a line of a narrow table cell that is full goes on in
 // the next one, a paragraph begins with a large letter, or a heading is set wide, letter by letter.
 
+import { withLookAlikes } from './recognized-text'
+
 /** Shorter words fit into every cell. */
 const SHORTEST_IN_CELL = 6
 /** Shorter ones aren't told from single letters. */
@@ -67,4 +69,13 @@ export function partedWords(typed: string): (text: string) => boolean {
       ) || isInThree(plain)
     )
   }
+}
+
+/** The same for several lines of words. Of a recognized text, some letters may be misread. */
+export function partedLines(lines: string[]): (text: string, isRecognized: boolean) => boolean {
+  const parted = lines.map(partedWords)
+  const misread = lines.map(line => partedWords(withLookAlikes(line)))
+  return (text, isRecognized) =>
+    parted.some(isParted => isParted(text)) ||
+    (isRecognized && misread.some(isParted => isParted(withLookAlikes(text))))
 }

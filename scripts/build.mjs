@@ -98,7 +98,8 @@ export async function buildAll() {
         compare: 'page/convert/compare/worker.ts',
         tagging: 'page/pages/accessibility/tagging-worker.ts',
         'folder-search': 'page/viewer/folder-search/worker.ts',
-        replace: 'page/edit/replacing/worker.ts'
+        replace: 'page/edit/replacing/worker.ts',
+        'find-redact': 'page/protect/redaction/finding-worker.ts'
       },
       outdir: BUNDLE
     }),

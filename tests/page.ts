@@ -70,6 +70,7 @@ export class LocalWorker implements EngineWorker {
 /** The tasks of workers that pages start for a single job, by their scripts. */
 const TASKS: Record<string, () => Promise<TaskTable>> = {
   'foreign-files.js': async () => (await import('../page/convert/create/readers')).TASKS,
+  'find-redact.js': async () => (await import('../page/protect/redaction/finding-tasks')).TASKS,
   'sheet.js': async () => (await import('../page/forms/data/sheet-tasks')).TASKS
 }
 

@@ -6,12 +6,12 @@ import {
   encryptForRecipients,
   envelopesOf
 } from '../document/recipients'
-import { annotTexts, unseenAnnotTexts } from '../redaction/annot-texts'
-import { glyphRects, glyphTexts, innerTexts } from '../redaction/glyph-text'
+import { annotTexts } from '../redaction/annot-texts'
+import { glyphRects, innerTexts } from '../redaction/glyph-text'
 import { withinLines } from '../redaction/line-room'
 import { redact, redactionPages } from '../redaction/redaction'
+import { searchedTexts } from '../redaction/searched-texts'
 import { squeezedBoxes } from '../redaction/squeezed-text'
-import { matchNearWords, matchPersonalData, matchTexts } from '../redaction/text-matches'
 import { hasUnreadWords } from '../redaction/unread-words'
 import { remainingMentions } from '../sanitizing/remaining-mentions'
 import { earlierVersions, examine, sanitize } from '../sanitizing/sanitizing'
@@ -21,8 +21,7 @@ export const engineProtectionOps = {
   ...atOnce({
     redactionPages,
     annotTexts,
-    unseenAnnotTexts,
-    glyphTexts,
+    searchedTexts,
     glyphRects,
     innerTexts,
     withinLines,
@@ -38,9 +37,6 @@ export const engineProtectionOps = {
     appendForRecipients,
     decryptForRecipient,
     envelopesOf,
-    matchTexts,
-    matchNearWords,
-    matchPersonalData,
     earlierVersions
   })
 }

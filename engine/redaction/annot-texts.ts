@@ -12,7 +12,7 @@ import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
 import type { Rect } from '../types'
 
-interface AnnotText {
+export interface AnnotText {
   rect: Rect
   text: string
 }

@@ -18,9 +18,11 @@ export async function withWorker<Tasks extends TaskTable, Result>(
 ): Promise<Result> {
   signal.throwIfAborted()
   const worker = new Worker(appUrl('bundle', script), { type: 'module' })
+  let stop = () => {}
   const stopped = new Promise<never>((_, reject) => {
     worker.onerror = () => reject(new Error(crashed))
-    signal.addEventListener('abort', () => reject(signal.reason))
+    stop = () => reject(signal.reason)
+    signal.addEventListener('abort', stop)
   })
   const ask: Ask<Tasks> = (task, args, transfer = []) =>
     new Promise((resolve, reject) => {
@@ -31,6 +33,7 @@ export async function withWorker<Tasks extends TaskTable, Result>(
   try {
     return await Promise.race([work(ask), stopped])
   } finally {
+    signal.removeEventListener('abort', stop)
     worker.terminate()
   }
 }

@@ -13,6 +13,11 @@ export interface BoxMatch {
   text: string
 }
 
+/** One that is known by its place among the page's glyphs. */
+export interface GlyphMatch extends GlyphRange {
+  text: string
+}
+
 /** The share of an address that tells which one it is. */
 const CORE = 0.8
 
@@ -20,14 +25,12 @@ const CORE = 0.8
  * Of the matches in a page's `glyphTexts`, those that its extracted text lacks. About all others that text
  * knows better, because it knows where words end. `inParts` is what was found in its cells and paragraphs.
  */
-export async function misreadMatches(
-  doc: Doc,
-  page: number,
+export function misreadMatches(
   glyphTexts: string[],
   matches: TextRange[][],
   extracted: PageText | null,
   inParts: string[]
-): Promise<BoxMatch[]> {
+): GlyphMatch[] {
   if (!matches.some(ranges => ranges.length)) return []
   const plain = bareLetters(withPlainForms(extracted?.chars.join('') ?? ''))
   const apart = inParts.map(bareLetters).filter(word => !plain.includes(word))
@@ -40,22 +43,40 @@ export async function misreadMatches(
   )
   // Where some are lacking, only their places tell which.
   const alike = groupBy(found, ({ reading, word }) => `${reading} ${word}`)
-  const isLacking = ([{ word }, ...others]: typeof found) =>
+  const areLacking = ([{ word }, ...others]: typeof found) =>
     letters.split(word).length <= others.length + 1
   const all = [...alike.values()]
-  const known = [...apart, ...all.filter(some => !isLacking(some)).map(([{ word }]) => word)]
+  const known = [...apart, ...all.filter(some => !areLacking(some)).map(([{ word }]) => word)]
   // The texts of other cells may be drawn right before an address and behind it, where its own end is lost.
   const hasMore = ([{ word, text }]: typeof found) =>
     text.includes('@') &&
     known.some(other => other !== word && word.includes(other.slice(0, CORE * other.length)))
-  const lacking = all.filter(some => isLacking(some) && !hasMore(some)).flat()
-  if (!lacking.length) return []
-  const ranges: GlyphRange[] = lacking.map(({ reading, start, end }) => ({ reading, start, end }))
-  const missed = (await doc.engine.call('glyphRects', doc.id, page, ranges))
-    .map((rects, i) => ({ rects, text: lacking[i]!.text }))
+  return all
+    .filter(some => areLacking(some) && !hasMore(some))
+    .flat()
+    .map(({ reading, start, end, text }) => ({ reading, start, end, text }))
+}
+
+/** Those that stand where the page's text doesn't have them, with their places. */
+export async function placedMisread(
+  doc: Doc,
+  page: number,
+  matches: GlyphMatch[],
+  extracted: PageText | null
+): Promise<BoxMatch[]> {
+  if (!matches.length) return []
+  const missed = (await doc.engine.call('glyphRects', doc.id, page, matches))
+    .map((rects, i) => ({ rects, text: matches[i]!.text }))
     .filter(({ rects, text }) => rects.length && !(extracted && isReadAt(extracted, rects, text)))
   // Both readings may have found the same glyphs.
   return [...new Map(missed.map(match => [JSON.stringify(match.rects), match])).values()]
+}
+
+/** Whether none of the known texts has one of these words. */
+export function isLacking(known: string[], words: string[]): boolean {
+  if (!words.length) return false
+  const letters = known.map(text => bareLetters(withPlainForms(text)))
+  return words.some(word => !letters.some(text => text.includes(bareLetters(word))))
 }
 
 /** Whether the extracted text has the word in this place, with no other letters between its own. */

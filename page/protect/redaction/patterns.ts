@@ -1,8 +1,7 @@
 // What Find & redact looks for: words, kinds of personal information and the user's own expression.
 import { cutWordsPattern } from '../../../common/cut-texts'
-import { partedWords } from '../../../common/parted-words'
 import type { PersonalKind } from '../../../common/personal-data'
-import { misreadPattern, withLookAlikes } from '../../../common/recognized-text'
+import { misreadPattern } from '../../../common/recognized-text'
 import { customExpression, type WordOptions, wordsPattern } from '../../../common/words-pattern'
 
 /** A search as it is typed, and saved under a name. */
@@ -29,6 +28,10 @@ export const REDACT_PATTERNS: { id: PersonalKind; label: string }[] = [
 ]
 
 export interface RedactSearch {
+  /** What it was made of, and can be made of again in a worker. */
+  list: RedactList
+  options: WordOptions
+  lines: string[]
   expressions: RegExp[]
   /** For the words where a text is cut off. */
   ofCutWords: () => RegExp[]
@@ -36,8 +39,6 @@ export interface RedactSearch {
   misread: RegExp[]
   /** The words themselves, where recognition may have read others for them. */
   typed: string[]
-  /** Whether a text may have one of the words in parts, as a narrow cell breaks them, maybe with letters misread. */
-  mayBeParted(text: string, isRecognized: boolean): boolean
   kinds: PersonalKind[]
 }
 
@@ -62,14 +63,9 @@ export function searchOf(list: RedactList, options: WordOptions): RedactSearch |
       })
   const typed = options.matchCase ? [] : lines.map(line => line.trim())
   const kinds = REDACT_PATTERNS.map(({ id }) => id).filter(id => list.pats.includes(id))
-  const parted = lines.map(partedWords)
-  const misreadParts = lines.map(line => partedWords(withLookAlikes(line)))
-  const mayBeParted = (text: string, isRecognized: boolean) =>
-    parted.some(isParted => isParted(text)) ||
-    (isRecognized && misreadParts.some(isParted => isParted(withLookAlikes(text))))
   let cut: RegExp[] | undefined
   const ofCutWords = () => (cut ??= lines.flatMap(line => cutWordsPattern(line, options) ?? []))
   return expressions.length || kinds.length
-    ? { expressions, misread, typed, ofCutWords, mayBeParted, kinds }
+    ? { list, options, lines, expressions, misread, typed, ofCutWords, kinds }
     : null
 }

@@ -1,9 +1,9 @@
 // The text of a page for whoever looks for what must go. What can't be searched is noted, because nothing
 // found there proves nothing.
-import { bareLetters, withPlainForms } from '../../../common/words-pattern'
 import type { PageText } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { notePictures, readOrNote, type UnreadPages } from '../../core/document/unread-pages'
+import { isLacking } from './misread'
 
 /** Null where there is none. Asked of the engine itself: the document would keep the text of every page. */
 export async function searchableText(
@@ -26,13 +26,6 @@ export async function searchableText(
   // Now, because the page is still loaded.
   await notePictures(doc, [page], unread)
   return text
-}
-
-/** Whether none of the known texts has one of these words. */
-export function isLacking(known: string[], words: string[]): boolean {
-  if (!words.length) return false
-  const letters = known.map(text => bareLetters(withPlainForms(text)))
-  return words.some(word => !letters.some(text => text.includes(bareLetters(word))))
 }
 
 export function noteUnclearPage({ unclear }: UnreadPages, page: number): void {

@@ -1,0 +1,143 @@
+// Finds what must go on one page, in its text, cell by cell and in all else that it says.
+import { ELLIPSIS } from '../../../common/cut-texts'
+import { nearWords } from '../../../common/near-words'
+import { type PersonalKind, personalDataIn } from '../../../common/personal-data'
+import {
+  asMeant,
+  readingsAsMeant,
+  toFigureEnds,
+  withLookAlikes
+} from '../../../common/recognized-text'
+import {
+  matchedRanges,
+  matchedTexts,
+  type Reading,
+  readingsOf
+} from '../../../common/text-readings'
+import { withPlainForms } from '../../../common/words-pattern'
+import type { SearchedTexts } from '../../../engine/redaction/searched-texts'
+import type { PageText } from '../../../engine/types'
+import type { OcrDoubt } from '../../convert/ocr/doubts'
+import { type TextRange, textOf } from '../../core/document/text-geometry'
+import { type BoxMatch, type GlyphMatch, isLacking, misreadMatches } from './misread'
+import { misreadAmounts, tornParts } from './misread-figures'
+import type { RedactSearch } from './patterns'
+import { mayHide, type UnsureWord, unsureIn, unsureWords, withSigns } from './unsure-words'
+
+export interface PageMatches {
+  ranges: TextRange[]
+  /** Fields, text boxes and stamps that show a match. They are marked as a whole. */
+  boxes: BoxMatch[]
+  /** What the page's text lacks, though its character codes say it. */
+  misread: GlyphMatch[]
+  /** Something that is looked for may stand where nobody can read it. */
+  isUnclear: boolean
+  /** Matches that the page doesn't show: in comments, and where links lead. */
+  unseen: string[]
+}
+
+/** For each text, where the global expressions match. */
+const matchesIn = (texts: string[], expressions: RegExp[]) =>
+  texts.map(text =>
+    expressions
+      .flatMap(expression => [...text.matchAll(expression)])
+      .filter(match => match[0])
+      .map((match): TextRange => [match.index, match.index + match[0].length])
+  )
+
+export function matchPage(
+  search: RedactSearch,
+  text: PageText | null,
+  { isRecognized, parts, ...texts }: SearchedTexts,
+  doubts: OcrDoubt[]
+): PageMatches {
+  // Recognition takes signs for others, and parts what belongs together.
+  const ways = text ? [text, ...(isRecognized ? asMeant(text) : [])] : []
+  const unsure = text && isRecognized ? unsureWords(text, doubts) : []
+  const readings = search.expressions.length ? ways.flatMap(text => readingsOf(text, parts)) : []
+  // Figures of different columns are no phone number.
+  const ownColumns = search.kinds.length ? ways.flatMap(text => readingsOf(text, parts, true)) : []
+  // Some slips only show in a cell that is read by itself.
+  const inColumns = isRecognized
+    ? [...ownColumns, ...ownColumns.flatMap(readingsAsMeant)]
+    : ownColumns
+  const cut = readings.some(({ text }) => text.includes(ELLIPSIS)) ? search.ofCutWords() : []
+  const expressions = [...search.expressions, ...cut]
+  const inTexts = (texts: string[]) => {
+    const words = matchesIn(texts, expressions)
+    return texts.map((text, i) => [...words[i]!, ...personalDataIn(text, search.kinds)])
+  }
+  const words = matchesIn(
+    readings.map(({ text }) => text),
+    expressions
+  )
+  const kinds = inColumns.map(({ text }) => {
+    const found = personalDataIn(text, search.kinds)
+    return isRecognized ? toFigureEnds(text, found) : found
+  })
+  const lookAlikes = isRecognized && search.misread.length ? readings : []
+  const misread = matchesIn(
+    lookAlikes.map(({ text }) => withLookAlikes(text)),
+    search.misread
+  )
+  const near = nearRanges(text, readings, unsure, search.typed)
+  const exact = matchedRanges(
+    [...readings, ...inColumns, ...lookAlikes, ...readings],
+    [...words, ...kinds, ...misread, ...near.likely],
+    text?.chars ?? []
+  )
+  const ranges = text && isRecognized ? withMisread(text, exact, unsure, search.kinds) : exact
+  const boxes = texts.annots.flatMap(({ rect, text }) => {
+    const plain = withPlainForms(text)
+    // Each mark carries what was found, because cleaning up looks for that elsewhere.
+    const matched = new Set(inTexts([plain])[0]!.map(range => plain.slice(...range)))
+    return Array.from(matched, text => ({ rects: [rect], text }))
+  })
+  const inParts = parts.length
+    ? matchedTexts([...readings, ...inColumns], [...words, ...kinds])
+    : []
+  const known = [text?.chars.join('') ?? '', ...ranges.map(range => textOf(text!, ...range))]
+  const foundIn = (texts: string[]) =>
+    inTexts(texts).flatMap((ranges, i) => ranges.map(range => texts[i]!.slice(...range)))
+  return {
+    ranges,
+    boxes,
+    misread: misreadMatches(texts.glyphs, inTexts(texts.glyphs), text, inParts),
+    isUnclear:
+      mayHide(ranges, near.possible, unsure, search.kinds) ||
+      isLacking(known, foundIn(texts.inner)),
+    unseen: foundIn(texts.unseen).filter(match => isLacking(known, [match]))
+  }
+}
+
+/** Where typed words likely, or only possibly, stand among those that recognition was unsure of. */
+function nearRanges(
+  text: PageText | null,
+  readings: Reading[],
+  unsure: UnsureWord[],
+  typed: string[]
+): { likely: TextRange[][]; possible: TextRange[] } {
+  if (!text || !unsure.length || !typed.length)
+    return { likely: readings.map(() => []), possible: [] }
+  const near = readings.map(reading => nearWords(reading.text, unsureIn(reading, unsure), typed))
+  const [likely, possible] = [true, false].map(is =>
+    near.map(words => words.flatMap(({ range, isLikely }) => (isLikely === is ? [range] : [])))
+  )
+  return { likely: likely!, possible: matchedRanges(readings, possible!, text.chars) }
+}
+
+/** With the signs of misread words, and with what is left of columns that are to go. */
+function withMisread(
+  text: PageText,
+  exact: TextRange[],
+  unsure: UnsureWord[],
+  kinds: PersonalKind[]
+): TextRange[] {
+  const found = withSigns(text, exact, unsure)
+  const left = [
+    ...(kinds.includes('money') ? misreadAmounts(text, found) : []),
+    ...(kinds.includes('phone') ? tornParts(text, found, unsure, 'phone') : []),
+    ...(kinds.includes('email') ? tornParts(text, found, unsure, 'email') : [])
+  ]
+  return [...found, ...left].sort((a, b) => a[0] - b[0])
+}
