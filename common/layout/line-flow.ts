@@ -77,7 +77,7 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
 }
 
 /** Whether the file's tags name paragraphs. Some programs tag every line as one, also within a sentence. */
-function hasParagraphTags(lines: TextLine[]): boolean {
+export function hasParagraphTags(lines: TextLine[]): boolean {
   if (!lines.some(({ cells }) => cells[0].words[0].tag)) return false
   const rests = [...lines.keys()].filter(i => i && isMidSentence(lines[i - 1].text, lines[i].text))
   return 2 * rests.filter(i => areInTwoBlocks(lines[i - 1], lines[i])).length <= rests.length
@@ -113,7 +113,7 @@ const isBold = ({ cells }: TextLine) =>
   cells.every(({ words }) => words.every(({ look }) => look.b))
 
 /** The lines in groups of one size and evenly spaced: each line belongs to the neighbour that is nearer. */
-function blocksOf(lines: TextLine[]): TextLine[][] {
+export function blocksOf(lines: TextLine[]): TextLine[][] {
   const steps = lines.slice(1).map((line, i) => {
     const above = lines[i]
     return isSameSize(above, line)

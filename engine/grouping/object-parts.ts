@@ -27,10 +27,9 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
   const { engine } = doc
   return withPage(doc, page, loaded => {
     const source = textSource(doc, page, { isQuick: true })
-    const words = source.phrases.flatMap(phrase => phrase.words)
-    const named = new Set(words.flatMap(({ tag, chars }) => (tag && chars ? chars[0] : [])))
     const parts = partsOf(source)
-    const flows = named.size ? partsOf(withoutTags(source)) : parts
+    const hasTags = parts.some(({ isTagged }) => isTagged)
+    const flows = hasTags ? partsOf(withoutTags(source)) : parts
     const order = readingOrder(engine, loaded, doc.geo(page).rot)
     const textPage = loaded.getTextPage()
     const places = new Map(objectsOf(engine, loaded).map((object, k) => [object, k]))
@@ -38,15 +37,18 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
       const index = order ? order[char]!.index : char
       return places.get(engine.m.FPDFText_GetTextObject(textPage, index))
     }
-    const isNamed = ({ cell, lines }: TextPart) =>
-      !!cell || lines.some(({ ranges }) => ranges.some(([start]) => named.has(start)))
     const own = objectsIn(parts, objectAt)
     return {
       parts: parts.map((part, i) => {
         const column = part.cell && `${part.cell.table} ${part.cell.column}`
-        return { ks: own[i]!, isNamed: isNamed(part), column, room: part.cell && roomIn(part) }
+        return {
+          ks: own[i]!,
+          isNamed: !!part.cell || !!part.isTagged,
+          column,
+          room: part.cell && roomIn(part)
+        }
       }),
-      flows: named.size ? objectsIn(flows, objectAt) : own,
+      flows: hasTags ? objectsIn(flows, objectAt) : own,
       columns: columnsAmong(flows)
     }
   })

@@ -13,7 +13,9 @@ import type { PdfEngine } from '../pdf-engine'
 
 /** Pieces of a line, which belong to the part of the page that they stand in. */
 const INLINE =
-  /^(Span|Link|Em|Strong|Sub|Code|Reference|BibEntry|Annot|Ruby|RB|RT|RP|Warichu|WT|WP)$/
+  /^(Span|Link|Em|Strong|Sub|Quote|Code|Reference|BibEntry|Annot|Ruby|RB|RT|RP|Warichu|WT|WP)$/
+/** What has sentences: a formula in it stands in one of them, and any other by itself. */
+const TEXT = /^(P|H\d*|LI|LBody|TD|TH|Caption|Note|FENote|Quote|Span|Em|Strong)$/
 /** Damaged trees go deeper, or in circles. */
 const MAX_DEPTH = 60
 
@@ -73,7 +75,8 @@ function tagOf(file: EditedFile, { roles, tags }: Known, content: PdfValue): Tex
     at = element.get('P')
     if (!type || type === 'Document') break
     if (!tag) {
-      if (INLINE.test(type)) continue
+      const isInText = type === 'Formula' && at instanceof Ref && TEXT.test(typeOf(file.dict(at)))
+      if (INLINE.test(type) || isInText) continue
       // Browsers write any element so, also a bold word within a paragraph.
       if (type === 'NonStruct') {
         unnamed ??= num

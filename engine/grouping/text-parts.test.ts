@@ -88,6 +88,61 @@ test('tags tell the cells of a table, and what is one cell or paragraph', async 
     assert.ok(parts.includes(part), `${part} is in ${parts.join(', ')}`)
 })
 
+/** Each element of a page's structure with the one that it stands in, and the texts that each has. */
+function structured(elements: [type: string, parent?: number][], texts: Shown[]): Uint8Array {
+  const marked = texts.map(
+    ([text, , x, y], mcid) => `/X <</MCID ${mcid}>> BDC 1 0 0 1 ${x} ${400 - y} Tm (${text}) Tj EMC`
+  )
+  const [root, first] = [8, 9]
+  return fileOf([
+    '<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R/MarkInfo<</Marked true>>>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 400 400]>>',
+    '<</Type/Page/Parent 2 0 R/StructParents 0/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>',
+    stream(`BT /F 10 Tf ${marked.join(' ')} ET`),
+    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+    `<</Type/StructTreeRoot/K ${root} 0 R/ParentTree 7 0 R>>`,
+    `<</Nums[0[${texts.map(([, element]) => `${first + element!} 0 R`).join(' ')}]]>>`,
+    '<</S/Document/P 6 0 R>>',
+    ...elements.map(
+      ([type, parent]) => `<</S/${type}/P ${parent === undefined ? root : first + parent} 0 R>>`
+    )
+  ])
+}
+
+const PROSE = [
+  'The umbrella was common in most countries when he died, and',
+  'the ribs of steel made it much lighter. It is now very easy to'
+]
+
+test('a formula belongs to the sentence that it stands in, and else to none', () => {
+  const texts: Shown[] = [
+    ['The area is', 0, 20, 40],
+    ['A = 3r', 1, 76, 40],
+    ['for each of them.', 0, 110, 40],
+    ['B = 4r', 3, 60, 70],
+    ['C = 5r', 4, 60, 100]
+  ]
+  const file = structured([['P'], ['Formula', 0], ['Sect'], ['Formula', 2], ['Formula', 2]], texts)
+  assert.deepEqual(partsOf(file), ['The area is A = 3r for each of them.', 'B = 4r', 'C = 5r'])
+})
+
+test('tags that name more or less than a paragraph are none', () => {
+  const shown = (elementOf: (line: number) => number): Uint8Array =>
+    structured(
+      [['P'], ['P'], ['P'], ['P']],
+      [...PROSE, 'carry.', 'Description of terms'].map((text, i) => [
+        text,
+        elementOf(i),
+        20,
+        40 + 12 * i + (i === 3 ? 12 : 0)
+      ])
+    )
+  const parts = [[...PROSE, 'carry.'].join('|'), 'Description of terms']
+  // All of the page is one, or each line is.
+  for (const elementOf of [() => 0, (i: number) => i])
+    assert.deepEqual(partsOf(shown(elementOf)), parts)
+})
+
 test('the numbers that count the lines of a paper stand between no two of them', () => {
   const texts = ['The witness gave the name of Ann', 'Smith, and left.', '', '', 'Next day']
   const shown = Array.from({ length: 12 }, (_, i): Shown[] => [

@@ -1,13 +1,13 @@
 // What belongs together on a page: the characters of one cell, of one paragraph, or of a line of its own. The file's
 // tags say it where they agree with what the page shows, else the layout analysis does.
 import type { PartLine, Range, TextPart } from '../../common/cell-lines'
-import { groupBy } from '../../common/group-by'
 import { narrowestJump, withWords } from '../../common/layout/jumps'
 import { bodySize, linesOf } from '../../common/layout/lines'
-import { isText, type PageBlock, type TableBlock } from '../../common/layout/model'
+import { isText, type TableBlock, type TextLine } from '../../common/layout/model'
 import { pageModel } from '../../common/layout/page-model'
 import { ruledTables } from '../../common/layout/ruled-tables'
-import type { PageSource, Phrase, Word } from '../../common/layout/source-types'
+import type { PageSource, Phrase } from '../../common/layout/source-types'
+import { isTagged, taggedParagraphs } from '../../common/layout/tagged-paragraphs'
 import { median } from '../../common/median'
 import { rightOf, unionRects } from '../../common/rects'
 import { textSource } from '../layout/page-source'
@@ -34,7 +34,12 @@ function without(source: PageSource, parts: TextPart[]): PageSource {
   return { ...source, phrases }
 }
 
-export function partsOf(source: PageSource): TextPart[] {
+export interface FoundPart extends TextPart {
+  /** The file's tags call it one paragraph. */
+  isTagged?: boolean
+}
+
+export function partsOf(source: PageSource): FoundPart[] {
   const numbered = numberedLines(source.phrases)
   if (numbered) {
     const { numbers, text } = numbered
@@ -42,35 +47,34 @@ export function partsOf(source: PageSource): TextPart[] {
     const parts = [partOf(lineParts(text)), ...numbers.map(one => partOf(lineParts([one])))]
     return phrases.length ? [...partsOf({ ...source, phrases }), ...parts] : parts
   }
-  const isTagged = ({ words }: Phrase) => words.every(({ tag }) => tag)
-  const tagged = new Set(source.phrases.filter(isTagged))
-  const aside = tagged.size ? [] : inMargins(source)
+  const parts = source.phrases.some(isTagged) ? taggedParts(source) : null
+  if (parts) return parts
+  const aside = inMargins(source)
   if (aside.length) {
     const phrases = source.phrases.filter(phrase => !aside.includes(phrase))
     return [...partsOf({ ...source, phrases }), ...aside.map(one => partOf(lineParts([one])))]
   }
-  const blocks = tagged.size
-    ? ruledTables(source, narrowestJump(source.phrases)).tables
-    : modelOf(source)
-  const parts = blocks.flatMap((block, i): TextPart[] =>
+  return pageModel(source, bodySize([source])).blocks.flatMap((block, i) =>
     isText(block)
-      ? [{ ...partOf(block.lines.flatMap(({ phrases }) => lineParts(phrases))), cols: block.cols }]
+      ? [{ ...textPart(block.lines), cols: block.cols }]
       : block.kind === 'table'
         ? cellParts(block, i)
         : []
   )
-  if (!tagged.size) return parts
-  const taken = new Set(
-    tablesIn(blocks).flatMap(({ rows }) => rows.flat().flatMap(cell => cell.phrases))
-  )
-  const rest = source.phrases.filter(phrase => !taken.has(phrase))
-  const paragraphOf = paragraphsIn(rest)
-  const pieces = rest.filter(isTagged).flatMap(phrase => byParagraph(phrase, paragraphOf))
-  const named = groupBy(pieces, ({ words }) => paragraphOf(words[0]!))
-  for (const [, phrases] of named) parts.push(partOf(lineParts(phrases)))
-  const others = rest.filter(phrase => !tagged.has(phrase))
+}
+
+/** Null where the tags name no paragraphs that the page shows, too. */
+function taggedParts(source: PageSource): FoundPart[] | null {
+  const { tables, rest } = ruledTables(source, narrowestJump(source.phrases))
+  const { paragraphs, rest: others } = taggedParagraphs(rest)
+  if (!paragraphs.length) return null
+  const named = paragraphs.map(lines => ({ ...textPart(lines), isTagged: true }))
+  const parts = [...tables.flatMap(cellParts), ...named]
   return others.length ? [...parts, ...partsOf({ ...source, phrases: others })] : parts
 }
+
+const textPart = (lines: TextLine[]): TextPart =>
+  partOf(lines.flatMap(({ phrases }) => lineParts(phrases)))
 
 /** The share of a page's width that a line of its text has at least, and how many of them show its margins. */
 const [LONG, FEWEST] = [0.4, 6]
@@ -133,29 +137,6 @@ function numberedLines(phrases: Phrase[]): { numbers: Phrase[]; text: Phrase[] }
   const goOn = lines.filter(([first]) => first && /^\p{Ll}/u.test(first.words[0]!.text))
   return numbers.length && 2 * goOn.length > lines.length ? { numbers, text: lines.flat() } : null
 }
-
-/** The cells of a table that its file doesn't name as one may stand as close as words. */
-function byParagraph(phrase: Phrase, paragraphOf: (word: Word) => number): Phrase[] {
-  const paragraphs = groupBy(phrase.words, paragraphOf)
-  if (paragraphs.size < 2 || phrase.angle) return [phrase]
-  return Array.from(paragraphs.values(), words => withWords(phrase, words))
-}
-
-/** The paragraph that a tagged word is a piece of. The label of a list item belongs to the text beside it. */
-function paragraphsIn(phrases: Phrase[]): (word: Word) => number {
-  const bodies = new Map<number, number>()
-  for (const { tag } of phrases.flatMap(({ words }) => words))
-    if (tag?.item !== undefined && tag.type !== 'Lbl' && !bodies.has(tag.item))
-      bodies.set(tag.item, tag.block)
-  return ({ tag }) => {
-    const { type, item, block } = tag!
-    return (type === 'Lbl' && item !== undefined && bodies.get(item)) || block
-  }
-}
-
-const modelOf = (source: PageSource): PageBlock[] => pageModel(source, bodySize([source])).blocks
-
-const tablesIn = (blocks: PageBlock[]) => blocks.filter(block => block.kind === 'table')
 
 const cellParts = ({ xs, ys, rows, cols }: TableBlock, table: number): TextPart[] =>
   rows.flatMap((cells, row) =>

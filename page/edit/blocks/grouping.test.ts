@@ -339,6 +339,11 @@ function groupPart(
   return groupBlocks(objects, 600, 800, false, parts).map(block => block.text)
 }
 
+test('a heading takes no word of another column along', () => {
+  const drawn = [text('guests.', 300, 9), text('Breakfast', 20, 15, { size: 14 })]
+  assert.deepEqual(groupPart(drawn), ['guests.', 'Breakfast'])
+})
+
 test('the spaces of a justified line may be as wide as a gutter', () => {
   const wide = [text('aaa', 0, 21), text('b', 40, 21), text('ccccc', 70, 21)]
   assert.deepEqual(groupPart([text(FULL, 0, 9), ...wide, ...lines(0, 33, FULL, 'ccc')]), [

@@ -84,11 +84,10 @@ function withWideSpaces(lines: BlockLine[], objects: TextObject[]): BlockLine[] 
   })
 }
 
-/**
- * In ems: the lines of one part that are further apart stand in two columns, or a picture parts them. Text that goes on
- * below a picture at its left may have no line right above it.
- */
-const [MAX_STEP, NEXT_STEP] = [4, 2]
+/** In ems: the lines of one part that are further apart stand in two columns, or a picture parts them. */
+const MAX_STEP = 4
+/** In ems: how far apart a line and the next one are at least and at most. */
+const [LEAST_STEP, NEXT_STEP] = [0.8, 2]
 
 /** The lines of each paragraph and each cell, and the `rest`: those that stand by themselves or aren't known. */
 export function knownParagraphs(lines: BlockLine[]): { known: BlockLine[][]; rest: BlockLine[] } {
@@ -114,7 +113,10 @@ export function knownParagraphs(lines: BlockLine[]): { known: BlockLine[][]; res
 function isUnder(above: BlockLine, line: BlockLine): boolean {
   const step = (line.base - above.base) / Math.max(above.size, line.size)
   const overlap = Math.min(rightOf(line), rightOf(above)) - Math.max(line.x, above.x)
-  return step > 0.3 && step < (overlap > 0 ? MAX_STEP : line.x < above.x ? NEXT_STEP : 0)
+  if (overlap > 0) return step > 0.3 && step < MAX_STEP
+  // Text that goes on below a picture at its left may have no line right above it.
+  const isNext = step > LEAST_STEP && step < NEXT_STEP && line.x < above.x
+  return isNext && !endsSentence(above.text)
 }
 
 /** Lines with more words than this are prose, whatever comes next. */
