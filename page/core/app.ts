@@ -179,7 +179,16 @@ export class AppStore {
     hook<(path: string, options?: { password?: string }) => Promise<Doc | null>>('openPath')
   readonly openBytes =
     hook<
-      (bytes: Uint8Array, name: string, path?: string | null, key?: FileKey) => Promise<Doc | null>
+      (
+        bytes: Uint8Array,
+        name: string,
+        path?: string | null,
+        key?: FileKey,
+        more?: {
+          /** Tells the document what it has that its file hasn't, before anybody can close its tab. */
+          markUnsaved?(doc: Doc): void
+        }
+      ) => Promise<Doc | null>
     >('openBytes')
   readonly applyDefaultView = hook<(doc: Doc) => void>('applyDefaultView')
   readonly rememberView = hook<(doc: Doc) => void>('rememberView')

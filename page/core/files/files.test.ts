@@ -8,7 +8,7 @@ import { LocalWorker, startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { setPassword } from '../../protect/passwords/security'
 import { app } from '../app'
-import type { Doc } from '../document/doc'
+import { Doc } from '../document/doc'
 import { EngineError } from '../document/engine-client'
 import { dropTyping, openTyping, storeField, type Typing } from '../document/typing'
 import { basename } from '../util'
@@ -605,6 +605,18 @@ test('the next start offers what was not saved, and keeps it until it is safe', 
     recoveryFiles().map(path => path.includes(app.doc!.id)),
     [true, true]
   )
+})
+
+test('a long recovered document asks before it closes, also while it is still being read', async t => {
+  host.files.set('/user/recovery/long.pdf', await makePdf(Array(150).fill({})))
+  host.locks.clear()
+  const asked = answer(0, 2)
+  const closed: boolean[] = []
+  t.mock.method(Doc.prototype, 'readPages', async function (this: Doc) {
+    closed.push(await app.closeDoc(this))
+  })
+  await offerRecovery()
+  assert.deepEqual([asked.length, closed, recoveryFiles().length], [2, [false], 2])
 })
 
 test('work that is still to be recovered may go when its file gets a password', async () => {

@@ -71,7 +71,7 @@ const openPath: AnswerTo<typeof app.openPath> = (path, { password } = {}) =>
     const file = factsOf(path)
     const bytes = await readShown(path)
     if (!/\.pdf$/i.test(path) && !looksLikePdf(bytes)) return createFromFiles([path])
-    const doc = await openBytes(bytes, basename(path), path, password, file)
+    const doc = await openBytes(bytes, basename(path), path, password, { file })
     if (!doc?.saved.bytes) freeBytes(bytes)
     return doc
   })
@@ -110,12 +110,17 @@ function readShown(path: string): Promise<Uint8Array> {
   })
 }
 
+interface Opening {
+  file?: Promise<FileStat | null> | null
+  markUnsaved?(doc: Doc): void
+}
+
 async function openBytes(
   bytes: Uint8Array,
   name: string,
   path: string | null = null,
   key?: FileKey,
-  file = path ? factsOf(path) : null
+  { file = path ? factsOf(path) : null, markUnsaved }: Opening = {}
 ): Promise<Doc | null> {
   const doc = new Doc()
   doc.name = name
@@ -137,7 +142,7 @@ async function openBytes(
     return null
   }
   try {
-    return await present(doc, path, file)
+    return await present(doc, path, file, markUnsaved)
   } catch (failure) {
     await app.closeDoc(doc, false)
     app.error(failure, `Vellumora could not open ${name}.`)
@@ -149,10 +154,12 @@ async function openBytes(
 async function present(
   doc: Doc,
   path: string | null,
-  file: Promise<FileStat | null> | null
+  file: Opening['file'],
+  markUnsaved?: Opening['markUnsaved']
 ): Promise<Doc> {
   doc.setFile(path)
-  file?.then(facts => knownFiles.set(doc, facts))
+  markUnsaved?.(doc)
+  file?.then(facts => knownFiles.has(doc) || knownFiles.set(doc, facts))
   applyDefaultView(doc)
   docOpened(doc)
   const drawn = app.cli ? null : drawEarly(doc)

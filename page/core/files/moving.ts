@@ -102,16 +102,17 @@ export async function openMovedDoc(moved: MovedDocument): Promise<void> {
 }
 
 async function open({ file, path, name, dirty, page, ...more }: MovedDocument): Promise<boolean> {
-  const doc = await app.openBytes(await fileBytes(file), name, path, more.key)
-  if (!doc) return false
-  for (const path of more.tempFiles ?? []) void noteTempFile(doc, Promise.resolve(path))
-  Object.assign(doc.view, more.view)
-  if (page) doc.goTo({ page })
-  if (dirty) {
+  const markUnsaved = (doc: Doc) => {
     doc.wentAheadOf(doc.saved, more.hasSecretsOnDisk)
     // Another program may have changed the file since it was opened over there.
     if (more.known) knownFiles.set(doc, more.known)
   }
+  const unsaved = dirty ? { markUnsaved } : undefined
+  const doc = await app.openBytes(await fileBytes(file), name, path, more.key, unsaved)
+  if (!doc) return false
+  for (const path of more.tempFiles ?? []) void noteTempFile(doc, Promise.resolve(path))
+  Object.assign(doc.view, more.view)
+  if (page) doc.goTo({ page })
   doc.touch()
   if (file === path) return true
   // The handed-over file is the only copy of its changes until there is another.

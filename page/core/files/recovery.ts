@@ -303,8 +303,12 @@ export async function offerRecovery(): Promise<void> {
   }
 }
 
-/** For a document that was closed without its engine: nothing but its copy still has the changes. */
+/** Documents that were closed without their engine: nobody could save them, or was asked. */
+const lost = new WeakSet<Doc>()
+
+/** For such a document: nothing but its copy still has the changes. */
 export async function offerLastCopy(doc: Doc): Promise<void> {
+  lost.add(doc)
   await lastSteps.get(doc)
   if (doc.recoverVer === undefined) return
   const files = await filesOf(doc.id)
@@ -328,22 +332,24 @@ function reportCopy({ name }: RecoveryCopy): (failure: unknown) => false {
   }
 }
 
-/** Opens a copy as the changed document that it was. False when it didn't open. */
+/** Opens a copy as the changed document that it was. False when nothing else has its work yet. */
 async function recover(copy: RecoveryCopy): Promise<boolean> {
   const { copyPath, name, path, file, hasSecrets } = copy
-  const doc = await app.openBytes(await fileBytes(copyPath), name)
+  const isThere = path && (await velm.exists(path))
+  const markUnsaved = (doc: Doc) => {
+    if (isThere) doc.setFile(path)
+    if (file) knownFiles.set(doc, file)
+    doc.wentAheadOf(doc.saved, hasSecrets)
+  }
+  const doc = await app.openBytes(await fileBytes(copyPath), name, null, undefined, { markUnsaved })
   if (!doc) return false
-  if (path && (await velm.exists(path))) doc.setFile(path)
-  if (file) knownFiles.set(doc, file)
-  doc.wentAheadOf(doc.saved, hasSecrets)
-  doc.touch()
   // The file may have been opened again since. As it was saved, nobody needs it beside its newer self.
   for (const other of app.docs)
     if (doc.path && other !== doc && other.path === doc.path && !isUnsaved(other))
       await app.closeDoc(other, false)
   // Another accident must not take what this one left.
   await saveRecoveryCopy(doc)
-  return true
+  return !lost.has(doc)
 }
 
 /** What a document is reopened from, and the local time of its recovery copy when it is that. */
