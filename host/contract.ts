@@ -436,8 +436,11 @@ export interface HostRequests {
   htmlToPdf(request: HtmlToPdfRequest): Uint8Array
   /** The asking window's page as its print styles show it. */
   printSelf(options?: Pick<HtmlToPdfRequest, 'pageSize'>): Uint8Array
-  /** Null when no office program is installed; fails when one is, but can't read the file. */
-  officeToPdf(path: string): OfficeConversion | null
+  /**
+   * Null when no office program is installed; fails when one is, but can't read the file. The program reads `copy`
+   * in the file's place, under its name.
+   */
+  officeToPdf(path: string, copy?: Uint8Array | null): OfficeConversion | null
   printers(): PrinterInfo[]
   printerTrays(printer: string): string[]
   /** Fails when no printer is named and none is the default. */

@@ -15,7 +15,7 @@ test(
     const script = 'mkdir "$0.busy" || exit 1; echo "$7" > "$6/a.PDF"; rmdir "$0.busy"'
     const lastRun = standIn(t, 'soffice', script)
     const names = ['--accept=a.odt', 'b.odt']
-    const made = await Promise.all(names.map(officeToPdf))
+    const made = await Promise.all(names.map(name => officeToPdf(name)))
     const sources = made.map(result => readFileSync(result!.path, 'utf8').trim())
     assert.deepEqual(
       sources,

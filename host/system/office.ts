@@ -1,7 +1,7 @@
 // Office documents turned into PDFs by the office programs that are installed.
 import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises'
-import { delimiter, extname, isAbsolute, join, resolve } from 'node:path'
+import { basename, delimiter, dirname, extname, isAbsolute, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { OfficeConversion } from '../contract'
 import type { Handlers } from '../handlers'
@@ -150,10 +150,20 @@ function runSoffice(soffice: string, source: string, folder: string, signal: Abo
   })
 }
 
-async function convert(source: string, signal: AbortSignal): Promise<OfficeConversion | null> {
+async function convert(
+  file: string,
+  copy: Uint8Array | null | undefined,
+  signal: AbortSignal
+): Promise<OfficeConversion | null> {
   const folder = await mkdtemp(join(tempFolder(), 'office-'))
   const path = `${folder}.pdf`
+  // Fields in the document may show its name.
+  const source = copy ? join(folder, 'copy', basename(file)) : file
   try {
+    if (copy) {
+      await mkdir(dirname(source))
+      await writeFile(source, copy)
+    }
     const hasOffice = await tryMicrosoftOffice(source, path, signal)
     if (existsSync(path)) return { path, via: 'Microsoft Office' }
     const soffice = findSoffice()
@@ -170,5 +180,5 @@ async function convert(source: string, signal: AbortSignal): Promise<OfficeConve
 }
 
 export const officeHandlers = {
-  officeToPdf: source => stoppable('office', signal => convert(resolve(source), signal))
+  officeToPdf: (path, copy?) => stoppable('office', signal => convert(resolve(path), copy, signal))
 } satisfies Partial<Handlers>

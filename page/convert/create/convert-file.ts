@@ -1,10 +1,12 @@
 // The route from each kind of file to a PDF. Nothing here asks or shows anything: failures are thrown.
+import { decodeText } from '../../../common/text-decoding'
 import { isQuiet, Refusal, sentenceOf } from '../../core/errors'
+import { looksLikePdf } from '../../core/files/files'
 import { writeNew } from '../../core/files/results'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { basename, dirname, fileBytes, stripExt } from '../../core/util'
-import { docxToPdf, officeToPdf, type ReadMarkup } from './office'
+import { docxToPdf, mustBeReadable, officeToPdf, type ReadMarkup } from './office'
 import { imagesToPdf } from './pictures-to-pdf'
 import { printToPdf } from './printed'
 import type { Kind, Tasks } from './readers'
@@ -48,13 +50,33 @@ const ROUTES: [names: RegExp, convert: Convert][] = [
 ]
 
 async function officeFileToPdf(source: Source): Promise<Uint8Array> {
-  const { path, bytes, job } = source
-  const links = await inWorker(source, ask => ask('linksPictures', [bytes]))
+  const { path, bytes } = source
+  if (looksLikePdf(bytes)) return bytes
+  const kind = otherKind(path, bytes)
+  if (kind) return readToPdf(kind, source)
+  mustBeReadable(path, bytes)
+  const { copy, lacksPictures } = await inWorker(source, ask => ask('withoutOutsideLinks', [bytes]))
+  const file = { ...source, copy }
   const pdf = await (/\.docx$/i.test(path)
-    ? docxToPdf(path, bytes, () => readMarkup('word', source), source)
-    : officeToPdf(path, bytes, job))
-  if (links) tellMissingPictures(source)
+    ? docxToPdf(file, () => readMarkup('word', source))
+    : officeToPdf(file))
+  if (lacksPictures) tellMissingPictures(source)
   return pdf
+}
+
+const START_BYTES = 4096
+const HTML =
+  /^(<\?xml[^>]*>\s*)?(<!--[\s\S]*?-->\s*)*<(!doctype\s+html|html|head|meta|style|body|table|div|p|h\d)\b/i
+/** RFC 2045, 4: among the fields of a message's header. */
+const MIME = /^([\w-]+:.*\r?\n([ \t].*\r?\n)*)*?MIME-Version:/i
+
+/** Web systems export pages, web archives and tables as text under the names of office files. */
+function otherKind(path: string, bytes: Uint8Array): Kind | null {
+  const start = decodeText(bytes.subarray(0, START_BYTES)).trimStart()
+  if (HTML.test(start)) return 'html'
+  if (MIME.test(start)) return 'archive'
+  const isText = start && !/^(PK|\{\\rt|<|ID;)|\0|\ufffd/.test(start)
+  return isText && /\.(xlsx?|ods)$/i.test(path) ? 'table' : null
 }
 
 const tellMissingPictures = ({ name, note }: Source) =>

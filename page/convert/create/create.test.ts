@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
-import { strToU8, zipSync } from 'fflate'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { decodeHtml } from '../../../common/text-decoding'
 import { startPage } from '../../../tests/page'
 import { makeJpeg } from '../../../tests/picture-files'
@@ -9,10 +9,10 @@ import { app } from '../../core/app'
 import { drawEarly, isCertLocked } from '../../core/files/hooks'
 import { filesToPdfs } from './convert-file'
 import { fileToPdf } from './create'
-import { linksPictures } from './linked-pictures'
 import { parseEml } from './mail'
 import { markdownToHtml } from './markdown'
 import { tablePage } from './markup'
+import { withoutOutsideLinks } from './outside-links'
 import { SCAN_PRESETS } from './scan-settings'
 import { afterScan, scanToPdf } from './scanning'
 
@@ -128,9 +128,9 @@ nameless
 
 test('installing an office program is advised only when there is none', async () => {
   bridge.officeToPdf = async () => null
-  assert.equal(await fileToPdf('/a.odt', bytesOf('PK')), null)
+  assert.equal(await fileToPdf('/a.odt', zipSync({})), null)
   bridge.officeToPdf = () => Promise.reject(new Error('It broke.'))
-  assert.equal(await fileToPdf('/b.odt', bytesOf('PK')), null)
+  assert.equal(await fileToPdf('/b.odt', zipSync({})), null)
   assert.equal(
     notices(),
     'To turn a.odt into a PDF, Vellumora needs LibreOffice installed.\nVellumora could not turn b.odt into a PDF. It broke.'
@@ -156,25 +156,183 @@ test('a damaged office file is refused, not printed as if it were text', async (
   assert.match(notices(), /^(Vellumora could not read [a-c]\.\w+\. It is (damaged|empty)\.\n?){3}$/)
 })
 
-const BLIP = '<a:blip r:link="a"/>'
-const IMAGE = '<Relationship Id="a" Type="http://a.example/image" Target="http://a.example/b.png"/>'
-const PACKAGES: [what: string, links: boolean, parts: Record<string, string>][] = [
-  ['a linked picture', true, { 'word/document.xml': BLIP, 'word/_rels/document.xml.rels': IMAGE }],
+const EXTERNAL = (type: string, target: string) =>
+  `<Relationships><Relationship Id="a" Type="x/${type}" Target="${target}" TargetMode="External"/></Relationships>`
+const [SLIDE, SLIDE_LINKS] = ['ppt/slides/slide1.xml', 'ppt/slides/_rels/slide1.xml.rels']
+/** What becomes of each part; `same` for a file that goes to the office program as it is. */
+const PACKAGES: [
+  what: string,
+  lacksPictures: boolean,
+  parts: Record<string, string>,
+  left: Record<string, RegExp> | 'same'
+][] = [
+  [
+    'a linked picture',
+    true,
+    { [SLIDE]: '<s><a:blip r:link="a"/></s>', [SLIDE_LINKS]: EXTERNAL('image', 'file:///b.png') },
+    { [SLIDE_LINKS]: /Target="NULL"/ }
+  ],
   [
     'a picture that is stored as well',
     false,
     {
-      'ppt/slides/slide1.xml': '<a:blip r:embed="b" r:link="a"/>',
-      'ppt/slides/_rels/slide1.xml.rels': IMAGE
-    }
+      [SLIDE]: '<s><a:blip r:embed="b" r:link="a"/></s>',
+      [SLIDE_LINKS]: EXTERNAL('image', '../b.png')
+    },
+    { [SLIDE_LINKS]: /Target="NULL"/ }
   ],
-  ['a linked picture', true, { 'content.xml': '<draw:image xlink:href="https://a.example/b"/>' }],
-  ['a stored picture', false, { 'content.xml': '<draw:image xlink:href="Pictures/b.png"/>' }]
+  [
+    'a link to click',
+    false,
+    {
+      [SLIDE]: '<s><a:hlinkClick r:id="a"/></s>',
+      [SLIDE_LINKS]: EXTERNAL('hyperlink', 'annex.pdf')
+    },
+    'same'
+  ],
+  [
+    'a picture whose link claims to be one to click',
+    true,
+    {
+      [SLIDE]: '<s><a:hlinkClick r:id="a"/><a:blip r:link="a"/></s>',
+      [SLIDE_LINKS]: EXTERNAL('hyperlink', 'annex.pdf')
+    },
+    { [SLIDE_LINKS]: /Target="NULL"/ }
+  ],
+  [
+    'a picture in another folder, spelt with a reference',
+    true,
+    { 'content.xml': '<d><draw:image xlink:href="&#46;./b.pdf"/></d>' },
+    { 'content.xml': /xlink:href=""/ }
+  ],
+  [
+    'stored pictures and links to click',
+    false,
+    {
+      'content.xml':
+        '<d><draw:image xlink:href="Pictures/b.png"/><text:a xlink:href="../annex.pdf"/></d>',
+      'Pictures/b.png': ''
+    },
+    'same'
+  ],
+  [
+    'a drawing that links a picture',
+    true,
+    { 'Pictures/a.svg': '<svg><image xlink:href="/b.png"/></svg>' },
+    { 'Pictures/a.svg': /xlink:href=""/ }
+  ],
+  [
+    'a cell that reads another spreadsheet',
+    false,
+    { 'xl/worksheets/sheet1.xml': '<c r="A1"><f>IND<![CDATA[IRECT]]>(B1)</f><v>7</v></c>' },
+    { 'xl/worksheets/sheet1.xml': /<c r="A1"><v>7<\/v><\/c>$/ }
+  ],
+  [
+    'such a cell without a value',
+    false,
+    { 'content.xml': '<t><table:table-cell table:formula="of:=INDIRECT([.B1])"/></t>' },
+    { 'content.xml': /table:formula="of:=NA\(\)"/ }
+  ]
 ]
-for (const [what, links, parts] of PACKAGES)
-  test(`${Object.keys(parts)[0]} with ${what}`, () => {
+for (const [what, lacksPictures, parts, left] of PACKAGES)
+  test(`an office program gets no files of the reader's: ${what}`, () => {
     const file = Object.entries(parts).map(([name, text]) => [name, strToU8(text)])
-    assert.equal(linksPictures(zipSync(Object.fromEntries(file))), links)
+    const own = withoutOutsideLinks(zipSync(Object.fromEntries(file)))
+    assert.equal(own.lacksPictures, lacksPictures)
+    if (left === 'same') return assert.equal(own.copy, null)
+    const copy = unzipSync(own.copy!)
+    assert.deepEqual(Object.keys(copy), Object.keys(parts))
+    for (const [name, pattern] of Object.entries(left))
+      assert.match(strFromU8(copy[name]!), pattern)
+  })
+
+test('fields of RTF files that read other files keep what they showed', () => {
+  const field = (instruction: string) => `{\\field{\\*\\fldinst ${instruction}}{\\fldrslt old}}`
+  const rtf = `{\\rtf1 ${field('INCL{\\b UDEPIC}T\\\'55RE "/b.png"')}${field('PAGE')}}`
+  const { copy, lacksPictures } = withoutOutsideLinks(bytesOf(rtf))
+  assert.equal(lacksPictures, true)
+  assert.equal(Buffer.from(copy!).toString(), `{\\rtf1 {\\field{\\fldrslt old}}${field('PAGE')}}`)
+})
+
+/** A compound file with one stream, whose sectors lie in the wrong order. */
+function compoundFile(stream: Buffer): Uint8Array {
+  const sector = (...numbers: number[]) => {
+    const bytes = Buffer.alloc(512, 0xff)
+    for (const [i, number] of numbers.entries()) bytes.writeUInt32LE(number, 4 * i)
+    return bytes
+  }
+  const header = sector(0xe011cfd0, 0xe11ab1a1)
+  header.writeUInt16LE(9, 30)
+  header.writeUInt32LE(1, 48)
+  header.writeUInt32LE(0, 76)
+  return Buffer.concat([
+    header,
+    sector(0xfffffffd, 0xfffffffe, 0xfffffffe, 2),
+    sector(),
+    stream.subarray(512),
+    stream.subarray(0, 512)
+  ])
+}
+
+test('old spreadsheets keep the values of cells that read other files', () => {
+  const record = (id: number, ...bytes: number[]) => [id & 255, id >> 8, bytes.length, 0, ...bytes]
+  const place = [0, 0, 2, 0, 15, 0]
+  const tokens = [0x22, 1, 148, 0]
+  const text = [3, 0, 0, 65, 110, 110]
+  const number = record(
+    6,
+    ...place,
+    0,
+    0,
+    0,
+    0,
+    0,
+    0xc0,
+    0x54,
+    0x40,
+    1,
+    0,
+    0,
+    0,
+    0,
+    0,
+    4,
+    0,
+    ...tokens
+  )
+  const word = record(6, ...place, 0, 0, 0, 0, 0, 0, 255, 255, 1, 0, 0, 0, 0, 0, 4, 0, ...tokens)
+  const start = record(0x809, ...Array(200).fill(0))
+  // The second cell lies across the sectors.
+  const filler = record(0xfff, ...Array(255).fill(0))
+  const stream = Buffer.alloc(1024)
+  stream.set([...start, ...number, ...filler, ...word, ...record(0x207, ...text)])
+  const { copy } = withoutOutsideLinks(compoundFile(stream))
+  const left = Buffer.concat([copy!.subarray(2048), copy!.subarray(1536, 2048)])
+  const cells = left.subarray(start.length)
+  assert.equal(cells.readUInt16LE(0), 0x203)
+  assert.equal(cells.readDoubleLE(10), 83)
+  const label = cells.subarray(number.length + filler.length)
+  assert.deepEqual([...label.subarray(0, 16)], record(0x204, ...place, ...text))
+  assert.equal(left.indexOf(Buffer.from(tokens)), -1)
+})
+
+const DISGUISED: [name: string, content: string, shown: RegExp][] = [
+  ['a.doc', '<html xmlns:w="x"><body><p>Invoice 4711</p></body></html>', /<p>Invoice 4711/],
+  ['b.docx', '\xef\xbb\xbf\n<!-- x --><table><tr><td>1,250.00', /1,250\.00/],
+  [
+    'c.doc',
+    `Date: x\r\nMIME-Version: 1.0\r\nContent-Type: multipart/related; boundary=b\r\n\r\n--b
+Content-Type: text/html\n\n<h1>Minutes</h1><img src="file:///C:/p/a.png">\n--b
+Content-Type: image/png\nContent-Transfer-Encoding: base64\nContent-Location: file:///C:/p/a.png\n\nAAAA\n--b--`,
+    /<h1>Minutes<\/h1><img src="data:image\/png;base64,AAAA">/
+  ],
+  ['d.xls', 'Item\tPrice\nChair\t=INDIRECT(A1)', /<td[^>]*>Chair.*=INDIRECT/]
+]
+for (const [name, content, shown] of DISGUISED)
+  test(`${name} is read as what it is: ${content.slice(0, 20).trim()}`, async () => {
+    bridge.officeToPdf = () => assert.fail()
+    assert.match(Buffer.from((await fileToPdf(name, bytesOf(content)))!).toString(), shown)
+    assert.equal(notices(), '')
   })
 
 test('the user hears of the pictures that a file goes without', async () => {

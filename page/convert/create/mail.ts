@@ -1,6 +1,7 @@
 // An e-mail message as a page: its header above its text. Nothing has to be cleaned out of it, since
 // the host prints markup without scripts, network or files.
 import PostalMime, { decodeWords } from 'postal-mime'
+import { fromLatin1, toLatin1 } from '../../../common/crypto/bytes'
 import { escapeXml as escapeHtml } from '../../../common/xml'
 import { htmlPage } from './markup'
 import { StoredPictures } from './stored-pictures'
@@ -18,7 +19,11 @@ interface Email {
   attachments: string[]
 }
 
-export async function parseEml(message: Uint8Array): Promise<Email> {
+/** RFC 2392: "cid:" names another part of the message. */
+const BY_ID = /cid:([^"'\s)>]+)/gi
+
+/** `address` finds where the text names one of the message's other parts. */
+export async function parseEml(message: Uint8Array, address = BY_ID): Promise<Email> {
   const {
     headers,
     text = '',
@@ -29,14 +34,13 @@ export async function parseEml(message: Uint8Array): Promise<Email> {
   })
   const header = (name: string) =>
     decodeWords(headers.findLast(({ key }) => key === name)?.value ?? '')
-  // RFC 2392: "cid:" names another part of the message.
   const parts = new Map(
     attachments.toReversed().map(part => [part.contentId?.replace(/^<|>$/g, ''), part] as const)
   )
   const pictures = new StoredPictures()
-  const withPictures = html.replace(/cid:([^"'\s)>]+)/gi, (address, id) => {
+  const withPictures = html.replace(address, (found, id) => {
     const part = parts.get(id)
-    if (!part || !/^image\/[\w.+-]+$/.test(part.mimeType)) return address
+    if (!part || !/^image\/[\w.+-]+$/.test(part.mimeType)) return found
     return pictures.address(part.mimeType, String(part.content))
   })
   return {
@@ -76,4 +80,14 @@ export async function emlToHtml(message: Uint8Array, title: string): Promise<str
     .map(([label, value]) => `<tr><th>${label}</th><td>${escapeHtml(value)}</td></tr>`)
   const body = `<table id="mail-header">${rows.join('')}</table>${html || `<pre>${escapeHtml(text)}</pre>`}`
   return htmlPage(subject || title, body, STYLE)
+}
+
+/** RFC 2557: the parts of a web archive are named by where they were, and its page has their addresses. */
+const LOCATION = /^Content-Location:[ \t]*(?:\S*[\\/])?([^\s\\/]+)/gim
+const SOURCE = /(?<=\ssrc\s*=\s*["']?)(?:[^"'\s>]*[\\/])?([^"'\s>\\/]+)/gi
+
+export async function archiveToHtml(archive: Uint8Array): Promise<string> {
+  const named = toLatin1(archive).replace(LOCATION, 'Content-ID: <$1>')
+  const { html, text } = await parseEml(fromLatin1(named), SOURCE)
+  return html || `<pre>${escapeHtml(text)}</pre>`
 }

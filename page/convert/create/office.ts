@@ -13,7 +13,7 @@ const LIBREOFFICE_PAGE = 'https://www.libreoffice.org/download/'
 const PACKAGES = /\.(docx|xlsx|pptx|od[tsp])$/i
 
 /** LibreOffice takes what it doesn't know for text, and makes pages of gibberish of it. */
-function mustBeReadable(path: string, bytes: Uint8Array): void {
+export function mustBeReadable(path: string, bytes: Uint8Array): void {
   const start = new TextDecoder('latin1').decode(bytes.subarray(0, 1024))
   // Programs also write HTML or plain text under these names, in UTF-16 too.
   const isKnown = /^(PK|\xd0\xcf|\xff\xfe|\xfe\xff)/.test(start) || !start.includes('\0')
@@ -21,9 +21,18 @@ function mustBeReadable(path: string, bytes: Uint8Array): void {
   if (fault) throw new Refusal(`Vellumora could not read ${basename(path)}. It is ${fault}.`)
 }
 
+export interface OfficeFile {
+  path: string
+  /** What the office program gets in its place, where it links other files. */
+  copy: Uint8Array | null
+  job?: Job
+  /** Hears what the user should know about the PDF. */
+  note?(text: string): void
+}
+
 /** Null when no office program is installed. */
-async function byOfficeProgram(path: string, job?: Job): Promise<Uint8Array | null> {
-  const convert = () => velm.officeToPdf(path)
+async function byOfficeProgram({ path, copy, job }: OfficeFile): Promise<Uint8Array | null> {
+  const convert = () => velm.officeToPdf(path, copy)
   const made = await droppedBy(job, () => velm.stopRequest('office'), convert).catch(failure => {
     if (isQuiet(failure)) throw failure
     const reason = sentenceOf(failure)
@@ -36,12 +45,11 @@ async function byOfficeProgram(path: string, job?: Job): Promise<Uint8Array | nu
 const either = (microsoft: string) =>
   app.info.platform === 'win32' ? `${microsoft} or LibreOffice` : 'LibreOffice'
 
-export async function officeToPdf(path: string, bytes: Uint8Array, job?: Job): Promise<Uint8Array> {
-  mustBeReadable(path, bytes)
-  const pdf = await byOfficeProgram(path, job)
+export async function officeToPdf(file: OfficeFile): Promise<Uint8Array> {
+  const pdf = await byOfficeProgram(file)
   if (pdf) return pdf
   throw new Refusal(
-    `To turn ${basename(path)} into a PDF, Vellumora needs ${either('Microsoft Office')} installed.`,
+    `To turn ${basename(file.path)} into a PDF, Vellumora needs ${either('Microsoft Office')} installed.`,
     { label: 'Get LibreOffice', run: () => velm.openExternal(LIBREOFFICE_PAGE) }
   )
 }
@@ -50,17 +58,14 @@ export interface ReadMarkup extends Pick<Markup, 'leftOut'> {
   pdf: Uint8Array
 }
 
-/** `read` makes the PDF without an office program, and `note` hears what the user should know about it. */
+/** `read` makes the PDF without an office program. */
 export async function docxToPdf(
-  path: string,
-  bytes: Uint8Array,
-  read: () => Promise<ReadMarkup>,
-  { job, note }: { job?: Job; note?(text: string): void }
+  file: OfficeFile,
+  read: () => Promise<ReadMarkup>
 ): Promise<Uint8Array> {
-  mustBeReadable(path, bytes)
   let refusal: Refusal | undefined
   try {
-    const pdf = await byOfficeProgram(path, job)
+    const pdf = await byOfficeProgram(file)
     if (pdf) return pdf
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure
@@ -74,6 +79,6 @@ export async function docxToPdf(
     : `For exact layout, install ${either('Microsoft Word')}.`
   const graphics = listed(leftOut.map(([kind, count]) => plural(count, kind)))
   const missing = graphics && ` Left out: ${graphics}. Boxes with their words stand in their place.`
-  note?.(`Converted with Vellumora’s built-in Word reader.${missing} ${advice}`)
+  file.note?.(`Converted with Vellumora’s built-in Word reader.${missing} ${advice}`)
   return pdf
 }

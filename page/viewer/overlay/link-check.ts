@@ -16,6 +16,11 @@ export function linkMismatch(words: string, address: string): boolean {
 }
 
 /** The host that a web address really leads to, whatever stands before an "@"; else "". */
+/** As the browser reads it: without line breaks, for example, which could hide the end of a host's name. */
+export function asOpened(address: string): string {
+  return URL.canParse(address) ? new URL(address).href : address
+}
+
 export function hostOf(address: string): string {
   return /^https?:/i.test(address) && URL.canParse(address) ? new URL(address).hostname : ''
 }

@@ -92,12 +92,23 @@ test('a web link asks first, and can be remembered by its host', async () => {
   assert.deepEqual([asked[0]?.[0], asked[0]?.[5]], ['Open link?', 'open-link:bank.example'])
 })
 
+test('the question shows the address that opens, its host first', async () => {
+  const hidden = `https://bank.example${'\n'.repeat(60)}.evil.test/a`
+  await followLink(doc, { ...web(hidden), page: 0 })
+  await followLink(doc, { ...web('https://bank.example@evil.test/'), page: 0 })
+  assert.deepEqual(
+    asked.map(([, text]) => String(text).split('\n')[0]),
+    ['This link goes to bank.example.evil.test:', 'This link goes to evil.test:']
+  )
+  assert.match(String(asked[0]![1]), /:\nhttps:\/\/bank\.example\.evil\.test\/a\n\n/)
+})
+
 test('a link that says one thing and leads elsewhere warns every time', async () => {
   await followLink(doc, { ...web('https://evil.test/'), page: 0, __rect: rect })
   assert.equal(asked[0]?.[0], 'This link may not go where it says')
   assert.match(
     String(asked[0]?.[1]),
-    /show bank\.example, but the link goes to:\nhttps:\/\/evil\.test/
+    /show bank\.example, but the link goes to evil\.test:\nhttps:\/\/evil\.test/
   )
   assert.equal(asked[0]?.[5], undefined)
 })

@@ -8,7 +8,7 @@ import { box, hasBox } from '../../core/document/text-geometry'
 import { clamp, inRect } from '../../core/util'
 import { velm } from '../../core/velm'
 import { rememberView } from '../history'
-import { hostOf, linkMismatch, shownHost } from './link-check'
+import { asOpened, hostOf, linkMismatch, shownHost } from './link-check'
 
 /** A link on a page also says where it stands, so that its words can be compared with its address. */
 type FollowedLink = LinkTarget & { page?: number; __rect?: Rect }
@@ -26,7 +26,7 @@ const PLACES: Record<number, [left: number | null, top: number | null]> = {
 export function linkTitle(target: LinkTarget): string | undefined {
   if (target.type === 'action') {
     const { action } = target
-    if (action.type === ACTION.web) return action.uri
+    if (action.type === ACTION.web) return asOpened(action.uri)
     if (action.type === ACTION.otherFile) return `Another file: ${action.path}`
     if (action.type === ACTION.attachedFile)
       return `Attached file: ${action.path}`.replace(/: $/, '')
@@ -43,7 +43,7 @@ export async function followLink(
   if (!target) return
   if (target.type === 'destination') return goTo(doc, target.destination, half)
   const { action } = target
-  if (action.type === ACTION.web) await openAddress(doc, target, action.uri)
+  if (action.type === ACTION.web) await openAddress(doc, target, asOpened(action.uri))
   else if (action.type === ACTION.launch)
     app.toast(`Vellumora does not open this kind of link: ${action.path}`)
   else if (action.type === ACTION.otherFile)
@@ -85,22 +85,24 @@ async function openAddress(doc: Doc, target: FollowedLink, address: string): Pro
 }
 
 /** Opens a web address in the browser once the user agrees, who may have read another one. */
-export async function openLink(words: string, address: string): Promise<void> {
+export async function openLink(words: string, written: string): Promise<void> {
+  const address = asOpened(written)
   if (!linkMismatch(words, address)) return askToOpen(address)
   const open = await app.confirm(
     'This link may not go where it says',
-    `The words on the page show ${shownHost(words)}, but the link goes to:\n${address}\n\nOpen it only if you trust it.`,
+    `The words on the page show ${shownHost(words)}, but the link goes to ${hostOf(address)}:\n${address}\n\nOpen it only if you trust it.`,
     'Open'
   )
   if (open) await velm.openExternal(address)
 }
 
 /** Opens an address in the web browser once the user agrees. */
-export async function askToOpen(address: string, from: 'link' | 'button' = 'link'): Promise<void> {
+export async function askToOpen(written: string, from: 'link' | 'button' = 'link'): Promise<void> {
+  const address = asOpened(written)
   const host = hostOf(address)
   const open = await app.confirm(
     'Open link?',
-    `This ${from} goes to:\n${address}\n\nOpen it in your web browser?`,
+    `This ${from} goes to${host && ` ${host}`}:\n${address}\n\nOpen it in your web browser?`,
     'Open',
     'Cancel',
     false,

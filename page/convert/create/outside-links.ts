@@ -1,0 +1,237 @@
+// An office document can link pictures, texts and spreadsheets by where they lie on the reader's computer.
+// Whoever converts it would have their own files in its PDF, and send them along with it. So an office
+// program only gets a copy that links nothing outside of itself.
+import { strToU8, zipSync } from 'fflate'
+import { TooLarge, unzip } from '../../../common/unzip'
+import { writeXml } from '../../../common/xml'
+import { childrenOf, localName, readXml, textIn, type XmlElement } from '../../../common/xml-reader'
+import { withoutIndirect } from './binary-formulas'
+import { patchStreams } from './compound-file'
+
+export interface OwnContent {
+  /** Null when the file links nothing. */
+  copy: Uint8Array | null
+  /** Whether its PDF lacks pictures. One can be linked and stored as well. */
+  lacksPictures: boolean
+}
+
+/** An office program would take all of the computer's memory for more, and hours. */
+const MOST_BYTES = 1_000_000_000
+
+/** Fails for a file that is too large for any program. */
+export function withoutOutsideLinks(file: Uint8Array): OwnContent {
+  const start = new TextDecoder('latin1').decode(file.subarray(0, 200))
+  if (start.startsWith('PK')) return closedPackage(file)
+  if (start.startsWith('{\\rt')) return closedRtf(file)
+  if (/^(\xef\xbb\xbf|\xff\xfe|\xfe\xff)?\s*<\0?[?!\w]/.test(start)) {
+    const links = new Links(new Set())
+    const copy = links.without(file)
+    return { copy, lacksPictures: links.lacksPictures }
+  }
+  return { copy: patchStreams(file, withoutIndirect), lacksPictures: false }
+}
+
+/** What may hold a link, also where its letters are written as references. */
+const SUSPECT =
+  /href|image-data|<[\w:]*Relationship\s|INDIRECT|&#|<!\[CDATA|<!--|<!DOCTYPE|<\?(?!xml\s)/i
+const IS_MARKUP = /\.(xml|rels|vml|svg)$/i
+
+function closedPackage(file: Uint8Array): OwnContent {
+  const names: string[] = []
+  const isMarkup = (name: string) => {
+    names.push(name)
+    return IS_MARKUP.test(name)
+  }
+  const parts = partsOf(file, isMarkup)
+  const inside = new Set(names)
+  // Programs differ in which of two parts of one name they read.
+  let isChanged = inside.size < names.length
+  const links = new Links(inside)
+  for (const [name, part] of parts) {
+    const changed = /\.rels$/i.test(name)
+      ? links.withoutRelations(part, parts.get(sourceOf(name)))
+      : links.without(part)
+    if (changed) parts.set(name, changed)
+    isChanged ||= !!changed
+  }
+  if (!isChanged) return { copy: null, lacksPictures: false }
+  const all = partsOf(file, () => true)
+  // OpenDocument 1.2, part 3, 3.3: the media type comes first and isn't compressed.
+  const entries = Array.from(all, ([name, part]) => [
+    name,
+    [parts.get(name) ?? part, { level: name === 'mimetype' ? 0 : 1 }]
+  ])
+  const copy = zipSync(Object.fromEntries(entries))
+  return { copy, lacksPictures: links.lacksPictures }
+}
+
+function partsOf(file: Uint8Array, isWanted: (name: string) => boolean): Map<string, Uint8Array> {
+  try {
+    return unzip(file, isWanted, MOST_BYTES)
+  } catch (failure) {
+    throw failure instanceof TooLarge ? failure : new Error('It is damaged.')
+  }
+}
+
+/** "word/document.xml" for "word/_rels/document.xml.rels". */
+const sourceOf = (relations: string) => relations.replace(/_rels\/([^/]*)\.rels$/i, '$1')
+
+/** These only lead somewhere when the reader clicks. */
+const HYPERLINKS = new Set(['a', 'hyperlink', 'hlinkClick', 'hlinkHover', 'hlinkMouseOver'])
+const PICTURES = /^(image|fill-image|background-image|list-level-style-image|blip)$/
+/** Where a spreadsheet has what it calculates. */
+const FORMULAS = /^(f|formula\d?|definedName)$/i
+/** It makes an address of any text, also one of another file, which is read then. */
+const INDIRECT = /INDIRECT/i
+
+/** Takes the links out of a document's parts, and notes whether it lacks pictures without them. */
+class Links {
+  lacksPictures = false
+  #isChanged = false
+
+  constructor(private readonly inside: Set<string>) {}
+
+  without(part: Uint8Array): Uint8Array | null {
+    return this.#rewritten(part, root => this.#close(root))
+  }
+
+  /** ECMA-376, part 2, 9: what the parts of a package refer to. */
+  withoutRelations(part: Uint8Array, source: Uint8Array | undefined): Uint8Array | null {
+    return this.#rewritten(part, root => {
+      const uses = source ? usesOf(readXml(source)) : new Map<string, XmlElement[]>()
+      for (const { attributes } of childrenOf(root)) {
+        if (!/^external$/i.test(attributes.get('TargetMode') ?? '')) continue
+        const elements = uses.get(attributes.get('Id') ?? '') ?? []
+        if (elements.length && elements.every(one => HYPERLINKS.has(localName(one)))) continue
+        // Office programs write this for a picture that they couldn't find.
+        attributes.set('Target', 'NULL')
+        this.#isChanged = true
+        const isShown = (one: XmlElement) =>
+          PICTURES.test(localName(one)) && !attribute(one, 'embed')
+        this.lacksPictures ||= elements.some(isShown)
+      }
+    })
+  }
+
+  #rewritten(part: Uint8Array, change: (root: XmlElement) => void): Uint8Array | null {
+    const text = new TextDecoder().decode(part)
+    const encoding = /^\s*<\?xml[^>]*encoding\s*=\s*["']([^"']*)/.exec(text)?.[1] ?? 'utf-8'
+    if (/^utf-8$/i.test(encoding) && !text.includes('\0') && !SUSPECT.test(text)) return null
+    const root = readXml(part)
+    if (!root) throw new Error('It is damaged.')
+    this.#isChanged = false
+    change(root)
+    // What isn't read here as others read it is written plainly.
+    const isPlain = /^(utf-8|us-ascii|iso-8859-1|windows-1252|utf-16)$/i.test(encoding)
+    return this.#isChanged || !isPlain || text.includes('<!DOCTYPE')
+      ? strToU8(`<?xml version="1.0" encoding="UTF-8"?>\n${writeXml(root)}`)
+      : null
+  }
+
+  #close(element: XmlElement): void {
+    const { attributes } = element
+    const name = localName(element)
+    for (const [key, value] of attributes) {
+      const own = key.slice(key.indexOf(':') + 1)
+      if (own === 'formula' || own === 'Formula') this.#closeFormula(element, key, value)
+      const isLink = own === 'image-data' || (own === 'href' && !HYPERLINKS.has(name))
+      if (!isLink || this.#isInside(value)) continue
+      attributes.set(key, '')
+      this.#isChanged = true
+      this.lacksPictures ||= PICTURES.test(name)
+    }
+    let isCalculated = false
+    for (const part of element.content) {
+      if (typeof part === 'string') continue
+      if (FORMULAS.test(localName(part)) && INDIRECT.test(textIn(part))) {
+        part.content = ['NA()']
+        isCalculated = true
+      } else this.#close(part)
+    }
+    if (!isCalculated) return
+    this.#isChanged = true
+    // The figure that was stored with the formula stays.
+    if (childrenOf(element).some(child => localName(child) === 'v'))
+      element.content = element.content.filter(
+        part => typeof part === 'string' || localName(part) !== 'f'
+      )
+  }
+
+  #closeFormula({ attributes, content }: XmlElement, key: string, value: string): void {
+    if (!INDIRECT.test(value)) return
+    if (content.length) attributes.delete(key)
+    else attributes.set(key, `${/^\w+:/.exec(value)?.[0] ?? ''}=NA()`)
+    this.#isChanged = true
+  }
+
+  #isInside(address: string): boolean {
+    if (/^(#|data:)/.test(address) || !address) return true
+    const path = address.replace(/^\.\//, '').replace(/\/$/, '')
+    if (/^\/|^\.\.|\/\.\.|:/.test(path)) return false
+    return (
+      this.inside.has(path) || Array.from(this.inside).some(name => name.startsWith(`${path}/`))
+    )
+  }
+}
+
+const attribute = ({ attributes }: XmlElement, name: string) =>
+  Array.from(attributes).find(([key]) => key.endsWith(`:${name}`))?.[1]
+
+/** The elements that name each relation, by any attribute. */
+function usesOf(root: XmlElement | null): Map<string, XmlElement[]> {
+  const uses = new Map<string, XmlElement[]>()
+  const look = (element: XmlElement) => {
+    for (const value of element.attributes.values()) {
+      const known = uses.get(value)
+      if (known) known.push(element)
+      else uses.set(value, [element])
+    }
+    for (const child of childrenOf(element)) look(child)
+  }
+  if (root) look(root)
+  return uses
+}
+
+/** Fields whose result is read from another file. */
+const FILE_FIELD = /^\s*(INCLUDE\w*|IMPORT|LINK|DDE\w*)\b/i
+const INSTRUCTION = /\{(?:\\\*)?\s*\\fldinst\b/g
+
+/** Keeps what such a field showed when the file was saved. */
+function closedRtf(file: Uint8Array): OwnContent {
+  const rtf = new TextDecoder('latin1').decode(file)
+  const pieces: string[] = []
+  let kept = 0
+  let lacksPictures = false
+  for (const { index } of rtf.matchAll(INSTRUCTION)) {
+    if (index < kept) continue
+    const end = groupEnd(rtf, index)
+    const instruction = rtfText(rtf.slice(index, end))
+    if (!FILE_FIELD.test(instruction)) continue
+    pieces.push(rtf.slice(kept, index))
+    kept = end
+    lacksPictures ||= /^\s*(INCLUDEPICTURE|IMPORT)/i.test(instruction)
+  }
+  if (!kept) return { copy: null, lacksPictures }
+  const text = pieces.join('') + rtf.slice(kept)
+  return { copy: Uint8Array.from(text, char => char.charCodeAt(0)), lacksPictures }
+}
+
+/** Behind the brace that ends the group which begins here. */
+function groupEnd(rtf: string, start: number): number {
+  const brace = /\\[\s\S]|[{}]/g
+  brace.lastIndex = start
+  let depth = 0
+  for (let found = brace.exec(rtf); found; found = brace.exec(rtf)) {
+    if (found[0] === '{') depth++
+    if (found[0] === '}' && --depth === 0) return brace.lastIndex
+  }
+  return rtf.length
+}
+
+/** The characters of a group, without how they look. */
+const rtfText = (group: string) =>
+  group
+    .replace(/[\r\n{}]/g, '')
+    .replace(/\\'([\da-f]{2})|\\u(-?\d+) ?\??|\\[a-z]+-?\d* ?|\\\*/gi, (_, hex, code) =>
+      hex || code ? String.fromCharCode(hex ? Number.parseInt(hex, 16) : Number(code)) : ''
+    )
