@@ -43,6 +43,7 @@ for (const [name, content, facts] of LISTED)
 const WEIGHTS: [name: string, stem: number, bold: boolean][] = [
   ['TimesNewRomanPSMT', 141, false],
   ['AAAAAA+Helvetica-Light', 141, false],
+  ['AAAAAA+Liberation-Serif', 141, false],
   ['Helvetica-Bold', 80, true],
   ['AAAAAA+F1', 141, true]
 ]

@@ -126,7 +126,7 @@ export function readFont({ m, mem }: PdfEngine, font: number): FontFacts {
   return {
     font: name,
     family,
-    bold: BOLD_NAME.test(names) || (looksBold && !isPlain(name, family)),
+    bold: BOLD_NAME.test(names) || (looksBold && !isPlain(name)),
     italic: slanted || !!(flags & ITALIC) || ITALIC_NAME.test(names),
     serif: !!(flags & SERIF) || (SERIF_NAME.test(names) && !/sans/i.test(names)),
     mono: !!(flags & FIXED_PITCH) || MONO_NAME.test(names),
@@ -134,13 +134,14 @@ export function readFont({ m, mem }: PdfEngine, font: number): FontFacts {
   }
 }
 
-/** Whether the name says so, or is that of its whole family: "LiberationSerif" has no other style. */
-function isPlain(name: string, family: string): boolean {
-  const own = name.replace(/^[A-Z]{6}\+/, '')
-  return PLAIN_NAME.test(own) || (/^[A-Z][a-z]{3,}[A-Za-z ]*$/.test(own) && isSameName(own, family))
-}
+/** In whole words, as "Helvetica" and "Liberation-Serif" are: the other styles of a family have theirs behind that. */
+const FAMILY_NAME = /^(?!.*Medi)[A-Z][a-z]{3,}(?:[ -]?[A-Z][a-z]+)*$/
 
-const isSameName = (a: string, b: string) => a.replaceAll(' ', '') === b.replaceAll(' ', '')
+/** Whether the name says so, or is that of its whole family. */
+function isPlain(name: string): boolean {
+  const own = name.replace(/^[A-Z]{6}\+/, '')
+  return PLAIN_NAME.test(own) || FAMILY_NAME.test(own)
+}
 
 const round = (value: number, digits: number): number => {
   const unit = 10 ** digits
