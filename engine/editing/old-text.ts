@@ -332,9 +332,13 @@ function adoptNeighbour(space: Cluster, i: number, clusters: Cluster[]): void {
       Object.assign(space, { like: before.like, look: before.look })
   }
   if (space.text !== ' ') return
-  const word = [clusters[i - 1], clusters[i + 1]].find(
-    other => other && !other.look.script && /[\p{L}\p{N}]/u.test(other.text)
+  const beside = [clusters[i - 1], clusters[i + 1]].filter(
+    other => other && !other.look.script && /[\p{L}\p{N}]|^[,.;:!?)]$/u.test(other.text)
   )
+  // A bold or slanted word ends with its last letter, unless its blank is drawn so, too.
+  const { bold, italic } = space.glyphs.length ? space.look : { bold: false, italic: false }
+  const isAlike = ({ look }: Cluster) => look.bold === bold && look.italic === italic
+  const word = beside.find(other => isAlike(other!)) ?? beside[0]
   const { color, size } = space.look
   if (word && (!space.glyphs.length || (word.look.color === color && word.look.size === size)))
     Object.assign(space, { like: word.like, look: word.look })

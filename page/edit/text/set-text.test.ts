@@ -456,6 +456,16 @@ test('one word gets its own look, and the others keep theirs', async () => {
   )
 })
 
+test('the blanks around a bold word look like the others, as do words that are added there', async () => {
+  await draw(text('(one two three) Tj'))
+  await change({ runs: [{ text: 'one ' }, { text: 'two', bold: true }, { text: ' three' }] })
+  const runs = await blockRuns(doc, 0, (await blocks())[0])
+  assert.deepEqual(
+    runs.map(({ text, bold }) => (bold ? [text] : text)),
+    ['one ', ['two'], ' three']
+  )
+})
+
 const BOLDED: [name: string, words: string, missing: string[]][] = [
   ['Latin words', 'one two', []],
   ['Chinese words, for which no font here has bold glyphs,', '星期二 two', ['bold']]
