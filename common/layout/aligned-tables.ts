@@ -287,7 +287,7 @@ function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jum
   for (const [i, row] of rows.entries()) {
     if (
       isFull(row) ||
-      (open.length > 1 && isHeading(row, columns, rows.slice(i + 1).find(isFull)))
+      (open.length && isHeading(row, columns, rows.slice(i + 1).find(isFull)))
     ) {
       open.push(row)
       continue
