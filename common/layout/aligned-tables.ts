@@ -285,10 +285,7 @@ function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jum
   const isFull = (row: TextLine[]) =>
     new Set(row.flatMap(line => line.cells.map(cell => columnAt(columns, cell)))).size > 1
   for (const [i, row] of rows.entries()) {
-    if (
-      isFull(row) ||
-      (open.length && isHeading(row, columns, rows.slice(i + 1).find(isFull)))
-    ) {
+    if (isFull(row) || (open.length && isHeading(row, columns, rows.slice(i + 1).find(isFull)))) {
       open.push(row)
       continue
     }

@@ -1,6 +1,6 @@
 // The columns of a table, from all of its rows at once.
 import { rightOf } from '../rects'
-import type { TextLine } from './model'
+import type { TextCell, TextLine } from './model'
 
 export interface Stretch {
   x: number
@@ -24,6 +24,16 @@ function widen(column: Stretch, by: Stretch): void {
   const right = Math.max(rightOf(column), rightOf(by))
   column.x = Math.min(column.x, by.x)
   column.w = right - column.x
+}
+
+/** A figure, and no year or date, which may be above a column. */
+const isAmount = ({ text }: TextCell) =>
+  /^\P{L}*\d\P{L}*$/u.test(text) && !/(?:19|20)\d\d$/.test(text)
+
+/** The first line, and those below it that come before any figures. */
+function headingsAmong(lines: TextLine[]): Set<TextLine> {
+  const first = lines.findIndex(({ cells }) => cells.some(isAmount))
+  return new Set(lines.slice(0, Math.max(1, first)))
 }
 
 /**
@@ -59,14 +69,19 @@ export function findColumns(lines: TextLine[]): Column[] {
     for (const other of others) absorb(column, other)
   }
   columns.sort((a, b) => a.x - b.x)
-  // A heading at the left of its column may miss the figures at the right.
-  const isHeading = ({ lines: [line] }: Column, { lines: below }: Column) =>
-    line === lines[0] || (line.cells.length > 2 && [...below].every(({ base }) => base > line.base))
-  for (let i = 0; i + 1 < columns.length; i++) {
-    const [heading, next] = columns.slice(i)
-    const isAlone = heading.lines.size === 1 && isHeading(heading, next)
-    if ((isAlone && !shareLine(heading, next)) || (heading.isSigns && !next.isSigns))
-      absorb(heading, next)
+  // A heading in the middle of its column, or at its left, may miss what stands below it.
+  const headings = headingsAmong(lines)
+  const isHeading = (column: Column) => [...column.lines].every(line => headings.has(line))
+  for (let i = 0; i < columns.length; i++) {
+    const column = columns[i]!
+    const free = [columns[i - 1], columns[i + 1]].filter(
+      one => !!one && !isHeading(one) && !shareLine(column, one)
+    )
+    const [own] = free.sort((a, b) => overlap(b!, column) - overlap(a!, column))
+    if (own && isHeading(column)) absorb(own, column)
+    else if (column.isSigns && columns[i + 1]?.isSigns === false) absorb(column, columns[i + 1]!)
+    else continue
+    i = Math.max(-1, i - 2)
   }
   return columns
 }
