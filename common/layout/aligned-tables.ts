@@ -11,7 +11,14 @@ import { withNarrowColumns } from './narrow-columns'
 import { FIGURE } from './row-signs'
 import type { PageSource, Phrase, Word } from './source-types'
 import { MOST_COLUMNS } from './table-cells'
-import { type Column, columnAt, findColumns, overlap, type Stretch } from './table-columns'
+import {
+  type Column,
+  columnAt,
+  findColumns,
+  isAmount,
+  overlap,
+  type Stretch
+} from './table-columns'
 import { OVERLAP, rowsOf, TIGHT } from './table-rows'
 import { textTable } from './text-table'
 
@@ -172,6 +179,18 @@ const isInOne = ({ cells }: TextLine, rows: TextLine[], columnsOfRows: () => Str
   rows.length > 2 &&
   columnsOfRows().some(column => cells.every(cell => overlap(column, cell) > cell.w / 2))
 
+/** So much further than usual below the last row stands the title of another table. */
+const APART = 1.2
+
+const hasAmounts = ({ cells }: TextLine) => cells.some(isAmount)
+
+/** Whether a line names the columns of another table than the rows above, whose title stands apart from those. */
+function isNewHead(line: TextLine, title: TextLine | undefined, rows: TextLine[]): boolean {
+  const [above, row] = rows.slice(-2)
+  if (!title || title === line || !row || !hasCells(line) || hasAmounts(line)) return false
+  return rows.some(hasAmounts) && title.base - row.base > APART * (row.base - above!.base)
+}
+
 /** The lines with their cells that may be rows of one table, from the first one on. */
 function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
   if (!isRow(lines[from]!)) return []
@@ -183,6 +202,10 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
   for (let to = from + 1; to < lines.length; to++) {
     const line = lines[to]!
     const row = rows.at(-1)!
+    if (isNewHead(line, lines[to - rest], rows)) {
+      run.splice(-rest)
+      break
+    }
     if (isInOne(line, rows, columnsOfRows) || isAcross(line, row) || line.size > LARGER * row.size)
       break
     const level = levelWith(lines, to)

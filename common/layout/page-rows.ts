@@ -1,7 +1,7 @@
 // A page, or a part of it, as the rows of a spreadsheet.
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
-import { isMidSentence } from '../text-lines'
+import { hasSentence, isMidSentence } from '../text-lines'
 import type { Contents } from './contents'
 import { inCells, type Jump, withWords } from './jumps'
 import { bodySize, cellText, isNumberedCode, lineOf, linesOf, runsOf, wordsAcross } from './lines'
@@ -11,7 +11,7 @@ import { withNarrowColumns } from './narrow-columns'
 import { pageRegions, regionLines } from './page-model'
 import { FIGURE } from './row-signs'
 import type { PageSource, Phrase, Word } from './source-types'
-import { columnAt, findColumns, type Stretch } from './table-columns'
+import { columnAt, findColumns, overlap, type Stretch } from './table-columns'
 import { TIGHT } from './table-rows'
 
 /** After this many lines without cells, another table with columns of its own may begin. */
@@ -77,13 +77,13 @@ function regionRows(
   let above: TableBlock | undefined
   let open: OpenRow | undefined
   let lines: TextLine[] = []
-  const finish = () => {
-    rows.push(...rowsOfLines(lines, new Set(entries), above, open))
+  const finish = (below?: TableBlock) => {
+    rows.push(...rowsOfLines(lines, new Set(entries), { above, below }, open))
     lines = []
   }
   for (const item of items.sort((a, b) => top(a) - top(b)))
     if ('bb' in item) {
-      finish()
+      finish(item)
       const columns = (above && sharedColumns(above, item)) ?? [...item.xs.keys()]
       for (const cells of item.rows) {
         const row: string[] = []
@@ -159,14 +159,18 @@ interface OpenRow {
   bottom: number
 }
 
-/** Lines that no table has taken. Their cells stand below each other all the same, or below those of the table above. */
+/**
+ * Lines that no table has taken. Their cells stand below each other all the same, or below those of the table above, or
+ * over those of the one below.
+ */
 function rowsOfLines(
   lines: TextLine[],
   entries: Set<TextLine>,
-  table?: TableBlock,
+  { above, below }: { above?: TableBlock; below?: TableBlock },
   row?: OpenRow
 ): string[][] {
   const columns = findColumns(lines.filter(line => line.cells.length > 1 && !entries.has(line)))
+  const headings = below ? headingsOf(below, lines) : undefined
   let open = row
   return lines.map(line => {
     const texts = line.cells.map(cell => textIn(line, cell))
@@ -175,7 +179,7 @@ function rowsOfLines(
       const own = line.cells.map(cell => columnAt(columns, cell))
       const isNear = !!row && line.y - row.bottom < FARTHEST * line.size
       const isTotal = isNear && line.cells.some(({ text }) => FIGURE.test(text))
-      const under = table && isTotal ? underColumns(table, line) : undefined
+      const under = (above && isTotal ? inColumnsOf(above, line) : undefined) ?? headings?.get(line)
       if (under) row = { cells: [], bottom: bottomOf(line) }
       const slots = under ?? (isRising(own) ? own : [...own.keys()])
       const cells = line.cells.map(({ x, w }, i) => ({ x, w, column: slots[i]! }))
@@ -218,14 +222,42 @@ const columnOf = (xs: number[], place: number) => xs.slice(1, -1).filter(x => x 
 
 const isRising = (columns: number[]) => columns.every((c, i) => !i || c > columns[i - 1]!)
 
-/** A line's cells in the columns of the table above it: a total, or a row that stands apart. */
-function underColumns({ xs }: TableBlock, line: TextLine): number[] | undefined {
+/** The columns of the table below for each line that is a heading of them, with none but the titles of rows between. */
+function headingsOf(table: TableBlock, lines: TextLine[]): Map<TextLine, number[]> {
+  const found = new Map<TextLine, number[]>()
+  let top = table.bb.y
+  for (const line of lines.toReversed()) {
+    const { cells, size, y } = line
+    if (top - bottomOf(line) > FARTHEST * size || cells.some(({ text }) => hasSentence(text))) break
+    const columns = cells.length > 1 ? inColumnsOf(table, line) : undefined
+    if (columns) found.set(line, columns)
+    top = y
+  }
+  return found
+}
+
+/** A line's cells in the columns of a table below or above it, if each has one of its own. */
+function inColumnsOf({ bb, xs, rows }: TableBlock, line: TextLine): number[] | undefined {
   const { cells, size } = line
   if (cells.length < 2 || line.x < xs[0]! - size || rightOf(line) > xs.at(-1)! + size)
     return undefined
-  // Names that begin below each other stay in one column.
-  const columns = cells.map(({ x, w, text }) =>
-    columnOf(xs, FIGURE.test(text) ? x + w / 2 : x + size / 2)
-  )
-  return isRising(columns) ? columns : undefined
+  const places = new Map<TextCell, number>()
+  const lines = rows.flatMap(row => {
+    const filled = row.filter(({ phrases, colSpan }) => phrases.length && colSpan === 1)
+    if (!filled.length) return []
+    const own = lineOf(filled.flatMap(({ phrases }) => phrases))
+    const cells = filled.map(({ text, phrases, column }) => {
+      const cell = { ...unionRects(phrases), text, words: phrases[0]!.words }
+      places.set(cell, column)
+      return cell
+    })
+    return [{ ...own, cells }]
+  })
+  const columns = findColumns(line.y < bb.y ? [line, ...lines] : [...lines, line])
+  const numbers = columns.map(column => {
+    const own = [...places].find(([cell]) => overlap(column, cell) > 0)
+    return own ? own[1] : columnOf(xs, column.x + column.w / 2)
+  })
+  const slots = cells.map(cell => numbers[columnAt(columns, cell)]!)
+  return isRising(slots) ? slots : undefined
 }

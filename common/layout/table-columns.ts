@@ -1,6 +1,6 @@
 // The columns of a table, from all of its rows at once.
 import { rightOf } from '../rects'
-import type { TextCell, TextLine } from './model'
+import type { TextLine } from './model'
 
 export interface Stretch {
   x: number
@@ -27,13 +27,18 @@ function widen(column: Stretch, by: Stretch): void {
 }
 
 /** A figure, and no year or date, which may be above a column. */
-const isAmount = ({ text }: TextCell) =>
+export const isAmount = ({ text }: { text: string }) =>
   /^\P{L}*\d\P{L}*$/u.test(text) && !/(?:19|20)\d\d$/.test(text)
 
-/** The first line, and those below it that come before any figures. */
+const hasAmounts = (column: Column) =>
+  [...column.lines].some(({ cells }) =>
+    cells.some(cell => isAmount(cell) && overlap(column, cell) > 0)
+  )
+
+/** The lines before any figures, and the first one of a table without. */
 function headingsAmong(lines: TextLine[]): Set<TextLine> {
   const first = lines.findIndex(({ cells }) => cells.some(isAmount))
-  return new Set(lines.slice(0, Math.max(1, first)))
+  return new Set(lines.slice(0, first < 0 ? 1 : first))
 }
 
 /**
@@ -63,6 +68,8 @@ export function findColumns(lines: TextLine[]): Column[] {
     }
     const met = [column, ...others]
     if (others.length && met.some((a, i) => met.slice(i + 1).some(b => shareLine(a, b)))) continue
+    // Debits and credits never stand in one row, but their figures are not below each other.
+    if (met.filter(hasAmounts).length > 1) continue
     widen(column, cell)
     column.lines.add(line)
     column.isSigns &&= isCurrency(cell.text)
@@ -77,7 +84,11 @@ export function findColumns(lines: TextLine[]): Column[] {
     const free = [columns[i - 1], columns[i + 1]].filter(
       one => !!one && !isHeading(one) && !shareLine(column, one)
     )
-    const [own] = free.sort((a, b) => overlap(b!, column) - overlap(a!, column))
+    // The names of the rows may have no heading, but figures do.
+    const [own] = free.sort(
+      (a, b) =>
+        Number(hasAmounts(b!)) - Number(hasAmounts(a!)) || overlap(b!, column) - overlap(a!, column)
+    )
     if (own && isHeading(column)) absorb(own, column)
     else if (column.isSigns && columns[i + 1]?.isSigns === false) absorb(column, columns[i + 1]!)
     else continue

@@ -3,11 +3,12 @@
 import { groupBy } from '../group-by'
 import { median } from '../median'
 import { bottomOf, holdsCentre, inRect, type Rect, rightOf, unionRects } from '../rects'
-import { lineOf, phrasesByLine } from './lines'
+import { lineOf, phrasesByLine, textOfWords } from './lines'
 import type { TableBlock, TableCell } from './model'
 import { beginsEntry, piecesOf } from './row-signs'
 import type { PageSource, Phrase, TextTag } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
+import { isAmount } from './table-columns'
 
 interface Cell extends Rect {
   tag: TextTag
@@ -118,7 +119,12 @@ function placeCells(rows: Row[], size: number): Rect[] | null {
   const columns = full[0]!.cells.map((_, k) => unionRects(full.map(({ cells }) => cells[k]!)))
   const areApart = () =>
     columns.every((column, k) => !k || column.x > rightOf(columns[k - 1]!) - TOUCH * size)
-  if (!areApart()) return null
+  // Debits and credits, which never stand in one row, are two columns that the tags don't tell.
+  const isTwo = (k: number) => {
+    const amounts = full.flatMap(({ cells }) => (hasAmount(cells[k]!) ? cells[k]! : []))
+    return Math.min(...amounts.map(rightOf)) < Math.max(...amounts.map(({ x }) => x))
+  }
+  if (!areApart() || columns.some((_, k) => isTwo(k))) return null
   for (const row of rows.toSorted((a, b) => b.cells.length - a.cells.length)) {
     if (full.includes(row)) {
       for (const [k, cell] of row.cells.entries()) cell.column = k
@@ -140,6 +146,8 @@ function placeCells(rows: Row[], size: number): Rect[] | null {
   }
   return areApart() ? columns : null
 }
+
+const hasAmount = ({ phrases }: Cell) => isAmount({ text: textOfWords(phrases[0]!.words) })
 
 /** Below 0 where they overlap. */
 const distance = (a: Rect, b: Rect) => Math.max(a.x - rightOf(b), b.x - rightOf(a))

@@ -77,7 +77,7 @@ export function textTable(
     const rule = source.rules.find(
       one =>
         one.w &&
-        one.w < bb.w - size &&
+        one.w < text.w - size &&
         Math.abs(one.y - below) < size / 2 &&
         holdsCentre({ ...one, y: own.y, h: own.h }, own)
     )
