@@ -94,11 +94,6 @@ const isOddToken = (token: string) =>
     ? token !== 'true' && token !== 'false' && token !== 'null'
     : /^(?:[+-][^\d.]|[^+\-\d./(<])/.test(token)
 
-const withRepeatedKey = new WeakSet<PdfDict>()
-
-/** Whether `readValue` met a key of this dictionary with two different values. It keeps the last. */
-export const hasRepeatedKey = (dict: PdfDict): boolean => withRepeatedKey.has(dict)
-
 /**
  * Reads the value that starts here, and where it ends; null when the text breaks off before. It is odd when
  * readers may understand it differently: it was never closed, or has tokens that don't belong there.
@@ -154,10 +149,7 @@ export function readValue(
         isOdd = true
         continue
       }
-      const name = key.slice(1)
-      const earlier = dict.get(name)
-      dict.set(name, items[++i])
-      if (earlier && writeValue(earlier) !== writeValue(items[i])) withRepeatedKey.add(dict)
+      dict.set(key.slice(1), items[++i])
     }
     isOdd ||= i < items.length
     return dict

@@ -274,17 +274,6 @@ export class SavedFile {
     )
   }
 
-  /** How often an object stream holds the object of this number. */
-  copiesIn(stream: number, num: number): number {
-    return this.objectStream(stream).copiesOf(num)
-  }
-
-  /** Whether an object stream states how many objects it has. Otherwise some readers find none there. */
-  countsMembers(stream: number): boolean {
-    const stated = this.resolve(this.dict(new Ref(stream)).get('N'))
-    return stated === String(this.objectStream(stream).members.length)
-  }
-
   /** For work that comes back to the same objects: until it ends, each is parsed once. */
   whileKeeping<T>(work: () => T): T {
     this.packed = new Array(this.size)

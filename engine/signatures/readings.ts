@@ -4,7 +4,7 @@ import { EditedFile } from '../file/edited-file'
 import { eachRef, Ref } from '../file/pdf-syntax'
 import { openSaved, type SavedFile } from '../file/saved-file'
 import type { PdfEngine } from '../pdf-engine'
-import { isAmbiguousObject } from './updates'
+import { KeptForms } from './kept-forms'
 import { ValueComparison } from './value-comparison'
 
 /** Where an object's bytes are, as a text to compare. */
@@ -40,7 +40,7 @@ export class Readings {
   /** The numbers of the objects that both were found to read alike. */
   private readonly agreed = new Set<number>()
   private readonly places: string[] = []
-  private stored?: EditedFile
+  private storedNow?: EditedFile
   private referenced?: Set<number>
   private lengths?: Map<number, number[]>
 
@@ -53,6 +53,12 @@ export class Readings {
     private readonly written: EditedFile
   ) {}
 
+  /** The file's objects as they are stored. */
+  private get stored(): EditedFile {
+    this.storedNow ??= new EditedFile(this.engine, this.shortened, this.password)
+    return this.storedNow
+  }
+
   /** For all that was changed since a revision, given as our parser and as PDFium read it. */
   areAlike(signed: SavedFile, signedWritten: EditedFile): boolean {
     const { agreed, places, written } = this
@@ -62,6 +68,10 @@ export class Readings {
       return false
     if (root.gen !== generationOf(whole, root.num)) return false
     const size = sizeOf(whole)
+    const forms = new KeptForms(
+      new EditedFile(this.engine, signed.bytes, this.password),
+      this.stored
+    )
     for (let num = 1; num < Math.max(whole.size, signed.size); num++) {
       if (num >= size && written.object(num)) return false
       places[num] ??= placeOf(whole, num)
@@ -78,6 +88,7 @@ export class Readings {
         const isKept = signedWritten.object(num) && written.object(num)
         if (isKept || signed.dict(new Ref(num)).get('Type') === '/ObjStm') return false
       }
+      if (!forms.isKept(num)) return false
       if (!agreed.has(num) && !this.isAlike(whole, num)) return false
       agreed.add(num)
     }
@@ -99,19 +110,13 @@ export class Readings {
   }
 
   private isAlike(whole: SavedFile, num: number): boolean {
-    const { engine, shortened, password, written } = this
+    const { shortened, password, written } = this
     if (placeOf(openSaved(shortened, password), num) !== this.places[num]) return false
-    this.stored ??= new EditedFile(engine, shortened, password)
     const value = this.stored.object(num)?.value
     if (!written.object(num)) return (value ?? 'null') === 'null' || !this.isReferenced(num)
     // A cross-reference stream is never encrypted, so it comes out garbled as an ordinary object.
     if (value instanceof Map && value.get('Type') === '/XRef') return !this.isReferenced(num)
-    const entry = whole.entryOf(num)
-    if (value === undefined || isAmbiguousObject(value)) return false
-    if (entry && 'stream' in entry) {
-      const { stream } = entry
-      if (whole.copiesIn(stream, num) !== 1 || !whole.countsMembers(stream)) return false
-    }
+    if (value === undefined) return false
     let namesOtherGeneration = false
     eachRef(value, ref => {
       namesOtherGeneration ||= ref.gen !== (generationOf(whole, ref.num) ?? ref.gen)

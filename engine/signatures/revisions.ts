@@ -1,9 +1,10 @@
 // The revisions of a signed file, opened side by side.
 import { randomBytes, toHex } from '../../common/crypto/bytes'
 import { EditedFile } from '../file/edited-file'
+import { FileVersion } from '../file/file-version'
 import { NO_SECURITY } from '../file/file-writer'
 import { toBytes, toText } from '../file/pdf-syntax'
-import { openSaved, SavedFile } from '../file/saved-file'
+import { openSaved, type SavedFile } from '../file/saved-file'
 import { readSignatureFields } from '../file/signature-fields'
 import { type OpenDocument, openDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
@@ -114,7 +115,7 @@ export class Revisions {
   }
 
   private startOf(length: number): SavedFile {
-    return new SavedFile(this.file.subarray(0, length), this.password)
+    return openSaved(FileVersion.of(this.file.subarray(0, length)), this.password)
   }
 
   private updatesAfter(length: number): Update[] | null {

@@ -161,7 +161,8 @@ const HONEST_UPDATES: Case[] = [
   ['a hybrid section', t => t.hybrid([t.packed(40, [60, '(unused)'])], [[60, 2, 40, 0]])],
   ['an unused object freed, and its number used again', t => { t.table([[6, 0, 0, 1]]); t.table([withNote(t, '6 1 R'), t.object(6, NOTE, 1)]) }],
   ['a left-over cross-reference stream beside the table', t => { const row = t.object(4, HONEST); t.table([row, [90, 1, t.xrefStream([row]), 0]]) }],
-  ['a key that is repeated with the same value', t => t.table([t.prefixed(5, '/Type/Font')])],
+  ['numbers without their fractions', t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X<</BBox[0 1]>>>>>>')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X<</BBox[0.0 1.0]>>>>>>')], `/Size 9/Root 1 0 R/Prev ${t.prev}`)],
+  ['a dictionary of an array in an object of its own', t => t.table([t.object(60, '<</A 1>>'), t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab 60 0 R]>>>>')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab<</A 1>>]>>>>')], `/Size 9/Root 1 0 R/Prev ${t.prev}`)],
   ['a whole file in the data of a stream', t => t.table([t.object(60, stream(toText(CONTRACT)))]), t => t.table([t.object(3, t.body(3).replace('7 0 R', ''))], `/Size 9/Root 1 0 R/Prev ${t.prev}`)],
   ['a /Size that only counts the objects of the update', t => t.table([t.object(4, HONEST)], `/Size 5/Root 1 0 R/Prev ${t.prev}`)],
   ['comments between the objects', t => { t.add('\n% updated\n'); t.table([t.object(4, HONEST)]) }]
@@ -205,10 +206,12 @@ const FORGERIES: Case[] = [
   ['an object twice in its stream, the forgery first', t => t.streamed([5, 2, 40, 1], t.packed(40, [5, font(LIE)], [5, font()]))],
   ['an object twice in its stream, the forgery last', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font()], [5, font(LIE)]))],
   ['an object stream that states too many objects', t => { const more = ` ${font()}`.padEnd(200); const row = t.object(40, stream(`5 0 ${more}`, '/Type/ObjStm/N 9/First 4')); t.streamed([5, 2, 40, 0], row) }],
+  ['an object in a stream that no section lists', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font()], [4, '(for readers that rebuild)']))],
   ['an index that leads to another object', t => t.streamed([5, 2, 40, 0], t.packed(40, [61, font(LIE)], [5, font()]))],
 
   ['a key twice', t => t.table([t.prefixed(3, '/Contents 6 0 R')])],
   ['a key twice, once escaped', t => t.table([t.prefixed(3, '/Cont#65nts 6 0 R')])],
+  ['a key twice, with the same value', t => t.table([t.prefixed(5, '/Type/Font')])],
   ['a key twice in an object stream', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font().replace('<<', '<</BaseFont/Symbol')]))],
   ['another /Root', t => t.table(t.otherDocument(), t.trailer().replace('1 0 R', '50 0 R'))],
   ['/Root twice', t => t.table(t.otherDocument(), `/Root 50 0 R${t.trailer()}`)],
@@ -248,24 +251,59 @@ const FORGERIES: Case[] = [
   ['a missing object, and content in the data of a new stream', t => t.table([t.object(60, stream(toText(CONTRACT).replace('100', '900')))], t.trailer('/Extra 98 0 R'))]
 ]
 
+/** `store` puts a value into an object of its own, and gives the reference. */
+type Respell = (token: string, store: (value: string) => string) => string
+
+const [REFERENCE, NAME] = [/\b\d+ 0 R/g, /\/\w+/g]
+const INTEGER = /(?<=[[ ])\d+(?=[\]/> ](?!\d+ R|R))/g
+const inOwnObject: Respell = (token, store) => store(token)
+
+/** Each leaves the value as it was to PDFium, or to some other reader. */
+const RESPELLINGS: [name: string, tokens: RegExp, respell: Respell][] = [
+  ['a reference to a real number', REFERENCE, it => it.replace(' ', '.0 ')],
+  ['a reference to a real generation', REFERENCE, it => it.replace(' R', '.0 R')],
+  ['a reference with a sign', REFERENCE, it => `+${it}`],
+  ['a reference with a comment', REFERENCE, it => it.replace(' ', ' %\n')],
+  ['a reference with a vertical tab', REFERENCE, it => it.replace(' ', '\v')],
+  ['a reference to a reference', REFERENCE, inOwnObject],
+  ['an array in an object of its own', /\[[^[\]]*\]/g, inOwnObject],
+  ['a dictionary in an object of its own', /(?<=\w ?)<<[^<>]*>>/g, inOwnObject],
+  ['a number in an object of its own', INTEGER, inOwnObject],
+  ['a name in an object of its own', /(?<=Type ?)\/\w+/g, inOwnObject],
+  ['a zero byte at the end of a name', NAME, it => `${it}#00`],
+  ['a letter as an escape', NAME, it => `/#${it.charCodeAt(1).toString(16)}${it.slice(2)}`],
+  ['a real number for an integer', INTEGER, it => `${it}.0`],
+  ['a number that is hardly another one', INTEGER, it => `${it}.0000001`],
+  ['a number with a sign', INTEGER, it => `+${it}`],
+  ['a number with two signs', INTEGER, it => `--${it}`],
+  ['a number with an exponent', INTEGER, it => `${it}e0`],
+  ['a number of 300 digits', INTEGER, it => it.padStart(300, '0')],
+  ['a comment in a dictionary', /<</g, it => `${it}%\n`],
+  ['99 arrays in each other', /<</g, it => `${it}/Private ${'['.repeat(99)}${']'.repeat(99)}`]
+]
+
 describe('the structure of updates after a signature', needs('openssl'), async () => {
   const authority = await startAuthority()
   after(authority.close)
   const ann = idOf(authority.issue('Ann', { key: 'ec' }), authority.root)
-  const statusAfter = async ([, append, prepare]: Case) => {
+  const sign = async (prepare?: Case[2]) => {
     const plain = new Tail(
       toText(CONTRACT)
         .replace(/7 0 obj\nnull\nendobj/, gone => ' '.repeat(gone.length))
         .replace(/\d{10} 00000 n(?= \n.{19}\ntrailer)/, '0000000000 00000 f')
     )
     prepare?.(plain)
-    const tail = new Tail(toText(await signBytes(docs, toBytes(plain.text), ann)))
-    append(tail)
+    return new Tail(toText(await signBytes(docs, toBytes(plain.text), ann)))
+  }
+  const statusOf = async ({ text }: Tail) => {
     const trusted = [authority.root.cert.fingerprint]
-    const checks = await checkSignatures(docs.engine, toBytes(tail.text), '', trusted).catch(
-      () => []
-    )
+    const checks = await checkSignatures(docs.engine, toBytes(text), '', trusted).catch(() => [])
     return checks[0]?.status
+  }
+  const statusAfter = async ([, append, prepare]: Case) => {
+    const tail = await sign(prepare)
+    append(tail)
+    return statusOf(tail)
   }
 
   /** Signs the contract in encrypted form. */
@@ -291,6 +329,26 @@ describe('the structure of updates after a signature', needs('openssl'), async (
     tail.table([tail.object(99, '100')])
     assert.deepEqual(await statuses(toBytes(tail.text)), ['warn'])
   })
+  for (const [name, tokens, respell] of RESPELLINGS)
+    test(`not valid: ${name}`, async () => {
+      const signed = await sign()
+      const places = [2, 3, 5, 8].flatMap(num =>
+        [...signed.body(num).matchAll(tokens)].map(found => ({ num, found }))
+      )
+      assert.ok(places.length)
+      for (const { num, found } of places) {
+        const tail = new Tail(signed.text)
+        const stored: Row[] = []
+        const token = respell(found[0], value => {
+          stored.push(tail.object(60, value))
+          return '60 0 R'
+        })
+        const { input, index } = found
+        const body = `${input.slice(0, index)} ${token} ${input.slice(index + found[0].length)}`
+        tail.table([...stored, tail.object(num, body)])
+        assert.doesNotMatch(String(await statusOf(tail)), /ok|added/, body)
+      }
+    })
   for (const row of HONEST_UPDATES)
     test(`valid: ${row[0]}`, async () => assert.match((await statusAfter(row))!, /ok|added/))
   for (const row of FORGERIES)

@@ -3,10 +3,10 @@
 
 import { equal } from '../../common/crypto/bytes'
 import { decodeName } from '../file/edited-file'
+import { decodeFlate } from '../file/flate-decode'
 import { missingObjects } from '../file/odd-objects'
 import {
   eachRef,
-  hasRepeatedKey,
   type PdfDict,
   type PdfValue,
   Ref,
@@ -16,6 +16,8 @@ import {
   writeValue
 } from '../file/pdf-syntax'
 import type { SavedFile } from '../file/saved-file'
+import { hasRealForInteger } from './integers'
+import { strictEnd } from './strict-syntax'
 
 /** An indirect object of an update, between these byte offsets. */
 interface UpdateObject {
@@ -39,13 +41,19 @@ interface Body {
   sections: Map<number, PdfDict>
 }
 
-const BLANK = /[\0\t\n\f\r ]*(%[^\r\n]*)?/y
+/** The numbers of the objects in each object stream, by its own number. */
+type Packed = Map<number, number[]>
+
+const BLANK = /[\t\n\r ]*(%[^\r\n]*)?/y
 /** Some readers find these even in a comment. */
-const KEYWORD = /\bobj\b|xref|trailer/
-const OBJECT = /(\d+)\s+(\d+)\s*obj/y
-const END_OF_OBJECT = /\s*endobj/y
-const TABLE = /xref\s+(?:\d+ \d+\s+(?:\d{10} \d{5} [nf](?: \r| \n|\r\n))*)*\s*trailer/y
-const END_OF_UPDATE = /startxref\s+(\d+)\s+%%EOF/y
+const KEYWORD = /\b(?:end)?obj\b|endstream|xref|trailer|%PDF/
+const OBJECT = /([1-9]\d*)[\t\n\r ]+(\d+)[\t\n\r ]+obj/y
+const STREAM = /[\t\n\r ]*stream\r?\n/y
+const END_OF_STREAM = /[\t\n\r ]*endstream/y
+const END_OF_OBJECT = /[\t\n\r ]*endobj/y
+const TABLE =
+  /xref[\t\n\r ]+(?:\d+ \d+[\t\n\r ]+(?:\d{10} \d{5} [nf](?: \r| \n|\r\n))*)*[\t\n\r ]*trailer/y
+const END_OF_UPDATE = /startxref[\t\n\r ]+(\d+)[\t\n\r ]+%%EOF/y
 /** Some readers find this one even in a string. */
 const TRAILER = /trailer(?:\s|%[^\r\n]*)*<</
 /** Readers look for the last "startxref" only so far from the end of the file. */
@@ -64,6 +72,7 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
     return found
   }
   const updates: Update[] = []
+  const packed: Packed = new Map()
   let body: Body = { objects: [], sections: new Map() }
   let { size } = signed
   let end = from
@@ -74,20 +83,33 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
     const start = at
     const head = take(OBJECT)
     if (head) {
-      const { value, data, end, isOdd } = file.objects.whole(start)!
-      at = end
-      if (!take(END_OF_OBJECT) || isOdd || isAmbiguousObject(value)) return null
-      if (
-        data ? !statesLength(file, value, data) : TRAILER.test(text.slice(start - from, at - from))
-      )
-        return null
-      if (value instanceof Map && value.get('Type') === '/XRef') body.sections.set(start, value)
+      const valueEnd = strictEnd(text, at - from)
+      const { value, data } = file.objects.whole(start)!
+      if (valueEnd < 0 || isAmbiguous(value)) return null
+      at = from + valueEnd
+      if (data) {
+        if (!take(STREAM) || !statesLength(file, value, data)) return null
+        at += data.length
+        if (!take(END_OF_STREAM)) return null
+      } else if (TRAILER.test(text.slice(start - from, valueEnd))) return null
+      const end = at
+      if (!take(END_OF_OBJECT)) return null
       const [num, gen] = head.slice(1).map(Number)
+      const type = value instanceof Map && value.get('Type')
+      if (type === '/XRef') {
+        if (!isPlainSection(value as PdfDict, data)) return null
+        body.sections.set(start, value as PdfDict)
+      }
+      if (type === '/ObjStm') {
+        const members = strictMembers(file, num, start)
+        if (!members) return null
+        packed.set(num, members)
+      }
       body.objects.push({ num, gen, start, end, isStream: !!data })
     } else if (take(TABLE)) {
       const trailer = readValue(text, at - from)
-      if (!(trailer?.value instanceof Map) || trailer.isOdd || isAmbiguous(trailer.value))
-        return null
+      const isStrict = trailer?.end === strictEnd(text, at - from)
+      if (!isStrict || !(trailer?.value instanceof Map) || isAmbiguous(trailer.value)) return null
       body.sections.set(start, trailer.value)
       at = from + trailer.end
     } else {
@@ -96,6 +118,7 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
       const trailer = body.sections.get(startxref)
       if (integer(trailer?.get('Prev')) !== (updates.at(-1) ?? signed).startxref) return null
       if (!isListedOnce(file, body, startxref, size)) return null
+      if (!isUnpackedAlike(file, signed, body, packed)) return null
       if (decryptionOf(file, trailer!) !== decryptionOf(file, signed.trailer)) return null
       size = Math.max(size, Number(trailer!.get('Size')))
       updates.push({ startxref, objects: body.objects })
@@ -131,10 +154,37 @@ function isLinearizedNow(file: SavedFile): boolean {
   if (!decodeName(text).includes('Linearized')) return false
   const start = text.indexOf('<<')
   const value = readValue(text, start)?.value
-  if (!BEGINNING.test(text.slice(0, start)) || !(value instanceof Map) || isAmbiguous(value))
-    return true
+  const isStrict = strictEnd(text, start) > 0
+  if (!BEGINNING.test(text.slice(0, start)) || !isStrict || !(value instanceof Map)) return true
   const length = integer(value.get('L'))
   return Number.isNaN(length) || length === file.bytes.length
+}
+
+/** Whether every reader decodes a cross-reference stream to the same rows. */
+function isPlainSection(dict: PdfDict, data?: Uint8Array): boolean {
+  const hasIntegers = ['W', 'Index', 'Size'].every(key =>
+    [dict.get(key) ?? []].flat().every(item => !Number.isNaN(integer(item)))
+  )
+  return hasIntegers && !!data && !!decodeFlate(dict, data)?.isIntact
+}
+
+/** The numbers of the objects in an object stream; null if it has anything but objects that are spelt strictly. */
+function strictMembers(file: SavedFile, num: number, start: number): number[] | null {
+  const entry = file.entryOf(num)
+  if (!entry || !('at' in entry) || entry.at !== start) return null
+  const { isIntact, members, parts } = file.objectStream(num)
+  // Some readers find none where their count is wrong.
+  if (
+    !isIntact ||
+    !parts ||
+    integer(file.resolve(file.dict(new Ref(num)).get('N'))) !== parts.length
+  )
+    return null
+  const isStrict = parts.every(part => {
+    const end = strictEnd(part, 0)
+    return end > 0 && !part.slice(end).trim() && !isAmbiguous(readValue(part, 0)!.value)
+  })
+  return isStrict ? members : null
 }
 
 /** Some readers go by a wrong /Length, and others look for the end of the data. */
@@ -180,6 +230,29 @@ function isListedOnce(
     }
   // Not every writer lists the cross-reference stream itself.
   return [...unlisted.values()].every(({ start }) => sections.has(start))
+}
+
+/** Whether the sections lead to all objects in new object streams, and to no others that weren't where they are. */
+function isUnpackedAlike(
+  file: SavedFile,
+  signed: SavedFile,
+  { objects, sections }: Body,
+  packed: Packed
+): boolean {
+  const streams = new Set(objects.flatMap(({ num }) => (packed.has(num) ? num : [])))
+  let unlisted = [...streams].flatMap(num => packed.get(num)!).length
+  for (const start of sections.keys())
+    for (const [num, entry] of file.entriesAt(start)) {
+      if (!entry || !('stream' in entry)) continue
+      const { stream, index } = entry
+      const before = signed.entryOf(num)
+      const wasThere =
+        !!before && 'stream' in before && before.stream === stream && before.index === index
+      const members = packed.get(stream)
+      if (members ? members[index] !== num : !wasThere) return false
+      if (streams.has(stream)) unlisted--
+    }
+  return !unlisted
 }
 
 const isCopy = (file: SavedFile, one: { start: number; end: number }, other: typeof one) =>
@@ -249,13 +322,10 @@ function hasDeadEnds(file: SavedFile): boolean {
 const isBlank = (file: SavedFile, from: number, to: number) =>
   to < from + HEAD && /^\s*$/.test(toText(file.bytes.subarray(from, to)))
 
-/** What isn't hexadecimal, some readers take for a fault of the whole object. */
-const HEX_STRING = /^<[0-9a-f\0\s]*>$/i
-
 /** An object that holds nothing but a reference to another is that one for some readers, and none for others. */
-export const isAmbiguousObject = (value: PdfValue): boolean =>
+const isAmbiguous = (value: PdfValue): boolean =>
   value instanceof Ref ||
-  isAmbiguous(value) ||
+  hasRealForInteger(value) ||
   (value instanceof Map && MAY_LACK.some(key => value.has(key))
     ? [...value.values()].some(holdsNull)
     : holdsNull(value))
@@ -269,42 +339,5 @@ function holdsNull(value: PdfValue): boolean {
   if (!(value instanceof Map)) return false
   return [...value].some(([key, item]) =>
     item === 'null' ? key !== 'DecodeParms' : holdsNull(item)
-  )
-}
-
-/**
- * Entries that hold an integer. For some readers "5.0" is none there: they decode an image otherwise, or take a font
- * for damaged.
- */
-const INTEGERS = new Set(
-  `Length Predictor Columns Colors BitsPerComponent EarlyChange K Rows N First DL Width Height SMaskInData
-  FirstChar LastChar Flags Supplement FunctionType BitsPerSample Order ShadingType BitsPerCoordinate BitsPerFlag
-  VerticesPerRow PatternType PaintType TilingType FormType LC LJ OPM Rotate Count StructParent StructParents MCID
-  F Ff Q MaxLen TI SigFlags`.split(/\s+/)
-)
-/** The same of arrays, as far as they hold numbers. */
-const INTEGER_LISTS = ['Differences', 'Nums', 'ByteRange']
-
-function hasRealForInteger([key, value]: [string, PdfValue]): boolean {
-  const isReal = (item: PdfValue) => typeof item === 'string' && /^[-+\d]*\./.test(item)
-  const name = decodeName(key)
-  if (INTEGERS.has(name)) return isReal(value)
-  return INTEGER_LISTS.includes(name) && Array.isArray(value) && value.some(isReal)
-}
-
-/**
- * Of two entries with one key, some readers take the first and some the last. For some, an empty name is no key.
- */
-function isAmbiguous(value: PdfValue): boolean {
-  if (typeof value === 'string') return value.startsWith('<') && !HEX_STRING.test(value)
-  if (Array.isArray(value)) return value.some(isAmbiguous)
-  if (!(value instanceof Map)) return false
-  const keys = new Set([...value.keys()].map(decodeName))
-  return (
-    hasRepeatedKey(value) ||
-    keys.size < value.size ||
-    keys.has('') ||
-    [...value].some(hasRealForInteger) ||
-    [...value.values()].some(isAmbiguous)
   )
 }
