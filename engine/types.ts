@@ -275,6 +275,8 @@ export interface RenderOptions {
   hideText?: boolean
   /** `encodePage` only. */
   gray?: boolean
+  /** However long that takes. Otherwise a page with very much on it fails with the code "heavy". */
+  inPlace?: boolean
 }
 
 export interface PagePixels {

@@ -3,6 +3,7 @@
 import { objectParts } from '../grouping/object-parts'
 import { textParts } from '../grouping/text-parts'
 import { pageSource, textWithAnswers } from '../layout/page-source'
+import { hasContent, keepContent, unlessHeavy } from '../reading/heavy-pages'
 import { pagesWithPictureWords } from '../reading/picture-words'
 import { bitmap, encodePage, render, renderInto } from '../reading/rendering'
 import { search } from '../reading/search'
@@ -13,8 +14,18 @@ import { registerFont } from '../text/fonts'
 import { apart, atOnce, inSteps, opens } from './table'
 
 export const engineReadingOps = {
-  ...atOnce({ render, renderInto }, 'endsSoon', 'draws', 'early'),
-  ...inSteps({ bitmap, encodePage }, 'endsSoon', 'draws', 'early'),
+  ...atOnce(
+    { render: unlessHeavy(render), renderInto: unlessHeavy(renderInto) },
+    'endsSoon',
+    'draws',
+    'early'
+  ),
+  ...inSteps(
+    { bitmap: unlessHeavy(bitmap), encodePage: unlessHeavy(encodePage) },
+    'endsSoon',
+    'draws',
+    'early'
+  ),
   ...atOnce({ pageText, webLinks }, 'endsSoon', 'early'),
   ...atOnce(
     {
@@ -31,7 +42,7 @@ export const engineReadingOps = {
   ),
   ...atOnce({ pagesWithPictureWords }, 'endsSoon'),
   ...inSteps({ pageSource }, 'endsSoon'),
-  ...atOnce({ packedPageText, textTurns }),
+  ...atOnce({ hasContent, keepContent, packedPageText, textTurns }),
   ...apart({ registerFont }),
   ...opens({ fileTexts }, 'endsSoon')
 }

@@ -103,7 +103,7 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
   }
 }
 
-const lookOf = ({ area: { x, y, w, h }, scale }: Canvas) => [x, y, w, h, scale].join()
+export const lookOf = ({ area: { x, y, w, h }, scale }: Canvas) => [x, y, w, h, scale].join()
 
 /** Draws the annotations of a hard page on the kept picture of its content; null when it has form fields. */
 function drawOnContent<T>(

@@ -9,6 +9,7 @@ import { DocPages } from './doc-pages'
 import { type CachedBitmap, type DocView, newView } from './doc-view'
 import { passOn, takeEngine } from './engine-client'
 import type { XfaState } from './file-pages'
+import { HeavyPages } from './heavy-pages'
 import { pageNow } from './moved-pages'
 import { type ChangeAct, mayChangeCertified, mayLoseSignatures, mustAllow } from './permissions'
 import { type FileKey, keyOf, type Protection } from './protection'
@@ -106,6 +107,8 @@ export class Doc extends DocPages {
   recoverVer?: number
   lastRestart?: number
 
+  readonly heavyPages = new HeavyPages(this)
+
   #dirty = false
 
   constructor(public engine = takeEngine()) {
@@ -167,6 +170,8 @@ export class Doc extends DocPages {
     firstPages?: number
   ): Promise<DocInfo> {
     const { engine, id } = this
+    engine.drawHeavy = request => this.heavyPages.draw(request)
+    engine.hasUnsaved = () => this.dirty && this.recoverVer !== this.edits
     await engine.ready
     const moved = file instanceof Uint8Array ? await copyBytes(file) : file
     const transfer = moved instanceof Uint8Array ? [moved.buffer] : []
@@ -236,7 +241,8 @@ export class Doc extends DocPages {
 
   /** False for a page that stopped the engine when it was drawn: it isn't tried again. */
   canDraw(page: number): boolean {
-    return !this.engine.refused.has(`draw ${page}`)
+    const isDamaged = this.engine.refused.get(`draw ${page}`) === 'damaged'
+    return !isDamaged && !this.heavyPages.givenUp.has(page)
   }
 
   /** Brings the data of an XFA form up to date with the answers. */
@@ -321,6 +327,7 @@ export class Doc extends DocPages {
     this.xfa?.release()
     this.#dropPictures()
     this.queue.cancel(() => true)
+    this.heavyPages.end()
     if (passesOnEngine) passOn(this.engine, this.id)
     else this.engine.terminate()
   }

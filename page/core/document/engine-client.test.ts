@@ -126,6 +126,18 @@ test('an endless page is given up after 20 seconds of work, and not asked for ag
   assert.equal(await drawn, 'drawn')
 })
 
+test('what is unsaved is worth a longer wait than a page', t => {
+  mock.timers.enable({ apis: ['setInterval'] })
+  t.after(() => mock.timers.reset())
+  engine.hasUnsaved = () => true
+  failure(engine.call('bitmap', 'a', 3, { scale: 1 }))
+  for (let second = 0; second < 60; second++) mock.timers.tick(1000)
+  assert.equal(engine.dead, false)
+  engine.hasUnsaved = () => false
+  mock.timers.tick(1000)
+  assert.deepEqual([engine.dead, engine.refused.get('draw 3')], [true, 'slow'])
+})
+
 test('a page whose file stopped arriving is drawn once it is there', async () => {
   engine.completeFile('a')
   const page = failure(engine.call('pageText', 'a', 3))

@@ -2,7 +2,12 @@
 // the engine dies or never comes back from a damaged file.
 import { withUnpackedPages } from '../../../common/page-records'
 import type { EngineOps, OpFacts } from '../../../engine/ops'
-import type { EngineProgress, EngineReply, EngineRequest } from '../../../engine/types'
+import type {
+  EngineProgress,
+  EngineReply,
+  EngineRequest,
+  RenderOptions
+} from '../../../engine/types'
 import { appUrl } from '../velm'
 
 export type OpName = keyof EngineOps
@@ -42,8 +47,6 @@ const DEAD = 'The PDF engine stopped working on this document. Close it and open
 /** What each operation is like. The first engine tells it when it starts. */
 let facts: OpFacts = {}
 
-/** Damaged files can keep the engine busy for ever, so it is stopped after this much work on one page. */
-const LIMIT_SECONDS = 20
 /** A long document on a busy computer isn't damaged, and whoever waits for it has a Cancel button. */
 const OPENING_LIMIT_SECONDS = 60
 
@@ -58,10 +61,14 @@ function pageWork({ op, args = [] }: EngineRequest): string | null {
 /** Changes may take their time, but not for ever: the document could be neither saved nor closed. */
 const CHANGE_LIMIT_SECONDS = 300
 
-function limitOf({ op, args: [, pages] = [] }: EngineRequest, hasEnded: boolean): number {
+function limitOf(
+  { op, args: [, pages] = [] }: EngineRequest,
+  hasEnded: boolean,
+  seconds: number
+): number {
   if (hasEnded || !facts[op]?.includes('endsSoon')) return CHANGE_LIMIT_SECONDS
   if (op === 'open') return OPENING_LIMIT_SECONDS
-  return LIMIT_SECONDS * (Array.isArray(pages) ? pages.length : 1)
+  return seconds * (Array.isArray(pages) ? pages.length : 1)
 }
 
 /** Gives the arguments with which the operation is sent. */
@@ -106,12 +113,18 @@ export class Engine {
   /** Called once when the engine has died, with the reason. */
   onCrash: ((reason: string) => void) | null = null
   /** Work on single pages that ended this engine or one before it ("draw 3"): it fails at once. */
-  refused = new Set<string>()
+  refused = new Map<string, 'damaged' | 'slow'>()
+  /** Whether it has work that is nowhere else. That is worth a longer wait than a page's picture. */
+  hasUnsaved: (() => boolean) | null = null
   /**
    * Work on single pages that has come to its end before. It takes long only where the computer is busy, and
    * stopping the engine would cost what isn't saved.
    */
   readonly #ended = new Set<string | null>()
+  /** Draws pages that would keep this engine busy for too long. */
+  drawHeavy: ((request: EngineRequest) => Promise<unknown>) | null = null
+  /** Damaged files can keep the engine busy for ever, so it is stopped after this much work on one page. */
+  limitSeconds = 20
   /** While the rest of a large file arrives: whatever may need all of it waits for this. */
   arrival: Promise<void> | null = null
 
@@ -151,7 +164,11 @@ export class Engine {
     const request: EngineRequest = { id: ++this.seq, op, args }
     const work = pageWork(request)
     // A page that can't be drawn is left alone altogether.
-    if (work && (this.refused.has(work) || this.refused.has(`draw ${args[1]}`)))
+    const isSlow = this.drawHeavy && work === `draw ${args[1]}` && this.refused.get(work) === 'slow'
+    // The picture of its content comes from another engine.
+    if (isSlow && !(args[2] as RenderOptions).inPlace)
+      return this.drawHeavy!(request) as Promise<OpResult<Name>>
+    if (work && !isSlow && (this.refused.has(work) || this.refused.has(`draw ${args[1]}`)))
       return Promise.reject(new EngineError('This page is damaged and cannot be drawn.', 'refused'))
     return new Promise((resolve, reject) => {
       this.worker.postMessage(request, transfer)
@@ -256,19 +273,33 @@ export class Engine {
       waiting.resolve(withUnpackedPages(message.r) as never)
       return
     }
+    if (message.code === 'heavy') {
+      this.#drawHeavy(waiting.request).then(waiting.resolve as () => void, waiting.reject)
+      return
+    }
     if (ABORTED.test(message.error)) this.#endedBy(waiting.request, message.error)
     waiting.reject(new EngineError(message.error, message.code))
   }
 
-  #limitOf(request: EngineRequest): number {
-    const work = pageWork(request)
-    return limitOf(request, work !== null && this.#ended.has(work))
+  async #drawHeavy(request: EngineRequest): Promise<unknown> {
+    if (this.drawHeavy) return this.drawHeavy(request)
+    const [id, page, options, ...more] = request.args as [string, number, RenderOptions, ...never[]]
+    // The buffer that `renderInto` came with is gone.
+    const rest = request.op === 'renderInto' ? [] : more
+    const inPlace = [id, page, { ...options, inPlace: true }, ...rest]
+    return this.callT(request.op as OpName, [], ...(inPlace as never))
   }
 
-  #endedBy(request: EngineRequest, reason: string): void {
+  #limitOf(request: EngineRequest): number {
+    if (this.hasUnsaved?.()) return CHANGE_LIMIT_SECONDS
+    const work = pageWork(request)
+    return limitOf(request, work !== null && this.#ended.has(work), this.limitSeconds)
+  }
+
+  #endedBy(request: EngineRequest, reason: string, how: 'damaged' | 'slow' = 'damaged'): void {
     const work = pageWork(request)
     // PDFium also stops where the rest of a file doesn't arrive, which is no damage of the page.
-    if (work && !this.arrival) this.refused.add(work)
+    if (work && !this.arrival) this.refused.set(work, how)
     this.crashed(reason)
   }
 
@@ -298,7 +329,8 @@ export class Engine {
         this.#silentSeconds = 0
       } else if (++this.#silentSeconds >= this.#limitOf(waiting.request)) {
         this.worker.terminate()
-        this.#endedBy(waiting.request, `it did not finish within ${this.#silentSeconds} seconds`)
+        const reason = `it did not finish within ${this.#silentSeconds} seconds`
+        this.#endedBy(waiting.request, reason, 'slow')
       }
     }, 1000)
   }
@@ -337,6 +369,7 @@ export function passOn(engine: Engine, id: string): void {
     return
   }
   engine.forgetPages()
+  engine.drawHeavy = engine.hasUnsaved = null
   // It comes before whatever the next document asks.
   engine.call('close', id).catch(() => engine.terminate())
   keepWarm(engine)

@@ -53,6 +53,15 @@ export class RenderQueue {
     return release
   }
 
+  /** For a job that waits for another engine: others get their turn until the answer is called. */
+  stepAside(): () => void {
+    this.running--
+    this.#next()
+    return () => {
+      this.running++
+    }
+  }
+
   #next(): void {
     while (!this.#holds && this.running < (this.#isSlow ? 1 : this.max) && this.jobs.size) {
       // Strictly lower, so that among equals the one queued first wins.

@@ -112,11 +112,29 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
       </div>
       {blank &&
         (doc.canDraw(page) ? (
-          <div class="page-spinner" />
+          <>
+            <div class="page-spinner" />
+            {doc.heavyPages.drawing.has(page) && (
+              <p class="page-undrawn page-slow">This page takes long to draw.</p>
+            )}
+          </>
         ) : (
-          <p class="page-damaged">This page is damaged and cannot be drawn.</p>
+          <UndrawnPage doc={doc} page={page} />
         ))}
     </div>
+  )
+}
+
+function UndrawnPage({ doc, page }: { doc: Doc; page: number }) {
+  if (!doc.heavyPages.givenUp.has(page))
+    return <p class="page-undrawn">This page is damaged and cannot be drawn.</p>
+  return (
+    <p class="page-undrawn">
+      This page takes long to draw.{' '}
+      <button type="button" onClick={() => doc.heavyPages.tryAgain(page)}>
+        Try again
+      </button>
+    </p>
   )
 }
 
