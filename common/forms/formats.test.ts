@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { datePatternOf, fmtDate, parseDate, printedPattern } from './dates'
 import type { FieldFormat, FieldScripts } from './form-types'
-import { editedValue, readInput, shownValue, toNumber } from './formats'
+import { editedValue, readInput, shownValue, toNumber, withoutBlanks } from './formats'
 
 const NUMBERS: [string, number | null][] = [
   ['(1,234.50)', -1234.5],
@@ -133,3 +133,13 @@ const LABELS = {
 for (const [label, pattern] of Object.entries(LABELS))
   test(`the date pattern that "${label}" prints`, () =>
     assert.equal(printedPattern(label), pattern))
+
+const FITTED: [typed: string, maxLen: number, isComb: boolean, fitted: string][] = [
+  ['DE89 3704 0044 0532 0130 00', 22, true, 'DE89370400440532013000'],
+  ['GB29 NWBK 6016 1331 9268 19', 22, false, 'GB29NWBK60161331926819'],
+  ['12 34', 8, true, '12 34'],
+  ['To be sent on', 10, false, 'To be sent on']
+]
+for (const [typed, maxLen, isComb, fitted] of FITTED)
+  test(`"${typed}" in a field for ${maxLen} characters`, () =>
+    assert.equal(withoutBlanks(typed, maxLen, isComb), fitted))

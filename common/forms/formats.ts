@@ -105,6 +105,17 @@ export function editedValue(format: FieldFormat | undefined, value: string): str
   return text.replace('.', separators(format.sep)[1])
 }
 
+/**
+ * An IBAN is written in groups, but a field with a cell for each letter has no room for the blanks between them.
+ * Words keep theirs.
+ */
+export function withoutBlanks(text: string, maxLen: number, isComb: boolean): string {
+  if (!maxLen || text.length <= maxLen) return text
+  const dense = text.replace(/\s+/g, '')
+  const isNumber = 2 * dense.replace(/\D/g, '').length >= dense.length
+  return isComb || isNumber ? dense : text
+}
+
 type Input = { raw: string } | { error: string }
 
 /** What a field stores for typed text, or why it refuses it. */

@@ -8,7 +8,7 @@ import {
   type FieldScripts,
   type FieldValue
 } from '../../common/forms/form-types'
-import { storedAmount, toNumber } from '../../common/forms/formats'
+import { storedAmount, toNumber, withoutBlanks } from '../../common/forms/formats'
 import { saysNo } from '../../common/forms/yes-no'
 import type { EditedFile } from '../file/edited-file'
 import { encodeName, type PdfValue, textOfString, textString } from '../file/pdf-syntax'
@@ -20,6 +20,7 @@ import {
   isChoice,
   isToggle,
   nameText,
+  numberOf,
   setEntries,
   setFieldEntry,
   textOf
@@ -127,7 +128,10 @@ export function valueFor(
   byLabel = false
 ): FieldValue | null {
   const text = [given].flat().join(', ')
-  if (field.type === FIELD.TEXT) return text
+  if (field.type === FIELD.TEXT) {
+    const isComb = !!(flagsOf(file, field) & FIELD_FLAGS.COMB)
+    return withoutBlanks(text, numberOf(file, fieldEntry(file, field, 'MaxLen')), isComb)
+  }
   if (isToggle(field)) return stateFor(file, field, text)
   if (!isChoice(field)) return null
   const isMultiple = field.type === FIELD.LIST && !!(flagsOf(file, field) & FIELD_FLAGS.MULTISELECT)

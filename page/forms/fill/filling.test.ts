@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { FIELD } from '../../../common/annot-subtypes'
-import type { FieldFormat, NewField } from '../../../common/forms/form-types'
+import { FIELD_FLAGS, type FieldFormat, type NewField } from '../../../common/forms/form-types'
 import { OPS } from '../../../engine/ops'
 import { startDocuments } from '../../../engine/testing'
 import { judge, needs } from '../../../tests/judges'
@@ -31,7 +31,8 @@ const FIELDS: Partial<NewField>[] = [
   { name: 'back', page: 4, type: FIELD.BUTTON, action: { kind: 'page', page: 1 } },
   ...['yes', 'no', 'maybe'].map(state => ({ name: 'agree', page: 4, type: FIELD.RADIO, state })),
   { name: 'end', page: 4 },
-  { name: 'tall', page: 4, rect: { x: 240, y: 20, w: 150, h: 60 } }
+  { name: 'tall', page: 4, rect: { x: 240, y: 20, w: 150, h: 60 } },
+  { name: 'iban', page: 4, maxLen: 22, flags: FIELD_FLAGS.COMB }
 ]
 
 const folder = mkdtempSync(join(tmpdir(), 'filling-'))
@@ -174,6 +175,19 @@ test('a field that was left is closed, and typing goes on only in a tall box aft
   await editing('tall')
   await keyboard.type('One sentence.\nAnother\n')
   await until("doc.undoStack.at(-1).after.get('tall') === 'One sentence. Another'")
+})
+
+test('of a pasted IBAN only the blanks are left out, and nothing else without a word', async () => {
+  await click('iban')
+  await editing('iban')
+  const value = () => page.evaluate('document.activeElement.value')
+  await keyboard.sendCharacter('DE89 3704 0044 0532 0130 00')
+  assert.equal(await value(), 'DE89370400440532013000')
+  await keyboard.press('Home')
+  await keyboard.type('X')
+  assert.equal(await value(), 'DE89370400440532013000')
+  await page.waitForSelector('::-p-text(Only 22 characters fit)')
+  await keyboard.press('Escape')
 })
 
 test('keys that are typed while the next page is on its way go into its fields', async () => {
