@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type Placed, sourcesOf } from '../../tests/laid-out'
+import { type Placed, sourcesOf, stacked } from '../../tests/laid-out'
+import { splitColumns } from './columns'
 import { pageRows } from './page-rows'
 
 test('names and values below a title are a table, not two columns of text', async () => {
@@ -29,5 +30,40 @@ test('names and values below a title are a table, not two columns of text', asyn
   assert.deepEqual(
     found.map(row => row.length),
     rows.map(row => row.length)
+  )
+})
+
+test('the columns of a leaflet are told apart, although one holds hardly more than a table', async () => {
+  const hotel = [
+    'Our small hotel stands at the edge',
+    'of the forest, ten minutes from the',
+    'station.'
+  ]
+  const way = [
+    'Take the train to Birken and the bus',
+    'to the last stop. By car, leave the',
+    'motorway and'
+  ]
+  const [source] = await sourcesOf([
+    [
+      ['Hotel', 40, 50, { size: 16 }],
+      ...stacked(hotel, 40, 72),
+      ['Prices', 230, 50, { size: 13 }],
+      ['Breakfast', 230, 163, { size: 13 }],
+      ['Served from seven to half past ten.', 230, 180],
+      ...stacked([...way, 'follow the signs.', 'Parking is free for', 'guests.'], 420, 98),
+      ['Telephone: 0555 123456', 420, 176]
+    ]
+  ])
+  const table = { x: 230, y: 60, w: 165, h: 85 }
+  const { phrases, w } = source!
+  const regions = splitColumns(phrases, [table], w, 10)
+  assert.deepEqual(
+    regions.map(({ phrases, boxes }) => [phrases.length, boxes.length]),
+    [
+      [4, 0],
+      [3, 1],
+      [7, 0]
+    ]
   )
 })

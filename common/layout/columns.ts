@@ -105,8 +105,9 @@ function textColumns<Box extends Rect>(
     return regionsOf(bands, rtl, areColumns)
   }
   const hasColumns = (regions: Region<Box>[]) => regions.some(({ cols }) => cols)
-  const isUsual = ({ w, size }: Phrase) =>
-    w <= 0.7 * extent.w && Math.abs(size - body) <= LARGER * body
+  const isNarrow = ({ w }: Rect) => w <= 0.7 * extent.w
+  const isUsual = (phrase: Phrase) =>
+    isNarrow(phrase) && Math.abs(phrase.size - body) <= LARGER * body
   const profile = profileOf(phrases.filter(isUsual), extent)
   for (const share of EMPTY_SHARES) {
     const gutters = findGutters(profile, extent, body, share)
@@ -117,6 +118,12 @@ function textColumns<Box extends Rect>(
       const parts = regionsAt([gutter], areTextAndTable)
       if (hasColumns(parts)) return parts
     }
+  }
+  const filled = profileOf([...phrases, ...boxes].filter(isNarrow), extent)
+  const between = findGutters(filled, extent, body, EMPTY_SHARES[1])
+  if (between.length && between.length <= MOST_GUTTERS) {
+    const regions = regionsAt(between, areShortTexts)
+    if (hasColumns(regions)) return regions
   }
   // A letter's side column is mostly set smaller, beside lines that are nearly as wide as the page.
   const all = profileOf(
@@ -140,9 +147,9 @@ interface Profile {
   most: number
 }
 
-function profileOf(phrases: Phrase[], { x: left, w: span }: Rect): Profile {
+function profileOf(items: Rect[], { x: left, w: span }: Rect): Profile {
   const heights = new Float32Array(Math.ceil(span) + 2)
-  for (const { x, w, h } of phrases)
+  for (const { x, w, h } of items)
     for (let bin = Math.floor(x - left); bin < x + w - left; bin++) heights[bin] += h
   return { heights, most: heights.reduce((a, b) => Math.max(a, b)) }
 }
@@ -297,15 +304,25 @@ const areProse = (columns: Column[]) =>
   columns.every(({ lines, left, right }) => isProse(lines(), right - left)) ||
   areNarrowTexts(columns)
 
+/** The lines in which no sentence of the one before goes on. */
+const startsOf = (lines: TextLine[]) =>
+  lines.filter(({ text }, i) => !i || !/^\p{Ll}/u.test(text) || endsSentence(lines[i - 1]!.text))
+
+/** Whether the columns of a leaflet have texts of their own. Some may hold no more than a heading and a table. */
+function areShortTexts(columns: Column[]): boolean {
+  const lines = columns.map(column => column.lines()).filter(({ length }) => length)
+  const texts = lines.filter(list => list.length - startsOf(list).length >= LEAST_NEW)
+  if (texts.length < 2 || lines.some(areFigures) || lines.some(leadOn)) return false
+  // The cells of a row begin at one height.
+  const starts = lines.map(startsOf).sort((a, b) => a.length - b.length)
+  return starts.every((few, i) => starts.slice(i + 1).every(many => !areInRows(few, many)))
+}
+
 /** Whether sentences go on from line to line in all columns, and begin at other heights than those beside them. */
 function areNarrowTexts(columns: Column[]): boolean {
   if (columns.some(({ lines }) => lines().length < LEAST_LINES)) return false
   const lines = columns.map(column => withStretchedLines(column.lines()))
-  const starts = lines.map(list => {
-    const goesOn = ({ text }: TextLine, i: number) =>
-      i > 0 && /^\p{Ll}/u.test(text) && !endsSentence(list[i - 1]!.text)
-    return list.filter((line, i) => !goesOn(line, i))
-  })
+  const starts = lines.map(startsOf)
   const [few, ...others] = starts.toSorted((a, b) => a.length - b.length)
   return (
     lines.every((list, i) => 2 * starts[i]!.length < list.length) &&
