@@ -53,6 +53,11 @@ const GROUPED: [string, Drawn[], string[]][] = [
     [Array(6).fill(FULL).join(' ')]
   ],
   [
+    'the small bullet of a slide, which is raised, belongs to its line',
+    [6, 18].flatMap(y => [text('●', 0, y, { size: 4.5 }), text('a b', 12, y + 3)]),
+    ['● a b\n● a b']
+  ],
+  [
     'the gap after list markers is no gutter',
     [...lines(0, 9, '•', '•', '•'), ...lines(18, 9, 'a', 'b', 'c')],
     ['• a\n• b\n• c']

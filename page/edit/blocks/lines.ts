@@ -2,7 +2,7 @@
 
 import { hasRightToLeft, readFromRight, readsRightToLeft } from '../../../common/bidi'
 import { leaderOf } from '../../../common/leaders'
-import { markerOf } from '../../../common/list-markers'
+import { BULLET_SIGNS, markerOf } from '../../../common/list-markers'
 import { median } from '../../../common/median'
 import { isBulletOf, type SetLine } from '../../../common/text-lines'
 import type { PageObject } from '../../../engine/content/content-types'
@@ -74,6 +74,8 @@ const BLANK = /(?:_ ?){5,}\S{0,8}$/
 const SAME_BASELINE = 0.35
 const MAX_GAP = 2.2
 const MAX_OVERLAP = 0.6
+/** Of a list's text behind its bullet. */
+const MAX_INDENT = 2
 /** So few characters may belong into the gaps of other text. */
 const MAX_SCRAP = 2
 /** Hardly any text is wider than so many ems a character. */
@@ -210,6 +212,8 @@ export function noteRows(lines: BlockLine[]): void {
   })
 }
 
+const isBullet = ({ text }: TextObject) => text.trim() !== '' && BULLET_SIGNS.includes(text.trim())
+
 const isSmaller = (a: TextObject, b: TextObject) => a.size < 0.85 * b.size
 
 function sharesLine(
@@ -222,6 +226,8 @@ function sharesLine(
   if (shift < SAME_BASELINE * next.size && Math.abs(main.size - next.size) < 0.3 * next.size)
     return true
   const [small, large] = main.size < next.size ? [main, next] : [next, main]
+  // Slides have small bullets, which are raised to the middle of their line.
+  if (isBullet(main) && shift < 0.5 * large.size && gap < MAX_INDENT) return true
   // A single large letter is a drop cap, which stands beside several lines.
   if (shift < 0.05 * small.size && gap < 0.6 && large.text.length > 1) return true
   // Superscripts and subscripts belong to the line that they touch; a footnote starts with one.
