@@ -149,6 +149,39 @@ test('a soft hyphen is no letter, and shows where a line ends at it', async () =
   assert.equal(read(), 'very nearly half the mem\u00adbers of the club and some other people')
 })
 
+test('the page number of an entry stays in its column, however long its title is', async () => {
+  await draw(text('(Opening hours ............ 12) Tj'))
+  const end = () => Math.max(...objects().map(({ box }) => rightOf(box)))
+  const before = end()
+  for (const [from, to] of [
+    ['Opening hours', 'Opening'],
+    ['Opening', 'Opening times']
+  ] as const) {
+    replace(from, to)
+    assert.match(read(), new RegExp(`^${to} \\.{6,}\\s12$`))
+    assert.ok(Math.abs(end() - before) < 0.1, `${before}, ${end()}`)
+  }
+})
+
+test("a list's next bullet is as small as the others, wherever it comes", async () => {
+  const item = (name: string) => `/F1 5 Tf 2 Ts (\\267) Tj /F1 10 Tf 0 Ts (   ${name}) Tj`
+  await draw(text(`${item('One')} T* ${item('Two')}`))
+  const lines = [0, 2].map(k => ({ ks: [k, k + 1], bars: [] }))
+  const source = { lines, align: 0 }
+  const [bullet, letter] = OPS.readBlock(docs, 'doc', 0, source)
+  // What is typed looks like the text before it, also the bullet.
+  const runs = ['·', '   One\n·   And\n', '·', '   Two'].map((text, i) => ({
+    ...(i % 2 ? letter! : bullet!),
+    text
+  }))
+  OPS.rewriteBlock(docs, 'doc', 0, source, { runs })
+  const bullets = objects().filter(({ text }) => text?.includes('·'))
+  assert.deepEqual(
+    bullets.map(({ text, size }) => [text, size]),
+    Array(3).fill(['·', 5])
+  )
+})
+
 test('the dots of a leader read as dots, whatever their ActualText says', async () => {
   await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
   assert.equal(read(), 'Tax...')

@@ -90,6 +90,7 @@ const LETTERS = [144, 156].flatMap(y =>
 const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: [left: number, width: number]][] = [
   ['the next paragraph moves, and what stands far below stays', 2, [...NEXT, ...FAR], NEXT],
   ['all stays when the space below takes it', 2, FAR, []],
+  ['all stays when nothing stands under it, but further down at its side', 2, lines(144, 3, 320, 90), [], [60, 200]],
   ['a footer stays', 2, [...lines(144, 49), FOOTER], lines(144, 49)],
   ['another column stays', 2, [...lines(144, 3, 60, 220), ...COLUMN], lines(144, 3, 60, 220), [60, 220]],
   ['so does one behind a narrow gutter', 2, [...lines(144, 3, 60, 253), ...COLUMN], lines(144, 3, 60, 253), [60, 253]],

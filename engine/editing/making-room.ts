@@ -112,6 +112,12 @@ export function makeRoom(
   const gaps = [...bands, { top: floor }].map(({ top }, i) => top - (bands[i - 1]?.bottom ?? from))
   const growth = to - from
   if (!bands.length || Math.abs(growth) < STILL) return nothing
+  // What it has taken without moving anything it gives back in the same way.
+  const taken = { ...nothing, pushed: [...paragraph.pushed, { by: growth, end: 0, rest: 0 }] }
+  // On a slide nothing may stand under it, but only further down at its side.
+  const [left, right] = [Math.min(old.left, now.left), Math.max(old.right, now.right)]
+  const isFree = !bands.some(band => band.things.some(one => one.left < right && one.right > left))
+  if (isFree && growth > 0) return taken
   const steps =
     growth > 0
       ? stepDown(paragraph, growth, {
@@ -123,9 +129,9 @@ export function makeRoom(
           lowest: Math.min(foot - STILL, page.bottom - UNPRINTED)
         })
       : stepsUp(paragraph, -growth, { bands, gaps, edges, foot })
-  // What it has taken without moving anything it gives back in the same way.
-  const taken = { ...nothing, pushed: [...paragraph.pushed, { by: growth, end: 0, rest: 0 }] }
   if (!steps) return taken
+  if (isFree && !paragraph.pushed.some(({ end }) => end))
+    return { ...nothing, pushed: steps.pushed }
   if (!steps.moves.length) return growth > 0 ? taken : { ...nothing, pushed: steps.pushed }
   const cut = Math.min(from + Math.max(0, gaps[0]) / 2, bands[0].top - 0.001)
   const room: Room = { moves: new Map(), stretches: new Map(), cut, pushed: steps.pushed }

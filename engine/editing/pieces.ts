@@ -48,6 +48,8 @@ export interface Piece {
 /** Spaces, bullets, and glyphs that no other font could be asked for. */
 const SAME_IN_EVERY_FONT = new RegExp(`^[ ${BULLET_SIGNS}]$|[\\p{Co}\ufffd]`, 'u')
 
+const BULLET = new RegExp(`^[${BULLET_SIGNS}]$`, 'u')
+
 const sameFace = (a: Partial<TextLook>, b: TextLook) =>
   (a.bold ?? b.bold) === b.bold && (a.italic ?? b.italic) === b.italic
 
@@ -86,6 +88,15 @@ export function piecesOf(
     return { ...like.look, ...own }
   }
 
+  /** A list's next bullet looks like the one before, not like the text with which it was typed. */
+  const signLookAt = (at: number, sign: Cluster): TextLook => {
+    const look = lookAt(at, sign)
+    const toEntry = 1 + text.slice(at + 1).search(/\S|$/)
+    const isOld = from[at]! >= 0 && from[at + toEntry] === from[at]! + toEntry
+    const letter = sign.line.clusters.find(({ text }) => /[\p{L}\p{N}]/u.test(text))
+    return !isOld && letter && sameLook(look, letter.look) ? sign.look : look
+  }
+
   /** The old cluster that starts at this offset, if all of it is still there and can keep its font. */
   const keptAt = (at: number): Cluster | undefined => {
     const cluster = clusterAt[from[at]]
@@ -104,8 +115,10 @@ export function piecesOf(
     const last = pieces.at(-1)
     for (let at = Math.max(token.at, last ? last.at + last.text.length : 0); at < end; ) {
       let cluster = keptAt(at)
-      if (cluster) pieces.push(maker.kept(cluster, at, lookAt(at, cluster)))
-      else {
+      if (cluster) {
+        const look = BULLET.test(cluster.text) ? signLookAt(at, cluster) : lookAt(at, cluster)
+        pieces.push(maker.kept(cluster, at, look))
+      } else {
         cluster = clusterAt[owner[at]]
         // What is typed next to a bold word, but not bold, is like its other neighbour.
         if (from[at] < 0 && !sameFace(wanted[at], cluster.look))
@@ -121,10 +134,11 @@ export function piecesOf(
         // A list's next bullet is like the one before, which often is the only text in its font.
         if (same) {
           const y = same.like.y + cluster.line.baseline - same.line.baseline
-          cluster = { ...cluster, like: { ...same.like, y } }
+          cluster = { ...cluster, like: { ...same.like, y }, look: same.look }
         }
         const isMirrored = levels[at] % 2 === 1 && mirrored(own) !== own
-        pieces.push(maker.made(own, token.text, cluster, at, lookAt(at, cluster), isMirrored))
+        const look = same ? signLookAt(at, same) : lookAt(at, cluster)
+        pieces.push(maker.made(own, token.text, cluster, at, look, isMirrored))
       }
       const made = pieces[pieces.length - 1]
       at = made.at + made.text.length

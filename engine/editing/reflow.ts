@@ -303,7 +303,10 @@ class Reflow {
     return [...ends, to]
   }
 
-  /** Takes dots out of the leader of a line that has grown, so that its page number stays in its column. */
+  /**
+   * Takes dots out of the leader of a line that has grown, or gives it more when it has shrunk, so that its page number
+   * stays in its column.
+   */
   private withFittingLeader(paragraph: Piece[]): Piece[] {
     const line = paragraph[0]?.owner.line
     const leader = leaderOf(paragraph.map(({ text }) => text[0] || '-').join(''))
@@ -311,14 +314,22 @@ class Reflow {
     const { from, to: dots } = leader
     const widths = this.widthsFrom(paragraph, 0, this.leftOf(paragraph, 0))
     let excess = sum(widths) - (line.right - line.left)
-    if (excess < ROUNDING * line.size) return paragraph
+    if (Math.abs(excess) < ROUNDING * line.size) return paragraph
+    const added: Piece[] = []
     let to = from
+    // Spaced dots come with their spaces.
+    const unit = isSpace(paragraph[from + 1]!) ? 2 : 1
+    const step = sum(widths.slice(from, from + unit))
+    for (; excess <= -step; excess += step)
+      added.push(...paragraph.slice(from, from + unit).map(dot => ({ ...dot, intact: false })))
     while (excess > 0 && to < dots - 4) excess -= widths[to++]
     if (excess > 0) return paragraph
-    // What was taken too much is room before the first dot.
-    const before = { ...paragraph[from - 1], intact: false }
+    // What is left is room before the first dot.
+    const last = paragraph.findLastIndex((piece, i) => i < from && !isSpace(piece))
+    const before = { ...paragraph[last]!, intact: false }
     before.w -= excess
-    return [...paragraph.slice(0, from - 1), before, ...paragraph.slice(to)]
+    const title = [...paragraph.slice(0, last), before, ...paragraph.slice(last + 1, from)]
+    return [...title, ...added, ...paragraph.slice(to)]
   }
 
   private setLine(paragraph: Piece[], start: number): number {

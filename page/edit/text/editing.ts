@@ -1,5 +1,6 @@
 // Opening page text for editing, and ending the edit: committed as one undo step, or cancelled.
 import { DEFAULT_LEAD } from '../../../common/text-metrics'
+import type { BlockChange } from '../../../engine/editing/editing-types'
 import type { Point } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -12,6 +13,7 @@ import { ALIGN } from '../blocks/paragraphs'
 import { STD_FAMS } from '../blocks/standard-fonts'
 import { changeSel } from '../tool/selection'
 import { editState, redraw, takeLook } from '../tool/state'
+import { nextEntries } from './list-numbers'
 import { withMarksOnWords } from './marked-words'
 import { noteMissingLooks } from './missing-looks'
 import { noteOverrun } from './overrun'
@@ -19,7 +21,7 @@ import { readForEditor } from './own-fonts'
 import { runText, sameLook } from './rich-runs'
 import {
   blockRuns,
-  changeBlock,
+  changeBlocks,
   changeFromEdit,
   findAgain,
   noteSubstitution,
@@ -189,10 +191,14 @@ async function writeEdit(doc: Doc, edit: TextEdit): Promise<string[]> {
   await engine.call('setObjectsActive', id, page, block.ks, true)
   // An undo, or another tool, may have changed the page while the editor was open.
   const current = findAgain(block, edit.objects!, await engine.call('objects', id, page))
-  if (edit.text.trim())
-    return withMarksOnWords(doc, [page], () =>
-      changeBlock(doc, page, current, changeFromEdit(edit), edit.family)
-    )
+  if (edit.text.trim()) {
+    const own: [ContentBlock, BlockChange] = [current, changeFromEdit(edit)]
+    const isInOwnFonts = edit.family === OWN_FONTS
+    const next = isInOwnFonts
+      ? await nextEntries(doc, page, current, runText(edit.original), edit.text)
+      : []
+    return withMarksOnWords(doc, [page], () => changeBlocks(doc, page, [own, ...next], edit.family))
+  }
   await engine.call('deleteObjects', id, page, current.ks)
   return []
 }

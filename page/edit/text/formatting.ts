@@ -5,6 +5,7 @@ import type { Doc } from '../../core/document/doc'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { changeSel, keysOf } from '../tool/selection'
 import { editState, isStraightText, redraw } from '../tool/state'
+import { recounted } from './list-numbers'
 import { withMarksOnWords } from './marked-words'
 import { noteOverrun } from './overrun'
 import { BULLET, lineStartsIn, nextMarker, restyleRange, runText, type TextLook } from './rich-runs'
@@ -165,6 +166,21 @@ export function breakLine(edit: TextEdit): void {
     type('')
   } else type(marker ? `\n${nextMarker(marker)}` : '\n')
   syncRich(edit)
+  if (marker?.kind === 'number') countOn(edit)
+}
+
+/** Gives the entries behind a new one the next numbers. */
+function countOn(edit: TextEdit): void {
+  const [at] = selectionOf(edit)
+  const changes = recounted(edit.text, at)
+  // From the end, so that the earlier offsets stay right.
+  for (const { at, length, number } of changes.toReversed()) {
+    select(edit, at, at + length)
+    type(String(number))
+  }
+  if (!changes.length) return
+  syncRich(edit)
+  select(edit, at)
 }
 
 /** Makes the selected lines a list of this kind, or takes that list away. */

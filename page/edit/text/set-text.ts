@@ -196,7 +196,8 @@ export async function changePages(
     for (const at of left) {
       const { page, before, changes } = pages[i]
       const [block, change] = changes[at]
-      const current = findAgain(block, before, await engine.call('objects', id, page))
+      const now = await engine.call('objects', id, page)
+      const current = findAgain(block, before, now, shiftOf(block, before, now))
       // The page's known texts name their objects by the keys from before.
       words.push(...(await changeBlock(doc, page, current, { texts: [], ...change }, family)))
     }
@@ -216,16 +217,27 @@ export function setBlockText(
   return changeBlock(doc, page, block, { runs: [{ text }] })
 }
 
-/** The block with the keys that its objects have `now`. Fails when one of them has changed. */
+/** How far down a block has moved to make room for others: its first text tells. */
+function shiftOf({ ks }: ContentBlock, before: PageObject[], now: PageObject[]): number {
+  const { text, font, box } = before[ks[0]!]!
+  const shifts = now
+    .filter(one => one.text === text && one.font === font && Math.abs(one.box.x - box.x) < 0.02)
+    .map(one => one.box.y - box.y)
+  return shifts.sort((a, b) => Math.abs(a) - Math.abs(b))[0] ?? 0
+}
+
+/** The block with the keys that its objects have `now`, so far `down`. Fails when one of them has changed. */
 export function findAgain(
   block: ContentBlock,
   before: PageObject[],
-  now: PageObject[]
+  now: PageObject[],
+  down = 0
 ): ContentBlock {
   const taken = new Set<number>()
   const keys = new Map<number, number>()
   for (const k of block.ks) {
-    const { type, font, box } = before[k]
+    const { type, font, box: old } = before[k]
+    const box = { ...old, y: old.y + down }
     const isSame = (other?: PageObject) =>
       other?.type === type &&
       other.font === font &&
