@@ -105,13 +105,15 @@ function columnBeside(paragraph: Paragraph, things: Thing[], areTexts: boolean):
   const least = areTexts ? NARROW_WIDTH : RUNNING_WIDTH
   const areRunning = isRunning(lines, least * size) && isRunning(beside, least * size)
   if (areRunning && (areTexts || !startTogether(lines, beside, size))) return column
-  // Dates at the end of the rows, for example, may stand between them and a side bar.
+  // Dates at the end of the rows, for example, may stand between them and a side bar. That begins further up; what
+  // begins below the paragraph is a row of boxes, or the next part of the page.
   const apart = columnsIn(column, size).filter(some => {
     const beside = linesOf(some, size, WORD_GAP)
     // The labels of a form may be longer than what stands in its rows.
     const areRows =
       sharesRows(lines, beside, size) || (lines.length > 3 && sharesRows(beside, lines, size))
-    return beside.length > 2 && !areRows
+    const isBar = some.some(({ top }) => top < old.bottom)
+    return isBar && beside.length > 2 && !areRows
   })
   return [...apart.flat(), ...captionsIn(column, paragraph)]
 }
