@@ -3,6 +3,7 @@ import { after, test } from 'node:test'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { toText } from '../file/pdf-syntax'
 import { OPS } from '../ops'
+import { glyphTexts } from '../redaction/glyph-text'
 import { startDocuments } from '../testing'
 import { writeTables } from '../text/opentype/sfnt'
 
@@ -95,15 +96,22 @@ function programOf(chars: string): Uint8Array {
   )
 }
 
-test('where a table gives all of a line to one glyph, the font program tells what each of them shows', () => {
+test('where a table gives all of a line to one glyph, the font program tells what each of them shows', async () => {
   const name = 'לוינשטיין'
   const letters = [...new Set(name)]
   const glyph = (char: string) => (letters.indexOf(char) + 1).toString(16).padStart(4, '0')
   const hex = Array.from(`רבקה ${name}`, char => char.charCodeAt(0).toString(16).padStart(4, '0'))
   const mapping = letters.map((char, i) => `<${glyph(char)}> <${i ? '' : hex.join('')}>`)
   // Programs draw such a line from the left.
-  const drawn = Array.from(name, glyph).reverse().join('')
-  docs.open('doc', composite(`<${drawn}> Tj`, mapping, programOf(letters.join(''))))
+  const drawn = (text: string) => `<${Array.from(text, glyph).reverse().join('')}> Tj`
+  const content = `${drawn(name)} 0 -50 Td ${drawn('טיול')}`
+  docs.open('doc', composite(content, mapping, programOf(letters.join(''))))
   const { chars, unreadable } = OPS.pageText(docs, 'doc', 0)
-  assert.deepEqual([chars.join(''), unreadable], [name, 0])
+  assert.deepEqual([chars.join('').split(/\s+/), unreadable], [[name, 'טיול'], 0])
+  const area = { origin: { x: 70, y: 80 }, size: { width: 60, height: 15 } }
+  OPS.createAnnot(docs, 'doc', 0, { type: 28, rect: area, segmentRects: [area], contents: name })
+  await OPS.redact(docs, 'doc', [0])
+  assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').trim(), 'טיול')
+  // Other programs go by the table.
+  assert.doesNotMatch(glyphTexts(docs.get('doc'), 0).join(), /רבקה/)
 })

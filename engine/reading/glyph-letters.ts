@@ -6,11 +6,15 @@ import { PDFIUM_HYPHEN } from '../pdfium'
 import { INVISIBLE } from '../text/text-layer'
 import { bitmapLetters, charOf, isSpelt, wordsOf } from './bitmap-letters'
 import { PRIVATE_LETTERS, STROKE } from './glyph-names'
-import { type FontLetters, pageFonts, sorted, withoutTag } from './page-fonts'
+import { type FontLetters, hasBareFont, pageFonts, sorted, withoutTag } from './page-fonts'
 
 const SPACE = 32
 const NO_BREAK_SPACE = 160
 const [SMALL_L, LARGE_L] = [108, 76]
+/** The flag of a font that isn't Latin, or has an encoding of its own. */
+const SYMBOLIC = 4
+/** Between them are the letters with accents. */
+const [FIRST_ACCENTED, LAST_ACCENTED] = [0xc0, 0x17f]
 const SOME_BLANKS = 40
 /** Dashes are thicker. */
 const NO_WIDTH = 0.01
@@ -111,15 +115,23 @@ export interface GlyphLetters {
   unnamed: Set<number>
   /** They have ink, but read as a blank or a control character. */
   blanks: Set<number>
+  /** PDFium guesses these, and nothing in the file tells whether it is right. */
+  guessed: Set<number>
 }
 
 export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
   const { m, mem } = engine
   const textPage = page.getTextPage()
   const count = m.FPDFText_CountChars(textPage)
-  const found: GlyphLetters = { letters: new Map(), unnamed: new Set(), blanks: new Set() }
-  const { letters, unnamed, blanks } = found
+  const found: GlyphLetters = {
+    letters: new Map(),
+    unnamed: new Set(),
+    blanks: new Set(),
+    guessed: new Set()
+  }
+  const { letters, unnamed, blanks, guessed } = found
   const strokes: number[] = []
+  const accented: number[] = []
   mem.with(32, ptr => {
     for (let index = 0; index < count; index++) {
       const code = m.FPDFText_GetUnicode(textPage, index)
@@ -131,15 +143,21 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
       }
       const isUnknown = isPrivate(code) && !PRIVATE_LETTERS.has(charOf(code))
       if (isUnknown && isBlank(engine, textPage, index, ptr)) letters.set(index, ' ')
-      if ((code > SPACE && code !== NO_BREAK_SPACE) || code === PDFIUM_HYPHEN) continue
+      if ((code > SPACE && code !== NO_BREAK_SPACE) || code === PDFIUM_HYPHEN) {
+        if (code >= FIRST_ACCENTED && code <= LAST_ACCENTED) accented.push(index)
+        continue
+      }
       if (hasInk(engine, textPage, index, ptr)) blanks.add(index)
     }
   })
-  if (!unnamed.size && !blanks.size && !strokes.length) return found
   const fontOf = (index: number) => {
     const object = m.FPDFText_GetTextObject(textPage, index)
     return object && m.FPDFTextObj_GetFont(object)
   }
+  const isSymbolic = (font: number) => (m.FPDFFont_GetFlags(font) & SYMBOLIC) !== 0
+  const mayBeGuessed =
+    Array.from(new Set(accented.map(fontOf))).some(isSymbolic) && hasBareFont(engine, page)
+  if (!unnamed.size && !blanks.size && !strokes.length && !mayBeGuessed) return found
   const codeOf = (index: number) => m.FPDFText_GetUnicode(textPage, index)
   const fonts = pageFonts(engine, page)
   /** The codes of each font's unnamed glyphs. */
@@ -169,6 +187,11 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
     }
     return own
   }
+  if (mayBeGuessed)
+    for (const index of accented) {
+      const own = lettersIn(fontOf(index))
+      if (own.length && own.every(font => font.isGuessed)) guessed.add(index)
+    }
   const isBitmap = (font: number) => font !== 0 && !nameOf(font)
   const bitmaps = [...unnamed].filter(index => isBitmap(fontOf(index)))
   const bitmapLetter = bitmapLetters(codes, wordsOf(bitmaps, codeOf))
@@ -201,11 +224,13 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
       (isBitmap(font) && isUnmapped(SPACE) && bitmapLetter(font, SPACE) === STROKE)
     if (lettersIn(font).some(hasStroke)) letters.set(index, codeOf(index) === SMALL_L ? 'ł' : 'Ł')
   }
-  for (const [index, text] of misreadLetters(engine, textPage, count, index => {
+  const misreadIn = (index: number) => {
     const own = lettersIn(fontOf(index))
     return own.length === 1 && own[0].misread.size ? own[0] : undefined
-  }))
-    letters.set(index, text)
+  }
+  if (fonts.some(({ misread }) => misread.size))
+    for (const [index, text] of misreadLetters(engine, textPage, count, misreadIn))
+      letters.set(index, text)
   for (const index of letters.keys()) {
     unnamed.delete(index)
     blanks.delete(index)

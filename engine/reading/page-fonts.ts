@@ -6,7 +6,7 @@ import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
 import type { FileInUse, PdfEngine } from '../pdf-engine'
 import { type GlyphNames, withDifferences } from '../preflight/encodings'
 import { glyphChars } from '../text/opentype/cmap'
-import { readTables } from '../text/opentype/sfnt'
+import { readTables, type Tables, viewOf } from '../text/opentype/sfnt'
 import type { TextPage } from './glyph-letters'
 import { lettersOf } from './glyph-names'
 
@@ -26,17 +26,25 @@ export interface FontLetters {
   blanks: Map<string, number[]>
   /** Whether most of the other codes are what they are in ASCII, as far as they are mapped. */
   isAscii: boolean
+  /** Nothing tells its letters but the plain ones, though PDFium guesses them. */
+  isGuessed: boolean
   /** Of a false ToUnicode CMap, each text with its letters in order of their codes, and what the glyph shows. */
   misread: Map<string, string>
   /** Whether its ToUnicode CMap is only false if that of another font of the page is. */
   isDoubtful?: boolean
 }
 
-/** The fonts, and the resources of XObjects, by their object numbers, for as long as their file stays loaded. */
-const found = new WeakMap<
-  FileInUse,
-  { fonts: Map<number, FontLetters | null>; forms: Map<number, PdfDict> }
->()
+/** By object numbers, for as long as their file stays loaded. */
+interface Found {
+  fonts: Map<number, FontLetters | null>
+  /** Whether each font lacks an encoding. */
+  bare: Map<number, boolean>
+  /** The resources of XObjects. */
+  forms: Map<number, PdfDict>
+  /** A page is mostly asked about twice in a row. */
+  last?: { page: number; fonts: FontLetters[] }
+}
+const found = new WeakMap<FileInUse, Found>()
 
 /** PDFium drops the tag of a simple font's subset. */
 export const withoutTag = (name: string) => name.replace(/^[A-Z]{6}\+/, '')
@@ -45,13 +53,43 @@ export const withoutTag = (name: string) => name.replace(/^[A-Z]{6}\+/, '')
 export const sorted = (text: string) => Array.from(text.replace(/\s/g, '')).sort().join('')
 
 /** The fonts in a page's resources. */
-export function pageFonts(engine: PdfEngine, { docPtr, pageIdx }: TextPage): FontLetters[] {
+export function pageFonts(engine: PdfEngine, page: TextPage): FontLetters[] {
+  const known = knownIn(engine, page)
+  if (!known) return []
+  if (known.last?.page === page.pageIdx) return known.last.fonts
+  const fonts = eachFont(engine, page, known, known.fonts, readFont).filter(font => font !== null)
+  const isFalse = fonts.some(font => font.misread.size && !font.isDoubtful)
+  known.last = {
+    page: page.pageIdx,
+    fonts: fonts.filter(font => isFalse || !font.isDoubtful)
+  }
+  return known.last.fonts
+}
+
+/** Whether one of them may number its letters as it likes. It takes less time to ask than to read them all. */
+export function hasBareFont(engine: PdfEngine, page: TextPage): boolean {
+  const known = knownIn(engine, page)
+  return !!known && eachFont(engine, page, known, known.bare, isBare).includes(true)
+}
+
+function knownIn({ inUse }: PdfEngine, { docPtr }: TextPage): Found | null {
+  if (inUse?.docPtr !== docPtr) return null
+  const known: Found = found.get(inUse) ?? { fonts: new Map(), bare: new Map(), forms: new Map() }
+  found.set(inUse, known)
+  return known
+}
+
+function eachFont<Answer>(
+  engine: PdfEngine,
+  { docPtr, pageIdx }: TextPage,
+  { forms }: Found,
+  known: Map<number, Answer>,
+  read: (file: EditedFile, font: PdfDict) => Answer
+): Answer[] {
   const { inUse, m } = engine
   const page = m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, pageIdx)
-  if (inUse?.docPtr !== docPtr || !inUse.isStored(page)) return []
-  const known = found.get(inUse) ?? { fonts: new Map(), forms: new Map() }
-  found.set(inUse, known)
-  const fonts = new Set<FontLetters>()
+  if (!inUse?.isStored(page)) return []
+  const fonts = new Set<Answer>()
   inUse.read(({ bytes, password }) => {
     const file = new EditedFile(engine, bytes, password)
     const once = <T>(values: Map<number, T>, value: PdfValue, read: () => T): T => {
@@ -63,24 +101,46 @@ export function pageFonts(engine: PdfEngine, { docPtr, pageIdx }: TextPage): Fon
     // A set's loop also visits what is added meanwhile, and nothing twice.
     const all = new Set([file.dict(file.inherited(file.dict(new Ref(page)), 'Resources'))])
     for (const resources of all) {
-      for (const value of file.dict(resources.get('Font')).values()) {
-        const font = once(known.fonts, value, () => readFont(file, file.dict(value)))
-        if (font) fonts.add(font)
-      }
+      for (const value of file.dict(resources.get('Font')).values())
+        fonts.add(once(known, value, () => read(file, file.dict(value))))
       for (const value of file.dict(resources.get('XObject')).values())
-        all.add(once(known.forms, value, () => file.dict(file.dict(value).get('Resources'))))
+        all.add(once(forms, value, () => file.dict(file.dict(value).get('Resources'))))
     }
   })
-  const isFalse = Array.from(fonts).some(font => font.misread.size && !font.isDoubtful)
-  return Array.from(fonts).filter(font => isFalse || !font.isDoubtful)
+  return [...fonts]
+}
+
+const isBare = (file: EditedFile, font: PdfDict) =>
+  !font.has('ToUnicode') &&
+  !font.has('Encoding') &&
+  file.resolve(font.get('Subtype')) === '/TrueType'
+
+function unicodeTexts(file: EditedFile, font: PdfDict): Map<number, string> {
+  const cmap = file.stream(font.get('ToUnicode'))
+  return readToUnicode(cmap ? toText(file.decoded(cmap)) : '')
+}
+
+/** The texts of a font's codes by its ToUnicode CMap, or where that is false, by its font program. */
+export function textsByCode(
+  file: EditedFile,
+  font: PdfDict
+): { texts: Map<number, string>; isMended: boolean } {
+  const texts = unicodeTexts(file, font)
+  const isComposite = file.resolve(font.get('Subtype')) === '/Type0'
+  const letters = isComposite && texts.size ? readComposite(file, font, '', texts) : null
+  if (!letters || letters.isDoubtful) return { texts, isMended: false }
+  const mended = Array.from(texts.keys(), (code): [number, string] => [
+    code,
+    letters.letterOf(code) ?? ''
+  ])
+  return { texts: new Map(mended.filter(([, text]) => text)), isMended: true }
 }
 
 function readFont(file: EditedFile, font: PdfDict): FontLetters | null {
   const baseName = withoutTag(
     decodeName(String(file.resolve(font.get('BaseFont')) ?? '/').slice(1))
   )
-  const cmap = file.stream(font.get('ToUnicode'))
-  const texts = readToUnicode(cmap ? toText(file.decoded(cmap)) : '')
+  const texts = unicodeTexts(file, font)
   return file.resolve(font.get('Subtype')) === '/Type0'
     ? readComposite(file, font, baseName, texts)
     : readSimple(file, font, baseName, texts)
@@ -117,8 +177,20 @@ function readSimple(
     isUnmapped: code => unmapped.has(code),
     blanks,
     isAscii: ascii + unmapped.size >= LEAST_ASCII * others,
+    isGuessed: isBare(file, font) && !namesGlyphs(file, font),
     misread: new Map()
   }
+}
+
+/** The version of the post table that names glyphs. */
+const WITH_NAMES = 0x0002_0000
+
+/** Whether an embedded TrueType font names its glyphs. PDFium knows the encodings of all others. */
+function namesGlyphs(file: EditedFile, font: PdfDict): boolean {
+  const program = file.stream(file.dict(font.get('FontDescriptor')).get('FontFile2'))
+  if (!program) return true
+  const post = tablesIn(file.decoded(program)).get('post')
+  return !!post && post.length > 3 && viewOf(post).getUint32(0) === WITH_NAMES
 }
 
 /** Those of a Type 1 font program, whose first part is plain PostScript. */
@@ -162,6 +234,7 @@ function readComposite(
     isUnmapped: code => !texts.get(code),
     blanks: new Map(),
     isAscii: false,
+    isGuessed: false,
     misread: new Map(misread),
     isDoubtful:
       texts.size > 0 &&
@@ -170,11 +243,18 @@ function readComposite(
 }
 
 /** A damaged font program tells nothing. */
-function charsIn(program: Uint8Array): Map<number, string> {
+function tablesIn(program: Uint8Array): Tables {
+  return ifReadable(() => readTables(program)) ?? new Map()
+}
+
+const charsIn = (program: Uint8Array) =>
+  ifReadable(() => glyphChars(readTables(program))) ?? new Map<number, string>()
+
+function ifReadable<Answer>(read: () => Answer): Answer | undefined {
   try {
-    return glyphChars(readTables(program))
+    return read()
   } catch (failure) {
-    if (failure instanceof RangeError) return new Map()
+    if (failure instanceof RangeError) return undefined
     throw failure
   }
 }

@@ -40,8 +40,8 @@ interface Glyph {
   code: number
   /** Nothing tells its character. */
   isLost: boolean
-  /** It has ink, but reads as a blank. */
-  isBlank: boolean
+  /** It has ink, but reads as a blank, or as what PDFium guesses. */
+  isMisread: boolean
 }
 
 const isPrivate = (code: number) =>
@@ -52,22 +52,23 @@ export function countUnreadable(engine: PdfEngine, page: TextPage, text: string)
   const { m } = engine
   const textPage = page.getTextPage()
   const count = m.FPDFText_CountChars(textPage)
-  const { letters, unnamed, blanks } = glyphLetters(engine, page)
+  const { letters, unnamed, blanks, guessed } = glyphLetters(engine, page)
   const familyOf = mixedFamilies(text)
-  if (!unnamed.size && !blanks.size && !familyOf && !PRIVATE_USE.test(text)) return 0
+  if (!unnamed.size && !blanks.size && !guessed.size && !familyOf && !PRIVATE_USE.test(text))
+    return 0
   const words: Glyph[][] = [[]]
   for (let index = 0; index < count; index++) {
     const code = letters.get(index)?.codePointAt(0) ?? m.FPDFText_GetUnicode(textPage, index)
     const object = m.FPDFText_GetTextObject(textPage, index)
     const font = object && m.FPDFTextObj_GetFont(object)
     const last = words.at(-1)!
-    const isBlank = blanks.has(index)
-    if ((code === SPACE && !isBlank) || !font || code === PDFIUM_HYPHEN) {
+    const isMisread = blanks.has(index) || guessed.has(index)
+    if ((code === SPACE && !isMisread) || !font || code === PDFIUM_HYPHEN) {
       if (last.length) words.push([])
       continue
     }
     const isLost = unnamed.has(index) || (code !== SPACE && isPrivate(code))
-    const glyph = { index, font, code, isLost, isBlank }
+    const glyph = { index, font, code, isLost, isMisread }
     if (last.length && last[0].font !== font) words.push([glyph])
     else last.push(glyph)
   }
@@ -80,8 +81,8 @@ export function countUnreadable(engine: PdfEngine, page: TextPage, text: string)
     const isText = isSpelt(lost.map(({ code }) => code))
     for (const word of own) {
       if (lost.length && !isText) sum += lostIn(engine, textPage, word, isFar)
-      const isInWord = word.some(({ code, isBlank }) => !isBlank && /\p{L}/u.test(charOf(code)))
-      if (isInWord) sum += word.filter(glyph => glyph.isBlank).length
+      const isInWord = word.some(({ code, isMisread }) => !isMisread && /\p{L}/u.test(charOf(code)))
+      if (isInWord) sum += word.filter(glyph => glyph.isMisread).length
       if (familyOf) sum += mixedIn(word, familyOf)
     }
   }

@@ -3,14 +3,15 @@
 import { shownPart } from '../content/clipped-text'
 import { type Content, ContentWalker, mayPaintOthers } from '../content/content-walker'
 import { type Glyph, positionedTexts, readTexts, type ShownTexts } from '../content/glyph-positions'
-import { codeNumber, readToUnicode } from '../editing/to-unicode'
+import { codeNumber } from '../editing/to-unicode'
 import { readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
-import { type PdfDict, toText } from '../file/pdf-syntax'
+import type { PdfDict } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { type Bounds, boundsOf, rectangle, type Spot } from '../polygons'
+import { textsByCode } from '../reading/page-fonts'
 import type { Rect } from '../types'
 import { shownRect } from './annot-texts'
 
@@ -53,8 +54,7 @@ const unicodeMaps = new WeakMap<Glyph['font'], Map<number, string>>()
 function textOfGlyph(file: EditedFile, { font, code }: Glyph, sureOnly: boolean): string {
   let map = unicodeMaps.get(font)
   if (!map) {
-    const cmap = file.stream(file.dict(font.value).get('ToUnicode'))
-    map = inByteOrder(readToUnicode(cmap ? toText(file.decoded(cmap)) : ''))
+    map = inByteOrder(textsByCode(file, file.dict(font.value)).texts)
     unicodeMaps.set(font, map)
   }
   const number = codeNumber(code)

@@ -3,6 +3,8 @@ import { ContentScanner } from '../content/content-scanner'
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref, toBytes, toText } from '../file/pdf-syntax'
+import { textsByCode } from '../reading/page-fonts'
+import { toUnicodeCMap } from '../text/cid-fonts'
 
 /** A content stream without the comments between its operations: some producers repeat the text there. */
 export function withoutComments(content: string): string {
@@ -50,6 +52,23 @@ export function removeXfa(file: EditedFile): void {
   for (const packet of file.items(xfa)) if (packet instanceof Ref) file.set(packet.num, 'null')
   changeCatalog(file, ['AcroForm'], form => form.delete('XFA'))
   changeCatalog(file, [], catalog => catalog.delete('NeedsRendering'))
+}
+
+/**
+ * Corrects the ToUnicode CMaps of these fonts that say whole lines for single glyphs: what was removed from the page would
+ * still be read from them.
+ */
+export function mendUnicodeTables(file: EditedFile, fonts: Iterable<number>): void {
+  for (const num of fonts) {
+    const font = file.dict(new Ref(num))
+    const { texts, isMended } = textsByCode(file, font)
+    if (!isMended) continue
+    const entries = Array.from(texts, ([cid, text]) => ({ cid, text, glyph: cid }))
+    const cmap = file.addCompressed(new Map(), toUnicodeCMap(entries))
+    const old = font.get('ToUnicode')
+    if (old instanceof Ref) file.set(old.num, 'null')
+    file.set(num, new Map(font).set('ToUnicode', cmap))
+  }
 }
 
 /** Entries of a structure element that may repeat its content. The title often repeats a heading. */

@@ -18,7 +18,13 @@ import { hull, isInside, type Polygon, rectangle, type Spot } from '../polygons'
 import { areasOnPictures, type CoveredArea, coverAll, showsMarkedInk } from './picture-areas'
 import { type RedactedPage, verifyRedaction } from './read-back'
 import { removeCovered } from './redact-annots'
-import { removeAlternateText, removePrivateData, removeXfa, withoutComments } from './redact-traces'
+import {
+  mendUnicodeTables,
+  removeAlternateText,
+  removePrivateData,
+  removeXfa,
+  withoutComments
+} from './redact-traces'
 import { ContentRedactor } from './redactor'
 import { removeUnpainted, strayContents } from './superseded-objects'
 import { removeUnusedCharProcs } from './type3-glyphs'
@@ -84,6 +90,7 @@ function* redactionSteps(doc: OpenDocument, pages: number[], showing: number[]):
   removeUnpainted(file, refs, redactor.replaced)
   for (const num of strayContents(file, refs, redactor.oldContents)) file.set(num, 'null')
   removeUnusedCharProcs(file, redactor.glyphs)
+  mendUnicodeTables(file, redactor.fonts)
   const before = doc.version()
   try {
     putChanges(doc, file)

@@ -38,6 +38,9 @@ export class ContentRedactor {
   /** The removed character codes of Type 3 fonts, by the font's object number. */
   readonly glyphs = new Map<number, Set<string>>()
 
+  /** Those of which glyphs were removed. */
+  readonly fonts = new Set<number>()
+
   /** The decoded page content streams that showed text and had something taken out. */
   readonly oldContents = new Set<string>()
 
@@ -64,6 +67,7 @@ export class ContentRedactor {
   }
 
   noteGlyphs(glyphs: Glyph[]): void {
+    for (const { font } of glyphs) if (font.value instanceof Ref) this.fonts.add(font.value.num)
     for (const { code, font } of glyphs)
       if (font.drawn && font.value instanceof Ref) {
         const codes = this.glyphs.get(font.value.num) ?? new Set()
