@@ -225,9 +225,6 @@ function sharesLine(
 ): boolean {
   if (shift < SAME_BASELINE * next.size && Math.abs(main.size - next.size) < 0.3 * next.size)
     return true
-  // Slides have small bullets, which are raised to the middle of their letters.
-  const isBullet = count === 1 && main.size < next.size && markerOf(main.text)?.kind === 'bullet'
-  if (isBullet && shift < 0.5 * next.size && gap > 0) return true
   const [small, large] = main.size < next.size ? [main, next] : [next, main]
   // Slides have small bullets, which are raised to the middle of their line.
   if (isBullet(main) && shift < 0.5 * large.size && gap < MAX_INDENT) return true
