@@ -157,11 +157,11 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     return said('watermarked')
   },
 
-  async numbers({ doc, choices: { format, where }, job }) {
+  async numbers({ doc, choices: { format, where }, context, job }) {
     if (!format.trim()) return 'no text to add'
     const slots = { ...NO_SLOTS, [where]: format }
     const spec: StampSpec = { ...STAMP, slots, kind: 'numbers' }
-    return plural(await addText(doc, spec, 'Add page numbers', job), 'page')
+    return plural(await addText(doc, spec, 'Add page numbers', context, job), 'page')
   },
 
   async 'header-footer'({ doc, choices, context, job }) {
@@ -169,14 +169,14 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     for (const slot of SLOTS) slots[slot] = slots[slot].replaceAll('{file}', () => context.name)
     if (SLOTS.every(slot => !slots[slot].trim())) return 'no text to add'
     const spec: StampSpec = { ...STAMP, slots, kind: 'header' }
-    return plural(await addText(doc, spec, 'Add header and footer', job), 'page')
+    return plural(await addText(doc, spec, 'Add header and footer', context, job), 'page')
   },
 
   async bates({ doc, choices: { prefix, digits }, context, job }) {
     const bates = { prefix, suffix: '', start: context.nextBates, digits }
     const usual = { ...NO_SLOTS, br: '{bates}' }
     const spec: StampSpec = { ...STAMP, slots: usual, bates, sub: 'BatesN', kind: 'bates' }
-    const count = await addText(doc, spec, 'Add Bates numbers', job)
+    const count = await addText(doc, spec, 'Add Bates numbers', context, job)
     context.nextBates += count
     return `${batesNumber(bates)} to ${batesNumber(bates, count - 1)}`
   },
@@ -357,9 +357,17 @@ const STAMP = {
 }
 
 /** Nobody looks at the pages, and text on top of a footer or of another step's marks can't be read. */
-async function addText(doc: Doc, spec: StampSpec, label: string, job: Job): Promise<number> {
-  const slots = await freeSlots(doc, spec, [])
-  return applyTextStamp(doc, await besideMarks(doc, { ...spec, slots }), label, [], job)
+async function addText(
+  doc: Doc,
+  spec: StampSpec,
+  label: string,
+  { doubts }: StepContext,
+  job: Job
+): Promise<number> {
+  const { slots, isTaken } = await freeSlots(doc, spec, [], job.signal)
+  const placed = await besideMarks(doc, { ...spec, slots })
+  if (isTaken) doubts.push('On some pages, the new text stands where something was already.')
+  return applyTextStamp(doc, placed, label, [], job)
 }
 
 const unprotected = ({ info }: Doc) => (info?.encrypted ? ', not protected like the original' : '')

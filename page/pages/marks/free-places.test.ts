@@ -30,7 +30,7 @@ const open = async (edit?: Parameters<typeof makePdf>[1]) =>
 
 async function propose(doc: Doc, kind: StampKind) {
   const spec = specOf(kind, firstForm(kind))
-  return { ...spec, slots: await freeSlots(doc, spec, []) }
+  return { ...spec, slots: (await freeSlots(doc, spec, [])).slots }
 }
 const placesOf = ({ slots }: ReturnType<typeof specOf>) =>
   SLOTS.filter(slot => slots[slot]).join(' ')
@@ -140,6 +140,20 @@ test('where the marks of the program stand is known without drawing a page', asy
   performance.now = () => (ms += 10_000)
   try {
     assert.equal(placesOf(await propose(doc, 'bates')), 'bl')
+  } finally {
+    performance.now = now
+  }
+})
+
+test('a place is found on scans that take longer than a dialog waits', async () => {
+  const doc = await open(pdf => {
+    for (const page of pdf.getPages()) page.drawRectangle({ x: 200, y: 0, width: 900, height: 120 })
+  })
+  const { now } = performance
+  let ms = 0
+  performance.now = () => (ms += 1500)
+  try {
+    assert.notEqual(placesOf(await propose(doc, 'bates')), 'br')
   } finally {
     performance.now = now
   }

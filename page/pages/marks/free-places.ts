@@ -30,9 +30,10 @@ const OTHERS: Record<Slot, Slot[]> = {
   br: ['bl', 'bc', 'tr', 'tl', 'tc']
 }
 
-function timeLimit(): () => boolean {
+/** Without a signal, somebody waits in a dialog. */
+function timeLimit(signal?: AbortSignal): () => boolean {
   const until = performance.now() + MOST_TIME_MS
-  return () => performance.now() > until
+  return () => (signal ? signal.aborted : performance.now() > until)
 }
 
 const filledSlots = ({ slots }: StampSpec) => SLOTS.filter(slot => slots[slot].trim())
@@ -42,17 +43,25 @@ const withOnly = (spec: StampSpec, slot: Slot, text = spec.slots[slot]): StampSp
   slots: { ...NO_SLOTS, [slot]: text }
 })
 
+interface FreePlaces {
+  slots: StampSpec['slots']
+  /** On some pages, something stands even there. */
+  isTaken: boolean
+}
+
 /**
  * The spec's slots, of which those that would land on something have moved to free ones. Marks with
- * the subtypes `leaving` count as gone.
+ * the subtypes `leaving` count as gone. With a signal, this takes its time.
  */
 export async function freeSlots(
   doc: Doc,
   spec: StampSpec,
-  leaving: string[]
-): Promise<StampSpec['slots']> {
+  leaving: string[],
+  signal?: AbortSignal
+): Promise<FreePlaces> {
   const slots = { ...spec.slots }
-  const isOver = timeLimit()
+  let isTaken = false
+  const isOver = timeLimit(signal)
   const marked = await markedAreas(doc, spreadOf(doc, spec), leaving)
   for (const slot of filledSlots(spec)) {
     const text = slots[slot]
@@ -63,19 +72,63 @@ export async function freeSlots(
       clashes.set(place, (await pagesOnMarks(doc, withOnly(spec, place, text), marked)).length)
     const fewest = Math.min(...clashes.values())
     const [usual, ...others] = open.filter(place => clashes.get(place) === fewest)
-    const takenFor = (place: Slot, most?: number) =>
-      takenPages(doc, withOnly(spec, place, text), leaving, isOver, most)
-    // A cover picture takes all places of one page, which says nothing about the others.
-    let best = { place: usual!, taken: (await takenFor(usual!)).length }
-    for (const place of others) {
-      if (!best.taken) break
-      const { length: taken } = await takenFor(place, best.taken)
-      if (isOver()) break
-      if (taken < best.taken) best = { place, taken }
+    const specFor = (place: Slot) => withOnly(spec, place, text)
+    let best = usual!
+    const [taken] = await takenPages(doc, specFor(usual!), leaving, isOver, 1)
+    if (taken !== undefined) {
+      const specs = [usual!, ...others].map(specFor)
+      const counts = await countTaken(doc, specs, taken, leaving, timeLimit(signal))
+      // A cover picture takes all places of one page, which says nothing about the others.
+      const least = Math.min(...counts)
+      best = [usual!, ...others][counts.indexOf(least)]!
+      isTaken ||= least > 0
     }
-    Object.assign(slots, { [slot]: '', [best.place]: text })
+    Object.assign(slots, { [slot]: '', [best]: text })
   }
-  return slots
+  return { slots, isTaken }
+}
+
+/**
+ * On how many pages something stands where each spec's text would go. Where time is short, `first` and one from
+ * the middle have to do: the first pages of a document are the least like the others.
+ */
+async function countTaken(
+  doc: Doc,
+  specs: StampSpec[],
+  first: number,
+  leaving: string[],
+  isOver: () => boolean
+): Promise<number[]> {
+  const counts = specs.map(() => 0)
+  const pages = spreadOf(doc, specs[0]!)
+  const areas = await Promise.all(specs.map(spec => areasOf(doc, pages, spec)))
+  const middle = pages.length >> 1
+  const order = new Set([first, ...pages.slice(middle), ...pages])
+  for (const page of order) {
+    // All at once, since a scan is decoded for each request.
+    const own = areas.flatMap((of, i) => (of.get(page) ?? []).map(area => ({ area, i })))
+    const taken = await areTaken(
+      doc,
+      page,
+      own.map(({ area }) => area),
+      specs[0]!,
+      leaving
+    )
+    for (const i of new Set(own.flatMap(({ i }, k) => (taken[k] ? i : [])))) counts[i]!++
+    if (doc.closed || (page !== first && isOver())) break
+  }
+  return counts
+}
+
+function areTaken(
+  doc: Doc,
+  page: number,
+  areas: Rect[],
+  { color }: StampSpec,
+  leaving: string[]
+): Promise<boolean[]> {
+  const scale = PIXELS_PER_POINT * unitOf(doc.pages[page]!)
+  return doc.engine.call('takenAreas', doc.id, page, areas, { color, leaving, scale })
 }
 
 /** The spec, further inside the page where none of its places is free of the program's own marks. */
@@ -175,10 +228,7 @@ async function takenPages(
   const found: number[] = []
   for (const [page, areas] of await areasOf(doc, spreadOf(doc, spec), spec)) {
     if (doc.closed || isOver() || found.length >= most) break
-    const scale = PIXELS_PER_POINT * unitOf(doc.pages[page]!)
-    const look = { color: spec.color, leaving, scale }
-    const taken = await doc.engine.call('takenAreas', doc.id, page, areas, look)
-    if (taken.includes(true)) found.push(page)
+    if ((await areTaken(doc, page, areas, spec, leaving)).includes(true)) found.push(page)
   }
   return found
 }

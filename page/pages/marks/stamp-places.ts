@@ -69,7 +69,7 @@ export function usePlaces({ doc, kind, subtypes, state, latest, change }: Places
       return change({ form: { ...stored, pages }, replace: true })
     }
     const spec = specOf(kind, form)
-    const slots = await freeSlots(doc, spec, [])
+    const { slots } = await freeSlots(doc, spec, [])
     const now = latest.current.form
     const present = specOf(kind, now).slots
     // Whoever has typed into one of these slots meanwhile, or has chosen another, keeps it.
