@@ -3,7 +3,7 @@
 import { rightOf } from '../rects'
 import { isCjk } from '../scripts'
 import { closeCells } from './close-cells'
-import { textOfWords } from './lines'
+import { isOneNumber, textOfWords } from './lines'
 import type { TextCell, TextLine } from './model'
 import type { Phrase, Word } from './source-types'
 
@@ -24,6 +24,8 @@ export type Jump =
       typed: number
       starts: ReadonlySet<number>
       ends: ReadonlySet<number>
+      /** Where figures end that another one stands close behind, which isn't always the rest of the same number. */
+      borders: ReadonlySet<number>
       /** How far the pen jumps between two words, where the file has only some of its spaces. */
       blank?: number
       /** On a scan: the words that begin a cell, however close it is to the one before, and those that begin none. */
@@ -57,6 +59,23 @@ function sharedPlaces(places: number[]): Set<number> {
   const counts = new Map<number, number>()
   for (const place of places.map(Math.round)) counts.set(place, (counts.get(place) ?? 0) + 1)
   return new Set([...counts.keys()].filter(place => counts.get(place)! >= LEAST_LINES))
+}
+
+/** In ems: the parts of a number are no further apart. */
+const PART_GAP = 0.45
+
+/** "12 504.86" is a count and its price where "7 9.71" stands below it. */
+function bordersAmong(figures: Phrase[]): Set<number> {
+  const places = new Set<number>()
+  const inOrder = figures.flatMap(({ words }) => words)
+  inOrder.sort((a, b) => a.base - b.base || a.x - b.x)
+  for (const [i, word] of inOrder.entries()) {
+    const last = inOrder[i - 1]
+    if (!last || last.base !== word.base || isOneNumber(last, word)) continue
+    const gap = word.x - rightOf(last)
+    if (gap > 0 && gap < PART_GAP * word.look.size) places.add(Math.round(rightOf(last)))
+  }
+  return places
 }
 
 /** What tells cells from words on a page. */
@@ -93,6 +112,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
     blank: blanks.length < LEAST_BLANKS ? undefined : usual,
     starts: sharedPlaces([...bare, ...phrases.map(({ x }) => x)]),
     ends: sharedPlaces(figures.map(rightOf)),
+    borders: bordersAmong(figures),
     least: Math.max(TOUCH, WIDER * (spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? 0)),
     typed: even > MOST_ARE * spaces.length ? NO_SPACE * usual : Number.POSITIVE_INFINITY
   }
@@ -111,6 +131,7 @@ function scannedJump(gaps: number[], phrases: Phrase[]): Jump {
     typed: Number.POSITIVE_INFINITY,
     starts: new Set(),
     ends: new Set(),
+    borders: new Set(),
     ...closeCells(phrases, middle!)
   }
 }
@@ -126,7 +147,7 @@ const roomBetween = (last: Word, { text }: Word) =>
 function isJump(
   words: Word[],
   i: number,
-  { least, typed, starts, ends, blank, firsts, others }: NonNullable<Jump>
+  { least, typed, starts, ends, borders, blank, firsts, others }: NonNullable<Jump>
 ): boolean {
   const [last, word] = [words[i - 1]!, words[i]!]
   if (firsts?.has(word)) return true
@@ -144,6 +165,7 @@ function isJump(
   const isOne =
     [last, word].some(({ text }) => text === '×') ||
     /^\p{Ll}{1,2}$/u.test(word.text) ||
+    (isOneNumber(last, word) && !borders.has(Math.round(rightOf(last)))) ||
     [last, word].every(({ text }) => /^\d{1,3}$/.test(text))
   const isEdge = !isOne && (starts.has(Math.round(word.x)) || endsCell(word) || endsCell(last))
   return word.spaced && gap > (isEdge ? TOUCH : least + room)
