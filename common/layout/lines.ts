@@ -326,9 +326,11 @@ function lineJoint(last: StyledRun, next: Word, before?: Word): string {
   return [...joint].every(isCjk) && !/\p{Script=Hangul}/u.test(joint) ? '' : ' '
 }
 
-function scriptOf({ base, look }: Word, line: TextLine): StyledRun['script'] {
-  if (look.size > 0.9 * line.size || look.answer) return undefined
+function scriptOf({ base, look, spaced }: Word, line: TextLine): StyledRun['script'] {
   const rise = (line.base - base) / line.size
+  // A mark that touches its figure may be as large.
+  const isLarge = look.size > 0.9 * line.size && (spaced || rise < 0.3)
+  if (isLarge || look.answer) return undefined
   return rise > 0.2 ? 'superscript' : rise < -0.1 ? 'subscript' : undefined
 }
 

@@ -10,6 +10,26 @@ const lined = (at: number[], rows: string[]): Placed[] =>
     row.split('|').flatMap((text, c): Placed[] => (text ? [[text, at[c]!, 100 + 12 * r]] : []))
   )
 
+/** Rows whose cells end at these places, after a name at the left. The first row is `above` so much further. */
+const ending = (at: number[], rows: string[], above = 0): Placed[] =>
+  rows.flatMap((row, r) =>
+    row
+      .split('|')
+      .flatMap((text, c): Placed[] =>
+        text ? [[text, c ? at[c - 1]! : 72, 100 + 14 * r - (r ? 0 : above), { right: c > 0 }]] : []
+      )
+  )
+
+const ACCOUNTS = [
+  '|Note|2025|2024',
+  'Fixed assets',
+  'Land and buildings|3|1,204,500|1,150,000',
+  'Machines||88,250|90,400',
+  'Current assets',
+  'Stocks|5|12,300|9,800'
+]
+const MONTHS = ['May|120.50||1,120.50', 'June||80.00|1,040.50', 'July|9.75||1,050.25']
+
 const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
   [
     'entries that share one figure stay beside what belongs to them',
@@ -117,6 +137,49 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
       [code, 80, 100 + 12 * i, { font: 'Courier' }]
     ]),
     ['7|if (a) {', '8|b = 1 // one', '9|}']
+  ],
+  ...[0, 20, 40].map((above): (typeof PAGES)[number] => [
+    `years stay over their figures, ${above} points above a section's title`,
+    ending([250, 330, 410], ACCOUNTS, above),
+    ACCOUNTS
+  ]),
+  [
+    'headings in the middle of wide columns stand over what is at their sides',
+    [
+      ...['Sample', 'Time', 'Weight'].map((text, c): Placed => [text, 120 + 150 * c, 100]),
+      ...['s', 'g'].map((text, c): Placed => [text, 280 + 150 * c, 112]),
+      ...ending([365, 515], ['Alfa|0.1|2.5', 'Beta|0.2|3.5', 'Gamma|0.4|4.5'], 0).map(
+        ([text, x, y, style]): Placed => [text, x, y + 26, style]
+      )
+    ],
+    ['Sample|Time|Weight', '|s|g', 'Alfa|0.1|2.5', 'Beta|0.2|3.5', 'Gamma|0.4|4.5']
+  ],
+  [
+    'debits and credits are two columns, though no row has both',
+    ending([200, 250, 320], ['|Out|In|Balance', ...MONTHS]),
+    ['|Out|In|Balance', ...MONTHS]
+  ],
+  [
+    'below its own title and headings, another table has its own columns',
+    [
+      ...lined(
+        [72, 200, 300, 400],
+        ['Stop|Line 1|Line 2|Line 3', 'Hull|6:10|7:10|8:10', 'York|6:40|7:40|8:40']
+      ),
+      ['Accounts', 72, 150],
+      ...ending([260, 380], ['|2025|2024', 'Sales|1,500.20|1,400.10', 'Costs|900.40|800.30']).map(
+        ([text, x, y, style]): Placed => [text, x, y + 64, style]
+      )
+    ],
+    [
+      'Stop|Line 1|Line 2|Line 3',
+      'Hull|6:10|7:10|8:10',
+      'York|6:40|7:40|8:40',
+      'Accounts',
+      '|2025|2024',
+      'Sales|1,500.20|1,400.10',
+      'Costs|900.40|800.30'
+    ]
   ],
   [
     'a name in the margin stands beside its text',

@@ -19,13 +19,18 @@ const hasTabs = ({ cells, text }: TextLine) =>
 /** In ems: what a cell leaves free beside a line that another figure would overfill. */
 const FREE = 3
 
+/** In ems: what the edges of a cell leave free round its text. */
+const ROOM = 1
+
 /** A date, an amount or a word that is too long for its cell may go on in the next line, with fewer characters. */
 function withWholeWords(lines: TextLine[], box: Rect): TextLine[] {
   const isPart = ({ text }: TextLine) => /^\d[\d.,:/’'-]*$/.test(text)
   const [first, ...rest] = lines
   const last = rest.at(-1)
-  // No text ends with a lone small letter.
-  if (last && /^\p{Ll}$/u.test(last.text) && /^\p{L}{3,}$/u.test(lines.at(-2)!.text))
+  const above = lines.at(-2)
+  // A lone letter is the rest of a word that had no room for it. Else it is a unit: "Time" is measured in "s".
+  const isRest = last && /^\p{Ll}$/u.test(last.text) && /^\p{L}{3,}$/u.test(above!.text)
+  if (isRest && box.w - above!.w - last.w < ROOM * last.size)
     return [...lines.slice(0, -1), goingOn(last)]
   const isFull = ({ w, size }: TextLine) => box.w - w < FREE * size
   const isBroken = last && lines.every(isPart) && lines.slice(0, -1).every(isFull)

@@ -42,6 +42,10 @@ const TAB = 9
 /** In ems: a space of the file's that takes less room may be none to see, if the letters' ink is as close. */
 const NO_ROOM = 0.05
 const CLOSE_INK = 0.11
+/** Some fonts have the marks of footnotes as digits of their own: raised by so much, in ems, and narrower than others. */
+const RAISED = 0.2
+const NARROWER = 0.9
+const RAISED_DIGITS = '⁰¹²³⁴⁵⁶⁷⁸⁹'
 /** The text rendering mode. */
 const INVISIBLE = 3
 
@@ -90,6 +94,12 @@ export function readGlyphs(
           : [Number.NaN]
       })
       return Math.min(...other!) - Math.max(...one!)
+    }
+    /** How far down the page a character's ink reaches. */
+    const inkEnd = (index: number) => {
+      const ink = charBox(engine, textPage, index)
+      if (!ink || ink.isCell) return Number.POSITIVE_INFINITY
+      return Math.max(b * ink.left + d * ink.bottom, b * ink.right + d * ink.top) + f
     }
     for (let i = 0; i < count; i++) {
       const index = order ? order[i].index : i
@@ -148,10 +158,17 @@ export function readGlyphs(
         space = null
         typed = false
       }
+      const isRaised =
+        !!last &&
+        !space &&
+        code >= 0x30 &&
+        code <= 0x39 &&
+        (!/[\d.,:/-]/.test(last.text) || w < NARROWER * last.w) &&
+        base - inkEnd(index) > RAISED * size
       before = index
       const tag = tags.get(object)
       glyphs.push({
-        text: isHyphen ? '-' : textOf(code),
+        text: isHyphen ? '-' : isRaised ? RAISED_DIGITS[code - 0x30]! : textOf(code),
         x,
         w,
         base,
