@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { rgb } from '@cantoo/pdf-lib'
 import { pageRows } from '../../common/layout/page-rows'
 import { unpack } from '../../page/convert/layout/unpack'
-import { type Placed, placedPdf, stacked } from '../../tests/laid-out'
+import { type Decorate, type Placed, placedPdf, stacked } from '../../tests/laid-out'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
@@ -165,6 +166,21 @@ test('a short line below a picture that most lines leave room for ends its parag
   ]
   const parts = partsOf(await placedPdf([shown]))
   assert.ok(parts.includes(last.join('|')), parts.join(', '))
+})
+
+test('the lines of a slide’s box belong together, whatever stands in the boxes beside it', async () => {
+  const text = ['The costs are shared', 'equally, as long as both', 'sides agree.']
+  const shown: Placed[] = [
+    ...stacked(text, 60, 100, { pitch: 20 }),
+    ['Repairs', 250, 120],
+    ['Keys', 420, 120]
+  ]
+  const drawBoxes: Decorate = page => {
+    for (const x of [50, 220, 390])
+      page.drawRectangle({ x, y: 792 - 150, width: 150, height: 65, color: rgb(1, 0.8, 0.6) })
+  }
+  const parts = partsOf(await placedPdf([shown], drawBoxes))
+  assert.ok(parts.includes(text.join('|')), parts.join(', '))
 })
 
 test('the shorter of two columns is no note in the margin of the other', async () => {

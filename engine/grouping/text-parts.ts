@@ -12,6 +12,7 @@ import { median } from '../../common/median'
 import { rightOf, unionRects } from '../../common/rects'
 import { textSource } from '../layout/page-source'
 import type { OpenDocument } from '../open-document'
+import { boxedText } from './boxed-text'
 import { lowCells } from './low-cells'
 
 /** The characters that can be seen, each in one part, and what cells that are too low for their text hide. */
@@ -49,6 +50,14 @@ export function partsOf(source: PageSource): FoundPart[] {
   }
   const parts = source.phrases.some(isTagged) ? taggedParts(source) : null
   if (parts) return parts
+  const boxed = boxedText(source)
+  if (boxed) {
+    const phrases = source.phrases.filter(one => !boxed.includes(one))
+    return [
+      ...partsOf({ ...source, phrases }),
+      ...partsOf({ ...source, phrases: boxed, fills: [] })
+    ]
+  }
   const aside = inMargins(source)
   if (aside.length) {
     const phrases = source.phrases.filter(phrase => !aside.includes(phrase))

@@ -1,0 +1,35 @@
+// Texts in coloured boxes, as slides have them side by side. Their lines would else be read across the boxes.
+import { linesOf } from '../../common/layout/lines'
+import type { PageSource, Phrase } from '../../common/layout/source-types'
+import { bottomOf, holdsCentre, rightOf } from '../../common/rects'
+import { isMidSentence } from '../../common/text-lines'
+
+/** In ems: what stands closer above or below a box may be a cell of its column. */
+const NEAR = 2
+const SAME_LINE = 0.5
+
+/** A page with more coloured areas is a drawing or a chart. */
+const MOST_BOXES = 200
+
+/** The phrases of a box with running text that has other text beside it, and none close above or below. */
+export function boxedText({ phrases, fills }: PageSource): Phrase[] | undefined {
+  if (fills.length > MOST_BOXES) return undefined
+  for (const box of fills) {
+    const isInside = (one: Phrase) => !one.angle && holdsCentre(box, one)
+    const inside = phrases.filter(isInside)
+    if (inside.length < 2 || inside.length === phrases.length) continue
+    const lines = linesOf(inside)
+    const goesOn = lines.some(({ text }, i) => i > 0 && isMidSentence(lines[i - 1]!.text, text))
+    if (!goesOn || lines.some(({ cells }) => cells.length > 1)) continue
+    const isBeside = ({ base }: Phrase) =>
+      lines.some(line => Math.abs(line.base - base) < SAME_LINE * line.size)
+    const isNear = (one: Phrase) =>
+      one.x < rightOf(box) &&
+      rightOf(one) > box.x &&
+      one.y < bottomOf(box) + NEAR * one.size &&
+      bottomOf(one) > box.y - NEAR * one.size
+    const others = phrases.filter(one => !isInside(one))
+    if (others.some(isBeside) && !others.some(isNear)) return inside
+  }
+  return undefined
+}
