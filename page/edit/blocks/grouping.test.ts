@@ -409,6 +409,15 @@ test('what stands in the middle of its box is centred there', () => {
   assert.deepEqual(aligned(...cells, text('aaaaaa bbbbbb cccc', 105, 100)), [0, 0])
 })
 
+test('a line may stand in the middle of its column, which ragged lines hardly fill', () => {
+  const left = lines(50, 50, FULL, FULL, 'aaa')
+  const drawn = [...left, ...lines(310, 50, FULL, FULL), text('bbb', 162.5, 120)]
+  const columns = [[50, 310].map(x => ({ x, y: 40, w: 95, h: 100 }))]
+  const objects = drawn.map((object, k) => ({ ...object, k }))
+  const blocks = groupBlocks(objects, 600, 800, false, { parts: [], flows: [], columns })
+  assert.equal(blocks.find(block => block.text === 'bbb')!.align, 1)
+})
+
 test('line by line, every line is a block', () => {
   assert.deepEqual(
     group(lines(0, 9, FULL, FULL, 'z'), true).map(({ id }) => id),

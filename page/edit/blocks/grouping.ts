@@ -94,8 +94,11 @@ export function groupBlocks(
   const blocks = withSharedEdges(
     paragraphs.map(lines => paragraphBlock(lines)),
     lines,
-    graphics.filter(({ what }) => what === 'shape').map(({ box }) => box),
-    width
+    {
+      frames: graphics.filter(({ what }) => what === 'shape').map(({ box }) => box),
+      columns: parts?.columns ?? [],
+      pageWidth: width
+    }
   )
   if (!byLine) blocks.push(...edited.map(({ lines, ...known }) => paragraphBlock(lines, known)))
   const turned = texts.filter(object => !isStraight(object) && object.text.trim())

@@ -28,17 +28,20 @@ const PADDING = 2.5
 /** So many lines that start at one place show where a page's left margin is. */
 const MARGIN_LINES = 3
 
-/** The blocks with the alignment that other `lines` of the page show, and the `frames` in which they stand. */
+/**
+ * The blocks with the alignment that other `lines` of the page show, with the `frames` in which they stand, and the
+ * `columns` of its text.
+ */
 export function withSharedEdges(
   blocks: ContentBlock[],
   lines: BlockLine[],
-  frames: Rect[],
-  pageWidth: number
+  { frames, columns: bands, pageWidth }: { frames: Rect[]; columns: Rect[][]; pageWidth: number }
 ): ContentBlock[] {
   const framed = centredInFrames(blocks, lines, frames)
   const columns = cellAlignments(blocks.filter(block => !framed.has(block)))
   const others = blocks.filter(block => !columns.has(block) && !framed.has(block))
-  const titled = withCentredLines(withJustifiedLines(others), lines, pageWidth)
+  const widths = bands.flatMap(band => evenColumns(band, pageWidth))
+  const titled = withCentredLines(withJustifiedLines(others), lines, widths, pageWidth)
   // What is flush left in its column ends where others do only by chance.
   const startTogether = new Set(
     Array.from(columns).flatMap(([cell, align]) => (align === ALIGN.left ? cell.lines : []))
@@ -161,10 +164,27 @@ function withJustifiedLines(blocks: ContentBlock[]): ContentBlock[] {
   })
 }
 
-/** A title is centred on the page, over a paragraph, or over other centred text. */
+/**
+ * Columns as wide as they were set, when all are alike: ragged lines hardly ever fill them. The last ones may have too
+ * little text to be known.
+ */
+function evenColumns(band: Rect[], pageWidth: number): Rect[] {
+  const [first, second] = band as [Rect, Rect]
+  const step = second.x - first.x
+  const room = pageWidth - 2 * first.x
+  const count = Math.ceil(room / step)
+  const w = room - (count - 1) * step
+  const isEven = band.every(({ x }, i) => Math.abs(x - first.x - i * step) < 1)
+  return isEven && w < step && band.slice(0, -1).every(column => column.w < w + 1)
+    ? Array.from({ length: count }, (_, i) => ({ ...first, x: first.x + i * step, w }))
+    : []
+}
+
+/** A title is centred on the page or in its column, over a paragraph, or over other centred text. */
 function withCentredLines(
   blocks: ContentBlock[],
   lines: BlockLine[],
+  columns: Rect[],
   pageWidth: number
 ): ContentBlock[] {
   const single = blocks.filter(({ lines, align }) => align === ALIGN.left && mayBeTitle(lines))
@@ -195,7 +215,9 @@ function withCentredLines(
       (others.length
         ? Math.abs(box.x - leftmost(others).x) > INDENT * size
         : box.w < MOST_ALONE * pageWidth)
-    const isOverText = textAround(block, running).some(
+    const isIn = ({ x, y, w, h }: Rect) =>
+      box.x > x && rightOf(box) < x + w && box.y > y - 1 && box.y < y + h
+    const isOverText = [...textAround(block, running), ...columns.filter(isIn)].some(
       text => sharesMiddle(text) && box.x > text.x + 2 * size
     )
     const isOverCentred = near.some(
