@@ -40,8 +40,15 @@ export function brokenLines(
       const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
       return { left, right, height: top - bottom }
     }
-    for (let i = 1; i + 2 < count; i++) {
-      if (m.FPDFText_GetUnicode(textPage, i) !== RETURN) continue
+    // Characters beyond the first 65,536 take two places in a text.
+    const hasPlaces = all.length === count
+    const nextEnd = (from: number) => {
+      if (hasPlaces) return all.indexOf('\r', from)
+      let i = from
+      while (i < count && m.FPDFText_GetUnicode(textPage, i) !== RETURN) i++
+      return i < count ? i : -1
+    }
+    for (let i = nextEnd(1); i > 0 && i + 2 < count; i = nextEnd(i + 1)) {
       const [end, start] = [originOf(i - 1), originOf(i + 2)]
       // Nearly all lines end here, before more is asked.
       if (start.x < end.x) continue

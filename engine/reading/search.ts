@@ -154,7 +154,7 @@ const contextOf = (text: string, [from, to]: Range) =>
   text
     .slice(Math.max(0, from - CONTEXT), to + CONTEXT)
     .replaceAll(LINE_END_HYPHEN, '')
-    .replace(/\s+/g, ' ')
+    .replace(/\s{2,}|[^\S ]/g, ' ')
 
 /** Adds the matches in words that stand in parts. */
 function addParted(doc: OpenDocument, page: number, pattern: RegExp, found: Found[]): void {
