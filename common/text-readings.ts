@@ -275,13 +275,17 @@ export function rangesOf(origins: number[], chars: string[]): Range[] {
 
 /** The page's characters that the matches of each reading cover, in order, with overlaps joined. */
 export function matchedRanges(readings: Reading[], matches: Range[][], chars: string[]): Range[] {
-  const ranges = readings
-    .flatMap(({ origins }, i) =>
+  return joinedRanges(
+    readings.flatMap(({ origins }, i) =>
       matches[i]!.flatMap(match => rangesOf(origins.slice(...match), chars))
     )
-    .sort((a, b) => a[0] - b[0])
+  )
+}
+
+/** In order, with overlaps joined. */
+export function joinedRanges(ranges: Range[]): Range[] {
   const joined: Range[] = []
-  for (const range of ranges) {
+  for (const range of ranges.toSorted((a, b) => a[0] - b[0])) {
     const last = joined.at(-1)
     if (last && range[0] < last[1]) last[1] = Math.max(last[1], range[1])
     else joined.push(range)

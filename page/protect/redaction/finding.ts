@@ -1,4 +1,5 @@
 // Searching all pages for what is to be redacted.
+import { joinedRanges } from '../../../common/text-readings'
 import type { SearchedTexts } from '../../../engine/redaction/searched-texts'
 import type { PageText } from '../../../engine/types'
 import { ocrDoubts } from '../../convert/ocr/doubts'
@@ -54,18 +55,28 @@ export async function findForRedaction(
     readOrNote(doc, page, unread, ask)
   return withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
     await ask('start', [list, options])
-    const matchPage = async (page: number, text: PageText | null, texts: SearchedTexts) => {
-      const own = doubts.filter(doubt => doubt.page === page)
-      const matches = await inTime(ask('match', [text, texts, own]))
-      const misread = await read(page, () => placedMisread(doc, page, matches.misread, text))
-      const boxes = [...matches.boxes, ...(misread ?? [])]
+    const add = (page: number, text: PageText | null, ranges: TextRange[], boxes: BoxMatch[]) => {
       const samples = [
-        ...matches.ranges.slice(0, SAMPLES).map(range => textOf(text!, ...range)),
+        ...ranges.slice(0, SAMPLES).map(range => textOf(text!, ...range)),
         ...boxes.map(box => box.text)
       ].slice(0, SAMPLES)
+      if (samples.length) found.push({ page, ranges, boxes, samples })
+    }
+    let last: PageText | null = null
+    const matchPage = async (page: number, text: PageText | null, texts: SearchedTexts) => {
+      const own = doubts.filter(doubt => doubt.page === page)
+      const matches = await inTime(ask('match', [page, text, texts, own]))
+      if (matches.before.length) {
+        const known = found.at(-1)?.page === page - 1 ? found.pop() : undefined
+        const ranges = joinedRanges([...(known?.ranges ?? []), ...matches.before])
+        add(page - 1, last, ranges, known?.boxes ?? [])
+      }
+      last = text
+      const misread = await read(page, () => placedMisread(doc, page, matches.misread, text))
+      const boxes = [...matches.boxes, ...(misread ?? [])]
       if (matches.isUnclear) noteUnclearPage(unread, page)
       for (const match of matches.unseen) unseen.add(match)
-      if (samples.length) found.push({ page, ranges: matches.ranges, boxes, samples })
+      add(page, text, matches.ranges, boxes)
     }
     let matching = Promise.resolve()
     for (let page = 0; page < doc.count; page++) {

@@ -37,7 +37,7 @@ export interface PageMatches {
 }
 
 /** For each text, where the global expressions match. */
-const matchesIn = (texts: string[], expressions: RegExp[]) =>
+export const matchesIn = (texts: string[], expressions: RegExp[]) =>
   texts.map(text =>
     expressions
       .flatMap(expression => [...text.matchAll(expression)])

@@ -96,6 +96,26 @@ test('what a search finds, also where lines break', async () => {
   }
 })
 
+test('what goes on from one page to the next is found on both', async () => {
+  const numbered = (text: string[], page: number) => ({ text: [...text, `Page ${page} of 3`] })
+  const doc = await opened([
+    numbered(['Please write to Persephone'], 1),
+    numbered(['Montgomery today.', 'Her account is DE89 3704 0044'], 2),
+    numbered(['0532 0130 00. Call 0221 555 0147'], 3),
+    { text: ['2024 was the year.'] }
+  ])
+  const list = { words: 'Persephone Montgomery', pats: ['iban', 'phone'] }
+  const { found } = await find(doc, list)
+  assert.deepEqual(
+    found.map(({ page, samples }) => [page, ...samples]),
+    [
+      [0, 'Persephone'],
+      [1, 'Montgomery', 'DE89 3704 0044'],
+      [2, '0532 0130 00', '0221 555 0147']
+    ]
+  )
+})
+
 const WORDS: [words: string, text: string, found: boolean][] = [
   ['Griffin', 'Griffi n', true],
   ['Jos', 'José', false],

@@ -1,0 +1,82 @@
+// Finds what goes on from one page to the next, in the last lines of the one and the first lines of the other.
+import { personalDataIn } from '../../../common/personal-data'
+import { matchedRanges, readingsOf } from '../../../common/text-readings'
+import type { PageText } from '../../../engine/types'
+import type { TextRange } from '../../core/document/text-geometry'
+import { matchesIn } from './page-matches'
+import type { RedactSearch } from './patterns'
+
+/** So many lines at a page's end, and at its beginning, may repeat on each page or go on. */
+const MOST_LINES = 4
+const PAGE_NUMBER = /^[^\p{L}\d]*(?:\p{L}+\.? )?\d{1,4}(?: ?\/ ?\d+| \p{L}+ \d+)?[^\p{L}\d]*$/u
+
+interface Line {
+  range: TextRange
+  text: string
+}
+
+function linesOf({ chars }: PageText): Line[] {
+  const lines: Line[] = []
+  let start = 0
+  for (let i = 0; i <= chars.length; i++) {
+    if (i < chars.length && chars[i] !== '\n') continue
+    const text = chars.slice(start, i).join('').trim()
+    if (text) lines.push({ range: [start, i], text })
+    start = i + 1
+  }
+  return lines
+}
+
+const withoutDigits = ({ text }: Line) => text.replace(/\d+/g, '0')
+
+/** The lines that stand in the same place of the other page, too, and page numbers, are no part of the text. */
+function withoutRepeats(lines: Line[], others: Line[]): Line[] {
+  const known = new Set(others.map(withoutDigits))
+  return lines.filter(line => !known.has(withoutDigits(line)) && !PAGE_NUMBER.test(line.text))
+}
+
+/** The matches that begin on a page and end on the next one, by their ranges on both. */
+export function matchPageBreak(
+  search: RedactSearch,
+  before: PageText,
+  after: PageText
+): { before: TextRange[]; after: TextRange[] } {
+  const [above, below] = [linesOf(before), linesOf(after)]
+  const ends = withoutRepeats(above.slice(-MOST_LINES), below.slice(-MOST_LINES))
+  const starts = withoutRepeats(below.slice(0, MOST_LINES), above.slice(0, MOST_LINES))
+  const none = { before: [], after: [] }
+  if (!ends.length || !starts.length) return none
+  const [from, to] = [ends[0]!.range[0], ends.at(-1)!.range[1]]
+  const [next, end] = [starts[0]!.range[0], starts.at(-1)!.range[1]]
+  const boxes = new Float32Array(4 * (to - from + 1 + end - next))
+  boxes.set(before.boxes.subarray(4 * from, 4 * to))
+  const split = to - from + 1
+  boxes.set(after.boxes.subarray(4 * next, 4 * end), 4 * split)
+  // As if it went on below.
+  for (let i = split; i < boxes.length / 4; i++) boxes[4 * i + 1]! += before.boxes[4 * to - 3]!
+  const joined = {
+    chars: [...before.chars.slice(from, to), '\n', ...after.chars.slice(next, end)],
+    boxes,
+    flags: Uint8Array.from([
+      ...before.flags.subarray(from, to),
+      0,
+      ...after.flags.subarray(next, end)
+    ])
+  }
+  const texts = search.expressions.length ? readingsOf(joined, []) : []
+  const columns = search.kinds.length ? readingsOf(joined, [], true) : []
+  const matches = [
+    ...matchesIn(
+      texts.map(({ text }) => text),
+      search.expressions
+    ),
+    ...columns.map(({ text }) => personalDataIn(text, search.kinds))
+  ]
+  const across = matchedRanges([...texts, ...columns], matches, joined.chars).filter(
+    ([start, end]) => start < split - 1 && end > split
+  )
+  return {
+    before: across.map(([start]) => [start + from, to]),
+    after: across.map(([, end]) => [next, end - split + next])
+  }
+}
