@@ -97,12 +97,17 @@ function turned(x: number, y: number, w: number, h: number, turns: number) {
   return [-y - h, x, -y, x + w] as const
 }
 
-/** The blanks that part two cells. One that was typed stands between words. */
-export function blanksBetweenParts(text: BoxedText, parts: TextPart[]): Set<number> {
+function partsByCharacter(parts: TextPart[]): Map<number, TextPart> {
   const partAt = new Map<number, TextPart>()
   for (const part of parts)
     for (const { ranges } of part.lines)
       for (const [start, end] of ranges) for (let i = start; i < end; i++) partAt.set(i, part)
+  return partAt
+}
+
+/** The blanks that part two cells. One that was typed stands between words. */
+export function blanksBetweenParts(text: BoxedText, parts: TextPart[]): Set<number> {
+  const partAt = partsByCharacter(parts)
   const found = new Set<number>()
   let last: TextPart | undefined
   let blanks: number[] = []
@@ -181,7 +186,10 @@ export function cellLines(
       isCell: !!cell,
       lines: lines.flatMap(({ ranges }) => pieceOf(text, ranges) ?? [])
     }))
-  const written = cellsAsWritten(pieces, sorted).map(lines => ({ isCell: true, lines }))
+  const written = cellsAsWritten(pieces, sorted, partsByCharacter(parts)).map(lines => ({
+    isCell: true,
+    lines
+  }))
   const cells = [...told, ...written].map(({ isCell, lines }) => ({
     lines,
     isFull: lines.map((line, i) => {
@@ -322,12 +330,23 @@ function continuedCells({ chars }: BoxedText, parts: TextPart[]): TextPart[] {
 }
 
 /** The pieces that go on right below themselves while others stand beside them. */
-function cellsAsWritten(pieces: Piece[], sorted: Piece[]): Piece[][] {
+function cellsAsWritten(
+  pieces: Piece[],
+  sorted: Piece[],
+  partAt: Map<number, TextPart>
+): Piece[][] {
+  const partOf = ({ ranges }: Piece) => partAt.get(ranges[0]![0])
+  // The end of a stretched line is no cell.
+  const areInParagraph = (piece: Piece, below: Piece) => {
+    const part = partOf(piece)
+    return !!part && !part.cell && part === partOf(below)
+  }
   const cells: Piece[][] = []
   let cell: Piece[] = []
   for (const [i, piece] of pieces.entries()) {
     const above = pieces[i - 1]
-    if (above && goesOnBelow(above, piece) && isBesideOthers(sorted, above, piece)) {
+    const goesOn = above && goesOnBelow(above, piece) && !areInParagraph(above, piece)
+    if (goesOn && isBesideOthers(sorted, above, piece)) {
       if (!cell.length) cells.push((cell = [above]))
       cell.push(piece)
     } else cell = []
@@ -421,6 +440,7 @@ function mayGoOn(line: Piece, below: Piece, lastOfCell: Piece): boolean {
   // An amount and its currency.
   if (/\d$/.test(end) && /^\p{Sc}$/u.test(below.text)) return true
   if (/[,;!?)}\]>]$/.test(end)) return false
-  // An address fills most of its line.
-  return end === line.text || (2 * end.length > line.text.length && ADDRESS.test(end))
+  // An address fills most of its line, or goes on with a part that is no word.
+  const isAddress = 2 * end.length > line.text.length || /[./@]\w/.test(start)
+  return end === line.text || (isAddress && ADDRESS.test(end))
 }

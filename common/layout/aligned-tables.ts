@@ -354,9 +354,9 @@ function isNumbered(rows: TextLine[][]): boolean {
 }
 
 /** In ems: the spaces of a stretched line differ by less, as far as ink shows it. */
-const EVEN = 0.15
+const EVEN = 0.2
 /** The share of a text's words that are no figures. */
-const MOST_WORDS = 0.7
+const MOST_WORDS = 0.6
 
 /** Whether the gaps of a line are all alike, as no row of a table has them whose cells differ. */
 function isEven({ cells, size }: TextLine): boolean {

@@ -6,6 +6,7 @@ import { leaderOf } from '../leaders'
 import { isMarker } from '../list-markers'
 import { rightOf, unionRects } from '../rects'
 import { isCjk } from '../scripts'
+import { hasSentence } from '../text-lines'
 import type { StyledRun, TextBlock, TextCell, TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
 
@@ -165,8 +166,10 @@ function hasEvenGaps({ cells, size }: TextLine): boolean {
     .slice(1)
     .flatMap((word, i) => (word.spaced ? word.x - rightOf(words[i]) : []))
     .sort((a, b) => a - b)
-  // A table's rows have figures.
-  const isText = words.filter(({ text }) => /\p{L}/u.test(text)).length > 0.8 * words.length
+  // A table's rows have figures, and so has a sentence with an account number.
+  const isText =
+    words.filter(({ text }) => /\p{L}/u.test(text)).length > 0.8 * words.length ||
+    hasSentence(textOfWords(words))
   return isText && gaps.length > 0 && gaps.at(-1)! < Math.min(10 * size, 1.5 * gaps[0] + size / 5)
 }
 

@@ -110,6 +110,12 @@ const PARTED: [content: string, text: string, found: string[], not: string[]][] 
     'Ann Smith-Jones met the well- known',
     ['Smith-Jones'],
     []
+  ],
+  [
+    '/F 10 Tf 20 100 Td (www.post.example/) Tj 84 0 Td (of-) Tj 14 0 Td (the-year) Tj',
+    'www.post.example/of-the-year',
+    ['of-the-year'],
+    []
   ]
 ]
 for (const [content, text, found, not] of PARTED)

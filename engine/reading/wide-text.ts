@@ -13,7 +13,8 @@ const WIDER = 1.4
 const WIDEST_GAP = 0.5
 
 /** Behind these a line may break, and so some programs stretch it there. */
-const BREAK_IN_WORD = /(?<=[\p{L}\p{N}][-‐–/]) (?=[\p{L}\p{N}])/gu
+const BREAK_IN_WORD = /(?<=\S[-‐–/]) (?=[\p{L}\p{N}])/gu
+const OTHER_BLANK = /(?<=[^\s‐–/-]) (?=\S)/gu
 /** In parts of the narrowest blank of the line: what is stretched from nothing is narrower than that. */
 const NARROWER = 0.9
 
@@ -36,7 +37,22 @@ export function madeUpBlanks(
       const [right, height] = [mem.f32(ptr, 2), mem.f32(ptr, 1) - mem.f32(ptr, 3)]
       return (mem.f32(ptr, 4) - right) / height
     }
+    /** Whether a blank that nobody has typed is narrower than all that were. */
+    const isStretched = (line: string, from: number, blank: number) => {
+      const isMadeUp = (i: number) => m.FPDFText_IsGenerated(textPage, from + i) === 1
+      const gapAt = (i: number) => gapBetween(from + i - 1, from + i + 1)
+      if (!isMadeUp(blank)) return false
+      const others = Array.from(line.matchAll(OTHER_BLANK), ({ index }) => index)
+      const typed = others.filter(i => !isMadeUp(i))
+      // Not every word of a line ends with a hyphen.
+      return (
+        !others.length ||
+        (typed.length > 0 && gapAt(blank) < NARROWER * Math.min(...typed.map(gapAt)))
+      )
+    }
     for (const { index: from, 0: line } of all.matchAll(/[^\r\n\ufffe]+/g)) {
+      for (const { index } of line.matchAll(BREAK_IN_WORD))
+        if (isStretched(line, from, index)) found.set(from + index, '')
       /** Between the letters of the line's first words. */
       let usual: number | undefined
       for (
@@ -55,21 +71,8 @@ export function madeUpBlanks(
         if (gap > 0 && gap < (isDense ? WIDEST_GAP : WIDER * usual! + UNEVEN)) found.set(at, '')
       }
     }
-    for (const { index: at } of all.matchAll(BREAK_IN_WORD)) {
-      if (m.FPDFText_IsGenerated(textPage, at) !== 1) continue
-      const typed = blanksBeside(all, at).filter(i => m.FPDFText_IsGenerated(textPage, i) !== 1)
-      const narrowest = Math.min(...typed.map(i => gapBetween(i - 1, i + 1)))
-      if (typed.length && gapBetween(at - 1, at + 1) < NARROWER * narrowest) found.set(at, '')
-    }
   })
   return found.size ? found : null
-}
-
-/** The blanks between two words of the line that has this character. */
-function blanksBeside(all: string, at: number): number[] {
-  const [start, end] = [all.lastIndexOf('\n', at) + 1, all.indexOf('\r', at)]
-  const line = all.slice(start, end < 0 ? undefined : end)
-  return Array.from(line.matchAll(/(?<=\S) (?=\S)/g), ({ index }) => start + index)
 }
 
 /** The least of a few: none of them may part two words. */
