@@ -3,6 +3,7 @@
 import type { LoadedPage } from '../content/loaded-page'
 import type { PdfEngine } from '../pdf-engine'
 import { PDFIUM_HYPHEN } from '../pdfium'
+import type { Bounds } from '../polygons'
 import { INVISIBLE } from '../text/text-layer'
 import { bitmapLetters, charOf, isSpelt, wordsOf } from './bitmap-letters'
 import { PRIVATE_LETTERS, STROKE } from './glyph-names'
@@ -95,6 +96,14 @@ function hasInk({ m, mem }: PdfEngine, textPage: number, index: number, ptr: num
   // In the fonts of text layers, each glyph is a box that nobody sees.
   return m.FPDFTextObj_GetTextRenderMode(m.FPDFText_GetTextObject(textPage, index)) !== INVISIBLE
 }
+
+/** What a character shows that reads as a blank; null for a true one. */
+export const inkOfBlank = (engine: PdfEngine, textPage: number, index: number): Bounds | null =>
+  engine.mem.with(32, ptr => {
+    if (!hasInk(engine, textPage, index, ptr)) return null
+    const [left, right, bottom, top] = [0, 1, 2, 3].map(i => engine.mem.f64(ptr, i))
+    return { left, right, bottom, top }
+  })
 
 /** Whether a character takes room, but shows nothing. */
 function isBlank({ m, mem }: PdfEngine, textPage: number, index: number, ptr: number): boolean {

@@ -251,7 +251,7 @@ function matchesIn(text: string, pattern: RegExp, mayOverlap: boolean): Range[] 
 }
 
 /** Tells which of a page's characters a UTF-16 unit of its text comes from. */
-function charIndices(
+export function charIndices(
   { m }: PdfEngine,
   textPage: number,
   text: string,

@@ -8,6 +8,7 @@ import { pageNumbers } from '../pages/page-order'
 import { type Bounds, boundsOf, coveredPart, meet, type Polygon, rectangle } from '../polygons'
 import { actualTexts } from '../reading/actual-texts'
 import { charBox } from '../reading/char-boxes'
+import { inkOfBlank } from '../reading/glyph-letters'
 import { strayContents } from './superseded-objects'
 
 export interface RedactedPage {
@@ -45,7 +46,7 @@ function hasTextIn(doc: OpenDocument, { page, areas }: RedactedPage): boolean {
     const clips = clippedTexts(engine, ctx)
     const boxAt = (i: number, object: number) => {
       const span = spans.get(object)
-      return span ? span.cell : charBox(engine, textPage, i)
+      return span ? span.cell : (charBox(engine, textPage, i) ?? inkOfBlank(engine, textPage, i))
     }
     /** Whether a clipping path leaves something of a word: then its hidden rest may lie under a mark on the next cell. */
     const isShown = (i: number, object: number, clip: Bounds) =>

@@ -305,6 +305,47 @@ test('a redaction that misses text fails, and leaves the text and the marks', as
   assert.equal(OPS.annots(docs, 'doc', 0).length, 1)
 })
 
+test('a redaction also fails over a glyph that the font calls a blank', async t => {
+  const type3 = '/Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0]'
+  const encoding = '/FirstChar 97 /LastChar 97 /Widths [1] /Encoding <</Differences [97 /space]>>'
+  docs.open(
+    'doc',
+    pdfOf([
+      '<</Type /Catalog /Pages 2 0 R>>',
+      '<</Type /Pages /Count 1 /Kids [3 0 R] /MediaBox [0 0 300 200]>>',
+      '<</Type /Page /Parent 2 0 R /Contents 4 0 R /Resources <</Font <</F 5 0 R>>>>>>',
+      ['', 'BT /F 10 Tf 105 102 Td (aaa) Tj ET'],
+      `<</Type /Font ${type3} ${encoding} /CharProcs <</space 6 0 R>>>>`,
+      ['', '1 0 0 0 1 1 d1 0 0 .8 .8 re f']
+    ])
+  )
+  mark(AREA)
+  t.mock.method(docs.engine.m, 'FPDFPageObjMark_GetParamIntValue', () => false)
+  await assert.rejects(OPS.redact(docs, 'doc', [0]), /marked text on page 1/)
+})
+
+test('a page whose text says more of the marked words than before is named', async () => {
+  const open = (text: string) =>
+    docs.open(
+      'doc',
+      pdfOf([
+        '<</Type /Catalog /Pages 2 0 R>>',
+        '<</Type /Pages /Count 1 /Kids [3 0 R] /MediaBox [0 0 300 200]>>',
+        `<</Type /Page /Parent 2 0 R /Contents 4 0 R /Resources <<${FONT}>>>>`,
+        ['', `BT /F 10 Tf 105 106 Td ${text} 0 -50 Td (SECRET) Tj ET`],
+        '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>'
+      ])
+    )
+  open('(SECRET) Tj')
+  mark(AREA)
+  assert.deepEqual(await OPS.redact(docs, 'doc', [0], /SECRET/g), [])
+  // Without the letter between them, the others are the word.
+  open('(SEC) Tj 8 Tz (.) Tj 100 Tz (RET) Tj')
+  mark(rect(125.5, 80, 0.4, 20))
+  const showing = await OPS.redact(docs, 'doc', [0], /SECRET/g)
+  assert.deepEqual(showing, [0])
+})
+
 test('reading back finds an old content stream that no page paints', () => {
   docs.open('doc', onePage('/Private 6 0 R', ['', '(Old) Tj']))
   assert.throws(() => verifyRedaction(docs.get('doc'), [], new Set(['(Old) Tj'])), /hidden copy/)

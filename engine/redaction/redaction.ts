@@ -15,6 +15,7 @@ import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
 import { hull, isInside, type Polygon, rectangle, type Spot } from '../polygons'
+import { countUnmarked, countWords } from './left-words'
 import { areasOnPictures, type CoveredArea, coverAll, showsMarkedInk } from './picture-areas'
 import { type RedactedPage, verifyRedaction } from './read-back'
 import { removeCovered } from './redact-annots'
@@ -32,17 +33,19 @@ import { removeUnusedCharProcs } from './type3-glyphs'
 /**
  * Applies all redaction marks of these pages, or fails and leaves the document as it was. It can be
  * called off between two pages.
- * Answers the pages whose pictures still show ink of the marked words.
+ * Answers the pages whose pictures still show ink of the marked words, or whose text still has more of what the global
+ * expression `words` finds than what wasn't marked.
  */
 export async function redact(
   doc: OpenDocument,
   pages: number[],
+  words?: RegExp,
   progress?: number
 ): Promise<number[]> {
   const pace = pacer(doc, progress)
   const showing: number[] = []
   let done = 0
-  for (const _ of redactionSteps(doc, pages, showing)) await pace(done++, 3 * pages.length)
+  for (const _ of redactionSteps(doc, pages, words, showing)) await pace(done++, 3 * pages.length)
   return showing
 }
 
@@ -61,12 +64,19 @@ const marksOf = (file: EditedFile, page: PdfDict) =>
     .filter(annot => annot.get('Subtype') === '/Redact')
 
 /** Pauses three times for each page: after reading its marks, redacting it, and looking at it again. */
-function* redactionSteps(doc: OpenDocument, pages: number[], showing: number[]): Generator<void> {
+function* redactionSteps(
+  doc: OpenDocument,
+  pages: number[],
+  words: RegExp | undefined,
+  showing: number[]
+): Generator<void> {
   const read = doc.version()
-  const marked: { page: number; boxes: Box[] }[] = []
+  const marked: { page: number; boxes: Box[]; unmarked: number }[] = []
   for (const page of new Set(pages)) {
     const boxes = boxesOn(doc, page)
-    if (boxes.length) marked.push({ page, boxes })
+    const areas = boxes.flatMap(box => box.areas)
+    const unmarked = areas.length && words ? countUnmarked(doc, page, words, areas) : 0
+    if (boxes.length) marked.push({ page, boxes, unmarked })
     yield
   }
   if (!marked.length) return
@@ -81,7 +91,7 @@ function* redactionSteps(doc: OpenDocument, pages: number[], showing: number[]):
   }
   // What somebody has added during a pause, such as a comment, would be lost with the pages that were read.
   if (doc.version() !== read) {
-    yield* redactionSteps(doc, pages, showing)
+    yield* redactionSteps(doc, pages, words, showing)
     return
   }
   removePrivateData(file)
@@ -101,9 +111,10 @@ function* redactionSteps(doc: OpenDocument, pages: number[], showing: number[]):
     doc.reload(before, true)
     throw error
   }
-  for (const { page, boxes } of marked) {
+  for (const { page, boxes, unmarked } of marked) {
     const covered = boxes.flatMap(box => box.covered)
-    if (showsMarkedInk(doc, page, covered)) showing.push(page)
+    const isReadable = !!words && countWords(doc, page, words) > unmarked
+    if (isReadable || showsMarkedInk(doc, page, covered)) showing.push(page)
     yield
   }
 }

@@ -29,7 +29,7 @@ import { isStopped, printDoc } from '../../print/paper/printing'
 import { becomeOwner, setPassword, takeOffPassword } from '../../protect/passwords/security'
 import {
   applyChosen,
-  leftInPictures,
+  leftOnPages,
   type Mark,
   redactionMarks
 } from '../../protect/redaction/applying'
@@ -275,7 +275,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
       const pages = new Set(found.map(({ page }) => page))
       marks.push(...(await redactionMarks(doc)).filter(({ page }) => pages.has(page)))
       const { showing } = await applyChosen(doc, marks, [], null, job)
-      if (showing.length) context.doubts.push(leftInPictures(showing))
+      if (showing.length) context.doubts.push(leftOnPages(showing))
     }
     const mentions = markedWords([...marks, ...typed.map(annot => ({ annot }))])
     if (mentions) {

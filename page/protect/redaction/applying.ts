@@ -7,8 +7,9 @@ import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
 import { buildsOwnPages } from '../../core/document/file-pages'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
+import { pagesText } from '../../core/document/unread-pages'
 import { type Job, runJob } from '../../core/job'
-import { plural, rangesText } from '../../core/util'
+import { plural } from '../../core/util'
 import { forgetAnswers } from '../../forms/fill/remembered'
 import { clearSearch } from '../../viewer/search/search'
 import { noteRedacted, reportDone } from '../sanitizing/sanitize'
@@ -74,11 +75,10 @@ export async function applyRedactions(doc: Doc): Promise<void> {
   await offerCleaning(doc, result, 'Redacted. Save the file to keep the change.')
 }
 
-/** Says where a picture still shows some of the marked words; '' when none does. */
-export function leftInPictures(showing: number[]): string {
+/** Says where some of the marked words may be left; '' when that is nowhere. */
+export function leftOnPages(showing: number[]): string {
   if (!showing.length) return ''
-  const where = `page${showing.length > 1 ? 's' : ''} ${rangesText(showing)}`
-  return `On ${where}, some of the marked words may still show in the picture. Look there, and mark what is left.`
+  return `On ${pagesText(showing)}, some of the marked words may still show. Look there, and mark what is left.`
 }
 
 /** Where something may be left, nobody is told that all is redacted. */
@@ -96,7 +96,7 @@ export async function offerCleaning(
     'Clean up…',
     'Not now'
   )
-  if (showing.length) app.toast(leftInPictures(showing), 'error')
+  if (showing.length) app.toast(leftOnPages(showing), 'error')
   if (cleans) await app.dialog('sanitize', { doc, redacted: words })
   // What stands on other pages was left unmarked.
   else await reportDone(doc, showing.length ? PARTLY : notice, words, false)
@@ -105,7 +105,7 @@ export async function offerCleaning(
 export interface Redacted {
   /** How many marks were applied. */
   applied: number
-  /** The pages whose pictures still show ink of what was marked. */
+  /** The pages that may still show some of what was marked. */
   showing: number[]
   /** Finds the redacted texts elsewhere. */
   words: RegExp | undefined
@@ -133,7 +133,7 @@ export async function applyChosen(
     for (const { page, annot } of chosen)
       if (look && fillOf(annot) !== look.fill)
         await engine.call('updateAnnot', id, page, { ...annot, overlayColor: look.fill })
-    const left = await engineJob(doc, job, 'redact', id, pagesOf(chosen))
+    const left = await engineJob(doc, job, 'redact', id, pagesOf(chosen), words)
     if (look?.reason.trim()) await writeReason(doc, chosen, look)
     return left
   })
