@@ -41,6 +41,7 @@ interface Body {
   sections: Map<number, PdfDict>
 }
 
+type Place = ReturnType<SavedFile['entryOf']>
 /** The numbers of the objects in each object stream, by its own number. */
 type Packed = Map<number, number[]>
 
@@ -56,6 +57,8 @@ const TABLE =
 const END_OF_UPDATE = /startxref[\t\n\r ]+(\d+)[\t\n\r ]+%%EOF/y
 /** Some readers find this one even in a string. */
 const TRAILER = /trailer(?:\s|%[^\r\n]*)*<</
+/** The highest type of a row in a cross-reference stream (ISO 32000-1, table 18). */
+const PACKED = 2
 /** Readers look for the last "startxref" only so far from the end of the file. */
 const FARTHEST = 1024
 
@@ -73,6 +76,7 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
   }
   const updates: Update[] = []
   const packed: Packed = new Map()
+  const places = new Map<number, Place>()
   let body: Body = { objects: [], sections: new Map() }
   let { size } = signed
   let end = from
@@ -118,7 +122,7 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
       const trailer = body.sections.get(startxref)
       if (integer(trailer?.get('Prev')) !== (updates.at(-1) ?? signed).startxref) return null
       if (!isListedOnce(file, body, startxref, size)) return null
-      if (!isUnpackedAlike(file, signed, body, packed)) return null
+      if (!isNothingMoved(file, signed, body, packed, places)) return null
       if (decryptionOf(file, trailer!) !== decryptionOf(file, signed.trailer)) return null
       size = Math.max(size, Number(trailer!.get('Size')))
       updates.push({ startxref, objects: body.objects })
@@ -160,12 +164,16 @@ function isLinearizedNow(file: SavedFile): boolean {
   return Number.isNaN(length) || length === file.bytes.length
 }
 
-/** Whether every reader decodes a cross-reference stream to the same rows. */
+/** Whether every reader finds the same rows in a cross-reference stream, and knows their types. */
 function isPlainSection(dict: PdfDict, data?: Uint8Array): boolean {
-  const hasIntegers = ['W', 'Index', 'Size'].every(key =>
-    [dict.get(key) ?? []].flat().every(item => !Number.isNaN(integer(item)))
-  )
-  return hasIntegers && !!data && !!decodeFlate(dict, data)?.isIntact
+  const numbers = (key: string) => [dict.get(key) ?? []].flat().map(integer)
+  const decoded = data && decodeFlate(dict, data)
+  if (!decoded?.isIntact || [...numbers('Index'), ...numbers('Size')].some(Number.isNaN))
+    return false
+  const widths = numbers('W')
+  const width = widths.reduce((sum, part) => sum + part, 0)
+  if (widths.length !== 3 || !(width > 0) || widths[0] > 1) return false
+  return !widths[0] || decoded.bytes.every((byte, at) => at % width > 0 || byte <= PACKED)
 }
 
 /** The numbers of the objects in an object stream; null if it has anything but objects that are spelt strictly. */
@@ -232,25 +240,31 @@ function isListedOnce(
   return [...unlisted.values()].every(({ start }) => sections.has(start))
 }
 
-/** Whether the sections lead to all objects in new object streams, and to no others that weren't where they are. */
-function isUnpackedAlike(
+/**
+ * Whether the sections lead to all objects in the new object streams, and whatever else they list is where it was.
+ * `places` are those of the earlier updates.
+ */
+function isNothingMoved(
   file: SavedFile,
   signed: SavedFile,
   { objects, sections }: Body,
-  packed: Packed
+  packed: Packed,
+  places: Map<number, Place>
 ): boolean {
+  const numbers = new Map(objects.map(({ start, num }) => [start, num]))
   const streams = new Set(objects.flatMap(({ num }) => (packed.has(num) ? num : [])))
   let unlisted = [...streams].flatMap(num => packed.get(num)!).length
   for (const start of sections.keys())
     for (const [num, entry] of file.entriesAt(start)) {
-      if (!entry || !('stream' in entry)) continue
-      const { stream, index } = entry
-      const before = signed.entryOf(num)
-      const wasThere =
-        !!before && 'stream' in before && before.stream === stream && before.index === index
-      const members = packed.get(stream)
-      if (members ? members[index] !== num : !wasThere) return false
-      if (streams.has(stream)) unlisted--
+      if (!entry) continue
+      const isPacked = 'stream' in entry && streams.has(entry.stream)
+      const now = isPacked
+        ? packed.get(entry.stream)![entry.index]
+        : 'at' in entry && numbers.get(entry.at)
+      if (isPacked) unlisted--
+      const before = places.get(num) ?? signed.entryOf(num)
+      if (now !== num && JSON.stringify(entry) !== JSON.stringify(before)) return false
+      places.set(num, entry)
     }
   return !unlisted
 }
