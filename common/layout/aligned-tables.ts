@@ -278,12 +278,9 @@ function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): 
 
 function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jump: Jump) {
   const narrow = jump ? parted : withNarrowColumns(parted)
-  // Where most rows have such a gap, it is one between columns, unless the rows are counted.
+  // Where most rows have such a gap, it is one between columns.
   const isColumn =
-    narrow.filter(
-      (line, i) => line !== parted[i] && !/^[\p{L}\p{N}]{1,3}$/u.test(line.cells[0]!.text)
-    ).length >
-    MOST_PARTED * narrow.length
+    narrow.filter((line, i) => line !== parted[i]).length > MOST_PARTED * narrow.length
   const cells = narrow.map((line, i) =>
     jump || isColumn || isAtFigures(parted[i]!, line) ? line : parted[i]!
   )

@@ -155,6 +155,15 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ['Sample|Time|Weight', '|s|g', 'Alfa|0.1|2.5', 'Beta|0.2|3.5', 'Gamma|0.4|4.5']
   ],
   [
+    'numbers close before names have a column of their own, also where the file has no spaces',
+    ['Desk lamp', 'Oak shelf', 'Wood glue', 'Hex bolt'].flatMap((name, i): Placed[] => [
+      [`${i + 1}`, 78, 100 + 12 * i, { right: true }],
+      ...name.split(' ').map((word, k): Placed => [word, 90 + 26 * k, 100 + 12 * i]),
+      [`${i + 2}.50`, 200, 100 + 12 * i, { right: true }]
+    ]),
+    ['1|Desk lamp|2.50', '2|Oak shelf|3.50', '3|Wood glue|4.50', '4|Hex bolt|5.50']
+  ],
+  [
     'debits and credits are two columns, though no row has both',
     ending([200, 250, 320], ['|Out|In|Balance', ...MONTHS]),
     ['|Out|In|Balance', ...MONTHS]
