@@ -156,12 +156,12 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
   ],
   [
     'numbers close before names have a column of their own, also where the file has no spaces',
-    ['Desk lamp', 'Oak shelf', 'Wood glue', 'Hex bolt'].flatMap((name, i): Placed[] => [
+    ['Red lamp', 'Oak shelf', 'Ash table', 'Hex bolt'].flatMap((name, i): Placed[] => [
       [`${i + 1}`, 78, 100 + 12 * i, { right: true }],
-      ...name.split(' ').map((word, k): Placed => [word, 90 + 26 * k, 100 + 12 * i]),
+      ...name.split(' ').map((word, k): Placed => [word, 90 + 21 * k, 100 + 12 * i]),
       [`${i + 2}.50`, 200, 100 + 12 * i, { right: true }]
     ]),
-    ['1|Desk lamp|2.50', '2|Oak shelf|3.50', '3|Wood glue|4.50', '4|Hex bolt|5.50']
+    ['1|Red lamp|2.50', '2|Oak shelf|3.50', '3|Ash table|4.50', '4|Hex bolt|5.50']
   ],
   [
     'debits and credits are two columns, though no row has both',

@@ -19,18 +19,22 @@ const hasTabs = ({ cells, text }: TextLine) =>
 /** In ems: what a cell leaves free beside a line that another figure would overfill. */
 const FREE = 3
 
+/** "g", "mm" or "°C", beside which a letter alone is a unit as well. */
+const isShort = ({ words }: Phrase) => words.length === 1 && /^\P{N}{1,3}$/u.test(words[0].text)
+
 /** In ems: what the edges of a cell leave free round its text. */
 const ROOM = 1
 
 /** A date, an amount or a word that is too long for its cell may go on in the next line, with fewer characters. */
-function withWholeWords(lines: TextLine[], box: Rect): TextLine[] {
+function withWholeWords(lines: TextLine[], box: Rect, { phrases }: PageSource): TextLine[] {
   const isPart = ({ text }: TextLine) => /^\d[\d.,:/’'-]*$/.test(text)
   const [first, ...rest] = lines
   const last = rest.at(-1)
   const above = lines.at(-2)
   // A lone letter is the rest of a word that had no room for it. Else it is a unit: "Time" is measured in "s".
   const isRest = last && /^\p{Ll}$/u.test(last.text) && /^\p{L}{3,}$/u.test(above!.text)
-  if (isRest && box.w - above!.w - last.w < ROOM * last.size)
+  const isUnit = (one: Phrase) => one.base === last!.base && one.x !== last!.x && isShort(one)
+  if (isRest && box.w - above!.w - last.w < ROOM * last.size && !phrases.some(isUnit))
     return [...lines.slice(0, -1), goingOn(last)]
   const isFull = ({ w, size }: TextLine) => box.w - w < FREE * size
   const isBroken = last && lines.every(isPart) && lines.slice(0, -1).every(isFull)
@@ -50,7 +54,7 @@ export function tableCell(
   box: Rect,
   { column, colSpan, rowSpan, borders }: Place
 ): TableCell {
-  const level = withWholeWords(linesOf(phrases.filter(({ angle }) => !angle)), box)
+  const level = withWholeWords(linesOf(phrases.filter(({ angle }) => !angle)), box, source)
   const paragraphs: TextLine[][] = []
   for (const [i, line] of level.entries()) {
     const above = level[i - 1]

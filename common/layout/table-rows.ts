@@ -72,9 +72,11 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const ways = rowCosts(pieces, { isBelowRule, hasName, isAcross }, hasFigures, size)
   for (const step of usual) {
     const before = steps.map((own, i) => (i ? stepCost(own, step) : 0))
+    // The lines of a row are no further apart than rows are.
+    const within = steps.map(own => (own > step + ALIKE ? SIGN : 0))
     for (const parting of [
       singly(ways[0]!, before, hasFigures ? headings.length : 0),
-      ...ways.map(costs => cheapest(costs, before))
+      ...ways.map(costs => cheapest(costs, before, within))
     ])
       if (parting.cost < best.cost) best = parting
   }
@@ -178,16 +180,19 @@ const singly = (costs: number[][], before: number[], headings: number): Parting 
 })
 
 /** The rows that least speaks against, of which some have several lines. */
-function cheapest(costs: number[][], before: number[]): Parting {
+function cheapest(costs: number[][], before: number[], within: number[]): Parting {
   const totals = [0, ...costs.map(() => Number.POSITIVE_INFINITY)]
   const froms = [0]
-  for (const [from, own] of costs.entries())
+  for (const [from, own] of costs.entries()) {
+    let inside = 0
     for (const [further, cost] of own.entries()) {
-      const total = totals[from]! + before[from]! + cost
+      if (further) inside += within[from + further]!
+      const total = totals[from]! + before[from]! + cost + inside
       if (total >= totals[from + further + 1]!) continue
       totals[from + further + 1] = total
       froms[from + further + 1] = from
     }
+  }
   const starts: number[] = []
   for (let at = costs.length; at > 0; at = froms[at]!) starts.unshift(froms[at]!)
   return { cost: totals.at(-1)! + HINT, starts }

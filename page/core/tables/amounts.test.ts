@@ -376,6 +376,16 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Assen | 2.310 | 4.118`
   ],
   [
+    'the next table may have fewer columns',
+    'fr',
+    `| 2025=2025 | 2024=2024 | 2023=2023
+     Ventes | 12 504=12504 | 11 980=11980 | (2 100)=-2100
+     Loyers | 870=870 | 1 020=1020 | (990)=-990
+     Carburant | | Prix au litre | Prix au kg
+     Gazole | | 1,659=1.659 | 2,104=2.104
+     GPL | | 0,999=0.999 | 1,850=1.85`
+  ],
+  [
     'another table has columns of its own',
     'de',
     `Ort | Umsatz

@@ -65,6 +65,7 @@ const MOST_HEADS = 3
 
 /** Heads may be years. */
 const YEAR = /^(?:19|20)\d\d$/
+const ENDS_IN_YEAR = /(?:^|\D)(?:19|20)\d\d$/
 /** "Umsatz 2026" is a head, "24 pcs" is none. */
 const isWord = (text = '') => /^[^\p{L}\d]*\p{L}/u.test(text)
 
@@ -77,14 +78,15 @@ function rowOf(cells: string[], table: number, row: number): Row {
 const figuresOf = ({ cells, amounts }: Row) =>
   [...amounts.keys()].filter(column => amounts[column] && !YEAR.test(cells[column]!))
 
-/** Whether a row is the head of what stands below: its words stand below all figures, and differ. */
+/** Whether a row is the head of what stands below: its words stand below figures, most of them, and differ. */
 function isNewHead(row: Row, columns: Set<number>, widest: number): boolean {
-  if (row.filled < 2 || !columns.size || columns.size > row.filled) return false
-  if (figuresOf(row).length) return false
-  const words = [...columns].map(column => row.cells[column])
-  if (!words.every(isWord) || new Set(words).size < words.length) return false
-  const isKnown = (word = '') => !!kindOf(word) || isNameOfNumbers(word)
-  return columns.size > 1 || row.filled > widest || words.some(isKnown)
+  if (row.filled < 2 || !columns.size || figuresOf(row).length) return false
+  // The next table may have fewer columns.
+  const words = [...columns].flatMap(column => row.cells[column] || [])
+  if (!words.every(word => isWord(word) || ENDS_IN_YEAR.test(word))) return false
+  if (new Set(words).size < words.length || 2 * words.length <= columns.size) return false
+  const isKnown = (word: string) => !!kindOf(word) || isNameOfNumbers(word)
+  return words.length > 1 || row.filled > widest || words.some(isKnown)
 }
 
 /** Blank rows part the pages of a document. */
