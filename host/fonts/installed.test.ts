@@ -7,7 +7,7 @@ import { words, writeTables } from '../../engine/text/opentype/sfnt'
 import { FONT_FILES } from '../../scripts/font-files.mjs'
 import type { SystemFontFace } from '../contract'
 import { readFaces } from './font-file'
-import { fontsCovering, listFonts } from './installed'
+import { configuredDirs, fontsCovering, listFonts } from './installed'
 
 const folder = mkdtempSync(join(tmpdir(), 'fonts-'))
 after(() => rmSync(folder, { recursive: true }))
@@ -84,4 +84,16 @@ test('fonts are found five folders down, and by the characters they have', async
     (await fontsCovering(text, faces)).map(({ family }) => family).sort()
   assert.deepEqual(await covering('ب😀'), ['Noto Naskh Arabic'])
   assert.deepEqual(await covering('بż'), ['Cousine', 'Noto Naskh Arabic'])
+})
+
+test('the folders that fontconfig names have fonts, too', () => {
+  const conf = join(folder, 'conf.d')
+  mkdirSync(conf)
+  writeFileSync(
+    join(conf, '65-tex.conf'),
+    '<fontconfig> <dir>/usr/share/tex/fonts</dir>\n</fontconfig>'
+  )
+  writeFileSync(join(conf, 'README'), '<dir>/no</dir>')
+  assert.deepEqual(configuredDirs(conf), ['/usr/share/tex/fonts'])
+  assert.deepEqual(configuredDirs(join(folder, 'none')), [])
 })

@@ -1,4 +1,5 @@
 // The fonts that are installed on this computer.
+import { readdirSync, readFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -20,12 +21,28 @@ export function fontDirs(): string[] {
     ]
   if (platform === 'darwin')
     return ['/System/Library/Fonts', '/Library/Fonts', join(home, 'Library', 'Fonts')]
-  return [
+  const usual = [
     '/usr/share/fonts',
     '/usr/local/share/fonts',
     join(home, '.fonts'),
     join(home, '.local', 'share', 'fonts')
   ]
+  return [...usual, ...configuredDirs().filter(dir => !usual.some(one => isWithin(dir, one)))]
+}
+
+const isWithin = (dir: string, other: string) => `${dir}/`.startsWith(`${other}/`)
+
+/** Where packages have put fonts that fontconfig shows to all programs, such as those of TeX. */
+export function configuredDirs(folder = '/etc/fonts/conf.d'): string[] {
+  try {
+    const files = readdirSync(folder).filter(name => name.endsWith('.conf'))
+    const texts = files.map(name => readFileSync(join(folder, name), 'utf8'))
+    const all = texts.flatMap(text => [...text.matchAll(/<dir>\s*(\/[^<]*?)\s*<\/dir>/g)])
+    return [...new Set(all.map(([, dir]) => dir!))]
+  } catch {
+    // Not every system has it.
+    return []
+  }
 }
 
 async function walk(folder: string, depth: number): Promise<string[]> {
