@@ -1,7 +1,7 @@
 // Hyphens at the ends of lines: some only divide a word, others belong to a compound such as "FAA-approved".
 
-/** Of a compound's two parts, this much on each side of the hyphen is looked at. */
-export const LONGEST_PART = 40
+/** Of what stands on each side of the hyphen, this much is looked at. Addresses may be long. */
+export const LONGEST_PART = 200
 
 /** Adds the compounds that a text writes within its lines, each as two parts in lower case. */
 export function addCompounds(text: string, compounds: Set<string>): void {
@@ -9,19 +9,33 @@ export function addCompounds(text: string, compounds: Set<string>): void {
     compounds.add(`${before}-${after}`.toLowerCase())
 }
 
-/** Whether the hyphen between these texts stays when the line doesn't end there. */
-export function isCompound(
+/** An address may have begun some lines above: it is broken at its hyphens and slashes. */
+const LAST_PIECE = /(?:\S|(?<=[-/?&=\ufffe])\s*[\r\n]\s*)*$/
+/** With names of files. At a sentence's end a blank, a capital or a footnote's number follows the full stop. */
+const ADDRESS = /@|:\/\/|^[/~]|\p{L}_\p{L}|[\p{L}\d]{2}\.\p{Ll}[\p{Ll}\d]/u
+/** As in "Vor- und Nachteile"; no word has such a syllable at its end. */
+const LEFT_OPEN = /^(?:and|und|oder|bzw|och|og|eller)(?![-\p{L}])/u
+
+/**
+ * What stands between these texts for a hyphen and the line's end behind it: nothing where they only divide a word.
+ * No word is divided at a figure, nor, in Latin script, behind its first letter.
+ */
+export function hyphenBetween(
   before: string,
   after: string,
   compounds?: ReadonlySet<string>
-): boolean {
-  const [head = ''] = /\p{L}+$/u.exec(before.slice(-LONGEST_PART)) ?? []
-  const [tail = ''] = /^\p{L}+/u.exec(after.slice(0, LONGEST_PART)) ?? []
-  return (
-    /\p{Lu}$/u.test(head) ||
-    /^\p{Lu}/u.test(tail) ||
-    !!compounds?.has(`${head}-${tail}`.toLowerCase())
-  )
+): '' | '-' | '- ' {
+  const [start] = LAST_PIECE.exec(before.slice(-LONGEST_PART))!
+  const [end] = /^\S*/.exec(after.slice(0, LONGEST_PART))!
+  const [head = ''] = /[\p{L}\p{M}\d'’]+$/u.exec(start) ?? []
+  const [tail = ''] = /^[\p{L}\p{M}\d]+/u.exec(end) ?? []
+  if (LEFT_OPEN.test(end)) return '- '
+  const isKept =
+    /\p{Lu}$|\d|^[a-z]?$/u.test(head) ||
+    /^\p{Lu}|^\p{L}*\d+\p{L}|^\d/u.test(tail) ||
+    ADDRESS.test(`${start}-${end}`) ||
+    compounds?.has(`${/\p{L}*$/u.exec(head)![0]}-${/^\p{L}*/u.exec(tail)![0]}`.toLowerCase())
+  return isKept ? '-' : ''
 }
 
 /** A text in which U+FFFE stands for a hyphen and the line end behind it, with its words made whole. */
@@ -29,12 +43,10 @@ export function withWholeWords(text: string, compounds = new Set<string>()): str
   if (!text.includes('\ufffe')) return text
   addCompounds(text, compounds)
   return text.replace(/\ufffe\s*/g, (end, at: number) =>
-    isCompound(
+    hyphenBetween(
       text.slice(Math.max(0, at - LONGEST_PART), at),
       text.slice(at + end.length, at + end.length + LONGEST_PART),
       compounds
     )
-      ? '-'
-      : ''
   )
 }

@@ -1,7 +1,7 @@
 // Phrases to lines with their cells, and lines to styled runs.
 
 import { hasRightToLeft } from '../bidi'
-import { isCompound } from '../hyphens'
+import { hyphenBetween } from '../hyphens'
 import { leaderOf } from '../leaders'
 import { isMarker } from '../list-markers'
 import { rightOf, unionRects } from '../rects'
@@ -293,7 +293,7 @@ export function continuedRuns(open: TextBlock, next: TextBlock): StyledRun[] {
 export const isDivided = (before: Word, next: Word): boolean =>
   /\p{L}-$/u.test(before.text) &&
   /^\p{L}/u.test(next.text) &&
-  !isCompound(before.text.slice(0, -1), next.text, before.compounds)
+  !hyphenBetween(before.text.slice(0, -1), next.text, before.compounds)
 
 /** Where a column is too narrow for its dates, some programs break them. */
 const isBrokenDate = (start: string, end: string): boolean =>
@@ -319,10 +319,11 @@ function lineJoint(last: StyledRun, next: Word, before?: Word): string {
   if (next.goesOn) return ''
   if (last.href && last.href === next.href && /\/\/\S*$/.test(last.text)) return ''
   if (isBrokenIn(last.text.slice(-LONGEST_ADDRESS), next.text)) return ''
-  if (/\p{L}-$/u.test(last.text.slice(-3)) && /^\p{L}/u.test(next.text)) {
+  if (/[\p{L}\d]-$/u.test(last.text.slice(-3)) && /^[\p{L}\d]/u.test(next.text)) {
     const head = last.text.slice(0, -1)
-    if (!isCompound(head, next.text, before?.compounds)) last.text = head
-    return ''
+    const hyphen = hyphenBetween(head, next.text, before?.compounds)
+    last.text = head + hyphen.trim()
+    return hyphen.slice(1)
   }
   const joint = last.text.slice(-1) + next.text[0]
   // Chinese and Japanese have no spaces; Korean does.

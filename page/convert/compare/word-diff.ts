@@ -2,7 +2,7 @@
 
 import { type DiffEdit, type DiffKind, diff, editOf, longestIncreasing } from '../../../common/diff'
 import { groupBy } from '../../../common/group-by'
-import { isCompound } from '../../../common/hyphens'
+import { hyphenBetween } from '../../../common/hyphens'
 import type { PageText, Point } from '../../../engine/types'
 import { isLineEndHyphen, selRects, type TextPiece } from '../../core/document/text-geometry'
 
@@ -74,7 +74,7 @@ export function pageWords(text: PageText, page: number): PageWord[] {
     if (!isBlank(end)) continue
     if (end > lineStart) {
       const part = asWritten(text.chars.slice(lineStart, end).join(''))
-      const w = head + (head && isCompound(head, part) ? '-' : '') + part
+      const w = head + (head && hyphenBetween(head, part).trim()) + part
       let next = end + 1
       while (next < text.n && isBlank(next)) next++
       if (next < text.n && isLineEndHyphen(text, end)) {

@@ -1,6 +1,6 @@
 // Geometry of a page's characters: what lies under a point, words, lines and the boxes of a range.
 // A range runs from `start` up to but not including `end`.
-import { addCompounds, isCompound, LONGEST_PART } from '../../../common/hyphens'
+import { addCompounds, hyphenBetween, LONGEST_PART } from '../../../common/hyphens'
 import { GENERATED, HAS_BOX, HYPHEN } from '../../../common/text-flags'
 import type { PageText, Point, Rect } from '../../../engine/types'
 
@@ -240,16 +240,16 @@ export function textOf(text: PageText, a: number, b: number): string {
   const [start, end] = ordered(text, a, b)
   let out = ''
   let compounds: Set<string> | undefined
-  const isCompoundAt = (from: number) => {
+  const hyphenAt = (from: number) => {
     if (!compounds) addCompounds(chars.join(''), (compounds = new Set()))
-    return isCompound(out, chars.slice(from, from + LONGEST_PART).join(''), compounds)
+    return hyphenBetween(out, chars.slice(from, from + LONGEST_PART).join(''), compounds)
   }
   const breaksAt = (i: number) => i < end && isBreak(chars[i]!)
   for (let i = start; i < end; i++) {
     const flag = flags[i]!
     if (flag & HYPHEN && i + 1 < end) {
       while (breaksAt(i + 1)) i++
-      if (isCompoundAt(i + 1)) out += '-'
+      out += hyphenAt(i + 1)
     } else if (flag & GENERATED && breaksAt(i)) {
       out += '\n'
       if (breaksAt(i + 1) && flags[i + 1]! & GENERATED) i++
