@@ -58,15 +58,17 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
           )
         : null
     )
-    let box = corners && intersection(sheet, unionRects(onPage(corners, outer)))
+    const box = corners && intersection(sheet, unionRects(onPage(corners, outer)))
+    return box && clipped(box, clipsOf(object, outer))
+  }
+  const clipsOf = (object: number, outer: Matrix): Rect[] => {
     const clip = m.FPDFPageObj_GetClipPath(object)
-    for (let path = m.FPDFClipPath_CountPaths(clip) - 1; box && path >= 0; path--) {
+    return Array.from({ length: Math.max(0, m.FPDFClipPath_CountPaths(clip)) }, (_, path) => {
       const count = m.FPDFClipPath_CountPathSegments(clip, path)
-      if (count < 1 || count > 100) continue
+      if (count < 1 || count > 100) return sheet
       const points = readPoints(engine, count, i => m.FPDFClipPath_GetPathSegment(clip, path, i))
-      box = intersection(box, unionRects(onPage(points, outer)))
-    }
-    return box
+      return unionRects(onPage(points, outer))
+    })
   }
   /** Answers false for a path that is more than rules and rectangles. */
   const addStraight = (path: number, outer: Matrix): boolean => {
@@ -91,9 +93,13 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     if (!fill?.[3]) return true
     // As it looks on white paper.
     const color = hexColor(fill.slice(0, 3).map(v => 255 - ((255 - v) * fill[3]) / 255)).slice(1)
-    for (const box of subpaths.map(unionRects))
-      if (Math.min(box.w, box.h) > THICKEST_RULE) found.fills.push({ ...box, color })
-      else if (color !== 'ffffff') found.rules.push(...asRule(box))
+    const clips = clipsOf(path, outer)
+    for (const subpath of subpaths) {
+      // Some programs draw a line as a high box that a clipping path cuts down to it.
+      const box = clipped(unionRects(subpath), clips)
+      if (box && Math.min(box.w, box.h) > THICKEST_RULE) found.fills.push({ ...box, color })
+      else if (box && color !== 'ffffff') found.rules.push(...asRule(box))
+    }
     return true
   }
   const visit = (object: number, outer: Matrix) => {
@@ -116,6 +122,10 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
 }
 
 type Corner = PathPoint & Rect
+
+/** What several clipping paths leave of a box. */
+const clipped = (box: Rect, clips: Rect[]): Rect | null =>
+  clips.reduce<Rect | null>((left, clip) => left && intersection(left, clip), box)
 
 const edgesOf = (corners: Corner[]) => corners.slice(1).map((to, i) => unionRects([corners[i], to]))
 

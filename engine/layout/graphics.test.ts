@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { drawnPdf } from '../../tests/drawn-page'
+import { OPS } from '../ops'
+import { startDocuments } from '../testing'
+
+const docs = await startDocuments()
+after(() => docs.closeAll())
+
+test('a high box that a clipping path cuts down to a line is a line', async () => {
+  const line = '50 100 m 150 100 l 150 101 l 50 101 l h W n'
+  docs.open(
+    'doc',
+    await drawnPdf({ content: `q ${line} 1 0 0 rg 50 100 100 20 re f Q 50 150 100 20 re f` })
+  )
+  const { rules, fills } = await OPS.pageSource(docs, 'doc', 0)
+  assert.deepEqual(
+    rules.map(({ w, h }) => [w, h]),
+    [[100, 0]]
+  )
+  assert.deepEqual(
+    fills.map(({ h }) => h),
+    [20]
+  )
+})
