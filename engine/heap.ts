@@ -11,6 +11,9 @@ export class EngineHeap {
   /** For small answers that are read at once: annotations have tens of thousands of entries. */
   readonly scratch: number
   readonly scratchSize = SCRATCH_BYTES
+  /** Views of the heap, for characters that are read one by one. They have no length any more once it has grown. */
+  private floats: Float32Array = new Float32Array()
+  private doubles: Float64Array = new Float64Array()
 
   constructor(private readonly m: WrappedPdfiumModule) {
     this.scratch = this.alloc(SCRATCH_BYTES)
@@ -39,11 +42,13 @@ export class EngineHeap {
   }
 
   f32(ptr: number, index = 0): number {
-    return this.m.pdfium.HEAPF32[(ptr >> 2) + index]
+    if (!this.floats.length) this.floats = this.m.pdfium.HEAPF32
+    return this.floats[(ptr >> 2) + index]
   }
 
   f64(ptr: number, index = 0): number {
-    return this.m.pdfium.HEAPF64[(ptr >> 3) + index]
+    if (!this.doubles.length) this.doubles = this.m.pdfium.HEAPF64
+    return this.doubles[(ptr >> 3) + index]
   }
 
   i32(ptr: number, index = 0): number {

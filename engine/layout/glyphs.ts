@@ -39,9 +39,6 @@ const NEAR_BLACK = 60
 /** With the places that symbolic fonts have for it in the Private Use Area. */
 const SPACES = [0x20, 0xa0, 0xe020, 0xf020]
 const TAB = 9
-/** In ems: a space of the file's that takes less room may be none to see, if the letters' ink is as close. */
-const NO_ROOM = 0.05
-const CLOSE_INK = 0.11
 /** Some fonts have the marks of footnotes as digits of their own: raised by so much, in ems, and narrower than others. */
 const RAISED = 0.2
 const NARROWER = 0.9
@@ -84,17 +81,6 @@ export function readGlyphs(
     const settingOf = settingReader(engine, textPage, geo, ptr)
     let space: Glyph['space'] = null
     let typed = false
-    let before = 0
-    /** From the ink of one character to that of the next, along the baseline. */
-    const inkGap = (from: number, to: number) => {
-      const [one, other] = [from, to].map(index => {
-        const ink = charBox(engine, textPage, index)
-        return ink && !ink.isCell
-          ? [a * ink.left + c * ink.bottom, a * ink.right + c * ink.top]
-          : [Number.NaN]
-      })
-      return Math.min(...other!) - Math.max(...one!)
-    }
     /** How far down the page a character's ink reaches. */
     const inkEnd = (index: number) => {
       const ink = charBox(engine, textPage, index)
@@ -147,17 +133,6 @@ export function readGlyphs(
         w = Math.max(0, Math.max(one, other) + e - x)
       }
       const last = glyphs.at(-1)
-      const room = last ? (x - last.x - last.w) / size : 1
-      // Some writers draw a space and go back, to kern two letters, or put one under a ligature.
-      const isDrawnOver =
-        space === 'real' &&
-        Math.abs(room) < NO_ROOM &&
-        /^\p{Ll}/u.test(textOf(code)) &&
-        inkGap(before, index) < CLOSE_INK * size
-      if (isDrawnOver) {
-        space = null
-        typed = false
-      }
       const isRaised =
         !!last &&
         !space &&
@@ -165,7 +140,6 @@ export function readGlyphs(
         code <= 0x39 &&
         (!/[\d.,:/-]/.test(last.text) || w < NARROWER * last.w) &&
         base - inkEnd(index) > RAISED * size
-      before = index
       const tag = tags.get(object)
       glyphs.push({
         text: isHyphen ? '-' : isRaised ? RAISED_DIGITS[code - 0x30]! : textOf(code),

@@ -101,7 +101,7 @@ const PARTED: [content: string, text: string, found: string[], not: string[]][] 
   ],
   [
     '/F 10 Tf 20 100 Td [(Fabr) ( ) 263 (ic quar) ( ) 238 (tz)] TJ',
-    'Fabr ic quar tz',
+    'Fabric quartz',
     ['Fabric', 'quartz'],
     ['fabricquartz']
   ],

@@ -15,6 +15,7 @@ import { cascadingOrder } from './cascading-lines'
 import { cellEdges, missingBlanks } from './cell-edges'
 import { withDropCaps } from './drop-caps'
 import { interleavedOrder } from './interleaved-text'
+import { letterGaps } from './letter-gaps'
 import {
   type GlyphCluster,
   gatherClusters,
@@ -120,9 +121,13 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
     (!hasRightToLeft(all) && !turns ? interleavedOrder(engine, textPage, all) : null)
   const rows = turns ? ordered : withDropCaps(engine, textPage, all, ordered)
   const restored = restoredLetters(engine, page, all)
-  const madeUp = turns
-    ? null
-    : joinedMaps(brokenLines(engine, textPage, all), madeUpBlanks(engine, textPage, all))
+  const { missing, unseen } = letterGaps(engine, textPage, all)
+  const madeUp = joinedMaps(
+    unseen,
+    turns
+      ? null
+      : joinedMaps(brokenLines(engine, textPage, all), madeUpBlanks(engine, textPage, all))
+  )
   const objects = objectsOf(engine, page)
   const spans =
     hasClusters || hasTextInForms(engine, objects)
@@ -130,7 +135,11 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
       : new Map<number, ActualText>()
   const clips = clippedTexts(engine, page, objects)
   const edges = cellEdges(engine, textPage, count, clips)
-  const blanks = new Set([...missingBlanks(engine, textPage, all), ...(rows?.dropped ?? [])])
+  const blanks = new Set([
+    ...missing,
+    ...missingBlanks(engine, textPage, all),
+    ...(rows?.dropped ?? [])
+  ])
   const isChanged = rows || hasClusters || restored || madeUp
   if (!isChanged && !spans.size && !edges.size && !blanks.size)
     return { text: all, order: null, clips }

@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { fileOf, stream } from '../../tests/raw-pdf'
+import { OPS } from '../ops'
+import { startDocuments } from '../testing'
+
+const docs = await startDocuments()
+after(() => docs.closeAll())
+
+/** Character spacing, or adjustments, part what stands in one text object. */
+const LINES: [what: string, content: string, text: string][] = [
+  ['cells with one figure each', '21 Tc (201) Tj', '2 0 1'],
+  ['cells that are not equally wide', '21 Tc [(57) -500 (9)] TJ', '5 7 9'],
+  ['marks in cells', '30 Tc (xxxx) Tj', 'x x x x'],
+  ['short words', '(Staff) Tj 2.78 Tc 20.6 0 Td (aam) Tj 0 Tc 19.6 0 Td (uro) Tj', 'Staffa a muro'],
+  ['lone figures in a line', '(days ) Tj 2.78 Tc (123) Tj', 'days 1 2 3'],
+  ['a word that is set wide', '9 Tc (AGENDA) Tj', 'AGENDA'],
+  ['a year that is set wide', '4 Tc (2026) Tj', '2026'],
+  ['a word that is set wide within a line', '(It is ) Tj 3 Tc (vital,) Tj', 'It is vital,'],
+  ['a blank that takes no room', '-2.7 Tw (Bar i) Tj', 'Bari'],
+  ['a blank before a capital', '-2.7 Tw (Bar I) Tj', 'Bar I']
+]
+for (const [what, content, text] of LINES)
+  for (const turn of ['1 0 0 1 50 100', '0 1 -1 0 100 20'])
+    test(`${what}, ${turn[0] === '1' ? 'level' : 'on its side'}`, () => {
+      const font = '/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>'
+      const file = fileOf([
+        '<</Type/Catalog/Pages 2 0 R>>',
+        '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R${font}>>`,
+        stream(`BT /F 10 Tf ${turn} Tm ${content} ET`)
+      ])
+      docs.open('doc', file)
+      assert.equal(OPS.pageText(docs, 'doc', 0).chars.join(''), text)
+    })

@@ -1,0 +1,130 @@
+// Blanks within a text object that PDFium misses, or that nobody sees. It takes the least gap between an object's letters
+// for one that character spacing makes, though nothing else may part the figures of several cells, or short words: "13 2
+// 0 1". And some programs draw a blank and go back over it, to kern two letters.
+import type { PdfEngine } from '../pdf-engine'
+import { charBox } from './char-boxes'
+import type { RowOrder } from './row-order'
+
+const SPACE = 32
+/** PDFium's sign for a hyphen and the line's end behind it. */
+const LINE_END = 0xfffe
+
+/** In heights of a character: a blank is hardly narrower, and letters that are set close are no farther apart. */
+const [BLANK, CLOSE] = [0.2, 0.1]
+/** In the same measure, where the whole line may be set wide: no number has its figures so far apart, and no word its letters. */
+const [FIGURE_GAP, LETTER_GAP] = [0.5, 0.8]
+/** So many letters that are as far from each other are a word that is set wide, unless they are much farther. */
+const [FEWEST_SET_WIDE, WIDEST, EVEN] = [4, 2, 0.05]
+/** No blank stands before other signs, and other scripts have gaps of their own. */
+const BEGINS = /[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{N}\p{Sc}(+−–-]/u
+
+/** In the same measure: a blank that takes less room may be none to see, if the letters' ink is as close. */
+const [NO_ROOM, CLOSE_INK] = [0.05, 0.12]
+/** In points: most blanks take more, which is quickly told. */
+const MOST_TAKE = 1.5
+const IN_WORD = /^\p{L} \p{Ll}$/u
+
+interface LetterGaps {
+  /** The characters before which a blank is missing. */
+  missing: number[]
+  /** The blanks that stand for nothing; null where there are none. */
+  unseen: RowOrder['spaces'] | null
+}
+
+/** `all` is the page's text. */
+export function letterGaps(engine: PdfEngine, textPage: number, all: string): LetterGaps {
+  // Characters beyond the first 65,536 take two places in a text.
+  if (all.length !== engine.m.FPDFText_CountChars(textPage)) return { missing: [], unseen: null }
+  return engine.mem.with(32, ptr => {
+    const unseen = unseenBlanks(engine, textPage, all, ptr)
+    return {
+      missing: missingBlanks(engine, textPage, all, ptr),
+      unseen: unseen.length ? new Map(unseen.map(i => [i, ''])) : null
+    }
+  })
+}
+
+const isInk = (code: number) => code > SPACE && code !== LINE_END
+
+function missingBlanks(
+  { m, mem }: PdfEngine,
+  textPage: number,
+  all: string,
+  ptr: number
+): number[] {
+  const objectAt = (i: number) => m.FPDFText_GetTextObject(textPage, i)
+  /** In heights, from the character before; nothing where a blank stands between them. */
+  const gapBefore = (i: number) => {
+    if (!isInk(all.charCodeAt(i - 1)) || !isInk(all.charCodeAt(i))) return Number.NaN
+    m.FPDFText_GetLooseCharBox(textPage, i - 1, ptr)
+    m.FPDFText_GetLooseCharBox(textPage, i, ptr + 16)
+    const [left, top, right, bottom] = [
+      mem.f32(ptr),
+      mem.f32(ptr, 1),
+      mem.f32(ptr, 2),
+      mem.f32(ptr, 3)
+    ]
+    const across = Math.max(mem.f32(ptr, 4) - right, left - mem.f32(ptr, 6))
+    const down = Math.max(mem.f32(ptr, 7) - top, bottom - mem.f32(ptr, 5))
+    return across > down ? across / (top - bottom) : down / (right - left)
+  }
+  const isClose = (i: number) => gapBefore(i) < CLOSE
+  const missing: number[] = []
+  /** Looks at characters of one object that are as far from each other as words. */
+  const look = (from: number, to: number) => {
+    const text = all.slice(from, to)
+    const gaps = Array.from(text.slice(1), (_, i) => gapBefore(from + i + 1))
+    const isEven = Math.max(...gaps) < Math.min(WIDEST, Math.min(...gaps) + EVEN)
+    const isWord = text.length >= FEWEST_SET_WIDE && !/\d/.test(text)
+    if (isWord && isEven && !isClose(from) && !isClose(to)) return
+    let [start, end] = [from, to]
+    while (start > 0 && all[start - 1] !== '\n') start--
+    while (end < all.length && all[end] !== '\r') end++
+    let hasCloseLetters = false
+    for (let i = start; i < end && !hasCloseLetters; i++) hasCloseLetters = isClose(i)
+    for (const [i, gap] of gaps.entries()) {
+      const widest = /\d/.test(text.slice(i, i + 2)) ? FIGURE_GAP : LETTER_GAP
+      if (gap > (hasCloseLetters ? BLANK : widest) && BEGINS.test(text[i + 1]))
+        missing.push(from + i + 1)
+    }
+  }
+  // One pair of letters tells of its object, since PDFium measures all others by the closest.
+  let known = 0
+  for (let start = 0, end = 0; end < all.length; start = ++end) {
+    while (isInk(all.charCodeAt(end))) end++
+    if (end - start < 2 || (objectAt(start) === known && objectAt(end - 1) === known)) continue
+    for (let from = start, to = start; from < end; from = to) {
+      const object = objectAt(from)
+      while (to < end && objectAt(to) === object) to++
+      if (to - from < 2) continue
+      if (gapBefore(from + 1) > BLANK) look(from, to)
+      else known = object
+    }
+  }
+  return missing
+}
+
+function unseenBlanks(engine: PdfEngine, textPage: number, all: string, ptr: number): number[] {
+  const { m, mem } = engine
+  const isUnseen = (i: number) => {
+    if (m.FPDFText_IsGenerated(textPage, i) === 1) return false
+    m.FPDFText_GetCharOrigin(textPage, i, ptr, ptr + 8)
+    m.FPDFText_GetCharOrigin(textPage, i + 1, ptr + 16, ptr + 24)
+    const [x1, y1, x2, y2] = [mem.f64(ptr), mem.f64(ptr, 1), mem.f64(ptr, 2), mem.f64(ptr, 3)]
+    let room = Math.abs(x2 - x1) + Math.abs(y2 - y1)
+    const isBehindLigature = all[i - 2] === 'f' && 'fijlt'.includes(all[i - 1])
+    if ((room > MOST_TAKE && !isBehindLigature) || !IN_WORD.test(all.slice(i - 1, i + 2)))
+      return false
+    m.FPDFText_GetLooseCharBox(textPage, i - 1, ptr)
+    const [top, right, bottom] = [1, 2, 3].map(side => mem.f32(ptr, side))
+    // Some writers put a blank under a ligature.
+    if (isBehindLigature && y1 === y2) room = x2 - right
+    const [before, after] = [i - 1, i + 1].map(index => charBox(engine, textPage, index))
+    const ink = before && after ? after.left - before.right : Number.NaN
+    return room < NO_ROOM * (top - bottom) && ink < CLOSE_INK * (top - bottom)
+  }
+  const unseen: number[] = []
+  for (let i = all.indexOf(' ', 1); i > 0; i = all.indexOf(' ', i + 1))
+    if (all.charCodeAt(i - 1) !== SPACE && isUnseen(i)) unseen.push(i)
+  return unseen
+}
