@@ -277,6 +277,12 @@ const MAPPED: [name: string, operators: string, toUnicode: string, expected: str
     "(aaaa aaaa aaaa aaa -) Tj (aaa aaaa aaaa aaa aa)'",
     '<61> <0061> <2d> <002d>',
     'aaaa aaaa aaaa aaa - aaa aaaa aaaa aaa aa'
+  ],
+  [
+    'a soft hyphen that shares the glyph of a letter only allows a break there',
+    '(aabb a) Tj',
+    '<20> <0020> <61> <0061> <62> <00ad0062>',
+    'aabb a'
   ]
 ]
 

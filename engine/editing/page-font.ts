@@ -270,12 +270,16 @@ export class PageFont {
 function readable(text: string | undefined, isBlank: boolean, advance: number): string {
   if (isBlank && advance > 0 && !/\p{L}/u.test(text ?? '')) return ' '
   if (text === undefined || /\p{Cc}/u.test(text)) return isBlank ? '' : UNKNOWN_CHAR
-  return plainText(text)
+  return isBlank && text === '\u00ad' ? '' : plainText(text)
 }
 
-/** Text as people would type it: no ligatures, presentation forms or special spaces. */
+/**
+ * Text as people would type it: no ligatures, presentation forms or special spaces. A soft hyphen that shares its glyph
+ * with a letter only allows a break there.
+ */
 export function plainText(text: string): string {
   return text
+    .replace(/(?<=.)\u00ad|\u00ad(?=.)/gs, '')
     .replace(/[\ufb00-\ufdff\ufe70-\ufefe]/g, form => form.normalize('NFKC'))
     .replace(/[\u200b\u2060\ufeff]/g, '')
     .replace(/\s/g, ' ')

@@ -59,6 +59,10 @@ interface Column {
 /** Stands for the hyphen and the line break in a word hyphenated at a line end. */
 export const LINE_END_HYPHEN = '\ufffe'
 const RETURN = 13
+const SOFT_HYPHEN = '\u00ad'
+const TYPOGRAPHIC_HYPHEN = '\u2010'
+/** Hyphens that PDFium passes on as they are: soft ones, and typographic ones at a line's end. */
+const SOFT_OR_TYPOGRAPHIC = /\u00ad|\u2010\r/
 const SAME_ANGLE = 0.01
 /** In heights of a character. Letters that are drawn below others may leave the baseline by so much. */
 const SAME_BASE = 0.03
@@ -140,7 +144,7 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
     ...missingBlanks(engine, textPage, all),
     ...(rows?.dropped ?? [])
   ])
-  const isChanged = rows || hasClusters || restored || madeUp
+  const isChanged = rows || hasClusters || restored || madeUp || SOFT_OR_TYPOGRAPHIC.test(all)
   if (!isChanged && !spans.size && !edges.size && !blanks.size)
     return { text: all, order: null, clips }
   const known = { engine, textPage, count, spans, edges, blanks }
@@ -231,6 +235,12 @@ function orderedLines(
     isRightToLeft &&
     m.FPDFText_HasUnicodeMapError(textPage, index) === 1 &&
     /^$|\p{Script=Arabic}/u.test(before?.text ?? ' ')
+  /** Whether a line ends behind the hyphen at this place, and a word goes on in the next one. */
+  const dividesWord = (i: number) => {
+    if (codeAt(i + 1) !== RETURN || i + 3 >= count) return false
+    const before = line.at(-1)?.text ?? ''
+    return /\p{L}/u.test(before) && /[\p{L}\p{N}\u00ad]/u.test(String.fromCodePoint(codeAt(i + 3)))
+  }
   for (let i = 0; i < count; i++) {
     const index = indexAt(i)
     const space = rows?.spaces.get(index) ?? restored?.spaces.get(index) ?? madeUp?.get(index)
@@ -264,7 +274,15 @@ function orderedLines(
       continue
     }
     const code = m.FPDFText_GetUnicode(textPage, index)
-    const text = code === PDFIUM_HYPHEN ? LINE_END_HYPHEN : String.fromCodePoint(code % 0x110000)
+    const own = code === PDFIUM_HYPHEN ? LINE_END_HYPHEN : String.fromCodePoint(code % 0x110000)
+    if (own === SOFT_HYPHEN && !isSeen(page, index)) continue
+    const text = own === SOFT_HYPHEN ? '-' : own
+    if ((text === '-' || text === TYPOGRAPHIC_HYPHEN) && dividesWord(i)) {
+      endLine()
+      ordered.push({ index, text: LINE_END_HYPHEN })
+      i += 2
+      continue
+    }
     const isBeforeEnd = text === ' ' && i + 1 < count && codeAt(i + 1) === RETURN && !goesOn(i + 1)
     // The last character in PDFium's order may stand in the middle of a right-to-left line.
     const isLastSpace = isBeforeEnd && !(isRightToLeft && isDrawn(page, index))
@@ -275,6 +293,24 @@ function orderedLines(
   }
   endLine()
   return ordered
+}
+
+/** In heights of a character: the ink of a hyphen is no higher. */
+const HIGHEST_HYPHEN = 0.2
+
+/** A soft hyphen that only allows a break takes no room, or shares the glyph of a character beside it. */
+function isSeen({ engine: { m, mem }, textPage }: TextPage, index: number): boolean {
+  return mem.with(48, ptr => {
+    const leftOf = (at: number) => {
+      m.FPDFText_GetLooseCharBox(textPage, at, ptr + 32)
+      return mem.f32(ptr + 32)
+    }
+    if (leftOf(index + 1) === leftOf(index)) return false
+    m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)
+    const [left, right, bottom, top] = [0, 1, 2, 3].map(i => mem.f64(ptr, i))
+    const height = mem.f32(ptr + 32, 1) - mem.f32(ptr + 32, 3)
+    return right > left && top - bottom < HIGHEST_HYPHEN * height
+  })
 }
 
 /** In right-to-left text PDFium forgets which spaces it generated, but their boxes are points. */

@@ -4,6 +4,7 @@ import type { LoadedPage } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import type { PdfEngine } from '../pdf-engine'
+import { PDFIUM_HYPHEN } from '../pdfium'
 import type { Bounds } from '../polygons'
 import type { PackedPageText, PageGeometry, PageText, Rect, WebLink } from '../types'
 import { charBox, highCells } from './char-boxes'
@@ -63,10 +64,14 @@ export function pageText(doc: OpenDocument, page: number): PageText {
           continue
         }
         const index = order ? order[i].index : i
-        const isOrdered = order && order[i].text !== LINE_END_HYPHEN
-        const code = isOrdered
-          ? order[i].text.codePointAt(0)!
-          : m.FPDFText_GetUnicode(textPage, index)
+        const endsLine = order?.[i].text === LINE_END_HYPHEN
+        const own =
+          order && !endsLine
+            ? order[i].text.codePointAt(0)!
+            : m.FPDFText_GetUnicode(textPage, index)
+        // PDFium doesn't know all of them.
+        const isHyphen = endsLine && own !== PDFIUM_HYPHEN
+        const code = isHyphen ? PDFIUM_HYPHEN : own
         text.chars[i] =
           code === 13 || code === 10
             ? '\n'
@@ -75,7 +80,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
               : ' '
         if (!isInk(code)) {
           if (m.FPDFText_IsGenerated(textPage, index) === 1) text.flags[i] |= GENERATED
-          if (m.FPDFText_IsHyphen(textPage, index) === 1) text.flags[i] |= HYPHEN
+          if (isHyphen || m.FPDFText_IsHyphen(textPage, index) === 1) text.flags[i] |= HYPHEN
         }
         text.sizes[i] = m.FPDFText_GetFontSize(textPage, index)
         const cell = order?.[i].span?.cell
