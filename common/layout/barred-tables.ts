@@ -10,7 +10,7 @@ import type { TableBlock, TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
 import { MOST_COLUMNS } from './table-cells'
 import { columnAt, findColumns, overlap, type Stretch } from './table-columns'
-import { OVERLAP, rowsOf, TIGHT } from './table-rows'
+import { OVERLAP, rowsOf } from './table-rows'
 import { textTable } from './text-table'
 
 interface Found {
@@ -66,14 +66,16 @@ export function barredTable(
 const MOST_ABOVE = 8
 /** In row heights: rows are no further apart. */
 const FARTHEST = 1.15
+/** In ems: so much closer than rows are the lines of a cell. */
+const CLOSER = 0.1
 
 /** Those of the lines above or below a table that go on with its rows, the nearest one first. */
 function rowsBeside(body: TextLine[], lines: TextLine[], columns: Stretch[]): TextLine[] {
   const rows = body.filter(hasCells)
   const steps = rows.slice(1).map((row, i) => row.base - rows[i]!.base)
   const farthest = FARTHEST * Math.max(...steps)
-  // Where rows have room between them, a line without any goes on with the last one.
-  const areApart = Math.min(...steps) > (1 + 2 * TIGHT) * rows[0]!.size
+  // Where rows have room between them, a line that is closer goes on with the last one.
+  const closest = Math.min(...steps) - CLOSER * rows[0]!.size
   const isAbove = lines.length > 0 && lines[0]!.base < body[0]!.base
   const found: TextLine[] = []
   let row = isAbove ? rows[0]! : rows.at(-1)!
@@ -97,8 +99,7 @@ function rowsBeside(body: TextLine[], lines: TextLine[], columns: Stretch[]): Te
     } else if (hasCells(line)) break
     // A name may begin above what stands beside it, and its last line lie below that.
     else if (isAbove && bottomOf(line) > row.y + OVERLAP * line.size) count = found.length
-    else if (!isAbove && line.y < bottomOf(row) + (areApart ? TIGHT * line.size : 0))
-      count = found.length
+    else if (!isAbove && line.base - (found.at(-2) ?? row).base < closest) count = found.length
   }
   return found.slice(0, count)
 }
