@@ -1,8 +1,11 @@
 // How PDFium gets a file: damage that it doesn't see, or that would mislead it, is repaired first.
+import { attempt } from '../attempt'
 import { codedError } from '../coded-error'
+import { removeEmptyStrings } from '../content/empty-strings'
 import { noPages, type PageReading, readPages } from '../pages/page-reading'
 import type { PdfEngine } from '../pdf-engine'
 import { type ArrivingFile, needsWhole } from './arriving-file'
+import { EditedFile } from './edited-file'
 import { fromHeader, isInOrder, repairedFile } from './file-repair'
 import { FileVersion } from './file-version'
 import { type Origin, originOf } from './origin'
@@ -62,7 +65,8 @@ export function openOrRepair(
   }
   if (isInOrder(file, password))
     try {
-      const opened = file === given ? open(given) : openRepaired(file)
+      const shown = withoutEmptyStrings(engine, file, password)
+      const opened = shown === given ? open(given) : openRepaired(shown)
       opened.isUnproven = true
       if (engine.m.FPDF_DocumentHasValidCrossReferenceTable(opened.docPtr)) return opened
       engine.m.FPDF_CloseDocument(opened.docPtr)
@@ -72,6 +76,16 @@ export function openOrRepair(
   if (!given.isWhole) throw needsWhole()
   const result = repairIfPossible(engine, file, password)
   return result ? openRepaired(result) : open(given)
+}
+
+/** Without what would make PDFium show text in the wrong place. A signed file stays as it is. */
+function withoutEmptyStrings(engine: PdfEngine, version: FileVersion, password: string) {
+  const mended = attempt(() => {
+    const file = new EditedFile(engine, version, password)
+    const isSigned = file.dict(file.catalog.get('AcroForm')).has('SigFlags')
+    return version.isWhole && !isSigned && removeEmptyStrings(file) ? file.update() : version
+  })
+  return mended ?? version
 }
 
 function repairIfPossible(

@@ -129,6 +129,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     const indexOf = (i: number) => (order ? order[i].index : i)
     lowerDropCaps(engine, textPage, geo, text, indexOf)
     addDirections(engine, textPage, geo.rot, text, indexOf)
+    raiseBlanks(text)
     restoreBreaks(text)
     text.unreadable =
       countUnreadable(engine, loaded, text.chars.join('')) || Number(hasCutCharacters(doc, page))
@@ -167,8 +168,23 @@ export function packedPageText(doc: OpenDocument, page: number): PackedPageText 
   return { ...text, chars: text.chars.join('\0') }
 }
 
+/** A font that has a blank alone may say that it is flat. A mark over two words is to cover it as high as these. */
+function raiseBlanks({ n, chars, boxes, flags, angles }: PageText): void {
+  for (let i = 1; i < n; i++) {
+    if (chars[i] !== ' ' || angles?.[i - 1] || !(flags[i - 1] & flags[i] & HAS_BOX)) continue
+    const at = 4 * i
+    const [y, h, before, height] = [boxes[at + 1], boxes[at + 3], boxes[at - 3], boxes[at - 1]]
+    const middle = y + h / 2
+    if (h > FLAT * height || middle < before || middle > before + height) continue
+    boxes[at + 1] = before
+    boxes[at + 3] = height
+  }
+}
+
 /** On a scan that lies this much askew, the next line begins hardly lower than a line ends. It is a slope. */
 const TILT = 0.03
+/** The part of a letter's height. */
+const FLAT = 0.3
 /** In heights of a line: no word of the same line lies so much lower, nor so far back behind a space that was typed. */
 const [NEXT_LINE, FAR_BACK] = [0.2, 5]
 

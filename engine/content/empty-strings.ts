@@ -1,0 +1,59 @@
+// PDFium forgets the last adjustment of a TJ operator that has an empty string, and shows the rest of the line in the
+// wrong place: what is marked there isn't what other programs show. Some makers of right-to-left text write such strings.
+import type { EditedFile } from '../file/edited-file'
+import { type PdfDict, type PdfValue, Ref, tokens, toText } from '../file/pdf-syntax'
+import { ContentScanner } from './content-scanner'
+
+/** Whoever writes empty strings does so on each page of text. Reading long content would delay the first page. */
+const SAMPLE = 3
+const LONGEST = 100_000
+
+const EMPTY = /^(?:<\s*>|\(\))$/
+const MAY_HAVE_EMPTY = /<\s*>|\(\)/
+
+/** Takes them out of all pages. False where there are none. */
+export function removeEmptyStrings(file: EditedFile): boolean {
+  const pages = leavesOf(file, file.catalog.get('Pages'))
+  const first = pages.slice(0, SAMPLE).flatMap(page => file.items(page.get('Contents')))
+  const isShort = (part: PdfValue) => (file.stream(part)?.data?.length ?? 0) < LONGEST
+  if (!first.filter(isShort).some(part => mended(file, part) !== null)) return false
+  for (const part of new Set(pages.flatMap(page => file.items(page.get('Contents'))))) {
+    const text = mended(file, part)
+    if (text !== null && part instanceof Ref) file.setCompressed(part.num, file.dict(part), text)
+  }
+  return true
+}
+
+function leavesOf(file: EditedFile, root: PdfValue | undefined): PdfDict[] {
+  const leaves: PdfDict[] = []
+  const seen = new Set<number>()
+  const visit = (node: PdfValue | undefined) => {
+    if (node instanceof Ref && seen.has(node.num)) return
+    if (node instanceof Ref) seen.add(node.num)
+    const dict = file.dict(node)
+    if (dict.has('Kids')) for (const kid of file.list(dict.get('Kids'))) visit(kid)
+    else leaves.push(dict)
+  }
+  visit(root)
+  return leaves
+}
+
+/** A content stream without them; null where it has none that matter. */
+function mended(file: EditedFile, part: PdfValue): string | null {
+  const stream = file.stream(part)
+  const text = stream ? toText(file.decoded(stream)) : ''
+  if (!MAY_HAVE_EMPTY.test(text)) return null
+  const scan = new ContentScanner(text)
+  const parts: string[] = []
+  let from = 0
+  while (scan.next()) {
+    if (scan.op !== 'TJ' || !MAY_HAVE_EMPTY.test(scan.operand())) continue
+    const items = Array.from(tokens(scan.operand().slice(1, -1))).filter(item => item.trim())
+    const others = items.filter(item => !EMPTY.test(item))
+    // Behind a string, the adjustment isn't the last.
+    if (others.length === items.length || /^[<(]/.test(others.at(-1) ?? '<')) continue
+    parts.push(text.slice(from, scan.start), `[${others.join(' ')}] TJ`)
+    from = scan.end
+  }
+  return parts.length ? [...parts, text.slice(from)].join('') : null
+}
