@@ -6,7 +6,7 @@ import type { FileVersion } from './file/file-version'
 import { FileWriter, FULL, INCREMENTAL } from './file/file-writer'
 import type { SavedFile } from './file/saved-file'
 import { correctMetadataSaving } from './file/xmp-saving'
-import { withCompleteXrefStream } from './file/xref-writer'
+import { withSoundXref } from './file/xref-writer'
 import { EngineHeap } from './heap'
 import { startPdfium } from './pdfium'
 import { encodeOnCanvas } from './reading/canvas'
@@ -83,7 +83,7 @@ export class PdfEngine {
   write(docPtr: number, flags = FULL): Uint8Array<ArrayBuffer> {
     const bytes = this.writer.write(docPtr, flags)
     if (!bytes) throw new Error('Vellumora could not write the PDF.')
-    return flags === INCREMENTAL ? withCompleteXrefStream(bytes) : bytes
+    return flags === INCREMENTAL ? withSoundXref(bytes) : bytes
   }
 
   /** Only what PDFium appends to the file that a document was opened from. */
@@ -91,6 +91,6 @@ export class PdfEngine {
     const write = () => this.writer.write(docPtr, INCREMENTAL, length)
     const update = this.files.withoutCopying(write)
     if (!update) throw new Error('Vellumora could not write the PDF.')
-    return withCompleteXrefStream(update, length)
+    return withSoundXref(update, length)
   }
 }

@@ -56,6 +56,8 @@ export class FileReader {
 
   /** The document's address; 0 when PDFium can't open it. */
   open(file: FileVersion, password: string): number {
+    // PDFium counts its bytes in 32 bits.
+    if (file.length >= 2 ** 32) throw new Error('This file is larger than 4 GB.')
     const number = ++this.last
     this.files.set(number, { file, password, bytesRead: 0 })
     // PDFium keeps a copy of the record.

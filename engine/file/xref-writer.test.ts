@@ -4,8 +4,9 @@ import { PDFDocument } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
-import { textString, toText } from './pdf-syntax'
+import { textString, toBytes, toText } from './pdf-syntax'
 import { SavedFile } from './saved-file'
+import { withSoundXref } from './xref-writer'
 
 test('an incremental update ends in a complete cross-reference stream', async () => {
   const docs = await startDocuments()
@@ -22,4 +23,13 @@ test('an incremental update ends in a complete cross-reference stream', async ()
   )
   const file = new SavedFile(saved)
   assert.equal(file.dict(file.trailer.get('Info')).get('Title'), textString('Changed'))
+})
+
+test('offsets beyond 2 GB are no negative numbers', () => {
+  const update = (line: string) =>
+    `4 0 obj 1 endobj\nxref\n4 1\n${line} 00000 n\r\ntrailer<<>>\nstartxref\n`
+  const start = 2 ** 31 + 17
+  const written = `${update('-2147483648')}${start}\n%%EOF\n`
+  const sound = withSoundXref(toBytes(written), 2 ** 31)
+  assert.equal(toText(sound), `${update('2147483648')}${start}\n%%EOF\n`)
 })

@@ -156,15 +156,22 @@ const WIDTHS = '[0 4 1]'
 
 /**
  * PDFium writes the cross-reference stream of an update without /Type, endobj and an entry for the stream
- * itself. Other readers then take the file for damaged. `update` begins at this offset of its file.
+ * itself, and counts from 2 GB on as if that were below zero. Readers then take the file for damaged. `update`
+ * begins at this offset of its file.
  */
-export function withCompleteXrefStream(
+export function withSoundXref(
   update: Uint8Array<ArrayBuffer>,
   offset = 0
 ): Uint8Array<ArrayBuffer> {
   const end = toText(update.slice(-64))
   const start = Number(/startxref\s+(\d+)/.exec(end)?.[1])
   const at = start - offset
+  if (start >= 2 ** 31 && toText(update.slice(at, at + 4)) === 'xref') {
+    const table = toText(update.subarray(at))
+    const positive = (offset: string) => String(Number(offset) + 2 ** 32).padStart(10, '0')
+    const sound = table.replace(/^-\d+(?= \d{5} n)/gm, positive)
+    return joinPieces([update.subarray(0, at), toBytes(sound)])
+  }
   const head = at >= 0 && /^(\d+) 0 obj\s*/.exec(toText(update.slice(at, at + 32)))
   if (!head || /endobj\s+startxref/.test(end)) return update
   const table = toText(update.subarray(at))

@@ -90,8 +90,10 @@ function drawPage<T>(doc: OpenDocument, page: number, options: RenderOptions, ta
   const drawShown: Draw = (...target) =>
     withLayers(doc, { index: page, ptr: ctx.pagePtr }, 'View', () => drawOn(...target))
   const drawsAnnots = options.annots || options.forms !== false
-  const finish: Take<T> = image => {
+  const finish: Take<T> = ({ w, h, data: { byteOffset, length } }) => {
     const isHard = mayBeHard && hardPages.note(doc, page, performance.now() - begun)
+    // That may have written the file, for which PDFium's memory grows and moves.
+    const image = { w, h, data: m.pdfium.HEAPU8.subarray(byteOffset, byteOffset + length) }
     if (isHard && !engine.m.FPDFPage_GetAnnotCount(ctx.pagePtr))
       hardPages.keep(page, lookOf({ area, scale }), image.data)
     return take(image)

@@ -5,7 +5,7 @@ import { app } from '../app'
 import { Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
 import type { FileKey } from '../document/protection'
-import { endTyping, tryToEndTyping } from '../document/typing'
+import { endTyping, isUnsaved, tryToEndTyping } from '../document/typing'
 import { cancelled, isQuiet } from '../errors'
 import { freeBytes } from '../free-bytes'
 import type { AnswerTo } from '../hook'
@@ -90,7 +90,12 @@ async function openEarly(path: string, password?: string): Promise<Doc | null | 
     if (await openHere(doc, place, password)) return await present(doc, path, file)
     doc.dispose()
     return null
-  } catch {
+  } catch (failure) {
+    // Somebody works on it already, and that work is nowhere else.
+    if (isUnsaved(doc)) {
+      app.error(failure, `Vellumora could not read all of ${doc.name}.`)
+      return doc
+    }
     // It is damaged, locked for some people, or another one by now: reading all of it tells.
     if (app.docs.includes(doc)) await app.closeDoc(doc, false)
     else doc.dispose()
@@ -144,9 +149,10 @@ async function openBytes(
   try {
     return await present(doc, path, file, markUnsaved)
   } catch (failure) {
-    await app.closeDoc(doc, false)
+    const keeps = isUnsaved(doc)
+    if (!keeps) await app.closeDoc(doc, false)
     app.error(failure, `Vellumora could not open ${name}.`)
-    return null
+    return keeps ? doc : null
   }
 }
 

@@ -44,7 +44,7 @@ interface CopyFiles {
 type RecoveryCopy = RecoveryRecord & CopyFiles
 
 /** Larger documents get no copies. */
-const MAX_COPY_BYTES = 400_000_000
+export const MAX_COPY_BYTES = 400_000_000
 /** Up to this size a copy is made without anybody having to wait for it. */
 const QUICK_COPY_BYTES = 50_000_000
 /** Up to this size a copy is made unnoticed even while somebody reads on. */

@@ -11,6 +11,7 @@ import type { Doc } from '../../core/document/doc'
 import { LOSSES } from '../../core/document/losses'
 import { addMessage, type DocMessage, dismiss, messagesOf } from '../../core/document/messages'
 import { allows } from '../../core/document/permissions'
+import { MAX_COPY_BYTES } from '../../core/files/recovery'
 import { saveAction } from '../../core/files/saving'
 import { listed } from '../../core/listed'
 import { plural } from '../../core/util'
@@ -23,6 +24,16 @@ type Message = Omit<DocMessage, 'id'> | null | false
 export async function checkOpened(doc: Doc): Promise<void> {
   const { messageBar, pdfaReadOnly } = app.settings
   if (!messageBar && !pdfaReadOnly) return
+  // Before somebody works on it.
+  if (messageBar && doc.info!.fileSize > MAX_COPY_BYTES)
+    addMessage(doc, {
+      id: 'large',
+      rank: 4,
+      kind: 'info',
+      icon: 'save',
+      text: 'This file is so large that no copies of unsaved work are kept. Save often.',
+      actions: []
+    })
   // Its first page comes first.
   await allRead(doc)
   const facts = await doc.engine.call('openingFacts', doc.id)
