@@ -115,8 +115,8 @@ function isUnder(above: BlockLine, line: BlockLine): boolean {
   const overlap = Math.min(rightOf(line), rightOf(above)) - Math.max(line.x, above.x)
   if (overlap > 0) return step > 0.3 && step < MAX_STEP
   // Text that goes on below a picture at its left may have no line right above it.
-  const isNext = step > LEAST_STEP && step < NEXT_STEP && line.x < above.x
-  return isNext && !endsSentence(above.text)
+  const goesOn = !endsSentence(above.text) && (line.x < above.x || !!line.part?.isNamed)
+  return goesOn && step > LEAST_STEP && step < NEXT_STEP
 }
 
 /** Lines with more words than this are prose, whatever comes next. */
