@@ -3,7 +3,7 @@
 // the codes on a scratch page and asked about the objects.
 
 import { scriptOf } from '../../common/scripts'
-import { readPoints } from '../content/objects/path-points'
+import { type PathPoint, readPoints } from '../content/objects/path-points'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { hexString, type PdfValue, Ref, toBytes, toText } from '../file/pdf-syntax'
 import type { FileInUse, PdfEngine } from '../pdf-engine'
@@ -159,6 +159,13 @@ export class PageFont {
     const all = [...glyphs.values()]
     if (all.length) this.draw(codes, all)
     return all.filter(({ points }) => points.length)
+  }
+
+  /** Of these codes, whatever they read as. */
+  outlinesOf(codes: string[]): PathPoint[][] {
+    const glyphs = codes.map(() => ({ char: ' ', advance: 0, points: [] }))
+    if (codes.length) this.draw(codes, glyphs)
+    return glyphs.map(({ points }) => points)
   }
 
   /** PDFium gives a glyph's outline by its character, so each code gets a character of its own. */

@@ -1,6 +1,8 @@
 // A block's fonts and spacing for a browser, so that its text looks the same while it is edited.
 import { mirrored } from '../../common/bidi'
+import { groupBy } from '../../common/group-by'
 import { hasOneForm } from '../../common/scripts'
+import type { PathPoint } from '../content/objects/path-points'
 import { type OutlineGlyph, outlineFont } from '../text/opentype/outline-font'
 import type { ScreenText, TextLook } from './editing-types'
 import type { Cluster, OldText } from './old-text'
@@ -23,6 +25,7 @@ export function screenTextOf(
   }
   // A font for each style. Its glyphs come from the font that sets most, and then from the others.
   const styles = new Map<string, { look: TextLook; glyphs: Map<string, OutlineGlyph> }>()
+  const forms = formsOf(glyphs, clusters)
   for (const { cluster } of [...uses.values()].sort((a, b) => b.count - a.count)) {
     const { look, like } = cluster
     const style = [look.bold, look.italic].join()
@@ -36,12 +39,47 @@ export function screenTextOf(
     }
   }
   const fonts = [...styles.values()]
-    .filter(style => style.glyphs.size)
     .map(({ look: { bold, italic }, glyphs: chosen }) => {
-      const all = [...chosen.values(), { char: ' ', advance: space, points: [] }]
-      return { bold, italic, data: outlineFont(all) }
+      const own = forms.filter(({ look }) => look.bold === bold && look.italic === italic)
+      return { bold, italic, chosen: [...chosen.values()], own }
+    })
+    .filter(({ chosen, own }) => chosen.length || own.length)
+    .map(({ bold, italic, chosen, own }) => {
+      const all = [...chosen, { char: ' ', advance: space, points: [] }]
+      return { bold, italic, data: outlineFont(all, own) }
     })
   return { fonts, tracking }
+}
+
+/** Scripts whose letters change places and shapes within a syllable, but not from one to the next. */
+const SYLLABIC = /^[\u0900-\u0dff\u1000-\u109f\u1780-\u17ff]+$/
+
+/** The syllables of such a text as they look on the page. Many a computer has no font for them. */
+function formsOf(glyphs: PageGlyphs, clusters: Cluster[]): (OutlineGlyph & { look: TextLook })[] {
+  const syllables = new Map<string, Cluster>()
+  for (const cluster of clusters) {
+    const { text, look } = cluster
+    if (SYLLABIC.test(text) && cluster.glyphs.length)
+      syllables.set([text, look.bold, look.italic].join(), cluster)
+  }
+  const outlines = new Map<string, PathPoint[]>()
+  const used = [...syllables.values()].flatMap(cluster => cluster.glyphs)
+  for (const [font, own] of groupBy(used, ({ style }) => style.font)) {
+    const codes = [...new Set(own.map(({ code }) => code))]
+    const found = glyphs.font(font)!.outlinesOf(codes)
+    for (const [i, code] of codes.entries()) outlines.set(`${font} ${code}`, found[i]!)
+  }
+  return Array.from(syllables.values(), cluster => {
+    const { text, like, look, x, w, kern } = cluster
+    const points = cluster.glyphs.flatMap(({ style, code, ...glyph }) =>
+      outlines.get(`${style.font} ${code}`)!.map(point => ({
+        ...point,
+        x: point.x + emsOf(glyph.x - x, cluster),
+        y: point.y + emsOf(glyph.y - like.y, cluster)
+      }))
+    )
+    return { char: text, look, advance: emsOf(w - kern, cluster), points }
+  })
 }
 
 const emsOf = (length: number, { like }: Cluster) => length / sizeOf(like.style)

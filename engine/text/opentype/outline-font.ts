@@ -2,8 +2,10 @@
 // embeds: their own programs have no characters, or are in formats that browsers don't read.
 import { BEZIER, MOVE, type PathPoint } from '../../content/objects/path-points'
 import { type Tables, words, writeTables } from './sfnt'
+import { wholeForms } from './whole-forms'
 
 export interface OutlineGlyph {
+  /** Several characters where they have a form of their own. */
   char: string
   /** In ems, like the points. */
   advance: number
@@ -20,9 +22,15 @@ const high = (value: number) => value >>> 16
 const low = (value: number) => value & 0xffff
 const ascii = (text: string) => Array.from(text, char => char.charCodeAt(0))
 
-export function outlineFont(glyphs: OutlineGlyph[]): Uint8Array {
-  const sorted = glyphs.toSorted((a, b) => a.char.codePointAt(0)! - b.char.codePointAt(0)!)
-  const advances = [EM / 2, ...sorted.map(({ advance }) => Math.max(0, units(advance)))]
+/** The `forms` are those of characters that look another way beside others: none of these shows by itself. */
+export function outlineFont(glyphs: OutlineGlyph[], forms: OutlineGlyph[] = []): Uint8Array {
+  const parts = [...new Set(forms.flatMap(({ char }) => Array.from(char)))]
+  const hidden = parts.map((char): OutlineGlyph => ({ char, advance: 0, points: [] }))
+  const sorted = [...glyphs, ...hidden].sort(
+    (a, b) => a.char.codePointAt(0)! - b.char.codePointAt(0)!
+  )
+  const all = [...sorted, ...forms]
+  const advances = [EM / 2, ...all.map(({ advance }) => Math.max(0, units(advance)))]
   const codes = sorted.map(({ char }) => char.codePointAt(0)!)
   const count = advances.length
   const widest = Math.max(...advances)
@@ -48,7 +56,7 @@ export function outlineFont(glyphs: OutlineGlyph[]): Uint8Array {
   const box = [0, DESCENT, widest, ASCENT]
   const none = (length: number): number[] => new Array(length).fill(0)
   const tables: Tables = new Map([
-    ['CFF ', cff(sorted)],
+    ['CFF ', cff(all)],
     ['cmap', words([0, 1, 3, 10, 0, 12, ...mapping, ...groups])],
     ['head', words([1, 0, 1, 0, 0, 0, 0x5f0f, 0x3cf5, 0, EM, ...none(8), ...box, 0, 8, 2, 0, 0])],
     ['hhea', words([1, 0, ASCENT, DESCENT, 0, widest, 0, 0, widest, 1, ...none(7), count])],
@@ -65,6 +73,12 @@ export function outlineFont(glyphs: OutlineGlyph[]): Uint8Array {
       ])
     ]
   ])
+  const glyphOf = new Map(sorted.map(({ char }, i) => [char, i + 1]))
+  const whole = forms.map(({ char }, i) => ({
+    parts: Array.from(char, one => glyphOf.get(one)!),
+    glyph: sorted.length + i + 1
+  }))
+  if (whole.length) tables.set('GSUB', wholeForms(whole))
   return writeTables(tables)
 }
 
