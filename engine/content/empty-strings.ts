@@ -13,22 +13,29 @@ const MAY_HAVE_EMPTY = /<\s*>|\(\)/
 
 /** Takes them out of all pages. False where there are none. */
 export function removeEmptyStrings(file: EditedFile): boolean {
-  const pages = leavesOf(file, file.catalog.get('Pages'))
-  const first = pages.slice(0, SAMPLE).flatMap(page => file.items(page.get('Contents')))
+  const root = file.catalog.get('Pages')
+  const partsOf = (most?: number) =>
+    leavesOf(file, root, most).flatMap(page => file.items(page.get('Contents')))
+  const first = partsOf(SAMPLE)
   const isShort = (part: PdfValue) => (file.stream(part)?.data?.length ?? 0) < LONGEST
   if (!first.filter(isShort).some(part => mended(file, part) !== null)) return false
-  for (const part of new Set(pages.flatMap(page => file.items(page.get('Contents'))))) {
+  for (const part of new Set(partsOf())) {
     const text = mended(file, part)
     if (text !== null && part instanceof Ref) file.setCompressed(part.num, file.dict(part), text)
   }
   return true
 }
 
-function leavesOf(file: EditedFile, root: PdfValue | undefined): PdfDict[] {
+/** The first pages. The others of a long document needn't be read. */
+function leavesOf(
+  file: EditedFile,
+  root: PdfValue | undefined,
+  most = Number.POSITIVE_INFINITY
+): PdfDict[] {
   const leaves: PdfDict[] = []
   const seen = new Set<number>()
   const visit = (node: PdfValue | undefined) => {
-    if (node instanceof Ref && seen.has(node.num)) return
+    if (leaves.length >= most || (node instanceof Ref && seen.has(node.num))) return
     if (node instanceof Ref) seen.add(node.num)
     const dict = file.dict(node)
     if (dict.has('Kids')) for (const kid of file.list(dict.get('Kids'))) visit(kid)
