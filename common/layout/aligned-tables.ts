@@ -5,7 +5,7 @@ import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
 import type { Contents } from './contents'
 import { inCells, type Jump, withCells, withWords } from './jumps'
-import { hasMarker, isListing, isNumberedCode, isOneNumber } from './lines'
+import { hasMarker, isListing, isNumberedCode, isOneNumber, wordsAcross } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import { FIGURE } from './row-signs'
@@ -58,14 +58,14 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
   const found: (TextLine | TableBlock)[] = []
   for (let from = 0; from < lines.length; ) {
     const run = runFrom(parted, from, jump)
-    const above = found.at(-1)
-    if (run.length && above && !('bb' in above) && isClose(above, lines[from]!)) {
-      const names = likeRow(above, () => findColumns(run.filter(hasCells)))
-      if (names) {
-        found.pop()
-        run.unshift(names)
-        from--
-      }
+    while (run.length) {
+      const above = found.at(-1)
+      if (!above || 'bb' in above || !isClose(above, lines[from]!)) break
+      const row = likeRow(above, () => findColumns(run.filter(hasCells)))
+      if (!row) break
+      found.pop()
+      run.unshift(row)
+      from--
     }
     if (!run.length) {
       found.push(lines[from++]!)
@@ -227,19 +227,46 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
   return rows.filter(isRow).length > 1 ? run : []
 }
 
+/** In ems: no text is stretched so far that most of its spaces are wider. */
+const WIDEST_SPACE = 0.8
 /** So much wider than the other gaps of a line is one between cells. */
 const WIDER = 1.3
 
 /** The line with a cell in each column of the rows, if it has them, however close they are to each other. */
-function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLine | null {
+export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLine | null {
   if (isNumberedCode(line) || (!hasCells(line) && !hasGap(line))) return null
   const columns = columnsOfRows()
   const parts = line.phrases.flatMap(phrase => atColumns(phrase, columns))
   const slots = new Set(parts.map(part => columnAt(columns, part)))
   const isInOne = (part: Phrase) => columns.filter(one => overlap(one, part) > 0).length === 1
-  if (slots.size < Math.max(2, columns.length) || !parts.every(isInOne)) return null
+  // The names of the rows may have no heading.
+  const least = columns.length - (slots.has(0) ? 0 : 1)
+  if (slots.size < Math.max(2, least) || !parts.every(isInOne)) return atWidestGaps(line, columns)
   parts.sort((a, b) => a.x - b.x)
   return withCells(line, parts, (a, b) => columnAt(columns, a) === columnAt(columns, b))
+}
+
+/** The line with a cell over each column, or over each but the first, if its widest gaps part it so: headings may begin far before their figures. */
+function atWidestGaps(line: TextLine, columns: Stretch[]): TextLine | null {
+  const words = wordsAcross(line)
+  const gaps = words.slice(1).map((word, i) => word.x - rightOf(words[i]!))
+  const inOrder = gaps.toSorted((a, b) => b - a)
+  for (const under of [columns, columns.slice(1)]) {
+    const [narrowest, next = 0] = inOrder.slice(under.length - 2)
+    if (
+      under.length < 3 ||
+      !narrowest ||
+      narrowest < Math.max(NARROWEST_GAP * line.size, WIDER * next)
+    )
+      continue
+    const starts = [0, ...gaps.flatMap((gap, i) => (gap >= narrowest ? i + 1 : []))]
+    const parts = starts.map((from, i) =>
+      withWords(line.phrases[0]!, words.slice(from, starts[i + 1]))
+    )
+    if (parts.length === under.length && parts.every((part, i) => overlap(part, under[i]!) > 0))
+      return withCells(line, parts, () => false)
+  }
+  return null
 }
 
 /** Whether a line has a gap that no sentence has: in one that is justified, all are alike. */
@@ -249,7 +276,8 @@ function hasGap({ cells, size, text }: TextLine): boolean {
   )
   gaps.sort((a, b) => a - b)
   const [widest, usual] = [gaps.at(-1) ?? 0, gaps[Math.floor((gaps.length - 1) / 2)]!]
-  const isAlone = gaps.length < 2 || widest > WIDER * usual || !hasSentence(text)
+  const isAlone =
+    gaps.length < 2 || widest > WIDER * usual || usual > WIDEST_SPACE * size || !hasSentence(text)
   return widest > NARROWEST_GAP * size && isAlone
 }
 

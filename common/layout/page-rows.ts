@@ -2,6 +2,7 @@
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
 import { hasSentence, isMidSentence } from '../text-lines'
+import { likeRow } from './aligned-tables'
 import type { Contents } from './contents'
 import { inCells, type Jump, withWords } from './jumps'
 import { bodySize, cellText, isNumberedCode, lineOf, linesOf, runsOf, wordsAcross } from './lines'
@@ -77,13 +78,15 @@ function regionRows(
   let above: TableBlock | undefined
   let open: OpenRow | undefined
   let lines: TextLine[] = []
-  const finish = (below?: TableBlock) => {
+  items.sort((a, b) => top(a) - top(b))
+  const finish = (at: number) => {
+    const below = items.slice(at).find(item => 'bb' in item)
     rows.push(...rowsOfLines(lines, new Set(entries), { above, below }, open))
     lines = []
   }
-  for (const item of items.sort((a, b) => top(a) - top(b)))
+  for (const [i, item] of items.entries())
     if ('bb' in item) {
-      finish(item)
+      finish(i)
       const columns = (above && sharedColumns(above, item)) ?? [...item.xs.keys()]
       for (const cells of item.rows) {
         const row: string[] = []
@@ -102,10 +105,10 @@ function regionRows(
       const latest = lines.slice(-LINES_BETWEEN_TABLES)
       if (latest.length < LINES_BETWEEN_TABLES || latest.some(({ cells }) => cells.length > 1))
         continue
-      finish()
+      finish(i)
       above = open = undefined
     }
-  finish()
+  finish(items.length)
   return rows
 }
 
@@ -172,16 +175,17 @@ function rowsOfLines(
   const columns = findColumns(lines.filter(line => line.cells.length > 1 && !entries.has(line)))
   const headings = below ? headingsOf(below, lines) : undefined
   let open = row
-  return lines.map(line => {
+  return lines.map(own => {
+    const { heading: line = own, columns: over } = headings?.get(own) ?? {}
     const texts = line.cells.map(cell => textIn(line, cell))
-    if (entries.has(line)) return texts
+    if (entries.has(own)) return texts
     if (texts.length > 1) {
-      const own = line.cells.map(cell => columnAt(columns, cell))
+      const usual = line.cells.map(cell => columnAt(columns, cell))
       const isNear = !!row && line.y - row.bottom < FARTHEST * line.size
       const isTotal = isNear && line.cells.some(({ text }) => FIGURE.test(text))
-      const under = (above && isTotal ? inColumnsOf(above, line) : undefined) ?? headings?.get(line)
+      const under = (above && isTotal ? inColumnsOf(above, line) : undefined) ?? over
       if (under) row = { cells: [], bottom: bottomOf(line) }
-      const slots = under ?? (isRising(own) ? own : [...own.keys()])
+      const slots = under ?? (isRising(usual) ? usual : [...usual.keys()])
       const cells = line.cells.map(({ x, w }, i) => ({ x, w, column: slots[i]! }))
       open = { cells, bottom: bottomOf(line) }
       return inColumns(texts, slots)
@@ -222,41 +226,48 @@ const columnOf = (xs: number[], place: number) => xs.slice(1, -1).filter(x => x 
 
 const isRising = (columns: number[]) => columns.every((c, i) => !i || c > columns[i - 1]!)
 
-/** The columns of the table below for each line that is a heading of them, with none but the titles of rows between. */
-function headingsOf(table: TableBlock, lines: TextLine[]): Map<TextLine, number[]> {
-  const found = new Map<TextLine, number[]>()
+/** For each line that is a heading of the table below: its cells, and their columns. Only titles of rows may stand between. */
+function headingsOf(table: TableBlock, lines: TextLine[]) {
+  const found = new Map<TextLine, { heading: TextLine; columns: number[] }>()
   let top = table.bb.y
   for (const line of lines.toReversed()) {
-    const { cells, size, y } = line
-    if (top - bottomOf(line) > FARTHEST * size || cells.some(({ text }) => hasSentence(text))) break
-    const columns = cells.length > 1 ? inColumnsOf(table, line) : undefined
-    if (columns) found.set(line, columns)
-    top = y
+    if (top - bottomOf(line) > FARTHEST * line.size) break
+    const heading = likeRow(line, () => findColumns(linesOfTable(table))) ?? line
+    if (heading.cells.some(({ text }) => hasSentence(text))) break
+    const columns = heading.cells.length > 1 ? inColumnsOf(table, heading) : undefined
+    if (columns) found.set(line, { heading, columns })
+    top = line.y
   }
   return found
 }
 
+/** The rows of a table, whose cells span no columns, as lines. */
+function linesOfTable({ rows }: TableBlock): (TextLine & { columns: number[] })[] {
+  return rows.flatMap(row => {
+    const filled = row.filter(({ phrases, colSpan }) => phrases.length && colSpan === 1)
+    if (!filled.length) return []
+    const cells = filled.map(({ text, phrases }) => {
+      return { ...unionRects(phrases), text, words: phrases[0]!.words }
+    })
+    const line = lineOf(filled.flatMap(({ phrases }) => phrases))
+    return [{ ...line, cells, columns: filled.map(({ column }) => column) }]
+  })
+}
+
 /** A line's cells in the columns of a table below or above it, if each has one of its own. */
-function inColumnsOf({ bb, xs, rows }: TableBlock, line: TextLine): number[] | undefined {
+function inColumnsOf(table: TableBlock, line: TextLine): number[] | undefined {
+  const { xs } = table
   const { cells, size } = line
   if (cells.length < 2 || line.x < xs[0]! - size || rightOf(line) > xs.at(-1)! + size)
     return undefined
-  const places = new Map<TextCell, number>()
-  const lines = rows.flatMap(row => {
-    const filled = row.filter(({ phrases, colSpan }) => phrases.length && colSpan === 1)
-    if (!filled.length) return []
-    const own = lineOf(filled.flatMap(({ phrases }) => phrases))
-    const cells = filled.map(({ text, phrases, column }) => {
-      const cell = { ...unionRects(phrases), text, words: phrases[0]!.words }
-      places.set(cell, column)
-      return cell
-    })
-    return [{ ...own, cells }]
-  })
-  const columns = findColumns(line.y < bb.y ? [line, ...lines] : [...lines, line])
+  const lines = linesOfTable(table)
+  const columns = findColumns(line.y < table.bb.y ? [line, ...lines] : [...lines, line])
   const numbers = columns.map(column => {
-    const own = [...places].find(([cell]) => overlap(column, cell) > 0)
-    return own ? own[1] : columnOf(xs, column.x + column.w / 2)
+    for (const { cells, columns } of lines) {
+      const own = cells.findIndex(cell => overlap(column, cell) > 0)
+      if (own >= 0) return columns[own]!
+    }
+    return columnOf(xs, column.x + column.w / 2)
   })
   const slots = cells.map(cell => numbers[columnAt(columns, cell)]!)
   return isRising(slots) ? slots : undefined
