@@ -1,7 +1,7 @@
 // Whether what an update writes again without changing it is also in the form in which it was signed. A value means
 // the same to PDFium whether it stands there itself or in an object of its own, and whether it is 3 or 3.0. Other
 // readers show nothing for some of these, or something that they didn't show before.
-import type { EditedFile } from '../file/edited-file'
+import { type EditedFile, named } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import { isInteger, isReal } from './integers'
 import { ValueComparison } from './value-comparison'
@@ -34,7 +34,11 @@ export class KeptForms {
   private isAlike(a: PdfValue, b: PdfValue, key: string, isInArray = false): boolean {
     if (a instanceof Ref && b instanceof Ref && a.num === b.num) return true
     if (a instanceof Map && b instanceof Map)
-      return [...a].every(([name, item]) => !b.has(name) || this.isAlike(item, b.get(name)!, name))
+      return [...a].every(([name, item]) => {
+        const other = named(b, `/${name}`)
+        // That of the data has been checked.
+        return other === undefined || name === 'Length' || this.isAlike(item, other, name)
+      })
     if (Array.isArray(a) && Array.isArray(b)) {
       const name = String(a[0]) === '/Indexed' ? 'Indexed' : key
       return a.length !== b.length || a.every((item, i) => this.isAlike(item, b[i], name, true))

@@ -5,7 +5,7 @@ import { strictEnd } from './strict-syntax'
 
 // biome-ignore format: one kind a row
 const STRICT = [
-  '12 0 R', '12\n0\nR', '[6 0 R/F1 7]', '-1', '0.5', '.5', '5.', '-.002', '0000035145', 'true', 'null',
+  '12 0 R', '12\n0\nR', '[6 0 R/F1 7]', '-1', '0.5', '.5', '5.', '-.002', '0.00000000000000006123233995736766', '0000035145', 'true', 'null',
   '/F1', '/ABCDEF+Noto#20Sans', '/a#c3#a4', '<</Name/>>', '<</V /\n/AS /Off>>',
   '()', '(a (nested) one)', '(\\\\\\(\\)\\n\\0\\101)', '(broken\\\r\nline)', '<>', '<48 65\n6c>',
   '<</A[<<>>[]]/B(x)/C<00>>>'

@@ -45,7 +45,7 @@ type Place = ReturnType<SavedFile['entryOf']>
 /** The numbers of the objects in each object stream, by its own number. */
 type Packed = Map<number, number[]>
 
-const BLANK = /[\t\n\r ]*(%[^\r\n]*)?/y
+const BLANK = /[\0\t\n\f\r ]*(%[^\r\n]*)?/y
 /** Some readers find these even in a comment. */
 const KEYWORD = /\b(?:end)?obj\b|endstream|xref|trailer|%PDF/
 const OBJECT = /([1-9]\d*)[\t\n\r ]+(\d+)[\t\n\r ]+obj/y
