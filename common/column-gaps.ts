@@ -37,8 +37,7 @@ export function partsColumns(text: BoxedText, i: number): boolean {
   const across = Math.max(x2! - x1! - w1!, x1! - x2! - w2!)
   const down = Math.max(y2! - y1! - h1!, y1! - y2! - h2!)
   const gap = columnGap(text)
-  const isWide = across > gap * h1! || down > gap * w1!
-  return isWide && !isJustified(text, i)
+  return across > gap * h1! || down > gap * w1!
 }
 
 const gaps = new WeakMap<BoxedText, number>()
@@ -60,26 +59,6 @@ function columnGap(text: BoxedText): number {
   const gap = isKnown ? Math.max(COLUMN_GAP, TIMES_USUAL * median(usual)!) : COLUMN_GAP
   gaps.set(text, gap)
   return gap
-}
-
-/** In parts of the widest: the blanks of a justified line differ by no more. On scans, words end where they were read. */
-const SAME_GAP = 0.15
-
-/** Whether a line is stretched: its words are parted by one typed blank each, all equally wide. */
-function isJustified(text: BoxedText, i: number): boolean {
-  const { chars, boxes } = text
-  let [start, end] = [i, i]
-  while (start > 0 && chars[start - 1] !== '\n') start--
-  while (end < chars.length && chars[end] !== '\n') end++
-  const gaps: number[] = []
-  for (let at = start + 1; at < end - 1; at++) {
-    if (chars[at] !== ' ') continue
-    if (isGenerated(text, at) || !isBoxed(text, at - 1) || !isBoxed(text, at + 1)) return false
-    if (chars[at - 1] === ' ' || chars[at + 1] === ' ') return false
-    gaps.push(boxes[4 * at + 4]! - boxes[4 * at - 4]! - boxes[4 * at - 2]!)
-  }
-  const widest = Math.max(...gaps)
-  return gaps.length > 1 && widest - Math.min(...gaps) < SAME_GAP * widest
 }
 
 /**
@@ -147,7 +126,9 @@ const gapsIn = ({ boxes }: BoxedText, inked: number[]): Gap[] =>
         : []
     )
 
-/** In heights of a line: punctuation may stand out so far. */
+/** In heights of a line: the blanks of a stretched line differ by no more. */
+const SAME_GAP = 0.15
+/** In the same measure: punctuation may stand out so far. */
 const MARGIN = 0.3
 /** In the same measure: more room than two words have between them stays clear between two columns. */
 const CLEAR = 0.4
