@@ -1,5 +1,5 @@
 // Choosing in a drop-down list or a list box, with the pointer or the keys.
-import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { FIELD } from '../../../common/annot-subtypes'
 import { FIELD_FLAGS } from '../../../common/forms/form-types'
 import { Icon } from '../../core/controls'
@@ -8,8 +8,29 @@ import { setTyped } from './editing'
 import { type EditorProps, TextArea } from './field-text'
 
 const MOST_ROWS = 8
+/** Between the list and the edge of the view, with that between the list and its field. */
+const GAP_PX = 10
+/** Between the rows and the edge of the list. */
+const ROW_GAP_PX = 4
 /** Letters that follow each other within this time spell one word. */
 const TYPE_AHEAD_MS = 800
+
+interface Room {
+  place: 'above' | 'below'
+  maxHeight?: string
+}
+
+/** Where the list fits into the part of the pages that is in sight, or the side with more room. */
+function roomFor(list: HTMLElement): Room {
+  const field = list.parentElement!.getBoundingClientRect()
+  const view = list.closest('.viewer')!.getBoundingClientRect()
+  const [above, below] = [field.top - view.top - GAP_PX, view.bottom - field.bottom - GAP_PX]
+  const isBelow = below >= list.offsetHeight || below >= above
+  return {
+    place: isBelow ? 'below' : 'above',
+    maxHeight: `${Math.floor(isBelow ? below : above)}px`
+  }
+}
 
 export function ChoiceEditor({
   edit,
@@ -32,10 +53,17 @@ export function ChoiceEditor({
   const text = isList ? '' : (written ?? options[firstChosen]?.label ?? chosen.join(''))
   const list = useRef<HTMLDivElement>(null)
   const spelt = useRef({ word: '', at: 0 })
+  const [room, setRoom] = useState<Room>({ place: 'below' })
+  // Once the field has been scrolled into view.
+  useEffect(() => setRoom(roomFor(list.current!)), [])
   useLayoutEffect(() => {
-    const shown = list.current?.children[active] ?? list.current
-    shown?.scrollIntoView({ block: 'nearest' })
-  }, [active])
+    // Not into view: the page stays where it is.
+    const row = list.current?.children[active] as HTMLElement | undefined
+    if (!row) return
+    const { scrollTop, clientHeight } = list.current!
+    const last = row.offsetTop + row.offsetHeight - clientHeight
+    list.current!.scrollTop = clamp(scrollTop, last + ROW_GAP_PX, row.offsetTop - ROW_GAP_PX)
+  }, [active, room])
 
   const pick = (index: number) => {
     const picked = options[index].value
@@ -74,7 +102,6 @@ export function ChoiceEditor({
     event.stopPropagation()
   }
 
-  const opensUp = box.rect.y > 0.75 * edit.doc.pages[box.page].h
   return (
     <>
       <TextArea field={field} box={box} text={text}>
@@ -108,8 +135,11 @@ export function ChoiceEditor({
         role="listbox"
         tabIndex={-1}
         aria-multiselectable={isMultiple}
-        data-place={isList ? 'over' : opensUp ? 'above' : 'below'}
-        style={{ '--rows': clamp(options.length, isList ? 2 : 0, MOST_ROWS) }}
+        data-place={isList ? 'over' : room.place}
+        style={{
+          '--rows': clamp(options.length, isList ? 2 : 0, MOST_ROWS),
+          maxHeight: isList ? undefined : room.maxHeight
+        }}
         hidden={!isList && !options.length}
       >
         {options.map((option, i) => (
