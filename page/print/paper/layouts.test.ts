@@ -2,7 +2,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { layoutSheets, type PrintSheet, type PrintSource, paperName } from './layouts'
-import { PRINT_DEFAULTS, type PrintLayout } from './options'
+import {
+  PRINT_DEFAULTS,
+  type PrintLayout,
+  type PrintOptions,
+  paperCount,
+  printerDefaults
+} from './options'
 
 const LETTER = [612, 792]
 const letters = (count: number) => Array.from({ length: count }, () => LETTER)
@@ -119,3 +125,16 @@ test('paper names', () =>
     [paperName(11.05, 8.5), paperName(12.5, 10), paperName(8.27, 11.69)],
     ['Letter', '10 × 12.5 in', 'A4']
   ))
+
+const LEGAL = [612, 1008]
+const SIDES: [sides: number[][], options: Partial<PrintOptions>, count: number][] = [
+  [[LETTER, LETTER, LETTER, LETTER], { layout: 'booklet', bookSides: 'both' }, 2],
+  [[LETTER, LETTER, LETTER], { duplex: 'longEdge' }, 2],
+  [[LETTER, LEGAL, LEGAL], { duplex: 'longEdge' }, 2],
+  [[LETTER, LETTER], { duplex: 'simplex' }, 2]
+]
+for (const [sides, options, count] of SIDES)
+  test(`${sides.length} sides ${JSON.stringify(options)} take ${count} sheets`, () => {
+    const sizes = sides.map(([w, h]) => ({ w: w!, h: h! }))
+    assert.equal(paperCount(sizes, { ...printerDefaults(''), ...options }), count)
+  })

@@ -110,6 +110,19 @@ export function remember(options: PrintOptions): Promise<void> {
 /** A poster's tiles, or a booklet's fronts or backs alone, must not land on each other's reverse. */
 export const fixesDuplex = ({ layout }: PrintLayout) => layout === 'booklet' || layout === 'poster'
 
+/** How much paper these printed sides take. Another size begins a new sheet. */
+export function paperCount(sides: { w: number; h: number }[], options: PrintOptions): number {
+  if (duplexOf(options) === 'simplex') return sides.length
+  let count = 0
+  let isBack = false
+  for (const [i, { w, h }] of sides.entries()) {
+    const last = sides[i - 1]
+    isBack = !isBack && last?.w === w && last.h === h
+    if (!isBack) count++
+  }
+  return count
+}
+
 export function duplexOf(options: PrintOptions): DuplexMode {
   if (!fixesDuplex(options)) return options.duplex
   return options.layout === 'booklet' && options.bookSides === 'both' ? 'shortEdge' : 'simplex'

@@ -11,7 +11,14 @@ import { parseRanges, plural } from '../../core/util'
 import { velm } from '../../core/velm'
 import { binder, LayoutRows, OutputRows } from './layout-rows'
 import { layoutSheets, type PrintSource, posterSheets } from './layouts'
-import { lastPrinter, type PrintOptions, printerDefaults, remember, rememberedFor } from './options'
+import {
+  lastPrinter,
+  type PrintOptions,
+  paperCount,
+  printerDefaults,
+  remember,
+  rememberedFor
+} from './options'
 import { PrinterRow, TrayRows, usePrinter } from './printer-rows'
 import { printDoc, sentTo } from './printing'
 import { SheetPreview } from './sheet-preview'
@@ -112,7 +119,8 @@ export function PrintDialog({ doc, pages: selected, close }: PrintDialogProps) {
     close()
     void app.dialog('print-files')
   }
-  const total = `${plural(pages.length, 'page')} on ${plural(sheets.length, 'sheet')}`
+  const paper = plural(paperCount(sheets, options), 'sheet')
+  const total = `${plural(pages.length, 'page')} on ${paper}`
 
   return (
     <FormDialog

@@ -11,7 +11,14 @@ import { calledOffBy, type Job } from '../../core/job'
 import { PAPER, type PaperName } from '../../core/util'
 import { velm } from '../../core/velm'
 import { layoutSheets, type PrintSheet, type PrintSource, paperName } from './layouts'
-import { BY_SIZE, duplexOf, type PrintLayout, type PrintOptions, type PrintOutput } from './options'
+import {
+  BY_SIZE,
+  duplexOf,
+  type PrintLayout,
+  type PrintOptions,
+  type PrintOutput,
+  paperCount
+} from './options'
 import { docSrc, fileSrc, summarySrc } from './sources'
 
 const MOST_PIXELS = 120_000_000
@@ -134,7 +141,7 @@ export async function printDoc(doc: Doc, options: DocPrintOptions, job?: Job): P
   const sheets = layoutSheets(src, options.pages ?? allPages(src), options, papers)
   const send = async (all: PrintSheet[]) => {
     await sendSheets(all, { ...options, duplex: duplexOf(options) }, job)
-    return all.length
+    return paperCount(all, options)
   }
   if (!options.summary || !sheets.length) return send(sheets)
   return withEngine(async engine => {
