@@ -4,7 +4,7 @@ import type { LinkTarget } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { linkMismatch, shownHost } from './link-check'
-import { followLink } from './links'
+import { followLink, linkTitle } from './links'
 
 const HOSTS: [words: string, address: string, mismatch: boolean][] = [
   ['www.bank.example', 'https://bank.example/login', false],
@@ -73,8 +73,10 @@ test('a link to a place scrolls there', async () => {
   // A cropped page, and one that stands on its side.
   await followLink(doc, to(2, 1, [0, 500, 0]))
   await followLink(doc, to(3, 1, [150, 500, 0]))
-  // Past the last page.
-  await followLink(doc, to(7, 1, [0, 700, 0]))
+  // To a page that was deleted, or past the last one.
+  for (const page of [-1, 7]) await followLink(doc, to(page, 1, [0, 700, 0]))
+  assert.match(shown.join(), /is gone/)
+  assert.match(linkTitle(to(-1, 1, []))!, /is gone/)
   assert.deepEqual(
     places,
     [

@@ -32,8 +32,11 @@ export function linkTitle(target: LinkTarget): string | undefined {
       return `Attached file: ${action.path}`.replace(/: $/, '')
     return undefined
   }
-  return `Go to page ${target.destination.pageIndex + 1}`
+  const { pageIndex: page } = target.destination
+  return page < 0 ? PAGE_IS_GONE : `Go to page ${page + 1}`
 }
+
+const PAGE_IS_GONE = 'The page that this link leads to is gone.'
 
 export async function followLink(
   doc: Doc,
@@ -56,8 +59,11 @@ export async function followLink(
 
 function goTo(doc: Doc, destination: Destination, half?: DocView): void {
   const { pageIndex: page } = destination
-  // A damaged file may name a page that it doesn't have.
-  if (!doc.pages[page]) return
+  // It was deleted, or a damaged file names one that it doesn't have.
+  if (!doc.pages[page]) {
+    app.toast(PAGE_IS_GONE)
+    return
+  }
   const y = downTo(doc.pages[page], destination)
   rememberView(doc)
   doc.goTo({ page, y, smooth: true }, half)
