@@ -312,6 +312,7 @@ test("entries stay apart although they look like one paragraph, and prose doesn'
   const GROUPS: [string[], string][] = [
     [['3.10 11 24', '3.11 12 25', '7.50 99 26'], '\n'],
     [['Jacob Jacob Jac.', 'Moses Moses Mos.'], '\n'],
+    [['r1-a', 'r1-b', 'r1-c'], '\n'],
     [['2.1 Sums and the rest', '2.2 Names of all of us'], '\n'],
     [['Both sides get a cop\u00ad\u2010', 'y. It is free'], ''],
     [['We ask all of you for the', 'Minutes of the meeting. It', 'Ended late'], ' ']

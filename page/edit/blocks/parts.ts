@@ -149,10 +149,13 @@ export function areProse(lines: BlockLine[]): boolean {
     return STARTS_SMALL.test(line.text) || !fitsAfter(before, line, right)
   }
   const words = lines.reduce((sum, line) => sum + wordsOf(line), 0)
+  // Single words are labels, unless one goes on in the next line.
+  const areLabels =
+    words === lines.length && !lines.some(({ text }) => /[-\u00ad\u2010]\s*$/.test(text))
   return (
     words >= PROSE_WORDS * (lines.length - 0.5) ||
     lines.some(({ text }) => UNICASE.test(text)) ||
-    lines.some(takesUp)
+    (!areLabels && lines.some(takesUp))
   )
 }
 
