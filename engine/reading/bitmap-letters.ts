@@ -1,5 +1,5 @@
 // The letters of old bitmap fonts, which don't name their glyphs: their codes are ASCII, or what TeX has beyond that.
-import { texLetters } from './tex-encodings'
+import { TEX_SIGNS, texLetters } from './tex-encodings'
 
 /** The part that letters, digits and common signs have in any Latin text, and vowels among its letters. */
 const LEAST_PLAIN = 0.6
@@ -36,19 +36,20 @@ export function bitmapLetters(codes: ReadonlyMap<number, number[]>, words: strin
     codes.filter(code => !(code >= 0x80 && code < 0xa0) && !/\p{sc=Cyrillic}/u.test(textOf(code)))
   const all = Array.from(words.join(''), char => char.charCodeAt(0))
   const isText = isSpelt(latinOf(all))
-  const areLetters = new Map<number, boolean>()
+  const readingOf = (own: number[]): ((code: number) => string | undefined) => {
+    // Lone signs come from fonts of signs.
+    if (!own.some(code => /[a-z]|\p{sc=Cyrillic}/iu.test(textOf(code))))
+      return code => TEX_SIGNS.get(code)
+    const latin = latinOf(own)
+    const isOther = latin.length < own.length / 2
+    const isKnown = isOther || (own.length < FEW ? isText : isSpelt(latin))
+    return isKnown ? textOf : () => undefined
+  }
+  const readings = new Map<number, ReturnType<typeof readingOf>>()
   return (font: number, code: number): string | undefined => {
-    let isKnown = areLetters.get(font)
-    if (isKnown === undefined) {
-      const own = codes.get(font) ?? []
-      const latin = latinOf(own)
-      // Lone signs come from fonts of signs.
-      const hasLetters = own.some(code => /[a-z]|\p{sc=Cyrillic}/iu.test(textOf(code)))
-      const isOther = latin.length < own.length / 2
-      isKnown = hasLetters && (isOther || (own.length < FEW ? isText : isSpelt(latin)))
-      areLetters.set(font, isKnown)
-    }
-    return isKnown ? textOf(code) : undefined
+    const reading = readings.get(font) ?? readingOf(codes.get(font) ?? [])
+    readings.set(font, reading)
+    return reading(code)
   }
 }
 

@@ -60,6 +60,11 @@ for (const [encoding, content, text] of BITMAPS)
     assert.equal(OPS.search(docs, 'doc', 0, text).length, 1)
   })
 
+test('a euro sign is read in a bitmap font of signs', () => {
+  docs.open('doc', bitmaps('[(\\277)] TJ'))
+  assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').trim(), '€')
+})
+
 /** A composite font whose glyph numbers are the codes, with a ToUnicode CMap of these lines. */
 const composite = (content: string, mapping: string[], program: Uint8Array) =>
   pageOf(
@@ -114,4 +119,11 @@ test('where a table gives all of a line to one glyph, the font program tells wha
   assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').trim(), 'טיול')
   // Other programs go by the table.
   assert.doesNotMatch(glyphTexts(docs.get('doc'), 0).join(), /רבקה/)
+})
+
+test('a ligature whose letters a table has with the low byte first reads as people type it', () => {
+  const mapping = ['<0001> <017D>', '<0002> <006F>', '<0003> <66006900>', '<0004> <0065>']
+  docs.open('doc', composite('<00010002000300040004> Tj', mapping, programOf('Žoﬁe')))
+  assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').trim(), 'Žofiee')
+  assert.equal(OPS.search(docs, 'doc', 0, 'žofiee').length, 1)
 })

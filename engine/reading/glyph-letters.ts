@@ -21,6 +21,8 @@ const SOME_BLANKS = 40
 const NO_WIDTH = 0.01
 /** In ems. */
 const [SAME_PLACE, STROKE_REACH] = [0.0005, 0.1]
+/** Some tables have the letters of ligatures with the low byte first, which makes ideographs of them. */
+const SWAPPED = new Set(Array.from('fijlt', char => char.charCodeAt(0) << 8))
 const isPrivate = (code: number) => (code >= 0xe000 && code < 0xf900) || code === 0xfffd
 /** In points: smaller ink can't be read. */
 const LEAST_INK = 0.2
@@ -43,6 +45,7 @@ function hasUntold(engine: PdfEngine, textPage: number, all: string, ptr: number
   for (let at = 0; at < all.length; at++) {
     const code = all.charCodeAt(at)
     if ((code > SPACE && code < 127) || code === 10 || code === 13) continue
+    if (SWAPPED.has(code) && SWAPPED.has(all.charCodeAt(at + 1))) return true
     if (isPrivate(code) || engine.m.FPDFText_HasUnicodeMapError(textPage, at) === 1) return true
     if (/^ l/i.test(all.slice(at, at + 2)) && mayHaveStroke(engine, textPage, at + 1, ptr))
       return true
@@ -117,6 +120,18 @@ function isBlank({ m, mem }: PdfEngine, textPage: number, index: number, ptr: nu
   return Math.max(Math.abs(x2 - x1), Math.abs(y2 - y1)) > LEAST_INK
 }
 
+/** Whether a swapped letter shares its glyph with another one. An ideograph never does. */
+function isInLigature({ m, mem }: PdfEngine, textPage: number, index: number, ptr: number) {
+  const placeOf = (at: number) => {
+    m.FPDFText_GetCharOrigin(textPage, at, ptr, ptr + 8)
+    return `${mem.f64(ptr)} ${mem.f64(ptr, 1)}`
+  }
+  const others = [index - 1, index + 1].filter(at =>
+    SWAPPED.has(m.FPDFText_GetUnicode(textPage, at))
+  )
+  return others.some(at => placeOf(at) === placeOf(index))
+}
+
 /** By the characters' indices in PDFium's text page. */
 export interface GlyphLetters {
   letters: Map<number, string>
@@ -150,6 +165,8 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
         unnamed.add(index)
         continue
       }
+      if (SWAPPED.has(code) && isInLigature(engine, textPage, index, ptr))
+        letters.set(index, charOf(code >> 8))
       const isUnknown = isPrivate(code) && !PRIVATE_LETTERS.has(charOf(code))
       if (isUnknown && isBlank(engine, textPage, index, ptr)) letters.set(index, ' ')
       if ((code > SPACE && code !== NO_BREAK_SPACE) || code === PDFIUM_HYPHEN) {

@@ -33,6 +33,16 @@ const [FIRST_LIGATURE, LAST_LIGATURE] = ['\x0b', '\x0f']
 /** Where no letter tells whether it is OT1 or T1: the ligatures of English texts, and what only OT1 has often. */
 const EITHER = new Map([...OT1, ...from(0x1b, LIGATURES)])
 
+/** What the fonts of signs, TS1, have otherwise than Latin-1. They come without letters. */
+export const TEX_SIGNS: ReadonlyMap<number, string> = new Map([
+  ...from(0x84, '†‡'),
+  [0x88, '•'],
+  [0x97, '™'],
+  [0xbf, '€'],
+  [0xd6, '×'],
+  [0xf6, '÷']
+])
+
 const HIGH = '[\\x80-\\xff]'
 const CYRILLIC_WORD = new RegExp(`^${HIGH}{2,}$`)
 const LATIN_WORD = new RegExp(`[a-z]${HIGH}|${HIGH}[a-z]`, 'i')
