@@ -8,7 +8,15 @@ import type {
   SourceOptions,
   SourcePicture
 } from '../../common/layout/source-types'
-import { bottomOf, intersection, overlaps, rightOf, turnRect, unionRects } from '../../common/rects'
+import {
+  bottomOf,
+  holdsCentre,
+  intersection,
+  overlaps,
+  rightOf,
+  turnRect,
+  unionRects
+} from '../../common/rects'
 import { hexColor } from '../colour/hex-color'
 import { objectsOf } from '../content/loaded-page'
 import { withPage } from '../content/page-edit'
@@ -23,6 +31,7 @@ import type { PageGeometry, PagePixels, WebLink } from '../types'
 import { answerPhrases, readAnswers, turnedAnswers, withoutBlanks } from './answers'
 import { addDrawnBullets } from './drawn-bullets'
 import { type Figure, findFigures } from './figures'
+import { findFormulas } from './formulas'
 import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
 import { pack } from './packing'
@@ -91,17 +100,27 @@ function readSource(
       )
     )
     markUnderlines(all, rules)
-    const figures = pictures ? findFigures(graphics, all, { x: 0, y: 0, w, h }) : []
+    const sheet = { x: 0, y: 0, w, h }
+    const formulas = pictures === true ? findFormulas(all, rules, sheet) : []
+    const figures = pictures ? withFormulas(findFigures(graphics, all, sheet), formulas) : []
     const labels = new Set(figures.flatMap(figure => figure.labels))
     const phrases = [...all.filter(phrase => !labels.has(phrase)), ...answerPhrases(placed, all)]
     if (answers) addDrawnBullets(graphics, phrases, figures)
-    const source = { i: page, w, h, turns, phrases, rules, fills }
+    // The bar of a fraction parts no rows.
+    const own = rules.filter(rule => !formulas.some(formula => holdsCentre(formula, rule)))
+    const source = { i: page, w, h, turns, phrases, rules: own, fills }
     if (!isQuick) nameFills(doc, page, fills, { geo, turns })
     return { source, drawn: { figures, geo, turns, placed, images: graphics.images } }
   }
   // Loading a page again takes as long as reading it, so whatever needs it happens in here.
   return withPage(doc, page, read)
 }
+
+/** A formula within a drawing is a part of that. */
+const withFormulas = (figures: Figure[], formulas: Figure[]): Figure[] => [
+  ...figures,
+  ...formulas.filter(formula => !figures.some(figure => overlaps(figure, formula)))
+]
 
 /** The page for the engine's own look at its layout, with the places of the images that its text leaves room for. */
 export function textSource(doc: OpenDocument, page: number, options?: SourceOptions): PageSource {
