@@ -42,7 +42,7 @@ export function columnsBeside(whole: Paragraph, all: Thing[], areTexts = false):
 }
 
 /** What stands in the other columns of the page's text, with the pictures below their last lines. */
-function inOtherColumns({ old, columns = [] }: Paragraph, things: Thing[]): Set<Thing> {
+export function inOtherColumns({ old, columns = [] }: Paragraph, things: Thing[]): Set<Thing> {
   const at = columns.findIndex(({ left, right }) => left < old.right && right > old.left)
   if (at < 0) return new Set()
   const { left, right, top, bottom } = columns[at]!

@@ -129,6 +129,14 @@ test('the columns of the page stay apart, whatever stands in them', () => {
   assert.deepEqual([...moves.keys()], next)
 })
 
+test('a raised figure at the end of a column is no line of the next one', () => {
+  const columns = [60, 320].map(left => ({ left, top: 90, right: left + 220, bottom: 300 }))
+  const next = lines(144, 3, 320, 220)
+  const figure = { ...line(132, 302, 4), size: 6 }
+  const own = { ...paragraph(1, 320, 220), columns }
+  assert.equal(makeRoom(own, [figure, ...next], PAGE, () => true).moves.size, 3)
+})
+
 test('columns that begin below a heading move with it when it grows over them', () => {
   const columns = [60, 320].flatMap(left => lines(138 + left / 100, 6, left, 220))
   const heading = paragraph(1, 60, 90)

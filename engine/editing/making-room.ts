@@ -1,7 +1,7 @@
 // Plans how a page makes room for a paragraph that has grown, and closes up again when one has shrunk: what
 // stands below moves, up to the first free space that takes the difference. Here y grows downwards.
 import type { Push } from '../../common/line-marks'
-import { columnsBeside, isNextLine, linesOf } from './columns-beside'
+import { columnsBeside, inOtherColumns, isNextLine, linesOf } from './columns-beside'
 
 export interface Area {
   left: number
@@ -82,6 +82,7 @@ export function makeRoom(
   const { old, now, size } = paragraph
   const nothing: Room = { moves: new Map(), stretches: new Map(), cut: 0, pushed: paragraph.pushed }
   if (Math.abs(now.bottom - old.bottom) < STILL) return nothing
+  const others = inOtherColumns(paragraph, things)
   const apart = columnsBeside(paragraph, things, areTexts)
   const flow = things.filter(thing => !apart.has(thing) && !thing.isRunning)
   const solid = flow.filter(({ kind }) => kind !== 'mark')
@@ -152,7 +153,11 @@ export function makeRoom(
     hitsOthers(room, things) ||
     tearsLine(room, things) ||
     tearsText(room, things) ||
-    partsLines(room, [...apart, ...solid.filter(thing => !beside.has(thing))], paragraph)
+    partsLines(
+      room,
+      [...apart, ...solid].filter(thing => !beside.has(thing) && !others.has(thing)),
+      paragraph
+    )
   // Paragraphs of neighbouring columns may begin at the same heights, as the cells of a table do.
   if (isTorn && !areTexts) return makeRoom(paragraph, things, page, canStretch, true)
   if (isTorn) return growth > 0 ? taken : nothing
