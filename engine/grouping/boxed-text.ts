@@ -2,11 +2,10 @@
 import { linesOf } from '../../common/layout/lines'
 import type { PageSource, Phrase } from '../../common/layout/source-types'
 import { bottomOf, holdsCentre, rightOf } from '../../common/rects'
-import { isMidSentence } from '../../common/text-lines'
+import { endsSentence } from '../../common/text-lines'
 
 /** In ems: what stands closer above or below a box may be a cell of its column. */
-const NEAR = 2
-const SAME_LINE = 0.5
+const NEAR = 1
 
 /** A page with more coloured areas is a drawing or a chart. */
 const MOST_BOXES = 200
@@ -19,10 +18,11 @@ export function boxedText({ phrases, fills }: PageSource): Phrase[] | undefined 
     const inside = phrases.filter(isInside)
     if (inside.length < 2 || inside.length === phrases.length) continue
     const lines = linesOf(inside)
-    const goesOn = lines.some(({ text }, i) => i > 0 && isMidSentence(lines[i - 1]!.text, text))
+    const goesOn = lines.some(
+      ({ text }, i) => i > 0 && /^\p{Ll}/u.test(text) && !endsSentence(lines[i - 1]!.text)
+    )
     if (!goesOn || lines.some(({ cells }) => cells.length > 1)) continue
-    const isBeside = ({ base }: Phrase) =>
-      lines.some(line => Math.abs(line.base - base) < SAME_LINE * line.size)
+    const isBeside = ({ base }: Phrase) => base > box.y && base < bottomOf(box)
     const isNear = (one: Phrase) =>
       one.x < rightOf(box) &&
       rightOf(one) > box.x &&
