@@ -25,7 +25,7 @@ export class ObjectStream {
   /** The text of each of its objects; null unless it begins with where each is, in that order, and nothing else. */
   get parts(): string[] | null {
     const places = this.header.filter((_, i) => i % 2)
-    const isPlain = /^(?:\d+[\t\n\r ]+\d+[\t\n\r ]+)+$/.test(this.text.slice(0, this.first))
+    const isPlain = /^(?:\d+[\t\n\r ]+\d+(?:[\t\n\r ]+|$))+$/.test(this.text.slice(0, this.first))
     if (!isPlain || !places.every((place, i) => (i ? place > places[i - 1] : !place))) return null
     return places.map((place, i) =>
       this.text.slice(this.first + place, this.first + (places[i + 1] ?? this.text.length))

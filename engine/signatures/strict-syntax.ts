@@ -14,7 +14,8 @@ const NAME =
 const NO_NAME = /\/(?=[\t\n\r \]>])/y
 
 const token = (pattern: string) => new RegExp(`(?:${pattern})${END}`, 'y')
-const REFERENCE = token('[1-9]\\d{0,7}[\\t\\n\\r ]+\\d{1,5}[\\t\\n\\r ]+R')
+// Some prepress programs write a zero before the number.
+const REFERENCE = token('0?[1-9]\\d{0,7}[\\t\\n\\r ]+\\d{1,5}[\\t\\n\\r ]+R')
 const NUMBER = token('-?(?:\\d{1,10}|\\d{0,10}\\.\\d{1,60}|\\d{1,10}\\.)')
 const KEYWORD = token('true|false|null')
 const HEX_STRING = /<[0-9a-f\t\n\r ]*>/iy
