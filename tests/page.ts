@@ -1,5 +1,5 @@
 // A page without a browser: the real engine runs in process, and the host keeps its files in memory.
-import { basename, parse } from 'node:path'
+import { parse } from 'node:path'
 import { after } from 'node:test'
 import { format } from 'node:util'
 import { noteFault } from '../common/faults'
@@ -13,6 +13,7 @@ import { HostError } from '../page/core/errors'
 // Documents open and close by it.
 import '../page/core/files/files'
 import type { TaskReply, TaskRequest, TaskTable } from '../page/core/task-server'
+import { taskWorkers } from '../page/core/task-worker'
 import { Errors } from './errors'
 
 const EMPTY_WASM = new Uint8Array([0, 0x61, 0x73, 0x6d, 1, 0, 0, 0])
@@ -80,7 +81,7 @@ class LocalTasks {
   readonly #tasks: Promise<TaskTable>
 
   constructor(script: string) {
-    this.#tasks = TASKS[basename(script)]!()
+    this.#tasks = TASKS[script]!()
   }
 
   async postMessage({ task, args }: TaskRequest): Promise<void> {
@@ -226,7 +227,6 @@ export function startPage(): TestHost {
       removeEventListener() {}
     },
     matchMedia: noMedia,
-    Worker: LocalTasks,
     requestAnimationFrame: (redraw: () => void) => setImmediate(redraw),
     __velmTest: host.bridge
   })
@@ -240,6 +240,7 @@ export function startPage(): TestHost {
   }) as typeof setTimeout
   after(() => timers.forEach(clearTimeout))
   Engine.startWorker = () => new LocalWorker()
+  taskWorkers.start = script => new LocalTasks(script) as unknown as Worker
   // The workers here have a module of their own.
   Engine.loadModule = async () => new WebAssembly.Module(EMPTY_WASM)
   return host

@@ -10,6 +10,11 @@ export type Ask<Tasks extends TaskTable> = <Task extends keyof Tasks & string>(
   transfer?: Transferable[]
 ) => Promise<Awaited<ReturnType<Tasks[Task]>>>
 
+/** Tests put their own here. */
+export const taskWorkers = {
+  start: (script: string): Worker => new Worker(appUrl('bundle', script), { type: 'module' })
+}
+
 /** Cancel ends the worker in the middle of a task. `crashed` is what the user reads if it dies. */
 export async function withWorker<Tasks extends TaskTable, Result>(
   { script, crashed }: { script: string; crashed: string },
@@ -17,7 +22,7 @@ export async function withWorker<Tasks extends TaskTable, Result>(
   work: (ask: Ask<Tasks>) => Promise<Result>
 ): Promise<Result> {
   signal.throwIfAborted()
-  const worker = new Worker(appUrl('bundle', script), { type: 'module' })
+  const worker = taskWorkers.start(script)
   let stop = () => {}
   const stopped = new Promise<never>((_, reject) => {
     worker.onerror = () => reject(new Error(crashed))
