@@ -64,6 +64,8 @@ function missingBlanks(
       mem.f32(ptr, 2),
       mem.f32(ptr, 3)
     ]
+    // Letters may be squeezed to nothing.
+    if (!(top > bottom && right > left)) return Number.NaN
     const across = Math.max(mem.f32(ptr, 4) - right, left - mem.f32(ptr, 6))
     const down = Math.max(mem.f32(ptr, 7) - top, bottom - mem.f32(ptr, 5))
     return across > down ? across / (top - bottom) : down / (right - left)
