@@ -35,3 +35,21 @@ test('when that takes too long, nothing unsaved is lost, and the page can be tri
   doc.heavyPages.tryAgain(1)
   assert.equal((await render(0.2)).w, 122)
 })
+
+test('one with form fields is drawn there as a whole, with the latest answers', async () => {
+  const form = new Doc()
+  await form.open(plan, '')
+  const rect = { x: 420, y: 500, w: 150, h: 40 }
+  await form.change('Add field', () =>
+    form.engine.call('addFields', form.id, [{ name: 'a', type: 6, page: 1, rect }])
+  )
+  const draw = (inPlace: boolean) =>
+    form.engine.call('render', form.id, 1, { scale: 0.2, annots: true, forms: true, inPlace })
+  const empty = await draw(false)
+  const answer = new Map([['a', 'WWWWWWWW']])
+  await form.fillIn('Fill in field', () => form.engine.call('fillFields', form.id, answer))
+  const filled = await draw(false)
+  assert.notDeepEqual(filled, empty)
+  assert.deepEqual(filled, await draw(true))
+  form.dispose()
+})
