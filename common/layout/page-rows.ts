@@ -5,7 +5,16 @@ import { hasSentence, isMidSentence } from '../text-lines'
 import { likeRow } from './aligned-tables'
 import type { Contents } from './contents'
 import { inCells, type Jump, withWords } from './jumps'
-import { bodySize, cellText, isNumberedCode, lineOf, linesOf, runsOf, wordsAcross } from './lines'
+import {
+  bodySize,
+  cellText,
+  hasMarker,
+  isNumberedCode,
+  lineOf,
+  linesOf,
+  runsOf,
+  wordsAcross
+} from './lines'
 import { besideMargin } from './margin-names'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
@@ -233,7 +242,7 @@ function headingsOf(table: TableBlock, lines: TextLine[]) {
   for (const line of lines.toReversed()) {
     if (top - bottomOf(line) > FARTHEST * line.size) break
     const heading = likeRow(line, () => findColumns(linesOfTable(table))) ?? line
-    if (heading.cells.some(({ text }) => hasSentence(text))) break
+    if (hasMarker(heading) || heading.cells.some(({ text }) => hasSentence(text))) break
     const columns = heading.cells.length > 1 ? inColumnsOf(table, heading) : undefined
     if (columns) found.set(line, { heading, columns })
     top = line.y
