@@ -7,13 +7,14 @@ import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
 import { buildsOwnPages } from '../../core/document/file-pages'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
-import { pagesText } from '../../core/document/unread-pages'
+import { pagesText, tellUnread } from '../../core/document/unread-pages'
 import { type Job, runJob } from '../../core/job'
 import { plural } from '../../core/util'
 import { forgetAnswers } from '../../forms/fill/remembered'
 import { clearSearch } from '../../viewer/search/search'
 import { noteRedacted, reportDone } from '../sanitizing/sanitize'
 import { markedWords, withOwnTexts } from './marked-words'
+import { takeUnread } from './searchable'
 
 export interface Mark {
   page: number
@@ -97,6 +98,9 @@ export async function offerCleaning(
     'Not now'
   )
   if (showing.length) app.toast(leftOnPages(showing), 'error')
+  // The redacted words may stand there, too.
+  const unread = takeUnread(doc)
+  if (words) tellUnread(unread)
   if (cleans) await app.dialog('sanitize', { doc, redacted: words })
   // What stands on other pages was left unmarked.
   else await reportDone(doc, showing.length ? PARTLY : notice, words, false)

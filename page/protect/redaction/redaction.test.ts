@@ -320,6 +320,20 @@ test(
   }
 )
 
+test('the pages that the search could not read are named again once the marks are applied', async () => {
+  const doc = await opened([{ text: ['Dear Zanzibar friend'] }, {}], pdf =>
+    pdf.getPage(1).drawRectangle({ x: 50, y: 50, width: 100, height: 100 })
+  )
+  await markWords(doc, 'Zanzibar')
+  answering(true, false)
+  await applyRedactions(doc)
+  const said = app.toasts.map(({ text }) => text)
+  assert.ok(
+    said.some(text => text.startsWith('Page 2 has no text')),
+    said.join()
+  )
+})
+
 for (const [fill, ink] of [
   ['#ffffff', '#000000'],
   ['#000000', '#ffffff']

@@ -2,8 +2,23 @@
 // found there proves nothing.
 import type { PageText } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import { notePictures, readOrNote, type UnreadPages } from '../../core/document/unread-pages'
+import {
+  noneUnread,
+  notePictures,
+  readOrNote,
+  type UnreadPages
+} from '../../core/document/unread-pages'
 import { isLacking } from './misread'
+
+/** What the last search of each document could not read. */
+const lastUnread = new WeakMap<Doc, UnreadPages>()
+
+/** The pages on which it may have missed something; pictures beside their text don't count. Told once. */
+export function takeUnread(doc: Doc): UnreadPages {
+  const { failed, withoutText, unclear } = lastUnread.get(doc) ?? noneUnread()
+  lastUnread.delete(doc)
+  return { failed, withoutText, unclear, withPictures: [] }
+}
 
 /** Null where there is none. Asked of the engine itself: the document would keep the text of every page. */
 export async function searchableText(
@@ -12,6 +27,7 @@ export async function searchableText(
   unread: UnreadPages
 ): Promise<PageText | null> {
   const { engine, id } = doc
+  lastUnread.set(doc, unread)
   const text = await readOrNote(doc, page, unread, () => engine.call('pageText', id, page))
   if (!text) return null
   const unreadWords = () => engine.call('hasUnreadWords', id, page)
