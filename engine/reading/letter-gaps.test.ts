@@ -14,6 +14,7 @@ const LINES: [what: string, content: string, text: string][] = [
   ['marks in cells', '30 Tc (xxxx) Tj', 'x x x x'],
   ['short words', '(Staff) Tj 2.78 Tc 20.6 0 Td (aam) Tj 0 Tc 19.6 0 Td (uro) Tj', 'Staffa a muro'],
   ['lone figures in a line', '(days ) Tj 2.78 Tc (123) Tj', 'days 1 2 3'],
+  ['a name that is drawn behind its figure', '100 0 Td [(12,50) 9000 (Cup)] TJ', '12,50 Cup'],
   ['a word that is set wide', '9 Tc (AGENDA) Tj', 'AGENDA'],
   ['a year that is set wide', '4 Tc (2026) Tj', '2026'],
   ['a word that is set wide within a line', '(It is ) Tj 3 Tc (vital,) Tj', 'It is vital,'],

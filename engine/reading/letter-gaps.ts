@@ -44,6 +44,7 @@ export function letterGaps(engine: PdfEngine, textPage: number, all: string): Le
   })
 }
 
+const isDigit = (code: number) => code >= 0x30 && code <= 0x39
 const isInk = (code: number) => code > SPACE && code !== LINE_END
 
 function missingBlanks(
@@ -90,11 +91,33 @@ function missingBlanks(
         missing.push(from + i + 1)
     }
   }
+  /** Some programs draw the cells of a row in another order: a figure, and then the name before it. */
+  const goesBack = (start: number, end: number): number[] => {
+    // PDFium measures this angle clockwise.
+    const angle = -m.FPDFText_GetCharAngle(textPage, start)
+    const [cos, sin] = angle ? [Math.cos(angle), Math.sin(angle)] : [1, 0]
+    const placeOf = (i: number) => {
+      m.FPDFText_GetCharOrigin(textPage, i, ptr, ptr + 8)
+      return mem.f64(ptr) * cos + mem.f64(ptr, 1) * sin
+    }
+    if (placeOf(end - 1) >= placeOf(start)) return []
+    const found: number[] = []
+    for (let i = start + 1; i < end; i++)
+      if (placeOf(i) < placeOf(i - 1) && gapBefore(i) > LETTER_GAP && BEGINS.test(all[i]))
+        found.push(i)
+    return found
+  }
   // One pair of letters tells of its object, since PDFium measures all others by the closest.
   let known = 0
   for (let start = 0, end = 0; end < all.length; start = ++end) {
     while (isInk(all.charCodeAt(end))) end++
-    if (end - start < 2 || (objectAt(start) === known && objectAt(end - 1) === known)) continue
+    if (end - start < 2) continue
+    if (isDigit(all.charCodeAt(start)) || isDigit(all.charCodeAt(end - 1))) {
+      const back = goesBack(start, end)
+      missing.push(...back)
+      if (back.length) continue
+    }
+    if (objectAt(start) === known && objectAt(end - 1) === known) continue
     for (let from = start, to = start; from < end; from = to) {
       const object = objectAt(from)
       while (to < end && objectAt(to) === object) to++
