@@ -245,7 +245,7 @@ export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLin
   for (const under of [columns, columns.slice(1)]) {
     const [narrowest, next = 0] = inOrder.slice(under.length - 2)
     if (
-      under.length < 3 ||
+      under.length < 2 ||
       !narrowest ||
       narrowest < Math.max(NARROWEST_GAP * line.size, WIDER * next)
     )
