@@ -254,7 +254,14 @@ export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLin
     const parts = starts.map((from, i) =>
       withWords(line.phrases[0]!, words.slice(from, starts[i + 1]))
     )
-    if (parts.length === under.length && parts.every((part, i) => overlap(part, under[i]!) > 0))
+    // In a text, one gap may well be wider than the others.
+    const isOver = (part: Stretch, i: number) => {
+      const [own, ...others] = columns.filter(column => overlap(column, part) > 0)
+      const ends = [part.x - under[i]!.x, rightOf(part) - rightOf(under[i]!)]
+      const isLevel = ends.some(off => Math.abs(off) < line.size / 2)
+      return own === under[i] && !others.length && (under.length > 2 || isLevel)
+    }
+    if (parts.length === under.length && parts.every(isOver))
       return withCells(line, parts, () => false)
   }
   return null
