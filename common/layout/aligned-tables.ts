@@ -5,11 +5,11 @@ import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
 import type { Contents } from './contents'
 import { inCells, type Jump, withCells, withWords } from './jumps'
-import { hasMarker, isListing, isNumberedCode, wordsAcross } from './lines'
+import { hasMarker, isListing, isNumberedCode, isOneNumber, wordsAcross } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import { FIGURE } from './row-signs'
-import type { PageSource } from './source-types'
+import type { PageSource, Phrase, Word } from './source-types'
 import { MOST_COLUMNS } from './table-cells'
 import {
   type Column,
@@ -232,20 +232,29 @@ const WIDEST_SPACE = 0.8
 /** So much wider than the other gaps of a line is one between cells. */
 const WIDER = 1.3
 
-/**
- * The line with a cell in each column of the rows, if its widest gaps part it so, however narrow they are. The names of
- * the rows may have no heading.
- */
+/** The line with a cell in each column of the rows, if it has them, however close they are to each other. */
 export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLine | null {
   if (isNumberedCode(line) || (!hasCells(line) && !hasGap(line))) return null
   const columns = columnsOfRows()
+  const parts = line.phrases.flatMap(phrase => atColumns(phrase, columns))
+  const slots = new Set(parts.map(part => columnAt(columns, part)))
+  const isInOne = (part: Phrase) => columns.filter(one => overlap(one, part) > 0).length === 1
+  // The names of the rows may have no heading.
+  const least = columns.length - (slots.has(0) ? 0 : 1)
+  if (slots.size < Math.max(2, least) || !parts.every(isInOne)) return atWidestGaps(line, columns)
+  parts.sort((a, b) => a.x - b.x)
+  return withCells(line, parts, (a, b) => columnAt(columns, a) === columnAt(columns, b))
+}
+
+/** The line with a cell over each column, or over each but the first, if its widest gaps part it so: headings may begin far before their figures. */
+function atWidestGaps(line: TextLine, columns: Stretch[]): TextLine | null {
   const words = wordsAcross(line)
   const gaps = words.slice(1).map((word, i) => word.x - rightOf(words[i]!))
   const inOrder = gaps.toSorted((a, b) => b - a)
   for (const under of [columns, columns.slice(1)]) {
     const [narrowest, next = 0] = inOrder.slice(under.length - 2)
     if (
-      under.length < 2 ||
+      under.length < 3 ||
       !narrowest ||
       narrowest < Math.max(NARROWEST_GAP * line.size, WIDER * next)
     )
@@ -254,14 +263,7 @@ export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLin
     const parts = starts.map((from, i) =>
       withWords(line.phrases[0]!, words.slice(from, starts[i + 1]))
     )
-    // In a text, one gap may well be wider than the others.
-    const isOver = (part: Stretch, i: number) => {
-      const [own, ...others] = columns.filter(column => overlap(column, part) > 0)
-      const ends = [part.x - under[i]!.x, rightOf(part) - rightOf(under[i]!)]
-      const isLevel = ends.some(off => Math.abs(off) < line.size / 2)
-      return own === under[i] && !others.length && (under.length > 2 || isLevel)
-    }
-    if (parts.length === under.length && parts.every(isOver))
+    if (parts.length === under.length && parts.every((part, i) => overlap(part, under[i]!) > 0))
       return withCells(line, parts, () => false)
   }
   return null
@@ -277,6 +279,21 @@ function hasGap({ cells, size, text }: TextLine): boolean {
   const isAlone =
     gaps.length < 2 || widest > WIDER * usual || usual > WIDEST_SPACE * size || !hasSentence(text)
   return widest > NARROWEST_GAP * size && isAlone
+}
+
+function atColumns(phrase: Phrase, columns: Stretch[]): Phrase[] {
+  const parts: Word[][] = []
+  for (const [i, word] of phrase.words.entries()) {
+    const last = phrase.words[i - 1]
+    const isNew =
+      last &&
+      word.x - rightOf(last) > NARROWEST_GAP * phrase.size &&
+      columnAt(columns, last) !== columnAt(columns, word) &&
+      !isOneNumber(last, word)
+    if (!last || isNew) parts.push([word])
+    else parts.at(-1)!.push(word)
+  }
+  return phrase.angle || parts.length < 2 ? [phrase] : parts.map(words => withWords(phrase, words))
 }
 
 /** Whether a row is a heading within a table, or a name without figures: it stands in the first column, and figures follow. */
