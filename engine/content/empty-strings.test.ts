@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { fileOf, stream } from '../../tests/raw-pdf'
+import { lossOf } from '../file/saving'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
 
@@ -23,6 +24,9 @@ test('text behind an empty string stands where all programs show it', () => {
   }
   const place = placeOf('[-500 ( ) -2000]')
   assert.equal(placeOf('[<> -500 ( ) -2000]'), place)
+  // What leads nowhere is no loss of a file that came without damage.
+  docs.open('doc', pageOf('[<> -500 ( ) -2000]', '/Outlines 99 0 R'))
+  assert.equal(lossOf(docs.get('doc')), null)
   // The file stays as it came, and a signature covers its bytes.
   const file = pageOf('[<> -500 ( ) -2000]')
   docs.open('doc', file)

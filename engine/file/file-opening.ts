@@ -67,6 +67,7 @@ export function openOrRepair(
     try {
       const shown = withoutEmptyStrings(engine, file, password)
       const opened = shown === given ? open(given) : openRepaired(shown)
+      if (opened.origin.repair) opened.origin.repair.isSound = true
       opened.isUnproven = true
       if (engine.m.FPDF_DocumentHasValidCrossReferenceTable(opened.docPtr)) return opened
       engine.m.FPDF_CloseDocument(opened.docPtr)

@@ -10,7 +10,12 @@ export interface Origin {
   /** It is the user's own file, not the result of a change that replaced the whole document. */
   isUnchanged: boolean
   /** For a file that came damaged: it goes on as the result, but an unchanged document stays as it came. */
-  repair?: { damaged: FileVersion; result: FileVersion }
+  repair?: {
+    damaged: FileVersion
+    result: FileVersion
+    /** Nothing was damaged: the result only spares PDFium what it misreads. */
+    isSound?: boolean
+  }
   /** The page tree promises pages that the file doesn't have. */
   lacksPages?: boolean
 }

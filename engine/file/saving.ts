@@ -31,8 +31,9 @@ export interface SaveOptions {
 /** Whether the document's file came with damage, rather than only with something in front of it. */
 export function wasDamaged(doc: OpenDocument): boolean {
   const { loaded, origin } = doc
-  const { damaged, result } = origin.repair ?? {}
-  return !!loaded.repair || (!!damaged && fromHeader(damaged).length !== result?.length)
+  const { damaged, result, isSound } = origin.repair ?? {}
+  const isMended = !!damaged && !isSound && fromHeader(damaged).length !== result?.length
+  return !!loaded.repair || isMended
 }
 
 /** What is lost of a document's file, as far as anything tells of it. */
