@@ -39,13 +39,25 @@ interface Props {
 }
 
 /** How somebody who is done with a field has left it; after "line", typing goes on behind the answer. */
-export type Left = 'closed' | 'line'
+export type Left = 'closed' | 'line' | 'given up'
 
 /** In a field without any typing of its own, these keys mean the answers before it. */
-function undoingCommand({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): string | undefined {
+export function undoingCommand({
+  key,
+  ctrlKey,
+  metaKey,
+  shiftKey
+}: KeyboardEvent): string | undefined {
   if (!ctrlKey && !metaKey) return undefined
   return { z: shiftKey ? 'redo' : 'undo', y: 'redo' }[key.toLowerCase()]
 }
+
+/** The last answer may still be on its way into the document. */
+export const undoAnswer = (doc: Doc, command: string): Promise<unknown> =>
+  attempt(async () => {
+    await endTyping(doc)
+    await run(command)
+  })
 
 export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
   const { doc } = edit
@@ -73,16 +85,13 @@ export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
     const undoing = edit.typed === undefined && undoingCommand(event)
     if (event.key === 'Escape') {
       closeEditor(doc)
-      moveOn(0, 'closed')
+      moveOn(0, 'given up')
     } else if (event.key === 'Tab' && !event.ctrlKey) finish(event.shiftKey ? -1 : 1, 'closed')
     else if (event.key === 'Enter' && !breaksLine)
       finish(0, takesText(widget) && holdsOneOfSeveralLines(field, box) ? 'line' : 'closed')
     else if (undoing) {
       finish(0)
-      void attempt(async () => {
-        await endTyping(doc)
-        await run(undoing)
-      })
+      void undoAnswer(doc, undoing)
     } else return
     event.preventDefault()
     event.stopPropagation()

@@ -24,7 +24,7 @@ import {
   openEditor,
   typeInto
 } from './editing'
-import { FieldEditor, type Left } from './field-editor'
+import { FieldEditor, type Left, undoAnswer, undoingCommand } from './field-editor'
 import { isPassword } from './field-text'
 import { crossPages, takeCrossing } from './page-crossing'
 import {
@@ -129,11 +129,22 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
   const onKeyDown = (event: KeyboardEvent, widget: FieldWidget) => {
     const isLetter = event.key.length === 1 && !isShortcut(event)
     const how = left.current?.id === widget.id ? left.current.how : undefined
-    if (how === 'closed' && (isLetter || event.key === 'Enter')) {
+    const undoing = undoingCommand(event)
+    if (undoing) {
       event.preventDefault()
       event.stopPropagation()
-      if (isLetter) tellClosed()
-      return
+      // What is typed next is another answer.
+      left.current = null
+      return void undoAnswer(doc, undoing)
+    }
+    // Whoever gave up, or has chosen from a list, may want to open it again.
+    const opens = takesText(widget)
+      ? how === 'given up' && event.key === 'Enter'
+      : [' ', 'Enter'].includes(event.key)
+    if (how && how !== 'line' && !opens && (isLetter || event.key === 'Enter')) {
+      event.preventDefault()
+      event.stopPropagation()
+      return tellClosed()
     }
     if (isLetter && takesText(widget) && (event.key !== ' ' || how)) {
       event.stopPropagation()

@@ -177,6 +177,26 @@ test('a field that was left is closed, and typing goes on only in a tall box aft
   await until("doc.undoStack.at(-1).after.get('tall') === 'One sentence. Another'")
 })
 
+test('Ctrl+Z right after Enter takes back the answer, and the next one can be typed', async () => {
+  const steps = await page.evaluate('__vellumora.doc.undoStack.length')
+  await click('last')
+  await editing('last')
+  await keyboard.type('Wrong\n')
+  await keyboard.down('Control')
+  await keyboard.press('z')
+  await keyboard.up('Control')
+  await until(`doc.redoStack.length === 1 && doc.undoStack.length === ${steps}`)
+  await keyboard.type('Right')
+  await editing('last')
+  assert.equal(await page.evaluate('document.activeElement.value'), 'Right')
+  // Escape closes the field, and Enter opens it again.
+  await keyboard.press('Escape')
+  await page.waitForSelector('.page-field[title="last"]:focus')
+  await keyboard.press('Enter')
+  await editing('last')
+  await keyboard.press('Escape')
+})
+
 test('of a pasted IBAN only the blanks are left out, and nothing else without a word', async () => {
   await click('iban')
   await editing('iban')
