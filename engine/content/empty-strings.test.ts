@@ -17,6 +17,9 @@ const pageOf = (gap: string, form = '') =>
     '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'
   ])
 
+/** Not every signer sets /SigFlags. */
+const SIGNED = '/AcroForm<</Fields[<</FT/Sig/T(a)/V<</ByteRange[0 9 10 9]/Contents<30>>>>>]>>'
+
 test('text behind an empty string stands where all programs show it', () => {
   const placeOf = (gap: string, form?: string) => {
     docs.open('doc', pageOf(gap, form))
@@ -31,5 +34,5 @@ test('text behind an empty string stands where all programs show it', () => {
   const file = pageOf('[<> -500 ( ) -2000]')
   docs.open('doc', file)
   assert.deepEqual(docs.get('doc').save(), file)
-  assert.notEqual(placeOf('[<> -500 ( ) -2000]', '/AcroForm<</Fields[]/SigFlags 3>>'), place)
+  assert.notEqual(placeOf('[<> -500 ( ) -2000]', SIGNED), place)
 })

@@ -9,6 +9,8 @@ import { EditedFile } from './edited-file'
 import { fromHeader, isInOrder, repairedFile } from './file-repair'
 import { FileVersion } from './file-version'
 import { type Origin, originOf } from './origin'
+import { openSaved } from './saved-file'
+import { readSignatureFields } from './signature-fields'
 
 /** A file that PDFium has open, before a document takes it. */
 export interface OpenedFile {
@@ -83,8 +85,9 @@ export function openOrRepair(
 function withoutEmptyStrings(engine: PdfEngine, version: FileVersion, password: string) {
   const mended = attempt(() => {
     const file = new EditedFile(engine, version, password)
-    const isSigned = file.dict(file.catalog.get('AcroForm')).has('SigFlags')
-    return version.isWhole && !isSigned && removeEmptyStrings(file) ? file.update() : version
+    if (!version.isWhole || !removeEmptyStrings(file)) return version
+    const isSigned = readSignatureFields(openSaved(version, password)).signatures.length > 0
+    return isSigned ? version : file.update()
   })
   return mended ?? version
 }
