@@ -105,7 +105,8 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
     if (next && hasEditor(next) && styleOf(logic, next))
       return openEditor({ doc, widget: next, logic })
     focusOn(next ?? here)
-    left.current = how && !next ? { id: widget.id, how } : null
+    const goesOn = next || (step && crossPages(doc, page, step))
+    left.current = how && !goesOn ? { id: widget.id, how } : null
   }
   /** Without opening its editor. */
   const focusOn = (widget?: FieldWidget) => {

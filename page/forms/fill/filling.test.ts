@@ -127,7 +127,6 @@ test('Tab leads on to the fields of pages that are out of sight, and back', asyn
   await page.focus('.page-field[title="news"]')
   await keyboard.press('Tab')
   await editing('last')
-  await keyboard.press('Escape')
   await keyboard.down('Shift')
   await keyboard.press('Tab')
   await keyboard.up('Shift')
