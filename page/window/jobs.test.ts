@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { describe, test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
+import { zipSync } from 'fflate'
 import { ON_POSIX, standIn, testFolder } from '../../host/testing'
 import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
@@ -111,7 +112,7 @@ test('a file that has the name of a result stays under another', needs('pdftotex
 })
 
 test('a job that is ended while an office document is converted ends', ON_POSIX, async t => {
-  writeFileSync(at('old.odt'), 'PK')
+  writeFileSync(at('old.odt'), zipSync({}))
   // It writes on for a while, whatever it is told.
   const busy = `trap "" TERM; touch begun; for i in $(seq 300); do mkdir -p "$6/$i"; sleep 0.02; done`
   standIn(t, 'soffice', busy)
