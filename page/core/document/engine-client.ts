@@ -164,7 +164,7 @@ export class Engine {
     const request: EngineRequest = { id: ++this.seq, op, args }
     const work = pageWork(request)
     // A page that can't be drawn is left alone altogether.
-    const isSlow = this.drawHeavy && work === `draw ${args[1]}` && this.refused.get(work) === 'slow'
+    const isSlow = this.drawHeavy && work?.startsWith('draw ') && this.refused.get(work) === 'slow'
     // The picture of its content comes from another engine.
     if (isSlow && !(args[2] as RenderOptions).inPlace)
       return this.drawHeavy!(request) as Promise<OpResult<Name>>
