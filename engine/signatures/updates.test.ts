@@ -238,6 +238,8 @@ const FORGERIES: Case[] = [
   ['an object with the number 0', t => t.table([t.object(0, FORGED)])],
   ['the length at which the linearization dictionary counts', t => { t.add(' '.repeat(59_800 - t.text.length)); t.table([]); t.add(' '.repeat(60_000 - t.text.length)) }, t => { t.text = LINEARIZED }],
   ['a string that some readers take for a trailer', t => t.table([t.object(60, '(trailer %\n<</Root 50 0 R>>)')])],
+  // Whoever looks for what follows them in every way doesn't come to an end.
+  ['a trailer before many comments in a string', t => t.table([t.object(60, `(trailer${'%'.repeat(60)})`)])],
   ['a form XObject that some readers give up', t => t.table([t.object(60, stream('', '/Subtype/Form/Group null'))])],
   ['an object that is only a reference', t => t.table([t.object(60, '4 0 R')])],
   ['an object that is only a reference, in an object stream', t => t.streamed([5, 2, 40, 0], [61, 2, 40, 1], t.packed(40, [5, '61 0 R'], [61, font()]))],

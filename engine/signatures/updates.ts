@@ -53,10 +53,10 @@ const STREAM = /[\t\n\r ]*stream\r?\n/y
 const END_OF_STREAM = /[\t\n\r ]*endstream/y
 const END_OF_OBJECT = /[\t\n\r ]*endobj/y
 const TABLE =
-  /xref[\t\n\r ]+(?:\d+ \d+[\t\n\r ]+(?:\d{10} \d{5} [nf](?: \r| \n|\r\n))*)*[\t\n\r ]*trailer/y
+  /xref[\t\n\r ]+(?=\S)(?:\d+ \d+[\t\n\r ]+(?=\S)(?:\d{10} \d{5} [nf](?: \r| \n|\r\n))*)*[\t\n\r ]*trailer/y
 const END_OF_UPDATE = /startxref[\t\n\r ]+(\d+)[\t\n\r ]+%%EOF/y
-/** Some readers find this one even in a string. */
-const TRAILER = /trailer(?:\s|%[^\r\n]*)*<</
+/** Some readers find this one even in a string, and pass over a comment behind it. */
+const TRAILER = /trailer\s*(?:<<|%)/
 /** The highest type of a row in a cross-reference stream (ISO 32000-1, table 18). */
 const PACKED = 2
 /** Readers look for the last "startxref" only so far from the end of the file. */
