@@ -6,6 +6,8 @@ type Patch = (stream: Uint8Array) => boolean
 const SIGNATURE = 0xe011cfd0
 const HEADER_BYTES = 512
 const SMALL_SECTOR = 64
+const ENTRY_BYTES = 128
+const NOWHERE = 0xfffffffe
 
 /** A copy in which `patch` has changed streams, as it says. Null when it has changed none. */
 export function patchStreams(file: Uint8Array, patch: Patch): Uint8Array | null {
@@ -26,14 +28,17 @@ export function patchStreams(file: Uint8Array, patch: Patch): Uint8Array | null 
     tableSectors.push(...named)
   }
   const next = tableSectors.flatMap(at => (sectors[at] ? numbersIn(sectors[at]) : []))
-  const isChanged = patchChains(next, sectors, patch)
-  // The directory's first entry says where the stream of small streams begins.
-  const directory = streamFrom(header.getUint32(48, true))
-  if (directory.length < 120) return isChanged ? copy : null
-  const root = numbersIn(directory.subarray(116, 120))[0]!
+  // [MS-CFB], 2.6.1: each entry says where its stream begins. The first one's holds the small streams.
+  const entries = cut(streamFrom(header.getUint32(48, true)), ENTRY_BYTES)
+  const starts = new Set(entries.flatMap(entry => numbersIn(entry.subarray(116, 120))))
+  const [root = NOWHERE] = starts
   const small = chainFrom(root, next, sectors).flatMap(sector => cut(sector, SMALL_SECTOR))
   const smallNext = numbersIn(streamFrom(header.getUint32(60, true)))
-  return patchChains(smallNext, small, patch) || isChanged ? copy : null
+  const changed = [
+    patchChains(starts, next, sectors, patch),
+    patchChains(starts, smallNext, small, patch)
+  ]
+  return changed.includes(true) ? copy : null
 }
 
 const cut = (bytes: Uint8Array, size: number) =>
@@ -64,11 +69,15 @@ function joined(sectors: Uint8Array[]): Uint8Array {
   return stream
 }
 
-function patchChains(next: number[], sectors: Uint8Array[], patch: Patch): boolean {
-  const followers = new Set(next)
+/** Programs tell a small stream by its size. Here each is looked at as either, whatever it says. */
+function patchChains(
+  starts: Set<number>,
+  next: number[],
+  sectors: Uint8Array[],
+  patch: Patch
+): boolean {
   let isChanged = false
-  for (const start of sectors.keys()) {
-    if (followers.has(start)) continue
+  for (const start of starts) {
     const chain = chainFrom(start, next, sectors)
     const stream = joined(chain)
     if (!patch(stream)) continue

@@ -265,10 +265,13 @@ function compoundFile(stream: Buffer): Uint8Array {
   header.writeUInt16LE(9, 30)
   header.writeUInt32LE(1, 48)
   header.writeUInt32LE(0, 76)
+  const directory = sector()
+  directory.writeUInt32LE(3, 128 + 116)
   return Buffer.concat([
     header,
-    sector(0xfffffffd, 0xfffffffe, 0xfffffffe, 2),
-    sector(),
+    // An unused sector leads to the stream's first one, too.
+    sector(0xfffffffd, 0xfffffffe, 0xfffffffe, 2, 3),
+    directory,
     stream.subarray(512),
     stream.subarray(0, 512)
   ])
