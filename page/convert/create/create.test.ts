@@ -248,10 +248,11 @@ for (const [what, lacksPictures, parts, left] of PACKAGES)
 
 test('fields of RTF files that read other files keep what they showed', () => {
   const field = (instruction: string) => `{\\field{\\*\\fldinst ${instruction}}{\\fldrslt old}}`
-  const rtf = `{\\rtf1 ${field('INCL{\\b UDEPIC}T\\\'55RE "/b.png"')}${field('PAGE')}}`
+  const rtf = `{\\rtf1 Ann\x92s \x80 ${field('INCL{\\b UDEPIC}T\\\'55RE "/b.png"')}${field('PAGE')}}`
   const { copy, lacksPictures } = withoutOutsideLinks(bytesOf(rtf))
   assert.equal(lacksPictures, true)
-  assert.equal(Buffer.from(copy!).toString(), `{\\rtf1 {\\field{\\fldrslt old}}${field('PAGE')}}`)
+  const left = `{\\rtf1 Ann\x92s \x80 {\\field{\\fldrslt old}}${field('PAGE')}}`
+  assert.deepEqual(copy, bytesOf(left))
 })
 
 /** A compound file with one stream, whose sectors lie in the wrong order. */

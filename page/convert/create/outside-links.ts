@@ -2,6 +2,7 @@
 // Whoever converts it would have their own files in its PDF, and send them along with it. So an office
 // program only gets a copy that links nothing outside of itself.
 import { strToU8, zipSync } from 'fflate'
+import { fromLatin1, toLatin1 } from '../../../common/crypto/bytes'
 import { TooLarge, unzip } from '../../../common/unzip'
 import { writeXml } from '../../../common/xml'
 import { childrenOf, localName, readXml, textIn, type XmlElement } from '../../../common/xml-reader'
@@ -20,7 +21,7 @@ const MOST_BYTES = 1_000_000_000
 
 /** Fails for a file that is too large for any program. */
 export function withoutOutsideLinks(file: Uint8Array): OwnContent {
-  const start = new TextDecoder('latin1').decode(file.subarray(0, 200))
+  const start = toLatin1(file.subarray(0, 200))
   if (start.startsWith('PK')) return closedPackage(file)
   if (start.startsWith('{\\rt')) return closedRtf(file)
   if (/^(\xef\xbb\xbf|\xff\xfe|\xfe\xff)?\s*<\0?[?!\w]/.test(start)) {
@@ -198,7 +199,7 @@ const INSTRUCTION = /\{(?:\\\*)?\s*\\fldinst\b/g
 
 /** Keeps what such a field showed when the file was saved. */
 function closedRtf(file: Uint8Array): OwnContent {
-  const rtf = new TextDecoder('latin1').decode(file)
+  const rtf = toLatin1(file)
   const pieces: string[] = []
   let kept = 0
   let lacksPictures = false
@@ -212,8 +213,7 @@ function closedRtf(file: Uint8Array): OwnContent {
     lacksPictures ||= /^\s*(INCLUDEPICTURE|IMPORT)/i.test(instruction)
   }
   if (!kept) return { copy: null, lacksPictures }
-  const text = pieces.join('') + rtf.slice(kept)
-  return { copy: Uint8Array.from(text, char => char.charCodeAt(0)), lacksPictures }
+  return { copy: fromLatin1(pieces.join('') + rtf.slice(kept)), lacksPictures }
 }
 
 /** Behind the brace that ends the group which begins here. */
