@@ -66,7 +66,7 @@ async function officeFileToPdf(source: Source): Promise<Uint8Array> {
 
 const START_BYTES = 4096
 const HTML =
-  /^(<\?xml[^>]*>\s*)?(<!--[\s\S]*?-->\s*)*<(!doctype\s+html|html|head|meta|style|body|table|div|p|h\d)\b/i
+  /^(<\?xml[^>]*>\s*)?(<!--((?!-->)[\s\S])*-->\s*)*<(!doctype\s+html|html|head|meta|style|body|table|div|p|h\d)\b/i
 /** RFC 2045, 4: among the fields of a message's header. */
 const MIME = /^([\w-]+:.*\r?\n([ \t].*\r?\n)*)*?MIME-Version:/i
 

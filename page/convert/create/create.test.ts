@@ -150,10 +150,12 @@ test('a damaged office file is refused, not printed as if it were text', async (
   for (const [name, content] of [
     ['a.xlsx', '\x9f\x01\0junk'],
     ['b.docx', '\0\0\0\0'],
-    ['c.ppt', '']
+    ['c.ppt', ''],
+    // Looking for markup behind so many comments must not take hours.
+    ['d.xlsx', `${'<!---->'.repeat(60)}\0`]
   ])
     assert.equal(await fileToPdf(`/${name}`, bytesOf(content)), null)
-  assert.match(notices(), /^(Vellumora could not read [a-c]\.\w+\. It is (damaged|empty)\.\n?){3}$/)
+  assert.match(notices(), /^(Vellumora could not read [a-d]\.\w+\. It is (damaged|empty)\.\n?){4}$/)
 })
 
 const EXTERNAL = (type: string, target: string) =>
