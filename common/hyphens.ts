@@ -5,7 +5,7 @@ export const LONGEST_PART = 200
 
 /** Adds the compounds that a text writes within its lines, each as two parts in lower case. */
 export function addCompounds(text: string, compounds: Set<string>): void {
-  for (const [, before, after] of text.matchAll(/(\p{L}+)-(?=(\p{L}+))/gu))
+  for (const [, before, after] of text.matchAll(/(?<!\p{L})(\p{L}+)-(?=(\p{L}+))/gu))
     compounds.add(`${before}-${after}`.toLowerCase())
 }
 

@@ -30,7 +30,6 @@ export function partedWords(typed: string): (text: string) => boolean {
   const pattern = new RegExp(ways.join('|'), 'giu')
   const whole = words.join(' ')
   const isParted = (found: string) => found.toLowerCase().replace(/\s+/g, ' ') !== whole
-  // U+FFFE stands for a hyphen that the engine has found at a line's end.
   /** Where other columns or notes stand between them: the beginnings of long words, each with its end. */
   const halves = words
     .filter(word => word.length >= SHORTEST_IN_CELL)
@@ -61,6 +60,7 @@ export function partedWords(typed: string): (text: string) => boolean {
   return text => {
     if (Array.from(text.matchAll(pattern)).some(([found]) => isParted(found))) return true
     if (!halves.length && words.length < 2) return false
+    // U+FFFE stands for a hyphen that the engine has found at a line's end.
     const plain = ` ${text.toLowerCase().replaceAll('\ufffe', '- ').replace(/\s+/g, ' ')} `
     if (isSpread(plain)) return true
     return (

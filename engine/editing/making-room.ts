@@ -356,7 +356,7 @@ function floorOf(
 /** Footers stand in this part of a page's height, and most of them in its margin. */
 const LOWEST_PART = 0.2
 const MARGIN_PART = 0.1
-const PAGE_NUMBER = /^[^\p{L}]*\p{N}+[^\p{L}]*$|\bpage\s*\d/iu
+const PAGE_NUMBER = /^[^\p{L}]*\p{N}[^\p{L}]*$|\bpage\s*\d/iu
 
 /** Whether a text beside the paragraph would be torn between two of its lines. Rows may move apart. */
 function partsLines(
