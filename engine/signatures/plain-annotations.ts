@@ -30,7 +30,7 @@ export const isSubtype = (file: EditedFile, annot: PdfDict, subtype: string) =>
 export const isComment = (file: EditedFile, annot: PdfDict) =>
   COMMENTS.some(subtype => isSubtype(file, annot, subtype))
 
-/** Data that a program keeps for itself (ISO 32000-1, annex E), here those of Preview and PDF-XChange, too. */
+/** Data that a program keeps for itself (ISO 32000-1, annex E), also under a name without its prefix. */
 const PRIVATE = /^([A-Z]{4}[:_]|XX|TrnCustomData$)/
 
 /** An entry that only some program knows can't do anything if it leads nowhere. */

@@ -44,7 +44,7 @@ export function resourceChange(
   for (const category of keysOf(oldCategories, newCategories)) {
     // Obsolete, and without effect. PDFBox and iText write their own list of them.
     if (category === 'ProcSet') continue
-    // PDFBox, iText and Acrobat leave the look of a signature in the form's store, from which no field draws.
+    // Many programs leave the look of a signature in the form's store, from which no field draws.
     if (mayExchange && category === 'XObject') continue
     const was = old.dict(oldCategories.get(category))
     const is = now.dict(newCategories.get(category))

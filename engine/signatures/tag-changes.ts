@@ -1,4 +1,4 @@
-// Whether the tags of a signed document still say what they said (ISO 32000-1, 14.7). Acrobat and iText give new
+// Whether the tags of a signed document still say what they said (ISO 32000-1, 14.7). Some programs give new
 // comments and signature fields tags of their own, but any other has a screen reader, or whoever copies the text,
 // get other words.
 import type { EditedFile } from '../file/edited-file'
