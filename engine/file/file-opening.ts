@@ -60,16 +60,15 @@ export function openOrRepair(
     opened.origin.isUnchanged = true
     return opened
   }
-  const openRepaired = (result: FileVersion) => {
+  const openRepaired = (result: FileVersion, isSound = result === file) => {
     const opened = open(result)
-    opened.origin.repair = { damaged: given, result }
+    opened.origin.repair = { damaged: given, result, isSound }
     return opened
   }
   if (isInOrder(file, password))
     try {
       const shown = withoutEmptyStrings(engine, file, password)
-      const opened = shown === given ? open(given) : openRepaired(shown)
-      if (opened.origin.repair) opened.origin.repair.isSound = true
+      const opened = shown === given ? open(given) : openRepaired(shown, true)
       opened.isUnproven = true
       if (engine.m.FPDF_DocumentHasValidCrossReferenceTable(opened.docPtr)) return opened
       engine.m.FPDF_CloseDocument(opened.docPtr)

@@ -13,7 +13,7 @@ export interface Origin {
   repair?: {
     damaged: FileVersion
     result: FileVersion
-    /** Nothing was damaged: the result only spares PDFium what it misreads. */
+    /** Nothing was damaged: the result only lacks what stands before the header, or what PDFium misreads. */
     isSound?: boolean
   }
   /** The page tree promises pages that the file doesn't have. */

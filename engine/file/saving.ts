@@ -5,7 +5,6 @@ import { equal } from '../../common/crypto/bytes'
 import { withModificationDate } from '../document/xmp'
 import type { OpenDocument } from '../open-document'
 import { EditedFile } from './edited-file'
-import { fromHeader } from './file-repair'
 import { FileVersion } from './file-version'
 import { reachable } from './full-save'
 import { compactedInParts } from './loaded-file'
@@ -31,9 +30,7 @@ export interface SaveOptions {
 /** Whether the document's file came with damage, rather than only with something in front of it. */
 export function wasDamaged(doc: OpenDocument): boolean {
   const { loaded, origin } = doc
-  const { damaged, result, isSound } = origin.repair ?? {}
-  const isMended = !!damaged && !isSound && fromHeader(damaged).length !== result?.length
-  return !!loaded.repair || isMended
+  return !!loaded.repair || (!!origin.repair && !origin.repair.isSound)
 }
 
 /** What is lost of a document's file, as far as anything tells of it. */
