@@ -15,12 +15,12 @@ export function linkMismatch(words: string, address: string): boolean {
   return !shown.endsWith(`.${real}`) && !real.endsWith(`.${shown}`)
 }
 
-/** The host that a web address really leads to, whatever stands before an "@"; else "". */
 /** As the browser reads it: without line breaks, for example, which could hide the end of a host's name. */
 export function asOpened(address: string): string {
   return URL.canParse(address) ? new URL(address).href : address
 }
 
+/** The host that a web address really leads to, whatever stands before an "@"; else "". */
 export function hostOf(address: string): string {
   return /^https?:/i.test(address) && URL.canParse(address) ? new URL(address).hostname : ''
 }

@@ -91,8 +91,7 @@ async function openAddress(doc: Doc, target: FollowedLink, address: string): Pro
 }
 
 /** Opens a web address in the browser once the user agrees, who may have read another one. */
-export async function openLink(words: string, written: string): Promise<void> {
-  const address = asOpened(written)
+export async function openLink(words: string, address: string): Promise<void> {
   if (!linkMismatch(words, address)) return askToOpen(address)
   const open = await app.confirm(
     'This link may not go where it says',
