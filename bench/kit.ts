@@ -6,7 +6,7 @@ import { makeMixedPdf } from './file'
 
 const MIXED_PAGES = 1000
 /** A folder of real files, which is too large for the repository. */
-const CORPUS = resolve(process.env.VELLUMORA_CORPUS ?? '../shared/corpus')
+const CORPUS = process.env.VELLUMORA_CORPUS
 
 export interface Figure {
   name: string
@@ -50,8 +50,8 @@ export async function withCorpus(
   name: string,
   measure: (path: string) => Promise<Figure[]>
 ): Promise<Figure[]> {
-  const path = join(CORPUS, name)
-  if (existsSync(path)) return measure(path)
+  const path = CORPUS && resolve(CORPUS, name)
+  if (path && existsSync(path)) return measure(path)
   return [{ name, value: 'skipped', beside: 'not found; VELLUMORA_CORPUS names the corpus' }]
 }
 
