@@ -9,6 +9,9 @@ interface BoxedText {
   flags: Uint8Array
 }
 
+/** What stands between the letters of "Smith-Jones" and "O’Neil". */
+const IN_NAMES = /^[-‐‑'’]$/
+
 /** Fewer single letters in a row are no word that is set wide. */
 const FEWEST_LETTERS = 4
 /** The way to the next word is that much longer than to the next letter. */
@@ -21,6 +24,7 @@ const NO_ROOM = 0.05
 export function blanksInWords({ chars, boxes, flags }: BoxedText): Set<number> {
   const isLetter = (i: number) =>
     /^[\p{L}\p{N}]$/u.test(chars[i] ?? '') && (flags[i]! & HAS_BOX) !== 0
+  const isOfWord = (i: number) => isLetter(i) || IN_NAMES.test(chars[i] ?? '')
   /** From the letter before the blank to the one behind it. */
   const gapAt = (blank: number) => {
     const [x1 = 0, y1 = 0, w1 = 0, h1 = 0] = boxes.subarray(4 * blank - 4)
@@ -34,7 +38,7 @@ export function blanksInWords({ chars, boxes, flags }: BoxedText): Set<number> {
   for (let i = 0; i < chars.length; i++) {
     if (!isLetter(i) || isLetter(i - 1)) continue
     let end = i
-    while (chars[end + 1] === ' ' && isLetter(end + 2) && !isLetter(end + 3)) end += 2
+    while (chars[end + 1] === ' ' && isOfWord(end + 2) && !isOfWord(end + 3)) end += 2
     const gaps: [blank: number, gap: number][] = []
     for (let blank = i + 1; blank < end; blank += 2) gaps.push([blank, gapAt(blank)])
     const least = Math.min(...gaps.map(([, gap]) => gap))

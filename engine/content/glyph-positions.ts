@@ -9,7 +9,8 @@ import {
   type PdfValue,
   stringBytes,
   toBytes,
-  tokens
+  tokens,
+  toText
 } from '../file/pdf-syntax'
 import type { PdfEngine } from '../pdf-engine'
 import type { Bounds, Polygon, Spot } from '../polygons'
@@ -166,7 +167,10 @@ function textPage(
   { font, settings }: TextState,
   add: AddObject
 ): PdfDict {
-  const fonts = file.dict(resources.get('Font'))
+  const fonts = Array.from(file.dict(resources.get('Font')), ([name, own]): [string, PdfValue] => [
+    name,
+    withMeasuredGlyphs(file, own, add)
+  ])
   const states = file.dict(resources.get('ExtGState'))
   const before = Object.entries(settings)
     .map(([op, operands]) => `${operands} ${op}\n`)
@@ -174,16 +178,38 @@ function textPage(
   const data = toBytes(before + text)
   const withFonts = Array.from(states, ([name, value]): [string, PdfValue] => {
     const own = file.dict(value).get('Font')
-    return [name, own ? dictionary({ Font: own }) : new Map()]
+    const [font, size] = file.list(own)
+    return [
+      name,
+      own ? dictionary({ Font: [withMeasuredGlyphs(file, font, add), size] }) : new Map()
+    ]
   })
   return dictionary({
     MediaBox: ['0', '0', '1000', '1000'],
     Contents: add(dictionary({ Length: String(data.length) }), data),
     Resources: dictionary({
-      Font: font ? new Map([...fonts, [INHERITED_FONT, font]]) : fonts,
+      Font: new Map(
+        font ? [...fonts, [INHERITED_FONT, withMeasuredGlyphs(file, font, add)]] : fonts
+      ),
       ExtGState: new Map(withFonts)
     })
   })
+}
+
+const GLYPH_BOX = /^(\s*\S+\s+\S+)(?:\s+\S+){4}\s+d1(?!\S)/
+
+/** PDFium believes a Type 3 glyph that says how large it is, though it may be anywhere. It measures those that don't. */
+function withMeasuredGlyphs(file: EditedFile, value: PdfValue, add: AddObject): PdfValue {
+  const font = file.dict(value)
+  if (file.resolve(font.get('Subtype')) !== '/Type3') return value
+  const procs = Array.from(file.dict(font.get('CharProcs')), ([name, own]): [string, PdfValue] => {
+    const proc = file.stream(own)
+    const text = proc ? toText(file.decoded(proc)) : ''
+    if (!GLYPH_BOX.test(text)) return [name, own]
+    const data = toBytes(text.replace(GLYPH_BOX, '$1 d0'))
+    return [name, add(dictionary({ Length: String(data.length) }), data)]
+  })
+  return new Map(font).set('CharProcs', new Map(procs))
 }
 
 /** Resource name for the font that a form XObject inherits. */

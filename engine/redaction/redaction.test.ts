@@ -96,6 +96,14 @@ const PLACES: Record<string, [string, string, ...(string | [string, string])[]]>
     ['', '1 0 0 0 1 1 d1 1 0 0 1 0 0 cm BI /W 6 /H 1 /CS /G /BPC 8 ID SECRET\nEI'],
     ['', '1 0 0 0 1 1 d1 1 0 0 1 0 0 cm BI /W 4 /H 1 /CS /G /BPC 8 ID KEPT\nEI']
   ],
+  'Type 3 glyphs that say they are elsewhere': [
+    'BT /F 20 Tf 105 102 Td (a) Tj 120 0 Td (b) Tj ET',
+    '/Font <</F 6 0 R>>',
+    `<</Type /Font /Subtype /Type3 /FontBBox [0 0 0 0] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar 98
+      /Widths [1 1] /Encoding <</Differences [97 /a /b]>> /CharProcs <</a 7 0 R /b 8 0 R>>>>`,
+    ['', '1 0 0 -4 1 -3 d1 1 0 0 1 0 0 cm BI /W 6 /H 1 /CS /G /BPC 8 ID SECRET\nEI'],
+    ['', '1 0 0 -4 1 -3 d1 1 0 0 1 0 0 cm BI /W 4 /H 1 /CS /G /BPC 8 ID KEPT\nEI']
+  ],
   'a soft mask': [
     '/G gs 0 0 300 200 re f',
     '/ExtGState <</G <</SMask <</S /Luminosity /G 6 0 R>>>>>>',
@@ -345,6 +353,36 @@ test('a page whose text says more of the marked words than before is named', asy
   const showing = await OPS.redact(docs, 'doc', [0], /SECRET/g)
   assert.deepEqual(showing, [0])
 })
+
+/** Letters are drawn as the cells of a mesh, which nothing takes apart. */
+const MESH = (x: number): [string, string] => [
+  `/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 /BitsPerFlag 8 /Decode [${x} ${x + 20} 104 116 0 0]`,
+  '\0\0\0\0\0\xff\0\0\0\x80\xff\0'
+]
+for (const [where, x, named] of [
+  ['under a box', 130, [0]],
+  ['half under it', 92, []],
+  ['beside it', 230, []]
+] as const)
+  test(`a page that still draws something is named if that lies under a box: ${where}`, async () => {
+    const resources = `<</Shading <</S 5 0 R>> /Font <</F 6 0 R>>>>`
+    docs.open(
+      'doc',
+      pdfOf([
+        '<</Type /Catalog /Pages 2 0 R>>',
+        '<</Type /Pages /Count 1 /Kids [3 0 R] /MediaBox [0 0 300 200]>>',
+        `<</Type /Page /Parent 2 0 R /Contents 4 0 R /Resources ${resources}>>`,
+        ['', `0 .5 1 rg 0 0 300 200 re f /S sh 0 g ${TEXT}`],
+        MESH(x),
+        '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>'
+      ])
+    )
+    mark(AREA)
+    assert.deepEqual(await OPS.redact(docs, 'doc', [0], /SECRET/g), named)
+    mark(rect(0, 0, 300, 200))
+    assert.deepEqual(await OPS.redact(docs, 'doc', [0]), [])
+    assert.doesNotMatch(everything(), /ShadingType/)
+  })
 
 test('reading back finds an old content stream that no page paints', () => {
   docs.open('doc', onePage('/Private 6 0 R', ['', '(Old) Tj']))

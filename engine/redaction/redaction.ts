@@ -15,6 +15,7 @@ import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
 import { hull, isInside, type Polygon, rectangle, type Spot } from '../polygons'
+import { drawsUnderBoxes } from './left-ink'
 import { countUnmarked, countWords } from './left-words'
 import { areasOnPictures, type CoveredArea, coverAll, showsMarkedInk } from './picture-areas'
 import { type RedactedPage, verifyRedaction } from './read-back'
@@ -114,7 +115,13 @@ function* redactionSteps(
   for (const { page, boxes, unmarked } of marked) {
     const covered = boxes.flatMap(box => box.covered)
     const isReadable = !!words && countWords(doc, page, words) > unmarked
-    if (isReadable || showsMarkedInk(doc, page, covered)) showing.push(page)
+    const painted = covered.flatMap(({ parts }) => parts)
+    if (
+      isReadable ||
+      showsMarkedInk(doc, page, covered) ||
+      drawsUnderBoxes(doc, page, painted, covered.length)
+    )
+      showing.push(page)
     yield
   }
 }
@@ -186,7 +193,9 @@ function redactPage(redactor: ContentRedactor, ref: Ref, boxes: Box[], turns: nu
   const under = { areas, overWords, inPictures: sheet ?? covered }
   const structParents = page.has('StructParents') ? Number(page.get('StructParents')) : undefined
   const state = { settings: {} }
-  const rest = redactor.redact({ ...whole, ...under, state, structParents, depth: 0 }) ?? whole
+  const cut = redactor.redact({ ...whole, ...under, state, structParents, depth: 0 }) ?? whole
+  // Meshes, which can't be cut, go as well.
+  const rest = sheet ? { text: '', resources: new Map() } : cut
   redactor.noteContents(page.get('Contents'), rest !== whole)
   const painted = boxes.map(({ covered, color }) =>
     paint(

@@ -79,7 +79,7 @@ export async function applyRedactions(doc: Doc): Promise<void> {
 /** Says where some of the marked words may be left; '' when that is nowhere. */
 export function leftOnPages(showing: number[]): string {
   if (!showing.length) return ''
-  return `On ${pagesText(showing)}, some of the marked words may still show. Look there, and mark what is left.`
+  return `On ${pagesText(showing)}, some of the marked words may be left, beside their boxes or under them. Mark more around them, or the whole page.`
 }
 
 /** Where something may be left, nobody is told that all is redacted. */

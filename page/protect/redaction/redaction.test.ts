@@ -85,6 +85,7 @@ const SEARCHES: [lines: string[], Partial<RedactList>, found: string[], Partial<
     ['90210-1234', '$ 1,200.50', 'www.a.example/b']
   ],
   [['Z A N Z I B A R is here'], { words: 'Zanzibar' }, ['Z A N Z I B A R']],
+  [['M A Y E R - L E E is here'], { words: 'Mayer-Lee' }, ['M A Y E R - L E E']],
   [['9     0     2     1     0 or 9 0 2 1 0'], { pats: ['zip'] }, ['9 0 2 1 0']],
   [['INV-12 inv'], { custom: 'inv\\-\\d+|x*' }, ['INV-12']]
 ]
