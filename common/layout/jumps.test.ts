@@ -61,3 +61,22 @@ test('a count and the price close behind it are two numbers', async () => {
   ])
   assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), rows)
 })
+
+test('numbers stay with their words where a page has no other spaces', async () => {
+  const numbered = (word: string, places: number[], y: number) =>
+    Promise.all(places.map((x, i) => apart(word, `${i + 1}`, x, y)))
+  const placed: Placed[] = (await numbered('Line', [160, 220, 280], 88)).flat()
+  for (const [r, stop] of ['Hull', 'York', 'Leeds'].entries())
+    placed.push(
+      [stop, 76, 100 + 12 * r],
+      ...[1, 2, 3].map((c): Placed => [`${c + 5}:${r}5`, 80 + 60 * c, 100 + 12 * r])
+    )
+  placed.push(...(await apart('York', '2', 98, 136)), ['7:55', 140, 136])
+  assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), [
+    ['', 'Line 1', 'Line 2', 'Line 3'],
+    ['Hull', '6:05', '7:05', '8:05'],
+    ['York', '6:15', '7:15', '8:15'],
+    ['Leeds', '6:25', '7:25', '8:25'],
+    ['York 2', '7:55']
+  ])
+})

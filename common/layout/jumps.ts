@@ -38,9 +38,8 @@ export type Jump =
 const [MOST_ARE, EQUAL] = [0.4, 0.12]
 /** A gap is so much wider than the page's spaces if it isn't one. */
 const NO_SPACE = 1.8
-/** In ems: jumps that differ less from the page's spaces stand for some, if there are a few. */
+/** In ems: jumps that differ less from the page's spaces stand for some. */
 const SAME = 0.005
-const LEAST_BLANKS = 3
 /** In ems: by how much a scan's spaces differ with the letters beside them, whose ink alone shows. */
 const BEARINGS = 0.1
 
@@ -82,7 +81,6 @@ function bordersAmong(figures: Phrase[]): Set<number> {
 export function narrowestJump(phrases: Phrase[]): Jump {
   const spaces: number[] = []
   const guessed: number[] = []
-  const untyped: number[] = []
   let scanned = 0
   const bare: number[] = []
   for (const { words } of phrases)
@@ -90,7 +88,6 @@ export function narrowestJump(phrases: Phrase[]): Jump {
       const word = words[i]!
       const gap = gapBefore(words, i)
       if (word.spaced && !word.typed && !word.look.invisible && gap > TOUCH) bare.push(word.x)
-      if (word.spaced && !word.typed) untyped.push(gap)
       if (word.typed) spaces.push(gap)
       // Figures may be cells beside each other.
       else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) {
@@ -98,7 +95,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
         if (word.look.invisible) scanned++
       }
     }
-  if (guessed.length > spaces.length)
+  if (guessed.length >= spaces.length)
     return 2 * scanned > guessed.length ? scannedJump(guessed, phrases) : undefined
   // Chinese and Japanese have no spaces, and yet some room beside figures.
   const isCjkWord = ({ text }: Word) => isCjk(text[0]!) || isCjk(text.at(-1)!)
@@ -107,9 +104,8 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   const usual = spaces[Math.floor(spaces.length / 4)] ?? 0
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
   const figures = phrases.filter(({ words }) => words.every(isFigure))
-  const blanks = untyped.filter(gap => Math.abs(gap - usual) < SAME)
   return {
-    blank: blanks.length < LEAST_BLANKS ? undefined : usual,
+    blank: usual,
     starts: sharedPlaces([...bare, ...phrases.map(({ x }) => x)]),
     ends: sharedPlaces(figures.map(rightOf)),
     borders: bordersAmong(figures),
@@ -204,8 +200,7 @@ export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
     line.cells.findIndex(({ x, w }) => piece.x + piece.w / 2 <= x + w)
   const isOne = (last: Phrase, piece: Phrase) =>
     cellAt(last) === cellAt(piece) &&
-    (((piece.words[0]!.typed || piece.words[0]!.look.invisible) &&
-      !isJump([wordAt(last, 1), wordAt(piece, -1)], 1, jump)) ||
+    (!isJump([wordAt(last, 1), wordAt(piece, -1)], 1, jump) ||
       isLeader(piece) ||
       piece.x - rightOf(last) < TOUCH * piece.size)
   return withCells(line, pieces, isOne)

@@ -155,6 +155,23 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ['Sample|Time|Weight', '|s|g', 'Alfa|0.1|2.5', 'Beta|0.2|3.5', 'Gamma|0.4|4.5']
   ],
   [
+    'headings that miss their wide columns stand over the nearest ones, whatever those have',
+    [
+      ...['Date', 'Entry', 'Account', 'Amount'].map((text, c): Placed => [text, 118 + 110 * c, 90]),
+      ...lined(
+        [72, 182, 292],
+        ['02/01/2026|RE-1042|1400', '03/01/2026|RE-1043|1200', '04/01/2026|RE-1044|4400']
+      ),
+      ...stacked(['12.50', '9.75', '88.10'], 510, 100, { right: true })
+    ],
+    [
+      'Date|Entry|Account|Amount',
+      '02/01/2026|RE-1042|1400|12.50',
+      '03/01/2026|RE-1043|1200|9.75',
+      '04/01/2026|RE-1044|4400|88.10'
+    ]
+  ],
+  [
     'numbers close before names have a column of their own, also where the file has no spaces',
     ['Red lamp', 'Oak shelf', 'Ash table', 'Hex bolt'].flatMap((name, i): Placed[] => [
       [`${i + 1}`, 78, 100 + 12 * i, { right: true }],

@@ -41,6 +41,35 @@ function headingsAmong(lines: TextLine[]): Set<TextLine> {
   return new Set(lines.slice(0, first < 0 ? 1 : first))
 }
 
+/** In points: figures have a heading, however far they are from it. The names of the rows may have none. */
+const BARE = 10_000
+
+/** Which neighbours are a heading and what stands below it, so that they are close to each other and few are left over. */
+function pairsAmong(
+  columns: Column[],
+  isHeading: (column: Column) => boolean,
+  shareLine: (a: Column, b: Column) => boolean
+): [Column, Column][] {
+  let [before, best]: { cost: number; pairs: [Column, Column][] }[] = [
+    { cost: 0, pairs: [] },
+    { cost: 0, pairs: [] }
+  ]
+  const isTop = columns.map(isHeading)
+  for (const [i, column] of columns.entries()) {
+    const isBare = isTop[i] || hasAmounts(column)
+    let next = { cost: best!.cost + (isBare ? BARE : 0), pairs: best!.pairs }
+    const last = columns[i - 1]
+    if (last && isTop[i] !== isTop[i - 1] && !shareLine(last, column)) {
+      const cost = before!.cost - overlap(last, column)
+      const pair: [Column, Column] = isTop[i] ? [last, column] : [column, last]
+      if (cost < next.cost) next = { cost, pairs: [...before!.pairs, pair] }
+    }
+    before = best
+    best = next
+  }
+  return best!.pairs
+}
+
 /**
  * Cells that overlap from above are one column, however they are aligned. The rows with most cells come
  * first, and their narrow ones, so that a heading over several columns doesn't melt them into one.
@@ -79,21 +108,13 @@ export function findColumns(lines: TextLine[]): Column[] {
   // A heading in the middle of its column, or at its left, may miss what stands below it.
   const headings = headingsAmong(lines)
   const isHeading = (column: Column) => [...column.lines].every(line => headings.has(line))
-  for (let i = 0; i < columns.length; i++) {
-    const column = columns[i]!
-    const free = [columns[i - 1], columns[i + 1]].filter(
-      one => !!one && !isHeading(one) && !shareLine(column, one)
-    )
-    // The names of the rows may have no heading, but figures do.
-    const [own] = free.sort(
-      (a, b) =>
-        Number(hasAmounts(b!)) - Number(hasAmounts(a!)) || overlap(b!, column) - overlap(a!, column)
-    )
-    if (own && isHeading(column)) absorb(own, column)
-    else if (column.isSigns && columns[i + 1]?.isSigns === false) absorb(column, columns[i + 1]!)
-    else continue
-    i = Math.max(-1, i - 2)
+  for (let pairs = 1; pairs; ) {
+    const found = pairsAmong(columns, isHeading, shareLine)
+    for (const [into, other] of found) absorb(into, other)
+    pairs = found.length
   }
+  const signs = columns.filter(({ isSigns }, i) => isSigns && columns[i + 1]?.isSigns === false)
+  for (const column of signs) absorb(column, columns[columns.indexOf(column) + 1]!)
   return columns
 }
 
