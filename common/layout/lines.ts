@@ -263,17 +263,18 @@ export function runsOf(lines: TextLine[]): StyledRun[] {
   return runs
 }
 
-/** The runs with neighbours of one format as one: two looks may differ in what a format doesn't have. */
+/** The runs with neighbours of one format as one: two looks may differ in what a format doesn't have. Those without one stay apart. */
 export function joinAlike<Run extends { text: string }>(
   runs: Run[],
-  formatOf: (run: Run) => string
+  formatOf: (run: Run) => string | undefined
 ): Run[] {
   const joined: Run[] = []
-  let format = ''
+  let format: string | undefined
   for (const run of runs) {
     const last = joined.at(-1)
     const own = formatOf(run)
-    if (last && own === format) joined[joined.length - 1] = { ...last, text: last.text + run.text }
+    if (last && own !== undefined && own === format)
+      joined[joined.length - 1] = { ...last, text: last.text + run.text }
     else joined.push(run)
     format = own
   }

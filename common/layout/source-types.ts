@@ -17,6 +17,16 @@ export interface Look {
   answer?: boolean
   /** The horizontal scaling in percent, unless it is 100. */
   stretch?: number
+  /** A formula in a line of text, whose words only say what is shown. */
+  picture?: WordPicture
+}
+
+export interface WordPicture {
+  png: Uint8Array
+  w: number
+  h: number
+  /** How far it reaches below the baseline. */
+  drop: number
 }
 
 /** The part of the document that the file itself says some text belongs to. Numbers tell elements apart. */

@@ -37,20 +37,42 @@ const PAGES: [what: string, content: string[], pictures: string[]][] = [
     []
   ]
 ]
+const FONTS =
+  '/M<</Type/Font/Subtype/Type1/BaseFont/CMMI10>>/R<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>'
+
+async function copied(content: string[]) {
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 300]/Contents 4 0 R/Resources<</Font<<${FONTS}>>>>>>`,
+    stream(content.join(' '))
+  ])
+  docs.open('doc', file)
+  return OPS.pageSource(docs, 'doc', 0, { pictures: true })
+}
+
 for (const [what, content, pictures] of PAGES)
   test(`a copy shows formulas as pictures: ${what}`, async () => {
-    const fonts =
-      '/M<</Type/Font/Subtype/Type1/BaseFont/CMMI10>>/R<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>'
-    const file = fileOf([
-      '<</Type/Catalog/Pages 2 0 R>>',
-      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
-      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 300]/Contents 4 0 R/Resources<</Font<<${fonts}>>>>>>`,
-      stream(content.join(' '))
-    ])
-    docs.open('doc', file)
-    const source = await OPS.pageSource(docs, 'doc', 0, { pictures: true })
+    const { pictures: found } = await copied(content)
     assert.deepEqual(
-      source.pictures.map(({ labels }) => labels.replaceAll(' ', '')),
+      found.map(({ labels }) => labels.replaceAll(' ', '')),
       pictures
     )
+  })
+
+const small = (x: number, y: number, text: string) => `BT /M 7 Tf ${x} ${y} Td (${text}) Tj ET`
+
+const LINES: [what: string, content: string[], word: string | null][] = [
+  ['a fraction', [small(95, 164, 'a+b'), bar(94, 162, 14), small(99, 156, '2')], '(a+b)/2'],
+  ['a high fraction', [at(95, 167, '1'), bar(94, 162, 8), at(95, 153, '3')], '1/3'],
+  ['a sum over figures', [at(95, 175, '1'), bar(94, 172, 8), at(95, 163, '3')], null],
+  ['a word with a line below it', [at(95, 160, 'so'), bar(94, 158, 12), at(95, 148, 'it')], null]
+]
+for (const [what, content, word] of LINES)
+  test(`a formula in a line of text stays at its place: ${what}`, async () => {
+    const line = [at(50, 160, 'the mean', 'R'), ...content, at(112, 160, 'is known.', 'R')]
+    const { texts, looks } = await copied(line)
+    const drawn = looks.filter(({ picture }) => picture)
+    assert.equal(drawn.length, word ? 1 : 0)
+    if (word) assert.equal(texts.split('\n').join(' '), `the mean ${word} is known.`)
   })

@@ -1,9 +1,10 @@
 // Formulas that stand apart from the text, on several levels: fractions, roots, sums. Their pieces mean nothing as lines
 // of text, so a copy shows each formula as one picture, with its number.
-import type { Phrase, Word } from '../../common/layout/source-types'
+import type { Look, Phrase, Word } from '../../common/layout/source-types'
 import {
   bottomOf,
   clusters,
+  holdsCentre,
   intersection,
   overlaps,
   padRect,
@@ -21,6 +22,7 @@ const MATH_LETTER = /[\u{1d400}-\u{1d7ff}]/u
 /** Brackets, roots and sums that are higher than a line. */
 const HIGH_FONT = /(?:tx|px|\b(?:cm|mt|eu))ex|extension|mt-?extra/i
 const HIGH_SIGN = /[∏∐∑√∫-∳⋀-⋃⎛-⎳⨀-⨆]/
+const BRACKET = /[()[\]{}|‖⟨⟩]/
 const OPERATOR = /[=<>≤≥≈≠≡∼≃≅→⇒↔⇔∈⊂⊆±∓·×+−-]/
 const FUNCTION =
   /^(?:sin|cos|tan|cot|sinh|cosh|tanh|log|exp|lim|max|min|sup|inf|det|arg|dim|ker|mod)$/
@@ -42,17 +44,28 @@ const LEAST_ROOM = 0.3
 const [OVERHANG, NEXT_TO_BAR] = [0.6, 1.3]
 /** In points: letters may reach out of their boxes. */
 const MARGIN = 2
-const SCALE = 4
+export const FORMULA_SCALE = 4
 
-const isMath = ({ text, look }: Word) => MATH_FONT.test(look.font) || MATH_LETTER.test(text)
+/** In ems: the signs of a formula are centred so far above its baseline. */
+export const AXIS = 0.25
+
+/** Whether a font has the high signs of formulas. TeX's have them at the places of control characters. */
+export const hasHighSigns = ({ font }: Look): boolean => HIGH_FONT.test(font)
+
+export const mayBeHigh = (sign: string, look: Look): boolean =>
+  hasHighSigns(look) || (MATH_FONT.test(look.font) && (HIGH_SIGN.test(sign) || BRACKET.test(sign)))
+
+export const isMath = ({ text, look }: Pick<Word, 'text' | 'look'>) =>
+  MATH_FONT.test(look.font) || MATH_LETTER.test(text)
 const isPiece = (word: Word) =>
   isMath(word) || !WORD.test(word.text) || FUNCTION.test(word.text.replace(/\P{L}/gu, ''))
+const isHigh = ({ text, look }: Word) => HIGH_FONT.test(look.font) || HIGH_SIGN.test(text)
 const textOf = ({ words }: Phrase) => words.map(({ text }) => text).join('')
 const lengthOf = (phrases: Phrase[]) => phrases.map(textOf).join('').length
 
-const areLevel = (a: Rect, b: Rect) =>
+export const areLevel = (a: Rect, b: Rect) =>
   Math.min(bottomOf(a), bottomOf(b)) - Math.max(a.y, b.y) > 0.3 * Math.min(a.h, b.h)
-const gapBetween = (a: Rect, b: Rect) => Math.max(a.x - rightOf(b), b.x - rightOf(a))
+export const gapBetween = (a: Rect, b: Rect) => Math.max(a.x - rightOf(b), b.x - rightOf(a))
 
 export function findFormulas(phrases: Phrase[], rules: Rect[], sheet: Rect): Figure[] {
   const level = phrases.filter(({ angle }) => !angle)
@@ -64,19 +77,26 @@ export function findFormulas(phrases: Phrase[], rules: Rect[], sheet: Rect): Fig
   // "if x > 0" and the like stand behind what they are said of.
   const isRemark = (one: Phrase, box: Rect) => one.x > box.x && textOf(one).length < LONGEST_REMARK
   const apart = pieces.filter(one => textsBeside(one, one.size).every(text => isRemark(text, one)))
+  const held = pieces.filter(one => !apart.includes(one))
   return formulasAmong(apart).flatMap(parts => {
     const box = unionRects(parts)
     const size = Math.max(...parts.map(one => one.size))
     const bars = rules.filter(rule => isFractionBar(rule, parts))
-    const remarks = textsBeside(box, size)
     const numbers = numbersOf(parts, level)
+    const remarks = textsBeside(box, size)
+    // The rest of it is held in a line, and so is all of it.
+    const around = padRect(box, size)
+    if (held.some(one => one.words.some(isHigh) && overlaps(one, around))) return []
     if (!isFormula(parts, bars.length + numbers.length > 0)) return []
     if (!remarks.every(one => isRemark(one, box)) || lengthOf(remarks) > lengthOf(parts)) return []
     const room = { ...box, y: box.y - LEAST_ROOM * size, h: box.h + 2 * LEAST_ROOM * size }
     if (texts.some(one => !remarks.includes(one) && overlaps(one, room))) return []
     const labels = [...parts, ...remarks, ...numbers]
-    const whole = intersection(sheet, padRect(unionRects([...labels, ...bars]), MARGIN))
-    return whole ? { ...whole, scale: SCALE, labels, behind: false, isBare: false } : []
+    // The bar of a root lies above all that it covers.
+    const reach = padRect(box, ABOVE * size)
+    const drawn = rules.filter(rule => rule.w < reach.w && holdsCentre(reach, rule))
+    const whole = intersection(sheet, padRect(unionRects([...labels, ...drawn]), MARGIN))
+    return whole ? { ...whole, scale: FORMULA_SCALE, labels, behind: false, isBare: false } : []
   })
 }
 
@@ -130,7 +150,6 @@ function isFractionBar(rule: Rect, parts: Phrase[]): boolean {
 function isFormula(parts: Phrase[], isMarked: boolean): boolean {
   const words = parts.flatMap(phrase => phrase.words)
   const signs = words.filter(word => isMath(word) || OPERATOR.test(word.text))
-  const isHigh = ({ text, look }: Word) => HIGH_FONT.test(look.font) || HIGH_SIGN.test(text)
   return (
     words.some(isMath) &&
     words.some(({ text }) => OPERATOR.test(text)) &&

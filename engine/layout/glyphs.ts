@@ -12,6 +12,7 @@ import { PDFIUM_HYPHEN } from '../pdfium'
 import { charBox } from '../reading/char-boxes'
 import { LINE_END_HYPHEN, readingOrder } from '../reading/reading-order'
 import type { PageGeometry } from '../types'
+import { AXIS, hasHighSigns, mayBeHigh } from './formulas'
 
 export interface Glyph {
   text: string
@@ -31,6 +32,8 @@ export interface Glyph {
   typed?: boolean
   /** The width of the space behind it, if it is the last letter of an invisible word that ends with one. */
   trailing?: number
+  /** Where the ink of a formula's sign begins and ends, which may be higher than its line. */
+  ink?: { top: number; bottom: number }
 }
 
 /** Lines of a crooked scan still count as level. */
@@ -43,6 +46,8 @@ const TAB = 9
 const RAISED = 0.2
 const NARROWER = 0.9
 const RAISED_DIGITS = '⁰¹²³⁴⁵⁶⁷⁸⁹'
+/** TeX's fonts have them in turns. */
+const BRACKETS = '()'
 /** The text rendering mode. */
 const INVISIBLE = 3
 
@@ -81,18 +86,24 @@ export function readGlyphs(
     const settingOf = settingReader(engine, textPage, geo, ptr)
     let space: Glyph['space'] = null
     let typed = false
-    /** How far down the page a character's ink reaches. */
-    const inkEnd = (index: number) => {
+    const isSign = (index: number) => {
+      const setting = m.FPDFText_IsGenerated(textPage, index) === 1 ? null : settingOf(index)
+      return !!setting && hasHighSigns(setting.look)
+    }
+    const inkOf = (index: number) => {
       const ink = charBox(engine, textPage, index)
-      if (!ink || ink.isCell) return Number.POSITIVE_INFINITY
-      return Math.max(b * ink.left + d * ink.bottom, b * ink.right + d * ink.top) + f
+      if (!ink || ink.isCell) return undefined
+      const ends = [b * ink.left + d * ink.bottom, b * ink.right + d * ink.top]
+      return { top: Math.min(...ends) + f, bottom: Math.max(...ends) + f }
     }
     for (let i = 0; i < count; i++) {
       const index = order ? order[i].index : i
       const code = order ? order[i].text.codePointAt(0)! : m.FPDFText_GetUnicode(textPage, index)
       const isHyphen = code === PDFIUM_HYPHEN && m.FPDFText_IsHyphen(textPage, index) === 1
       const isControl = code < 32 || (code >= 0x7f && code < 0xa0) || code > 0x10ffff
-      if (!isHyphen && (isControl || SPACES.includes(code))) {
+      const isBlank = !isHyphen && (isControl || SPACES.includes(code))
+      const isBracket = isBlank && code <= 32 && isSign(index)
+      if (isBlank && !isBracket) {
         const isOwn =
           !isControl && (!order || SPACES.includes(m.FPDFText_GetUnicode(textPage, index)))
         typed ||= isOwn && m.FPDFText_IsGenerated(textPage, index) !== 1
@@ -139,19 +150,25 @@ export function readGlyphs(
         code >= 0x30 &&
         code <= 0x39 &&
         (!/[\d.,:/-]/.test(last.text) || w < NARROWER * last.w) &&
-        base - inkEnd(index) > RAISED * size
+        base - (inkOf(index)?.bottom ?? base) > RAISED * size
       const tag = tags.get(object)
+      const text = isBracket ? BRACKETS[code % 2]! : textOf(code)
+      const sign = mayBeHigh(text, look) ? inkOf(index) : undefined
+      const isOwn = sign && (hasHighSigns(look) || isHigh(sign, base, size))
+      const ink = isOwn ? sign : undefined
       glyphs.push({
-        text: isHyphen ? '-' : isRaised ? RAISED_DIGITS[code - 0x30]! : textOf(code),
+        text: isHyphen ? '-' : isRaised ? RAISED_DIGITS[code - 0x30]! : text,
         x,
         w,
-        base,
+        // TeX hangs its high signs from the line.
+        base: ink ? (ink.top + ink.bottom) / 2 + AXIS * size : base,
         angle,
         look,
         tag,
         at: i,
         space,
-        typed
+        typed,
+        ...(ink && { ink })
       })
       space = null
       typed = false
@@ -161,6 +178,13 @@ export function readGlyphs(
   markVertical(glyphs)
   return glyphs
 }
+
+/** In ems: signs that are higher than this, or centred so much beside the middle of a line, are no letters. */
+const [HIGHEST, OFF_LINE] = [1.25, 0.2]
+
+const isHigh = ({ top, bottom }: NonNullable<Glyph['ink']>, base: number, size: number) =>
+  bottom - top > HIGHEST * size ||
+  Math.abs((top + bottom) / 2 + AXIS * size - base) > OFF_LINE * size
 
 function textOf(code: number): string {
   const text = String.fromCodePoint(code)

@@ -27,11 +27,12 @@ import type { CachedPage } from '../pages/page-cache'
 import type { PdfEngine } from '../pdf-engine'
 import { render } from '../reading/rendering'
 import { extractText, webLinks } from '../reading/text-reading'
-import type { PageGeometry, PagePixels, WebLink } from '../types'
+import type { PageGeometry, PagePixels, Rect, WebLink } from '../types'
 import { answerPhrases, readAnswers, turnedAnswers, withoutBlanks } from './answers'
 import { addDrawnBullets } from './drawn-bullets'
 import { type Figure, findFigures } from './figures'
-import { findFormulas } from './formulas'
+import { FORMULA_SCALE, findFormulas } from './formulas'
+import { withFormulasInLine } from './formulas-in-line'
 import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
 import { pack } from './packing'
@@ -61,7 +62,8 @@ const WEB_ADDRESS = /^(https?:\/\/|ftp:\/\/|mailto:)/i
 function readSource(
   doc: OpenDocument,
   page: number,
-  { pictures = false, answers = false, asShown = false, isQuick = false }: SourceOptions = {}
+  { pictures = false, answers = false, asShown = false, isQuick = false }: SourceOptions = {},
+  isCopy = false
 ) {
   const { engine } = doc
   const shown = doc.geo(page)
@@ -92,25 +94,35 @@ function readSource(
     const written = isQuick || turns || !mayHaveAddress(glyphs) ? [] : webLinks(doc, page)
     const links = [...linkAnnots(engine, ctx.docPtr, ctx.pagePtr, geo), ...written]
     const placed = turnedAnswers(given, shown, geo)
-    const all = withoutRepeats(
-      phrasesOf(
-        withoutBlanks(glyphs, placed),
-        links.filter(({ url }) => WEB_ADDRESS.test(url) && URL.canParse(url)),
-        rules
-      )
-    )
-    markUnderlines(all, rules)
+    const web = links.filter(({ url }) => WEB_ADDRESS.test(url) && URL.canParse(url))
+    const phrasesAmong = (some: Glyph[]) => {
+      const found = withoutRepeats(phrasesOf(withoutBlanks(some, placed), web, rules))
+      markUnderlines(found, rules)
+      return found
+    }
+    const all = phrasesAmong(glyphs)
     const sheet = { x: 0, y: 0, w, h }
     const formulas = pictures === true ? findFormulas(all, rules, sheet) : []
     const figures = pictures ? withFormulas(findFigures(graphics, all, sheet), formulas) : []
     const labels = new Set(figures.flatMap(figure => figure.labels))
-    const phrases = [...all.filter(phrase => !labels.has(phrase)), ...answerPhrases(placed, all)]
+    const inLine = isCopy
+      ? withFormulasInLine(withoutWords(glyphs, labels), rules)
+      : { glyphs, formulas: [] }
+    const text = inLine.formulas.length
+      ? phrasesAmong(inLine.glyphs)
+      : all.filter(phrase => !labels.has(phrase))
+    const phrases = [...text, ...answerPhrases(placed, all)]
     if (answers) addDrawnBullets(graphics, phrases, figures)
     // The bar of a fraction parts no rows.
-    const own = rules.filter(rule => !formulas.some(formula => holdsCentre(formula, rule)))
+    const own = rules.filter(
+      rule => ![...formulas, ...inLine.formulas].some(formula => holdsCentre(formula, rule))
+    )
     const source = { i: page, w, h, turns, phrases, rules: own, fills }
     if (!isQuick) nameFills(doc, page, fills, { geo, turns })
-    return { source, drawn: { figures, geo, turns, placed, images: graphics.images } }
+    return {
+      source,
+      drawn: { figures, inLine: inLine.formulas, geo, turns, placed, images: graphics.images }
+    }
   }
   // Loading a page again takes as long as reading it, so whatever needs it happens in here.
   return withPage(doc, page, read)
@@ -121,6 +133,14 @@ const withFormulas = (figures: Figure[], formulas: Figure[]): Figure[] => [
   ...figures,
   ...formulas.filter(formula => !figures.some(figure => overlaps(figure, formula)))
 ]
+
+function withoutWords(glyphs: Glyph[], phrases: ReadonlySet<Phrase>): Glyph[] {
+  if (!phrases.size) return glyphs
+  const taken = new Set<number>()
+  for (const { words } of phrases)
+    for (const { chars } of words) for (let at = chars![0]; at < chars![1]; at++) taken.add(at)
+  return glyphs.filter(({ at }) => !taken.has(at))
+}
 
 /** The page for the engine's own look at its layout, with the places of the images that its text leaves room for. */
 export function textSource(doc: OpenDocument, page: number, options?: SourceOptions): PageSource {
@@ -142,7 +162,13 @@ export async function pageSource(
 ): Promise<PackedSource> {
   const { engine } = doc
   const { pictures } = options
-  const { source, drawn } = readSource(doc, page, options)
+  const { source, drawn } = readSource(doc, page, options, true)
+  for (const { look, base, ...box } of pictures === true ? drawn.inLine : []) {
+    const figure = { ...box, scale: FORMULA_SCALE, isBare: false }
+    const pixels = drawFigure(doc, page, figure, drawn.geo, drawn.turns)
+    const png = await engine.encodePicture(pixels, 'image/png', 1)
+    look.picture = { png, w: box.w, h: box.h, drop: bottomOf(box) - base }
+  }
   const found: SourcePicture[] = []
   for (const figure of drawn.figures) {
     const { x, y, w, h, labels } = figure
@@ -265,7 +291,7 @@ function nameFills(
 function drawFigure(
   doc: OpenDocument,
   page: number,
-  figure: Figure,
+  figure: Rect & Pick<Figure, 'scale' | 'isBare'>,
   geo: PageGeometry,
   turns: number
 ): PagePixels {

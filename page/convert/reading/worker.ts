@@ -38,7 +38,7 @@ const TASKS: ReadingTasks = {
     )
     const urls: string[] = []
     pictures.set(source.i, urls)
-    const addressOf = ({ png }: PictureBlock) => {
+    const addressOf = ({ png }: Pick<PictureBlock, 'png'>) => {
       const url = URL.createObjectURL(new Blob([png as BlobPart], { type: 'image/png' }))
       urls.push(url)
       return url

@@ -1,17 +1,11 @@
 // Pictures with their captions, and titles, beside the text of a Word document, which flows round their frame.
 
-import type { Inset, PageBlock, PictureBlock, TextBlock } from '../../../../common/layout/model'
+import type { Inset, PageBlock, TextBlock } from '../../../../common/layout/model'
 import { bottomOf } from '../../../../common/rects'
-import {
-  fitOf,
-  LINE_SLACK,
-  linesOfBlock,
-  paragraphXml,
-  pictureXml,
-  textLayout
-} from './docx-blocks'
+import { fitOf, linesOfBlock, paragraphXml, textLayout } from './docx-blocks'
 import { naturalLine } from './docx-lines'
-import { runsXml, styleOf, type Typography, twips } from './docx-text'
+import { LINE_SLACK, pictureXml } from './docx-pictures'
+import { pictureId, runsXml, styleOf, type Typography, twips } from './docx-text'
 
 /** The share of its width by which a text may be wider in another font. */
 const WIDER = 0.05
@@ -22,13 +16,11 @@ interface Offset {
   y: number
 }
 
-/** `idOf`: the number of a picture's relationship. */
 export function framedXml(
   blocks: Exclude<PageBlock, { kind: 'table' }>[],
   inset: Inset,
   offset: Offset,
-  type: Typography,
-  idOf: (picture: PictureBlock) => number
+  type: Typography
 ): string {
   // A picture is as wide as it was, but text may be wider in another font.
   const slack = blocks.some(({ kind }) => kind === 'img') ? 0 : WIDER * inset.w + LINE_SLACK
@@ -40,7 +32,11 @@ export function framedXml(
       const before = Math.max(0, gap)
       y = block.kind === 'img' ? bottomOf(block.bb) : y + gap + heightOf(block)
       if (block.kind === 'img')
-        return paragraphXml({ frame, before, content: pictureXml(block, idOf(block)) })
+        return paragraphXml({
+          frame,
+          before,
+          content: pictureXml(block, pictureId(type, block.png))
+        })
       const style = styleOf(block)
       const left = inset.side === 'right' ? inset.x - slack : inset.x
       const edges = { left, right: left + inset.w + slack }

@@ -13,6 +13,8 @@ export interface NaturalLine {
   most: number
   /** Else it may be less. */
   isKnown: boolean
+  /** An exact height would cut it off. */
+  hasPicture: boolean
 }
 
 /** Latin, Greek and Cyrillic letters and usual signs. Anything else may come from any font. */
@@ -26,8 +28,15 @@ const [RAISED, LOWERED] = [0.5, 0.22]
 type Piece = Pick<StyledRun, 'text' | 'look'> & Partial<Pick<StyledRun, 'script'>>
 
 export function naturalLine(pieces: Piece[], faces: Faces): NaturalLine {
-  let [above, below, usual, longest, isKnown] = [0, 0, 0, -1, true]
+  let [above, below, usual, longest, isKnown, hasPicture] = [0, 0, 0, -1, true, false]
   for (const { text, look, script } of pieces) {
+    if (look.picture) {
+      const { h, drop } = look.picture
+      above = Math.max(above, h - drop)
+      below = Math.max(below, drop)
+      hasPicture = true
+      continue
+    }
     const { size, height } = faces.of(look)
     const own = PLAIN.test(text) ? height : undefined
     isKnown &&= !!own
@@ -39,7 +48,7 @@ export function naturalLine(pieces: Piece[], faces: Faces): NaturalLine {
     usual = size * (ascent + descent)
   }
   const most = above + below
-  return { usual: isKnown ? usual : most, most, isKnown }
+  return { usual: isKnown ? usual : most, most, isKnown, hasPicture }
 }
 
 /** A line without any text. Programs don't make it lower than its font. */
@@ -55,7 +64,8 @@ const CLOSEST = 0.5
 
 type Rule = 'atLeast' | 'auto' | 'exact'
 
-function ruleOf(line: number, { usual, most, isKnown }: NaturalLine): Rule {
+function ruleOf(line: number, { usual, most, isKnown, hasPicture }: NaturalLine): Rule {
+  if (hasPicture) return 'atLeast'
   if (line >= usual && most - line <= UNSEEN * usual) return 'atLeast'
   // A share of what the fonts need lets lines grow as well, but makes them unequal where their fonts are.
   const isEven = isKnown && most - usual <= UNSEEN * usual

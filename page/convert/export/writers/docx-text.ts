@@ -11,7 +11,9 @@ import {
 import type { Look } from '../../../../common/layout/source-types'
 import { escapeXml } from '../../../../common/xml'
 import { type Relationship, SCHEMAS } from '../../../core/tables/ooxml'
+import { pictureXml } from './docx-pictures'
 import { type Faces, isPale } from './fonts'
+import { withPicturesApart } from './markup'
 
 export const WORD_NAMESPACE = `xmlns:w="${SCHEMAS}/wordprocessingml/2006/main"`
 
@@ -30,7 +32,12 @@ export interface Typography {
   /** The usual look of each style's text; runs say only where they differ. */
   styles: Record<StyleId, Look>
   relationships: Relationship[]
+  pictures: Uint8Array[]
 }
+
+/** The number of a picture's relationship. */
+export const pictureId = ({ relationships, pictures }: Typography, png: Uint8Array): number =>
+  relationships.push(['image', `media/picture${pictures.push(png)}.png`])
 
 export function usualLooks({ pages, body }: RichModel): Record<StyleId, Look> {
   const blocks = pages.flatMap(page => page.blocks).filter(isText)
@@ -106,8 +113,9 @@ export function runsXml(
   type: Typography,
   tightening = 0
 ): string {
-  const formatted = runs.map(run => {
+  const formatted = runs.flatMap(withPicturesApart).map(run => {
     const { text, href, script } = run
+    if (run.look.picture) return { text, href, format: '', picture: run.look.picture }
     const color = onWhite && (href || isPale(run.look.color)) ? '' : run.look.color
     // Word processors make raised and lowered text smaller themselves.
     const size = script ? run.look.size * 1.45 : run.look.size
@@ -122,8 +130,11 @@ export function runsXml(
     ]
     return { text, href, format: properties.filter(Boolean).join('') }
   })
-  return joinAlike(formatted, ({ href = '', format }) => `${href} ${format}`)
-    .map(({ text, href, format }) => {
+  return joinAlike(formatted, ({ href = '', format, picture }) =>
+    picture ? undefined : `${href} ${format}`
+  )
+    .map(({ text, href, format, picture }) => {
+      if (picture) return pictureXml({ bb: picture, labels: text }, pictureId(type, picture.png))
       const xml = byDirection(text).map(piece => {
         const own = format + (hasRightToLeft(piece) ? '<w:rtl/>' : '')
         const content = piece

@@ -5,7 +5,8 @@ import type { TextBlock } from '../../../../common/layout/model'
 import { rightOf } from '../../../../common/rects'
 import { escapeXml } from '../../../../common/xml'
 import { SCHEMAS } from '../../../core/tables/ooxml'
-import { emu, paragraphXml } from './docx-blocks'
+import { paragraphXml } from './docx-blocks'
+import { emu } from './docx-pictures'
 import { runsXml, type Typography } from './docx-text'
 
 /** What a document with such text declares besides its other namespaces. */

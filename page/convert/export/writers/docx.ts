@@ -6,7 +6,6 @@ import {
   isText,
   type PageBlock,
   type PageModel,
-  type PictureBlock,
   type TextBlock
 } from '../../../../common/layout/model'
 import { richModel } from '../../../../common/layout/running-lines'
@@ -22,7 +21,6 @@ import {
   linesOfBlock,
   type Paragraph,
   paragraphXml,
-  pictureXml,
   tableXml,
   textLayout
 } from './docx-blocks'
@@ -30,10 +28,12 @@ import { HeaderParts, type HeaderRun, planHeaders } from './docx-headers'
 import { framedXml } from './docx-insets'
 import { emptyLine, growthOf, naturalLine } from './docx-lines'
 import { LARGEST_SIDE, type Sheet, sheetsOf } from './docx-margins'
+import { pictureXml } from './docx-pictures'
 import {
   listOf,
   type Numbering,
   numberingXml,
+  pictureId,
   runsXml,
   styleOf,
   stylesXml,
@@ -66,7 +66,6 @@ interface Section {
 interface Flow {
   type: Typography
   numbering: Numbering
-  pictures: Uint8Array[]
   pageBreaks: boolean
   /** Paragraphs, and tables as XML. */
   items: (Paragraph | string)[]
@@ -81,13 +80,13 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
   const type: Typography = {
     faces: facesOf(sources),
     styles: usualLooks(model),
-    relationships: ['styles', 'numbering', 'settings'].map(name => [name, `${name}.xml`])
+    relationships: ['styles', 'numbering', 'settings'].map(name => [name, `${name}.xml`]),
+    pictures: []
   }
   const { pageBreaks } = options
   const flow: Flow = {
     type,
     numbering: { lists: [] },
-    pictures: [],
     pageBreaks,
     items: [],
     y: 0,
@@ -188,7 +187,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
       wordPart('numbering', numberingXml(flow.numbering)),
       wordPart('settings', settingsXml(plan.isTwoSided)),
       ...headerParts.parts,
-      ...flow.pictures.map((data, i) => ({ path: `word/media/picture${i + 1}.png`, data }))
+      ...type.pictures.map((data, i) => ({ path: `word/media/picture${i + 1}.png`, data }))
     ],
     {
       title: options.title,
@@ -296,18 +295,11 @@ function addInset(flow: Flow, inset: Inset, page: PageModel, { shift }: Place): 
   const [first] = blocks
   let content = ''
   if (blocks.length === 1 && first.kind === 'img')
-    content = pictureXml(first, pictureId(flow, first), offset)
-  else
-    flow.items.push(
-      framedXml(blocks, inset, offset, flow.type, picture => pictureId(flow, picture))
-    )
+    content = pictureXml(first, pictureId(flow.type, first.png), offset)
+  else flow.items.push(framedXml(blocks, inset, offset, flow.type))
   add(flow, { line: 1, content })
   flow.y += 1
 }
-
-/** The number of a picture's relationship. */
-const pictureId = ({ type, pictures }: Flow, { png }: PictureBlock): number =>
-  type.relationships.push(['image', `media/picture${pictures.push(png)}.png`])
 
 function addBlock(
   flow: Flow,
@@ -349,7 +341,7 @@ function addBlock(
     const natural = naturalLine([...block.runs, ...marker], type.faces)
     const growth = growthOf(block.lines, line, natural, type.faces)
     // Where paragraphs follow each other closely, that adds up.
-    const isExact = growth > 0 && flow.y + growth - top > MOST_LATE * line
+    const isExact = growth > 0 && !natural.hasPicture && flow.y + growth - top > MOST_LATE * line
     const height = line * lineCount + (isExact ? 0 : growth)
     add(flow, {
       style,
@@ -372,7 +364,7 @@ function addBlock(
     add(flow, { line: Math.max(1, advance(flow, bb.y, heightOfTable(block))), content: '' })
     flow.items.push(tableXml(block, frame, type))
   } else {
-    const id = pictureId(flow, block)
+    const id = pictureId(type, block.png)
     const isTall = bb.h > 0.8 * page.h
     if (pageBreaks && (block.float || isTall)) {
       const offset = {

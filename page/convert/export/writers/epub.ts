@@ -36,7 +36,7 @@ const CONTAINER = `<?xml version="1.0"?>
 
 export function toEpub(sources: PageSource[], options: WriterOptions): Uint8Array<ArrayBuffer> {
   const pictures: Uint8Array[] = []
-  const addressOf = ({ png }: PictureBlock) => pictureName(pictures.push(png))
+  const addressOf = ({ png }: Pick<PictureBlock, 'png'>) => pictureName(pictures.push(png))
   const chapters = chaptersOf(sources, addressOf, options.title)
   const lang = /^[a-z]{2,3}(-[a-z\d]{1,8})*$/i.test(options.lang) ? options.lang : 'en'
   const files: Record<string, string> = {
@@ -63,7 +63,7 @@ const chapterName = (index: number) => `ch${index + 1}.xhtml`
 
 function chaptersOf(
   sources: PageSource[],
-  addressOf: (picture: PictureBlock) => string,
+  addressOf: (picture: Pick<PictureBlock, 'png'>) => string,
   bookTitle: string
 ): Chapter[] {
   const chapters: Chapter[] = []

@@ -179,6 +179,7 @@ export function facesOf(sources: PageSource[]): Faces {
   return {
     of: faceOf,
     widthOf({ text, advance, look }) {
+      if (look.picture) return look.picture.w
       const { isOwn, scale, size } = faceOf(look)
       const generic = isOwn ? null : genericWidth(text, look)
       const own = (100 * advance) / look.size / (look.stretch ?? 100)

@@ -8,21 +8,25 @@ import type {
   TableCell,
   TextBlock
 } from '../../../../common/layout/model'
+import type { WordPicture } from '../../../../common/layout/source-types'
 import { escapeXml } from '../../../../common/xml'
-import { type Group, listingText } from './markup'
+import { type Group, listingText, withPicturesApart } from './markup'
 
 /** Where the picture is found. */
-type PictureAddress = (picture: PictureBlock) => string
+type PictureAddress = (picture: Pick<PictureBlock, 'png'>) => string
 
-function runsHtml(runs: StyledRun[], isHeading = false): string {
+function runsHtml(runs: StyledRun[], addressOf: PictureAddress, isHeading = false): string {
   const tagsOf = ({ look, script }: StyledRun) => [
     look.b && !isHeading && 'b',
     look.i && 'i',
     script?.slice(0, 3)
   ]
-  return joinAlike(runs, run => [run.href, ...tagsOf(run)].join(' '))
+  const format = (run: StyledRun) =>
+    run.look.picture ? undefined : [run.href, ...tagsOf(run)].join(' ')
+  return joinAlike(runs.flatMap(withPicturesApart), format)
     .map(run => {
-      const { text, href } = run
+      const { text, href, look } = run
+      if (look.picture) return formulaHtml(look.picture, text, look.size, addressOf)
       const tags = tagsOf(run)
       const html = tags.reduce<string>(
         (inner, tag) => (tag ? `<${tag}>${inner}</${tag}>` : inner),
@@ -34,16 +38,30 @@ function runsHtml(runs: StyledRun[], isHeading = false): string {
     .join('')
 }
 
+/** As large as the text around it, whose size is the reader's. */
+function formulaHtml(
+  { png, h, drop }: WordPicture,
+  text: string,
+  size: number,
+  addressOf: PictureAddress
+): string {
+  const [height, below] = [h, drop].map(points => (points / size).toFixed(2))
+  return `<img src="${addressOf({ png })}" alt="${escapeXml(text)}" style="height: ${height}em; vertical-align: -${below}em"/>`
+}
+
 const direction = ({ rtl }: TextBlock) => (rtl ? ' dir="rtl"' : '')
 
-function cellHtml({ content, colSpan, rowSpan, align, covered }: TableCell): string {
+function cellHtml(
+  { content, colSpan, rowSpan, align, covered }: TableCell,
+  addressOf: PictureAddress
+): string {
   if (covered) return ''
   const attributes = [
     colSpan > 1 ? ` colspan="${colSpan}"` : '',
     rowSpan > 1 ? ` rowspan="${rowSpan}"` : '',
     align === 'left' ? '' : ` style="text-align: ${align}"`
   ]
-  return `<td${attributes.join('')}>${content.map(runs => runsHtml(runs)).join('<br/>')}</td>`
+  return `<td${attributes.join('')}>${content.map(runs => runsHtml(runs, addressOf)).join('<br/>')}</td>`
 }
 
 function pictureHtml(picture: PictureBlock, addressOf: PictureAddress): string {
@@ -60,7 +78,7 @@ function figureHtml(
 ): string {
   const width = Math.round((block.bb.w * 4) / 3)
   const style = `float: ${side}; width: ${width}px; max-width: 50%; margin: .3em ${side === 'right' ? '0 .6em 1.2em' : '1.2em .6em 0'}`
-  const text = caption.map(({ runs }) => runsHtml(runs)).join('<br/>')
+  const text = caption.map(({ runs }) => runsHtml(runs, addressOf)).join('<br/>')
   return `<figure style="${style}">${pictureHtml(block, addressOf)}${text && `<figcaption>${text}</figcaption>`}</figure>`
 }
 
@@ -68,12 +86,14 @@ function blockHtml(block: PageBlock, addressOf: PictureAddress): string {
   if (block.kind === 'img') return `<figure>${pictureHtml(block, addressOf)}</figure>`
   if (block.kind === 'table') {
     const isRuled = block.rows.flat().some(({ borders }) => borders.left)
-    const rows = block.rows.map(cells => `<tr>${cells.map(cellHtml).join('')}</tr>`)
+    const rows = block.rows.map(
+      cells => `<tr>${cells.map(cell => cellHtml(cell, addressOf)).join('')}</tr>`
+    )
     return `<table${isRuled ? ' class="ruled"' : ''}>${rows.join('')}</table>`
   }
   const { kind, text, runs } = block
   if (kind !== 'p' || !text.includes('\t'))
-    return `<${kind}${direction(block)}>${runsHtml(runs, kind !== 'p')}</${kind}>`
+    return `<${kind}${direction(block)}>${runsHtml(runs, addressOf, kind !== 'p')}</${kind}>`
   return `<table${direction(block)}><tr>${text
     .split('\t')
     .map(cell => `<td>${escapeXml(cell)}</td>`)
@@ -87,7 +107,7 @@ export function groupHtml(group: Group, addressOf: PictureAddress): string {
   const tag = group.items[0].kind === 'ol' ? 'ol' : 'ul'
   const items = group.items.map(
     ({ runs, marker }) =>
-      `<li${tag === 'ol' ? ` value="${Number.parseInt(marker!, 10)}"` : ''}>${runsHtml(runs)}</li>`
+      `<li${tag === 'ol' ? ` value="${Number.parseInt(marker!, 10)}"` : ''}>${runsHtml(runs, addressOf)}</li>`
   )
   return `<${tag}${direction(group.items[0])}>${items.join('')}</${tag}>`
 }

@@ -19,7 +19,7 @@ td { padding: .1em 1em .1em 0; vertical-align: top; }
 .ruled td { border: 1px solid #ccc; padding: .1em .5em; }
 .page { border-bottom: 1px solid #ddd; padding-bottom: 1em; margin-bottom: 2em; }`
 
-const asDataUrl = ({ png }: PictureBlock) => `data:image/png;base64,${toBase64(png)}`
+const asDataUrl = ({ png }: Pick<PictureBlock, 'png'>) => `data:image/png;base64,${toBase64(png)}`
 
 export function toHtml(sources: PageSource[], { title, lang }: WriterOptions): string {
   const sections = flowingModel(sources).pages.flatMap(({ i, blocks }) => [

@@ -4,6 +4,7 @@ import {
   isText,
   type PageBlock,
   type PictureBlock,
+  type StyledRun,
   type TextBlock
 } from '../../../../common/layout/model'
 
@@ -13,6 +14,16 @@ export type Group =
   | { kind: 'single'; block: PageBlock }
   /** A picture beside the text, with its caption. */
   | { kind: 'figure'; block: PictureBlock; side: Inset['side']; caption: TextBlock[] }
+
+/** A formula in a line is a picture without the spaces around it. */
+export function withPicturesApart(run: StyledRun): StyledRun | StyledRun[] {
+  const { picture, ...look } = run.look
+  if (!picture) return run
+  return run.text
+    .split(/(^\s+|\s+$)/)
+    .filter(Boolean)
+    .map(text => (text.trim() ? { ...run, text } : { text, look }))
+}
 
 /** The blocks of a page, with the items of a list and the lines of a listing gathered. */
 export function grouped(blocks: PageBlock[]): Group[] {

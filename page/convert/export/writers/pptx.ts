@@ -12,7 +12,7 @@ import {
   zipPackage
 } from '../../../core/tables/ooxml'
 import type { WriterOptions } from '../kinds'
-import { emu } from './docx-blocks'
+import { emu } from './docx-pictures'
 import { type Faces, facesOf } from './fonts'
 
 /** A page with its picture, and with the phrases that the picture leaves out. */

@@ -1,0 +1,223 @@
+// Fractions, roots, sums and matrices within a line of text. Their parts stand above each other, which no text can say:
+// each becomes one word at its place in the line, and in a copy with pictures it is shown as it is.
+import type { Look } from '../../common/layout/source-types'
+import { bottomOf, holdsCentre, overlaps, padRect, rightOf, unionRects } from '../../common/rects'
+import type { Rect } from '../types'
+import { AXIS, areLevel, gapBetween, isMath } from './formulas'
+import type { Glyph } from './glyphs'
+
+export interface FormulaInLine extends Rect {
+  look: Look
+  /** The line's baseline. */
+  base: number
+}
+
+// Distances are in ems.
+/** How far letters reach above and below their baseline, and those with a tail. */
+const [ASCENT, DESCENT, TAIL] = [0.72, 0.04, 0.26]
+const HAS_TAIL = /[gjpqyQβγζημξρςφχψ,;()[\]{}|/∂∫]/
+/** The bar of a fraction is hardly longer than its longer part. */
+const OVERHANG = 0.6
+/** The parts of a fraction are centred no farther from its bar. */
+const NEXT_TO_BAR = 0.95
+/** What stands on the line is centred where a formula is. */
+const SAME_MIDDLE = 0.2
+/** The next word is no farther away, and neither is the next column of a matrix. */
+const BESIDE = 1.6
+/** Exponents, indices and limits are so much smaller than the line, and so close to what they belong to. */
+const SMALLER = 0.85
+const TOUCH = 0.2
+/** In points: the pieces of one sign are no farther apart. */
+const PIECES = 1
+/** In points: slanted letters may reach out of their boxes. */
+const MARGIN = 0.5
+/** In points: no bar of a formula within a line is longer. */
+const LONGEST_BAR = 200
+
+interface Sign extends Rect {
+  glyph: Glyph
+  size: number
+  base: number
+}
+
+function signOf(glyph: Glyph): Sign {
+  const { text, x, w, base, ink, look } = glyph
+  const top = ink?.top ?? base - ASCENT * look.size
+  const bottom = ink?.bottom ?? base + (HAS_TAIL.test(text) ? TAIL : DESCENT) * look.size
+  return { x, y: top, w, h: bottom - top, glyph, size: look.size, base }
+}
+
+const middleOf = ({ base, size }: Sign) => base - AXIS * size
+
+interface Core {
+  box: Rect
+  /** A sign of the line that it stands in. */
+  line?: Sign
+}
+
+/** The glyphs with one for each such formula in the place of its own. */
+export function withFormulasInLine(
+  glyphs: Glyph[],
+  rules: Rect[]
+): { glyphs: Glyph[]; formulas: FormulaInLine[] } {
+  const formulas: FormulaInLine[] = []
+  if (!glyphs.some(isMath)) return { glyphs, formulas }
+  const signs = glyphs.filter(({ angle }) => !angle).map(signOf)
+  const bars = rules.filter(({ w, h }) => !h && w > 0 && w < LONGEST_BAR)
+  const coreOf = (box: Rect, middle: number): Core => ({ box, line: lineAt(box, middle, signs) })
+  const fractions = bars.flatMap(bar => {
+    const fraction = fractionAt(bar, signs)
+    return fraction ? coreOf(fraction, bar.y) : []
+  })
+  const others = signs.filter(one => !fractions.some(({ box }) => holdsCentre(box, one)))
+  const highSigns = inOnePiece(others.filter(({ glyph }) => glyph.ink)).map(sign => {
+    const letter = others.find(one => isAccent(sign, one))
+    if (letter) return { box: unionRects([sign, letter]), line: letter }
+    const core = coreOf(rootAt(sign, bars, signs), middleOf(sign))
+    const limits = others.filter(one => core.line && isLimit(one, sign, core.line))
+    return { ...core, box: unionRects([core.box, ...limits]) }
+  })
+  const stands = new Map<Glyph, Glyph>()
+  const taken = new Set<Glyph>()
+  for (const { box: core, line } of grown([...fractions, ...highSigns], signs)) {
+    if (!line) continue
+    const own = signs.filter(one => holdsCentre(core, one))
+    const box = padRect(unionRects([core, ...own]), MARGIN)
+    const parts = own.map(({ glyph }) => glyph)
+    const [first] = parts
+    if (!first || parts.some(one => taken.has(one))) continue
+    for (const part of parts) taken.add(part)
+    const look = { ...line.glyph.look }
+    const { base } = line
+    formulas.push({ ...box, look, base })
+    const bar = bars.find(one => holdsCentre(box, one))
+    stands.set(first, { ...first, text: textOf(parts, bar), x: box.x, w: box.w, base, look })
+  }
+  if (!formulas.length) return { glyphs, formulas }
+  return {
+    glyphs: glyphs.flatMap(one => stands.get(one) ?? (taken.has(one) ? [] : one)),
+    formulas
+  }
+}
+
+/** As one would type it: "1/2", "(a+b)/2". */
+function textOf(parts: Glyph[], bar?: Rect): string {
+  const write = (some: Glyph[]) => some.map(({ text }) => text).join('')
+  const above = parts.filter(({ base }) => bar && base < bar.y)
+  const below = parts.filter(({ base }) => bar && base > bar.y)
+  if (!above.length || parts.some(({ ink }) => ink)) return write(parts)
+  const asOne = (text: string) => (/^[\p{L}\d]+$/u.test(text) ? text : `(${text})`)
+  return `${asOne(write(above))}/${asOne(write(below))}`
+}
+
+/** High braces are made of several signs above each other. */
+function inOnePiece(signs: Sign[]): Sign[] {
+  const found: Sign[] = []
+  for (const sign of signs.toSorted((a, b) => a.y - b.y)) {
+    const isNext = (above: Sign) =>
+      Math.abs(above.x - sign.x) < TOUCH * sign.size && Math.abs(sign.y - bottomOf(above)) < PIECES
+    const above = found.findIndex(isNext)
+    if (above < 0) found.push(sign)
+    else {
+      const whole = { ...sign, ...unionRects([found[above]!, sign]) }
+      found[above] = { ...whole, base: whole.y + whole.h / 2 + AXIS * sign.size }
+    }
+  }
+  return found
+}
+
+/** Whether a sign is a wide hat or the like on a letter. */
+const isAccent = (sign: Sign, letter: Sign): boolean =>
+  !letter.glyph.ink &&
+  sign.h < letter.h / 2 &&
+  isAlong(sign, letter) &&
+  Math.abs(letter.y - bottomOf(sign)) < TOUCH * letter.size
+
+const isAlong = (bar: Rect, { x, w }: Rect) => x + w / 2 > bar.x && x + w / 2 < rightOf(bar)
+
+/** A fraction with the parts right above and below its bar. */
+function fractionAt(bar: Rect, signs: Sign[]): Rect | undefined {
+  const near = signs.filter(
+    one => isAlong(bar, one) && Math.abs(middleOf(one) - bar.y) < NEXT_TO_BAR * one.size
+  )
+  // A line through words, or below them, has some that touch it.
+  if (near.some(one => Math.abs(middleOf(one) - bar.y) < AXIS * one.size)) return undefined
+  const sides = [near.filter(({ base }) => base < bar.y), near.filter(({ base }) => base > bar.y)]
+  if (sides.some(side => !side.length)) return undefined
+  const widest = Math.max(...sides.map(side => unionRects(side).w))
+  return bar.w - widest < 2 * OVERHANG * near[0]!.size ? unionRects([bar, ...near]) : undefined
+}
+
+/** A high sign, of a root with what stands below its bar. */
+function rootAt(sign: Sign, bars: Rect[], signs: Sign[]): Rect {
+  const reach = TOUCH * sign.size
+  const bar = bars.find(
+    ({ x, y }) => Math.abs(rightOf(sign) - x) < reach && Math.abs(sign.y - y) < reach
+  )
+  if (!bar) return sign
+  const isBelow = (one: Sign) => middleOf(one) > bar.y && middleOf(one) < bottomOf(sign)
+  return unionRects([bar, sign, ...signs.filter(one => isAlong(bar, one) && isBelow(one))])
+}
+
+/** Each formula with all that belongs to it. */
+function grown(cores: Core[], signs: Sign[]): Core[] {
+  let found = joined(cores)
+  for (let free = signs, count = -1; count !== free.length; ) {
+    count = free.length
+    free = free.filter(one => !found.some(({ box }) => holdsCentre(box, one)))
+    found = joined(
+      found.map(({ box, line }) => {
+        const own = line ? free.filter(one => belongsTo(box, one, line)) : []
+        return { box: unionRects([box, ...own]), line }
+      })
+    )
+  }
+  return found
+}
+
+const isSmaller = (one: Sign, line: Sign) => one.size < SMALLER * line.size
+
+/** Whether a sign stands above or below a sum. */
+function isLimit(one: Sign, sum: Sign, line: Sign): boolean {
+  const room = Math.max(sum.y - bottomOf(one), one.y - bottomOf(sum))
+  return isSmaller(one, line) && isAlong(sum, one) && room < TOUCH * line.size
+}
+
+/** Whether a sign beside a formula stands off the line, as limits and the cells of a matrix do. */
+function belongsTo(box: Rect, one: Sign, line: Sign): boolean {
+  const isOnLine = Math.abs(one.base - line.base) < line.size / 10
+  const middle = middleOf(one)
+  if (isOnLine || one.glyph.ink || middle < box.y || middle > bottomOf(box)) return false
+  const reach = isSmaller(one, line) ? TOUCH : BESIDE
+  return one.x > box.x && gapBetween(box, one) < reach * line.size
+}
+
+/** The nearest sign on the line in whose middle a formula stands. The largest ones are no indices. */
+function lineAt(box: Rect, middle: number, signs: Sign[]): Sign | undefined {
+  const beside = signs.filter(
+    one =>
+      !one.glyph.ink &&
+      !overlaps(box, one) &&
+      gapBetween(box, one) < BESIDE * one.size &&
+      Math.abs(middleOf(one) - middle) < SAME_MIDDLE * one.size
+  )
+  const largest = Math.max(...beside.map(({ size }) => size))
+  return beside
+    .filter(({ size }) => size > SMALLER * largest)
+    .sort((a, b) => gapBetween(box, a) - gapBetween(box, b))[0]
+}
+
+/** Those that touch or overlap each other, as one. */
+function joined(cores: Core[]): Core[] {
+  const found: Core[] = []
+  for (const { box, line } of cores) {
+    const touches = ({ box: other }: Core) =>
+      areLevel(box, other) && gapBetween(box, other) < TOUCH * Math.min(box.h, other.h)
+    const near = found.filter(touches)
+    for (const one of near) found.splice(found.indexOf(one), 1)
+    const lines = [line, ...near.map(one => one.line)]
+    const largest = lines.reduce((a, b) => ((b?.size ?? 0) > (a?.size ?? 0) ? b : a))
+    found.push({ box: unionRects([box, ...near.map(one => one.box)]), line: largest })
+  }
+  return found
+}
