@@ -450,6 +450,16 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     ]
   ],
   [
+    'a date below a long line stays apart from it, as far as the other centred lines',
+    [
+      ['The tenants of the house', 244.4, 100],
+      ['Community centre', 259.2, 120],
+      [`${FULL}.`, 72, 140],
+      ['12 March 2026', 266.4, 160]
+    ],
+    ['p The tenants of the house', 'p Community centre', `p ${FULL}.`, 'p 12 March 2026']
+  ],
+  [
     "the small lines of a letter's side column stay out of its sentences",
     [
       ...stacked(Array(12).fill(FULL.slice(0, 80)), 72, 200, { pitch: 14 }),

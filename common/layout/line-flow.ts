@@ -72,9 +72,18 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
           flows.at(-1)!.lines.push(line)
         } else flows.push({ lines: [line], right: ends.right })
       }
-      return flows
+      return flows.flatMap(flow => (areApart(flow, flows) ? inLines(flow) : flow))
     })
 }
+
+/** Whether two lines are too far apart to be one text, which the even lines of an address or a title don't change. */
+function areApart({ lines: [above, line, ...others] }: Flow, flows: Flow[]): boolean {
+  if (!line || others.length || flows.some(({ lines }) => lines[0] !== above && lines.length > 1))
+    return false
+  return (line.base - above!.base) / above!.size > WIDEST[linkOf(above!, line)]
+}
+
+const inLines = ({ lines, right }: Flow): Flow[] => lines.map(line => ({ lines: [line], right }))
 
 /** Whether the file's tags name paragraphs. Some programs tag every line as one, also within a sentence. */
 export function hasParagraphTags(lines: TextLine[]): boolean {
