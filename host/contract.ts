@@ -428,6 +428,8 @@ export interface HostRequests {
   fonts(): SystemFontFace[]
   /** Of these faces, in their order, each one that has a character which those before it lack. */
   fontsCovering(characters: string, faces: SystemFontFace[]): SystemFontFace[]
+  /** Those of these faces whose characters are as wide, in ems, as these; the most alike first. */
+  fontsAsWide(advances: [char: string, ems: number][], faces: SystemFontFace[]): SystemFontFace[]
   windowPicture(options?: { size?: { w: number; h: number } }): Uint8Array | null
   openExternal(address: string): boolean
   showInFolder(path: string): void

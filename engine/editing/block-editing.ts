@@ -30,7 +30,15 @@ import {
 } from './editing-types'
 import { changeLines, writeChanges } from './glyph-writing'
 import { openLineMarks } from './line-marks'
-import { type OldLine, type OldText, objectOf, readOldText, typedText } from './old-text'
+import {
+  type Cluster,
+  type OldLine,
+  type OldText,
+  objectOf,
+  readOldText,
+  typedText
+} from './old-text'
+import type { PageFont } from './page-font'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Edit, roomFor } from './page-room'
 import { type Piece, piecesOf, unreadWord } from './pieces'
@@ -222,7 +230,7 @@ export function missingText(
   source: BlockSource,
   change: BlockChange
 ): { missing: MissingText[]; grid: TypesetSpec } {
-  const pieces = withPageText(doc, page, open => {
+  const missing = withPageText(doc, page, open => {
     const { glyphs, old } = open(source)
     const pieces = piecesOf(glyphs, old, change)
     const unread = unreadWord(pieces)
@@ -230,9 +238,11 @@ export function missingText(
       throw new Error(
         `The PDF does not say which letters “${unread}” has, so Vellumora can't write it anew.`
       )
-    return pieces
+    return pieces.flatMap(({ missing, owner }): MissingText[] =>
+      missing ? [{ ...missing, advances: fontOf(glyphs, owner).letterAdvances() }] : []
+    )
   })
-  return { missing: pieces.flatMap(({ missing }) => missing ?? []), grid: SUPPLY_GRID }
+  return { missing, grid: SUPPLY_GRID }
 }
 
 /** Changes a block. What `missingText` has named must be `supplied`. */
@@ -259,7 +269,8 @@ export function rewriteBlock(
         .filter(piece => piece.missing)
         .forEach((piece, i) => {
           if (!supply[i]) throw new Error(`Vellumora has no font for “${piece.text}”.`)
-          fill(piece, supply[i], widths[i], change.tracking)
+          const fit = change.replacesFont ? 1 : fitOf(fontOf(glyphs, piece.owner), piece, supply[i])
+          fill(piece, supply[i], { width: widths[i]!, fit, tracking: change.tracking })
         })
       // The editor could only guess how wide the letters are that other fonts have supplied.
       const breaks = supplied && !change.replacesFont ? undefined : change.breaks
@@ -368,12 +379,39 @@ function suppliedGlyphs(page: PageGlyphs, geo: PageGeometry, first: number): Gly
   return rows
 }
 
+const fontOf = (glyphs: PageGlyphs, { like }: Cluster) => glyphs.font(like.style.font)!
+
+/** So few letters tell nothing of how wide a font is, and it mustn't look stretched. */
+const [LEAST_LETTERS, MOST_STRETCH] = [3, 1.2]
+/** Fonts of one design differ by less: files round their widths. */
+const SAME_WIDTH = 0.015
+
+/** How much wider the supplied glyphs must be for text that is as wide as the font would have set it. */
+function fitOf(font: PageFont, { look, owner }: Piece, glyphs: Glyph[]): number {
+  if (look.bold !== owner.look.bold || look.italic !== owner.look.italic) return 1
+  const advances = new Map(font.letterAdvances())
+  const shared = glyphs.filter(({ text }) => advances.has(text))
+  if (shared.length < LEAST_LETTERS) return 1
+  const sum = (values: number[]) => values.reduce((a, b) => a + b, 0)
+  const fit =
+    sum(shared.map(({ text }) => advances.get(text)!)) / sum(shared.map(({ advance }) => advance))
+  if (Math.abs(fit - 1) < SAME_WIDTH) return 1
+  return Math.min(MOST_STRETCH, Math.max(1 / MOST_STRETCH, fit))
+}
+
+interface Supply {
+  width: number
+  /** By how much the glyphs are stretched. */
+  fit: number
+  tracking?: number
+}
+
 /** Gives a missing piece its supplied glyphs, as large and as wide as the text around it. */
-function fill(piece: Piece, glyphs: Glyph[], width: number, tracking?: number): void {
+function fill(piece: Piece, glyphs: Glyph[], { width, fit, tracking }: Supply): void {
   const { size, rise } = piece.missing!
   const { like, line, look } = piece.owner
   const [a, , , d] = like.style.matrix
-  const stretch = Math.abs(a / d)
+  const stretch = Math.abs(a / d) * fit
   const scale = size / SUPPLY_GRID.size
   const spacing = needsShaping(piece.text) ? 0 : (tracking ?? line.tracking)
   piece.glyphs = glyphs.map((glyph, i) => ({

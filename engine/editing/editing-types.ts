@@ -96,6 +96,8 @@ export interface MissingText {
   k: number
   bold: boolean
   italic: boolean
+  /** How many ems the letters that this font does have advance: they tell which other one is as wide. */
+  advances?: [char: string, ems: number][]
 }
 
 /**

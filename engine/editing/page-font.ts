@@ -24,6 +24,7 @@ interface CodeInfo {
 
 const PROBE_SIZE = 10
 const ALL_BYTES = Array.from({ length: 256 }, (_, code) => String.fromCharCode(code))
+const BASIC_LETTERS = [...'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ']
 /** A two-byte code that no font has a glyph for. */
 const UNUSED_CODE = '\xff\xfe'
 const twoBytes = (code: number) => String.fromCharCode(code >> 8, code & 255)
@@ -119,6 +120,14 @@ export class PageFont {
   /** Whether other programs read a hyphen as its twin U+2010, as browsers write it that also have soft hyphens. */
   readsOtherwise(code: string, char: string): boolean {
     return char === '-' && this.toUnicode.get(codeNumber(code)) === '\u2010'
+  }
+
+  /** How many ems it advances for each of the basic Latin letters that it has. */
+  letterAdvances(): [char: string, ems: number][] {
+    return BASIC_LETTERS.flatMap(char => {
+      const code = this.codeFor(char)
+      return code === undefined ? [] : [[char, this.info(code).advance]]
+    })
   }
 
   private shownCode(char: string): string | undefined {

@@ -4,7 +4,8 @@ const PLATFORM_UNICODE = 0
 const PLATFORM_WINDOWS = 3
 const SYMBOL_ENCODING = 0
 
-export function cmapHas(cmap: Buffer, code: number): boolean {
+/** The glyph that shows a character; 0 for none. */
+export function glyphFor(cmap: Buffer, code: number): number {
   for (let record = 4; record < 4 + 8 * cmap.readUInt16BE(2); record += 8) {
     const [platform, encoding] = [cmap.readUInt16BE(record), cmap.readUInt16BE(record + 2)]
     const isUnicode =
@@ -13,10 +14,11 @@ export function cmapHas(cmap: Buffer, code: number): boolean {
     if (!isUnicode) continue
     const subtable = cmap.subarray(cmap.readUInt32BE(record + 4))
     const format = subtable.readUInt16BE(0)
-    if (format === 4 && segmentGlyph(subtable, code)) return true
-    if (format === 12 && isInGroup(subtable, code)) return true
+    const glyph =
+      format === 4 ? segmentGlyph(subtable, code) : format === 12 ? groupGlyph(subtable, code) : 0
+    if (glyph) return glyph
   }
-  return false
+  return 0
 }
 
 /** Format 4: a glyph id is the code point plus idDelta, or is looked up through idRangeOffset. */
@@ -35,8 +37,12 @@ function segmentGlyph(table: Buffer, code: number): number {
   return 0
 }
 
-function isInGroup(table: Buffer, code: number): boolean {
+/** Format 12: the characters of a group have glyphs that follow each other, too. */
+function groupGlyph(table: Buffer, code: number): number {
   for (let group = 16; group < 16 + 12 * table.readUInt32BE(12); group += 12)
-    if (code <= table.readUInt32BE(group + 4)) return code >= table.readUInt32BE(group)
-  return false
+    if (code <= table.readUInt32BE(group + 4)) {
+      const start = table.readUInt32BE(group)
+      return code < start ? 0 : table.readUInt32BE(group + 8) + code - start
+    }
+  return 0
 }

@@ -2,7 +2,7 @@
 // Only the table directory and a few tables are read, never the whole file.
 import { type FileHandle, open } from 'node:fs/promises'
 import type { SystemFontFace } from '../contract'
-import { cmapHas } from './cmap'
+import { glyphFor } from './cmap'
 
 const MAX_FACES = 64
 const MAX_TABLES = 200
@@ -31,7 +31,23 @@ export function coveredBy({ file, index }: SystemFontFace, chars: string[]): Pro
   return withFile(file, async handle => {
     const tables = await readDirectory(handle, (await faceOffsets(handle))[index])
     const cmap = await readTable(handle, tables, 'cmap')
-    return chars.filter(char => cmapHas(cmap, char.codePointAt(0)!))
+    return chars.filter(char => glyphFor(cmap, char.codePointAt(0)!))
+  })
+}
+
+/** How many ems a face advances for each of the characters; 0 for those that it lacks. */
+export function advancesIn({ file, index }: SystemFontFace, chars: string[]): Promise<number[]> {
+  return withFile(file, async handle => {
+    const tables = await readDirectory(handle, (await faceOffsets(handle))[index])
+    const [cmap, head, hhea, hmtx] = await Promise.all(
+      ['cmap', 'head', 'hhea', 'hmtx'].map(tag => readTable(handle, tables, tag))
+    )
+    const unitsPerEm = head.readUInt16BE(18)
+    const last = hhea.readUInt16BE(34) - 1
+    return chars.map(char => {
+      const glyph = glyphFor(cmap, char.codePointAt(0)!)
+      return glyph && hmtx.readUInt16BE(4 * Math.min(glyph, last)) / unitsPerEm
+    })
   })
 }
 

@@ -7,7 +7,7 @@ import { words, writeTables } from '../../engine/text/opentype/sfnt'
 import { FONT_FILES } from '../../scripts/font-files.mjs'
 import type { SystemFontFace } from '../contract'
 import { readFaces } from './font-file'
-import { configuredDirs, fontsCovering, listFonts } from './installed'
+import { configuredDirs, fontsAsWide, fontsCovering, listFonts } from './installed'
 
 const folder = mkdtempSync(join(tmpdir(), 'fonts-'))
 after(() => rmSync(folder, { recursive: true }))
@@ -69,7 +69,7 @@ test('a collection yields at most 64 faces', async () => {
   assert.deepEqual([faces.length, faces.at(-1)?.index], [64, 63])
 })
 
-test('fonts are found five folders down, and by the characters they have', async () => {
+test('fonts are found five folders down, by the characters they have, and by how wide those are', async () => {
   const deep = join(folder, ...'abcde')
   mkdirSync(join(deep, 'f'), { recursive: true })
   copyFileSync(FONT_FILES['LiberationMono-Bold.ttf'], join(folder, 'a.TTF'))
@@ -84,6 +84,14 @@ test('fonts are found five folders down, and by the characters they have', async
     (await fontsCovering(text, faces)).map(({ family }) => family).sort()
   assert.deepEqual(await covering('ب😀'), ['Noto Naskh Arabic'])
   assert.deepEqual(await covering('بż'), ['Cousine', 'Noto Naskh Arabic'])
+  const asWide = async (...ems: number[]) =>
+    (
+      await fontsAsWide(
+        [...'ab'].map((char, i) => [char, ems[i]!]),
+        faces
+      )
+    ).map(({ ps }) => ps)
+  assert.deepEqual([await asWide(0.6, 0.6), await asWide(0.5, 0.6)], [['Cousine-Bold'], []])
 })
 
 test('the folders that fontconfig names have fonts, too', () => {

@@ -5,7 +5,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { SystemFontFace } from '../contract'
 import type { Handlers } from '../handlers'
-import { coveredBy, readFaces } from './font-file'
+import { advancesIn, coveredBy, readFaces } from './font-file'
 
 const MAX_DEPTH = 5
 /** How many files are open at once. */
@@ -78,9 +78,33 @@ export async function fontsCovering(
   return chosen
 }
 
+/** By how many ems the advances of one design may differ on average: files round them. */
+const SAME_ADVANCES = 0.006
+
+/** Those of the faces whose characters are as wide as these, the most alike first. */
+export async function fontsAsWide(
+  advances: [char: string, ems: number][],
+  faces: SystemFontFace[]
+): Promise<SystemFontFace[]> {
+  const chars = advances.map(([char]) => char)
+  const found: { face: SystemFontFace; difference: number }[] = []
+  for (let at = 0; at < faces.length; at += BATCH)
+    await Promise.all(
+      faces.slice(at, at + BATCH).map(async face => {
+        const own = await advancesIn(face, chars)
+        if (!own.length) return
+        const differences = advances.map(([, ems], i) => Math.abs(own[i]! - ems))
+        const difference = differences.reduce((a, b) => a + b, 0) / chars.length
+        if (difference < SAME_ADVANCES) found.push({ face, difference })
+      })
+    )
+  return found.sort((a, b) => a.difference - b.difference).map(({ face }) => face)
+}
+
 let installed: Promise<SystemFontFace[]> | undefined
 
 export const fontHandlers = {
   fonts: () => (installed ??= listFonts()),
-  fontsCovering
+  fontsCovering,
+  fontsAsWide
 } satisfies Partial<Handlers>

@@ -2,7 +2,7 @@
 import type { SystemFontFace } from '../../../host/contract'
 
 /** Names are compared without case, spaces and punctuation. */
-const normName = (name: string) => name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+export const normName = (name: string) => name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
 
 /** The family's face in this style; unless `exact`, the closest style stands in for a missing one. */
 export function pickFace(
@@ -59,7 +59,13 @@ export function matchPdfFont(
   return null
 }
 
-function restyled(faces: SystemFontFace[], face: SystemFontFace, bold: boolean, italic: boolean) {
+/** The family's face in this style, if there is one. */
+export function restyled(
+  faces: SystemFontFace[],
+  face: SystemFontFace,
+  bold: boolean,
+  italic: boolean
+): SystemFontFace {
   const isBold = face.bold || face.weight >= 600
   if (isBold === bold && face.italic === italic) return face
   return pickFace(faces, face.family, bold, italic, true) ?? face

@@ -15,6 +15,7 @@ import type { BlockLine } from '../blocks/lines'
 import { STD_FAMS, stdFont, stdName } from '../blocks/standard-fonts'
 import { systemFonts, useFace } from '../fonts/fonts'
 import { matchPdfFont, pickFace } from '../fonts/matching'
+import { faceAsWide } from '../fonts/same-widths'
 import { noteCompounds } from './compounds'
 import { mergeRuns, type RichRun } from './rich-runs'
 import {
@@ -74,24 +75,36 @@ function stdFamilyOf(face: SystemFontFace | null): string {
     : 'Helvetica'
 }
 
-type FontChoice = Pick<TypesetRun, 'face' | 'font'>
+interface FontChoice extends Pick<TypesetRun, 'face' | 'font'> {
+  /** Whether it only is similar to the font that is wanted. */
+  isSimilar?: boolean
+}
 
-/** The font for text in a family, or with `OWN_FONTS` for text that is to look like an object's. */
+/** The font for text in a family. */
 async function chooseFont(
   doc: Doc,
   family: string,
-  { bold, italic }: { bold: boolean; italic: boolean },
-  like?: PageObject
+  { bold, italic }: { bold: boolean; italic: boolean }
 ): Promise<FontChoice> {
   if (STD_FAMS.includes(family)) return { font: stdName(family, bold, italic) }
-  const faces = await systemFonts()
-  const own = family === OWN_FONTS && like
-  const face = own
-    ? matchPdfFont(faces, own.font ?? '', own.family ?? '', bold, italic)
-    : pickFace(faces, family, bold, italic)
+  const face = pickFace(await systemFonts(), family, bold, italic)
   return {
     face: (face && (await useFace(doc, face))) ?? undefined,
-    font: own ? stdFont({ ...own, bold, italic }) : stdName(stdFamilyOf(face), bold, italic)
+    font: stdName(stdFamilyOf(face), bold, italic)
+  }
+}
+
+/** The font for text that is to look like an object's. */
+async function fontLike(doc: Doc, like: PageObject, one: MissingText): Promise<FontChoice> {
+  const { bold, italic } = one
+  const faces = await systemFonts()
+  const named = matchPdfFont(faces, like.font ?? '', like.family ?? '', bold, italic)
+  const face = named ?? (await faceAsWide(faces, like, one))
+  const name = face && (await useFace(doc, face))
+  return {
+    face: name ?? undefined,
+    font: stdFont({ ...like, bold, italic }),
+    isSimilar: !named || !name
   }
 }
 
@@ -137,9 +150,16 @@ export async function changeBlock(
     return []
   }
   const objects = await engine.call('objects', id, page)
-  const fonts = await Promise.all(missing.map(one => chooseFont(doc, family, one, objects[one.k])))
-  const runs = missing.map(({ text }, i) => ({ ...fonts[i], text: i ? `\n${text}` : text }))
-  const { lineWidths } = await engine.call('typeset', id, page, { ...grid, runs })
+  const fonts = await Promise.all(
+    missing.map(one =>
+      family === OWN_FONTS ? fontLike(doc, objects[one.k]!, one) : chooseFont(doc, family, one)
+    )
+  )
+  const runs = missing.map(({ text }, i) => {
+    const { face, font } = fonts[i]!
+    return { face, font, text: i ? `\n${text}` : text }
+  })
+  const { lineWidths, words } = await engine.call('typeset', id, page, { ...grid, runs })
   await engine.call('rewriteBlock', id, page, source, change, {
     first: objects.length,
     widths: lineWidths
@@ -147,7 +167,8 @@ export async function changeBlock(
   // Nobody expects a Latin font to have Arabic or Chinese letters, or to stay the same in bold.
   const isSurprise = ({ text, k, bold, italic }: MissingText, i: number) =>
     family === OWN_FONTS &&
-    !fonts[i].face &&
+    // An installed font of that name may lack the letters, too.
+    (fonts[i]!.isSimilar || words.some(word => text.includes(word))) &&
     bold === !!objects[k].bold &&
     italic === !!objects[k].italic &&
     /^[^\u0590-\u1dff\u2e80-\uffff]+$/.test(text)
