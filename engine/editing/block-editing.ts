@@ -44,6 +44,7 @@ import { type Edit, roomFor } from './page-room'
 import { type Piece, piecesOf, unreadWord } from './pieces'
 import { alignmentOf, reflow } from './reflow'
 import { screenTextOf } from './screen-text'
+import { rowsAround } from './table-cells'
 import { whatBreaks } from './untouched-words'
 
 function refuse(reason: string): never {
@@ -274,7 +275,8 @@ export function rewriteBlock(
         })
       // The editor could only guess how wide the letters are that other fonts have supplied.
       const breaks = supplied && !change.replacesFont ? undefined : change.breaks
-      const lines = reflow(old, block.source.align, { ...change, breaks }, pieces)
+      const rows = rowsAround(glyphs, block.frame, old, change.texts)
+      const lines = reflow(old, block.source.align, { ...change, breaks }, pieces, rows)
       return written(glyphs, doc.geo(page), [{ ...block, change, lines }], first)
     })
   })
@@ -355,7 +357,8 @@ function rewritePage(
         left.push(i)
         return []
       }
-      const lines = reflow(block.old, block.source.align, change, pieces)
+      const rows = rowsAround(glyphs, block.frame, block.old, change.texts)
+      const lines = reflow(block.old, block.source.align, change, pieces, rows)
       return [{ ...block, change, lines }]
     })
     return written(glyphs, geo, blocks)

@@ -179,6 +179,14 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
   }
 }
 
+/** A line of the page that stands alone, such as the row of a table. */
+export function readRow(page: PageGlyphs, ks: number[], frame: Matrix): OldLine {
+  const glyphs = ks.toSorted((a, b) => a - b).flatMap(k => page.glyphsOf(k, frame))
+  const line = readLine(page, glyphs, false, false)
+  noteTabs(line)
+  return line
+}
+
 const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)
 
 // In ems.

@@ -8,6 +8,7 @@ import { DEFAULT_LEAD } from '../../common/text-metrics'
 import { breakOpportunities } from '../text/line-breaking'
 import { type BlockChange, CENTER, JUSTIFY, LEFT, RIGHT } from './editing-types'
 import {
+  type Cluster,
   markerLength,
   type OldLine,
   type OldText,
@@ -90,9 +91,11 @@ export function reflow(
   old: OldText,
   align: number,
   change: BlockChange,
-  pieces: Piece[]
+  pieces: Piece[],
+  /** The lines around it, which may be other rows of its table. */
+  rows: OldLine[] = []
 ): NewLine[] {
-  const set = (isTight: boolean) => new Reflow(old, align, change, isTight).run(pieces)
+  const set = (isTight: boolean) => new Reflow(old, align, change, isTight, rows).run(pieces)
   let lines = set(false)
   if (lines.length > old.lines.length && change.width === undefined) {
     // One line more may run into what stands below, so setting the words closer is the lesser evil.
@@ -128,7 +131,8 @@ class Reflow {
     private readonly oldAlign: number,
     private readonly change: BlockChange,
     /** Whether changed lines take as many words as their spaces can make room for. */
-    private readonly tight: boolean
+    private readonly tight: boolean,
+    private readonly rows: OldLine[]
   ) {
     const text = change.runs.map(run => run.text).join('')
     this.rtl = readsFromRight(old, text)
@@ -219,11 +223,13 @@ class Reflow {
 
   /** Whether an old line takes in another word because what followed it has changed. */
   private drawsUp(paragraph: Piece[], start: number, end: number): boolean {
-    const { lines, measure } = this.old
-    const next = paragraph[end]
-    if (!measure || !next) return false
-    const following = lines[lines.indexOf(paragraph[start]!.owner.line) + 1]
-    if (next.intact && next.owner === following?.clusters[0]) return false
+    if (end === paragraph.length) return false
+    const { lines } = this.old
+    const following = lines[lines.indexOf(paragraph[start]!.owner.line) + 1]?.clusters ?? []
+    const wordEnd = following.findIndex(isSpace) + 1 || following.length
+    const isSame = (one: Cluster, i: number) =>
+      paragraph[end + i]?.owner === one && paragraph[end + i]!.intact
+    if (wordEnd && following.slice(0, wordEnd).every(isSame)) return false
     const left = this.leftOf(paragraph, start)
     const widths = this.widthsFrom(paragraph, start, left)
     return start + this.lengthOf(paragraph.slice(start), widths, left) > end
@@ -242,7 +248,7 @@ class Reflow {
     if (!tabs.length || leaderOf(paragraph.map(({ text }) => text[0] || '-').join(''))) return false
     const left = this.isFlushLeft ? this.leftOf(paragraph, 0) : home.left
     const widths = this.widthsFrom(paragraph, 0, left)
-    const edges = rightEdges(home, this.old.lines, this.align === RIGHT)
+    const edges = rightEdges(home, [...this.old.lines, ...this.rows], this.align === RIGHT)
     if (this.align === RIGHT && edges.length !== tabs.length + 1) return false
     const cells = [...tabs, paragraph.length].map((to, i) => {
       const { x, w } = i ? paragraph[tabs[i - 1]!]!.owner : { x: left, w: 0 }
@@ -630,9 +636,16 @@ export function alignmentOf(old: OldText, align: number): number {
   const isFlush = [beside, full.filter(line => !beside.includes(line))].every(
     some =>
       !some.length ||
-      spread(some.map(({ left, right }) => (rtl ? left : right))) < FLUSH * lines[0].size
+      spread(usualEnds(some.map(({ left, right }) => (rtl ? left : right)))) < FLUSH * lines[0].size
   )
   return isFlush && full.every(isStretched) && spaces.length ? JUSTIFY : LEFT
+}
+
+/** Without the one that is furthest off, if there are enough others: some programs don't stretch a line with a formula right. */
+function usualEnds(ends: number[]): number[] {
+  if (ends.length < 4) return ends
+  const usual = median(ends)!
+  return ends.toSorted((a, b) => Math.abs(a - usual) - Math.abs(b - usual)).slice(0, -1)
 }
 
 /** Whether a line ends before others because a picture stands beside it. */

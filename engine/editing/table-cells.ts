@@ -1,6 +1,9 @@
 // The cells of a table whose columns only gaps divide. Each line of such a table is one text.
 import { groupBy } from '../../common/group-by'
-import type { Cluster, OldLine } from './old-text'
+import { apply, type Matrix, multiply } from '../../common/matrix'
+import { matrixOf } from '../content/objects/object-reading'
+import { type Cluster, type OldLine, type OldText, readRow } from './old-text'
+import type { PageGlyphs } from './page-glyphs'
 import type { NewLine } from './reflow'
 
 /** What stands in one column of a line. */
@@ -14,6 +17,31 @@ export interface Cell {
 const SAME_EDGE = 0.1
 /** What is closer than this to the next cell reads as one with it. */
 export const CELL_GAP = 0.6
+
+/** In ems: how far away the rows are that show the columns of a table, and how many of them. */
+const [REACH, MOST_ROWS] = [8, 6]
+
+/** The lines above and below a text with columns: they may be other rows of its table. */
+export function rowsAround(
+  page: PageGlyphs,
+  frame: Matrix,
+  { lines, clusters }: OldText,
+  texts: number[][][] = []
+): OldLine[] {
+  if (!clusters.some(({ isTab }) => isTab)) return []
+  const { baseline, size } = lines[0]!
+  const own = new Set(clusters.flatMap(({ glyphs }) => glyphs.map(({ k }) => k)))
+  const distanceOf = ([k]: number[]) =>
+    Math.abs(apply(multiply(matrixOf(page.engine, page.handles[k!]!), frame), 0, 0)[1] - baseline)
+  return texts
+    .flat()
+    .filter(ks => !ks.some(k => own.has(k)))
+    .map(ks => ({ ks, distance: distanceOf(ks) }))
+    .filter(({ distance }) => distance < REACH * size)
+    .sort((a, b) => a.distance - b.distance)
+    .slice(0, MOST_ROWS)
+    .map(({ ks }) => readRow(page, ks, frame))
+}
 
 /** For each cell of a line where it ends, if the text or other lines show that its column is flush right. */
 export function rightEdges(

@@ -93,6 +93,12 @@ for (const [from, to, expected] of REFLOWED)
     assert.deepEqual(await lines(), expected)
   })
 
+test('a word that has become short moves up to the line that had no room for it', async () => {
+  await draw(text("(one two three) Tj (internationally known words)' (and the end of them all)'"))
+  await replace('internationally', 'inter')
+  assert.match((await lines())[0]!, /^one two three inter/)
+})
+
 test('words that an insertion has pushed to the next line come back when it is deleted', async () => {
   // Each line has the words that fit in 170 points.
   const ragged = [
@@ -328,6 +334,20 @@ for (const [from, to, places] of CELLS)
     }
     assert.equal(overrunOf(before, await objects(), doc.pages[0]), undefined)
   })
+
+test('the longer head of a column ends where its figures do', async () => {
+  // Each row ends at 120.
+  const rows = [
+    ['Article', 4944, 'Price'],
+    ['Paint', 5219, '12.50'],
+    ['Glue', 5942, '7.50']
+  ].map(([name, gap, figure]) => `[(${name}) -${gap} (${figure})] TJ`)
+  await draw(text(`${rows[0]} 0 -30 Td ${rows[1]} T* ${rows[2]}`))
+  await replace('Price', 'Price in euros')
+  const { chars, boxes } = await doc.text(0)
+  const end = chars.join('').indexOf('euros') + 4
+  assert.ok(Math.abs(boxes[4 * end]! + boxes[4 * end + 2]! - 120) < 1)
+})
 
 test('a cell that has wrapped opens again with its words, and closes up when they go', async () => {
   await draw(TABLE)
@@ -752,6 +772,29 @@ test('a justified line has even gaps after an edit, wherever its program has put
     .map(i => boxes[4 * (i + 1)] - boxes[4 * (i - 1)] - boxes[4 * (i - 1) + 2])
   assert.equal(gaps.length, 5)
   assert.ok(Math.max(...gaps) - Math.min(...gaps) < 0.05, gaps.join())
+})
+
+test('a paragraph stays justified of which one line ends a little early, as some programs set formulas', async () => {
+  const rows = [1, 1, 1.4, 1, 1].map((early, i) => {
+    const words = [
+      'here are some words',
+      'that go on and on',
+      'with a formula in',
+      'them which ends so',
+      'and not elsewhere'
+    ][i]!
+    return { words, early }
+  })
+  const font = await (await PDFDocument.create()).embedFont(StandardFonts.Helvetica)
+  const lines = rows.map(({ words, early }) => {
+    const room = 103 - 3 * early - font.widthOfTextAtSize(words, 10)
+    return `${room / (words.split(' ').length - 1)} Tw (${words}) Tj T*`
+  })
+  await draw(text(`${lines.join(' ')} 0 Tw (at its end) Tj`))
+  const right = rightOf((await blocks())[0]!.box)
+  await replace('and not', 'but not')
+  const line = (await blocks())[0]!.lines.find(({ text }) => text.startsWith('but'))!
+  assert.ok(Math.abs(rightOf(line) - right) < 0.5)
 })
 
 test('the next entry of a list has the bullet of the last one, though no other text has its font', async () => {
