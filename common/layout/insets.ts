@@ -211,10 +211,17 @@ export function withoutInsets(
     const edge = gap < WIDEST_GAP * size ? widest : isRight ? inset.x - size : rightOf(inset) + size
     // The room around an inset may reach beyond it.
     const isNarrow = (i: number) => {
-      const [line, next] = [lines[i], lines[i + 1]]
-      if (!line || !next || next.base - line.base > 2 * size) return false
-      if (!isRight) return Math.abs(line.x - edge) < SAME_EDGE * size && edge - left > size
-      return rightOf(line) < edge + 1 && !fitsAfter(line, next, edge)
+      const [above, line, next] = [lines[i - 1], lines[i], lines[i + 1]]
+      const isNear = (a?: TextLine, b?: TextLine) => !!a && !!b && b.base - a.base < 2 * size
+      if (!line) return false
+      // Where a line begins shows it, also that of a paragraph's last one.
+      if (!isRight)
+        return (
+          (isNear(above, line) || isNear(line, next)) &&
+          Math.abs(line.x - edge) < SAME_EDGE * size &&
+          edge - left > size
+        )
+      return isNear(line, next) && rightOf(line) < edge + 1 && !fitsAfter(line, next!, edge)
     }
     while (isNarrow(level[0] - 1)) level.unshift(level[0] - 1)
     while (isNarrow(level.at(-1)! + 1)) level.push(level.at(-1)! + 1)

@@ -450,6 +450,28 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     ]
   ],
   [
+    'the last line beside a picture belongs to its paragraph, though the picture ends above it',
+    [
+      ...stacked(
+        [
+          'Our new opening times apply from the beginning of next month.',
+          'Anyone who cannot attend should tell the office before Friday.',
+          'The lift will be out of order for two days while the cables are',
+          'replaced, and a plan is enclosed.'
+        ],
+        240,
+        100
+      ),
+      [`${FULL}.`, 72, 180]
+    ],
+    [
+      'img 150 left',
+      'p Our new opening times apply from the beginning of next month. Anyone who cannot attend should tell the office before Friday. The lift will be out of order for two days while the cables are replaced, and a plan is enclosed.',
+      `p ${FULL}.`
+    ],
+    picture(72, 92, 150, 32)
+  ],
+  [
     'a date below a long line stays apart from it, as far as the other centred lines',
     [
       ['The tenants of the house', 244.4, 100],
