@@ -125,6 +125,8 @@ class Reflow {
   private readonly lines: NewLine[] = []
   /** Whether each line stays in its row of a table, however wide it becomes. */
   private keepsRows = false
+  /** How far a ragged line may reach beyond the longest one, once that is known. */
+  private free?: number
 
   constructor(
     private readonly old: OldText,
@@ -518,7 +520,11 @@ class Reflow {
   /** How far a line may reach beyond the right edge. */
   private get overhang(): number {
     if (this.align === JUSTIFY || this.resets) return 0
-    return (this.old.measure ? ROUNDING : OVERHANG) * this.old.lines[0].size
+    const { lines, measure } = this.old
+    if (measure) return ROUNDING * lines[0].size
+    const most = OVERHANG * lines[0].size
+    this.free ??= this.isFlushLeft ? Math.min(most, freeBeyond(this.old, this.right)) : most
+    return this.free
   }
 
   private add(placed: PlacedPiece[], paragraph: Piece[], start: number): NewLine {
@@ -567,6 +573,19 @@ class Reflow {
     // The rows of a table are further apart than the lines in its cells.
     return (soft && !alike.length && lead > WIDEST_LEAD ? DEFAULT_LEAD : lead) * size
   }
+}
+
+/** The room beyond the longest line of a text: where a line has ended, its next word had none. */
+function freeBeyond(old: OldText, right: number): number {
+  const ends = old.lines.flatMap((line, i) => {
+    const next = old.lines[i + 1]?.clusters ?? []
+    if (!line.wraps || old.rtl || isNarrowed(old, line) || !next.length) return []
+    const word = next
+      .slice(0, next.findIndex(isSpace) + 1 || undefined)
+      .filter(one => !isSpace(one))
+    return line.right + (usualSpace(line) ?? 0) * line.size + sum(word.map(({ w }) => w))
+  })
+  return Math.max(0, Math.min(...ends) - right - EXACT * old.lines[0]!.size)
 }
 
 /** How much lower a first line stands whose type has grown: it would run into what stands above. */
