@@ -32,7 +32,7 @@ export const isAmount = ({ text }: { text: string }) =>
 
 const hasAmounts = (column: Column) =>
   [...column.lines].some(({ cells }) =>
-    cells.some(cell => isAmount(cell) && overlap(column, cell) > 0)
+    cells.some(cell => overlap(column, cell) > 0 && isAmount(cell))
   )
 
 /** The lines before any figures, and the first one of a table without. */
@@ -98,7 +98,7 @@ export function findColumns(lines: TextLine[]): Column[] {
     const met = [column, ...others]
     if (others.length && met.some((a, i) => met.slice(i + 1).some(b => shareLine(a, b)))) continue
     // Debits and credits never stand in one row, but their figures are not below each other.
-    if (met.filter(hasAmounts).length > 1) continue
+    if (others.length && met.filter(hasAmounts).length > 1) continue
     widen(column, cell)
     column.lines.add(line)
     column.isSigns &&= isCurrency(cell.text)
