@@ -65,7 +65,9 @@ export async function findForRedaction(
     let last: PageText | null = null
     const matchPage = async (page: number, text: PageText | null, texts: SearchedTexts) => {
       const own = doubts.filter(doubt => doubt.page === page)
-      const matches = await inTime(ask('match', [page, text, texts, own]))
+      const answer = ask('match', [page, text, texts, own])
+      // Only an expression of the user's may never come back. Very full pages take their time.
+      const matches = await (list.custom.trim() ? inTime(answer) : answer)
       if (matches.before.length) {
         const known = found.at(-1)?.page === page - 1 ? found.pop() : undefined
         const ranges = joinedRanges([...(known?.ranges ?? []), ...matches.before])
