@@ -62,12 +62,11 @@ export function mendUnicodeTables(file: EditedFile, fonts: Iterable<number>): vo
   for (const num of fonts) {
     const font = file.dict(new Ref(num))
     const { texts, isMended } = textsByCode(file, font)
-    if (!isMended) continue
+    const table = font.get('ToUnicode')
+    if (!isMended || !(table instanceof Ref)) continue
     const entries = Array.from(texts, ([cid, text]) => ({ cid, text, glyph: cid }))
-    const cmap = file.addCompressed(new Map(), toUnicodeCMap(entries))
-    const old = font.get('ToUnicode')
-    if (old instanceof Ref) file.set(old.num, 'null')
-    file.set(num, new Map(font).set('ToUnicode', cmap))
+    // In its place: other fonts may have the same one.
+    file.setCompressed(table.num, new Map(), toUnicodeCMap(entries))
   }
 }
 
