@@ -53,7 +53,7 @@ const NONE: Way = { cost: Number.POSITIVE_INFINITY, start: 0 }
 const longer = ({ cost, start }: Way, by: number): Way => ({ cost: cost + by, start })
 const better = (a: Way, b: Way) => (b.cost < a.cost ? b : a)
 
-export interface NearWord {
+interface NearWord {
   range: Range
   /** Else it is only possibly one of the typed words. */
   isLikely: boolean

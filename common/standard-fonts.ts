@@ -7,7 +7,7 @@ export const STANDARD_FAMILIES = {
   Times: ['Times-Roman', 'Times-Bold', 'Times-Italic', 'Times-BoldItalic'],
   Courier: ['Courier', 'Courier-Bold', 'Courier-Oblique', 'Courier-BoldOblique']
 }
-export type StandardFamily = keyof typeof STANDARD_FAMILIES
+type StandardFamily = keyof typeof STANDARD_FAMILIES
 
 export const STD_TEXT_FONTS = Object.values(STANDARD_FAMILIES).flat()
 

@@ -15,7 +15,7 @@ export const SNAP = 2.5
 /** The ends of one table's rules differ by no more than this. On a scan they are found piece by piece. */
 const RAGGED = 4
 /** In ems: the lines of a cell are no further apart. */
-export const WIDEST_PITCH = 1.7
+const WIDEST_PITCH = 1.7
 /** A phrase that takes more of the rules' length is no cell. */
 export const WIDEST_CELL = 0.7
 /** In points: rows without rules go on no further below the last one. */

@@ -142,7 +142,7 @@ export interface PageModel {
   blocks: PageBlock[]
 }
 
-export interface DocModel {
+interface DocModel {
   /** The size of the usual text. */
   body: number
   pages: PageModel[]

@@ -18,7 +18,7 @@ const AFTER_VALUE = /^\s*(?:endobj|stream|xref|trailer|startxref|\d+\s+\d+\s+obj
 /** The keyword of a stream, up to its data. */
 const STREAM = /^\s*stream(?:[ \t]*(?:\r?\n|\r))?/
 
-export interface ReadObject extends SavedObject {
+interface ReadObject extends SavedObject {
   num: number
   end: number
   /** Readers may understand it differently. */

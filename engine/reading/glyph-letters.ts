@@ -133,7 +133,7 @@ function isInLigature({ m, mem }: PdfEngine, textPage: number, index: number, pt
 }
 
 /** By the characters' indices in PDFium's text page. */
-export interface GlyphLetters {
+interface GlyphLetters {
   letters: Map<number, string>
   /** Neither PDFium nor the font knows these. PDFium gives their codes. */
   unnamed: Set<number>

@@ -10,7 +10,7 @@ import type { PagePixels } from '../types'
 type Spot = [x: number, y: number]
 
 /** A word of the layer, in pixels of the picture. */
-export interface LayerWord {
+interface LayerWord {
   chars: string[]
   /** Where its baseline begins and ends. */
   from: Spot
@@ -19,7 +19,7 @@ export interface LayerWord {
   up: Spot
 }
 
-export interface Displacement {
+interface Displacement {
   /** How far a word's ink is from where the layer has it, in pixels. */
   by: Spot
   /** Whether that is more than text layers mostly are off. */

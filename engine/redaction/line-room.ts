@@ -10,7 +10,7 @@ import { pageText, withText } from '../reading/text-reading'
 import type { Rect } from '../types'
 
 /** A piece of a line in page space; one that doesn't run level to the right also has its corners. */
-export interface LinePiece extends Rect {
+interface LinePiece extends Rect {
   corners?: { x: number; y: number }[]
 }
 

@@ -127,7 +127,7 @@ interface Comparison {
 }
 
 /** All places are in pixels. `slope` tells how much lower a line gets for each of them. */
-export function compareFigures(picture: LumaPicture, words: ReadWord[], slope: number): Comparison {
+function compareFigures(picture: LumaPicture, words: ReadWord[], slope: number): Comparison {
   const nothing: Comparison = { changed: new Map(), missed: [] }
   const once = words.filter(word => !isWithinAnother(word, words))
   const figures = once.filter(({ text }) => FIGURE.test(asFigure(text)))

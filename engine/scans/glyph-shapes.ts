@@ -30,7 +30,7 @@ interface Glyph {
   apart: number
 }
 
-export interface Typeface {
+interface Typeface {
   glyphs: Glyph[]
   /** Cells for each pixel. */
   scale: number

@@ -20,7 +20,7 @@ const RULE = { rows: 3, share: 0.6 }
 /** How much larger the figures are shown than the page was read. */
 const ENLARGED = 2
 
-export interface DoubtfulFigure {
+interface DoubtfulFigure {
   word: OcrWord
   /** What it would be if all added up. */
   wanted: string

@@ -3,7 +3,7 @@
 
 type Call = (...args: never[]) => unknown
 
-export type Hook<Signature extends Call> = Signature & { answer(by: Signature): void }
+type Hook<Signature extends Call> = Signature & { answer(by: Signature): void }
 
 /** The function that answers a hook. */
 export type AnswerTo<Asked> = Asked extends Hook<infer Signature> ? Signature : never
@@ -21,7 +21,7 @@ export function hook<Signature extends Call>(name: string, usual?: Signature): H
   return Object.assign(ask as unknown as Signature, { answer })
 }
 
-export type Signal<Args extends unknown[]> = ((...args: Args) => void) & {
+type Signal<Args extends unknown[]> = ((...args: Args) => void) & {
   /** Answers what ends it. */
   listen(listener: (...args: Args) => void): () => void
 }

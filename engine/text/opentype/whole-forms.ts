@@ -2,7 +2,7 @@
 import { words } from './sfnt'
 
 /** The glyphs of the characters, and the one that stands for them all. */
-export interface WholeForm {
+interface WholeForm {
   parts: number[]
   glyph: number
 }

@@ -21,7 +21,7 @@ export function mustBeReadable(path: string, bytes: Uint8Array): void {
   if (fault) throw new Refusal(`Vellumora could not read ${basename(path)}. It is ${fault}.`)
 }
 
-export interface OfficeFile {
+interface OfficeFile {
   path: string
   /** What the office program gets in its place, where it links other files. */
   copy: Uint8Array | null

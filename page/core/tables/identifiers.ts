@@ -38,7 +38,7 @@ const REGISTER = wholeWord(
 /** Lower ones may be quantities all the same. */
 const LOWEST_NUMBER = 10_000
 /** Numbers of phones and registers are hardly shorter. */
-export const USUAL_DIGITS = 8
+const USUAL_DIGITS = 8
 
 function wholeWord(words: string, flags: string): RegExp {
   return new RegExp(`(?<!\\p{L})(?:${words})(?!\\p{L})`, flags)

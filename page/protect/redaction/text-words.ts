@@ -3,7 +3,7 @@ import { type Rect, unionRects } from '../../../common/rects'
 import type { PageText } from '../../../engine/types'
 import { box, hasBox, type TextRange } from '../../core/document/text-geometry'
 
-export interface TextWord {
+interface TextWord {
   range: TextRange
   /** With its signs. */
   text: string
