@@ -200,10 +200,38 @@ function partsOf(chars: string[]): string[][] {
   return parts
 }
 
-function sourceOf(chars: string[], options: WordOptions): string {
+/** An account number, or one of a card or a phone: people write it with blanks or without, wherever they like. */
+const LONG_FIGURE = /(?<![\p{L}\p{N}])\+?(?:[a-z]{2}(?=\d))?\d(?:[ -]?[a-z\d])+(?![\p{L}\p{N}])/giu
+const LEAST_DIGITS = 9
+const MOST_LETTERS = 8
+const GROUP_END = `(?:[ \\t\\u00a0\\u2000-\\u200a\\u202f\\u2010-\\u2013\\ufffe-]|\\s*[\\r\\n]\\s*)?`
+
+/** The words with the long figures among them without their blanks and hyphens, and which characters are of these. */
+function longFigures(typed: string): { typed: string; isOfOne: boolean[] } {
+  const isOfOne: boolean[] = []
+  let [plain, done] = ['', 0]
+  const add = (text: string, is: boolean) => {
+    plain += text
+    for (const _ of text) isOfOne.push(is)
+  }
+  for (const { 0: figure, index } of typed.matchAll(LONG_FIGURE)) {
+    const bare = figure.replace(/[ -]/g, '')
+    const digits = bare.replace(/\D/g, '').length
+    if (digits < LEAST_DIGITS || bare.length - digits > MOST_LETTERS) continue
+    add(typed.slice(done, index), false)
+    add(bare, true)
+    done = index + figure.length
+  }
+  add(typed.slice(done), false)
+  return { typed: plain, isOfOne }
+}
+
+function sourceOf(chars: string[], isOfFigure: boolean[], options: WordOptions): string {
   const parts = partsOf(chars)
+  let at = 0
   return parts
     .map((part, i) => {
+      at += part.length
       if (part[0] === ' ') {
         // Ideographs that are set wide have room between them, which reads as spaces or as none.
         const isWide = [parts[i - 1]?.at(-1), parts[i + 1]?.[0]].every(char =>
@@ -215,6 +243,7 @@ function sourceOf(chars: string[], options: WordOptions): string {
       const own = ways.length > 1 ? `(?:${ways.join('|')})` : ways[0]!
       const next = parts[i + 1]?.[0]
       if (!next || next === ' ') return own
+      if (isOfFigure[at - 1] && isOfFigure[at]) return own + GROUP_END
       // Some layout programs put a blank behind each ligature: "Offi ce".
       const blank = /^f./i.test(part.join('')) && /\p{L}/u.test(next) ? ' ?' : ''
       return own + blank + (options.inLine ? '' : jointSource(part.at(-1)!, next))
@@ -225,8 +254,9 @@ function sourceOf(chars: string[], options: WordOptions): string {
 /** Any run of white space stands for any other. The expression isn't global. */
 export function wordsPattern(words: string, options: WordOptions): RegExp {
   const plain = withWholeVowels(withPlainForms(words).normalize('NFC'))
-  const typed = plain.trim().replace(/\s+/g, ' ')
-  const chars = [...(typed.replace(NEEDLESS, '') || typed)]
+  const spaced = plain.trim().replace(/\s+/g, ' ')
+  const { typed, isOfOne } = longFigures(spaced.replace(NEEDLESS, '') || spaced)
+  const chars = [...typed]
   const { matchCase, wholeWords } = options
   // A sign such as "£" is no word, and stands beside one.
   const isBounded = (edge = '') => wholeWords && IS_OF_WORD.test(edge)
@@ -238,7 +268,10 @@ export function wordsPattern(words: string, options: WordOptions): RegExp {
     : ''
   // A letter with an accent is another letter.
   const whole = /[a-z]$/i.test(typed) ? '(?![\\u0300-\\u036f])' : ''
-  return new RegExp(before + sourceOf(chars, options) + whole + after, matchCase ? 'u' : 'iu')
+  return new RegExp(
+    before + sourceOf(chars, isOfOne, options) + whole + after,
+    matchCase ? 'u' : 'iu'
+  )
 }
 
 /** As `wordsPattern`, but blanks at the ends count too. */
