@@ -13,7 +13,7 @@ const pageOf = (glyphs: string) =>
   fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',
     '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R/B 8 0 R/C 10 0 R/F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R/B 8 0 R/C 10 0 R/F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/Z<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>>>',
     stream(`BT 72 700 Td ${glyphs} ET`),
     '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[7 0 R]/ToUnicode 6 0 R>>',
     stream(
@@ -39,6 +39,8 @@ const CASES: [string, string, number][] = [
   ['a lone glyph of a large font in Hindi text', '/A 12 Tf <00010002> Tj 72 0 Td <1234> Tj', 1],
   ['the symbols of a formula', '/A 12 Tf <00080009> Tj', 0],
   ['a row of stars', '/A 12 Tf <00080008000800080008> Tj', 0],
+  ['words that are told as dingbats', `/Z 12 Tf (!"#$ %&',!) Tj`, 9],
+  ['signs of a checklist', '/Z 12 Tf (333 444) Tj', 0],
   ['characters that are all known', '/A 12 Tf <00010002> Tj', 0],
   ['a blank that has ink', '/C 12 Tf (aa aa) Tj', 1],
   ['the blanks of a text layer', '3 Tr /C 12 Tf (aa aa) Tj', 0],

@@ -21,6 +21,18 @@ const BRACE = /^[z{|}]+$/
 /** In ems: the stroke that widens Arabic words in justified lines is no higher. */
 const MAX_KASHIDA = 0.15
 
+/**
+ * Programs that convert a file by way of PostScript number its glyphs "a1", "a2" …, which are the names of dingbats, and so
+ * tell "✁✂✄" for any words.
+ */
+const SYMBOL = /[\u2600-\u27bf]/
+const SYMBOL_WORDS = /[\u2600-\u27bf]{3,}/g
+/** So many different ones in words are no stars of a review. */
+const LEAST_SYMBOLS = 8
+
+const isInSymbols = (text: string) =>
+  new Set(text.match(SYMBOL_WORDS)?.join('')).size >= LEAST_SYMBOLS
+
 /** Letters of scripts that formulas don't use. */
 const FAR_LETTER = /(?![\p{sc=Latin}\p{sc=Greek}\p{sc=Zinh}\p{sc=Zyyy}])[\p{L}\p{M}]/u
 /** Quick to look for, and missing in most Latin texts. */
@@ -54,8 +66,9 @@ export function countUnreadable(engine: PdfEngine, page: TextPage, text: string)
   const count = m.FPDFText_CountChars(textPage)
   const { letters, unnamed, blanks, guessed } = glyphLetters(engine, page)
   const familyOf = mixedFamilies(text)
-  if (!unnamed.size && !blanks.size && !guessed.size && !familyOf && !PRIVATE_USE.test(text))
-    return 0
+  const hasFalseSymbols = isInSymbols(text)
+  const hasPrivate = hasFalseSymbols || PRIVATE_USE.test(text)
+  if (!unnamed.size && !blanks.size && !guessed.size && !familyOf && !hasPrivate) return 0
   const words: Glyph[][] = [[]]
   for (let index = 0; index < count; index++) {
     const code = letters.get(index)?.codePointAt(0) ?? m.FPDFText_GetUnicode(textPage, index)
@@ -67,7 +80,10 @@ export function countUnreadable(engine: PdfEngine, page: TextPage, text: string)
       if (last.length) words.push([])
       continue
     }
-    const isLost = unnamed.has(index) || (code !== SPACE && isPrivate(code))
+    const isLost =
+      unnamed.has(index) ||
+      (code !== SPACE && isPrivate(code)) ||
+      (hasFalseSymbols && SYMBOL.test(charOf(code)))
     const glyph = { index, font, code, isLost, isMisread }
     if (last.length && last[0].font !== font) words.push([glyph])
     else last.push(glyph)
