@@ -1,5 +1,5 @@
 // The letters of old bitmap fonts, which don't name their glyphs: their codes are ASCII, or what TeX has beyond that.
-import { TEX_SIGNS, texLetters } from './tex-encodings'
+import { isGreek, LGR, TEX_SIGNS, texLetters } from './tex-encodings'
 
 /** The part that letters, digits and common signs have in any Latin text, and vowels among its letters. */
 const LEAST_PLAIN = 0.6
@@ -26,9 +26,15 @@ export function wordsOf(indices: number[], codeOf: (index: number) => number): s
 
 /**
  * Tells what a code shows; undefined where nobody knows. `codes` are those that the page
- * shows of each font, and `words` are how they stand together.
+ * shows of each font, and `wordsIn` tells how they stand together in these fonts.
  */
-export function bitmapLetters(codes: ReadonlyMap<number, number[]>, words: string[]) {
+export function bitmapLetters(
+  codes: ReadonlyMap<number, number[]>,
+  wordsIn: (fonts: number[]) => string[]
+) {
+  const greek = new Map(Array.from(codes.keys(), font => [font, isGreek(wordsIn([font]))]))
+  const hasGreek = [...greek.values()].includes(true)
+  const words = wordsIn([...codes.keys()].filter(font => !greek.get(font)))
   const letters = texLetters(words)
   const textOf = (code: number) => letters?.get(code) ?? charOf(code)
   // Where these are letters, other encodings have none.
@@ -36,10 +42,14 @@ export function bitmapLetters(codes: ReadonlyMap<number, number[]>, words: strin
     codes.filter(code => !(code >= 0x80 && code < 0xa0) && !/\p{sc=Cyrillic}/u.test(textOf(code)))
   const all = Array.from(words.join(''), char => char.charCodeAt(0))
   const isText = isSpelt(latinOf(all))
-  const readingOf = (own: number[]): ((code: number) => string | undefined) => {
+  const readingOf = (font: number): ((code: number) => string | undefined) => {
+    const own = codes.get(font) ?? []
     // Lone signs come from fonts of signs.
     if (!own.some(code => /[a-z]|\p{sc=Cyrillic}/iu.test(textOf(code))))
       return code => TEX_SIGNS.get(code)
+    if (greek.get(font)) return code => LGR.get(code) ?? charOf(code)
+    // Beside Greek text, a few words may be either.
+    if (hasGreek && greek.get(font) === undefined) return () => undefined
     const latin = latinOf(own)
     const isOther = latin.length < own.length / 2
     const isKnown = isOther || (own.length < FEW ? isText : isSpelt(latin))
@@ -47,7 +57,7 @@ export function bitmapLetters(codes: ReadonlyMap<number, number[]>, words: strin
   }
   const readings = new Map<number, ReturnType<typeof readingOf>>()
   return (font: number, code: number): string | undefined => {
-    const reading = readings.get(font) ?? readingOf(codes.get(font) ?? [])
+    const reading = readings.get(font) ?? readingOf(font)
     readings.set(font, reading)
     return reading(code)
   }

@@ -49,7 +49,13 @@ const BITMAPS: [encoding: string, content: string, text: string][] = [
     'Свидетель сообщает'
   ],
   ['OT1', '[(Micha\\040)600(l) -400 (and) -400 (o\\016ce)] TJ', 'Michał and office'],
-  ['OT1, where a stroke begins a word', '[(and) -400 (\\040)640(Lukasz)] TJ', 'and Łukasz']
+  ['OT1, where a stroke begins a word', '[(and) -400 (\\040)640(Lukasz)] TJ', 'and Łukasz'],
+  [
+    'OT1, where a letter is as wide as its stroke',
+    '[(Micha\\040)600(l) -400 (\\040)600(lapie) -400 (lis)] TJ',
+    'Michał łapie lis'
+  ],
+  ['LGR', '[(uphres\\320a) -400 (Papad\\354pouloc)] TJ', 'υπηρεσία Παπαδόπουλος']
 ]
 
 for (const [encoding, content, text] of BITMAPS)

@@ -8,6 +8,7 @@ import { INVISIBLE } from '../text/text-layer'
 import { bitmapLetters, charOf, isSpelt, wordsOf } from './bitmap-letters'
 import { PRIVATE_LETTERS, STROKE } from './glyph-names'
 import { type FontLetters, hasBareFont, pageFonts, sorted, withoutTag } from './page-fonts'
+import { strokedBeginnings } from './stroked-letters'
 
 const SPACE = 32
 const NO_BREAK_SPACE = 160
@@ -156,11 +157,15 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
   const { letters, unnamed, blanks, guessed } = found
   const strokes: number[] = []
   const accented: number[] = []
+  /** An "l" behind a blank that nobody has typed. */
+  const beginnings: number[] = []
   mem.with(32, ptr => {
     for (let index = 0; index < count; index++) {
       const code = m.FPDFText_GetUnicode(textPage, index)
       if ((code === SMALL_L || code === LARGE_L) && mayHaveStroke(engine, textPage, index, ptr))
         strokes.push(index)
+      else if (code === SMALL_L && index && m.FPDFText_IsGenerated(textPage, index - 1) === 1)
+        beginnings.push(index)
       if (m.FPDFText_HasUnicodeMapError(textPage, index) === 1) {
         unnamed.add(index)
         continue
@@ -220,7 +225,12 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
     }
   const isBitmap = (font: number) => font !== 0 && !nameOf(font)
   const bitmaps = [...unnamed].filter(index => isBitmap(fontOf(index)))
-  const bitmapLetter = bitmapLetters(codes, wordsOf(bitmaps, codeOf))
+  const bitmapLetter = bitmapLetters(codes, fonts =>
+    wordsOf(
+      bitmaps.filter(index => fonts.includes(fontOf(index))),
+      codeOf
+    )
+  )
   const known = new Map<string, string | undefined>()
   const letterOf = (index: number) => {
     const [font, code] = [fontOf(index), codeOf(index)]
@@ -242,6 +252,12 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
     const text = letterOf(index)
     if (text && text === charOf(codeOf(index))) unnamed.delete(index)
     else if (text) letters.set(index, text)
+  }
+  if (beginnings.length && (strokes.length || [...letters.values()].includes(STROKE))) {
+    const isStroked = strokedBeginnings(engine, page)
+    const textFrom = (index: number) =>
+      Array.from({ length: 20 }, (_, i) => charOf(index + i < count ? codeOf(index + i) : SPACE))
+    strokes.push(...beginnings.filter(index => isStroked(textFrom(index).join(''))))
   }
   for (const index of strokes) {
     const font = fontOf(index)

@@ -153,12 +153,15 @@ function readSimple(
   texts: Map<number, string>
 ): FontLetters {
   const names = withDifferences(file, font, builtInNames(file, font))
-  // Makers of Type 3 fonts also use one or two letters as mere numbers.
+  // Makers of Type 3 fonts also use one or two letters as mere numbers, but not where they are their codes' characters.
   const isType3 = file.resolve(font.get('Subtype')) === '/Type3'
-  const isNumber = (name: string) => isType3 && name.length < 3
-  const used = names.filter(name => name !== undefined)
+  const isNumber = (name: string, code: number) =>
+    isType3 && name.length < 3 && name !== String.fromCharCode(code)
+  const used = Array.from(names.entries()).filter(([, name]) => name !== undefined)
   const isNamed =
-    !isType3 || used.filter(name => !isNumber(name) && lettersOf(name)).length > used.length / 2
+    !isType3 ||
+    used.filter(([code, name]) => !isNumber(name!, code) && lettersOf(name)).length >
+      used.length / 2
   const first = Number(file.resolve(font.get('FirstChar'))) || 0
   const widths = file.numbers(font.get('Widths'))
   const has = (code: number) => !widths.length || !!widths[code - first]

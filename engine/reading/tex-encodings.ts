@@ -13,7 +13,17 @@ const CORK =
 const CYRILLIC =
   'ҐҒЂЋҺҖҘЉЇҚҠҜӔҢҤЅӨҪЎҮҰҲЏҸҶЄӘЊЁ№¤§ґғђћһҗҙљїқҡҝӕңҥѕөҫўүұҳџҹҷєәњё„«»АБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯабвгдежзийклмнопрстуфхцчшщъыьэюя'
 
-/** What both have below that; the codes of ASCII are its characters. */
+/** LGR, in which Greek letters have the codes of the Latin ones that sound alike; blanks stand for what is no letter. */
+const GREEK = [
+  [0x41, 'ΑΒ ΔΕΦΓΗΙΘΚΛΜΝΟΠΧΡΣΤΥ ΩΞΨΖ'],
+  [0x61, 'αβςδεφγηιθκλμνοπχρστυ ωξψζ'],
+  [
+    0x80,
+    'ὰἁἀἃᾲᾁᾀᾃάἅἄἂᾴᾅᾄᾂᾶἇἆϝᾷᾇᾆ ὴἡἠ ῂᾑᾐ ήἥἤἣῄᾕᾔᾓῆἧἦἢῇᾗᾖᾒὼὡὠὣῲᾡᾠᾣώὥὤὢῴᾥᾤᾢῶὧὦϜῷᾧᾦ ὶἱἰἳὺὑὐὓίἵἴἲύὕὔὒῖἷἶΪῦὗὖΫὲἑἐἓὸὁὀὃέἕἔἒόὅὄὂϊῒΐῗϋῢΰῧᾳῃῳῥ'
+  ]
+] as const
+
+/** What T1 and T2A have below that; the codes of ASCII are its characters. */
 const SHARED = [
   ...from(0x00, '`´ˆ˜¨˝˚ˇ˘¯˙¸˛‚‹›“”„«»–—'),
   ...from(0x19, 'ıȷ'),
@@ -28,6 +38,11 @@ const OT1 = new Map([
   ...from(0x10, 'ıȷ`´ˇ˘¯˚¸ßæœøÆŒØ'),
   [0x20, STROKE] as const,
   [0x7f, '¨'] as const
+])
+export const LGR: ReadonlyMap<number, string> = new Map([
+  ...GREEK.flatMap(([first, chars]) => from(first, chars)).filter(([, char]) => char !== ' '),
+  [0x3b, '·'],
+  [0x3f, ';']
 ])
 const [FIRST_LIGATURE, LAST_LIGATURE] = ['\x0b', '\x0f']
 /** Where no letter tells whether it is OT1 or T1: the ligatures of English texts, and what only OT1 has often. */
@@ -55,6 +70,21 @@ function isRussian(words: string[]): boolean {
   const text = Array.from(words.join(''), char => T2A.get(char.charCodeAt(0)) ?? '').join('')
   const letters = text.toLowerCase().match(/\p{sc=Cyrillic}/gu) ?? []
   return letters.filter(letter => COMMON.includes(letter)).length > LEAST_COMMON * letters.length
+}
+
+/** In LGR, a "c" is the sigma that ends a word, and the vowels with accents are capitals in T1. */
+const FINAL_SIGMA = /[a-z\x80-\xff]{2}c$/
+const OTHER_SIGMA = /[a-z\x80-\xff]{2}s$/
+const CAPITAL_INSIDE = /[a-z][\x80-\x9c\xc0-\xde]/
+/** Fewer words with that end may be any. */
+const LEAST_SIGMAS = 2
+
+/** Whether the words of one font are Greek; undefined where nothing tells. */
+export function isGreek(words: string[]): boolean | undefined {
+  const count = (kind: RegExp) => words.filter(word => kind.test(word)).length
+  const [final, other, inside] = [FINAL_SIGMA, OTHER_SIGMA, CAPITAL_INSIDE].map(count)
+  if (other > final) return false
+  return inside || final >= LEAST_SIGMAS ? true : undefined
 }
 
 /** The letters by code, told by how words use the codes. ASCII codes are left out. Null where they can't be told. */
