@@ -163,6 +163,20 @@ test('the page number of an entry stays in its column, however long its title is
   }
 })
 
+test('an entry whose dots take no room can be changed', () => {
+  const widths = Array.from({ length: 95 }, (_, i) => (i === 14 ? 0 : 500))
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Contents 4 0 R/Resources<</Font<</F1 5 0 R>>>>>>',
+    stream(text('(Opening hours ............ 12) Tj')),
+    `<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 126/Widths[${widths.join(' ')}]>>`
+  ])
+  docs.open('doc', file)
+  replace('Opening hours', 'Opening')
+  assert.match(read(), /^Opening\s\./)
+})
+
 test("a list's next bullet is as small as the others, wherever it comes", async () => {
   const item = (name: string) => `/F1 5 Tf 2 Ts (\\267) Tj /F1 10 Tf 0 Ts (   ${name}) Tj`
   await draw(text(`${item('One')} T* ${item('Two')}`))

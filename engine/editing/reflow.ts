@@ -328,7 +328,9 @@ class Reflow {
     // Spaced dots come with their spaces.
     const unit = isSpace(paragraph[from + 1]!) ? 2 : 1
     const step = sum(widths.slice(from, from + unit))
-    for (; excess <= -step; excess += step)
+    // Some fonts say that their dots take no room.
+    const takesRoom = step > ROUNDING * line.size
+    for (; takesRoom && excess <= -step; excess += step)
       added.push(...paragraph.slice(from, from + unit).map(dot => ({ ...dot, intact: false })))
     while (excess > 0 && to < dots - 4) excess -= widths[to++]
     if (excess > 0) return paragraph
