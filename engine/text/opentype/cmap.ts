@@ -5,10 +5,13 @@ import { type Tables, viewOf } from './sfnt'
 const UNICODE_SUBTABLES = [0x3_000a, 0x3_0001, 0x0_0006, 0x0_0004, 0x0_0003, 0x0_0002, 0x0_0001, 0]
 const SEGMENTS = 4
 const GROUPS = 12
-/** No font has more glyphs; a damaged range may claim billions. */
-const MOST_GLYPHS = 0x10000
+/** Unicode has no more. Damaged ranges may claim billions, and each of them the same ones. */
+const MOST_CHARS = 0x11_0000
 
-/** The characters that the glyphs show, each with the first one of its own. Empty where the font doesn't tell. */
+/**
+ * The characters that the glyphs show, each with the first one of its own. Empty where the font doesn't tell. Fails with a
+ * `RangeError` when the table is damaged.
+ */
 export function glyphChars(tables: Tables): Map<number, string> {
   const chars = new Map<number, string>()
   const cmap = tables.get('cmap')
@@ -22,16 +25,16 @@ export function glyphChars(tables: Tables): Map<number, string> {
   )
   const start = UNICODE_SUBTABLES.map(key => offsets.get(key)).find(at => at !== undefined)
   if (start === undefined) return chars
+  let left = MOST_CHARS
   const add = (glyph: number, point: number) => {
-    if (glyph && !chars.has(glyph) && point <= 0x10ffff)
-      chars.set(glyph, String.fromCodePoint(point))
+    if (!left--) throw new RangeError('The font has more characters than there are.')
+    if (glyph && !chars.has(glyph)) chars.set(glyph, String.fromCodePoint(point))
   }
   const format = view.getUint16(start)
   if (format === GROUPS)
     for (let i = 0; i < view.getUint32(start + 12); i++) {
       const [first, last, glyph] = [0, 4, 8].map(at => view.getUint32(start + 16 + 12 * i + at))
-      const count = Math.min(last - first + 1, MOST_GLYPHS)
-      for (let k = 0; k < count; k++) add(glyph + k, first + k)
+      for (let char = first; char <= last; char++) add(glyph + char - first, char)
     }
   if (format === SEGMENTS) {
     const size = view.getUint16(start + 6)
