@@ -452,7 +452,7 @@ export class OpenDocument {
     return this.snapshots.add(this.asItIs())
   }
 
-  private asItIs(): Snapshot {
+  asItIs(): Snapshot {
     // Writing the file may repair it, and then it has another origin.
     const file = this.version()
     const { password, origin } = this

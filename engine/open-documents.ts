@@ -1,7 +1,8 @@
 // The documents that are open in one engine, by the ids that a page gives them.
 import type { FilePlace } from '../common/file-place'
 import { ArrivingFile } from './file/arriving-file'
-import { type OpenedFile, openOrRepair } from './file/file-opening'
+import { type DocumentState, fromState, noteOpened } from './file/document-state'
+import { type OpenedFile, openFile, openOrRepair } from './file/file-opening'
 import type { FileVersion } from './file/file-version'
 import { OpenDocument } from './open-document'
 import type { PdfEngine } from './pdf-engine'
@@ -30,6 +31,7 @@ export class OpenDocuments {
     const { engine } = this
     const content =
       'address' in file ? new ArrivingFile(file.size, engine.sourceAt(file.address)) : file
+    noteOpened(content instanceof ArrivingFile ? content.bytes : (content as Uint8Array))
     const opened = openOrRepair(engine, content, password, firstPages)
     const lacksPages = opened.read.pages.length < Math.min(opened.count, firstPages)
     try {
@@ -38,6 +40,16 @@ export class OpenDocuments {
       this.close(id)
       throw error
     }
+  }
+
+  /** Goes on with a document that was open in an engine which has ended. */
+  resume(id: string, state: DocumentState, parts: Map<number, Uint8Array>): DocInfo {
+    const { now, snapshots } = fromState(state, parts)
+    const { file, password, origin } = now
+    const doc = this.add(id, { ...openFile(this.engine, file, password), origin })
+    doc.snapshots.takeOver(snapshots)
+    doc.size = state.size
+    return doc.info()
   }
 
   /** Opens a file whose pages are only to be read. The answer is their number. */

@@ -44,6 +44,18 @@ export class Snapshots {
     this.all.delete(snap)
   }
 
+  get entries(): [id: number, Snapshot][] {
+    return [...this.all]
+  }
+
+  /** Takes those of a document that was open in another engine. */
+  takeOver(snapshots: Map<number, Snapshot>): void {
+    for (const [id, snapshot] of snapshots) {
+      this.all.set(id, snapshot)
+      this.last = Math.max(this.last, id)
+    }
+  }
+
   get files(): FileVersion[] {
     return Array.from(this.all.values(), ({ file }) => file)
   }

@@ -1,6 +1,7 @@
 // The operations on open documents as such: opening and closing, saving, snapshots.
 
 import type { FilePlace } from '../../common/file-place'
+import { type DocumentState, documentState } from '../file/document-state'
 import type { SaveOptions } from '../file/saving'
 import { pageToPdf } from '../geometry'
 import type { OpenDocument } from '../open-document'
@@ -26,6 +27,12 @@ export const engineOpenOps = {
   ),
   ...opens({ takeMore: (docs: OpenDocuments, id: string) => docs.get(id).takeMore() }, 'early'),
   ...opens({
+    resume: (
+      docs: OpenDocuments,
+      id: string,
+      state: DocumentState,
+      parts: Map<number, Uint8Array>
+    ) => docs.resume(id, state, parts),
     close: (docs: OpenDocuments, id: string) => docs.close(id),
     copy: (docs: OpenDocuments, from: string, id: string) => docs.copy(from, id),
     dropSnapshot: (docs: OpenDocuments, id: string, snap: number) => docs.dropSnapshot(id, snap)
@@ -38,6 +45,7 @@ export const engineOpenOps = {
     'endsSoon'
   ),
   ...atOnce({
+    documentState,
     save: (doc: OpenDocument, options?: SaveOptions) => doc.save(options),
     saveInParts: (doc: OpenDocument, options: SaveOptions) => doc.saveInParts(options),
     savedPart: (doc: OpenDocument, save: number, from: number, to: number) =>

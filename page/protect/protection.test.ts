@@ -159,6 +159,8 @@ describe('protection', needs('qpdf', 'openssl', 'pdfsig', 'certutil'), async () 
 
   async function stopEngine(doc: Doc): Promise<void> {
     app.toasts = []
+    // As if it stopped too soon after the last change to have told that.
+    Object.defineProperty(doc.kept, 'isCurrent', { value: false, configurable: true })
     host.expectError(/^\[engine\] stopped on/)
     ;(doc.engine.worker as LocalWorker).deadly.add('info')
     await assert.rejects(doc.refreshInfo())

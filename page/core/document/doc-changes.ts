@@ -18,7 +18,8 @@ import type { FillResult } from '../../../common/forms/form-types'
 import { withThreads } from '../../../common/threads'
 import type { Annot, DocInfo, StampSource } from '../../../engine/types'
 import { signal } from '../hook'
-import type { OpArgs } from './engine-client'
+import type { EngineError, OpArgs } from './engine-client'
+import type { KeptState } from './kept-state'
 import type { ChangeAct } from './permissions'
 import { type CertLock, DocProtection, hidesMore, type Protection } from './protection'
 import type { RenderQueue } from './render-queue'
@@ -73,7 +74,19 @@ interface ProtectionStep {
   protection: Protection
 }
 
-type UndoRecord = SnapStep | AnnotStep | FieldStep | OpStep | ProtectionStep
+/** Done and undone by small edits that say all about it. */
+type SmallStep = AnnotStep | FieldStep
+
+/** Such a step as it was taken, or taken back. */
+export interface SmallEdit {
+  step: SmallStep
+  isBack: boolean
+}
+
+type UndoRecord = SnapStep | SmallStep | OpStep | ProtectionStep
+
+const isSmall = (step: UndoRecord): step is SmallStep =>
+  step.type === 'annot' || step.type === 'field'
 
 /** Told when a step was undone or redone: what was said of the document before may not hold any more. */
 export const stepTaken = signal<[docId: string]>()
@@ -97,6 +110,7 @@ export abstract class DocChanges extends DocProtection {
   /** The names of the form fields that were filled in. */
   readonly filled = new Set<string>()
   abstract readonly queue: RenderQueue
+  abstract readonly kept: KeptState
   abstract sel: unknown
   abstract touch(): void
   abstract annots(page: number): Promise<Annot[]>
@@ -113,6 +127,12 @@ export abstract class DocChanges extends DocProtection {
   protected abstract dropTraces(): Promise<void>
 
   #lastTurn: Promise<unknown> = Promise.resolve()
+  /** Whatever has its turn now, or had it last. */
+  #task: Promise<unknown> = Promise.resolve()
+  /** Another engine takes the place of one that has stopped. The answer: whether it goes on just there. */
+  #restart: Promise<boolean> | undefined
+  /** Says that the task under way has done nothing yet, and waits for that. */
+  #wait = () => {}
   #turns = 0
   /** Changes that take their turn as soon as `mustEdit` allows them. */
   readonly #asking = new Set<Promise<void>>()
@@ -123,6 +143,8 @@ export abstract class DocChanges extends DocProtection {
   readonly #madeFromRecord = new Set<string>()
   /** Said by the work of the change that is under way. */
   #isFinal = false
+  /** A change is under way that takes several steps. */
+  isHalfChanged = false
 
   /**
    * Runs a task once nothing else changes, undoes or saves the document, so that two quick clicks
@@ -144,7 +166,11 @@ export abstract class DocChanges extends DocProtection {
     } finally {
       this.#asking.delete(allowed)
     }
-    return this.#takeStep(task, step => this.takeTurn(step))
+    const change = () => {
+      this.kept.begin()
+      return task()
+    }
+    return this.#takeStep(change, step => this.takeTurn(step))
   }
 
   /** In turn: a step, or the way back from one. When it is done, nothing that it has hidden is kept any more. */
@@ -167,13 +193,42 @@ export abstract class DocChanges extends DocProtection {
   /** The same without waiting for changes that the user is still asked about. */
   takeTurn<Result>(task: () => Promise<Result>): Promise<Result> {
     this.#turns++
-    const run = () => {
+    const run = async () => {
+      await this.#restart
       const release = this.queue.hold()
-      return task().finally(release)
+      const done = task().finally(release)
+      this.#task = done.catch(() => {})
+      return done
     }
     const turn = this.#lastTurn.then(run).finally(() => this.#turns--)
     this.#lastTurn = turn.catch(() => {})
     return turn
+  }
+
+  /**
+   * Has `reopen` put another engine in the place of one that has stopped. What was half done must not go on in
+   * that, so it ends first. What follows waits, and so do changes that hadn't begun yet.
+   */
+  async restart(reopen: () => Promise<boolean>): Promise<void> {
+    const waits = new Promise<void>(resolve => {
+      this.#wait = resolve
+    })
+    this.#turns++
+    const restarted = Promise.race([this.#task, waits]).then(reopen)
+    this.#restart = restarted.catch(() => false)
+    this.#lastTurn = Promise.all([this.#lastTurn, this.#restart])
+    await restarted.finally(() => this.#turns--)
+  }
+
+  /** For the first request of a change: when the engine stops on what it was asked before, the next one gets it. */
+  async #begin<Result>(ask: () => Promise<Result>): Promise<Result> {
+    try {
+      return await ask()
+    } catch (failure) {
+      this.#wait()
+      if ((failure as EngineError).code !== 'crash' || !(await this.#restart)) throw failure
+      return ask()
+    }
   }
 
   /** Waits for changes and saves under way. False when they take longer. */
@@ -193,16 +248,19 @@ export abstract class DocChanges extends DocProtection {
     act: ChangeAct = 'modify'
   ): Promise<Result> {
     return this.#changeInTurn(act, async () => {
-      const before = await this.engine.call('snapshot', this.id)
+      const before = await this.#begin(() => this.engine.call('snapshot', this.id))
       const step: SnapStep = { type: 'snap', label, before, protection: this.protection }
       let result: Result
       this.#isFinal = false
+      this.isHalfChanged = true
       try {
         result = await work()
         await this.mustKeepSignatures()
       } catch (failure) {
         await this.#takeBack(step)
         throw failure
+      } finally {
+        this.isHalfChanged = false
       }
       step.isFinal = this.#isFinal
       this.pushUndo(step)
@@ -220,7 +278,10 @@ export abstract class DocChanges extends DocProtection {
     pages?: number[]
   ): Promise<void> {
     await this.#changeInTurn('assemble', async () => {
-      await redo()
+      this.isHalfChanged = true
+      await redo().finally(() => {
+        this.isHalfChanged = false
+      })
       this.pushUndo({ type: 'op', label, pages, undo, redo })
       await this.structureChanged(undefined, pages)
     })
@@ -250,7 +311,7 @@ export abstract class DocChanges extends DocProtection {
     if (picture || !LIGHT_ANNOT_TYPES.has(annot.type))
       return this.change(label, create, [page], 'annotate')
     return this.#changeInTurn('annotate', async () => {
-      const after = await create()
+      const after = await this.#begin(create)
       this.#madeFromRecord.add(after.id)
       this.#recordAnnot({ type: 'annot', label, page, before: null, after })
       return after
@@ -270,7 +331,7 @@ export abstract class DocChanges extends DocProtection {
       return
     }
     await this.#changeInTurn('annotate', async () => {
-      await update()
+      await this.#begin(update)
       this.#recordAnnot({ type: 'annot', label, page, before, after: await after })
     })
   }
@@ -286,7 +347,7 @@ export abstract class DocChanges extends DocProtection {
   /** Runs an engine operation that fills in fields, as an undo step if it changes any. */
   async fillIn(label: string, fill: () => Promise<FillResult>): Promise<FillResult> {
     return this.#changeInTurn('fill', async () => {
-      const result = await fill()
+      const result = await this.#begin(fill)
       const { before, after, richTexts, pages } = result
       if (!after.size) return result
       this.pushUndo({ type: 'field', label, before, after, richTexts })
@@ -298,7 +359,8 @@ export abstract class DocChanges extends DocProtection {
 
   pushUndo(step: UndoRecord): void {
     // Reading a long form again would hold up the next comment.
-    if (step.type !== 'field' && step.type !== 'annot') this.logicVer++
+    if (isSmall(step)) this.kept.note({ step, isBack: false })
+    else this.logicVer++
     this.undoStack.push(step)
     while (this.undoStack.length > MAX_STEPS) this.#forget([this.undoStack.shift()!])
     this.#forget(this.redoStack.splice(0))
@@ -348,13 +410,13 @@ export abstract class DocChanges extends DocProtection {
     return this.#takeStep(async () => {
       const step = this.undoStack.pop()
       if (!step) return
-      if (step.type === 'snap') await this.#reachable(step, step.before, this.undoStack)
+      if (step.type === 'snap')
+        await this.#begin(() => this.#reachable(step, step.before, this.undoStack))
       try {
         if (step.type === 'snap') {
           step.after ??= await this.engine.call('snapshot', this.id)
           await this.#restore(step, step.before)
-        } else if (step.type === 'annot') await this.#setAnnot(step.page, step.after, step.before)
-        else if (step.type === 'field') await this.#setFields(step.before, step.richTexts)
+        } else if (isSmall(step)) await this.#begin(() => this.takeSmall({ step, isBack: true }))
         else if (step.type === 'protection') {
           this.#exchangeProtection(step)
           await this.refreshInfo()
@@ -376,11 +438,11 @@ export abstract class DocChanges extends DocProtection {
     return this.#takeStep(async () => {
       const step = this.redoStack.pop()
       if (!step) return
-      if (step.type === 'snap') await this.#reachable(step, step.after!, this.redoStack)
+      if (step.type === 'snap')
+        await this.#begin(() => this.#reachable(step, step.after!, this.redoStack))
       try {
         if (step.type === 'snap') await this.#restore(step, step.after!)
-        else if (step.type === 'annot') await this.#setAnnot(step.page, step.before, step.after)
-        else if (step.type === 'field') await this.#setFields(step.after)
+        else if (isSmall(step)) await this.#begin(() => this.takeSmall({ step, isBack: false }))
         else if (step.type === 'protection') {
           this.#exchangeProtection(step)
           await this.refreshInfo()
@@ -397,8 +459,18 @@ export abstract class DocChanges extends DocProtection {
     })
   }
 
+  /** Takes a small step, or takes it back. Nobody else may change the document meanwhile. */
+  protected async takeSmall({ step, isBack }: SmallEdit): Promise<void> {
+    if (step.type === 'field') {
+      if (isBack) await this.#setFields(step.before, step.richTexts)
+      else await this.#setFields(step.after)
+    } else if (isBack) await this.#setAnnot(step.page, step.after, step.before)
+    else await this.#setAnnot(step.page, step.before, step.after)
+  }
+
   #moved(step: UndoRecord, to: UndoRecord[]): void {
     to.push(step)
+    if (isSmall(step)) this.kept.note({ step, isBack: to === this.redoStack })
     this.sel = null
     this.dirty = true
     stepTaken(this.id)

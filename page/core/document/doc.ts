@@ -7,9 +7,10 @@ import { hook } from '../hook'
 import { basename, clamp, copyBytes, uid } from '../util'
 import { DocPages } from './doc-pages'
 import { type CachedBitmap, type DocView, newView } from './doc-view'
-import { passOn, takeEngine } from './engine-client'
+import { type Engine, passOn, takeEngine } from './engine-client'
 import type { XfaState } from './file-pages'
 import { HeavyPages } from './heavy-pages'
+import { KeptState, type Restart } from './kept-state'
 import { pageNow } from './moved-pages'
 import { type ChangeAct, mayChangeCertified, mayLoseSignatures, mustAllow } from './permissions'
 import { type FileKey, keyOf, type Protection } from './protection'
@@ -108,6 +109,7 @@ export class Doc extends DocPages {
   lastRestart?: number
 
   readonly heavyPages = new HeavyPages(this)
+  readonly kept = new KeptState(this)
 
   #dirty = false
 
@@ -141,7 +143,9 @@ export class Doc extends DocPages {
   }
   set dirty(dirty: boolean) {
     this.#dirty = dirty
-    if (dirty) this.edits++
+    if (!dirty) return
+    this.edits++
+    void this.kept.renewSoon()
   }
 
   /** Takes a view of the document there, now or once it is on screen. A later call holds. */
@@ -170,9 +174,7 @@ export class Doc extends DocPages {
     firstPages?: number
   ): Promise<DocInfo> {
     const { engine, id } = this
-    engine.drawHeavy = request => this.heavyPages.draw(request)
-    engine.hasUnsaved = () => this.dirty && this.recoverVer !== this.edits
-    await engine.ready
+    await this.#prepare(engine)
     const moved = file instanceof Uint8Array ? await copyBytes(file) : file
     const transfer = moved instanceof Uint8Array ? [moved.buffer] : []
     const password = typeof key === 'string' ? key : ''
@@ -180,9 +182,13 @@ export class Doc extends DocPages {
     this.opened(key, info)
     this.setInfo(info)
     this.guessPages()
-    if (file instanceof Uint8Array) this.savedAs(this.keepBytes(file) ? file : null)
-    else {
+    if (file instanceof Uint8Array) {
+      const kept = this.keepBytes(file) ? file : null
+      this.savedAs(kept)
+      if (kept) this.kept.opened(kept)
+    } else {
       this.savedAs(null)
+      this.kept.opened('on disk')
       const arrival = engine.completeFile(id)
       // Signatures are about all of its bytes.
       if (info.signatureCount) {
@@ -191,6 +197,28 @@ export class Doc extends DocPages {
       }
     }
     return info
+  }
+
+  /** Goes on in this engine as if it had been the document's all the time. */
+  async resume(engine: Engine, { state, parts, edits }: Restart): Promise<void> {
+    await this.#prepare(engine)
+    const buffers = Array.from(parts.values(), ({ buffer }) => buffer as ArrayBuffer)
+    const info = await engine.callT('resume', buffers, this.id, state, parts)
+    this.engine = engine
+    for (const edit of edits) await this.takeSmall(edit)
+    await this.reload(info)
+  }
+
+  async #prepare(engine: Engine): Promise<void> {
+    engine.drawHeavy = request => this.heavyPages.draw(request)
+    engine.hasUnsaved = () => this.dirty && this.recoverVer !== this.edits && !this.kept.isCurrent
+    engine.beforeNewWork = () => this.kept.renew()
+    await engine.ready
+  }
+
+  override savedAs(...args: Parameters<DocPages['savedAs']>): void {
+    super.savedAs(...args)
+    this.kept.saved()
   }
 
   /** Looks for damage in small parts. The first change would wait until that is done. */
@@ -285,6 +313,7 @@ export class Doc extends DocPages {
         bytes,
         password
       )
+      this.kept.forget()
       await this.structureChanged(info)
     })
   }
@@ -310,6 +339,7 @@ export class Doc extends DocPages {
     this.forgetSteps()
     this.opened(keyOf(protection), info)
     this.savedAs(bytes)
+    this.kept.forget()
     const isAlike = (page: PageInfo, i: number) => {
       const { w, h, rot } = before[i] ?? {}
       return page.w === w && page.h === h && page.rot === rot

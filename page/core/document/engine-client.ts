@@ -121,6 +121,8 @@ export class Engine {
    * stopping the engine would cost what isn't saved.
    */
   readonly #ended = new Set<string | null>()
+  /** Called ahead of work on a page that never came to its end: it may be the last that this engine does. */
+  beforeNewWork: (() => void) | null = null
   /** Draws pages that would keep this engine busy for too long. */
   drawHeavy: ((request: EngineRequest) => Promise<unknown>) | null = null
   /** Damaged files can keep the engine busy for ever, so it is stopped after this much work on one page. */
@@ -170,6 +172,7 @@ export class Engine {
       return this.drawHeavy!(request) as Promise<OpResult<Name>>
     if (work && !isSlow && (this.refused.has(work) || this.refused.has(`draw ${args[1]}`)))
       return Promise.reject(new EngineError('This page is damaged and cannot be drawn.', 'refused'))
+    if (work && !this.#ended.has(work)) this.beforeNewWork?.()
     return new Promise((resolve, reject) => {
       this.worker.postMessage(request, transfer)
       this.pending.set(request.id, { request, resolve, reject })
@@ -369,7 +372,7 @@ export function passOn(engine: Engine, id: string): void {
     return
   }
   engine.forgetPages()
-  engine.drawHeavy = engine.hasUnsaved = null
+  engine.drawHeavy = engine.hasUnsaved = engine.beforeNewWork = null
   // It comes before whatever the next document asks.
   engine.call('close', id).catch(() => engine.terminate())
   keepWarm(engine)

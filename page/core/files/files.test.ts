@@ -739,9 +739,14 @@ test('recovered work asks before it replaces a file that was changed since', asy
   assert.equal(host.files.get('/docs/a.pdf'), theirs)
 })
 
+/** As if its engine stopped too soon after a change to have told it. */
+const stopKeeping = ({ kept }: Doc) =>
+  Object.defineProperty(kept, 'isCurrent', { value: false, configurable: true })
+
 /** Ends the document's engine and waits until it has another. */
 async function endEngine(doc: Doc): Promise<void> {
   const { engine } = doc
+  stopKeeping(doc)
   host.expectError(/stopped on a\.pdf/)
   ;(engine.worker as LocalWorker).deadly.add('info')
   await assert.rejects(doc.refreshInfo())
@@ -801,7 +806,7 @@ test('a document reopens whichever password its copy or its file has', async () 
 test('an engine that dies before any copy leaves the file as it was saved', async () => {
   const doc = await open('/docs/a.pdf')
   await endEngine(doc)
-  assert.match(notice(), /reopened the file as it was last saved/)
+  assert.match(notice(), /Nothing is lost/)
   assert.deepEqual([doc.count, doc.dirty], [1, false])
 })
 

@@ -21,7 +21,7 @@ import { errorText } from '../errors'
 import type { AnswerTo } from '../hook'
 import { basename, fileBytes, fmtTime, joinPath } from '../util'
 import { velm } from '../velm'
-import { factsOf, knownFiles } from './file-facts'
+import { changedElsewhere, factsOf, knownFiles } from './file-facts'
 import { isCertLocked, openForMe } from './hooks'
 import { takeFile } from './taken-file'
 
@@ -58,6 +58,8 @@ const RETRY_MS = 10_000
 const PATIENCE_MS = 20_000
 /** An engine that stops again so soon isn't restarted. */
 const RESTART_PAUSE_MS = 60_000
+/** The same where nothing was lost: somebody may only have tried once more what it can't do. */
+const RESUME_PAUSE_MS = 5000
 
 /** Made each time: the disk may have been full before, or somebody may have tidied up. */
 async function folder(): Promise<string> {
@@ -397,6 +399,9 @@ async function unlocked(
   return plain && { bytes: plain.bytes, key: plain.lock ?? '' }
 }
 
+/** How many pages each document's engine had stopped on when it was last restarted. */
+const refusedBefore = new WeakMap<Doc, number>()
+
 const restartEngine: AnswerTo<typeof app.restartEngine> = async (doc, reason) => {
   const { name } = doc
   const now = Date.now()
@@ -405,30 +410,63 @@ const restartEngine: AnswerTo<typeof app.restartEngine> = async (doc, reason) =>
   if (!doc.engine.arrival) doc.lastRestart = now
   velm.log('engine', `stopped on ${name}: ${reason}`).catch(() => {})
   if (doc.closed) return
-  if (sinceLast < RESTART_PAUSE_MS) {
+  const { engine, kept } = doc
+  // A page on which it stopped is left alone from now on.
+  const isOtherPage = engine.refused.size > (refusedBefore.get(doc) ?? 0)
+  refusedBefore.set(doc, engine.refused.size)
+  if (!isOtherPage && sinceLast < (kept.isCurrent ? RESUME_PAUSE_MS : RESTART_PAUSE_MS)) {
     app.toast(
       `The PDF engine keeps stopping on ${name}. Close it; if you can, save a copy first. (${reason})`,
       'error'
     )
     return
   }
-  // In turn: a change that was under way must not go on in the new engine.
-  await doc.inTurn(() => reopen(doc))
+  await doc.restart(() => reopen(doc))
 }
 
-async function reopen(doc: Doc): Promise<void> {
+/** Goes on where the engine was when it stopped. False when not all of that is known. */
+async function resume(doc: Doc): Promise<boolean> {
+  const { engine, path } = doc
+  const readFile = async () =>
+    path && !changedElsewhere(doc, await factsOf(path)) ? fileBytes(path) : null
+  let next: Engine | undefined
+  try {
+    const restart = await doc.kept.read(readFile)
+    if (!restart || doc.closed) return false
+    engine.terminate()
+    next = new Engine()
+    next.refused = engine.refused
+    next.onCrash = reason => restartEngine(doc, reason)
+    await doc.resume(next, restart)
+  } catch (failure) {
+    noteFault(failure)
+    next?.terminate()
+    return false
+  }
+  tellNothingLost(doc)
+  return true
+}
+
+const tellNothingLost = ({ name }: Doc) =>
+  app.toast(`The PDF engine stopped on ${name}, so Vellumora restarted it. Nothing is lost.`)
+
+/** Whether the document is just as it was. */
+async function reopen(doc: Doc): Promise<boolean> {
+  if (await resume(doc)) return true
   const { name, saved, view, protection } = doc
   const found = await findBytes(doc)
   if (!found) {
     app.toast(`The PDF engine stopped on ${name}. Close it and open it again.`, 'error')
-    return
+    return false
   }
-  if (doc.closed) return
+  if (doc.closed) return false
   const { refused } = doc.engine
   const reopened = found.copyTime ? copyProtection.get(doc)! : saved.protection
   const lost = hidesMore(protection, reopened)
     ? ' What you have removed or protected since then is as it was before. Do that again before you share the file.'
     : ''
+  const isSame = !found.copyTime && !doc.dirty
+  const isWhole = isSame && !doc.canUndo && !doc.canRedo
   doc.forgetSteps()
   doc.engine.terminate()
   doc.engine = new Engine()
@@ -448,16 +486,19 @@ async function reopen(doc: Doc): Promise<void> {
       `The PDF engine stopped on ${name} and the file could not be reopened. Close it and open it again. (${errorText(failure)})`,
       'error'
     )
-    return
+    return false
   }
-  app.toast(
-    found.copyTime
-      ? `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened your work as it was at ${found.copyTime}. Anything after that is lost, and Undo starts again.${lost}`
-      : `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened the file as it was last saved. Undo starts again.${lost}`,
-    'info',
-    undefined,
-    12_000
-  )
+  if (isWhole) tellNothingLost(doc)
+  else
+    app.toast(
+      found.copyTime
+        ? `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened your work as it was at ${found.copyTime}. Anything after that is lost, and Undo starts again.${lost}`
+        : `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened the file as it was last saved. Undo starts again.${lost}`,
+      'info',
+      undefined,
+      12_000
+    )
+  return isSame
 }
 
 app.restartEngine.answer(restartEngine)
