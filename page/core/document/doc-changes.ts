@@ -209,7 +209,7 @@ export abstract class DocChanges extends DocProtection {
    * Has `reopen` put another engine in the place of one that has stopped. What was half done must not go on in
    * that, so it ends first. What follows waits, and so do changes that hadn't begun yet.
    */
-  async restart(reopen: () => Promise<boolean>): Promise<void> {
+  async restart(reopen: () => Promise<boolean>): Promise<boolean> {
     const waits = new Promise<void>(resolve => {
       this.#wait = resolve
     })
@@ -217,7 +217,7 @@ export abstract class DocChanges extends DocProtection {
     const restarted = Promise.race([this.#task, waits]).then(reopen)
     this.#restart = restarted.catch(() => false)
     this.#lastTurn = Promise.all([this.#lastTurn, this.#restart])
-    await restarted.finally(() => this.#turns--)
+    return restarted.finally(() => this.#turns--)
   }
 
   /** For the first request of a change: when the engine stops on what it was asked before, the next one gets it. */

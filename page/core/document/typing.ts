@@ -241,6 +241,15 @@ export function typingCopied(doc: Doc, typed: FileWithTyping['typed']): void {
   for (const [typing, kept] of openIn(doc)) kept.copied = typed.get(typing)
 }
 
+/** The document is as it was, but its engine no longer knows which text an editor shows in the page's place. */
+export async function finishEditors(doc: Doc): Promise<void> {
+  for (const [typing] of openIn(doc)) {
+    if (!typing.closesWhenWritten) continue
+    await storeField(typing)
+    await typing.leave()
+  }
+}
+
 /** The document was reopened from its latest copy, and may have the typing now. */
 export function typingRecovered(doc: Doc): void {
   for (const [typing, { copied }] of openIn(doc)) {

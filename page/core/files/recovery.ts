@@ -9,6 +9,7 @@ import { Engine, EngineError } from '../document/engine-client'
 import { type FileKey, hidesMore, keyOf, type Protection } from '../document/protection'
 import {
   fileToRecover,
+  finishEditors,
   hasNewTyping,
   isTyping,
   isUnsaved,
@@ -421,7 +422,7 @@ const restartEngine: AnswerTo<typeof app.restartEngine> = async (doc, reason) =>
     )
     return
   }
-  await doc.restart(() => reopen(doc))
+  if (await doc.restart(() => reopen(doc))) await finishEditors(doc)
 }
 
 /** Goes on where the engine was when it stopped. False when not all of that is known. */

@@ -215,11 +215,25 @@ test('an engine that stops leaves the text of the open editor on the page, once'
   await page.keyboard.type('zebra')
   await page.evaluate('window.__vellumoraMods.recovery.keepWork()')
   expectError(/It was a test/)
-  await page.evaluate(() => window.__vellumora.doc!.engine.crashed('It was a test.'))
-  await page.waitForSelector('::-p-text(restarted it and reopened your work)')
-  await closed()
-  const text = await page.evaluate(async () =>
-    (await window.__vellumora.doc!.text(0)).chars.join('')
-  )
-  assert.equal(text.match(/zebra/g)?.length, 1)
+  const stop = () => page.evaluate(() => window.__vellumora.doc!.engine.crashed('It was a test.'))
+  const words = async () => {
+    await page.waitForSelector('::-p-text(Nothing is lost)')
+    await closed()
+    const text = await page.evaluate(async () =>
+      (await window.__vellumora.doc!.text(0)).chars.join('')
+    )
+    return text.match(/zebra|Hello|giraffe/g)
+  }
+  await stop()
+  assert.deepEqual(await words(), ['Hello', 'zebra'])
+
+  await page.evaluate(() => {
+    window.__vellumora.toasts = []
+    window.__vellumora.doc!.lastRestart = 0
+  })
+  await press('Control+e')
+  await openEditor()
+  await page.keyboard.type(' giraffe')
+  await stop()
+  assert.deepEqual(await words(), ['Hello', 'giraffe', 'zebra'])
 })
