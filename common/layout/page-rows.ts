@@ -225,10 +225,23 @@ const textIn = (line: TextLine, { words }: TextCell) => {
   return cellText(runsOf([{ ...own, cells: [{ ...own.cells[0]!, words }] }]))
 }
 
-/** The columns of the table above that another one's columns stand in, if each has one of its own. */
-function sharedColumns({ xs }: TableBlock, below: TableBlock): number[] | undefined {
-  const columns = below.xs.slice(1).map((to, c) => columnOf(xs, (below.xs[c]! + to) / 2))
-  return isRising(columns) ? columns : undefined
+/** The columns of the table above that another one's columns begin or end with, if each has one of its own. */
+function sharedColumns(above: TableBlock, below: TableBlock): number[] | undefined {
+  const places = textPlaces(above)
+  const isSame = (a: number, b: number) => Math.abs(a - b) < SAME_EDGE
+  const columns = textPlaces(below).map(own =>
+    places.findIndex(one => isSame(one.x, own.x) || isSame(rightOf(one), rightOf(own)))
+  )
+  return columns[0]! >= 0 && isRising(columns) ? columns : undefined
+}
+
+/** Where the text of each column lies. */
+function textPlaces({ xs, rows }: TableBlock): Stretch[] {
+  return xs.slice(1).map((to, c) => {
+    const cells = rows.flat().filter(({ column, colSpan }) => column === c && colSpan === 1)
+    const phrases = cells.flatMap(cell => cell.phrases)
+    return phrases.length ? unionRects(phrases) : { x: xs[c]!, w: to - xs[c]! }
+  })
 }
 
 const columnOf = (xs: number[], place: number) => xs.slice(1, -1).filter(x => x < place).length
