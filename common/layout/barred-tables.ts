@@ -3,11 +3,12 @@ import { isMarker } from '../list-markers'
 import type { Rect } from '../rects'
 import { bottomOf, rightOf } from '../rects'
 import { hasSentence } from '../text-lines'
-import { guttersOf, LEAST_BARS, NARROWEST_GAP, type TableBars, WIDEST_CELL } from './bars'
-import { inCells, type Jump, withCells, withWords } from './jumps'
+import { LEAST_BARS, type TableBars, WIDEST_CELL } from './bars'
+import { inCells, type Jump } from './jumps'
 import { linesOf, textOfWords } from './lines'
 import type { TableBlock, TextLine } from './model'
-import type { PageSource, Phrase, Word } from './source-types'
+import { narrowJump } from './narrow-columns'
+import type { PageSource, Phrase } from './source-types'
 import { MOST_COLUMNS } from './table-cells'
 import { columnAt, findColumns, overlap, type Stretch } from './table-columns'
 import { OVERLAP, rowsOf } from './table-rows'
@@ -33,21 +34,22 @@ export function barredTable(
 ): Found | null {
   const within = (from: number, to: number) =>
     near.filter(({ y, h }) => y + h / 2 > from && y + h / 2 < to)
-  const bars = withoutText(drawn, within, jump)
+  const told = jump ?? narrowJump(linesOf(near))
+  const cellsOf = (line: TextLine) => inCells(line, told)
+  const bars = withoutText(drawn, within, cellsOf)
   if (bars.length < LEAST_BARS) return null
   const inside = within(bars[0]!.y, bars.at(-1)!.y)
   if (goesBeyond(inside, phrases)) return null
   const lines = linesOf(inside)
-  const cellsOf = cellReader(lines, jump, bars)
   const body = lines.map(cellsOf)
   if (!isTable(body, bars[0]!.w)) return null
   // Where each row has its rule below it, or each second one is shaded, the table begins above the first of them.
   const above = linesOf(near.filter(({ y, h }) => y + h / 2 < bars[0]!.y)).slice(-MOST_ABOVE)
-  const told = findColumns(body)
+  const known = findColumns(body)
   const around = [
-    ...rowsBeside(body, above.map(cellsOf), told).reverse(),
+    ...rowsBeside(body, above.map(cellsOf), known).reverse(),
     ...body,
-    ...rowsBeside(body, below.map(cellsOf), told)
+    ...rowsBeside(body, below.map(cellsOf), known)
   ]
   const columns = findColumns(around)
   if (columns.length < 2 || columns.length > MOST_COLUMNS) return null
@@ -110,7 +112,7 @@ const hasCells = ({ cells }: TextLine) => cells.length > 1
 function withoutText(
   drawn: Rect[],
   within: (from: number, to: number) => Phrase[],
-  jump: Jump
+  cellsOf: (line: TextLine) => TextLine
 ): Rect[] {
   const bars = [...drawn]
   const isText = (above?: Rect, below?: Rect) => {
@@ -118,46 +120,11 @@ function withoutText(
     const lines = linesOf(within(above.y, below.y))
     const wide = lines.filter(line => line.phrases.some(({ w }) => w > WIDEST_CELL * above.w))
     // It may be two cells close to each other.
-    return wide.length > 0 && !wide.map(cellReader(wide, jump, bars)).some(hasCells)
+    return wide.length > 0 && !wide.map(cellsOf).some(hasCells)
   }
   while (isText(bars[0], bars[1])) bars.shift()
   while (isText(bars.at(-2), bars.at(-1))) bars.pop()
   return bars
-}
-
-/** Tells a line's cells. Where no jumps show them, what all rows leave free does. */
-function cellReader(lines: TextLine[], jump: Jump, bars: Rect[]) {
-  if (jump) return (line: TextLine) => inCells(line, jump)
-  const divisible = lines.filter(({ phrases }) => guttersOf(phrases).length)
-  // The rows tell the columns. Their names may reach beyond them.
-  const below = divisible.filter(({ base }) => base > bars[1]!.y)
-  const gutters = guttersOf((below.length > 1 ? below : divisible).flatMap(line => line.phrases))
-  return (line: TextLine) => {
-    const pieces = atGutters(line.phrases, gutters).sort((a, b) => a.x - b.x)
-    return withCells(line, pieces, (last, piece) => !isFree(last, piece, gutters, line.size))
-  }
-}
-
-/** In ems: what a gap between two words shares at least with what all rows leave free. */
-const LEAST_FREE = 0.3
-
-/** Whether one of the gutters lies between two neighbours. */
-const isFree = (last: Stretch, next: Stretch, gutters: Stretch[], size: number) =>
-  next.x - rightOf(last) > NARROWEST_GAP * size &&
-  gutters.some(
-    gutter =>
-      Math.min(next.x, rightOf(gutter)) - Math.max(rightOf(last), gutter.x) > LEAST_FREE * size
-  )
-
-/** The phrases, divided at the gutters that they leave free. */
-function atGutters(phrases: Phrase[], gutters: Stretch[]): Phrase[] {
-  return phrases.flatMap(phrase => {
-    const parts: Word[][] = []
-    for (const [i, word] of phrase.words.entries())
-      if (!i || isFree(phrase.words[i - 1]!, word, gutters, phrase.size)) parts.push([word])
-      else parts.at(-1)!.push(word)
-    return parts.length > 1 ? parts.map(words => withWords(phrase, words)) : phrase
-  })
 }
 
 /** Whether lines between rules are rows, and no text in a frame. */

@@ -40,7 +40,7 @@ test("a currency's sign stays with its amount, although a share stands close beh
       ['75.9%', 172, 28]
     ]
   ])
-  const firsts = Array.from(closeCells(lines, 0.3).firsts, ({ text }) => text)
+  const firsts = Array.from(closeCells(lines, 0.3, 0.15).firsts, ({ text }) => text)
   assert.deepEqual(
     firsts.filter(text => text === '€'),
     []
@@ -64,7 +64,7 @@ test('a wide gap inside a text begins no cell where other rows have words', () =
     [['Wallpaper,', 20, 55]]
   ]
   const lines = linesOf(texts.map((words, i) => [...words, [`${i + 3}.50`, 200, 20]]))
-  const { firsts, others } = closeCells(lines, 0.3)
-  assert.equal(firsts.size, 0)
+  const { firsts, others } = closeCells(lines, 0.3, 0.15)
+  assert.ok([...firsts].every(({ text }) => text.endsWith('.50')))
   assert.ok([...others].some(({ text }) => text === '12'))
 })

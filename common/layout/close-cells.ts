@@ -5,8 +5,6 @@ import { isOneNumber, phrasesByLine, wordsAcross } from './lines'
 import type { Phrase, Word } from './source-types'
 import { isCurrency } from './table-columns'
 
-/** In ems: between two words of a line there is more room. */
-const TOUCH = 0.15
 /** In ems: the edges of recognized words that lie below each other differ by less. */
 const ALIGNED = 0.12
 /** In ems: texts whose lengths differ by less may be equally long. */
@@ -46,8 +44,8 @@ interface CloseCells {
   others: Set<Word>
 }
 
-/** `space`: the page's usual one, in ems. */
-export function closeCells(phrases: Phrase[], space: number): CloseCells {
+/** In ems, `space` is the page's usual one, and `least` the narrowest gap between two cells. */
+export function closeCells(phrases: Phrase[], space: number, least: number): CloseCells {
   const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(
     (all): Line => ({
       words: wordsAcross({ phrases: all }),
@@ -61,10 +59,7 @@ export function closeCells(phrases: Phrase[], space: number): CloseCells {
     for (const { words, size } of table) {
       const gaps = gapsIn(words)
       for (const [i, gap] of gaps.entries()) {
-        const width = widthOf(gap)
-        const isDoubtful = width > TOUCH * size && width < CLEAR * space * size
-        const isOne = isOneNumber(...gap) || isInPrice(gaps, i)
-        if (!isDoubtful || isOne) continue
+        if (widthOf(gap) < least * size || isOneNumber(...gap) || isInPrice(gaps, i)) continue
         if (isCrossed(gap, table)) others.add(gap[1])
         else if (isBorder(gap, table, size)) firsts.add(gap[1])
       }
@@ -130,6 +125,10 @@ function isBorder(gap: Gap, table: Line[], size: number): boolean {
     const own = rows.filter(row => Math.abs(edgeOf(row) - edgeOf(gap)) < ALIGNED * size)
     if (own.length < Math.max(LEAST_ROWS, MOST * rows.length)) return false
     const vary = (place: (row: Gap) => number) => spread(own.map(place)) > VARIES * size
-    return vary(widthOf) || (vary(([last]) => last.x) && vary(([, next]) => rightOf(next)))
+    return (
+      /\d/.test(gap[0].text + gap[1].text) ||
+      vary(widthOf) ||
+      (vary(([last]) => last.x) && vary(([, next]) => rightOf(next)))
+    )
   })
 }

@@ -128,7 +128,7 @@ function scannedJump(gaps: number[], phrases: Phrase[]): Jump {
     starts: new Set(),
     ends: new Set(),
     borders: new Set(),
-    ...closeCells(phrases, middle!)
+    ...closeCells(phrases, middle!, TOUCH)
   }
 }
 
