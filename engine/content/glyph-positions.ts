@@ -68,15 +68,23 @@ const PATH = new Set('m l c v y re h'.split(' '))
 /** By the offset of each text-showing operation in the content stream. */
 export type ShownTexts = Map<number, AppearanceTextSpec>
 
-/** The glyphs of a content stream with their positions. */
+/** In a TJ operator, it has PDFium forget the adjustments behind the last other string. */
+const EMPTY_STRING = /<\s*>|\(\)/
+
+/** Whether PDFium may show some of the text elsewhere than other programs. */
+export const mayBeMisplaced = (content: string) => EMPTY_STRING.test(content)
+
+/** The glyphs of a content stream with their positions, or with those that PDFium has of them. */
 export function positionedTexts(
   engine: PdfEngine,
   file: EditedFile,
   content: string,
   resources: PdfDict,
-  state: TextState
+  state: TextState,
+  areMisplaced = false
 ): ShownTexts {
-  const { texts, glyphs, marked } = readTexts(file, content, resources, state, true)
+  const needed = areMisplaced ? 'misplaced' : 'placed'
+  const { texts, glyphs, marked } = readTexts(file, content, resources, state, needed)
   if (glyphs.length)
     file.asPdf(
       add => ({ page: textPage(file, marked, resources, state, add) }),
@@ -85,13 +93,13 @@ export function positionedTexts(
   return texts
 }
 
-/** The glyphs of a content stream, without positions; `marked` is the numbered copy for PDFium, if it `isNeeded`. */
+/** The glyphs of a content stream, without positions; `marked` is the numbered copy for PDFium, if it is `needed`. */
 export function readTexts(
   file: EditedFile,
   content: string,
   resources: PdfDict,
   state: TextState,
-  isNeeded = false
+  needed?: 'placed' | 'misplaced'
 ): { texts: ShownTexts; glyphs: Glyph[]; marked: string } {
   const fonts = file.dict(resources.get('Font'))
   const states = file.dict(resources.get('ExtGState'))
@@ -105,7 +113,7 @@ export function readTexts(
   const scan = new ContentScanner(content)
   while (scan.next()) {
     const { op, start, end } = scan
-    if (isNeeded) {
+    if (needed) {
       if (POSITIONING.has(op)) out.push(content.slice(start, end))
       const clips = op === 'W' || op === 'W*'
       if (clips && path >= 0) out.push(content.slice(path, end), 'n')
@@ -122,7 +130,7 @@ export function readTexts(
     known.set(font, read)
     const text = elementsOf(scan, read)
     texts.set(start, text)
-    if (!isNeeded) {
+    if (!needed) {
       for (const item of text) if (typeof item !== 'number') glyphs.push(item)
       continue
     }
@@ -137,7 +145,8 @@ export function readTexts(
         adjustments = ''
       }
     }
-    if (adjustments) out.push(`[${adjustments}] TJ`)
+    const isForgotten = needed === 'misplaced' && op === 'TJ' && EMPTY_STRING.test(scan.operand())
+    if (adjustments && !isForgotten) out.push(`[${adjustments}] TJ`)
   }
   return { texts, glyphs, marked: out.join('\n') }
 }

@@ -6,7 +6,12 @@ import { IDENTITY, invert, type Matrix, multiply } from '../../common/matrix'
 import { MarkedContentStack } from '../content/alternate-text'
 import { ContentResources } from '../content/content-resources'
 import { ContentScanner } from '../content/content-scanner'
-import { INHERITED_FONT, positionedTexts, type TextState } from '../content/glyph-positions'
+import {
+  INHERITED_FONT,
+  mayBeMisplaced,
+  positionedTexts,
+  type TextState
+} from '../content/glyph-positions'
 import { inlineImage } from '../content/inline-images'
 import { CLIPPING } from '../content/page-content'
 import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
@@ -143,8 +148,11 @@ class Pass {
       properties => this.resources.add('Properties', properties),
       number => structParents !== undefined && redactor.noteTag(structParents, number)
     )
-    const texts = positionedTexts(engine, file, text, resources, state)
-    this.cutter = TextCutter.under(texts, task)
+    const textsAt = (areMisplaced: boolean) =>
+      positionedTexts(engine, file, text, resources, state, areMisplaced)
+    // The marks lie where the window shows the words.
+    const shown = mayBeMisplaced(text) ? textsAt(true) : undefined
+    this.cutter = TextCutter.under(textsAt(false), task, shown)
     this.state = {
       matrix: IDENTITY,
       text: state,

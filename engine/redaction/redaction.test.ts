@@ -204,6 +204,26 @@ for (const [layer, mode, left] of [
     assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').trim(), left)
   })
 
+test('words of a signed file go where PDFium shows them beside their place', async () => {
+  docs.open(
+    'doc',
+    pdfOf([
+      `<</Type /Catalog /Pages 2 0 R /AcroForm
+        <</Fields [<</FT /Sig /T (a) /V <</ByteRange [0 9 10 9] /Contents <30>>>>>]>>>>`,
+      '<</Type /Pages /Count 1 /Kids [3 0 R] /MediaBox [0 0 300 200]>>',
+      `<</Type /Page /Parent 2 0 R /Contents 4 0 R /Resources <<${FONT}>>>>`,
+      ['', 'BT /F 10 Tf 60 106 Td [<> (Mr) -2500] TJ (SECRET) Tj 110 0 Td (KEPT) Tj ET'],
+      '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>'
+    ])
+  )
+  const [{ rects }] = OPS.search(docs, 'doc', 0, 'SECRET')
+  mark(rect(rects[0].x, rects[0].y, rects[0].w, rects[0].h))
+  await OPS.redact(docs, 'doc', [0])
+  const left = everything()
+  assert.doesNotMatch(left, /SEC|CRE|RET/)
+  assert.match(left, /KEPT/)
+})
+
 test('what was painted through redacted letters is not painted at all', async () => {
   const content = 'q BT 7 Tr /F 10 Tf 105 106 Td (SECRET) Tj ET 0 0 300 200 re f Q'
   docs.open(

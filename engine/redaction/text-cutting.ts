@@ -54,20 +54,15 @@ export class TextCutter {
     private readonly removed: Set<Glyph>
   ) {}
 
-  /** Removes the glyphs that lie in the areas. */
-  static under(texts: ShownTexts, redacted: Omit<Redacted, 'inPictures'>): TextCutter {
-    const { areas, onlyUnseen } = redacted
-    const glyphs = Array.from(texts.values()).flatMap(text =>
-      text.filter(item => typeof item !== 'number')
-    )
-    const parts = onlyUnseen ? new Map<Glyph, Polygon[]>() : cutOffParts(texts)
-    const covered = glyphs.filter((glyph, i) => {
-      const cut = parts.get(glyph)
-      return cut
-        ? areas.some(area => cut.some(part => coveredPart(part, [area]) > HEIGHT_PART))
-        : isCovered(glyph, glyphs[i + 1]?.place, redacted)
-    })
-    return new TextCutter(texts, new Set(covered))
+  /** Removes the glyphs that lie in the areas, also those that do where others have them. */
+  static under(
+    texts: ShownTexts,
+    redacted: Omit<Redacted, 'inPictures'>,
+    elsewhere?: ShownTexts
+  ): TextCutter {
+    const covered = coveredGlyphs(texts, redacted)
+    const also = elsewhere && coveredGlyphs(elsewhere, redacted)
+    return new TextCutter(texts, new Set(glyphsOf(texts).filter((_, i) => covered[i] || also?.[i])))
   }
 
   /** The operation without the removed glyphs; null when it can stay as it is. */
@@ -110,6 +105,21 @@ export class TextCutter {
     const rest = `${line} ${parts.length ? `[${parts.join(' ')}] TJ` : ''}`.trim()
     return { rest, taken, left: parts.some(part => part.startsWith('<')) }
   }
+}
+
+const glyphsOf = (texts: ShownTexts) =>
+  Array.from(texts.values()).flatMap(text => text.filter(item => typeof item !== 'number'))
+
+/** Which of the glyphs lie in the areas. */
+function coveredGlyphs(texts: ShownTexts, redacted: Omit<Redacted, 'inPictures'>): boolean[] {
+  const { areas, onlyUnseen } = redacted
+  const parts = onlyUnseen ? new Map<Glyph, Polygon[]>() : cutOffParts(texts)
+  return glyphsOf(texts).map((glyph, i, glyphs) => {
+    const cut = parts.get(glyph)
+    return cut
+      ? areas.some(area => cut.some(part => coveredPart(part, [area]) > HEIGHT_PART))
+      : isCovered(glyph, glyphs[i + 1]?.place, redacted)
+  })
 }
 
 const originOf = ({ matrix }: GlyphPosition): Spot => [matrix[4], matrix[5]]
