@@ -21,6 +21,8 @@ export interface Typing<Text = unknown> {
   leave(): unknown
   /** Gives up what was typed: the field closes, or shows what the document has. */
   giveUp(): unknown
+  /** Brings the field into view: it refuses what stands in it. */
+  show?(): unknown
   /** For an editor that can't stay open once the document has its text: until then, only copies get it. */
   closesWhenWritten?: boolean
 }
@@ -90,6 +92,7 @@ export async function storeField(typing: Typing): Promise<void> {
   const reason = typing.refusal?.(text)
   if (reason) {
     tellRefusal(reason)
+    typing.show?.()
     throw cancelled('Not done: a field refuses its answer.')
   }
   const { edits } = doc

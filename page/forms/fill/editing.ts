@@ -4,6 +4,7 @@ import { FIELD } from '../../../common/annot-subtypes'
 import { FIELD_FLAGS, type FieldValue, type FormLogic } from '../../../common/forms/form-types'
 import { readInput } from '../../../common/forms/formats'
 import type { FieldWidget } from '../../../engine/types'
+import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { stopTypingAhead, typingAhead } from '../../core/document/type-ahead'
 import {
@@ -15,13 +16,14 @@ import {
   tellRefusal
 } from '../../core/document/typing'
 import { attempt } from '../../core/job'
+import { fromE } from '../../core/util'
 import { pictureVersion } from '../../viewer/drawing/pictures'
 import { readLogic } from '../logic/form-logic'
 import { fillFields } from '../logic/values'
 import { FILL_FAILED, toggle } from './answers'
 import { signField } from './hooks'
 import { rememberAnswer } from './remembered'
-import { hasEditor, styleOf } from './widgets'
+import { hasEditor, labelOf, styleOf } from './widgets'
 
 export interface FieldEdit {
   doc: Doc
@@ -62,7 +64,11 @@ export async function activateField(
   widget: FieldWidget,
   goesOn?: string
 ): Promise<boolean> {
-  if (!commitEdit(doc)) return false
+  if (!commitEdit(doc)) {
+    // Its page may be out of sight.
+    showEditor(doc)
+    return false
+  }
   const { pageIndex: page, field } = widget
   if (field.type === FIELD.BUTTON || field.type === FIELD.SIGNATURE) {
     // What is printed, sent or signed has the last answer in it.
@@ -78,6 +84,12 @@ export async function activateField(
   if (hasEditor(widget)) openEditor({ doc, widget, logic, goesOn })
   else await attempt(() => toggle(doc, field.name, style.state), FILL_FAILED)
   return hasEditor(widget)
+}
+
+/** Leads back to the editor whose answer is refused: it takes the focus as soon as it is there. */
+function showEditor(doc: Doc): void {
+  const { pageIndex: page, rect } = formEdit.open.get(doc)!.widget
+  doc.goTo({ page, rect: fromE(rect) })
 }
 
 /** The same by a key that is pressed while only the field's place on the page has the focus. */
@@ -111,6 +123,15 @@ function drop(doc: Doc): void {
   formEdit.open.delete(doc)
 }
 
+/** For an editor that can't stay on the page, such as when somebody goes on with another tool. */
+export function leaveEditor(doc: Doc): void {
+  const edit = formEdit.open.get(doc)
+  if (!edit || commitEdit(doc)) return
+  closeEditor(doc)
+  const { typed, widget } = edit
+  app.toast(`${labelOf(widget)} keeps the answer that it had, without “${typed}”.`, 'error')
+}
+
 const isOpen = (edit: FieldEdit): boolean => formEdit.open.get(edit.doc) === edit
 
 const typingIn = (edit: FieldEdit): Typing<FieldValue | undefined> => ({
@@ -119,7 +140,8 @@ const typingIn = (edit: FieldEdit): Typing<FieldValue | undefined> => ({
   refusal: () => refusalOf(edit),
   write: (into, typed) => store(edit, typed!, into),
   leave: () => isOpen(edit) && commitEdit(edit.doc),
-  giveUp: () => isOpen(edit) && closeEditor(edit.doc)
+  giveUp: () => isOpen(edit) && closeEditor(edit.doc),
+  show: () => isOpen(edit) && showEditor(edit.doc)
 })
 
 export function setTyped(edit: FieldEdit, typed: FieldValue): void {

@@ -38,8 +38,11 @@ interface Props {
   moveOn(step: number, left?: Left): void
 }
 
-/** How somebody who is done with a field has left it; after "line", typing goes on behind the answer. */
-export type Left = 'closed' | 'line' | 'given up'
+/**
+ * How somebody who is done with a field has left it; after "line", typing goes on behind the answer. "typed on":
+ * what was typed since was refused.
+ */
+export type Left = 'closed' | 'line' | 'given up' | 'typed on'
 
 /** In a field without any typing of its own, these keys mean the answers before it. */
 export function undoingCommand({

@@ -16,17 +16,17 @@ import { isShown } from '../../viewer/tools/comment-picking'
 import { cachedLogic, readLogic } from '../logic/form-logic'
 import {
   activateField,
-  closeEditor,
   commitEdit,
   type FieldEdit,
   formEdit,
   isShownIn,
+  leaveEditor,
   openEditor,
   typeInto
 } from './editing'
 import { FieldEditor, type Left, undoAnswer, undoingCommand } from './field-editor'
 import { isPassword } from './field-text'
-import { crossPages, takeCrossing } from './page-crossing'
+import { crossPages, nextPageWithFields, takeCrossing } from './page-crossing'
 import {
   hasEditor,
   isChosen,
@@ -47,6 +47,9 @@ const ARROW_STEPS: Record<string, number> = {
   ArrowLeft: -1
 }
 
+/** The tools with which people fill in forms. */
+const POINTING = ['select', 'hand']
+
 /** The answer as a screen reader may say it. */
 function answerIn({ field }: FieldWidget): string | undefined {
   if (isPassword(field)) return undefined
@@ -55,9 +58,9 @@ function answerIn({ field }: FieldWidget): string | undefined {
 }
 
 /** What is typed after a field was left would otherwise get lost in silence. */
-function tellClosed(): void {
-  const text =
-    'You have left this field, so nothing is added to it. Press Tab to go on, or click it to change its answer.'
+function tellClosed(isLast: boolean): void {
+  const keys = isLast ? 'F2' : 'Tab to go on, or F2'
+  const text = `You have left this field, so nothing is added to it. Press ${keys} to change its answer.`
   if (!app.toasts.some(toast => toast.text === text)) app.toast(text)
 }
 
@@ -73,10 +76,11 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
     formEdit.listeners.add(redraw)
     return () => {
       formEdit.listeners.delete(redraw)
-      // The page has left the view, or another tool has come.
       const edit = formEdit.open.get(doc)
-      const isHere = edit && isFront.current && isShownIn(edit, doc, page)
-      if (isHere && !commitEdit(doc)) closeEditor(doc)
+      if (!edit || !isFront.current || !isShownIn(edit, doc, page)) return
+      // A page that has left the view comes back with an answer that is refused. Another tool shows no fields.
+      if (POINTING.includes(app.ui.tool) && !doc.designForms) commitEdit(doc)
+      else leaveEditor(doc)
     }
   }, [])
   // Read ahead, so that the first click finds it.
@@ -138,14 +142,21 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
       left.current = null
       return void undoAnswer(doc, undoing)
     }
-    // Whoever gave up, or has chosen from a list, may want to open it again.
+    if (event.key === 'F2' && hasEditor(widget)) {
+      event.preventDefault()
+      event.stopPropagation()
+      return void attempt(() => typeInto(doc, widget, { goesOn: true }))
+    }
+    // Whoever is done with a field may want to open it again. But who types on means the next one.
     const opens = takesText(widget)
-      ? how === 'given up' && event.key === 'Enter'
+      ? how !== 'typed on' && event.key === 'Enter' && !event.repeat
       : [' ', 'Enter'].includes(event.key)
     if (how && how !== 'line' && !opens && (isLetter || event.key === 'Enter')) {
       event.preventDefault()
       event.stopPropagation()
-      return tellClosed()
+      left.current = { id: widget.id, how: 'typed on' }
+      const isLast = widget === stops.at(-1) && nextPageWithFields(doc, page, 1) === undefined
+      return tellClosed(isLast)
     }
     if (isLetter && takesText(widget) && (event.key !== ' ' || how)) {
       event.stopPropagation()
@@ -212,7 +223,7 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
               attempt(() =>
                 // By a key.
                 !detail && takesText(widget)
-                  ? typeInto(doc, widget, { goesOn: !!left.current })
+                  ? typeInto(doc, widget, { goesOn: left.current?.how === 'given up' })
                   : activateField(doc, widget)
               )
             }

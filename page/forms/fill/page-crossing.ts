@@ -9,13 +9,19 @@ import { formEdit } from './editing'
 /** The page that is to take the focus as soon as its fields are there. */
 let crossing: { view: string; page: number; step: number } | null = null
 
-/** Goes to the nearest page with fields after (1) or before (-1) this one; false when there is none. */
-export function crossPages(doc: Doc, from: number, step: number): boolean {
+/** The nearest page with fields after (1) or before (-1) this one. */
+export function nextPageWithFields(doc: Doc, from: number, step: number): number | undefined {
   const [page] = [...(cachedLogic(doc)?.widgets.values() ?? [])]
     .flat()
     .filter(widget => widget.isFillable && (widget.page - from) * step > 0)
     .map(widget => widget.page)
     .sort((a, b) => (a - b) * step)
+  return page
+}
+
+/** Goes there; false when there is none. */
+export function crossPages(doc: Doc, from: number, step: number): boolean {
+  const page = nextPageWithFields(doc, from, step)
   if (page === undefined) return false
   crossing = { view: doc.viewKey, page, step }
   // That page may take a moment.
