@@ -3,7 +3,7 @@
 /** A stretch of a file: syntax as a binary string, or a stream's data. */
 export type Piece = string | Uint8Array
 
-export function joinPieces(pieces: Piece[]): Uint8Array<ArrayBuffer> {
+export function joinPieces(pieces: readonly Piece[]): Uint8Array<ArrayBuffer> {
   const file = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0))
   let at = 0
   for (const piece of pieces) {

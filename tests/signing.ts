@@ -1,11 +1,13 @@
 // Signing in tests, and other programs' verdicts on the result.
+
 import { spawnSync } from 'node:child_process'
 import { createPrivateKey, sign } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { concat, toHex } from '../common/crypto/bytes'
+import { toHex } from '../common/crypto/bytes'
 import { buildSignedData } from '../common/crypto/cms-writer'
 import { digest } from '../common/crypto/keys'
+import { joinPieces } from '../common/pieces'
 import type { OpenDocuments } from '../engine/open-documents'
 import { reserveSpace, type SignatureSpec, withSignature } from '../engine/signatures/signing'
 import type { DigitalId } from '../page/protect/ids/digital-id'
@@ -77,7 +79,7 @@ export async function signBytes(
     const head = file.toString('latin1', typeAt, start).replace('/Sig', '/DocTimeStamp')
     file.write(head.replace(/\] {9}/, ']'), typeAt, 'latin1')
   }
-  const ranges = concat(bytes.subarray(0, start), bytes.subarray(end))
+  const ranges = joinPieces([bytes.subarray(0, start), bytes.subarray(end)])
   const ask = stamp && (async (query: Uint8Array) => stamp(query))
   const value = await (cms?.(ranges) ??
     buildSignedData(id, await digest('SHA-256', ranges), time, ask))

@@ -2,16 +2,6 @@
 
 export type Bytes = Uint8Array<ArrayBuffer>
 
-export function concat(...parts: Uint8Array[]): Bytes {
-  const joined = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0))
-  let at = 0
-  for (const part of parts) {
-    joined.set(part, at)
-    at += part.length
-  }
-  return joined
-}
-
 const BLOCK = 2 ** 14
 const blocks = [0, 1].map(() => new Uint32Array(BLOCK / 4))
 const [blockA, blockB] = blocks.map(({ buffer }) => new Uint8Array(buffer))

@@ -1,5 +1,6 @@
 // Reading and checking CMS SignedData (RFC 5652).
-import { concat, equal } from './bytes'
+import { joinPieces } from '../pieces'
+import { equal } from './bytes'
 import { type Der, der, readDer, TAG } from './der'
 import { digest, schemeOf, type Verified, verifyWithKey } from './keys'
 import { CMS_OIDS, DIGEST_NAMES, type HashName } from './oids'
@@ -83,7 +84,7 @@ export async function verifySigner(data: SignedData, content: Uint8Array[]): Pro
   if (!hash || !signer) return { digest: null, signature: null }
   const scheme = schemeOf(data.signatureAlgorithm, hash)
   if (!signedAttributes) {
-    const verified = await verifyWithKey(signer, scheme, concat(...content), data.signature)
+    const verified = await verifyWithKey(signer, scheme, joinPieces(content), data.signature)
     return { digest: verified, signature: verified }
   }
   // Without the message digest, signed attributes would fit any content (RFC 5652, 5.3).

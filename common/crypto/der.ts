@@ -1,6 +1,7 @@
 // ASN.1 (X.690). Reads BER, since signers use indefinite lengths and split strings; writes DER.
 // A value that was read keeps its own bytes: signatures are over those, not over a new encoding.
-import { type Bytes, concat, fromHex, fromLatin1, toHex, toLatin1 } from './bytes'
+import { joinPieces } from '../pieces'
+import { type Bytes, fromHex, fromLatin1, toHex, toLatin1 } from './bytes'
 
 /** Identifier octets. */
 export const TAG = {
@@ -91,7 +92,7 @@ export class Der {
 
   /** The bytes of an OCTET STRING, which BER may split into pieces. */
   get octets(): Uint8Array {
-    return this.tag & CONSTRUCTED ? concat(...this.items.map(piece => piece.octets)) : this.content
+    return this.tag & CONSTRUCTED ? joinPieces(this.items.map(piece => piece.octets)) : this.content
   }
 
   /** A BIT STRING without its count of unused bits. */
@@ -159,7 +160,7 @@ function encode(tag: number, ...parts: Uint8Array[]): Bytes {
   const length = parts.reduce((sum, part) => sum + part.length, 0)
   const digits = fromHex(length.toString(16))
   const head = length < 0x80 ? [tag, length] : [tag, 0x80 | digits.length, ...digits]
-  return concat(Uint8Array.from(head), ...parts)
+  return joinPieces([Uint8Array.from(head), ...parts])
 }
 
 function base128(arc: number): number[] {

@@ -1,5 +1,6 @@
 // Digests, and making and checking signatures with keys, by the platform's Web Cryptography.
-import { type Bytes, concat } from './bytes'
+import { joinPieces } from '../pieces'
+import type { Bytes } from './bytes'
 import { type Der, der, readDer, TAG } from './der'
 import { CMS_OIDS, type CurveName, DIGEST_NAMES, type HashName, SIGNATURE_HASHES } from './oids'
 
@@ -20,7 +21,7 @@ interface SignatureScheme {
 export type Verified = boolean | null
 
 export async function digest(hash: HashName, ...parts: Uint8Array[]): Promise<Bytes> {
-  const data = parts.length === 1 ? (parts[0] as Bytes) : concat(...parts)
+  const data = parts.length === 1 ? (parts[0] as Bytes) : joinPieces(parts)
   return new Uint8Array(await crypto.subtle.digest(hash, data))
 }
 

@@ -1,6 +1,7 @@
 // Making a damaged file sound: its cross-reference sections lead to every object, and every reader
 // understands each object as PDFium does. The damaged file stays as the beginning of the new one.
 
+import { joinPieces } from '../../common/pieces'
 import { attempt } from '../attempt'
 import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
@@ -10,7 +11,6 @@ import { nodesWithoutCircles } from './number-tree-repair'
 import { hasMisplacedObjects, oddObjects } from './odd-objects'
 import { hasPageTree, promisesTooMany, withCatalog, withoutMissingPages } from './page-tree-repair'
 import { toText } from './pdf-syntax'
-import { joinPieces } from './pieces'
 import { openSaved, type SavedFile, type SavedObject } from './saved-file'
 import { withNewSections } from './xref-repair'
 

@@ -1,8 +1,9 @@
 // The versions of a file. Each change appends an incremental update, so a version is the parts of the one
 // before it and one more: however large the file is, its beginning exists once.
+
+import { joinPieces, type Piece } from '../../common/pieces'
 import { ArrivingFile } from './arriving-file'
 import { toText } from './pdf-syntax'
-import { joinPieces, type Piece } from './pieces'
 
 /** Smaller pieces are put together: a file of very many parts is slow to read. */
 const LARGE = 2 ** 18

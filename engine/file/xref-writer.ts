@@ -1,9 +1,9 @@
 // Writing objects and their cross-reference section, for a whole file or an incremental update
 // (ISO 32000-1, 7.5.4 and 7.5.8).
 import { zlibSync } from 'fflate'
+import { joinPieces, type Piece } from '../../common/pieces'
 import { FileVersion } from './file-version'
 import { type PdfDict, type PdfValue, readValue, toBytes, toText, writeValue } from './pdf-syntax'
-import { joinPieces, type Piece } from './pieces'
 
 export interface SavedObject {
   value: PdfValue

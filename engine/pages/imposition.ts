@@ -1,10 +1,10 @@
 // Imposition: new PDFs with several pages on a sheet, n-up, as a booklet or step and repeat.
 
+import { joinPieces } from '../../common/pieces'
 import { type RepeatSpec, repeatGrid } from '../../common/repeat-grid'
 import { dictionary } from '../file/edited-file'
 import { inheritance, pageCompleter } from '../file/page-tree'
 import { decimal, toText } from '../file/pdf-syntax'
-import { joinPieces } from '../file/pieces'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { ObjectCopier } from './copying/object-copier'

@@ -1,9 +1,10 @@
 // New PDFs that are made of a document's pages.
+
+import { joinPieces, type Piece } from '../../common/pieces'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { isPackable, OBJECTS_PER_STREAM, objectStream } from '../file/full-save'
 import { setPages } from '../file/page-tree'
 import { mapValue, type PdfDict, type PdfValue, Ref, toBytes, writeValue } from '../file/pdf-syntax'
-import { joinPieces, type Piece } from '../file/pieces'
 import { type SavedObject, writeObjects } from '../file/saved-file'
 import { FileBuilder } from '../file/xref-writer'
 import type { PdfEngine } from '../pdf-engine'

@@ -1,9 +1,9 @@
 // Reading picture files, whatever their names say. JPEG and most PNG data goes into a PDF as it is.
 import { unzlibSync } from 'fflate'
 import { exifOrientation } from '../../common/exif'
+import { joinPieces } from '../../common/pieces'
 import { dictionary } from '../file/edited-file'
 import { toText } from '../file/pdf-syntax'
-import { joinPieces } from '../file/pieces'
 import { aspectOf, BadPicture, type Encoded, type Picture, viewOf } from './picture'
 import { isTiff } from './tiff/directories'
 import { decodeTIFF } from './tiff/tiff-reader'

@@ -1,9 +1,9 @@
 // Metadata inside the data of images: a photograph's Exif (place, camera, a thumbnail of the uncropped
 // picture), XMP, IPTC and comments. The compressed samples are copied as they are.
 import { byName } from '../../common/by-name'
+import { joinPieces } from '../../common/pieces'
 import type { EditedFile } from '../file/edited-file'
 import { toText } from '../file/pdf-syntax'
-import { joinPieces } from '../file/pieces'
 import { nameIn } from './dictionaries'
 
 const STRIPPERS = byName<(data: Uint8Array) => Uint8Array>({

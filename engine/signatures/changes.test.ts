@@ -1,9 +1,10 @@
 // Updates that are appended to a signed file: those that are allowed, and forgeries.
+
 import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
-import { concat } from '../../common/crypto/bytes'
 import { buildSignedData } from '../../common/crypto/cms-writer'
 import { digest } from '../../common/crypto/keys'
+import { joinPieces } from '../../common/pieces'
 import { startAuthority } from '../../tests/authority'
 import { needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
@@ -380,7 +381,7 @@ describe('changes after a signature', needs('openssl'), async () => {
     const [, previous] = /startxref\s+(\d+)\s+%%EOF\s*$/.exec(toText(pdf))!
     const trailer = `trailer<</Size 200/Root 1 0 R/Prev ${previous}${more}>>`
     const end = `startxref\n${pdf.length + objects.length}\n%%EOF\n`
-    return concat(pdf, toBytes(`${objects}xref\n${rows}${trailer}\n${end}`))
+    return joinPieces([pdf, toBytes(`${objects}xref\n${rows}${trailer}\n${end}`)])
   }
   const row = (at: number, gen = 0) => `${`${at}`.padStart(10, '0')} 0000${gen} n \n`
   const forged = (gen: number) => `4 ${gen} obj\n${stream(toText(FORGED))}\nendobj\n`
@@ -420,9 +421,9 @@ describe('changes after a signature', needs('openssl'), async () => {
       objects([5, font.replace('>>', '/FirstChar 32.0>>')]),
       PAGES
     ],
-    ['a line break', pdf => concat(pdf, toBytes('\r\n')), /^ok The document has not been changed/],
-    ['bytes that are no update', pdf => concat(pdf, toBytes('more text')), UNKNOWN],
-    ['an object without a cross-reference', pdf => concat(pdf, toBytes(forged(0))), UNKNOWN],
+    ['a line break', pdf => joinPieces([pdf, '\r\n']), /^ok The document has not been changed/],
+    ['bytes that are no update', pdf => joinPieces([pdf, 'more text']), UNKNOWN],
+    ['an object without a cross-reference', pdf => joinPieces([pdf, toBytes(forged(0))]), UNKNOWN],
     ['a broken cross-reference', pdf => section(pdf, forged(0), '4 1\nnonsense\n'), PAGES],
     [
       'another document for LibreOffice',

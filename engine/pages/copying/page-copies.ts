@@ -1,5 +1,6 @@
 // Importing, extracting and duplicating pages.
 
+import { joinPieces, type Piece } from '../../../common/pieces'
 import { drawUndrawn, dropNeedAppearances } from '../../fields/undrawn-fields'
 import { readableFile } from '../../file/document-edit'
 import { EditedFile } from '../../file/edited-file'
@@ -8,7 +9,6 @@ import { NO_SECURITY } from '../../file/file-writer'
 import type { LoadedFile } from '../../file/loaded-file'
 import { pageRefs } from '../../file/page-tree'
 import type { Ref } from '../../file/pdf-syntax'
-import { joinPieces, type Piece } from '../../file/pieces'
 import { withPages } from '../../file/read-back'
 import type { OpenDocument } from '../../open-document'
 import { withOtherPdf } from '../../other-pdf'

@@ -1,6 +1,6 @@
 // The JPEG strips or tiles of a TIFF (TIFF Technical Note 2) as one JPEG. Their DCT coefficients are
 // laid together, so the picture loses nothing and stays as small as it was.
-import { joinPieces } from '../../file/pieces'
+import { joinPieces } from '../../../common/pieces'
 import { type Jpeg, readJpeg, writeJpeg } from '../../images/jpeg'
 import type { Encoded } from '../picture'
 import { type Directory, damaged, type Segment, segmentsOf, unread } from './directories'

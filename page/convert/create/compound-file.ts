@@ -1,5 +1,6 @@
 // The older kinds of office files are compound files ([MS-CFB]): their streams are cut into sectors, which lie
 // anywhere, and small streams once more into the sectors of a stream that holds them all.
+import { joinPieces } from '../../../common/pieces'
 
 type Patch = (stream: Uint8Array) => boolean
 
@@ -17,7 +18,7 @@ export function patchStreams(file: Uint8Array, patch: Patch): Uint8Array | null 
   if (!isCompound) return patch(copy) ? copy : null
   const size = header.getUint16(30, true) === 12 ? 4096 : 512
   const sectors = cut(copy.subarray(size), size)
-  const streamFrom = (start: number) => joined(chainFrom(start, next, sectors))
+  const streamFrom = (start: number) => joinPieces(chainFrom(start, next, sectors))
   // [MS-CFB], 2.5: the header names the first sectors of the file allocation table, and a chain the others.
   const tableSectors = numbersIn(copy.subarray(76, HEADER_BYTES))
   const seen = new Set<number>()
@@ -59,16 +60,6 @@ function chainFrom(start: number, next: number[], sectors: Uint8Array[]): Uint8A
   return [...chain]
 }
 
-function joined(sectors: Uint8Array[]): Uint8Array {
-  const stream = new Uint8Array(sectors.reduce((sum, { length }) => sum + length, 0))
-  let at = 0
-  for (const sector of sectors) {
-    stream.set(sector, at)
-    at += sector.length
-  }
-  return stream
-}
-
 /** Programs tell a small stream by its size. Here each is looked at as either, whatever it says. */
 function patchChains(
   starts: Set<number>,
@@ -79,7 +70,7 @@ function patchChains(
   let isChanged = false
   for (const start of starts) {
     const chain = chainFrom(start, next, sectors)
-    const stream = joined(chain)
+    const stream = joinPieces(chain)
     if (!patch(stream)) continue
     isChanged = true
     let at = 0

@@ -48,13 +48,24 @@ function closedPackage(file: Uint8Array): OwnContent {
   // Programs differ in which of two parts of one name they read.
   let isChanged = inside.size < names.length
   const links = new Links(inside)
-  for (const [name, part] of parts) {
-    const changed = /\.rels$/i.test(name)
-      ? links.withoutRelations(part, parts.get(sourceOf(name)))
-      : links.without(part)
+  const change = (name: string, changed: Uint8Array | null) => {
     if (changed) parts.set(name, changed)
     isChanged ||= !!changed
   }
+  const relations = [...parts].filter(([name]) => IS_RELATIONS.test(name))
+  const sources = new Set(
+    relations.filter(([, part]) => mayLeadOutside(part)).map(([name]) => sourceOf(name))
+  )
+  const uses = new Map<string, Uses>()
+  for (const [name, part] of parts)
+    if (sources.has(name))
+      change(
+        name,
+        links.without(part, root => uses.set(name, usesOf(root)))
+      )
+    else if (!IS_RELATIONS.test(name)) change(name, links.without(part))
+  for (const [name, part] of relations)
+    change(name, links.withoutRelations(part, uses.get(sourceOf(name))))
   if (!isChanged) return { copy: null, lacksPictures: false }
   const all = partsOf(file, () => true)
   // OpenDocument 1.2, part 3, 3.3: the media type comes first and isn't compressed.
@@ -77,6 +88,14 @@ function partsOf(file: Uint8Array, isWanted: (name: string) => boolean): Map<str
 /** "word/document.xml" for "word/_rels/document.xml.rels". */
 const sourceOf = (relations: string) => relations.replace(/_rels\/([^/]*)\.rels$/i, '$1')
 
+const IS_RELATIONS = /\.rels$/i
+
+/** Whether it is worth finding out who uses these relations. */
+const mayLeadOutside = (relations: Uint8Array) => {
+  const text = new TextDecoder().decode(relations)
+  return /external|&#/i.test(text) || text.includes('\0')
+}
+
 /** These only lead somewhere when the reader clicks. */
 const HYPERLINKS = new Set(['a', 'hyperlink', 'hlinkClick', 'hlinkHover', 'hlinkMouseOver'])
 const PICTURES = /^(image|fill-image|background-image|list-level-style-image|blip)$/
@@ -92,33 +111,41 @@ class Links {
 
   constructor(private readonly inside: Set<string>) {}
 
-  without(part: Uint8Array): Uint8Array | null {
-    return this.#rewritten(part, root => this.#close(root))
+  /** `look` sees all that the part has, before it is changed. */
+  without(part: Uint8Array, look?: (root: XmlElement) => void): Uint8Array | null {
+    const change = (root: XmlElement) => {
+      look?.(root)
+      this.#close(root)
+    }
+    return this.#rewritten(part, change, !!look)
   }
 
   /** ECMA-376, part 2, 9: what the parts of a package refer to. */
-  withoutRelations(part: Uint8Array, source: Uint8Array | undefined): Uint8Array | null {
+  withoutRelations(part: Uint8Array, uses?: Uses): Uint8Array | null {
     return this.#rewritten(part, root => {
-      const uses = source ? usesOf(readXml(source)) : new Map<string, XmlElement[]>()
       for (const { attributes } of childrenOf(root)) {
         if (!/^external$/i.test(attributes.get('TargetMode') ?? '')) continue
-        const elements = uses.get(attributes.get('Id') ?? '') ?? []
-        if (elements.length && elements.every(one => HYPERLINKS.has(localName(one)))) continue
+        const use = uses?.get(attributes.get('Id') ?? '')
+        if (use?.isHyperlink) continue
         // Office programs write this for a picture that they couldn't find.
         attributes.set('Target', 'NULL')
         this.#isChanged = true
-        const isShown = (one: XmlElement) =>
-          PICTURES.test(localName(one)) && !attribute(one, 'embed')
-        this.lacksPictures ||= elements.some(isShown)
+        this.lacksPictures ||= !!use?.isShown
       }
     })
   }
 
-  #rewritten(part: Uint8Array, change: (root: XmlElement) => void): Uint8Array | null {
+  #rewritten(
+    part: Uint8Array,
+    change: (root: XmlElement) => void,
+    mustRead = false
+  ): Uint8Array | null {
     const text = new TextDecoder().decode(part)
     const encoding = /^\s*<\?xml[^>]*encoding\s*=\s*["']([^"']*)/.exec(text)?.[1] ?? 'utf-8'
-    if (/^utf-8$/i.test(encoding) && !text.includes('\0') && !SUSPECT.test(text)) return null
+    const isHarmless = /^utf-8$/i.test(encoding) && !text.includes('\0') && !SUSPECT.test(text)
+    if (isHarmless && !mustRead) return null
     const root = readXml(part)
+    if (!root && isHarmless) return null
     if (!root) throw new Error('It is damaged.')
     this.#isChanged = false
     change(root)
@@ -178,18 +205,32 @@ class Links {
 const attribute = ({ attributes }: XmlElement, name: string) =>
   Array.from(attributes).find(([key]) => key.endsWith(`:${name}`))?.[1]
 
-/** The elements that name each relation, by any attribute. */
-function usesOf(root: XmlElement | null): Map<string, XmlElement[]> {
-  const uses = new Map<string, XmlElement[]>()
+/** What a relation is used for. */
+interface Use {
+  /** Only something to click leads there. */
+  isHyperlink: boolean
+  /** A picture that isn't stored as well. */
+  isShown: boolean
+}
+
+type Uses = Map<string, Use>
+
+/** By whatever any attribute says, relations among it. */
+function usesOf(root: XmlElement): Uses {
+  const uses: Uses = new Map()
   const look = (element: XmlElement) => {
+    const name = localName(element)
+    const isShown = PICTURES.test(name) && !attribute(element, 'embed')
     for (const value of element.attributes.values()) {
       const known = uses.get(value)
-      if (known) known.push(element)
-      else uses.set(value, [element])
+      uses.set(value, {
+        isHyperlink: HYPERLINKS.has(name) && known?.isHyperlink !== false,
+        isShown: isShown || !!known?.isShown
+      })
     }
     for (const child of childrenOf(element)) look(child)
   }
-  if (root) look(root)
+  look(root)
   return uses
 }
 

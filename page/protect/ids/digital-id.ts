@@ -1,12 +1,6 @@
 // Digital IDs: opening a PKCS#12 file, making a self-signed one, and identities that Windows keeps.
-import {
-  concat,
-  equal,
-  fromBase64,
-  fromPem,
-  randomBytes,
-  toBase64
-} from '../../../common/crypto/bytes'
+
+import { equal, fromBase64, fromPem, randomBytes, toBase64 } from '../../../common/crypto/bytes'
 import type { Signer } from '../../../common/crypto/cms-writer'
 import { der, readDer, TAG } from '../../../common/crypto/der'
 import { digest, ecdsaToDer, rsaPublicKeyOf, signWithKey } from '../../../common/crypto/keys'
@@ -18,6 +12,7 @@ import {
   type ParsedCertificate,
   parseCertificate
 } from '../../../common/crypto/x509'
+import { joinPieces } from '../../../common/pieces'
 import type { WindowsCertificate } from '../../../host/contract'
 import { errorText } from '../../core/errors'
 import { isWrongPassword, readPkcs12, writePkcs12 } from './pkcs12'
@@ -112,7 +107,7 @@ export async function makeId(
   const now = Date.now()
   const tbs = der.sequence(
     der.tagged(0, der.integer(2)),
-    der.integer(concat(Uint8Array.of(1), randomBytes(15))),
+    der.integer(joinPieces([Uint8Array.of(1), randomBytes(15)])),
     algorithm,
     name,
     // From a minute ago, so that a signature made at once lies inside it.

@@ -1,18 +1,13 @@
 // PKCS#12 files (RFC 7292): a private key and its certificates under a password.
+
 import { hmac } from '@noble/hashes/hmac.js'
 import { sha1 } from '@noble/hashes/legacy.js'
 import { sha256, sha384, sha512 } from '@noble/hashes/sha2.js'
-import {
-  type Bytes,
-  concat,
-  equal,
-  fromLatin1,
-  randomBytes,
-  toLatin1
-} from '../../../common/crypto/bytes'
+import { type Bytes, equal, fromLatin1, randomBytes, toLatin1 } from '../../../common/crypto/bytes'
 import { type Der, der, readDer, TAG } from '../../../common/crypto/der'
 import { digest } from '../../../common/crypto/keys'
 import { CIPHER_OIDS, CMS_OIDS, DIGEST_NAMES, type HashName } from '../../../common/crypto/oids'
+import { joinPieces } from '../../../common/pieces'
 import { Refusal } from '../../core/errors'
 
 interface Pkcs12 {
@@ -153,14 +148,14 @@ async function derive(
   const block = hash.blockLen
   const filled = (bytes: Uint8Array) =>
     new Uint8Array(Math.ceil(bytes.length / block) * block).map((_, i) => bytes[i % bytes.length])
-  const input = concat(filled(salt), filled(password))
+  const input = joinPieces([filled(salt), filled(password)])
   let derived = new Uint8Array()
   while (derived.length < length) {
-    let value: Uint8Array = concat(new Uint8Array(block).fill(DIVERSIFIERS[purpose]), input)
+    let value: Uint8Array = joinPieces([new Uint8Array(block).fill(DIVERSIFIERS[purpose]), input])
     // Now and then the platform takes a round, which lets the window draw meanwhile.
     for (let round = 1; round <= rounds; round++)
       value = round % 4096 ? hash(value) : await digest(name, value)
-    derived = concat(derived, value)
+    derived = joinPieces([derived, value])
     const addend = filled(value)
     for (let at = 0; at < input.length; at += block)
       for (let i = block - 1, carry = 1; i >= 0; i--) {

@@ -1,11 +1,13 @@
 // CMS EnvelopedData (RFC 5652, 6) with RSA key transport: it carries the seed of a file's key, and their
 // permissions, to the recipients. WebCrypto has neither PKCS#1 v1.5 encryption nor the old ciphers.
+
 import forge from 'node-forge'
-import { concat, fromLatin1, randomBytes, toLatin1 } from '../../../common/crypto/bytes'
+import { fromLatin1, randomBytes, toLatin1 } from '../../../common/crypto/bytes'
 import { identifies, issuerAndSerial } from '../../../common/crypto/cms'
 import { type Der, der, readDer, TAG } from '../../../common/crypto/der'
 import { CIPHER_OIDS, CMS_OIDS } from '../../../common/crypto/oids'
 import type { ParsedCertificate } from '../../../common/crypto/x509'
+import { joinPieces } from '../../../common/pieces'
 import type { CertLock } from '../../core/document/protection'
 import { FULL_RIGHTS } from './rights'
 
@@ -38,7 +40,7 @@ export function newLock(recipients: Recipient[]): CertLock {
   const envelopes = values.map(value => {
     const permissions = Uint8Array.from([24, 16, 8, 0], shift => value >>> shift)
     const certs = recipients.filter(({ perms }) => perms === value).map(({ cert }) => cert)
-    return makeEnvelope(concat(seed, permissions), certs)
+    return makeEnvelope(joinPieces([seed, permissions]), certs)
   })
   return { seed, envelopes, perms: values.reduce((all, value) => all | value, 0) >>> 0 }
 }

@@ -1,11 +1,13 @@
 // Files encrypted for certificates, with keys and envelopes that openssl makes and opens.
+
 import assert from 'node:assert/strict'
 import { createCipheriv, createHash } from 'node:crypto'
 import { after, describe, test } from 'node:test'
-import { concat, fromLatin1, toHex, toLatin1 } from '../../../common/crypto/bytes'
+import { fromLatin1, toHex, toLatin1 } from '../../../common/crypto/bytes'
 import { buildSignedData } from '../../../common/crypto/cms-writer'
 import { digest } from '../../../common/crypto/keys'
 import { certPem } from '../../../common/crypto/x509'
+import { joinPieces } from '../../../common/pieces'
 import { OPS } from '../../../engine/ops'
 import { startDocuments } from '../../../engine/testing'
 import type { MovedDocument } from '../../../host/contract'
@@ -145,7 +147,7 @@ describe('encryption for certificates', needs('openssl'), async () => {
     const [start, end] = [contents.index, contents.index + contents[0].length]
     const range = /(?<=\/ByteRange\s*\[)[^\]]*/.exec(text)!
     file.write(`0 ${start} ${end} ${file.length - end}`.padEnd(range[0].length), range.index)
-    const hash = await digest('SHA-256', concat(file.subarray(0, start), file.subarray(end)))
+    const hash = await digest('SHA-256', joinPieces([file.subarray(0, start), file.subarray(end)]))
     const value = toHex(await buildSignedData(idOf(ann), hash, new Date()))
     file.write(value.padEnd(end - start - 2, '0'), start + 1)
     return new Uint8Array(file)
