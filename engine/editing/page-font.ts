@@ -44,6 +44,8 @@ interface Findings {
   texts?: Map<number, string>
   /** The codes that it maps to each text. */
   codes?: Map<string, string[]>
+  /** The outlines of glyphs, by their codes. */
+  drawn?: Map<string, PathPoint[]>
 }
 
 /** By the fonts' object numbers, for as long as their file stays loaded. */
@@ -166,15 +168,30 @@ export class PageFont {
       codes.push(code)
     }
     const all = [...glyphs.values()]
-    if (all.length) this.draw(codes, all)
+    this.addOutlines(codes, all)
     return all.filter(({ points }) => points.length)
   }
 
   /** Of these codes, whatever they read as. */
   outlinesOf(codes: string[]): PathPoint[][] {
     const glyphs = codes.map(() => ({ char: ' ', advance: 0, points: [] }))
-    if (codes.length) this.draw(codes, glyphs)
+    this.addOutlines(codes, glyphs)
     return glyphs.map(({ points }) => points)
+  }
+
+  /** Each glyph is drawn once, however many paragraphs are opened. */
+  private addOutlines(codes: string[], glyphs: OutlineGlyph[]): void {
+    this.found.drawn ??= new Map()
+    const { drawn } = this.found
+    const left = [...codes.keys()].filter(i => !drawn.has(codes[i]!))
+    const added = left.map(i => glyphs[i]!)
+    if (left.length)
+      this.draw(
+        left.map(i => codes[i]!),
+        added
+      )
+    for (const [i, at] of left.entries()) drawn.set(codes[at]!, added[i]!.points)
+    for (const [i, glyph] of glyphs.entries()) glyph.points = drawn.get(codes[i]!)!
   }
 
   /** PDFium gives a glyph's outline by its character, so each code gets a character of its own. */
