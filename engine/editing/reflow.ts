@@ -572,8 +572,10 @@ class Reflow {
     const alike = steps.filter(({ isAlike }) => isAlike)
     const leads = (alike.length ? alike : steps).map(({ step, size }) => step / size)
     const lead = median(leads)!
-    // The rows of a table are further apart than the lines in its cells.
-    return (soft && !alike.length && lead > WIDEST_LEAD ? DEFAULT_LEAD : lead) * size
+    if (!soft || alike.length) return lead * size
+    // The rows of a table and the entries of a list are further apart than the lines in them.
+    const { usualLead = lead > WIDEST_LEAD ? DEFAULT_LEAD : lead } = this.change
+    return Math.min(lead, usualLead) * size
   }
 }
 

@@ -36,6 +36,11 @@ const GROUPED: [string, Drawn[], string[]][] = [
     [text('a', 0, 9), text('b', 7, 9), text('c', 13, 9)],
     ['a bc']
   ],
+  [
+    'the dots of a leader belong to their line, also when they are drawn from the right',
+    [text('a b', 0, 9), { ...text('.'.repeat(20), 15, 9), base: [115, 9] }, text('7', 117, 9)],
+    [`a b${'.'.repeat(20)} 7`]
+  ],
   ['a wide gap divides a line', [text('a', 0, 9), text('b', 27, 9)], ['a', 'b']],
   [
     'a narrow gutter divides columns',

@@ -118,7 +118,9 @@ export function groupLines(
   const level = levelled(inked)
   for (const object of free.toSorted(fromLeft)) {
     const left = hasInk(object) ? object.box.x : object.base[0]
-    open = open.filter(({ right, main }) => object.base[0] - right < 2 * MAX_GAP * main.size)
+    // Some programs draw the dots of a leader from the right.
+    const from = Math.min(left, object.base[0])
+    open = open.filter(({ right, main }) => from - right < 2 * MAX_GAP * main.size)
     const distance = ({ main }: { main: TextObject }) => Math.abs(level(main) - level(object))
     const [line] = open
       .filter(({ objects: joined, main, right, solid }) => {

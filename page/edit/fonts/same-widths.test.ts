@@ -25,7 +25,7 @@ const FOUND: [name: string, asWide: SystemFontFace[], bold: boolean, found: Syst
   ['ABCDEF+TimesNewRomanPSMT', [NIMBUS, LIBERATION], false, null],
   ['CMR10', [], false, null],
   // So few letters tell nothing.
-  ['CMR10', [LATIN_MODERN], false, null, 'some']
+  ['CMR10', [LATIN_MODERN], false, null, 'so']
 ]
 
 for (const [font, asWide, bold, found, letters = 'some words'] of FOUND)

@@ -7,7 +7,7 @@ import { velm } from '../../core/velm'
 import { normName, restyled } from './matching'
 
 /** So few letters are as wide in many fonts. */
-const LEAST_LETTERS = 8
+const LEAST_LETTERS = 5
 /** "NimbusRomNo9L" and "Nimbus Roman" begin with the same letters. */
 const SAME_START = 6
 
