@@ -36,3 +36,9 @@ test('text behind an empty string stands where all programs show it', () => {
   assert.deepEqual(docs.get('doc').save(), file)
   assert.notEqual(placeOf('[<> -500 ( ) -2000]', SIGNED), place)
 })
+
+test('where the next text has a place of its own, the file is opened as it is', () => {
+  // Report generators write this in each line. Changing all pages would delay the first one.
+  docs.open('doc', pageOf('[(a) -500 ()] TJ /A 9 Tf 1 0 0 1 200 700 Tm [(b)]'))
+  assert.equal(docs.get('doc').origin.repair, undefined)
+})

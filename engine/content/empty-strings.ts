@@ -9,6 +9,9 @@ const SAMPLE = 3
 const LONGEST = 100_000
 
 const EMPTY = /^(?:<\s*>|\(\))$/
+/** Text goes on where the last one has ended, until one of the others gives it a place. */
+const GOES_ON = ['Tj', 'TJ']
+const PLACES = ['Tm', 'Td', 'TD', 'T*', "'", '"', 'ET']
 const MAY_HAVE_EMPTY = /<\s*>|\(\)/
 
 /** Takes them out of all pages. False where there are none. */
@@ -53,14 +56,20 @@ function mended(file: EditedFile, part: PdfValue): string | null {
   const scan = new ContentScanner(text)
   const parts: string[] = []
   let from = 0
+  let last: { start: number; end: number; items: string[] } | undefined
   while (scan.next()) {
-    if (scan.op !== 'TJ' || !MAY_HAVE_EMPTY.test(scan.operand())) continue
-    const items = Array.from(tokens(scan.operand().slice(1, -1))).filter(item => item.trim())
-    const others = items.filter(item => !EMPTY.test(item))
+    const { op, start, end } = scan
+    if (last && GOES_ON.includes(op)) {
+      parts.push(text.slice(from, last.start), `[${last.items.join(' ')}] TJ`)
+      from = last.end
+    }
+    if (GOES_ON.includes(op) || PLACES.includes(op)) last = undefined
+    if (op !== 'TJ' || !MAY_HAVE_EMPTY.test(scan.operand())) continue
+    const all = Array.from(tokens(scan.operand().slice(1, -1))).filter(item => item.trim())
+    const items = all.filter(item => !EMPTY.test(item))
     // Behind a string, the adjustment isn't the last.
-    if (others.length === items.length || /^[<(]/.test(others.at(-1) ?? '<')) continue
-    parts.push(text.slice(from, scan.start), `[${others.join(' ')}] TJ`)
-    from = scan.end
+    if (items.length < all.length && !/^[<(]/.test(items.at(-1) ?? '<'))
+      last = { start, end, items }
   }
   return parts.length ? [...parts, text.slice(from)].join('') : null
 }
