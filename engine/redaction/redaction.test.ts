@@ -366,11 +366,11 @@ test('a page whose text says more of the marked words than before is named', asy
     )
   open('(SECRET) Tj')
   mark(AREA)
-  assert.deepEqual(await OPS.redact(docs, 'doc', [0], /SECRET/g), [])
+  assert.deepEqual(await OPS.redact(docs, 'doc', [0], new Map([[0, /SECRET/g]])), [])
   // Without the letter between them, the others are the word.
   open('(SEC) Tj 8 Tz (.) Tj 100 Tz (RET) Tj')
   mark(rect(125.5, 80, 0.4, 20))
-  const showing = await OPS.redact(docs, 'doc', [0], /SECRET/g)
+  const showing = await OPS.redact(docs, 'doc', [0], new Map([[0, /SECRET/g]]))
   assert.deepEqual(showing, [0])
 })
 
@@ -398,7 +398,7 @@ for (const [where, x, named] of [
       ])
     )
     mark(AREA)
-    assert.deepEqual(await OPS.redact(docs, 'doc', [0], /SECRET/g), named)
+    assert.deepEqual(await OPS.redact(docs, 'doc', [0], new Map([[0, /SECRET/g]])), named)
     mark(rect(0, 0, 300, 200))
     assert.deepEqual(await OPS.redact(docs, 'doc', [0]), [])
     assert.doesNotMatch(everything(), /ShadingType/)

@@ -34,13 +34,13 @@ import { removeUnusedCharProcs } from './type3-glyphs'
 /**
  * Applies all redaction marks of these pages, or fails and leaves the document as it was. It can be
  * called off between two pages.
- * Answers the pages whose pictures still show ink of the marked words, or whose text still has more of what the global
- * expression `words` finds than what wasn't marked.
+ * Answers the pages whose pictures still show ink of the marked words, or whose text still has more of what the page's
+ * global expression in `words` finds than what wasn't marked.
  */
 export async function redact(
   doc: OpenDocument,
   pages: number[],
-  words?: RegExp,
+  words: ReadonlyMap<number, RegExp> = new Map(),
   progress?: number
 ): Promise<number[]> {
   const pace = pacer(doc, progress)
@@ -68,7 +68,7 @@ const marksOf = (file: EditedFile, page: PdfDict) =>
 function* redactionSteps(
   doc: OpenDocument,
   pages: number[],
-  words: RegExp | undefined,
+  words: ReadonlyMap<number, RegExp>,
   showing: number[]
 ): Generator<void> {
   const read = doc.version()
@@ -76,7 +76,8 @@ function* redactionSteps(
   for (const page of new Set(pages)) {
     const boxes = boxesOn(doc, page)
     const areas = boxes.flatMap(box => box.areas)
-    const unmarked = areas.length && words ? countUnmarked(doc, page, words, areas) : 0
+    const own = words.get(page)
+    const unmarked = areas.length && own ? countUnmarked(doc, page, own, areas) : 0
     if (boxes.length) marked.push({ page, boxes, unmarked })
     yield
   }
@@ -114,7 +115,8 @@ function* redactionSteps(
   }
   for (const { page, boxes, unmarked } of marked) {
     const covered = boxes.flatMap(box => box.covered)
-    const isReadable = !!words && countWords(doc, page, words) > unmarked
+    const own = words.get(page)
+    const isReadable = !!own && countWords(doc, page, own) > unmarked
     const painted = covered.flatMap(({ parts }) => parts)
     if (
       isReadable ||

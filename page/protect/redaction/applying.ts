@@ -1,5 +1,6 @@
 // Applying redaction marks, all at once or those that a review kept, and the questions around it.
 import { REDACTION } from '../../../common/annot-subtypes'
+import { groupBy } from '../../../common/group-by'
 import type { Annot } from '../../../engine/types'
 import { piecesOf } from '../../comments/records'
 import { app } from '../../core/app'
@@ -126,7 +127,16 @@ export async function applyChosen(
   look: RedactLook | null,
   job: Job
 ): Promise<Redacted> {
-  const words = markedWords(await withOwnTexts(doc, chosen))
+  const texts: Awaited<ReturnType<typeof withOwnTexts>> = []
+  // Each page is searched for its own words: those of all may be thousands.
+  const wordsOn = new Map<number, RegExp>()
+  for (const [page, marks] of groupBy(chosen, mark => mark.page)) {
+    const own = await withOwnTexts(doc, marks)
+    texts.push(...own)
+    const found = markedWords(own)
+    if (found) wordsOn.set(page, found)
+  }
+  const words = markedWords(texts)
   const showing = await doc.change('Apply redactions', async () => {
     const { engine, id } = doc
     await doc.syncXfa()
@@ -137,7 +147,7 @@ export async function applyChosen(
     for (const { page, annot } of chosen)
       if (look && fillOf(annot) !== look.fill)
         await engine.call('updateAnnot', id, page, { ...annot, overlayColor: look.fill })
-    const left = await engineJob(doc, job, 'redact', id, pagesOf(chosen), words)
+    const left = await engineJob(doc, job, 'redact', id, pagesOf(chosen), wordsOn)
     if (look?.reason.trim()) await writeReason(doc, chosen, look)
     return left
   })
