@@ -5,7 +5,7 @@ import { codedError } from '../coded-error'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import type { OpenDocument } from '../open-document'
 import type { RenderOptions } from '../types'
-import { hasWidgets } from './hard-pages'
+import { withBarePage } from './hard-pages'
 import { type Canvas, lookOf } from './rendering'
 
 const MOST_OBJECTS = 100_000
@@ -62,9 +62,10 @@ export function keepContent(
   look: Look,
   pixels: Uint8Array
 ): boolean {
-  const { engine, hardPages } = doc
-  const isWhole = doc.forReading().pageCache.borrow(page, ctx => hasWidgets(engine, ctx.pagePtr))
-  if (isWhole || !hardPages.note(doc, page, Number.POSITIVE_INFINITY)) return false
+  const { hardPages } = doc
+  // Loading the page itself may take as long as drawing it.
+  const canBeBare = withBarePage(doc.forReading(), page, () => {})
+  if (!canBeBare || !hardPages.note(doc, page, Number.POSITIVE_INFINITY)) return false
   hardPages.keep(page, lookOf(canvasOf(doc, page, look)), pixels)
   return true
 }

@@ -42,6 +42,8 @@ interface Waiting {
 }
 
 const ABORTED = /RuntimeError|unreachable|memory access out of bounds|Aborted\(/i
+/** A sound page can have too much on it. */
+const OUT_OF_MEMORY = /Aborted\(/i
 const DEAD = 'The PDF engine stopped working on this document. Close it and open it again.'
 
 /** What each operation is like. The first engine tells it when it starts. */
@@ -280,7 +282,8 @@ export class Engine {
       this.#drawHeavy(waiting.request).then(waiting.resolve as () => void, waiting.reject)
       return
     }
-    if (ABORTED.test(message.error)) this.#endedBy(waiting.request, message.error)
+    const how = OUT_OF_MEMORY.test(message.error) ? 'slow' : 'damaged'
+    if (ABORTED.test(message.error)) this.#endedBy(waiting.request, message.error, how)
     waiting.reject(new EngineError(message.error, message.code))
   }
 
@@ -299,7 +302,7 @@ export class Engine {
     return limitOf(request, work !== null && this.#ended.has(work), this.limitSeconds)
   }
 
-  #endedBy(request: EngineRequest, reason: string, how: 'damaged' | 'slow' = 'damaged'): void {
+  #endedBy(request: EngineRequest, reason: string, how: 'damaged' | 'slow'): void {
     const work = pageWork(request)
     // PDFium also stops where the rest of a file doesn't arrive, which is no damage of the page.
     if (work && !this.arrival) this.refused.set(work, how)
