@@ -10,18 +10,23 @@ import type { RedactSearch } from './patterns'
 const MOST_LINES = 4
 const PAGE_NUMBER = /^[^\p{L}\d]*(?:\p{L}+\.? )?\d{1,4}(?: ?\/ ?\d+| \p{L}+ \d+)?[^\p{L}\d]*$/u
 
+/** In points. */
+const SAME_PLACE = 3
+
 interface Line {
   range: TextRange
   text: string
+  /** Of its first character. */
+  y: number
 }
 
-function linesOf({ chars }: PageText): Line[] {
+function linesOf({ chars, boxes }: PageText): Line[] {
   const lines: Line[] = []
   let start = 0
   for (let i = 0; i <= chars.length; i++) {
     if (i < chars.length && chars[i] !== '\n') continue
     const text = chars.slice(start, i).join('').trim()
-    if (text) lines.push({ range: [start, i], text })
+    if (text) lines.push({ range: [start, i], text, y: boxes[4 * start + 1]! })
     start = i + 1
   }
   return lines
@@ -31,8 +36,12 @@ const withoutDigits = ({ text }: Line) => text.replace(/\d+/g, '0')
 
 /** The lines that stand in the same place of the other page, too, and page numbers, are no part of the text. */
 function withoutRepeats(lines: Line[], others: Line[]): Line[] {
-  const known = new Set(others.map(withoutDigits))
-  return lines.filter(line => !known.has(withoutDigits(line)) && !PAGE_NUMBER.test(line.text))
+  const isRepeated = (line: Line) =>
+    others.some(
+      other =>
+        Math.abs(other.y - line.y) < SAME_PLACE && withoutDigits(other) === withoutDigits(line)
+    )
+  return lines.filter(line => !isRepeated(line) && !PAGE_NUMBER.test(line.text))
 }
 
 /** The matches that begin on a page and end on the next one, by their ranges on both. */

@@ -100,7 +100,7 @@ test('what a search finds, also where lines break', async () => {
 test('what goes on from one page to the next is found on both', async () => {
   const numbered = (text: string[], page: number) => ({ text: [...text, `Page ${page} of 3`] })
   const doc = await opened([
-    numbered(['Please write to Persephone'], 1),
+    numbered(['Hello.', 'Montgomery today.', 'Please write to Persephone'], 1),
     numbered(['Montgomery today.', 'Her account is DE89 3704 0044'], 2),
     numbered(['0532 0130 00. Call 0221 555 0147'], 3),
     { text: ['2024 was the year.'] }
