@@ -190,13 +190,15 @@ export function cellLines(
     isCell: true,
     lines
   }))
-  const cells = [...told, ...written].map(({ isCell, lines }) => ({
-    lines,
-    isFull: lines.map((line, i) => {
-      const above = lines[i - 1]
-      return !!above && (isCell || breaksAddress(above, line)) && isFull(sorted, above, line)
-    })
-  }))
+  const cells = [...told, ...written]
+    .filter(({ lines }) => lines.length)
+    .map(({ isCell, lines }) => ({
+      lines,
+      isFull: lines.map((line, i) => {
+        const above = lines[i - 1]
+        return !!above && (isCell || breaksAddress(above, line)) && isFull(sorted, above, line)
+      })
+    }))
   const found = cells.map(({ lines, isFull }) => {
     const column = cells.filter(other => areInColumn(other.lines[0]!, lines[0]!))
     const joints = column.flatMap(other => other.isFull.slice(1))

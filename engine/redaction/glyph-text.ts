@@ -134,20 +134,33 @@ export function glyphRects(doc: OpenDocument, page: number, ranges: GlyphRange[]
   )
 }
 
-/** One box for each run of neighbours: a box for each glyph would give the word's shape away. */
+/**
+ * One box for each run of neighbours: a box for each glyph would give the word's shape away. Only a slanted run has these,
+ * as its own box would cover all that lies beside it.
+ */
 function linesOf(glyphs: (Glyph | undefined)[]): Bounds[] {
-  const lines: Spot[][] = []
+  const lines: Spot[][][] = []
+  let largest = 0
   for (const ink of glyphs.map(shownInk)) {
     const box = boundsOf(ink)
     const reach = Math.max(box.right - box.left, box.top - box.bottom)
     if (!(reach > 0)) continue
-    const before = lines.at(-1)?.at(-1)
+    largest = Math.max(largest, reach)
+    const before = lines.at(-1)?.at(-1)?.at(-1)
     if (before && Math.hypot(before[0] - ink[0][0], before[1] - ink[0][1]) < NEIGHBOUR * reach)
-      lines.at(-1)!.push(...ink)
-    else lines.push([...ink])
+      lines.at(-1)!.push(ink)
+    else lines.push([ink])
   }
-  return lines.map(boundsOf)
+  return lines.flatMap(line => {
+    const whole = boundsOf(line.flat())
+    const isSlanted =
+      Math.min(whole.right - whole.left, whole.top - whole.bottom) > SLANTED * largest
+    return isSlanted ? line.map(boundsOf) : [whole]
+  })
 }
+
+/** In sizes of its largest glyph, how high a line is that runs neither level nor upright. */
+const SLANTED = 2
 
 function shownInk(glyph: Glyph | undefined): Spot[] {
   const { ink = [], clip } = glyph?.place ?? {}
