@@ -119,7 +119,8 @@ export function PrintDialog({ doc, pages: selected, close }: PrintDialogProps) {
     close()
     void app.dialog('print-files')
   }
-  const paper = plural(paperCount(sheets, options), 'sheet')
+  const count = paperCount(sheets, options)
+  const paper = plural(count, 'sheet')
   const total = `${plural(pages.length, 'page')} on ${paper}`
 
   return (
@@ -169,7 +170,7 @@ export function PrintDialog({ doc, pages: selected, close }: PrintDialogProps) {
           />
           <OutputRows options={options} set={set} mostDpi={src.mostDpi} />
         </div>
-        <SheetPreview sheets={sheets} what={what} color={color} />
+        <SheetPreview {...{ sheets, what, color }} areSides={count < sheets.length} />
       </div>
     </FormDialog>
   )

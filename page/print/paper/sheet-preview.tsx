@@ -16,9 +16,11 @@ interface SheetPreviewProps {
   sheets: PrintSheet[]
   what: PrintContent
   color: boolean
+  /** Each is one side of the paper. */
+  areSides: boolean
 }
 
-export function SheetPreview({ sheets, what, color }: SheetPreviewProps) {
+export function SheetPreview({ sheets, what, color, areSides }: SheetPreviewProps) {
   const [wanted, setWanted] = useState(0)
   const index = Math.max(0, Math.min(wanted, sheets.length - 1))
   if (index !== wanted) setWanted(index)
@@ -47,6 +49,9 @@ export function SheetPreview({ sheets, what, color }: SheetPreviewProps) {
     }
   }, [sheet, what, color])
 
+  const place = areSides
+    ? `Side ${index + 1} of ${sheets.length}`
+    : `Sheet ${index + 1} of ${sheets.length}`
   const remark = useMemo(() => remarkOn(sheets, index), [sheets, index])
   return (
     <div class="print-preview">
@@ -60,7 +65,7 @@ export function SheetPreview({ sheets, what, color }: SheetPreviewProps) {
           disabled={index === 0}
           onClick={() => setWanted(index - 1)}
         />
-        <output>{sheet ? `Sheet ${index + 1} of ${sheets.length}` : 'Nothing to print'}</output>
+        <output>{sheet ? place : 'Nothing to print'}</output>
         <IconButton
           icon="chevron-right"
           label="Next sheet"
