@@ -413,3 +413,27 @@ test('characters that a second font draws into the gaps of a line stand where th
   assert.equal(text.trimEnd(), 'Press File → Print, then office ≤ 5.')
   assert.equal(OPS.search(docs, 'doc', 0, 'office ≤ 5').length, 1)
 })
+
+for (const isApart of [true, false])
+  test(`slanted words ${isApart ? 'of single letters count as unreadable' : 'are read'}`, () => {
+    const words = 'Theodora Quennell'
+    const turn = '.7071 -.7071 .7071 .7071'
+    const letters = Array.from(
+      words,
+      (letter, i) => `${turn} ${100 + 4 * i} ${600 - 4 * i} Tm (${letter}) Tj`
+    )
+    const shown = isApart ? letters.join(' ') : `${turn} 100 600 Tm (${words}) Tj`
+    docs.open(
+      'doc',
+      fileOf([
+        '<</Type/Catalog/Pages 2 0 R>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+        '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
+        stream(`BT /A 12 Tf ${shown} ET`),
+        '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'
+      ])
+    )
+    const { chars, unreadable } = OPS.pageText(docs, 'doc', 0)
+    assert.equal(chars.join('').includes('Theodora'), !isApart)
+    assert.equal(unreadable > 0, isApart)
+  })

@@ -12,6 +12,7 @@ import { hasCutCharacters } from './cut-characters'
 import { lowerDropCaps } from './drop-caps'
 import { hiddenTexts } from './hidden-text'
 import { LINE_END_HYPHEN, readInOrder, readingOrder } from './reading-order'
+import { countScattered } from './scattered-text'
 import { addDirections } from './text-directions'
 import { countUnreadable } from './unreadable-text'
 
@@ -132,7 +133,9 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     raiseBlanks(text)
     restoreBreaks(text)
     text.unreadable =
-      countUnreadable(engine, loaded, text.chars.join('')) || Number(hasCutCharacters(doc, page))
+      countUnreadable(engine, loaded, text.chars.join('')) ||
+      countScattered(text) ||
+      Number(hasCutCharacters(doc, page))
     const hidden = doc.forReading().pageCache.borrow(page, ctx => hiddenTexts(doc, page, ctx))
     if (hidden.size) {
       text.hidden = new Uint8Array(n)
