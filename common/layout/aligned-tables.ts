@@ -32,8 +32,6 @@ const NARROWEST_GAP = 0.4
 const FARTHEST = 1.8
 /** How much larger than the rows of a table nothing in it is set. */
 const LARGER = 1.3
-/** So many rows of a table have a gap between two columns, however narrow it is. */
-const MOST_PARTED = 0.7
 /** So many lines of one cell may follow each other. */
 const MOST_REST = 4
 
@@ -305,13 +303,7 @@ function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): 
 }
 
 function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jump: Jump) {
-  const narrow = jump ? parted : withNarrowColumns(parted)
-  // Where most rows have such a gap, it is one between columns.
-  const isColumn =
-    narrow.filter((line, i) => line !== parted[i]).length > MOST_PARTED * narrow.length
-  const cells = narrow.map((line, i) =>
-    jump || isColumn || isAtFigures(parted[i]!, line) ? line : parted[i]!
-  )
+  const cells = jump ? parted : withNarrowColumns(parted)
   const columns = findColumns(cells)
   const { x, w } = unionRects(cells)
   const isAcross = (rule: Stretch) => overlap(rule, { x, w }) > 0.9 * w
@@ -344,14 +336,6 @@ function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jum
   finish()
   return found
 }
-
-/** Whether what was parted are figures and what stands beside them, not a number and what it counts. */
-const isAtFigures = ({ cells }: TextLine, parts: TextLine): boolean =>
-  parts.cells.every(({ x, text }, i) => {
-    if (cells.some(cell => cell.x === x)) return true
-    const before = parts.cells[i - 1]!.text
-    return (i > 1 && FIGURE.test(before)) || (/\p{L}{2}/u.test(before) && /^\W*\d/.test(text))
-  })
 
 /** A list has its markers in a column, and the contents of a book the numbers of its sections. */
 const isNumber = ({ text }: TextCell) => isMarker(text) || /^\p{N}+(\.\p{N}+)+$/u.test(text)

@@ -1,7 +1,7 @@
 // Rows of tables that the end of a page divides: a spreadsheet has each of them once, where it begins.
 import { groupBy } from '../group-by'
 import { bottomOf, rightOf } from '../rects'
-import { isBrokenIn, isDivided, lineOf, phrasesByLine, textOfWords } from './lines'
+import { isBrokenIn, isDivided, linesOf, textOfWords } from './lines'
 import type { TextLine } from './model'
 import { pageRows } from './page-rows'
 import type { PageSource, Phrase, Word } from './source-types'
@@ -54,31 +54,19 @@ const SAME_HEIGHT = 3
 const beginsAt = (x: number) => (one: { x: number }) => Math.abs(one.x - x) < 1
 
 /** Each page is compared with the one above and the one below. */
-const linesOfPages = new WeakMap<PageSource, Phrase[][]>()
+const linesOfPages = new WeakMap<PageSource, TextLine[]>()
 
-function levelPhrases(page: PageSource): Phrase[][] {
-  const lines = linesOfPages.get(page) ?? phrasesByLine(page.phrases.filter(one => !one.angle))
+function levelLines(page: PageSource): TextLine[] {
+  const lines = linesOfPages.get(page) ?? linesOf(page.phrases.filter(one => !one.angle))
   linesOfPages.set(page, lines)
   return lines
 }
-
-/** So many lines, a row at the end of a page and the footer below it have at most, or what stands above the rest. */
-const MOST_LAST = 8
 
 /** Whether a line may go on with a cell that stands in this row: headings are larger than that, and running text is wider. */
 const fitsIn = (line: Phrase, cell: Phrase, row: Phrase[]) =>
   beginsAt(cell.x)(line) &&
   line.size < cell.size + 1 &&
   row.every(({ x }) => x < cell.x + 1 || x > rightOf(line))
-
-/** Whether a line at the top of a page may go on with a cell at the end of the one above. Few pages have one. */
-function mayGoOn(above: Phrase[][], below: Phrase[][]): boolean {
-  // The cell's last line may lie between the two.
-  const rows = above.slice(-MOST_LAST).filter(({ length }) => length > 1)
-  return below
-    .slice(0, MOST_LAST)
-    .some(([line, next]) => !next && rows.some(row => row.some(cell => fitsIn(line!, cell, row))))
-}
 
 /** The lines between headers, or the columns' names, and footers: those stand on the other page as well. */
 function ownLines(lines: TextLine[], others: TextLine[]): TextLine[] {
@@ -95,12 +83,7 @@ function ownLines(lines: TextLine[], others: TextLine[]): TextLine[] {
 
 /** The last line of a cell that has others beside it, and the lines that go on with its text on the next page. */
 function openCell(above: PageSource, below: PageSource): { last: Phrase; rest: Phrase[] } | null {
-  const parts = [levelPhrases(above), levelPhrases(below)] as const
-  if (!mayGoOn(...parts)) return null
-  const [upper, lower] = parts.map(lines => lines.map(line => lineOf(line))) as [
-    TextLine[],
-    TextLine[]
-  ]
+  const [upper, lower] = [levelLines(above), levelLines(below)]
   const own = ownLines(upper, lower)
   const [first, ...others] = ownLines(lower, upper)
   const last = first && own.at(-1)?.phrases.find(beginsAt(first.x))

@@ -3,8 +3,8 @@
 import { rightOf } from '../rects'
 import { isCjk } from '../scripts'
 import { closeCells } from './close-cells'
-import { isOneNumber, textOfWords } from './lines'
-import type { TextCell, TextLine } from './model'
+import { cellOf, isOneNumber } from './lines'
+import type { TextLine } from './model'
 import type { Phrase, Word } from './source-types'
 
 /** In ems: a narrower gap is one between letters. */
@@ -217,11 +217,6 @@ export function withCells(
     if (i && isOne(pieces[i - 1]!, piece)) groups.at(-1)!.push(piece)
     else groups.push([piece])
   if (groups.length <= line.cells.length) return line
-  const cells = groups.map((group): TextCell => {
-    const words = group.flatMap(({ words }) => words)
-    const x = group[0]!.x
-    const w = Math.max(...group.map(rightOf)) - x
-    return { text: textOfWords(words), x, w, words }
-  })
+  const cells = groups.map(cellOf)
   return { ...line, text: cells.map(({ text }) => text).join('    '), cells, phrases: pieces }
 }

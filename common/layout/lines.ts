@@ -99,7 +99,7 @@ export function lineOf(phrases: Phrase[], cuts: number[] = []): TextLine {
   }
 }
 
-function cellOf(phrases: Phrase[]): TextCell {
+export function cellOf(phrases: Phrase[]): TextCell {
   const { x, w } = unionRects(phrases)
   if (phrases.length === 1)
     return { text: textOfWords(phrases[0].words), x, w, words: phrases[0].words }
@@ -116,7 +116,7 @@ function cellOf(phrases: Phrase[]): TextCell {
 /** Some writers draw a line in several goes, and so in the middle of a word. */
 function touches(a: Phrase, b: Phrase): boolean {
   const [left, right] = a.x < b.x ? [a, b] : [b, a]
-  return Math.abs(right.x - rightOf(left)) < 0.1 * b.size && !isAnswer(a) && !isAnswer(b)
+  return Math.abs(right.x - rightOf(left)) < 0.15 * b.size && !isAnswer(a) && !isAnswer(b)
 }
 
 /**

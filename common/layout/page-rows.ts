@@ -96,16 +96,15 @@ function regionRows(
   for (const [i, item] of items.entries())
     if ('bb' in item) {
       finish(i)
-      const columns = (above && sharedColumns(above, item)) ?? [...item.xs.keys()]
       for (const cells of item.rows) {
         const row: string[] = []
-        for (const { text, column } of cells) if (text) row[columns[column]!] = text
+        for (const { text, column } of cells) if (text) row[column] = text
         rows.push(Array.from(row, text => text ?? ''))
       }
       const last = item.rows.at(-1)!.filter(({ phrases }) => phrases.length)
       const cells = last.map(({ phrases, column }) => ({
         ...unionRects(phrases),
-        column: columns[column]!
+        column
       }))
       open = { cells, bottom: Math.max(...cells.map(bottomOf)) }
       if (!above || item.xs.length >= above.xs.length) above = item
@@ -223,25 +222,6 @@ const textIn = (line: TextLine, { words }: TextCell) => {
   const isOne = cells.length === 1 && phrases.length === 1
   const own = isOne ? line : lineOf(cells.length > 1 ? phrases.filter(isIn) : phrases)
   return cellText(runsOf([{ ...own, cells: [{ ...own.cells[0]!, words }] }]))
-}
-
-/** The columns of the table above that another one's columns begin or end with, if each has one of its own. */
-function sharedColumns(above: TableBlock, below: TableBlock): number[] | undefined {
-  const places = textPlaces(above)
-  const isSame = (a: number, b: number) => Math.abs(a - b) < SAME_EDGE
-  const columns = textPlaces(below).map(own =>
-    places.findIndex(one => isSame(one.x, own.x) || isSame(rightOf(one), rightOf(own)))
-  )
-  return columns[0]! >= 0 && isRising(columns) ? columns : undefined
-}
-
-/** Where the text of each column lies. */
-function textPlaces({ xs, rows }: TableBlock): Stretch[] {
-  return xs.slice(1).map((to, c) => {
-    const cells = rows.flat().filter(({ column, colSpan }) => column === c && colSpan === 1)
-    const phrases = cells.flatMap(cell => cell.phrases)
-    return phrases.length ? unionRects(phrases) : { x: xs[c]!, w: to - xs[c]! }
-  })
 }
 
 const columnOf = (xs: number[], place: number) => xs.slice(1, -1).filter(x => x < place).length
