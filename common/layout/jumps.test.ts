@@ -80,3 +80,24 @@ test('numbers stay with their words where a page has no other spaces', async () 
     ['York 2', '7:55']
   ])
 })
+
+test('a number whose parts are drawn before and behind other texts stays one', async () => {
+  const rows = [
+    'Wood glue|119,08',
+    'Desk lamp|310,75',
+    'Oak shelf|420,10',
+    'Red door lock|8 204,50'
+  ]
+  const placed = rows.flatMap((row, r): Placed[] => {
+    const [name, amount] = row.split('|') as [string, string]
+    const [figure, thousands] = amount.split(' ').toReversed() as [string, string?]
+    const y = 100 + 14 * r
+    const first: Placed[] = thousands ? [[thousands, 267.7, y, { right: true }]] : []
+    return [...first, [name, 76, y], [figure, 300, y, { right: true }]]
+  })
+  const [source] = await sourcesOf([placed])
+  assert.deepEqual(
+    pageRows(source!).map(row => row.join('|')),
+    rows
+  )
+})
