@@ -92,7 +92,7 @@ test('a number whose parts are drawn before and behind other texts stays one', a
     const [name, amount] = row.split('|') as [string, string]
     const [figure, thousands] = amount.split(' ').toReversed() as [string, string?]
     const y = 100 + 14 * r
-    const first: Placed[] = thousands ? [[thousands, 267.7, y, { right: true }]] : []
+    const first: Placed[] = thousands ? [[thousands, 266.9, y, { right: true }]] : []
     return [...first, [name, 76, y], [figure, 300, y, { right: true }]]
   })
   const [source] = await sourcesOf([placed])
