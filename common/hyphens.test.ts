@@ -8,6 +8,7 @@ const BROKEN: [broken: string, whole: string][] = [
   ['Some infor|mation.12 Then', 'Some information.12 Then'],
   ['Some infor|mation12 on', 'Some information12 on'],
   ['FAA|approved', 'FAA-approved'],
+  ['Call 0800-555-\n1234 now', 'Call 0800-555-1234 now'],
   ['see eur|lex.europa.eu', 'see eur-lex.europa.eu'],
   ['anna|maria.smith@example.org', 'anna-maria.smith@example.org'],
   ['https://example.org/new|rules|of|this year', 'https://example.org/new-rules-of-this year'],

@@ -38,8 +38,13 @@ export function hyphenBetween(
   return isKept ? '-' : ''
 }
 
+/** Whether a line ends within a number, behind its hyphen. */
+export const isNumberBetween = (before: string, after: string): boolean =>
+  /\d-$/.test(before.slice(-2)) && /^\d/.test(after)
+
 /** A text in which U+FFFE stands for a hyphen and the line end behind it, with its words made whole. */
-export function withWholeWords(text: string, compounds = new Set<string>()): string {
+export function withWholeWords(given: string, compounds = new Set<string>()): string {
+  const text = given.replace(/(?<=\d-)\r?\n(?=\d)/g, '')
   if (!text.includes('\ufffe')) return text
   addCompounds(text, compounds)
   return text.replace(/\ufffe\s*/g, (end, at: number) =>

@@ -67,3 +67,31 @@ test('the columns of a leaflet are told apart, although one holds hardly more th
     ]
   )
 })
+
+const filling = (name: string) =>
+  Array.from({ length: 9 }, (_, i) => `${i ? 'and' : 'The'} ${name} goes on from line to line`)
+
+test('the names of two authors belong to the title above the columns', async () => {
+  const names = ['Siobhan Quinn', 'Bjorn Akerlund'].flatMap((name, i): Placed[] => [
+    [name, 110 + 230 * i, 80, { size: 12 }],
+    [i ? 'SLU Uppsala' : 'Stirling', 110 + 230 * i, 94, { size: 12 }]
+  ])
+  const title: Placed = ['Nutrient transport in upland streams', 130, 50, { size: 17 }]
+  const text = [...stacked(filling('left'), 72, 130), ...stacked(filling('right'), 300, 130)]
+  const [source] = await sourcesOf([[title, ...names, ...text]])
+  const regions = splitColumns(source!.phrases, [], source!.w, 10)
+  assert.deepEqual(
+    regions.map(({ phrases }) => phrases.length),
+    [5, 9, 9]
+  )
+})
+
+test('dates beside the entries of a CV are no column of text', async () => {
+  const entries = [0, 1, 2, 3, 4].flatMap((i): Placed[] => [
+    [`20${i}1 to 20${i}4`, 72, 100 + 40 * i],
+    ['Site manager of a company for bridges', 190, 100 + 40 * i],
+    ['who planned the shifts of the nights and cut the waste', 190, 112 + 40 * i]
+  ])
+  const [source] = await sourcesOf([entries])
+  assert.equal(splitColumns(source!.phrases, [], source!.w, 10).length, 1)
+})

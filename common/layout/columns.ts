@@ -1,7 +1,6 @@
 // The columns of a page: gutters from a coverage profile, then bands that are set in columns or not.
 import { groupBy } from '../group-by'
 import { leaderOf } from '../leaders'
-import { median } from '../median'
 import type { Rect } from '../rects'
 import { bottomOf, rightOf, unionRects } from '../rects'
 import { endsSentence, hasSentence, isMidSentence } from '../text-lines'
@@ -25,6 +24,8 @@ type Span = [from: number, to: number]
 
 const LEAST_LINES = 8
 const MOST_GUTTERS = 3
+/** So much more speaks for columns with one more gutter between them. */
+const FOR_EACH_GUTTER = 7
 /**
  * The share of the fullest place up to which a place counts as empty. The second finds short columns,
  * the third a gutter below many centred lines, such as a paper's authors.
@@ -94,49 +95,53 @@ function textColumns<Box extends Rect>(
   if (phrases.length < LEAST_LINES) return whole
   const extent = unionRects(phrases)
   if (extent.w < 0.3 * pageWidth) return whole
-  let rtl: boolean | undefined
-  /** Several questions are asked about the same gutters. */
-  const known = new Map<string, Band<Box>[]>()
-  const regionsAt = (gutters: Span[], areColumns: (parts: Column[]) => boolean) => {
-    rtl ??= readsFromRight(phrases.map(({ words }) => textOfWords(words)).join(''))
-    const key = gutters.join()
-    const bands = known.get(key) ?? bandsOf([...phrases, ...boxes], extent, gutters, body, rtl)
-    known.set(key, bands)
-    return regionsOf(bands, rtl, areColumns)
-  }
-  const hasColumns = (regions: Region<Box>[]) => regions.some(({ cols }) => cols)
   const isNarrow = ({ w }: Rect) => w <= 0.7 * extent.w
-  const isUsual = (phrase: Phrase) =>
-    isNarrow(phrase) && Math.abs(phrase.size - body) <= LARGER * body
-  const profile = profileOf(phrases.filter(isUsual), extent)
-  for (const share of EMPTY_SHARES) {
-    const gutters = findGutters(profile, extent, body, share)
-    if (!gutters.length || gutters.length > MOST_GUTTERS) continue
-    const regions = regionsAt(gutters, areProse)
-    if (hasColumns(regions)) return regions
-    for (const gutter of gutters) {
-      const parts = regionsAt([gutter], areTextAndTable)
-      if (hasColumns(parts)) return parts
-    }
-  }
+  const isUsual = ({ size }: Phrase) => Math.abs(size - body) <= LARGER * body
+  const usual = profileOf(
+    phrases.filter(one => isNarrow(one) && isUsual(one)),
+    extent
+  )
+  // Names or pictures may stand over the gutter, but no longer lines.
+  const long = profileOf(
+    phrases.filter(one => isNarrow(one) && isUsual(one) && one.w > 0.25 * extent.w),
+    extent
+  )
   const filled = profileOf([...phrases, ...boxes].filter(isNarrow), extent)
-  const between = findGutters(filled, extent, body, EMPTY_SHARES[1])
-  if (between.length && between.length <= MOST_GUTTERS) {
-    const regions = regionsAt(between, areShortTexts)
-    if (hasColumns(regions)) return regions
-  }
   // A letter's side column is mostly set smaller, beside lines that are nearly as wide as the page.
-  const all = profileOf(
+  const small = profileOf(
     phrases.filter(({ size }) => size < (1 + LARGER) * body),
     extent
   )
-  const gutters = findGutters(all, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
-  if (!gutters.length) return whole
-  if (gutters.length === 1) return regionsAt(gutters, areIndependent)
-  for (const areColumns of [areLists, areUneven])
-    for (const gutter of gutters) {
+  const beside = findGutters(small, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
+  const found = [
+    ...EMPTY_SHARES.map(share => findGutters(usual, extent, body, share)),
+    findGutters(long, extent, body, EMPTY_SHARES[0]),
+    findGutters(filled, extent, body, EMPTY_SHARES[1]),
+    beside
+  ].filter(({ length }) => length && length <= MOST_GUTTERS)
+  if (!found.length && !beside.length) return whole
+  const rtl = readsFromRight(phrases.map(({ words }) => textOfWords(words)).join(''))
+  const regionsAt = (gutters: Span[], areColumns: (parts: Column[]) => boolean) =>
+    regionsOf(bandsOf([...phrases, ...boxes], extent, gutters, body, rtl), rtl, areColumns)
+  const alone = found.flat().map(gutter => [gutter])
+  const ways = [...new Map([...found, ...alone].map(gutters => [gutters.join(), gutters])).values()]
+  let [best, most]: [Region<Box>[], number] = [whole, 0]
+  for (const gutters of ways) {
+    let weight = 0
+    const regions = regionsAt(gutters, columns => {
+      const own = weightOf(columns)
+      weight += Math.max(0, own) * columns.flatMap(one => one.phrases).length
+      return own > 0
+    })
+    // Whoever sees fewer gutters takes two columns for one.
+    weight *= FOR_EACH_GUTTER ** gutters.length
+    if (weight > 1.1 * most) [best, most] = [regions, weight]
+  }
+  if (most) return best
+  for (const areColumns of [areTextAndTable, areLists, areIndependent])
+    for (const gutter of beside) {
       const regions = regionsAt([gutter], areColumns)
-      if (hasColumns(regions)) return regions
+      if (regions.some(({ cols }) => cols)) return regions
     }
   return whole
 }
@@ -240,6 +245,8 @@ function bandsOf<Box extends Rect>(
       bands.push({ across, bottom: bottomOf(item), items: [...headings, item] })
     }
   }
+  for (const [i, { across, items }] of bands.entries())
+    if (i && !across) bands[i - 1]!.items.push(...takeNames(items, body))
   return bands.map(({ across, items }) => ({
     items,
     columns: across
@@ -279,6 +286,16 @@ function regionsOf<Box extends Rect>(
   return regions
 }
 
+/** Takes out the names that stand in rows above all columns, as a paper's authors do: they belong to its title. */
+function takeNames<Item extends Rect>(items: Item[], body: number): Item[] {
+  const [first] = items
+  const isName = (item: Rect) =>
+    isPhrase(item) && isPhrase(first!) && item.size === first.size && item.size > 1.1 * body
+  const end = items.findIndex(item => !isName(item))
+  const rows = new Set(items.slice(0, end).map(({ y }) => Math.round(y))).size
+  return rows > 1 && end >= 2 * rows ? items.splice(0, end) : []
+}
+
 /** Takes out the headings that stand below all columns: they belong to what lies across under them. */
 function takeHeadings<Item extends Rect>(items: Item[], body: number): Item[] {
   let from = items.length
@@ -300,35 +317,9 @@ interface Column {
   lines: () => TextLine[]
 }
 
-const areProse = (columns: Column[]) =>
-  columns.every(({ lines, left, right }) => isProse(lines(), right - left)) ||
-  areNarrowTexts(columns)
-
 /** The lines in which no sentence of the one before goes on. */
 const startsOf = (lines: TextLine[]) =>
   lines.filter(({ text }, i) => !i || !/^\p{Ll}/u.test(text) || endsSentence(lines[i - 1]!.text))
-
-/** Whether the columns of a leaflet have texts of their own. Some may hold no more than a heading and a table. */
-function areShortTexts(columns: Column[]): boolean {
-  const lines = columns.map(column => column.lines()).filter(({ length }) => length)
-  const texts = lines.filter(list => list.length - startsOf(list).length >= LEAST_NEW)
-  if (texts.length < 2 || lines.some(areFigures) || lines.some(leadOn)) return false
-  // The cells of a row begin at one height.
-  const starts = lines.map(startsOf).sort((a, b) => a.length - b.length)
-  return starts.every((few, i) => starts.slice(i + 1).every(many => !areInRows(few, many)))
-}
-
-/** Whether sentences go on from line to line in all columns, and begin at other heights than those beside them. */
-function areNarrowTexts(columns: Column[]): boolean {
-  if (columns.some(({ lines }) => lines().length < LEAST_LINES)) return false
-  const lines = columns.map(column => withStretchedLines(column.lines()))
-  const starts = lines.map(startsOf)
-  const [few, ...others] = starts.toSorted((a, b) => a.length - b.length)
-  return (
-    lines.every((list, i) => 2 * starts[i]!.length < list.length) &&
-    !others.some(many => areInRows(few!, many))
-  )
-}
 
 /** Amounts with their currency, pieces with their unit. */
 const FIGURES = /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}[^\p{L}]*)*$/u
@@ -343,18 +334,11 @@ const areFigures = (lines: TextLine[]) => 2 * lines.filter(endsInFigure).length 
 const leadOn = (lines: TextLine[]) =>
   lines.filter(({ text }) => leaderOf(text)?.target === '').length > 1
 
-/** Whether a line is nothing but a box to tick. It belongs to the question beside it. */
-const isTick = ({ text }: TextLine) => /^[☐☒◯◉]$/.test(text)
-
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35
 
 /** So many cells of one column have some of the other beside them. */
-const MOST_ROWS = 0.8
-/** By how much rows are further apart than the lines of a cell. */
-const APART = 1.15
-/** In ems: cells that are centred in their rows have their middles at one height. */
-const SAME_MIDDLE = 0.1
+const MOST_ROWS = 0.6
 /** In ems: words that stand no further apart are those of one line. */
 const WIDEST_SPACE = 0.6
 
@@ -369,59 +353,14 @@ function areIndependent(columns: Column[]): boolean {
   const lines = columns.map(column => column.lines())
   const [few, many] = lines.sort((a, b) => a.length - b.length)
   if (few.length < LEAST_LINES || lines.some(areFigures) || lines.some(leadOn)) return false
-  if (few.some(line => isTick(line) && besideOf(line, many) >= 0)) return false
   return (
     !areInRows(few, many) ||
     Math.max(newBesideText(few, many), newBesideText(many, few)) >= LEAST_NEW
   )
 }
 
-/** Whether many lines of one column have none beside them in the other, as a list has that hangs beside a table. */
-function areUneven(columns: Column[]): boolean {
-  const lines = columns.map(column => column.lines())
-  const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]
-  return areIndependent(columns) && !areInRows(asCells(few), many)
-}
-
-/** The lines without those that go on with others, which may have the row's other cells beside their middle. */
-const asCells = (lines: TextLine[]): TextLine[] =>
-  lines.flatMap((line, i) => {
-    const next = lines[i + 1]
-    if (i && /^\p{Ll}/u.test(line.text)) return []
-    return next && /^\p{Ll}/u.test(next.text)
-      ? { ...line, base: (line.base + next.base) / 2 }
-      : line
-  })
-
-function areInRows(few: TextLine[], many: TextLine[]): boolean {
-  // The title above a table has nothing beside it.
-  const size = (1 + LARGER) * median(few.map(line => line.size))!
-  const cells = few.filter(line => line.size < size)
-  const isRow = (line: TextLine) => besideOf(line, many) >= 0
-  return cells.filter(isRow).length >= MOST_ROWS * cells.length || areCentred(few, many)
-}
-
-const stepsOf = (lines: TextLine[]) => lines.slice(1).map((line, i) => line.base - lines[i]!.base)
-
-/** The heights of the middles of lines that are closer to each other than rows, as those of a cell are. */
-function middlesOf(lines: TextLine[], pitch: number): number[] {
-  const steps = stepsOf(lines)
-  const ends = [...steps.keys()].filter(i => steps[i]! > APART * pitch)
-  return [...ends, steps.length].map((end, k) => {
-    const first = lines[k ? ends[k - 1]! + 1 : 0]!
-    return (first.base + lines[end]!.base) / 2
-  })
-}
-
-/** Whether cells of some lines stand beside the middles of others. */
-function areCentred(few: TextLine[], many: TextLine[]): boolean {
-  const pitch = Math.min(...stepsOf(few), ...stepsOf(many))
-  const [own, others] = [middlesOf(few, pitch), middlesOf(many, pitch)]
-  const { size } = few[0]!
-  const isBeside = (middle: number) =>
-    others.some(other => Math.abs(other - middle) < SAME_MIDDLE * size)
-  return own.length >= LEAST_ENTRIES && own.filter(isBeside).length >= MOST_ROWS * own.length
-}
+const areInRows = (few: TextLine[], many: TextLine[]) =>
+  few.filter(line => besideOf(line, many) >= 0).length >= MOST_ROWS * few.length
 
 /** Whether a line is a name with its figures. */
 function isEntry({ phrases }: TextLine): boolean {
@@ -481,17 +420,47 @@ function newBesideText(lines: TextLine[], text: TextLine[]): number {
   return lines.filter(isNew).length
 }
 
-const WORDS = /\p{L}{2}.*\s\P{L}*\p{L}{2}/u
+/** How much speaks for columns of text, and for those of a table if it is less than 0. */
+function weightOf(columns: Column[]): number {
+  const texts = columns.map(column => withStretchedLines(column.lines()))
+  if (texts.some(lines => !lines.length || leadOn(lines))) return 0
+  // Sentences go on from line to line,
+  const flows = texts.map(lines => {
+    const textBefore = (i: number) => {
+      const { text } = lines[i - 1]!
+      return /^\p{Ll}/u.test(text) ? `${lines[i - 2]?.text ?? ''} ${text}` : text
+    }
+    const goesOn = ({ text }: TextLine, i: number) => i > 0 && isMidSentence(textBefore(i), text)
+    return lines.filter(goesOn).length / lines.length
+  })
+  // which are as wide as their column,
+  const full = texts.map((lines, i) => {
+    const width = columns[i]!.right - columns[i]!.left
+    const cells = lines.flatMap(line => line.cells)
+    return cells.filter(({ w, text }) => w > 0.8 * width && text.length >= 20).length
+  })
+  // and begin at other heights than those beside them.
+  const rows = texts.flatMap((lines, i) =>
+    texts.slice(i + 1).map(others => rowsAmong(lines, others))
+  )
+  const counts = texts.map(({ length }) => length)
+  const flow = flows.reduce((sum, share, i) => sum + share * counts[i]!, 0) / texts.flat().length
+  const weight =
+    6 * flow +
+    5 * Math.min(1, 4 * Math.min(...flows)) +
+    1.7 * Math.log(1 + Math.min(...full)) +
+    2 * Math.min(...full.map((count, i) => count / counts[i]!)) +
+    1.3 * Math.log(Math.min(...counts)) -
+    3.5 * Math.max(...rows) -
+    (texts.some(areFigures) ? 2.4 : 0) -
+    4 * (texts.flat().filter(({ cells }) => cells.length > 1).length / texts.flat().length) -
+    4.2
+  return weight
+}
 
-/** Tells a column of running text from a column of a table. */
-function isProse(lines: TextLine[], width: number): boolean {
-  const cells = withStretchedLines(lines).flatMap(({ cells }) => cells)
-  const full = cells.filter(({ w, text }) => w > 0.8 * width && text.length >= 30)
-  if (full.length >= 6) return true
-  // Only justified lines that differ are mostly as wide as their column.
-  const flush = cells.filter(({ w, text }) => w > 0.97 * width && WORDS.test(text))
-  const isJustified = 2 * flush.length > cells.length
-  if (isJustified && new Set(flush.map(({ text }) => text)).size >= 6) return true
-  if (cells.length < 3 || median(cells.map(({ text }) => text.length))! < 20) return false
-  return 2 * cells.filter(({ w }) => w > 0.6 * width).length >= cells.length
+/** How sure it is that some lines begin at one height with others, as the cells of rows do. The first ones always may. */
+function rowsAmong(lines: TextLine[], others: TextLine[]): number {
+  const [few, many] = [lines, others].map(startsOf).sort((a, b) => a.length - b.length)
+  const level = few!.filter(line => besideOf(line, many!) >= 0).length - 1
+  return Math.max(0, level / few!.length - 0.5) * Math.log(few!.length)
 }

@@ -128,7 +128,8 @@ const TEXTS: [source: string, range: TextRange, text: string][] = [
   ['exam|ple', [0, 5], 'exam-'],
   ['one¶¶two¶¶¶¶three', [0, 99], 'one\ntwo\n\nthree'],
   ['one  \ntwo', [0, 9], 'one\ntwo'],
-  ['a\r\nb', [0, 4], 'a\nb']
+  ['a\r\nb', [0, 4], 'a\nb'],
+  ['555-¶¶12', [0, 99], '555-12']
 ]
 for (const [source, range, text] of TEXTS)
   test(`the text of ${range} in ${JSON.stringify(source)}`, () =>

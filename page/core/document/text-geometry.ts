@@ -1,6 +1,6 @@
 // Geometry of a page's characters: what lies under a point, words, lines and the boxes of a range.
 // A range runs from `start` up to but not including `end`.
-import { addCompounds, hyphenBetween, LONGEST_PART } from '../../../common/hyphens'
+import { addCompounds, hyphenBetween, isNumberBetween, LONGEST_PART } from '../../../common/hyphens'
 import { GENERATED, HAS_BOX, HYPHEN } from '../../../common/text-flags'
 import type { PageText, Point, Rect } from '../../../engine/types'
 
@@ -251,8 +251,8 @@ export function textOf(text: PageText, a: number, b: number): string {
       while (breaksAt(i + 1)) i++
       out += hyphenAt(i + 1)
     } else if (flag & GENERATED && breaksAt(i)) {
-      out += '\n'
       if (breaksAt(i + 1) && flags[i + 1]! & GENERATED) i++
+      out += i + 1 < end && isNumberBetween(out, chars[i + 1]!) ? '' : '\n'
     } else if (flag & HYPHEN) out += '-'
     else if (chars[i] !== '\r') out += chars[i]
   }
