@@ -4,7 +4,7 @@ import { byName } from '../../common/by-name'
 import { type PlacedAppearance, visibleAppearanceOf } from '../annots/appearance-painting'
 import { removeFields } from '../fields/field-removal'
 import type { EditedFile } from '../file/edited-file'
-import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
 import { removeTags } from '../pages/page-tags'
 import { boundsOf, common, hull, isInside, type Polygon, rectangle, type Spot } from '../polygons'
 import { cutStrokes, type Subpath } from './path-cutting'
@@ -48,7 +48,7 @@ export function removeCovered(
   turns: number
 ): Removal {
   const annots = file.list(page.get('Annots'))
-  const covered = annots.filter(annot => isUnder(file, file.dict(annot), areas))
+  const covered = annots.filter(annot => isUnder(file, file.dict(annot), areas, turns))
   const isVisible = (annot: PdfDict) => !ICONS.has(String(annot.get('Subtype')))
   const drawings = covered
     .map(annot => file.dict(annot))
@@ -79,12 +79,21 @@ export function removeCovered(
 const refersTo = (value: PdfValue | undefined, numbers: Set<number>) =>
   value instanceof Ref && numbers.has(value.num)
 
-function isUnder(file: EditedFile, annot: PdfDict, areas: Polygon[]): boolean {
+/** Whether an annotation shows more than lines, such as the caption of a measured length. */
+function showsWords(file: EditedFile, annot: PdfDict, turns: number): boolean {
+  const form = file.stream(visibleAppearanceOf(file, annot, turns)?.form)
+  return !!form && /(?:^|\s)(?:BT|Do|BI)(?=\s)/.test(toText(file.decoded(form)))
+}
+
+function isUnder(file: EditedFile, annot: PdfDict, areas: Polygon[], turns: number): boolean {
   const subtype = String(annot.get('Subtype'))
   if (subtype === '/Popup' || subtype === '/Redact') return false
   const rect = hull(rectangle(file.box(annot.get('Rect'))))
   const isEmpty = !file.list(annot.get('IC')).length
   const vertexKey = VERTEX_KEYS.get(subtype)
+  const isDrawn = vertexKey || FRAMES.has(subtype)
+  if (isDrawn && areas.some(area => covers(area, rect)) && showsWords(file, annot, turns))
+    return true
   if (vertexKey && (subtype !== '/Polygon' || isEmpty)) {
     const subpaths = subpathsOf(file, annot.get(vertexKey), subtype === '/Polygon')
     return cutStrokes(subpaths, areas) !== subpaths

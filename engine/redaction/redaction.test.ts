@@ -580,3 +580,26 @@ test('a comment that is added while pages are redacted stays', async t => {
   const left = OPS.annots(docs, 'doc', 0).map(({ type, contents }) => [type, contents])
   assert.deepEqual(left, [[1, 'Meanwhile']])
 })
+
+for (const shape of [
+  '/Square',
+  '/Line /L [60 60 240 60] /Cap true',
+  '/Ink /InkList [[60 60 70 70]]'
+])
+  test(`words in the look of a drawn comment go, and the rest of it stays: ${shape}`, async () => {
+    docs.open(
+      'doc',
+      pdfOf([
+        '<</Type /Catalog /Pages 2 0 R>>',
+        '<</Type /Pages /Count 1 /Kids [3 0 R] /MediaBox [0 0 300 200]>>',
+        '<</Type /Page /Parent 2 0 R /Annots [4 0 R]>>',
+        `<</Type /Annot /Subtype ${shape} /Rect [0 0 300 200] /Contents (SECRET) /AP <</N 6 0 R>>>>`,
+        '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>',
+        [`/Subtype /Form /BBox [0 0 300 200] /Resources <<${FONT}>>`, TEXT]
+      ])
+    )
+    mark(AREA)
+    await OPS.redact(docs, 'doc', [0])
+    assert.doesNotMatch(everything(), /SECRET/)
+    assert.match(everything(), /KEPT/)
+  })
