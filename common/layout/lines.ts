@@ -6,7 +6,7 @@ import { leaderOf } from '../leaders'
 import { isMarker } from '../list-markers'
 import { rightOf, unionRects } from '../rects'
 import { isCjk } from '../scripts'
-import { hasSentence } from '../text-lines'
+import { endsSentence, hasSentence } from '../text-lines'
 import type { StyledRun, TextBlock, TextCell, TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
 
@@ -127,10 +127,16 @@ export function withStretchedLines(lines: TextLine[]): TextLine[] {
   const found = [...lines]
   const mend = (i: number, other?: TextLine) => {
     const line = found[i]
-    if (isInOnePiece(line) || !other || !isInOnePiece(other) || !hasEvenGaps(line)) return
+    if (isInOnePiece(line) || !other || !isInOnePiece(other)) return
     const isClose = Math.abs(line.base - other.base) < 2 * line.size
-    const isFlush = Math.abs(rightOf(line) - rightOf(other)) < 1.5
-    if (!isClose || !isFlush || Math.abs(line.x - other.x) > 3 * line.size) return
+    const inset = Math.abs(line.x - other.x)
+    const isInText =
+      inset < 1.5 && (line.base < other.base ? isOpen(line, other) : isOpen(other, line))
+    // A single word can't be stretched.
+    const isFlush =
+      Math.abs(rightOf(line) - rightOf(other)) < 1.5 ||
+      (isInText && other.cells[0].words.length === 1)
+    if (!isClose || !isFlush || inset > 3 * line.size || !hasEvenGaps(line, isInText)) return
     const cell = cellOf(line.phrases.toSorted((a, b) => a.x - b.x))
     found[i] = { ...line, text: cell.text, cells: [cell] }
   }
@@ -157,9 +163,14 @@ export function hasMarker({ cells, size }: TextLine): boolean {
   return isMarker(text) || (isNumber(text) && next.x - rightOf(cells[0]) < NUMBER_GAP * size)
 }
 
+/** Whether the punctuation between two lines shows one text, as no cells have it. */
+const isOpen = ({ text }: TextLine, next: TextLine) =>
+  /[,;]$/.test(text) || (/^[(\p{Ll}]/u.test(next.text) && !endsSentence(text))
+
 const isInOnePiece = (line: TextLine) => line.cells.length === 1 || hasMarker(line)
 
-function hasEvenGaps({ cells, size }: TextLine): boolean {
+/** `isInText`: the line certainly belongs to a text, whatever it says and however few words it has. */
+function hasEvenGaps({ cells, size }: TextLine, isInText: boolean): boolean {
   const all = cells.flatMap(cell => cell.words)
   const words = isMarker(all[0].text) ? all.slice(1) : all
   const gaps = words
@@ -168,9 +179,11 @@ function hasEvenGaps({ cells, size }: TextLine): boolean {
     .sort((a, b) => a - b)
   // A table's rows have figures, and so has a sentence with an account number.
   const isText =
+    isInText ||
     words.filter(({ text }) => /\p{L}/u.test(text)).length > 0.8 * words.length ||
     hasSentence(textOfWords(words))
-  return isText && gaps.length > 0 && gaps.at(-1)! < Math.min(10 * size, 1.5 * gaps[0] + size / 5)
+  const widest = isInText ? Number.POSITIVE_INFINITY : 10 * size
+  return isText && gaps.length > 0 && gaps.at(-1)! < Math.min(widest, 1.5 * gaps[0] + size / 5)
 }
 
 /** In ems: the widest space within a number, and that of type in which all characters are as wide. */
@@ -300,10 +313,14 @@ export const isDivided = (before: Word, next: Word): boolean =>
 const isBrokenDate = (start: string, end: string): boolean =>
   /^\d{1,2}([./-])\d{1,2}\1\d{0,3}$/.test(start) && /^\d\d?([./-])\d\d?\1\d{4}$/.test(start + end)
 
-/** An e-mail address goes on before its "@", and behind it until its domain has a point. Other names have an "@", too. */
-const isBrokenAddress = (start: string, end: string): boolean =>
+/**
+ * An e-mail address goes on before its "@", and behind it until its domain has a point and two letters. Other names have
+ * an "@", too.
+ */
+export const isBrokenAddress = (start: string, end: string): boolean =>
   /[\p{L}\d]$/u.test(start)
-    ? /^@?[\p{L}\d-]+\.\p{L}/u.test(end) && (end.startsWith('@') || /@[^.\s]+$/.test(start))
+    ? /^@?[\p{L}\d-]+\.\p{L}/u.test(end) &&
+      (end.startsWith('@') || /@(?:[^.\s]+|\S+\.\p{L})$/u.test(start))
     : /@([^\s]+-)?$/.test(start)
 
 const LONGEST_ADDRESS = 80

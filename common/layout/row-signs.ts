@@ -3,6 +3,7 @@
 import { groupBy } from '../group-by'
 import { rightOf } from '../rects'
 import { endsJoining, endsSentence, isMidSentence } from '../text-lines'
+import { isBrokenAddress } from './lines'
 import type { TextCell } from './model'
 import type { Look } from './source-types'
 import { columnAt, type Stretch } from './table-columns'
@@ -48,8 +49,8 @@ export const slotsOf = (cells: TextCell[], columns: Stretch[]): Slots =>
   groupBy(cells, cell => columnAt(columns, cell))
 
 /**
- * A narrow column breaks dates, times and phone numbers, "217 × 85" and "9 August 2026", and a figure from its currency.
- * "4,20-" is an amount.
+ * A narrow column breaks dates, times, phone numbers and addresses, "217 × 85" and "9 August 2026", and a figure from its
+ * currency. "4,20-" is an amount.
  */
 export function isBroken(above: string | undefined, text: string): boolean {
   if (!above) return false
@@ -59,7 +60,10 @@ export function isBroken(above: string | undefined, text: string): boolean {
       /(?:(?:^| )(?:19|20)\d\d-|[-)] ?\d+-|\d:\d\d ?-|\d ?[–—]| ×|^\(\d{2,}\))$/.test(above)) ||
     (/^(?:19|20)\d\d$/.test(text) && /(?:^|\D)\d\d?\.? \p{L}{3,}\.?$/u.test(above)) ||
     (/^\d{1,3}$/.test(text) && /[./-]\d{1,3}$/.test(above) && isDate) ||
-    (/^(?:\p{Sc}|[A-Z]{3}|\p{Ll}{1,2}\.?)$/u.test(text) && /\d$/.test(above))
+    (/^(?:\p{Sc}|[A-Z]{3}|\p{Ll}{1,2}\.?)$/u.test(text) && /\d$/.test(above)) ||
+    // Without any groups, a long number is broken where the cell ends.
+    (/^\+?\d{9,}$/.test(above) && /^\d{1,3}$/.test(text)) ||
+    isBrokenAddress(above, text)
   )
 }
 

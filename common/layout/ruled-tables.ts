@@ -5,7 +5,7 @@ import { bottomOf, clusters, holdsCentre, rightOf } from '../rects'
 import { barredTable } from './barred-tables'
 import { barsOf, SNAP, tablesAmong } from './bars'
 import type { Jump } from './jumps'
-import { lineOf, linesOf } from './lines'
+import { lineOf, linesOf, phrasesByLine } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
@@ -96,7 +96,7 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
   const ruled = edgesOf([box.y, bottomOf(box), ...levels, ...starts])
   if (xs.length < 3 || xs.length > MOST_COLUMNS + 1 || ruled.length > MOST_ROWS) return null
   const ys = withUnruledRows(ruled, xs, phrases)
-  if (ys.length < 3) return null
+  if (ys.length < 2) return null
 
   const isNear = (place: number, edge: number) => Math.abs(place - edge) <= SNAP
   const onRow = ys.map(edge => across.filter(({ y }) => isNear(y, edge)))
@@ -168,7 +168,11 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
       made++
       if (content.length) filled++
     }
-  if (filled < Math.max(3, LEAST_FILLED_SHARE * made)) return null
+  // A single row is one where a text has another line in its cell, and no frame of a drawing where each has something.
+  const isRow =
+    height > 1 ||
+    (filled === made && rows[0].some(({ phrases }) => phrasesByLine(phrases).length > 1))
+  if (!isRow || filled < Math.max(height > 1 ? 3 : 2, LEAST_FILLED_SHARE * made)) return null
   for (const row of rows) row.sort((a, b) => a.column - b.column)
   return { kind: 'table', page: source.i, bb: box, xs, ys, rows } satisfies TableBlock
 }
