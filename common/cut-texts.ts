@@ -1,7 +1,6 @@
 // Spreadsheets and web pages cut a text off that is too long for its cell: "jonathan.castell…". What is left of a secret
 // tells much of it, so it is found as well. An ellipsis stands where the text is cut, whether it is printed or not.
-import { type BoxedText, isBoxed, isGenerated } from './column-gaps'
-import { CUT } from './text-flags'
+import { type BoxedText, CUT, isBoxed, isGenerated } from './text-flags'
 import { type WordOptions, wordsPattern } from './words-pattern'
 
 export const ELLIPSIS = '…'

@@ -1,21 +1,14 @@
 // Finds the large first letters of paragraphs. They are lines of their own, and the word goes on beside them.
-import type { CellLine } from './cell-lines'
-import { HAS_BOX } from './text-flags'
-
-interface BoxedText {
-  chars: string[]
-  /** x, y, w, h of each. */
-  boxes: Float32Array
-  flags: Uint8Array
-}
+import type { ReadLine } from './broken-words'
+import { type BoxedText, HAS_BOX } from './text-flags'
 
 /** In heights of the other letters: how high it is at least, and how far away they may begin. */
 const LEAST_HEIGHT = 1.7
 const WIDEST_GAP = 0.8
 
 /** Each with the line that goes on beside it. A word of one letter looks the same. */
-export function dropCapsOf({ chars, boxes, flags }: BoxedText): CellLine[][] {
-  const found: CellLine[][] = []
+export function dropCapsOf({ chars, boxes, flags }: BoxedText): ReadLine[][] {
+  const found: ReadLine[][] = []
   for (let cap = 0; cap < chars.length; cap++) {
     if (chars[cap + 1]?.trim() || chars[cap - 1]?.trim() || !/^\p{Lu}$/u.test(chars[cap]!)) continue
     let start = cap + 1

@@ -1,7 +1,6 @@
 // Numbers in the margin that count the lines, as in contracts, pleadings and editions. They stand between a line's last
 // word and the next one, where a name or a word may go on.
-import { type BoxedText, isBoxed } from './column-gaps'
-import { HYPHEN } from './text-flags'
+import { type BoxedText, HYPHEN, isBoxed } from './text-flags'
 
 const NUMBER = /^[1-9]\d{0,3}[A-Z]?$/
 /** In heights of the number: it is farther from its line than a word from the next. */

@@ -7,3 +7,18 @@ export const HYPHEN = 2
 export const HAS_BOX = 4
 /** A clipping path cuts a part of it off, along its line. */
 export const CUT = 8
+
+/** The characters of a page as they are read, with their boxes. */
+export interface BoxedText {
+  chars: string[]
+  /** x, y, w, h of each. */
+  boxes: Float32Array
+  /** The bits above. */
+  flags: Uint8Array
+  /** The direction of each character's line, clockwise in radians. */
+  angles?: Float32Array
+}
+
+export const isBoxed = ({ flags }: BoxedText, i: number) => ((flags[i] ?? 0) & HAS_BOX) !== 0
+
+export const isGenerated = ({ flags }: BoxedText, i: number) => ((flags[i] ?? 0) & GENERATED) !== 0

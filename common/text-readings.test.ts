@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { readingsOf } from './text-readings'
+import { personalDataIn } from './personal-data'
+import { HAS_BOX } from './text-flags'
+import type { TextPart } from './text-parts'
+import { matchedRanges, readingsOf } from './text-readings'
 
 const READ: [what: string, text: string, words: string][] = [
   ['a hyphen', 'Konstantino-\npoulos', 'Konstantinopoulos'],
@@ -15,3 +18,52 @@ for (const [what, text, words] of READ)
     const readings = readingsOf({ chars, boxes, flags: new Uint8Array(chars.length) }, [])
     assert.ok(readings.some(reading => reading.text === words))
   })
+
+/** A column of a table whose rows can't be told, each letter 5 by 10 points. As on some scans, its text reads from below. */
+function columnOf(lines: string[]) {
+  const chars = Array.from(lines.toReversed().join('\n'))
+  const boxes: number[] = []
+  const parts: TextPart[] = []
+  let start = 0
+  for (const [row, line] of [...lines.entries()].reverse()) {
+    const place = { x: 0, y: 12 * row, w: 5 * line.length, h: 10 }
+    for (let i = 0; i <= line.length; i++) boxes.push(5 * i, place.y, 5, 10)
+    const ranges: [number, number][] = [[start, start + line.length]]
+    parts.unshift({ ...place, cell: { table: 0, row, column: 1 }, lines: [{ ...place, ranges }] })
+    start += line.length + 1
+  }
+  const flags = Uint8Array.from(chars, char => (char.trim() ? HAS_BOX : 0))
+  return { page: { chars, boxes: Float32Array.from(boxes), flags }, parts }
+}
+
+const COLUMNS: Record<string, string[]> = {
+  'in three lines, row after row without a gap': ['0161', '496', '0774', '(01572)', '496 839'],
+  'in the middle of a group': ['(0157', '2) 496', '959', '+44 20', '7946', '0392']
+}
+
+for (const [how, lines] of Object.entries(COLUMNS))
+  for (const [heading, isFound] of [
+    ['Phone', true],
+    ['Parts', false]
+  ] as const)
+    test(`under "${heading}", figures broken ${how} are ${isFound ? '' : 'no '}phone numbers`, () => {
+      const { page, parts } = columnOf([heading, ...lines])
+      const readings = readingsOf(page, parts, true)
+      const matches = readings.map(({ text }) => personalDataIn(text, ['phone']))
+      const found = matchedRanges(readings, matches, page.chars)
+      const digits = found
+        .flatMap(range => page.chars.slice(...range))
+        .filter(char => /\d/.test(char))
+      const all = lines.join('').replace(/\D/g, '').length
+      if (isFound) assert.equal(digits.length, all)
+      else assert.notEqual(digits.length, all)
+    })
+
+test('what is too long for its cell goes on in its next line, and no other cell does', () => {
+  const { page, parts } = columnOf(['Schwarzenb', 'erger', 'Ada Lee', 'Montgomery'])
+  const [first, second, ...others] = parts as [TextPart, TextPart, TextPart, TextPart]
+  const cells = [{ ...first, lines: [...first.lines, ...second.lines] }, ...others]
+  const texts = readingsOf(page, cells).map(({ text }) => text)
+  assert.ok(texts.some(text => text.includes('Schwarzenberger')))
+  assert.ok(!texts.some(text => text.includes('LeeMontgomery')))
+})

@@ -1,21 +1,17 @@
 // The ways in which a page's text can be read where lines end. A hyphen there may break a word
 // ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
 
-import {
-  blanksBetweenParts,
-  type CellLine,
-  cellLines,
-  type Range,
-  type TextPart
-} from './cell-lines'
-import { isStretched, isUsualInLine, partsColumns } from './column-gaps'
+import { linesOfParts, type ReadLine } from './broken-words'
 import { withCutEnds } from './cut-texts'
 import { dropCapsOf } from './drop-caps'
+import { groupBy } from './group-by'
 import { lineNumbersOf } from './line-numbers'
 import { machineReadableFields } from './machine-readable'
 import { narrowBlanks } from './narrow-blanks'
+import { isPhoneLabel } from './phone-numbers'
 import { withRaisedDigits } from './raised-digits'
 import { HYPHEN } from './text-flags'
+import type { PartLine, Range, TextPart } from './text-parts'
 import { blanksInWords } from './wide-words'
 import { PRESENTATION_FORMS, plainForm, UNSPACED } from './words-pattern'
 
@@ -64,7 +60,9 @@ const BREAK_IN_WORD = new RegExp(
     `(?<=${UNSPACED})${LINE_END}(?=${UNSPACED})`,
     `(?<=\\S[@/_])${LINE_END}`,
     `${LINE_END}(?=[@.]\\w)`,
-    `(?<=\\w\\.)${LINE_END}(?=[a-z])`
+    `(?<=\\w\\.)${LINE_END}(?=[a-z])`,
+    // A domain has a point.
+    `(?=[ \\t]*[\\r\\n])(?<=\\w@[\\w-]{1,40})${LINE_END}(?=[\\w-]+\\.[a-z]{2})`
   ].join('|'),
   'gu'
 )
@@ -108,7 +106,7 @@ function turnedOrder(page: PageText): number[] {
 }
 
 /** Whether a part reads in the page's order as by itself. Apart from the rest, half a number may look like another. */
-const readsOn = ({ chars }: PageText, lines: CellLine[]) => {
+const readsOn = ({ chars }: PageText, lines: ReadLine[]) => {
   const ranges = lines.flatMap(({ ranges }) => ranges)
   return (
     !lines.some(({ isBroken }) => isBroken) &&
@@ -122,12 +120,12 @@ const readsOn = ({ chars }: PageText, lines: CellLine[]) => {
 }
 
 /** Each part without what stands beside it. A word may go on after a full line. */
-function partOrder(parts: CellLine[][], joinsWords: boolean): number[] {
+function partOrder(parts: ReadLine[][], joinsWords: boolean): number[] {
   return parts.flatMap(lines => [
     ...lines.flatMap(({ ranges, isBroken }, i) => [
       ...(i && !(joinsWords && isBroken) ? [LINE_BREAK] : []),
       ...ranges.flatMap(([start, end], n) => [
-        ...(n ? [BLANK] : []),
+        ...(n && start !== ranges[n - 1]![1] ? [BLANK] : []),
         ...Array.from({ length: end - start }, (_, k) => start + k)
       ])
     ]),
@@ -171,9 +169,45 @@ const oneUnitEach = (chars: string[]) => chars.map(char => char[0] ?? ' ').join(
 /** In a form each character of a number may have a box of its own. */
 const BOXED_CHARACTERS = /(?<!\S)(?:\S +){5,}\S(?!\S)/g
 
+/** The blanks between two parts, and those between the cells of a line. */
+function blanksBetweenCells({ chars }: PageText, parts: TextPart[]): Set<number> {
+  const placeAt = new Map<number, { part: TextPart; line: PartLine; range: Range }>()
+  for (const part of parts)
+    for (const line of part.lines)
+      for (const range of line.ranges)
+        for (let i = range[0]; i < range[1]; i++) placeAt.set(i, { part, line, range })
+  const found = new Set<number>()
+  let last = -1
+  for (const [i, char] of chars.entries()) {
+    if (!char.trim()) continue
+    const [a, b] = [placeAt.get(last), placeAt.get(i)]
+    if (i > last + 1 && (a?.part !== b?.part || (a?.line === b?.line && a?.range !== b?.range)))
+      for (let blank = last + 1; blank < i; blank++) found.add(blank)
+    last = i
+  }
+  return found
+}
+
+/**
+ * The cells under headings such as "Phone". A narrow cell breaks a number into so many lines that a scan's rows can't
+ * always be told; but in such a column, each number ends where it has enough digits.
+ */
+function phoneColumnsIn({ chars }: PageText, parts: TextPart[]): ReadLine[][] {
+  const cells = parts.filter(({ cell }) => cell)
+  const columns = groupBy(cells, ({ cell }) => `${cell!.table} ${cell!.column}`)
+  return [...columns.values()].flatMap(([heading, ...others]) => {
+    const ranges = heading!.lines.flatMap(({ ranges }) => ranges)
+    const words = ranges.map(range => chars.slice(...range).join('')).join('')
+    const lines = others.flatMap(({ lines }) => lines)
+    return lines.length > 1 && isPhoneLabel(words)
+      ? [lines.map(({ ranges }) => ({ ranges, isBroken: false }))]
+      : []
+  })
+}
+
 /** The blanks between two columns, but for those inside such a number. */
 function columnBlanks(page: PageText, parts: TextPart[]): Set<number> {
-  const blanks = blanksBetweenParts(page, parts)
+  const blanks = blanksBetweenCells(page, parts)
   const text = oneUnitEach(page.chars)
   for (const { 0: number, index } of text.matchAll(BOXED_CHARACTERS))
     for (let i = index; i < index + number.length; i++) blanks.delete(i)
@@ -190,10 +224,9 @@ export function readingsOf(
   tabsBetweenColumns = false
 ): Reading[] {
   const noted = withRaisedDigits(page)
-  const { cells, phoneColumns } = cellLines(page, parts)
   const parted = [
-    ...[...cells, ...dropCapsOf(page)].filter(lines => !readsOn(page, lines)),
-    ...phoneColumns
+    ...[...linesOfParts(page, parts), ...dropCapsOf(page)].filter(lines => !readsOn(page, lines)),
+    ...phoneColumnsIn(page, parts)
   ]
   return distinct(
     [page, ...(noted === page ? [] : [noted])].flatMap(text =>
@@ -209,25 +242,16 @@ const distinct = (readings: Reading[]) => [
 function readingsAtLineEnds(
   page: PageText,
   parts: TextPart[],
-  parted: CellLine[][],
+  parted: ReadLine[][],
   tabsBetweenColumns: boolean
 ): Reading[] {
   const between = tabsBetweenColumns ? columnBlanks(page, parts) : null
-  // In a justified paragraph of few words a blank may be as wide as the way to another column.
-  const isInParagraph = (i: number) =>
-    parts.some(
-      ({ cell, lines }) =>
-        !cell && lines.some(({ ranges }) => ranges.some(([start, end]) => start <= i && i < end))
-    )
-  const isApart = (i: number) =>
-    (between?.has(i) || (partsColumns(page, i) && !(isInParagraph(i) && isUsualInLine(page, i)))) &&
-    !isStretched(page, i)
   const numbers = lineNumbersOf(page)
   const chars = page.chars.map((char, i) => {
     if (isLineEndHyphen(page, i)) return SOFT_HYPHEN
     // A phone number that goes on in the next line doesn't take that line's number along.
     if (between && numbers.starts.has(i)) return `${ADDED.get(CELL_END)}${char}`
-    return between && char !== '\n' && isApart(i) ? '\t' : char
+    return between?.has(i) && char !== '\n' ? '\t' : char
   })
   const cut = withCutEnds(page, chars)
   const inOrder = (order: number[]): Reading => {

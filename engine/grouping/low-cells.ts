@@ -1,6 +1,6 @@
 // The text of cells that are too low for it. A spreadsheet row of a set height shows one line of a wrapped text, and a
 // clipping path hides the others, which everybody can still search and copy.
-import type { Range, TextPart } from '../../common/cell-lines'
+import type { Range, TextPart } from '../../common/text-parts'
 import { clippedTexts } from '../content/clipped-text'
 import { type LoadedPage, objectsOf } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'

@@ -1,8 +1,9 @@
 // The parts of a page by its text objects, which is what the editor moves and changes.
-import type { TextPart } from '../../common/cell-lines'
+
 import { groupBy } from '../../common/group-by'
 import type { PageSource } from '../../common/layout/source-types'
 import { bottomOf, type Rect, rightOf, unionRects } from '../../common/rects'
+import type { TextPart } from '../../common/text-parts'
 import { objectsOf } from '../content/loaded-page'
 import { withPage } from '../content/page-edit'
 import { textSource } from '../layout/page-source'

@@ -183,6 +183,52 @@ test('the lines of a slide’s box belong together, whatever stands in the boxes
   assert.ok(parts.includes(text.join('|')), parts.join(', '))
 })
 
+test('a long address goes on in its cell, however close the rows are', async () => {
+  const rows = [
+    ['Name', 'E-mail', 'Mobile'],
+    ['Ada Lee', 'ada.lee@long-compa', '+49170123456'],
+    ['', 'ny-name.example', '7'],
+    ['Ben Ray', 'ben.ray@accounts.e', '2125557788'],
+    ['', 'xample.com', ''],
+    ['Cora Day', 'cora@post.example', '2125557789']
+  ]
+  const shown = rows.flatMap((row, i) =>
+    row.flatMap((text, c): Placed[] => (text ? [[text, 60 + 100 * c, 100 + 12 * i]] : []))
+  )
+  const parts = partsOf(await placedPdf([shown]))
+  for (const cell of [
+    'ada.lee@long-compa|ny-name.example',
+    '+49170123456|7',
+    'ben.ray@accounts.e|xample.com'
+  ])
+    assert.ok(parts.includes(cell), parts.join(', '))
+})
+
+/** One line, with the words at these places. */
+const LINES: Record<string, [string, Placed[]]> = {
+  'figures that stand apart in a line of text are apart': [
+    'In columns:+ 612+ 345',
+    [
+      ['In columns:', 60, 100],
+      ['612', 140, 100],
+      ['345', 190, 100]
+    ]
+  ],
+  'the words of a stretched line are not': [
+    'call +49 221 5550147 today',
+    [
+      ['call', 60, 100],
+      ['+49', 98, 100],
+      ['221', 138, 100],
+      ['5550147', 177.7, 100],
+      ['today', 239.6, 100]
+    ]
+  ]
+}
+
+for (const [what, [part, words]] of Object.entries(LINES))
+  test(what, async () => assert.deepEqual(partsOf(await placedPdf([words])), [part]))
+
 test('the shorter of two columns is no note in the margin of the other', async () => {
   const short = Array<string>(6).fill('and lines on the left are a little shorter')
   const long = 'The lines of the right column are more, and they are longer, too'

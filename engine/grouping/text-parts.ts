@@ -1,6 +1,6 @@
 // What belongs together on a page: the characters of one cell, of one paragraph, or of a line of its own. The file's
 // tags say it where they agree with what the page shows, else the layout analysis does.
-import type { PartLine, Range, TextPart } from '../../common/cell-lines'
+
 import { narrowestJump, withWords } from '../../common/layout/jumps'
 import { bodySize, linesOf } from '../../common/layout/lines'
 import { isText, type TableBlock, type TextLine } from '../../common/layout/model'
@@ -10,6 +10,7 @@ import type { PageSource, Phrase } from '../../common/layout/source-types'
 import { isTagged, taggedParagraphs } from '../../common/layout/tagged-paragraphs'
 import { median } from '../../common/median'
 import { rightOf, unionRects } from '../../common/rects'
+import type { PartLine, Range, TextPart } from '../../common/text-parts'
 import { textSource } from '../layout/page-source'
 import type { OpenDocument } from '../open-document'
 import { boxedText } from './boxed-text'
@@ -45,7 +46,7 @@ export function partsOf(source: PageSource): FoundPart[] {
   if (numbered) {
     const { numbers, text } = numbered
     const phrases = source.phrases.filter(one => !numbers.includes(one) && !text.includes(one))
-    const parts = [partOf(lineParts(text)), ...numbers.map(one => partOf(lineParts([one])))]
+    const parts = [partOf(phraseParts(text)), ...numbers.map(one => partOf(phraseParts([one])))]
     return phrases.length ? [...partsOf({ ...source, phrases }), ...parts] : parts
   }
   const parts = source.phrases.some(isTagged) ? taggedParts(source) : null
@@ -61,7 +62,7 @@ export function partsOf(source: PageSource): FoundPart[] {
   const aside = inMargins(source)
   if (aside.length) {
     const phrases = source.phrases.filter(phrase => !aside.includes(phrase))
-    return [...partsOf({ ...source, phrases }), ...aside.map(one => partOf(lineParts([one])))]
+    return [...partsOf({ ...source, phrases }), ...aside.map(one => partOf(phraseParts([one])))]
   }
   return pageModel(source, bodySize([source])).blocks.flatMap((block, i) =>
     isText(block)
@@ -82,8 +83,7 @@ function taggedParts(source: PageSource): FoundPart[] | null {
   return others.length ? [...parts, ...partsOf({ ...source, phrases: others })] : parts
 }
 
-const textPart = (lines: TextLine[]): TextPart =>
-  partOf(lines.flatMap(({ phrases }) => lineParts(phrases)))
+const textPart = (lines: TextLine[]): TextPart => partOf(lineParts(lines))
 
 /** The share of a page's width that a line of its text has at least, and how many of them show its margins. */
 const [LONG, FEWEST] = [0.4, 6]
@@ -153,23 +153,37 @@ const cellParts = ({ xs, ys, rows, cols }: TableBlock, table: number): TextPart[
       if (!phrases.length) return []
       const [x, y] = [xs[column]!, ys[row]!]
       const [w, h] = [xs[column + colSpan]! - x, ys[row + rowSpan]! - y]
-      return [{ x, y, w, h, cell: { table, row, column }, cols, lines: lineParts(phrases) }]
+      return [{ x, y, w, h, cell: { table, row, column }, cols, lines: phraseParts(phrases) }]
     })
   )
 
 const partOf = (lines: PartLine[]): TextPart => ({ ...unionRects(lines), lines })
 
-const lineParts = (phrases: Phrase[]): PartLine[] =>
-  linesOf(phrases).map(({ x, y, w, h, phrases }) => {
+/** So much wider than a line's narrowest gap is one between cells. All gaps of a stretched line are alike. */
+const WIDER = 1.5
+
+/** What stands apart in a line has ranges of its own, however close that is. */
+const lineParts = (lines: TextLine[]): PartLine[] =>
+  lines.map(({ x, y, w, h, cells }) => {
+    const between = cells.slice(1).map((cell, i) => cell.x - rightOf(cells[i]!))
+    const within = cells.flatMap(({ words }) =>
+      words.slice(1).flatMap((word, i) => (word.spaced ? word.x - rightOf(words[i]!) : []))
+    )
+    const narrowest = Math.min(...between, ...within.filter(gap => gap > 0))
     const ranges: Range[] = []
     let last = -1
-    for (const { words } of phrases)
-      for (const { chars, order } of words) {
+    for (const [i, { words }] of cells.entries())
+      for (const [k, { chars, order }] of words.entries()) {
         if (!chars) continue
+        const isApart = !k && i > 0 && between[i - 1]! > WIDER * narrowest
+        const range = ranges.at(-1)
         // Between two words that follow each other nothing but blanks can stand.
-        if (order === last + 1 && ranges.length) ranges.at(-1)![1] = chars[1]
-        else ranges.push([...chars])
+        const isNext = range && order === last + 1
+        if (isNext && !isApart) range[1] = chars[1]
+        else ranges.push([isNext ? range[1] : chars[0], chars[1]])
         last = order
       }
     return { x, y, w, h, ranges }
   })
+
+const phraseParts = (phrases: Phrase[]): PartLine[] => lineParts(linesOf(phrases))

@@ -1,9 +1,10 @@
 // All that a page says beside its own text, in one call, for whoever looks for what must go.
-import type { TextPart } from '../../common/cell-lines'
+
 import { noteFault } from '../../common/faults'
 import { partedLines } from '../../common/parted-words'
 import { mayHavePersonalData, type PersonalKind } from '../../common/personal-data'
 import { asMeant } from '../../common/recognized-text'
+import type { TextPart } from '../../common/text-parts'
 import { textParts } from '../grouping/text-parts'
 import type { OpenDocument } from '../open-document'
 import { hasTextLayer } from '../text/text-layer'

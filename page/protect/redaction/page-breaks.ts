@@ -1,5 +1,6 @@
 // Finds what goes on from one page to the next, in the last lines of the one and the first lines of the other.
 import { personalDataIn } from '../../../common/personal-data'
+import type { TextPart } from '../../../common/text-parts'
 import { matchedRanges, readingsOf } from '../../../common/text-readings'
 import type { PageText } from '../../../engine/types'
 import type { TextRange } from '../../core/document/text-geometry'
@@ -44,11 +45,29 @@ function withoutRepeats(lines: Line[], others: Line[]): Line[] {
   return lines.filter(line => !isRepeated(line) && !PAGE_NUMBER.test(line.text))
 }
 
+interface PageEnd {
+  text: PageText
+  parts: TextPart[]
+}
+
+/** What belongs together within a range of the page's text, for a text that has this range at another place. */
+function partsWithin(parts: TextPart[], [from, to]: TextRange, at: number): TextPart[] {
+  const moved = ([start, end]: TextRange): TextRange[] =>
+    start < to && end > from
+      ? [[Math.max(start, from) - from + at, Math.min(end, to) - from + at]]
+      : []
+  return parts.flatMap(part => {
+    const lines = part.lines.map(line => ({ ...line, ranges: line.ranges.flatMap(moved) }))
+    const own = lines.filter(({ ranges }) => ranges.length)
+    return own.length ? { ...part, lines: own } : []
+  })
+}
+
 /** The matches that begin on a page and end on the next one, by their ranges on both. */
 export function matchPageBreak(
   search: RedactSearch,
-  before: PageText,
-  after: PageText
+  { text: before, parts: partsBefore }: PageEnd,
+  { text: after, parts: partsAfter }: PageEnd
 ): { before: TextRange[]; after: TextRange[] } {
   const [above, below] = [linesOf(before), linesOf(after)]
   const ends = withoutRepeats(above.slice(-MOST_LINES), below.slice(-MOST_LINES))
@@ -72,8 +91,12 @@ export function matchPageBreak(
       ...after.flags.subarray(next, end)
     ])
   }
-  const texts = search.expressions.length ? readingsOf(joined, []) : []
-  const columns = search.kinds.length ? readingsOf(joined, [], true) : []
+  const parts = [
+    ...partsWithin(partsBefore, [from, to], 0),
+    ...partsWithin(partsAfter, [next, end], split)
+  ]
+  const texts = search.expressions.length ? readingsOf(joined, parts) : []
+  const columns = search.kinds.length ? readingsOf(joined, parts, true) : []
   const matches = [
     ...matchesIn(
       texts.map(({ text }) => text),
