@@ -237,7 +237,27 @@ test('the shorter of two columns is no note in the margin of the other', async (
     ...stacked(Array<string>(9).fill(long), 300, 100)
   ]
   const parts = partsOf(await placedPdf([shown]))
-  assert.ok(parts.includes(short.join('|')), parts.join(', '))
+  assert.ok(
+    parts.some(part => part.startsWith(short.join('|'))),
+    parts.join(', ')
+  )
+})
+
+test('a sentence goes on in the next column, also where the file has line by line of both', async () => {
+  const left = [
+    ...Array<string>(9).fill('The witness told the court about a delivery on'),
+    'Monday with Clara'
+  ]
+  const right = [
+    'Montgomery at the gate',
+    ...Array<string>(9).fill('at once, as the other witness had stated before')
+  ]
+  const shown = left.flatMap((text, i): Placed[] => [
+    [text, 60, 100 + 12 * i],
+    [right[i]!, 320, 100 + 12 * i]
+  ])
+  const parts = partsOf(await placedPdf([shown]))
+  assert.ok(parts.join().includes('Clara|Montgomery'), parts.join(', '))
 })
 
 test('the columns of a page are one area each, also below a gap', async () => {

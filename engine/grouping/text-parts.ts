@@ -10,6 +10,7 @@ import type { PageSource, Phrase } from '../../common/layout/source-types'
 import { isTagged, taggedParagraphs } from '../../common/layout/tagged-paragraphs'
 import { median } from '../../common/median'
 import { rightOf, unionRects } from '../../common/rects'
+import { isOpenEnded } from '../../common/text-lines'
 import type { PartLine, Range, TextPart } from '../../common/text-parts'
 import { textSource } from '../layout/page-source'
 import type { OpenDocument } from '../open-document'
@@ -20,7 +21,20 @@ import { lowCells } from './low-cells'
 export function textParts(doc: OpenDocument, page: number): TextPart[] {
   const low = lowCells(doc, page)
   const source = textSource(doc, page)
-  return [...partsOf(low.length ? without(source, low) : source), ...low]
+  return [...overColumns(partsOf(low.length ? without(source, low) : source)), ...low]
+}
+
+/** A paragraph that its column cuts in two goes on at the top of the next one. */
+function overColumns(parts: FoundPart[]): TextPart[] {
+  const joined: FoundPart[] = []
+  for (const part of parts) {
+    const last = joined.at(-1)
+    const isNext =
+      last?.isOpen && part.cols?.band === last.cols!.band && part.cols.col === last.cols!.col + 1
+    if (isNext) joined[joined.length - 1] = { ...part, lines: [...last.lines, ...part.lines] }
+    else joined.push(part)
+  }
+  return joined
 }
 
 /** A page without the characters of these parts. */
@@ -39,6 +53,8 @@ function without(source: PageSource, parts: TextPart[]): PageSource {
 export interface FoundPart extends TextPart {
   /** The file's tags call it one paragraph. */
   isTagged?: boolean
+  /** It stands in a column and ends within a sentence. */
+  isOpen?: boolean
 }
 
 export function partsOf(source: PageSource): FoundPart[] {
@@ -66,7 +82,13 @@ export function partsOf(source: PageSource): FoundPart[] {
   }
   return pageModel(source, bodySize([source])).blocks.flatMap((block, i) =>
     isText(block)
-      ? [{ ...textPart(block.lines), cols: block.cols }]
+      ? [
+          {
+            ...textPart(block.lines),
+            cols: block.cols,
+            isOpen: !!block.cols && isOpenEnded(block.text)
+          }
+        ]
       : block.kind === 'table'
         ? cellParts(block, i)
         : []
