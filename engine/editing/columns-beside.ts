@@ -111,7 +111,9 @@ function columnBeside(paragraph: Paragraph, things: Thing[], areTexts: boolean):
     const beside = linesOf(some, size, WORD_GAP)
     // The labels of a form may be longer than what stands in its rows.
     const areRows =
-      sharesRows(lines, beside, size) || (lines.length > 3 && sharesRows(beside, lines, size))
+      sharesRows(lines, beside, size) ||
+      (lines.length > 3 && sharesRows(beside, lines, size)) ||
+      areLabels(lines, beside, size)
     const isBar = some.some(({ top }) => top < old.bottom)
     return isBar && beside.length > 2 && !areRows
   })
@@ -224,14 +226,31 @@ function startTogether(lines: Line[], beside: Line[], size: number): boolean {
   const sides = [lines, beside].map(some => some.map(({ baseline }) => baseline))
   const top = Math.max(...sides.map(side => Math.min(...side))) - SAME_ROW * size
   const bottom = Math.min(...sides.map(side => Math.max(...side))) + SAME_ROW * size
-  const [starts, others] = sides.map(side => {
-    const baselines = side.filter(y => y > top && y < bottom).sort((a, b) => a - b)
-    const steps = baselines.slice(1).map((baseline, i) => baseline - baselines[i])
-    const usual = Math.min(...steps.filter(step => step > 0.8 * size))
-    return baselines.slice(1).filter((_, i) => steps[i] > 1.2 * usual)
-  })
+  const [starts, others] = sides.map(side =>
+    startsOf(
+      side.filter(y => y > top && y < bottom),
+      size
+    )
+  )
   const isShared = (one: number) => starts.some(other => Math.abs(one - other) < SAME_ROW * size)
   return others.length > 1 && starts.length === others.length && others.every(isShared)
+}
+
+/** The baselines with more room above them than others, without the first one. */
+function startsOf(lines: number[], size: number): number[] {
+  const baselines = lines.toSorted((a, b) => a - b)
+  const steps = baselines.slice(1).map((baseline, i) => baseline - baselines[i]!)
+  const usual = Math.min(...steps.filter(step => step > 0.8 * size))
+  return baselines.slice(1).filter((_, i) => steps[i]! > 1.2 * usual)
+}
+
+/** Whether all lines stand beside the beginnings of others, as the dates of a CV do. */
+function areLabels(lines: Line[], beside: Line[], size: number): boolean {
+  const baselines = beside.map(({ baseline }) => baseline)
+  const starts = [Math.min(...baselines), ...startsOf(baselines, size)]
+  const isLevel = ({ baseline }: Line) =>
+    starts.some(start => Math.abs(start - baseline) < SAME_ROW * size)
+  return lines.length > 1 && lines.every(isLevel)
 }
 
 /** Whether most lines beside have one of the others on their baseline. */

@@ -20,6 +20,8 @@ export interface ObjectParts {
   parts: { ks: number[]; isNamed: boolean; column?: string; room?: number }[]
   /** The lines that flow on from each other, by their looks: a tagged paragraph may have line breaks. */
   flows: number[][]
+  /** The rows of tables in which some object reaches over several cells, as TeX draws them. */
+  rows: number[][]
   /** Each part of the page whose text is set in columns, as their areas from left to right. */
   columns: Rect[][]
 }
@@ -50,6 +52,7 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
         }
       }),
       flows: hasTags ? objectsIn(flows, objectAt) : own,
+      rows: rowsAcross(parts, own, objectAt),
       columns: columnsAmong(flows)
     }
   })
@@ -63,6 +66,7 @@ function columnsAmong(parts: TextPart[]): Rect[][] {
     parts.filter(({ cols }) => cols),
     ({ cols }) => cols!.band
   )) {
+    if (hasLabels(band)) continue
     const { y, h } = unionRects(band)
     const edges = new Map(band.map(({ cols }) => [cols!.left, cols!.right]))
     const columns = Array.from(edges, ([x, right]) => ({ x, y, w: right - x, h }))
@@ -78,6 +82,26 @@ function columnsAmong(parts: TextPart[]): Rect[][] {
   return bands.filter(({ length }) => length > 1)
 }
 
+/** A narrow column of labels, such as the dates of a CV, is less than half as wide as the text beside it. */
+const LABELS = 0.5
+/** So many labels may begin level with a text by chance. */
+const FEWEST_LABELS = 2
+
+/** Whether the texts at the left only name those beside them, with which they move. */
+function hasLabels(band: TextPart[]): boolean {
+  const left = Math.min(...band.map(({ cols }) => cols!.left))
+  const [labels, texts] = [true, false].map(isLeft =>
+    band.filter(({ cols }) => (cols!.left === left) === isLeft)
+  )
+  const widthOf = ({ cols }: TextPart) => cols!.right - cols!.left
+  if (!texts!.every(text => widthOf(labels![0]!) < LABELS * widthOf(text))) return false
+  const middleOf = ({ lines: [{ y, h }] }: TextPart) => y + h / 2
+  const isIn = ({ y, h }: Rect, level: number) => y < level && y + h > level
+  const beside = labels!.filter(label => texts!.some(text => isIn(text, middleOf(label))))
+  const isNamed = (label: TextPart) => texts!.some(({ lines }) => isIn(lines[0]!, middleOf(label)))
+  return beside.length >= FEWEST_LABELS && beside.every(isNamed)
+}
+
 /** Between the paddings of a cell, which are alike at both sides. */
 function roomIn(cell: TextPart): number {
   const whites = cell.lines.flatMap(line => [line.x - cell.x, rightOf(cell) - rightOf(line)])
@@ -91,6 +115,28 @@ const withoutTags = (source: PageSource): PageSource => ({
     words: phrase.words.map(word => ({ ...word, tag: undefined }))
   }))
 })
+
+function rowsAcross(
+  parts: TextPart[],
+  own: number[][],
+  objectAt: (char: number) => number | undefined
+): number[][] {
+  const known = new Set(own.flat())
+  const rows = groupBy([...parts.keys()], i => {
+    const { cell } = parts[i]!
+    return cell && `${cell.table} ${cell.row}`
+  })
+  rows.delete(undefined)
+  return Array.from(rows.values(), cells => {
+    const across = new Set<number>()
+    for (const [start, end] of cells.flatMap(i => parts[i]!.lines.flatMap(line => line.ranges)))
+      for (let char = start; char < end; char++) {
+        const k = objectAt(char)
+        if (k !== undefined && !known.has(k)) across.add(k)
+      }
+    return across.size ? [...across, ...cells.flatMap(i => own[i]!)] : []
+  }).filter(({ length }) => length)
+}
 
 function objectsIn(parts: TextPart[], objectAt: (char: number) => number | undefined): number[][] {
   const partOf = new Map<number, number>()

@@ -325,7 +325,7 @@ test("entries stay apart although they look like one paragraph, and prose doesn'
   for (const [texts, joint] of GROUPS) {
     const objects = lines(0, 9, ...texts).map((object, k) => ({ ...object, k }))
     const ks = objects.map(({ k }) => k)
-    const parts = { parts: [{ ks, isNamed: true }], flows: [ks], columns: [] }
+    const parts = { parts: [{ ks, isNamed: true }], flows: [ks], rows: [], columns: [] }
     assert.deepEqual(
       groupBlocks(objects, 600, 800, false, parts).map(block => block.text),
       [texts.join(joint)]
@@ -345,6 +345,7 @@ function groupPart(
   const parts = {
     parts: [{ ks, isNamed: true, ...cell }],
     flows: flows.length ? flows : [ks],
+    rows: [],
     columns: []
   }
   return groupBlocks(objects, 600, 800, false, parts).map(block => block.text)
@@ -420,7 +421,12 @@ test('a line may stand in the middle of its column, which ragged lines hardly fi
   const drawn = [...left, ...lines(310, 50, FULL, FULL), text('bbb', 162.5, 120)]
   const columns = [[50, 310].map(x => ({ x, y: 40, w: 95, h: 100 }))]
   const objects = drawn.map((object, k) => ({ ...object, k }))
-  const blocks = groupBlocks(objects, 600, 800, false, { parts: [], flows: [], columns })
+  const blocks = groupBlocks(objects, 600, 800, false, {
+    parts: [],
+    flows: [],
+    rows: [],
+    columns
+  })
   assert.equal(blocks.find(block => block.text === 'bbb')!.align, 1)
 })
 

@@ -44,6 +44,8 @@ export interface BlockLine extends SetLine {
   hasScript: boolean
   /** Whether objects stand in the gaps of others, so that `text` has their letters in another order. */
   isMixed: boolean
+  /** Whether it is the row of a table, with its cells: no text flows on from it. */
+  isRow?: boolean
   /** What the page's layout or the file's tags know of it. */
   part?: LinePart
   /** Whether it flows on from the line before, instead of following a line break. */

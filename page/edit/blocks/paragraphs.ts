@@ -1,7 +1,7 @@
 // Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
 import { markerOf } from '../../../common/list-markers'
 import { rightOf } from '../../../common/rects'
-import { endsSentence, startsAsLabel } from '../../../common/text-lines'
+import { endsSentence, isMidSentence, startsAsLabel } from '../../../common/text-lines'
 import type { Rect } from '../../../engine/types'
 import type { KnownLayout } from './edited-blocks'
 import {
@@ -126,7 +126,7 @@ function areSums(lines: BlockLine[]): boolean {
 
 function alignmentOf(lines: BlockLine[]): number {
   // The page numbers of a table of contents are flush right, but its entries start at the left.
-  if (lines.some(line => line.leads)) return ALIGN.left
+  if (lines.some(line => line.leads || line.isRow)) return ALIGN.left
   const limit = tolerance(lines[0].size)
   const isFlush = (edges: number[]) => spread(edges) <= limit
   const rights = lines.map(rightOf)
@@ -171,9 +171,13 @@ function flowingToEdge(lines: BlockLine[]): boolean[] | undefined {
 }
 
 function flowingOn(lines: BlockLine[]): boolean[] {
-  // "Place: …" below "Date: …" is the next entry, however long that is.
-  const isEntry = lines.map(({ text }) => startsAsLabel(text))
-  return flowingByLooks(lines).map((flows, i) => flows && !(isEntry[i - 1] && isEntry[i]))
+  const isApart = (line: BlockLine, before?: BlockLine) => {
+    if (!before || before.isRow || line.isRow) return true
+    // "Place: …" below "Date: …" is the next entry, however long that is.
+    const areEntries = [before, line].every(({ text }) => startsAsLabel(text))
+    return areEntries && !isMidSentence(before.text, line.text)
+  }
+  return flowingByLooks(lines).map((flows, i) => flows && !isApart(lines[i]!, lines[i - 1]))
 }
 
 function flowingByLooks(lines: BlockLine[]): boolean[] {

@@ -26,6 +26,16 @@ export function linesInParts(
 ): BlockLine[] {
   // On a page that lies askew the ends of the lines look like columns.
   if (!found || slopeOf(objects.filter(hasInk))) return groupLines(objects, rules, known)
+  const rows = found.rows.filter(ks => !ks.some(k => known.has(k)))
+  if (rows.length) {
+    const inRows = new Set(rows.flat())
+    const others = objects.filter(({ k }) => !inRows.has(k))
+    const byKey = new Map(objects.map(object => [object.k, object]))
+    return [
+      ...rows.flatMap(ks => linesOfRow(ks.flatMap(k => byKey.get(k) ?? []))),
+      ...linesInParts(others, rules, known, { ...found, rows: [] })
+    ]
+  }
   const partOf = new Map<number, LinePart>()
   const flowOf = new Map(found.flows.flatMap((ks, flow) => ks.map(k => [k, flow] as const)))
   for (const [id, { ks, ...part }] of found.parts.entries())
@@ -56,6 +66,21 @@ export function linesInParts(
 /** In ems. */
 const SAME_BASELINE = 0.35
 const TOUCHING = 0.1
+/** In sizes of the text beside it: how far a raised figure is off the baseline. */
+const RAISED = 0.5
+
+/** The row of a table whose objects reach over several cells: only as one line it stays whole. */
+function linesOfRow(objects: TextObject[]): BlockLine[] {
+  const lines: TextObject[][] = []
+  for (const object of objects.filter(hasInk).sort((a, b) => b.size - a.size)) {
+    const line = lines.find(
+      ([main]) => Math.abs(main!.base[1] - object.base[1]) < RAISED * main!.size
+    )
+    if (line) line.push(object)
+    else lines.push([object])
+  }
+  return lines.map(own => ({ ...lineOf(own.sort(fromLeft)), isRow: true }))
+}
 
 function touches({ box, base, size }: TextObject, other: TextObject): boolean {
   const gap = Math.max(box.x - rightOf(other.box), other.box.x - rightOf(box))

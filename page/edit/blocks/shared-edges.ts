@@ -238,7 +238,7 @@ function mayBeTitle(lines: BlockLine[]): boolean {
   const middles = lines.map(({ x, w }) => x + w / 2)
   return (
     lines.length > 0 &&
-    lines.every(({ leads, soft }) => !leads && !soft) &&
+    lines.every(({ leads, soft, isRow }) => !leads && !soft && !isRow) &&
     Math.max(...middles) - Math.min(...middles) < SAME_PLACE * lines[0]!.size
   )
 }
@@ -293,7 +293,7 @@ function withRightColumns(
     const isHeader = block.lines.length === 1 && !block.lines[0].leads
     const isFarRight = box.x > Math.min(leftMargin, leftEdge + INDENT * size) + REACH * size
     const isAtMargin = isFarRight && rightMargins.some(margin => isAt(right, margin))
-    if (align !== ALIGN.left) return block
+    if (align !== ALIGN.left || block.lines[0]?.isRow) return block
     // Text that starts with others of the page can only end with some by chance.
     const startWith = [-1, 0, 1]
       .flatMap(by => byLeft.get(Math.round(box.x) + by) ?? [])

@@ -6,20 +6,22 @@ import { faceAsWide } from './same-widths'
 
 const { bridge } = startPage()
 
-const face = (family: string, bold = false) => ({ family, bold, italic: false }) as SystemFontFace
+const face = (family: string, bold = false, italic = false) =>
+  ({ family, bold, italic }) as SystemFontFace
 const [LATIN_MODERN, NIMBUS, NIMBUS_BOLD, LIBERATION] = [
   face('LM Roman 10'),
   face('Nimbus Roman'),
   face('Nimbus Roman', true),
   face('Liberation Serif')
 ]
+const NIMBUS_ITALIC = face('Nimbus Roman', false, true)
 const ALL = [LATIN_MODERN, LIBERATION, NIMBUS, NIMBUS_BOLD]
 
 // biome-ignore format: one case a row
 const FOUND: [name: string, asWide: SystemFontFace[], bold: boolean, found: SystemFontFace | null, letters?: string][] = [
   ['CMR10', [LATIN_MODERN], false, LATIN_MODERN],
   ['', [LATIN_MODERN], false, LATIN_MODERN],
-  ['NimbusRomNo9L-Regu', [LIBERATION, NIMBUS], false, NIMBUS],
+  ['NimbusRomNo9L-Regu', [LIBERATION, NIMBUS_ITALIC, NIMBUS], false, NIMBUS],
   ['NimbusRomNo9L-Regu', [LIBERATION, NIMBUS], true, NIMBUS_BOLD],
   // The program has a font of its own for these.
   ['ABCDEF+TimesNewRomanPSMT', [NIMBUS, LIBERATION], false, null],

@@ -23,7 +23,12 @@ export async function faceAsWide(
   if (!faces.length || advances.length < LEAST_LETTERS) return null
   const key = JSON.stringify(advances)
   if (latest?.key !== key) latest = { key, faces: velm.fontsAsWide(advances, faces) }
-  const found = await latest.faces
+  // A slanted face is as wide as the upright one, and so are all styles of a typewriter. Not every name tells that it is bold.
+  const upright = (await latest.faces).filter(face => face.italic === !!like.italic)
+  const found = [
+    ...upright.filter(face => face.bold === !!like.bold),
+    ...upright.filter(face => face.bold !== !!like.bold)
+  ]
   const start = normName((like.font ?? '').replace(/^[A-Z]{6}\+/, '')).slice(0, SAME_START)
   const named = found.find(({ family }) => start && normName(family).startsWith(start))
   // All letters of a typewriter are equally wide, and the program's own fonts are like the standard ones.

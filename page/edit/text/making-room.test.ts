@@ -192,7 +192,8 @@ for (const [name, starts, rows, besides] of COLUMNS)
         assert.equal(now, char)
         // The descent grows with the size.
         assert.ok(Math.abs(nowBottom - bottom) < 1, `${char}: ${bottom}, ${nowBottom}`)
-        if (name === 'figures')
+        // The letters beside the figures belong to their rows, and are flush left.
+        if (/\d/.test(char))
           assert.ok(Math.abs(nowRight - right) < 0.1, `${char}: ${right}, ${nowRight}`)
       }
     })

@@ -335,6 +335,58 @@ for (const [from, to, places] of CELLS)
     assert.equal(overrunOf(before, await objects(), doc.pages[0]), undefined)
   })
 
+test('rows stay whole when a name in one of them wraps, though their objects reach over several cells', async () => {
+  // As TeX writes them that have a sign from another font.
+  const row = (name: string, y: number, value: string, unit: string) =>
+    `${at(20, y, name)} BT /F1 10 Tf 100 ${y} Td [(${value}) -${1000 * (4 - 0.556 * value.length)} (${unit})] TJ ET `
+  const rows: [string, string, string][] = [
+    ['Creatinine', '131', 'mg'],
+    ['Calcium', '236', 'mmol'],
+    ['Albumin', '42', 'g'],
+    ['Sodium', '139', 'mmol']
+  ]
+  await draw(
+    rows.map(([name, ...cells], i) => row(name, 250 - 12 * i, cells[0]!, cells[1]!)).join('')
+  )
+  await replace('Creatinine', 'Creatinine in serum')
+  const text = await objects()
+  const levelOf = (word: string) => text.find(one => one.text!.includes(word))!.base![1]
+  assert.ok(Math.abs(levelOf('serum') - levelOf('131') - 12) < 0.1)
+  for (const [name, value] of rows) assert.equal(levelOf(name), levelOf(value), name)
+})
+
+test('the dates of a CV stay beside their jobs when one of them needs more lines than its job has', async () => {
+  const jobs = [
+    [
+      '2019 to 2025',
+      'Manager',
+      'Bridge over the river with fourteen people and',
+      'two million in all'
+    ],
+    [
+      '2015 to 2019',
+      'Engineer',
+      'Halls and houses, and whatever else there was to',
+      'be built there'
+    ],
+    ['2012 to 2015', 'Student', 'A thesis on flat slabs, which was read by many', 'people']
+  ]
+  const drawn = jobs.flatMap(([date, ...words], i) => [
+    at(20, 280 - 48 * i, date!),
+    ...words.map((line, row) => at(110, 280 - 48 * i - 12 * row, line))
+  ])
+  await draw(drawn.join(''))
+  const block = (await blocks()).find(({ text }) => text.startsWith('2019'))!
+  const runs = [{ text: '2019 to 2025, with some breaks for the children and for a long journey' }]
+  await changeBlock(doc, 0, block, { runs })
+  await open(await doc.saveBytes())
+  const now = await objects()
+  const levelOf = (words: string) => now.find(({ text }) => text?.startsWith(words))!.base![1]
+  assert.ok(levelOf('Engineer') > 69, 'the next job has made way')
+  for (const [date, title] of jobs)
+    assert.ok(Math.abs(levelOf(date!) - levelOf(title!)) < 0.1, `${title} has lost its date`)
+})
+
 test('the longer head of a column ends where its figures do', async () => {
   // Each row ends at 120.
   const rows = [

@@ -29,7 +29,8 @@ import {
 } from './text-edit'
 
 const isEntryInRow = (line: BlockLine) =>
-  line.inRow && !line.soft && (wordsOf(line) <= MAX_STACK_WORDS || !/\p{L}/u.test(line.text))
+  line.isRow ||
+  (line.inRow && !line.soft && (wordsOf(line) <= MAX_STACK_WORDS || !/\p{L}/u.test(line.text)))
 
 export async function sourceOf(
   doc: Doc,
