@@ -38,6 +38,8 @@ export interface BlockSource {
     soft?: boolean
     /** Whether it does so without a space. */
     joined?: boolean
+    /** Whether it is the row of a table, with its cells. */
+    isRow?: boolean
     /** Whether the hyphen at its end belongs to a compound, and stays when the line breaks elsewhere. */
     compound?: boolean
   }[]

@@ -164,7 +164,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
       line.clusters.push(joint(' '))
     return line.clusters
   })
-  for (const line of lines) noteTabs(line)
+  for (const [i, line] of lines.entries()) noteTabs(line, source.lines[i]!.isRow)
   const width =
     Math.max(...lines.map(line => line.right)) - Math.min(...lines.map(line => line.left))
   const measure = source.measure && source.measure * width
@@ -210,7 +210,10 @@ export function markerLength(clusters: { text: string }[]): number {
   return marker?.gap ? marker.text.length + 1 : 0
 }
 
-function noteTabs(line: OldLine): void {
+/** In ems: in the row of a table, objects that are further apart stand in two cells. */
+const ROW_GAP = 0.5
+
+function noteTabs(line: OldLine, isRow = false): void {
   const { clusters, size } = line
   const inner = clusters.slice(1, -1).filter(isSpace)
   const widths = inner.map(({ w }) => w / size).sort((a, b) => a - b)
@@ -225,8 +228,12 @@ function noteTabs(line: OldLine): void {
       ? narrowest
       : DEFAULT_SPACE
   const least = Math.max(0.9, Math.min(2 * usual, 1.5)) * size
-  for (const cluster of clusters.slice(markerLength(clusters)))
-    if (isSpace(cluster) && cluster.w > least) cluster.isTab = true
+  const isBetweenCells = (cluster: Cluster, next?: Cluster) =>
+    isRow && !!next && next.like.k !== cluster.like.k && cluster.w > ROW_GAP * size
+  const from = markerLength(clusters)
+  for (const [i, cluster] of clusters.entries())
+    if (i >= from && isSpace(cluster))
+      if (cluster.w > least || isBetweenCells(cluster, clusters[i + 1])) cluster.isTab = true
 }
 
 function turnedFontsOf(clusters: Cluster[], rtl: boolean): Set<string> {

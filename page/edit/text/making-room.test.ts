@@ -165,7 +165,7 @@ const COLUMNS: [name: string, start: number[], rows: string[], besides: number[]
     'figures',
     [30, 35.56, 30],
     ['(176) -3000 (512)', '(48) -3556 (87)', '(391) -3000 (828)'],
-    [15, 120]
+    [10, 120]
   ]
 ]
 

@@ -38,13 +38,14 @@ export async function sourceOf(
   { lines, ks, align, rtl, pushed, measure }: ContentBlock
 ): Promise<BlockSource> {
   await noteCompounds(doc, page, lines)
-  const own = lines.map(({ ks, bars, bullet, soft, joined, compound }) => ({
+  const own = lines.map(({ ks, bars, bullet, soft, joined, compound, isRow }) => ({
     ks,
     bars,
     bullet,
     soft,
     joined,
-    compound
+    compound,
+    isRow
   }))
   const single = !own.length || app.settings.editByLine
   const inRows = lines.length > 1 && lines.every(isEntryInRow)
