@@ -1,7 +1,7 @@
 // What pages of many kinds give as the rows of a spreadsheet.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type Placed, sourcesOf, stacked } from '../../tests/laid-out'
+import { drawRule, type Placed, sourcesOf, stacked } from '../../tests/laid-out'
 import { pageRows } from './page-rows'
 
 /** Lines from y = 100 on, whose cells begin at these places. */
@@ -231,3 +231,29 @@ for (const [about, placed, rows] of PAGES)
       rows
     )
   })
+
+test('the names of totals stay beside them where only the figures are framed', async () => {
+  const rows = [
+    '1|Door|2|450.00',
+    '2|Window|1|705.50',
+    '||Net|1,155.50',
+    '||VAT|219.55',
+    '||Total|1,375.05'
+  ]
+  const [left, edges] = [72, [100, 220, 300, 380]]
+  const levels = [90, ...rows.map((_, r) => 110 + 20 * r)]
+  const [source] = await sourcesOf([lined([76, 104, 224, 304], rows).map(place)], page => {
+    for (const [r, y] of levels.entries()) drawRule(page, r < 3 ? left : edges[2]!, y, edges[3]!, y)
+    for (const [c, x] of [left, ...edges].entries())
+      drawRule(page, x, levels[0]!, x, levels.at(c > 2 ? -1 : 2)!)
+  })
+  assert.deepEqual(
+    pageRows(source!).map(row => row.join('|')),
+    // A name takes the room of all columns that no line parts.
+    rows.map(row => row.replace(/^\|\|(\w+)/, '$1||'))
+  )
+
+  function place([text, x, y]: Placed): Placed {
+    return [text, x, 104 + ((y - 100) / 12) * 20]
+  }
+})

@@ -144,8 +144,12 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
         (!hasText(c, end) || !hasText(end, end + 1) || isCrossed(xs[end]))
       )
         end++
+      // Beside the frame of a table's totals, each has a name of its own.
+      const isNamed = (row: number) => slots[row].slice(c, end).some(slot => slot.length)
+      const isOpen = (row: number) => !hasLeft(row, c) && isNamed(row - 1) && isNamed(row)
       const goesOn = (row: number) =>
         ruled.includes(ys[row]) &&
+        !isOpen(row) &&
         xs.slice(c, end).every((_, k) => !hasTop(row, c + k) && (!k || !hasLeft(row, c + k)))
       let low = r + 1
       while (low < height && goesOn(low)) low++
