@@ -1,7 +1,7 @@
 // Whether something is still drawn under the boxes of a redaction, whatever the file's fonts say of their glyphs. The page
 // is drawn without the boxes, and whatever has a shape there that ends within them was to go.
 import { invert, type Matrix, multiply } from '../../common/matrix'
-import { dropSpoilt, objectsOf } from '../content/loaded-page'
+import { dropSpoilt, type LoadedPage, objectsOf } from '../content/loaded-page'
 import { pageMatrix } from '../content/objects/object-edits'
 import type { OpenDocument } from '../open-document'
 import { boundsOf, isInside, mapped, type Polygon } from '../polygons'
@@ -27,7 +27,8 @@ export function drawsUnderBoxes(
   boxes: Polygon[],
   count: number
 ): boolean {
-  if (!boxes.length) return false
+  const isEmpty = ({ pagePtr }: LoadedPage) => doc.engine.m.FPDFPage_CountObjects(pagePtr) <= count
+  if (!boxes.length || doc.forReading().pageCache.borrow(page, isEmpty)) return false
   const geo = doc.geo(page)
   const drawing = drawnWithout(doc, page, count)
   const toPixels = multiply(invert(pageMatrix(geo)), [
