@@ -59,16 +59,15 @@ test('fixing a word leaves every other line and all that follows as it was writt
   assert.ok(contentStream().includes(FIRST))
 })
 
-test('lines beside a picture keep leaving room for it when they are changed', async () => {
+test('lines beside a picture or a box keep leaving room for it when they are changed', async () => {
   const beside = "(Some words stand) Tj (beside a picture,)' (which is at their)'"
   const below = "(side, and these go on below it to the edge.)'"
-  for (const [x, picture] of [
-    [0, 120],
-    [110, 20]
+  for (const [x, picture, drawn] of [
+    [0, 120, 'q 90 0 0 40 120 222 cm /Photo Do Q'],
+    [110, 20, 'q 90 0 0 40 20 222 cm /Photo Do Q'],
+    [0, 120, '120 222 90 40 re S']
   ] as const) {
-    await draw(
-      `q 90 0 0 40 ${picture} 222 cm /Photo Do Q ${text(`${x} 0 Td ${beside} -${x} 0 Td ${below}`)}`
-    )
+    await draw(`${drawn} ${text(`${x} 0 Td ${beside} -${x} 0 Td ${below}`)}`)
     replace('words', 'more and longer words')
     const { lines } = block()
     const boxes = lines.map(({ ks }) => unionRects(ks.map(k => objects()[k]!.box)))

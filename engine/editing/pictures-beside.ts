@@ -1,4 +1,4 @@
-// The pictures round which the lines of a paragraph flow.
+// The pictures and boxes round which the lines of a paragraph flow.
 import { apply, type Matrix } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
 import { objectBounds } from '../content/objects/object-reading'
@@ -19,6 +19,12 @@ export interface PictureBeside {
 /** In ems: ragged lines may end so near to a picture, and how exactly justified ones share their end. */
 const [GAP, FLUSH] = [1, 0.1]
 
+/** In ems: what is lower or narrower is a rule or a sign, and no box. */
+const LEAST_BOX = 2
+const STROKE = 0.2
+/** A page with more paths is a drawing. */
+const MOST_PATHS = 1000
+
 const isBeside = (
   { top, bottom }: { top: number; bottom: number },
   baseline: number,
@@ -34,10 +40,20 @@ export function picturesBeside(
   if (!lines.some(line => line.wraps)) return []
   const left = Math.min(...lines.map(line => line.left))
   const right = Math.max(...lines.map(line => line.right))
-  return stream.content.objects.flatMap(({ type }, k): PictureBeside[] => {
-    if (type !== OBJECT.image) return []
+  const { objects } = stream.content
+  const hasBoxes = objects.filter(({ type }) => type === OBJECT.path).length < MOST_PATHS
+  return objects.flatMap(({ type }, k): PictureBeside[] => {
+    const isPath = hasBoxes && type === OBJECT.path
+    if (type !== OBJECT.image && !isPath) return []
     const corners = rectangle(objectBounds(engine, handles[k]!))
     const box = boundsOf(corners.map(([x, y]) => apply(frame, x, y)))
+    if (isPath) {
+      const { size } = lines[0]!
+      if (Math.min(box.right - box.left, box.top - box.bottom) < LEAST_BOX * size) return []
+      // PDFium's bounds of a stroked path reach a line width too far.
+      box.top -= STROKE * size
+      box.bottom += STROKE * size
+    }
     const level = lines.filter(({ baseline, size }) => isBeside(box, baseline, size))
     if (!level.length || box.left > right || box.right < left) return []
     if (level.every(line => line.right <= box.left)) {
