@@ -199,7 +199,11 @@ const STRETCHED = 1.1
 
 /** The usual width of a line's spaces, in ems. */
 export function usualSpace({ clusters, size }: OldLine): number | undefined {
-  const inner = clusters.slice(1, -1).filter(isSpace)
+  const isDot = (one?: Cluster) => one?.text === '.'
+  // Those between the dots of a leader are no spaces between words.
+  const inner = clusters
+    .slice(1, -1)
+    .filter((one, i) => isSpace(one) && !(isDot(clusters[i]) && isDot(clusters[i + 2])))
   return median(inner.map(({ w }) => w / size))
 }
 

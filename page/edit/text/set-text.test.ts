@@ -387,6 +387,15 @@ test('the dates of a CV stay beside their jobs when one of them needs more lines
     assert.ok(Math.abs(levelOf(date!) - levelOf(title!)) < 0.1, `${title} has lost its date`)
 })
 
+test('words that are added before spaced dots are as far apart as the others', async () => {
+  await draw(text(`[(Butter rolls with seeds) -300 ${'(.) -170 '.repeat(30)} (5)] TJ`))
+  await replace('rolls', 'rolls and buns')
+  const { chars, boxes } = await doc.text(0)
+  const buns = chars.join('').indexOf('buns')
+  const d = chars.lastIndexOf('d', buns)
+  assert.ok(boxes[4 * buns]! - boxes[4 * d]! - boxes[4 * d + 2]! > 2.4)
+})
+
 test('the longer head of a column ends where its figures do', async () => {
   // Each row ends at 120.
   const rows = [
