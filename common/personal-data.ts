@@ -201,6 +201,15 @@ const PRICED_LINE = new RegExp(`^.*?${CURRENCY}.*`, 'gmu')
 /** Its currency is cut off. */
 const CUT_AMOUNT = /…(?:\d{0,3}(?:[.,]\d{3})+(?:[.,]\d\d)?|[.,]?\d+[.,]\d\d)(?![\d.,]*\d)/g
 
+/** Where TeX has no euro sign, it draws two lines through a "C". Beside other letters, that is a grade. */
+const DRAWN_EURO = new RegExp(
+  `(?<![\\d.,])${FIGURE}(?<=[.,]\\d\\d)[ \\t]?C(?![\\p{L}\\p{N}.°'’])`,
+  'gu'
+)
+const GRADE = /[.,]\d\d[ \t]?[ABDEF](?![\p{L}\p{N}])/u
+
+const drawnEurosIn = (text: string) => (GRADE.test(text) ? [] : rangesOf(text, DRAWN_EURO))
+
 function moneyIn(text: string): Range[] {
   const found = rangesOf(text, PRICED_LINE).flatMap(([start, end]) => {
     const line = text.slice(start, end)
@@ -208,7 +217,7 @@ function moneyIn(text: string): Range[] {
     for (const amounts of AMOUNTS) found.push(...rangesOf(without(line, found), amounts))
     return found.map(([from, to]): Range => [start + from, start + to])
   })
-  found.push(...rangesOf(without(text, found), BROKEN_AMOUNT))
+  found.push(...rangesOf(without(text, found), BROKEN_AMOUNT), ...drawnEurosIn(text))
   return found.length && text.includes('…') ? [...found, ...rangesOf(text, CUT_AMOUNT)] : found
 }
 
@@ -241,7 +250,7 @@ const NEEDED: Partial<Record<string, RegExp>> = {
   phone: /\d(?:[\s().+/-]*\d){7}/,
   email: /@/,
   url: /:\/\/|www\./i,
-  money: new RegExp(`\\d\\s*${CURRENCY}|${CURRENCY}\\s*\\d`, 'u')
+  money: new RegExp(`\\d\\s*${CURRENCY}|${CURRENCY}\\s*\\d|[.,]\\d\\d\\s?C(?!\\p{L})`, 'u')
 }
 
 const FINDERS = {
