@@ -25,7 +25,7 @@ type Span = [from: number, to: number]
 const LEAST_LINES = 8
 const MOST_GUTTERS = 3
 /** So much more speaks for columns with one more gutter between them. */
-const FOR_EACH_GUTTER = 7
+const FOR_EACH_GUTTER = 16
 /**
  * The share of the fullest place up to which a place counts as empty. The second finds short columns,
  * the third a gutter below many centred lines, such as a paper's authors.
@@ -311,6 +311,7 @@ function takeHeadings<Item extends Rect>(items: Item[], body: number): Item[] {
 
 interface Column {
   phrases: Phrase[]
+  boxes: Rect[]
   left: number
   right: number
   /** Those of its phrases, which are put together when they are first asked for. */
@@ -319,7 +320,18 @@ interface Column {
 
 /** The lines in which no sentence of the one before goes on. */
 const startsOf = (lines: TextLine[]) =>
-  lines.filter(({ text }, i) => !i || !/^\p{Ll}/u.test(text) || endsSentence(lines[i - 1]!.text))
+  lines.filter((line, i) => {
+    const above = lines[i - 1]
+    return (
+      !above || !isBelow(line, above) || !/^\p{Ll}/u.test(line.text) || endsSentence(above.text)
+    )
+  })
+
+/** In ems: the lines of one text are no further apart. */
+const WIDEST_PITCH = 2.3
+
+const isBelow = ({ base, size }: TextLine, above: TextLine) =>
+  base - above.base < WIDEST_PITCH * size
 
 /** Amounts with their currency, pieces with their unit. */
 const FIGURES = /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}[^\p{L}]*)*$/u
@@ -430,7 +442,8 @@ function weightOf(columns: Column[]): number {
       const { text } = lines[i - 1]!
       return /^\p{Ll}/u.test(text) ? `${lines[i - 2]?.text ?? ''} ${text}` : text
     }
-    const goesOn = ({ text }: TextLine, i: number) => i > 0 && isMidSentence(textBefore(i), text)
+    const goesOn = (line: TextLine, i: number) =>
+      i > 0 && isBelow(line, lines[i - 1]!) && isMidSentence(textBefore(i), line.text)
     return lines.filter(goesOn).length / lines.length
   })
   // which are as wide as their column,
@@ -445,16 +458,22 @@ function weightOf(columns: Column[]): number {
   )
   const counts = texts.map(({ length }) => length)
   const flow = flows.reduce((sum, share, i) => sum + share * counts[i]!, 0) / texts.flat().length
+  // Tables and pictures above each other have nothing to do with those beside them.
+  const stacked = columns.flatMap(({ boxes }) => (boxes.length > 1 ? boxes : [])).length
+  // Labels beside a text are shorter than it.
+  const fullness = full.map((count, i) => count / counts[i]!)
   const weight =
     6 * flow +
     5 * Math.min(1, 4 * Math.min(...flows)) +
     1.7 * Math.log(1 + Math.min(...full)) +
-    2 * Math.min(...full.map((count, i) => count / counts[i]!)) +
+    2 * Math.min(...fullness) -
+    6 * (Math.max(...fullness) - Math.min(...fullness)) +
     1.3 * Math.log(Math.min(...counts)) -
     3.5 * Math.max(...rows) -
     (texts.some(areFigures) ? 2.4 : 0) -
-    4 * (texts.flat().filter(({ cells }) => cells.length > 1).length / texts.flat().length) -
-    4.2
+    4 * (texts.flat().filter(({ cells }) => cells.length > 1).length / texts.flat().length) +
+    1.2 * Math.min(4, stacked) -
+    3.6
   return weight
 }
 
