@@ -106,8 +106,8 @@ export const windowHandlers = {
   },
   async moved() {
     const window = askingWindow()
-    // The window remembers its place for the time when it fills the screen.
-    if (window) await (await viewOf(window)).place()
+    // The window remembers its place for the time when it fills the screen. One that is closing may have none any more.
+    if (window) await (await viewOf(window)).place().catch(() => {})
   },
   async filePath(held) {
     const window = askingWindow()
