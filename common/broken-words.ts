@@ -2,13 +2,8 @@
 // of a word.
 import { groupBy } from './group-by'
 import { median } from './median'
+import type { BoxedText } from './text-flags'
 import type { Range, TextPart } from './text-parts'
-
-interface BoxedText {
-  chars: string[]
-  /** x, y, w, h of each. */
-  boxes: Float32Array
-}
 
 /** A line of a cell or a paragraph. */
 export interface ReadLine {

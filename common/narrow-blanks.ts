@@ -1,13 +1,6 @@
 // Finds the gaps between words that are too narrow for a blank in the text, as in "ofthe": a reader sees them, since
 // letters of one word stand closer.
-import { HAS_BOX } from './text-flags'
-
-interface BoxedText {
-  chars: string[]
-  /** x, y, w, h of each. */
-  boxes: Float32Array
-  flags: Uint8Array
-}
+import { type BoxedText, HAS_BOX } from './text-flags'
 
 /** In parts of the letters' height. */
 const LEAST_GAP = 0.09

@@ -1,14 +1,9 @@
 // Finds the numbers and letters of footnotes. They stand raised or small at a word, and are no part of it: "Hargreaves¹"
 // is the whole word "Hargreaves". For a search they become superscript digits, which no word has, and asterisks.
-import { HAS_BOX } from './text-flags'
+import { type BoxedText, HAS_BOX } from './text-flags'
 
-interface BoxedText {
-  chars: string[]
-  /** x, y, w, h of each. */
-  boxes: Float32Array
-  flags: Uint8Array
-  /** Where not all text runs level: the direction of each character's line, and how high it is in it. */
-  angles?: Float32Array
+interface SetText extends BoxedText {
+  /** Where not all text runs level: how high each character is in its line. */
   heights?: Float32Array
 }
 
@@ -26,7 +21,7 @@ const IS_DIGIT = /^[0-9]$/
 const IS_LETTER = /^\p{L}/u
 
 /** The text with such digits; the same one where there are none. */
-export function withRaisedDigits<Text extends BoxedText>(text: Text): Text {
+export function withRaisedDigits<Text extends SetText>(text: Text): Text {
   const { chars, boxes, flags, angles, heights } = text
   const heightOf = (i: number) => heights?.[i] ?? boxes[4 * i + 3]!
   const footOf = (i: number) => boxes[4 * i + 1]! + boxes[4 * i + 3]!

@@ -1,13 +1,6 @@
 // Lines of few words that are stretched to their margins look like the rows of a table. But their gaps are equally wide
 // between words of any length, which no columns are.
-import { HAS_BOX, HYPHEN } from './text-flags'
-
-interface BoxedText {
-  chars: string[]
-  /** x, y, w, h of each. */
-  boxes: Float32Array
-  flags: Uint8Array
-}
+import { type BoxedText, HYPHEN, isBoxed } from './text-flags'
 
 /** Fewer gaps may be alike by chance. */
 const FEWEST_GAPS = 4
@@ -15,9 +8,10 @@ const FEWEST_GAPS = 4
 const [SAME, DIFFERENT] = [0.05, 1]
 
 /** The blanks between the words of such lines. */
-export function blanksOfStretchedLines({ chars, boxes, flags }: BoxedText): Set<number> {
+export function blanksOfStretchedLines(page: BoxedText): Set<number> {
+  const { chars, boxes, flags } = page
   const found = new Set<number>()
-  const isInk = (i: number) => !!chars[i]?.trim() && (flags[i]! & HAS_BOX) !== 0
+  const isInk = (i: number) => !!chars[i]?.trim() && isBoxed(page, i)
   for (let start = 0, end = 0; start < chars.length; start = end + 1) {
     end = start
     while (end < chars.length && chars[end] !== '\n' && !(flags[end]! & HYPHEN)) end++

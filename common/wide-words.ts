@@ -1,13 +1,6 @@
 // Finds the blanks inside words: in those that are set wide, letter by letter, as "Z A N Z I B A R", and where a writer
 // kerns two letters by drawing a space and going back.
-import { HAS_BOX } from './text-flags'
-
-interface BoxedText {
-  chars: string[]
-  /** x, y, w, h of each. */
-  boxes: Float32Array
-  flags: Uint8Array
-}
+import { type BoxedText, isBoxed } from './text-flags'
 
 /** What stands between the letters of "Smith-Jones" and "O’Neil". */
 const IN_NAMES = /^[-‐‑'’]$/
@@ -21,9 +14,9 @@ const WIDEST = 2
 /** In parts of the letters' height: a blank that takes less is none to see. */
 const NO_ROOM = 0.05
 
-export function blanksInWords({ chars, boxes, flags }: BoxedText): Set<number> {
-  const isLetter = (i: number) =>
-    /^[\p{L}\p{N}]$/u.test(chars[i] ?? '') && (flags[i]! & HAS_BOX) !== 0
+export function blanksInWords(page: BoxedText): Set<number> {
+  const { chars, boxes } = page
+  const isLetter = (i: number) => /^[\p{L}\p{N}]$/u.test(chars[i] ?? '') && isBoxed(page, i)
   const isOfWord = (i: number) => isLetter(i) || IN_NAMES.test(chars[i] ?? '')
   /** From the letter before the blank to the one behind it. */
   const gapAt = (blank: number) => {

@@ -121,8 +121,14 @@ function textColumns<Box extends Rect>(
   ].filter(({ length }) => length && length <= MOST_GUTTERS)
   if (!found.length && !beside.length) return whole
   const rtl = readsFromRight(phrases.map(({ words }) => textOfWords(words)).join(''))
-  const regionsAt = (gutters: Span[], areColumns: (parts: Column[]) => boolean) =>
-    regionsOf(bandsOf([...phrases, ...boxes], extent, gutters, body, rtl), rtl, areColumns)
+  /** Several questions are asked about the same gutters. */
+  const known = new Map<string, Band<Box>[]>()
+  const regionsAt = (gutters: Span[], areColumns: (parts: Column[]) => boolean) => {
+    const key = gutters.join()
+    const bands = known.get(key) ?? bandsOf([...phrases, ...boxes], extent, gutters, body, rtl)
+    known.set(key, bands)
+    return regionsOf(bands, rtl, areColumns)
+  }
   const alone = found.flat().map(gutter => [gutter])
   const ways = [...new Map([...found, ...alone].map(gutters => [gutters.join(), gutters])).values()]
   let [best, most]: [Region<Box>[], number] = [whole, 0]
@@ -457,7 +463,8 @@ function weightOf(columns: Column[]): number {
     texts.slice(i + 1).map(others => rowsAmong(lines, others))
   )
   const counts = texts.map(({ length }) => length)
-  const flow = flows.reduce((sum, share, i) => sum + share * counts[i]!, 0) / texts.flat().length
+  const all = texts.flat()
+  const flow = flows.reduce((sum, share, i) => sum + share * counts[i]!, 0) / all.length
   // Tables and pictures above each other have nothing to do with those beside them.
   const stacked = columns.flatMap(({ boxes }) => (boxes.length > 1 ? boxes : [])).length
   // Labels beside a text are shorter than it.
@@ -471,7 +478,7 @@ function weightOf(columns: Column[]): number {
     1.3 * Math.log(Math.min(...counts)) -
     3.5 * Math.max(...rows) -
     (texts.some(areFigures) ? 2.4 : 0) -
-    4 * (texts.flat().filter(({ cells }) => cells.length > 1).length / texts.flat().length) +
+    4 * (all.filter(({ cells }) => cells.length > 1).length / all.length) +
     1.2 * Math.min(4, stacked) -
     3.6
   return weight

@@ -12,7 +12,8 @@ const EMPTY = /^(?:<\s*>|\(\))$/
 /** Text goes on where the last one has ended, until one of the others gives it a place. */
 const GOES_ON = ['Tj', 'TJ']
 const PLACES = ['Tm', 'Td', 'TD', 'T*', "'", '"', 'ET']
-const MAY_HAVE_EMPTY = /<\s*>|\(\)/
+
+export const hasEmptyString = (content: string) => /<\s*>|\(\)/.test(content)
 
 /** Takes them out of all pages. False where there are none. */
 export function removeEmptyStrings(file: EditedFile): boolean {
@@ -52,7 +53,7 @@ function leavesOf(
 function mended(file: EditedFile, part: PdfValue): string | null {
   const stream = file.stream(part)
   const text = stream ? toText(file.decoded(stream)) : ''
-  if (!MAY_HAVE_EMPTY.test(text)) return null
+  if (!hasEmptyString(text)) return null
   const scan = new ContentScanner(text)
   const parts: string[] = []
   let from = 0
@@ -64,7 +65,7 @@ function mended(file: EditedFile, part: PdfValue): string | null {
       from = last.end
     }
     if (GOES_ON.includes(op) || PLACES.includes(op)) last = undefined
-    if (op !== 'TJ' || !MAY_HAVE_EMPTY.test(scan.operand())) continue
+    if (op !== 'TJ' || !hasEmptyString(scan.operand())) continue
     const all = Array.from(tokens(scan.operand().slice(1, -1))).filter(item => item.trim())
     const items = all.filter(item => !EMPTY.test(item))
     // Behind a string, the adjustment isn't the last.

@@ -17,6 +17,7 @@ import type { Bounds, Polygon, Spot } from '../polygons'
 import { type CodeSplitter, codeSplitterOf, isVertical } from '../text/character-codes'
 import { INVISIBLE } from '../text/text-layer'
 import { ContentScanner } from './content-scanner'
+import { hasEmptyString } from './empty-strings'
 import { clipBounds } from './objects/object-clips'
 import { TEXT_SHOWING } from './page-content'
 
@@ -67,12 +68,6 @@ const PATH = new Set('m l c v y re h'.split(' '))
 
 /** By the offset of each text-showing operation in the content stream. */
 export type ShownTexts = Map<number, AppearanceTextSpec>
-
-/** In a TJ operator, it has PDFium forget the adjustments behind the last other string. */
-const EMPTY_STRING = /<\s*>|\(\)/
-
-/** Whether PDFium may show some of the text elsewhere than other programs. */
-export const mayBeMisplaced = (content: string) => EMPTY_STRING.test(content)
 
 /** The glyphs of a content stream with their positions, or with those that PDFium has of them. */
 export function positionedTexts(
@@ -145,7 +140,7 @@ export function readTexts(
         adjustments = ''
       }
     }
-    const isForgotten = needed === 'misplaced' && op === 'TJ' && EMPTY_STRING.test(scan.operand())
+    const isForgotten = needed === 'misplaced' && op === 'TJ' && hasEmptyString(scan.operand())
     if (adjustments && !isForgotten) out.push(`[${adjustments}] TJ`)
   }
   return { texts, glyphs, marked: out.join('\n') }

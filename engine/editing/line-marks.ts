@@ -1,4 +1,5 @@
 // Writes the marked content that keeps the lines of an edited block together.
+import { cached } from '../../common/cached'
 import { groupBy } from '../../common/group-by'
 import {
   OPENS_LINE,
@@ -110,6 +111,7 @@ export function listedMarks(
  */
 export function withLineLists(stream: PageStream, text: string): string {
   const { objects } = stream.read(text)
+  // A page has thousands of objects, but few sequences.
   const isTag = cached((at: MarkedSequence) =>
     stream.propertiesOf(textOf(at)).properties.has('MCID')
   )
@@ -146,13 +148,4 @@ export function withLineLists(stream: PageStream, text: string): string {
       return before + operators
     })
   return parts.join('') + text.slice(from)
-}
-
-/** A page has thousands of objects, but few sequences. */
-function cached<Key extends object, Value>(find: (key: Key) => Value): (key: Key) => Value {
-  const known = new Map<Key, Value>()
-  return key => {
-    if (!known.has(key)) known.set(key, find(key))
-    return known.get(key)!
-  }
 }

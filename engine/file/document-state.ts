@@ -1,21 +1,18 @@
 // All that an open document is made of, its undo steps included, so that a page can keep it for when this engine
 // ends. A file goes there once: of its later versions, only what was appended.
+import { cached } from '../../common/cached'
 import type { OpenDocument } from '../open-document'
 import { FileVersion } from './file-version'
-import type { Origin } from './origin'
+import { type Origin, withFiles } from './origin'
 import type { Snapshot } from './snapshots'
 
 /** A `FileVersion`, as the numbers of its parts. */
 type Parts = number[]
 
-interface KeptOrigin extends Omit<Origin, 'repair'> {
-  repair?: { damaged: Parts; result: Parts; isSound?: boolean }
-}
-
 interface KeptSnapshot {
   file: Parts
   password: string
-  origin: KeptOrigin
+  origin: Origin<Parts>
 }
 
 export interface DocumentState {
@@ -26,7 +23,7 @@ export interface DocumentState {
 }
 
 /** The file that a page opened a document from. Whoever has that needn't be sent it. */
-export const OPENED = 0
+const OPENED = 0
 
 /** A step back that would need more beside the document isn't kept. */
 const MOST_FOR_UNDO = 1_000_000
@@ -45,7 +42,6 @@ export function documentState(
 ): { state: DocumentState; parts: Map<number, Blob> } {
   const known = new Set(has)
   const parts = new Map<number, Blob>()
-  const origins = new Map<Origin, KeptOrigin>()
   const numberOf = (part: Uint8Array) => {
     const number = numbers.get(part) ?? ++last
     numbers.set(part, number)
@@ -54,21 +50,11 @@ export function documentState(
     return number
   }
   const partsOf = (file: FileVersion) => file.parts.map(numberOf)
-  const keptOrigin = (origin: Origin): KeptOrigin => {
-    const { repair, tail } = origin
-    const kept = origins.get(origin) ?? {
-      ...origin,
-      // What a page gets is moved there.
-      tail: tail.slice(),
-      repair: repair && {
-        ...repair,
-        damaged: partsOf(repair.damaged),
-        result: partsOf(repair.result)
-      }
-    }
-    origins.set(origin, kept)
-    return kept
-  }
+  // What a page gets is moved there.
+  const keptOrigin = cached((origin: Origin) => ({
+    ...withFiles(origin, partsOf),
+    tail: origin.tail.slice()
+  }))
   const keep = ({ file, password, origin }: Snapshot): KeptSnapshot => ({
     file: partsOf(file),
     password,
@@ -105,20 +91,7 @@ export function fromState(
     }
     return version!
   }
-  const origins = new Map<KeptOrigin, Origin>()
-  const originOf = (kept: KeptOrigin): Origin => {
-    const { repair } = kept
-    const origin = origins.get(kept) ?? {
-      ...kept,
-      repair: repair && {
-        ...repair,
-        damaged: versionOf(repair.damaged),
-        result: versionOf(repair.result)
-      }
-    }
-    origins.set(kept, origin)
-    return origin
-  }
+  const originOf = cached((kept: Origin<Parts>) => withFiles(kept, versionOf))
   const restore = ({ file, password, origin }: KeptSnapshot): Snapshot => ({
     file: versionOf(file),
     password,

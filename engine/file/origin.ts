@@ -3,7 +3,7 @@ import { equal } from '../../common/crypto/bytes'
 import type { FileVersion } from './file-version'
 
 /** The file that a document was opened from or replaced by; its changes are appended to that. */
-export interface Origin {
+export interface Origin<File = FileVersion> {
   length: number
   /** Its last bytes, with trailer and offsets: enough to recognise it at the start of a later version. */
   tail: Uint8Array
@@ -11,14 +11,23 @@ export interface Origin {
   isUnchanged: boolean
   /** For a file that came damaged: it goes on as the result, but an unchanged document stays as it came. */
   repair?: {
-    damaged: FileVersion
-    result: FileVersion
+    damaged: File
+    result: File
     /** Nothing was damaged: the result only lacks what stands before the header, or what PDFium misreads. */
     isSound?: boolean
   }
   /** The page tree promises pages that the file doesn't have. */
   lacksPages?: boolean
 }
+
+/** The same with its files given otherwise. */
+export const withFiles = <From, To>(
+  { repair, ...origin }: Origin<From>,
+  fileOf: (file: From) => To
+): Origin<To> => ({
+  ...origin,
+  repair: repair && { ...repair, damaged: fileOf(repair.damaged), result: fileOf(repair.result) }
+})
 
 export function originOf(file: FileVersion): Origin {
   const { length } = file

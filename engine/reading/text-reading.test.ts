@@ -12,6 +12,16 @@ after(() => docs.closeAll())
 
 const near = (value: number, wanted: number) => Math.abs(value - wanted) < 4
 
+/** A page with this text, whose font /A is the first of the objects. */
+const pageOf = (text: string, ...objects: string[]) =>
+  fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
+    stream(text),
+    ...objects
+  ])
+
 test('characters come with their boxes, line breaks without', async () => {
   docs.open('doc', await makePdf([{ text: ['One', 'Two'] }]))
   const { n, chars, boxes, sizes, flags } = OPS.pageText(docs, 'doc', 0)
@@ -340,14 +350,11 @@ test('a number at the start of an Arabic line reads as if it stood in the line b
 test('letters keep to their line where their font claims to reach over the next ones', () => {
   docs.open(
     'doc',
-    fileOf([
-      '<</Type/Catalog/Pages 2 0 R>>',
-      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
-      stream('BT /A 1 Tf 12 0 0 12 72 692 Tm (Up) Tj ET'),
+    pageOf(
+      'BT /A 1 Tf 12 0 0 12 72 692 Tm (Up) Tj ET',
       '<</Type/Font/Subtype/TrueType/BaseFont/A/FirstChar 32/LastChar 32/Widths[300]/FontDescriptor 6 0 R>>',
       '<</Type/FontDescriptor/FontName/A/Flags 32/FontBBox[-900 -1050 2900 1800]/Ascent 1800/Descent -1050/ItalicAngle 0/CapHeight 700/StemV 80>>'
-    ])
+    )
   )
   const [, y, , h] = OPS.pageText(docs, 'doc', 0).boxes
   assert.ok(y > 85 && y < 92 && y + h > 102 && y + h < 106, `${y} ${h}`)
@@ -356,15 +363,12 @@ test('letters keep to their line where their font claims to reach over the next 
 test('letters of a bitmap font whose size says nothing have cells of their height', () => {
   docs.open(
     'doc',
-    fileOf([
-      '<</Type/Catalog/Pages 2 0 R>>',
-      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
-      stream('BT /A .12 Tf 1 0 0 -1 72 692 Tm (UpU) Tj ET'),
+    pageOf(
+      'BT /A .12 Tf 1 0 0 -1 72 692 Tm (UpU) Tj ET',
       `<</Type/Font/Subtype/Type3/FontBBox[0 0 1000 1000]/FontMatrix[1 0 0 -1 0 0]/FirstChar 85/LastChar 112/Widths[${'60 '.repeat(28)}]/CharProcs<</a85 6 0 R/a112 7 0 R>>/Encoding<</Differences[85/a85 112/a112]>>>>`,
       stream('60 0 4 0 56 70 d1 4 0 52 70 re f'),
       stream('60 0 4 -20 56 50 d1 4 -20 52 70 re f')
-    ])
+    )
   )
   const { boxes } = OPS.pageText(docs, 'doc', 0)
   for (const at of [0, 4]) {
@@ -379,15 +383,12 @@ test('columns of vertical writing are read from right to left', () => {
   const columns = '1 0 0 1 200 700 Tm <00010002> Tj 1 0 0 1 180 700 Tm <00030004> Tj'
   docs.open(
     'doc',
-    fileOf([
-      '<</Type/Catalog/Pages 2 0 R>>',
-      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
-      stream(`BT /A 12 Tf ${columns} ET`),
+    pageOf(
+      `BT /A 12 Tf ${columns} ET`,
       '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-V/DescendantFonts[7 0 R]/ToUnicode 6 0 R>>',
       stream(cmap),
       '<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>'
-    ])
+    )
   )
   assert.match(OPS.extractText(docs, 'doc', [0])[0], /^一二\s+三四$/)
 })
@@ -425,13 +426,7 @@ for (const isApart of [true, false])
     const shown = isApart ? letters.join(' ') : `${turn} 100 600 Tm (${words}) Tj`
     docs.open(
       'doc',
-      fileOf([
-        '<</Type/Catalog/Pages 2 0 R>>',
-        '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-        '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>>>',
-        stream(`BT /A 12 Tf ${shown} ET`),
-        '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'
-      ])
+      pageOf(`BT /A 12 Tf ${shown} ET`, '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>')
     )
     const { chars, unreadable } = OPS.pageText(docs, 'doc', 0)
     assert.equal(chars.join('').includes('Theodora'), !isApart)

@@ -6,12 +6,8 @@ import { IDENTITY, invert, type Matrix, multiply } from '../../common/matrix'
 import { MarkedContentStack } from '../content/alternate-text'
 import { ContentResources } from '../content/content-resources'
 import { ContentScanner } from '../content/content-scanner'
-import {
-  INHERITED_FONT,
-  mayBeMisplaced,
-  positionedTexts,
-  type TextState
-} from '../content/glyph-positions'
+import { hasEmptyString } from '../content/empty-strings'
+import { INHERITED_FONT, positionedTexts, type TextState } from '../content/glyph-positions'
 import { inlineImage } from '../content/inline-images'
 import { CLIPPING } from '../content/page-content'
 import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
@@ -150,8 +146,8 @@ class Pass {
     )
     const textsAt = (areMisplaced: boolean) =>
       positionedTexts(engine, file, text, resources, state, areMisplaced)
-    // The marks lie where the window shows the words.
-    const shown = mayBeMisplaced(text) ? textsAt(true) : undefined
+    // PDFium shows some of that elsewhere than other programs, and the marks lie where the window shows the words.
+    const shown = hasEmptyString(text) ? textsAt(true) : undefined
     this.cutter = TextCutter.under(textsAt(false), task, shown)
     this.state = {
       matrix: IDENTITY,

@@ -215,7 +215,11 @@ test('an engine that stops leaves the text of the open editor on the page, once'
   await page.keyboard.type('zebra')
   await page.evaluate('window.__vellumoraMods.recovery.keepWork()')
   expectError(/It was a test/)
-  const stop = () => page.evaluate(() => window.__vellumora.doc!.engine.crashed('It was a test.'))
+  const stop = async () => {
+    // The change before is kept as soon as the engine has a moment for that.
+    await page.waitForFunction(() => window.__vellumora.doc!.kept.isCurrent)
+    await page.evaluate(() => window.__vellumora.doc!.engine.crashed('It was a test.'))
+  }
   const words = async () => {
     await page.waitForSelector('::-p-text(Nothing is lost)')
     await closed()
