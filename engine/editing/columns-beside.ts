@@ -73,7 +73,7 @@ function mirrored(paragraph: Paragraph, things: Thing[]) {
 
 /** The column at the right. */
 function columnBeside(paragraph: Paragraph, things: Thing[], areTexts: boolean): Thing[] {
-  const { old, size, baselines } = paragraph
+  const { old, size } = paragraph
   const isBehind = ({ kind, left, top, bottom }: Thing) =>
     kind !== 'text' && left < old.right && top < old.top && bottom > old.bottom
   const frame = new Set(sidesOfFrame(old, things))
@@ -92,7 +92,27 @@ function columnBeside(paragraph: Paragraph, things: Thing[], areTexts: boolean):
     .map(({ right }) => gutterFrom(right, old, others, size))
     .filter(gutter => gutter !== undefined)
   if (!gutters.length) return []
-  const { left, right, start, end } = gutters.reduce((a, b) => (b.end > a.end ? b : a))
+  const beside = new Set<Thing>()
+  let gutter: Gutter | undefined = gutters.reduce((a, b) => (b.end > a.end ? b : a))
+  while (gutter) {
+    for (const thing of columnBehind(gutter, paragraph, things, frame, areTexts)) beside.add(thing)
+    // The amounts of a table below a heading stand where its column hasn't ended yet.
+    const { left, crossing }: Gutter = gutter
+    if (!crossing || crossing.left > old.right || crossing.right <= left) break
+    gutter = gutterFrom(crossing.right, old, others, size)
+  }
+  return [...beside]
+}
+
+/** What stands at the other side of a gutter and is no cell in a row of the paragraph's column. */
+function columnBehind(
+  { left, right, start, end }: Gutter,
+  paragraph: Paragraph,
+  things: Thing[],
+  frame: Set<Thing>,
+  areTexts: boolean
+): Thing[] {
+  const { old, size, baselines } = paragraph
   const between = things.filter(({ top, bottom }) => top >= start && bottom <= end + 0.01)
   const column = withoutCutText(
     between.filter(thing => thing.left >= right - 0.01 && !frame.has(thing)),
@@ -122,8 +142,17 @@ function columnBeside(paragraph: Paragraph, things: Thing[], areTexts: boolean):
 
 const reachesBeside = ({ top, bottom }: Area, old: Area) => top < old.bottom && bottom > old.top
 
-/** The free strip at the right of `from`, and how far up and down the page it goes. */
-function gutterFrom(from: number, old: Area, others: Area[], size: number) {
+/** A free strip, how far up and down the page it goes, and what ends it. */
+interface Gutter {
+  left: number
+  right: number
+  start: number
+  end: number
+  crossing?: Area
+}
+
+/** The one at the right of `from`. */
+function gutterFrom(from: number, old: Area, others: Area[], size: number): Gutter | undefined {
   const gutter = { left: from, right: Number.POSITIVE_INFINITY }
   /** Narrows the gutter, unless that closes it. */
   const passes = ({ left, right }: Area) => {
@@ -137,10 +166,11 @@ function gutterFrom(from: number, old: Area, others: Area[], size: number) {
   }
   if (!others.filter(other => reachesBeside(other, old)).every(passes)) return undefined
   const under = others.filter(({ top }) => top >= old.bottom).sort((a, b) => a.top - b.top)
-  const end = under.find(thing => !passes(thing))?.top ?? Number.POSITIVE_INFINITY
+  const crossing = under.find(thing => !passes(thing))
+  const end = crossing?.top ?? Number.POSITIVE_INFINITY
   const over = others.filter(({ bottom }) => bottom <= old.top).sort((a, b) => b.bottom - a.bottom)
   const start = over.find(thing => !passes(thing))?.bottom ?? Number.NEGATIVE_INFINITY
-  return { ...gutter, start, end }
+  return { ...gutter, start, end, crossing }
 }
 
 /** Things in columns that nothing crosses, from left to right. */

@@ -81,6 +81,13 @@ const NARROW = [
   ...lines(100, 3, 280, 95),
   ...lines(138, 4, 280, 95)
 ]
+/** A table below a heading, whose amounts end where its rules do, and the next column. */
+const RULED = [144, 160, 176].flatMap(y => [
+  line(y, 60, 90),
+  line(y, 250, 30),
+  box('path', 60, y + 4, 220, 1)
+])
+const SHORT_COLUMN = [106, 138, 150, 168, 180].map(y => line(y, 320, 90))
 /** Lines that begin further left than the paragraph, drawn letter by letter. */
 const LETTERS = [144, 156].flatMap(y =>
   Array.from({ length: 30 }, (_, i) => line(y, 320 + 7 * i, 6))
@@ -96,6 +103,7 @@ const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: 
   ['so does one behind a narrow gutter', 2, [...lines(144, 3, 60, 253), ...COLUMN], lines(144, 3, 60, 253), [60, 253]],
   ['narrow columns beside it stay whole', 1, [...lines(138, 4, 170, 95), ...NARROW], lines(138, 4, 170, 95), [170, 95]],
   ['the other cells of the rows below go along', 2, [...LABELS, ...AMOUNTS], [...LABELS, ...AMOUNTS], [60, 90]],
+  ['but not the column beside a table with rules', 1, [...RULED, ...SHORT_COLUMN], RULED, [60, 60]],
   ['so do rows of whole sentences', 2, [...lines(100, 3, 320, 220), ...CELLS], CELLS, [60, 220]],
   ['the column beside a framed note stays', 2, [...BESIDE, ...FRAMED, ...UNDER_FRAME], [FRAME_FOOT, ...UNDER_FRAME], [333, 190]],
   ['so does one beside text that is drawn letter by letter', 2, [...BESIDE, ...LETTERS], LETTERS, [334, 190]],
