@@ -1,14 +1,14 @@
 // Looks, spacing and lists: for the words in the open editor, or else for the selected text blocks.
-import { listMarkerOf } from '../../../common/list-markers'
+import { listMarkerOf, markerOf } from '../../../common/list-markers'
 import type { BlockChange, BlockSpacing } from '../../../engine/editing/editing-types'
 import type { Doc } from '../../core/document/doc'
-import { type ContentBlock, pageBlocks } from '../blocks/blocks'
+import { type ContentBlock, cachedBlocks, pageBlocks } from '../blocks/blocks'
 import { changeSel, keysOf } from '../tool/selection'
 import { editState, isStraightText, redraw } from '../tool/state'
-import { recounted } from './list-numbers'
+import { markerBehind, recounted } from './list-numbers'
 import { withMarksOnWords } from './marked-words'
 import { noteOverrun } from './overrun'
-import { BULLET, lineStartsIn, nextMarker, restyleRange, runText, type TextLook } from './rich-runs'
+import { BULLET, lineStartsIn, restyleRange, runText, type TextLook } from './rich-runs'
 import { blockRuns, changeBlocks, noteSubstitution } from './set-text'
 import { refill, refocus, select, selectionOf, syncRich, type } from './surface'
 import { runsOf, type TextEdit, type TextStyle } from './text-edit'
@@ -160,13 +160,26 @@ export function breakLine(edit: TextEdit): void {
   const [start, end] = selectionOf(edit)
   const [lineStart] = lineStartsIn(edit.text, start, start)
   const line = lineAt(edit.text, lineStart)
-  const marker = start === end && start === lineStart + line.length ? listMarkerOf(line) : undefined
-  if (marker && line.trim() === marker.text) {
+  const isAtEnd = start === end && start === lineStart + line.length
+  const marker = isAtEnd ? nextMarkerIn(edit, start) : undefined
+  if (marker && line.trim() === markerOf(line)!.text) {
     select(edit, lineStart, start)
     type('')
-  } else type(marker ? `\n${nextMarker(marker)}` : '\n')
+  } else type(`\n${marker ?? ''}`)
   syncRich(edit)
-  if (marker?.kind === 'number') countOn(edit)
+  if (marker) countOn(edit)
+}
+
+/** What the entry behind the one at `at` begins with. Those of its list may be texts of their own. */
+function nextMarkerIn({ doc, page, block, text }: TextEdit, at: number): string | undefined {
+  const blocks = cachedBlocks(doc, page)?.blocks ?? []
+  const others = [true, false].map(isAbove =>
+    blocks
+      .filter(({ id, box }) => block && id !== block.id && box.y < block.box.y === isAbove)
+      .flatMap(({ text }) => text.split('\n'))
+  )
+  const i = others[0]!.length + text.slice(0, at).split('\n').length - 1
+  return markerBehind([...others[0]!, ...text.split('\n'), ...others[1]!], i)
 }
 
 /** Gives the entries behind a new one the next numbers. */
@@ -176,7 +189,7 @@ function countOn(edit: TextEdit): void {
   // From the end, so that the earlier offsets stay right.
   for (const { at, length, number } of changes.toReversed()) {
     select(edit, at, at + length)
-    type(String(number))
+    type(number)
   }
   if (!changes.length) return
   syncRich(edit)

@@ -4,15 +4,17 @@ import { drawnPdf } from '../../../tests/drawn-page'
 import { startPage } from '../../../tests/page'
 import { Doc } from '../../core/document/doc'
 import { pageBlocks } from '../blocks/blocks'
-import { nextEntries, recounted } from './list-numbers'
+import { markerBehind, nextEntries, recounted } from './list-numbers'
 
 startPage().bridge.fonts = async () => []
 
-const COUNTED: [name: string, text: string, changed: number[]][] = [
-  ['the next entries count on', '1. a\n2. b\n|3. \n3. c\nmore\n4. d', [4, 5]],
-  ['up to another list', '1. a\n|2. \n2. b\n7. c\n3. d', [3]],
+const COUNTED: [name: string, text: string, changed: string[]][] = [
+  ['the next entries count on', '1. a\n2. b\n|3. \n3. c\nmore\n4. d', ['4', '5']],
+  ['up to another list', '1. a\n|2. \n2. b\n7. c\n3. d', ['3']],
   ['and none does that has its own number', '1. a\n|2. \n3. b', []],
-  ['nor does a bullet', '• a\n|• \n• b', []]
+  ['nor does a bullet', '• a\n|• \n• b', []],
+  ['letters do, too', '1. a\na) b\n|b) \nb) c\n2. d\na) e', ['c']],
+  ['and Roman numerals', '(iv) a\n|(v) \n(v) b\n(vi) c', ['vi', 'vii']]
 ]
 
 for (const [name, shown, numbers] of COUNTED)
@@ -23,9 +25,27 @@ for (const [name, shown, numbers] of COUNTED)
       changes.map(({ number }) => number),
       numbers
     )
-    for (const { at, length, number } of changes)
-      assert.equal(Number(text.slice(at, at + length)), number - 1)
+    // Each stands at the beginning of its line.
+    for (const { at, length } of changes) assert.match(text.slice(0, at + length), /\n\(?[\da-z]+$/)
   })
+
+// The lines of a page, of which the last but one is meant.
+const BEHIND: [lines: string[], next: string | undefined][] = [
+  [['a) Write down the time.', 'b) Call the warden.', ''], 'c) '],
+  [['(h) Keys', '(i) Locks', ''], '(j) '],
+  [['(i) Keys', ''], '(ii) '],
+  [['B. Keys', 'C. Locks', ''], 'D. '],
+  [['A. Smith', 'The caretaker'], undefined],
+  [['z. B. am Montag', ''], undefined],
+  [['12. März 2026', ''], undefined]
+]
+
+test('the entry behind one of a list has its next marker, and other lines have none', () => {
+  assert.deepEqual(
+    BEHIND.map(([lines]) => markerBehind(lines, lines.length - 2)),
+    BEHIND.map(([, next]) => next)
+  )
+})
 
 test('entries that are texts of their own count on, too, and other lists keep their numbers', async () => {
   const entry = (number: number, x: number, y: number) =>

@@ -1,40 +1,113 @@
-// Counts a numbered list on when a new entry comes into its middle.
-import { listMarkerOf } from '../../../common/list-markers'
+// Counts the entries of a list on, by numbers, letters or Roman numerals, when a new one comes into its middle.
+import { listMarkerOf, markerOf } from '../../../common/list-markers'
+import { fromRoman, toRoman } from '../../../common/roman'
 import type { BlockChange } from '../../../engine/editing/editing-types'
 import type { Doc } from '../../core/document/doc'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
-import { runText } from './rich-runs'
+import { nextMarker, runText } from './rich-runs'
 import { blockRuns } from './set-text'
+
+/** In the order in which a marker is read that may be either. */
+const WAYS = {
+  number: {
+    read: (text: string) => (/^\d+$/.test(text) ? Number(text) : undefined),
+    write: String
+  },
+  roman: { read: fromRoman, write: toRoman },
+  letter: {
+    read: (text: string) =>
+      /^[a-z]$/i.test(text) ? text.toLowerCase().charCodeAt(0) - 96 : undefined,
+    // "aa" follows "z".
+    write: (place: number) =>
+      String.fromCharCode(97 + ((place - 1) % 26)).repeat(Math.ceil(place / 26))
+  }
+}
+
+/** What the marker of an entry counts. "v)" may be the fifth of one list, or the 22nd of another. */
+interface Entry {
+  /** How its list counts, with what stands around the number. */
+  list: string
+  place: number
+  /** The number with the place of another entry. */
+  written: (place: number) => string
+  /** Where the number stands in the line. */
+  at: number
+  length: number
+}
+
+/** All that a line may count. */
+function entriesOf(line: string): Entry[] {
+  const marker = markerOf(line)
+  if (!marker?.gap || marker.kind === 'bullet') return []
+  if (marker.kind === 'number' && !listMarkerOf(line)) return []
+  const [number] = /[\p{L}\d]+/u.exec(marker.text)!
+  const isUpper = number !== number.toLowerCase()
+  return Object.entries(WAYS).flatMap(([way, { read, write }]) => {
+    const place = read(number)
+    if (!place) return []
+    const written = (place: number) => (isUpper ? write(place).toUpperCase() : write(place))
+    const list = marker.text.replace(number, isUpper ? way.toUpperCase() : way)
+    return { list, place, written, at: marker.text.indexOf(number), length: number.length }
+  })
+}
+
+/** What a line counts beside the others of its list, and whether one of them is its neighbour. */
+function entryAt(lines: string[], i: number): { entry?: Entry; isCounted: boolean } {
+  const own = entriesOf(lines[i]!)
+  const others = [lines.slice(0, i).reverse(), lines.slice(i + 1)]
+  const isNext = ({ list, place }: Entry) =>
+    others.some((lines, side) => {
+      const nearest = lines.flatMap(entriesOf).find(other => other.list === list)
+      return nearest?.place === place + (side ? 1 : -1)
+    })
+  const counted = own.find(isNext)
+  // A lone "v)" follows "u)", but lists begin with "i)".
+  const usual = own.find(({ place, length }) => place === 1 || length > 1) ?? own.at(-1)
+  return { entry: counted ?? usual, isCounted: !!counted }
+}
+
+/** What the entry behind this one begins with; nothing behind other lines. The letter of a name is no marker: "A. Smith". */
+export function markerBehind(lines: string[], i: number): string | undefined {
+  const marker = listMarkerOf(lines[i]!)
+  if (marker) return nextMarker(marker)
+  const { text, gap } = markerOf(lines[i]!) ?? {}
+  const { entry, isCounted } = entryAt(lines, i)
+  if (!text || !entry || (!isCounted && !text.endsWith(')'))) return undefined
+  return (
+    text.slice(0, entry.at) +
+    entry.written(entry.place + 1) +
+    text.slice(entry.at + entry.length) +
+    gap
+  )
+}
 
 /** A number in a text that is to become another one. */
 interface Recount {
   at: number
   length: number
-  number: number
-}
-
-const numberOf = (line: string): number | undefined => {
-  const marker = listMarkerOf(line)
-  return marker?.kind === 'number' ? Number.parseInt(marker.text, 10) : undefined
+  number: string
 }
 
 /** What to change in the entries behind `at`, whose line has the same number as the next one. */
 export function recounted(text: string, at: number): Recount[] {
   const changes: Recount[] = []
-  const start = text.lastIndexOf('\n', at - 1) + 1
-  let last = numberOf(text.slice(start))
-  if (last === undefined) return []
-  for (let end = text.indexOf('\n', start); end >= 0; end = text.indexOf('\n', end + 1)) {
-    const number = numberOf(text.slice(end + 1))
-    if (number === undefined) continue
-    if (number !== last) break
-    last++
-    changes.push({ at: end + 1, length: String(number).length, number: last })
+  const lines = text.split('\n')
+  const from = text.slice(0, at).split('\n').length - 1
+  const { entry } = entryAt(lines.slice(0, from + 1), from)
+  if (!entry) return []
+  let last = entry.place
+  let start = 0
+  for (const [i, line] of lines.entries()) {
+    const next = i > from && entriesOf(line).find(({ list }) => list === entry.list)
+    if (next) {
+      if (next.place !== last) break
+      last++
+      changes.push({ at: start + next.at, length: next.length, number: entry.written(last) })
+    }
+    start += line.length + 1
   }
   return changes
 }
-
-const numbersIn = (text: string) => text.split('\n').flatMap(line => numberOf(line) ?? [])
 
 /** In ems: the entries of one list begin so near to each other, also where their numbers end together. */
 const SAME_START = 1
@@ -47,10 +120,17 @@ export async function nextEntries(
   before: string,
   text: string
 ): Promise<[ContentBlock, BlockChange][]> {
-  const [old, now] = [before, text].map(numbersIn)
+  const lines = text.split('\n')
+  const end = lines.findLastIndex(line => entriesOf(line).length)
+  const { entry } = end < 0 ? {} : entryAt(lines, end)
+  if (!entry) return []
+  const inList = (line: string) => entriesOf(line).find(({ list }) => list === entry.list)
+  const [old, now] = [before, text].map(some =>
+    some.split('\n').flatMap(line => inList(line) ?? [])
+  )
   const added = now!.length - old!.length
-  let last = old!.at(-1)
-  if (added <= 0 || last === undefined || now!.at(-1) !== last + added) return []
+  let last = old!.at(-1)?.place
+  if (added <= 0 || last === undefined || entry.place !== last + added) return []
   const { blocks } = await pageBlocks(doc, page)
   const isNext = ({ kind, box, size }: ContentBlock) =>
     kind === 'text' &&
@@ -59,14 +139,15 @@ export async function nextEntries(
     Math.abs(size - block.size) < 0.05 * size
   const changes: [ContentBlock, BlockChange][] = []
   for (const next of blocks.filter(isNext).sort((a, b) => a.box.y - b.box.y)) {
-    const [first] = numbersIn(next.text)
-    if (first === undefined) continue
-    if (first !== last + 1) break
+    const first = next.text.split('\n').flatMap(line => inList(line) ?? [])[0]
+    if (!first) continue
+    if (first.place !== last + 1) break
     const own = runText(await blockRuns(doc, page, next))
     const counted = own.split('\n').map(line => {
-      if (numberOf(line) !== last! + 1) return line
+      const one = inList(line)
+      if (one?.place !== last! + 1) return line
       last!++
-      return line.replace(/\d+/, String(last! + added))
+      return line.slice(0, one.at) + entry.written(last! + added) + line.slice(one.at + one.length)
     })
     changes.push([next, { runs: [{ text: counted.join('\n') }] }])
   }
