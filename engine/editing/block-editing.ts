@@ -98,7 +98,7 @@ function withPageText<T>(
   const stream = new PageStream(file, new Ref(doc.page(page).objectNumber))
   return withPage(doc, page, loaded => {
     if (!matches(engine, loaded, stream.content.objects)) refuse(UNPARSED)
-    const glyphs = new PageGlyphs(engine, stream, objectsOf(engine, loaded))
+    const glyphs = new PageGlyphs(engine, stream, loaded, objectsOf(engine, loaded))
     return use(source => openBlock(glyphs, source))
   })
 }
@@ -260,7 +260,7 @@ export function rewriteBlock(
     writer.rewrite(page, stream => {
       if (!matches(engine, loaded, stream.content.objects)) refuse(UNPARSED)
       const handles = objectsOf(engine, loaded)
-      const glyphs = new PageGlyphs(engine, stream, handles)
+      const glyphs = new PageGlyphs(engine, stream, loaded, handles)
       const block = openBlock(glyphs, source)
       const { old } = block
       const { first, widths } = supplied ?? { first: handles.length, widths: [] }
@@ -349,7 +349,7 @@ function rewritePage(
   const left: number[] = []
   writer.rewrite(page, stream => {
     if (!matches(engine, loaded, stream.content.objects)) refuse(UNPARSED)
-    const glyphs = new PageGlyphs(engine, stream, objectsOf(engine, loaded))
+    const glyphs = new PageGlyphs(engine, stream, loaded, objectsOf(engine, loaded))
     const blocks = edits.flatMap(({ source, change }, i): LaidOut[] => {
       const block = openBlock(glyphs, source)
       const pieces = piecesOf(glyphs, block.old, change)

@@ -69,11 +69,15 @@ export class PageFont {
   private readonly subtype: string
   private readonly found: Findings
   private readonly codes = new Map<string, string | undefined>()
+  /** Those that only the page tells. */
+  private readonly told = new Map<string, CodeInfo>()
 
   constructor(
     private readonly engine: PdfEngine,
     private readonly file: EditedFile,
-    private readonly value: PdfValue
+    private readonly value: PdfValue,
+    /** What the page's other texts tell of a code that the font doesn't name. */
+    private readonly letterOf: (code: number) => string | undefined = () => undefined
   ) {
     const dict = file.dict(value)
     this.subtype = String(file.resolve(dict.get('Subtype')))
@@ -110,7 +114,17 @@ export class PageFont {
     // One scratch page answers for all the codes that are likely to be asked about.
     if (!this.found.known.has(code))
       this.probe(this.isSimple ? ALL_BYTES : [code, UNUSED_CODE, ...this.uses.keys()])
-    return this.found.known.get(code)!
+    const info = this.found.known.get(code)!
+    // Bitmap fonts mostly have no names for their glyphs, so that PDFium takes codes for letters.
+    const isDoubtful = this.subtype === '/Type3' && !this.toUnicode.has(codeNumber(code))
+    if (info.text !== UNKNOWN_CHAR && !isDoubtful) return info
+    let told = this.told.get(code)
+    if (!told) {
+      const letter = this.letterOf(codeNumber(code))
+      told = letter ? { ...info, text: plainText(letter) } : info
+      this.told.set(code, told)
+    }
+    return told
   }
 
   /** The code that shows this character; undefined when the font, often a subset, lacks its glyph. */
@@ -161,7 +175,8 @@ export class PageFont {
     this.probe([...this.uses.keys(), UNUSED_CODE, ...spare.slice(0, MAX_OUTLINES)])
     const glyphs = new Map<string, OutlineGlyph>()
     const codes: string[] = []
-    for (const { text } of this.found.known.values()) {
+    for (const own of this.found.known.keys()) {
+      const { text } = this.info(own)
       const code = Array.from(text).length === 1 && text !== ' ' && this.codeFor(text)
       if (!code || text === UNKNOWN_CHAR || glyphs.has(text)) continue
       glyphs.set(text, { char: text, advance: this.info(code).advance, points: [] })

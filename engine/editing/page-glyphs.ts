@@ -18,6 +18,7 @@ import {
 } from '../file/pdf-syntax'
 import { StructureTree } from '../file/structure-tree'
 import type { PdfEngine } from '../pdf-engine'
+import { type GlyphLetters, glyphLetters, type TextPage } from '../reading/glyph-letters'
 import { PageFont, plainText } from './page-font'
 
 interface GlyphStyle {
@@ -80,16 +81,24 @@ export class PageGlyphs {
   /** The character codes and TJ adjustments of each text object. */
   private readonly shown: (string | number)[][]
 
-  /** `handles` are PDFium's objects of the same page. */
+  /** The first object in each font. */
+  private readonly firsts = new Map<string, number>()
+  /** What the page tells of the letters of its bitmap fonts. */
+  private letters?: GlyphLetters
+
+  /** `loaded` is PDFium's same page, and `handles` are its objects. */
   constructor(
     readonly engine: PdfEngine,
     readonly stream: PageStream,
+    private readonly loaded: TextPage,
     readonly handles: number[]
   ) {
     const { objects, text } = stream.content
-    this.shown = objects.map(({ type, at, end, state }) => {
-      const font = type === OBJECT.text && this.font(textState(state).font)
+    this.shown = objects.map(({ type, at, end, state }, k) => {
+      const name = type === OBJECT.text ? textState(state).font : ''
+      const font = name && this.font(name)
       if (!font) return []
+      if (!this.firsts.has(name)) this.firsts.set(name, k)
       const elements = elementsOf(text.slice(at, end), font)
       for (const code of elements)
         if (typeof code === 'string') font.uses.set(code, (font.uses.get(code) ?? 0) + 1)
@@ -103,10 +112,19 @@ export class PageGlyphs {
       const value = named(resources.get('Font') ?? new Map(), name)
       this.fonts.set(
         name,
-        file.dict(value).size ? new PageFont(this.engine, file, value!) : undefined
+        file.dict(value).size
+          ? new PageFont(this.engine, file, value!, code => this.letterIn(name, code))
+          : undefined
       )
     }
     return this.fonts.get(name)
+  }
+
+  private letterIn(font: string, code: number): string | undefined {
+    const { engine, handles, loaded } = this
+    this.letters ??= glyphLetters(engine, loaded)
+    const object = handles[this.firsts.get(font)!]
+    return this.letters.letterIn(engine.m.FPDFTextObj_GetFont(object), code)
   }
 
   /** The name operand of a text object's font. */

@@ -64,6 +64,10 @@ for (const [encoding, content, text] of BITMAPS)
     const { chars, unreadable } = OPS.pageText(docs, 'doc', 0)
     assert.deepEqual([chars.join('').trim(), unreadable], [text, 0])
     assert.equal(OPS.search(docs, 'doc', 0, text).length, 1)
+    const objects = OPS.objects(docs, 'doc', 0)
+    const source = { lines: [{ ks: objects.map(({ k }) => k), bars: [] }], align: 0 }
+    const runs = OPS.readBlock(docs, 'doc', 0, source)
+    assert.equal(runs.map(run => run.text).join(''), text)
   })
 
 test('a euro sign is read in a bitmap font of signs', () => {

@@ -134,7 +134,7 @@ function isInLigature({ m, mem }: PdfEngine, textPage: number, index: number, pt
 }
 
 /** By the characters' indices in PDFium's text page. */
-interface GlyphLetters {
+export interface GlyphLetters {
   letters: Map<number, string>
   /** Neither PDFium nor the font knows these. PDFium gives their codes. */
   unnamed: Set<number>
@@ -142,6 +142,8 @@ interface GlyphLetters {
   blanks: Set<number>
   /** PDFium guesses these, and nothing in the file tells whether it is right. */
   guessed: Set<number>
+  /** What a font shows for a code that PDFium can't tell, also one that isn't on the page. */
+  letterIn: (font: number, code: number) => string | undefined
 }
 
 export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
@@ -152,7 +154,8 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
     letters: new Map(),
     unnamed: new Set(),
     blanks: new Set(),
-    guessed: new Set()
+    guessed: new Set(),
+    letterIn: () => undefined
   }
   const { letters, unnamed, blanks, guessed } = found
   const strokes: number[] = []
@@ -231,20 +234,22 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
       codeOf
     )
   )
+  // Several fonts of a page may have one name: they are to agree.
+  const agreed = (texts: (string | undefined)[]) =>
+    new Set(texts).size === 1 ? texts[0] : undefined
+  found.letterIn = (font, code) =>
+    agreed(lettersIn(font).flatMap(own => own.letterOf(code) ?? [])) ??
+    (isBitmap(font) && codes.has(font) ? bitmapLetter(font, code) : undefined)
   const known = new Map<string, string | undefined>()
   const letterOf = (index: number) => {
     const [font, code] = [fontOf(index), codeOf(index)]
     const key = `${font} ${code}`
     if (!known.has(key)) {
-      const isUnnamed = unnamed.has(index)
-      const texts = lettersIn(font).flatMap(own =>
-        isUnnamed
-          ? (own.letterOf(code) ?? [])
-          : blankLetters(own, code, isSpelt(codes.get(font) ?? []))
-      )
-      // Several fonts of a page may have one name: they are to agree.
-      const text = new Set(texts).size === 1 ? texts[0] : undefined
-      known.set(key, text ?? (isUnnamed && isBitmap(font) ? bitmapLetter(font, code) : undefined))
+      const inBlank = (own: FontLetters) => blankLetters(own, code, isSpelt(codes.get(font) ?? []))
+      const text = unnamed.has(index)
+        ? found.letterIn(font, code)
+        : agreed(lettersIn(font).flatMap(inBlank))
+      known.set(key, text)
     }
     return known.get(key)
   }

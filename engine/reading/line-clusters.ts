@@ -2,7 +2,8 @@
 // marks may be drawn in any order and by several text objects, and some only say what they mean in an
 // ActualText (ISO 32000-1, 14.9.4).
 import { hasRightToLeft, logicalOrder } from '../../common/bidi'
-import { SPACING_ACCENTS } from './restored-letters'
+import { STROKE } from './glyph-names'
+import { accentOf, withStroke } from './restored-letters'
 
 export interface LineGlyph {
   text: string
@@ -38,7 +39,7 @@ export const STACKS_NEXT = /^[\u1039\u17d2]/
 const PEN_REACH = 0.1
 
 // Most text has neither marks nor such vowels, and comparing is faster than an expression.
-const isMark = (text: string) => text >= '\u0300' && /^\p{M}/u.test(text)
+const isMark = (text: string) => text >= '\u0300' && text !== STROKE && /^\p{M}/u.test(text)
 const isDrawnBefore = (text: string) => text >= '\u0900' && DRAWN_BEFORE.test(text)
 const middle = ({ x, w }: { x: number; w: number }) => x + w / 2
 
@@ -70,11 +71,11 @@ export function gatherClusters<G extends LineGlyph>(glyphs: G[]): GlyphCluster<G
     // Text that is printed twice to look bold reads once.
     const twin = isBehind || !w || span || !text ? undefined : clusters.findLast(isTwin)
     const overlaps = !isBehind && narrower > 0 && x + w > last!.x + narrower / 2
-    const accent = overlaps && SPACING_ACCENTS.get(last!.text)
+    const accent = overlaps && accentOf(last!.text)
     if (twin) join(twin, glyph)
     else if (last && accent) {
       join(last, glyph)
-      last.text = (text.replace('ı', 'i') + accent).normalize('NFC')
+      last.text = withStroke(text.replace('ı', 'i') + accent).normalize('NFC')
     } else if (last && (!text || !last.text)) {
       join(last, glyph)
       last.text += text

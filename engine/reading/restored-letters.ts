@@ -28,8 +28,8 @@ export const SPACING_ACCENTS = new Map(
   })
 )
 const isBelow = (mark: string) => mark === '\u0327' || mark === '\u0328'
-const accentOf = (text: string) => (text === STROKE ? STROKE : SPACING_ACCENTS.get(text))
-const withStroke = (text: string) =>
+export const accentOf = (text: string) => (text === STROKE ? STROKE : SPACING_ACCENTS.get(text))
+export const withStroke = (text: string) =>
   text.replace(/[lL]\u0335/, letters => (letters[0] === 'l' ? 'ł' : 'Ł'))
 
 /** In bitmap fonts of TeX's oldest encoding, these are accents. */

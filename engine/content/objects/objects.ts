@@ -6,6 +6,8 @@ import { pdfToPage } from '../../geometry'
 import type { OpenDocument } from '../../open-document'
 import type { CachedPage } from '../../pages/page-cache'
 import type { PdfEngine } from '../../pdf-engine'
+import { PDFIUM_HYPHEN } from '../../pdfium'
+import { type GlyphLetters, glyphLetters } from '../../reading/glyph-letters'
 import type { PageGeometry } from '../../types'
 import type { PageObject } from '../content-types'
 import { objectsOf } from '../loaded-page'
@@ -59,8 +61,20 @@ export function objects(doc: OpenDocument, page: number, from = 0, to?: number):
     fonts.set(font, facts)
     return facts
   }
-  return withPage(doc, page, ctx =>
-    objectsOf(engine, ctx, from, to).map((object, i) => {
+  return withPage(doc, page, ctx => {
+    let letters: GlyphLetters | undefined
+    // Of bitmap fonts that don't name their glyphs, PDFium gives the codes, and U+0002 for a hyphen at a line's end.
+    const lettersOf = (object: number, text: string) => {
+      const font = engine.m.FPDFTextObj_GetFont(object)
+      if (fontFacts(font).font) return text
+      return text.replace(/[^ -~]/g, char => {
+        const code = char.charCodeAt(0)
+        if (code === PDFIUM_HYPHEN) return char
+        letters ??= glyphLetters(engine, ctx)
+        return letters.letterIn(font, code) ?? char
+      })
+    }
+    return objectsOf(engine, ctx, from, to).map((object, i) => {
       const k = from + i
       const type = engine.m.FPDFPageObj_GetType(object)
       const marks = readMarks(engine, object)
@@ -75,7 +89,7 @@ export function objects(doc: OpenDocument, page: number, from = 0, to?: number):
         Object.assign(
           item,
           fontFacts(engine.m.FPDFTextObj_GetFont(object)),
-          readText(engine, ctx, geo, object)
+          readText(engine, ctx, geo, object, lettersOf)
         )
       if (type === OBJECT.text || type === OBJECT.path) {
         const fill = fillOf(engine, object)
@@ -93,7 +107,7 @@ export function objects(doc: OpenDocument, page: number, from = 0, to?: number):
       }
       return item
     })
-  )
+  })
 }
 
 /**
@@ -152,7 +166,8 @@ function readText(
   engine: PdfEngine,
   ctx: CachedPage,
   geo: PageGeometry,
-  object: number
+  object: number,
+  lettersOf: (object: number, text: string) => string
 ): Partial<PageObject> {
   const [a, b, c, d, e, f] = matrixOf(engine, object)
   const height = Math.hypot(c, d)
@@ -160,7 +175,7 @@ function readText(
   const end = pdfToPage(geo, e + a, f + b)
   const degrees = Math.round((Math.atan2(end[1] - base[1], end[0] - base[0]) * 180) / Math.PI)
   return {
-    text: textOf(engine, ctx, object).replace(/[\s\0]+$/, ''),
+    text: lettersOf(object, textOf(engine, ctx, object)).replace(/[\s\0]+$/, ''),
     size: round(fontSizeOf(engine, object, 0) * height, 2),
     sx: height ? round(Math.hypot(a, b) / height, 3) : 1,
     base,
