@@ -3,11 +3,11 @@
 const LEADER = /(?:[.·…] ?){5,}/g
 /** Before the page numbers of a narrow column, spaced dots may be few. */
 const SHORT = /(?:[.·] ){2,}(?=[\d, –-]+$)/
-const LONGEST_TARGET = 8
 /** Those of an appendix have its letter: "A-3". */
 const PAGE_NUMBERS = /^(?:[A-Z][.–-]?(?=\d))?[\dixv][\divxlc, –-]*$/
-/** A space may stand before or behind the currency. */
-const AMOUNT = /^(?:\p{Sc} )?\d[\d.,]*(?: (?:\p{Sc}|[A-Z]{3}))?$/u
+/** One word, or an amount: "from € 20", "7.50 EUR". */
+const SHORT_TARGET =
+  /^(?:\S{0,8}|(?:\p{L}{1,4} )?(?:\p{Sc} ?)?\d[\d.,]*(?: ?(?:\p{Sc}|[A-Z]{3}))?)$/u
 
 interface Leader {
   /** Where its first dot stands, and where its last one ends. */
@@ -26,7 +26,7 @@ export function leaderOf(text: string): Leader | undefined {
   const to = last.index + last[0].trimEnd().length
   const target = text.slice(to).trim()
   const isToPage = PAGE_NUMBERS.test(target)
-  const isWord = !/\s/.test(target) || AMOUNT.test(target)
-  const isShort = target.length <= LONGEST_TARGET && isWord
-  return isToPage || isShort ? { from: last.index, to, target, isToPage } : undefined
+  return isToPage || SHORT_TARGET.test(target)
+    ? { from: last.index, to, target, isToPage }
+    : undefined
 }

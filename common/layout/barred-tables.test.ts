@@ -39,6 +39,19 @@ const CASES: [name: string, placed: Placed[], blocks: string[], decorate: Decora
     }
   ],
   [
+    'with rules between all rows, what has none above it is the rest of a number',
+    [
+      ...rowsFrom(97, ['ISBN|Count|Price|Sum', '9782-07-036-822-8-0|2|35.50|71.00']),
+      ['368-8', 74, 127],
+      ...rowsFrom(147, ['9782-25-300-422-7-0|4|89.00|356.00']),
+      ['004-2', 74, 157]
+    ],
+    [
+      'ISBN|Count|Price|Sum / 9782-07-036-822-8-0368-8|2|35.50|71.00 / 9782-25-300-422-7-0004-2|4|89.00|356.00'
+    ],
+    rules(83, 103, 133, 163)
+  ],
+  [
     'rules beside a cell that spans rows are shorter than the others of their table',
     rowsFrom(97, [
       'Place|Item|Count|Sum',

@@ -98,10 +98,10 @@ function rowsBeside(body: TextLine[], lines: TextLine[], columns: Stretch[]): Te
     ) {
       row = line
       count = found.length
-    } else if (hasCells(line)) break
+    } else if (!isAbove && line.base - (found.at(-2) ?? row).base < closest) count = found.length
+    else if (hasCells(line)) break
     // A name may begin above what stands beside it, and its last line lie below that.
     else if (isAbove && bottomOf(line) > row.y + OVERLAP * line.size) count = found.length
-    else if (!isAbove && line.base - (found.at(-2) ?? row).base < closest) count = found.length
   }
   return found.slice(0, count)
 }

@@ -26,17 +26,23 @@ const [DEEPEST, FARTHEST] = [8, 6]
 /** In ems: the names of a table's columns are no further above it. */
 const HEAD = 2
 
-/** Dots lead to one page number in a table of contents, and to several figures in accounts. */
-const leadsToPage = ({ text }: TextLine) =>
-  /[\dixvlc]$/.test(text) && leaderOf(text)?.isToPage === true && !/\d {4}\S*\d$/.test(text)
+/** Dots lead to one page number or price, and to several figures in accounts. */
+const leadsToOne = ({ text }: TextLine) =>
+  /[\p{L}\d]/u.test(leaderOf(text)?.target ?? '') && !/\d {4}\S*\d$/.test(text)
 
-/** What dots lead to. */
-function behindDots(line: TextLine): Word[] {
+/** Whether dots lead to words, such as "on request", that end where the prices do. */
+const endsLike = (line: TextLine, others: TextLine[]) =>
+  behindDots(line).length > 0 &&
+  others.filter(other => Math.abs(rightOf(other) - rightOf(line)) < 1).length > 1
+
+/** The words right behind dots that lead to them. */
+export function behindDots(line: TextLine): Word[] {
   if (!/[.·…] ?[.·…]/.test(line.text)) return []
   let dots = 0
   return wordsAcross(line).filter(({ text }) => {
     const isDots = /^[.·…]+$/.test(text)
-    const isLedTo = !isDots && dots > 2
+    // Three are an ellipsis, unless a page follows them.
+    const isLedTo = !isDots && (dots > 4 || (dots > 2 && /^\d/.test(text)))
     dots = isDots ? dots + text.length : 0
     return isLedTo
   })
@@ -65,7 +71,9 @@ export type Contents = Map<TextLine, Word[]>
 /** The lines that are entries of a table of contents, each with the words that are their pages. */
 export function contentsAmong(lines: TextLine[]): Contents {
   const found = new Map<TextLine, Word[]>()
-  for (const line of lines) if (leadsToPage(line)) found.set(line, behindDots(line))
+  const led = lines.filter(leadsToOne)
+  for (const line of lines)
+    if (led.includes(line) || endsLike(line, led)) found.set(line, behindDots(line))
   const runs: Entry[][] = []
   for (const entry of lines.flatMap(entriesOf)) {
     const { line, x } = entry

@@ -3,6 +3,7 @@
 import { rightOf } from '../rects'
 import { isCjk } from '../scripts'
 import { closeCells } from './close-cells'
+import { behindDots } from './contents'
 import { cellOf, isOneNumber } from './lines'
 import type { TextLine } from './model'
 import type { Phrase, Word } from './source-types'
@@ -167,13 +168,14 @@ function isJump(
   return word.spaced && gap > (isEdge ? TOUCH : least + room)
 }
 
-/** The phrase in parts between which the pen jumps. */
-function partedAtJumps(phrase: Phrase, jump: NonNullable<Jump>): Phrase[] {
+/** The phrase in parts between which the pen jumps, or to which dots lead. */
+function partedAtJumps(phrase: Phrase, jump: NonNullable<Jump>, led: Word[]): Phrase[] {
   const { words, angle } = phrase
-  if (angle || !words.some((_, i) => i && isJump(words, i, jump))) return [phrase]
+  const isFirst = (word: Word, i: number) => i > 0 && (led.includes(word) || isJump(words, i, jump))
+  if (angle || !words.some(isFirst)) return [phrase]
   const parts: Word[][] = []
   for (const [i, word] of words.entries())
-    if (!i || isJump(words, i, jump)) parts.push([word])
+    if (!i || isFirst(word, i)) parts.push([word])
     else parts.at(-1)!.push(word)
   return parts.map(words => withWords(phrase, words))
 }
@@ -193,13 +195,15 @@ const wordAt = ({ words }: Phrase, side: -1 | 1) =>
 
 /** The line with a cell for each place that the pen jumps to. */
 export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
+  const led = behindDots(line)
   const pieces = line.phrases
-    .flatMap(phrase => partedAtJumps(phrase, jump))
+    .flatMap(phrase => partedAtJumps(phrase, jump, led))
     .sort((a, b) => a.x - b.x)
   const cellAt = (piece: Phrase) =>
     line.cells.findIndex(({ x, w }) => piece.x + piece.w / 2 <= x + w)
   const isOne = (last: Phrase, piece: Phrase) =>
     cellAt(last) === cellAt(piece) &&
+    !led.includes(piece.words[0]!) &&
     (!isJump([wordAt(last, 1), wordAt(piece, -1)], 1, jump) ||
       isLeader(piece) ||
       piece.x - rightOf(last) < TOUCH * piece.size)

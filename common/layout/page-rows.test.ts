@@ -98,6 +98,11 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
+    'dots that lead to a price, typed or with spaces, are no part of the name or the price',
+    lined([72], ['Soup. . . . . . . . . . . 4.50', 'Bread......................... 12.80 EUR']),
+    ['Soup|4.50', 'Bread|12.80 EUR']
+  ],
+  [
     'the pages of a table of contents stand in a column',
     lined(
       [72],

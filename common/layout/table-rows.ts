@@ -56,6 +56,14 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const isBelowRule = lines.map(
     (line, i) => i > 0 && levels.some(y => y > middle(lines[i - 1]!) && y < middle(line))
   )
+  const first = isBelowRule.indexOf(true)
+  const beginsRow = ({ length }: Piece[], i: number) =>
+    i >= first && (2 * length > columns.length || length > pieces[i - 1]!.length)
+  // Where each row has a rule above it, what has none goes on with its row, be it the rest of a number.
+  const areRuled =
+    first > 0 &&
+    pieces.filter(beginsRow).length > 1 &&
+    pieces.every((own, i) => isBelowRule[i] || !beginsRow(own, i))
   const steps = pieces.map((own, i) => stepAbove(own, pieces[i - 1]) / size)
   const usual = usualOf(steps.slice(1))
   let best: Parting = { cost: Number.POSITIVE_INFINITY, starts: [0] }
@@ -71,7 +79,8 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const hasFigures = pieces.some(own => own.some(({ isFigure }) => isFigure))
   const ways = rowCosts(pieces, { isBelowRule, hasName, isAcross }, hasFigures, size)
   for (const step of usual) {
-    const before = steps.map((own, i) => (i ? stepCost(own, step) : 0))
+    const ruleCost = (i: number) => (areRuled && i > first && !isBelowRule[i] ? PROOF : 0)
+    const before = steps.map((own, i) => (i ? stepCost(own, step) + ruleCost(i) : 0))
     // The lines of a row are no further apart than rows are.
     const within = steps.map(own => (own > step + ALIKE ? SIGN : 0))
     for (const parting of [

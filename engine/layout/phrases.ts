@@ -21,6 +21,7 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
   let words: Word[] = []
   let [left, right, order] = [0, 0, 0]
   let last: Glyph | undefined
+  let wasLeader = false
   const finish = () => {
     if (last)
       phrases.push(...divided(fromTheLeft(words), rules, last).map(part => phraseOf(part, last!)))
@@ -52,9 +53,11 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     const spaced = !words.length || isSure || (!!glyph.space && gap > LEAST_SPACE * size)
     const href = glyph.angle ? undefined : linkAt(links, x + w / 2, base - 0.3 * look.size)
     const word = words.at(-1)
+    const isLeader = isLeaderDot(glyphs, i)
     if (
       word &&
       !spaced &&
+      isLeader === wasLeader &&
       word.look === look &&
       word.tag === tag &&
       word.href === href &&
@@ -88,9 +91,23 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     left = Math.min(left, x)
     right = Math.max(right, x + w)
     last = glyph
+    wasLeader = isLeader
   }
   finish()
   return phrases
+}
+
+/** So many dots and more lead from a text to what stands behind them. Fewer are an ellipsis. */
+const LEAST_DOTS = 5
+
+/** Whether a glyph is one of the dots of a leader, which is no part of the words beside it. */
+function isLeaderDot(glyphs: Glyph[], at: number): boolean {
+  const { text } = glyphs[at]
+  if (text !== '.' && text !== '·') return false
+  let [from, to] = [at, at + 1]
+  while (at - from < LEAST_DOTS && glyphs[from - 1]?.text === text) from--
+  while (to - at < LEAST_DOTS && glyphs[to]?.text === text) to++
+  return to - from >= LEAST_DOTS
 }
 
 /**
