@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { rgb } from '@cantoo/pdf-lib'
+import { degrees, rgb } from '@cantoo/pdf-lib'
 import { pageRows } from '../../common/layout/page-rows'
 import { unpack } from '../../page/convert/layout/unpack'
 import { type Decorate, type Placed, placedPdf, stacked } from '../../tests/laid-out'
@@ -258,6 +258,26 @@ test('a sentence goes on in the next column, also where the file has line by lin
   ])
   const parts = partsOf(await placedPdf([shown]))
   assert.ok(parts.join().includes('Clara|Montgomery'), parts.join(', '))
+})
+
+test('on a page upside down or on its side, parts are what they are on the upright one', async () => {
+  const shown: Placed[] = [
+    ['Owner: Mrs Thandeka Moore', 60, 100],
+    ['12 Mill Road', 380, 100],
+    ...stacked(['A cat of seven years, who has', 'lost 300 g since April.'], 60, 160)
+  ]
+  const turned = (angle: number) =>
+    placedPdf([shown], page => {
+      page.setRotation(degrees(angle))
+    })
+  const upright = await partsOf(await turned(0))
+  assert.equal(upright.length, 3)
+  for (const angle of [90, 180, 270]) {
+    const file = await turned(angle)
+    assert.deepEqual((await partsOf(file)).sort(), upright.toSorted())
+    docs.open('a', file)
+    assert.equal(OPS.objectParts(docs, 'a', 0).parts.length, 3)
+  }
 })
 
 test('the columns of a page are one area each, also below a gap', async () => {

@@ -65,17 +65,21 @@ function baselineMatrix(geo: PageGeometry, angle: number): Matrix {
   return [a, b, c, d, ...turned(...pdfToPage(geo, 0, 0), -angle)]
 }
 
-/** `unseen`: the indices of characters to leave out. Numbers are read one by one: pages have thousands. */
+/**
+ * `unseen`: the indices of characters to leave out. `shownRot`: the page's own rotation where `geo` has another one;
+ * its characters are counted as they show. Numbers are read one by one: pages have thousands.
+ */
 export function readGlyphs(
   engine: PdfEngine,
   page: Pick<LoadedPage, 'docPtr' | 'pageIdx' | 'pagePtr' | 'getTextPage'>,
   geo: PageGeometry,
   unseen: ReadonlySet<number> = new Set(),
-  tags: ReadonlyMap<number, TextTag> = new Map()
+  tags: ReadonlyMap<number, TextTag> = new Map(),
+  shownRot = geo.rot
 ): Glyph[] {
   const { m, mem } = engine
   const textPage = page.getTextPage()
-  const order = readingOrder(engine, page, geo.rot)
+  const order = readingOrder(engine, page, shownRot)
   const count = order?.length ?? (textPage ? m.FPDFText_CountChars(textPage) : 0)
   const glyphs: Glyph[] = []
   const { ox, oy } = geo

@@ -78,7 +78,7 @@ function readSource(
     const turns = asShown ? 0 : turnsToUpright(glyphs)
     const [w, h] = turns % 2 ? [shown.h, shown.w] : [shown.w, shown.h]
     const geo = { ...shown, w, h, rot: (shown.rot + turns) % 4 }
-    if (turns) glyphs = readGlyphs(engine, ctx, geo, unseen, tags)
+    if (turns) glyphs = readGlyphs(engine, ctx, geo, unseen, tags, shown.rot)
     const graphics = readGraphics(engine, objectsOf(engine, ctx), geo)
     if (glyphs.length && isScan(graphics, geo)) {
       const slope = asShown ? 0 : slopeOf(glyphs)
