@@ -14,8 +14,7 @@ export const asSuperscript = (text: string) =>
   text.replace(/[0-9]/g, digit => SUPERSCRIPTS[Number(digit)]!)
 
 /** In parts of a word's height: a smaller digit is no higher, and a raised one stands as far above its line. */
-export const SMALL = 0.9
-const RAISED = 0.15
+export const [SMALL, RAISED] = [0.9, 0.15]
 
 const IS_DIGIT = /^[0-9]$/
 const IS_LETTER = /^\p{L}/u

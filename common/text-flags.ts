@@ -7,6 +7,8 @@ export const HYPHEN = 2
 export const HAS_BOX = 4
 /** A clipping path cuts a part of it off, along its line. */
 export const CUT = 8
+/** A digit that stands raised behind a word or a figure, as the number of a footnote does. */
+export const RAISED = 16
 
 /** The characters of a page as they are read, with their boxes. */
 export interface BoxedText {

@@ -4,6 +4,7 @@ import { hasRightToLeft } from '../bidi'
 import { hyphenBetween } from '../hyphens'
 import { leaderOf } from '../leaders'
 import { isMarker } from '../list-markers'
+import { asSuperscript } from '../raised-digits'
 import { rightOf, unionRects } from '../rects'
 import { isCjk } from '../scripts'
 import { endsSentence, hasSentence } from '../text-lines'
@@ -212,11 +213,13 @@ export function wordsAcross({ phrases }: Pick<TextLine, 'phrases'>): Word[] {
 
 export const textOfRuns = (runs: StyledRun[]): string => runs.map(({ text }) => text).join('')
 
-/** For a cell of a spreadsheet, where a footnote's mark must not become a digit of the figure. */
+/** Without looks, where a footnote's mark must not become a digit of the figure. */
+export const plainText = (runs: StyledRun[]): string =>
+  runs.map(({ text, script }) => (script === 'superscript' ? asSuperscript(text) : text)).join('')
+
+/** For a cell of a spreadsheet. */
 export function cellText(runs: StyledRun[]): string {
-  const raised = (text: string) => text.replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)])
-  const pieces = runs.map(({ text, script }) => (script === 'superscript' ? raised(text) : text))
-  const text = pieces.join('').replaceAll('\t', ' ')
+  const text = plainText(runs).replaceAll('\t', ' ')
   // Dots that lead to the next cell are no part of a label.
   const leader = leaderOf(text)
   return leader?.from && !leader.target ? text.slice(0, leader.from).trimEnd() : text

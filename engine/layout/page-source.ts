@@ -26,7 +26,7 @@ import type { OpenDocument } from '../open-document'
 import type { CachedPage } from '../pages/page-cache'
 import type { PdfEngine } from '../pdf-engine'
 import { render } from '../reading/rendering'
-import { extractText, webLinks } from '../reading/text-reading'
+import { extractText, plainCharacters, webLinks } from '../reading/text-reading'
 import type { PageGeometry, PagePixels, Rect, WebLink } from '../types'
 import { answerPhrases, readAnswers, turnedAnswers, withoutBlanks } from './answers'
 import { addDrawnBullets } from './drawn-bullets'
@@ -190,7 +190,11 @@ export function textWithAnswers(doc: OpenDocument, page: number): string {
     return readGlyphs(doc.engine, ctx, doc.geo(page), unseen)
   })
   if (!glyphs) return extractText(doc, [page])[0]
-  const phrases = phrasesOf(withoutBlanks(glyphs, given), [], [])
+  const plain = plainCharacters(doc, page)
+  const signs = glyphs.map(glyph =>
+    /^\d$/.test(glyph.text) ? { ...glyph, text: plain[glyph.at] } : glyph
+  )
+  const phrases = phrasesOf(withoutBlanks(signs, given), [], [])
   const isOnLine = (a: Phrase, b: Phrase) =>
     a.angle === b.angle && Math.abs(a.base - b.base) < a.size / 2
   const inOrder = (a: Phrase, b: Phrase) => (isOnLine(a, b) ? a.x - b.x : a.y - b.y)

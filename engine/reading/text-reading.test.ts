@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { degrees, PDFName, PDFString, StandardFonts } from '@cantoo/pdf-lib'
+import { RAISED } from '../../common/text-flags'
 import { makePdf } from '../../tests/pdf'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
@@ -45,6 +46,20 @@ test('a table that lies across a page with an upright heading keeps its lines', 
   const text = OPS.pageText(docs, 'doc', 0).chars.join('')
   assert.match(text, /Rent 725 773\nHeating 480 478\nWater 275$/)
 })
+
+for (const [way, matrix] of [
+  ['level', '1 0 0 1 72 700'],
+  ['upward', '0 1 -1 0 100 72']
+])
+  test(`the number of a footnote is no digit of the figure before it in ${way} text`, () => {
+    const mark = (text: string) => `/A 7 Tf 4 Ts (${text}) Tj /A 12 Tf 0 Ts`
+    const text = `BT /A 12 Tf ${matrix} Tm (The pump cost 318) Tj ${mark('12')} ( and the fence 90.) Tj ${mark('3')} ET`
+    docs.open(way, pageOf(text, '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'))
+    assert.equal(OPS.textWithAnswers(docs, way, 0), 'The pump cost 318¹² and the fence 90.³')
+    const { chars, flags } = OPS.pageText(docs, way, 0)
+    assert.equal(chars.join(''), 'The pump cost 31812 and the fence 90.3')
+    assert.equal(chars.filter((_, i) => flags[i]! & RAISED).join(''), '123')
+  })
 
 for (const angle of [0, 90, 180, 270])
   for (const rotate of [0, 90, 180, 270])

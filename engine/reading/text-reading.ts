@@ -1,4 +1,5 @@
-import { CUT, GENERATED, HAS_BOX, HYPHEN } from '../../common/text-flags'
+import { asSuperscript } from '../../common/raised-digits'
+import { CUT, GENERATED, HAS_BOX, HYPHEN, RAISED } from '../../common/text-flags'
 import { shownPart } from '../content/clipped-text'
 import type { LoadedPage } from '../content/loaded-page'
 import { pdfRectToPage } from '../geometry'
@@ -11,7 +12,8 @@ import { charBox, highCells } from './char-boxes'
 import { hasCutCharacters } from './cut-characters'
 import { lowerDropCaps } from './drop-caps'
 import { hiddenTexts } from './hidden-text'
-import { LINE_END_HYPHEN, readInOrder, readingOrder } from './reading-order'
+import { raisedMarks } from './raised-marks'
+import { LINE_END_HYPHEN, readInOrder } from './reading-order'
 import { countScattered } from './scattered-text'
 import { addDirections } from './text-directions'
 import { countUnreadable } from './unreadable-text'
@@ -132,6 +134,9 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     addDirections(engine, textPage, geo.rot, text, indexOf)
     raiseBlanks(text)
     restoreBreaks(text)
+    const marks = raisedMarks(engine, textPage, text.chars, indexOf)
+    for (const i of marks.digits) text.flags[i] |= RAISED
+    for (const i of marks.breaks) text.chars[i] = ''
     text.unreadable =
       countUnreadable(engine, loaded, text.chars.join('')) ||
       countScattered(text) ||
@@ -233,20 +238,20 @@ export function readText(engine: PdfEngine, textPage: number, count: number): st
   })
 }
 
-/** The text of each of these pages, in logical order. */
-export function extractText(doc: OpenDocument, pages: number[]): string[] {
-  return pages.map(page =>
-    withText(doc, page, (textPage, count, { rot }, loaded) => {
-      const order = readingOrder(doc.engine, loaded, rot)
-      return order
-        ? order
-            .map(({ text }) => text)
-            .join('')
-            .replaceAll('\0', '')
-        : readText(doc.engine, textPage, count)
-    })
-  )
-}
+/** A page's characters in logical order, without looks: raised digits have signs of their own. */
+export const plainCharacters = (doc: OpenDocument, page: number): string[] =>
+  withText(doc, page, (textPage, _, { rot }, loaded) => {
+    const { text, order } = readInOrder(doc.engine, loaded, rot)
+    const chars = order ? order.map(({ text }) => text) : Array.from(text)
+    const indexOf = (i: number) => (order ? order[i].index : i)
+    const { digits, breaks } = raisedMarks(doc.engine, textPage, chars, indexOf)
+    for (const i of digits) chars[i] = asSuperscript(chars[i])
+    for (const i of breaks) chars[i] = ''
+    return chars
+  })
+
+export const extractText = (doc: OpenDocument, pages: number[]): string[] =>
+  pages.map(page => plainCharacters(doc, page).join('').replaceAll('\0', ''))
 
 /** Rectangles that PDFium gives as four 64-bit floats: left, top, right, bottom. */
 export function readRects(

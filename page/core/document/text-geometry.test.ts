@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { RAISED } from '../../../common/text-flags'
 import type { PageText } from '../../../engine/types'
 import {
   caretAt,
@@ -116,6 +117,12 @@ test('text that runs to the left', () => {
   assert.equal(caretAt(text, 39, 5), 0)
   assert.equal(caretAt(text, 31, 5), 1)
   assert.equal(caretAt(text, 1, 5), 4)
+})
+
+test('a raised digit has a sign of its own in what is copied', () => {
+  const text = textFrom('£3181')
+  text.flags[4] |= RAISED
+  assert.equal(textOf(text, 0, 5), '£318¹')
 })
 
 const TEXTS: [source: string, range: TextRange, text: string][] = [

@@ -1,7 +1,8 @@
 // Geometry of a page's characters: what lies under a point, words, lines and the boxes of a range.
 // A range runs from `start` up to but not including `end`.
 import { addCompounds, hyphenBetween, isNumberBetween, LONGEST_PART } from '../../../common/hyphens'
-import { GENERATED, HAS_BOX, HYPHEN } from '../../../common/text-flags'
+import { asSuperscript } from '../../../common/raised-digits'
+import { GENERATED, HAS_BOX, HYPHEN, RAISED } from '../../../common/text-flags'
 import type { PageText, Point, Rect } from '../../../engine/types'
 
 export type TextRange = [start: number, end: number]
@@ -254,6 +255,7 @@ export function textOf(text: PageText, a: number, b: number): string {
       if (breaksAt(i + 1) && flags[i + 1]! & GENERATED) i++
       out += i + 1 < end && isNumberBetween(out, chars[i + 1]!) ? '' : '\n'
     } else if (flag & HYPHEN) out += '-'
+    else if (flag & RAISED) out += asSuperscript(chars[i]!)
     else if (chars[i] !== '\r') out += chars[i]
   }
   return out.replace(/[ \t]+\n/g, '\n')

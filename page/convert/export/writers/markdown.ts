@@ -1,6 +1,6 @@
 // Pages as Markdown, whose pictures are files beside it.
 
-import { textOfRuns } from '../../../../common/layout/lines'
+import { plainText } from '../../../../common/layout/lines'
 import type { TableBlock } from '../../../../common/layout/model'
 import { flowingModel } from '../../../../common/layout/running-lines'
 import type { PageSource } from '../../../../common/layout/source-types'
@@ -38,7 +38,7 @@ export function toMarkdown(sources: PageSource[]): MarkdownPieces {
         group.items
           .map(
             ({ kind, marker, runs }) =>
-              `${kind === 'ol' ? marker : '-'} ${escaped(textOfRuns(runs))}`
+              `${kind === 'ol' ? marker : '-'} ${escaped(plainText(runs))}`
           )
           .join('\n')
       ]
@@ -51,11 +51,14 @@ export function toMarkdown(sources: PageSource[]): MarkdownPieces {
     }
     const { block } = group
     const caption =
-      group.kind === 'figure' ? group.caption.map(({ text }) => `\n\n${escaped(text)}`) : []
+      group.kind === 'figure'
+        ? group.caption.map(({ runs }) => `\n\n${escaped(plainText(runs))}`)
+        : []
     if (block.kind === 'img') return [`![Picture ${++pictures}](`, block.png, ')', ...caption]
     if (block.kind === 'table') return [tableMarkdown(block)]
     return [
-      (block.kind === 'p' ? '' : `${'#'.repeat(Number(block.kind[1]))} `) + escaped(block.text)
+      (block.kind === 'p' ? '' : `${'#'.repeat(Number(block.kind[1]))} `) +
+        escaped(plainText(block.runs))
     ]
   }
   return flowingModel(sources).pages.flatMap(({ blocks }, i) => [

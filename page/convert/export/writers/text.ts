@@ -1,7 +1,7 @@
 // Pages as plain text.
 
 import { addCompounds, withWholeWords } from '../../../../common/hyphens'
-import { pageLines } from '../../../../common/layout/lines'
+import { pageLines, plainText, runsOf } from '../../../../common/layout/lines'
 import type { PageSource } from '../../../../common/layout/source-types'
 import { withPlainBullets } from '../../../../common/list-markers'
 import { bottomOf } from '../../../../common/rects'
@@ -13,8 +13,9 @@ export function linedUpText(source: PageSource): string {
   const lines = pageLines(source).map((line, i, all) => {
     const gap = i && line.y - bottomOf(all[i - 1]) > 2.2 * line.size ? '\n' : ''
     const text = line.cells.reduce(
-      (before, { x, text }) =>
-        (before && `${before}  `).padEnd(Math.round(x / CHARACTER_WIDTH)) + text,
+      (before, cell) =>
+        (before && `${before}  `).padEnd(Math.round(cell.x / CHARACTER_WIDTH)) +
+        plainText(runsOf([{ ...line, cells: [cell] }])),
       ''
     )
     return `${gap}${text}\n`

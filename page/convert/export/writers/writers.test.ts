@@ -480,6 +480,17 @@ test('plain text, flowing and lined up', async () => {
   assert.equal(linedUpText(source), '  a       b\n\nc\n')
 })
 
+test('texts without looks have signs of their own for raised digits', async () => {
+  const [source] = await sourcesOf([
+    [
+      ['The pump cost £318', 72, 100],
+      ['12', 164.5, 96, { size: 7 }]
+    ]
+  ])
+  assert.equal(toMarkdown([source]).join(''), 'The pump cost £318¹²\n\n')
+  assert.match(linedUpText(source), /The pump cost £318¹²\n/)
+})
+
 test('the directories of a TIFF file begin at even offsets and lead to their pixels', () => {
   const image = { w: 3, h: 3, dpi: 300, data: Uint8Array.from({ length: 36 }, (_, i) => i) }
   const file = tiff([image, image])

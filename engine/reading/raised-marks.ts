@@ -1,0 +1,95 @@
+// The numbers of footnotes, and powers. They stand raised behind a word or a figure, and plain text needs signs of
+// their own for them: £318¹ is no £3181. PDFium also ends a line behind many of them.
+import { RAISED, SMALL } from '../../common/raised-digits'
+import type { PdfEngine } from '../pdf-engine'
+import type { Bounds } from '../polygons'
+import { charBox } from './char-boxes'
+import { lineAngle } from './text-directions'
+
+export interface RaisedMarks {
+  digits: Set<number>
+  /** The characters of line breaks that are none. */
+  breaks: Set<number>
+}
+
+/** A character on a page that is turned until its line runs level. */
+interface Cell {
+  left: number
+  right: number
+  height: number
+  base: number
+  /** The lower end of something on the turned page. */
+  footOf: (box: Bounds) => number
+}
+
+const IS_DIGIT = /^\d$/
+const IS_FIGURE = /^[\d.,:/-]$/
+const IS_BREAK = /^[\r\n]$/
+/** In heights of the letters behind it: a line goes on so close to a mark. */
+const BESIDE = 0.6
+/** Some fonts have such digits of their own, narrower than others, and so high above the line, in heights of a cell. */
+const [NARROWER, OWN_RISE] = [0.9, 0.18]
+
+/** `indexOf` gives the index of each of the characters in PDFium's text page. */
+export function raisedMarks(
+  engine: PdfEngine,
+  textPage: number,
+  chars: ArrayLike<string>,
+  indexOf: (i: number) => number = i => i
+): RaisedMarks {
+  const { m, mem } = engine
+  const [digits, breaks] = [new Set<number>(), new Set<number>()]
+  const cellOf = (i: number): Cell =>
+    mem.with(32, ptr => {
+      const index = indexOf(i)
+      const angle = lineAngle(engine, textPage, index)
+      const [cos, sin] = [Math.cos(angle), -Math.sin(angle)]
+      m.FPDFText_GetLooseCharBox(textPage, index, ptr)
+      const [x1, y1, x2, y2] = [0, 1, 2, 3].map(at => mem.f32(ptr, at))
+      m.FPDFText_GetCharOrigin(textPage, index, ptr + 16, ptr + 24)
+      const along = [x1 * cos + y1 * sin, x2 * cos + y2 * sin]
+      const across = [y1 * cos - x1 * sin, y2 * cos - x2 * sin]
+      const footOf = ({ left, right, bottom, top }: Bounds) =>
+        Math.min(bottom * cos, top * cos) - Math.max(left * sin, right * sin)
+      return {
+        footOf,
+        left: Math.min(...along),
+        right: Math.max(...along),
+        height: Math.abs(across[0]! - across[1]!),
+        base: mem.f64(ptr, 3) * cos - mem.f64(ptr, 2) * sin
+      }
+    })
+  const isSmallAbove = (mark: Cell, word: Cell) =>
+    mark.height < SMALL * word.height && mark.base - word.base > RAISED * word.height
+  const isOwnSign = (i: number, mark: Cell, word: Cell) => {
+    if (
+      IS_FIGURE.test(chars[i - 1]!) &&
+      mark.right - mark.left > NARROWER * (word.right - word.left)
+    )
+      return false
+    const ink = charBox(engine, textPage, indexOf(i))
+    return !!ink && !ink.isCell && mark.footOf(ink) - mark.base > OWN_RISE * mark.height
+  }
+  /** The cell before, and the last one on the line, behind which marks may follow each other. */
+  let last: { i: number; cell: Cell } | undefined
+  let word: Cell | undefined
+  for (let i = 1; i < chars.length; i++) {
+    const [before, char] = [chars[i - 1]!, chars[i]!]
+    if (IS_DIGIT.test(char) && before.trim()) {
+      const followsMark = digits.has(i - 1) || (/[,;]/.test(before) && digits.has(i - 2))
+      if (!followsMark) word = last?.i === i - 1 ? last.cell : cellOf(i - 1)
+      const mark = cellOf(i)
+      last = { i, cell: mark }
+      if (word && (isSmallAbove(mark, word) || isOwnSign(i, mark, word))) digits.add(i)
+    } else if (IS_BREAK.test(char) && before.trim() && !IS_BREAK.test(before)) {
+      let next = i + 1
+      while (next < chars.length && !chars[next]!.trim()) next++
+      if (next === chars.length) break
+      const [mark, rest] = [cellOf(i - 1), cellOf(next)]
+      const gap = (rest.left - mark.right) / rest.height
+      if (Math.abs(gap) < BESIDE && isSmallAbove(mark, rest) && mark.base - rest.base < rest.height)
+        for (let at = i; IS_BREAK.test(chars[at]!); at++) breaks.add(at)
+    }
+  }
+  return { digits, breaks }
+}
