@@ -3,6 +3,7 @@
 import { objectBounds } from '../content/objects/object-reading'
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, overlap } from '../polygons'
+import type { DrawnLine } from './drawn-lines'
 
 /** In parts of a text's height: an italic letter leans so far over the edge of its cell. */
 const LEAN = 0.1
@@ -105,7 +106,7 @@ function jointsIn(m: PdfEngine['m'], textPage: number, count: number): Joint[] {
 
 /** What may end a cell before the next one begins. The letters of other scripts may stand apart within a word. */
 const CELL_END =
-  /[A-Za-z\u00c0-\u024f\d)%](?=[A-Za-z\u00c0-\u024f\d(+$€£])(?!(?<=\d)\d|(?<=[a-z])[a-z])/g
+  /[a-z](?=[A-Z\u00c0-\u024f\d(+$€£])|\d(?=[A-Za-z\u00c0-\u024f(+$€£])|[A-Z\u00c0-\u024f)%](?=[A-Za-z\u00c0-\u024f\d(+$€£])/g
 /** In heights of a character: letters of one word are closer, even where many text objects draw it. */
 const APART = 0.05
 const CLOSE = 0.03
@@ -115,10 +116,15 @@ const SAME_LINE = 0.1
  * The indices of the characters before which PDFium misses a blank: two texts nearly touch, as in a table without any
  * padding. Letters that are set apart have such gaps everywhere. `all` is the page's text.
  */
-export function missingBlanks({ m, mem }: PdfEngine, textPage: number, all: string): number[] {
+export function missingBlanks(
+  { m, mem }: PdfEngine,
+  textPage: number,
+  all: string,
+  lines: DrawnLine[]
+): number[] {
   const found: number[] = []
-  // Characters beyond the first 65,536 take two places in a text.
-  if (all.length !== m.FPDFText_CountChars(textPage)) return found
+  // A text object is never more than one cell.
+  if (lines.every(({ object }) => object)) return found
   mem.with(32, ptr => {
     /** In heights, between two level characters that stand on one line; null for others. */
     const gapBefore = (index: number): number | null => {
@@ -134,7 +140,8 @@ export function missingBlanks({ m, mem }: PdfEngine, textPage: number, all: stri
     }
     for (const { index } of all.matchAll(CELL_END)) {
       const i = index + 1
-      const [last, object] = [i - 1, i].map(at => m.FPDFText_GetTextObject(textPage, at))
+      const last = m.FPDFText_GetTextObject(textPage, index)
+      const object = m.FPDFText_GetTextObject(textPage, i)
       // An italic word is farther from the upright one behind it.
       const mayEnd =
         last &&

@@ -12,7 +12,8 @@ const WIDEST_GAP = 0.8
 const MOST_LINES = 8
 /** Its paragraph may go on below it. */
 const MOST_BEHIND = 60
-const CAPS = /(?<=\s)\p{Lu}(?=\p{L})|(?<=\r\n)\p{Lu}(?=\s*$|\r)/gu
+/** Small letters are passed over quickly. */
+const CAPS = /(?![\0-@[-\xbf])\p{Lu}(?:(?<=\s.)(?=\p{L})|(?<=\r\n.)(?=\s*$|\r))/gu
 
 /** The rows with such letters before their first lines; null stands for PDFium's own order. `all` is the page's text. */
 export function withDropCaps(
@@ -35,6 +36,12 @@ export function withDropCaps(
       // Where it was painted after its paragraph, it is a line of its own behind all others.
       const isLine = !/\p{L}/u.test(all.charAt(cap + 1))
       let [nextLeft, nextTop, , nextBottom] = isLine ? [0, 0, 0, 0] : boxAt(cap + 1, 1)
+      const isLarge = () => {
+        const height = nextTop - nextBottom
+        return height > 0 && top - bottom >= LEAST_HEIGHT * height
+      }
+      // Most are as high as the letters behind them.
+      if (!isLine && !isLarge()) continue
       let first = cap
       let end = cap + 1
       for (let lines = 0; end > 0 && lines < (isLine ? MOST_BEHIND : MOST_LINES); lines++) {
@@ -49,7 +56,7 @@ export function withDropCaps(
         const height = nextTop - nextBottom
         const isBeside = Math.abs(left - right) < WIDEST_GAP * height && middle < top
         if (isLine && first === cap && !(isBeside && middle > bottom)) continue
-        if (!(height > 0 && top - bottom >= LEAST_HEIGHT * height)) break
+        if (!isLarge()) break
         if (!isBeside || Math.abs(left - nextLeft) > height) break
         first = start
       }

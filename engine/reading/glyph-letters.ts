@@ -31,12 +31,16 @@ const LEAST_INK = 0.2
 const LEAST_ASPECT = 0.06
 export type TextPage = Pick<LoadedPage, 'docPtr' | 'pageIdx' | 'getTextPage'>
 
+/** What stands before a character is asked last: nearly none of them gets so far. */
+const MAY_BE_UNTOLD =
+  /[^\P{Cc}\t\r\n]|\r(?!\n)|\n(?<!\r\n)|h(?<!\p{L}h)(?:\p{Lu}|[∗*]?\p{L}+i(?!\p{L}))/u
+
 /**
  * Whether `glyphLetters` may tell some: it looks at each glyph. `all` is the page's text. Ligatures mostly have codes of
  * control characters, and the angle brackets of TeX's fonts those of "h" and "i".
  */
 export const mayHaveGlyphLetters = (engine: PdfEngine, textPage: number, all: string): boolean =>
-  /(?![\t\r\n])\p{Cc}|\r(?!\n)|(?<!\r)\n|(?<!\p{L})h(?:\p{Lu}|[∗*]?\p{L}+i(?!\p{L}))/u.test(all) ||
+  MAY_BE_UNTOLD.test(all) ||
   all.length < engine.m.FPDFText_CountChars(textPage) ||
   engine.mem.with(32, ptr => hasUntold(engine, textPage, all, ptr)) ||
   hasInkInBlanks(engine, textPage, all)
@@ -46,10 +50,12 @@ function hasUntold(engine: PdfEngine, textPage: number, all: string, ptr: number
   for (let at = 0; at < all.length; at++) {
     const code = all.charCodeAt(at)
     if ((code > SPACE && code < 127) || code === 10 || code === 13) continue
-    if (SWAPPED.has(code) && SWAPPED.has(all.charCodeAt(at + 1))) return true
-    if (isPrivate(code) || engine.m.FPDFText_HasUnicodeMapError(textPage, at) === 1) return true
-    if (/^ l/i.test(all.slice(at, at + 2)) && mayHaveStroke(engine, textPage, at + 1, ptr))
-      return true
+    if (engine.m.FPDFText_HasUnicodeMapError(textPage, at) === 1) return true
+    const next = all.charCodeAt(at + 1)
+    if (code === SPACE) {
+      const isL = next === SMALL_L || next === LARGE_L
+      if (isL && mayHaveStroke(engine, textPage, at + 1, ptr)) return true
+    } else if (isPrivate(code) || (SWAPPED.has(code) && SWAPPED.has(next))) return true
   }
   return false
 }

@@ -1,6 +1,7 @@
 // Many programs draw a line's text in one go, with gaps for the characters that its font lacks, and then those
 // from another font. PDFium leaves them at the line's end: "a b →" for "a → b".
 import type { PdfEngine } from '../pdf-engine'
+import type { DrawnLine } from './drawn-lines'
 import type { RowOrder } from './row-order'
 
 /** In sizes of the text: a wider gap between two characters is a space. */
@@ -38,16 +39,14 @@ function turnsBack({ m, mem }: PdfEngine, textPage: number, all: string, from: n
 export function interleavedOrder(
   engine: PdfEngine,
   textPage: number,
-  all: string
+  all: string,
+  lines: DrawnLine[]
 ): RowOrder | null {
-  // Characters beyond the first 65,536 take two places in a text.
-  if (all.length !== engine.m.FPDFText_CountChars(textPage)) return null
   const changed: { from: number; order: number[] }[] = []
   const spaces: RowOrder['spaces'] = new Map()
-  // U+FFFE is a hyphen, behind which the text goes on in the next line.
-  for (const { index: from, 0: line } of all.matchAll(/[^\r\n\ufffe]+/g)) {
-    const to = from + line.length
-    if (!RARE.test(line) || !turnsBack(engine, textPage, all, from, to)) continue
+  for (const { from, to, object } of lines) {
+    if (object || !RARE.test(all.slice(from, to))) continue
+    if (!turnsBack(engine, textPage, all, from, to)) continue
     const order = mergedLine(engine, textPage, from, to, spaces)
     if (order) changed.push({ from, order })
   }

@@ -3,9 +3,10 @@
 // 0 1". And some programs draw a blank and go back over it, to kern two letters.
 import type { PdfEngine } from '../pdf-engine'
 import { charBox } from './char-boxes'
+import type { DrawnLine } from './drawn-lines'
 import type { RowOrder } from './row-order'
 
-const SPACE = 32
+const [SPACE, SMALL_F] = [32, 102]
 /** PDFium's sign for a hyphen and the line's end behind it. */
 const LINE_END = 0xfffe
 
@@ -32,17 +33,19 @@ interface LetterGaps {
 }
 
 /** `all` is the page's text. */
-export function letterGaps(engine: PdfEngine, textPage: number, all: string): LetterGaps {
-  // Characters beyond the first 65,536 take two places in a text.
-  if (all.length !== engine.m.FPDFText_CountChars(textPage)) return { missing: [], unseen: null }
-  return engine.mem.with(32, ptr => {
-    const unseen = unseenBlanks(engine, textPage, all, ptr)
+export const letterGaps = (
+  engine: PdfEngine,
+  textPage: number,
+  all: string,
+  lines: DrawnLine[]
+): LetterGaps =>
+  engine.mem.with(32, ptr => {
+    const unseen = lines.length ? unseenBlanks(engine, textPage, all, ptr) : []
     return {
-      missing: missingBlanks(engine, textPage, all, ptr),
+      missing: missingBlanks(engine, textPage, all, lines, ptr),
       unseen: unseen.length ? new Map(unseen.map(i => [i, ''])) : null
     }
   })
-}
 
 const isDigit = (code: number) => code >= 0x30 && code <= 0x39
 const isInk = (code: number) => code > SPACE && code !== LINE_END
@@ -51,9 +54,9 @@ function missingBlanks(
   { m, mem }: PdfEngine,
   textPage: number,
   all: string,
+  lines: DrawnLine[],
   ptr: number
 ): number[] {
-  const objectAt = (i: number) => m.FPDFText_GetTextObject(textPage, i)
   /** In heights, from the character before; nothing where a blank stands between them. */
   const gapBefore = (i: number) => {
     if (!isInk(all.charCodeAt(i - 1)) || !isInk(all.charCodeAt(i))) return Number.NaN
@@ -109,21 +112,27 @@ function missingBlanks(
   }
   // One pair of letters tells of its object, since PDFium measures all others by the closest.
   let known = 0
-  for (let start = 0, end = 0; end < all.length; start = ++end) {
-    while (isInk(all.charCodeAt(end))) end++
-    if (end - start < 2) continue
-    if (isDigit(all.charCodeAt(start)) || isDigit(all.charCodeAt(end - 1))) {
-      const back = goesBack(start, end)
-      missing.push(...back)
-      if (back.length) continue
-    }
-    if (objectAt(start) === known && objectAt(end - 1) === known) continue
-    for (let from = start, to = start; from < end; from = to) {
-      const object = objectAt(from)
-      while (to < end && objectAt(to) === object) to++
-      if (to - from < 2) continue
-      if (gapBefore(from + 1) > BLANK) look(from, to)
-      else known = object
+  for (const line of lines) {
+    const objectAt = (i: number) => line.object || m.FPDFText_GetTextObject(textPage, i)
+    const hasDigits = /\d/.test(all.slice(line.from, line.to))
+    for (let start = line.from, end = start; end < line.to; start = ++end) {
+      // The rest of the line is drawn with it.
+      if (known && known === line.object && !hasDigits) break
+      while (isInk(all.charCodeAt(end))) end++
+      if (end - start < 2) continue
+      if (isDigit(all.charCodeAt(start)) || isDigit(all.charCodeAt(end - 1))) {
+        const back = goesBack(start, end)
+        missing.push(...back)
+        if (back.length) continue
+      }
+      if (objectAt(start) === known && objectAt(end - 1) === known) continue
+      for (let from = start, to = start; from < end; from = to) {
+        const object = objectAt(from)
+        while (to < end && objectAt(to) === object) to++
+        if (to - from < 2) continue
+        if (gapBefore(from + 1) > BLANK) look(from, to)
+        else known = object
+      }
     }
   }
   return missing
@@ -133,17 +142,19 @@ function unseenBlanks(engine: PdfEngine, textPage: number, all: string, ptr: num
   const { m, mem } = engine
   const isUnseen = (i: number) => {
     if (m.FPDFText_IsGenerated(textPage, i) === 1) return false
+    // No arrays here: this runs for every blank of a document.
     m.FPDFText_GetCharOrigin(textPage, i, ptr, ptr + 8)
     m.FPDFText_GetCharOrigin(textPage, i + 1, ptr + 16, ptr + 24)
-    const [x1, y1, x2, y2] = [mem.f64(ptr), mem.f64(ptr, 1), mem.f64(ptr, 2), mem.f64(ptr, 3)]
-    let room = Math.abs(x2 - x1) + Math.abs(y2 - y1)
-    const isBehindLigature = all[i - 2] === 'f' && 'fijlt'.includes(all[i - 1])
-    if ((room > MOST_TAKE && !isBehindLigature) || !IN_WORD.test(all.slice(i - 1, i + 2)))
-      return false
+    const x2 = mem.f64(ptr, 2)
+    const up = mem.f64(ptr, 3) - mem.f64(ptr, 1)
+    let room = Math.abs(x2 - mem.f64(ptr)) + Math.abs(up)
+    const isBehindLigature = all.charCodeAt(i - 2) === SMALL_F && 'fijlt'.includes(all[i - 1])
+    if (room > MOST_TAKE && !isBehindLigature) return false
+    if (!IN_WORD.test(all.slice(i - 1, i + 2))) return false
     m.FPDFText_GetLooseCharBox(textPage, i - 1, ptr)
     const [top, right, bottom] = [1, 2, 3].map(side => mem.f32(ptr, side))
     // Some writers put a blank under a ligature.
-    if (isBehindLigature && y1 === y2) room = x2 - right
+    if (isBehindLigature && !up) room = x2 - right
     const [before, after] = [i - 1, i + 1].map(index => charBox(engine, textPage, index))
     const ink = before && after ? after.left - before.right : Number.NaN
     return room < NO_ROOM * (top - bottom) && ink < CLOSE_INK * (top - bottom)

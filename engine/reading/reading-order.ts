@@ -13,6 +13,7 @@ import { type ActualText, actualTexts, hasTextInForms } from './actual-texts'
 import { brokenLines } from './broken-lines'
 import { cascadingOrder } from './cascading-lines'
 import { cellEdges, missingBlanks } from './cell-edges'
+import { drawnLines } from './drawn-lines'
 import { withDropCaps } from './drop-caps'
 import { interleavedOrder } from './interleaved-text'
 import { letterGaps } from './letter-gaps'
@@ -87,8 +88,11 @@ const hasPlaceOfItsOwn = ({ text, span, accents }: TextChar) =>
   !!span || (text >= '\u0300' && !accents && isMark(text))
 const joined = (parts: { text: string }[]) => parts.map(({ text }) => text).join('')
 
+/** No mark comes before U+0300, which is quickly told. */
+const MARK = /(?![\0-\u02ff])\p{M}/u
+
 /** Whether letters of the text may have marks, or run to the left. */
-const mayHaveClusters = (text: string) => needsShaping(text) || /\p{M}/u.test(text)
+const mayHaveClusters = (text: string) => needsShaping(text) || MARK.test(text)
 
 type Page = Pick<LoadedPage, 'docPtr' | 'pageIdx' | 'pagePtr' | 'getTextPage'>
 
@@ -118,19 +122,20 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const all = mem.with((count * 2 + 1) * 2, ptr =>
     m.FPDFText_GetText(textPage, 0, count, ptr) > 1 ? m.pdfium.UTF16ToString(ptr) : ''
   )
+  const lines = drawnLines(engine, textPage, all)
   const hasClusters = mayHaveClusters(all)
+  const orderOf = hasRightToLeft(all) ? cascadingOrder : interleavedOrder
   const ordered =
-    rowOrder(engine, textPage, turns, all) ??
-    (turns ? null : cascadingOrder(engine, textPage, all)) ??
-    (!hasRightToLeft(all) && !turns ? interleavedOrder(engine, textPage, all) : null)
+    rowOrder(engine, textPage, turns, all, lines) ??
+    (turns ? null : orderOf(engine, textPage, all, lines))
   const rows = turns ? ordered : withDropCaps(engine, textPage, all, ordered)
   const restored = restoredLetters(engine, page, all)
-  const { missing, unseen } = letterGaps(engine, textPage, all)
+  const { missing, unseen } = letterGaps(engine, textPage, all, lines)
   const madeUp = joinedMaps(
     unseen,
     turns
       ? null
-      : joinedMaps(brokenLines(engine, textPage, all), madeUpBlanks(engine, textPage, all))
+      : joinedMaps(brokenLines(engine, textPage, all), madeUpBlanks(engine, textPage, all, lines))
   )
   const objects = objectsOf(engine, page)
   const spans =
@@ -141,7 +146,7 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const edges = cellEdges(engine, textPage, count, clips)
   const blanks = new Set([
     ...missing,
-    ...missingBlanks(engine, textPage, all),
+    ...missingBlanks(engine, textPage, all, lines),
     ...(rows?.dropped ?? [])
   ])
   const isChanged = rows || hasClusters || restored || madeUp || SOFT_OR_TYPOGRAPHIC.test(all)

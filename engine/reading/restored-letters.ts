@@ -38,7 +38,7 @@ const TEX_ACCENTS = new Map([
   ['}', '˝']
 ])
 
-const MAY_BE_NEEDED = /[`´ˆ˜¯˘˙¨˚˝ˇ¸˛^~\uf643-\uf64c\uf6be-\uf7ff]|(?![\t\r\n])\p{Cc}/u
+const MAY_BE_NEEDED = /[`´ˆ˜¯˘˙¨˚˝ˇ¸˛^~\uf643-\uf64c\uf6be-\uf7ff]|[^\P{Cc}\t\r\n]/u
 
 /** How far the middle of an accent may lie beside its letter, and in parts of the letters' height, a space is wider. */
 const REACH = 0.1

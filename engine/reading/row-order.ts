@@ -1,6 +1,7 @@
 // PDFium sorts text objects that begin level with each other from left to right. That reverses the words of
 // upside-down lines, and the lines of text that runs down the page, be it turned or vertical writing.
 import type { PdfEngine } from '../pdf-engine'
+import type { DrawnLine } from './drawn-lines'
 import { charAngle } from './text-directions'
 
 /** Every how many characters the text's direction is looked at, before anything is sorted. */
@@ -48,13 +49,13 @@ export function rowOrder(
   engine: PdfEngine,
   textPage: number,
   turns: number,
-  all: string
+  all: string,
+  lines: DrawnLine[]
 ): RowOrder | null {
   const { m } = engine
   const count = m.FPDFText_CountChars(textPage)
   const angleOf = (i: number) => charAngle(engine, textPage, i, turns)
-  let isLevel = !turns
-  for (let i = 0; i < count && isLevel; i += SAMPLE) isLevel = !angleOf(i)
+  const isLevel = !turns && isAllLevel(count, all, lines, angleOf)
   if (isLevel && !(IDEOGRAPHS.test(all) && hasVerticalWriting(engine, textPage, count))) return null
   const runs = textRuns(engine, textPage, count, turns, angleOf)
   const order = [...Array(runs[0]?.start ?? count).keys()]
@@ -99,6 +100,25 @@ export function rowOrder(
     add(...gaps[i])
   }
   return { order, spaces, dropped }
+}
+
+/** As far as samples tell. One letter of a text object tells of them all, but no blank that PDFium has made up does. */
+function isAllLevel(
+  count: number,
+  all: string,
+  lines: DrawnLine[],
+  angleOf: (index: number) => number
+): boolean {
+  let line = 0
+  let known = 0
+  for (let i = 0; i < count; i += SAMPLE) {
+    while (line < lines.length && lines[line].to <= i) line++
+    const object = lines[line]?.from <= i ? lines[line].object : 0
+    if (object && object === known) continue
+    if (angleOf(i)) return false
+    if (all.charCodeAt(i) > SPACE) known = object
+  }
+  return true
 }
 
 /** Whether neighbours of one text object stand below each other. */

@@ -2,6 +2,7 @@
 // justified lines of Chinese and Japanese it puts one behind each character, and where a program also stretches a line
 // at its hyphens, one behind these: "Smith- Jones".
 import type { PdfEngine } from '../pdf-engine'
+import type { DrawnLine } from './drawn-lines'
 import type { RowOrder } from './row-order'
 
 /** In heights of a character: letters that are set apart have such gaps, and gaps differ by so much. */
@@ -13,21 +14,22 @@ const WIDER = 1.4
 const WIDEST_GAP = 0.5
 
 /** Behind these a line may break, and so some programs stretch it there. */
+const HAS_BREAK = /[-‐–/] /
 const BREAK_IN_WORD = /(?<=\S[-‐–/]) (?=[\p{L}\p{N}])/gu
 const OTHER_BLANK = /(?<=[^\s‐–/-]) (?=\S)/gu
 /** In parts of the narrowest blank of the line: what is stretched from nothing is narrower than that. */
 const NARROWER = 0.9
 
+const NEXT_LETTER = /(?<=\p{L})\p{L}/gu
 const IDEOGRAPH = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}，。、：；！？「」（）]/u
 
 /** The blanks that nobody has typed; null where there are none. `all` is the page's text. */
 export function madeUpBlanks(
   { m, mem }: PdfEngine,
   textPage: number,
-  all: string
+  all: string,
+  lines: DrawnLine[]
 ): RowOrder['spaces'] | null {
-  // Characters beyond the first 65,536 take two places in a text.
-  if (all.length !== m.FPDFText_CountChars(textPage)) return null
   const found: RowOrder['spaces'] = new Map()
   mem.with(32, ptr => {
     /** From the end of a level character to the next, in heights. */
@@ -50,9 +52,19 @@ export function madeUpBlanks(
         (typed.length > 0 && gapAt(blank) < NARROWER * Math.min(...typed.map(gapAt)))
       )
     }
-    for (const { index: from, 0: line } of all.matchAll(/[^\r\n\ufffe]+/g)) {
-      for (const { index } of line.matchAll(BREAK_IN_WORD))
-        if (isStretched(line, from, index)) found.set(from + index, '')
+    const hasMadeUp = ({ from, to }: DrawnLine) => {
+      let i = all.indexOf(' ', from)
+      while (i >= 0 && i < to && m.FPDFText_IsGenerated(textPage, i) !== 1)
+        i = all.indexOf(' ', i + 1)
+      return i >= 0 && i < to
+    }
+    for (const drawn of lines) {
+      if (!hasMadeUp(drawn)) continue
+      const { from, to } = drawn
+      const line = all.slice(from, to)
+      if (HAS_BREAK.test(line))
+        for (const { index } of line.matchAll(BREAK_IN_WORD))
+          if (isStretched(line, from, index)) found.set(from + index, '')
       /** Between the letters of the line's first words. */
       let usual: number | undefined
       for (
@@ -82,8 +94,9 @@ function letterGap(
   gapBetween: (a: number, b: number) => number
 ): number {
   const gaps: number[] = []
-  for (const { index } of line.matchAll(/(?<=\p{L})\p{L}/gu)) {
-    gaps.push(gapBetween(from + index - 1, from + index))
+  NEXT_LETTER.lastIndex = 0
+  for (let next = NEXT_LETTER.exec(line); next; next = NEXT_LETTER.exec(line)) {
+    gaps.push(gapBetween(from + next.index - 1, from + next.index))
     if (gaps.length > 3 || gaps.at(-1)! < LEAST_APART) break
   }
   return gaps.length ? Math.min(...gaps) : 0

@@ -83,6 +83,25 @@ test('a page is searched again when the engine had to start anew', async () => {
   assert.deepEqual([asked, doc.search?.total], [[0, 1], 3])
 })
 
+test('the engine gets the next page before the window has taken the hits of the last', async () => {
+  const { doc, asked } = docWith([1, 1, 1])
+  const engine = doc.engine as unknown as { call(...request: unknown[]): unknown }
+  const { call } = engine
+  const waiting: (() => void)[] = []
+  engine.call = async (...request) => {
+    await new Promise<void>(answer => waiting.push(answer))
+    return call(...request)
+  }
+  const search = runSearch(doc, 'words')
+  assert.equal(waiting.length, 2)
+  while (!doc.search?.done) {
+    waiting.shift()?.()
+    await new Promise(resolve => setTimeout(resolve))
+  }
+  await search
+  assert.deepEqual([asked, doc.search.total], [[0, 1, 2], 3])
+})
+
 test('the hit that was chosen during a search stays chosen', async () => {
   const { doc } = docWith([4, 0, 3], 2)
   const search = runSearch(doc, 'words')

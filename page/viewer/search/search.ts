@@ -78,10 +78,7 @@ export async function runSearch(doc: Doc, query: string, flags = 0, jump = true)
     news = false
   }
 
-  for (let step = 0; step < doc.count; step++) {
-    const page = (start + step) % doc.count
-    if (stopped()) return
-    const hits = await searchPage(doc, page, query, flags, unread)
+  for await (const { page, hits } of hitsFrom(start, doc, query, flags, unread)) {
     if (stopped()) return
     if (hits.length) {
       if (page < start) {
@@ -146,8 +143,7 @@ async function searchAgain(doc: Doc): Promise<void> {
   const results: SearchState['results'] = []
   const unread = noneUnread()
   let total = 0
-  for (let page = 0; page < doc.count; page++) {
-    const hits = await searchPage(doc, page, query, flags, unread)
+  for await (const { page, hits } of hitsFrom(0, doc, query, flags, unread)) {
     if (stopped()) return
     if (hits.length) results.push({ page, hits })
     total += hits.length
@@ -158,6 +154,27 @@ async function searchAgain(doc: Doc): Promise<void> {
   doc.search = { ...search, results, total, index, unread, done: true }
   doc.touch()
   app.notify()
+}
+
+/** The hits of each page, from this one around the end. The engine searches the next while the window takes the last. */
+async function* hitsFrom(
+  start: number,
+  doc: Doc,
+  query: string,
+  flags: number,
+  unread: UnreadPages
+): AsyncGenerator<SearchState['results'][number]> {
+  const ask = (step: number) => {
+    if (step >= doc.count) return null
+    const page = (start + step) % doc.count
+    return { page, hits: searchPage(doc, page, query, flags, unread) }
+  }
+  let step = 0
+  for (let next = ask(step); next; ) {
+    const { page, hits } = next
+    next = ask(++step)
+    yield { page, hits: await hits }
+  }
 }
 
 /** A page that can't be searched is noted, and doesn't end the search. */
