@@ -16,6 +16,8 @@ const EDGE_INTERVAL_MS = 30
 
 /** A press that moves no farther is a click. */
 const CLICK_PX = 3
+/** Two presses on one spot within this time are a double click. */
+const DOUBLE_CLICK_MS = 500
 
 /** A trackpad sends many small turns: they add up to one notch before a page turns. */
 const NOTCH_PX = 50
@@ -44,6 +46,8 @@ export function listenToPointer(
   const touches = new Map<number, { x: number; y: number }>()
   let pinch = 0
   let drag: Drag | null = null
+  /** The last press that a tool was to answer. */
+  let before: PointerEvent | null = null
   /** A press on a link, whose text may be about to be selected. */
   let onLink: PointerEvent | null = null
   let edgeTimer: ReturnType<typeof setInterval> | undefined
@@ -112,7 +116,12 @@ export function listenToPointer(
     // A pen draws at once; its eraser end selects.
     const draws = e.pointerType === 'pen' && selecting && app.settings.penDraws
     const used = (draws && getTool('pencil')) || tool
-    if (used) use(used, e)
+    const isSecond =
+      !!before &&
+      e.timeStamp - before.timeStamp < DOUBLE_CLICK_MS &&
+      !isFar(e, before.clientX, before.clientY)
+    before = e
+    if (used && !(isSecond && used.clickPlaces)) use(used, e)
   }
 
   const use = (used: Tool, e: PointerEvent) => {

@@ -143,6 +143,7 @@ let counting = Promise.resolve()
 
 registerTool({
   id: 'count',
+  clickPlaces: true,
   label: 'Count',
   cls: 'tool-cross',
   hint: 'Click each thing to count. Press Esc when done.',

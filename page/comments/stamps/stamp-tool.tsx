@@ -27,6 +27,7 @@ let hovering: Drag | null = null
 
 const placing = dragTool({
   id: 'stamp',
+  clickPlaces: true,
   label: 'Stamp',
   cls: 'tool-cross',
   hint: () => stampPick?.hint ?? 'Click to place the stamp, or drag to size it. Press Esc to stop.',
@@ -35,7 +36,6 @@ const placing = dragTool({
     hovering = null
     if (!stampPick) return
     const placed = placeStamp(drag.doc, drag.page, boxFor(drag, stampPick), stampPick)
-    // Without waiting, or a double click would stamp twice.
     toolDone()
     await placed
   },

@@ -81,6 +81,7 @@ async function addCaret({ doc, i: page, x, y }: ToolEvent): Promise<void> {
 function clickTool(tool: Tool, place: (click: ToolEvent) => Promise<void>): Tool {
   return {
     cls: 'tool-cross',
+    clickPlaces: true,
     ...tool,
     down(click) {
       void attempt(() => place(click))

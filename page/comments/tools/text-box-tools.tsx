@@ -64,6 +64,7 @@ async function addBox({ doc, page }: Drag, label: string, box: Rect, fields: Par
 registerTool(
   boxTool({
     id: 'textbox',
+    clickPlaces: true,
     label: 'Text box',
     cls: 'tool-cross',
     hint: 'Drag to draw a text box, or click for one of the usual size, then type.',
@@ -80,6 +81,7 @@ registerTool(
 registerTool(
   boxTool({
     id: 'typewriter',
+    clickPlaces: true,
     label: 'Typewriter',
     cls: 'tool-cross',
     hint: 'Click where you want to type.',
@@ -103,6 +105,7 @@ registerTool(
 registerTool(
   dragTool({
     id: 'callout',
+    clickPlaces: true,
     label: 'Callout',
     cls: 'tool-cross',
     hint: 'Press where the arrow should point, drag to where the text goes, and release.',

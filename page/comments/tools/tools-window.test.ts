@@ -33,11 +33,11 @@ const lastStep = (label: string) => page.waitForFunction(`__vellumora.doc.undoLa
 const notice = (text: string) =>
   page.waitForFunction(`__vellumora.toasts.some(({ text }) => text.includes('${text}'))`)
 
-async function clickPage(tool: string, x: number, y: number): Promise<void> {
+async function clickPage(tool: string, x: number, y: number, count = 1): Promise<void> {
   await page.waitForFunction(`__vellumora.ui.tool === '${tool}'`)
   await page.waitForSelector('.modal', { hidden: true })
   const box = (await (await page.$('.page'))!.boundingBox())!
-  await page.mouse.click(box.x + x, box.y + y)
+  await page.mouse.click(box.x + x, box.y + y, { count })
 }
 
 async function chooseFile(name: string, bytes: Uint8Array): Promise<void> {
@@ -151,6 +151,23 @@ test('a new note takes the typing, and Close stores it in one step', async () =>
   await run('undo')
   await lastStep('Add note')
 })
+
+for (const [command, tool, step] of [
+  ['tool-note', 'note', 'Add note'],
+  ['tool-count', 'count', 'Count'],
+  ['sign-check', 'fill-mark', 'Add check mark'],
+  ['field-check', 'field-add', 'Add check box']
+])
+  test(`a double click with "${tool}" places one`, async () => {
+    const placed = () => page.evaluate('__vellumora.doc.annots(0).then(({ length }) => length)')
+    const before = await placed()
+    await run(command)
+    await clickPage(tool, 300, 300, 2)
+    await lastStep(step)
+    await page.evaluate(`__vellumoraMods.run('undo')`)
+    assert.equal(await placed(), before)
+    await run('tool-select')
+  })
 
 test('a stamp with a name says which of its characters no font has', async () => {
   await page.evaluate(`__vellumora.saveSettings({ author: 'Ann \u{10fffd}' })`)

@@ -49,6 +49,7 @@ export async function startAddPicture(): Promise<void> {
 registerTool(
   boxTool({
     id: 'add-image',
+    clickPlaces: true,
     label: 'Add picture',
     cls: 'tool-cross',
     hint: 'Click to place the picture, or drag to size it.',
@@ -63,7 +64,6 @@ registerTool(
         Math.min(box.w, box.h) < MIN_BOX
           ? centredAt(doc, page, picture, from, CLICKED_SHARE)
           : { ...fitInside(picture.widthPx, picture.heightPx, box), x: box.x, y: box.y }
-      // First, so that a double click doesn't place it twice.
       toolDone()
       await addPicture(doc, page, picture, rect)
     }

@@ -15,6 +15,7 @@ import { fieldOutlines } from './field-outlines'
 
 const drawing = boxTool({
   id: 'field-add',
+  clickPlaces: true,
   label: 'Add field',
   cls: 'tool-cross',
   look: 'new-field-frame',

@@ -60,6 +60,7 @@ const markName = () => FILL_MARKS[markPick.mark].label.toLowerCase()
 registerTool(
   boxTool({
     id: 'fill-mark',
+    clickPlaces: true,
     label: 'Fill-in mark',
     cls: 'tool-cross',
     hint: () => `Click to place a ${markName()}. Drag to make it bigger.`,
@@ -91,11 +92,11 @@ async function addDate(doc: Doc, page: number, { x, y }: Point): Promise<void> {
 
 registerTool({
   id: 'fill-date',
+  clickPlaces: true,
   label: 'Date',
   cls: 'tool-cross',
   hint: "Click where today's date should go. You can change the text afterwards.",
   down({ doc, i: page, x, y }) {
-    // First, or a double click would write the date twice.
     toolDone()
     void attempt(() => addDate(doc, page, { x, y }))
     return false

@@ -39,6 +39,7 @@ const outline = (rect: Rect, ppp: number) => <rect class="barcode-frame" {...svg
 
 const dragging = dragTool({
   id: 'barcode',
+  clickPlaces: true,
   label: 'Place code',
   hint: 'Click to place the code, or drag to size it.',
   cls: 'tool-cross',
@@ -53,7 +54,6 @@ const dragging = dragTool({
   },
   draw: (drag, ppp) => outline(frameOf(drag), ppp),
   async done(drag) {
-    // First, so that a double click doesn't place it twice.
     toolDone()
     await placeBarcode(drag.doc, drag.page, frameOf(drag), pending)
     app.toast(`Added the ${pending.label}. Move it with Edit text & pictures.`, 'ok')

@@ -17,6 +17,8 @@ export interface Tool {
   hint?: string | (() => string)
   /** A press off every page goes to the nearest page. */
   loose?: boolean
+  /** A click puts something on the page, and a double click still only one. */
+  clickPlaces?: boolean
   /** The content-editing bar takes the hint's place. */
   bar?: boolean
   /** A left press on a page. False: the tool doesn't follow this press. */
