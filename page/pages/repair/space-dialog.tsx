@@ -69,11 +69,11 @@ export function SpaceDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
     setBusy(true)
     await attempt(async () => {
       const result = await runJob('Removing extras', job => slimDown(doc, chosen, job))
+      const [now, old] = [result?.after, result?.before].map(bytes => fmtBytes(bytes ?? 0))
       if (!result) app.toast('Nothing more to remove.')
-      else if (result.after < result.before) {
-        const [now, old] = [fmtBytes(result.after), fmtBytes(result.before)]
+      else if (result.after < result.before && now !== old)
         app.toast(`The file will be ${now} instead of ${old} when you save.`, 'ok', saveAction(doc))
-      } else app.toast('The chosen extras are removed. The file does not get smaller.', 'ok')
+      else app.toast('The chosen extras are removed. The file does not get smaller.', 'ok')
       close(true)
     }, 'Vellumora could not remove those extras.')
     setBusy(false)
