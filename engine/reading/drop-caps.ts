@@ -10,10 +10,10 @@ import type { RowOrder } from './row-order'
 const LEAST_HEIGHT = 1.7
 const WIDEST_GAP = 0.8
 const MOST_LINES = 8
-/** Its paragraph may go on below it. */
-const MOST_BEHIND = 60
+/** Its paragraph may go on below it, or come after others. */
+const MOST_BETWEEN = 60
 /** Small letters are passed over quickly. */
-const CAPS = /(?![\0-@[-\xbf])\p{Lu}(?:(?<=\s.)(?=\p{L})|(?<=\r\n.)(?=\s*$|\r))/gu
+const CAPS = /(?![\0-@[-\xbf])\p{Lu}(?:(?<=\s.)(?=\p{L})|(?<=(?:^|\r\n).)(?=\s*$|\r))/gu
 
 /** The rows with such letters before their first lines; null stands for PDFium's own order. `all` is the page's text. */
 export function withDropCaps(
@@ -31,6 +31,21 @@ export function withDropCaps(
       m.FPDFText_GetLooseCharBox(textPage, index, ptr + 16 * at)
         ? [0, 1, 2, 3].map(i => mem.f32(ptr, 4 * at + i))
         : [0, 0, 0, 0]
+    /** Browsers paint floats before all text. */
+    const lineBehind = (cap: number) => {
+      const [, top, right, bottom] = boxAt(cap, 0)
+      let start = all.indexOf('\n', cap) + 1
+      for (let lines = 0; start > 0 && lines < MOST_BETWEEN; lines++) {
+        const [left, lineTop, , lineBottom] = boxAt(start, 1)
+        const height = lineTop - lineBottom
+        const middle = (lineTop + lineBottom) / 2
+        const isBeside =
+          Math.abs(left - right) < WIDEST_GAP * height && middle < top && middle > bottom
+        if (isBeside && top - bottom >= LEAST_HEIGHT * height) return start
+        start = all.indexOf('\n', start) + 1
+      }
+      return 0
+    }
     for (const { index: cap } of all.matchAll(CAPS)) {
       const [, top, right, bottom] = boxAt(cap, 0)
       // Where it was painted after its paragraph, it is a line of its own behind all others.
@@ -44,7 +59,7 @@ export function withDropCaps(
       if (!isLine && !isLarge()) continue
       let first = cap
       let end = cap + 1
-      for (let lines = 0; end > 0 && lines < (isLine ? MOST_BEHIND : MOST_LINES); lines++) {
+      for (let lines = 0; end > 0 && lines < (isLine ? MOST_BETWEEN : MOST_LINES); lines++) {
         const start = all.lastIndexOf('\n', end - 1) + 1
         end = start - 1
         if (start === cap) continue
@@ -62,6 +77,10 @@ export function withDropCaps(
       }
       // With the line break before it, which then follows.
       if (first < cap) moved.push({ chars: isLine ? [cap, cap - 2, cap - 1] : [cap], to: first })
+      else if (isLine) {
+        const line = lineBehind(cap)
+        if (line > cap + 3) moved.push({ chars: [cap, cap + 1, cap + 2], to: line })
+      }
     }
   })
   if (!moved.length) return rows

@@ -1,5 +1,6 @@
 // Geometry of a page's characters: what lies under a point, words, lines and the boxes of a range.
 // A range runs from `start` up to but not including `end`.
+import { reachesBelow } from '../../../common/drop-caps'
 import { addCompounds, hyphenBetween, isNumberBetween, LONGEST_PART } from '../../../common/hyphens'
 import { asSuperscript } from '../../../common/raised-digits'
 import { GENERATED, HAS_BOX, HYPHEN, RAISED } from '../../../common/text-flags'
@@ -179,7 +180,7 @@ export function selRects(text: PageText, a: number, b: number): TextPiece[] {
     const charAngle = text.angles?.[i] ?? 0
     const char = cell(text, i, charAngle)
     leftwards ||= RIGHT_TO_LEFT.test(text.chars[i]!)
-    const isBesideCap = capital && capital.h > DROP_CAP * char.h && /^\p{L}$/u.test(text.chars[i]!)
+    const isBesideCap = capital && isDropCap(capital, char) && /^\p{L}$/u.test(text.chars[i]!)
     const isOnLine = Math.abs(charAngle - angle) < SAME_ANGLE && !isBesideCap
     if (run && isOnLine && joinsRun(run, char, leftwards)) {
       capital = null
@@ -203,6 +204,9 @@ export function selRects(text: PageText, a: number, b: number): TextPiece[] {
 
 /** In heights of the other letters. */
 const DROP_CAP = 1.4
+
+const isDropCap = (capital: Rect, char: Rect) =>
+  capital.h > DROP_CAP * char.h || reachesBelow(capital, char)
 
 /** A character's cell on a page that is turned until its line runs level to the right. */
 function cell(text: PageText, i: number, angle: number): Rect {

@@ -597,25 +597,37 @@ for (const [name, { content, form, words, left }] of Object.entries(IN_FORMS))
     assert.match(judge('pdftotext', await savedFile(doc), '-'), left)
   })
 
-test(
-  'a drop cap goes with its word, and the lines beside it stay',
-  needs('pdftotext'),
-  async () => {
-    const lines = '(ovak came) Tj 0 -12 Td (home at) Tj 0 -12 Td (night) Tj 0 -12 Td (or later) Tj'
-    const doc = (await openFile(
-      fileOf([
-        '<</Type/Catalog/Pages 2 0 R>>',
-        '<</Type/Pages/Count 1/Kids[3 0 R]>>',
-        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}>>>>`,
-        stream(`BT /F 45 Tf 20 76 Td (N) Tj /F 10 Tf 34 24 Td ${lines} ET`)
-      ])
-    ))!
-    await markWords(doc, 'Novak')
-    await applyChosen(doc, await redactionMarks(doc), [], null, job)
-    const left = judge('pdftotext', await savedFile(doc), '-')
-    assert.deepEqual(left.trim().split(/\s+/), 'came home at night or later'.split(' '))
-  }
-)
+const BESIDE_CAP = 'ovak came,home at,night,or later'.split(',')
+
+/** Where the capital begins, how large it is, and what is painted after it and before its text. */
+const DROP_CAPS: Record<string, { at: string; size: number; between?: string }> = {
+  'of three lines': { at: '20 76', size: 45 },
+  'of two lines': { at: '31 88', size: 26 },
+  // Browsers paint floats first.
+  'painted before a heading': { at: '20 76', size: 45, between: '(Minutes) Tj' }
+}
+
+for (const [what, { at, size, between = '' }] of Object.entries(DROP_CAPS))
+  test(
+    `a drop cap ${what} goes with its word, and the lines beside it stay`,
+    needs('pdftotext'),
+    async () => {
+      const lines = BESIDE_CAP.map(line => `(${line}) Tj 0 -12 Td`).join(' ')
+      const text = `1 0 0 1 20 150 Tm ${between} 1 0 0 1 54 100 Tm ${lines}`
+      const doc = (await openFile(
+        fileOf([
+          '<</Type/Catalog/Pages 2 0 R>>',
+          '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+          `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}>>>>`,
+          stream(`BT /F ${size} Tf ${at} Td (N) Tj /F 10 Tf ${text} ET`)
+        ])
+      ))!
+      await markWords(doc, 'Novak')
+      await applyChosen(doc, await redactionMarks(doc), [], null, job)
+      const left = judge('pdftotext', await savedFile(doc), '-').replace('Minutes', '')
+      assert.deepEqual(left.trim().split(/\s+/), 'came home at night or later'.split(' '))
+    }
+  )
 
 test('a comma that tucks in under a redacted word stays', needs('pdftotext'), async () => {
   const doc = (await openFile(
