@@ -20,12 +20,8 @@ export const charBox = (engine: PdfEngine, textPage: number, index: number): Cha
 
 const BOX_BYTES = 32
 
-function readBox(
-  { m, mem }: PdfEngine,
-  textPage: number,
-  index: number,
-  ptr: number
-): CharBox | null {
+function readBox(engine: PdfEngine, textPage: number, index: number, ptr: number): CharBox | null {
+  const { m, mem } = engine
   const char = String.fromCharCode(m.FPDFText_GetUnicode(textPage, index))
   if (!char.trim() || m.FPDFText_IsGenerated(textPage, index) === 1) return null
   if (!m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)) return null
@@ -36,8 +32,12 @@ function readBox(
   const outline = { left, bottom, right, top, isCell: false }
   if (!m.FPDFText_GetLooseCharBox(textPage, index, ptr)) return outline
   const [x1, y2, x2, y1] = [mem.f32(ptr), mem.f32(ptr, 1), mem.f32(ptr, 2), mem.f32(ptr, 3)]
-  const isFlat = right - left < (x2 - x1) * FLAT_PART || top - bottom < (y2 - y1) * FLAT_PART
-  if (!isFlat) return outline
+  const isFlat = (height: number) =>
+    right - left < (x2 - x1) * FLAT_PART || top - bottom < height * FLAT_PART
+  if (!isFlat(y2 - y1)) return outline
+  // Beside the highest cells, a hyphen looks flat, too.
+  const highest = HIGHEST_CELL * levelSize(engine, textPage, index)
+  if (highest && !isFlat(Math.min(highest, y2 - y1))) return outline
   // In vertical writing PDFium puts the flat box an em too far left, in the next column, and
   // widens the cell to hold it.
   const isUpright = m.FPDFText_GetCharAngle(textPage, index) === 0
@@ -85,17 +85,21 @@ interface Reach {
   descent: number
 }
 
+/** The size of a level character on the page; 0 for any other. */
+const levelSize = ({ m, mem }: PdfEngine, textPage: number, index: number) =>
+  mem.with(24, ptr => {
+    m.FPDFText_GetMatrix(textPage, index, ptr)
+    const isLevel = !mem.f32(ptr, 1) && !mem.f32(ptr, 2)
+    return isLevel ? Math.abs(mem.f32(ptr, 3) * m.FPDFText_GetFontSize(textPage, index)) : 0
+  })
+
 /** Tells how far the letters of level text reach whose glyph cells are far higher; null for any other. */
-export function highCells({ m, mem }: PdfEngine, textPage: number) {
+export function highCells(engine: PdfEngine, textPage: number) {
+  const { m, mem } = engine
   let known: { object: number; em: number; reach: Reach } | undefined
   let inked: Map<string, Reach> | undefined
   const keyOf = (object: number, em: number) => `${m.FPDFTextObj_GetFont(object)} ${em.toFixed(3)}`
-  const emOf = (index: number) =>
-    mem.with(24, ptr => {
-      m.FPDFText_GetMatrix(textPage, index, ptr)
-      const isLevel = !mem.f32(ptr, 1) && !mem.f32(ptr, 2)
-      return isLevel ? Math.abs(mem.f32(ptr, 3) * m.FPDFText_GetFontSize(textPage, index)) : 0
-    })
+  const emOf = (index: number) => levelSize(engine, textPage, index)
   /** How far the ink of each font reaches: the sizes of bitmap fonts say nothing of their letters. */
   const readInk = () => {
     const reaches = new Map<string, Reach>()
