@@ -28,7 +28,8 @@ const TEXTS: Record<PersonalKind, string[]> = {
     'Order no. 0123456789, Kundennr. 0123456789, ISSN 0378-5955, Artikel 0815-4711-00',
     'DE89 3704 0044 0532 0130 00 and 4111 1111 1111 1111',
     '45 (2003) 1234-1240, 01/2020 - 12/2021, +49 500 000',
-    '612\t345\t678 and 12 612 345 678 901'
+    '612\t345\t678 and 12 612 345 678 901',
+    'at…\t[(212)…\t393-3973]\nbefore noon'
   ],
   email: ["to [josé.núñez@example.com], ([mary.o'neil@example.com]), '[o’neil@example.com]'."],
   ssn: ['[078-05-1120] or 1078-05-1120'],
@@ -39,7 +40,8 @@ const TEXTS: Record<PersonalKind, string[]> = {
   ],
   iban: [
     '[DE89 3704 0044 0532 0130 00], [GB29NWBK60161331926819]',
-    'AT 20 PEOPLE WERE THERE AND MORE'
+    'AT 20 PEOPLE WERE THERE AND MORE',
+    'in a stretched line: [GB29\tNWBK\n6016…\t1331…\t9268\n19]…\tuntil, and GB30\tNWBK\t6016\t1331\t9268\t19'
   ],
   date: [
     '[3/4/21], [12. 3. 2024], [2024-03-12]T10:00, [12-Mar-2024]',

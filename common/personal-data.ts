@@ -49,6 +49,22 @@ const MOST_LETTERS = 8
 /** Behind an ellipsis, or before one, a text is cut off. */
 const CUT_IBAN = /^[A-Z]{2} ?\d\d(?: ?[A-Z\d]){4,} ?…/
 
+/** In a line that is stretched, its groups look like the cells of a table. Its check digits tell that they are none. */
+function provenIban(text: string, start: number, length: number): string | undefined {
+  const wide = new RegExp(
+    `^(?:[A-Z\\d](?:…?[ \\t\\n-])?){${length - 1}}[A-Z\\d](?![\\p{L}\\d])`,
+    'u'
+  )
+  const found = wide.exec(text.slice(start, start + 3 * length))?.[0]
+  return found && hasCheckDigits(found.replace(/[^A-Z\d]/g, '')) ? found : undefined
+}
+
+/** ISO 13616: the letters count from 10, and all is 1 modulo 97. */
+function hasCheckDigits(iban: string): boolean {
+  const digits = Array.from(iban.slice(4) + iban.slice(0, 4), sign => Number.parseInt(sign, 36))
+  return BigInt(digits.join('')) % 97n === 1n
+}
+
 function ibansIn(text: string): Range[] {
   const found: Range[] = []
   for (const { 0: country, index } of text.matchAll(/(?<![\p{L}\d])[A-Z]{2}(?= ?\d\d)/gu)) {
@@ -56,7 +72,7 @@ function ibansIn(text: string): Range[] {
     if (!length) continue
     const iban = new RegExp(`^(?:[A-Z\\d][ \\n-]?){${length - 1}}[A-Z\\d](?![\\p{L}\\d])`, 'u')
     const near = text.slice(index, index + 2 * length)
-    const own = iban.exec(near)?.[0] ?? CUT_IBAN.exec(near)?.[0]
+    const own = iban.exec(near)?.[0] ?? provenIban(text, index, length) ?? CUT_IBAN.exec(near)?.[0]
     if (own && own.replace(/[^A-Z]/g, '').length <= MOST_LETTERS)
       found.push([index, index + own.length])
   }

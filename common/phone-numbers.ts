@@ -74,11 +74,13 @@ const SHAPES = [
 ]
 /** Without any gaps, those of North America and of Chinese mobiles, which are no date and hour either. */
 const UNGROUPED = '(?!20\\d\\d[01]\\d[0-3])[2-9][0-8]\\d[2-9]\\d{6}|1[3-9]\\d{9}'
+/** In a line that is stretched, the code looks like a cell of its own. */
+const BEHIND_CODE = '\\)(?:…?\\t|[ \\n-])?'
 const SIGNS: Record<string, string> = {
   ...{ N: '[2-9]', M: '[679]', d: '\\d', ' ': '(?:[ .]|-\\n?)', '(': '\\(', ')': '\\)' }
 }
 const SHAPED = new RegExp(
-  `(?<![\\p{L}\\d]|\\d[.,/-])(?:${SHAPES.map(shape => shape.replace(/\) |[NMd ()]/g, sign => SIGNS[sign] ?? '\\)[ \\n-]?')).join('|')}|${UNGROUPED})(?!\\d|[.,/-]\\d)`,
+  `(?<![\\p{L}\\d]|\\d[.,/-])(?:${SHAPES.map(shape => shape.replace(/\) |[NMd ()]/g, sign => SIGNS[sign] ?? BEHIND_CODE)).join('|')}|${UNGROUPED})(?!\\d|[.,/-]\\d)`,
   'gu'
 )
 /** In running text, where a number goes on in the next line unless that begins with a year. */
