@@ -55,7 +55,7 @@ export function linesOfParts(text: BoxedText, parts: TextPart[]): ReadLine[][] {
         const isBroken =
           known ??
           (!!above &&
-            (isCell || breaksAddress(above, line)) &&
+            (isCell || isOneWord(above) || breaksAddress(above, line)) &&
             isFull(above, line) &&
             !beginsAnew(above, line) &&
             (mayGoOn(above, line, lines.at(-1)!) ||
@@ -82,6 +82,9 @@ const CUT_ADDRESS = /\w@[\w-]*\s*$/
 
 /** At a line's end, which may break it anywhere. */
 const ADDRESS = /(?:\w@|:\/\/|www\.)\S*$/
+
+/** In a narrow box, a word breaks that is wider than it. */
+const isOneWord = ({ text }: Line) => /^\p{L}\S{3,}$/u.test(text)
 
 /** Whether the second line may go on with an address, whose beginning has the first one to itself. */
 const breaksAddress = (line: Line, below: Line) =>

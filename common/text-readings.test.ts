@@ -3,7 +3,8 @@ import { test } from 'node:test'
 import { personalDataIn } from './personal-data'
 import { HAS_BOX } from './text-flags'
 import type { TextPart } from './text-parts'
-import { matchedRanges, readingsOf } from './text-readings'
+import { jointsFor, matchedRanges, readingsOf } from './text-readings'
+import { wordsPattern } from './words-pattern'
 
 const READ: [what: string, text: string, words: string][] = [
   ['a hyphen', 'Konstantino-\npoulos', 'Konstantinopoulos'],
@@ -18,6 +19,16 @@ for (const [what, text, words] of READ)
     const readings = readingsOf({ chars, boxes, flags: new Uint8Array(chars.length) }, [])
     assert.ok(readings.some(reading => reading.text === words))
   })
+
+test('two words with a hyphen of their own go on past two line ends', () => {
+  const words = 'Wolfgang Smith-Jones'
+  const chars = Array.from('with Wolf-\ngang Smith-\nJones')
+  const boxes = new Float32Array(4 * chars.length)
+  const page = { chars, boxes, flags: new Uint8Array(chars.length) }
+  const pattern = wordsPattern(words, { matchCase: false, wholeWords: true })
+  const readings = readingsOf(page, [], false, jointsFor([words]))
+  assert.ok(readings.some(({ text }) => pattern.test(text)))
+})
 
 /** A column of a table whose rows can't be told, each letter 5 by 10 points. As on some scans, its text reads from below. */
 function columnOf(lines: string[]) {
@@ -58,6 +69,13 @@ for (const [how, lines] of Object.entries(COLUMNS))
       if (isFound) assert.equal(digits.length, all)
       else assert.notEqual(digits.length, all)
     })
+
+test('a word that is wider than its text box goes on in the next line', () => {
+  const { page, parts } = columnOf(['Featherstone', 'haugh left'])
+  const lines = parts.flatMap(part => part.lines)
+  const texts = readingsOf(page, [{ x: 0, y: 0, w: 60, h: 22, lines }]).map(({ text }) => text)
+  assert.ok(texts.some(text => text.includes('Featherstonehaugh left')))
+})
 
 test('what is too long for its cell goes on in its next line, and no other cell does', () => {
   const { page, parts } = columnOf(['Schwarzenb', 'erger', 'Ada Lee', 'Montgomery'])

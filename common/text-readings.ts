@@ -68,6 +68,16 @@ const BREAK_IN_WORD = new RegExp(
   'gu'
 )
 
+/** What a hyphen at a line's end may stand for. */
+const JOINTS = ['-', '']
+
+/**
+ * The same for a text in which these words are looked for. With hyphens of their own they may go on past two line ends:
+ * "Wolf-/gang Smith-/Jones". What matches words takes this sign for either.
+ */
+export const jointsFor = (words: string[]): string[] =>
+  words.some(word => /[-‐‑]/.test(word)) ? [...JOINTS, '\ufffe'] : JOINTS
+
 function replaced(reading: Reading, pattern: RegExp, by: (found: string) => string): Reading {
   // Most pages have little to replace, and every reading takes a place for each character.
   if (reading.text.search(pattern) < 0) return reading
@@ -223,7 +233,8 @@ function columnBlanks(page: PageText, parts: TextPart[]): Set<number> {
 export function readingsOf(
   page: PageText,
   parts: TextPart[],
-  tabsBetweenColumns = false
+  tabsBetweenColumns = false,
+  joints = JOINTS
 ): Reading[] {
   const noted = withRaisedDigits(page)
   const parted = [
@@ -232,7 +243,7 @@ export function readingsOf(
   ]
   return distinct(
     [page, ...(noted === page ? [] : [noted])].flatMap(text =>
-      readingsAtLineEnds(text, parts, parted, tabsBetweenColumns)
+      readingsAtLineEnds(text, parts, parted, tabsBetweenColumns, joints)
     )
   )
 }
@@ -245,7 +256,8 @@ function readingsAtLineEnds(
   page: PageText,
   parts: TextPart[],
   parted: ReadLine[][],
-  tabsBetweenColumns: boolean
+  tabsBetweenColumns: boolean,
+  joints: string[]
 ): Reading[] {
   const between = tabsBetweenColumns ? columnBlanks(page, parts) : null
   const numbers = lineNumbersOf(page)
@@ -277,7 +289,7 @@ function readingsAtLineEnds(
   ]
   const whole = distinct(orders.map(inOrder))
     .map(reading => replaced(reading, PRESENTATION_FORMS, plainForm))
-    .flatMap(reading => ['-', ''].map(hyphen => replaced(reading, HYPHENATION, () => hyphen)))
+    .flatMap(reading => joints.map(joint => replaced(reading, HYPHENATION, () => joint)))
   return distinct(whole)
     .flatMap(reading => [reading, replaced(reading, BREAK_IN_WORD, () => '')])
     .map(reading => replaced(reading, new RegExp(LINE_END, 'g'), () => '\n'))

@@ -1,7 +1,7 @@
 // Finds what goes on from one page to the next, in the last lines of the one and the first lines of the other.
 import { personalDataIn } from '../../../common/personal-data'
 import type { TextPart } from '../../../common/text-parts'
-import { matchedRanges, readingsOf } from '../../../common/text-readings'
+import { jointsFor, matchedRanges, readingsOf } from '../../../common/text-readings'
 import type { PageText } from '../../../engine/types'
 import type { TextRange } from '../../core/document/text-geometry'
 import { matchesIn } from './page-matches'
@@ -95,7 +95,9 @@ export function matchPageBreak(
     ...partsWithin(partsBefore, [from, to], 0),
     ...partsWithin(partsAfter, [next, end], split)
   ]
-  const texts = search.expressions.length ? readingsOf(joined, parts) : []
+  const texts = search.expressions.length
+    ? readingsOf(joined, parts, false, jointsFor(search.lines))
+    : []
   const columns = search.kinds.length ? readingsOf(joined, parts, true) : []
   const matches = [
     ...matchesIn(

@@ -9,6 +9,7 @@ import {
   withLookAlikes
 } from '../../../common/recognized-text'
 import {
+  jointsFor,
   matchedRanges,
   matchedTexts,
   type Reading,
@@ -54,7 +55,10 @@ export function matchPage(
   // Recognition takes signs for others, and parts what belongs together.
   const ways = text ? [text, ...(isRecognized ? asMeant(text) : [])] : []
   const unsure = text && isRecognized ? unsureWords(text, doubts) : []
-  const readings = search.expressions.length ? ways.flatMap(text => readingsOf(text, parts)) : []
+  const joints = jointsFor(search.lines)
+  const readings = search.expressions.length
+    ? ways.flatMap(text => readingsOf(text, parts, false, joints))
+    : []
   // Figures of different columns are no phone number.
   const ownColumns = search.kinds.length ? ways.flatMap(text => readingsOf(text, parts, true)) : []
   // Some slips only show in a cell that is read by itself.
