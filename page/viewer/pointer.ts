@@ -46,8 +46,9 @@ export function listenToPointer(
   const touches = new Map<number, { x: number; y: number }>()
   let pinch = 0
   let drag: Drag | null = null
-  /** The last press that a tool was to answer. */
-  let before: PointerEvent | null = null
+  let lastPress: PointerEvent | null = null
+  /** The second presses of double clicks. */
+  const second = new WeakSet<PointerEvent>()
   /** A press on a link, whose text may be about to be selected. */
   let onLink: PointerEvent | null = null
   let edgeTimer: ReturnType<typeof setInterval> | undefined
@@ -116,12 +117,15 @@ export function listenToPointer(
     // A pen draws at once; its eraser end selects.
     const draws = e.pointerType === 'pen' && selecting && app.settings.penDraws
     const used = (draws && getTool('pencil')) || tool
-    const isSecond =
-      !!before &&
-      e.timeStamp - before.timeStamp < DOUBLE_CLICK_MS &&
-      !isFar(e, before.clientX, before.clientY)
-    before = e
-    if (used && !(isSecond && used.clickPlaces)) use(used, e)
+    if (used && !(used.clickPlaces && second.has(e))) use(used, e)
+  }
+
+  // Anywhere in the window: a dialog that chooses what to place closes with the first press.
+  const notePress = (e: PointerEvent) => {
+    const sinceLast = lastPress ? e.timeStamp - lastPress.timeStamp : Infinity
+    if (sinceLast < DOUBLE_CLICK_MS && !isFar(e, lastPress!.clientX, lastPress!.clientY))
+      second.add(e)
+    lastPress = e
   }
 
   const use = (used: Tool, e: PointerEvent) => {
@@ -273,6 +277,7 @@ export function listenToPointer(
   el.addEventListener('contextmenu', context, { signal })
   el.addEventListener('touchstart', secondFinger, { signal, passive: false })
   el.addEventListener('wheel', wheel, { signal, passive: false })
+  addEventListener('pointerdown', notePress, { signal, capture: true })
   addEventListener('pointermove', letGoOfBar, { signal })
   addEventListener('pointerup', letGoOfBar, { signal })
   addEventListener('keydown', noteKey, { signal, capture: true })

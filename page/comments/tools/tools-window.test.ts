@@ -152,22 +152,40 @@ test('a new note takes the typing, and Close stores it in one step', async () =>
   await lastStep('Add note')
 })
 
-for (const [command, tool, step] of [
-  ['tool-note', 'note', 'Add note'],
-  ['tool-count', 'count', 'Count'],
-  ['sign-check', 'fill-mark', 'Add check mark'],
-  ['field-check', 'field-add', 'Add check box']
-])
+for (const [command, tool, step, x] of [
+  ['tool-note', 'note', 'Add note', 100],
+  ['tool-count', 'count', 'Count', 200],
+  ['sign-check', 'fill-mark', 'Add check mark', 300],
+  ['field-check', 'field-add', 'Add check box', 400]
+] as const)
   test(`a double click with "${tool}" places one`, async () => {
     const placed = () => page.evaluate('__vellumora.doc.annots(0).then(({ length }) => length)')
     const before = await placed()
     await run(command)
-    await clickPage(tool, 300, 300, 2)
+    await clickPage(tool, x, 300, 2)
     await lastStep(step)
     await page.evaluate(`__vellumoraMods.run('undo')`)
     assert.equal(await placed(), before)
     await run('tool-select')
   })
+
+test('a double click on what lies over the page places nothing below it', async () => {
+  const before = (await comments()).length
+  // As a dialog does that closes with the choice of a signature.
+  await page.evaluate(`{
+    const dialog = document.body.appendChild(document.createElement('button'))
+    dialog.style = 'position: fixed; inset: 0; z-index: 999'
+    dialog.onclick = () => {
+      dialog.remove()
+      __vellumoraMods.setTool('note')
+    }
+  }`)
+  await page.mouse.click(600, 500, { count: 2 })
+  await page.mouse.click(700, 500)
+  await page.waitForSelector('.note-popup textarea:focus')
+  assert.equal((await comments()).length, before + 1)
+  await page.evaluate(`__vellumoraMods.run('undo')`)
+})
 
 test('a stamp with a name says which of its characters no font has', async () => {
   await page.evaluate(`__vellumora.saveSettings({ author: 'Ann \u{10fffd}' })`)
