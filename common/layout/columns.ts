@@ -144,7 +144,7 @@ function textColumns<Box extends Rect>(
     if (weight > 1.1 * most) [best, most] = [regions, weight]
   }
   if (most) return best
-  for (const areColumns of [areTextAndTable, areLists, areIndependent])
+  for (const areColumns of [areTextAndTable, areLists])
     for (const gutter of beside) {
       const regions = regionsAt([gutter], areColumns)
       if (regions.some(({ cols }) => cols)) return regions
@@ -277,7 +277,7 @@ function regionsOf<Box extends Rect>(
 ): Region<Box>[] {
   const regions: Region<Box>[] = []
   for (const [band, { items, columns }] of bands.entries()) {
-    if (columns.length && areColumns(columns)) {
+    if (columns.length && !isBox(columns, bands[band + 1]) && areColumns(columns)) {
       const asRead = rtl ? columns.toReversed() : columns
       for (const [col, { phrases, boxes, left, right, lines }] of asRead.entries()) {
         const cols = { band, n: columns.length, col, left, right }
@@ -290,6 +290,14 @@ function regionsOf<Box extends Rect>(
     regions.push(split([...before.phrases, ...before.boxes, ...items]))
   }
   return regions
+}
+
+/** Whether the last column is a box with a text round it, which goes on below both. */
+function isBox<Box extends Rect>([text, box]: Column[], below?: Band<Box>): boolean {
+  const last = text!.lines().at(-1)
+  const first = below?.columns.length === 0 && linesOf(split(below.items).phrases)[0]
+  const goesOn = (next?: TextLine) => !!last && !!next && isMidSentence(last.text, next.text)
+  return !!first && goesOn(first) && !goesOn(box!.lines()[0])
 }
 
 /** Takes out the names that stand in rows above all columns, as a paper's authors do: they belong to its title. */
@@ -363,19 +371,7 @@ const WIDEST_SPACE = 0.6
 /** So many lines of a running text are full. */
 const MOST_FULL = 0.85
 
-const LEAST_NEW = 2
 const LEAST_ENTRIES = 4
-
-/** Whether the lines of two columns don't stand in rows, as those of a sidebar beside a text. */
-function areIndependent(columns: Column[]): boolean {
-  const lines = columns.map(column => column.lines())
-  const [few, many] = lines.sort((a, b) => a.length - b.length)
-  if (few.length < LEAST_LINES || lines.some(areFigures) || lines.some(leadOn)) return false
-  return (
-    !areInRows(few, many) ||
-    Math.max(newBesideText(few, many), newBesideText(many, few)) >= LEAST_NEW
-  )
-}
 
 const areInRows = (few: TextLine[], many: TextLine[]) =>
   few.filter(line => besideOf(line, many) >= 0).length >= MOST_ROWS * few.length
@@ -426,16 +422,17 @@ const besideOf = ({ base, size }: TextLine, others: TextLine[]) =>
     phrases.some(one => Math.abs(one.base - base) < ROW_TOLERANCE * size)
   )
 
-/** How many lines begin anew where a sentence goes on beside them. */
-function newBesideText(lines: TextLine[], text: TextLine[]): number {
-  const isNew = (line: TextLine, i: number) => {
-    const at = besideOf(line, text)
-    const isNext = i > 0 && at > 0 && besideOf(lines[i - 1], text) === at - 1
-    return (
-      isNext && isMidSentence(text[at - 1].text, text[at].text) && /^\W*[\p{Lu}\d]/u.test(line.text)
-    )
-  }
-  return lines.filter(isNew).length
+/** How a file orders the lines: 1 for one column after the other, -1 for row after row, as it has a table. */
+function orderOf(columns: Column[]): number {
+  const phrases = columns.flatMap(({ phrases }, column) =>
+    phrases.flatMap(({ words: [{ look, order }] }) => (look.answer ? [] : { column, order }))
+  )
+  phrases.sort((a, b) => a.order - b.order)
+  const changes = phrases.filter(({ column }, i) => i && column !== phrases[i - 1]!.column).length
+  const further = Math.min(...columns.map(column => column.lines().length)) - 1
+  const most = columns.length * Math.max(1, further)
+  const share = Math.min(1, (changes - columns.length + 1) / most)
+  return Math.min(1, further / 5) * (1 - 2 * share)
 }
 
 /** How much speaks for columns of text, and for those of a table if it is less than 0. */
@@ -479,7 +476,8 @@ function weightOf(columns: Column[]): number {
     3.5 * Math.max(...rows) -
     (texts.some(areFigures) ? 2.4 : 0) -
     4 * (all.filter(({ cells }) => cells.length > 1).length / all.length) +
-    1.2 * Math.min(4, stacked) -
+    1.2 * Math.min(4, stacked) +
+    7 * orderOf(columns) -
     3.6
   return weight
 }

@@ -749,7 +749,7 @@ test('where a file tags each line as a paragraph, its tags part none', async () 
 })
 
 test('columns are read one after the other, whatever order they are drawn in', async () => {
-  const line = (name: string) => `${name} has words enough to fill up a column of text`
+  const line = (name: string) => `and ${name} has words enough to fill up a column of`
   const rows = [0, 1, 2, 3, 4].flatMap((i): Placed[] => [
     [line(`R${i}`), 310, 140 + 12 * i],
     [line(`L${i}`), 72, 140 + 12 * i]

@@ -98,6 +98,55 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
+    'a short list beside numbered steps is read by itself, as the file has it',
+    [
+      ...stacked(['For one tray', '12 plums', '250 g butter', '180 g sugar', '4 eggs'], 40, 100),
+      ...stacked(
+        [
+          '1. Halve the plums and take out the',
+          'stones.',
+          '2. Beat butter and sugar until the mix is',
+          'pale, then add the eggs one by',
+          'one.'
+        ],
+        180,
+        100,
+        { pitch: 13.5 }
+      )
+    ],
+    [
+      ...['For one tray', '12 plums', '250 g butter', '180 g sugar', '4 eggs'],
+      ...['1. Halve the plums and take out the', 'stones.'],
+      ...['2. Beat butter and sugar until the mix is', 'pale, then add the eggs one by', 'one.']
+    ]
+  ],
+  [
+    'pairs of words beside each other are rows, as the file has them',
+    [
+      ...lined(
+        [72, 150, 260, 330],
+        [
+          'apple|der Apfel|bread|das Brot',
+          'change (money)|das Wechselgeld|cheese|der Käse',
+          'crowded|überfüllt|fresh|frisch',
+          'to haggle|feilschen|scales|die Waage'
+        ]
+      ),
+      ['Exercise 1. Fill in the missing words.', 72, 170],
+      ['a) The apples are very ________ today.', 72, 182],
+      ['b) It was so ________ that we left at once.', 72, 194]
+    ],
+    [
+      'apple|der Apfel|bread|das Brot',
+      'change (money)|das Wechselgeld|cheese|der Käse',
+      'crowded|überfüllt|fresh|frisch',
+      'to haggle|feilschen|scales|die Waage',
+      'Exercise 1. Fill in the missing words.',
+      'a) The apples are very ________ today.',
+      'b) It was so ________ that we left at once.'
+    ]
+  ],
+  [
     'dots that lead to a price, typed or with spaces, are no part of the name or the price',
     lined([72], ['Soup. . . . . . . . . . . 4.50', 'Bread......................... 12.80 EUR']),
     ['Soup|4.50', 'Bread|12.80 EUR']
