@@ -28,7 +28,7 @@ import { setTextMatrix, TextMatrixTracker } from './text-matrix'
 export interface ObjectChange {
   /** A move in page space. */
   matrix?: Matrix
-  /** Whether the clips around the object move with it. */
+  /** Whether the clips and soft masks around the object move with it. */
   movesClips?: boolean
   /** Whether it leaves the clipping paths around it. */
   unclipped?: boolean
@@ -337,7 +337,8 @@ export class ContentRewriter {
   }
 
   private change(object: GraphicsObject, index: number, change: ObjectChange): void {
-    const { matrix, movesClips } = change
+    const { matrix } = change
+    const movesClips = change.movesClips || object.state.isMasked
     const isText = object.type === OBJECT.text
     // Marked content opened inside BT and ET must be closed there too.
     const inner = this.marksAt(object).filter(mark => mark.inText)

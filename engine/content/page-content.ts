@@ -35,6 +35,8 @@ export interface GraphicsState {
   readonly textMode: number
   /** Constant alpha for filling (ca) and stroking (CA). */
   readonly alphas: readonly [number, number]
+  /** Whether a soft mask is in force, which lies where the CTM was when it was set. */
+  readonly isMasked: boolean
   /** The text line matrix. */
   readonly line: Matrix
   /** The state that Q restores; `depth` counts the saved states. */
@@ -84,6 +86,8 @@ interface ResourceLookup {
   kindOf(xobject: string): string | undefined
   /** The ca and CA entries of an ExtGState. */
   alphasOf(state: string): [fill?: number, stroke?: number]
+  /** Whether an ExtGState sets a soft mask; undefined when it leaves that as it is. */
+  isMasked(state: string): boolean | undefined
 }
 
 export const FILL = ['fill space', 'fill color']
@@ -137,6 +141,7 @@ export class PageContent {
     rise: 0,
     textMode: 0,
     alphas: [1, 1],
+    isMasked: false,
     line: IDENTITY,
     depth: 0
   }
@@ -213,7 +218,8 @@ export class PageContent {
     else if (op === 'gs') {
       const name = scan.operand()
       const [fill = this.state.alphas[0], stroke = this.state.alphas[1]] = this.names.alphasOf(name)
-      this.set([`state ${name}`], this.text.slice(start, end), { alphas: [fill, stroke] })
+      const isMasked = this.names.isMasked(name) ?? this.state.isMasked
+      this.set([`state ${name}`], this.text.slice(start, end), { alphas: [fill, stroke], isMasked })
     } else if (op === 'Do') {
       const kind = this.names.kindOf(scan.operand())
       if (kind === '/Image') this.add(OBJECT.image, scan, start)

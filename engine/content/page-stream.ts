@@ -60,6 +60,10 @@ export class PageStream {
         const state = find('ExtGState', name)
         const [fill, stroke] = ['ca', 'CA'].map(key => file.resolve(state.get(key)))
         return [fill ? Number(fill) : undefined, stroke ? Number(stroke) : undefined]
+      },
+      isMasked: name => {
+        const mask = file.resolve(find('ExtGState', name).get('SMask'))
+        return mask === undefined ? undefined : mask !== '/None'
       }
     })
   }

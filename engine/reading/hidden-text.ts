@@ -27,7 +27,8 @@ export function hiddenTexts(doc: OpenDocument, page: number, loaded: LoadedPage)
     const kindOf = (name: string) => file.resolve(file.dict(find('XObject', name)).get('Subtype'))
     const { objects } = new PageContent(text, {
       kindOf: name => kindOf(name) as string | undefined,
-      alphasOf: () => []
+      alphasOf: () => [],
+      isMasked: () => undefined
     })
     // PDFium has read the content otherwise than we have: nobody knows which object is which.
     if (objects.length !== handles.length) return

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { type DrawnPage, drawnPdf } from '../../../tests/drawn-page'
 import { makeJpeg } from '../../../tests/picture-files'
+import { fileOf, stream } from '../../../tests/raw-pdf'
 import { fileOfImage, withImage } from '../../images/images'
 import { OPS } from '../../ops'
 import { startDocuments } from '../../testing'
@@ -240,6 +241,25 @@ test('a moved object takes its clip along', async () => {
   const { w, data } = rendering()
   const redAt = (x: number, y: number) => data[(y * w + x) * 4]
   assert.deepEqual([redAt(115, 185), redAt(150, 150), redAt(15, 285)], [0, 255, 255])
+})
+
+test('a moved object takes its soft mask along', async () => {
+  docs.open(
+    'doc',
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Contents 4 0 R/Resources<</ExtGState<</M<</SMask<</S/Luminosity/G 5 0 R>>>>>>>>>>',
+      stream('/M gs 0 0 30 30 re f'),
+      stream(
+        '1 g 0 0 30 30 re f',
+        '/Type/XObject/Subtype/Form/BBox[0 0 30 30]/Group<</S/Transparency/CS/DeviceGray>>'
+      )
+    ])
+  )
+  OPS.transformObjects(docs, 'doc', 0, [0], [1, 0, 0, 1, 100, -100])
+  const { w, data } = rendering()
+  assert.equal(data[(185 * w + 115) * 4], 0)
 })
 
 test('an object that lies within its clip is still seen when it is moved out of it', async () => {
