@@ -5,11 +5,13 @@ import type { Area, Paragraph, Thing } from './making-room'
 
 // In sizes of the text.
 const GUTTER = 0.6
+const FRAMES_GUTTER = 0.25
 const WORD_GAP = 1
 const SAME_ROW = 0.2
 const LINE_GAP = 0.6
 const CAPTION_GAP = 1.2
 const LEVEL = 0.3
+const NEAR = 0.3
 const [RUNNING_WIDTH, NARROW_WIDTH] = [11, 8]
 /** In points: the lines of a frame are thinner than this. */
 const MAX_RULE = 3
@@ -121,7 +123,9 @@ function columnBehind(
   )
   const own = between.filter(thing => thing.right <= left + 0.01)
   const [lines, beside] = [own, column].map(some => linesOf(some, size, WORD_GAP))
-  for (const baseline of baselines) lines.push({ ...old, baseline })
+  const [ascent, descent] = [Math.min(...baselines) - old.top, old.bottom - Math.max(...baselines)]
+  for (const baseline of baselines)
+    lines.push({ ...old, top: baseline - ascent, bottom: baseline + descent, baseline })
   const least = areTexts ? NARROW_WIDTH : RUNNING_WIDTH
   const areRunning = isRunning(lines, least * size) && isRunning(beside, least * size)
   if (areRunning && (areTexts || !startTogether(lines, beside, size))) return column
@@ -134,10 +138,34 @@ function columnBehind(
       sharesRows(lines, beside, size) ||
       (lines.length > 3 && sharesRows(beside, lines, size)) ||
       areLabels(lines, beside, size)
-    const isBar = some.some(({ top }) => top < old.bottom)
+    const [top, bottom] = [Math.min, Math.max].map(pick =>
+      pick(...beside.map(line => line.baseline))
+    )
+    const isBar =
+      some.some(({ top }) => top < old.bottom) || goesOnTo(paragraph, own, top!, bottom!)
     return isBar && beside.length > 2 && !areRows
   })
   return [...apart.flat(), ...captionsIn(column, paragraph)]
+}
+
+/** In lines: the next paragraph or entry of a text is no further away. */
+const NEXT_PARAGRAPH = 1.5
+
+/** Whether the text of which a paragraph is part runs on beside what stands between these heights. */
+function goesOnTo(
+  { old, baselines, size, lead }: Paragraph,
+  things: Thing[],
+  top: number,
+  bottom: number
+) {
+  let last = Math.max(...baselines)
+  const isInText = ({ kind, left }: Thing) =>
+    kind === 'text' && Math.abs(left - old.left) < NEAR * size
+  for (const { baseline } of things.filter(isInText).sort((a, b) => a.baseline! - b.baseline!)) {
+    if (baseline! - last > NEXT_PARAGRAPH * lead) break
+    if (baseline! > last) last = baseline!
+  }
+  return last > top && last < bottom + lead && last > Math.max(...baselines)
 }
 
 const reachesBeside = ({ top, bottom }: Area, old: Area) => top < old.bottom && bottom > old.top
@@ -153,15 +181,22 @@ interface Gutter {
 
 /** The one at the right of `from`. */
 function gutterFrom(from: number, old: Area, others: Area[], size: number): Gutter | undefined {
-  const gutter = { left: from, right: Number.POSITIVE_INFINITY }
+  let gutter = { left: from, right: Number.POSITIVE_INFINITY }
+  /** The same between the texts alone, beside which frames and shadows may come closer. */
+  let white = gutter
+  const narrowed = ({ left, right }: typeof gutter, thing: Area, isLeft: boolean) =>
+    isLeft
+      ? { left: Math.max(left, thing.right), right }
+      : { left, right: Math.min(right, thing.left) }
   /** Narrows the gutter, unless that closes it. */
-  const passes = ({ left, right }: Area) => {
-    const isLeft = left < gutter.left + GUTTER * size
-    const [from, to] = isLeft
-      ? [Math.max(gutter.left, right), gutter.right]
-      : [gutter.left, Math.min(gutter.right, left)]
-    if (to - from < GUTTER * size) return false
-    Object.assign(gutter, { left: from, right: to })
+  const passes = (thing: Area & { kind?: string }) => {
+    const room = Math.min(GUTTER * size, (gutter.right - gutter.left) / 2)
+    const isLeft = thing.left < gutter.left + room
+    const now = narrowed(gutter, thing, isLeft)
+    const next = thing.kind === 'text' ? narrowed(white, thing, isLeft) : white
+    if (now.right - now.left < FRAMES_GUTTER * size || next.right - next.left < GUTTER * size)
+      return false
+    ;[gutter, white] = [now, next]
     return true
   }
   if (!others.filter(other => reachesBeside(other, old)).every(passes)) return undefined
@@ -287,9 +322,11 @@ function areLabels(lines: Line[], beside: Line[], size: number): boolean {
 function sharesRows(lines: Line[], beside: Line[], size: number): boolean {
   const [top, bottom] = [Math.min, Math.max].map(pick => pick(...lines.map(line => line.baseline)))
   const near = beside.filter(({ baseline }) => baseline > top - size && baseline < bottom + size)
-  const level = near.filter(({ baseline }) =>
-    lines.some(line => Math.abs(line.baseline - baseline) < SAME_ROW * size)
-  )
+  // The small numbers of a list may stand halfway up its lines.
+  const isWithin = (one: Line, other: Line) => one.top >= other.top && one.bottom <= other.bottom
+  const isLevel = (one: Line, other: Line) =>
+    Math.abs(one.baseline - other.baseline) < SAME_ROW * size || isWithin(one, other)
+  const level = near.filter(one => lines.some(other => isLevel(one, other)))
   return level.length > 0.7 * near.length
 }
 

@@ -88,6 +88,16 @@ const RULED = [144, 160, 176].flatMap(y => [
   box('path', 60, y + 4, 220, 1)
 ])
 const SHORT_COLUMN = [106, 138, 150, 168, 180].map(y => line(y, 320, 90))
+/** The entries of a list, whose numbers are drawn small at half their height. */
+const ENTRIES = [141, 155, 169].map(y => line(y, 60, 200))
+const SMALL = [100, 141, 155, 169].map(y => ({
+  ...line(y - 1.8, 40, 3),
+  top: y - 5.5,
+  bottom: y - 0.8,
+  size: 5
+}))
+/** A table that begins below the paragraph, beside the next entries. */
+const ASIDE = [150, 164, 178, 192].flatMap(y => [line(y, 320, 40), line(y, 400, 20)])
 /** Lines that begin further left than the paragraph, drawn letter by letter. */
 const LETTERS = [144, 156].flatMap(y =>
   Array.from({ length: 30 }, (_, i) => line(y, 320 + 7 * i, 6))
@@ -104,6 +114,8 @@ const CASES: [name: string, more: number, things: Thing[], moved: Thing[], at?: 
   ['narrow columns beside it stay whole', 1, [...lines(138, 4, 170, 95), ...NARROW], lines(138, 4, 170, 95), [170, 95]],
   ['the other cells of the rows below go along', 2, [...LABELS, ...AMOUNTS], [...LABELS, ...AMOUNTS], [60, 90]],
   ['but not the column beside a table with rules', 1, [...RULED, ...SHORT_COLUMN], RULED, [60, 60]],
+  ['the small numbers of the next entries go along', 1, [...ENTRIES, ...SMALL], [...ENTRIES, ...SMALL.slice(1)], [60, 200]],
+  ['a table beside the next entries stays', 1, [...ENTRIES, ...ASIDE], ENTRIES, [60, 200]],
   ['so do rows of whole sentences', 2, [...lines(100, 3, 320, 220), ...CELLS], CELLS, [60, 220]],
   ['the column beside a framed note stays', 2, [...BESIDE, ...FRAMED, ...UNDER_FRAME], [FRAME_FOOT, ...UNDER_FRAME], [333, 190]],
   ['so does one beside text that is drawn letter by letter', 2, [...BESIDE, ...LETTERS], LETTERS, [334, 190]],
