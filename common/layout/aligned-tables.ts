@@ -367,11 +367,14 @@ const EVEN = 0.2
 /** The share of a text's words that are no figures. */
 const MOST_WORDS = 0.6
 
-/** Whether the gaps of a line are all alike, as no row of a table has them whose cells differ. */
-function isEven({ cells, size }: TextLine): boolean {
-  const words = cells.flatMap(cell => cell.words)
-  const gaps = words.slice(1).map((word, i) => word.x - rightOf(words[i]!))
-  return gaps.length > 1 && Math.max(...gaps) - Math.min(...gaps) < EVEN * size
+/** Whether the gaps of each line are alike, as no table has them whose cells differ. A single gap tells nothing. */
+function areEven(lines: TextLine[]): boolean {
+  const differences = lines.flatMap(({ cells, size }) => {
+    const words = cells.flatMap(cell => cell.words)
+    const gaps = words.slice(1).map((word, i) => word.x - rightOf(words[i]!))
+    return gaps.length > 1 ? (Math.max(...gaps) - Math.min(...gaps)) / size : []
+  })
+  return 2 * differences.length > lines.length && differences.every(one => one < EVEN)
 }
 
 /** Whether these are lines of a narrow column that were stretched until every space is as wide as a gutter. */
@@ -380,7 +383,9 @@ function isStretched(rows: TextLine[][]): boolean {
   const cells = lines.flatMap(line => line.cells)
   const words = cells.flatMap(({ text }) => text.trim().split(/\s+/))
   const { w } = unionRects(lines)
-  const isFull = (line: TextLine) => w - line.w < line.size / 2
+  // A single word can't be stretched.
+  const isFull = (line: TextLine) =>
+    w - line.w < line.size / 2 || (line.cells.length === 1 && line.cells[0]!.words.length === 1)
   const rests = lines.slice(1).filter((line, i) => isMidSentence(lines[i]!.text, line.text))
   const figures = words.filter(word => /\d/.test(word)).length
   // On a scan, some spaces of justified text are as wide as gutters.
@@ -390,7 +395,7 @@ function isStretched(rows: TextLine[][]): boolean {
     lines.slice(0, -1).every(isFull) &&
     (rests.length > 0 || isFull(lines.at(-1)!)) &&
     (isText || words.length < 1.7 * cells.length) &&
-    (!figures || (figures < (1 - MOST_WORDS) * words.length && lines.every(isEven)))
+    (!figures || (figures < (1 - MOST_WORDS) * words.length && areEven(lines)))
   )
 }
 

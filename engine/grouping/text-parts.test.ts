@@ -243,6 +243,14 @@ test('the shorter of two columns is no note in the margin of the other', async (
   )
 })
 
+test('a note in the margin is a text of its own, with its figures', async () => {
+  const line = 'The lines of the text beside the note are as long as those of a letter mostly are'
+  const note = ['Please call Ada', 'Lee at 555 0147', 'before noon.']
+  const shown = [...stacked(Array<string>(9).fill(line), 60, 100), ...stacked(note, 450, 112)]
+  const parts = partsOf(await placedPdf([shown]))
+  assert.ok(parts.includes(note.join('|')), parts.join(', '))
+})
+
 test('a sentence goes on in the next column, also where the file has line by line of both', async () => {
   const left = [
     ...Array<string>(9).fill('The witness told the court about a delivery on'),

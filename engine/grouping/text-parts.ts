@@ -78,7 +78,9 @@ export function partsOf(source: PageSource): FoundPart[] {
   const aside = inMargins(source)
   if (aside.length) {
     const phrases = source.phrases.filter(phrase => !aside.includes(phrase))
-    return [...partsOf({ ...source, phrases }), ...aside.map(one => partOf(phraseParts([one])))]
+    const middle = source.w / 2
+    const sides = [aside.filter(({ x }) => x < middle), aside.filter(({ x }) => x >= middle)]
+    return [...partsOf({ ...source, phrases }), ...sides.flatMap(side => notesOf(source, side))]
   }
   return pageModel(source, bodySize([source])).blocks.flatMap((block, i) =>
     isText(block)
@@ -106,6 +108,12 @@ function taggedParts(source: PageSource): FoundPart[] | null {
 }
 
 const textPart = (lines: TextLine[]): TextPart => partOf(lineParts(lines))
+
+/** Notes are texts of their own. Each number that counts a line stands for itself. */
+const notesOf = (source: PageSource, phrases: Phrase[]): FoundPart[] =>
+  phrases.some(({ words }) => words.some(({ text }) => /\p{L}/u.test(text)))
+    ? partsOf({ ...source, phrases })
+    : phrases.map(one => partOf(phraseParts([one])))
 
 /** The share of a page's width that a line of its text has at least, and how many of them show its margins. */
 const [LONG, FEWEST] = [0.4, 6]
