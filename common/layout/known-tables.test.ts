@@ -313,6 +313,54 @@ test('in a grid, lines of figures are rows unless cells of one line stand beside
   ])
 })
 
+/** Where the rules between columns are, and which of them frame the table. */
+const PARTLY_RULED: [about: string, places: number[], rules: number[], rows: string[][]][] = [
+  [
+    'the names and the figures',
+    [60, 220, 270, 320],
+    [150],
+    [
+      ['Item', '<2023', '<2024', '<2025'],
+      ['Fees', '<412.50', '<398', '<17'],
+      ['Boats', '<25.00', '<25', '<1,204'],
+      ['Regatta', '<88,412.50', '<91', '<22']
+    ]
+  ],
+  [
+    'the two sides of accounts',
+    [60, 200, 230, 370],
+    [215],
+    [
+      ['Fixed assets', '<412,308.00', 'Capital', '<50,000.00'],
+      ['Stock', '<88,412.50', 'Profit', '<181,204.77'],
+      ['Cash', '<17,868.70', 'Loans', '<302,775.15']
+    ]
+  ],
+  [
+    'all columns, but not between the rows',
+    [60, 160, 240],
+    [55, 155, 235, 300],
+    [
+      ['Name', 'Role', 'City'],
+      ['Ann Smith', 'Chair', 'New York'],
+      ['Bob Lee', 'Treasurer', 'Rome'],
+      ['Carla May Jones', 'Secretary', 'Paris']
+    ]
+  ]
+]
+for (const [about, places, rules, rows] of PARTLY_RULED)
+  test(`a table has all of its columns and rows where rules part ${about}`, async () => {
+    const [left, right] = [55, Math.max(places.at(-1)! + 5, rules.at(-1)!)]
+    const decorate: Decorate = page => {
+      for (const y of [90, 104, 90 + 14 * rows.length]) drawRule(page, left, y, right, y)
+      for (const x of rules)
+        for (const i of rows.keys()) drawRule(page, x, 90 + 14 * i, x, 104 + 14 * i)
+    }
+    const placed = cellsAt(places, 10, 12, 14)(rows)
+    const wanted = rows.map(row => row.map(plain))
+    assert.deepEqual(pageRows((await sourcesOf([placed], decorate))[0]!), wanted)
+  })
+
 test('a minus that is drawn by itself stays with its amount', async () => {
   const placed = cellsAt(
     [60, 240, 300],

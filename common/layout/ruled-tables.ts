@@ -4,11 +4,13 @@ import type { Rect } from '../rects'
 import { bottomOf, clusters, holdsCentre, rightOf } from '../rects'
 import { barredTable } from './barred-tables'
 import { barsOf, SNAP, tablesAmong } from './bars'
-import type { Jump } from './jumps'
+import { inCells, type Jump } from './jumps'
 import { lineOf, linesOf, phrasesByLine } from './lines'
 import type { TableBlock, TableCell, TextLine } from './model'
+import { narrowJump } from './narrow-columns'
 import type { PageSource, Phrase } from './source-types'
 import { MOST_COLUMNS, tableCell } from './table-cells'
+import { findColumns, isAmount } from './table-columns'
 import { rowsOf } from './table-rows'
 import { taggedTables } from './tagged-tables'
 
@@ -28,7 +30,7 @@ export function ruledTables(
   for (const { box, members } of clusters(source.rules, SNAP)) {
     if (members.length < 4) continue
     const inside = new Set(rest.filter(phrase => holdsCentre(box, phrase)))
-    const table = inside.size >= 3 && gridTable(source, box, members, [...inside])
+    const table = inside.size >= 3 && gridTable(source, box, members, [...inside], jump)
     if (!table) continue
     tables.push(table)
     rest = rest.filter(phrase => !inside.has(phrase))
@@ -76,10 +78,11 @@ function slotOf(edges: number[], place: number): number {
   )
 }
 
-function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase[]) {
+function gridTable(source: PageSource, box: Rect, rules: Rect[], all: Phrase[], jump: Jump) {
   const across = rules.filter(({ h }) => !h)
   const down = rules.filter(({ w }) => !w)
-  const xs = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x)])
+  const drawn = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x)])
+  const { xs, phrases } = withUnruledColumns(drawn, all, jump)
   // Underlines are no edges of rows: those run from one column's edge to another's.
   const isEdge = (x: number) => xs.some(edge => Math.abs(edge - x) <= 2 * SNAP)
   const levels = across.filter(rule => isEdge(rule.x) || isEdge(rightOf(rule))).map(({ y }) => y)
@@ -94,7 +97,7 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
   const starts =
     down.length > MOST_PIECES ? [] : down.filter(rule => !goesUp(rule)).map(({ y }) => y)
   const ruled = edgesOf([box.y, bottomOf(box), ...levels, ...starts])
-  if (xs.length < 3 || xs.length > MOST_COLUMNS + 1 || ruled.length > MOST_ROWS) return null
+  if (drawn.length < 3 || xs.length > MOST_COLUMNS + 1 || ruled.length > MOST_ROWS) return null
   const ys = withUnruledRows(ruled, xs, phrases)
   if (ys.length < 2) return null
 
@@ -141,7 +144,8 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
         end < width &&
         !hasLeft(r, end) &&
         !isTaken(end) &&
-        (!hasText(c, end) || !hasText(end, end + 1) || isCrossed(xs[end]))
+        (isCrossed(xs[end]) ||
+          (drawn.includes(xs[end]) && (!hasText(c, end) || !hasText(end, end + 1))))
       )
         end++
       // Beside the frame of a table's totals, each has a name of its own.
@@ -181,6 +185,32 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
   return { kind: 'table', page: source.i, bb: box, xs, ys, rows } satisfies TableBlock
 }
 
+/** In a column, what stands beside each other in so many lines are columns of their own. */
+const LEAST_ROWS = 3
+
+/** Tables of figures often have rules only between the names and the figures, or between groups of columns. */
+function withUnruledColumns(drawn: number[], phrases: Phrase[], jump: Jump) {
+  const [xs, pieces] = [[...drawn], phrases.filter(({ angle }) => angle)]
+  for (const c of drawn.slice(0, -1).keys()) {
+    const isInside = (one: Phrase) => !one.angle && slotOf(drawn, one.x + one.w / 2) === c
+    const own = phrases.filter(isInside)
+    const plain = linesOf(own)
+    const lines = plain.map(line => inCells(line, jump ?? narrowJump(plain)))
+    const rows = lines.filter(({ cells }) => cells.length > 1)
+    const amounts = rows.filter(({ cells }) => isAmount(cells.at(-1)!))
+    const areAlike = lines.every(({ cells }) => cells.length === rows[0]?.cells.length)
+    const areRows = areAlike || 2 * amounts.length >= lines.length
+    if (rows.length < LEAST_ROWS || !areRows) {
+      pieces.push(...own)
+      continue
+    }
+    pieces.push(...lines.flatMap(({ phrases }) => phrases))
+    const columns = findColumns(lines)
+    for (const [i, { x }] of columns.slice(1).entries()) xs.push((rightOf(columns[i]!) + x) / 2)
+  }
+  return { xs: xs.sort((a, b) => a - b), phrases: pieces }
+}
+
 /** Tables of figures often have a rule only every few rows. In a form, labels stand below each other in one cell. */
 function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): number[] {
   const columns = xs.slice(1).map((right, c) => ({ x: xs[c]!, w: right - xs[c]! }))
@@ -188,15 +218,30 @@ function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): numb
   const middle = ({ y, h }: TextLine) => y + h / 2
   const hasFigure = ({ cells }: TextLine) =>
     cells.length > 1 && cells.some(({ text }) => /\d/.test(text) && !/\p{L}/u.test(text))
-  const slabs = lines.filter(hasFigure).map(line => slotOf(ruled, middle(line)))
-  if (new Set(slabs).size === slabs.length) return ruled
-  const rows = rowsOf(lines, columns, ruled)
-  const added = rows.slice(1).flatMap((row, r) => {
-    const [last, first] = [rows[r]!.at(-1)!, row[0]!]
-    const slab = slotOf(ruled, middle(first))
-    if (slab !== slotOf(ruled, middle(last)) || slabs.indexOf(slab) === slabs.lastIndexOf(slab))
-      return []
-    return (Math.max(...rows[r]!.map(bottomOf)) + Math.min(...row.map(({ y }) => y))) / 2
+  const slabOf = (line: TextLine) => slotOf(ruled, middle(line))
+  const slabs = ruled.map((_, slab) => lines.filter(line => slabOf(line) === slab))
+  const isFull = ({ cells }: TextLine) => cells.length === columns.length
+  const [top, body, ...others] = slabs.filter(({ length }) => length)
+  // Only the columns' names have a rule below them.
+  const isOpen = top?.length === 1 && isFull(top[0]!) && !others.length
+  const isShared = (slab: number) =>
+    slabs[slab]!.filter(hasFigure).length > 1 ||
+    (isOpen && slabs[slab] === body && body!.filter(isFull).length > 2)
+  // A heading over several columns has theirs below it.
+  const isOver = ({ phrases }: TextLine, { cells }: TextLine) =>
+    phrases.some(
+      one => cells.filter(cell => cell.x < rightOf(one) && rightOf(cell) > one.x).length > 1
+    )
+  if (
+    !slabs.some((_, slab) => isShared(slab)) &&
+    !lines.some((line, i) => i && isOver(lines[i - 1]!, line))
+  )
+    return ruled
+  const added = rowsOf(lines, columns, ruled).flatMap((row, r, rows) => {
+    const last = rows[r - 1]?.at(-1)
+    const slab = slabOf(row[0]!)
+    if (!last || slab !== slabOf(last) || !(isShared(slab) || isOver(last, row[0]!))) return []
+    return (Math.max(...rows[r - 1]!.map(bottomOf)) + Math.min(...row.map(({ y }) => y))) / 2
   })
   return [...ruled, ...added].sort((a, b) => a - b)
 }
