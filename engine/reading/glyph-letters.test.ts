@@ -137,3 +137,51 @@ test('a ligature whose letters a table has with the low byte first reads as peop
   assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').trim(), 'Žofiee')
   assert.equal(OPS.search(docs, 'doc', 0, 'žofiee').length, 1)
 })
+
+/** A TrueType font without names, which has a box for each of these codes. In thousandths of an em. */
+function boxFont(boxes: Record<number, [x: number, y: number, w: number, h: number]>): Uint8Array {
+  const words = (...values: number[]) =>
+    Uint8Array.from(values.flatMap(value => [(value >> 8) & 255, value & 255]))
+  const glyphs = Object.values(boxes).map(([x, y, w, h]) => [
+    ...words(1, x, y, x + w, y + h, 3, 0),
+    ...[1, 1, 1, 1],
+    ...words(x, w, 0, -w, y, 0, h, 0)
+  ])
+  const size = glyphs[0]!.length
+  const cmap = new Uint8Array(274)
+  cmap.set(words(0, 1, 1, 0, 0, 12, 0, 262, 0))
+  for (const [i, code] of Object.keys(boxes).entries()) cmap[18 + Number(code)] = i + 1
+  const head = words(1, 0, 0, 0, 0, 0, 0x5f0f, 0x3cf5, 0, 1000, ...Array(17).fill(0))
+  const count = glyphs.length + 1
+  return writeTables(
+    new Map([
+      ['cmap', cmap],
+      ['glyf', Uint8Array.from(glyphs.flat())],
+      ['head', head],
+      ['hhea', words(1, 0, 800, -200, 0, 600, ...Array(11).fill(0), count)],
+      ['hmtx', words(...Array(count).fill([600, 0]).flat())],
+      ['loca', words(0, ...glyphs.map((_, i) => (i * size) / 2), (glyphs.length * size) / 2)],
+      ['maxp', words(1, 0, count, 4, 1, ...Array(11).fill(0))]
+    ])
+  )
+}
+
+test('a minus and a degree that a font gives the codes of accented letters are told by their shapes', () => {
+  const program = boxFont({
+    48: [50, 0, 500, 700],
+    67: [50, 0, 500, 700],
+    128: [50, 300, 500, 70],
+    129: [100, 400, 300, 300],
+    138: [50, 0, 500, 700]
+  })
+  docs.open(
+    'doc',
+    pageOf(
+      '(\\200000) Tj 0 -30 Td (\\201C) Tj 0 -30 Td (\\212000) Tj',
+      `<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+A/FirstChar 0/LastChar 255/Widths[${'600 '.repeat(256)}]/FontDescriptor 6 0 R>>`,
+      '<</Type/FontDescriptor/FontName/ABCDEF+A/Flags 4/FontBBox[0 0 600 700]/Ascent 700/Descent 0/CapHeight 700/ItalicAngle 0/StemV 80/FontFile2 7 0 R>>',
+      stream(toText(program), `/Length1 ${program.length}`)
+    )
+  )
+  assert.deepEqual(OPS.pageText(docs, 'doc', 0).chars.join('').split(/\s+/), ['−000', '°C', 'ä000'])
+})

@@ -31,9 +31,12 @@ const LEAST_INK = 0.2
 const LEAST_ASPECT = 0.06
 export type TextPage = Pick<LoadedPage, 'docPtr' | 'pageIdx' | 'getTextPage'>
 
-/** What stands before a character is asked last: nearly none of them gets so far. */
+/**
+ * What stands before a character is asked last: nearly none of them gets so far. An accented letter at a figure may be
+ * its minus.
+ */
 const MAY_BE_UNTOLD =
-  /[^\P{Cc}\t\r\n]|\r(?!\n)|\n(?<!\r\n)|h(?<!\p{L}h)(?:\p{Lu}|[∗*]?\p{L}+i(?!\p{L}))/u
+  /[À-ſ](?= ?[\dC])(?<!\p{L}.)|[^\P{Cc}\t\r\n]|\r(?!\n)|\n(?<!\r\n)|h(?<!\p{L}h)(?:\p{Lu}|[∗*]?\p{L}+i(?!\p{L}))/u
 
 /**
  * Whether `glyphLetters` may tell some: it looks at each glyph. `all` is the page's text. Ligatures mostly have codes of
@@ -89,6 +92,21 @@ function hasInkInBlanks(engine: PdfEngine, textPage: number, all: string): boole
     return false
   }
   return engine.mem.with(32, ptr => hasAmong(' ', ptr) || hasAmong('\ufffe', ptr))
+}
+
+/** In parts of the type size: an accented letter is higher than a sign, and a minus is a bar. */
+const [HIGHEST_SIGN, HIGHEST_BAR] = [0.45, 0.15]
+
+/** Which sign a glyph shows that is told as an accented letter: its shape proves that it is none. */
+function signOf({ m, mem }: PdfEngine, textPage: number, index: number): string | undefined {
+  return mem.with(32, ptr => {
+    m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)
+    const size = m.FPDFText_GetFontSize(textPage, index)
+    const [width, height] = [mem.f64(ptr, 1) - mem.f64(ptr), mem.f64(ptr, 3) - mem.f64(ptr, 2)]
+    if (height <= 0 || height > HIGHEST_SIGN * size) return undefined
+    if (height < HIGHEST_BAR * size) return width > 2 * height ? '−' : undefined
+    return Math.abs(width - height) < 0.1 * height ? '°' : undefined
+  })
 }
 
 const SLANTED = 0.02
@@ -230,7 +248,10 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
   if (mayBeGuessed)
     for (const index of accented) {
       const own = lettersIn(fontOf(index))
-      if (own.length && own.every(font => font.isGuessed)) guessed.add(index)
+      if (!own.length || !own.every(font => font.isGuessed)) continue
+      const sign = signOf(engine, textPage, index)
+      if (sign) letters.set(index, sign)
+      else guessed.add(index)
     }
   const isBitmap = (font: number) => font !== 0 && !nameOf(font)
   const bitmaps = [...unnamed].filter(index => isBitmap(fontOf(index)))
