@@ -101,3 +101,14 @@ test('a number whose parts are drawn before and behind other texts stays one', a
     rows
   )
 })
+
+test('the narrow spaces within numbers tell nothing of those between words', async () => {
+  const rows = ['Beta 1', 'Beta 2', 'Beta 3'].map(name => [name, '9 204,50', '2 713,88'])
+  const placed = rows.flatMap((row, r) =>
+    row.map((text, c): Placed => [text, 100 + 90 * c, 100 + 14 * r])
+  )
+  const [source] = await sourcesOf([placed])
+  for (const { words } of source!.phrases)
+    if (/^\d/.test(words[0]!.text)) words[1]!.x -= (words[1]!.x - words[0]!.x - words[0]!.w) / 2
+  assert.deepEqual(pageRows(source!), rows)
+})

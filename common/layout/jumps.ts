@@ -89,9 +89,15 @@ export function narrowestJump(phrases: Phrase[]): Jump {
       const word = words[i]!
       const gap = gapBefore(words, i)
       if (word.spaced && !word.typed && !word.look.invisible && gap > TOUCH) bare.push(word.x)
-      if (word.typed) spaces.push(gap)
+      // Within a number, a space may be narrow.
+      if (word.typed && !isOneNumber(words[i - 1]!, word)) spaces.push(gap)
       // Figures may be cells beside each other.
-      else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) {
+      else if (
+        !word.typed &&
+        word.spaced &&
+        !/\d$/.test(words[i - 1]!.text) &&
+        !/^\d/.test(word.text)
+      ) {
         guessed.push(gap)
         if (word.look.invisible) scanned++
       }
