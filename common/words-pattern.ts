@@ -3,6 +3,8 @@
 // found. The same word may be stored in many ways: composed or not, with ligatures, soft hyphens, curly quotes, or
 // divided by a line's end.
 
+import { groupBy } from './group-by'
+
 export interface WordOptions {
   matchCase: boolean
   wholeWords: boolean
@@ -226,38 +228,37 @@ function longFigures(typed: string): { typed: string; isOfOne: boolean[] } {
   return { typed: plain, isOfOne }
 }
 
-function sourceOf(chars: string[], isOfFigure: boolean[], options: WordOptions): string {
+/** The source of each character, or of those of a ligature together. */
+function sourcesOf(chars: string[], isOfFigure: boolean[], options: WordOptions): string[] {
   const parts = partsOf(chars)
   let at = 0
-  return parts
-    .map((part, i) => {
-      at += part.length
-      if (part[0] === ' ') {
-        // Ideographs that are set wide have room between them, which reads as spaces or as none.
-        const isWide = [parts[i - 1]?.at(-1), parts[i + 1]?.[0]].every(char =>
-          IS_IDEOGRAPH.test(char ?? '')
-        )
-        return isWide ? '\\s*' : '\\s+'
-      }
-      const ways = spellings(part, options)
-      const own = ways.length > 1 ? `(?:${ways.join('|')})` : ways[0]!
-      const next = parts[i + 1]?.[0]
-      if (!next || next === ' ') return own
-      if (isOfFigure[at - 1] && isOfFigure[at]) return own + GROUP_END
-      // Some layout programs put a blank behind each ligature: "Offi ce".
-      const blank = /^f./i.test(part.join('')) && /\p{L}/u.test(next) ? ' ?' : ''
-      return own + blank + (options.inLine ? '' : jointSource(part.at(-1)!, next))
-    })
-    .join('')
+  return parts.map((part, i) => {
+    at += part.length
+    if (part[0] === ' ') {
+      // Ideographs that are set wide have room between them, which reads as spaces or as none.
+      const isWide = [parts[i - 1]?.at(-1), parts[i + 1]?.[0]].every(char =>
+        IS_IDEOGRAPH.test(char ?? '')
+      )
+      return isWide ? '\\s*' : '\\s+'
+    }
+    const ways = spellings(part, options)
+    const own = ways.length > 1 ? `(?:${ways.join('|')})` : ways[0]!
+    const next = parts[i + 1]?.[0]
+    if (!next || next === ' ') return own
+    if (isOfFigure[at - 1] && isOfFigure[at]) return own + GROUP_END
+    // Some layout programs put a blank behind each ligature: "Offi ce".
+    const blank = /^f./i.test(part.join('')) && /\p{L}/u.test(next) ? ' ?' : ''
+    return own + blank + (options.inLine ? '' : jointSource(part.at(-1)!, next))
+  })
 }
 
-/** Any run of white space stands for any other. The expression isn't global. */
-export function wordsPattern(words: string, options: WordOptions): RegExp {
+/** The sources of what matches these words, one after the other. */
+function wordSources(words: string, options: WordOptions): string[] {
   const plain = withWholeVowels(withPlainForms(words).normalize('NFC'))
   const spaced = plain.trim().replace(/\s+/g, ' ')
   const { typed, isOfOne } = longFigures(spaced.replace(NEEDLESS, '') || spaced)
   const chars = [...typed]
-  const { matchCase, wholeWords } = options
+  const { wholeWords } = options
   // A sign such as "£" is no word, and stands beside one.
   const isBounded = (edge = '') => wholeWords && IS_OF_WORD.test(edge)
   const before = isBounded(chars[0])
@@ -268,10 +269,30 @@ export function wordsPattern(words: string, options: WordOptions): RegExp {
     : ''
   // A letter with an accent is another letter.
   const whole = /[a-z]$/i.test(typed) ? '(?![\\u0300-\\u036f])' : ''
-  return new RegExp(
-    before + sourceOf(chars, isOfOne, options) + whole + after,
-    matchCase ? 'u' : 'iu'
-  )
+  return [before, ...sourcesOf(chars, isOfOne, options), whole + after].filter(Boolean)
+}
+
+/** Any run of white space stands for any other. The expression isn't global. */
+export const wordsPattern = (words: string, options: WordOptions): RegExp =>
+  new RegExp(wordSources(words, options).join(''), options.matchCase ? 'u' : 'iu')
+
+/** The source of an expression for any of these texts, in whatever case. Of two that match, the first one counts. */
+export function anySource(texts: string[]): string {
+  const options = { matchCase: false, wholeWords: false, inLine: true }
+  // Ligatures are known by their small letters.
+  const small = (text: string) => text.replace(/[A-Z]/g, letter => letter.toLowerCase())
+  return joinedSource(texts.map(text => wordSources(small(text), options)))
+}
+
+/** Words that begin alike share that: thousands would take minutes if each were compared with every place of a text. */
+function joinedSource(words: string[][], at = 0): string {
+  const groups = groupBy(words, sources => sources[at]?.toLowerCase())
+  const ways = Array.from(groups.values(), group => {
+    const [first] = group as [string[]]
+    if (group.length === 1) return first.slice(at).join('')
+    return at < first.length ? first[at] + joinedSource(group, at + 1) : ''
+  })
+  return ways.length > 1 ? `(?:${ways.join('|')})` : (ways[0] ?? '')
 }
 
 /** As `wordsPattern`, but blanks at the ends count too. */

@@ -1,6 +1,6 @@
 // The texts that were redacted, as an expression that finds them elsewhere.
 import { noteFault } from '../../../common/faults'
-import { UNSPACED, withPlainForms, wordsPattern } from '../../../common/words-pattern'
+import { anySource, UNSPACED, withPlainForms } from '../../../common/words-pattern'
 import type { Annot, PageText } from '../../../engine/types'
 import { piecesOf } from '../../comments/records'
 import type { Doc } from '../../core/document/doc'
@@ -20,11 +20,6 @@ const LETTER = `(?!${UNSPACED})\\p{L}`
 /** Not between two digits: "ann1" mentions Ann, but "51234" doesn't mention 123. */
 const NUMBER_EDGE = '(?!(?<=\\p{Nd})\\p{Nd})'
 
-const anyOf = (texts: string[]) =>
-  texts
-    .map(text => wordsPattern(text, { matchCase: false, wholeWords: false, inLine: true }).source)
-    .join('|')
-
 /** A global expression; none when the marks cover only areas. */
 export function markedWords(marks: { annot: { contents?: string } }[]): RegExp | undefined {
   const marked = marks.map(({ annot }) => withPlainForms(annot.contents ?? '').trim())
@@ -34,10 +29,10 @@ export function markedWords(marks: { annot: { contents?: string } }[]): RegExp |
     .filter(text => text !== WHOLE_PAGE)
     // Or "Ann" would match first, and leave the rest of "Ann Lee".
     .sort((a, b) => b.length - a.length)
-  const short = anyOf(texts.filter(text => !TELLING.test(text) && text.length >= SHORTEST_WORD))
+  const short = anySource(texts.filter(text => !TELLING.test(text) && text.length >= SHORTEST_WORD))
   // One pair of boundaries for all: each takes milliseconds to compile, and marks come by the thousand.
   const source = [
-    anyOf(texts.filter(text => TELLING.test(text))),
+    anySource(texts.filter(text => TELLING.test(text))),
     short && `(?<!${LETTER})${NUMBER_EDGE}(?:${short})${NUMBER_EDGE}(?!${LETTER})`
   ].filter(Boolean)
   return source.length ? new RegExp(source.join('|'), 'giu') : undefined

@@ -797,6 +797,16 @@ test('what counts as a mention of the marked texts', () => {
   assert.equal(text.replace(words, '*'), '*, *, Annex, Mr*, 请*先生, it, whole page, *1, *, 51234')
 })
 
+test('after thousands of marks, other places of their texts are found in moments', () => {
+  const names = Array.from({ length: 6000 }, (_, i) => `Ann${i.toString(36)} Le${i % 7}`)
+  const words = markedWords([...names, 'Anna Lee'].map(contents => ({ annot: { contents } })))!
+  const text = `${'Annual leave is approved by Lea. '.repeat(3000)}Ann3z Le3, ANNA LEE`
+  const begun = performance.now()
+  assert.deepEqual(text.match(words), ['Ann3z Le3', 'ANNA LEE'])
+  // It took a minute when each name was compared with each place.
+  assert.ok(performance.now() - begun < 10_000)
+})
+
 test('words that span lines are found however the page is turned', needs('pdftotext'), async () => {
   const text = ['to Ann', 'Lee of Zanzi-', 'bar today']
   const doc = await opened([0, 90, 180, 270].map(rotate => ({ text, rotate })))
