@@ -90,9 +90,19 @@ const isOneWord = ({ text }: Line) => /^\p{L}\S{3,}$/u.test(text)
 const breaksAddress = (line: Line, below: Line) =>
   ADDRESS.test(line.text) || (/^[\p{Ll}\d._+-]+$/u.test(line.text) && /^\S*@/.test(below.text))
 
+/** Where a whole address ends. */
+const DOMAIN = /^(?:com|org|net|edu|gov|info|biz|example|[a-z]{2})$/i
+
+function endsAddress(line: Line, below: Line): boolean {
+  const end = /\S[@.]\S*\.([a-z]{2,})$/i.exec(line.text)?.[1]
+  const start = /^[a-z]*/i.exec(below.text)![0]
+  return !!end && DOMAIN.test(end) && !DOMAIN.test(end + start)
+}
+
 /** No word goes on with a capital behind a small letter. Behind half an address, it is an "l" that was misread. */
 const beginsAnew = (line: Line, below: Line) =>
-  /[\p{Ll}.]$/u.test(line.text) && /^\p{Lu}/u.test(below.text) && !CUT_ADDRESS.test(line.text)
+  endsAddress(line, below) ||
+  (/[\p{Ll}.]$/u.test(line.text) && /^\p{Lu}/u.test(below.text) && !CUT_ADDRESS.test(line.text))
 
 /** A word that is too long for its cell mostly has the line to itself. */
 function mayGoOn(line: Line, below: Line, lastOfCell: Line): boolean {

@@ -30,6 +30,34 @@ test('two words with a hyphen of their own go on past two line ends', () => {
   assert.ok(readings.some(({ text }) => pattern.test(text)))
 })
 
+/** Two columns, each letter 5 by 10 points, which the file has line by line. */
+test('an address does not take along the end of a sentence in the other column', () => {
+  const page = { chars: [] as string[], boxes: [] as number[] }
+  const columns: TextPart['lines'][] = [[], []]
+  const rows = [
+    ['Write to', 'at noon.'],
+    ['ada@mail.example', 'Today']
+  ]
+  for (const [row, cells] of rows.entries())
+    for (const [column, text] of cells.entries()) {
+      const place = { x: 100 * column, y: 12 * row, w: 5 * text.length, h: 10 }
+      const start = page.chars.length
+      columns[column]!.push({ ...place, ranges: [[start, start + text.length]] })
+      page.chars.push(...text, column ? '\n' : ' ')
+      for (let i = 0; i <= text.length; i++) page.boxes.push(place.x + 5 * i, place.y, 5, 10)
+    }
+  const parts = columns.map((lines, col) => {
+    const cols = { band: 0, n: 2, col, left: 100 * col, right: 100 * col + 80 }
+    return { x: 100 * col, y: 0, w: 80, h: 22, cols, lines }
+  })
+  const flags = new Uint8Array(page.chars.length).fill(HAS_BOX)
+  const text = { ...page, boxes: Float32Array.from(page.boxes), flags }
+  const found = readingsOf(text, parts, true).flatMap(({ text }) =>
+    personalDataIn(text, ['email']).map(range => text.slice(...range))
+  )
+  assert.deepEqual([...new Set(found)], ['ada@mail.example'])
+})
+
 /** A column of a table whose rows can't be told, each letter 5 by 10 points. As on some scans, its text reads from below. */
 function columnOf(lines: string[]) {
   const chars = Array.from(lines.toReversed().join('\n'))
@@ -75,6 +103,13 @@ test('a word that is wider than its text box goes on in the next line', () => {
   const lines = parts.flatMap(part => part.lines)
   const texts = readingsOf(page, [{ x: 0, y: 0, w: 60, h: 22, lines }]).map(({ text }) => text)
   assert.ok(texts.some(text => text.includes('Featherstonehaugh left')))
+})
+
+test('no word goes on behind a whole address', () => {
+  const { page, parts } = columnOf(['ada.lee@mail.example', 'for all'])
+  const lines = parts.flatMap(part => part.lines)
+  const texts = readingsOf(page, [{ x: 0, y: 0, w: 100, h: 22, lines }]).map(({ text }) => text)
+  assert.ok(!texts.some(text => text.includes('examplefor')))
 })
 
 test('what is too long for its cell goes on in its next line, and no other cell does', () => {

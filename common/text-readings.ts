@@ -78,7 +78,11 @@ const JOINTS = ['-', '']
 export const jointsFor = (words: string[]): string[] =>
   words.some(word => /[-‐‑]/.test(word)) ? [...JOINTS, '\ufffe'] : JOINTS
 
-function replaced(reading: Reading, pattern: RegExp, by: (found: string) => string): Reading {
+function replaced(
+  reading: Reading,
+  pattern: RegExp,
+  by: (found: string, at: number) => string
+): Reading {
   // Most pages have little to replace, and every reading takes a place for each character.
   if (reading.text.search(pattern) < 0) return reading
   const origins: number[] = []
@@ -87,7 +91,7 @@ function replaced(reading: Reading, pattern: RegExp, by: (found: string) => stri
     while (copied < end) origins.push(reading.origins[copied++]!)
   }
   const text = reading.text.replace(pattern, (found, at: number) => {
-    const replacement = by(found)
+    const replacement = by(found, at)
     copyTo(at)
     for (let i = 0; i < replacement.length; i++) origins.push(reading.origins[at]!)
     copied += found.length
@@ -180,13 +184,45 @@ const oneUnitEach = (chars: string[]) => chars.map(char => char[0] ?? ' ').join(
 /** In a form each character of a number may have a box of its own. */
 const BOXED_CHARACTERS = /(?<!\S)(?:\S +){5,}\S(?!\S)/g
 
-/** The blanks between two parts, and those between the cells of a line. */
-function blanksBetweenCells({ chars }: PageText, parts: TextPart[]): Set<number> {
-  const placeAt = new Map<number, { part: TextPart; line: PartLine; range: Range }>()
+interface Place {
+  part: TextPart
+  line: PartLine
+  range: Range
+}
+
+/** Where each character stands. */
+function placesIn(parts: TextPart[]): Map<number, Place> {
+  const placeAt = new Map<number, Place>()
   for (const part of parts)
     for (const line of part.lines)
       for (const range of line.ranges)
         for (let i = range[0]; i < range[1]; i++) placeAt.set(i, { part, line, range })
+  return placeAt
+}
+
+/**
+ * The reading without the line ends inside words. Where the page's order leads into another column, or past a line of the
+ * same text, no word goes on.
+ */
+function withWholeWords(reading: Reading, placeAt: () => Map<number, Place>): Reading {
+  const { origins } = reading
+  const goesOn = (before: Place | undefined, behind: Place | undefined) => {
+    if (!before || !behind) return true
+    const { lines, cols } = before.part
+    const next = lines.indexOf(before.line) + 1
+    if (before.part === behind.part) return [next - 1, next].includes(lines.indexOf(behind.line))
+    const isNext = before.line === lines.at(-1) && behind.line === behind.part.lines[0]
+    return isNext && cols?.col === behind.part.cols?.col
+  }
+  return replaced(reading, BREAK_IN_WORD, (found, at) => {
+    const [before, behind] = [origins[at - 1]!, origins[at + found.length]!]
+    return goesOn(placeAt().get(before), placeAt().get(behind)) ? '' : found
+  })
+}
+
+/** The blanks between two parts, and those between the cells of a line. */
+function blanksBetweenCells({ chars }: PageText, parts: TextPart[]): Set<number> {
+  const placeAt = placesIn(parts)
   const found = new Set<number>()
   let last = -1
   for (const [i, char] of chars.entries()) {
@@ -287,11 +323,13 @@ function readingsAtLineEnds(
     partOrder(parted, true),
     partOrder(parted, false)
   ]
+  let places: Map<number, Place> | undefined
+  const placeAt = () => (places ??= placesIn(parts))
   const whole = distinct(orders.map(inOrder))
     .map(reading => replaced(reading, PRESENTATION_FORMS, plainForm))
     .flatMap(reading => joints.map(joint => replaced(reading, HYPHENATION, () => joint)))
   return distinct(whole)
-    .flatMap(reading => [reading, replaced(reading, BREAK_IN_WORD, () => '')])
+    .flatMap(reading => [reading, withWholeWords(reading, placeAt)])
     .map(reading => replaced(reading, new RegExp(LINE_END, 'g'), () => '\n'))
 }
 
