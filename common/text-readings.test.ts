@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { personalDataIn } from './personal-data'
-import { HAS_BOX } from './text-flags'
+import { GENERATED, HAS_BOX } from './text-flags'
 import type { TextPart } from './text-parts'
 import { jointsFor, matchedRanges, readingsOf } from './text-readings'
 import { wordsPattern } from './words-pattern'
@@ -28,6 +28,20 @@ test('two words with a hyphen of their own go on past two line ends', () => {
   const pattern = wordsPattern(words, { matchCase: false, wholeWords: true })
   const readings = readingsOf(page, [], false, jointsFor([words]))
   assert.ok(readings.some(({ text }) => pattern.test(text)))
+})
+
+test('a blank that nobody typed is none between the letters of a stretched word', () => {
+  const chars = Array.from('to d.gr unwald')
+  const boxes: number[] = []
+  let x = 0
+  for (const [i, char] of chars.entries()) {
+    const w = char.trim() ? 5 : i < 3 ? 4 : 0.3
+    boxes.push(x, 0, w, 10)
+    x += w + (i > 2 && chars[i + 1] !== ' ' ? 1.5 : 0)
+  }
+  const flags = Uint8Array.from(chars, char => HAS_BOX | (char.trim() ? 0 : GENERATED))
+  const readings = readingsOf({ chars, boxes: Float32Array.from(boxes), flags }, [])
+  assert.ok(readings.some(({ text }) => text.endsWith(' d.grunwald')))
 })
 
 /** Two columns, each letter 5 by 10 points, which the file has line by line. */

@@ -1,6 +1,6 @@
 // Finds the blanks inside words: in those that are set wide, letter by letter, as "Z A N Z I B A R", and where a writer
 // kerns two letters by drawing a space and going back.
-import { type BoxedText, isBoxed } from './text-flags'
+import { type BoxedText, isBoxed, isGenerated } from './text-flags'
 
 /** What stands between the letters of "Smith-Jones" and "O’Neil". */
 const IN_NAMES = /^[-‐‑'’]$/
@@ -14,6 +14,9 @@ const WIDEST = 2
 /** In parts of the letters' height: a blank that takes less is none to see. */
 const NO_ROOM = 0.05
 
+/** The same of a blank in a stretched word, which is hardly wider than the gaps between the letters next to it. */
+const [MOST_ROOM, STRETCHED, NEAR] = [0.3, 1.3, 5]
+
 export function blanksInWords(page: BoxedText): Set<number> {
   const { chars, boxes } = page
   const isLetter = (i: number) => /^[\p{L}\p{N}]$/u.test(chars[i] ?? '') && isBoxed(page, i)
@@ -24,10 +27,30 @@ export function blanksInWords(page: BoxedText): Set<number> {
     const [x2 = 0, y2 = 0, w2 = 0, h2 = 0] = boxes.subarray(4 * blank + 4)
     return Math.max(x2 - x1 - w1, x1 - x2 - w2, y2 - y1 - h1, y1 - y2 - h2)
   }
+  const isBoxedInk = (i: number) => !!chars[i]?.trim() && isBoxed(page, i)
+  /** The widest gap between the letters on both sides, without another blank. */
+  const widestNear = (blank: number) => {
+    let widest = 0
+    for (const step of [-1, 1])
+      for (
+        let i = blank + step;
+        Math.abs(i + step - blank) <= NEAR && isBoxedInk(i + step);
+        i += step
+      ) {
+        const [left, right] = [4 * Math.min(i, i + step), 4 * Math.max(i, i + step)]
+        widest = Math.max(widest, boxes[right]! - boxes[left]! - boxes[left + 2]!)
+      }
+    return widest
+  }
   const blanks = new Set<number>()
-  for (let i = 1; i < chars.length; i++)
-    if (chars[i] === ' ' && isLetter(i - 1) && isLetter(i + 1))
-      if (Math.abs(gapAt(i)) < NO_ROOM * boxes[4 * i - 1]!) blanks.add(i)
+  for (let i = 1; i < chars.length; i++) {
+    if (chars[i] !== ' ' || !isLetter(i - 1) || !isLetter(i + 1)) continue
+    const [gap, height] = [gapAt(i), boxes[4 * i - 1]!]
+    // Where a word is stretched to fill its line, the engine takes a gap between two letters for a blank.
+    const isStretched =
+      isGenerated(page, i) && gap < MOST_ROOM * height && gap < STRETCHED * widestNear(i)
+    if (Math.abs(gap) < NO_ROOM * height || isStretched) blanks.add(i)
+  }
   for (let i = 0; i < chars.length; i++) {
     if (!isLetter(i) || isLetter(i - 1)) continue
     let end = i
