@@ -361,6 +361,29 @@ for (const [about, places, rules, rows] of PARTLY_RULED)
     assert.deepEqual(pageRows((await sourcesOf([placed], decorate))[0]!), wanted)
   })
 
+test('what its tags let reach across columns stands in the first of them', async () => {
+  const [source] = await sourcesOf([
+    [
+      ['Time', 60, 100],
+      ['Great hall', 120, 100],
+      ['Room 2', 260, 100],
+      ['Workshop', 400, 100],
+      ['9:00', 60, 120],
+      ['Welcome', 340, 120],
+      ['10:15', 60, 140],
+      ['Dams', 120, 140],
+      ['Maps', 260, 140],
+      ['Flow meters', 400, 140]
+    ]
+  ])
+  for (const [i, { words }] of source!.phrases.entries()) {
+    const row = i < 4 ? 1 : i < 6 ? 2 : 3
+    const tag = { block: i, type: 'P', cell: i, row, table: 1, ...(i === 5 && { colSpan: 3 }) }
+    for (const word of words) word.tag = tag
+  }
+  assert.deepEqual(pageRows(source!)[1], ['9:00', 'Welcome'])
+})
+
 test('a minus that is drawn by itself stays with its amount', async () => {
   const placed = cellsAt(
     [60, 240, 300],

@@ -213,9 +213,13 @@ export function wordsAcross({ phrases }: Pick<TextLine, 'phrases'>): Word[] {
 
 export const textOfRuns = (runs: StyledRun[]): string => runs.map(({ text }) => text).join('')
 
-/** Without looks, where a footnote's mark must not become a digit of the figure. */
-export const plainText = (runs: StyledRun[]): string =>
-  runs.map(({ text, script }) => (script === 'superscript' ? asSuperscript(text) : text)).join('')
+/** Without looks, where a footnote's mark must not become a digit of the figure. An exponent may be more than a number. */
+export function plainText(runs: StyledRun[]): string {
+  const isRaised = (i: number) => runs[i]?.script === 'superscript'
+  const isMark = ({ text }: StyledRun, i: number) =>
+    isRaised(i) && !isRaised(i - 1) && !isRaised(i + 1) && !/[\p{L}\p{Sm}/]/u.test(text)
+  return runs.map((run, i) => (isMark(run, i) ? asSuperscript(run.text) : run.text)).join('')
+}
 
 /** For a cell of a spreadsheet. */
 export function cellText(runs: StyledRun[]): string {

@@ -133,8 +133,10 @@ function placeCells(rows: Row[], size: number): Rect[] | null {
     let least = 0
     for (const [k, cell] of row.cells.entries()) {
       // So many cells still need a column behind this one.
-      const last = columns.length - (row.cells.length - k)
-      if (last < least) return null
+      const further = row.cells.slice(k)
+      if (columns.length - further.length < least) return null
+      const needed = further.reduce((sum, { tag }) => sum + (tag.colSpan ?? 1), 0)
+      const last = Math.max(least, columns.length - needed)
       const away = (at: number) => distance(columns[at]!, cell)
       let best = least
       for (let at = least + 1; at <= last; at++) if (away(at) < away(best)) best = at

@@ -25,6 +25,8 @@ interface Cell {
 const IS_DIGIT = /^\d$/
 const IS_FIGURE = /^[\d.,:/-]$/
 const IS_BREAK = /^[\r\n]$/
+/** Of an exponent with more than a number, single digits would be raised. */
+const IS_FORMULA = /^[\p{L}\p{Sm}/-]$/u
 /** In heights of the letters behind it: a line goes on so close to a mark. */
 const BESIDE = 0.6
 /** Some fonts have such digits of their own, narrower than others, and so high above the line, in heights of a cell. */
@@ -81,6 +83,8 @@ export function raisedMarks(
       const mark = cellOf(i)
       last = { i, cell: mark }
       if (word && (isSmallAbove(mark, word) || isOwnSign(i, mark, word))) digits.add(i)
+    } else if (digits.has(i - 1) && IS_FORMULA.test(char) && isSmallAbove(cellOf(i), word!)) {
+      for (let at = i - 1; digits.delete(at); at--);
     } else if (IS_BREAK.test(char) && before.trim() && !IS_BREAK.test(before)) {
       let next = i + 1
       while (next < chars.length && !chars[next]!.trim()) next++
