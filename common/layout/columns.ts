@@ -48,11 +48,14 @@ export function splitColumns<Box extends Rect>(
   body: number
 ): Region<Box>[] {
   const regions = textColumns(phrases, boxes, pageWidth, body)
-  return regions.some(({ cols }) => cols) ? regions : listColumns(phrases, boxes)
+  return regions.flatMap((region, i) => (region.cols ? region : listColumns(region, i)))
 }
 
 /** Contents and indexes may be set in columns of their own, on a part of the page. */
-function listColumns<Box extends Rect>(phrases: Phrase[], boxes: Box[]): Region<Box>[] {
+function listColumns<Box extends Rect>(
+  { phrases, boxes }: Region<Box>,
+  band: number
+): Region<Box>[] {
   const regions: Region<Box>[] = []
   const lines = linesOf(phrases)
   let rest: Region<Box> = { phrases, boxes, lines }
@@ -73,11 +76,11 @@ function listColumns<Box extends Rect>(phrases: Phrase[], boxes: Box[]): Region<
       phrases: rest.phrases.filter(isOwn),
       boxes: rest.boxes.filter(isOwn)
     })
-    const band = regions.length + 1
     regions.push(part(isAbove))
     for (const [col, members] of [...columns].sort((a, b) => a[0] - b[0])) {
       const { x, w } = unionRects(members)
-      const cols = { band, n: columns.size, col, left: x, right: x + w }
+      // Between those of the columns of text.
+      const cols = { band: band + top / 1e6, n: columns.size, col, left: x, right: x + w }
       regions.push({ cols, phrases: members, boxes: [] })
     }
     rest = part(item => !isAbove(item) && !isWithin(item))
@@ -117,6 +120,7 @@ function textColumns<Box extends Rect>(
     ...EMPTY_SHARES.map(share => findGutters(usual, extent, body, share)),
     findGutters(long, extent, body, EMPTY_SHARES[0]),
     findGutters(filled, extent, body, EMPTY_SHARES[1]),
+    ...turnsIn(phrases, body).map(gutter => [gutter]),
     beside
   ].filter(({ length }) => length && length <= MOST_GUTTERS)
   if (!found.length && !beside.length) return whole
@@ -150,6 +154,19 @@ function textColumns<Box extends Rect>(
       if (regions.some(({ cols }) => cols)) return regions
     }
   return whole
+}
+
+/** The gutters behind which the file goes on further up, as at the top of the next column. */
+function turnsIn(phrases: Phrase[], body: number): Span[] {
+  const inOrder = phrases.toSorted((a, b) => a.words[0]!.order - b.words[0]!.order)
+  const turns = inOrder.flatMap((phrase, i): Span[] => {
+    const last = inOrder[i - 1]
+    if (!last || last.base - phrase.base < 2 * body || phrase.x < last.x) return []
+    const beside = inOrder.slice(0, i).filter(one => bottomOf(one) > phrase.y)
+    const right = Math.max(...beside.map(rightOf))
+    return phrase.x - right > body ? [[right, phrase.x]] : []
+  })
+  return turns.slice(0, MOST_GUTTERS)
 }
 
 interface Profile {
@@ -296,8 +313,9 @@ function regionsOf<Box extends Rect>(
 function isBox<Box extends Rect>([text, box]: Column[], below?: Band<Box>): boolean {
   const last = text!.lines().at(-1)
   const first = below?.columns.length === 0 && linesOf(split(below.items).phrases)[0]
-  const goesOn = (next?: TextLine) => !!last && !!next && isMidSentence(last.text, next.text)
-  return !!first && goesOn(first) && !goesOn(box!.lines()[0])
+  if (!last || !first || !isMidSentence(last.text, first.text)) return false
+  const next = box!.lines()[0]
+  return !fitsAfter(last, first, box!.left) && !(next && isMidSentence(last.text, next.text))
 }
 
 /** Takes out the names that stand in rows above all columns, as a paper's authors do: they belong to its title. */

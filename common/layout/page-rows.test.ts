@@ -121,6 +121,36 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
+    "an address and a letter's facts beside it are two texts, whose lines are level by chance",
+    [
+      ...stacked(
+        ['Ms', 'Annabel Lindholm-Berg', '5 Tower Lane', 'Leeds', 'Dear Ms Berg,'],
+        72,
+        112,
+        {
+          pitch: 15
+        }
+      ),
+      ...stacked(
+        ['Your contact', 'Joe Hale', 'Our sign', 'KFZ-2217/26', 'Date', '11 May'],
+        400,
+        100
+      ),
+      [
+        'thank you for your letter and the pictures. We have looked into the case, and pay for the',
+        72,
+        200
+      ],
+      ['new window. Your own part is sent to the workshop, which you choose from the list', 72, 212]
+    ],
+    [
+      ...['Ms', 'Annabel Lindholm-Berg', '5 Tower Lane', 'Leeds', 'Dear Ms Berg,'],
+      ...['Your contact', 'Joe Hale', 'Our sign', 'KFZ-2217/26', 'Date', '11 May'],
+      'thank you for your letter and the pictures. We have looked into the case, and pay for the',
+      'new window. Your own part is sent to the workshop, which you choose from the list'
+    ]
+  ],
+  [
     'pairs of words beside each other are rows, as the file has them',
     [
       ...lined(
