@@ -33,6 +33,10 @@ export function installKeys(): void {
   window.addEventListener('keydown', ignoreHeld, { capture: true })
   // Many fields let no key through to here, and the browser would save or reload the page.
   window.addEventListener('keydown', guardField, { capture: true })
+  // The browser would enlarge the whole window, and again at every later start.
+  window.addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), {
+    passive: false
+  })
   // Alt with a press of the mouse belongs to a tool.
   window.addEventListener('beforeinput', keepHistoryApart, { capture: true })
   window.addEventListener('pointerdown', () => {

@@ -312,6 +312,26 @@ test('a page number that is too high leads to the last page', async () => {
 
 const scrolled = () => page.$eval('.doc-column:not([hidden]) .viewer', viewer => viewer.scrollTop)
 
+test('Ctrl and the wheel, or a pinch on a touchpad, enlarge pages but never the window', async () => {
+  await page.evaluate(`{
+    window.kept = []
+    addEventListener('wheel', event => kept.push(event.defaultPrevented))
+  }`)
+  await page.keyboard.down('Control')
+  for (const place of ['.title-bar', '.ribbon-body', '.status-bar']) {
+    await (await page.$(place))!.hover()
+    await page.mouse.wheel({ deltaY: -100 })
+  }
+  await page.keyboard.up('Control')
+  await page.waitForFunction('kept.length === 3')
+  assert.deepEqual(await page.evaluate('kept'), [true, true, true])
+
+  const client = await page.createCDPSession()
+  const pinch = { x: 300, y: 60, scaleFactor: 2, gestureSourceType: 'mouse' } as const
+  await client.send('Input.synthesizePinchGesture', pinch)
+  assert.equal(await page.evaluate('visualViewport.scale'), 1)
+})
+
 test('a click on a button leaves the keyboard with the pages', async () => {
   for (const button of ['[data-cmd="tool-hand"]', '.doc-tab', '.pane-rail-button']) {
     await page.click(button)
