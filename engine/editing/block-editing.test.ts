@@ -200,6 +200,30 @@ test('the dots of a leader read as dots, whatever their ActualText says', async 
   assert.equal(read(), 'Tax...')
 })
 
+test('in rows whose amounts end together, a longer name wraps in its column and a longer amount grows towards it', async () => {
+  const rows = ['I. Stock', 'II. Claims', 'III. Cash at bank'].map((name, i) =>
+    [
+      [20, name],
+      [110, '1788.50 e'],
+      [180, '91.00']
+    ]
+      .map(([x, word]) => `BT /F1 10 Tf ${x} ${250 - 14 * i} Td (${word}) Tj ET`)
+      .join(' ')
+  )
+  const row = { lines: [{ ks: [0, 1, 2], bars: [] }], align: 2 }
+  const texts = [0, 3, 6].map(k => [[k, k + 1, k + 2]])
+  for (const [from, to, lines] of [
+    ['Stock', 'Stock and unfinished goods', 4],
+    ['1788', '111788', 3]
+  ] as const) {
+    await draw(rows.join(' '))
+    const runs = [{ text: read(row).replace(from, to) }]
+    OPS.rewriteBlock(docs, 'doc', 0, row, { runs, texts })
+    assert.equal(Math.round(Math.min(...objects().map(({ box }) => box.x))), 21)
+    assert.equal(new Set(objects().map(({ base }) => Math.round(base![1]))).size, lines)
+  }
+})
+
 test('larger type keeps clear of what stands above, and parts no figure from its sign', async () => {
   await draw(`${text('(above) Tj')} ${text('0 -12 Td (due: - 25.80) Tj')}`)
   const [above, own] = objects()

@@ -25,7 +25,23 @@ interface Line extends Area {
 
 /** What stands in other columns than the paragraph. `areTexts`: whose rows only seem to be those of a table. */
 export function columnsBeside(whole: Paragraph, all: Thing[], areTexts = false): Set<Thing> {
-  const others = inOtherColumns(whole, all)
+  const isInRows = inTableOf(whole)
+  return new Set([...besideText(whole, all, areTexts)].filter(thing => !isInRows(thing)))
+}
+
+const isWithin = (thing: Area, { left, right, top, bottom }: Area) => {
+  const [x, y] = [(thing.left + thing.right) / 2, (thing.top + thing.bottom) / 2]
+  return x > left && x < right && y > top && y < bottom
+}
+
+/** Whether something stands in the table of which the paragraph is a cell: the rows below move as wholes. */
+function inTableOf({ old, tables = [] }: Paragraph): (thing: Thing) => boolean {
+  const own = tables.find(table => isWithin(old, table))
+  return thing => !!own && isWithin(thing, own)
+}
+
+function besideText(whole: Paragraph, all: Thing[], areTexts: boolean): Set<Thing> {
+  const others = new Set([...inOtherColumns(whole, all), ...inTablesBeside(whole, all)])
   const things = all.filter(thing => !others.has(thing))
   const texts = things.filter(({ kind }) => kind === 'text')
   if (texts.length > MOST) return others
@@ -58,6 +74,33 @@ export function inOtherColumns({ old, columns = [] }: Paragraph, things: Thing[]
       thing => (thing.right < from || thing.left > to) && thing.bottom > top && thing.top < end
     )
   )
+}
+
+/** A table that begins beside the paragraph stays, unless it holds the answers to what stands before it. */
+function inTablesBeside({ old, size, tables = [] }: Paragraph, things: Thing[]): Thing[] {
+  return tables.flatMap(table => {
+    const isBeside = table.left > old.right || table.right < old.left
+    if (!isBeside || !reachesBeside(table, old)) return []
+    const around = {
+      left: table.left - size,
+      top: table.top - size,
+      right: table.right + size,
+      bottom: table.bottom + size
+    }
+    const own = things.filter(
+      thing =>
+        isWithin(thing, table) &&
+        thing.left > around.left &&
+        thing.right < around.right &&
+        thing.top > around.top &&
+        thing.bottom < around.bottom
+    )
+    const before = things.filter(
+      ({ left, right }) => right < table.left && right > old.left && left < old.right
+    )
+    const [lines, rows] = [before, own].map(some => linesOf(some, size, WORD_GAP))
+    return sharesRows(lines!, rows!, size) ? [] : own
+  })
 }
 
 /** A column that begins below a heading makes way when the heading grows over it. */

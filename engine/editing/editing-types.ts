@@ -85,6 +85,10 @@ export interface BlockChange extends BlockSpacing {
   texts?: number[][][]
   /** Each part of the page whose text is set in columns, as their areas: what stands in others doesn't make way. */
   columns?: Rect[][]
+  /** The areas of the page's tables, whose rows stay whole. */
+  tables?: Rect[]
+  /** How far down the page the cell reaches in which the text stands. */
+  cellEnd?: number
   /** The offsets in the text at which lines start that flow on, when somebody has already seen them so. */
   breaks?: number[]
 }

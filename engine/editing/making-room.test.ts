@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { makeRoom, type Paragraph, type Thing } from './making-room'
+import { type Area, makeRoom, type Paragraph, type Thing } from './making-room'
 
 const PAGE = { left: 0, top: 0, right: 600, bottom: 800 }
 /** A line of text in 10 points. */
@@ -147,6 +147,30 @@ test('the columns of the page stay apart, whatever stands in them', () => {
   const heading = { ...paragraph(1, 60, 90), columns: [own!, beside!] }
   const { moves } = makeRoom(heading, [...next, ...others], PAGE, () => true)
   assert.deepEqual([...moves.keys()], next)
+})
+
+test('the rows of a table move as wholes, and a table beside the text stays whole', () => {
+  // The third column has more lines than the first, so it looks like a side bar.
+  const rows = [100, 112, 124, 144, 160, 176].map(y => line(y, 320, 40))
+  const below = [144, 160, 176].flatMap(y => [line(y, 60, 90), line(y, 400, 40)])
+  const area = { left: 60, top: 90, right: 450, bottom: 190 }
+  const moved = (tables: Area[], things: Thing[]) => [
+    ...makeRoom({ ...paragraph(1, 60, 90), tables }, things, PAGE, () => true).moves.keys()
+  ]
+  assert.deepEqual(
+    new Set(moved([area], [...rows, ...below])),
+    new Set([...rows.slice(3), ...below])
+  )
+  const box = { left: 320, top: 90, right: 450, bottom: 190 }
+  const next = lines(150, 3, 60, 200)
+  const across = line(196, 60, 400)
+  assert.deepEqual(moved([box], [...rows, ...next, across]), [...next, across])
+})
+
+test('a text that fits its cell moves nothing, also where rows beside it are lower', () => {
+  const own = { ...paragraph(1, 60, 90), cellEnd: 140 }
+  const { moves } = makeRoom(own, [line(136, 320, 40), ...NEXT], PAGE, () => true)
+  assert.equal(moves.size, 0)
 })
 
 test('a raised figure at the end of a column is no line of the next one', () => {

@@ -37,6 +37,10 @@ export interface Paragraph {
   pushed: Push[]
   /** Those in one of which it stands, where the page's text is set in columns. */
   columns?: Area[]
+  /** All tables of the page. */
+  tables?: Area[]
+  /** How far down its cell reaches, which may have several rows beside it. */
+  cellEnd?: number
 }
 
 interface Room {
@@ -115,6 +119,7 @@ export function makeRoom(
   if (!bands.length || Math.abs(growth) < STILL) return nothing
   // What it has taken without moving anything it gives back in the same way.
   const taken = { ...nothing, pushed: [...paragraph.pushed, { by: growth, end: 0, rest: 0 }] }
+  if (growth > 0 && now.bottom < (paragraph.cellEnd ?? 0)) return taken
   // On a slide nothing may stand under it, but only further down at its side.
   const [left, right] = [Math.min(old.left, now.left), Math.max(old.right, now.right)]
   const isFree = !bands.some(band => band.things.some(one => one.left < right && one.right > left))
@@ -284,7 +289,11 @@ function countOf({ end, rest }: Push, gaps: number[], ends: number[]): number | 
  * What stands beside the paragraph, above all that is below it: the other cells of its row, and the picture round which
  * it flows. They stay, also what of them is lower than the paragraph.
  */
-function matesOf({ old, size }: Paragraph, things: Thing[], below: Thing[]): Set<Thing> {
+function matesOf(
+  { old, size, cellEnd = 0 }: Paragraph,
+  things: Thing[],
+  below: Thing[]
+): Set<Thing> {
   const isUnder = ({ left, right }: Area) => left < old.right && right > old.left
   const isInset = ({ kind, left, right, top }: Thing) =>
     kind === 'picture' && top < old.bottom && (left > old.left + size || right < old.right - size)
@@ -298,7 +307,8 @@ function matesOf({ old, size }: Paragraph, things: Thing[], below: Thing[]): Set
   for (const thing of candidates) {
     const follows = (mate: Thing) =>
       thing.top - mate.bottom < 0.6 * size && thing.left < mate.right && thing.right > mate.left
-    if (thing.top < old.bottom - LINE_SLACK * size || [...mates].some(follows)) mates.add(thing)
+    const isBeside = thing.bottom < cellEnd || thing.top < old.bottom - LINE_SLACK * size
+    if (isBeside || [...mates].some(follows)) mates.add(thing)
   }
   return mates
 }

@@ -19,7 +19,7 @@ export interface Edit {
   source: BlockSource
   old: OldText
   lines: NewLine[]
-  change?: Pick<BlockChange, 'texts' | 'columns'>
+  change?: Pick<BlockChange, 'texts' | 'columns' | 'tables' | 'cellEnd'>
 }
 
 interface PageRoom {
@@ -123,6 +123,8 @@ function pushAll(
     const paragraph = paragraphOf(head, upper, by, reader.frame, source.pushed ?? [])
     const rows = oldThings(old.lines.slice(head.lines.length), by, reader.frame)
     paragraph.columns = columnsAround(paragraph.old, change?.columns)
+    paragraph.tables = change?.tables?.map(areaOf)
+    paragraph.cellEnd = change?.cellEnd
     const made = makeRoom(paragraph, [...things, ...rows], reader.page, canStretch)
     const { moves, stretches, cut, pushed } = made
     for (const [i, row] of rows.entries()) {
@@ -167,15 +169,15 @@ function rowsAfter(
 
 /** The columns among which this stands in one. */
 function columnsAround({ left, right, top, bottom }: Area, columns: Rect[][] = []): Area[] {
-  const areas = columns.map(band =>
-    band.map(({ x, y, w, h }) => ({ left: x, top: y, right: x + w, bottom: y + h }))
-  )
+  const areas = columns.map(band => band.map(areaOf))
   const isIn = (column: Area) => left < column.right && right > column.left
   const band = areas.find(
     band => bottom > band[0]!.top && top < band[0]!.bottom && band.filter(isIn).length === 1
   )
   return band ?? []
 }
+
+const areaOf = ({ x, y, w, h }: Rect): Area => ({ left: x, top: y, right: x + w, bottom: y + h })
 
 /** How the planner sees a block that stands `by` lower than it did. */
 function paragraphOf(

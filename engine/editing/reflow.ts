@@ -83,6 +83,14 @@ const WIDEST_LEAD = 1.5
 /** In ems: lines that are closer run into each other. */
 const LEAST_LEAD = 0.75
 
+/** In ems. */
+const SAME_LEFT = 0.1
+
+/** With its sign or unit. */
+const isAmount = (text: string) => /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}\s*)?$/u.test(text)
+/** In ems: how near an amount may come to the cell before it. */
+const AMOUNT_GAP = 0.3
+
 /** No space shrinks below this many ems: readers would take its two words for one. */
 const MIN_SPACE = 0.17
 
@@ -252,13 +260,19 @@ class Reflow {
     const widths = this.widthsFrom(paragraph, 0, left)
     const edges = rightEdges(home, [...this.old.lines, ...this.rows], this.align === RIGHT)
     if (this.align === RIGHT && edges.length !== tabs.length + 1) return false
+    // Names of different lengths that begin alike are flush left, though the amounts behind them are flush right.
+    const isAlike = (row: OldLine) =>
+      row !== home && Math.abs(row.left - home.left) < SAME_LEFT * home.size
+    if (this.align === RIGHT && [...this.old.lines, ...this.rows].some(isAlike))
+      edges[0] = undefined
     const cells = [...tabs, paragraph.length].map((to, i) => {
       const { x, w } = i ? paragraph[tabs[i - 1]!]!.owner : { x: left, w: 0 }
       const from = i ? tabs[i - 1]! + 1 : 0
       const right = edges.length === tabs.length + 1 ? edges[i] : undefined
       if (right === undefined) return { from, to, x: x + w }
-      // It grows towards the cell before it, and wraps there.
-      const free = i ? x + Math.min(w, CELL_GAP * home.size) : Number.NEGATIVE_INFINITY
+      // It grows towards the cell before it, and wraps there unless it is an amount.
+      const gap = isAmount(textOf(paragraph.slice(from, to))) ? AMOUNT_GAP : CELL_GAP
+      const free = i ? x + Math.min(w, gap * home.size) : Number.NEGATIVE_INFINITY
       return { from, to, x: Math.max(free, right - sum(widths.slice(from, to))), right }
     })
     const { room = Number.POSITIVE_INFINITY, roomBeside = room } = this.change

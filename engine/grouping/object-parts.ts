@@ -15,15 +15,18 @@ import { partsOf } from './text-parts'
 export interface ObjectParts {
   /**
    * `isNamed`: a cell, or what the file's tags call one paragraph. Nothing else belongs to it. The cells that stand
-   * below each other in a table share their `column`, and the lines of a cell may be as long as its `room`.
+   * below each other in a table share their `column`, and the lines of a cell may be as long as its `room` and go down
+   * to its `end`.
    */
-  parts: { ks: number[]; isNamed: boolean; column?: string; room?: number }[]
+  parts: { ks: number[]; isNamed: boolean; column?: string; room?: number; end?: number }[]
   /** The lines that flow on from each other, by their looks: a tagged paragraph may have line breaks. */
   flows: number[][]
   /** The rows of tables in which some object reaches over several cells, as TeX draws them. */
   rows: number[][]
   /** Each part of the page whose text is set in columns, as their areas from left to right. */
   columns: Rect[][]
+  /** The areas of the page's tables. */
+  tables: Rect[]
 }
 
 export function objectParts(doc: OpenDocument, page: number): ObjectParts {
@@ -48,14 +51,22 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
           ks: own[i]!,
           isNamed: !!part.cell || !!part.isTagged,
           column,
-          room: part.cell && roomIn(part)
+          room: part.cell && roomIn(part),
+          end: part.cell && bottomOf(part)
         }
       }),
       flows: hasTags ? objectsIn(flows, objectAt) : own,
       rows: rowsAcross(parts, own, objectAt),
-      columns: columnsAmong(flows)
+      columns: columnsAmong(flows),
+      tables: tablesAmong(parts)
     }
   })
+}
+
+function tablesAmong(parts: TextPart[]): Rect[] {
+  const tables = groupBy(parts, ({ cell }) => cell?.table)
+  tables.delete(undefined)
+  return Array.from(tables.values(), unionRects)
 }
 
 /** Columns that go on below a gap are the same, unless something lies across between them. */
@@ -68,15 +79,25 @@ function columnsAmong(parts: TextPart[]): Rect[][] {
   )) {
     if (hasLabels(band)) continue
     const { y, h } = unionRects(band)
-    const edges = new Map(band.map(({ cols }) => [cols!.left, cols!.right]))
-    const columns = Array.from(edges, ([x, right]) => ({ x, y, w: right - x, h }))
+    // A few lines may reach into the gutter.
+    const columns = Array.from(
+      groupBy(band, ({ cols }) => cols!.left),
+      ([x, own]) => {
+        const right = Math.max(own[0]!.cols!.right, ...own.map(rightOf))
+        return { x, y, w: right - x, h }
+      }
+    )
     columns.sort((a, b) => a.x - b.x)
     const last = bands.at(-1)
     const goesOn =
       last?.length === columns.length &&
-      last.every(({ x, w }, i) => x === columns[i]!.x && w === columns[i]!.w) &&
+      last.every(({ x }, i) => x === columns[i]!.x) &&
       !across.some(part => part.y > bottomOf(last[0]!) && bottomOf(part) < y)
-    if (goesOn) for (const column of last) column.h = y + h - column.y
+    if (goesOn)
+      for (const [i, column] of last.entries()) {
+        column.h = y + h - column.y
+        column.w = Math.max(column.w, columns[i]!.w)
+      }
     else bands.push(columns)
   }
   return bands.filter(({ length }) => length > 1)

@@ -18,6 +18,8 @@ interface PageBlocks {
   texts: number[][][]
   /** Each part of the page whose text is set in columns, as their areas. */
   columns: Rect[][]
+  /** The areas of its tables. */
+  tables: Rect[]
 }
 
 interface Entry {
@@ -58,7 +60,8 @@ export function pageBlocks(doc: Doc, page: number): Promise<PageBlocks> {
     const objs = await readObjects(doc, page)
     const parts = await readParts(doc, page, objs)
     const blocks = grouped(doc, page, objs, parts)
-    entry.loaded = { ver, objs, blocks, texts: textsOf(blocks), columns: parts?.columns ?? [] }
+    const { columns = [], tables = [] } = parts ?? {}
+    entry.loaded = { ver, objs, blocks, texts: textsOf(blocks), columns, tables }
     return entry.loaded
   }
   const entry: Entry = { ver, loading: load() }

@@ -325,7 +325,7 @@ test("entries stay apart although they look like one paragraph, and prose doesn'
   for (const [texts, joint] of GROUPS) {
     const objects = lines(0, 9, ...texts).map((object, k) => ({ ...object, k }))
     const ks = objects.map(({ k }) => k)
-    const parts = { parts: [{ ks, isNamed: true }], flows: [ks], rows: [], columns: [] }
+    const parts = { parts: [{ ks, isNamed: true }], flows: [ks], rows: [], columns: [], tables: [] }
     assert.deepEqual(
       groupBlocks(objects, 600, 800, false, parts).map(block => block.text),
       [texts.join(joint)]
@@ -346,7 +346,8 @@ function groupPart(
     parts: [{ ks, isNamed: true, ...cell }],
     flows: flows.length ? flows : [ks],
     rows: [],
-    columns: []
+    columns: [],
+    tables: []
   }
   return groupBlocks(objects, 600, 800, false, parts).map(block => block.text)
 }
@@ -425,6 +426,7 @@ test('a line may stand in the middle of its column, which ragged lines hardly fi
     parts: [],
     flows: [],
     rows: [],
+    tables: [],
     columns
   })
   assert.equal(blocks.find(block => block.text === 'bbb')!.align, 1)

@@ -65,6 +65,8 @@ export interface LinePart {
   column?: string
   /** Of a cell: how long its lines may be. */
   room?: number
+  /** Of a cell: how far down the page it reaches. */
+  end?: number
   /** Lines that flow on from each other share it. */
   flow?: number
 }

@@ -128,8 +128,17 @@ async function completed(
   family: string
 ): Promise<BlockChange> {
   const rooms = block.fixed ? {} : await roomsFor(doc, page, block)
-  const { texts, columns } = await pageBlocks(doc, page)
-  return { texts, columns, ...wanted, ...rooms, replacesFont: await replacementFor(family) }
+  const { texts, columns, tables } = await pageBlocks(doc, page)
+  const cellEnd = block.lines[0]?.part?.end
+  return {
+    texts,
+    columns,
+    tables,
+    cellEnd,
+    ...wanted,
+    ...rooms,
+    replacesFont: await replacementFor(family)
+  }
 }
 
 /**
