@@ -3,7 +3,8 @@ import { median } from '../median'
 import type { Rect } from '../rects'
 import { bottomOf, overlaps, rightOf } from '../rects'
 import { endsSentence, hasSentence } from '../text-lines'
-import { isOneNumber, linesOf, textOfWords } from './lines'
+import { isOneNumber, linesOf } from './lines'
+import { isTyped } from './listings'
 import type { TextLine } from './model'
 import type { Fill, PageSource, Phrase } from './source-types'
 import type { Stretch } from './table-columns'
@@ -206,7 +207,7 @@ export function tablesAmong(drawn: Rect[], near: Phrase[]): TableBars[] {
     const bars = all.slice(from, i + 1)
     from = i + 1
     const rows = slabs.slice(i + 1 - bars.length, i).flatMap(({ lines }) => lines)
-    if (bars.length < LEAST_BARS || isProgram(rows)) continue
+    if (bars.length < LEAST_BARS || isTyped(rows)) continue
     found.push({ bars, below: slab.lines })
   }
   return found
@@ -218,19 +219,6 @@ const withoutDouble = (bars: Rect[], middles: number[], size: number): Rect[] =>
     const above = bars[i - 1]?.y ?? Number.NEGATIVE_INFINITY
     return y - above > size || middles.some(middle => middle > above && middle < y)
   })
-
-/** Whether these are lines of a program. A printed statement in such a font has figures at the right. */
-export function isProgram(lines: TextLine[]): boolean {
-  const hasFigure = ({ phrases }: TextLine) =>
-    phrases.slice(1).some(({ words }) => /^[^\p{L}]*\d[^\p{L}]*$/u.test(textOfWords(words)))
-  // The numbers of the lines may have another font.
-  const isPlain = ({ phrases }: TextLine) => {
-    const words = phrases.flatMap(({ words }) => words)
-    return 2 * words.filter(({ look }) => look.generic === 'mono').length > words.length
-  }
-  const plain = lines.filter(isPlain)
-  return 2 * plain.length > lines.length && 2 * plain.filter(hasFigure).length < plain.length
-}
 
 /** The baseline that is nearest above a line. What stands beside a text may be a little higher than that. */
 function baseAbove(line: TextLine, lines: TextLine[]): number {

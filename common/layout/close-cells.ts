@@ -3,7 +3,6 @@
 import { rightOf } from '../rects'
 import { isOneNumber, phrasesByLine, wordsAcross } from './lines'
 import type { Phrase, Word } from './source-types'
-import { isCurrency } from './table-columns'
 
 /** In ems: the edges of recognized words that lie below each other differ by less. */
 const ALIGNED = 0.12
@@ -16,6 +15,8 @@ const [MOST, FEW] = [0.7, 0.1]
 const FARTHEST = 4
 /** In spaces: so wide a gap parts cells by itself. */
 const CLEAR = 2
+
+const isCurrency = (text: string) => /^\p{Sc}$/u.test(text)
 
 type Gap = readonly [last: Word, next: Word]
 

@@ -3,6 +3,7 @@ import { bottomOf, clusters, rightOf } from '../rects'
 import { isCjk } from '../scripts'
 import { isMidSentence } from '../text-lines'
 import { withAlignedTables } from './aligned-tables'
+import { withSignsAtAmounts } from './apart-signs'
 import { type Region, splitColumns } from './columns'
 import { type Contents, contentsAmong } from './contents'
 import { type FoundInset, findInsets, isInText, tablesInText, withoutInsets } from './insets'
@@ -27,9 +28,8 @@ import type { PageSource, Phrase } from './source-types'
 /** The parts of the page in reading order, with the tables that rules show, and the text that stands apart: at an angle, or along a ruler. */
 export function pageRegions(page: PageSource, body: number, pictures: PictureBlock[] = []) {
   const figures = rulerFigures(page)
-  const source = figures.length
-    ? { ...page, phrases: page.phrases.filter(one => !figures.includes(one)) }
-    : page
+  const own = figures.length ? page.phrases.filter(one => !figures.includes(one)) : page.phrases
+  const source = { ...page, phrases: withSignsAtAmounts(own) }
   const jump = narrowestJump(source.phrases)
   const { tables, rest } = ruledTables(source, jump)
   const boxes = [...tables, ...pictures].map((block: PageBlock) => ({ ...block.bb, block }))

@@ -30,7 +30,61 @@ const ACCOUNTS = [
 ]
 const MONTHS = ['May|120.50||1,120.50', 'June||80.00|1,040.50', 'July|9.75||1,050.25']
 
+const typed = (text: string): Placed[] =>
+  stacked(text.split('\n'), 40, 100, { font: 'Courier', size: 8, pitch: 10 }).filter(
+    ([line]) => line
+  )
+
 const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
+  [
+    'signs at the left edges of the cells belong to the amounts at their right',
+    [
+      ...ending(
+        [280, 380],
+        ['|2026|2025', 'Sales|41,200.00|9,875.50', 'Fees|250.00|88.00', 'Rent|3,600.00|3,400.00']
+      ),
+      ...[114, 128, 142].flatMap((y, r): Placed[] => [
+        [r === 1 ? '-$' : '$', 220, y],
+        [r === 2 ? '-$' : '$', 284, y]
+      ])
+    ],
+    [
+      '|2026|2025',
+      'Sales|$ 41,200.00|$ 9,875.50',
+      'Fees|-$ 250.00|$ 88.00',
+      'Rent|$ 3,600.00|-$ 3,400.00'
+    ]
+  ],
+  [
+    'a stroke in a column of its own is no minus of the next figure',
+    ending(
+      [240, 300, 380],
+      ['|Sold|Left|Worth', 'Lamps|2|–|71.00', 'Chairs|–|4|356.00', 'Desks|5|12|420.00']
+    ),
+    ['|Sold|Left|Worth', 'Lamps|2|–|71.00', 'Chairs|–|4|356.00', 'Desks|5|12|420.00']
+  ],
+  [
+    'a report in columns of characters has what stands below its strokes in cells',
+    typed(`AGED DEBTORS                   PAGE    1
+
+ACCOUNT  NAME         BALANCE  30 DAYS  60 DAYS
+-------- ---------- --------- -------- --------
+A00127   ACKROYD     1,204.50   400.00
+A00133   ARDEN LTD      88.20-            88.20-
+B00041   BELLWOODS& 12,650.00 2,150.00 1,500.00
+                    --------- -------- --------
+         TOTAL      13,766.30 2,550.00 1,411.80
+3 ACCOUNTS PRINTED`),
+    [
+      'AGED DEBTORS|PAGE|1',
+      'ACCOUNT|NAME|BALANCE|30 DAYS|60 DAYS',
+      'A00127|ACKROYD|1,204.50|400.00',
+      'A00133|ARDEN LTD|88.20-||88.20-',
+      'B00041|BELLWOODS&|12,650.00|2,150.00|1,500.00',
+      '|TOTAL|13,766.30|2,550.00|1,411.80',
+      '3 ACCOUNTS PRINTED'
+    ]
+  ],
   [
     'entries that share one figure stay beside what belongs to them',
     lined(

@@ -15,6 +15,7 @@ import {
   runsOf,
   wordsAcross
 } from './lines'
+import { inFields, listingRows } from './listings'
 import { besideMargin } from './margin-names'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
@@ -69,15 +70,20 @@ function regionRows(
   const others = inOrder.filter(line => !contents.has(line))
   const named = besideMargin(others)
   const code = others.filter(isNumberedCode)
-  const apart = new Set([...named, ...code])
-  const entries = [
+  const listed = listingRows(others)
+  const apart = new Set([...named, ...code, ...listed.keys()])
+  const parted = [
     ...Array.from(contents, ([line, pages]) => entryOf(line, pages)),
     ...code.map(behindNumber),
     ...named
   ]
-  const rest = others.filter(line => !apart.has(line))
+  const entries = new Map([
+    ...parted.map(line => [line, line.cells.map(cell => textIn(line, cell))] as const),
+    ...listed
+  ])
+  const rest = others.filter(line => !apart.has(line)).map(inFields)
   const items = [
-    ...entries,
+    ...entries.keys(),
     ...(jump?.firsts
       ? rest.map((line, i) => (isJustified(rest, i) ? line : inCells(line, jump)))
       : withNarrowColumns(rest)),
@@ -90,7 +96,7 @@ function regionRows(
   items.sort((a, b) => top(a) - top(b))
   const finish = (at: number) => {
     const below = items.slice(at).find(item => 'bb' in item)
-    rows.push(...rowsOfLines(lines, new Set(entries), { above, below }, open))
+    rows.push(...rowsOfLines(lines, entries, { above, below }, open))
     lines = []
   }
   for (const [i, item] of items.entries())
@@ -176,7 +182,7 @@ interface OpenRow {
  */
 function rowsOfLines(
   lines: TextLine[],
-  entries: Set<TextLine>,
+  entries: Map<TextLine, string[]>,
   { above, below }: { above?: TableBlock; below?: TableBlock },
   row?: OpenRow
 ): string[][] {
@@ -185,8 +191,9 @@ function rowsOfLines(
   let open = row
   return lines.map(own => {
     const { heading: line = own, columns: over } = headings?.get(own) ?? {}
+    const entry = entries.get(own)
+    if (entry) return entry
     const texts = line.cells.map(cell => textIn(line, cell))
-    if (entries.has(own)) return texts
     if (texts.length > 1) {
       const usual = line.cells.map(cell => columnAt(columns, cell))
       const isNear = !!row && line.y - row.bottom < FARTHEST * line.size

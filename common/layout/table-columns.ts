@@ -10,11 +10,7 @@ export interface Stretch {
 /** The stretch that a column's cells cover, and the lines that have one of them. */
 export interface Column extends Stretch {
   lines: Set<TextLine>
-  /** It has the currency's signs of the figures beside it, as accounts are set. */
-  isSigns: boolean
 }
-
-export const isCurrency = (text: string): boolean => /^\p{Sc}$/u.test(text)
 
 /** By how much two stretches share the page's width. */
 export const overlap = (a: Stretch, b: Stretch) =>
@@ -84,15 +80,13 @@ export function findColumns(lines: TextLine[]): Column[] {
   const absorb = (into: Column, other: Column) => {
     widen(into, other)
     for (const line of other.lines) into.lines.add(line)
-    into.isSigns &&= other.isSigns
     columns = columns.filter(column => column !== other)
   }
   cells.sort((a, b) => b.line.cells.length - a.line.cells.length || a.cell.w - b.cell.w)
   for (const { cell, line } of cells) {
     const [column, ...others] = columns.filter(one => overlap(one, cell) > 0)
     if (!column) {
-      const { x, w, text } = cell
-      columns.push({ x, w, lines: new Set([line]), isSigns: isCurrency(text) })
+      columns.push({ x: cell.x, w: cell.w, lines: new Set([line]) })
       continue
     }
     const met = [column, ...others]
@@ -101,7 +95,6 @@ export function findColumns(lines: TextLine[]): Column[] {
     if (others.length && met.filter(hasAmounts).length > 1) continue
     widen(column, cell)
     column.lines.add(line)
-    column.isSigns &&= isCurrency(cell.text)
     for (const other of others) absorb(column, other)
   }
   columns.sort((a, b) => a.x - b.x)
@@ -113,8 +106,6 @@ export function findColumns(lines: TextLine[]): Column[] {
     for (const [into, other] of found) absorb(into, other)
     pairs = found.length
   }
-  const signs = columns.filter(({ isSigns }, i) => isSigns && columns[i + 1]?.isSigns === false)
-  for (const column of signs) absorb(column, columns[columns.indexOf(column) + 1]!)
   return columns
 }
 

@@ -16,8 +16,7 @@ export function textTable(
   const slots = rows.map(lines => {
     const row = columns.map((): Phrase[] => [])
     for (const { phrases } of lines)
-      for (const phrase of phrases)
-        row[columnAt(columns, signedBy(phrase, phrases) ?? phrase)].push(phrase)
+      for (const phrase of phrases) row[columnAt(columns, phrase)].push(phrase)
     return row
   })
   const boxes = rows.map(unionRects)
@@ -111,16 +110,6 @@ export function textTable(
     }
   })
   return { kind: 'table', page: source.i, bb, xs, ys, rows: cells }
-}
-
-/** In ems: an amount is no further from its sign. */
-const SIGN_GAP = 0.5
-
-/** The amount whose minus this is: some writers draw the two apart. */
-function signedBy(sign: Phrase, phrases: Phrase[]): Phrase | undefined {
-  if (sign.words.length > 1 || !/^[-−–]$/.test(sign.words[0].text)) return undefined
-  const isNext = ({ x }: Phrase) => x > sign.x && x - rightOf(sign) < SIGN_GAP * sign.size
-  return phrases.find(one => isNext(one) && /^\d/.test(one.words[0].text))
 }
 
 /** The edge on which most cells of a column agree. */

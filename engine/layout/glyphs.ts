@@ -179,6 +179,7 @@ export function readGlyphs(
     }
   })
   mendSizes(glyphs)
+  markFixedPitch(glyphs)
   markVertical(glyphs)
   return glyphs
 }
@@ -245,6 +246,23 @@ function settingReader(engine: PdfEngine, textPage: number, geo: PageGeometry, p
     }
     return (known = { object, look: looks.get(key)!, angle })
   }
+}
+
+/** In points: the advances of narrow letters differ by less from those of wide ones in a font of a fixed pitch, whatever its name. */
+const SAME_ADVANCE = 0.02
+
+function markFixedPitch(glyphs: Glyph[]): void {
+  const narrow = new Map<Look, number>()
+  const others = new Set<Look>()
+  const fixed = new Set<Look>()
+  for (const { text, look, w } of glyphs) {
+    if (look.generic === 'mono' || look.invisible || !/[iljtmwMW.,]/.test(text)) continue
+    const known = narrow.get(look)
+    if (known === undefined) narrow.set(look, w)
+    else if (Math.abs(w - known) > SAME_ADVANCE * look.size) others.add(look)
+    else if (/[mwMW]/.test(text)) fixed.add(look)
+  }
+  for (const look of fixed) if (!others.has(look)) look.generic = 'mono'
 }
 
 /** A Type 3 font has a scale of its own, so its nominal size may say nothing: its advances tell. */

@@ -185,8 +185,12 @@ function readPart({ rows }: Part): TableColumns {
         const wide = isWide ? columns[i - 1]!.heads[0] : text
         if (isWord(wide)) column.heads = [wide!, ...column.heads.slice(0, MOST_HEADS - 1)]
       }
-      // "1st half" and "2. Quartal" are heads as well, and no numbers of something.
-      const isOrdinal = isHead && !width && row.filled > 1 && /^\d\p{L}{2}|^\d\. ?\p{L}/u.test(text)
+      // "1st half", "2. Quartal" and "30 days" are heads as well, and no numbers of something.
+      const isOrdinal =
+        isHead &&
+        !width &&
+        row.filled > 1 &&
+        /^\d(?:\p{L}{2}|\d*(?:[-–]\d+)? ?\p{L}{3}|\. ?\p{L})/u.test(text)
       if (text && !isOrdinal) column.cells.push({ text, amount, row, column: i })
       if (amount && hasFigures) column.hasFigures = true
     }

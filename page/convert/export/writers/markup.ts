@@ -1,4 +1,5 @@
 // What the web page and the Markdown text have in common.
+import { pitchOf, typedText } from '../../../../common/layout/listings'
 import {
   type Inset,
   isText,
@@ -41,23 +42,10 @@ export function grouped(blocks: PageBlock[]): Group[] {
   return groups
 }
 
-/** The lines of a listing, with spaces for their indents and tabs. */
-export function listingText(lines: TextBlock[]): string {
-  const left = Math.min(...lines.map(({ x }) => x))
-  const plain = lines.find(({ tabs }) => !tabs.length)
-  const advance = Math.max(1, plain ? plain.bb.w / plain.text.length : 0.6 * lines[0].size)
-  const padded = (text: string, x = 0) => text.padEnd(Math.round((x - left) / advance))
-  return lines
-    .map(({ text, x, tabs, base, size }, i) => {
-      const gap = i && base - lines[i - 1].base > 1.8 * size ? '\n' : ''
-      const [first, ...rest] = text.split('\t')
-      return (
-        gap +
-        rest.reduce(
-          (line, cell, k) => padded(`${line} `, tabs[k]?.align === 'left' ? tabs[k].x : 0) + cell,
-          padded('', x) + first
-        )
-      )
-    })
-    .join('\n')
+/** The lines of a listing, with as many blanks as they show. */
+export function listingText(blocks: TextBlock[]): string {
+  const lines = blocks.flatMap(block => block.lines)
+  const pitch = pitchOf(lines)
+  const isApart = (i: number) => i > 0 && lines[i]!.base - lines[i - 1]!.base > 1.8 * lines[i]!.size
+  return lines.map((line, i) => (isApart(i) ? '\n' : '') + typedText(line, pitch)).join('\n')
 }

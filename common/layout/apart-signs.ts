@@ -1,0 +1,110 @@
+// Accounts have the currency's sign, and often the minus, at the left edge of a cell, apart from the amount. Here each
+// comes back to the amount at its right, before anybody takes it for a column, or for the end of the figure before it.
+import { CURRENCY } from '../currencies'
+import { rightOf } from '../rects'
+import { withWords } from './jumps'
+import { phrasesByLine, wordsAcross } from './lines'
+import type { Phrase, Word } from './source-types'
+import { isAmount, overlap } from './table-columns'
+
+const STROKE = /^[-−–]$/
+const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
+
+/** In ems: how far a sign is from its amount where both are printed as one. */
+const [SPACE, MINUS] = [0.25, 0.05]
+/** In ems: wider is no space between two words. */
+const APART = 0.6
+
+interface Sign {
+  word: Word
+  before?: Word
+  amount: Word
+}
+
+const isStroke = ({ text }: Word) => STROKE.test(text)
+const maySign = ({ text }: Word) => STROKE.test(text) || SIGN.test(text)
+const isApart = (word: Word, next?: Word) =>
+  !!next && next.x - rightOf(word) > APART * next.look.size
+
+/** The phrases of a page, each sign with its amount. */
+export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
+  if (!phrases.some(({ words }) => words.some(maySign))) return phrases
+  const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(all =>
+    wordsAcross({ phrases: all })
+  )
+  const signs = lines.map(words =>
+    words.flatMap((word, i): Sign[] => {
+      const amount = words[i + 1]
+      if (!amount || !maySign(word)) return []
+      const isNext = isStroke(word) ? /^\d/.test(amount.text) : isStroke(amount)
+      return isNext || isAmount(amount) ? [{ word, amount, before: words[i - 1] }] : []
+    })
+  )
+  /** Where the first amount of a row has its sign before it, so have the others. */
+  const starts = new Set<number>()
+  for (const row of signs) {
+    const own = row.filter(({ word }) => !isStroke(word))
+    if (own[0] && !(own[0].before && isAmount(own[0].before)))
+      for (const { word } of own) starts.add(Math.round(word.x))
+  }
+  const isFar = (sign: Sign) => {
+    const { word, before, amount } = sign
+    if (isStroke(word))
+      return (!before || isApart(before, word)) && (!isApart(word, amount) || isAtEdge(sign, lines))
+    const isBetween = !!before && isAmount(before)
+    const isOwn = isBetween || isApart(word, amount)
+    return isOwn && starts.has(Math.round(word.x)) && isAtEdge(sign, lines)
+  }
+  const found = new Map(
+    signs.flat().flatMap(sign => (isFar(sign) ? [[sign.amount, sign.word] as const] : []))
+  )
+  if (!found.size) return phrases
+  const taken = new Set(found.values())
+  return phrases.flatMap(phrase => {
+    if (!phrase.words.some(word => taken.has(word) || found.has(word))) return [phrase]
+    const parts: Word[][] = [[]]
+    for (const word of phrase.words) {
+      const sign = found.get(word)
+      if (sign) parts.push(asOne(sign, word))
+      else if (taken.has(word)) parts.push([])
+      else parts.at(-1)!.push(word)
+    }
+    return parts.flatMap(words => (words.length ? [withWords(phrase, words)] : []))
+  })
+}
+
+/**
+ * Whether the rows above and below have nothing else at the sign's place. A column of its own has a name, or other
+ * currencies, and a stroke in one stands for none.
+ */
+function isAtEdge({ word, amount }: Sign, lines: Word[][]): boolean {
+  const at = lines.findIndex(words => words.includes(word))
+  const over = (words: Word[] = [], place: Word) => words.filter(one => overlap(one, place) > 0)
+  const isName = ({ text }: Word) => /\p{L}{2}/u.test(text)
+  const isHead = (words: Word[]) => over(words, amount).some(isName)
+  const [above, below] = [
+    lines.slice(0, at).findLastIndex(isHead),
+    lines.slice(at).findIndex(isHead)
+  ]
+  const rows = lines.slice(above + 1, below < 0 ? undefined : at + below)
+  const edges = rows.filter(words => over(words, amount).some(isAmount)).map(row => over(row, word))
+  const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
+  currencies.delete('')
+  return (
+    edges.some(own => !own.some(isStroke)) &&
+    currencies.size < 2 &&
+    [...currencies].every(text => SIGN.test(text)) &&
+    !lines[above]?.some(
+      (one, i, all) => isName(one) && overlap(one, word) > 0 && isApart(one, all[i + 1])
+    )
+  )
+}
+
+function asOne(sign: Word, amount: Word): Word[] {
+  const isMinus = isStroke(sign)
+  const x = amount.x - (isMinus ? MINUS : SPACE) * amount.look.size - sign.w
+  return [
+    { ...sign, x, tag: amount.tag },
+    { ...amount, spaced: !isMinus, typed: true }
+  ]
+}

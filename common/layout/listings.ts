@@ -1,0 +1,134 @@
+// Listings: reports of older programs, and whatever else is set in a fixed pitch and aligned by blanks. Where a character
+// stands in its line says which column it belongs to, and strokes below the headings say exactly where each one lies.
+import { withCells } from './jumps'
+import { isFixedPitch, wordsAcross } from './lines'
+import type { TextLine } from './model'
+import type { Word } from './source-types'
+
+/** From where the lines' characters are counted, and how wide one is. */
+export interface Pitch {
+  left: number
+  advance: number
+}
+
+export function pitchOf(lines: TextLine[]): Pitch {
+  const words = lines.flatMap(line => wordsAcross(line))
+  const longest = words.reduce((a, b) => (b.text.length > a.text.length ? b : a))
+  return {
+    left: Math.min(...words.map(({ x }) => x)),
+    advance: longest.w / longest.text.length
+  }
+}
+
+/** By how much of its advance a character may be off its place. */
+const OFF = 0.1
+
+/** Whether these are lines of a program or a report, which rules or stripes don't make a table of cells. Their numbers may have another font. */
+export function isTyped(lines: TextLine[]): boolean {
+  const typed = lines.filter(isFixedPitch)
+  if (2 * typed.length <= lines.length) return false
+  const { left, advance } = pitchOf(typed)
+  const isOff = ({ x }: Word) => Math.abs((((x - left) / advance + 0.5) % 1) - 0.5) > OFF
+  return !typed.some(line => wordsAcross(line).some(isOff))
+}
+
+/** A line with as many blanks as it shows. */
+export const typedText = (line: TextLine, { left, advance }: Pitch): string =>
+  wordsAcross(line).reduce((text, word) => {
+    const from = Math.round((word.x - left) / advance)
+    return text.padEnd(Math.max(from, text.length + (text && word.spaced ? 1 : 0))) + word.text
+  }, '')
+
+/** Strokes below the headings or above a total: those of each column stand apart, or a "+" parts them. */
+const STROKES = /^(?=.*[-=_]{3})[-=_+| ]+$/
+/** What no two blanks part, and no "|". */
+const FIELD = /[^ |]+(?: [^ |]+)*/g
+
+/** The places of some characters in their line. */
+interface Span {
+  from: number
+  to: number
+}
+
+const spansOf = (text: string, pattern: RegExp): Span[] =>
+  Array.from(text.matchAll(pattern), found => ({
+    from: found.index,
+    to: found.index + found[0].length
+  }))
+
+const shared = (a: Span, b: Span) => Math.min(a.to, b.to) - Math.max(a.from, b.from)
+
+/** The rows of the lines that have strokes or bars to show their columns; those of the strokes are empty. */
+export function listingRows(lines: TextLine[]): Map<TextLine, string[]> {
+  const rows = new Map<TextLine, string[]>()
+  const typed = lines.filter(isFixedPitch)
+  if (!typed.length) return rows
+  const pitch = pitchOf(typed)
+  const texts = typed.map(line => typedText(line, pitch))
+  let columns: Span[] = []
+  for (const [i, line] of typed.entries()) {
+    const text = texts[i]!
+    if (!STROKES.test(text)) {
+      if (/^ *\|.*\|$/.test(text))
+        rows.set(
+          line,
+          text
+            .split('|')
+            .slice(1, -1)
+            .map(cell => cell.trim())
+        )
+      else if (columns.length) rows.set(line, cellsIn(text, columns) ?? [text.trim()])
+      continue
+    }
+    const strokes = spansOf(text, /[-=_]+/g)
+    if (strokes.length > 1 || columns.length) rows.set(line, [])
+    // Those above a total only stand below figures.
+    const isKnown = (one: Span) =>
+      columns.some(({ from, to }) => from === one.from && to === one.to)
+    if (strokes.length < 2 || strokes.every(isKnown)) continue
+    columns = strokes
+    for (let at = i - 1; at >= 0; at--) {
+      const isNext = typed[at + 1]!.base - typed[at]!.base < FARTHEST * line.size
+      const heads = isNext && !rows.has(typed[at]!) && cellsIn(texts[at]!, columns, true)
+      if (!heads) break
+      rows.set(typed[at]!, heads)
+    }
+  }
+  return rows
+}
+
+const PROSE = /(?:\b\p{Ll}+,? ){4}/u
+
+/** The line with a cell for whatever two blanks part, unless it is running text. */
+export const inFields = (line: TextLine): TextLine =>
+  isFixedPitch(line) && !PROSE.test(line.text)
+    ? withCells(
+        line,
+        line.phrases.toSorted((a, b) => a.x - b.x),
+        () => false
+      )
+    : line
+
+/** In ems: the headings are no further above their strokes, or above each other. */
+const FARTHEST = 1.8
+
+/** A line's text in each column. Null for a heading that is none of theirs. */
+function cellsIn(text: string, columns: Span[], isHead = false): string[] | null {
+  const cells = columns.map(() => '')
+  for (const field of spansOf(text, FIELD)) {
+    const words = spansOf(text.slice(0, field.to), /[^ ]+/g).filter(
+      ({ from }) => from >= field.from
+    )
+    const isAcross = words.some(word => columns.filter(one => shared(one, word) > 1).length > 1)
+    if (isAcross && isHead) return null
+    // A text that runs on below the columns has a blank between two of them by chance.
+    const isOne = isAcross || !(isHead || /\d\W?$/.test(text.slice(field.from, field.to)))
+    for (const part of isOne ? [field] : words) {
+      const nearest = columns.toSorted((a, b) => shared(b, part) - shared(a, part))[0]!
+      const first = isOne && columns.find(one => shared(one, part) > 0)
+      const at = columns.indexOf(first || nearest)
+      cells[at] = `${cells[at]} ${text.slice(part.from, part.to)}`.trim()
+    }
+  }
+  return cells
+}
