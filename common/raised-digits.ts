@@ -8,10 +8,15 @@ interface SetText extends BoxedText {
 }
 
 const SUPERSCRIPTS = '⁰¹²³⁴⁵⁶⁷⁸⁹'
+const RAISED_LETTERS = 'ᵃᵇᶜᵈᵉᶠᵍʰⁱʲᵏˡᵐⁿᵒᵖqʳˢᵗᵘᵛʷˣʸᶻ'
 
 /** Every character keeps its place. */
 export const asSuperscript = (text: string) =>
   text.replace(/[0-9]/g, digit => SUPERSCRIPTS[Number(digit)]!)
+
+/** The letter of a note behind a figure. */
+export const asRaisedLetter = (letter: string) =>
+  RAISED_LETTERS[letter.charCodeAt(0) - 97] ?? letter
 
 /** In parts of a word's height: a smaller digit is no higher, and a raised one stands as far above its line. */
 export const [SMALL, RAISED] = [0.9, 0.15]

@@ -5,7 +5,14 @@ import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
 import type { Contents } from './contents'
 import { inCells, type Jump, withCells, withWords } from './jumps'
-import { hasMarker, isListing, isNumberedCode, isOneNumber, wordsAcross } from './lines'
+import {
+  hasMarker,
+  isListing,
+  isNumberedCode,
+  isOneNumber,
+  textOfWords,
+  wordsAcross
+} from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import { FIGURE } from './row-signs'
@@ -239,10 +246,16 @@ export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLin
   const isInOne = (part: Phrase) => columns.filter(one => overlap(one, part) > 0).length === 1
   // The names of the rows may have no heading.
   const least = columns.length - (slots.has(0) ? 0 : 1)
-  if (slots.size < Math.max(2, least) || !parts.every(isInOne)) return atWidestGaps(line, columns)
   parts.sort((a, b) => a.x - b.x)
+  const isEnough = slots.size >= least || isTotal(parts, columns)
+  if (slots.size < 2 || !isEnough || !parts.every(isInOne)) return atWidestGaps(line, columns)
   return withCells(line, parts, (a, b) => columnAt(columns, a) === columnAt(columns, b))
 }
+
+/** Whether an amount ends where those of the last column do, close behind its name. */
+const isTotal = (parts: Phrase[], columns: Stretch[]) =>
+  FIGURE.test(textOfWords(parts.at(-1)!.words)) &&
+  Math.abs(rightOf(parts.at(-1)!) - rightOf(columns.at(-1)!)) < 1
 
 /** The line with a cell over each column, or over each but the first, if its widest gaps part it so: headings may begin far before their figures. */
 function atWidestGaps(line: TextLine, columns: Stretch[]): TextLine | null {

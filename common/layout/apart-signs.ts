@@ -11,7 +11,7 @@ const STROKE = /^[-−–]$/
 const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
 
 /** In ems: how far a sign is from its amount where both are printed as one. */
-const [SPACE, MINUS] = [0.25, 0.05]
+const SPACE = 0.25
 /** In ems: wider is no space between two words. */
 const APART = 0.6
 
@@ -101,10 +101,9 @@ function isAtEdge({ word, amount }: Sign, lines: Word[][]): boolean {
 }
 
 function asOne(sign: Word, amount: Word): Word[] {
-  const isMinus = isStroke(sign)
-  const x = amount.x - (isMinus ? MINUS : SPACE) * amount.look.size - sign.w
+  const x = amount.x - SPACE * amount.look.size - sign.w
   return [
     { ...sign, x, tag: amount.tag },
-    { ...amount, spaced: !isMinus, typed: true }
+    { ...amount, typed: true }
   ]
 }

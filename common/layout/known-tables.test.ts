@@ -397,7 +397,7 @@ test('a minus that is drawn by itself stays with its amount', async () => {
     ['Heating', '<29', '<156.82']
   ])
   const [source] = await sourcesOf([[...placed, ['–', 251, 128, { size: 10 }]]])
-  assert.deepEqual(pageRows(source!)[2], ['Paid', '', '–1,249.95'])
+  assert.deepEqual(pageRows(source!)[2], ['Paid', '', '– 1,249.95'])
 })
 
 test('tables beside each other that have the same columns are rows below each other', async () => {

@@ -4,7 +4,7 @@ import { hasRightToLeft } from '../bidi'
 import { hyphenBetween } from '../hyphens'
 import { leaderOf } from '../leaders'
 import { isMarker } from '../list-markers'
-import { asSuperscript } from '../raised-digits'
+import { asRaisedLetter, asSuperscript } from '../raised-digits'
 import { rightOf, unionRects } from '../rects'
 import { isCjk } from '../scripts'
 import { endsSentence, hasSentence } from '../text-lines'
@@ -223,7 +223,11 @@ export function plainText(runs: StyledRun[]): string {
 
 /** For a cell of a spreadsheet. */
 export function cellText(runs: StyledRun[]): string {
-  const text = plainText(runs).replaceAll('\t', ' ')
+  const last = runs.at(-1)
+  const isNote = last?.script === 'superscript' && /^[a-z]$/.test(last.text)
+  const text = plainText(runs)
+    .replaceAll('\t', ' ')
+    .replace(/(?<=\d\W?)[a-z]$/, letter => (isNote ? asRaisedLetter(letter) : letter))
   // Dots that lead to the next cell are no part of a label.
   const leader = leaderOf(text)
   return leader?.from && !leader.target ? text.slice(0, leader.from).trimEnd() : text

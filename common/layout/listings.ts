@@ -1,7 +1,7 @@
 // Listings: reports of older programs, and whatever else is set in a fixed pitch and aligned by blanks. Where a character
 // stands in its line says which column it belongs to, and strokes below the headings say exactly where each one lies.
 import { withCells } from './jumps'
-import { isFixedPitch, wordsAcross } from './lines'
+import { isFixedPitch, textOfWords, wordsAcross } from './lines'
 import type { TextLine } from './model'
 import type { Word } from './source-types'
 
@@ -97,17 +97,24 @@ export function listingRows(lines: TextLine[]): Map<TextLine, string[]> {
   return rows
 }
 
-const PROSE = /(?:\b\p{Ll}+,? ){4}/u
+const AMOUNT = /^[-+(]?[\d.,']*\d[-)%]?$/
 
-/** The line with a cell for whatever two blanks part, unless it is running text. */
-export const inFields = (line: TextLine): TextLine =>
-  isFixedPitch(line) && !PROSE.test(line.text)
-    ? withCells(
-        line,
-        line.phrases.toSorted((a, b) => a.x - b.x),
-        () => false
-      )
-    : line
+/** The lines with a cell for whatever two blanks part, if most of those that have some are rows of figures. */
+export function inFields(lines: TextLine[]): TextLine[] {
+  const typed = lines.filter(line => line.phrases.length > 1 && isFixedPitch(line))
+  const hasFigure = ({ phrases }: TextLine) =>
+    phrases.some(({ x, words }) => x > phrases[0]!.x && AMOUNT.test(textOfWords(words)))
+  if (2 * typed.filter(hasFigure).length <= typed.length) return lines
+  return lines.map(line =>
+    typed.includes(line)
+      ? withCells(
+          line,
+          line.phrases.toSorted((a, b) => a.x - b.x),
+          () => false
+        )
+      : line
+  )
+}
 
 /** In ems: the headings are no further above their strokes, or above each other. */
 const FARTHEST = 1.8

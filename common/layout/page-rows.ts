@@ -81,7 +81,7 @@ function regionRows(
     ...parted.map(line => [line, line.cells.map(cell => textIn(line, cell))] as const),
     ...listed
   ])
-  const rest = others.filter(line => !apart.has(line)).map(inFields)
+  const rest = inFields(others.filter(line => !apart.has(line)))
   const items = [
     ...entries.keys(),
     ...(jump?.firsts

@@ -10,6 +10,9 @@ import { PRIVATE_LETTERS, STROKE } from './glyph-names'
 import { type FontLetters, hasBareFont, pageFonts, sorted, withoutTag } from './page-fonts'
 import { strokedBeginnings } from './stroked-letters'
 
+/** TeX's fonts for the euro sign have it in the place of an "e". */
+const EURO_FONT = /^(?:TeX-)?[fg]ey[mb][rol]\d+$/
+const SMALL_E = 101
 const SPACE = 32
 const NO_BREAK_SPACE = 160
 const [SMALL_L, LARGE_L] = [108, 76]
@@ -36,7 +39,7 @@ export type TextPage = Pick<LoadedPage, 'docPtr' | 'pageIdx' | 'getTextPage'>
  * its minus.
  */
 const MAY_BE_UNTOLD =
-  /[À-ſ](?= ?[\dC])(?<!\p{L}.)|[^\P{Cc}\t\r\n]|\r(?!\n)|\n(?<!\r\n)|h(?<!\p{L}h)(?:\p{Lu}|[∗*]?\p{L}+i(?!\p{L}))/u
+  /[À-ſ](?= ?[\dC])(?<!\p{L}.)|[^\P{Cc}\t\r\n]|\r(?!\n)|\n(?<!\r\n)|h(?<!\p{L}h)(?:\p{Lu}|[∗*]?\p{L}+i(?!\p{L}))|e(?<=\d(?:[.,]\d\d\s?)?e)(?!\p{L})|e(?<![\p{L}\d]e)(?:\d|\s\d+[.,]\d)/u
 
 /**
  * Whether `glyphLetters` may tell some: it looks at each glyph. `all` is the page's text. Ligatures mostly have codes of
@@ -186,6 +189,19 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
   const accented: number[] = []
   /** An "l" behind a blank that nobody has typed. */
   const beginnings: number[] = []
+  const fontOf = (index: number) => {
+    const object = m.FPDFText_GetTextObject(textPage, index)
+    return object && m.FPDFTextObj_GetFont(object)
+  }
+  const names = new Map<number, string>()
+  const nameOf = (font: number) => {
+    let name = names.get(font)
+    if (name === undefined) {
+      name = font ? mem.readUtf8((ptr, size) => m.FPDFFont_GetBaseFontName(font, ptr, size)) : ''
+      names.set(font, name)
+    }
+    return name
+  }
   mem.with(32, ptr => {
     for (let index = 0; index < count; index++) {
       const code = m.FPDFText_GetUnicode(textPage, index)
@@ -193,6 +209,8 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
         strokes.push(index)
       else if (code === SMALL_L && index && m.FPDFText_IsGenerated(textPage, index - 1) === 1)
         beginnings.push(index)
+      if (code === SMALL_E && EURO_FONT.test(withoutTag(nameOf(fontOf(index)))))
+        letters.set(index, '€')
       if (m.FPDFText_HasUnicodeMapError(textPage, index) === 1) {
         unnamed.add(index)
         continue
@@ -208,10 +226,6 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
       if (hasInk(engine, textPage, index, ptr)) blanks.add(index)
     }
   })
-  const fontOf = (index: number) => {
-    const object = m.FPDFText_GetTextObject(textPage, index)
-    return object && m.FPDFTextObj_GetFont(object)
-  }
   const isSymbolic = (font: number) => (m.FPDFFont_GetFlags(font) & SYMBOLIC) !== 0
   const mayBeGuessed =
     Array.from(new Set(accented.map(fontOf))).some(isSymbolic) && hasBareFont(engine, page)
@@ -224,15 +238,6 @@ export function glyphLetters(engine: PdfEngine, page: TextPage): GlyphLetters {
     const font = fontOf(index)
     if (!codes.has(font)) codes.set(font, [])
     codes.get(font)!.push(codeOf(index))
-  }
-  const names = new Map<number, string>()
-  const nameOf = (font: number) => {
-    let name = names.get(font)
-    if (name === undefined) {
-      name = font ? mem.readUtf8((ptr, size) => m.FPDFFont_GetBaseFontName(font, ptr, size)) : ''
-      names.set(font, name)
-    }
-    return name
   }
   const candidates = new Map<number, FontLetters[]>()
   const lettersIn = (font: number) => {

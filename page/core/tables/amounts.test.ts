@@ -386,6 +386,20 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      GPL | | 0,999=0.999 | 1,850=1.85`
   ],
   [
+    'points in brackets, with no figure around them, are no loss',
+    'en',
+    `4. Why should a driver leave a larger gap? | (5)
+     Refer to friction.
+     Points | 19=19`
+  ],
+  [
+    'days may be the head of a column, and letters of notes stand behind its figures',
+    'en',
+    `Account | 30 days | 60 days
+     Ackroyd | 400.00=400 | 3,019.99ᵃ=3019.99
+     Bellwood | 88.20-=-88.2 | 12.00=12`
+  ],
+  [
     'another table has columns of its own',
     'de',
     `Ort | Umsatz

@@ -32,11 +32,15 @@ const LONGEST_PLAIN = 11
 function withMarks(cells: Cell[]): Cell[] {
   const has = (unit?: string) =>
     cells.some(({ amount }) => amount?.decimals && amount.unit === unit)
-  return cells.map(cell => {
-    const { amount, text } = cell
+  return cells.map((cell, i) => {
+    const { amount, text, row } = cell
     const isCrore = amount?.unit === 'Cr' && !has('Dr')
-    // Above or below amounts with decimals, "(2)" is a number.
-    if (isCrore || (/^\(\d\d?\)$/.test(text) && has(undefined))) return { ...cell, amount: null }
+    const isNear = (other?: Cell) => !!other?.amount && Math.abs(other.row.row - row.row) < 2
+    // Above or below amounts with decimals, "(2)" is a number, and so it is with no figure around it.
+    const isAlone =
+      row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
+    if (isCrore || (/^\(\d\d?\)$/.test(text) && (isAlone || has(undefined))))
+      return { ...cell, amount: null }
     if (amount?.unit !== 'CR' || has('DR') || !has(undefined)) return cell
     const format = (digits: string) => `${digits};${amount.format(digits).split(';')[0]}`
     return { ...cell, amount: { ...amount, isNegative: true, format } }

@@ -58,7 +58,7 @@ const CELL = new RegExp(
 /** "(1,200.50)", "(1,200.50) EUR" and "€ (1,200.50)". */
 const IN_BRACKETS = new RegExp(`^(${CURRENCY} ?)?\\(([^()]+)\\)( ?(?:${CURRENCY}|%))?$`, 'u')
 /** The mark of a footnote, also of one that counts them: "1,200¹⁾". "10³" is a power. */
-const NOTED = /^(?!10[⁰-⁹¹²³]+$)(.*\S)( ?[*†‡]{1,3}|[⁰-⁹¹²³]{1,2}[)⁾]?)$/
+const NOTED = /^(?!10[⁰-⁹¹²³]+$)(.*\S)( ?[*†‡]{1,3}|(?:[⁰-⁹¹²³]{1,2}|\p{Lm})[)⁾]?)$/u
 /** "2013–" begins a span of years. */
 const OPEN_SPAN = /\d ?[–—]$|^(?:19|20)\d\d-$/
 
