@@ -2,6 +2,7 @@
 // first line, its middle or its last one. No sign alone tells the rows: the ways to part the lines are weighed by all
 // signs at once, and the one is taken that least speaks against.
 import { median } from '../median'
+import { unionRects } from '../rects'
 import { readsFromRight } from './lines'
 import type { TextLine } from './model'
 import {
@@ -32,14 +33,26 @@ const CLOSEST = 0.8
 const ALIKE = 0.05
 /** In ems: cells that are off by so much, or rows that are, are set otherwise for certain. */
 const OTHERWISE = 0.2
+/** In points: the middle of a title between the rows is no further from theirs. */
+const CENTRED = 2
 /** So many different distances of rows are tried. */
 const MOST_STEPS = 8
 
-/** Where a row's cells are level with each other: at their first lines, their middles or their last ones. */
+/** The first and the last line of a cell, or of a row. */
+interface Ends {
+  first: number
+  last: number
+}
+
+const middleOf = ({ first, last }: Ends) => (first + last) / 2
+
+/** How far a cell is off its row, whose cells are level at their first lines, their middles or their last ones. */
 const LEVELS = [
-  (first: number, _last: number) => first,
-  (first: number, last: number) => (first + last) / 2,
-  (_first: number, last: number) => last
+  (cell: Ends, row: Ends) => cell.first - row.first,
+  (cell: Ends, row: Ends) => Math.abs(middleOf(cell) - middleOf(row)),
+  (cell: Ends, row: Ends) => row.last - cell.last,
+  // The date of a booking may stand beside its first line, and its amount beside the last one.
+  (cell: Ends, row: Ends) => Math.min(cell.first - row.first, row.last - cell.last)
 ]
 
 /** How much speaks against a way to part the lines, and the first line of each row. */
@@ -69,7 +82,11 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   let best: Parting = { cost: Number.POSITIVE_INFINITY, starts: [0] }
   const isRtl = readsFromRight(lines.map(({ text }) => text).join(''))
   const names = isRtl ? columns.at(-1)! : columns[0]!
-  const hasName = lines.map(line => overlap(names, line) > 0)
+  const all = unionRects(lines)
+  const inRows = new Set(pieces.flatMap(own => (own.length > 1 ? own.map(one => one.column) : [])))
+  const isTitle = ({ x, w }: TextLine, [piece, other]: Piece[]) =>
+    !other && !inRows.has(piece!.column) && Math.abs(x + w / 2 - all.x - all.w / 2) < CENTRED
+  const hasName = lines.map((line, i) => overlap(names, line) > 0 || isTitle(line, pieces[i]!))
   const isAcross = lines.map(({ cells }) =>
     cells.some(cell => columns.filter(column => overlap(column, cell) > size / 2).length > 1)
   )
@@ -127,6 +144,15 @@ function leads(pieces: Piece[][], at: number): boolean {
   return !!next && /^\P{L}*\p{Lu}/u.test(name!.text) && lookOtherwise(name!, next)
 }
 
+/** Whether a line begins a booking whose amount stands beside the next one: that has no date, and no other amount follows. */
+function isBooking(pieces: Piece[][], hasName: boolean[], at: number): boolean {
+  const [own, next, third] = [at, at + 1, at + 2].map(i =>
+    pieces[i]?.slice(hasName[i] ? 1 : 0).some(({ isFigure }) => isFigure)
+  )
+  const isDated = !!at && hasName[at]! && pieces[at]!.length > 1
+  return isDated && !own && !!next && !hasName[at + 1] && (hasName[at + 2] || !third)
+}
+
 /** For each way to level the cells: by its first line and its number of further ones, what speaks against a row. */
 function rowCosts(
   pieces: Piece[][],
@@ -135,9 +161,11 @@ function rowCosts(
   size: number
 ): number[][][] {
   const areNames = !pieces[0]!.some(({ isFigure }) => isFigure)
-  const costs = LEVELS.map(() => pieces.map((): number[] => []))
+  const isOpen = pieces.map((_, i) => isBooking(pieces, hasName, i))
+  const levels = isOpen.includes(true) ? LEVELS : LEVELS.slice(0, -1)
+  const costs = levels.map(() => pieces.map((): number[] => []))
   for (const from of pieces.keys()) {
-    const cells = new Map<number, { first: number; last: number }>()
+    const cells = new Map<number, Ends>()
     let [cost, hasFigure] = [0, false]
     for (let to = from; to < pieces.length && cost < MOST; to++) {
       if (to > from && isBelowRule[to]) break
@@ -163,15 +191,14 @@ function rowCosts(
       // The columns' names have no figures, and may be level otherwise.
       const isHead = !from && areNames
       const isUnsure = isHeading && hasFigures && !hasFigure && (to > from || !leads(pieces, from))
-      const shape = isHead ? 0 : isLone ? PROOF : isUnsure ? HINT : 0
+      const shape = isHead ? 0 : isLone ? PROOF : isOpen[to] ? SIGN : isUnsure ? HINT : 0
       const bounds = [...cells.values()]
-      const first = Math.min(...bounds.map(cell => cell.first))
-      const last = Math.max(...bounds.map(cell => cell.last))
-      for (const [way, levelOf] of LEVELS.entries()) {
-        const level = levelOf(first, last)
-        const off = Math.max(
-          ...bounds.map(cell => Math.abs(levelOf(cell.first, cell.last) - level))
-        )
+      const row = {
+        first: Math.min(...bounds.map(cell => cell.first)),
+        last: Math.max(...bounds.map(cell => cell.last))
+      }
+      for (const [way, offBy] of levels.entries()) {
+        const off = Math.max(...bounds.map(cell => offBy(cell, row)))
         const isOff = off > OTHERWISE * size ? 1 : 0
         costs[way]![from]!.push(cost + shape + (isHead ? 0 : SIGN * isOff))
       }

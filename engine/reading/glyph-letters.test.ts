@@ -185,3 +185,19 @@ test('a minus and a degree that a font gives the codes of accented letters are t
   )
   assert.deepEqual(OPS.pageText(docs, 'doc', 0).chars.join('').split(/\s+/), ['−000', '°C', 'ä000'])
 })
+
+test("the euro signs of TeX's own font are no letters", () => {
+  const font = (name: string) => `<</Type/Font/Subtype/Type1/BaseFont/${name}>>`
+  docs.open(
+    'euro',
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R/Resources<</Font<</F 5 0 R/E 6 0 R>>>>>>',
+      stream('BT /F 10 Tf 20 100 Td (Netto e lordo 1.797,75 ) Tj /E 10 Tf (e) Tj ET'),
+      font('Helvetica'),
+      font('TeX-feymr10')
+    ])
+  )
+  assert.equal(OPS.extractText(docs, 'euro', [0])[0], 'Netto e lordo 1.797,75 €')
+})
