@@ -59,7 +59,7 @@ export function withAlignedTables(
 }
 
 function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLine | TableBlock)[] {
-  const parted = jump ? lines.map(line => inCells(line, jump)) : lines
+  const parted = jump ? lines.map(line => inCells(line, jump)) : withNarrowColumns(lines)
   const found: (TextLine | TableBlock)[] = []
   for (let from = 0; from < lines.length; ) {
     const run = runFrom(parted, from, jump)
@@ -86,7 +86,7 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
       run.unshift(...parted.slice(from - above, from))
       from -= above
     }
-    found.push(...tablesIn(source, lines.slice(from, from + run.length), run, jump))
+    found.push(...tablesIn(source, lines.slice(from, from + run.length), run))
     from += run.length
   }
   return found
@@ -166,10 +166,10 @@ function leadsToRow(
   )
 }
 
-/** Whether each cell has one above it: a mark and its comment are no entry of a list then. */
-const fits = (line: TextLine, above: TextLine) =>
+/** Whether each cell lies in one column: a mark and its comment, or a day and what was booked, are no entry of a list then. */
+const fits = (line: TextLine, columns: Stretch[]) =>
   hasCells(line) &&
-  line.cells.every(cell => above.cells.filter(one => overlap(one, cell) > 0).length === 1)
+  line.cells.every(cell => columns.filter(one => overlap(one, cell) > 0).length === 1)
 
 /** Whether a line has text that runs across several cells of the row above. */
 const isAcross = ({ cells }: TextLine, row: TextLine) =>
@@ -219,7 +219,8 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
         isNextRow(level, rows, columnsOfRows)) ||
       leadsToRow(lines, to, rows, columnsOfRows)
     if (!isClose(lines[to - 1]!, line) && !isNext) break
-    const like = isRow(line) || (jump && fits(line, row)) ? line : likeRow(line, columnsOfRows)
+    const like =
+      isRow(line) || (jump && fits(line, columnsOfRows())) ? line : likeRow(line, columnsOfRows)
     rest = like || isNext ? 0 : rest + 1
     if (!rest) {
       rows.push(like ?? level)
@@ -315,8 +316,7 @@ function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): 
   return row.every(isFirst) && hasFigures
 }
 
-function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jump: Jump) {
-  const cells = jump ? parted : withNarrowColumns(parted)
+function tablesIn(source: PageSource, lines: TextLine[], cells: TextLine[]) {
   const columns = findColumns(cells)
   const { x, w } = unionRects(cells)
   const isAcross = (rule: Stretch) => overlap(rule, { x, w }) > 0.9 * w

@@ -41,22 +41,6 @@ export const typedText = (line: TextLine, { left, advance }: Pitch): string =>
 
 /** Strokes below the headings or above a total: those of each column stand apart, or a "+" parts them. */
 const STROKES = /^(?=.*[-=_]{3})[-=_+| ]+$/
-/** What no two blanks part, and no "|". */
-const FIELD = /[^ |]+(?: [^ |]+)*/g
-
-/** The places of some characters in their line. */
-interface Span {
-  from: number
-  to: number
-}
-
-const spansOf = (text: string, pattern: RegExp): Span[] =>
-  Array.from(text.matchAll(pattern), found => ({
-    from: found.index,
-    to: found.index + found[0].length
-  }))
-
-const shared = (a: Span, b: Span) => Math.min(a.to, b.to) - Math.max(a.from, b.from)
 
 /** The rows of the lines that have strokes or bars to show their columns; those of the strokes are empty. */
 export function listingRows(lines: TextLine[]): Map<TextLine, string[]> {
@@ -65,7 +49,8 @@ export function listingRows(lines: TextLine[]): Map<TextLine, string[]> {
   if (!typed.length) return rows
   const pitch = pitchOf(typed)
   const texts = typed.map(line => typedText(line, pitch))
-  let columns: Span[] = []
+  /** Where each column's strokes begin. */
+  let columns: number[] = []
   for (const [i, line] of typed.entries()) {
     const text = texts[i]!
     if (!STROKES.test(text)) {
@@ -80,12 +65,10 @@ export function listingRows(lines: TextLine[]): Map<TextLine, string[]> {
       else if (columns.length) rows.set(line, cellsIn(text, columns) ?? [text.trim()])
       continue
     }
-    const strokes = spansOf(text, /[-=_]+/g)
+    const strokes = Array.from(text.matchAll(/[-=_]+/g), ({ index }) => index)
     if (strokes.length > 1 || columns.length) rows.set(line, [])
     // Those above a total only stand below figures.
-    const isKnown = (one: Span) =>
-      columns.some(({ from, to }) => from === one.from && to === one.to)
-    if (strokes.length < 2 || strokes.every(isKnown)) continue
+    if (strokes.length < 2 || strokes.every(from => columns.includes(from))) continue
     columns = strokes
     for (let at = i - 1; at >= 0; at--) {
       const isNext = typed[at + 1]!.base - typed[at]!.base < FARTHEST * line.size
@@ -119,23 +102,28 @@ export function inFields(lines: TextLine[]): TextLine[] {
 /** In ems: the headings are no further above their strokes, or above each other. */
 const FARTHEST = 1.8
 
+/** Text ends before a column where it has room, or where a figure fills one. A blank between two words may be there by chance. */
+const [EDGE, HEAD_EDGE] = [
+  /^ *\n|\n *$| {2}\n| \n |\n {2}|\d\W?(?: \n|\n )|(?: \n|\n )\W?\d/,
+  / \n|\n |\n$/
+]
+
 /** A line's text in each column. Null for a heading that is none of theirs. */
-function cellsIn(text: string, columns: Span[], isHead = false): string[] | null {
+function cellsIn(text: string, columns: number[], isHead = false): string[] | null {
   const cells = columns.map(() => '')
-  for (const field of spansOf(text, FIELD)) {
-    const words = spansOf(text.slice(0, field.to), /[^ ]+/g).filter(
-      ({ from }) => from >= field.from
-    )
-    const isAcross = words.some(word => columns.filter(one => shared(one, word) > 1).length > 1)
-    if (isAcross && isHead) return null
-    // A text that runs on below the columns has a blank between two of them by chance.
-    const isOne = isAcross || !(isHead || /\d\W?$/.test(text.slice(field.from, field.to)))
-    for (const part of isOne ? [field] : words) {
-      const nearest = columns.toSorted((a, b) => shared(b, part) - shared(a, part))[0]!
-      const first = isOne && columns.find(one => shared(one, part) > 0)
-      const at = columns.indexOf(first || nearest)
-      cells[at] = `${cells[at]} ${text.slice(part.from, part.to)}`.trim()
-    }
+  let [start, column] = [0, 0]
+  const finish = (end?: number) => {
+    cells[column] = text.slice(start, end).trim().replace(/ +/g, ' ')
   }
+  for (const [next, from] of columns.entries()) {
+    if (!next) continue
+    const around = `${text.slice(start, from)}\n${text.slice(from)}`
+    if ((isHead ? HEAD_EDGE : EDGE).test(around)) {
+      finish(from)
+      start = from
+      column = next
+    } else if (isHead) return null
+  }
+  finish()
   return cells
 }

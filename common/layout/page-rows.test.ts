@@ -56,6 +56,88 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
+    'bookings of two lines have their dates beside the first one, and their amounts beside the second',
+    [
+      ...lined(
+        [72, 120],
+        [
+          'Date|Details',
+          '2 Apr|Direct debit',
+          '|Anglian Water',
+          '3 Apr|Card payment',
+          '|Northern Rail',
+          '|Card payment',
+          '|The Copper Kettle',
+          '4 Apr|Salary'
+        ]
+      ),
+      ...[
+        ['Paid', 100],
+        ['41.50', 124],
+        ['12.80', 148],
+        ['63.40', 172],
+        ['2,310.06', 184]
+      ].map(([text, y]): Placed => [text as string, 340, y as number, { right: true }])
+    ],
+    [
+      'Date|Details|Paid',
+      '2 Apr|Direct debit Anglian Water|41.50',
+      '3 Apr|Card payment Northern Rail|12.80',
+      '|Card payment The Copper Kettle|63.40',
+      '4 Apr|Salary|2,310.06'
+    ]
+  ],
+  [
+    'titles in the middle stand between the dishes',
+    [
+      ...ending(
+        [380],
+        [
+          'Bruschetta|6.50',
+          'Vitello tonnato|12.00',
+          '',
+          'Spaghetti alle vongole|14.50',
+          'Risotto ai funghi|13.00',
+          '',
+          'Gelato|4.00',
+          'Panna cotta|5.00'
+        ]
+      ),
+      ['Primi', 214.6, 128],
+      ['Dolci', 214.3, 170]
+    ],
+    [
+      'Bruschetta|6.50',
+      'Vitello tonnato|12.00',
+      'Primi',
+      'Spaghetti alle vongole|14.50',
+      'Risotto ai funghi|13.00',
+      'Dolci',
+      'Gelato|4.00',
+      'Panna cotta|5.00'
+    ]
+  ],
+  [
+    'a total stays in its column, however close its name is',
+    [
+      ...ending(
+        [250, 310, 380],
+        ['Work|Hours|Rate|Amount', 'Layout|24|45.00|1,080.00', 'Printing|16|38.00|608.00']
+      ),
+      ['Net', 310, 142, { right: true }],
+      ['1,688.00', 380, 142, { right: true }],
+      ['Amount to pay', 326, 156, { right: true }],
+      ['1,688.00 €', 380, 156, { right: true }]
+    ],
+    [
+      'Work|Hours|Rate|Amount',
+      'Layout|24|45.00|1,080.00',
+      'Printing|16|38.00|608.00',
+      '||Net|1,688.00',
+      '||Amount to pay|1,688.00 €'
+    ]
+  ],
+  [
     'a stroke in a column of its own is no minus of the next figure',
     ending(
       [240, 300, 380],

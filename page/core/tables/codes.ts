@@ -101,6 +101,6 @@ export function hasIdentifiers([head = '']: string[], cells: Cell[]): boolean {
   const texts = cells.map(({ text }) => text)
   if (texts.some(looksLikeIdentifier) && figures.every(({ text }) => /^\+?[\d ]+$/.test(text)))
     return true
-  const mixed = texts.filter(text => MIXED.test(text)).length
+  const mixed = cells.filter(({ amount, text }) => !amount && MIXED.test(text)).length
   return figures.every(({ amount }) => isWhole(amount!)) && 3 * mixed >= figures.length
 }
