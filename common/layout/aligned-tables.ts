@@ -59,7 +59,11 @@ export function withAlignedTables(
 }
 
 function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLine | TableBlock)[] {
-  const parted = jump ? lines.map(line => inCells(line, jump)) : withNarrowColumns(lines)
+  // Text may have gaps as wide below each other.
+  const hasFigure = ({ cells }: TextLine) => cells.slice(1).some(({ text }) => FIGURE.test(text))
+  const parted = jump
+    ? lines.map(line => inCells(line, jump))
+    : withNarrowColumns(lines).map((line, i) => (hasFigure(lines[i]!) ? line : lines[i]!))
   const found: (TextLine | TableBlock)[] = []
   for (let from = 0; from < lines.length; ) {
     const run = runFrom(parted, from, jump)
@@ -86,7 +90,7 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
       run.unshift(...parted.slice(from - above, from))
       from -= above
     }
-    found.push(...tablesIn(source, lines.slice(from, from + run.length), run))
+    found.push(...tablesIn(source, lines.slice(from, from + run.length), run, jump))
     from += run.length
   }
   return found
@@ -316,7 +320,8 @@ function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): 
   return row.every(isFirst) && hasFigures
 }
 
-function tablesIn(source: PageSource, lines: TextLine[], cells: TextLine[]) {
+function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jump: Jump) {
+  const cells = jump ? parted : withNarrowColumns(parted)
   const columns = findColumns(cells)
   const { x, w } = unionRects(cells)
   const isAcross = (rule: Stretch) => overlap(rule, { x, w }) > 0.9 * w

@@ -248,21 +248,17 @@ function settingReader(engine: PdfEngine, textPage: number, geo: PageGeometry, p
   }
 }
 
-/** In points: the advances of narrow letters differ by less from those of wide ones in a font of a fixed pitch, whatever its name. */
+/** In ems: by so much less an "i" differs from an "m" in a font of a fixed pitch, whatever its name says. */
 const SAME_ADVANCE = 0.02
 
 function markFixedPitch(glyphs: Glyph[]): void {
-  const narrow = new Map<Look, number>()
-  const others = new Set<Look>()
-  const fixed = new Set<Look>()
-  for (const { text, look, w } of glyphs) {
-    if (look.generic === 'mono' || look.invisible || !/[iljtmwMW.,]/.test(text)) continue
-    const known = narrow.get(look)
-    if (known === undefined) narrow.set(look, w)
-    else if (Math.abs(w - known) > SAME_ADVANCE * look.size) others.add(look)
-    else if (/[mwMW]/.test(text)) fixed.add(look)
-  }
-  for (const look of fixed) if (!others.has(look)) look.generic = 'mono'
+  const [narrow, wide] = [new Map<Look, number>(), new Map<Look, number>()]
+  for (const { text, look, w } of glyphs)
+    if (look.generic !== 'mono' && !look.invisible)
+      if (/[iljt]/.test(text)) narrow.set(look, w)
+      else if (/[mwMW]/.test(text)) wide.set(look, w)
+  for (const [look, w] of wide)
+    if (Math.abs(w - (narrow.get(look) ?? 0)) < SAME_ADVANCE * look.size) look.generic = 'mono'
 }
 
 /** A Type 3 font has a scale of its own, so its nominal size may say nothing: its advances tell. */
