@@ -1,5 +1,6 @@
 // Overwrites areas of an image. It keeps its encoding where the rest of it can be preserved without
 // loss.
+import { median } from '../../common/median'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
@@ -140,7 +141,7 @@ function blankJpeg(jpeg: Jpeg, areas: Polygon[]): Jpeg {
     const width = (jpeg.width * component.h) / h
     const spans = spansIn(areas, width, (jpeg.height * component.v) / v, component.rows * 8)
     const whole: number[] = []
-    const means: number[] = []
+    const parts: BlockPart[] = []
     // The padding of the last blocks repeats the image's edge.
     for (const row of spans)
       if (row.length && row.at(-1)! >= Math.floor(width))
@@ -157,13 +158,19 @@ function blankJpeg(jpeg: Jpeg, areas: Polygon[]): Jpeg {
         else if (rows.some(pairs => hasPair(pairs, (from, to) => from < left + 8 && to > left))) {
           const covered = coveredIn(rows, left)
           if (covered.size === 64) whole.push(at)
-          else means.push(blankBlock(component, at, covered))
+          else parts.push(partOf(component, at, covered))
         }
       }
     }
     // The colour that is usual around the area: that of the paper, in a scan.
-    const usual = means.sort((a, b) => a - b)[means.length >> 1] ?? 0
+    const usual = median(parts.map(({ paper }) => paper)) ?? 0
     const { coefficients } = component
+    for (const { at, samples, covered, paper } of parts) {
+      // In some blocks, only a neighbour's ink is left.
+      const color = Math.abs(paper - usual) < INK ? paper : usual
+      for (const i of covered) samples[i] = color
+      forwardDct(component, at, samples)
+    }
     for (const at of whole)
       if (at === whole[0]) forwardDct(component, at, new Float64Array(64).fill(usual))
       else coefficients.copyWithin(at, whole[0], whole[0] + 64)
@@ -186,14 +193,22 @@ function coveredIn(rows: Spans, left: number): Set<number> {
   return covered
 }
 
-/** Gives covered samples the mean of the others, so that these keep their looks; answers that. */
-function blankBlock(component: Jpeg['components'][0], at: number, covered: Set<number>): number {
+/** By how much ink differs from its paper, of 255. */
+const INK = 40
+
+/** A block that is covered in part. */
+interface BlockPart {
+  at: number
+  samples: Float64Array
+  covered: Set<number>
+  /** The colour of most of what stays. */
+  paper: number
+}
+
+function partOf(component: Jpeg['components'][0], at: number, covered: Set<number>): BlockPart {
   const samples = inverseDct(component, at)
-  const others = samples.filter((_, i) => !covered.has(i))
-  const mean = others.reduce((sum, value) => sum + value, 0) / others.length
-  for (const i of covered) samples[i] = mean
-  forwardDct(component, at, samples)
-  return mean
+  const others = Array.from(samples).filter((_, i) => !covered.has(i))
+  return { at, samples, covered, paper: median(others)! }
 }
 
 function eachPair(spans: number[], use: (from: number, to: number) => void): void {
