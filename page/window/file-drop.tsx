@@ -5,6 +5,7 @@ import { isTextField } from '../core/commands'
 import { basename } from '../core/util'
 import { velm } from '../core/velm'
 import { ctl } from '../viewer/controller'
+import { afterDialogs } from './arriving-files'
 import './file-drop.css'
 
 const PICTURE = /\.(png|jpe?g|gif|bmp|webp)$/i
@@ -60,6 +61,7 @@ async function takeFiles(files: File[], clientX: number, clientY: number) {
   const hit = doc && !app.ui.organize && ctl(doc)?.hit(clientX, clientY)
   const paths = (await Promise.all(files.map(file => velm.pathForFile(file)))).filter(Boolean)
   const place = doc && hit && paths.every(path => PICTURE.test(path))
+  await afterDialogs(paths)
   for (const [at, path] of paths.entries()) {
     try {
       if (place) {

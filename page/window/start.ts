@@ -14,6 +14,7 @@ import { applyTheme } from '../core/theme'
 import { basename } from '../core/util'
 import { velm } from '../core/velm'
 import { stopPresenting } from '../viewer/presenting/presenting'
+import { afterDialogs } from './arriving-files'
 import { installBars } from './bars/bars'
 import { installKeys } from './keys'
 import { AppWindow } from './window'
@@ -91,6 +92,7 @@ function listenToHost(): void {
 }
 
 async function openItems(items: WindowItem[]): Promise<void> {
+  await afterDialogs(items.map(item => (typeof item === 'string' ? item : item.name)))
   for (const item of items) {
     try {
       if (typeof item === 'string') await app.openPath(item)

@@ -475,3 +475,21 @@ test('Escape leaves the full screen once there is nothing else to close', async 
   await page.keyboard.press('Escape')
   await page.waitForFunction(() => !window.__vellumora.ui.fullscreen)
 })
+
+test('a file dropped while a dialog is open waits, and the dialog keeps its document', async () => {
+  const dropped = join(folder, 'dropped.pdf')
+  copyFileSync(file, dropped)
+  await page.evaluate(path => window.__vellumora.openPath(path), file)
+  const title = () => page.evaluate(() => window.__vellumora.doc?.name)
+  await page.evaluate(() => void window.__vellumora.dialog('prompt', { title: 'New name' }))
+  await page.waitForSelector('[role="dialog"]')
+
+  const client = await page.createCDPSession()
+  const data = { items: [], files: [dropped], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'drop'] as const)
+    await client.send('Input.dispatchDragEvent', { type, x: 400, y: 300, data })
+  await shows('dropped.pdf opens when the dialog is closed.')
+  assert.equal(await title(), 'apples.pdf')
+  await page.keyboard.press('Escape')
+  await shows('dropped.pdf', '.doc-tab.on')
+})
