@@ -213,11 +213,14 @@ export function wordsAcross({ phrases }: Pick<TextLine, 'phrases'>): Word[] {
 
 export const textOfRuns = (runs: StyledRun[]): string => runs.map(({ text }) => text).join('')
 
-/** Without looks, where a footnote's mark must not become a digit of the figure. An exponent may be more than a number. */
+/** The marks of footnotes, and powers: exponents may be more than a number, and a date may be in small print. */
+const MARKS = /^[\s(]*\d{1,3}(?:[,;]\s?\d{1,3})*[\s).,;*]*$/
+
+/** Without looks, where such a mark must not become a digit of the figure before it. */
 export function plainText(runs: StyledRun[]): string {
   const isRaised = (i: number) => runs[i]?.script === 'superscript'
   const isMark = ({ text }: StyledRun, i: number) =>
-    isRaised(i) && !isRaised(i - 1) && !isRaised(i + 1) && !/[\p{L}\p{Sm}/]/u.test(text)
+    isRaised(i) && !isRaised(i - 1) && !isRaised(i + 1) && MARKS.test(text)
   return runs.map((run, i) => (isMark(run, i) ? asSuperscript(run.text) : run.text)).join('')
 }
 

@@ -146,7 +146,9 @@ function runsDown({ m, mem }: PdfEngine, textPage: number, start: number, last: 
 /** What parts two runs of one line; null for others. PDFium looks for the next run where it would be in level text. */
 function spaceBetween({ m }: PdfEngine, textPage: number, run: Run, next: Run): ' ' | '' | null {
   const gap = (next.from - run.to) / run.size
-  if (!isOnLineOf(run, next) || !(gap > -COLUMN_GAP / 2 && gap < COLUMN_GAP)) return null
+  // Beside turned text PDFium ends the lines of level text, too, where their cells stand apart.
+  const isNear = gap < COLUMN_GAP || (!run.angle && !run.isVertical)
+  if (!isOnLineOf(run, next) || !(gap > -COLUMN_GAP / 2 && isNear)) return null
   const isSpace = (i: number) => m.FPDFText_GetUnicode(textPage, i) === SPACE
   return gap < LEAST_SPACE || isSpace(run.end - 1) || isSpace(next.start) ? '' : ' '
 }

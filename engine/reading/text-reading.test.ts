@@ -47,6 +47,23 @@ test('a table that lies across a page with an upright heading keeps its lines', 
   assert.match(text, /Rent 725 773\nHeating 480 478\nWater 275$/)
 })
 
+test('a stamp across the page leaves the rows of a table whole', async () => {
+  const rows = [
+    ['Garden hose', '2', '37.80'],
+    ['Watering can', '1', '12.50']
+  ]
+  const file = await makePdf([{}], doc => {
+    const page = doc.getPage(0)
+    for (const [r, cells] of rows.entries())
+      for (const [c, text] of cells.entries())
+        page.drawText(text, { x: 72 + 120 * c, y: 700 - 20 * r, size: 11 })
+    page.drawText('PAID', { x: 400, y: 600, size: 30, rotate: degrees(20) })
+  })
+  docs.open('stamped', file)
+  const text = OPS.textWithAnswers(docs, 'stamped', 0)
+  assert.ok(text.startsWith('Garden hose 2 37.80\r\nWatering can 1 12.50'), text)
+})
+
 for (const [way, matrix] of [
   ['level', '1 0 0 1 72 700'],
   ['upward', '0 1 -1 0 100 72']

@@ -28,6 +28,22 @@ export type CellReader = (row: number, column: number) => Amount | null
 const MOST_DIGITS = 15
 const LONGEST_PLAIN = 11
 
+/** Two raised digits behind a price: its cents, if each price of the column has them, or else the number of a note. */
+const CENTS = /(?<=^[^⁰-⁹¹²³]{0,20}\d)[⁰-⁹¹²³]{2}(?=\D{0,5}$)/u
+
+function withCents(cells: Cell[]): Cell[] {
+  const prices = cells.map(({ text }) => {
+    const [cents] = CENTS.exec(text) ?? []
+    const amount = cents ? readPrinted(text.replace(cents, `.${cents.normalize('NFKC')}`)) : null
+    return amount?.unit && amount.unit !== '%' ? { ...amount, sign: undefined } : null
+  })
+  const areAll = cells.every(({ amount }, i) => !amount || prices[i])
+  if (!areAll || !prices.some(Boolean)) return cells
+  // A single one may be either.
+  const isOne = prices.filter(Boolean).length < 2
+  return cells.map((cell, i) => (prices[i] ? { ...cell, amount: isOne ? null : prices[i] } : cell))
+}
+
 /** What banks mark: a card's statement counts what was spent, and in India "12.50 Cr" may be crores. */
 function withMarks(cells: Cell[]): Cell[] {
   const has = (unit?: string) =>
@@ -80,7 +96,7 @@ const LONG_COLUMN = 10
 /** The cells of a column that stand for numbers. */
 function readColumn(column: Column, table: TableColumns, told: Notation): [Cell, Amount][] {
   const { heads } = column
-  const cells = withMarks(column.cells)
+  const cells = withMarks(withCents(column.cells))
   const figures = cells.filter(isFigure)
   if (!figures.length) return []
   const sign = signOf(column, table, told)
