@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { testFolder } from '../testing'
-import { savePath } from './dialogs'
+import { savePath, showOnce } from './dialogs'
 
 const folder = testFolder()
 writeFileSync(join(folder, 'report.pdf'), '')
@@ -26,3 +26,18 @@ for (const [typed, extensions, saved] of NAMES)
     const path = await savePath({ filters: [{ name: 'Files', extensions }] }, choose)
     assert.deepEqual([path, left], [saved && join(folder, saved), []])
   })
+
+test('a dialog that is asked for twice opens once, and again when it has closed', async () => {
+  let choose = (_: string[]) => {}
+  const show = () =>
+    new Promise<string[]>(resolve => {
+      choose = resolve
+    })
+  const options = { title: 'Add a picture' }
+  for (const name of ['a.png', 'b.png']) {
+    const first = showOnce(options, show)
+    assert.deepEqual(await showOnce(options, () => assert.fail('a second dialog')), [])
+    choose([name])
+    assert.deepEqual(await first, [name])
+  }
+})

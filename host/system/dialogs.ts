@@ -4,6 +4,7 @@ import { basename, dirname, resolve } from 'node:path'
 import type { FileDialogOptions } from '../contract'
 import type { Handlers } from '../handlers'
 import { logLine } from '../log'
+import { askingWindow } from '../requests'
 import { isFolder, thisRun } from '../this-run'
 import { ps, psq, runTool, type ToolError } from './tools'
 import { userFolders } from './user-folders'
@@ -186,7 +187,24 @@ export async function savePath(
   return savePath({ ...options, title, defaultPath: path }, choose)
 }
 
+const shown = new Set<string>()
+
+/** A double click on a button asks for its dialog twice: the second one counts as cancelled. */
+export async function showOnce(
+  options: FileDialogOptions,
+  show: () => Promise<string[]>
+): Promise<string[]> {
+  const key = JSON.stringify([askingWindow()?.id, options])
+  if (shown.has(key)) return []
+  shown.add(key)
+  try {
+    return await show()
+  } finally {
+    shown.delete(key)
+  }
+}
+
 export const dialogHandlers = {
-  openDialog: options => ask(options, false),
-  saveDialog: options => savePath(options, asked => ask(asked, true))
+  openDialog: options => showOnce(options, () => ask(options, false)),
+  saveDialog: options => savePath(options, asked => showOnce(asked, () => ask(asked, true)))
 } satisfies Partial<Handlers>
