@@ -295,7 +295,7 @@ function regionsOf<Box extends Rect>(
   const regions: Region<Box>[] = []
   for (const [band, { items, columns }] of bands.entries()) {
     if (columns.length && !isBox(columns, bands[band + 1]) && areColumns(columns)) {
-      const asRead = rtl ? columns.toReversed() : columns
+      const asRead = rtl || isLetterhead(columns) ? columns.toReversed() : columns
       for (const [col, { phrases, boxes, left, right, lines }] of asRead.entries()) {
         const cols = { band, n: columns.length, col, left, right }
         regions.push({ phrases, boxes, lines: lines(), cols })
@@ -307,6 +307,14 @@ function regionsOf<Box extends Rect>(
     regions.push(split([...before.phrases, ...before.boxes, ...items]))
   }
   return regions
+}
+
+/** Whether the right one of two columns begins above the left one, in the file as well as on the page. */
+function isLetterhead([left, right, ...others]: Column[]): boolean {
+  const [first, next] = [left!, right!].map(({ phrases }) => phrases[0])
+  const isAbove = !!first && !!next && first.y - next.y > 2 * next.size
+  const isShort = !others.length && right!.phrases.length < LEAST_LINES
+  return isShort && isAbove && next.words[0].order < first.words[0].order
 }
 
 /** Whether the last column is a box with a text round it, which goes on below both. */
@@ -366,7 +374,7 @@ const isBelow = ({ base, size }: TextLine, above: TextLine) =>
   base - above.base < WIDEST_PITCH * size
 
 /** Amounts with their currency, pieces with their unit. */
-const FIGURES = /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}[^\p{L}]*)*$/u
+const FIGURES = /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}(?!\p{L})[^\p{L}]*)*$/u
 
 const endsInFigure = ({ phrases }: TextLine) =>
   FIGURES.test(textOfWords(phrases.reduce((a, b) => (b.x > a.x ? b : a)).words))
@@ -440,17 +448,36 @@ const besideOf = ({ base, size }: TextLine, others: TextLine[]) =>
     phrases.some(one => Math.abs(one.base - base) < ROW_TOLERANCE * size)
   )
 
-/** How a file orders the lines: 1 for one column after the other, -1 for row after row, as it has a table. */
+/** In ems: lines that are level by chance differ by more. */
+const LEVEL = 0.1
+/** So many rows does a line speak against that begins where a sentence goes on beside it. */
+const IN_SENTENCE = 3
+
+/**
+ * How a file orders the lines: 1 for one column after the other, -1 for row after row, as it mostly has a table. Some
+ * tables are written column by column, and so are the answers behind the labels of a form: their lines are level.
+ */
 function orderOf(columns: Column[]): number {
   const phrases = columns.flatMap(({ phrases }, column) =>
-    phrases.flatMap(({ words: [{ look, order }] }) => (look.answer ? [] : { column, order }))
+    phrases.map(({ words: [{ look, order }] }) => ({ column, order, isAnswer: !!look.answer }))
   )
   phrases.sort((a, b) => a.order - b.order)
   const changes = phrases.filter(({ column }, i) => i && column !== phrases[i - 1]!.column).length
-  const further = Math.min(...columns.map(column => column.lines().length)) - 1
+  const [few, ...others] = columns.map(column => column.lines()).sort((a, b) => a.length - b.length)
+  const further = few!.length - 1
   const most = columns.length * Math.max(1, further)
   const share = Math.min(1, (changes - columns.length + 1) / most)
-  return Math.min(1, further / 5) * (1 - 2 * share)
+  const order = Math.min(1, further / 5) * (1 - 2 * share)
+  if (order <= 0) return order
+  const all = others.flat()
+  const starts = new Set(others.flatMap(startsOf))
+  // No row begins beside the middle of a sentence.
+  const rows = startsOf(few!).reduce((sum, { base, size }) => {
+    const other = all.find(other => Math.abs(other.base - base) < LEVEL * size)
+    return sum + (!other ? 0 : starts.has(other) ? 1 : -IN_SENTENCE)
+  }, 0)
+  const level = Math.max(0, rows) / few!.length
+  return phrases.some(({ isAnswer }) => isAnswer) ? 0 : order * Math.max(0, 1 - 2 * level)
 }
 
 /** How much speaks for columns of text, and for those of a table if it is less than 0. */

@@ -80,7 +80,7 @@ export function pageModel(source: PageSource, body: number): PageModel {
 }
 
 /** The share of a page's width up to which a column may be an address or a list of facts. */
-const NARROW = 0.3
+const NARROW = 0.35
 
 /** The margins of what stands beside a text. Without sentences its lines have ended, also the widest one. */
 function besideText(lines: TextLine[], setting: Setting): Setting {
@@ -100,7 +100,7 @@ function regionBlocks(
   const { insets: found, lines, items } = regionLines(source, region, body, jump)
   const setting = settingOf(source, lines, body, cols)
   const isNarrow = cols && cols.right - cols.left < NARROW * source.w
-  const flush = lines.filter(line => setting.right - rightOf(line) < 1)
+  const flush = lines.filter(line => Math.abs(setting.right - rightOf(line)) < 1)
   const margins = isNarrow && 3 * flush.length < lines.length ? besideText(lines, setting) : setting
   const tables = tablesInText(region.phrases, blocks)
   const around = [...found, ...tables]
