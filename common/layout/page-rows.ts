@@ -12,6 +12,7 @@ import {
   isNumberedCode,
   lineOf,
   linesOf,
+  readsFromRight,
   runsOf,
   wordsAcross
 } from './lines'
@@ -104,7 +105,9 @@ function regionRows(
       finish(i)
       for (const cells of item.rows) {
         const row: string[] = []
-        for (const { text, column } of cells) if (text) row[column] = text
+        // The first of the columns that it reaches across, which may be the one on the right.
+        for (const { text, column, colSpan } of cells)
+          if (text) row[readsFromRight(text) ? column + colSpan - 1 : column] = text
         rows.push(Array.from(row, text => text ?? ''))
       }
       const last = item.rows.at(-1)!.filter(({ phrases }) => phrases.length)
