@@ -182,11 +182,11 @@ const isAcross = ({ cells }: TextLine, row: TextLine) =>
     cell => hasSentence(cell.text) && row.cells.filter(one => overlap(one, cell) > 0).length > 1
   )
 
-/** Whether all cells of a line lie where each row above has one: below a table, another begins. */
-const isInOne = ({ cells }: TextLine, rows: TextLine[], columnsOfRows: () => Stretch[]) =>
+/** Whether all cells of a line lie below a single one: below a table, another begins. */
+const isInOne = ({ cells }: TextLine, rows: TextLine[]) =>
   cells.length > 1 &&
   rows.length > 2 &&
-  columnsOfRows().some(column => cells.every(cell => overlap(column, cell) > cell.w / 2))
+  rows.some(row => row.cells.some(above => cells.every(cell => overlap(above, cell) > cell.w / 2)))
 
 /** So much further than usual below the last row stands the title of another table. */
 const APART = 1.2
@@ -215,8 +215,7 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
       run.splice(-rest)
       break
     }
-    if (isInOne(line, rows, columnsOfRows) || isAcross(line, row) || line.size > LARGER * row.size)
-      break
+    if (isInOne(line, rows) || isAcross(line, row) || line.size > LARGER * row.size) break
     const level = levelWith(lines, to)
     const isNext =
       ((level !== line || !isClose(lines[to - 1]!, line)) &&

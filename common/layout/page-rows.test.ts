@@ -138,6 +138,53 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
+    'the first amount of an outer column stays out of the inner one',
+    ending(
+      [300, 380],
+      [
+        '|EUR|EUR',
+        '1. Sales||1,204,318.00',
+        '2. Material',
+        'a) Steel|402,118.20',
+        'b) Paint|88,004.00|490,122.20',
+        '3. Rent||61,300.00'
+      ]
+    ),
+    [
+      '|EUR|EUR',
+      '1. Sales||1,204,318.00',
+      '2. Material',
+      'a) Steel|402,118.20',
+      'b) Paint|88,004.00|490,122.20',
+      '3. Rent||61,300.00'
+    ]
+  ],
+  [
+    'totals that stand apart below a table lie in its columns',
+    [
+      ...ending(
+        [230, 290, 340, 400],
+        [
+          'Work|Hours|Rate|Off|Amount',
+          'Layout|24|45.00|5%|1,026.00',
+          'Printing|16|38.00|10%|547.20'
+        ]
+      ),
+      ...lined([250], ['', '', '', '', '', 'Sum', 'Freight', 'To pay']),
+      ['1,573.20', 400, 160, { right: true }],
+      ['24.90', 400, 172, { right: true }],
+      ['1,598.10', 400, 184, { right: true }]
+    ],
+    [
+      'Work|Hours|Rate|Off|Amount',
+      'Layout|24|45.00|5%|1,026.00',
+      'Printing|16|38.00|10%|547.20',
+      '||Sum||1,573.20',
+      '||Freight||24.90',
+      '||To pay||1,598.10'
+    ]
+  ],
+  [
     'a stroke in a column of its own is no minus of the next figure',
     ending(
       [240, 300, 380],

@@ -103,11 +103,14 @@ function regionRows(
   for (const [i, item] of items.entries())
     if ('bb' in item) {
       finish(i)
+      const columns = above && totalsBelow(above, item)
       for (const cells of item.rows) {
         const row: string[] = []
         // The first of the columns that it reaches across, which may be the one on the right.
-        for (const { text, column, colSpan } of cells)
-          if (text) row[readsFromRight(text) ? column + colSpan - 1 : column] = text
+        for (const { text, column, colSpan } of cells) {
+          const at = readsFromRight(text) ? column + colSpan - 1 : column
+          if (text) row[columns?.[at] ?? at] = text
+        }
         rows.push(Array.from(row, text => text ?? ''))
       }
       const last = item.rows.at(-1)!.filter(({ phrases }) => phrases.length)
@@ -251,6 +254,23 @@ function headingsOf(table: TableBlock, lines: TextLine[]) {
     top = line.y
   }
   return found
+}
+
+/** In which columns of the table above the totals below it lie, if they are a table of their own. */
+function totalsBelow(above: TableBlock, table: TableBlock): number[] | undefined {
+  const lines = linesOfTable(table)
+  const [first] = lines
+  const width = table.xs.length - 1
+  const isNear = first && first.y - bottomOf(above.bb) < FARTHEST * first.size
+  const areTotals = lines.every(line => FIGURE.test(line.cells.at(-1)!.text))
+  if (!isNear || !areTotals || width >= above.xs.length - 1) return undefined
+  const cells = Array.from({ length: width }, (_, column) => {
+    const own = lines.flatMap(line => line.cells.filter((_, i) => line.columns[i] === column))
+    return own.length
+      ? { ...own.at(-1)!, ...unionRects(own.map(({ x, w }) => ({ x, w, y: 0, h: 0 }))) }
+      : undefined
+  })
+  return cells.every(cell => !!cell) ? inColumnsOf(above, { ...first, cells }) : undefined
 }
 
 /** The rows of a table, whose cells span no columns, as lines. */

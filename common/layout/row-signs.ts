@@ -117,7 +117,8 @@ export function piecesOf(slots: Slots[]): Piece[][] {
     const [word] = cells[0]!.words
     const { look } = word!
     const { all, capitals } = counts.get(column)!
-    const isSmall = /^(?:\(?\p{Ll}|\(\d|\d$)/u.test(text)
+    // "a) Steel" is an entry.
+    const isSmall = /^(?!\p{Ll}[.)] )(?:\(?\p{Ll}|\(\d|\d$)/u.test(text)
     const areCapital = capitals >= Math.max(2, LEAST_USUAL * all)
     // In a cell that is as wide as its widest line, a word begins the next line only where it had no room.
     const widest = Math.max(ends.get(column) ?? 0, rightOf(cells.at(-1)!))

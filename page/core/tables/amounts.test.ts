@@ -405,6 +405,15 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Points | 19=19`
   ],
   [
+    'the price of an option, which the total leaves out, is no loss',
+    'de',
+    `Leistung | EP | GP
+     Gerüst | 9,80 €=9.8 | 842,80 €=842.8
+     Anstrich | 14,60 €=14.6 | 1.255,60 €=1255.6
+     Fensterläden | 48,00 €=48 | (288,00 €)
+     Summe | | 2.098,40 €=2098.4`
+  ],
+  [
     'days may be the head of a column, and letters of notes stand behind its figures',
     'en',
     `Account | 30 days | 60 days

@@ -9,6 +9,7 @@ import { type DecimalSign, type PrintedAmount, plain, readPrinted } from './prin
 import {
   type Cell,
   type Column,
+  centsOf,
   columnsOf,
   type Figure,
   isFigure,
@@ -44,6 +45,19 @@ function withCents(cells: Cell[]): Cell[] {
   return cells.map((cell, i) => (prices[i] ? { ...cell, amount: isOne ? null : prices[i] } : cell))
 }
 
+/** Whether the first total below an amount in brackets is the sum of the others: an offer has the prices of options so. */
+function isLeftOut(cells: Cell[], at: number): boolean {
+  const others = cells.filter(({ text }) => !text.startsWith('(')).filter(isFigure)
+  return others.some(({ amount }, i) => {
+    const own = others.slice(0, i).map(one => centsOf(one.amount))
+    return (
+      cells.indexOf(others[i]!) > at &&
+      own.length > 1 &&
+      own.reduce((a, b) => a + b) === centsOf(amount)
+    )
+  })
+}
+
 /** What banks mark: a card's statement counts what was spent, and in India "12.50 Cr" may be crores. */
 function withMarks(cells: Cell[]): Cell[] {
   const has = (unit?: string) =>
@@ -55,7 +69,8 @@ function withMarks(cells: Cell[]): Cell[] {
     // Above or below amounts with decimals, "(2)" is a number, and so it is with no figure around it.
     const isAlone =
       row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
-    if (isCrore || (/^\(\d\d?\)$/.test(text) && (isAlone || has(undefined))))
+    const isNumber = /^\(\d\d?\)$/.test(text) && (isAlone || has(undefined))
+    if (isCrore || isNumber || (text.startsWith('(') && isLeftOut(cells, i)))
       return { ...cell, amount: null }
     if (amount?.unit !== 'CR' || has('DR') || !has(undefined)) return cell
     const format = (digits: string) => `${digits};${amount.format(digits).split(';')[0]}`

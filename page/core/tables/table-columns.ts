@@ -131,10 +131,11 @@ export interface TableColumns {
 /** So many figures at most are added up. */
 const LONGEST_SUM = 40
 
+export const centsOf = ({ whole, decimals, isNegative }: PrintedAmount): number =>
+  Math.round(Number(`${whole || 0}.${decimals || 0}`) * 100) * (isNegative ? -1 : 1)
+
 /** "4.529" behind 4.105, 224 and 200 is their sum, and a thousand then. Decimals alone would add up as well. */
 function signsOfSums(amounts: PrintedAmount[]): DecimalSign[] {
-  const centsOf = ({ whole, decimals, isNegative }: PrintedAmount) =>
-    Math.round(Number(`${whole || 0}.${decimals || 0}`) * 100) * (isNegative ? -1 : 1)
   return amounts.flatMap((total, i) => {
     if (!total.isAmbiguous || i < 2) return []
     const wanted = centsOf(total)
