@@ -7,12 +7,11 @@ import { isOneNumber, linesOf } from './lines'
 import { isTyped } from './listings'
 import type { TextLine } from './model'
 import type { Fill, PageSource, Phrase } from './source-types'
+import { SNAP } from './table-cells'
 import type { Stretch } from './table-columns'
 import { TIGHT } from './table-rows'
 
 export const LEAST_BARS = 3
-/** Rules this close are one. */
-export const SNAP = 2.5
 /** The ends of one table's rules differ by no more than this. On a scan they are found piece by piece. */
 const RAGGED = 4
 /** In ems: the lines of a cell are no further apart. */

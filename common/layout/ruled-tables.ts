@@ -3,13 +3,13 @@
 import type { Rect } from '../rects'
 import { bottomOf, clusters, holdsCentre, rightOf } from '../rects'
 import { barredTable } from './barred-tables'
-import { barsOf, SNAP, tablesAmong } from './bars'
+import { barsOf, tablesAmong } from './bars'
 import { inCells, type Jump } from './jumps'
 import { lineOf, linesOf, phrasesByLine } from './lines'
-import type { TableBlock, TableCell, TextLine } from './model'
+import type { TableBlock, TextLine } from './model'
 import { narrowJump } from './narrow-columns'
 import type { PageSource, Phrase } from './source-types'
-import { MOST_COLUMNS, tableCell } from './table-cells'
+import { gridOf, MOST_COLUMNS, SNAP } from './table-cells'
 import { findColumns, isAmount } from './table-columns'
 import { rowsOf } from './table-rows'
 import { taggedTables } from './tagged-tables'
@@ -101,31 +101,13 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], all: Phrase[], 
   const ys = withUnruledRows(ruled, xs, phrases)
   if (ys.length < 2) return null
 
-  const isNear = (place: number, edge: number) => Math.abs(place - edge) <= SNAP
-  const onRow = ys.map(edge => across.filter(({ y }) => isNear(y, edge)))
-  const onColumn = xs.map(edge => down.filter(({ x }) => isNear(x, edge)))
-  // The rules of a crooked scan come in pieces.
-  const isRuled = (pieces: [from: number, to: number][], from: number, to: number) =>
-    pieces.reduce((sum, [a, b]) => sum + Math.max(0, Math.min(b, to) - Math.max(a, from)), 0) >
-    (to - from) / 2
-  const hasTop = (r: number, c: number) =>
-    isRuled(
-      onRow[r].map(rule => [rule.x, rightOf(rule)]),
-      xs[c],
-      xs[c + 1]
-    )
-  const hasLeft = (r: number, c: number) =>
-    isRuled(
-      onColumn[c].map(rule => [rule.y, bottomOf(rule)]),
-      ys[r],
-      ys[r + 1]
-    )
+  const grid = gridOf(source, xs, ys)
+  const { rows, hasTop, hasLeft } = grid
   const [height, width] = [ys.length - 1, xs.length - 1]
   const slots = ys.map(() => xs.map((): Phrase[] => []))
   for (const phrase of phrases)
     slots[slotOf(ys, phrase.y + phrase.h / 2)][slotOf(xs, phrase.x + phrase.w / 2)].push(phrase)
 
-  const rows: TableCell[][] = Array.from({ length: height }, () => [])
   let [made, filled] = [0, 0]
   for (let r = 0; r < height; r++)
     for (let c = 0, end = 1; c < width; c = end++) {
@@ -158,21 +140,7 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], all: Phrase[], 
       let low = r + 1
       while (low < height && goesOn(low)) low++
       const content = slots.slice(r, low).flatMap(row => row.slice(c, end).flat())
-      const area = { x: xs[c], y: ys[r], w: xs[end] - xs[c], h: ys[low] - ys[r] }
-      const cell = tableCell(source, content, area, {
-        column: c,
-        colSpan: end - c,
-        rowSpan: low - r,
-        borders: {
-          top: hasTop(r, c),
-          left: hasLeft(r, c),
-          bottom: hasTop(low, c),
-          right: hasLeft(r, end)
-        }
-      })
-      rows[r].push(cell)
-      for (const row of rows.slice(r + 1, low))
-        row.push({ ...cell, text: '', phrases: [], content: [], covered: true })
+      grid.add(content, [r, low], [c, end])
       made++
       if (content.length) filled++
     }
@@ -181,8 +149,7 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], all: Phrase[], 
     height > 1 ||
     (filled === made && rows[0].some(({ phrases }) => phrasesByLine(phrases).length > 1))
   if (!isRow || filled < Math.max(height > 1 ? 3 : 2, LEAST_FILLED_SHARE * made)) return null
-  for (const row of rows) row.sort((a, b) => a.column - b.column)
-  return { kind: 'table', page: source.i, bb: box, xs, ys, rows } satisfies TableBlock
+  return grid.table()
 }
 
 /** In a column, what stands beside each other in so many lines are columns of their own. */

@@ -3,13 +3,18 @@ import { listMarkerOf } from '../list-markers'
 import type { Rect } from '../rects'
 import { bottomOf, rightOf, unionRects } from '../rects'
 import { cellText, isBrokenIn, lineOf, linesOf, readsFromRight, runsOf } from './lines'
-import type { Align, TableCell, TextLine } from './model'
+import type { Align, TableBlock, TableCell, TextLine } from './model'
 import { fillBehind } from './paragraphs'
 import type { PageSource, Phrase } from './source-types'
+import { overlap, type Stretch } from './table-columns'
 
 /** Word processors take no more columns. */
 export const MOST_COLUMNS = 63
 
+/** In points: rules this close are one. */
+export const SNAP = 2.5
+
+type Span = [from: number, to: number]
 type Place = Pick<TableCell, 'column' | 'colSpan' | 'rowSpan' | 'borders'>
 
 /** Labels and answers of a form stand far apart; a currency sign and its amount are one. */
@@ -95,6 +100,46 @@ export function tableCell(
     rowSpan,
     borders
   }
+}
+
+/** The rows of a table between these edges, which `add` fills, and whether the sides of its slots are drawn. */
+export function gridOf(source: PageSource, xs: number[], ys: number[]) {
+  const rows = ys.slice(1).map((): TableCell[] => [])
+  const isNear = (place: number, edge: number) => Math.abs(place - edge) <= SNAP
+  const onRow = ys.map(edge => source.rules.filter(({ y, h }) => !h && isNear(y, edge)))
+  const onColumn = xs.map(edge => source.rules.filter(({ x, w }) => !w && isNear(x, edge)))
+  // The rules of a crooked scan come in pieces.
+  const isRuled = (pieces: Stretch[], from: number, to: number) =>
+    pieces.reduce((sum, one) => sum + Math.max(0, overlap(one, { x: from, w: to - from })), 0) >
+    (to - from) / 2
+  const hasTop = (r: number, c: number) => isRuled(onRow[r], xs[c], xs[c + 1])
+  const hasLeft = (r: number, c: number) =>
+    isRuled(
+      onColumn[c].map(({ y, h }) => ({ x: y, w: h })),
+      ys[r],
+      ys[r + 1]
+    )
+  /** The cell between these rows and columns. */
+  const add = (phrases: Phrase[], [r, low]: Span, [c, end]: Span) => {
+    const area = { x: xs[c], y: ys[r], w: xs[end] - xs[c], h: ys[low] - ys[r] }
+    const borders = {
+      top: hasTop(r, c),
+      left: hasLeft(r, c),
+      bottom: hasTop(low, c),
+      right: hasLeft(r, end)
+    }
+    const place = { column: c, colSpan: end - c, rowSpan: low - r, borders }
+    const cell = tableCell(source, phrases, area, place)
+    rows[r].push(cell)
+    for (const row of rows.slice(r + 1, low))
+      row.push({ ...cell, text: '', phrases: [], content: [], covered: true })
+  }
+  const table = (): TableBlock => {
+    for (const row of rows) row.sort((a, b) => a.column - b.column)
+    const bb = { x: xs[0], y: ys[0], w: xs.at(-1)! - xs[0], h: ys.at(-1)! - ys[0] }
+    return { kind: 'table', page: source.i, bb, xs, ys, rows }
+  }
+  return { rows, hasTop, hasLeft, add, table }
 }
 
 /** In a tall cell the paragraphs keep their places, beside the rows that they belong to. */

@@ -2,12 +2,12 @@
 // can lie, or be left behind by an edit, so only those count that agree with what the page shows.
 import { groupBy } from '../group-by'
 import { median } from '../median'
-import { bottomOf, holdsCentre, inRect, type Rect, rightOf, unionRects } from '../rects'
+import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../rects'
 import { lineOf, phrasesByLine, textOfWords } from './lines'
-import type { TableBlock, TableCell } from './model'
+import type { TableBlock } from './model'
 import { beginsEntry, piecesOf } from './row-signs'
 import type { PageSource, Phrase, TextTag } from './source-types'
-import { MOST_COLUMNS, tableCell } from './table-cells'
+import { gridOf, MOST_COLUMNS } from './table-cells'
 import { isAmount } from './table-columns'
 
 interface Cell extends Rect {
@@ -185,40 +185,15 @@ function drawnTable(source: PageSource, rows: Row[], columns: Rect[], box: Rect)
     ...rows.slice(1).map(({ top }, r) => edgeBetween(rows[r]!.bottom, top, levels)),
     outer(bottomOf(box), 1, levels)
   ]
-  const onRow = ys.map(at => across.filter(({ y }) => Math.abs(y - at) <= 2))
-  const onColumn = xs.map(at => down.filter(({ x }) => Math.abs(x - at) <= 2))
-  const isDrawn = (rules: Rect[], x: number, y: number) => rules.some(rule => inRect(rule, x, y, 2))
-  const made = rows.map((): TableCell[] => [])
+  const grid = gridOf(source, xs, ys)
   for (const [r, { cells }] of rows.entries())
     for (let c = 0; c < columns.length; c++) {
-      if (made[r]!.some(({ column, colSpan }) => column <= c && column + colSpan > c)) continue
+      if (grid.rows[r]!.some(({ column, colSpan }) => column <= c && column + colSpan > c)) continue
       const own = cells.find(({ column }) => column === c)
       const next = cells.find(({ column }) => column > c)?.column ?? columns.length
       const colSpan = Math.max(1, Math.min(own?.tag.colSpan ?? 1, next - c))
       const rowSpan = Math.max(1, Math.min(own?.tag.rowSpan ?? 1, rows.length - r))
-      const area = {
-        x: xs[c]!,
-        y: ys[r]!,
-        w: xs[c + colSpan]! - xs[c]!,
-        h: ys[r + rowSpan]! - ys[r]!
-      }
-      const [x, y] = [area.x + area.w / 2, area.y + area.h / 2]
-      const cell = tableCell(source, own?.phrases ?? [], area, {
-        column: c,
-        colSpan,
-        rowSpan,
-        borders: {
-          top: isDrawn(onRow[r]!, x, area.y),
-          left: isDrawn(onColumn[c]!, area.x, y),
-          bottom: isDrawn(onRow[r + rowSpan]!, x, bottomOf(area)),
-          right: isDrawn(onColumn[c + colSpan]!, rightOf(area), y)
-        }
-      })
-      made[r]!.push(cell)
-      for (const below of made.slice(r + 1, r + rowSpan))
-        below.push({ ...cell, text: '', phrases: [], content: [], covered: true })
+      grid.add(own?.phrases ?? [], [r, r + rowSpan], [c, c + colSpan])
     }
-  for (const row of made) row.sort((a, b) => a.column - b.column)
-  const area = { x: xs[0]!, y: ys[0]!, w: xs.at(-1)! - xs[0]!, h: ys.at(-1)! - ys[0]! }
-  return { kind: 'table', page: source.i, bb: area, xs, ys, rows: made }
+  return grid.table()
 }
