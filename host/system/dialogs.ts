@@ -49,6 +49,10 @@ const patterns = (extensions: string[]) =>
     ending === '*' ? '*' : [`*.${ending.toLowerCase()}`, `*.${ending.toUpperCase()}`]
   )
 
+/** A dialog that outlived the program would take a name, and nothing would be saved. */
+const ending = new AbortController()
+process.once('exit', () => ending.abort())
+
 /** Linux: whichever of the two desktops' tools is there, its own desktop's first. */
 async function byDesktop(dialog: Dialog): Promise<string> {
   const owner = await activeWindow()
@@ -59,7 +63,7 @@ async function byDesktop(dialog: Dialog): Promise<string> {
   if (/kde/i.test(process.env.XDG_CURRENT_DESKTOP ?? '')) tools.reverse()
   for (const [tool, args] of tools) {
     try {
-      return String(await runTool(tool, args))
+      return String(await runTool(tool, args, { signal: ending.signal }))
     } catch (error) {
       const { code, stderr } = error as ToolError
       if (code === 'ENOENT') continue
