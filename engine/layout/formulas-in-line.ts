@@ -61,9 +61,10 @@ export function withFormulasInLine(
   rules: Rect[]
 ): { glyphs: Glyph[]; formulas: FormulaInLine[] } {
   const formulas: FormulaInLine[] = []
-  if (!glyphs.some(isMath)) return { glyphs, formulas }
-  const signs = glyphs.filter(({ angle }) => !angle).map(signOf)
   const bars = rules.filter(({ w, h }) => !h && w > 0 && w < LONGEST_BAR)
+  const mayHaveSome = bars.length > 0 || glyphs.some(({ ink }) => ink)
+  if (!mayHaveSome || !glyphs.some(isMath)) return { glyphs, formulas }
+  const signs = glyphs.filter(({ angle }) => !angle).map(signOf)
   const coreOf = (box: Rect, middle: number): Core => ({ box, line: lineAt(box, middle, signs) })
   const fractions = bars.flatMap(bar => {
     const fraction = fractionAt(bar, signs)
@@ -77,6 +78,7 @@ export function withFormulasInLine(
     const limits = others.filter(one => core.line && isLimit(one, sign, core.line))
     return { ...core, box: unionRects([core.box, ...limits]) }
   })
+  if (!fractions.length && !highSigns.length) return { glyphs, formulas }
   const stands = new Map<Glyph, Glyph>()
   const taken = new Set<Glyph>()
   for (const { box: core, line } of grown([...fractions, ...highSigns], signs)) {

@@ -1,6 +1,6 @@
 // Formulas that stand apart from the text, on several levels: fractions, roots, sums. Their pieces mean nothing as lines
 // of text, so a copy shows each formula as one picture, with its number.
-import type { Look, Phrase, Word } from '../../common/layout/source-types'
+import type { Phrase, Word } from '../../common/layout/source-types'
 import {
   bottomOf,
   clusters,
@@ -49,11 +49,11 @@ export const FORMULA_SCALE = 4
 /** In ems: the signs of a formula are centred so far above its baseline. */
 export const AXIS = 0.25
 
-/** Whether a font has the high signs of formulas. TeX's have them at the places of control characters. */
-export const hasHighSigns = ({ font }: Look): boolean => HIGH_FONT.test(font)
+/** How many signs of a font are higher than a line. TeX has fonts for them alone, at the places of control characters. */
+export const highSignsOf = (font: string): 'all' | 'some' | 'none' =>
+  HIGH_FONT.test(font) ? 'all' : MATH_FONT.test(font) ? 'some' : 'none'
 
-export const mayBeHigh = (sign: string, look: Look): boolean =>
-  hasHighSigns(look) || (MATH_FONT.test(look.font) && (HIGH_SIGN.test(sign) || BRACKET.test(sign)))
+export const mayBeHigh = (sign: string): boolean => HIGH_SIGN.test(sign) || BRACKET.test(sign)
 
 export const isMath = ({ text, look }: Pick<Word, 'text' | 'look'>) =>
   MATH_FONT.test(look.font) || MATH_LETTER.test(text)

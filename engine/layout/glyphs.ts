@@ -12,7 +12,7 @@ import { PDFIUM_HYPHEN } from '../pdfium'
 import { charBox } from '../reading/char-boxes'
 import { LINE_END_HYPHEN, readingOrder } from '../reading/reading-order'
 import type { PageGeometry } from '../types'
-import { AXIS, hasHighSigns, mayBeHigh } from './formulas'
+import { AXIS, highSignsOf, mayBeHigh } from './formulas'
 
 export interface Glyph {
   text: string
@@ -90,10 +90,8 @@ export function readGlyphs(
     const settingOf = settingReader(engine, textPage, geo, ptr)
     let space: Glyph['space'] = null
     let typed = false
-    const isSign = (index: number) => {
-      const setting = m.FPDFText_IsGenerated(textPage, index) === 1 ? null : settingOf(index)
-      return !!setting && hasHighSigns(setting.look)
-    }
+    const isSign = (index: number) =>
+      m.FPDFText_IsGenerated(textPage, index) !== 1 && settingOf(index)?.highSigns === 'all'
     const inkOf = (index: number) => {
       const ink = charBox(engine, textPage, index)
       if (!ink || ink.isCell) return undefined
@@ -124,7 +122,7 @@ export function readGlyphs(
       }
       const setting = unseen.has(index) ? null : settingOf(index)
       if (!setting || !m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)) continue
-      const { look, angle, object } = setting
+      const { look, angle, object, highSigns } = setting
       const { size } = look
       const span = order?.[i].span
       const px = span ? span.origin[0] : mem.f64(ptr)
@@ -157,10 +155,11 @@ export function readGlyphs(
         base - (inkOf(index)?.bottom ?? base) > RAISED * size
       const tag = tags.get(object)
       const text = isBracket ? BRACKETS[code % 2]! : textOf(code)
-      const sign = mayBeHigh(text, look) ? inkOf(index) : undefined
-      const isOwn = sign && (hasHighSigns(look) || isHigh(sign, base, size))
+      const hasInk = highSigns === 'all' || (highSigns === 'some' && mayBeHigh(text))
+      const sign = hasInk ? inkOf(index) : undefined
+      const isOwn = sign && (highSigns === 'all' || isHigh(sign, base, size))
       const ink = isOwn ? sign : undefined
-      glyphs.push({
+      const glyph: Glyph = {
         text: isHyphen ? '-' : isRaised ? RAISED_DIGITS[code - 0x30]! : text,
         x,
         w,
@@ -171,9 +170,10 @@ export function readGlyphs(
         tag,
         at: i,
         space,
-        typed,
-        ...(ink && { ink })
-      })
+        typed
+      }
+      if (ink) glyph.ink = ink
+      glyphs.push(glyph)
       space = null
       typed = false
     }
@@ -199,12 +199,19 @@ function textOf(code: number): string {
   return /[\ufb00-\ufdff\ufe70-\ufefc]/.test(text) ? text.normalize('NFKC') : text
 }
 
+interface Setting {
+  object: number
+  angle: number
+  look: Look
+  highSigns: ReturnType<typeof highSignsOf>
+}
+
 /** Reads a character's look and direction, once for each text object. */
 function settingReader(engine: PdfEngine, textPage: number, geo: PageGeometry, ptr: number) {
   const { m, mem } = engine
   const fonts = new Map<number, ReturnType<typeof readFont>>()
-  const looks = new Map<string, Look>()
-  let known: { object: number; look: Look; angle: number } | undefined
+  const looks = new Map<string, Pick<Setting, 'look' | 'highSigns'>>()
+  let known: Setting | undefined
   return (index: number) => {
     const object = m.FPDFText_GetTextObject(textPage, index)
     if (!object) return null
@@ -233,7 +240,7 @@ function settingReader(engine: PdfEngine, textPage: number, geo: PageGeometry, p
       const { font = '', mono, serif, bold = false, italic = false } = fonts.get(handle)!
       // The font of a recognised scan's words has a fixed pitch only because it has no shapes.
       const generic = invisible ? 'serif' : mono ? 'mono' : serif ? 'serif' : 'sans'
-      looks.set(key, {
+      const look: Look = {
         font,
         generic,
         size,
@@ -242,9 +249,11 @@ function settingReader(engine: PdfEngine, textPage: number, geo: PageGeometry, p
         color,
         invisible,
         ...(stretch !== 100 && { stretch })
-      })
+      }
+      looks.set(key, { look, highSigns: highSignsOf(font) })
     }
-    return (known = { object, look: looks.get(key)!, angle })
+    const { look, highSigns } = looks.get(key)!
+    return (known = { object, angle, look, highSigns })
   }
 }
 
