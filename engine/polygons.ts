@@ -63,7 +63,10 @@ export function between([ax, ay]: Spot, [bx, by]: Spot, part: number): Spot {
 export function coveredPart(polygon: Polygon, areas: Polygon[]): number {
   const whole = Math.abs(areaOf(polygon))
   if (!whole) return 0
-  const parts = areas.map(area => Math.abs(areaOf(common(polygon, area))) / whole)
+  const bounds = boundsOf(polygon)
+  const parts = areas.map(area =>
+    meet(bounds, boundsOf(area)) ? Math.abs(areaOf(common(polygon, area))) / whole : 0
+  )
   return Math.min(
     1,
     parts.reduce((sum, part) => sum + part, 0)

@@ -80,8 +80,12 @@ function hasShapes({ w, h, data }: PagePixels, boxes: Polygon[], toPixels: Matri
   const covered = new Uint8Array(w * h)
   const all = boxes.map(box => pixelsIn(mapped(box, toPixels), w, h))
   for (const { pixels } of all) for (const at of pixels) covered[at] = 1
+  // No arrays here: this runs for every pixel of the boxes.
   const isDeep = (at: number) =>
-    [-EDGE, EDGE, -EDGE * w, EDGE * w].every(step => covered[at + step])
+    !!covered[at - EDGE] &&
+    !!covered[at + EDGE] &&
+    !!covered[at - EDGE * w] &&
+    !!covered[at + EDGE * w]
   const seen = new Uint8Array(w * h)
   return all.some(({ height, pixels }) => {
     const deep = pixels.filter(isDeep)
@@ -124,9 +128,13 @@ function hasShapes({ w, h, data }: PagePixels, boxes: Polygon[], toPixels: Matri
 function pixelsIn(box: Polygon, w: number, h: number): Box {
   const { left, bottom, right, top } = boundsOf(box)
   const pixels: number[] = []
-  for (let y = Math.max(0, Math.floor(bottom)); y < Math.min(h, top); y++)
-    for (let x = Math.max(0, Math.floor(left)); x < Math.min(w, right); x++)
-      if (isInside(box, [x + 0.5, y + 0.5])) pixels.push(y * w + x)
+  const [from, to] = [Math.max(0, Math.floor(left)), Math.min(w, Math.ceil(right))]
+  for (let y = Math.max(0, Math.floor(bottom)); y < Math.min(h, top); y++) {
+    const isIn = (x: number) => isInside(box, [x + 0.5, y + 0.5])
+    // What lies between two pixels of the box is in it, too.
+    const isWhole = isIn(from) && isIn(to - 1)
+    for (let x = from; x < to; x++) if (isWhole || isIn(x)) pixels.push(y * w + x)
+  }
   return { height: Math.min(right - left, top - bottom), pixels }
 }
 

@@ -11,6 +11,7 @@ import {
   common,
   contains,
   coveredPart,
+  grown,
   isInside,
   mapped,
   meet,
@@ -114,11 +115,12 @@ const glyphsOf = (texts: ShownTexts) =>
 function coveredGlyphs(texts: ShownTexts, redacted: Omit<Redacted, 'inPictures'>): boolean[] {
   const { areas, onlyUnseen } = redacted
   const parts = onlyUnseen ? new Map<Glyph, Polygon[]>() : cutOffParts(texts)
+  const bounds = areas.map(boundsOf)
   return glyphsOf(texts).map((glyph, i, glyphs) => {
     const cut = parts.get(glyph)
     return cut
       ? areas.some(area => cut.some(part => coveredPart(part, [area]) > HEIGHT_PART))
-      : isCovered(glyph, glyphs[i + 1]?.place, redacted)
+      : isCovered(glyph, glyphs[i + 1]?.place, redacted, bounds)
   })
 }
 
@@ -127,7 +129,8 @@ const originOf = ({ matrix }: GlyphPosition): Spot => [matrix[4], matrix[5]]
 function isCovered(
   { place, font }: Glyph,
   next: GlyphPosition | undefined,
-  { areas, overWords, onlyUnseen }: Omit<Redacted, 'inPictures'>
+  { areas, overWords, onlyUnseen }: Omit<Redacted, 'inPictures'>,
+  bounds: Bounds[]
 ): boolean {
   if (!place) return false
   const { matrix, size } = place
@@ -144,7 +147,11 @@ function isCovered(
   const emSquare = { left: -size / 2, right: size / 2, bottom: -size, top: 0 }
   const body = font.vertical && !hasInk ? emSquare : ink
   const wordPart = hasInk && ink.top < LOW * size ? MOSTLY : WORD_WIDTH_PART
+  const corners = [body, band].flatMap(rectangle).map(([x, y]) => apply(matrix, x, y))
+  const reach = grown(boundsOf(corners))
   return areas.some((area, i) => {
+    // A page may have hundreds of marks, most of them elsewhere.
+    if (!meet(reach, bounds[i])) return false
     const near = mapped(area, back)
     const isUnder = (box: Bounds, part: number) => {
       const [width, height] = coveredSides(box, near)
