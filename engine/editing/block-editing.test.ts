@@ -224,6 +224,26 @@ test('in rows whose amounts end together, a longer name wraps in its column and 
   }
 })
 
+test('in columns that blanks make, those before an entry give way', async () => {
+  const page = (...rows: string[]) =>
+    rows.map((row, i) => `BT /F1 10 Tf 20 ${250 - 14 * i} Td (${row}) Tj ET`).join(' ')
+  const rows = ['  Ann Lee      804.50      1.00', '  Bo           9.00      2.00']
+  for (const [from, to, now] of [
+    ['Ann Lee', 'Ann Lee Roy', '  Ann Lee Roy  804.50      1.00'],
+    ['804.50', '11804.50', '  Ann Lee    11804.50      1.00'],
+    ['Lee', 'Lee. Or', '  Ann Lee. Or  804.50      1.00']
+  ] as const) {
+    await draw(page(...rows))
+    replace(from, to, block(2, true))
+    const shown = read(block(1))
+    assert.equal(shown.trimStart().replace(/ +/g, ' '), now.trimStart().replace(/ +/g, ' '))
+    const { box } = objects().findLast(({ text }) => text?.endsWith('1.00'))!
+    await draw(page(...rows))
+    const [before] = objects()
+    assert.ok(Math.abs(box.x + box.w - before.box.x - before.box.w) < 3, to)
+  }
+})
+
 test('larger type keeps clear of what stands above, and parts no figure from its sign', async () => {
   await draw(`${text('(above) Tj')} ${text('0 -12 Td (due: - 25.80) Tj')}`)
   const [above, own] = objects()

@@ -6,6 +6,7 @@ import { leaderOf } from '../../common/leaders'
 import { median } from '../../common/median'
 import { DEFAULT_LEAD } from '../../common/text-metrics'
 import { breakOpportunities } from '../text/line-breaking'
+import { isAmount, withFittingBlanks } from './blank-columns'
 import { type BlockChange, CENTER, JUSTIFY, LEFT, RIGHT } from './editing-types'
 import {
   type Cluster,
@@ -86,8 +87,6 @@ const LEAST_LEAD = 0.75
 /** In ems. */
 const SAME_LEFT = 0.1
 
-/** With its sign or unit. */
-const isAmount = (text: string) => /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}\s*)?$/u.test(text)
 /** In ems: how near an amount may come to the cell before it. */
 const AMOUNT_GAP = 0.3
 
@@ -197,7 +196,7 @@ class Reflow {
     for (const whole of paragraphs) {
       let start = this.repeatLine(whole, 0) ?? 0
       if ((start === whole.length && start) || (!start && this.setCells(whole))) continue
-      const paragraph = start ? whole : this.withFittingLeader(whole)
+      const paragraph = start ? whole : this.inColumns(this.withFittingLeader(whole))
       do start = this.repeatLine(paragraph, start) ?? this.setLine(paragraph, start)
       while (start < paragraph.length)
     }
@@ -282,9 +281,11 @@ class Reflow {
       const next = cells[i + 1]?.x
       const end = edge ?? (next === undefined ? right : next - CELL_GAP * home.size)
       const cell = { x, room: end - x + 0.01 }
-      const ends = this.keepsRows
-        ? [to]
-        : this.rowEnds(paragraph, widths, { from, to, room: cell.room })
+      const isSame = paragraph.slice(from, to).every(({ intact }) => intact)
+      const ends =
+        this.keepsRows || isSame
+          ? [to]
+          : this.rowEnds(paragraph, widths, { from, to, room: cell.room })
       for (const [row, end] of ends.entries()) {
         const start = ends[row - 1] ?? from
         rows[row] ??= { placed: [], start }
@@ -354,6 +355,12 @@ class Reflow {
     before.w -= excess
     const title = [...paragraph.slice(0, last), before, ...paragraph.slice(last + 1, from)]
     return [...title, ...added, ...paragraph.slice(to)]
+  }
+
+  private inColumns(paragraph: Piece[]): Piece[] {
+    const line = paragraph[0]?.owner.line
+    if (!line || line.wraps || this.resets || this.old.rtl || !this.isFlushLeft) return paragraph
+    return withFittingBlanks(paragraph, this.widthsFrom(paragraph, 0, line.left), line)
   }
 
   private setLine(paragraph: Piece[], start: number): number {

@@ -374,6 +374,16 @@ test('the lines of a cell that had room for the next word are entries', () => {
   ])
 })
 
+test('addresses, ingredients and the notes below a name are no running text, however full their lines look', () => {
+  const LISTS = [
+    lines(0, 9, 'Kerstin Haugaard', 'Vesterbrogade 88, tv', '1620 Copenhagen V'),
+    lines(0, 9, '1.2 kg plums and', '250 g very cold butter', '180 g sugar'),
+    [text('Trout with almonds', 0, 9), text('potatoes and lemon butter', 0, 21, { size: 8 })]
+  ]
+  for (const drawn of LISTS)
+    assert.deepEqual(groupPart(drawn), [drawn.map(one => one.text).join('\n')])
+})
+
 test('an accent that is drawn by itself stays with its letter', () => {
   const drawn = [text('abc', 0, 9), text('´', 16, 9), text('edef', 15, 9)]
   assert.equal(groupPart(drawn, [1]).length, 1)

@@ -170,9 +170,25 @@ function flowingToEdge(lines: BlockLine[]): boolean[] | undefined {
   })
 }
 
+const SMALLER = 0.95
+
+/** The line of an address that begins with a postcode, or ends with one as in Britain. */
+const POSTCODE = /^(?:\p{Lu}{1,3}[- ])?\d{4,6} \p{Lu}\p{L}+|\b[A-Z]{1,2}\d[A-Z\d]? \d[A-Z]{2}\s*$/u
+
+const isAddress = (lines: BlockLine[]) =>
+  lines.length > 2 &&
+  lines.every(line => wordsOf(line) <= MAX_STACK_WORDS) &&
+  lines.some(({ text }) => POSTCODE.test(text))
+
 function flowingOn(lines: BlockLine[]): boolean[] {
+  if (isAddress(lines)) return lines.map(() => false)
   const isApart = (line: BlockLine, before?: BlockLine) => {
     if (!before || before.isRow || line.isRow) return true
+    // A name above its explanation, or the ingredients of a recipe.
+    const isShort = wordsOf(before) <= MAX_STACK_WORDS && !/[-\u00ad\u2010]\s*$/.test(before.text)
+    const isSmaller = line.size < SMALLER * before.size
+    const areAmounts = [before, line].every(({ text }) => /^\s*[\p{Nd}½¼¾⅓⅔]/u.test(text))
+    if (isShort && (isSmaller || areAmounts)) return true
     // "Place: …" below "Date: …" is the next entry, however long that is.
     const areEntries = [before, line].every(({ text }) => startsAsLabel(text))
     return areEntries && !isMidSentence(before.text, line.text)
