@@ -61,9 +61,10 @@ export function withAlignedTables(
 function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLine | TableBlock)[] {
   // Text may have gaps as wide below each other.
   const hasFigure = ({ cells }: TextLine) => cells.slice(1).some(({ text }) => FIGURE.test(text))
-  const parted = jump
-    ? lines.map(line => inCells(line, jump))
-    : withNarrowColumns(lines).map((line, i) => (hasFigure(lines[i]!) ? line : lines[i]!))
+  const narrow = !jump && lines.some(hasFigure) ? withNarrowColumns(lines) : lines
+  const parted = lines.map((line, i) =>
+    jump ? inCells(line, jump) : hasFigure(line) ? narrow[i]! : line
+  )
   const found: (TextLine | TableBlock)[] = []
   for (let from = 0; from < lines.length; ) {
     const run = runFrom(parted, from, jump)

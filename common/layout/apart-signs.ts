@@ -36,8 +36,8 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
     words.flatMap((word, i): Sign[] => {
       const amount = words[i + 1]
       if (!amount || !maySign(word)) return []
-      const isNext = isStroke(word) ? /^\d/.test(amount.text) : isStroke(amount)
-      return isNext || isAmount(amount) ? [{ word, amount, before: words[i - 1] }] : []
+      const isNext = isStroke(word) ? /^\d/.test(amount.text) : isStroke(amount) || isAmount(amount)
+      return isNext ? [{ word, amount, before: words[i - 1] }] : []
     })
   )
   /** Where the first amount of a row has its sign before it, so have the others. */
