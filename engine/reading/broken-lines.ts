@@ -12,6 +12,11 @@ const SPACE = 32
 const LEAST_SPACE = 0.06
 const SAME_LINE = 0.3
 
+/** PDFium takes a sign that a font of its own draws for a line. That of TeX's euro has the code of another one. */
+const CURRENCY_SIGN = /[\p{Sc}¿]/u
+/** In heights of a character: a sign further away stands in another cell. */
+const WIDEST_SPACE = 0.6
+
 function hasLettersApart(all: string): boolean {
   const lines = all.split('\r\n')
   const letters = lines.filter(line => line.trim().length === 1).length
@@ -57,7 +62,10 @@ export function brokenLines(
       const hasSpace = [i - 1, i + 2].some(at => m.FPDFText_GetUnicode(textPage, at) === SPACE)
       const gap = (after.left - before.right) / before.height
       const isGap = gap > LEAST_SPACE
-      if (isByLetter || (!isGap && !hasSpace && gap > -LEAST_SPACE))
+      const charAt = (at: number) => String.fromCodePoint(m.FPDFText_GetUnicode(textPage, at))
+      const isAmount =
+        isGap && gap < WIDEST_SPACE && CURRENCY_SIGN.test(charAt(i + 2)) && /\d/.test(charAt(i - 1))
+      if (isByLetter || isAmount || (!isGap && !hasSpace && gap > -LEAST_SPACE))
         spaces.set(i, isGap && !hasSpace ? ' ' : '').set(i + 1, '')
     }
   })

@@ -409,6 +409,20 @@ test('letters of a bitmap font whose size says nothing have cells of their heigh
   }
 })
 
+test('a currency sign stands in the line of its figure, also in narrow columns', () => {
+  const amounts = '(777) Tj 18 0 Td <BF> Tj -18 -12 Td (77777) Tj 0 -12 Td '.repeat(12)
+  docs.open(
+    'doc',
+    pageOf(
+      `BT /A 10 Tf 72 692 Td ${amounts} ET BT /A 10 Tf 300 700 Td ${amounts} ET`,
+      `<</Type/Font/Subtype/Type3/FontBBox[-4 -17 59 58]/FontMatrix[.01204 0 0 .01204 0 0]/FirstChar 55/LastChar 191/Widths[${'41 '.repeat(136)}60]/CharProcs<</a55 6 0 R/a191 7 0 R>>/Encoding<</Differences[55/a55 191/a191]>>>>`,
+      stream('41 0 4 0 36 55 d1 4 0 32 55 re f'),
+      stream('60 0 3 0 56 20 d1 3 0 53 20 re f')
+    )
+  )
+  assert.match(OPS.extractText(docs, 'doc', [0])[0], /^777 \S\s+77777\s+777 \S\s/)
+})
+
 test('columns of vertical writing are read from right to left', () => {
   const cmap = `begincmap 1 begincodespacerange <0000> <FFFF> endcodespacerange 4 beginbfchar
     <0001> <4E00> <0002> <4E8C> <0003> <4E09> <0004> <56DB> endbfchar endcmap`
