@@ -4,9 +4,11 @@ import { PDFDocument, rgb, StandardFonts } from '@cantoo/pdf-lib'
 import { unpack } from '../../page/convert/layout/unpack'
 import { type Decorate, drawRule, type Placed, sourcesOf, stacked } from '../../tests/laid-out'
 import { makePng } from '../../tests/picture-files'
+import { rightOf } from '../rects'
 import { noteCompounds } from './compounds'
 import { withWholeSentences } from './continued'
 import { narrowestJump } from './jumps'
+import { flowsOf } from './line-flow'
 import { bodySize, pageLines, textOfRuns } from './lines'
 import type { PageBlock } from './model'
 import { pageModel } from './page-model'
@@ -1176,4 +1178,22 @@ test('columns that stand close together are parted, and running text is not', as
   ])
   assert.deepEqual(pageRows(source).slice(0, 3), rows)
   assert.deepEqual(pageRows(source).at(-1), ['Then the gate is set'])
+})
+
+test('the lines of an address that is as wide as its column stay apart', async () => {
+  const [source] = await sourcesOf([
+    [
+      ['Mrs', 72, 100],
+      ['Swantje Brandt', 72, 112],
+      ['Tower Lane 5', 72, 124],
+      ['72525 Lowick', 72, 136]
+    ]
+  ])
+  const lines = pageLines(source)
+  const right = Math.max(...lines.map(rightOf))
+  const flows = flowsOf(lines, { left: 72, right, typed: false })
+  assert.deepEqual(
+    flows.map(flow => flow.lines.length),
+    [1, 1, 1, 1]
+  )
 })

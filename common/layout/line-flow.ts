@@ -205,7 +205,11 @@ function endsOf(block: TextLine[], { left, right }: Setting): Ends {
     4 * early.length > later.length ||
     3 * anew.length > 2 * later.length ||
     (2 * short.length > later.length && !isNarrow)
-  return { right, reach: isStack ? right : widest, isStack }
+  // An address or a list may be as wide as its column, which doesn't tell then where its lines had to end.
+  const isOwnWidth = right - widest < SPACE * block[0].size
+  const isList = isOwnWidth && early.length > 0 && short.length === later.length
+  const reach = !isStack ? widest : isList ? Number.POSITIVE_INFINITY : right
+  return { right, reach, isStack }
 }
 
 /** The end that justified lines share. Overfull ones don't move it. */
