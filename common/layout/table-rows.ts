@@ -144,13 +144,24 @@ function leads(pieces: Piece[][], at: number): boolean {
   return !!next && /^\P{L}*\p{Lu}/u.test(name!.text) && lookOtherwise(name!, next)
 }
 
-/** Whether a line begins a booking whose amount stands beside the next one: that has no date, and no other amount follows. */
-function isBooking(pieces: Piece[][], hasName: boolean[], at: number): boolean {
-  const [own, next, third] = [at, at + 1, at + 2].map(i =>
-    pieces[i]?.slice(hasName[i] ? 1 : 0).some(({ isFigure }) => isFigure)
+/** Which lines begin a booking whose amount stands beside the next one, which has no date. */
+function bookingsAmong(pieces: Piece[][], hasName: boolean[]): boolean[] {
+  const hasAmount = pieces.map((own, i) =>
+    own.slice(hasName[i] ? 1 : 0).some(({ isFigure }) => isFigure)
   )
-  const isDated = !!at && hasName[at]! && pieces[at]!.length > 1
-  return isDated && !own && !!next && !hasName[at + 1] && (hasName[at + 2] || !third)
+  const starts = [...pieces.keys()].filter(
+    i =>
+      i &&
+      hasName[i] &&
+      pieces[i]!.length > 1 &&
+      !hasAmount[i] &&
+      hasAmount[i + 1] &&
+      !hasName[i + 1]
+  )
+  // Titles of groups have several amounts below them.
+  const single = starts.filter(i => hasName[i + 2] || !hasAmount[i + 2])
+  const areBookings = single.length > 0 && 2 * single.length >= starts.length
+  return pieces.map((_, i) => areBookings && starts.includes(i))
 }
 
 /** For each way to level the cells: by its first line and its number of further ones, what speaks against a row. */
@@ -161,7 +172,7 @@ function rowCosts(
   size: number
 ): number[][][] {
   const areNames = !pieces[0]!.some(({ isFigure }) => isFigure)
-  const isOpen = pieces.map((_, i) => isBooking(pieces, hasName, i))
+  const isOpen = bookingsAmong(pieces, hasName)
   const levels = isOpen.includes(true) ? LEVELS : LEVELS.slice(0, -1)
   const costs = levels.map(() => pieces.map((): number[] => []))
   for (const from of pieces.keys()) {
