@@ -31,6 +31,9 @@ import { textTable } from './text-table'
 
 const hasCells = ({ cells }: TextLine) => cells.length > 1
 
+/** Whether a line is certainly a part of a table. */
+const isRuled = ({ slab }: TextLine) => slab !== undefined
+
 const isRow = (line: TextLine) => hasCells(line) && !isListing(line) && !hasMarker(line)
 
 /** In ems: the least gap between the cells of a table whose other rows show its columns. */
@@ -183,6 +186,11 @@ const isAcross = ({ cells }: TextLine, row: TextLine) =>
     cell => hasSentence(cell.text) && row.cells.filter(one => overlap(one, cell) > 0).length > 1
   )
 
+/** Whether a line below the last rule of a table has titles over several columns, as another table has them. */
+const isNewTitle = ({ cells }: TextLine, row: TextLine, columnsOfRows: () => Stretch[]) =>
+  isRuled(row) &&
+  cells.every(cell => columnsOfRows().filter(one => overlap(one, cell) > 0).length > 1)
+
 /** Whether all cells of a line lie below a single one: below a table, another begins. */
 const isInOne = ({ cells }: TextLine, rows: TextLine[]) =>
   cells.length > 1 &&
@@ -203,7 +211,7 @@ function isNewHead(line: TextLine, title: TextLine | undefined, rows: TextLine[]
 
 /** The lines with their cells that may be rows of one table, from the first one on. */
 function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
-  if (!isRow(lines[from]!)) return []
+  if (!isRow(lines[from]!) && !isRuled(lines[from]!)) return []
   const run = [lines[from]!]
   const rows = [lines[from]!]
   let known: Stretch[] | undefined
@@ -212,10 +220,18 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
   for (let to = from + 1; to < lines.length; to++) {
     const line = lines[to]!
     const row = rows.at(-1)!
+    if (isRuled(line) && isRuled(lines[to - 1]!)) {
+      run.push(line)
+      if (hasCells(line)) rows.push(line)
+      rest = 0
+      known = undefined
+      continue
+    }
     if (isNewHead(line, lines[to - rest], rows)) {
       run.splice(-rest)
       break
     }
+    if (isNewTitle(line, row, columnsOfRows)) break
     if (isInOne(line, rows) || isAcross(line, row) || line.size > LARGER * row.size) break
     const level = levelWith(lines, to)
     const isNext =
@@ -234,7 +250,7 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
     run.push(like ?? line)
   }
   // A gap may be as wide by chance, once.
-  return rows.filter(isRow).length > 1 ? run : []
+  return rows.filter(row => isRow(row) || (isRuled(row) && hasCells(row))).length > 1 ? run : []
 }
 
 /** In ems: no text is stretched so far that most of its spaces are wider. */
@@ -343,7 +359,9 @@ function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jum
   const isFull = (row: TextLine[]) =>
     new Set(row.flatMap(line => line.cells.map(cell => columnAt(columns, cell)))).size > 1
   for (const [i, row] of rows.entries()) {
-    if (isFull(row) || (open.length && isHeading(row, columns, rows.slice(i + 1).find(isFull)))) {
+    const isOwn = row.every(isRuled)
+    const next = rows.slice(i + 1).find(isFull)
+    if (isFull(row) || isOwn || (open.length && isHeading(row, columns, next))) {
       open.push(row)
       continue
     }
@@ -418,7 +436,9 @@ function isStretched(rows: TextLine[][]): boolean {
 }
 
 function tableOf(source: PageSource, rows: TextLine[][], known?: Column[]): TableBlock | null {
-  if (!rows.length || [isAnnotated, isNumbered, isStretched].some(test => test(rows))) return null
+  const areRuled = rows.flat().some(isRuled)
+  if (!rows.length) return null
+  if (!areRuled && [isAnnotated, isNumbered, isStretched].some(test => test(rows))) return null
   const phrases = rows.flatMap(lines => lines.flatMap(line => line.phrases))
   if (hasAxis(source.rules, phrases)) return null
   const columns = known ?? findColumns(rows.flat())
@@ -426,11 +446,12 @@ function tableOf(source: PageSource, rows: TextLine[][], known?: Column[]): Tabl
   // Texts of several lines may stand beside each other in one row, but no figures.
   const hasFigure = rows.flat().some(line => line.cells.some(({ text }) => FIGURE.test(text)))
   const least = rows.length > 1 ? columns.length / 2 : columns.length - (hasFigure ? 0 : 1)
-  const isTable = shared > 1 && shared > least && columns.length <= MOST_COLUMNS
+  const areShared = areRuled ? columns.length > 1 : shared > 1 && shared > least
+  const isTable = areShared && columns.length <= MOST_COLUMNS
   const cells = rows.flatMap(([line]) => line!.cells)
   const isList = [0, -1].some(at => rows.every(([line]) => isNumber(line!.cells.at(at)!)))
   // Signs alone are a drawing.
   const says = cells.filter(({ text }) => /[\p{L}\p{N}]/u.test(text))
   const isText = (columns.length > 2 || !isList) && 2 * says.length >= cells.length
-  return isTable && isText ? textTable(source, rows, columns) : null
+  return isTable && (isText || areRuled) ? textTable(source, rows, columns) : null
 }

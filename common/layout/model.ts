@@ -20,6 +20,8 @@ export interface TextLine extends Rect {
   /** From left to right. */
   cells: TextCell[]
   phrases: Phrase[]
+  /** In a table with rules, between which of them it stands. */
+  slab?: number
   /** The line as it stands, if its place is given as it would be without what stands beside it. */
   shown?: TextLine
 }

@@ -2,11 +2,10 @@
 
 import type { Rect } from '../rects'
 import { bottomOf, clusters, holdsCentre, rightOf } from '../rects'
-import { barredTable } from './barred-tables'
-import { barsOf, tablesAmong } from './bars'
+import { barredTables, type Tables } from './barred-tables'
 import { inCells, type Jump } from './jumps'
 import { lineOf, linesOf, phrasesByLine } from './lines'
-import type { TableBlock, TextLine } from './model'
+import type { TextLine } from './model'
 import { narrowJump } from './narrow-columns'
 import type { PageSource, Phrase } from './source-types'
 import { gridOf, MOST_COLUMNS, SNAP } from './table-cells'
@@ -19,11 +18,8 @@ const MOST_PIECES = 2000
 /** Graph paper has fewer of its cells filled. */
 const LEAST_FILLED_SHARE = 0.1
 
-/** The page's ruled tables, and the phrases that lie in none of them. */
-export function ruledTables(
-  source: PageSource,
-  jump: Jump
-): { tables: TableBlock[]; rest: Phrase[] } {
+/** The page's tables that rules or tags show, and the phrases that lie in none of them. */
+export function ruledTables(source: PageSource, jump: Jump): Tables {
   const tagged = taggedTables(source)
   const { tables } = tagged
   let { rest } = tagged
@@ -35,32 +31,7 @@ export function ruledTables(
     tables.push(table)
     rest = rest.filter(phrase => !inside.has(phrase))
   }
-  // Each phrase is in one table: what a table has taken is gone for the next.
-  for (const group of barsOf(source)) {
-    const [{ x, w }] = group
-    const isNear = (one: Phrase) => !one.angle && one.x + one.w / 2 > x && one.x + one.w / 2 < x + w
-    for (const bars of tablesAmong(group, rest.filter(isNear))) {
-      const found =
-        !runsPast(bars.bars, rest) &&
-        barredTable(source, bars, group, rest.filter(isNear), rest, jump)
-      if (!found) continue
-      tables.push(found.table)
-      rest = rest.filter(phrase => !found.taken.has(phrase))
-    }
-  }
-  return { tables, rest }
-}
-
-/** Whether text runs past the ends of the rules, which are no table's then. */
-function runsPast(bars: Rect[], phrases: Phrase[]): boolean {
-  const [{ x, y, w }] = bars as [Rect]
-  const beside = phrases.filter(one => !one.angle && one.y > y && bottomOf(one) < bars.at(-1)!.y)
-  const past = beside.filter(
-    one =>
-      (one.x < x - one.size && rightOf(one) > x + one.size) ||
-      (one.x < x + w - one.size && rightOf(one) > x + w + one.size)
-  )
-  return past.length > 0.1 * linesOf(beside).length
+  return barredTables(source, { tables, rest }, jump)
 }
 
 function edgesOf(places: number[]): number[] {

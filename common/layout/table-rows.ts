@@ -67,7 +67,10 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const pieces = piecesOf(lines.map(({ cells }) => slotsOf(cells, columns)))
   const middle = ({ y, h }: TextLine) => y + h / 2
   const isBelowRule = lines.map(
-    (line, i) => i > 0 && levels.some(y => y > middle(lines[i - 1]!) && y < middle(line))
+    (line, i) =>
+      i > 0 &&
+      (line.slab !== lines[i - 1]!.slab ||
+        levels.some(y => y > middle(lines[i - 1]!) && y < middle(line)))
   )
   const first = isBelowRule.indexOf(true)
   const beginsRow = ({ length }: Piece[], i: number) =>
