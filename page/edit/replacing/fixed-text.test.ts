@@ -81,7 +81,7 @@ test("a footnote's number stays when its whole word is replaced", async () => {
   assert.equal(count, 1)
   assert.deepEqual((await doc.engine.call('extractText', doc.id, [0]))[0]!.split(/\s+/), [
     'by',
-    'Smith1',
+    'Smith¹',
     'Hargreaves1'
   ])
   doc.dispose()
