@@ -293,20 +293,37 @@ function regionsOf<Box extends Rect>(
   areColumns: (parts: Column[]) => boolean
 ): Region<Box>[] {
   const regions: Region<Box>[] = []
+  let ends: Phrase[] = []
   for (const [band, { items, columns }] of bands.entries()) {
-    if (columns.length && !isBox(columns, bands[band + 1]) && areColumns(columns)) {
+    const next = bands[band + 1]
+    if (columns.length && !isBox(columns, next) && areColumns(columns)) {
+      ends = next?.columns.length === 0 ? endsBelow(columns) : []
+      const isOwn = ({ phrases }: TextLine) => !ends.includes(phrases[0]!)
       const asRead = rtl || isLetterhead(columns) ? columns.toReversed() : columns
-      for (const [col, { phrases, boxes, left, right, lines }] of asRead.entries()) {
+      for (const [col, { boxes, left, right, lines: all }] of asRead.entries()) {
         const cols = { band, n: columns.length, col, left, right }
-        regions.push({ phrases, boxes, lines: lines(), cols })
+        const lines = all().filter(isOwn)
+        regions.push({ phrases: lines.flatMap(({ phrases }) => phrases), boxes, lines, cols })
       }
       continue
     }
     const last = regions.at(-1)
-    const before = last && !last.cols ? regions.pop()! : { phrases: [], boxes: [] }
+    const before = last && !last.cols ? regions.pop()! : { phrases: ends, boxes: [] }
+    ends = []
     regions.push(split([...before.phrases, ...before.boxes, ...items]))
   }
   return regions
+}
+
+/** What stands below all other columns, as the greeting of a letter does below an address and the facts beside it. */
+function endsBelow(columns: Column[]): Phrase[] {
+  const bottoms = columns.map(({ lines }) => Math.max(0, ...lines().map(bottomOf)))
+  const lowest = bottoms.indexOf(Math.max(...bottoms))
+  const lines = columns[lowest]!.lines()
+  const others = Math.max(...bottoms.filter((_, i) => i !== lowest))
+  // A column of running text may be longer than the next one.
+  const isText = lines.some((line, i) => i > 0 && isMidSentence(lines[i - 1]!.text, line.text))
+  return isText ? [] : lines.filter(({ y }) => y > others).flatMap(({ phrases }) => phrases)
 }
 
 /** Whether the right one of two columns begins above the left one, in the file as well as on the page. */

@@ -327,8 +327,9 @@ B00041   BELLWOODS& 12,650.00 2,150.00 1,500.00
       ['new window. Your own part is sent to the workshop, which you choose from the list', 72, 212]
     ],
     [
-      ...['Ms', 'Annabel Lindholm-Berg', '5 Tower Lane', 'Leeds', 'Dear Ms Berg,'],
+      ...['Ms', 'Annabel Lindholm-Berg', '5 Tower Lane', 'Leeds'],
       ...['Your contact', 'Joe Hale', 'Our sign', 'KFZ-2217/26', 'Date', '11 May'],
+      'Dear Ms Berg,',
       'thank you for your letter and the pictures. We have looked into the case, and pay for the',
       'new window. Your own part is sent to the workshop, which you choose from the list'
     ]

@@ -100,13 +100,21 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
 /** So many dots and more lead from a text to what stands behind them. Fewer are an ellipsis. */
 const LEAST_DOTS = 5
 
+/** In ems: the dots of a leader are as far apart as each other, and a full stop before them isn't. */
+const EVEN = 0.03
+
 /** Whether a glyph is one of the dots of a leader, which is no part of the words beside it. */
 function isLeaderDot(glyphs: Glyph[], at: number): boolean {
-  const { text } = glyphs[at]
+  const { text, x, look } = glyphs[at]
   if (text !== '.' && text !== '·') return false
+  const isDot = (i: number) => glyphs[i]?.text === text
+  if (!isDot(at - 1) && !isDot(at + 1)) return false
+  const step = isDot(at + 1) ? glyphs[at + 1].x - x : x - glyphs[at - 1].x
+  const isNext = (i: number) =>
+    isDot(i - 1) && isDot(i) && Math.abs(glyphs[i].x - glyphs[i - 1].x - step) < EVEN * look.size
   let [from, to] = [at, at + 1]
-  while (at - from < LEAST_DOTS && glyphs[from - 1]?.text === text) from--
-  while (to - at < LEAST_DOTS && glyphs[to]?.text === text) to++
+  while (at - from < LEAST_DOTS && isNext(from)) from--
+  while (to - at < LEAST_DOTS && isNext(to)) to++
   return to - from >= LEAST_DOTS
 }
 
