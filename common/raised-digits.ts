@@ -35,6 +35,12 @@ export function withRaisedDigits<Text extends SetText>(text: Text): Text {
     const isHigher = !angles?.[word] && footOf(word) - footOf(i) > RAISED * height
     return isHigher || heightOf(i) < SMALL * height
   }
+  /** As in "Springfield, IL 62704.⁷". */
+  const isBehindSentence = (i: number) =>
+    /^[.,;:!?)]$/.test(chars[i - 1] ?? '') &&
+    (flags[i]! & flags[i - 1]! & HAS_BOX) !== 0 &&
+    heightOf(i) < SMALL * heightOf(i - 1) &&
+    footOf(i - 1) - footOf(i) > RAISED * heightOf(i - 1)
   let raised: string[] | undefined
   /** Authors of papers have them behind their names, and tables before the notes below. */
   const isNoteLetter = (i: number, word: number, other: number) =>
@@ -55,7 +61,7 @@ export function withRaisedDigits<Text extends SetText>(text: Text): Text {
     if (!IS_DIGIT.test(chars[i]!)) continue
     let end = i + 1
     while (IS_DIGIT.test(chars[end] ?? '')) end++
-    if (isRaisedAt(i - 1, i) || isRaisedAt(end, i)) {
+    if (isRaisedAt(i - 1, i) || isRaisedAt(end, i) || isBehindSentence(i)) {
       raised ??= [...chars]
       for (let at = i; at < end; at++) raised[at] = asSuperscript(chars[at]!)
     }

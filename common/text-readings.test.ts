@@ -30,6 +30,26 @@ test('two words with a hyphen of their own go on past two line ends', () => {
   assert.ok(readings.some(({ text }) => pattern.test(text)))
 })
 
+test('an address that is set wide, letter by letter, is whole, also with a ligature', () => {
+  const chars = Array.from('to a . l e e @ s u ff o l k . e x a m p l e')
+  const boxes = chars.flatMap((_, i) => [8 * i, 0, 5, 10])
+  const flags = Uint8Array.from(chars, char => (char.trim() ? HAS_BOX : GENERATED))
+  const readings = readingsOf({ chars, boxes: Float32Array.from(boxes), flags }, [])
+  assert.ok(readings.some(({ text }) => text.endsWith(' a.lee@suffolk.example')))
+})
+
+test('the number of a footnote behind a full stop is no part of the postcode before it', () => {
+  const chars = Array.from('Springfield, IL 62704.7')
+  const last = chars.length - 1
+  const boxes = chars.flatMap((_, i) => (i < last ? [5 * i, 10, 5, 10] : [5 * i, 8, 3, 6]))
+  const flags = new Uint8Array(chars.length).fill(HAS_BOX)
+  const readings = readingsOf({ chars, boxes: Float32Array.from(boxes), flags }, [], true)
+  const found = readings.flatMap(({ text }) =>
+    personalDataIn(text, ['zip']).map(range => text.slice(...range))
+  )
+  assert.deepEqual(found, ['62704'])
+})
+
 test('a blank that nobody typed is none between the letters of a stretched word', () => {
   const chars = Array.from('to d.gr unwald')
   const boxes: number[] = []

@@ -2,8 +2,10 @@
 // kerns two letters by drawing a space and going back.
 import { type BoxedText, isBoxed, isGenerated } from './text-flags'
 
-/** What stands between the letters of "Smith-Jones" and "O’Neil". */
-const IN_NAMES = /^[-‐‑'’]$/
+/** What stands between the letters of "Smith-Jones" and "O’Neil", and in addresses. */
+const IN_NAMES = /^[-‐‑'’.@_]$/
+/** Drawn as one letter, also in a word that is set wide. */
+const LIGATURE = /^f(?:f[il]?|[il])/
 
 /** Fewer single letters in a row are no word that is set wide. */
 const FEWEST_LETTERS = 4
@@ -15,7 +17,7 @@ const WIDEST = 2
 const NO_ROOM = 0.05
 
 /** The same of a blank in a stretched word, which is hardly wider than the gaps between the letters next to it. */
-const [MOST_ROOM, STRETCHED, NEAR] = [0.3, 1.3, 5]
+const [MOST_ROOM, STRETCHED, NEAR] = [0.3, 1.5, 5]
 
 export function blanksInWords(page: BoxedText): Set<number> {
   const { chars, boxes } = page
@@ -54,9 +56,15 @@ export function blanksInWords(page: BoxedText): Set<number> {
   for (let i = 0; i < chars.length; i++) {
     if (!isLetter(i) || isLetter(i - 1)) continue
     let end = i
-    while (chars[end + 1] === ' ' && isOfWord(end + 2) && !isOfWord(end + 3)) end += 2
     const gaps: [blank: number, gap: number][] = []
-    for (let blank = i + 1; blank < end; blank += 2) gaps.push([blank, gapAt(blank)])
+    while (chars[end + 1] === ' ' && isOfWord(end + 2)) {
+      const blank = end + 1
+      const next = chars.slice(blank + 1, blank + 4).join('')
+      const last = blank + (LIGATURE.exec(next)?.[0].length ?? 1)
+      if (isOfWord(last + 1)) break
+      gaps.push([blank, gapAt(blank)])
+      end = last
+    }
     const least = Math.min(...gaps.map(([, gap]) => gap))
     const size = Math.max(boxes[4 * i + 2]!, boxes[4 * i + 3]!)
     if (gaps.length + 1 >= FEWEST_LETTERS && least < WIDEST * size) {
