@@ -104,11 +104,6 @@ function textColumns<Box extends Rect>(
     phrases.filter(one => isNarrow(one) && isUsual(one)),
     extent
   )
-  // Names or pictures may stand over the gutter, but no longer lines.
-  const long = profileOf(
-    phrases.filter(one => isNarrow(one) && isUsual(one) && one.w > 0.25 * extent.w),
-    extent
-  )
   const filled = profileOf([...phrases, ...boxes].filter(isNarrow), extent)
   // A letter's side column is mostly set smaller, beside lines that are nearly as wide as the page.
   const small = profileOf(
@@ -118,7 +113,6 @@ function textColumns<Box extends Rect>(
   const beside = findGutters(small, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
   const found = [
     ...EMPTY_SHARES.map(share => findGutters(usual, extent, body, share)),
-    findGutters(long, extent, body, EMPTY_SHARES[0]),
     findGutters(filled, extent, body, EMPTY_SHARES[1]),
     ...turnsIn(phrases, body).map(gutter => [gutter]),
     beside
