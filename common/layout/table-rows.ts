@@ -99,7 +99,9 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const hasFigures = pieces.some(own => own.some(({ isFigure }) => isFigure))
   const ways = rowCosts(pieces, { isBelowRule, hasName, isAcross }, hasFigures, size)
   for (const step of usual) {
-    const ruleCost = (i: number) => (areRuled && i > first && !isBelowRule[i] ? PROOF : 0)
+    const goesOn = (i: number) =>
+      i > first && !isBelowRule[i] && levels.some(y => y > middle(lines[i]!))
+    const ruleCost = (i: number) => (areRuled && goesOn(i) ? PROOF : 0)
     const before = steps.map((own, i) => (i ? stepCost(own, step) + ruleCost(i) : 0))
     // The lines of a row are no further apart than rows are.
     const within = steps.map(own => (own > step + ALIKE ? SIGN : 0))
