@@ -259,6 +259,19 @@ test('two lines of nearly one length are flush left, whatever white their first 
   assert.equal(group(drawn)[0]!.align, 0)
 })
 
+test('a paragraph of two lines is justified if it reaches the edge that the others of its column show', () => {
+  // Full stops and hyphens end a little before it.
+  const wide = (y: number, short: number) => {
+    const [line, last] = lines(0, y, FULL.repeat(3), FULL)
+    Object.assign(line!.box, { w: line!.box.w - short })
+    return [line!, last!]
+  }
+  const alignOf = (...shorts: number[]) =>
+    group(shorts.flatMap((short, i) => wide(9 + 50 * i, short))).map(({ align }) => align)
+  assert.deepEqual(alignOf(2.5, 0, 1, 0.5), [3, 3, 3, 3])
+  assert.deepEqual(alignOf(2.5, 0), [0, 0])
+})
+
 const centred = (words: string, y: number, middle = 300, size = 10) =>
   text(words, middle - 0.25 * size * words.length, y, { size })
 

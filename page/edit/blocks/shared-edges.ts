@@ -149,6 +149,9 @@ function sharedEdge(a: BlockLine, b: BlockLine): number | undefined {
 /** In ems: the lines of list items start further in than others of their column. */
 const SAME_COLUMN = 4
 
+/** In ems, and how many lines show the edge for sure. */
+const [INK_SLACK, SURE_LINES] = [0.3, 3]
+
 /** A paragraph of two lines has only one that can reach its right edge; the others of its column show that edge. */
 function withJustifiedLines(blocks: ContentBlock[]): ContentBlock[] {
   const fullLines = ({ lines }: ContentBlock) => lines.filter((_, i) => lines[i + 1]?.soft)
@@ -158,7 +161,9 @@ function withJustifiedLines(blocks: ContentBlock[]): ContentBlock[] {
     const full = align === ALIGN.left ? fullLines(block) : []
     const column = all.filter(({ x }) => Math.abs(x - box.x) < SAME_COLUMN * size)
     const edge = Math.max(...full.map(rightOf))
-    const isAtEdge = (line: BlockLine) => Math.abs(rightOf(line) - edge) < SAME_PLACE * size
+    // The ink of a full stop or a hyphen ends a little before the edge. A line or two may do so by chance.
+    const slack = column.length - full.length >= SURE_LINES ? INK_SLACK : SAME_PLACE
+    const isAtEdge = (line: BlockLine) => Math.abs(rightOf(line) - edge) < slack * size
     const isJustified = column.length > full.length && column.every(isAtEdge)
     return full.length && isJustified ? { ...block, align: ALIGN.justify } : block
   })
