@@ -214,14 +214,17 @@ export function wordsAcross({ phrases }: Pick<TextLine, 'phrases'>): Word[] {
 export const textOfRuns = (runs: StyledRun[]): string => runs.map(({ text }) => text).join('')
 
 /** The marks of footnotes, and powers: exponents may be more than a number, and a date may be in small print. */
-const MARKS = /^[\s(]*\d{1,3}(?:[,;]\s?\d{1,3})*[\s).,;*]*$/
+const MARKS = /^[\s(*†‡]*\d{1,3}(?:[,;*†‡]\s?\d{1,3})*[\s).,;*†‡]*$/
 
 /** Without looks, where such a mark must not become a digit of the figure before it. */
 export function plainText(runs: StyledRun[]): string {
-  const isRaised = (i: number) => runs[i]?.script === 'superscript'
-  const isMark = ({ text }: StyledRun, i: number) =>
-    isRaised(i) && !isRaised(i - 1) && !isRaised(i + 1) && MARKS.test(text)
-  return runs.map((run, i) => (isMark(run, i) ? asSuperscript(run.text) : run.text)).join('')
+  if (runs.every(({ script }) => !script)) return textOfRuns(runs)
+  const parts: StyledRun[] = []
+  for (const { text, script, look } of runs)
+    if (parts.length && parts.at(-1)!.script === script) parts.at(-1)!.text += text
+    else parts.push({ text, script, look })
+  const isMark = ({ text, script }: StyledRun) => script === 'superscript' && MARKS.test(text)
+  return parts.map(part => (isMark(part) ? asSuperscript(part.text) : part.text)).join('')
 }
 
 /** For a cell of a spreadsheet. */

@@ -1,5 +1,6 @@
 // Columns that stand so close to each other that their gaps might be those between words, where the file has no spaces.
 import { closeCells } from './close-cells'
+import { behindDots } from './contents'
 import { inCells, type Jump } from './jumps'
 import type { TextLine } from './model'
 
@@ -23,5 +24,8 @@ export const narrowJump = (lines: TextLine[]): NonNullable<Jump> => ({
 /** The lines from top to bottom, with their cells parted at such gaps, too. */
 export function withNarrowColumns(lines: TextLine[]): TextLine[] {
   const jump = narrowJump(lines)
-  return lines.map(line => inCells(line, jump))
+  const mayPart = (line: TextLine) =>
+    behindDots(line).length > 0 ||
+    line.phrases.some(({ words }) => words.some(word => jump.firsts!.has(word)))
+  return lines.map(line => (mayPart(line) ? inCells(line, jump) : line))
 }
