@@ -414,6 +414,15 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Summe | | 2.098,40 €=2098.4`
   ],
   [
+    'a loss stays one where small figures, or none, add up by chance',
+    'en',
+    `Region | Staff | Change
+     North | 1=1 | 0=0
+     South | 2=2 | 0=0
+     East | (15)=-15 | (120)=-120
+     West | 3=3 | 0=0`
+  ],
+  [
     'days may be the head of a column, and letters of notes stand behind its figures',
     'en',
     `Account | 30 days | 60 days

@@ -45,23 +45,27 @@ function withCents(cells: Cell[]): Cell[] {
   return cells.map((cell, i) => (prices[i] ? { ...cell, amount: isOne ? null : prices[i] } : cell))
 }
 
-/** Whether the first total below an amount in brackets is the sum of the others: an offer has the prices of options so. */
-function isLeftOut(cells: Cell[], at: number): boolean {
-  const others = cells.filter(({ text }) => !text.startsWith('(')).filter(isFigure)
-  return others.some(({ amount }, i) => {
-    const own = others.slice(0, i).map(one => centsOf(one.amount))
-    return (
-      cells.indexOf(others[i]!) > at &&
-      own.length > 1 &&
-      own.reduce((a, b) => a + b) === centsOf(amount)
-    )
-  })
+/** In cents: smaller figures may add up to the next one by chance. */
+const LEAST_TOTAL = 10_000
+
+/** Where the last total stands that leaves out the amounts in brackets above it: an offer has the prices of options so. */
+function totalWithoutBrackets(cells: Cell[]): number {
+  let [found, sum, count] = [-1, 0, 0]
+  for (const [i, cell] of cells.entries()) {
+    if (!isFigure(cell) || cell.text.startsWith('(')) continue
+    const own = centsOf(cell.amount)
+    if (count > 1 && own >= LEAST_TOTAL && own === sum) found = i
+    sum += own
+    count++
+  }
+  return found
 }
 
 /** What banks mark: a card's statement counts what was spent, and in India "12.50 Cr" may be crores. */
 function withMarks(cells: Cell[]): Cell[] {
   const has = (unit?: string) =>
     cells.some(({ amount }) => amount?.decimals && amount.unit === unit)
+  const total = totalWithoutBrackets(cells)
   return cells.map((cell, i) => {
     const { amount, text, row } = cell
     const isCrore = amount?.unit === 'Cr' && !has('Dr')
@@ -70,8 +74,7 @@ function withMarks(cells: Cell[]): Cell[] {
     const isAlone =
       row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
     const isNumber = /^\(\d\d?\)$/.test(text) && (isAlone || has(undefined))
-    if (isCrore || isNumber || (text.startsWith('(') && isLeftOut(cells, i)))
-      return { ...cell, amount: null }
+    if (isCrore || isNumber || (text.startsWith('(') && i < total)) return { ...cell, amount: null }
     if (amount?.unit !== 'CR' || has('DR') || !has(undefined)) return cell
     const format = (digits: string) => `${digits};${amount.format(digits).split(';')[0]}`
     return { ...cell, amount: { ...amount, isNegative: true, format } }
