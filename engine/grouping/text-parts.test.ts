@@ -251,6 +251,12 @@ test('a note in the margin is a text of its own, with its figures', async () => 
   assert.ok(parts.includes(note.join('|')), parts.join(', '))
 })
 
+test('hexadecimal numbers that count lines are parts of their own', async () => {
+  const numbers = Array.from({ length: 12 }, (_, i) => `0x${(i + 1).toString(16)}`)
+  const parts = partsOf(await placedPdf([stacked(numbers, 60, 100)]))
+  assert.deepEqual(parts, numbers)
+})
+
 test('a sentence goes on in the next column, also where the file has line by line of both', async () => {
   const left = [
     ...Array<string>(9).fill('The witness told the court about a delivery on'),

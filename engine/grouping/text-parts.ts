@@ -109,9 +109,9 @@ function taggedParts(source: PageSource): FoundPart[] | null {
 
 const textPart = (lines: TextLine[]): TextPart => partOf(lineParts(lines))
 
-/** Notes are texts of their own. Each number that counts a line stands for itself. */
+/** Notes are texts of their own. Each number that counts a line stands for itself, also "0xa". */
 const notesOf = (source: PageSource, phrases: Phrase[]): FoundPart[] =>
-  phrases.some(({ words }) => words.some(({ text }) => /\p{L}/u.test(text)))
+  phrases.some(({ words }) => words.some(({ text }) => /\p{L}/u.test(text) && !Number(text)))
     ? partsOf({ ...source, phrases })
     : phrases.map(one => partOf(phraseParts([one])))
 
