@@ -276,23 +276,30 @@ function wordSources(words: string, options: WordOptions): string[] {
 export const wordsPattern = (words: string, options: WordOptions): RegExp =>
   new RegExp(wordSources(words, options).join(''), options.matchCase ? 'u' : 'iu')
 
-/** The source of an expression for any of these texts, in whatever case. Of two that match, the first one counts. */
+/** The source of an expression for any of these texts, in whatever case. Of two that match, the longer one counts. */
 export function anySource(texts: string[]): string {
   const options = { matchCase: false, wholeWords: false, inLine: true }
   // Ligatures are known by their small letters.
   const small = (text: string) => text.replace(/[A-Z]/g, letter => letter.toLowerCase())
-  return joinedSource(texts.map(text => wordSources(small(text), options)))
+  const sorted = texts.toSorted((a, b) => a.length - b.length)
+  return joinedSource(sorted.map(text => wordSources(small(text), options)))
 }
 
-/** Words that begin alike share that: thousands would take minutes if each were compared with every place of a text. */
+/**
+ * Words that begin alike share that: thousands would take minutes if each were compared with every place of a text. They
+ * come by length, and the ways with the shortest ones are tried last: "Griff" begins otherwise than "Griffin", by its
+ * ligature, and would leave the rest of it.
+ */
 function joinedSource(words: string[][], at = 0): string {
-  const groups = groupBy(words, sources => sources[at]?.toLowerCase())
-  const ways = Array.from(groups.values(), group => {
+  const keyAt = (sources: string[], i: number) => sources[i]?.toLowerCase()
+  const ways = Array.from(groupBy(words, sources => keyAt(sources, at)).values(), group => {
     const [first] = group as [string[]]
     if (group.length === 1) return first.slice(at).join('')
-    return at < first.length ? first[at] + joinedSource(group, at + 1) : ''
+    let end = at
+    while (end < first.length && group.every(word => keyAt(word, end) === keyAt(first, end))) end++
+    return end > at ? first.slice(at, end).join('') + joinedSource(group, end) : ''
   })
-  return ways.length > 1 ? `(?:${ways.join('|')})` : (ways[0] ?? '')
+  return ways.length > 1 ? `(?:${ways.reverse().join('|')})` : (ways[0] ?? '')
 }
 
 /** As `wordsPattern`, but blanks at the ends count too. */

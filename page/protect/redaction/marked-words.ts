@@ -25,10 +25,7 @@ export function markedWords(marks: { annot: { contents?: string } }[]): RegExp |
   const marked = marks.map(({ annot }) => withPlainForms(annot.contents ?? '').trim())
   // What a line's end has broken may stand elsewhere in one piece.
   const whole = marked.map(text => text.replace(/\s*[\r\n]\s*/g, ''))
-  const texts = [...new Set([...marked, ...whole])]
-    .filter(text => text !== WHOLE_PAGE)
-    // Or "Ann" would match first, and leave the rest of "Ann Lee".
-    .sort((a, b) => b.length - a.length)
+  const texts = [...new Set([...marked, ...whole])].filter(text => text !== WHOLE_PAGE)
   const short = anySource(texts.filter(text => !TELLING.test(text) && text.length >= SHORTEST_WORD))
   // One pair of boundaries for all: each takes milliseconds to compile, and marks come by the thousand.
   const source = [

@@ -797,6 +797,13 @@ test('what counts as a mention of the marked texts', () => {
   assert.equal(text.replace(words, '*'), '*, *, Annex, Mr*, 请*先生, it, whole page, *1, *, 51234')
 })
 
+test('of texts that begin alike, the longest one is found whole', () => {
+  const letter = 'Dear customer, '.repeat(400)
+  const texts = ['Tom Griff & Sons', 'Tom Griffin', 'Tom Griff', `${letter}Ann`, `${letter}Bob`]
+  const words = markedWords(texts.map(contents => ({ annot: { contents } })))!
+  assert.equal(`Tom Griffin, Tom Griff, ${letter}Bob`.replace(words, '*'), '*, *, *')
+})
+
 test('after thousands of marks, other places of their texts are found in moments', () => {
   const names = Array.from({ length: 6000 }, (_, i) => `Ann${i.toString(36)} Le${i % 7}`)
   const words = markedWords([...names, 'Anna Lee'].map(contents => ({ annot: { contents } })))!
