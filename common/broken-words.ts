@@ -94,7 +94,7 @@ const breaksAddress = (line: Line, below: Line) =>
 const DOMAIN = /^(?:com|org|net|edu|gov|info|biz|example|[a-z]{2})$/i
 
 function endsAddress(line: Line, below: Line): boolean {
-  const end = /\S[@.]\S*\.([a-z]{2,})$/i.exec(line.text)?.[1]
+  const end = /\.([a-z]{2,})$(?<=\S[@.]\S*\.[a-z]+)/i.exec(line.text)?.[1]
   const start = /^[a-z]*/i.exec(below.text)![0]
   return !!end && DOMAIN.test(end) && !DOMAIN.test(end + start)
 }
