@@ -6,17 +6,20 @@ import type { TextLine } from './model'
 import type { Word } from './source-types'
 
 /** From where the lines' characters are counted, and how wide one is. */
-export interface Pitch {
+interface Pitch {
   left: number
   advance: number
 }
+
+/** In points. Some files give their characters no width. */
+const LEAST_ADVANCE = 0.5
 
 export function pitchOf(lines: TextLine[]): Pitch {
   const words = lines.flatMap(line => wordsAcross(line))
   const longest = words.reduce((a, b) => (b.text.length > a.text.length ? b : a))
   return {
     left: Math.min(...words.map(({ x }) => x)),
-    advance: longest.w / longest.text.length
+    advance: Math.max(LEAST_ADVANCE, longest.w / longest.text.length)
   }
 }
 

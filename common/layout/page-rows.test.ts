@@ -1,6 +1,7 @@
 // What pages of many kinds give as the rows of a spreadsheet.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { setCharacterSqueeze } from '@cantoo/pdf-lib'
 import { drawRule, type Placed, sourcesOf, stacked } from '../../tests/laid-out'
 import { pageRows } from './page-rows'
 
@@ -499,6 +500,15 @@ for (const [about, placed, rows] of PAGES)
       rows
     )
   })
+
+test('a listing whose characters have no width is read', async () => {
+  const rows = ['Name|Cost', '----|----', 'Oak|12', 'Elm|9']
+  const placed = lined([72, 200], rows).map(([text, x, y]): Placed => {
+    return [text, x, y, { font: 'Courier' }]
+  })
+  const [source] = await sourcesOf([placed], page => page.pushOperators(setCharacterSqueeze(0)))
+  assert.match(pageRows(source!).join(), /Name.*Cost.*Oak.*12.*Elm.*9/)
+})
 
 test('the names of totals stay beside them where only the figures are framed', async () => {
   const rows = [
