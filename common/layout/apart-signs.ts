@@ -95,7 +95,11 @@ function isAtEdge({ word, amount }: Sign, lines: Word[][]): boolean {
     currencies.size < 2 &&
     [...currencies].every(text => SIGN.test(text)) &&
     !lines[above]?.some(
-      (one, i, all) => isName(one) && overlap(one, word) > 0 && isApart(one, all[i + 1])
+      (one, i, all) =>
+        isName(one) &&
+        overlap(one, word) > 0 &&
+        overlap(one, amount) <= 0 &&
+        isApart(one, all[i + 1])
     )
   )
 }

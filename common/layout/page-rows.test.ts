@@ -57,6 +57,14 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
+    'a minus at the left edge of a cell, below its heading, belongs to the amount',
+    [
+      ...ending([200, 260], ['|Budget|Rest', 'Oak|120.00|50.00', 'Elm|80.00|-', 'Ash|30.00|10.00']),
+      ['-', 165, 142]
+    ],
+    ['|Budget|Rest', 'Oak|120.00|50.00', 'Elm|80.00|-', 'Ash|- 30.00|10.00']
+  ],
+  [
     'bookings of two lines have their dates beside the first one, and their amounts beside the second',
     [
       ...lined(
