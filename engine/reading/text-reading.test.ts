@@ -78,6 +78,23 @@ for (const [way, matrix] of [
     assert.equal(chars.filter((_, i) => flags[i]! & RAISED).join(''), '123')
   })
 
+test('figures behind an emoji stay what they are, also beside an answer', () => {
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 200]>>',
+    '<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</A 5 0 R>>>>/Annots[7 0 R]>>',
+    stream('BT /A 12 Tf 20 100 Td (E cost 1234) Tj /A 7 Tf 4 Ts (9) Tj ET'),
+    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 6 0 R>>',
+    stream(
+      'begincmap 1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfchar <45> <d83dde00> endbfchar endcmap'
+    ),
+    '<</Type/Annot/Subtype/FreeText/Rect[20 20 120 40]/Contents(Paid)/DA(/Helv 10 Tf 0 g)/F 4>>'
+  ])
+  docs.open('emoji', file)
+  assert.equal(OPS.textWithAnswers(docs, 'emoji', 0), '😀 cost 1234⁹\nPaid')
+  assert.deepEqual(OPS.extractText(docs, 'emoji', [0]), ['😀 cost 1234⁹'])
+})
+
 for (const angle of [0, 90, 180, 270])
   for (const rotate of [0, 90, 180, 270])
     test(`words and lines at ${angle} degrees keep their order on a page rotated by ${rotate}`, async () => {

@@ -240,9 +240,11 @@ export function readText(engine: PdfEngine, textPage: number, count: number): st
 
 /** A page's characters in logical order, without looks: raised digits have signs of their own. */
 export const plainCharacters = (doc: OpenDocument, page: number): string[] =>
-  withText(doc, page, (textPage, _, { rot }, loaded) => {
+  withText(doc, page, (textPage, count, { rot }, loaded) => {
     const { text, order } = readInOrder(doc.engine, loaded, rot)
-    const chars = order ? order.map(({ text }) => text) : Array.from(text)
+    // The two halves of an emoji mostly are characters of their own in PDFium's text page.
+    const own = text.length === count ? text.split('') : Array.from(text)
+    const chars = order ? order.map(({ text }) => text) : own
     const indexOf = (i: number) => (order ? order[i].index : i)
     const { digits, breaks } = raisedMarks(doc.engine, textPage, chars, indexOf)
     for (const i of digits) chars[i] = asSuperscript(chars[i])
