@@ -320,12 +320,11 @@ function endsBelow(columns: Column[]): Phrase[] {
   return isText ? [] : lines.filter(({ y }) => y > others).flatMap(({ phrases }) => phrases)
 }
 
-/** Whether the right one of two columns begins above the left one, in the file as well as on the page. */
+/** Whether the right one of two columns begins above the left one, in the file as well as on the page: with the sender. */
 function isLetterhead([left, right, ...others]: Column[]): boolean {
   const [first, next] = [left!, right!].map(({ phrases }) => phrases[0])
   const isAbove = !!first && !!next && first.y - next.y > 2 * next.size
-  const isShort = !others.length && right!.phrases.length < LEAST_LINES
-  return isShort && isAbove && next.words[0].order < first.words[0].order
+  return !others.length && isAbove && next.words[0].order < first.words[0].order
 }
 
 /** Whether the last column is a box with a text round it, which goes on below both. */

@@ -80,7 +80,7 @@ function goesOn(
   if (isMidSentence(open.text, next.text)) return true
   const last = open.lines.at(-1)!
   // A name or a number may begin the next page, too, if the last line is full.
-  if (isOpenEnded(open.text) && open.lines.length > 1 && !next.indent && last.w > 0.9 * open.bb.w)
+  if (isOpenEnded(open.text) && open.lines.length > 2 && !next.indent && last.w > 0.9 * open.bb.w)
     return true
   if (!endsSentence(open.text)) return false
   const leftOf = (blocks: TextBlock[]) =>
