@@ -4,6 +4,8 @@ import type { Piece } from './pieces'
 
 /** Fewer blanks in a row may stand behind any sentence. */
 const FEWEST = 3
+/** In points. Some fonts give their blank no width, and no number of those fills a gap. */
+const LEAST_WIDTH = 0.1
 /** With its sign or unit. */
 export const isAmount = (text: string): boolean =>
   /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}\s*)?$/u.test(text)
@@ -19,7 +21,7 @@ export function withFittingBlanks(pieces: Piece[], widths: number[], line: OldLi
       if (runs.at(-1)?.[1] === i) runs.at(-1)![1]++
       else runs.push([i, i + 1])
     }
-  const gaps = runs.filter(([start, end]) => end - start > 1)
+  const gaps = runs.filter(([start, end]) => end - start > 1 && widths[start]! > LEAST_WIDTH)
   if (!gaps.some(([start, end]) => end - start >= FEWEST)) return pieces
   const isOld = ({ kept, owner }: Piece) => kept && owner.line === line
   const set = pieces.slice(0, gaps[0]![0])

@@ -34,7 +34,8 @@ const BEHIND: [lines: string[], next: string | undefined][] = [
   [['a) Write down the time.', 'b) Call the warden.', ''], 'c) '],
   [['(h) Keys', '(i) Locks', ''], '(j) '],
   [['(i) Keys', ''], '(ii) '],
-  [['B. Keys', 'C. Locks', ''], 'D. '],
+  [['A. Doors', 'B. Keys', 'C. Locks', ''], 'D. '],
+  [['J. Smith', 'K. Jones', ''], undefined],
   [['A. Smith', 'The caretaker'], undefined],
   [['z. B. am Montag', ''], undefined],
   [['12. März 2026', ''], undefined]

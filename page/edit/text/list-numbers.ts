@@ -66,13 +66,19 @@ function entryAt(lines: string[], i: number): { entry?: Entry; isCounted: boolea
   return { entry: counted ?? usual, isCounted: !!counted }
 }
 
+/** Names below each other may seem to count: "J. Smith", "K. Jones". The letters of a list begin with the first one. */
+const areInitials = ({ list }: Entry, lines: string[]) =>
+  /^(?:letter|roman)\.$/i.test(list) &&
+  !lines.some(line => entriesOf(line).some(one => one.list === list && one.place === 1))
+
 /** What the entry behind this one begins with; nothing behind other lines. The letter of a name is no marker: "A. Smith". */
 export function markerBehind(lines: string[], i: number): string | undefined {
   const marker = listMarkerOf(lines[i]!)
   if (marker) return nextMarker(marker)
   const { text, gap } = markerOf(lines[i]!) ?? {}
   const { entry, isCounted } = entryAt(lines, i)
-  if (!text || !entry || (!isCounted && !text.endsWith(')'))) return undefined
+  if (!text || !entry || areInitials(entry, lines)) return undefined
+  if (!isCounted && !text.endsWith(')')) return undefined
   return (
     text.slice(0, entry.at) +
     entry.written(entry.place + 1) +
@@ -132,6 +138,7 @@ export async function nextEntries(
   let last = old!.at(-1)?.place
   if (added <= 0 || last === undefined || entry.place !== last + added) return []
   const { blocks } = await pageBlocks(doc, page)
+  if (areInitials(entry, [text, ...blocks.map(one => one.text)].join('\n').split('\n'))) return []
   const isNext = ({ kind, box, size }: ContentBlock) =>
     kind === 'text' &&
     box.y >= block.box.y + block.box.h - size / 2 &&
