@@ -93,7 +93,16 @@ const breaksAddress = (line: Line, below: Line) =>
 /** Where a whole address ends. */
 const DOMAIN = /^(?:com|org|net|edu|gov|info|biz|example|[a-z]{2})$/i
 
+/** "j.p.me/yer@mail.example" and "ada@mail.co/lumbia.example" go on, but another address begins anew. */
+function isRestOfAddress(line: Line, below: Line): boolean {
+  const hasName = /^[^\s@]+@/.test(below.text)
+  return /@\S*$/.test(line.text)
+    ? !hasName && /^(?!www\.)[a-z\d-]+\.[a-z]/i.test(below.text)
+    : hasName && !/(?:\/\/|www\.)\S*$/.test(line.text)
+}
+
 function endsAddress(line: Line, below: Line): boolean {
+  if (isRestOfAddress(line, below)) return false
   const end = /\.([a-z]{2,})$(?<=\S[@.]\S*\.[a-z]+)/i.exec(line.text)?.[1]
   const start = /^[a-z]*/i.exec(below.text)![0]
   return !!end && DOMAIN.test(end) && !DOMAIN.test(end + start)

@@ -139,6 +139,21 @@ test('a word that is wider than its text box goes on in the next line', () => {
   assert.ok(texts.some(text => text.includes('Featherstonehaugh left')))
 })
 
+test('an address goes on behind what might be its end', () => {
+  for (const lines of [
+    ['jonathan.peter.me', 'yer@mail.example'],
+    ['ada.lee@mail.co', 'lumbia.example']
+  ]) {
+    const { page, parts } = columnOf(lines)
+    const cell = { table: 0, row: 0, column: 0 }
+    const part = { x: 0, y: 0, w: 30, h: 22, cell, lines: parts.flatMap(part => part.lines) }
+    const found = readingsOf(page, [part], true).flatMap(({ text }) =>
+      personalDataIn(text, ['email']).map(range => text.slice(...range))
+    )
+    assert.ok(found.includes(lines.join('')), found.join())
+  }
+})
+
 test('no word goes on behind a whole address', () => {
   const { page, parts } = columnOf(['ada.lee@mail.example', 'for all'])
   const lines = parts.flatMap(part => part.lines)
