@@ -309,6 +309,9 @@ function regionsOf<Box extends Rect>(
   return regions
 }
 
+/** In ems: the lines of an address are closer. */
+const APART = 1.8
+
 /** What stands below all other columns, as the greeting of a letter does below an address and the facts beside it. */
 function endsBelow(columns: Column[]): Phrase[] {
   const bottoms = columns.map(({ lines }) => Math.max(0, ...lines().map(bottomOf)))
@@ -317,7 +320,11 @@ function endsBelow(columns: Column[]): Phrase[] {
   const others = Math.max(...bottoms.filter((_, i) => i !== lowest))
   // A column of running text may be longer than the next one.
   const isText = lines.some((line, i) => i > 0 && isMidSentence(lines[i - 1]!.text, line.text))
-  return isText ? [] : lines.filter(({ y }) => y > others).flatMap(({ phrases }) => phrases)
+  // The rest of an address stays with it.
+  const goesOn = ({ base, size }: TextLine, above?: TextLine) =>
+    !!above && base - above.base < APART * size
+  const from = lines.findIndex((line, i) => line.y > others && !goesOn(line, lines[i - 1]))
+  return isText || from < 0 ? [] : lines.slice(from).flatMap(({ phrases }) => phrases)
 }
 
 /** Whether the right one of two columns begins above the left one, in the file as well as on the page: with the sender. */

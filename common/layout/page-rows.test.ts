@@ -65,6 +65,30 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ['|Budget|Rest', 'Oak|120.00|50.00', 'Elm|80.00|-', 'Ash|- 30.00|10.00']
   ],
   [
+    'an address stays whole that ends below the facts beside it, and what stands apart below both follows them',
+    [
+      ...stacked(['Ann Miller', '12 Hill Road', 'Leeds LS1 4AB'], 72, 130),
+      ...stacked(['Invoice 4711', 'Date 12 May 2026', 'Customer 99', 'Page 1'], 380, 100),
+      ['Dear Ms Miller,', 72, 220],
+      [
+        'thank you for the order of last week, which we got on Monday and will send on soon.',
+        72,
+        240
+      ]
+    ],
+    [
+      'Ann Miller',
+      '12 Hill Road',
+      'Leeds LS1 4AB',
+      'Invoice 4711',
+      'Date 12 May 2026',
+      'Customer 99',
+      'Page 1',
+      'Dear Ms Miller,',
+      'thank you for the order of last week, which we got on Monday and will send on soon.'
+    ]
+  ],
+  [
     'bookings of two lines have their dates beside the first one, and their amounts beside the second',
     [
       ...lined(
@@ -315,14 +339,8 @@ B00041   BELLWOODS& 12,650.00 2,150.00 1,500.00
   [
     "an address and a letter's facts beside it are two texts, whose lines are level by chance",
     [
-      ...stacked(
-        ['Ms', 'Annabel Lindholm-Berg', '5 Tower Lane', 'Leeds', 'Dear Ms Berg,'],
-        72,
-        112,
-        {
-          pitch: 15
-        }
-      ),
+      ...stacked(['Ms', 'Annabel Lindholm-Berg', '5 Tower Lane', 'Leeds'], 72, 112, { pitch: 15 }),
+      ['Dear Ms Berg,', 72, 180],
       ...stacked(
         ['Your contact', 'Joe Hale', 'Our sign', 'KFZ-2217/26', 'Date', '11 May'],
         400,
@@ -508,6 +526,18 @@ for (const [about, placed, rows] of PAGES)
       rows
     )
   })
+
+test('figures that leave gaps stay in their columns where rules only frame all of them', async () => {
+  const rows = ['Item|2024|2025|2026', 'Oak|1,200||700', 'Elm||500', 'Ash|33||55', 'Yew|||83']
+  const [source] = await sourcesOf([ending([250, 330, 410], rows)], page => {
+    for (const y of [88, 104, 162]) drawRule(page, 70, y, 415, y)
+    for (const x of [70, 150, 415]) drawRule(page, x, 88, x, 162)
+  })
+  assert.deepEqual(
+    pageRows(source!).map(row => row.join('|')),
+    rows
+  )
+})
 
 test('a listing whose characters have no width is read', async () => {
   const rows = ['Name|Cost', '----|----', 'Oak|12', 'Elm|9']

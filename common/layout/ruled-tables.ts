@@ -135,7 +135,7 @@ function withUnruledColumns(drawn: number[], phrases: Phrase[], jump: Jump) {
     const plain = linesOf(own)
     const lines = plain.map(line => inCells(line, jump ?? narrowJump(plain)))
     const rows = lines.filter(({ cells }) => cells.length > 1)
-    const amounts = rows.filter(({ cells }) => isAmount(cells.at(-1)!))
+    const amounts = lines.filter(({ cells }) => isAmount(cells.at(-1)!))
     const areAlike = lines.every(({ cells }) => cells.length === rows[0]?.cells.length)
     const areRows = areAlike || 2 * amounts.length >= lines.length
     if (rows.length < LEAST_ROWS || !areRows) {
