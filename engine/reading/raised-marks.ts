@@ -14,6 +14,8 @@ export interface RaisedMarks {
 
 /** A character on a page that is turned until its line runs level. */
 interface Cell {
+  /** Its place among the characters. */
+  i: number
   left: number
   right: number
   height: number
@@ -24,6 +26,7 @@ interface Cell {
 
 const IS_DIGIT = /^\d$/
 const IS_FIGURE = /^[\d.,:/-]$/
+const STANDS_ON_LINE = /^[\p{L}\p{Nd}\p{Sc}]$/u
 const IS_BREAK = /^[\r\n]$/
 /** Of an exponent with more than a number, single digits would be raised. */
 const IS_FORMULA = /^[\p{L}\p{Sm}/-]$/u
@@ -54,6 +57,7 @@ export function raisedMarks(
       const footOf = ({ left, right, bottom, top }: Bounds) =>
         Math.min(bottom * cos, top * cos) - Math.max(left * sin, right * sin)
       return {
+        i,
         footOf,
         left: Math.min(...along),
         right: Math.max(...along),
@@ -69,19 +73,25 @@ export function raisedMarks(
       mark.right - mark.left > NARROWER * (word.right - word.left)
     )
       return false
-    const ink = charBox(engine, textPage, indexOf(i))
-    return !!ink && !ink.isCell && mark.footOf(ink) - mark.base > OWN_RISE * mark.height
+    const footAt = (at: number) => {
+      const ink = charBox(engine, textPage, indexOf(at))
+      return ink && !ink.isCell ? mark.footOf(ink) : Number.NaN
+    }
+    const foot = footAt(i)
+    if (!(foot - mark.base > OWN_RISE * mark.height)) return false
+    // Some fonts have all their letters so high.
+    return !(STANDS_ON_LINE.test(chars[word.i]!) && foot - footAt(word.i) < OWN_RISE * mark.height)
   }
   /** The cell before, and the last one on the line, behind which marks may follow each other. */
-  let last: { i: number; cell: Cell } | undefined
+  let last: Cell | undefined
   let word: Cell | undefined
   for (let i = 1; i < chars.length; i++) {
     const [before, char] = [chars[i - 1]!, chars[i]!]
     if (IS_DIGIT.test(char) && before.trim()) {
       const followsMark = digits.has(i - 1) || (/[,;]/.test(before) && digits.has(i - 2))
-      if (!followsMark) word = last?.i === i - 1 ? last.cell : cellOf(i - 1)
+      if (!followsMark) word = last?.i === i - 1 ? last : cellOf(i - 1)
       const mark = cellOf(i)
-      last = { i, cell: mark }
+      last = mark
       if (word && (isSmallAbove(mark, word) || isOwnSign(i, mark, word))) digits.add(i)
     } else if (digits.has(i - 1) && IS_FORMULA.test(char) && isSmallAbove(cellOf(i), word!)) {
       for (let at = i - 1; digits.delete(at); at--);

@@ -78,6 +78,21 @@ for (const [way, matrix] of [
     assert.equal(chars.filter((_, i) => flags[i]! & RAISED).join(''), '123')
   })
 
+test('in a font whose letters all stand above the line, no digit is a mark', () => {
+  const map =
+    'begincmap 1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfrange <20> <7e> <0020> endbfrange endcmap'
+  docs.open(
+    'high',
+    pageOf(
+      'BT /A 12 Tf 20 700 Td (A5 $50) Tj ET',
+      `<</Type/Font/Subtype/Type3/FontBBox[0 0 600 1000]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 32/LastChar 65/Widths[${'600 '.repeat(34)}]/CharProcs<</a 6 0 R>>/Encoding<</Differences[36/a 48/a 53/a 65/a]>>/ToUnicode 7 0 R>>`,
+      stream('600 0 50 300 550 950 d1 50 300 500 650 re f'),
+      stream(map)
+    )
+  )
+  assert.deepEqual(OPS.extractText(docs, 'high', [0]), ['A5 $50'])
+})
+
 test('figures behind an emoji stay what they are, also beside an answer', () => {
   const file = fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',
