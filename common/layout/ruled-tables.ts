@@ -133,7 +133,8 @@ function withUnruledColumns(drawn: number[], phrases: Phrase[], jump: Jump) {
     const isInside = (one: Phrase) => !one.angle && slotOf(drawn, one.x + one.w / 2) === c
     const own = phrases.filter(isInside)
     const plain = linesOf(own)
-    const lines = plain.map(line => inCells(line, jump ?? narrowJump(plain)))
+    const told = jump ?? narrowJump(plain)
+    const lines = plain.map(line => inCells(line, told))
     const rows = lines.filter(({ cells }) => cells.length > 1)
     const amounts = lines.filter(({ cells }) => isAmount(cells.at(-1)!))
     const areAlike = lines.every(({ cells }) => cells.length === rows[0]?.cells.length)
@@ -157,7 +158,8 @@ function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): numb
   const hasFigure = ({ cells }: TextLine) =>
     cells.length > 1 && cells.some(({ text }) => /\d/.test(text) && !/\p{L}/u.test(text))
   const slabOf = (line: TextLine) => slotOf(ruled, middle(line))
-  const slabs = ruled.map((_, slab) => lines.filter(line => slabOf(line) === slab))
+  const slabs = ruled.map((): TextLine[] => [])
+  for (const line of lines) slabs[slabOf(line)]!.push(line)
   const isFull = ({ cells }: TextLine) => cells.length === columns.length
   const [top, body, ...others] = slabs.filter(({ length }) => length)
   // Only the columns' names have a rule below them.

@@ -41,7 +41,7 @@ export const tellsSign = ({ sign, isGrouped, unit, digits }: PrintedAmount) =>
 export type SignCount = Record<DecimalSign, number>
 
 /** How often each sign stands before decimals, and how often it seems to. */
-export function countSigns(texts: Iterable<string>): { sure: SignCount; likely: SignCount } {
+function countSigns(texts: Iterable<string>): { sure: SignCount; likely: SignCount } {
   const sure = { '.': 0, ',': 0 }
   const likely = { '.': 0, ',': 0 }
   for (const text of texts) {
