@@ -10,6 +10,7 @@ import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
 import { PDFIUM_HYPHEN } from '../pdfium'
 import { charBox } from '../reading/char-boxes'
+import { STANDS_ON_LINE } from '../reading/raised-marks'
 import { LINE_END_HYPHEN, readingOrder } from '../reading/reading-order'
 import type { PageGeometry } from '../types'
 import { AXIS, highSignsOf, mayBeHigh } from './formulas'
@@ -98,6 +99,14 @@ export function readGlyphs(
       const ends = [b * ink.left + d * ink.bottom, b * ink.right + d * ink.top]
       return { top: Math.min(...ends) + f, bottom: Math.max(...ends) + f }
     }
+    /** Whether a digit stands higher than the line, and than the letter before it. */
+    const standsHigh = (index: number, base: number, size: number, last: Glyph) => {
+      const least = RAISED * size
+      const foot = inkOf(index)?.bottom ?? base
+      if (base - foot <= least) return false
+      const before = STANDS_ON_LINE.test(last.text) && inkOf(order ? order[last.at].index : last.at)
+      return !before || before.bottom - foot > least
+    }
     for (let i = 0; i < count; i++) {
       const index = order ? order[i].index : i
       const code = order ? order[i].text.codePointAt(0)! : m.FPDFText_GetUnicode(textPage, index)
@@ -152,7 +161,7 @@ export function readGlyphs(
         code >= 0x30 &&
         code <= 0x39 &&
         (!/[\d.,:/-]/.test(last.text) || w < NARROWER * last.w) &&
-        base - (inkOf(index)?.bottom ?? base) > RAISED * size
+        standsHigh(index, base, size, last)
       const tag = tags.get(object)
       const text = isBracket ? BRACKETS[code % 2]! : textOf(code)
       const hasInk = highSigns === 'all' || (highSigns === 'some' && mayBeHigh(text))

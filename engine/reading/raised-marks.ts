@@ -26,7 +26,8 @@ interface Cell {
 
 const IS_DIGIT = /^\d$/
 const IS_FIGURE = /^[\d.,:/-]$/
-const STANDS_ON_LINE = /^[\p{L}\p{Nd}\p{Sc}]$/u
+/** Where the ink of such a character is as high as that of the digit behind it, the font has all its letters there. */
+export const STANDS_ON_LINE = /^[\p{L}\p{Nd}\p{Sc}]$/u
 const IS_BREAK = /^[\r\n]$/
 /** Of an exponent with more than a number, single digits would be raised. */
 const IS_FORMULA = /^[\p{L}\p{Sm}/-]$/u
@@ -79,7 +80,6 @@ export function raisedMarks(
     }
     const foot = footAt(i)
     if (!(foot - mark.base > OWN_RISE * mark.height)) return false
-    // Some fonts have all their letters so high.
     return !(STANDS_ON_LINE.test(chars[word.i]!) && foot - footAt(word.i) < OWN_RISE * mark.height)
   }
   /** The cell before, and the last one on the line, behind which marks may follow each other. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { degrees, PDFName, PDFString, StandardFonts } from '@cantoo/pdf-lib'
 import { RAISED } from '../../common/text-flags'
+import { unpack } from '../../page/convert/layout/unpack'
 import { makePdf } from '../../tests/pdf'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
@@ -78,7 +79,7 @@ for (const [way, matrix] of [
     assert.equal(chars.filter((_, i) => flags[i]! & RAISED).join(''), '123')
   })
 
-test('in a font whose letters all stand above the line, no digit is a mark', () => {
+test('in a font whose letters all stand above the line, no digit is a mark', async () => {
   const map =
     'begincmap 1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfrange <20> <7e> <0020> endbfrange endcmap'
   docs.open(
@@ -91,6 +92,8 @@ test('in a font whose letters all stand above the line, no digit is a mark', () 
     )
   )
   assert.deepEqual(OPS.extractText(docs, 'high', [0]), ['A5 $50'])
+  const { phrases } = unpack(await OPS.pageSource(docs, 'high', 0))
+  assert.equal(phrases.flatMap(({ words }) => words.map(({ text }) => text)).join(' '), 'A5 $50')
 })
 
 test('figures behind an emoji stay what they are, also beside an answer', () => {
