@@ -50,7 +50,10 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
   const isFar = (sign: Sign) => {
     const { word, before, amount } = sign
     if (isStroke(word))
-      return (!before || isApart(before, word)) && (!isApart(word, amount) || isAtEdge(sign, lines))
+      return (
+        (!before || isApart(before, word)) &&
+        (isApart(word, amount) ? isAtEdge(sign, lines) : !isNone(sign, lines))
+      )
     const isBetween = !!before && isAmount(before)
     const isOwn = isBetween || isApart(word, amount)
     return isOwn && starts.has(Math.round(word.x)) && isAtEdge(sign, lines)
@@ -73,28 +76,47 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
   })
 }
 
-/**
- * Whether the rows above and below have nothing else at the sign's place. A column of its own has a name, or other
- * currencies, and a stroke in one stands for none.
- */
-function isAtEdge({ word, amount }: Sign, lines: Word[][]): boolean {
+const over = (words: Word[] = [], place: Word) => words.filter(one => overlap(one, place) > 0)
+const isName = ({ text }: Word) => /\p{L}{2}/u.test(text)
+
+/** The lines between the headings above and below an amount, and the upper one of these. */
+function rowsAround({ word, amount }: Sign, lines: Word[][]) {
   const at = lines.findIndex(words => words.includes(word))
-  const over = (words: Word[] = [], place: Word) => words.filter(one => overlap(one, place) > 0)
-  const isName = ({ text }: Word) => /\p{L}{2}/u.test(text)
   const isHead = (words: Word[]) => over(words, amount).some(isName)
   const [above, below] = [
     lines.slice(0, at).findLastIndex(isHead),
     lines.slice(at).findIndex(isHead)
   ]
-  const rows = lines.slice(above + 1, below < 0 ? undefined : at + below)
-  const edges = rows.filter(words => over(words, amount).some(isAmount)).map(row => over(row, word))
+  return { head: lines[above], rows: lines.slice(above + 1, below < 0 ? undefined : at + below) }
+}
+
+/** Whether a stroke stands for none: other rows have a figure there, and another one beside it. */
+const isNone = (sign: Sign, lines: Word[][]) =>
+  rowsAround(sign, lines).rows.some(
+    words =>
+      over(words, sign.amount).some(isAmount) &&
+      over(words, sign.word).some(one => isAmount(one) && overlap(one, sign.amount) <= 0)
+  )
+
+/**
+ * Whether the rows above and below have nothing else at the sign's place. A column of its own has a name, or other
+ * currencies, and a stroke in one stands for none. In "9 - 17" it belongs to both, and rows without it lack the first.
+ */
+function isAtEdge(sign: Sign, lines: Word[][]): boolean {
+  const { word, amount, before } = sign
+  const { head, rows } = rowsAround(sign, lines)
+  const own = rows.filter(words => over(words, amount).some(isAmount))
+  const isFree = (words: Word[]) =>
+    !over(words, word).some(isStroke) &&
+    (!before || !isAmount(before) || over(words, before).some(isAmount))
+  const edges = own.map(words => over(words, word))
   const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
   currencies.delete('')
   return (
-    edges.some(own => !own.some(isStroke)) &&
+    own.some(isFree) &&
     currencies.size < 2 &&
     [...currencies].every(text => SIGN.test(text)) &&
-    !lines[above]?.some(
+    !head?.some(
       (one, i, all) =>
         isName(one) &&
         overlap(one, word) > 0 &&

@@ -89,6 +89,19 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
+    'a stroke that stands for none makes no loss of the next figure, however close that is',
+    ending(
+      [200, 225, 260],
+      ['Item|A|B|Sum', 'Oak|12|15|1,200', 'Elm|4|-|12,345', 'Ash|3|7|10,200']
+    ),
+    ['Item|A|B|Sum', 'Oak|12|15|1,200', 'Elm|4|-|12,345', 'Ash|3|7|10,200']
+  ],
+  [
+    'nor does one between two hours',
+    lined([72, 200, 215, 230], ['Mon|9|-|17', 'Tue|9|-|17', 'Wed|||12', 'Thu|9|-|17']),
+    ['Mon|9|-|17', 'Tue|9|-|17', 'Wed|||12', 'Thu|9|-|17']
+  ],
+  [
     'bookings of two lines have their dates beside the first one, and their amounts beside the second',
     [
       ...lined(
