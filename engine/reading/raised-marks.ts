@@ -8,8 +8,8 @@ import { lineAngle } from './text-directions'
 
 export interface RaisedMarks {
   digits: Set<number>
-  /** The characters of line breaks that are none. */
-  breaks: Set<number>
+  /** The characters of line breaks that are none, and what should stand there. */
+  breaks: Map<number, ' ' | ''>
 }
 
 /** A character on a page that is turned until its line runs level. */
@@ -33,6 +33,8 @@ const IS_BREAK = /^[\r\n]$/
 const IS_FORMULA = /^[\p{L}\p{Sm}/-]$/u
 /** In heights of the letters behind it: a line goes on so close to a mark. */
 const BESIDE = 0.6
+/** In heights of a letter: a narrower gap is none. */
+const LEAST_SPACE = 0.06
 /** Some fonts have such digits of their own, narrower than others, and so high above the line, in heights of a cell. */
 const [NARROWER, OWN_RISE] = [0.9, 0.18]
 
@@ -44,7 +46,7 @@ export function raisedMarks(
   indexOf: (i: number) => number = i => i
 ): RaisedMarks {
   const { m, mem } = engine
-  const [digits, breaks] = [new Set<number>(), new Set<number>()]
+  const [digits, breaks] = [new Set<number>(), new Map<number, ' ' | ''>()]
   const cellOf = (i: number): Cell =>
     mem.with(32, ptr => {
       const index = indexOf(i)
@@ -101,8 +103,10 @@ export function raisedMarks(
       if (next === chars.length) break
       const [mark, rest] = [cellOf(i - 1), cellOf(next)]
       const gap = (rest.left - mark.right) / rest.height
+      const hasBlank = !IS_BREAK.test(chars[next - 1]!)
       if (Math.abs(gap) < BESIDE && isSmallAbove(mark, rest) && mark.base - rest.base < rest.height)
-        for (let at = i; IS_BREAK.test(chars[at]!); at++) breaks.add(at)
+        for (let at = i; at < next && IS_BREAK.test(chars[at]!); at++)
+          breaks.set(at, at === i && !hasBlank && gap > LEAST_SPACE ? ' ' : '')
     }
   }
   return { digits, breaks }

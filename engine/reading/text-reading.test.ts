@@ -79,6 +79,13 @@ for (const [way, matrix] of [
     assert.equal(chars.filter((_, i) => flags[i]! & RAISED).join(''), '123')
   })
 
+test('a word that stands apart behind the number of a footnote keeps its blank', () => {
+  const text =
+    'BT /A 12 Tf 1 0 0 1 72 700 Tm (TIPA) Tj /A 7 Tf 1 0 0 1 99 704.4 Tm (1) Tj /A 12 Tf 1 0 0 1 105.5 700 Tm (is a system) Tj ET'
+  docs.open('blank', pageOf(text, '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'))
+  assert.equal(OPS.textWithAnswers(docs, 'blank', 0), 'TIPA¹ is a system')
+})
+
 test('in a font whose letters all stand above the line, no digit is a mark', async () => {
   const map =
     'begincmap 1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfrange <20> <7e> <0020> endbfrange endcmap'

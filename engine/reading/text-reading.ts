@@ -136,7 +136,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     restoreBreaks(text)
     const marks = raisedMarks(engine, textPage, text.chars, indexOf)
     for (const i of marks.digits) text.flags[i] |= RAISED
-    for (const i of marks.breaks) text.chars[i] = ''
+    for (const [i, char] of marks.breaks) text.chars[i] = char
     text.unreadable =
       countUnreadable(engine, loaded, text.chars.join('')) ||
       countScattered(text) ||
@@ -248,7 +248,7 @@ export const plainCharacters = (doc: OpenDocument, page: number): string[] =>
     const indexOf = (i: number) => (order ? order[i].index : i)
     const { digits, breaks } = raisedMarks(doc.engine, textPage, chars, indexOf)
     for (const i of digits) chars[i] = asSuperscript(chars[i])
-    for (const i of breaks) chars[i] = ''
+    for (const [i, char] of breaks) chars[i] = char
     return chars
   })
 
