@@ -16,6 +16,8 @@ const SPACE = 0.25
 const APART = 0.6
 
 interface Sign {
+  /** Its line. */
+  at: number
   word: Word
   before?: Word
   amount: Word
@@ -32,12 +34,12 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
   const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(all =>
     wordsAcross({ phrases: all })
   )
-  const signs = lines.map(words =>
+  const signs = lines.map((words, at) =>
     words.flatMap((word, i): Sign[] => {
       const amount = words[i + 1]
       if (!amount || !maySign(word)) return []
       const isNext = isStroke(word) ? /^\d/.test(amount.text) : isStroke(amount) || isAmount(amount)
-      return isNext ? [{ word, amount, before: words[i - 1] }] : []
+      return isNext ? [{ at, word, amount, before: words[i - 1] }] : []
     })
   )
   /** Where the first amount of a row has its sign before it, so have the others. */
@@ -51,24 +53,30 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
     const { word, before, amount } = sign
     if (isStroke(word))
       return (
-        (!before || isApart(before, word)) &&
+        (!before || isApart(before, word) || SIGN.test(before.text)) &&
         (isApart(word, amount) ? isAtEdge(sign, lines) : !isNone(sign, lines))
       )
     const isBetween = !!before && isAmount(before)
     const isOwn = isBetween || isApart(word, amount)
     return isOwn && starts.has(Math.round(word.x)) && isAtEdge(sign, lines)
   }
-  const found = new Map(
-    signs.flat().flatMap(sign => (isFar(sign) ? [[sign.amount, sign.word] as const] : []))
-  )
-  if (!found.size) return phrases
-  const taken = new Set(found.values())
+  const far = signs.flat().filter(isFar)
+  if (!far.length) return phrases
+  const taken = new Set(far.map(({ word }) => word))
+  const found = new Map(far.map(({ word, amount }) => [amount, [word]]))
+  // In "$   - 250", both belong to the figure.
+  for (const { word, amount } of signs.flat())
+    if (taken.has(amount)) {
+      taken.add(word)
+      found.delete(amount)
+      for (const own of found.values()) if (own[0] === amount) own.unshift(word)
+    }
   return phrases.flatMap(phrase => {
     if (!phrase.words.some(word => taken.has(word) || found.has(word))) return [phrase]
     const parts: Word[][] = [[]]
     for (const word of phrase.words) {
-      const sign = found.get(word)
-      if (sign) parts.push(asOne(sign, word))
+      const own = found.get(word)
+      if (own) parts.push(asOne(own, word))
       else if (taken.has(word)) parts.push([])
       else parts.at(-1)!.push(word)
     }
@@ -80,8 +88,7 @@ const over = (words: Word[] = [], place: Word) => words.filter(one => overlap(on
 const isName = ({ text }: Word) => /\p{L}{2}/u.test(text)
 
 /** The lines between the headings above and below an amount, and the upper one of these. */
-function rowsAround({ word, amount }: Sign, lines: Word[][]) {
-  const at = lines.findIndex(words => words.includes(word))
+function rowsAround({ at, amount }: Sign, lines: Word[][]) {
   const isHead = (words: Word[]) => over(words, amount).some(isName)
   const [above, below] = [
     lines.slice(0, at).findLastIndex(isHead),
@@ -126,10 +133,11 @@ function isAtEdge(sign: Sign, lines: Word[][]): boolean {
   )
 }
 
-function asOne(sign: Word, amount: Word): Word[] {
-  const x = amount.x - SPACE * amount.look.size - sign.w
-  return [
-    { ...sign, x, tag: amount.tag },
-    { ...amount, typed: true }
-  ]
+function asOne(signs: Word[], amount: Word): Word[] {
+  const words: Word[] = [{ ...amount, typed: true }]
+  for (const sign of signs.toReversed()) {
+    const x = words[0]!.x - SPACE * amount.look.size - sign.w
+    words.unshift({ ...sign, x, tag: amount.tag })
+  }
+  return words
 }

@@ -89,6 +89,19 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
+    'a currency and a minus that both stand apart belong to one amount',
+    [
+      ...ending([280, 380], ['|2026|2025', 'Sales|1,200.00|900.00', 'Fees|250.00|88.00']),
+      ...[114, 128].flatMap((y): Placed[] => [
+        ['$', 220, y],
+        ['$', 320, y]
+      ]),
+      ['-', 228, 128],
+      ['-', 346, 128]
+    ],
+    ['|2026|2025', 'Sales|$ 1,200.00|$ 900.00', 'Fees|$ - 250.00|$ - 88.00']
+  ],
+  [
     'a stroke that stands for none makes no loss of the next figure, however close that is',
     ending(
       [200, 225, 260],
