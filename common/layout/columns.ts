@@ -156,8 +156,10 @@ function turnsIn(phrases: Phrase[], body: number): Span[] {
   const turns = inOrder.flatMap((phrase, i): Span[] => {
     const last = inOrder[i - 1]
     if (!last || last.base - phrase.base < 2 * body || phrase.x < last.x) return []
-    const beside = inOrder.slice(0, i).filter(one => bottomOf(one) > phrase.y)
-    const right = Math.max(...beside.map(rightOf))
+    let right = Number.NEGATIVE_INFINITY
+    // Mostly the first few already close the gutter, also on a map with thousands of names.
+    for (let at = 0; at < i && phrase.x - right > body; at++)
+      if (bottomOf(inOrder[at]!) > phrase.y) right = Math.max(right, rightOf(inOrder[at]!))
     return phrase.x - right > body ? [[right, phrase.x]] : []
   })
   return turns.slice(0, MOST_GUTTERS)
