@@ -5,6 +5,8 @@ import { type Bounds, include } from '../polygons'
 
 /** PDFium gives a character without an outline a box of a thousandth of an em. */
 const FLAT_PART = 0.01
+/** In points: what is wider and higher is an outline, as no text is a hundred times as large. */
+const LEAST_OUTLINE = 1.5
 
 interface CharBox extends Bounds {
   /** Whether this is the glyph cell, standing in for an outline that isn't there. */
@@ -20,16 +22,23 @@ export const charBox = (engine: PdfEngine, textPage: number, index: number): Cha
 
 const BOX_BYTES = 32
 
+const isGenerated = (m: PdfEngine['m'], textPage: number, index: number) =>
+  m.FPDFText_IsGenerated(textPage, index) === 1
+
 function readBox(engine: PdfEngine, textPage: number, index: number, ptr: number): CharBox | null {
   const { m, mem } = engine
-  const char = String.fromCharCode(m.FPDFText_GetUnicode(textPage, index))
-  if (!char.trim() || m.FPDFText_IsGenerated(textPage, index) === 1) return null
+  const code = m.FPDFText_GetUnicode(textPage, index)
+  // PDFium inserts neither letters nor digits, which are most of all characters.
+  const isDrawn = code > 0x2d && code < 0x7f
+  if (!isDrawn && (!String.fromCharCode(code).trim() || isGenerated(m, textPage, index)))
+    return null
   if (!m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)) return null
   const left = mem.f64(ptr)
   const right = mem.f64(ptr, 1)
   const bottom = mem.f64(ptr, 2)
   const top = mem.f64(ptr, 3)
   const outline = { left, bottom, right, top, isCell: false }
+  if (Math.min(right - left, top - bottom) > LEAST_OUTLINE) return outline
   if (!m.FPDFText_GetLooseCharBox(textPage, index, ptr)) return outline
   const [x1, y2, x2, y1] = [mem.f32(ptr), mem.f32(ptr, 1), mem.f32(ptr, 2), mem.f32(ptr, 3)]
   const isFlat = (height: number) =>
