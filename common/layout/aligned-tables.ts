@@ -6,6 +6,7 @@ import { hasAxis } from './charts'
 import type { Contents } from './contents'
 import { inCells, type Jump, withCells, withWords } from './jumps'
 import {
+  cellOf,
   hasMarker,
   isListing,
   isNumberedCode,
@@ -42,6 +43,8 @@ const NARROWEST_GAP = 0.4
 const FARTHEST = 1.8
 /** How much larger than the rows of a table nothing in it is set. */
 const LARGER = 1.3
+/** In ems: lines that begin at one edge are no farther from it. */
+const SAME_LEFT = 0.1
 /** So many lines of one cell may follow each other. */
 const MOST_REST = 4
 
@@ -65,8 +68,8 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
   // Text may have gaps as wide below each other.
   const hasFigure = ({ cells }: TextLine) => cells.slice(1).some(({ text }) => FIGURE.test(text))
   const narrow = !jump && lines.some(hasFigure) ? withNarrowColumns(lines) : lines
-  const parted = lines.map((line, i) =>
-    jump ? inCells(line, jump) : hasFigure(line) ? narrow[i]! : line
+  const parted = withWholeWords(
+    lines.map((line, i) => (jump ? inCells(line, jump) : hasFigure(line) ? narrow[i]! : line))
   )
   const found: (TextLine | TableBlock)[] = []
   for (let from = 0; from < lines.length; ) {
@@ -99,6 +102,20 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
   }
   return found
 }
+
+/** A broken word goes on at the left edge of its cell. What stands there in its own line is in that cell, however far away. */
+const withWholeWords = (lines: TextLine[]): TextLine[] =>
+  lines.map((line, i) => {
+    const below = lines[i + 1]?.cells ?? []
+    const at = line.cells.findIndex(({ text }) => /\p{L}-$/u.test(text))
+    const [first, last] = [line.cells[at - 1], line.cells[at]]
+    if (!first || !last || below.some(cell => overlap(cell, last) > 0)) return line
+    const rest = below.find(({ x }) => Math.abs(x - first.x) < SAME_LEFT * line.size)
+    if (!rest || !/^\p{Ll}/u.test(rest.text)) return line
+    const isOwn = ({ x }: Phrase) => x >= first.x && x < rightOf(last)
+    const whole = cellOf(line.phrases.filter(isOwn))
+    return { ...line, cells: line.cells.toSpliced(at - 1, 2, whole) }
+  })
 
 /** Whether a line is the beginning of a name that goes on beside the figures of the first row, or below them. */
 function beginsRow(line: TextLine, [row]: TextLine[]): boolean {

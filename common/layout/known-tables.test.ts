@@ -361,6 +361,33 @@ for (const [about, places, rules, rows] of PARTLY_RULED)
     assert.deepEqual(pageRows((await sourcesOf([placed], decorate))[0]!), wanted)
   })
 
+test('a name whose line is stretched before a broken word is one cell', async () => {
+  const rows = cellsAt(
+    [60, 230, 420],
+    11,
+    13,
+    14
+  )([
+    ['Name', 'Town', '<Gift'],
+    ['Ingrid Kowalczyk', 'Dayton', '<1,517'],
+    ['Persephone Weiss', 'Springfield', '<1,842'],
+    ['Ingrid Thorne', 'Albany', '<983']
+  ])
+  const stretched: Placed[] = [
+    ['Persephone', 60, 156, { size: 11 }],
+    ['Montgomery-Al-', 212, 156, { size: 11, right: true }],
+    ['Sacramento', 230, 156, { size: 11 }],
+    ['1,078', 420, 156, { size: 11, right: true }],
+    ['bright', 60, 169, { size: 11 }]
+  ]
+  const [source] = await sourcesOf([[...rows, ...stretched]])
+  assert.deepEqual(pageRows(source!).at(-1), [
+    'Persephone Montgomery-Albright',
+    'Sacramento',
+    '1,078'
+  ])
+})
+
 test('what its tags let reach across columns stands in the first of them', async () => {
   const [source] = await sourcesOf([
     [
