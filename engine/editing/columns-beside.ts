@@ -377,7 +377,7 @@ function sharesRows(lines: Line[], beside: Line[], size: number): boolean {
  * A picture that reaches from beside the paragraph to below it stays there, with the lines under it. So does a text
  * that isn't level with the paragraph's lines, as those of a caption.
  */
-function captionsIn(column: Thing[], { old, baselines, size }: Paragraph): Thing[] {
+function captionsIn(column: Thing[], { old, baselines, size, tables = [] }: Paragraph): Thing[] {
   const isLevel = ({ baseline }: Thing) =>
     baselines.some(own => Math.abs(own - baseline!) < LEVEL * size)
   const apart = column.filter(
@@ -393,7 +393,9 @@ function captionsIn(column: Thing[], { old, baselines, size }: Paragraph): Thing
       thing.top - other.bottom < (other.kind === 'text' ? LINE_GAP : CAPTION_GAP) * size &&
       thing.left > other.left - size &&
       thing.right < other.right + size
-    if (!apart.includes(thing) && apart.some(isUnder)) apart.push(thing)
+    // The first row of a table may begin right below the picture.
+    const isCell = tables.some(table => isWithin(thing, table))
+    if (!isCell && !apart.includes(thing) && apart.some(isUnder)) apart.push(thing)
   }
   return apart
 }

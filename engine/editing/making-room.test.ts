@@ -167,6 +167,15 @@ test('the rows of a table move as wholes, and a table beside the text stays whol
   assert.deepEqual(moved([box], [...rows, ...next, across]), [...next, across])
 })
 
+test('the first amount of a table below a picture is no caption', () => {
+  const rows = [202, 218].flatMap(y => [line(y, 60, 90), line(y, 480, 40)])
+  const table = { left: 60, top: 192, right: 530, bottom: 224 }
+  const own = { ...paragraph(2, 60, 220), tables: [table] }
+  const text = [...lines(144, 4, 60, 220), ...rows]
+  const { moves } = makeRoom(own, [PICTURE, ...text], PAGE, () => true)
+  assert.deepEqual(new Set(moves.keys()), new Set(text))
+})
+
 test('a text that fits its cell moves nothing, also where rows beside it are lower', () => {
   const own = { ...paragraph(1, 60, 90), cellEnd: 140 }
   const { moves } = makeRoom(own, [line(136, 320, 40), ...NEXT], PAGE, () => true)
