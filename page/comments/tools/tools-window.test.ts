@@ -195,17 +195,18 @@ test('a stamp with a name says which of its characters no font has', async () =>
   await page.evaluate(`__vellumora.saveSettings({ author: 'Ann' })`)
 })
 
-for (const [tool, field] of [
-  ['note', '.note-popup textarea'],
-  ['textbox', '.text-box-editor']
-])
+// Two presses on one spot may be a double click.
+for (const [tool, field, x] of [
+  ['note', '.note-popup textarea', 250],
+  ['textbox', '.text-box-editor', 350]
+] as const)
   test(`what is typed before a new ${tool} opens stands in it`, async () => {
     await run(`tool-${tool}`)
     // Another change is still under way.
     await page.evaluate(
       `void __vellumora.doc.inTurn(() => new Promise(end => { window.__endChange = end }))`
     )
-    await clickPage(tool, 300, 300)
+    await clickPage(tool, x, 300)
     await page.keyboard.type('Half past ')
     await page.evaluate('window.__endChange()')
     await page.waitForSelector(`${field}:focus`)
