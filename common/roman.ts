@@ -1,4 +1,4 @@
-// Roman numerals.
+// Roman numerals, and letters that count.
 const ROMAN = Object.entries({
   m: 1000,
   cm: 900,
@@ -26,6 +26,10 @@ export function toRoman(number: number): string {
   for (const [letters, value] of ROMAN) for (; rest >= value; rest -= value) roman += letters
   return roman
 }
+
+/** a to z, then aa to zz. */
+export const toLetters = (number: number): string =>
+  String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26))
 
 /** The value of a numeral below 100; undefined for any other text. */
 export function fromRoman(text: string): number | undefined {

@@ -68,7 +68,7 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
   // Text may have gaps as wide below each other.
   const hasFigure = ({ cells }: TextLine) => cells.slice(1).some(({ text }) => FIGURE.test(text))
   const narrow = !jump && lines.some(hasFigure) ? withNarrowColumns(lines) : lines
-  const parted = withWholeWords(
+  const parted = withStretchedNames(
     lines.map((line, i) => (jump ? inCells(line, jump) : hasFigure(line) ? narrow[i]! : line))
   )
   const found: (TextLine | TableBlock)[] = []
@@ -104,7 +104,7 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
 }
 
 /** A broken word goes on at the left edge of its cell. What stands there in its own line is in that cell, however far away. */
-const withWholeWords = (lines: TextLine[]): TextLine[] =>
+const withStretchedNames = (lines: TextLine[]): TextLine[] =>
   lines.map((line, i) => {
     const below = lines[i + 1]?.cells ?? []
     const at = line.cells.findIndex(({ text }) => /\p{L}-$/u.test(text))

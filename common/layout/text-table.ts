@@ -6,13 +6,7 @@ import type { PageSource, Phrase } from './source-types'
 import { tableCell } from './table-cells'
 import { columnAt, overlap, type Stretch } from './table-columns'
 
-/** A table of these rows. `bars`: the rules that run across it, where it has them. */
-export function textTable(
-  source: PageSource,
-  rows: TextLine[][],
-  columns: Stretch[],
-  bars?: Rect[]
-): TableBlock {
+export function textTable(source: PageSource, rows: TextLine[][], columns: Stretch[]): TableBlock {
   const slots = rows.map(lines => {
     const row = columns.map((): Phrase[] => [])
     for (const { phrases } of lines)
@@ -43,7 +37,7 @@ export function textTable(
     .filter(fill => fill.h > size && isOfTable(fill))
     .flatMap(fill => [fill.x, rightOf(fill)])
   const xs = [
-    bars?.[0].x ?? text.x - size / 2,
+    text.x - size / 2,
     ...extents.slice(1).map(({ x }, c) => {
       const end = rightOf(extents[c])
       // Shaded cells show where their columns meet.
@@ -53,11 +47,9 @@ export function textTable(
         ? Math.max((x + end) / 2, x - size / 2)
         : (x + end) / 2
     }),
-    bars
-      ? rightOf(bars[0])
-      : aligns.at(-1) === 'left'
-        ? Math.max(rightOf(reach), rightOf(text) + 1.5 * size)
-        : rightOf(text) + size / 2
+    aligns.at(-1) === 'left'
+      ? Math.max(rightOf(reach), rightOf(text) + 1.5 * size)
+      : rightOf(text) + size / 2
   ]
   const ys = [
     text.y - size / 5,
@@ -65,11 +57,9 @@ export function textTable(
     bottomOf(text) + size / 5
   ]
   const bb = { x: xs[0], y: ys[0], w: xs.at(-1)! - xs[0], h: ys.at(-1)! - ys[0] }
-  const drawn = source.rules.filter(rule => rule.w && holdsCentre(padRect(bb, size), rule))
-  // A rule may be drawn in pieces, and the edges of shaded rows are none.
-  const rules = bars
-    ? bars.filter(bar => drawn.some(({ y }) => Math.abs(y - bar.y) < 1))
-    : drawn.filter(({ w }) => w > bb.w / 2)
+  const rules = source.rules.filter(
+    rule => rule.w > bb.w / 2 && holdsCentre(padRect(bb, size), rule)
+  )
   // A heading over several columns has a rule of their width below it.
   const headed = (row: Phrase[], below: number) => {
     const own = unionRects(row)

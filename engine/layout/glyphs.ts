@@ -2,6 +2,7 @@
 
 import type { Look, TextTag } from '../../common/layout/source-types'
 import type { Matrix } from '../../common/matrix'
+import { asSuperscript } from '../../common/raised-digits'
 import { isCjk } from '../../common/scripts'
 import { hexColor } from '../colour/hex-color'
 import type { LoadedPage } from '../content/loaded-page'
@@ -46,7 +47,6 @@ const TAB = 9
 /** Some fonts have the marks of footnotes as digits of their own: raised by so much, in ems, and narrower than others. */
 const RAISED = 0.2
 const NARROWER = 0.9
-const RAISED_DIGITS = '⁰¹²³⁴⁵⁶⁷⁸⁹'
 /** TeX's fonts have them in turns. */
 const BRACKETS = '()'
 /** The text rendering mode. */
@@ -169,7 +169,7 @@ export function readGlyphs(
       const isOwn = sign && (highSigns === 'all' || isHigh(sign, base, size))
       const ink = isOwn ? sign : undefined
       const glyph: Glyph = {
-        text: isHyphen ? '-' : isRaised ? RAISED_DIGITS[code - 0x30]! : text,
+        text: isHyphen ? '-' : isRaised ? asSuperscript(text) : text,
         x,
         w,
         // TeX hangs its high signs from the line.

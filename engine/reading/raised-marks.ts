@@ -4,7 +4,7 @@ import { RAISED, SMALL } from '../../common/raised-digits'
 import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
 import { charBox } from './char-boxes'
-import { lineAngle } from './text-directions'
+import { lineAngle, onLevelLine } from './text-directions'
 
 export interface RaisedMarks {
   digits: Set<number>
@@ -13,13 +13,9 @@ export interface RaisedMarks {
 }
 
 /** A character on a page that is turned until its line runs level. */
-interface Cell {
+interface Cell extends ReturnType<typeof onLevelLine> {
   /** Its place among the characters. */
   i: number
-  left: number
-  right: number
-  height: number
-  base: number
   /** The lower end of something on the turned page. */
   footOf: (box: Bounds) => number
 }
@@ -52,21 +48,13 @@ export function raisedMarks(
       const index = indexOf(i)
       const angle = lineAngle(engine, textPage, index)
       const [cos, sin] = [Math.cos(angle), -Math.sin(angle)]
-      m.FPDFText_GetLooseCharBox(textPage, index, ptr)
-      const [x1, y1, x2, y2] = [0, 1, 2, 3].map(at => mem.f32(ptr, at))
-      m.FPDFText_GetCharOrigin(textPage, index, ptr + 16, ptr + 24)
-      const along = [x1 * cos + y1 * sin, x2 * cos + y2 * sin]
-      const across = [y1 * cos - x1 * sin, y2 * cos - x2 * sin]
       const footOf = ({ left, right, bottom, top }: Bounds) =>
         Math.min(bottom * cos, top * cos) - Math.max(left * sin, right * sin)
-      return {
-        i,
-        footOf,
-        left: Math.min(...along),
-        right: Math.max(...along),
-        height: Math.abs(across[0]! - across[1]!),
-        base: mem.f64(ptr, 3) * cos - mem.f64(ptr, 2) * sin
-      }
+      m.FPDFText_GetLooseCharBox(textPage, index, ptr)
+      m.FPDFText_GetCharOrigin(textPage, index, ptr + 16, ptr + 24)
+      const corners = [0, 1, 2, 3].map(at => mem.f32(ptr, at))
+      const origin = [2, 3].map(at => mem.f64(ptr, at))
+      return { i, footOf, ...onLevelLine(angle, corners, origin) }
     })
   const isSmallAbove = (mark: Cell, word: Cell) =>
     mark.height < SMALL * word.height && mark.base - word.base > RAISED * word.height

@@ -26,7 +26,7 @@ import {
 } from './line-clusters'
 import { type RestoredLetters, restoredLetters } from './restored-letters'
 import { type RowOrder, rowOrder } from './row-order'
-import { lineAngle } from './text-directions'
+import { lineAngle, onLevelLine } from './text-directions'
 import { madeUpBlanks } from './wide-text'
 
 /** A character, and its index in PDFium's text page. */
@@ -380,8 +380,6 @@ function rowsOf({ engine, textPage }: TextPage, line: TextChar[]): TextChar[][] 
 function gapOnLine({ engine, textPage, spans }: TextPage, a: number, b: number): number | null {
   const { m, mem } = engine
   const angle = lineAngle(engine, textPage, a)
-  // PDFium measures this angle clockwise.
-  const [cos, sin] = [Math.cos(angle), -Math.sin(angle)]
   return mem.with(16, ptr => {
     const [one, other] = [a, b].map(index => {
       const isLetter = m.FPDFText_GetUnicode(textPage, index) > 32
@@ -389,19 +387,12 @@ function gapOnLine({ engine, textPage, spans }: TextPage, a: number, b: number):
       if (!isLetter || !(Math.abs(turn) < SAME_ANGLE)) return null
       const span = spans.get(m.FPDFText_GetTextObject(textPage, index))
       m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)
-      const [x, y] = span?.origin ?? [mem.f64(ptr), mem.f64(ptr, 1)]
+      const origin = span?.origin ?? [mem.f64(ptr), mem.f64(ptr, 1)]
       m.FPDFText_GetLooseCharBox(textPage, index, ptr)
-      const [x1, y1, x2, y2] = span
+      const corners = span
         ? [span.cell.left, span.cell.top, span.cell.right, span.cell.bottom]
         : [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-      const along = [x1 * cos + y1 * sin, x2 * cos + y2 * sin]
-      const across = [y1 * cos - x1 * sin, y2 * cos - x2 * sin]
-      return {
-        left: Math.min(...along),
-        right: Math.max(...along),
-        height: Math.abs(across[0] - across[1]),
-        base: y * cos - x * sin
-      }
+      return onLevelLine(angle, corners, origin)
     })
     if (!one || !other || !(Math.abs(one.base - other.base) < SAME_BASE * one.height)) return null
     return (other.left - one.right) / one.height

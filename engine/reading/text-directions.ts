@@ -21,6 +21,20 @@ export function lineAngle({ m, mem }: PdfEngine, textPage: number, index: number
   })
 }
 
+/** A character on a page that is turned until a line at `angle` runs level, by two corners of its cell and its origin. */
+export function onLevelLine(angle: number, [x1, y1, x2, y2]: number[], [x, y]: number[]) {
+  // PDFium measures this angle clockwise.
+  const [cos, sin] = [Math.cos(angle), -Math.sin(angle)]
+  const along = [x1 * cos + y1 * sin, x2 * cos + y2 * sin]
+  const across = [y1 * cos - x1 * sin, y2 * cos - x2 * sin]
+  return {
+    left: Math.min(...along),
+    right: Math.max(...along),
+    height: Math.abs(across[0] - across[1]),
+    base: y * cos - x * sin
+  }
+}
+
 /**
  * A character's direction on the displayed page, clockwise in radians; 0 for text that reads as usual.
  * `turns` is the page's rotation in quarters.

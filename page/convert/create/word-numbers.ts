@@ -2,7 +2,7 @@
 // level, and counting them is left to whoever shows the document.
 
 import { byName } from '../../../common/by-name'
-import { toRoman } from '../../../common/roman'
+import { toLetters, toRoman } from '../../../common/roman'
 import type { XmlElement } from '../../../common/xml-reader'
 import { symbolText } from './word-symbols'
 import { all, first, isOn, valOf } from './word-xml'
@@ -147,15 +147,13 @@ function labelOf(levels: List['levels'], at: number, count: (number | undefined)
 }
 
 function written(number: number, format: string): string {
-  const letter = String.fromCharCode(97 + ((number - 1) % 26))
   const forms = byName<() => string>({
     none: () => '',
     decimalZero: () => String(number).padStart(2, '0'),
     lowerRoman: () => toRoman(number),
     upperRoman: () => toRoman(number).toUpperCase(),
-    // After "z" comes "aa", then "bb".
-    lowerLetter: () => letter.repeat(Math.ceil(number / 26)),
-    upperLetter: () => letter.repeat(Math.ceil(number / 26)).toUpperCase(),
+    lowerLetter: () => toLetters(number),
+    upperLetter: () => toLetters(number).toUpperCase(),
     ordinal: () => number + ordinalEnding(number)
   })
   // A number made to be long would be written with millions of letters.

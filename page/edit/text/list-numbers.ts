@@ -1,6 +1,6 @@
 // Counts the entries of a list on, by numbers, letters or Roman numerals, when a new one comes into its middle.
 import { listMarkerOf, markerOf } from '../../../common/list-markers'
-import { fromRoman, toRoman } from '../../../common/roman'
+import { fromRoman, toLetters, toRoman } from '../../../common/roman'
 import type { BlockChange } from '../../../engine/editing/editing-types'
 import type { Doc } from '../../core/document/doc'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
@@ -17,9 +17,7 @@ const WAYS = {
   letter: {
     read: (text: string) =>
       /^[a-z]$/i.test(text) ? text.toLowerCase().charCodeAt(0) - 96 : undefined,
-    // "aa" follows "z".
-    write: (place: number) =>
-      String.fromCharCode(97 + ((place - 1) % 26)).repeat(Math.ceil(place / 26))
+    write: toLetters
   }
 }
 

@@ -1,6 +1,6 @@
 // Page labels as readers write them, and changing those of a document.
 
-import { toRoman } from '../../../common/roman'
+import { toLetters, toRoman } from '../../../common/roman'
 import type { LabelRange, LabelStyle } from '../../../engine/pages/page-labels'
 import type { Doc } from '../../core/document/doc'
 import { changeInfo } from '../properties/extras'
@@ -13,12 +13,6 @@ export const LABEL_STYLES: [style: LabelStyle, label: string][] = [
   ['A', 'A, B, C'],
   ['', 'None (prefix only)']
 ]
-
-/** a to z, then aa to zz. */
-function toLetters(number: number): string {
-  const letter = String.fromCharCode(97 + ((number - 1) % 26))
-  return letter.repeat(Math.floor((number - 1) / 26) + 1)
-}
 
 const NUMERALS: Record<LabelStyle, (number: number) => string> = {
   D: String,
