@@ -1,6 +1,6 @@
 // What every group of the bench is given, and the arithmetic of its figures.
-import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { copyFileSync, existsSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { basename, join, resolve } from 'node:path'
 import { type Program, startProgram } from '../tests/program'
 import { makeMixedPdf } from './file'
 
@@ -18,9 +18,9 @@ export interface Figure {
 export interface Bench {
   /** For the files of this run; removed at its end. */
   folder: string
-  /** The file named on the command line, else 1000 mixed pages. Copy it before saving over it. */
+  /** The file named on the command line, else 1000 mixed pages. */
   file(): Promise<string>
-  /** Starts the program, opens `file` if there is one, and closes the program after the work. */
+  /** Starts the program, opens a copy of `file` if there is one, and closes it after the work. */
   withProgram<T>(file: string | null, work: (program: Program) => Promise<T>): Promise<T>
 }
 
@@ -33,7 +33,10 @@ export function makeBench(folder: string, named?: string): Bench {
     return named ?? mixed
   }
   const withProgram: Bench['withProgram'] = async (path, work) => {
-    const program = await startProgram(path ? [path] : [], mkdtempSync(join(folder, 'user-')))
+    // Whatever the work saves, somebody's own file stays as it is.
+    const copy = path && join(mkdtempSync(join(folder, 'opened-')), basename(path))
+    if (copy) copyFileSync(path, copy)
+    const program = await startProgram(copy ? [copy] : [], mkdtempSync(join(folder, 'user-')))
     try {
       await program.page.waitForFunction('window.__vellumoraStarted')
       if (path) await program.page.waitForSelector('.page:not([data-blank])')
