@@ -35,7 +35,9 @@ const CASES: [
     [DIGIT, 5, 5, DIGIT, DIGIT, DIGIT, SIGN],
     68,
     70
-  ]
+  ],
+  ['before a sign that was seen where none is', '12345678?3', 8, Array(9).fill(DIGIT), 110, 112],
+  ['at its end if only such a sign follows', '12345678?', 8, Array(8).fill(DIGIT), 110, 110]
 ]
 
 for (const [what, word, cut, widths, from, to] of CASES)

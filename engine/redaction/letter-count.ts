@@ -32,6 +32,9 @@ const GAP = 0.15
 /** What it costs if letters touch, or if one falls apart; and by how much a cut may be worse than the best one. */
 const TOUCHING = 0.35
 const BROKEN = 0.5
+/** The same of a sign that recognition has seen where none is printed. */
+const UNPRINTED = 0.4
+const IS_SIGN = /[^\p{L}\p{N}]/u
 const NEARLY = 0.2
 /** What a character costs at most in ink that fits, and how much more doubt there is beyond that. */
 const FITS_WELL = 0.1
@@ -76,6 +79,7 @@ export function cutsOf(ink: Span[], { chars, at, from, to }: CutWord): number[] 
       if (i < m) use(i + 1, end, misfit(i, i + 1, k, end))
     for (let to = i + 2; to <= Math.min(m, i + MOST_PARTS); to++)
       if (k < n) use(to, k + 1, misfit(i, to, k, k + 1))
+    if (k < n && IS_SIGN.test(chars[k])) use(i, k + 1, UNPRINTED)
   }
   before[0][0] = 0
   for (let i = 0; i <= m; i++)
@@ -95,8 +99,11 @@ export function cutsOf(ink: Span[], { chars, at, from, to }: CutWord): number[] 
         const { left, right } = ink[i]
         cuts.push({ x: left + part * (right - left), cost: before[i][k] + cost + behind[to][end] })
       })
-  for (let i = 1; i < m; i++)
-    cuts.push({ x: (ink[i - 1].right + ink[i].left) / 2, cost: before[i][at] + behind[i][at] })
+  for (let i = 0; i <= m; i++) {
+    const [left, right] = [ink[Math.max(0, i - 1)], ink[Math.min(i, m - 1)]]
+    const x = i === 0 ? right.left : i === m ? left.right : (left.right + right.left) / 2
+    cuts.push({ x, cost: before[i][at] + behind[i][at] })
+  }
   const best = Math.min(...cuts.map(({ cost }) => cost))
   // The worse the ink fits the characters, the less the best cut means.
   const doubt = Math.max(NEARLY, DOUBT * (best / n - FITS_WELL))
