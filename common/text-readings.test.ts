@@ -9,7 +9,8 @@ import { wordsPattern } from './words-pattern'
 const READ: [what: string, text: string, words: string][] = [
   ['a hyphen', 'Konstantino-\npoulos', 'Konstantinopoulos'],
   ['a blank that stood for a soft hyphen', 'Konstantino ‐\npoulos', 'Konstantinopoulos'],
-  ['a hyphen of its own', 'Smith‐\nJones', 'Smith-Jones']
+  ['a hyphen of its own', 'Smith‐\nJones', 'Smith-Jones'],
+  ['a domain’s first letter', 'ada@mail.e\nxample.com', 'ada@mail.example.com']
 ]
 
 for (const [what, text, words] of READ)

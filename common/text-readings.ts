@@ -62,8 +62,9 @@ const BREAK_IN_WORD = new RegExp(
     `(?<=\\S[@/_])${LINE_END}`,
     `${LINE_END}(?=[@.]\\w)`,
     `(?<=\\w\\.)${LINE_END}(?=[a-z])`,
-    // A domain has a point.
-    `(?=[ \\t]*[\\r\\n])(?<=\\w@[\\w-]{1,40})${LINE_END}(?=[\\w-]+\\.[a-z]{2})`
+    // A domain has a point, and more than one letter behind it.
+    `(?=[ \\t]*[\\r\\n])(?<=\\w@[\\w-]{1,40})${LINE_END}(?=[\\w-]+\\.[a-z]{2})`,
+    `(?=[ \\t]*[\\r\\n])(?<=\\w@(?:[\\w-]{1,40}\\.){1,4}\\w)${LINE_END}(?=[a-z])`
   ].join('|'),
   'gu'
 )

@@ -23,6 +23,7 @@ const SAME: [typed: string, text: string][] = [
   ['FAA-approved', 'FAA\ufffeapproved'],
   ['FAA-approved', 'FAA-\r\napproved'],
   ['me@example.org', 'me@\r\nexample.org'],
+  ['me@example.org', 'me@exam\r\nple.org'],
   ['πελάτης', 'ΠΕΛΑΤΗΣ'],
   ['ΠΕΛΑΤΗΣ', 'πελάτης'],
   ['Γιώργος', 'ΓΙΩΡΓΟΣ'],

@@ -231,6 +231,11 @@ function longFigures(typed: string): { typed: string; isOfOne: boolean[] } {
 /** The source of each character, or of those of a ligature together. */
 function sourcesOf(chars: string[], isOfFigure: boolean[], options: WordOptions): string[] {
   const parts = partsOf(chars)
+  // Nobody reads anything else into an address, so a line may end anywhere in it.
+  const isOfAddress = chars
+    .join('')
+    .split(' ')
+    .flatMap(word => Array<boolean>([...word].length + 1).fill(/\S@\S/.test(word)))
   let at = 0
   return parts.map((part, i) => {
     at += part.length
@@ -248,7 +253,8 @@ function sourcesOf(chars: string[], isOfFigure: boolean[], options: WordOptions)
     if (isOfFigure[at - 1] && isOfFigure[at]) return own + GROUP_END
     // Some layout programs put a blank behind each ligature: "Offi ce".
     const blank = /^f./i.test(part.join('')) && /\p{L}/u.test(next) ? ' ?' : ''
-    return own + blank + (options.inLine ? '' : jointSource(part.at(-1)!, next))
+    if (options.inLine) return own + blank
+    return own + blank + jointSource(part.at(-1)!, next) + (isOfAddress[at] ? LINE_END : '')
   })
 }
 
