@@ -99,3 +99,9 @@ for (const [name, kind, words, found, unsure, torn] of TORN)
       torn.map(row => ranges[row]!)
     )
   })
+
+test('a heading’s number above a column of phone numbers is none', () => {
+  const { text, ranges } = column(['378351060', '01614960774', '01614960719', '01614960890'])
+  for (let i = 0; i < 9; i++) text.boxes[4 * i + 3] = 20
+  assert.deepEqual(tornParts(text, ranges.slice(1), [], 'phone'), [])
+})

@@ -22,6 +22,8 @@ const FEWEST = 3
 const MOST_ARE = 0.6
 /** In heights of a line, from one to the next of a cell. */
 const NEXT_LINE = 1.8
+/** Those of a column's lines differ less; a heading's is larger. */
+const SAME_HEIGHT = 0.7
 
 const wordsOf = (text: PageText, found: TextRange[]): Word[] =>
   textWords(text).map(({ range, text, place }) => ({
@@ -92,8 +94,9 @@ export function tornParts(
     isFound: word.isFound && isPart(word)
   }))
   const areStacked = (a: Word, b: Word) =>
+    Math.min(a.height, b.height) > SAME_HEIGHT * Math.max(a.height, b.height) &&
     2 * (Math.min(a.right, b.right) - Math.max(a.left, b.left)) >=
-    Math.min(a.right - a.left, b.right - b.left)
+      Math.min(a.right - a.left, b.right - b.left)
   const areAligned = (a: Word, b: Word) => Math.abs(a.left - b.left) < ALIGNED * b.height
   const torn: Word[] = []
   for (const word of leftInColumns(words, areStacked).sort((a, b) => a.middle - b.middle)) {
