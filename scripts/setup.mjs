@@ -18,9 +18,13 @@ import { installSystemPackages, isInstalled } from './system-packages.mjs'
 /** Sets up whatever is missing or out of date. */
 export async function setUp({ hasWindow = true } = {}) {
   await installPackages()
-  await alone(isBuildOld, async () => {
+  await alone(isBuildOld, () => {
     console.error('Getting Vellumora ready …')
-    await (await import('./build.mjs')).buildAll()
+    // This process goes on as the program, and would keep the 1.2 GB that building takes.
+    const build = spawnSync(process.execPath, [join(ROOT, 'scripts', 'build.mjs')], {
+      stdio: ERRORS_ONLY
+    })
+    if (build.status !== 0) fail('Vellumora could not be built. See the messages above.')
   })
   const { findBrowser } = await import('../dist/host/browser.js')
   if (!findBrowser()) installBrowser(findBrowser)
@@ -64,6 +68,7 @@ function isRunning(lock) {
   }
 }
 
+const ERRORS_ONLY = ['ignore', 'ignore', 'inherit']
 const QUIET = ['--no-audit', '--no-fund', '--no-update-notifier']
 
 /** Installs the packages when they are missing or older than the lock file. */
@@ -80,7 +85,7 @@ export async function installPackages() {
     const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
     const { status } = spawnSync(npm, [...command, ...QUIET], {
       cwd: ROOT,
-      stdio: ['ignore', 'ignore', 'inherit'],
+      stdio: ERRORS_ONLY,
       shell: process.platform === 'win32'
     })
     if (status !== 0)
