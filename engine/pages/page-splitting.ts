@@ -11,6 +11,7 @@ import { grayAt, renderSmall } from './page-measures'
 import { pageNumbers } from './page-order'
 import { dropUnseen, partOfContent } from './part-content'
 import { splitAnnots } from './split-annots'
+import { type PagePart, redirectDestinations } from './transformed-destinations'
 
 /** Cuts pages into equal tiles, a page each; answers how many pages they became. */
 export async function splitPages(
@@ -79,6 +80,7 @@ async function split(
   const before = pagesOf(file, pageNumbers(doc))
   const redactor = new ContentRedactor(doc.engine, file)
   const after = before.map(page => [page])
+  const partsOf = new Map<number, PagePart[]>()
   let done = 0
   for (const [index, rects] of cuts) {
     const page = before[index]
@@ -100,10 +102,12 @@ async function split(
     }
     redactor.noteContents(dict.get('Contents'), true)
     after[index] = parts.map(({ page }) => page)
+    partsOf.set(page.num, parts)
   }
   const all = after.flat()
   setPages(file, all)
   moveLabelRanges(file, before, all)
+  redirectDestinations(file, all, partsOf)
   dropUnseen(redactor, all)
   putChanges(doc, file, false)
   return done

@@ -15,6 +15,7 @@ import { makePdf, type TestPage } from '../../tests/pdf'
 import type { OpenDocuments } from '../open-documents'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
+import type { BookmarkNode } from '../types'
 
 const docs = await startDocuments()
 after(() => docs.closeAll())
@@ -292,6 +293,18 @@ test('fields and comments go with their part of a split page, labels with the fi
       .pages.map(({ label }) => label),
     ['i', 'ii', '1']
   )
+})
+
+test('bookmarks lead to the part of a split page that has their place', async () => {
+  docs.open('a', await makePdf([{ size: [400, 200] }, { size: [400, 200] }]))
+  const bookmark = (pageIndex: number, x: number): BookmarkNode => {
+    const zoom = { mode: 1, params: { x, y: 150, zoom: 0 } }
+    const destination = { pageIndex, zoom, view: [x, 150, 0] }
+    return { title: '', target: { type: 'destination', destination }, children: [] }
+  }
+  OPS.setBookmarks(docs, 'a', [bookmark(0, 20), bookmark(0, 200), bookmark(1, 390)])
+  await OPS.splitPages(docs, 'a', [0, 1], 2, 1)
+  assert.deepEqual(OPS.bookmarks(docs, 'a'), [bookmark(0, 20), bookmark(1, 200), bookmark(3, 390)])
 })
 
 test('the fold of a spread is found by its shadow or by the gap between texts', async () => {

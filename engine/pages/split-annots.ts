@@ -1,13 +1,8 @@
 // Distributes the annotations of a split page among its parts.
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
-import type { PageBox } from '../types'
 import { ObjectCopier } from './copying/object-copier'
-
-interface PagePart {
-  page: Ref
-  box: PageBox
-}
+import type { PagePart } from './transformed-destinations'
 
 /** The annotations of each part. A widget goes to one part; others are copied to all they overlap. */
 export function splitAnnots(file: EditedFile, annots: PdfValue[], parts: PagePart[]): PdfValue[][] {

@@ -1,10 +1,17 @@
-// Applies the matrices of resized pages to the destinations that point at them.
+// Keeps destinations at their places when pages are resized or split.
 
 import { byName } from '../../common/by-name'
 import { apply, type Matrix } from '../../common/matrix'
 import { outlineItems } from '../document/bookmarks'
 import type { EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
+import type { PageBox } from '../types'
+
+/** A page made of a part of another one, with its box in the page's user space. */
+export interface PagePart {
+  page: Ref
+  box: PageBox
+}
 
 /** The axis of each operand, by type of explicit destination (ISO 32000-1, 12.3.2.2). */
 const AXES = byName<('x' | 'y')[]>({
@@ -16,32 +23,71 @@ const AXES = byName<('x' | 'y')[]>({
   '/FitBV': ['x']
 })
 
+/** Where a destination's page and operands lead now; the same ones where nothing changes. */
+type Move = (page: Ref, axes: ('x' | 'y')[], operands: PdfValue[]) => [Ref, PdfValue[]]
+
 /** `matrices` has the transform of each resized page, by the page's object number. */
 export function transformDestinations(
   file: EditedFile,
   pages: Ref[],
   matrices: Map<number, Matrix>
 ): void {
-  const transformer = new DestinationTransformer(file, matrices)
-  const { catalog } = file
-  for (const page of pages)
-    for (const annot of file.list(file.dict(page).get('Annots')))
-      transformer.change(annot, ['Dest', 'A'])
-  for (const item of outlineItems(file)) transformer.change(item, ['Dest', 'A'])
-  transformer.changeNames(file.dict(catalog.get('Names')).get('Dests'))
-  transformer.change(catalog.get('Dests'), [...file.dict(catalog.get('Dests')).keys()])
+  moveDestinations(file, pages, (page, axes, operands) => {
+    const matrix = matrices.get(page.num)
+    if (!matrix) return [page, operands]
+    const moved = operands.map((operand, i) => {
+      const coordinate = coordinateOf(file, operand)
+      if (!axes[i] || coordinate === null) return operand
+      return decimal(apply(matrix, coordinate, coordinate)[axes[i] === 'x' ? 0 : 1])
+    })
+    return [page, moved]
+  })
 }
 
-class DestinationTransformer {
+/** `parts` has the parts of each split page, by the number that the page's object had. */
+export function redirectDestinations(
+  file: EditedFile,
+  pages: Ref[],
+  parts: Map<number, PagePart[]>
+): void {
+  moveDestinations(file, pages, (page, axes, operands) => {
+    // A point within what shows: below and right of its top left corner.
+    const x = coordinateOf(file, operands[axes.indexOf('x')], 1)
+    const y = coordinateOf(file, operands[axes.lastIndexOf('y')], -1)
+    const distance = ({ box }: PagePart) =>
+      (x === null ? 0 : Math.max(box.left - x, x - box.right, 0)) +
+      (y === null ? 0 : Math.max(box.bottom - y, y - box.top, 0))
+    const [nearest] = (parts.get(page.num) ?? []).toSorted((a, b) => distance(a) - distance(b))
+    return [nearest?.page ?? page, operands]
+  })
+}
+
+/** Null where a destination keeps the current value. */
+function coordinateOf(file: EditedFile, operand?: PdfValue, inwards = 0): number | null {
+  const value = file.resolve(operand)
+  return value === undefined || Number.isNaN(Number(value)) ? null : Number(value) + inwards
+}
+
+function moveDestinations(file: EditedFile, pages: Ref[], move: Move): void {
+  const mover = new DestinationMover(file, move)
+  const { catalog } = file
+  for (const page of pages)
+    for (const annot of file.list(file.dict(page).get('Annots'))) mover.change(annot, ['Dest', 'A'])
+  for (const item of outlineItems(file)) mover.change(item, ['Dest', 'A'])
+  mover.changeNames(file.dict(catalog.get('Names')).get('Dests'))
+  mover.change(catalog.get('Dests'), [...file.dict(catalog.get('Dests')).keys()])
+}
+
+class DestinationMover {
   /** Object numbers that have been visited. */
   private readonly done = new Set<number>()
 
   constructor(
     private readonly file: EditedFile,
-    private readonly matrices: Map<number, Matrix>
+    private readonly move: Move
   ) {}
 
-  /** Transforms the destinations under these keys of an indirect dictionary. */
+  /** Moves the destinations under these keys of an indirect dictionary. */
   change(owner: PdfValue | undefined, keys: string[]): void {
     if (!(owner instanceof Ref)) return
     const dict = this.file.dict(owner)
@@ -70,7 +116,7 @@ class DestinationTransformer {
     return changed
   }
 
-  /** Transforms a destination or a GoTo action; returns the same value when nothing changes. */
+  /** Moves a destination or a GoTo action; returns the same value when nothing changes. */
   private moved(value: PdfValue): PdfValue {
     if (value instanceof Ref) {
       const found = this.done.has(value.num) ? undefined : this.file.resolve(value)
@@ -82,16 +128,10 @@ class DestinationTransformer {
     // The dictionary of a named destination has D like a GoTo action, but no S.
     if (value instanceof Map)
       return (value.get('S') ?? '/GoTo') === '/GoTo' ? this.entries(value, ['D']) : value
-    const [page, kind, ...numbers] = Array.isArray(value) ? value : []
-    const matrix = page instanceof Ref && this.matrices.get(page.num)
+    const [page, kind, ...operands] = Array.isArray(value) ? value : []
     const axes = AXES.get(String(kind))
-    if (!matrix || !axes) return value
-    const moved = numbers.map((number, i) => {
-      const coordinate = Number(this.file.resolve(number))
-      // A null operand means "keep the current value".
-      if (!axes[i] || Number.isNaN(coordinate)) return number
-      return decimal(apply(matrix, coordinate, coordinate)[axes[i] === 'x' ? 0 : 1])
-    })
-    return [page, kind, ...moved]
+    if (!(page instanceof Ref) || !axes) return value
+    const [to, moved] = this.move(page, axes, operands)
+    return to === page && moved === operands ? value : [to, kind, ...moved]
   }
 }
