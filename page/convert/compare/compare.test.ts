@@ -122,6 +122,34 @@ test('a word that another line end divides is the same word', async () => {
   )
 })
 
+test('a word that breaks across pages is the same word, whatever stands between its parts', async () => {
+  const docs = await startDocuments()
+  const read = async (...pages: string[][]) => {
+    const file = await makePdf(
+      pages.map(text => ({ text })),
+      pdf => {
+        for (const [i, page] of pdf.getPages().entries())
+          page.drawText(`${i + 1}`, { x: 300, y: 30, size: 12 })
+      }
+    )
+    docs.open('doc', file)
+    return pages.flatMap((_, page) => {
+      const text = OPS.packedPageText(docs, 'doc', page)
+      return pageWords({ ...text, chars: text.chars.split('\0') }, page)
+    })
+  }
+  const older = await read(['No claim is waived.', 'There is no liability for it.'], ['The end.'])
+  const newer = await read(
+    ['Every claim is waived.', 'There is no lia-'],
+    ['bility for it.', 'The end.']
+  )
+  docs.closeAll()
+  assert.deepEqual(
+    compareVersions(older, newer).map(it => [it.oldText, it.newText]),
+    [['No', 'Every']]
+  )
+})
+
 const CLAUSE = 'Each party keeps this clause until the term ends. It binds both.'
 
 /** Five lines a page, with a header, a note in small type and a page number. */

@@ -10,8 +10,8 @@ export interface DocWord {
   w: string
   page: number
   rects: TextPiece[]
-  /** A line end hyphenates it. Whether the hyphen belongs to the word isn't always known. */
-  isDivided?: boolean
+  /** It ends a line or a page with a hyphen, so the next one may be the rest of it. */
+  isOpen?: boolean
 }
 
 export interface WordChange {
@@ -41,7 +41,7 @@ export class PageWord implements DocWord {
     private readonly text: PageText,
     private readonly start: number,
     private readonly end: number,
-    readonly isDivided: boolean
+    readonly isOpen: boolean
   ) {}
 
   get rects(): TextPiece[] {
@@ -64,31 +64,53 @@ export class PageWord implements DocWord {
 const asWritten = (text: string) =>
   /^[ -~]*$/.test(text) ? text : text.normalize('NFC').replace(/[\u2010\u2011]/g, '-')
 
+/** A word that a line's end divides is two here, since a page number or a note may stand between them. */
 export function pageWords(text: PageText, page: number): PageWord[] {
   const words: PageWord[] = []
-  const isBlank = (at: number) => !text.chars[at]?.trim()
-  /** What stands on the lines above, of a word that they hyphenate. */
-  let head = ''
-  let [start, lineStart] = [0, 0]
-  for (let end = 0; end <= text.n; end++) {
-    if (!isBlank(end)) continue
-    if (end > lineStart) {
-      const part = asWritten(text.chars.slice(lineStart, end).join(''))
-      const w = head + (head && hyphenBetween(head, part).trim()) + part
-      let next = end + 1
-      while (next < text.n && isBlank(next)) next++
-      if (next < text.n && isLineEndHyphen(text, end)) {
-        head = w
-        lineStart = next
-        end = next
-        continue
-      }
-      words.push(new PageWord(w, page, text, start, end, head !== ''))
-    }
-    head = ''
-    start = lineStart = end + 1
+  const last = text.chars.findLastIndex(char => char.trim())
+  for (let [start, end] = [0, 0]; start <= last; start = ++end) {
+    while (text.chars[end]?.trim()) end++
+    if (end === start) continue
+    const w = asWritten(text.chars.slice(start, end).join(''))
+    const isCut = end < text.n && isLineEndHyphen(text, end)
+    const isOpen = isCut || (end > last && /\p{L}-$/u.test(w))
+    words.push(new PageWord(isCut ? `${w}-` : w, page, text, start, end, isOpen))
   }
   return words
+}
+
+/** A word with its parts on several lines. */
+class DividedWord implements DocWord {
+  constructor(
+    public w: string,
+    readonly parts: DocWord[],
+    readonly isOpen?: boolean
+  ) {}
+
+  get page(): number {
+    return this.parts[0]!.page
+  }
+
+  get rects(): TextPiece[] {
+    return this.parts[0]!.rects
+  }
+}
+
+const partsOf = (word: DocWord) => (word instanceof DividedWord ? word.parts : [word])
+
+function withWholeWords(words: DocWord[]): DocWord[] {
+  const whole: DocWord[] = []
+  for (const word of words) {
+    const before = whole.at(-1)
+    const head = before?.isOpen ? before.w.slice(0, -1) : ''
+    const hyphen = head && hyphenBetween(head, word.w)
+    if (!before || !head || hyphen === '- ') whole.push(word)
+    else {
+      const parts = [...partsOf(before), word]
+      whole[whole.length - 1] = new DividedWord(head + hyphen + word.w, parts, word.isOpen)
+    }
+  }
+  return whole
 }
 
 export function isBodyWord({ rects: [first] }: DocWord, pageHeight: number): boolean {
@@ -97,7 +119,8 @@ export function isBodyWord({ rects: [first] }: DocWord, pageHeight: number): boo
 
 const texts = (words: DocWord[]) => words.map(({ w }) => w)
 
-export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
+export function compareWords(allOlder: DocWord[], allNewer: DocWord[]): WordChange[] {
+  const [older, newer] = [withWholeWords(allOlder), withWholeWords(allNewer)]
   settleHyphens(older, newer)
   settleHyphens(newer, older)
   const edits = wholeEdits(older, newer) ?? betweenAnchors(older, newer)
@@ -112,8 +135,8 @@ export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
       newPage: atNew?.page ?? 0,
       oldPlace: placeOf(atOld),
       newPlace: placeOf(atNew),
-      oldWords,
-      newWords
+      oldWords: oldWords.flatMap(partsOf),
+      newWords: newWords.flatMap(partsOf)
     }
   })
 }
@@ -123,16 +146,17 @@ function placeOf(word?: DocWord): Point {
   return { x, y }
 }
 
-/** Spells the divided words as the other version does, if it has them. */
+/** Spells the divided words as the other version does, if it has them: their hyphen may belong to them. */
 function settleHyphens(words: DocWord[], others: DocWord[]): void {
   const plain = ({ w }: DocWord) => (w.includes('-') ? w.replaceAll('-', '') : w)
   const divided = groupBy(
-    words.filter(it => it.isDivided),
+    words.filter(it => it instanceof DividedWord),
     plain
   )
   if (!divided.size) return
   for (const other of others)
-    if (!other.isDivided) for (const word of divided.get(plain(other)) ?? []) word.w = other.w
+    if (!(other instanceof DividedWord))
+      for (const word of divided.get(plain(other)) ?? []) word.w = other.w
 }
 
 function wholeEdits(older: DocWord[], newer: DocWord[]): DiffEdit[] | null {
