@@ -73,6 +73,20 @@ export function lacksAppearance({ file }: FileForm, field: Field, { num }: Widge
   return !file.stream(file.dict(dictAt(file, num).get('AP')).get('N'))
 }
 
+/** The least that the proportions of a look have in common with those of its box. */
+const LEAST_LIKENESS = 0.8
+
+/** Whether a button's look for "on" would be stretched: LaTeX writes placeholders, which readers replace. */
+export function isMisshapen({ file }: FileForm, { num }: Widget): boolean {
+  const look = file.dict(statesOf(file, num).get(onStateOf(file, num)))
+  if (!look.has('BBox')) return false
+  const { left, bottom, right, top } = file.box(look.get('BBox'))
+  const { w, h } = widgetBox(file, num)
+  const fits = (shape: number) => Math.min(shape, 1 / shape) >= LEAST_LIKENESS
+  const [own, wanted] = [(right - left) / (top - bottom), w / h]
+  return !fits(own / wanted) && !fits(own * wanted)
+}
+
 /** Without /AS, readers don't agree on whether a button is on. */
 export function nameStates(file: EditedFile, field: Field): void {
   const value = storedValue(file, field)

@@ -25,7 +25,7 @@ const FIELDS = [
 /** The place of each field on the page as it shows. */
 const at = (field: number) => ({ x: 20, y: 20 + 30 * field, w: 60, h: 20 })
 
-function form(flag = '', fields = FIELDS): Uint8Array {
+function form(flag = '', fields = FIELDS, ...more: string[]): Uint8Array {
   const widgets = fields.map((entries, i) => {
     const { x, y, w, h } = at(i)
     const frame = entries.includes('/MK') ? '' : '/MK<</BC[0 0 1]>>'
@@ -39,7 +39,8 @@ function form(flag = '', fields = FIELDS): Uint8Array {
     `<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 300]/Contents 4 0 R/Annots[${refs}]>>`,
     stream(''),
     '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
-    ...widgets
+    ...widgets,
+    ...more
   ])
 }
 
@@ -56,6 +57,15 @@ test('where the form asks for new appearances, an empty box shows its frame from
   assert.deepEqual(edge(), [0, 0, 255])
   OPS.flattenFields(docs, 'doc')
   assert.deepEqual(edge(), [0, 0, 255])
+})
+
+test('a chosen button shows its own mark, not the stretched placeholder that LaTeX writes', () => {
+  const cross = '/FT/Btn/Ff 32768/V/a/AS/a/MK<</BC[0 0 1]/CA(8)>>'
+  docs.open('doc', form(FLAG, [cross]))
+  const own = shown()
+  const placeholder = stream('0 0 4 8 re f', '/Type/XObject/Subtype/Form/BBox[0 0 4 8]')
+  docs.open('doc', form(FLAG, [`${cross}/AP<</N<</a 7 0 R>>>>`], placeholder))
+  assert.equal(unlike(own, shown()), 0)
 })
 
 for (const flag of ['', FLAG])

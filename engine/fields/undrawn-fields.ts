@@ -5,7 +5,13 @@ import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue, Ref } from '../file/pdf-syntax'
 import type { PdfEngine } from '../pdf-engine'
-import { drawField, drawOffState, lacksAppearance, nameStates } from './field-appearance'
+import {
+  drawField,
+  drawOffState,
+  isMisshapen,
+  lacksAppearance,
+  nameStates
+} from './field-appearance'
 import { acroForm, isToggle, isTyped, textOf, type Widget } from './field-tree'
 import { type FileForm, type Form, formIn } from './open-form'
 
@@ -23,7 +29,8 @@ export function drawMissing(form: FileForm, isWanted: (widget: Widget) => boolea
   for (const field of fields.values()) {
     if (isToggle(field)) nameStates(file, field)
     const lacksOne = (widget: Widget) =>
-      (isStale && isTyped(field)) || lacksAppearance(form, field, widget)
+      lacksAppearance(form, field, widget) ||
+      (isStale && (isTyped(field) || (isToggle(field) && isMisshapen(form, widget))))
     const wanted = field.widgets.filter(isWanted)
     const bare = wanted.filter(lacksOne)
     if (bare.length) drawField(form, field, bare)
