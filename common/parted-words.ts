@@ -25,7 +25,7 @@ export function partedWords(typed: string): (text: string) => boolean {
     ? [letters.join('\\s*')]
     : [
         `${first}\\s*[\\r\\n]\\s*${others.join('')}`,
-        ...(letters.length >= SHORTEST_SET_WIDE ? [letters.join(' ')] : [])
+        ...(letters.length >= SHORTEST_SET_WIDE ? [letters.join(' ?')] : [])
       ]
   const pattern = new RegExp(ways.join('|'), 'giu')
   const whole = words.join(' ')

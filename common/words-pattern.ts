@@ -244,7 +244,7 @@ function sourcesOf(chars: string[], isOfFigure: boolean[], options: WordOptions)
       const isWide = [parts[i - 1]?.at(-1), parts[i + 1]?.[0]].every(char =>
         IS_IDEOGRAPH.test(char ?? '')
       )
-      return isWide ? '\\s*' : '\\s+'
+      return isWide ? '\\s*' : '[\\s\\u200b]+'
     }
     const ways = spellings(part, options)
     const own = ways.length > 1 ? `(?:${ways.join('|')})` : ways[0]!

@@ -25,15 +25,26 @@ interface GlyphReading {
 const WORD_GAP = -200
 
 /**
- * Two readings, as a word may or may not end where a text-showing operation does. Codes that no CMap
- * explains are taken for Latin-1; with `sureOnly`, just in the standard fonts.
+ * A word may or may not end where a text-showing operation does. Letters that are set one by one, with gaps between them,
+ * may do so anywhere: what matches words takes a space without a width for either.
+ */
+const WAYS = [
+  { between: '\n', gap: ' ' },
+  { between: '', gap: ' ' },
+  { between: '\u200b', gap: '\u200b' }
+]
+
+/**
+ * The readings in so many of the ways. Codes that no CMap explains are taken for Latin-1; with `sureOnly`, just in the
+ * standard fonts.
  */
 export function glyphReadings(
   file: EditedFile,
   texts: ShownTexts,
-  sureOnly = false
+  sureOnly = false,
+  ways = 2
 ): GlyphReading[] {
-  return ['\n', ''].map(between => {
+  return WAYS.slice(0, ways).map(({ between, gap }) => {
     const reading: GlyphReading = { text: '', glyphs: [] }
     const add = (text: string, glyph?: Glyph) => {
       reading.text += text
@@ -42,7 +53,7 @@ export function glyphReadings(
     for (const items of texts.values()) {
       for (const item of items)
         if (typeof item !== 'number') add(textOfGlyph(file, item, sureOnly), item)
-        else if (item <= WORD_GAP) add(' ')
+        else if (item <= WORD_GAP) add(gap)
       add(between)
     }
     return reading
@@ -95,11 +106,12 @@ function contentOf(doc: OpenDocument, page: number) {
   return { file, text: file.joined(dict.get('Contents')), resources }
 }
 
-/** The readings of a page's own content stream. */
-export function glyphTexts(doc: OpenDocument, page: number): string[] {
+/** The readings of a page's own content stream; the last one only if words may be in parts. */
+export function glyphTexts(doc: OpenDocument, page: number, areParted = false): string[] {
   const { file, text, resources } = contentOf(doc, page)
   const { texts } = readTexts(file, text, resources, { settings: {} })
-  return glyphReadings(file, texts, true).map(reading => reading.text)
+  const ways = areParted ? WAYS.length : undefined
+  return glyphReadings(file, texts, true, ways).map(reading => reading.text)
 }
 
 /** The readings of the forms, patterns and soft masks that a page paints. PDFium tells nothing of the last two. */
@@ -128,7 +140,7 @@ export interface GlyphRange {
 export function glyphRects(doc: OpenDocument, page: number, ranges: GlyphRange[]): Rect[][] {
   const { file, text, resources } = contentOf(doc, page)
   const texts = positionedTexts(doc.engine, file, text, resources, { settings: {} })
-  const readings = glyphReadings(file, texts, true)
+  const readings = glyphReadings(file, texts, true, WAYS.length)
   return ranges.map(({ reading, start, end }) =>
     linesOf(readings[reading].glyphs.slice(start, end)).map(line => shownRect(doc, page, line))
   )

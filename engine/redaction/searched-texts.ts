@@ -51,15 +51,14 @@ export function searchedTexts(
   const [isRecognized = false] = text ? read(() => [hasTextLayer(doc, page)]) : []
   const meant = isRecognized ? asMeant({ chars: [...text] }) : []
   const texts = [text, ...meant.map(({ chars }) => chars.join(''))]
+  const areParted = partedIn(lines)(text, isRecognized)
   const mayBeParted =
-    needsParts ||
-    texts.some(text => mayHavePersonalData(text, kinds)) ||
-    partedIn(lines)(text, isRecognized)
+    areParted || needsParts || texts.some(text => mayHavePersonalData(text, kinds))
   return {
     isRecognized,
     parts: text && mayBeParted ? read(textParts) : [],
     annots: read(annotTexts),
-    glyphs: read(glyphTexts),
+    glyphs: read((doc, page) => glyphTexts(doc, page, areParted)),
     inner: read(innerTexts),
     unseen: read(unseenAnnotTexts),
     hasFailed

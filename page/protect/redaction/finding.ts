@@ -74,7 +74,9 @@ export async function findForRedaction(
         add(page - 1, last, ranges, known?.boxes ?? [])
       }
       last = text
-      const misread = await read(page, () => placedMisread(doc, page, matches.misread, text))
+      const misread = await read(page, () =>
+        placedMisread(doc, page, matches.misread, text, matches.ranges)
+      )
       const boxes = [...matches.boxes, ...(misread ?? [])]
       if (matches.isUnclear) noteUnclearPage(unread, page)
       for (const match of matches.unseen) unseen.add(match)

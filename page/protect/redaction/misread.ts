@@ -16,6 +16,8 @@ export interface BoxMatch {
 /** One that is known by its place among the page's glyphs. */
 export interface GlyphMatch extends GlyphRange {
   text: string
+  /** It goes unless it is marked, whatever the page's text has there. */
+  isTyped?: boolean
 }
 
 /** The share of an address that tells which one it is. */
@@ -57,17 +59,49 @@ export function misreadMatches(
     .map(({ reading, start, end, text }) => ({ reading, start, end, text }))
 }
 
-/** Those that stand where the page's text doesn't have them, with their places. */
+/** Two words may spell a third by chance: a "free man" is no "Freeman". */
+const NAME = /^(?!\p{Ll})[\p{L}\s\p{Pd}]{4,}$/u
+
+/**
+ * Typed words that the file has as such, though the page's text parts their letters or joins them to other words, as these
+ * stand too far apart, at different heights, or too close to those. `marked` is what was found in that text.
+ */
+export function typedMatches(
+  glyphTexts: string[],
+  matches: TextRange[][],
+  marked: string[]
+): GlyphMatch[] {
+  const known = marked.map(bareLetters)
+  return glyphTexts.flatMap((text, reading) => {
+    const found = matches[reading]!.map(([start, end]) => {
+      const word = text.slice(start, end).replaceAll('\u200b', '')
+      return { reading, start, end, text: word, isTyped: true }
+    })
+    const names = found.filter(match => NAME.test(match.text))
+    return [...groupBy(names, match => bareLetters(match.text))].flatMap(([word, alike]) =>
+      alike.length > known.filter(other => other.includes(word)).length ? alike : []
+    )
+  })
+}
+
+/** Those that stand where the page's text doesn't have them, with their places. `marked` is what goes of that text. */
 export async function placedMisread(
   doc: Doc,
   page: number,
   matches: GlyphMatch[],
-  extracted: PageText | null
+  extracted: PageText | null,
+  marked: TextRange[]
 ): Promise<BoxMatch[]> {
   if (!matches.length) return []
   const missed = (await doc.engine.call('glyphRects', doc.id, page, matches))
-    .map((rects, i) => ({ rects, text: matches[i]!.text }))
-    .filter(({ rects, text }) => rects.length && !(extracted && isReadAt(extracted, rects, text)))
+    .map((rects, i) => ({ ...matches[i]!, rects }))
+    .filter(({ rects, text, isTyped, reading }) => {
+      if (!rects.length || !extracted) return rects.length > 0
+      return isTyped
+        ? isOneWord(extracted, rects, text, !reading) && !isMarkedAt(extracted, rects, marked)
+        : !isReadAt(extracted, rects, text)
+    })
+    .map(({ rects, text }) => ({ rects, text }))
   // Both readings may have found the same glyphs.
   return [...new Map(missed.map(match => [JSON.stringify(match.rects), match])).values()]
 }
@@ -79,12 +113,28 @@ export function isLacking(known: string[], words: string[]): boolean {
   return words.some(word => !letters.some(text => text.includes(bareLetters(word))))
 }
 
+/** The characters of the extracted text in this place. */
+const charsAt = (extracted: PageText, rects: Rect[]) =>
+  [...extracted.chars.keys()].filter(
+    i => hasBox(extracted, i) && rects.some(rect => holdsCentre(rect, box(extracted, i)))
+  )
+
+/** Whether letters that the file has one after the other are a word on the page, too. `isSure`: it draws them in one go. */
+function isOneWord(extracted: PageText, rects: Rect[], word: string, isSure: boolean): boolean {
+  // Not the ends of two lines.
+  if (rects.length > 1 && rects.length < bareLetters(word).length) return false
+  const there = charsAt(extracted, rects)
+  const beside = [(there[0] ?? 0) - 1, (there.at(-1) ?? -1) + 1]
+  return isSure || !beside.some(i => /\p{L}/u.test(extracted.chars[i] ?? ''))
+}
+
+const isMarkedAt = (extracted: PageText, rects: Rect[], marked: TextRange[]) =>
+  charsAt(extracted, rects).some(i => marked.some(([start, end]) => i >= start && i < end))
+
 /** Whether the extracted text has the word in this place, with no other letters between its own. */
 function isReadAt(extracted: PageText, rects: Rect[], word: string): boolean {
   const { chars } = extracted
-  const isThere = (i: number) =>
-    hasBox(extracted, i) && rects.some(rect => holdsCentre(rect, box(extracted, i)))
-  const there = [...chars.keys()].filter(isThere)
+  const there = charsAt(extracted, rects)
   const text = chars.slice(there[0], (there.at(-1) ?? -1) + 1).join('')
   return bareLetters(withPlainForms(text)).includes(bareLetters(word))
 }

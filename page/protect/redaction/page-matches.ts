@@ -20,7 +20,7 @@ import type { SearchedTexts } from '../../../engine/redaction/searched-texts'
 import type { PageText } from '../../../engine/types'
 import type { OcrDoubt } from '../../convert/ocr/doubts'
 import { type TextRange, textOf } from '../../core/document/text-geometry'
-import { type BoxMatch, type GlyphMatch, isLacking, misreadMatches } from './misread'
+import { type BoxMatch, type GlyphMatch, isLacking, misreadMatches, typedMatches } from './misread'
 import { misreadAmounts, tornParts } from './misread-figures'
 import type { RedactSearch } from './patterns'
 import { mayHide, type UnsureWord, unsureIn, unsureWords, withSigns } from './unsure-words'
@@ -67,9 +67,13 @@ export function matchPage(
     : ownColumns
   const cut = readings.some(({ text }) => text.includes(ELLIPSIS)) ? search.ofCutWords() : []
   const expressions = [...search.expressions, ...cut]
-  const inTexts = (texts: string[]) => {
-    const words = matchesIn(texts, expressions)
-    return texts.map((text, i) => [...words[i]!, ...personalDataIn(text, search.kinds)])
+  const inTexts = (texts: string[], typed: TextRange[][] = []) => {
+    const words = matchesIn(texts, expressions.slice(typed.length && search.lines.length))
+    return texts.map((text, i) => [
+      ...(typed[i] ?? []),
+      ...words[i]!,
+      ...personalDataIn(text, search.kinds)
+    ])
   }
   const words = matchesIn(
     readings.map(({ text }) => text),
@@ -100,13 +104,20 @@ export function matchPage(
   const inParts = parts.length
     ? matchedTexts([...readings, ...inColumns], [...words, ...kinds])
     : []
-  const known = [text?.chars.join('') ?? '', ...ranges.map(range => textOf(text!, ...range))]
+  const marked = ranges.map(range => textOf(text!, ...range))
+  const known = [text?.chars.join('') ?? '', ...marked]
+  const typed = matchesIn(texts.glyphs, search.expressions.slice(0, search.lines.length))
   const foundIn = (texts: string[]) =>
     inTexts(texts).flatMap((ranges, i) => ranges.map(range => texts[i]!.slice(...range)))
+  // Without the one for letters that are set one by one.
+  const glyphs = texts.glyphs.slice(0, 2)
   return {
     ranges,
     boxes,
-    misread: misreadMatches(texts.glyphs, inTexts(texts.glyphs), text, inParts),
+    misread: [
+      ...misreadMatches(glyphs, inTexts(glyphs, typed), text, inParts),
+      ...typedMatches(texts.glyphs, typed, marked)
+    ],
     isUnclear:
       mayHide(ranges, near.possible, unsure, search.kinds) ||
       isLacking(known, foundIn(texts.inner)),

@@ -706,7 +706,10 @@ for (const readable of [false, true])
 
 const WHOLE_WORDS = {
   "has a note's letter behind it": '(Novak) Tj 5 Ts /F 7 Tf (a) Tj',
-  'stands behind a gap too narrow for a blank': '[(of) -130 (Novak)] TJ'
+  'stands behind a gap too narrow for a blank': '[(of) -130 (Novak)] TJ',
+  'touches the words round it': '(seen) Tj (Novak) Tj (there) Tj',
+  'stands higher from its third letter on': '(by No) Tj 8 Ts (vak) Tj',
+  'has its letters at uneven distances': '[(by N) -300 (o) -40 (va) -500 (k)] TJ'
 }
 for (const [what, operations] of Object.entries(WHOLE_WORDS))
   test(`a name that ${what} is a whole word`, async () => {
