@@ -34,16 +34,28 @@ export function flattenAnnots(doc: OpenDocument, page: number, list: { id: strin
 
 /** Leaves no form; answers how many fields' places it had. */
 export function flattenFields(doc: OpenDocument): number {
+  return flattenAll(doc, doc.pages.keys(), subtype => subtype === WIDGET)
+}
+
+/** The same for everything of these subtypes on some pages. */
+export function flattenAll(
+  doc: OpenDocument,
+  pages: Iterable<number>,
+  isWanted: (subtype: number) => boolean
+): number {
   const chosen: AnnotsByPage = new Map()
-  const { docPtr, pages } = doc.forChange()
-  for (const index of pages.keys()) {
+  const { docPtr } = doc.forChange()
+  let hasFields = false
+  for (const index of pages) {
     const indices: number[] = []
     eachAnnot(doc.engine, docPtr, index, (_, subtype, at) => {
-      if (subtype === WIDGET) indices.push(at)
+      if (!isWanted(subtype)) return
+      indices.push(at)
+      hasFields ||= subtype === WIDGET
     })
     if (indices.length) chosen.set(index, indices)
   }
-  if (chosen.size) fillForm(doc, form => drawMissing(form))
+  if (hasFields) fillForm(doc, form => drawMissing(form))
   flatten(doc, chosen)
   return [...chosen.values()].flat().length
 }

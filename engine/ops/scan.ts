@@ -8,7 +8,7 @@ import { checkFigures } from '../scans/figures'
 import { fitLines } from '../scans/line-fit'
 import { pageWords } from '../scans/page-words'
 import { pictureToRead, turnPicture } from '../scans/picture-to-read'
-import { hideRedactionMarks, replaceWithPictures } from '../scans/rasterizing'
+import { flattenPages, replaceWithPictures } from '../scans/rasterizing'
 import { pageWriting, putRecognized } from '../scans/recognized-text'
 import { retype } from '../scans/retyping'
 import { pageSkew } from '../scans/skew'
@@ -36,7 +36,7 @@ export const engineScanOps = {
     putScans,
     putG4Images,
     putRecognized,
-    hideRedactionMarks,
+    flattenPages,
     replaceWithPictures
   }),
   ...inSteps({ cleanScan, retype, pictureFiles }),

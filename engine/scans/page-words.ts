@@ -15,7 +15,7 @@ export function pageWords(doc: OpenDocument, page: number): OcrWord[] {
   if (!words.length) return words
   const { w, h } = doc.geo(page)
   const scale = Math.min(2, LONGEST_PX / Math.max(w, h))
-  const picture = render(doc, page, { scale, annots: true })
+  const picture = render(doc, page, { scale, forms: false })
   return words.filter(word => shows(word, picture, scale))
 }
 

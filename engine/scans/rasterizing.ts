@@ -1,10 +1,12 @@
 // Replacing all that pages hold with pictures of them.
+import { LINK, REDACTION } from '../../common/annot-subtypes'
 import { removeFromPages } from '../annots/annot-removal'
+import { flattenAll } from '../annots/flattening'
 import { frameMatrix } from '../content/placing'
-import { editDocument, putChanges, readableFile } from '../file/document-edit'
+import { putChanges, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
-import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
+import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
@@ -16,35 +18,11 @@ const OLD_CONTENT = ['StructParents', 'Thumb', 'PieceInfo', 'Group']
 
 /** A redaction mark that became part of the picture would look done and hide nothing. */
 const STAYING = ['/Link', '/Redact']
-const HIDDEN = 2
 
-/** Hides the redaction marks while the pages are rendered; `replaceWithPictures` shows them again. */
-export function hideRedactionMarks(doc: OpenDocument, pages: number[]): true {
-  const numbers = pageNumbers(doc)
-  const hide = (file: EditedFile) => {
-    const refs = pageRefs(file, numbers)
-    for (const page of pages) setMarksHidden(file, refs[page], true)
-  }
-  editDocument(doc, hide, true)
+/** Makes all else that shows page content, so that its words are found with the others. */
+export function flattenPages(doc: OpenDocument, pages: number[]): true {
+  flattenAll(doc, pages, subtype => subtype !== LINK && subtype !== REDACTION)
   return true
-}
-
-function setMarksHidden(file: EditedFile, page: Ref, hidden: boolean): void {
-  const isMark = (annot: PdfValue) => file.dict(annot).get('Subtype') === '/Redact'
-  const annots = file.list(file.dict(page).get('Annots'))
-  if (!annots.some(isMark)) return
-  const changed = annots.map(annot => {
-    if (!isMark(annot)) return annot
-    const flags = Number(file.resolve(file.dict(annot).get('F')))
-    const mark = new Map(file.dict(annot)).set(
-      'F',
-      String(hidden ? flags | HIDDEN : flags & ~HIDDEN)
-    )
-    if (!(annot instanceof Ref)) return mark
-    file.set(annot.num, mark)
-    return annot
-  })
-  file.set(page.num, new Map(file.dict(page)).set('Annots', changed))
 }
 
 /**
@@ -58,7 +36,6 @@ export function replaceWithPictures(doc: OpenDocument, pictures: Map<number, Enc
   const file = readableFile(doc)
   const refs = pageRefs(file, pageNumbers(doc))
   const pages = Array.from(pictures.keys(), page => refs[page])
-  for (const page of pages) setMarksHidden(file, page, false)
   const staying = pages.flatMap(page => file.list(file.dict(page).get('Annots')))
   removeTags(file, [...pages, ...staying])
   for (const annot of staying)

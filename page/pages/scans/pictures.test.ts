@@ -40,7 +40,7 @@ function richPdf(): Promise<Uint8Array> {
     page!.node.addAnnot(context.register(context.obj({ Subtype: 'Text', Rect, Contents: secret })))
     const field = pdf.getForm().createTextField('name')
     field.addToPage(page!)
-    field.acroField.setValue(secret)
+    field.setText('SECRET')
     const form = context.register(context.stream('% SECRET', { Subtype: 'Form', BBox: Rect }))
     for (const one of [page, next]) one!.node.newXObject('Form', form)
     const root = context.nextRef()
@@ -74,7 +74,8 @@ for (const isLocked of [false, true])
       )
       await doc.undo()
       await rasterize(doc, { ...LOOK, keepText: true })
-      assert.match(judge('pdftotext', await checked(doc), '-'), /^Findable words, here\./)
+      // What was answered in the field is a word like the others.
+      assert.match(judge('pdftotext', await checked(doc), '-'), /^Findable words, here\.\s+SECRET/)
     }
   )
 

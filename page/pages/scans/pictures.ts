@@ -40,11 +40,11 @@ export async function rasterize(doc: Doc, options: RasterizeOptions): Promise<vo
     const replace = async () => {
       const pictures = new Map<number, EncodedPage>()
       const words = new Map<number, OcrWord[]>()
-      await engine.call('hideRedactionMarks', id, pages)
+      await engine.call('flattenPages', id, pages)
       for (const [i, page] of pages.entries()) {
         job.step(i, pages.length)
         if (keepText) words.set(page, await pageWords(doc, page))
-        const look = { scale: scaleFor(doc.pages[page]!, dpi), annots: true, forms: true, gray }
+        const look = { scale: scaleFor(doc.pages[page]!, dpi), forms: false, gray }
         pictures.set(page, await engine.call('encodePage', id, page, look, 'image/jpeg', quality))
       }
       await engine.call('replaceWithPictures', id, pictures)
