@@ -7,7 +7,7 @@ import { endsSentence, hasSentence, isMidSentence } from '../text-lines'
 import { contentsAmong, listsAmong, middleOf } from './contents'
 import { withWords } from './jumps'
 import { fitsAfter } from './line-flow'
-import { linesOf, readsFromRight, textOfWords, withStretchedLines } from './lines'
+import { linesOf, readsFromRight, textOfWords } from './lines'
 import type { ColumnInfo, TextLine } from './model'
 import type { Phrase, Word } from './source-types'
 
@@ -501,7 +501,7 @@ function orderOf(columns: Column[]): number {
 
 /** How much speaks for columns of text, and for those of a table if it is less than 0. */
 function weightOf(columns: Column[]): number {
-  const texts = columns.map(column => withStretchedLines(column.lines()))
+  const texts = columns.map(column => column.lines())
   if (texts.some(lines => !lines.length || leadOn(lines))) return 0
   // Sentences go on from line to line,
   const flows = texts.map(lines => {

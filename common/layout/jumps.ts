@@ -87,6 +87,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
+      if (word.isStretched) continue
       const gap = gapBefore(words, i)
       if (word.spaced && !word.typed && !word.look.invisible && gap > TOUCH) bare.push(word.x)
       // Within a number, a space may be narrow.
@@ -154,7 +155,7 @@ function isJump(
 ): boolean {
   const [last, word] = [words[i - 1]!, words[i]!]
   if (firsts?.has(word)) return true
-  if (others?.has(word)) return false
+  if (word.isStretched || others?.has(word)) return false
   const gap = gapBefore(words, i)
   // Some writers put two spaces behind a sentence.
   if (word.typed) {

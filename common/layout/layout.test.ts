@@ -829,12 +829,12 @@ test('justified columns are told apart although some words are as far from each 
       return [
         [`${name} question about the contract`, x, y],
         [`${name}person`, x, y + 12],
-        ['keeps', x + 57, y + 12],
+        ['keeps', x + 55.55, y + 12],
         ['signed', x + 130, y + 12, RIGHT]
       ]
     }).flat()
-  const blocks = await blocksOf([...column('A', 72), ...column('B', 212), ...column('C', 352)])
-  assert.match(blocks.join('').replace(/[^ABC]/g, ''), /^A{10}B{10}C{10}$/)
+  const blocks = await blocksOf([...column('A', 72), ...column('B', 212), ...column('K', 352)])
+  assert.match(blocks.join('').replace(/[^ABK]/g, ''), /^A{10}B{10}K{10}$/)
 })
 
 test('justified lines beside a picture are no table, although their words line up', async () => {

@@ -7,7 +7,6 @@ import { isMarker } from '../list-markers'
 import { asRaisedLetter, asSuperscript } from '../raised-digits'
 import { rightOf, unionRects } from '../rects'
 import { isCjk } from '../scripts'
-import { endsSentence, hasSentence } from '../text-lines'
 import type { StyledRun, TextBlock, TextCell, TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
 
@@ -78,7 +77,8 @@ export function lineOf(phrases: Phrase[], cuts: number[] = []): TextLine {
     const areFigures =
       last && /\d$/.test(last.words.at(-1)!.text) && /^\d/.test(phrase.words[0].text)
     const widest = areFigures ? MONO_DIGIT_GAP : CELL_GAP
-    if (isNextAnswer || isCut || phrase.x - right > widest * size) groups.push([])
+    const isApart = phrase.x - right > widest * size && !phrase.words[0].isStretched
+    if (!last || isNextAnswer || isCut || isApart) groups.push([])
     groups.at(-1)!.push(phrase)
     right = Math.max(right, rightOf(phrase))
   }
@@ -120,32 +120,6 @@ function touches(a: Phrase, b: Phrase): boolean {
   return Math.abs(right.x - rightOf(left)) < 0.15 * b.size && !isAnswer(a) && !isAnswer(b)
 }
 
-/**
- * Lines from top to bottom, of which the stretched ones of justified text are in one piece. Their gaps may
- * be as wide as a table's, but they are all alike, and the lines begin and end where others do.
- */
-export function withStretchedLines(lines: TextLine[]): TextLine[] {
-  const found = [...lines]
-  const mend = (i: number, other?: TextLine) => {
-    const line = found[i]
-    if (isInOnePiece(line) || !other || !isInOnePiece(other)) return
-    const isClose = Math.abs(line.base - other.base) < 2 * line.size
-    const inset = Math.abs(line.x - other.x)
-    const isInText =
-      inset < 1.5 && (line.base < other.base ? isOpen(line, other) : isOpen(other, line))
-    // A single word can't be stretched.
-    const isFlush =
-      Math.abs(rightOf(line) - rightOf(other)) < 1.5 ||
-      (isInText && other.cells[0].words.length === 1)
-    if (!isClose || !isFlush || inset > 3 * line.size || !hasEvenGaps(line, isInText)) return
-    const cell = cellOf(line.phrases.toSorted((a, b) => a.x - b.x))
-    found[i] = { ...line, text: cell.text, cells: [cell] }
-  }
-  for (let i = 1; i < found.length; i++) mend(i, found[i - 1])
-  for (let i = found.length - 2; i >= 0; i--) mend(i, found[i + 1])
-  return found
-}
-
 /** Whether a marker, or a footnote's number, has more room behind it than the words of its text have between them. */
 function isSetApart({ words, x, w }: Phrase, next: Phrase): boolean {
   const [{ text }] = words
@@ -162,29 +136,6 @@ export function hasMarker({ cells, size }: TextLine): boolean {
   if (cells.length !== 2 || !/\p{L}{2}/u.test(cells[1].text)) return false
   const [{ text }, next] = cells
   return isMarker(text) || (isNumber(text) && next.x - rightOf(cells[0]) < NUMBER_GAP * size)
-}
-
-/** Whether the punctuation between two lines shows one text, as no cells have it. */
-const isOpen = ({ text }: TextLine, next: TextLine) =>
-  /[,;]$/.test(text) || (/^[(\p{Ll}]/u.test(next.text) && !endsSentence(text))
-
-const isInOnePiece = (line: TextLine) => line.cells.length === 1 || hasMarker(line)
-
-/** `isInText`: the line certainly belongs to a text, whatever it says and however few words it has. */
-function hasEvenGaps({ cells, size }: TextLine, isInText: boolean): boolean {
-  const all = cells.flatMap(cell => cell.words)
-  const words = isMarker(all[0].text) ? all.slice(1) : all
-  const gaps = words
-    .slice(1)
-    .flatMap((word, i) => (word.spaced ? word.x - rightOf(words[i]) : []))
-    .sort((a, b) => a - b)
-  // A table's rows have figures, and so has a sentence with an account number.
-  const isText =
-    isInText ||
-    words.filter(({ text }) => /\p{L}/u.test(text)).length > 0.8 * words.length ||
-    hasSentence(textOfWords(words))
-  const widest = isInText ? Number.POSITIVE_INFINITY : 10 * size
-  return isText && gaps.length > 0 && gaps.at(-1)! < Math.min(widest, 1.5 * gaps[0] + size / 5)
 }
 
 /** In ems: the widest space within a number, and that of type in which all characters are as wide. */

@@ -9,7 +9,7 @@ import { type Contents, contentsAmong } from './contents'
 import { type FoundInset, findInsets, isInText, tablesInText, withoutInsets } from './insets'
 import { type Jump, narrowestJump } from './jumps'
 import { flowsOf } from './line-flow'
-import { lineOf, linesOf, withStretchedLines } from './lines'
+import { lineOf, linesOf } from './lines'
 import { withMarginNames } from './margin-names'
 import {
   isText,
@@ -24,9 +24,11 @@ import { type Setting, settingOf, textBlock } from './paragraphs'
 import { ruledTables } from './ruled-tables'
 import { rulerFigures } from './rulers'
 import type { PageSource, Phrase } from './source-types'
+import { noteStretched } from './stretched-lines'
 
 /** The parts of the page in reading order, with the tables that rules show, and the text that stands apart: at an angle, or along a ruler. */
 export function pageRegions(page: PageSource, body: number, pictures: PictureBlock[] = []) {
+  noteStretched(page.phrases)
   const figures = rulerFigures(page)
   const own = figures.length ? page.phrases.filter(one => !figures.includes(one)) : page.phrases
   const source = { ...page, phrases: withSignsAtAmounts(own) }
@@ -52,8 +54,7 @@ export function regionLines(
     body
   )
   const apart = new Set(insets.flatMap(inset => inset.phrases))
-  const own = found && !apart.size ? found : linesOf(phrases.filter(one => !apart.has(one)))
-  const lines = withStretchedLines(own)
+  const lines = found && !apart.size ? found : linesOf(phrases.filter(one => !apart.has(one)))
   const named = new Map(withMarginNames(lines).map((line, i) => [lines[i], line]))
   const asNamed = (line: TextLine) => named.get(line) ?? line
   const entries = contentsAmong(lines)

@@ -64,6 +64,8 @@ export interface Word {
   typed?: boolean
   href?: string
   underlined?: boolean
+  /** The space before it is as wide as its line is stretched. */
+  isStretched?: boolean
   /** The line's end before it divides a figure. */
   goesOn?: boolean
   tag?: TextTag

@@ -50,6 +50,7 @@ const CELLS: [cell: string, sign: DecimalSign | '', value?: number, format?: str
     '1,234 567',
     '007',
     '12-3',
+    '50+',
     '(5',
     '1.2.3',
     '12.03.2024',
@@ -396,6 +397,18 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Carburant | | Prix au litre | Prix au kg
      Gazole | | 1,659=1.659 | 2,104=2.104
      GPL | | 0,999=0.999 | 1,850=1.85`
+  ],
+  [
+    'a code in a box says nothing of the table below the text',
+    'en',
+    `Country | England
+     Dialling code | 01632
+     The town has a station.
+     It is on the line to Fleetby.
+     There is a train every hour.
+     Year | Passengers
+     2018/19 | 214,108=214108
+     2019/20 | 201,774=201774`
   ],
   [
     'points in brackets, with no figure around them, are no loss',

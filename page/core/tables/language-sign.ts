@@ -6,26 +6,6 @@ import type { DecimalSign } from './printed-amounts'
 /** Spain writes commas, and Mexico points. */
 type Group = DecimalSign | 'Spanish'
 
-/** Frequent words, also those of invoices, beside the heads of tables. */
-const FREQUENT: { group: Group; kw: string }[] = [
-  {
-    group: '.',
-    kw: 'the and of with from this that which are your our have been will invoice description unit'
-  },
-  { group: 'Spanish', kw: 'el los las del por para con una su y' },
-  {
-    group: ',',
-    kw:
-      'und der das für von mit ist nicht auf den dem ein eine zum zur wird rechnung summe gesamt ' +
-      'et les des du pour avec une est sur dans par facture di della dei che gli sono nel fattura totale ' +
-      'dos das em não uma são fatura het een van voor niet zijn factuur totaal ' +
-      'och att för det som är av til ikke og på faktura ja lasku summa yhteensä arve kogus ' +
-      'oraz dla nie się razem není celkem množstvo spolu ali količina cijena iznos ' +
-      'és az egy számla összeg mennyiség ár și pentru cantitate preț ve bir için tutar miktar fiyat'
-  }
-]
-const GROUPS = FREQUENT.map(({ group, kw }) => [group, new Set(kw.split(' '))] as const)
-
 const groupOfLanguage = (language: string): Group =>
   language === 'en' ? '.' : language === 'es' ? 'Spanish' : ','
 
@@ -34,8 +14,7 @@ const FOREIGN = /[àâãäåæçèêëìîïòôõöøœùûßāăąćčďđēę
 
 /** The group that a word in small letters is of; undefined where several have it. */
 function groupOf(word: string): Group | undefined {
-  const own = new Set(GROUPS.flatMap(([group, words]) => (words.has(word) ? [group] : [])))
-  for (const language of headOf(word)?.languages ?? []) own.add(groupOfLanguage(language))
+  const own = new Set(headOf(word)?.languages.map(groupOfLanguage))
   if (own.size) return own.size > 1 ? undefined : [...own][0]
   if (/[\p{Script=Han}\p{Script=Hangul}\p{Script=Thai}]/u.test(word)) return '.'
   return FOREIGN.test(word) || /[\p{Script=Cyrillic}\p{Script=Greek}]/u.test(word) ? ',' : undefined

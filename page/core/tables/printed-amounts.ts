@@ -50,9 +50,10 @@ export function readFigure(text: string): Figure | null {
 export const DIGITS = "\\d[\\d.,']{0,30}(?: \\d{3}(?!\\d)[\\d.,']{0,30}){0,5}"
 const LONGEST_AMOUNT = 60
 
+/** "1.234,50+" is a credit, but "50+" are fifty and more. */
 const CELL = new RegExp(
-  `^([-+])? ?(?:(${CURRENCY})( ?))?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)([-+])?` +
-    `(?:( ?)(${CURRENCY}|%|(?<=,\\d\\d ?)[SH]|(?<=[.,]\\d\\d ?)(?:CR|DR|Cr|Dr)))?([-+])?$`,
+  `^([-+])? ?(?:(${CURRENCY})( ?))?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)(-|(?<=[.,]\\d\\d)\\+)?` +
+    `(?:( ?)(${CURRENCY}|%|(?<=,\\d\\d ?)[SH]|(?<=[.,]\\d\\d ?)(?:CR|DR|Cr|Dr))([-+])?)?$`,
   'u'
 )
 /** "(1,200.50)", "(1,200.50) EUR" and "€ (1,200.50)". */

@@ -106,7 +106,7 @@ function partsOf(table: Table, at: number): Part[] {
       continue
     }
     const isText = row.filled === 1 && /\p{L}/u.test(row.cells.find(Boolean)!)
-    const isApart = !isText && lines >= LINES_BETWEEN_TABLES && part.columns.size > 0
+    const isApart = !isText && lines >= LINES_BETWEEN_TABLES && widest > 1
     if (isApart || isNewHead(row, part.columns, widest)) begin(false)
     lines = isText ? lines + 1 : 0
     for (const column of figuresOf(row)) part.columns.add(column)

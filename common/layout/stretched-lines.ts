@@ -1,0 +1,89 @@
+// The lines of justified text, whose spaces may be as wide as those between the cells of a table.
+import { isMarker } from '../list-markers'
+import { rightOf } from '../rects'
+import { endsSentence, hasSentence } from '../text-lines'
+import { phrasesByLine, textOfWords, wordsAcross } from './lines'
+import type { Phrase, Word } from './source-types'
+
+/** In points: the lines of a column begin and end together. */
+const SAME_EDGE = 1.5
+/** In ems: no cell ends at a narrower space, and no first line is indented so far. */
+const [LEAST_STRETCH, MOST_INDENT] = [0.4, 3]
+/** In ems: by how much the spaces of a line differ, and by how much two that a program made alike. */
+const [EVEN, SAME] = [0.06, 0.005]
+
+/**
+ * Notes which spaces stretch a line, also within the column of a table. They are all alike, and the text above or below
+ * shows where the line begins.
+ */
+export function noteStretched(phrases: Phrase[]): void {
+  const rows = phrasesByLine(phrases.filter(({ angle }) => !angle))
+  const texts = phrases.filter(({ words }) => words.length > 2)
+  const inOrder = [...rows.keys()]
+  // A line shows where the next one begins, whichever of them does first.
+  for (const i of [...inOrder, ...inOrder.toReversed()]) {
+    const row = rows[i]
+    const words = wordsAcross({ phrases: row })
+    const { size, base } = row[0]
+    if (!words.some((word, k) => k && word.x - rightOf(words[k - 1]) > LEAST_STRETCH * size))
+      continue
+    for (const step of [-1, 1])
+      for (let k = i + step; rows[k] && Math.abs(rows[k][0].base - base) < 2 * size; k += step)
+        for (const text of rows[k]) {
+          const own = stretchedLike(words, text, step > 0, texts)
+          const isBeside = (one: Phrase) =>
+            one !== text &&
+            !one.words[0].isStretched &&
+            rightOf(one) > own[0].x &&
+            one.x < rightOf(own.at(-1)!)
+          if (own.length < 3 || rows[k].some(isBeside)) continue
+          for (const word of own.slice(1)) word.isStretched = true
+        }
+  }
+}
+
+/** Those of a line's words that are a stretched text, which goes on with this one, or ends where others below each other do. */
+function stretchedLike(words: Word[], text: Phrase, isBelow: boolean, texts: Phrase[]): Word[] {
+  const isLevel = ({ x }: Word) => Math.abs(x - text.x) < SAME_EDGE
+  const isIndented = ({ x }: Word, i: number) =>
+    Math.abs(x - text.x) < MOST_INDENT * text.size &&
+    (!i || x - rightOf(words[i - 1]) > MOST_INDENT * text.size)
+  const level = words.findIndex(isLevel)
+  const from = level < 0 ? words.findIndex(isIndented) : level
+  if (from < 0) return []
+  const even = evenWords(words.slice(from), true)
+  const [own, other] = [even, text.words].map(textOfWords)
+  const isInText = isBelow ? isOpen(own, other) : isOpen(other, own)
+  const ends = [text, ...texts.filter(one => one.words.some(isLevel))].map(rightOf)
+  const isEnd = (word: Word) => ends.some(end => Math.abs(end - rightOf(word)) < SAME_EDGE)
+  const last = even.findLastIndex(isEnd)
+  const found = last > 0 || !isInText ? even.slice(0, last + 1) : evenWords(even)
+  return isInText || isProse(found) ? found : []
+}
+
+/** Whether the punctuation between two lines shows one text, as no cells have it. */
+const isOpen = (text: string, next: string) =>
+  /[,;]$/.test(text) || (/^[(\p{Ll}]/u.test(next) && !endsSentence(text))
+
+/** The words whose spaces are as wide as the first one, if there are more. The one behind a marker may be any. */
+function evenWords(words: Word[], isLoose = false): Word[] {
+  let [first, count, end] = [0, 0, 0]
+  for (const [i, { x, spaced, look }] of words.entries()) {
+    const last = words[i - 1]
+    const gap = last && spaced ? x - rightOf(last) : 0
+    // Some programs stretch the space behind a comma or a sentence more.
+    const isFree = !gap || (i === 1 && isMarker(last.text)) || /[.,;:!?]$/.test(last.text)
+    if (!isFree) first ||= gap
+    const off = isFree ? 0 : Math.abs(gap - first) / look.size
+    const isScan = look.invisible === true
+    if (off > (isScan ? first / look.size / 2 : EVEN) || (first && gap > 3 * first)) break
+    if (isLoose || isScan || off < SAME) end = i + 1
+    if (!isFree) count++
+  }
+  return count > 1 ? words.slice(0, end) : []
+}
+
+/** A table's rows have figures, and so has a sentence with an account number. */
+const isProse = (words: Word[]) =>
+  words.filter(({ text }) => /\p{L}/u.test(text)).length > 0.8 * words.length ||
+  hasSentence(textOfWords(words))
