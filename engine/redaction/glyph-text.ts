@@ -114,14 +114,15 @@ export function glyphTexts(doc: OpenDocument, page: number, areParted = false): 
   return glyphReadings(file, texts, true, ways).map(reading => reading.text)
 }
 
-/** The readings of the forms, patterns and soft masks that a page paints. PDFium tells nothing of the last two. */
+/** The readings of the forms, patterns, soft masks and Type 3 glyphs that a page paints. PDFium tells nothing of the last three. */
 export function innerTexts(doc: OpenDocument, page: number): string[] {
   const file = readableFile(doc)
   const { ref, resources } = pageIn(file, doc, page)
   if (!mayPaintOthers(file, resources)) return []
   const texts: string[] = []
   const done = ({ kind, text, resources }: Content) => {
-    if (kind === 'page' || kind === 'glyph') return
+    // Most glyphs are outlines or bitmaps.
+    if (kind === 'page' || (kind === 'glyph' && !text.includes('BT'))) return
     const shown = readTexts(file, text, resources, { settings: {} }).texts
     texts.push(...glyphReadings(file, shown, true).map(reading => reading.text))
   }

@@ -597,6 +597,21 @@ for (const [name, { content, form, words, left }] of Object.entries(IN_FORMS))
     assert.match(judge('pdftotext', await savedFile(doc), '-'), left)
   })
 
+test('a word that a single Type 3 glyph draws is told of', async () => {
+  const glyphs = '/CharProcs<</a 6 0 R>>/Encoding<</Differences[65/a]>>/FirstChar 65/LastChar 65'
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R/Resources<</Font<</T 5 0 R>>>>>>',
+      stream('BT /T 1 Tf 20 99 Td (A) Tj ET'),
+      `<</Type/Font/Subtype/Type3/FontBBox[0 0 99 20]/FontMatrix[1 0 0 1 0 0]${glyphs}/Widths[99]${HELVETICA}>>>>`,
+      stream(`99 0 d0 ${showing('(Zanzibar) Tj', 0)}`)
+    ])
+  ))!
+  assert.deepEqual((await find(doc, { words: 'Zanzibar' })).unread.unclear, [0])
+})
+
 const BESIDE_CAP = 'ovak came,home at,night,or later'.split(',')
 
 /** Where the capital begins, how large it is, and what is painted after it and before its text. */
