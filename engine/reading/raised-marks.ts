@@ -92,7 +92,9 @@ export function raisedMarks(
       const [mark, rest] = [cellOf(i - 1), cellOf(next)]
       const gap = (rest.left - mark.right) / rest.height
       const hasBlank = !IS_BREAK.test(chars[next - 1]!)
-      if (Math.abs(gap) < BESIDE && isSmallAbove(mark, rest) && mark.base - rest.base < rest.height)
+      // In an index, a large letter stands above its first entry.
+      const isBeside = gap < BESIDE && rest.left > (mark.left + mark.right) / 2
+      if (isBeside && isSmallAbove(mark, rest) && mark.base - rest.base < rest.height)
         for (let at = i; at < next && IS_BREAK.test(chars[at]!); at++)
           breaks.set(at, at === i && !hasBlank && gap > LEAST_SPACE ? ' ' : '')
     }

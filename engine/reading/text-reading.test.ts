@@ -86,6 +86,12 @@ test('a word that stands apart behind the number of a footnote keeps its blank',
   assert.equal(OPS.textWithAnswers(docs, 'blank', 0), 'TIPA¹ is a system')
 })
 
+test('the letter above the first entry of an index is no mark before it', () => {
+  const text = 'BT /A 10.5 Tf 72 711 Td (T) Tj /A 12 Tf 0 -11 Td (table, 24) Tj ET'
+  docs.open('index', pageOf(text, '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'))
+  assert.deepEqual(OPS.textWithAnswers(docs, 'index', 0).split(/\s+/), ['T', 'table,', '24'])
+})
+
 test('in a font whose letters all stand above the line, no digit is a mark', async () => {
   const map =
     'begincmap 1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfrange <20> <7e> <0020> endbfrange endcmap'
