@@ -59,8 +59,8 @@ export function misreadMatches(
     .map(({ reading, start, end, text }) => ({ reading, start, end, text }))
 }
 
-/** Two words may spell a third by chance: a "free man" is no "Freeman". */
-const NAME = /^(?!\p{Ll})[\p{L}\s\p{Pd}]{4,}$/u
+/** Two words may spell a third by chance: neither a "free man" nor "The Free Man" is "Freeman". */
+const NAME = /^(?=.{4})(?:(?:\p{Lu}\p{Ll}+|[\p{Lu}\p{Lo}\p{M}]+)(?:[\s\p{Pd}]+|$))+$/u
 
 /**
  * Typed words that the file has as such, though the page's text parts their letters or joins them to other words, as these
