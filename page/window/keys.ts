@@ -163,10 +163,10 @@ function showHelp(): void {
 /** What F6 steps through, and what takes the focus in each. */
 const REGIONS: [region: string, target: string][] = [
   ['.ribbon', '.ribbon-tab[aria-selected="true"], .ribbon-tab'],
-  ['.left-pane', 'input, button, select, textarea, [tabindex]'],
+  ['.left-pane', ':is(input, button, select, textarea, [tabindex]):not(:disabled)'],
   ['.doc-column:not([hidden]) .viewer', ''],
-  ['.ai-pane', 'textarea, select, input'],
-  ['.status-bar', 'button:enabled, input:enabled']
+  ['.ai-pane', ':is(textarea, select, input):enabled'],
+  ['.status-bar', ':is(button, input):enabled']
 ]
 
 function focusRegion(step: 1 | -1): void {

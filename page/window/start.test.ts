@@ -59,6 +59,24 @@ test('F6 steps through the parts of the window, and back', async () => {
   await press('Shift', 'F6')
   await press('Shift', 'F6')
   assert.match(await focused(), /viewer/)
+  // Its first button is disabled while the file has no layers.
+  await page.evaluate("__vellumoraCmds.run('pane-layers')")
+  await page.waitForSelector('.left-pane button:disabled')
+  await press('Shift', 'F6')
+  assert.match(await focused(), /icon-button/)
+  await press('Shift', 'F6')
+  assert.match(await focused(), /ribbon-tab/)
+  await page.evaluate("__vellumoraCmds.run('pane-layers')")
+  await press('F6')
+  assert.match(await focused(), /viewer/)
+})
+
+test('a dialog keeps the focus when the field that had it goes', async () => {
+  const { page } = program
+  await page.evaluate("void __vellumoraCmds.run('a11y-order')")
+  await page.waitForSelector('.order-none')
+  assert.match(await focused(), /button/)
+  await press('Escape')
 })
 
 test('arrow keys turn single pages, and Escape ends a tool', async () => {

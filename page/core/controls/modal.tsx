@@ -29,15 +29,18 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
   const close = useRef(onClose)
   close.current = onClose
   useFocusReturn()
+  const isNew = useRef(true)
   useLayoutEffect(() => {
-    if (box.current)
+    // Later, what had the focus may have gone from the dialog.
+    if (box.current && (isNew.current || document.activeElement === document.body))
       focusFirst(
         box.current,
         '.modal-body :is(input, select, textarea):enabled',
         '.modal-footer button:enabled:last-of-type'
       )
-    return onEscape(() => close.current())
-  }, [])
+    isNew.current = false
+  })
+  useLayoutEffect(() => onEscape(() => close.current()), [])
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the dialog does nothing
     <div class="modal-cover" onMouseDown={keepFocusHere}>
