@@ -162,6 +162,37 @@ test('the page number of an entry stays in its column, however long its title is
   }
 })
 
+test('dots that end before the page number keep their distance from it', async () => {
+  const at = (x: number, shown: string) => `BT /F1 10 Tf ${x} 250 Td (${shown}) Tj ET`
+  await draw(`${at(20, 'Opening hours . . . . . . . . . . . . . .')} ${at(190, '12')}`)
+  const gap = () => {
+    const [number, dots] = objects()
+      .filter(({ text }) => text?.trim())
+      .toSorted((a, b) => b.box.x - a.box.x)
+    return number!.box.x - rightOf(dots!.box)
+  }
+  const before = gap()
+  replace('hours', 'hours in May')
+  assert.ok(Math.abs(gap() - before) < 0.1, `${before}, ${gap()}`)
+})
+
+test('a mirrored letter reads and moves with its word', async () => {
+  const at = (matrix: string, shown: string) => `BT /F1 10 Tf ${matrix} Tm (${shown}) Tj ET`
+  await draw(
+    `${at('1 0 0 1 20 250', 'A X')} ${at('-1 0 0 1 42 248', 'E')} ${at('1 0 0 1 42 250', 'T')}`
+  )
+  const source = { lines: [{ ks: [0, 1, 2], bars: [] }], align: 0 }
+  const gap = () => {
+    const [mirrored, next] = ['E', 'T'].map(one => objects().find(({ text }) => text === one)!)
+    return next!.box.x - mirrored!.box.x
+  }
+  assert.equal(read(source), 'A XET')
+  const [before, { box }] = [gap(), objects()[2]!]
+  replace('A', 'A long', source)
+  assert.ok(objects().some(({ text, box: now }) => text === 'T' && now.x > box.x + 10))
+  assert.ok(Math.abs(gap() - before) < 0.1, `${before}, ${gap()}`)
+})
+
 test('an entry whose dots take no room can be changed', () => {
   const widths = Array.from({ length: 95 }, (_, i) => (i === 14 ? 0 : 500))
   const file = fileOf([
@@ -394,14 +425,17 @@ test('the structure tree tells which hyphen only divides a word', () => {
 })
 
 test('a paragraph of two lines stays justified if its first one was stretched', async () => {
-  const endsOf = async (spacing: number) => {
-    await draw(text(`${spacing} Tw (aa bb cc dd ee ff gg) Tj 0 Tw (hh ii)'`))
+  const endsOf = async (spacing: number, last = 'hh ii') => {
+    await draw(text(`${spacing} Tw (aa bb cc dd ee ff gg) Tj 0 Tw (${last})'`))
     replace('hh', 'hh jj kk ll mmmm nnnnnn ppppp')
     const lines = new Map(objects().map(({ base, box }) => [base![1], box.x + box.w]))
     return [...lines.values()].slice(0, 2)
   }
-  const [first, second] = await endsOf(4)
-  assert.ok(Math.abs(first! - second!) < 1, 'stretched')
+  // A single word has no space to go by.
+  for (const [spacing, last] of [[4], [-0.1, 'hhii']] as const) {
+    const [first, second] = await endsOf(spacing, last)
+    assert.ok(Math.abs(first! - second!) < 1, `stretched by ${spacing}`)
+  }
   const [full, ragged] = await endsOf(0)
   assert.ok(Math.abs(full! - ragged!) > 2, 'ragged')
 })

@@ -368,9 +368,11 @@ type Gathered = Pick<Cluster, 'text' | 'glyphs' | 'x' | 'w'>
 /** The clusters of a line from left to right. A right-to-left word is one, as its letters may join. */
 function clustersOf(glyphs: Glyph[]): Gathered[] {
   const drawn = glyphs.map(glyph => {
-    const { text, x, span, style } = glyph
-    const w = isSilent(glyph) ? 0 : widthOf(glyph)
-    return { text, x, w, pen: x, size: sizeOf(style), span, glyph }
+    const { text, span, style } = glyph
+    const advance = isSilent(glyph) ? 0 : widthOf(glyph)
+    // A mirrored letter runs backwards.
+    const x = glyph.x + Math.min(0, advance)
+    return { text, x, w: Math.abs(advance), pen: x, size: sizeOf(style), span, glyph }
   })
   const clusters: Gathered[] = []
   for (const { text, glyphs, x, w } of gatherClusters(drawn)) {

@@ -1,7 +1,7 @@
 // The glyphs of a page's text objects, with their codes, characters and positions. Positions are in the
 // "frame": PDF space turned so that the edited text runs along the x axis, with y upwards.
 import { OPENS_LINE } from '../../common/line-marks'
-import { apply, invert, type Matrix, multiply } from '../../common/matrix'
+import { apply, invert, type Matrix, multiply, readingDirection } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
 import { ContentScanner } from '../content/content-scanner'
 import { matrixOf } from '../content/objects/object-reading'
@@ -134,9 +134,9 @@ export class PageGlyphs {
 
   /** The frame in which this object's text runs from left to right. */
   frameOf(k: number): Matrix {
-    const [a, b] = matrixOf(this.engine, this.handles[k])
+    const [x, y] = readingDirection(matrixOf(this.engine, this.handles[k]))
     const sign = Math.sign(textState(this.stream.content.objects[k].state).fontSize) || 1
-    return frameAlong(a * sign, b * sign)
+    return frameAlong(x * sign, y * sign)
   }
 
   /** The glyphs of a text object (ISO 32000-1, 9.4.4). */

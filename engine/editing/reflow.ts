@@ -62,7 +62,7 @@ const CLOSER = 0.2
 /** In ems: places are rounded by less. */
 const EXACT = 0.002
 /** How much of its width a space can give up. */
-const SHRINK = 0.35
+const SHRINK = 0.33
 /** An old break of a justified line is kept while its words fill this part of the width. */
 const FULL_ENOUGH = 0.85
 /** How many ems must be left beside the next word for it to move up to a ragged line. */
@@ -335,7 +335,10 @@ class Reflow {
     const leader = leaderOf(paragraph.map(({ text }) => text[0] || '-').join(''))
     if (!line || !leader?.from || line.wraps || this.resets) return paragraph
     const { from, to: dots } = leader
-    const widths = this.widthsFrom(paragraph, 0, this.leftOf(paragraph, 0))
+    // The gap behind the dots can't give way.
+    const widths = this.widthsFrom(paragraph, 0, this.leftOf(paragraph, 0)).map((w, i) =>
+      i >= dots && isTab(paragraph[i]!) ? paragraph[i]!.owner.w : w
+    )
     let excess = sum(widths) - (line.right - line.left)
     if (Math.abs(excess) < ROUNDING * line.size) return paragraph
     const added: Piece[] = []
@@ -673,8 +676,9 @@ export function alignmentOf(old: OldText, align: number): number {
     if (space === undefined) return full.length > 1
     if (Math.abs(space - own) > STRETCHED_SPACE) return true
     // A line that was nearly full is stretched by little, but each of its spaces is by the same.
-    const isOther = (one = space) => Math.abs(space - one) > Math.max(EXACT, 3 * unevenness(line))
-    return isOther(usual) && isOther(typed)
+    const isSame = (one?: number) =>
+      one !== undefined && Math.abs(space - one) <= Math.max(EXACT, 3 * unevenness(line))
+    return !isSame(usual) && !isSame(typed)
   }
   const beside = full.filter(line => isNarrowed(old, line))
   const isFlush = [beside, full.filter(line => !beside.includes(line))].every(

@@ -1,7 +1,7 @@
 // A page's characters in logical order, each with its place on its baseline and its look.
 
 import type { Look, TextTag } from '../../common/layout/source-types'
-import type { Matrix } from '../../common/matrix'
+import { type Matrix, readingDirection } from '../../common/matrix'
 import { asSuperscript } from '../../common/raised-digits'
 import { isCjk } from '../../common/scripts'
 import { hexColor } from '../colour/hex-color'
@@ -227,10 +227,11 @@ function settingReader(engine: PdfEngine, textPage: number, geo: PageGeometry, p
     if (object === known?.object) return known
     m.FPDFText_GetMatrix(textPage, index, ptr)
     const [a, b, c, d] = [0, 1, 2, 3].map(k => mem.f32(ptr, k))
+    const [x, y] = readingDirection([a, b, c, d, 0, 0])
     const nominal = m.FPDFText_GetFontSize(textPage, index)
     const height = Math.abs((nominal * (a * d - b * c)) / (Math.hypot(a, b) || 1))
     const size = Math.max(0.1, Math.round(height * 10) / 10)
-    const exact = geo.rot * 90 - (Math.atan2(b, a) * 180) / Math.PI + (nominal < 0 ? 180 : 0)
+    const exact = geo.rot * 90 - (Math.atan2(y, x) * 180) / Math.PI + (nominal < 0 ? 180 : 0)
     const quarter = Math.round(exact / 90) * 90
     const angle =
       ((Math.abs(exact - quarter) < SKEW_DEGREES ? quarter : Math.round(exact)) + 360) % 360

@@ -1,5 +1,6 @@
 // What a page is made of: its objects with their fonts, colours and paths, and the style of its text.
 
+import { readingDirection } from '../../../common/matrix'
 import { OBJECT } from '../../../common/page-objects'
 import { hexColor } from '../../colour/hex-color'
 import { pdfToPage } from '../../geometry'
@@ -169,10 +170,12 @@ function readText(
   object: number,
   lettersOf: (object: number, text: string) => string
 ): Partial<PageObject> {
-  const [a, b, c, d, e, f] = matrixOf(engine, object)
+  const matrix = matrixOf(engine, object)
+  const [a, b, c, d, e, f] = matrix
+  const [x, y] = readingDirection(matrix)
   const height = Math.hypot(c, d)
   const base = pdfToPage(geo, e, f)
-  const end = pdfToPage(geo, e + a, f + b)
+  const end = pdfToPage(geo, e + x, f + y)
   const degrees = Math.round((Math.atan2(end[1] - base[1], end[0] - base[0]) * 180) / Math.PI)
   return {
     text: lettersOf(object, textOf(engine, ctx, object)).replace(/[\s\0]+$/, ''),
