@@ -43,7 +43,15 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
       const index = order ? order[char]!.index : char
       return places.get(engine.m.FPDFText_GetTextObject(textPage, index))
     }
-    const own = objectsIn(parts, objectAt)
+    const objectsIn = ({ lines }: TextPart) => {
+      const ks = new Set<number>()
+      for (const [start, end] of lines.flatMap(({ ranges }) => ranges))
+        for (let char = start; char < end; char++) ks.add(objectAt(char) ?? -1)
+      ks.delete(-1)
+      return [...ks]
+    }
+    const shown = parts.map(objectsIn)
+    const own = inOne(shown)
     return {
       parts: parts.map((part, i) => {
         const column = part.cell && `${part.cell.table} ${part.cell.column}`
@@ -55,12 +63,19 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
           end: part.cell && bottomOf(part)
         }
       }),
-      flows: hasTags ? objectsIn(flows, objectAt) : own,
-      rows: rowsAcross(parts, own, objectAt),
+      flows: hasTags ? inOne(flows.map(objectsIn)) : own,
+      rows: rowsAcross(parts, shown, own),
       columns: columnsAmong(flows),
       tables: tablesAmong(parts)
     }
   })
+}
+
+/** Of the objects that each part shows, those that are in no other one. */
+function inOne(shown: number[][]): number[][] {
+  const counts = new Map<number, number>()
+  for (const k of shown.flat()) counts.set(k, (counts.get(k) ?? 0) + 1)
+  return shown.map(ks => ks.filter(k => counts.get(k) === 1))
 }
 
 function tablesAmong(parts: TextPart[]): Rect[] {
@@ -137,37 +152,14 @@ const withoutTags = (source: PageSource): PageSource => ({
   }))
 })
 
-function rowsAcross(
-  parts: TextPart[],
-  own: number[][],
-  objectAt: (char: number) => number | undefined
-): number[][] {
+/** The objects of each row of which one reaches into several parts. */
+function rowsAcross(parts: TextPart[], shown: number[][], own: number[][]): number[][] {
   const known = new Set(own.flat())
   const rows = groupBy([...parts.keys()], i => {
     const { cell } = parts[i]!
     return cell && `${cell.table} ${cell.row}`
   })
   rows.delete(undefined)
-  return Array.from(rows.values(), cells => {
-    const across = new Set<number>()
-    for (const [start, end] of cells.flatMap(i => parts[i]!.lines.flatMap(line => line.ranges)))
-      for (let char = start; char < end; char++) {
-        const k = objectAt(char)
-        if (k !== undefined && !known.has(k)) across.add(k)
-      }
-    return across.size ? [...across, ...cells.flatMap(i => own[i]!)] : []
-  }).filter(({ length }) => length)
-}
-
-function objectsIn(parts: TextPart[], objectAt: (char: number) => number | undefined): number[][] {
-  const partOf = new Map<number, number>()
-  for (const [i, { lines }] of parts.entries())
-    for (const [start, end] of lines.flatMap(({ ranges }) => ranges))
-      for (let char = start; char < end; char++) {
-        const k = objectAt(char)
-        if (k !== undefined) partOf.set(k, (partOf.get(k) ?? i) === i ? i : -1)
-      }
-  const all = parts.map((): number[] => [])
-  for (const [k, part] of partOf) all[part]?.push(k)
-  return all
+  const all = Array.from(rows.values(), cells => [...new Set(cells.flatMap(i => shown[i]!))])
+  return all.filter(ks => ks.some(k => !known.has(k)))
 }

@@ -243,6 +243,31 @@ test('the shorter of two columns is no note in the margin of the other', async (
   )
 })
 
+test('the page numbers of a table of contents are no notes in its margin', async () => {
+  const entries = Array.from({ length: 8 }, (_, i) =>
+    `${i + 1}.1 Commands ${'. '.repeat(60)}`.trim()
+  )
+  const shown = entries.flatMap((entry, i): Placed[] => [
+    [entry, 60, 100 + 12 * i],
+    [String(i + 3), 500, 100 + 12 * i]
+  ])
+  const parts = partsOf(await placedPdf([shown]))
+  assert.equal(parts.length, entries.length, parts.join(', '))
+})
+
+test('the points of an exam stand between no two lines of a question', async () => {
+  const question = [
+    'Work out her average speed on the way to school and back, in kilometres per hour',
+    'and in metres per second.'
+  ]
+  const shown = [100, 150, 200].flatMap((y, i): Placed[] => [
+    ...stacked(question, 60, y),
+    [`(${i + 2})`, 500, y]
+  ])
+  const parts = partsOf(await placedPdf([shown]))
+  assert.deepEqual(parts.sort(), ['(2)', '(3)', '(4)', ...Array(3).fill(question.join('|'))])
+})
+
 test('a note in the margin is a text of its own, with its figures', async () => {
   const line = 'The lines of the text beside the note are as long as those of a letter mostly are'
   const note = ['Please call Ada', 'Lee at 555 0147', 'before noon.']

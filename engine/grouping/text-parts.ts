@@ -2,12 +2,13 @@
 // tags say it where they agree with what the page shows, else the layout analysis does.
 
 import { narrowestJump, withWords } from '../../common/layout/jumps'
-import { bodySize, linesOf } from '../../common/layout/lines'
+import { bodySize, linesOf, textOfWords } from '../../common/layout/lines'
 import { isText, type TableBlock, type TextLine } from '../../common/layout/model'
 import { pageModel } from '../../common/layout/page-model'
 import { ruledTables } from '../../common/layout/ruled-tables'
 import type { PageSource, Phrase } from '../../common/layout/source-types'
 import { isTagged, taggedParagraphs } from '../../common/layout/tagged-paragraphs'
+import { leaderOf } from '../../common/leaders'
 import { median } from '../../common/median'
 import { rightOf, unionRects } from '../../common/rects'
 import { isOpenEnded } from '../../common/text-lines'
@@ -125,7 +126,7 @@ const NEXT_LINE = 3
 /** Line numbers and notes beside the text, which would come between the words of two lines. */
 function inMargins({ phrases, w }: PageSource): Phrase[] {
   const level = phrases.filter(({ angle }) => !angle)
-  const long = level.filter(phrase => phrase.w > LONG * w)
+  const long = level.filter(one => one.w > LONG * w && !leaderOf(textOfWords(one.words)))
   if (long.length < FEWEST) return lineNumbers(level)
   const [left, right] = [median(long.map(({ x }) => x))!, median(long.map(rightOf))!]
   const aside = level.filter(
@@ -148,8 +149,14 @@ function inMargins({ phrases, w }: PageSource): Phrase[] {
 /** So many numbers below each other count the lines of a paper, also those on which nothing is written. */
 const FEWEST_NUMBERS = 10
 
-/** The numbers of a paper on which each line has one, as courts want it. */
+/** What an answer is worth: "(4)", "[2]". */
+const POINTS = /^[([]\d{1,2}[)\]]$/
+
+/** The numbers of a paper on which each line has one, as courts want it, or the points of an exam beside all else. */
 function lineNumbers(phrases: Phrase[]): Phrase[] {
+  const points = phrases.filter(({ words }) => POINTS.test(textOfWords(words)))
+  const right = Math.max(...phrases.map(one => (points.includes(one) ? 0 : rightOf(one))))
+  if (points.length > 2 && points.every(({ x }) => x > right)) return points
   const numbers = countedAtLeft(phrases)
   return numbers.some(number => !besideOf(phrases, number).length) ? numbers : []
 }

@@ -397,6 +397,14 @@ test('addresses, ingredients and the notes below a name are no running text, how
     assert.deepEqual(groupPart(drawn), [drawn.map(one => one.text).join('\n')])
 })
 
+test('a numbered sentence that looks like the row of a table flows on', () => {
+  const drawn = lines(0, 9, '1. She covers 18 km in 45 minutes. Find her usual speed', 'in metres.')
+  const objects = drawn.map((object, k) => ({ ...object, k }))
+  const parts = { parts: [], flows: [], rows: [[0]], columns: [], tables: [] }
+  const [block] = groupBlocks(objects, 600, 800, false, parts)
+  assert.equal(block!.text, drawn.map(one => one.text).join(' '))
+})
+
 test('an accent that is drawn by itself stays with its letter', () => {
   const drawn = [text('abc', 0, 9), text('´', 16, 9), text('edef', 15, 9)]
   assert.equal(groupPart(drawn, [1]).length, 1)

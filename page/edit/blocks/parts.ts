@@ -1,5 +1,6 @@
 // Brings what the engine knows of the parts of a page to its lines: which of them are one cell or one paragraph.
 import { groupBy } from '../../../common/group-by'
+import { markerOf } from '../../../common/list-markers'
 import { rightOf } from '../../../common/rects'
 import { endsSentence, isMidSentence, startsAsLabel } from '../../../common/text-lines'
 import type { ObjectParts } from '../../../engine/grouping/object-parts'
@@ -26,13 +27,16 @@ export function linesInParts(
 ): BlockLine[] {
   // On a page that lies askew the ends of the lines look like columns.
   if (!found || slopeOf(objects.filter(hasInk))) return groupLines(objects, rules, known)
-  const rows = found.rows.filter(ks => !ks.some(k => known.has(k)))
+  const byKey = new Map(found.rows.length ? objects.map(object => [object.k, object]) : [])
+  const rows = found.rows
+    .filter(ks => !ks.some(k => known.has(k)))
+    .map(ks => ks.flatMap(k => byKey.get(k) ?? []))
+    .filter(row => !isItem(row))
   if (rows.length) {
     const inRows = new Set(rows.flat())
-    const others = objects.filter(({ k }) => !inRows.has(k))
-    const byKey = new Map(objects.map(object => [object.k, object]))
+    const others = objects.filter(object => !inRows.has(object))
     return [
-      ...rows.flatMap(ks => linesOfRow(ks.flatMap(k => byKey.get(k) ?? []))),
+      ...rows.flatMap(linesOfRow),
       ...linesInParts(others, rules, known, { ...found, rows: [] })
     ]
   }
@@ -68,6 +72,18 @@ const SAME_BASELINE = 0.35
 const TOUCHING = 0.1
 /** In sizes of the text beside it: how far a raised figure is off the baseline. */
 const RAISED = 0.5
+
+/** Whether the only row of a table is a numbered sentence, between whose words the space may be as wide as a gap. */
+function isItem(objects: TextObject[]): boolean {
+  const inked = objects.filter(hasInk).sort(fromLeft)
+  const line = inked.length ? lineOf(inked) : undefined
+  return (
+    !!line &&
+    !!markerOf(line.text) &&
+    wordsOf(line) > PROSE_WORDS &&
+    /\p{L}\p{P}*$/u.test(line.text)
+  )
+}
 
 /** The row of a table whose objects reach over several cells: only as one line it stays whole. */
 function linesOfRow(objects: TextObject[]): BlockLine[] {
