@@ -52,6 +52,32 @@ const LABEL = /^\s*\p{L}[^.:]{0,30}:(?:\s|$)/u
 /** Whether a line begins with what it is about, as "Date: 14 May" does. */
 export const startsAsLabel = (text: string): boolean => LABEL.test(text)
 
+/** In words: entries and the lines of an address are no longer, mostly. */
+const SHORT = 5
+const isShort = (text: string) => text.trim().split(/\s+/).length <= SHORT
+
+const AMOUNT = /^\s*[\p{Nd}½¼¾⅓⅔]/u
+
+/**
+ * Whether a line is the next entry of a list, however full the one `above` is: "Place: …" below "Date: …", or "250 g
+ * butter" below "1.2 kg plums".
+ */
+export function isNextEntry(above: string, line: string, first = above): boolean {
+  if ([first, line].every(startsAsLabel)) return !isMidSentence(above, line)
+  return (
+    [above, line].every(text => AMOUNT.test(text)) &&
+    isShort(above) &&
+    !/[-\u00ad\u2010]\s*$/.test(above)
+  )
+}
+
+/** The line of an address that begins with a postcode, or ends with one as in Britain. */
+const POSTCODE = /^(?:\p{Lu}{1,3}[- ])?\d{4,6} \p{Lu}\p{L}+|\b[A-Z]{1,2}\d[A-Z\d]? \d[A-Z]{2}\s*$/u
+
+/** Whether lines are those of an address, which never flow on. */
+export const isAddress = (lines: string[]): boolean =>
+  lines.length > 2 && lines.every(isShort) && lines.some(text => POSTCODE.test(text))
+
 /** Whether a line is drawn under words of the text, or through them. */
 export function barOf(line: SetLine, bar: Rect): 'underline' | 'strikeout' | undefined {
   const { x, base, size } = line

@@ -48,6 +48,9 @@ const SAME_LEFT = 0.1
 /** So many lines of one cell may follow each other. */
 const MOST_REST = 4
 
+/** Those of some columns or cells that stand above or below a cell. */
+const inLine = (cell: Stretch, among: Stretch[]) => among.filter(one => overlap(one, cell) > 0)
+
 const isClose = (above: TextLine, line: TextLine) => line.y - bottomOf(above) < FARTHEST * line.size
 
 /** Lines from top to bottom, of which those that form tables are replaced by them. Entries of `contents` form none. */
@@ -133,7 +136,7 @@ function rowAbove(lines: TextLine[], at: number, run: TextLine[]): number {
   const row = lines.slice(Math.max(0, from), at)
   if (row.length < 2 || !isClose(row.at(-1)!, run[0]!)) return 0
   const columns = findColumns(run.filter(hasCells))
-  const under = row.map(line => columns.filter(one => overlap(one, line) > 0))
+  const under = row.map(line => inLine(line, columns))
   const isInColumns = under.every(found => found.length === 1) && new Set(under.flat()).size > 1
   return isInColumns && row.some(({ text }) => FIGURE.test(text)) ? row.length : 0
 }
@@ -157,7 +160,7 @@ function isNextRow(line: TextLine, rows: TextLine[], columnsOfRows: () => Stretc
   const isNear = line.y - bottomOf(rows.at(-1)!) < FARTHEST_FIGURES * line.size
   if (!isNear || !line.cells.some(({ text }) => FIGURE.test(text))) return false
   const columns = columnsOfRows()
-  const under = line.cells.map(cell => columns.filter(one => overlap(one, cell) > 0).length)
+  const under = line.cells.map(cell => inLine(cell, columns).length)
   return under.every(count => count < 2) && under.filter(Boolean).length > 1
 }
 
@@ -176,7 +179,6 @@ function leadsToRow(
   const next = at + ahead
   const columns = columnsOfRows()
   if (rows.length < 2 && columns.length < 3) return false
-  const under = (cell: Stretch) => columns.filter(one => overlap(one, cell) > 0)
   const isNear = (line: TextLine, i: number) =>
     line.y - bottomOf(lines[at + i - 1]!) < FARTHEST_FIGURES * line.size &&
     Math.abs(line.size - rows[0]!.size) < 1
@@ -185,28 +187,23 @@ function leadsToRow(
   if (row.cells.length < 3 && !/\p{L}{2}/u.test(row.cells[0]!.text)) return false
   return (
     lines.slice(at, next + 1).every(isNear) &&
-    lines.slice(at, next).every(line => under(line).length === 1) &&
-    row.cells.every(cell => under(cell).length === 1) &&
+    [...lines.slice(at, next), ...row.cells].every(one => inLine(one, columns).length === 1) &&
     overlap(columns[0]!, row.cells[0]!) > 0
   )
 }
 
 /** Whether each cell lies in one column: a mark and its comment, or a day and what was booked, are no entry of a list then. */
 const fits = (line: TextLine, columns: Stretch[]) =>
-  hasCells(line) &&
-  line.cells.every(cell => columns.filter(one => overlap(one, cell) > 0).length === 1)
+  hasCells(line) && line.cells.every(cell => inLine(cell, columns).length === 1)
 
 /** Whether a line has text that runs across several cells of the row above. */
 const isAcross = ({ cells }: TextLine, row: TextLine) =>
   cells.length > 1 &&
-  cells.some(
-    cell => hasSentence(cell.text) && row.cells.filter(one => overlap(one, cell) > 0).length > 1
-  )
+  cells.some(cell => hasSentence(cell.text) && inLine(cell, row.cells).length > 1)
 
 /** Whether a line below the last rule of a table has titles over several columns, as another table has them. */
 const isNewTitle = ({ cells }: TextLine, row: TextLine, columnsOfRows: () => Stretch[]) =>
-  isRuled(row) &&
-  cells.every(cell => columnsOfRows().filter(one => overlap(one, cell) > 0).length > 1)
+  isRuled(row) && cells.every(cell => inLine(cell, columnsOfRows()).length > 1)
 
 /** Whether all cells of a line lie below a single one: below a table, another begins. */
 const isInOne = ({ cells }: TextLine, rows: TextLine[]) =>
@@ -263,7 +260,7 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
       rows.push(like ?? level)
       known = undefined
     } else if (hasCells(line) || rest > MOST_REST) break
-    else if (row.cells.filter(cell => overlap(cell, line) > 0).length > 1) break
+    else if (inLine(line, row.cells).length > 1) break
     run.push(like ?? line)
   }
   // A gap may be as wide by chance, once.
@@ -281,7 +278,7 @@ export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLin
   const columns = columnsOfRows()
   const parts = line.phrases.flatMap(phrase => atColumns(phrase, columns))
   const slots = new Set(parts.map(part => columnAt(columns, part)))
-  const isInOne = (part: Phrase) => columns.filter(one => overlap(one, part) > 0).length === 1
+  const isInOne = (part: Phrase) => inLine(part, columns).length === 1
   // The names of the rows may have no heading.
   const least = columns.length - (slots.has(0) ? 0 : 1)
   parts.sort((a, b) => a.x - b.x)

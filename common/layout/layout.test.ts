@@ -1180,6 +1180,15 @@ test('columns that stand close together are parted, and running text is not', as
   assert.deepEqual(pageRows(source).at(-1), ['Then the gate is set'])
 })
 
+test('an index below a line parts no sentences, and full lines join no address', async () => {
+  const lines = [...Array<string>(3).fill(`${FULL}.`), 'These end.']
+  const shown = lines.map((line, i): Placed => [line, 76, 100 + 12 * i + (i ? 3 : 0)])
+  const index: Placed = ['1', 72, 103, { size: 6 }]
+  assert.equal((await blocksOf([...shown, index])).length, 1)
+  const address = ['Swantje Lohnefinke', 'Turmgasse 5 im Hof', '72525 Munsingen']
+  assert.equal((await blocksOf(stacked(address, 72, 100))).length, 3)
+})
+
 test('the lines of an address that is as wide as its column stay apart', async () => {
   const [source] = await sourcesOf([
     [

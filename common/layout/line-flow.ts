@@ -4,7 +4,7 @@ import { leaderOf } from '../leaders'
 import { countsOn, isMarker, listMarkerOf } from '../list-markers'
 import { rightOf } from '../rects'
 import { isCjk } from '../scripts'
-import { endsSentence, hasSentence, isMidSentence, startsAsLabel } from '../text-lines'
+import { endsSentence, hasSentence, isAddress, isMidSentence, isNextEntry } from '../text-lines'
 import { hasMarker, isFixedPitch, isNumberedCode, readsFromRight } from './lines'
 import type { TextCell, TextLine } from './model'
 
@@ -72,7 +72,8 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
           flows.at(-1)!.lines.push(line)
         } else flows.push({ lines: [line], right: ends.right })
       }
-      return flows.flatMap(flow => (areApart(flow, flows) ? inLines(flow) : flow))
+      const isStack = isAddress(block.map(({ text }) => text))
+      return flows.flatMap(flow => (isStack || areApart(flow, flows) ? inLines(flow) : flow))
     })
 }
 
@@ -118,6 +119,8 @@ function areFirstLines(open: TextLine[], line: TextLine): boolean {
 const isSameSize = (a: TextLine, b: TextLine) => Math.abs(a.size - b.size) < 0.12 * a.size
 const isClause = ({ cells: [{ words }] }: TextLine) =>
   words.length > 1 && /\)$/.test(words[0].text) && isMarker(words[0].text)
+const hasIndex = ({ cells, base, size }: TextLine) =>
+  cells.some(({ words }) => words.some(word => Math.abs(word.base - base) > 0.1 * size))
 const isBold = ({ cells }: TextLine) =>
   cells.every(({ words }) => words.every(({ look }) => look.b))
 
@@ -135,7 +138,9 @@ export function blocksOf(lines: TextLine[]): TextLine[][] {
     const around = [i - 1, i + 1].filter(k => isJoined[k] && steps[k] > LEAST_STEP)
     if (!around.length) return steps[i] < WIDEST.sentence && steps[i] < WIDEST[link()]
     const leading = Math.min(...around.map(k => steps[k]))
-    return steps[i] < leading + EVEN || (steps[i] < leading + PUSHED && link() === 'sentence')
+    // An index below a line needs room also where a sentence ends.
+    const even = hasIndex(lines[i]) || hasIndex(lines[i + 1]) ? 2 * EVEN : EVEN
+    return steps[i] < leading + even || (steps[i] < leading + PUSHED && link() === 'sentence')
   }
   let open = [...steps.keys()].sort((a, b) => steps[a] - steps[b])
   // Lines that join show how far apart those around them may be.
@@ -273,9 +278,7 @@ function startsAnew(
   // Within a sentence, a dash or a number at the start of a line is no marker.
   if (listMarkerOf(line.text) && (hasEnded || listMarkerOf(open[0].text))) return true
   if ((isClause(line) && hasEnded) || countsOn(open[0].text, line.text)) return true
-  // "Place: …" below "Date: …" is the next entry, however long that is.
-  const areEntries = [open[0], line].every(({ text }) => startsAsLabel(text))
-  if (areEntries && !isMidSentence(last.text, line.text)) return true
+  if (isNextEntry(last.text, line.text, open[0].text)) return true
   if (isNumberedCode(line) || isNumberedCode(last)) return true
   if (!typed && isFixedPitch(line) && hasEnded) return true
   if (!typed && isFixedPitch(last) && (open.length === 1 || isFixedPitch(line))) return true

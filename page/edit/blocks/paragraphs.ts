@@ -1,7 +1,7 @@
 // Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
 import { markerOf } from '../../../common/list-markers'
 import { rightOf } from '../../../common/rects'
-import { endsSentence, isMidSentence, startsAsLabel } from '../../../common/text-lines'
+import { endsSentence, isAddress, isNextEntry } from '../../../common/text-lines'
 import type { Rect } from '../../../engine/types'
 import type { KnownLayout } from './edited-blocks'
 import {
@@ -172,26 +172,13 @@ function flowingToEdge(lines: BlockLine[]): boolean[] | undefined {
 
 const SMALLER = 0.95
 
-/** The line of an address that begins with a postcode, or ends with one as in Britain. */
-const POSTCODE = /^(?:\p{Lu}{1,3}[- ])?\d{4,6} \p{Lu}\p{L}+|\b[A-Z]{1,2}\d[A-Z\d]? \d[A-Z]{2}\s*$/u
-
-const isAddress = (lines: BlockLine[]) =>
-  lines.length > 2 &&
-  lines.every(line => wordsOf(line) <= MAX_STACK_WORDS) &&
-  lines.some(({ text }) => POSTCODE.test(text))
-
 function flowingOn(lines: BlockLine[]): boolean[] {
-  if (isAddress(lines)) return lines.map(() => false)
+  if (isAddress(lines.map(({ text }) => text))) return lines.map(() => false)
   const isApart = (line: BlockLine, before?: BlockLine) => {
     if (!before || before.isRow || line.isRow) return true
-    // A name above its explanation, or the ingredients of a recipe.
-    const isShort = wordsOf(before) <= MAX_STACK_WORDS && !/[-\u00ad\u2010]\s*$/.test(before.text)
-    const isSmaller = line.size < SMALLER * before.size
-    const areAmounts = [before, line].every(({ text }) => /^\s*[\p{Nd}½¼¾⅓⅔]/u.test(text))
-    if (isShort && (isSmaller || areAmounts)) return true
-    // "Place: …" below "Date: …" is the next entry, however long that is.
-    const areEntries = [before, line].every(({ text }) => startsAsLabel(text))
-    return areEntries && !isMidSentence(before.text, line.text)
+    // A name above its explanation.
+    const isNote = line.size < SMALLER * before.size && wordsOf(before) <= MAX_STACK_WORDS
+    return isNote || isNextEntry(before.text, line.text)
   }
   return flowingByLooks(lines).map((flows, i) => flows && !isApart(lines[i]!, lines[i - 1]))
 }
