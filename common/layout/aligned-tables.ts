@@ -159,8 +159,7 @@ function levelWith(lines: TextLine[], at: number): TextLine {
 function isNextRow(line: TextLine, rows: TextLine[], columnsOfRows: () => Stretch[]): boolean {
   const isNear = line.y - bottomOf(rows.at(-1)!) < FARTHEST_FIGURES * line.size
   if (!isNear || !line.cells.some(({ text }) => FIGURE.test(text))) return false
-  const columns = columnsOfRows()
-  const under = line.cells.map(cell => inLine(cell, columns).length)
+  const under = line.cells.map(cell => inLine(cell, columnsOfRows()).length)
   return under.every(count => count < 2) && under.filter(Boolean).length > 1
 }
 

@@ -517,7 +517,8 @@ function weightOf(columns: Column[]): number {
   const full = texts.map((lines, i) => {
     const width = columns[i]!.right - columns[i]!.left
     const cells = lines.flatMap(line => line.cells)
-    return cells.filter(({ w, text }) => w > 0.8 * width && text.length >= 20).length
+    const isFull = ({ w }: { w: number }) => w > 0.8 * width && w < 1.2 * width
+    return cells.filter(cell => isFull(cell) && cell.text.length >= 20).length
   })
   // and begin at other heights than those beside them.
   const rows = texts.flatMap((lines, i) =>
