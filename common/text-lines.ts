@@ -72,11 +72,18 @@ export function isNextEntry(above: string, line: string, first = above): boolean
 }
 
 /** The line of an address that begins with a postcode, or ends with one as in Britain. */
-const POSTCODE = /^(?:\p{Lu}{1,3}[- ])?\d{4,6} \p{Lu}\p{L}+|\b[A-Z]{1,2}\d[A-Z\d]? \d[A-Z]{2}\s*$/u
+const POSTCODE = /^(?:\p{Lu}{1,3}[- ])?\d{2,4}[- ]?\d{2,3} \p{Lu}\p{L}+|\b[A-Z]{1,2}\d[A-Z\d]? \d[A-Z]{2}\s*$/u
 
-/** Whether lines are those of an address, which never flow on. */
-export const isAddress = (lines: string[]): boolean =>
-  lines.length > 2 && lines.every(isShort) && lines.some(text => POSTCODE.test(text))
+/**
+ * With which of some lines an address begins, whose lines never flow on. It may stand right below a text. Their number
+ * if there is none.
+ */
+export function addressIn(lines: string[]): number {
+  const from = lines.findLastIndex(line => !isShort(line)) + 1
+  const isAlone = !from || endsSentence(lines[from - 1]!)
+  const own = lines.slice(from)
+  return isAlone && own.length > 2 && own.some(text => POSTCODE.test(text)) ? from : lines.length
+}
 
 /** Whether a line is drawn under words of the text, or through them. */
 export function barOf(line: SetLine, bar: Rect): 'underline' | 'strikeout' | undefined {

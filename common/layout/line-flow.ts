@@ -4,7 +4,7 @@ import { leaderOf } from '../leaders'
 import { countsOn, isMarker, listMarkerOf } from '../list-markers'
 import { rightOf } from '../rects'
 import { isCjk } from '../scripts'
-import { endsSentence, hasSentence, isAddress, isMidSentence, isNextEntry } from '../text-lines'
+import { addressIn, endsSentence, hasSentence, isMidSentence, isNextEntry } from '../text-lines'
 import { hasMarker, isFixedPitch, isNumberedCode, readsFromRight } from './lines'
 import type { TextCell, TextLine } from './model'
 
@@ -57,9 +57,11 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
       const alone = block.filter(line => line.cells.length === 1 || hasMarker(line))
       const ends = endsOf(alone.length ? alone : block, setting)
       const flows: Flow[] = []
-      for (const line of block) {
+      const address = addressIn(block.map(({ text }) => text))
+      for (const [i, line] of block.entries()) {
         const open = flows.at(-1)
-        const isApart = areTagged && !!open && areNamedApart(open.lines.at(-1)!, line)
+        const isNamed = areTagged && !!open && areNamedApart(open.lines.at(-1)!, line)
+        const isApart = isNamed || i >= address
         if (open && !isApart && flowsOn(open.lines, line, setting, ends)) open.lines.push(line)
         else if (
           open &&
@@ -72,8 +74,7 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
           flows.at(-1)!.lines.push(line)
         } else flows.push({ lines: [line], right: ends.right })
       }
-      const isStack = isAddress(block.map(({ text }) => text))
-      return flows.flatMap(flow => (isStack || areApart(flow, flows) ? inLines(flow) : flow))
+      return flows.flatMap(flow => (areApart(flow, flows) ? inLines(flow) : flow))
     })
 }
 

@@ -1,7 +1,7 @@
 // Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
 import { markerOf } from '../../../common/list-markers'
 import { rightOf } from '../../../common/rects'
-import { endsSentence, isAddress, isNextEntry } from '../../../common/text-lines'
+import { addressIn, endsSentence, isNextEntry } from '../../../common/text-lines'
 import type { Rect } from '../../../engine/types'
 import type { KnownLayout } from './edited-blocks'
 import {
@@ -173,14 +173,16 @@ function flowingToEdge(lines: BlockLine[]): boolean[] | undefined {
 const SMALLER = 0.95
 
 function flowingOn(lines: BlockLine[]): boolean[] {
-  if (isAddress(lines.map(({ text }) => text))) return lines.map(() => false)
+  const address = addressIn(lines.map(({ text }) => text))
   const isApart = (line: BlockLine, before?: BlockLine) => {
     if (!before || before.isRow || line.isRow) return true
     // A name above its explanation.
     const isNote = line.size < SMALLER * before.size && wordsOf(before) <= MAX_STACK_WORDS
     return isNote || isNextEntry(before.text, line.text)
   }
-  return flowingByLooks(lines).map((flows, i) => flows && !isApart(lines[i]!, lines[i - 1]))
+  return flowingByLooks(lines).map(
+    (flows, i) => flows && i < address && !isApart(lines[i]!, lines[i - 1])
+  )
 }
 
 function flowingByLooks(lines: BlockLine[]): boolean[] {
