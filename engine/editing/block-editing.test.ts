@@ -424,6 +424,22 @@ test('the structure tree tells which hyphen only divides a word', () => {
   }
 })
 
+test('a paragraph stays justified whose letters were stretched instead of its spaces', async () => {
+  const lines = [
+    'aa bb cc dd ee ff gg hh',
+    'bb cc ee dd aa ff gg jj',
+    'cc aa bb dd ee gg ff kk',
+    'end'
+  ]
+  const widths = [1, 1.004, 0.996, 1]
+  const shown = lines.map((line, i) => `${widths[i]} 0 0 1 20 ${250 - 12 * i} Tm (${line}) Tj`)
+  await draw(`BT /F1 10 Tf ${shown.join(' ')} ET`)
+  replace('ee dd', 'ee longer dd', { ...block(), align: 3 })
+  const ends = new Map(objects().map(({ base, box }) => [base![1], rightOf(box)]))
+  const [first, second] = [...ends.values()]
+  assert.ok(Math.abs(first! - second!) < 1, `${first}, ${second}`)
+})
+
 test('a paragraph of two lines stays justified if its first one was stretched', async () => {
   const endsOf = async (spacing: number, last = 'hh ii') => {
     await draw(text(`${spacing} Tw (aa bb cc dd ee ff gg) Tj 0 Tw (${last})'`))

@@ -662,7 +662,8 @@ export function alignmentOf(old: OldText, align: number): number {
   const spaces = lines.flatMap(line => usualSpace(line) ?? [])
   if (align === JUSTIFY) {
     const isStretched = spaces.length < 2 || spread(spaces) > EVEN_SPACES
-    return isStretched ? JUSTIFY : LEFT
+    // TeX also stretches the letters, and then hardly the spaces.
+    return isStretched || spread(lines.map(stretchOf)) > EXACT ? JUSTIFY : LEFT
   }
   const full = lines.filter(line => line.wraps)
   if (align !== LEFT || measure || !full.length) return align
@@ -688,6 +689,10 @@ export function alignmentOf(old: OldText, align: number): number {
   )
   return isFlush && full.every(isStretched) && spaces.length ? JUSTIFY : LEFT
 }
+
+/** How much wider than usual a line's letters are. */
+const stretchOf = ({ clusters }: OldLine): number =>
+  median(clusters.map(({ like }) => like.style.matrix[0] / like.style.matrix[3])) ?? 1
 
 /** Without the one that is furthest off, if there are enough others: some programs don't stretch a line with a formula right. */
 function usualEnds(ends: number[]): number[] {
