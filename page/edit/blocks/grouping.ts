@@ -10,6 +10,7 @@ import { editedBlocks, type KnownLayout, lineMarksOf } from './edited-blocks'
 import {
   type BlockLine,
   byPlace,
+  hasInk,
   INVISIBLE,
   isItemOf,
   noteRows,
@@ -20,6 +21,7 @@ import { finishParagraph, groupParagraphs } from './paragraphs'
 import { linesInParts } from './parts'
 import { withSharedEdges } from './shared-edges'
 import { stdFont } from './standard-fonts'
+import { turnedLines } from './turned-text'
 
 export interface ContentBlock {
   /** Unique within one grouping of a page. */
@@ -101,10 +103,19 @@ export function groupBlocks(
     }
   )
   if (!byLine) blocks.push(...edited.map(({ lines, ...known }) => paragraphBlock(lines, known)))
-  const turned = texts.filter(object => !isStraight(object) && object.text.trim())
+  const turned = turnedLines(
+    texts.filter(object => !isStraight(object)),
+    parts
+  )
   return [
     ...blocks.sort((a, b) => byPlace(a.lines[0], b.lines[0])),
-    ...turned.map(object => ({ ...textBlock('r', object), fixed: true })),
+    ...turned.map(({ text, objects }) => ({
+      ...textBlock('r', objects.find(hasInk)!),
+      text,
+      ks: objects.map(({ k }) => k),
+      box: unionRects(objects.map(({ box }) => box)),
+      fixed: true
+    })),
     ...graphics
   ]
 }

@@ -3,7 +3,7 @@ import type { PageObject } from '../../../engine/content/content-types'
 import type { Doc } from '../../core/document/doc'
 import { inRect } from '../../core/util'
 import { pageBlocks } from './blocks'
-import { isEditableText } from './grouping'
+import { type ContentBlock, isEditableText } from './grouping'
 import { INVISIBLE } from './lines'
 import { verticalText } from './vertical-text'
 
@@ -18,22 +18,28 @@ const IN_LETTERS =
 const IN_COLUMNS = 'This text cannot be changed: its lines run down the page.'
 const OTHER = 'This text cannot be changed: the page does not show it as text of its own.'
 
-/** A letter of text that runs down the page, for example: its block holds no more than it. */
-export const isTurnedLetter = ({ type, angle = 0, text = '' }: PageObject) =>
-  type === TEXT && Math.abs(angle) >= 2 && text.trim().length === 1
+/** A letter of text that runs along a circle, for example: its block holds no more than it. */
+export const isTurnedLetter = ({ fixed, text }: ContentBlock) => !!fixed && text.trim().length === 1
 
-const hides = (object: PageObject) =>
-  object.type === FORM ||
-  isTurnedLetter(object) ||
-  (object.type === TEXT && object.mode === INVISIBLE && !!object.text?.trim())
+/** Why an object's text can't be changed, for those of which it can't. */
+function reasonsOf(objects: PageObject[], blocks: ContentBlock[]): Map<number, string> {
+  const reasons = new Map<number, string>()
+  for (const { ks } of blocks.filter(isTurnedLetter)) for (const k of ks) reasons.set(k, IN_LETTERS)
+  for (const { k, type, mode, text } of objects)
+    if (type === FORM) reasons.set(k, IN_GRAPHIC)
+    else if (type === TEXT && mode === INVISIBLE && text?.trim()) reasons.set(k, IN_SCAN)
+  for (const k of verticalText(objects)) reasons.set(k, IN_COLUMNS)
+  return reasons
+}
 
-function reasonAt(objects: PageObject[], vertical: Set<number>, x: number, y: number): string {
-  const holder = objects.find(
-    object => (hides(object) || vertical.has(object.k)) && inRect(object.box, x, y, 1)
-  )
-  if (!holder) return OTHER
-  if (vertical.has(holder.k)) return IN_COLUMNS
-  return holder.type === FORM ? IN_GRAPHIC : isTurnedLetter(holder) ? IN_LETTERS : IN_SCAN
+function reasonAt(
+  objects: PageObject[],
+  reasons: Map<number, string>,
+  x: number,
+  y: number
+): string {
+  const holder = objects.find(({ k, box }) => reasons.has(k) && inRect(box, x, y, 1))
+  return holder ? reasons.get(holder.k)! : OTHER
 }
 
 interface OtherText {
@@ -44,14 +50,12 @@ interface OtherText {
 
 /** Null for a page all of whose text lies in blocks. */
 export async function otherText(doc: Doc, page: number): Promise<OtherText | null> {
-  const { objs } = await pageBlocks(doc, page)
-  const vertical = verticalText(objs)
-  if (!vertical.size && !objs.some(hides)) return null
+  const { objs, blocks } = await pageBlocks(doc, page)
+  const reasons = reasonsOf(objs, blocks)
+  if (!reasons.size) return null
   // Not by way of the document, which would keep the text of all pages that are searched.
   const { chars, boxes } = await doc.engine.call('pageText', doc.id, page)
-  const isOwn = (one: PageObject) =>
-    isEditableText(one) && !isTurnedLetter(one) && !vertical.has(one.k)
-  const own = objs.filter(isOwn).map(({ box }) => box)
+  const own = objs.filter(one => isEditableText(one) && !reasons.has(one.k)).map(({ box }) => box)
   let text = ''
   const from: number[] = []
   let isKept = false
@@ -74,9 +78,7 @@ export async function otherText(doc: Doc, page: number): Promise<OtherText | nul
     const [x, y, w, h] = boxes.subarray(4 * from[offset]!)
     return [x! + w! / 2, y! + h! / 2] as const
   }
-  return text.trim()
-    ? { text, reasonAt: offset => reasonAt(objs, vertical, ...spot(offset)) }
-    : null
+  return text.trim() ? { text, reasonAt: offset => reasonAt(objs, reasons, ...spot(offset)) } : null
 }
 
 /** Why the text at this point can't be changed; undefined where there is none outside of the blocks. */
@@ -86,12 +88,13 @@ export async function whyFixed(
   x: number,
   y: number
 ): Promise<string | undefined> {
-  const { objs } = await pageBlocks(doc, page)
-  if (!objs.some(hides)) return undefined
+  const { objs, blocks } = await pageBlocks(doc, page)
+  const reasons = reasonsOf(objs, blocks)
+  if (!reasons.size) return undefined
   const { chars, boxes } = await doc.text(page)
   const isThere = chars.some((char, i) => {
     const [left, top, w, h] = boxes.subarray(4 * i, 4 * i + 4)
     return char.trim() !== '' && inRect({ x: left!, y: top!, w: w!, h: h! }, x, y, 1)
   })
-  return isThere ? reasonAt(objs, verticalText(objs), x, y) : undefined
+  return isThere ? reasonAt(objs, reasons, x, y) : undefined
 }

@@ -105,15 +105,19 @@ async function pageTexts(
   const letters = bareLetters(find)
   const { objs, blocks: all } = await pageBlocks(doc, page)
   const vertical = verticalText(objs)
-  const mayMatch = ({ kind, text, ks, lines }: ContentBlock) =>
-    kind === 'text' &&
-    !isTurnedLetter(objs[ks[0]!]!) &&
-    !vertical.has(ks[0]!) &&
-    (regex ||
-      needsShaping(text) ||
-      UNTOLD.test(text) ||
-      lines.some(({ isMixed }) => isMixed) ||
-      bareLetters(text).includes(letters))
+  const mayMatch = (block: ContentBlock) => {
+    const { kind, text, ks, lines } = block
+    return (
+      kind === 'text' &&
+      !isTurnedLetter(block) &&
+      !vertical.has(ks[0]!) &&
+      (regex ||
+        needsShaping(text) ||
+        UNTOLD.test(text) ||
+        lines.some(({ isMixed }) => isMixed) ||
+        bareLetters(text).includes(letters))
+    )
+  }
   const blocks = all.filter(mayMatch)
   const other = await otherText(doc, page)
   const others = other ? [{ id: 'other', ...other }] : []

@@ -620,6 +620,19 @@ for (const words of [
     assert.equal(await read(), words.replace(second, 'אבג'))
   })
 
+test('a turned line that the file draws in pieces is one text, and its end moves on', async () => {
+  for (const rotate of [90, 180, 270]) {
+    await draw(text('(W) Tj (ater Board) Tj (, 12 May) Tj'), rotate)
+    const [block, ...others] = await blocks()
+    assert.deepEqual([block!.text, others.length], ['Water Board, 12 May', 0])
+    const before = block!.box
+    await replace('Board', 'Boards and others')
+    const now = (await blocks())[0]!
+    assert.equal(now.text, 'Water Boards and others, 12 May')
+    assert.ok(now.box.w + now.box.h > before.w + before.h + 40)
+  }
+})
+
 test('turned text keeps its direction and start', async () => {
   await draw(text('(turned) Tj'), 90)
   const [{ base, angle }] = await objects()
