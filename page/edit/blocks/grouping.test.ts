@@ -385,6 +385,8 @@ test('the lines of a cell that had room for the next word are entries', () => {
   assert.deepEqual(groupPart(remarks, [], [], cell), [
     'Remarks\nThe roof is repaired next week. Use doors'
   ])
+  const facts = ['Ball valve, brass, for', 'Batches: 22-0817']
+  assert.deepEqual(groupPart(lines(0, 9, ...facts), [], [], cell), [facts.join('\n')])
 })
 
 test('addresses, ingredients and the notes below a name are no running text, however full their lines look', () => {

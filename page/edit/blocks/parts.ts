@@ -215,7 +215,8 @@ export function flowsOn(
 ): boolean {
   const { part } = line
   // The lines of a cell may be entries, too: "Sender" above a name and an address.
-  const hasEnded = part?.room !== undefined && fitsAfter(before, line, part.room, 0)
+  const isFact = startsAsLabel(line.text) && !isMidSentence(before.text, line.text)
+  const hasEnded = part?.room !== undefined && (isFact || fitsAfter(before, line, part.room, 0))
   if (part?.flow === before.part?.flow && !hasEnded) return true
   if (part?.isNamed && part.id === before.part?.id) {
     const isInCell = part.column !== undefined && STARTS_SMALL.test(line.text)
