@@ -83,7 +83,9 @@ export function matchPage(
     const found = personalDataIn(text, search.kinds)
     return isRecognized ? toFigureEnds(text, found) : found
   })
-  const lookAlikes = isRecognized && search.misread.length ? readings : []
+  // Some files tell other letters than they show, mostly in place of accented ones.
+  const mayBeMisread = isRecognized || !!text?.unreadable
+  const lookAlikes = mayBeMisread && search.misread.length ? readings : []
   const misread = matchesIn(
     lookAlikes.map(({ text }) => withLookAlikes(text)),
     search.misread

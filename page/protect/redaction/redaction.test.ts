@@ -719,6 +719,20 @@ for (const readable of [false, true])
     }
   )
 
+test('a name is found whose accented letter the file tells otherwise, as others on its page', async () => {
+  const cmap = '5 beginbfchar <23> <e001> <24> <e002> <25> <e003> <26> <e004> <7e> <00c4> endbfchar'
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA.replace('>>', '/ToUnicode 5 0 R>>')}>>>>`,
+      stream(showing('(by Micha~ Novak, #$%&) Tj')),
+      stream(cmap)
+    ])
+  ))!
+  assert.deepEqual((await find(doc, { words: 'Michał Novak' })).found[0]?.samples, ['MichaÄ Novak'])
+})
+
 const WHOLE_WORDS = {
   "has a note's letter behind it": '(Novak) Tj 5 Ts /F 7 Tf (a) Tj',
   'stands behind a gap too narrow for a blank': '[(of) -130 (Novak)] TJ',
