@@ -87,7 +87,6 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
-      if (word.isStretched) continue
       const gap = gapBefore(words, i)
       if (word.spaced && !word.typed && !word.look.invisible && gap > TOUCH) bare.push(word.x)
       // Within a number, a space may be narrow.

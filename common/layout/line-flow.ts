@@ -254,7 +254,6 @@ function flowsOn(open: TextLine[], line: TextLine, setting: Setting, ends: Ends)
     const isProse =
       last.cells.some(({ text }) => hasSentence(text)) || isMidSentence(last.text, line.text)
     if (!isProse && !isUnder(last.cells.at(-1)!)) return false
-    if (isFixedPitch(last)) return false
   } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * last.size) return false
   if (startsAnew(open, line, setting, ends)) return false
   const sameEnd = last.cells[0].words[0].look.invisible ? SAME_END_SCANNED : SAME_END

@@ -1,7 +1,7 @@
 // Running headers and footers: lines that a page has in common with the pages around it.
 import { groupBy } from '../group-by'
 import type { Rect } from '../rects'
-import { bottomOf, rightOf, unionRects } from '../rects'
+import { bottomOf, unionRects } from '../rects'
 import { noteCompounds } from './compounds'
 import { withWholeSentences } from './continued'
 import { bodySize, linesOf, textOfRuns } from './lines'
@@ -24,8 +24,6 @@ const NEAR = 4
 const MOST_COMPARED = 20
 /** Otherwise it must be on so many pages. */
 const LEAST_PAGES = 3
-/** On this share of all pages even a large line is no title that goes on, as slides have it. */
-const MOST_PAGES = 0.6
 /** Lines at the same place are no further apart than this. */
 const TOLERANCE = 3
 
@@ -45,7 +43,6 @@ interface Candidate {
   /** Its text without the numbers. */
   form: string
   numerals: Numeral[]
-  isLarge: boolean
   /** Nothing stands between it and the edge of the page, and the text keeps away from it. */
   isApart: boolean
 }
@@ -57,7 +54,7 @@ interface Candidate {
 export function richModel(sources: PageSource[], takesOwn = false): RichModel {
   const body = bodySize(sources)
   noteCompounds(sources)
-  const candidates = sources.map(source => candidatesOf(source, body))
+  const candidates = sources.map(source => candidatesOf(source))
   const byForm = groupBy(candidates.flat(), ({ form }) => form)
   const pages = sources.map((source, i): RichPage => {
     const running = SIDES.flatMap(side =>
@@ -65,7 +62,6 @@ export function richModel(sources: PageSource[], takesOwn = false): RichModel {
         candidates[i].filter(one => one.side === side),
         byForm,
         candidates.slice(Math.max(0, i - NEAR), i + NEAR + 1).flat(),
-        sources.length,
         takesOwn
       )
     )
@@ -95,7 +91,6 @@ function runningOf(
   lines: Candidate[],
   byForm: Map<string, Candidate[]>,
   around: Candidate[],
-  pageCount: number,
   takesOwn: boolean
 ): Running[] {
   const found: Running[] = []
@@ -110,10 +105,7 @@ function runningOf(
       .filter(other => isAlike(one, other))
     const isMate = (other: Candidate) =>
       other.source !== one.source && (alike.includes(other) || isVariant(one, other))
-    const isShared = one.isLarge
-      ? alike.length >= Math.max(LEAST_PAGES, MOST_PAGES * Math.min(pageCount, MOST_COMPARED))
-      : alike.length >= LEAST_PAGES || around.some(isMate)
-    if (!isShared) continue
+    if (alike.length < LEAST_PAGES && !around.some(isMate)) continue
     const counts = (numeral: Numeral, k: number) =>
       alike.some(
         ({ source, numerals }) =>
@@ -138,29 +130,20 @@ const isInBand = (
   band: number
 ) => (side === 'header' ? bottomOf(line) < band * h : line.y > (1 - band) * h)
 
-function candidatesOf(source: PageSource, body: number): Candidate[] {
-  const { rules, h } = source
+function candidatesOf(source: PageSource): Candidate[] {
+  const { h } = source
   const phrases = source.phrases.filter(({ angle }) => !angle)
   if (!phrases.length) return []
   const first = phrases.reduce((a, b) => (b.base < a.base ? b : a))
   const last = phrases.reduce((a, b) => (b.base > a.base ? b : a))
-  const outer = phrases.filter(
-    phrase =>
-      Math.abs(phrase.y / h - 0.5) > 0.48 - WIDEST_BAND ||
-      [first, last].some(one => Math.abs(one.base - phrase.base) < one.size)
-  )
+  const outer = phrases.filter(({ y }) => Math.abs(y / h - 0.5) > 0.48 - WIDEST_BAND)
   return linesOf(outer).flatMap((line): Candidate | [] => {
     const side = line.base < h / 2 ? 'header' : 'footer'
     const outermost = side === 'header' ? first : last
     const isApart = line.phrases.includes(outermost) && hasRoom(line, phrases)
     if (!isApart && !isInBand({ side, line, source }, WIDEST_BAND)) return []
-    if (isNote(line)) return []
     // The rows of a table that goes on are no header.
-    const crossing = rules.filter(
-      ({ x, y, w, h }) => !w && y < line.base && y + h > line.y && x > line.x && x < rightOf(line)
-    )
-    const isInTable = new Set(crossing.map(({ x }) => Math.round(x))).size > 1
-    if (isInTable || isInLongTable(line, side, source)) return []
+    if (isInLongTable(line, side, source)) return []
     return {
       source,
       side,
@@ -168,7 +151,6 @@ function candidatesOf(source: PageSource, body: number): Candidate[] {
       place: side === 'header' ? line.base : h - line.base,
       form: withoutNumerals(line.text).replace(/\s+/g, ' ').toLowerCase(),
       numerals: numeralsOf(line.text),
-      isLarge: line.size > 1.3 * body,
       isApart
     }
   })
@@ -184,10 +166,6 @@ function hasRoom(line: TextLine, phrases: Phrase[]): boolean {
   )
   return nearest > (1 + LEAST_ROOM) * line.size
 }
-
-/** A footnote begins with its small mark. */
-const isNote = ({ cells: [{ words }], base, size }: TextLine) =>
-  words.length > 1 && words[0].look.size < 0.85 * size && base - words[0].base > 0.2 * size
 
 /** Whether the columns beside a line go on into the page's text. A heading over them crosses no rule. */
 function isInLongTable({ y, base, size }: TextLine, side: Side, { rules, h }: PageSource): boolean {

@@ -58,7 +58,7 @@ function stretchedLike(words: Word[], text: Phrase, isBelow: boolean, texts: Phr
   const isEnd = (word: Word) => ends.some(end => Math.abs(end - rightOf(word)) < SAME_EDGE)
   const last = even.findLastIndex(isEnd)
   const found = last > 0 || !isInText ? even.slice(0, last + 1) : evenWords(even)
-  return isInText || isProse(found) ? found : []
+  return (isInText && found.length > 3) || isProse(found) ? found : []
 }
 
 /** Whether the punctuation between two lines shows one text, as no cells have it. */
@@ -80,7 +80,7 @@ function evenWords(words: Word[], isLoose = false): Word[] {
     if (isLoose || isScan || off < SAME) end = i + 1
     if (!isFree) count++
   }
-  return count > 1 ? words.slice(0, end) : []
+  return count > (isLoose ? 0 : 1) ? words.slice(0, end) : []
 }
 
 /** A table's rows have figures, and so has a sentence with an account number. */

@@ -106,7 +106,9 @@ function partsOf(table: Table, at: number): Part[] {
       continue
     }
     const isText = row.filled === 1 && /\p{L}/u.test(row.cells.find(Boolean)!)
-    const isApart = !isText && lines >= LINES_BETWEEN_TABLES && widest > 1
+    // Below a list without figures, only a head does.
+    const isTable = part.columns.size > 0 || (widest > 1 && !figuresOf(row).length)
+    const isApart = !isText && lines >= LINES_BETWEEN_TABLES && isTable
     if (isApart || isNewHead(row, part.columns, widest)) begin(false)
     lines = isText ? lines + 1 : 0
     for (const column of figuresOf(row)) part.columns.add(column)
