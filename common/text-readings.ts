@@ -182,8 +182,8 @@ function unnumberedOrder(page: PageText, chars: string[], numbers: Set<number>):
 /** Keeps the indices of the characters. */
 const oneUnitEach = (chars: string[]) => chars.map(char => char[0] ?? ' ').join('')
 
-/** In a form each character of a number may have a box of its own. */
-const BOXED_CHARACTERS = /(?<!\S)(?:\S +){5,}\S(?!\S)/g
+/** In a form each character of a number may have a box of its own. And no column ends behind a bracket that is open. */
+const SPREAD_NUMBER = /(?<!\S)(?:\S +){5,}\S(?!\S)|\(\+?\d[\d /-]*\d/g
 
 interface Place {
   part: TextPart
@@ -257,7 +257,7 @@ function phoneColumnsIn({ chars }: PageText, parts: TextPart[]): ReadLine[][] {
 function columnBlanks(page: PageText, parts: TextPart[]): Set<number> {
   const blanks = blanksBetweenCells(page, parts)
   const text = oneUnitEach(page.chars)
-  for (const { 0: number, index } of text.matchAll(BOXED_CHARACTERS))
+  for (const { 0: number, index } of text.matchAll(SPREAD_NUMBER))
     for (let i = index; i < index + number.length; i++) blanks.delete(i)
   if (blanks.size) for (const blank of blanksOfStretchedLines(page)) blanks.delete(blank)
   return blanks
