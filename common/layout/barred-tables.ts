@@ -5,7 +5,6 @@ import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf } from '../rects'
 import { endsSentence, hasSentence } from '../text-lines'
 import { withAlignedTables } from './aligned-tables'
-import { barsOf } from './bars'
 import { inCells, type Jump } from './jumps'
 import { hasMarker, linesOf, textOfWords } from './lines'
 import { isTyped } from './listings'
@@ -14,31 +13,17 @@ import { narrowJump } from './narrow-columns'
 import type { PageSource, Phrase } from './source-types'
 import { TIGHT } from './table-rows'
 
-export interface Tables {
-  tables: TableBlock[]
-  /** What lies in none of them. */
-  rest: Phrase[]
-}
-
-/** With the tables among what the others have left. */
-export function barredTables(source: PageSource, { tables, rest }: Tables, jump: Jump): Tables {
-  for (const bars of barsOf(source)) {
-    const found = tablesAt(bars, source, rest, jump)
-    if (!found.length) continue
-    const cells = found.flatMap(({ rows }) => rows.flat())
-    const taken = new Set(cells.flatMap(({ phrases }) => phrases.map(({ words }) => words[0])))
-    tables.push(...found)
-    rest = rest.filter(({ words }) => !taken.has(words[0]))
-  }
-  return { tables, rest }
-}
-
 /** In points: rows without rules are no further from those with some. */
 const FARTHEST = 150
 /** What takes more of the rules' length is no cell. */
 const WIDEST_CELL = 0.7
 
-function tablesAt(bars: Rect[], source: PageSource, phrases: Phrase[], jump: Jump): TableBlock[] {
+export function barredTables(
+  bars: Rect[],
+  source: PageSource,
+  phrases: Phrase[],
+  jump: Jump
+): TableBlock[] {
   const [{ x, y, w }, last] = [bars[0]!, bars.at(-1)!]
   const level = phrases.filter(({ angle }) => !angle)
   const whole = linesOf(level.filter(one => one.x + one.w / 2 > x && one.x + one.w / 2 < x + w))
@@ -69,7 +54,6 @@ function tablesAt(bars: Rect[], source: PageSource, phrases: Phrase[], jump: Jum
     if (isText(slab, [bars[i]!, bar])) parts.push([])
     else parts.at(-1)!.push(slab)
   }
-  const ruled = new Set<TextLine>()
   for (const slabs of parts) {
     // What stands alone above or below the rows is none of them.
     const [from, to] = [
@@ -80,16 +64,17 @@ function tablesAt(bars: Rect[], source: PageSource, phrases: Phrase[], jump: Jum
     const inside = own.flat()
     if (own.length < 2 || !areRows(inside, w) || goBeyond(inside, level)) continue
     for (const [i, slab] of own.entries())
-      for (const line of slab)
-        if (!isTitle(line, slab, lines)) {
-          line.slab = i
-          ruled.add(line)
-        }
+      for (const line of slab) if (!isTitle(line, slab, lines)) line.slab = i
   }
-  if (!ruled.size) return []
+  return tablesWithRows(source, lines, jump)
+}
+
+/** The tables that have some of the lines that certainly are rows. */
+export function tablesWithRows(source: PageSource, lines: TextLine[], jump: Jump): TableBlock[] {
+  const rows = lines.filter(({ slab }) => slab !== undefined)
+  if (!rows.length) return []
   return withAlignedTables(source, lines, new Map(), jump).filter(
-    (item): item is TableBlock =>
-      'bb' in item && [...ruled].some(line => holdsCentre(item.bb, line))
+    (item): item is TableBlock => 'bb' in item && rows.some(line => holdsCentre(item.bb, line))
   )
 }
 

@@ -2,10 +2,11 @@
 
 import type { Rect } from '../rects'
 import { bottomOf, clusters, holdsCentre, rightOf } from '../rects'
-import { barredTables, type Tables } from './barred-tables'
+import { barredTables } from './barred-tables'
+import { barsOf } from './bars'
 import { inCells, type Jump } from './jumps'
 import { lineOf, linesOf, phrasesByLine } from './lines'
-import type { TextLine } from './model'
+import type { TableBlock, TextLine } from './model'
 import { narrowJump } from './narrow-columns'
 import type { PageSource, Phrase } from './source-types'
 import { gridOf, MOST_COLUMNS, SNAP } from './table-cells'
@@ -18,20 +19,34 @@ const MOST_PIECES = 2000
 /** Graph paper has fewer of its cells filled. */
 const LEAST_FILLED_SHARE = 0.1
 
+export interface Tables {
+  tables: TableBlock[]
+  /** What lies in none of them. */
+  rest: Phrase[]
+}
+
 /** The page's tables that rules or tags show, and the phrases that lie in none of them. */
 export function ruledTables(source: PageSource, jump: Jump): Tables {
-  const tagged = taggedTables(source)
-  const { tables } = tagged
-  let { rest } = tagged
+  const tables: TableBlock[] = []
+  let rest = source.phrases
+  const take = (found: TableBlock[]) => {
+    const cells = found.flatMap(({ rows }) => rows.flat())
+    const taken = new Set(cells.flatMap(({ phrases }) => phrases.map(({ words }) => words[0])))
+    tables.push(...found)
+    if (taken.size) rest = rest.filter(({ words }) => !taken.has(words[0]))
+  }
   for (const { box, members } of clusters(source.rules, SNAP)) {
     if (members.length < 4) continue
-    const inside = new Set(rest.filter(phrase => holdsCentre(box, phrase)))
-    const table = inside.size >= 3 && gridTable(source, box, members, [...inside], jump)
-    if (!table) continue
-    tables.push(table)
-    rest = rest.filter(phrase => !inside.has(phrase))
+    const inside = rest.filter(phrase => holdsCentre(box, phrase))
+    // No grid holds a table and the text beside it, or another one.
+    const named = new Set(inside.map(({ words }) => words[0]!.tag?.table))
+    const table =
+      inside.length >= 3 && named.size < 2 && gridTable(source, box, members, inside, jump)
+    if (table) take([table])
   }
-  return barredTables(source, { tables, rest }, jump)
+  take(taggedTables(source, rest))
+  for (const bars of barsOf(source)) take(barredTables(bars, source, rest, jump))
+  return { tables, rest }
 }
 
 function edgesOf(places: number[]): number[] {

@@ -79,9 +79,11 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
     for (let c = 0; c < row.length; c++) {
       if (!row[c].length) continue
       const extent = headed(row[c], ys[r + 1])
-      const reaches = (k: number) => row[k]?.length === 0 && overlap(columns[k], extent) > 0
       const taken = made.length ? made.at(-1)!.column + made.at(-1)!.colSpan : 0
       let [from, to] = [c, c + 1]
+      const span = row[c][0].words[0].tag?.colSpan ?? 1
+      const reaches = (k: number) =>
+        row[k]?.length === 0 && (to - from < span || overlap(columns[k], extent) > 0)
       while (from > taken && reaches(from - 1)) from--
       while (reaches(to)) to++
       for (let k = taken; k < from; k++) made.push(cellOf([], k, k + 1))
