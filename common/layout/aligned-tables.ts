@@ -90,6 +90,10 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
       found.push(lines[from++]!)
       continue
     }
+    // The columns' names may stand closer to each other than their figures.
+    const [head, ...others] = run
+    if (others.some(({ cells }) => cells.length > head!.cells.length))
+      run[0] = likeRow(head!, () => findColumns(others.filter(hasCells))) ?? head!
     while (from > 0 && found.at(-1) === lines[from - 1] && beginsRow(parted[from - 1]!, run)) {
       found.pop()
       run.unshift(parted[--from]!)

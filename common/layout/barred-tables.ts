@@ -109,8 +109,11 @@ function areRows(lines: TextLine[], width: number): boolean {
   )
 }
 
+/** Whether lines have figures alone, whose names stand beside them. */
+export const areFigures = (lines: TextLine[]) => lines.every(({ text }) => !/\p{L}{3}/u.test(text))
+
 /** Whether the lines go on beside the rules: with the rest of a sentence, or with the names of the rows. */
-function goBeyond(lines: TextLine[], phrases: Phrase[]): boolean {
+export function goBeyond(lines: TextLine[], phrases: Phrase[]): boolean {
   const taken = new Set(lines.flatMap(line => line.phrases.map(({ words }) => words[0])))
   const others = phrases.filter(({ words }) => !taken.has(words[0]))
   const beside = lines.map(line =>
@@ -118,7 +121,7 @@ function goBeyond(lines: TextLine[], phrases: Phrase[]): boolean {
   )
   const touches = (one: Phrase, line: TextLine) =>
     Math.max(one.x - rightOf(line), line.x - rightOf(one)) < line.size
-  const isName = ({ words }: Phrase) => !hasSentence(textOfWords(words))
+  const isName = ({ words }: Phrase) => areFigures(lines) || !hasSentence(textOfWords(words))
   return (
     beside.some((level, i) => level.some(one => touches(one, lines[i]!))) ||
     2 * beside.filter(level => level.some(isName)).length > lines.length

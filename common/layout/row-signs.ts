@@ -57,7 +57,7 @@ export function isBroken(above: string | undefined, text: string): boolean {
   const isDate = /(?:^|\D)\d\d?[./-]\d\d?[./-](?:19|20)\d\d$/.test(above + text)
   return (
     (/^\d/.test(text) &&
-      /(?:(?:^| )(?:19|20)\d\d-|[-)] ?\d+-|\d:\d\d ?-|\d ?[–—]| ×|^\(\d{2,}\))$/.test(above)) ||
+      /(?:(?:^| )(?:19|20)\d\d-|[-)] ?\d+-|\d:\d\d ?-|\d ?[–—]| ×|^\(0\d+\))$/.test(above)) ||
     (/^(?:19|20)\d\d$/.test(text) && /(?:^|\D)\d\d?\.? \p{L}{3,}\.?$/u.test(above)) ||
     (/^\d{1,3}$/.test(text) && /[./-]\d{1,3}$/.test(above) && isDate) ||
     (/^(?:\p{Sc}|[A-Z]{3}|\p{Ll}{1,2}\.?)$/u.test(text) && /\d$/.test(above)) ||

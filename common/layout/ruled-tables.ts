@@ -2,7 +2,7 @@
 
 import type { Rect } from '../rects'
 import { bottomOf, clusters, holdsCentre, rightOf } from '../rects'
-import { barredTables } from './barred-tables'
+import { areFigures, barredTables, goBeyond } from './barred-tables'
 import { barsOf } from './bars'
 import { inCells, type Jump } from './jumps'
 import { lineOf, linesOf, phrasesByLine } from './lines'
@@ -35,13 +35,17 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
     tables.push(...found)
     if (taken.size) rest = rest.filter(({ words }) => !taken.has(words[0]))
   }
-  for (const { box, members } of clusters(source.rules, SNAP)) {
-    if (members.length < 4) continue
+  const grids = clusters(source.rules, SNAP).filter(({ members }) => members.length >= 4)
+  const level = rest.filter(one => !one.angle && !grids.some(({ box }) => holdsCentre(box, one)))
+  for (const { box, members } of grids) {
     const inside = rest.filter(phrase => holdsCentre(box, phrase))
     // No grid holds a table and the text beside it, or another one.
-    const named = new Set(inside.map(({ words }) => words[0]!.tag?.table))
+    const named = new Set(inside.flatMap(({ words }) => words[0]!.tag ?? []).map(tag => tag.table))
     const table =
-      inside.length >= 3 && named.size < 2 && gridTable(source, box, members, inside, jump)
+      inside.length >= 3 &&
+      named.size < 2 &&
+      !(areFigures(linesOf(inside)) && goBeyond(linesOf(inside), level)) &&
+      gridTable(source, box, members, inside, jump)
     if (table) take([table])
   }
   take(taggedTables(source, rest))

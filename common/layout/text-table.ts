@@ -1,10 +1,11 @@
 // A table as a block: its rows and columns are known, and where its lines and its cells meet is worked out here.
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../rects'
+import { textOfWords } from './lines'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
 import { tableCell } from './table-cells'
-import { columnAt, overlap, type Stretch } from './table-columns'
+import { columnAt, isAmount, overlap, type Stretch } from './table-columns'
 
 export function textTable(source: PageSource, rows: TextLine[][], columns: Stretch[]): TableBlock {
   const slots = rows.map(lines => {
@@ -76,14 +77,21 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
   const cells = slots.map((row, r) => {
     const borders = { top: isRuled(ys[r]), bottom: isRuled(ys[r + 1]), left: false, right: false }
     const made: TableCell[] = []
+    // So have the figures above a total.
+    const areFigures = row.some(own =>
+      isAmount({ text: textOfWords(own.flatMap(one => one.words)) })
+    )
     for (let c = 0; c < row.length; c++) {
       if (!row[c].length) continue
-      const extent = headed(row[c], ys[r + 1])
+      const extent = areFigures ? unionRects(row[c]) : headed(row[c], ys[r + 1])
       const taken = made.length ? made.at(-1)!.column + made.at(-1)!.colSpan : 0
       let [from, to] = [c, c + 1]
       const span = row[c][0].words[0].tag?.colSpan ?? 1
+      // A heading that is a little wider than its column stays in that.
+      const least = Math.max(0, overlap(columns[c], extent)) / 2
       const reaches = (k: number) =>
-        row[k]?.length === 0 && (to - from < span || overlap(columns[k], extent) > 0)
+        row[k]?.length === 0 &&
+        (to - from < span || overlap(columns[k], extent) > Math.min(least, columns[k].w / 2))
       while (from > taken && reaches(from - 1)) from--
       while (reaches(to)) to++
       for (let k = taken; k < from; k++) made.push(cellOf([], k, k + 1))
