@@ -3,11 +3,13 @@
 import { hasAxis } from '../../common/layout/charts'
 import type { Phrase } from '../../common/layout/source-types'
 import {
+  bottomOf,
   clusters,
   holdsCentre,
   intersection,
   overlaps,
   padRect,
+  rightOf,
   unionRects
 } from '../../common/rects'
 import type { Rect } from '../types'
@@ -31,6 +33,10 @@ const DRAWING_GAP = 6
 /** An area with a longer phrase, or fuller of text, is decorated text and no drawing. */
 const LONGEST_LABEL = 40
 const MOST_TEXT_SHARE = 0.15
+/** The share of a box that its ground covers, and the least that a drawing on it does. */
+const GROUND = 0.9
+const LEAST_DRAWN = 0.2
+const THICKEST_FRAME = 4
 /** More images than this on a page are the tiles of one. */
 const MOST_FIGURES = 60
 
@@ -74,39 +80,105 @@ function areLabels(phrases: Phrase[], box: Rect): boolean {
 }
 
 function findDrawings(
-  { artwork, rules, fills }: Graphics,
+  { artwork, rules, fills, rounded }: Graphics,
   phrases: Phrase[],
   sheet: Rect,
   isPart: (box: Rect) => boolean
 ): Figure[] {
   const curved = new Set(artwork)
   const colored = new Set<Rect>(fills.filter(({ color }) => color !== 'ffffff'))
-  const parts = [...artwork, ...rules, ...colored]
   const taken = new Set<Phrase>()
-  return clusters(parts.filter(isPart), DRAWING_GAP).flatMap(({ box, members }) => {
-    const curves = members.filter(member => curved.has(member))
-
-    if (!isLarge(box)) return []
-    const inside = phrases.filter(phrase => holdsCentre(box, phrase))
-    // A tick in a cell doesn't make a table a drawing.
-    const isDrawn = curves.length > 0 && isLarge(unionRects(curves))
-    if (
-      !isDrawn &&
-      !isBarChart(
-        members.filter(member => colored.has(member)),
-        inside
+  const drawingsAmong = (parts: Rect[]): Figure[] =>
+    clusters(parts, DRAWING_GAP).flatMap(({ box, members }) => {
+      if (!isLarge(box)) return []
+      const inside = phrases.filter(phrase => holdsCentre(box, phrase))
+      const curves = members.filter(member => curved.has(member))
+      const boxes = rounded.filter(one => holdsCentre(box, one))
+      const isArt = isArtwork(curves, boxes, rules, inside)
+      const inner = withoutGround(members, box, curved)
+      if (inner.length < members.length && !isFilledBy(inner, box)) {
+        const found = drawingsAmong(inner)
+        // The dots of a chart are drawings only together.
+        if (found.length || !isArt) return found
+      }
+      const bars = members.filter(member => colored.has(member))
+      const isDrawn = isArt || isDiagram(boxes, members) || isBarChart(bars, inside)
+      if (!isDrawn || !areLabels(inside, box)) return []
+      const isBeside = (phrase: Phrase) =>
+        textOf(phrase).length <= 8 &&
+        overlaps(padRect(box, (phrase.angle ? 2 : 0.8) * phrase.size), phrase)
+      const labels = [...new Set([...inside, ...phrases.filter(isBeside)])].filter(
+        p => !taken.has(p)
       )
-    )
-      return []
-    if (!areLabels(inside, box)) return []
-    const isBeside = (phrase: Phrase) =>
-      textOf(phrase).length <= 8 &&
-      overlaps(padRect(box, (phrase.angle ? 2 : 0.8) * phrase.size), phrase)
-    const labels = [...new Set([...inside, ...phrases.filter(isBeside)])].filter(p => !taken.has(p))
-    for (const label of labels) taken.add(label)
-    const whole = intersection(sheet, padRect(unionRects([box, ...labels]), 1))
-    return whole ? { ...whole, scale: DRAWING_SCALE, labels, behind: false, isBare: false } : []
-  })
+      for (const label of labels) taken.add(label)
+      const whole = intersection(sheet, padRect(unionRects([box, ...labels]), 1))
+      return whole ? { ...whole, scale: DRAWING_SCALE, labels, behind: false, isBare: false } : []
+    })
+  return drawingsAmong([...artwork, ...rules, ...colored].filter(isPart))
+}
+
+/** The parts on a ground, or in a frame, that is as large as all of them. */
+function withoutGround(parts: Rect[], box: Rect, curved: ReadonlySet<Rect>): Rect[] {
+  const isAt = (place: number, edge: number) => Math.abs(place - edge) < THICKEST_FRAME
+  const isWide = ({ w }: Rect) => w > GROUND * box.w
+  const isHigh = ({ h }: Rect) => h > GROUND * box.h
+  const [across, down] = [
+    parts.filter(part => isWide(part) && part.h < THICKEST_FRAME),
+    parts.filter(part => isHigh(part) && part.w < THICKEST_FRAME)
+  ]
+  const sides = [
+    across.filter(({ y }) => isAt(y, box.y)),
+    across.filter(part => isAt(bottomOf(part), bottomOf(box))),
+    down.filter(({ x }) => isAt(x, box.x)),
+    down.filter(part => isAt(rightOf(part), rightOf(box)))
+  ]
+  const frame = new Set(sides.every(({ length }) => length) ? sides.flat() : [])
+  return parts.filter(
+    part => !frame.has(part) && (curved.has(part) || !isWide(part) || !isHigh(part))
+  )
+}
+
+/** A chart takes up much of its ground. A card, a letterhead or a sidebar has a logo or icons among its text. */
+function isFilledBy(parts: Rect[], box: Rect): boolean {
+  const drawn = clusters(parts, DRAWING_GAP).reduce((sum, { box: { w, h } }) => sum + w * h, 0)
+  return drawn > LEAST_DRAWN * box.w * box.h
+}
+
+/** Whether curves are more than the signs in some lines of text: bullets, ticks, icons or circles to tick. */
+function isArtwork(curves: Rect[], boxes: Rect[], rules: Rect[], phrases: Phrase[]): boolean {
+  if (!curves.length) return false
+  if (!phrases.length) return isLarge(unionRects([...curves, ...boxes]))
+  if (!isLarge(unionRects(curves))) return false
+  const isSign = (curve: Rect) => {
+    const middle = curve.y + curve.h / 2
+    const isInLine = ({ y, h, size, angle }: Phrase) =>
+      !angle && Math.max(curve.w, curve.h) < 2 * size && middle > y && middle < y + h
+    // What marks a place in a plan has lines running to it.
+    return phrases.some(isInLine) && !rules.some(rule => overlaps(padRect(rule, 0.1), curve))
+  }
+  let drawn: Rect | undefined
+  for (const curve of curves) {
+    if (isSign(curve)) continue
+    drawn = drawn ? unionRects([drawn, curve]) : curve
+    if (isLarge(drawn)) return true
+  }
+  return false
+}
+
+/** Whether lines lead from box to box, as in a plan of who does what. */
+function isDiagram(boxes: Rect[], lines: Rect[]): boolean {
+  const leadsTo = (line: Rect, box: Rect) => {
+    const isLevel = line.w > line.h
+    const [start, end, from, to] = isLevel
+      ? [line.x, rightOf(line), box.x, rightOf(box)]
+      : [line.y, bottomOf(line), box.y, bottomOf(box)]
+    const [middle, top, height] = isLevel
+      ? [line.y + line.h / 2, box.y, box.h]
+      : [line.x + line.w / 2, box.x, box.w]
+    const isOutside = Math.abs(end - from) < 2 || Math.abs(start - to) < 2
+    return isOutside && Math.abs(middle - top - height / 2) < height / 3
+  }
+  return boxes.length > 1 && boxes.every(box => lines.some(line => leadsTo(line, box)))
 }
 
 /** Bars are alike in thickness, unlike in length, and have no text on them as a table's cells do. */

@@ -23,3 +23,21 @@ test('a high box that a clipping path cuts down to a line is a line', async () =
     [20]
   )
 })
+
+test('a frame painted as one box without another is four lines, and round corners are none of them', async () => {
+  const frame = '50 100 m 150 100 l 150 200 l 50 200 l h 51 101 98 98 re f*'
+  const round =
+    '60 20 m 240 20 l 245 20 250 25 250 30 c 250 60 l 50 60 l 50 30 l 50 25 55 20 60 20 c f'
+  docs.open('doc', await drawnPdf({ content: `0.5 g ${frame} ${round}` }))
+  const { rules, fills } = await OPS.pageSource(docs, 'doc', 0)
+  assert.deepEqual(rules.map(({ w, h }) => [w, h]).sort(), [
+    [0, 100],
+    [0, 100],
+    [100, 0],
+    [100, 0]
+  ])
+  assert.deepEqual(
+    fills.map(({ w, h }) => [w, h]),
+    [[200, 40]]
+  )
+})

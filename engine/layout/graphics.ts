@@ -14,10 +14,18 @@ import {
   pixelSizeOf,
   strokeOf
 } from '../content/objects/object-reading'
-import { BEZIER, MOVE, type PathPoint, readPoints } from '../content/objects/path-points'
+import {
+  BEZIER,
+  EVEN_ODD,
+  LINE,
+  MOVE,
+  type PathPoint,
+  readPoints
+} from '../content/objects/path-points'
 import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry, Rect } from '../types'
+import { type Corner, cornersOf, paintedBoxes } from './boxes'
 
 interface PlacedImage extends Rect {
   /** Its own pixels per point. */
@@ -30,6 +38,8 @@ export interface Graphics {
   images: PlacedImage[]
   /** The boxes of curves, slanted lines and shadings. */
   artwork: Rect[]
+  /** The boxes whose corners are round; they are among the rules or fills, too. */
+  rounded: Rect[]
 }
 
 /** A filled rectangle up to this thickness is a rule. */
@@ -37,13 +47,15 @@ const THICKEST_RULE = 3
 const STRAIGHT = 0.5
 /** A line that turns more often is a drawing, even with right angles. */
 const MOST_CORNERS = 14
+/** Of a path with curves. Browsers round a frame's corners in some 200 segments. */
+const MOST_ROUNDING = 256
 /** Longer paths are artwork, and so are the rules of a page that has more. */
 const MOST_SEGMENTS = 4000
 const MOST_RULES = 20_000
 
 export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeometry): Graphics {
   const { m, mem } = engine
-  const found: Graphics = { rules: [], fills: [], images: [], artwork: [] }
+  const found: Graphics = { rules: [], fills: [], images: [], artwork: [], rounded: [] }
   const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
   const onPage = (points: PathPoint[], matrix: Matrix) =>
     points.map(point => {
@@ -75,17 +87,23 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     const count = m.FPDFPath_CountSegments(path)
     if (count > MOST_SEGMENTS || found.rules.length > MOST_RULES) return false
     const points = readPoints(engine, count, i => m.FPDFPath_GetPathSegment(path, i))
-    if (points.some(({ type }) => type === BEZIER)) return false
-    const subpaths: Corner[][] = []
+    if (count > MOST_ROUNDING && points.some(({ type }) => type === BEZIER)) return false
+    const drawn: Corner[][] = []
     for (const point of onPage(points, multiply(matrixOf(engine, path), outer))) {
-      if (point.type === MOVE || !subpaths.length) subpaths.push([])
-      const subpath = subpaths.at(-1)!
+      if (point.type === MOVE || !drawn.length) drawn.push([])
+      const subpath = drawn.at(-1)!
       subpath.push(point)
-      if (point.close) subpath.push(subpath[0])
+      if (point.close) subpath.push({ ...subpath[0], type: LINE })
     }
-    if (subpaths.some(({ length }) => length > MOST_CORNERS)) return false
+    const subpaths = drawn.flatMap(subpath => {
+      const corners = cornersOf(subpath)
+      return corners && corners.length <= MOST_CORNERS ? [corners] : []
+    })
+    if (subpaths.length < drawn.length) return false
     const edges = subpaths.flatMap(edgesOf)
     if (edges.some(({ w, h }) => Math.min(w, h) > STRAIGHT)) return false
+    if (points.some(({ type }) => type === BEZIER))
+      found.rounded.push(...subpaths.map(subpath => unionRects(subpath)))
     const mode = drawModeOf(engine, path)
     const fill = mode?.fill ? fillOf(engine, path) : null
     const stroke = mode?.stroke ? strokeOf(engine, path) : null
@@ -94,9 +112,9 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     // As it looks on white paper.
     const color = hexColor(fill.slice(0, 3).map(v => 255 - ((255 - v) * fill[3]) / 255)).slice(1)
     const clips = clipsOf(path, outer)
-    for (const subpath of subpaths) {
+    for (const painted of paintedBoxes(subpaths, mode?.fill === EVEN_ODD)) {
       // Some programs draw a line as a high box that a clipping path cuts down to it.
-      const box = clipped(unionRects(subpath), clips)
+      const box = clipped(painted, clips)
       if (box && Math.min(box.w, box.h) > THICKEST_RULE) found.fills.push({ ...box, color })
       else if (box && color !== 'ffffff') found.rules.push(...asRule(box))
     }
@@ -120,8 +138,6 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
   for (const object of objects) visit(object, IDENTITY)
   return found
 }
-
-type Corner = PathPoint & Rect
 
 /** What several clipping paths leave of a box. */
 const clipped = (box: Rect, clips: Rect[]): Rect | null =>
