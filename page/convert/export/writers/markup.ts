@@ -39,8 +39,20 @@ export function grouped(blocks: PageBlock[]): Group[] {
     else if (last && 'items' in last && last.items[0].kind === block.kind) last.items.push(block)
     else groups.push({ kind: block.marker ? 'list' : 'listing', items: [block] })
   }
-  return groups
+  return groups.map(group =>
+    group.kind === 'list' && group.items.length === 1 && group.items[0]!.marker === '*'
+      ? { kind: 'single', block: asNote(group.items[0]!) }
+      : group
+  )
 }
+
+/** A star that begins a single text is no bullet: it says what the note belongs to. */
+const asNote = (block: TextBlock): TextBlock => ({
+  ...block,
+  kind: 'p',
+  marker: undefined,
+  runs: [{ ...block.runs[0]!, text: '* ' }, ...block.runs]
+})
 
 /** The lines of a listing, with as many blanks as they show. */
 export function listingText(blocks: TextBlock[]): string {

@@ -480,6 +480,16 @@ test('plain text, flowing and lined up', async () => {
   assert.equal(linedUpText(source), '  a       b\n\nc\n')
 })
 
+test('the star of a note is no bullet, but those of a list are', async () => {
+  const sources = await sourcesOf([
+    [['* Three points deducted.', 72, 100]],
+    stacked(['* Oats', '* Rye'], 72, 100)
+  ])
+  const markdown = toMarkdown(sources).join('')
+  assert.equal(markdown, '\\* Three points deducted.\n\n---\n\n- Oats\n- Rye\n\n')
+  assert.match(toHtml(sources, OPTIONS), /<p>\* Three points deducted\.<\/p>/)
+})
+
 test('texts without looks have signs of their own for raised digits', async () => {
   const [source] = await sourcesOf([
     [
