@@ -75,7 +75,7 @@ test('a dialog keeps the focus when the field that had it goes', async () => {
   const { page } = program
   await page.evaluate("void __vellumoraCmds.run('a11y-order')")
   await page.waitForSelector('.order-none')
-  assert.match(await focused(), /button/)
+  assert.match(await focused(), /modal/)
   await press('Escape')
 })
 

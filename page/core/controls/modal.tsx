@@ -29,18 +29,20 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
   const close = useRef(onClose)
   close.current = onClose
   useFocusReturn()
-  const isNew = useRef(true)
   useLayoutEffect(() => {
-    // Later, what had the focus may have gone from the dialog.
-    if (box.current && (isNew.current || document.activeElement === document.body))
+    if (box.current)
       focusFirst(
         box.current,
         '.modal-body :is(input, select, textarea):enabled',
         '.modal-footer button:enabled:last-of-type'
       )
-    isNew.current = false
+    return onEscape(() => close.current())
+  }, [])
+  useLayoutEffect(() => {
+    // When what had the focus has gone, the keys must not go to the window behind the dialog.
+    const top = [...document.querySelectorAll('.modal')].at(-1)
+    if (document.activeElement === document.body && top === box.current) box.current?.focus()
   })
-  useLayoutEffect(() => onEscape(() => close.current()), [])
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the dialog does nothing
     <div class="modal-cover" onMouseDown={keepFocusHere}>
