@@ -149,6 +149,17 @@ test('the columns of the page stay apart, whatever stands in them', () => {
   assert.deepEqual([...moves.keys()], next)
 })
 
+test('boxes in a row stay together, also when a gap above them becomes narrower than others', () => {
+  const own = paragraph(1, 400, 150)
+  const columns = [60, 400].map(left => ({ left, right: left + 150, top: 80, bottom: 210 }))
+  const next = line(136, 400, 150)
+  const boxes = [60, 230, 400].map(left => box('path', left, 170, 150, 40))
+  const figures = [60, 230, 400].map(left => line(190, left + 10, 60))
+  const things = [next, ...boxes, ...figures, line(242), line(278)]
+  const { moves } = makeRoom({ ...own, columns }, things, PAGE, () => true)
+  assert.deepEqual([...moves.keys()], [next])
+})
+
 test('the rows of a table move as wholes, and a table beside the text stays whole', () => {
   // The third column has more lines than the first, so it looks like a side bar.
   const rows = [100, 112, 124, 144, 160, 176].map(y => line(y, 320, 40))

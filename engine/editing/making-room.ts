@@ -76,13 +76,20 @@ interface Band extends Area {
   things: Thing[]
 }
 
+/**
+ * How the room is looked for until nothing is torn. Paragraphs of neighbouring columns may begin at the same heights, as
+ * the cells of a table do; and a gap may take the text that becomes narrower than others.
+ */
+const WAYS = [{}, { areTexts: true }, { isTight: true }] as { areTexts?: true; isTight?: true }[]
+
 export function makeRoom(
   paragraph: Paragraph,
   things: Thing[],
   page: Area,
   canStretch: (thing: Thing, cut: number) => boolean,
-  areTexts = false
+  way = 0
 ): Room {
+  const { areTexts, isTight } = WAYS[way]!
   const { old, now, size } = paragraph
   const nothing: Room = { moves: new Map(), stretches: new Map(), cut: 0, pushed: paragraph.pushed }
   if (Math.abs(now.bottom - old.bottom) < STILL) return nothing
@@ -129,7 +136,7 @@ export function makeRoom(
       ? stepDown(paragraph, growth, {
           bands,
           gaps,
-          usual: usualGap(solid, paragraph),
+          usual: isTight ? LEAST_REST * paragraph.lead : usualGap(solid, paragraph),
           edges,
           foot,
           lowest: Math.min(foot - STILL, page.bottom - UNPRINTED)
@@ -158,13 +165,13 @@ export function makeRoom(
     hitsOthers(room, things) ||
     tearsLine(room, things) ||
     tearsText(room, things) ||
+    partsBoxes(room, things) ||
     partsLines(
       room,
       [...apart, ...solid].filter(thing => !beside.has(thing) && !others.has(thing)),
       paragraph
     )
-  // Paragraphs of neighbouring columns may begin at the same heights, as the cells of a table do.
-  if (isTorn && !areTexts) return makeRoom(paragraph, things, page, canStretch, true)
+  if (isTorn && way + 1 < WAYS.length) return makeRoom(paragraph, things, page, canStretch, way + 1)
   if (isTorn) return growth > 0 ? taken : nothing
   const last = Math.max(...steps.moves.map(({ count }) => count))
   const end = bands[last - 1]?.bottom ?? from
@@ -393,6 +400,30 @@ function tearsText({ moves }: Room, things: Thing[]): boolean {
   const moved = new Set(Array.from(moves.keys(), ({ flow }) => flow))
   return things.some(
     thing => thing.flow !== undefined && moved.has(thing.flow) && !moves.has(thing)
+  )
+}
+
+/** In points: boxes that were drawn in one row differ by less. */
+const SAME_BOX = 0.5
+
+/** Whether only some of the boxes in a row would move, such as cards with a figure each. */
+function partsBoxes({ moves, stretches }: Room, things: Thing[]): boolean {
+  const boxes = things.filter(
+    thing =>
+      thing.kind === 'path' &&
+      Math.min(thing.right - thing.left, thing.bottom - thing.top) > 2 * MAX_RULE
+  )
+  const staying = boxes.filter(box => !moves.has(box) && !stretches.has(box))
+  const isBeside = (a: Area, b: Area) => a.left > b.right || a.right < b.left
+  return boxes.some(
+    box =>
+      moves.has(box) &&
+      staying.some(
+        other =>
+          Math.abs(other.top - box.top) < SAME_BOX &&
+          Math.abs(other.bottom - box.bottom) < SAME_BOX &&
+          isBeside(box, other)
+      )
   )
 }
 
