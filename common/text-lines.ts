@@ -72,7 +72,8 @@ export function isNextEntry(above: string, line: string, first = above): boolean
 }
 
 /** The line of an address that begins with a postcode, or ends with one as in Britain. */
-const POSTCODE = /^(?:\p{Lu}{1,3}[- ])?\d{2,4}[- ]?\d{2,3} \p{Lu}\p{L}+|\b[A-Z]{1,2}\d[A-Z\d]? \d[A-Z]{2}\s*$/u
+const POSTCODE =
+  /^(?:\p{Lu}{1,3}[- ])?\d{2,4}[- ]?\d{2,3} \p{Lu}\p{L}+|\b[A-Z]{1,2}\d[A-Z\d]? \d[A-Z]{2}\s*$/u
 
 /**
  * With which of some lines an address begins, whose lines never flow on. It may stand right below a text. Their number
