@@ -29,6 +29,8 @@ const IS_BREAK = /^[\r\n]$/
 const IS_FORMULA = /^[\p{L}\p{Sm}/-]$/u
 /** In heights of the letters behind it: a line goes on so close to a mark. */
 const BESIDE = 0.6
+/** In heights of the letters beside it. */
+const DROP_CAP = 2.1
 /** In heights of a letter: a narrower gap is none. */
 const LEAST_SPACE = 0.06
 /** Some fonts have such digits of their own, narrower than others, and so high above the line, in heights of a cell. */
@@ -58,6 +60,9 @@ export function raisedMarks(
     })
   const isSmallAbove = (mark: Cell, word: Cell) =>
     mark.height < SMALL * word.height && mark.base - word.base > RAISED * word.height
+  /** The cells of mathematical signs may be as high as a line. */
+  const isSign = ({ i }: Cell) => /^\p{Sm}$/u.test(chars[i]!)
+  const sizeOf = ({ i }: Cell) => m.FPDFText_GetFontSize(textPage, indexOf(i))
   const isOwnSign = (i: number, mark: Cell, word: Cell) => {
     if (
       IS_FIGURE.test(chars[i - 1]!) &&
@@ -89,12 +94,18 @@ export function raisedMarks(
       let next = i + 1
       while (next < chars.length && !chars[next]!.trim()) next++
       if (next === chars.length) break
-      const [mark, rest] = [cellOf(i - 1), cellOf(next)]
-      const gap = (rest.left - mark.right) / rest.height
+      const [end, start] = [cellOf(i - 1), cellOf(next)]
+      // The mark stands behind a word, or before one: "p < 0.05, **p < 0.01".
+      const [mark, rest] = end.base > start.base ? [end, start] : [start, end]
+      const gap = (start.left - end.right) / rest.height
       const hasBlank = !IS_BREAK.test(chars[next - 1]!)
       // In an index, a large letter stands above its first entry.
-      const isBeside = gap < BESIDE && rest.left > (mark.left + mark.right) / 2
-      if (isBeside && isSmallAbove(mark, rest) && mark.base - rest.base < rest.height)
+      const isBeside = gap < BESIDE && start.left > (end.left + end.right) / 2
+      const isMark =
+        isSmallAbove(mark, rest) || (isSign(mark) && sizeOf(mark) < SMALL * sizeOf(rest))
+      const rise = (mark.base - rest.base) / rest.height
+      const isDropCap = rest.height > DROP_CAP * mark.height
+      if (isBeside && isMark && !isDropCap && rise > RAISED && rise < 1)
         for (let at = i; at < next && IS_BREAK.test(chars[at]!); at++)
           breaks.set(at, at === i && !hasBlank && gap > LEAST_SPACE ? ' ' : '')
     }

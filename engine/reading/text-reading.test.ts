@@ -92,6 +92,13 @@ test('the letter above the first entry of an index is no mark before it', () => 
   assert.deepEqual(OPS.textWithAnswers(docs, 'index', 0).split(/\s+/), ['T', 'table,', '24'])
 })
 
+test('a line goes on at a raised mark that stands before a word', () => {
+  const star = (x: number) => `/A 7 Tf 1 0 0 1 ${x} 705 Tm (*) Tj`
+  const text = `BT /A 12 Tf 1 0 0 1 72 700 Tm (p < 0.05,) Tj ${star(128)} /A 12 Tf 1 0 0 1 131 700 Tm (p < 0.01) Tj ET`
+  docs.open('star', pageOf(text, '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'))
+  assert.equal(OPS.textWithAnswers(docs, 'star', 0), 'p < 0.05, *p < 0.01')
+})
+
 test('in a font whose letters all stand above the line, no digit is a mark', async () => {
   const map =
     'begincmap 1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfrange <20> <7e> <0020> endbfrange endcmap'
