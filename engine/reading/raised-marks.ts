@@ -24,13 +24,14 @@ const IS_DIGIT = /^\d$/
 const IS_FIGURE = /^[\d.,:/-]$/
 /** Where the ink of such a character is as high as that of the digit behind it, the font has all its letters there. */
 export const STANDS_ON_LINE = /^[\p{L}\p{Nd}\p{Sc}]$/u
+const IS_LETTER = /^\p{L}$/u
 const IS_BREAK = /^[\r\n]$/
 /** Of an exponent with more than a number, single digits would be raised. */
 const IS_FORMULA = /^[\p{L}\p{Sm}/-]$/u
 /** In heights of the letters behind it: a line goes on so close to a mark. */
 const BESIDE = 0.6
 /** In heights of the letters beside it. */
-const DROP_CAP = 2.1
+const DROP_CAP = 1.9
 /** In heights of a letter: a narrower gap is none. */
 const LEAST_SPACE = 0.06
 /** Some fonts have such digits of their own, narrower than others, and so high above the line, in heights of a cell. */
@@ -104,10 +105,15 @@ export function raisedMarks(
       const isMark =
         isSmallAbove(mark, rest) || (isSign(mark) && sizeOf(mark) < SMALL * sizeOf(rest))
       const rise = (mark.base - rest.base) / rest.height
-      const isDropCap = rest.height > DROP_CAP * mark.height
-      if (isBeside && isMark && !isDropCap && rise > RAISED && rise < 1)
-        for (let at = i; at < next && IS_BREAK.test(chars[at]!); at++)
-          breaks.set(at, at === i && !hasBlank && gap > LEAST_SPACE ? ' ' : '')
+      const isDropCap =
+        mark === start && IS_LETTER.test(chars[next]!) && rest.height > DROP_CAP * mark.height
+      const isApart = hasBlank || gap > LEAST_SPACE
+      if (!isBeside || !isMark || isDropCap || rise <= RAISED || rise >= 1) continue
+      for (let at = i; at < next && IS_BREAK.test(chars[at]!); at++)
+        breaks.set(at, at === i && !hasBlank && isApart ? ' ' : '')
+      if (mark !== start || isApart || !IS_DIGIT.test(chars[next]!)) continue
+      digits.add(next)
+      word = end
     }
   }
   return { digits, breaks }

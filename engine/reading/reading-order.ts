@@ -16,6 +16,7 @@ import { cellEdges, missingBlanks } from './cell-edges'
 import { drawnLines } from './drawn-lines'
 import { withDropCaps } from './drop-caps'
 import { interleavedOrder } from './interleaved-text'
+import { withLateCells } from './late-cells'
 import { letterGaps } from './letter-gaps'
 import {
   type GlyphCluster,
@@ -128,7 +129,9 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const ordered =
     rowOrder(engine, textPage, turns, all, lines) ??
     (turns ? null : orderOf(engine, textPage, all, lines))
-  const rows = turns ? ordered : withDropCaps(engine, textPage, all, ordered)
+  const withCaps = turns ? ordered : withDropCaps(engine, textPage, all, ordered)
+  const rows =
+    turns || withCaps?.isFinal ? withCaps : withLateCells(engine, textPage, all, lines, withCaps)
   const restored = restoredLetters(engine, page, all)
   const { missing, unseen } = letterGaps(engine, textPage, all, lines)
   const madeUp = joinedMaps(

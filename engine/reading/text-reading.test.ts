@@ -65,6 +65,61 @@ test('a stamp across the page leaves the rows of a table whole', async () => {
   assert.ok(text.startsWith('Garden hose 2 37.80\r\nWatering can 1 12.50'), text)
 })
 
+/** The cells of a sheet, whose texts of several lines are drawn last. */
+const LATE: [what: string, late: [string, number, number][], text: string][] = [
+  [
+    'at the bottom of their rows',
+    [
+      ['Green for the', 150, 662],
+      ['garden gate', 150, 650],
+      ['Gift of the', 150, 638],
+      ['Quills', 150, 626]
+    ],
+    'Steel Nails 2.10\r\nPaint Green for the garden gate 24.00\r\nGifts Gift of the Quills 8.00\r\nSum 34.10'
+  ],
+  [
+    'at the top of their rows',
+    [
+      ['Green for the', 150, 650],
+      ['garden gate', 150, 638],
+      ['Gift of the', 150, 626],
+      ['Quills', 150, 614]
+    ],
+    'Steel Nails 2.10\r\nPaint Green for the garden gate 24.00\r\nGifts Gift of the Quills 8.00\r\nSum 34.10'
+  ],
+  [
+    'but not a text beside the table',
+    [
+      ['We deliver', 400, 662],
+      ['on Mondays', 400, 650]
+    ],
+    'Steel Nails 2.10\r\nPaint 24.00\r\nGifts 8.00\r\nSum 34.10\r\nWe deliver\r\non Mondays'
+  ]
+]
+
+for (const [what, late, expected] of LATE)
+  test(`texts of several lines come back to their cells, ${what}`, () => {
+    const cells: [string, number, number][] = [
+      ...[
+        ['Steel', 'Nails', '2.10'],
+        ['Paint', '', '24.00'],
+        ['Gifts', '', '8.00'],
+        ['Sum', '', '34.10']
+      ].flatMap((row, r) =>
+        row.flatMap((text, c): [string, number, number][] =>
+          text ? [[text, [72, 150, 300][c]!, [674, 650, 626, 602][r]!]] : []
+        )
+      ),
+      ...late
+    ]
+    const shown = cells.map(([text, x, y]) => `1 0 0 1 ${x} ${y} Tm (${text}) Tj`).join(' ')
+    docs.open(
+      'late',
+      pageOf(`BT /A 10 Tf ${shown} ET`, '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>')
+    )
+    assert.equal(OPS.textWithAnswers(docs, 'late', 0), expected)
+  })
+
 for (const [way, matrix] of [
   ['level', '1 0 0 1 72 700'],
   ['upward', '0 1 -1 0 100 72']
@@ -97,6 +152,13 @@ test('a line goes on at a raised mark that stands before a word', () => {
   const text = `BT /A 12 Tf 1 0 0 1 72 700 Tm (p < 0.05,) Tj ${star(128)} /A 12 Tf 1 0 0 1 131 700 Tm (p < 0.01) Tj ET`
   docs.open('star', pageOf(text, '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'))
   assert.equal(OPS.textWithAnswers(docs, 'star', 0), 'p < 0.05, *p < 0.01')
+})
+
+test('a figure keeps apart from its mark behind which PDFium breaks the line', () => {
+  const text =
+    'BT /A 12 Tf 1 0 0 1 72 700 Tm (It cost 318) Tj /A 7 Tf 1 0 0 1 127.6 709 Tm (12) Tj /A 12 Tf 1 0 0 1 139 700 Tm (in all) Tj ET'
+  docs.open('cost', pageOf(text, '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'))
+  assert.equal(OPS.textWithAnswers(docs, 'cost', 0), 'It cost 318¹² in all')
 })
 
 test('in a font whose letters all stand above the line, no digit is a mark', async () => {
