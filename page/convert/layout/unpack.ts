@@ -7,13 +7,26 @@ export function unpack({ texts, looks, hrefs, tags, numbers, ...rest }: PackedSo
   const pieces = withPlainBullets(texts).split('\n')
   let [at, piece] = [0, 0]
   const next = () => numbers[at++]
+  // Without lists to take apart, which a long document would make by the million.
   const word = (): Word => {
     const text = pieces[piece++]
-    const [x, w, advance, base, order] = [next(), next(), next(), next(), next()]
-    const [look, href, space] = [looks[next()], hrefs[next()], next()]
-    const [spaced, typed, underlined] = [space > 0, space === 2, next() === 1]
-    const tag = tags[next()]
-    return { text, x, w, advance, base, order, look, href, spaced, typed, underlined, tag }
+    const from = at
+    at += 10
+    const space = numbers[from + 7]
+    return {
+      text,
+      x: numbers[from],
+      w: numbers[from + 1],
+      advance: numbers[from + 2],
+      base: numbers[from + 3],
+      order: numbers[from + 4],
+      look: looks[numbers[from + 5]],
+      href: hrefs[numbers[from + 6]],
+      spaced: space > 0,
+      typed: space === 2,
+      underlined: numbers[from + 8] === 1,
+      tag: tags[numbers[from + 9]]
+    }
   }
   // Several times quicker than Array.from with a length.
   const words = (count: number) => {
