@@ -6,7 +6,7 @@ import { withLookAlikes } from './recognized-text'
 /** Shorter words fit into every cell. */
 const SHORTEST_IN_CELL = 6
 /** Shorter ones aren't told from single letters. */
-const SHORTEST_SET_WIDE = 4
+const SHORTEST_SET_APART = 4
 const FEWEST_LETTERS = 2
 /** Of a word in three lines: its letters, and those of its first and last part. */
 const [SHORTEST_IN_THREE, LEAST_OF_THREE] = [16, 5]
@@ -19,15 +19,10 @@ export function partedWords(typed: string): (text: string) => boolean {
     letter === '-' ? '[-‐\\ufffe\\s]' : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
   )
   if (letters.length < FEWEST_LETTERS) return () => false
-  const isLong = letters.length >= SHORTEST_IN_CELL
   const [first, ...others] = letters
-  const ways = isLong
-    ? [letters.join('\\s*')]
-    : [
-        `${first}\\s*[\\r\\n]\\s*${others.join('')}`,
-        ...(letters.length >= SHORTEST_SET_WIDE ? [letters.join(' ?')] : [])
-      ]
-  const pattern = new RegExp(ways.join('|'), 'giu')
+  const isLong = letters.length >= SHORTEST_SET_APART
+  const way = isLong ? letters.join('\\s*') : `${first}\\s*[\\r\\n]\\s*${others.join('')}`
+  const pattern = new RegExp(way, 'giu')
   const whole = words.join(' ')
   const isParted = (found: string) => found.toLowerCase().replace(/\s+/g, ' ') !== whole
   /** Where other columns or notes stand between them: the beginnings of long words, each with its end. */

@@ -98,7 +98,7 @@ export async function placedMisread(
     .filter(({ rects, text, isTyped, reading }) => {
       if (!rects.length || !extracted) return rects.length > 0
       return isTyped
-        ? isOneWord(extracted, rects, text, !reading) && !isMarkedAt(extracted, rects, marked)
+        ? isOneWord(extracted, rects, !reading) && !isMarkedAt(extracted, rects, marked)
         : !isReadAt(extracted, rects, text)
     })
     .map(({ rects, text }) => ({ rects, text }))
@@ -120,9 +120,7 @@ const charsAt = (extracted: PageText, rects: Rect[]) =>
   )
 
 /** Whether letters that the file has one after the other are a word on the page, too. `isSure`: it draws them in one go. */
-function isOneWord(extracted: PageText, rects: Rect[], word: string, isSure: boolean): boolean {
-  // Not the ends of two lines.
-  if (rects.length > 1 && rects.length < bareLetters(word).length) return false
+function isOneWord(extracted: PageText, rects: Rect[], isSure: boolean): boolean {
   const there = charsAt(extracted, rects)
   const beside = [(there[0] ?? 0) - 1, (there.at(-1) ?? -1) + 1]
   return isSure || !beside.some(i => /\p{L}/u.test(extracted.chars[i] ?? ''))

@@ -738,6 +738,7 @@ const WHOLE_WORDS = {
   'stands behind a gap too narrow for a blank': '[(of) -130 (Novak)] TJ',
   'touches the words round it': '(seen) Tj (Novak) Tj (there) Tj',
   'stands higher from its third letter on': '(by No) Tj 8 Ts (vak) Tj',
+  'is broken without a hyphen': '(by No) Tj 0 -14 Td (vak) Tj',
   'has its letters at uneven distances': '[(by N) -300 (o) -40 (va) -500 (k)] TJ'
 }
 for (const [what, operations] of Object.entries(WHOLE_WORDS))
