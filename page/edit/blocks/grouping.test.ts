@@ -407,6 +407,18 @@ test('a numbered sentence that looks like the row of a table flows on', () => {
   assert.equal(block!.text, drawn.map(one => one.text).join(' '))
 })
 
+test('each entry of a dictionary begins with its word in bold, however full the line above is', () => {
+  const entry = (y: number, head: string, rest: string) => [
+    text(head, 0, y, { font: 'B', bold: true }),
+    text(rest, 5 * head.length + 3, y)
+  ]
+  const drawn = [
+    ...entry(9, 'bac', 'a flat boat for carts.'),
+    ...entry(21, 'bief', 'the way of a canal.')
+  ]
+  assert.deepEqual(groupPart(drawn), ['bac a flat boat for carts.\nbief the way of a canal.'])
+})
+
 test('an accent that is drawn by itself stays with its letter', () => {
   const drawn = [text('abc', 0, 9), text('´', 16, 9), text('edef', 15, 9)]
   assert.equal(groupPart(drawn, [1]).length, 1)

@@ -172,13 +172,18 @@ function flowingToEdge(lines: BlockLine[]): boolean[] | undefined {
 
 const SMALLER = 0.95
 
+/** Whether a line begins with a bold word, as the entries of a dictionary do. */
+const hasHeadword = ({ obj, fonts, text }: BlockLine) =>
+  !!obj.bold && 2 * (fonts.get(obj.font ?? '') ?? 0) < text.length
+
 function flowingOn(lines: BlockLine[]): boolean[] {
   const address = addressIn(lines.map(({ text }) => text))
   const isApart = (line: BlockLine, before?: BlockLine) => {
     if (!before || before.isRow || line.isRow) return true
     // A name above its explanation.
     const isNote = line.size < SMALLER * before.size && wordsOf(before) <= MAX_STACK_WORDS
-    return isNote || isNextEntry(before.text, line.text)
+    const isEntry = endsSentence(before.text) && [lines[0]!, line].every(hasHeadword)
+    return isNote || isEntry || isNextEntry(before.text, line.text)
   }
   return flowingByLooks(lines).map(
     (flows, i) => flows && i < address && !isApart(lines[i]!, lines[i - 1])
