@@ -220,7 +220,7 @@ function bandsOf<Box extends Rect>(
   const phrases = items.filter(isPhrase)
   const placeOf = (item: Rect) => {
     const { x, w } = item
-    if (gutters.some(([from, to]) => x < from - 1 && x + w > to + 1)) return -1
+    if (gutters.some(([from, to]) => x < from - 1 && x + w > to + 3)) return -1
     const column = columns.findIndex(([from, to]) => x + w > from && x < to)
     if (column >= 0) return column
     const gutter = gutters.findIndex(([from, to]) => x + w >= from && x <= to)
