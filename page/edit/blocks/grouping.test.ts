@@ -419,6 +419,24 @@ test('each entry of a dictionary begins with its word in bold, however full the 
   assert.deepEqual(groupPart(drawn), ['bac a flat boat for carts.\nbief the way of a canal.'])
 })
 
+test('the hyphen of a line stays with it, also where PDFium reads it as a part of the last letter', () => {
+  const drawn = [text('an old foun\x02', 0, 9), text('', 61.5, 9), text('tain', 0, 21)]
+  drawn[1]!.box.w = 3
+  const objects = drawn.map((object, k) => ({ ...object, k }))
+  const parts = [{ ks: [0, 2], isNamed: true }]
+  const [block] = groupBlocks(objects, 600, 800, false, {
+    parts,
+    flows: [],
+    rows: [],
+    columns: [],
+    tables: []
+  })
+  assert.deepEqual(
+    block!.lines.map(({ ks }) => ks),
+    [[0, 1], [2]]
+  )
+})
+
 test('an accent that is drawn by itself stays with its letter', () => {
   const drawn = [text('abc', 0, 9), text('´', 16, 9), text('edef', 15, 9)]
   assert.equal(groupPart(drawn, [1]).length, 1)

@@ -69,7 +69,7 @@ export function linesInParts(
 
 /** In ems. */
 const SAME_BASELINE = 0.35
-const TOUCHING = 0.1
+const TOUCHING = 0.2
 /** In sizes of the text beside it: how far a raised figure is off the baseline. */
 const RAISED = 0.5
 
