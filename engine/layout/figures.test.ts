@@ -55,6 +55,11 @@ const PAGES: [what: string, content: string, labels: string[]][] = [
     ['cm']
   ],
   [
+    'a title on a shading between bands',
+    `0.2 g 0 290 200 10 re f 0 282 400 8 re f 0 240 400 12 re f q 0 250 400 34 re W n /Fade sh Q 1 g ${text(20, 262, 'Who eats')}`,
+    []
+  ],
+  [
     'boxes with lines from one to the other',
     `${card(40, 200, 80, 30)} S ${card(160, 200, 80, 30)} S 120 215 m 160 215 l S ${text(60, 212, 'Wash')} ${text(180, 212, 'Pack')}`,
     ['Wash Pack']

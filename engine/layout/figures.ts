@@ -80,12 +80,14 @@ function areLabels(phrases: Phrase[], box: Rect): boolean {
 }
 
 function findDrawings(
-  { artwork, rules, fills, rounded }: Graphics,
+  { artwork, rules, fills, rounded, shaded }: Graphics,
   phrases: Phrase[],
   sheet: Rect,
   isPart: (box: Rect) => boolean
 ): Figure[] {
-  const curved = new Set(artwork)
+  // A shading with text on it is its ground.
+  const grounds = shaded.filter(box => phrases.some(phrase => holdsCentre(box, phrase)))
+  const curved = new Set(artwork.filter(one => !grounds.includes(one)))
   const colored = new Set<Rect>(fills.filter(({ color }) => color !== 'ffffff'))
   const taken = new Set<Phrase>()
   const drawingsAmong = (parts: Rect[]): Figure[] =>
@@ -181,10 +183,14 @@ function isDiagram(boxes: Rect[], lines: Rect[]): boolean {
   return boxes.length > 1 && boxes.every(box => lines.some(line => leadsTo(line, box)))
 }
 
-/** Bars are alike in thickness, unlike in length, and have no text on them as a table's cells do. */
+/** Bars are alike in thickness, unlike in length, begin on one line, and have no text on them as a table's cells do. */
 function isBarChart(fills: Rect[], phrases: Phrase[]): boolean {
   const bars = fills.filter(fill => !phrases.some(phrase => holdsCentre(fill, phrase)))
   const kinds = (side: 'w' | 'h') => new Set(bars.map(bar => Math.round(bar[side] / 2))).size
+  const isUpright = kinds('w') < kinds('h')
   const [few, many] = [kinds('w'), kinds('h')].sort((a, b) => a - b)
-  return many >= 3 && few < many && 2 * many > bars.length && bars.length >= 0.6 * fills.length
+  const feet = bars.map(bar => (isUpright ? bottomOf(bar) : bar.x)).sort((a, b) => a - b)
+  const isOnLine = feet.some((foot, i) => feet[i + 2] - foot < 1)
+  const areUnlike = many >= 3 && few < many && 2 * many > bars.length
+  return areUnlike && isOnLine && bars.length >= 0.6 * fills.length
 }

@@ -40,6 +40,8 @@ export interface Graphics {
   artwork: Rect[]
   /** The boxes whose corners are round; they are among the rules or fills, too. */
   rounded: Rect[]
+  /** The boxes filled with a shading, which are among the artwork, too. */
+  shaded: Rect[]
 }
 
 /** A filled rectangle up to this thickness is a rule. */
@@ -47,6 +49,7 @@ const THICKEST_RULE = 3
 const STRAIGHT = 0.5
 /** A line that turns more often is a drawing, even with right angles. */
 const MOST_CORNERS = 14
+const BOX_SEGMENTS = 5
 /** Of a path with curves. Browsers round a frame's corners in some 200 segments. */
 const MOST_ROUNDING = 256
 /** Longer paths are artwork, and so are the rules of a page that has more. */
@@ -55,7 +58,7 @@ const MOST_RULES = 20_000
 
 export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeometry): Graphics {
   const { m, mem } = engine
-  const found: Graphics = { rules: [], fills: [], images: [], artwork: [], rounded: [] }
+  const found: Graphics = { rules: [], fills: [], images: [], artwork: [], rounded: [], shaded: [] }
   const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
   const onPage = (points: PathPoint[], matrix: Matrix) =>
     points.map(point => {
@@ -81,6 +84,14 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
       const points = readPoints(engine, count, i => m.FPDFClipPath_GetPathSegment(clip, path, i))
       return unionRects(onPage(points, outer))
     })
+  }
+  /** Whether what an object shows is a box: a clipping path may make it a pie's slice. */
+  const isInBox = (object: number) => {
+    const clip = m.FPDFPageObj_GetClipPath(object)
+    const counts = Array.from({ length: Math.max(0, m.FPDFClipPath_CountPaths(clip)) }, (_, path) =>
+      m.FPDFClipPath_CountPathSegments(clip, path)
+    )
+    return counts.every(count => count <= BOX_SEGMENTS)
   }
   /** Answers false for a path that is more than rules and rectangles. */
   const addStraight = (path: number, outer: Matrix): boolean => {
@@ -131,6 +142,7 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     if (type === OBJECT.path && addStraight(object, outer)) return
     const box = visibleBox(object, outer)
     if (!box) return
+    if (type === OBJECT.shading && isInBox(object)) found.shaded.push(box)
     if (type !== OBJECT.image) return void found.artwork.push(box)
     const [a, b] = multiply(matrixOf(engine, object), outer)
     found.images.push({ ...box, scale: (pixelSizeOf(engine, object)?.[0] ?? 0) / Math.hypot(a, b) })

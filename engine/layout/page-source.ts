@@ -146,7 +146,14 @@ function withoutWords(glyphs: Glyph[], phrases: ReadonlySet<Phrase>): Glyph[] {
 export function textSource(doc: OpenDocument, page: number, options?: SourceOptions): PageSource {
   const { source, drawn } = readSource(doc, page, options)
   if (!drawn.images.length) return { ...source, pictures: [] }
-  const images = { rules: [], fills: [], artwork: [], rounded: [], images: drawn.images }
+  const images = {
+    rules: [],
+    fills: [],
+    artwork: [],
+    rounded: [],
+    shaded: [],
+    images: drawn.images
+  }
   const sheet = { x: 0, y: 0, w: source.w, h: source.h }
   const pictures = findFigures(images, source.phrases, sheet).flatMap(
     ({ x, y, w, h, behind, labels }) =>
