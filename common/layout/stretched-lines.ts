@@ -37,7 +37,10 @@ export function noteStretched(phrases: Phrase[]): void {
             rightOf(one) > own[0].x &&
             one.x < rightOf(own.at(-1)!)
           if (own.length < 3 || rows[k].some(isBeside)) continue
-          for (const word of own.slice(1)) word.isStretched = true
+          // What stands behind a marker begins there. "H." is an initial.
+          const [{ text: first }] = own
+          const start = isMarker(first) && !/^\p{Lu}\.$/u.test(first) ? 2 : 1
+          for (const word of own.slice(start)) word.isStretched = true
         }
   }
 }

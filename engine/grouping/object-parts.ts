@@ -1,7 +1,6 @@
 // The parts of a page by its text objects, which is what the editor moves and changes.
 
 import { groupBy } from '../../common/group-by'
-import type { PageSource } from '../../common/layout/source-types'
 import { bottomOf, type Rect, rightOf, unionRects } from '../../common/rects'
 import type { TextPart } from '../../common/text-parts'
 import { objectsOf } from '../content/loaded-page'
@@ -14,12 +13,11 @@ import { partsOf } from './text-parts'
 /** The indices of text objects. Those that reach into several parts are in none. */
 export interface ObjectParts {
   /**
-   * `isNamed`: a cell, or what the file's tags call one paragraph. Nothing else belongs to it. The cells that stand
-   * below each other in a table share their `column`, and the lines of a cell may be as long as its `room` and go down
-   * to its `end`.
+   * `isNamed`: a cell, to which nothing else belongs. Those that stand below each other in a table share their `column`,
+   * and the lines of a cell may be as long as its `room` and go down to its `end`.
    */
   parts: { ks: number[]; isNamed: boolean; column?: string; room?: number; end?: number }[]
-  /** The lines that flow on from each other, by their looks: a tagged paragraph may have line breaks. */
+  /** The lines that flow on from each other. */
   flows: number[][]
   /** The rows of tables in which some object reaches over several cells, as TeX draws them. */
   rows: number[][]
@@ -34,8 +32,6 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
   return withPage(doc, page, loaded => {
     const source = textSource(doc, page, { isQuick: true })
     const parts = partsOf(source)
-    const hasTags = parts.some(({ isTagged }) => isTagged)
-    const flows = hasTags ? partsOf(withoutTags(source)) : parts
     const order = readingOrder(engine, loaded, doc.geo(page).rot)
     const textPage = loaded.getTextPage()
     const places = new Map(objectsOf(engine, loaded).map((object, k) => [object, k]))
@@ -57,15 +53,15 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
         const column = part.cell && `${part.cell.table} ${part.cell.column}`
         return {
           ks: own[i]!,
-          isNamed: !!part.cell || !!part.isTagged,
+          isNamed: !!part.cell,
           column,
           room: part.cell && roomIn(part),
           end: part.cell && bottomOf(part)
         }
       }),
-      flows: hasTags ? inOne(flows.map(objectsIn)) : own,
+      flows: own,
       rows: rowsAcross(parts, shown, own),
-      columns: columnsAmong(flows),
+      columns: columnsAmong(parts),
       tables: tablesAmong(parts)
     }
   })
@@ -143,14 +139,6 @@ function roomIn(cell: TextPart): number {
   const whites = cell.lines.flatMap(line => [line.x - cell.x, rightOf(cell) - rightOf(line)])
   return cell.w - 2 * Math.max(0, Math.min(...whites))
 }
-
-const withoutTags = (source: PageSource): PageSource => ({
-  ...source,
-  phrases: source.phrases.map(phrase => ({
-    ...phrase,
-    words: phrase.words.map(word => ({ ...word, tag: undefined }))
-  }))
-})
 
 /** The objects of each row of which one reaches into several parts. */
 function rowsAcross(parts: TextPart[], shown: number[][], own: number[][]): number[][] {

@@ -1,16 +1,14 @@
 // What belongs together on a page: the characters of one cell, of one paragraph, or of a line of its own. The file's
 // tags say it where they agree with what the page shows, else the layout analysis does.
 
-import { narrowestJump, withWords } from '../../common/layout/jumps'
+import { withWords } from '../../common/layout/jumps'
 import { bodySize, linesOf, textOfWords } from '../../common/layout/lines'
 import { isText, type TableBlock, type TextLine } from '../../common/layout/model'
 import { pageModel } from '../../common/layout/page-model'
-import { ruledTables } from '../../common/layout/ruled-tables'
 import type { PageSource, Phrase } from '../../common/layout/source-types'
-import { isTagged, taggedParagraphs } from '../../common/layout/tagged-paragraphs'
 import { leaderOf } from '../../common/leaders'
 import { median } from '../../common/median'
-import { rightOf, unionRects } from '../../common/rects'
+import { bottomOf, rightOf, unionRects } from '../../common/rects'
 import { isOpenEnded } from '../../common/text-lines'
 import type { PartLine, Range, TextPart } from '../../common/text-parts'
 import { textSource } from '../layout/page-source'
@@ -22,17 +20,26 @@ import { lowCells } from './low-cells'
 export function textParts(doc: OpenDocument, page: number): TextPart[] {
   const low = lowCells(doc, page)
   const source = textSource(doc, page)
-  return [...overColumns(partsOf(low.length ? without(source, low) : source)), ...low]
+  return [...wholeParagraphs(partsOf(low.length ? without(source, low) : source)), ...low]
 }
 
-/** A paragraph that its column cuts in two goes on at the top of the next one. */
-function overColumns(parts: FoundPart[]): TextPart[] {
+/** A paragraph that its column cuts in two goes on at the top of the next one, and one with tags where they say so. */
+function wholeParagraphs(parts: FoundPart[]): TextPart[] {
   const joined: FoundPart[] = []
   for (const part of parts) {
     const last = joined.at(-1)
     const isNext =
       last?.isOpen && part.cols?.band === last.cols!.band && part.cols.col === last.cols!.col + 1
-    if (isNext) joined[joined.length - 1] = { ...part, lines: [...last.lines, ...part.lines] }
+    const isNamed =
+      part.block !== undefined &&
+      part.block === last?.block &&
+      part.y - bottomOf(last) < part.lines[0]!.h
+    if (isNext || isNamed)
+      joined[joined.length - 1] = {
+        ...part,
+        ...(isNamed && unionRects([last, part])),
+        lines: [...last!.lines, ...part.lines]
+      }
     else joined.push(part)
   }
   return joined
@@ -52,8 +59,8 @@ function without(source: PageSource, parts: TextPart[]): PageSource {
 }
 
 export interface FoundPart extends TextPart {
-  /** The file's tags call it one paragraph. */
-  isTagged?: boolean
+  /** The paragraph that the file's tags call it a piece of. */
+  block?: number
   /** It stands in a column and ends within a sentence. */
   isOpen?: boolean
 }
@@ -66,8 +73,6 @@ export function partsOf(source: PageSource): FoundPart[] {
     const parts = [partOf(phraseParts(text)), ...numbers.map(one => partOf(phraseParts([one])))]
     return phrases.length ? [...partsOf({ ...source, phrases }), ...parts] : parts
   }
-  const parts = source.phrases.some(isTagged) ? taggedParts(source) : null
-  if (parts) return parts
   const boxed = boxedText(source)
   if (boxed) {
     const phrases = source.phrases.filter(one => !boxed.includes(one))
@@ -87,7 +92,8 @@ export function partsOf(source: PageSource): FoundPart[] {
     isText(block)
       ? [
           {
-            ...textPart(block.lines),
+            ...partOf(lineParts(block.lines)),
+            block: block.lines[0]!.cells[0]!.words[0]!.tag?.block,
             cols: block.cols,
             isOpen: !!block.cols && isOpenEnded(block.text)
           }
@@ -97,18 +103,6 @@ export function partsOf(source: PageSource): FoundPart[] {
         : []
   )
 }
-
-/** Null where the tags name no paragraphs that the page shows, too. */
-function taggedParts(source: PageSource): FoundPart[] | null {
-  const { tables, rest } = ruledTables(source, narrowestJump(source.phrases))
-  const { paragraphs, rest: others } = taggedParagraphs(rest)
-  if (!paragraphs.length) return null
-  const named = paragraphs.map(lines => ({ ...textPart(lines), isTagged: true }))
-  const parts = [...tables.flatMap(cellParts), ...named]
-  return others.length ? [...parts, ...partsOf({ ...source, phrases: others })] : parts
-}
-
-const textPart = (lines: TextLine[]): TextPart => partOf(lineParts(lines))
 
 /** Notes are texts of their own. Each number that counts a line stands for itself, also "0xa". */
 const notesOf = (source: PageSource, phrases: Phrase[]): FoundPart[] =>
