@@ -5,15 +5,7 @@ import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
 import type { Contents } from './contents'
 import { inCells, type Jump, withCells, withWords } from './jumps'
-import {
-  cellOf,
-  hasMarker,
-  isListing,
-  isNumberedCode,
-  isOneNumber,
-  textOfWords,
-  wordsAcross
-} from './lines'
+import { cellOf, hasMarker, isListing, isNumberedCode, isOneNumber, textOfWords } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import { FIGURE } from './row-signs'
@@ -204,16 +196,6 @@ const isAcross = ({ cells }: TextLine, row: TextLine) =>
   cells.length > 1 &&
   cells.some(cell => hasSentence(cell.text) && inLine(cell, row.cells).length > 1)
 
-/** Whether a line below the last rule of a table has titles over several columns, as another table has them. */
-const isNewTitle = ({ cells }: TextLine, row: TextLine, columnsOfRows: () => Stretch[]) =>
-  isRuled(row) && cells.every(cell => inLine(cell, columnsOfRows()).length > 1)
-
-/** Whether all cells of a line lie below a single one: below a table, another begins. */
-const isInOne = ({ cells }: TextLine, rows: TextLine[]) =>
-  cells.length > 1 &&
-  rows.length > 2 &&
-  rows.some(row => row.cells.some(above => cells.every(cell => overlap(above, cell) > cell.w / 2)))
-
 /** So much further than usual below the last row stands the title of another table. */
 const APART = 1.2
 
@@ -248,8 +230,7 @@ function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
       run.splice(-rest)
       break
     }
-    if (isNewTitle(line, row, columnsOfRows)) break
-    if (isInOne(line, rows) || isAcross(line, row) || line.size > LARGER * row.size) break
+    if (isAcross(line, row) || line.size > LARGER * row.size) break
     const level = levelWith(lines, to)
     const isNext =
       ((level !== line || !isClose(lines[to - 1]!, line)) &&
@@ -286,7 +267,7 @@ export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLin
   const least = columns.length - (slots.has(0) ? 0 : 1)
   parts.sort((a, b) => a.x - b.x)
   const isEnough = slots.size >= least || isTotal(parts, columns)
-  if (slots.size < 2 || !isEnough || !parts.every(isInOne)) return atWidestGaps(line, columns)
+  if (slots.size < 2 || !isEnough || !parts.every(isInOne)) return null
   return withCells(line, parts, (a, b) => columnAt(columns, a) === columnAt(columns, b))
 }
 
@@ -294,29 +275,6 @@ export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLin
 const isTotal = (parts: Phrase[], columns: Stretch[]) =>
   FIGURE.test(textOfWords(parts.at(-1)!.words)) &&
   Math.abs(rightOf(parts.at(-1)!) - rightOf(columns.at(-1)!)) < 1
-
-/** The line with a cell over each column, or over each but the first, if its widest gaps part it so: headings may begin far before their figures. */
-function atWidestGaps(line: TextLine, columns: Stretch[]): TextLine | null {
-  const words = wordsAcross(line)
-  const gaps = words.slice(1).map((word, i) => word.x - rightOf(words[i]!))
-  const inOrder = gaps.toSorted((a, b) => b - a)
-  for (const under of [columns, columns.slice(1)]) {
-    const [narrowest, next = 0] = inOrder.slice(under.length - 2)
-    if (
-      under.length < 3 ||
-      !narrowest ||
-      narrowest < Math.max(NARROWEST_GAP * line.size, WIDER * next)
-    )
-      continue
-    const starts = [0, ...gaps.flatMap((gap, i) => (gap >= narrowest ? i + 1 : []))]
-    const parts = starts.map((from, i) =>
-      withWords(line.phrases[0]!, words.slice(from, starts[i + 1]))
-    )
-    if (parts.length === under.length && parts.every((part, i) => overlap(part, under[i]!) > 0))
-      return withCells(line, parts, () => false)
-  }
-  return null
-}
 
 /** Whether a line has a gap that no sentence has: in one that is justified, all are alike. */
 function hasGap({ cells, size, text }: TextLine): boolean {

@@ -62,7 +62,7 @@ export function barredTables(
     ]
     const own = slabs.slice(Math.max(0, from), to + 1)
     const inside = own.flat()
-    if (own.length < 2 || !areRows(inside, w) || goBeyond(inside, level)) continue
+    if (own.length < 2 || !areRows(inside) || goBeyond(inside, level)) continue
     for (const [i, slab] of own.entries())
       for (const line of slab) if (!isTitle(line, slab, lines)) line.slab = i
   }
@@ -97,12 +97,10 @@ function isTitle(line: TextLine, slab: TextLine[], lines: TextLine[]): boolean {
 }
 
 /** Whether lines between rules are rows, and no text in a frame. */
-function areRows(lines: TextLine[], width: number): boolean {
+function areRows(lines: TextLine[]): boolean {
   const rows = lines.filter(hasCells)
-  const wide = lines.filter(line => !hasCells(line) && line.w > width / 2)
   return (
     rows.length > 1 &&
-    rows.length >= wide.length &&
     !isTyped(lines) &&
     // A list in a frame has its markers in a column.
     !rows.every(({ cells }) => cells.length === 2 && isMarker(cells[0]!.text))

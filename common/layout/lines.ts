@@ -74,11 +74,11 @@ export function lineOf(phrases: Phrase[], cuts: number[] = []): TextLine {
     const isNextAnswer = last && isAnswer(last) && isAnswer(phrase)
     const isCut = cuts.some(cut => cut > right && cut < phrase.x)
     // "6" and "232,92" would read as one number.
+    const word = last?.words.at(-1)
+    // Nor is a figure behind a stretched text a part of that.
     const areFigures =
-      last && /\d$/.test(last.words.at(-1)!.text) && /^\d/.test(phrase.words[0].text)
-    // What follows a stretched text is no part of it.
-    const isBehind = last?.words.at(-1)?.isStretched
-    const widest = areFigures || isBehind ? MONO_DIGIT_GAP : CELL_GAP
+      word && (word.isStretched || /\d$/.test(word.text)) && /^\d/.test(phrase.words[0].text)
+    const widest = areFigures ? MONO_DIGIT_GAP : CELL_GAP
     const isApart = phrase.x - right > widest * size && !phrase.words[0].isStretched
     if (!last || isNextAnswer || isCut || isApart) groups.push([])
     groups.at(-1)!.push(phrase)

@@ -544,6 +544,130 @@ B00041   BELLWOODS& 12,650.00 2,150.00 1,500.00
   ]
 ]
 
+PAGES.push(
+  [
+    'a total below losses in brackets is a row of its own',
+    ending(
+      [280, 380],
+      ['|Land|Vehicles', 'Additions|310|2,204', 'Disposals|(91)|(418)', 'At 31 March|8,722|13,756']
+    ),
+    ['|Land|Vehicles', 'Additions|310|2,204', 'Disposals|(91)|(418)', 'At 31 March|8,722|13,756']
+  ],
+  [
+    'a booking begins where its date is, however long its last line is',
+    lined(
+      [72, 130, 400],
+      [
+        'Date|Details|Sum',
+        '04.05.|Direct debit|86.00',
+        '|City works',
+        '|Advance 05/26 No 100448',
+        '08.05.|Card|43.18',
+        '|Rewe Harbury 07.05. 18:44',
+        '15.05.|Salary|912.44'
+      ]
+    ),
+    [
+      'Date|Details|Sum',
+      '04.05.|Direct debit City works Advance 05/26 No 100448|86.00',
+      '08.05.|Card Rewe Harbury 07.05. 18:44|43.18',
+      '15.05.|Salary|912.44'
+    ]
+  ],
+  [
+    'figures whose columns stand as close as words are cells of their own',
+    ending(
+      [127, 156, 185, 214],
+      [
+        'Team|Mon|Tue|Wed|Sum',
+        'Early|11|12|9|32',
+        'Late|7|1635|8|1650',
+        'Night|4|3|28|35',
+        'All|22|1650|45|1717'
+      ]
+    ),
+    [
+      'Team|Mon|Tue|Wed|Sum',
+      'Early|11|12|9|32',
+      'Late|7|1635|8|1650',
+      'Night|4|3|28|35',
+      'All|22|1650|45|1717'
+    ]
+  ]
+)
+
+const TAXES = [
+  '1|Wages|1|41,200',
+  '2a|Interest, tax free|2a|118',
+  '2b|Interest, taxable|2b|96',
+  '3|Loss|3|(1,204)'
+]
+const TOTALS = [
+  '|2026|2025',
+  'Additions|388|1,745',
+  'Disposals||-50',
+  'Net cash from all of this income|388|1,695',
+  'Rent|35|264',
+  'Wages|4|30',
+  'Total|39|294'
+]
+
+const RULED: [
+  about: string,
+  placed: Placed[],
+  lines: [x1: number, y1: number, x2: number, y2: number][],
+  rows: string[]
+][] = [
+  [
+    'figures in a frame stay level with their names, which stand outside',
+    lined([72, 100, 400, 440], TAXES),
+    [
+      ...[90, 102, 114, 126, 138].map((y): [number, number, number, number] => [395, y, 500, y]),
+      ...[395, 430, 500].map((x): [number, number, number, number] => [x, 90, x, 138])
+    ],
+    TAXES
+  ],
+  [
+    'rules over and below the totals alone part no figures from their names, or their columns',
+    ending([330, 380], TOTALS),
+    [132, 146, 148, 174, 188, 190].map((y): [number, number, number, number] => [290, y, 382, y]),
+    TOTALS
+  ],
+  [
+    'a row between two rules may have two lines in each cell, also a time',
+    lined(
+      [72, 130, 190],
+      [
+        'Time|Monday|Tuesday',
+        '8:00|German|Maths',
+        '8:45|R 114|R 208',
+        '8:50|Sport|Music',
+        '9:35|Hall 2|Aula'
+      ]
+    ),
+    [
+      ...[90, 102, 126, 150].map((y): [number, number, number, number] => [70, y, 250, y]),
+      ...[70, 128, 188, 250].map((x): [number, number, number, number] => [x, 90, x, 150])
+    ],
+    [
+      'Time|Monday|Tuesday',
+      '8:00 8:45|German R 114|Maths R 208',
+      '8:50 9:35|Sport Hall 2|Music Aula'
+    ]
+  ]
+]
+
+for (const [about, placed, lines, rows] of RULED)
+  test(about, async () => {
+    const [source] = await sourcesOf([placed], page => {
+      for (const line of lines) drawRule(page, ...line)
+    })
+    assert.deepEqual(
+      pageRows(source!).map(row => row.join('|')),
+      rows
+    )
+  })
+
 for (const [about, placed, rows] of PAGES)
   test(about, async () => {
     const [source] = await sourcesOf([placed])

@@ -1,7 +1,7 @@
 // A page, or a part of it, as the rows of a spreadsheet.
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
-import { hasSentence, isMidSentence } from '../text-lines'
+import { hasSentence } from '../text-lines'
 import { likeRow } from './aligned-tables'
 import type { Contents } from './contents'
 import { inCells, type Jump, withWords } from './jumps'
@@ -31,9 +31,6 @@ const LINES_BETWEEN_TABLES = 3
 
 /** In ems: totals, and rows that stand apart, are no further below a table, or below each other. */
 const FARTHEST = 7
-
-/** In ems: the lines of justified text end at one edge, as far as recognition tells. */
-const FLUSH = 0.2
 
 /** In points: the further lines of a cell begin below its first one. */
 const SAME_EDGE = 1
@@ -85,9 +82,7 @@ function regionRows(
   const rest = inFields(others.filter(line => !apart.has(line)))
   const items = [
     ...entries.keys(),
-    ...(jump?.firsts
-      ? rest.map((line, i) => (isJustified(rest, i) ? line : inCells(line, jump)))
-      : withNarrowColumns(rest)),
+    ...(jump?.firsts ? rest.map(line => inCells(line, jump)) : withNarrowColumns(rest)),
     ...tables
   ]
   const rows: string[][] = []
@@ -130,18 +125,6 @@ function regionRows(
     }
   finish(items.length)
   return rows
-}
-
-/** Whether a line is stretched like one beside it, in the middle of whose sentence it begins or ends. */
-function isJustified(lines: TextLine[], at: number): boolean {
-  const line = lines[at]!
-  const isFlush = (other?: TextLine) =>
-    !!other && Math.abs(rightOf(other) - rightOf(line)) < FLUSH * line.size
-  const [above, below] = [lines[at - 1], lines[at + 1]]
-  return (
-    (isFlush(above) && isMidSentence(above!.text, line.text)) ||
-    (isFlush(below) && isMidSentence(line.text, below!.text))
-  )
 }
 
 /** An entry of a table of contents, or two beside each other, with each page in a cell of its own. */
@@ -262,7 +245,10 @@ function totalsBelow(above: TableBlock, table: TableBlock): number[] | undefined
   const [first] = lines
   const width = table.xs.length - 1
   const isNear = first && first.y - bottomOf(above.bb) < FARTHEST * first.size
-  const areTotals = lines.every(line => FIGURE.test(line.cells.at(-1)!.text))
+  // Each has its name. Another statement has headings.
+  const areTotals = lines.every(
+    ({ cells, columns }) => !columns[0] && FIGURE.test(cells.at(-1)!.text)
+  )
   if (!isNear || !areTotals || width >= above.xs.length - 1) return undefined
   const cells = Array.from({ length: width }, (_, column) => {
     const own = lines.flatMap(line => line.cells.filter((_, i) => line.columns[i] === column))

@@ -175,7 +175,7 @@ function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): numb
   const lines = linesOf(phrases.filter(({ angle }) => !angle)).map(line => lineOf(line.phrases, xs))
   const middle = ({ y, h }: TextLine) => y + h / 2
   const hasFigure = ({ cells }: TextLine) =>
-    cells.length > 1 && cells.some(({ text }) => /\d/.test(text) && !/\p{L}/u.test(text))
+    cells.slice(1).some(({ text }) => /\d/.test(text) && !/\p{L}/u.test(text))
   const slabOf = (line: TextLine) => slotOf(ruled, middle(line))
   const slabs = ruled.map((): TextLine[] => [])
   for (const line of lines) slabs[slabOf(line)]!.push(line)

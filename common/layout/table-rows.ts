@@ -182,7 +182,7 @@ function rowCosts(
   const costs = levels.map(() => pieces.map((): number[] => []))
   for (const from of pieces.keys()) {
     const cells = new Map<number, Ends>()
-    let [cost, hasFigure] = [0, false]
+    let [cost, hasFigure, isNamed] = [0, false, false]
     for (let to = from; to < pieces.length && cost < MOST; to++) {
       if (to > from && isBelowRule[to]) break
       const own = pieces[to]!
@@ -202,6 +202,9 @@ function rowCosts(
         else cells.set(column, { first: base, last: base })
         hasFigure ||= isFigure
       }
+      // Rows rather begin where their names do.
+      if (!isNamed && hasName[to] && to > from) cost += HINT / 2
+      isNamed ||= hasName[to]!
       const isLone = cells.size === 1 && !hasName[from]
       const isHeading = cells.size === 1 && !isLone
       // The columns' names have no figures, and may be level otherwise.
