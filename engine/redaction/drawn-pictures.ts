@@ -25,10 +25,12 @@ export interface Drawing extends PagePixels {
 export function placesOn(doc: OpenDocument, page: number): Place[] {
   const { engine } = doc
   return withPage(doc, page, ctx =>
-    Array.from(drawnImages(engine, objectsOf(engine, ctx)), ({ object, matrix }) => ({
-      matrix,
-      size: pixelSizeOf(engine, object) ?? [1, 1]
-    }))
+    Array.from(drawnImages(engine, objectsOf(engine, ctx))).flatMap(({ object, matrix }) => {
+      const size = pixelSizeOf(engine, object)
+      // Some programs draw rules and bands of colour as a single pixel.
+      const isPicture = !size || Math.max(...size) > 1
+      return isPicture ? { matrix, size: size ?? [1, 1] } : []
+    })
   )
 }
 

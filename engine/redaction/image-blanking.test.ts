@@ -27,3 +27,13 @@ test('a neighbour’s ink that reaches into a block leaves no shadow in what is 
   const block = inverseDct(gray, (gray.columns + 1) * 64)
   assert.ok(Math.min(...block.slice(8 * (top - tail))) > block[0] + 200, String(block))
 })
+
+test('a band of colour that is a single pixel stays where it goes on at both ends of an area', () => {
+  const entries = '/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray'
+  const file = new EditedFile(docs.engine, fileOf(['<</Type/Catalog>>', stream('\x60', entries)]))
+  const blanked = (right: number) => {
+    const area = rectangle({ left: 0.1, bottom: 0, right, top: 1 })
+    return blankImage(docs.engine, file, file.stream(new Ref(2))!, [area]) !== null
+  }
+  assert.deepEqual([blanked(0.9), blanked(1)], [false, true])
+})

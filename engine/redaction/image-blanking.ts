@@ -7,7 +7,7 @@ import type { SavedObject } from '../file/saved-file'
 import { type Jpeg, readJpeg, writeJpeg } from '../images/jpeg'
 import { forwardDct, inverseDct, newJpeg } from '../images/jpeg-dct'
 import type { PdfEngine } from '../pdf-engine'
-import { boundsOf, type Polygon } from '../polygons'
+import { boundsOf, isInside, type Polygon, rectangle } from '../polygons'
 import { encodeG4 } from '../scans/g4'
 
 /** For each row, the samples to take out: from, to, from, to. */
@@ -71,12 +71,16 @@ function lastFilter(file: EditedFile, dict: PdfDict): string {
   return String(Array.isArray(filter) ? file.resolve(filter.at(-1)) : filter)
 }
 
+const CORNERS = rectangle({ left: 0, bottom: 0, right: 1, top: 1 })
+
 /** Where areas cover the middle of samples, in a grid whose rows may reach below the image. */
 function spansIn(areas: Polygon[], width: number, height: number, rows: number): Spans {
-  // Samples so large that most of them is seen beside the area have nothing to hide.
+  // Samples so large that most of them is seen beside the area have nothing to hide. Nor has a single one, as some
+  // programs draw rules and bands of colour, whose corners are all seen.
   const wide = areas.filter(area => {
     const { left, bottom, right, top } = boundsOf(area)
-    return (right - left) * width >= 0.5 && (top - bottom) * height >= 0.5
+    const isWide = (right - left) * width >= 0.5 && (top - bottom) * height >= 0.5
+    return isWide && (width * height > 1 || CORNERS.some(corner => isInside(area, corner)))
   })
   return Array.from({ length: rows }, (_, row) => {
     const y = 1 - (Math.min(row, Math.ceil(height) - 1) + 0.5) / height
