@@ -1,6 +1,6 @@
 // Finds the numbers and letters of footnotes. They stand raised or small at a word, and are no part of it: "Hargreaves¹"
 // is the whole word "Hargreaves". For a search they become superscript digits, which no word has, and asterisks.
-import { type BoxedText, HAS_BOX } from './text-flags'
+import { type BoxedText, HAS_BOX, RAISED as IS_RAISED } from './text-flags'
 
 interface SetText extends BoxedText {
   /** Where not all text runs level: how high each character is in its line. */
@@ -35,12 +35,6 @@ export function withRaisedDigits<Text extends SetText>(text: Text): Text {
     const isHigher = !angles?.[word] && footOf(word) - footOf(i) > RAISED * height
     return isHigher || heightOf(i) < SMALL * height
   }
-  /** As in "Springfield, IL 62704.⁷". */
-  const isBehindSentence = (i: number) =>
-    /^[.,;:!?)]$/.test(chars[i - 1] ?? '') &&
-    (flags[i]! & flags[i - 1]! & HAS_BOX) !== 0 &&
-    heightOf(i) < SMALL * heightOf(i - 1) &&
-    footOf(i - 1) - footOf(i) > RAISED * heightOf(i - 1)
   let raised: string[] | undefined
   /** Authors of papers have them behind their names, and tables before the notes below. */
   const isNoteLetter = (i: number, word: number, other: number) =>
@@ -61,7 +55,7 @@ export function withRaisedDigits<Text extends SetText>(text: Text): Text {
     if (!IS_DIGIT.test(chars[i]!)) continue
     let end = i + 1
     while (IS_DIGIT.test(chars[end] ?? '')) end++
-    if (isRaisedAt(i - 1, i) || isRaisedAt(end, i) || isBehindSentence(i)) {
+    if (flags[i]! & IS_RAISED || isRaisedAt(i - 1, i) || isRaisedAt(end, i)) {
       raised ??= [...chars]
       for (let at = i; at < end; at++) raised[at] = asSuperscript(chars[at]!)
     }

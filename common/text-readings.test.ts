@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { personalDataIn } from './personal-data'
-import { GENERATED, HAS_BOX } from './text-flags'
+import { GENERATED, HAS_BOX, RAISED } from './text-flags'
 import type { TextPart } from './text-parts'
 import { jointsFor, matchedRanges, readingsOf } from './text-readings'
 import { wordsPattern } from './words-pattern'
@@ -44,6 +44,7 @@ test('the number of a footnote behind a full stop is no part of the postcode bef
   const last = chars.length - 1
   const boxes = chars.flatMap((_, i) => (i < last ? [5 * i, 10, 5, 10] : [5 * i, 8, 3, 6]))
   const flags = new Uint8Array(chars.length).fill(HAS_BOX)
+  flags[last]! |= RAISED
   const readings = readingsOf({ chars, boxes: Float32Array.from(boxes), flags }, [], true)
   const found = readings.flatMap(({ text }) =>
     personalDataIn(text, ['zip']).map(range => text.slice(...range))
