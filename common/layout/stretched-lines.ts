@@ -36,7 +36,7 @@ export function noteStretched(phrases: Phrase[]): void {
             !one.words[0].isStretched &&
             rightOf(one) > own[0].x &&
             one.x < rightOf(own.at(-1)!)
-          if (own.length < 3 || rows[k].some(isBeside)) continue
+          if (own.length < 2 || rows[k].some(isBeside)) continue
           // What stands behind a marker begins there. "H." is an initial.
           const [{ text: first }] = own
           const start = isMarker(first) && !/^\p{Lu}\.$/u.test(first) ? 2 : 1
@@ -60,6 +60,9 @@ function stretchedLike(words: Word[], text: Phrase, isBelow: boolean, texts: Phr
   const ends = [text, ...texts.filter(one => one.words.some(isLevel))].map(rightOf)
   const isEnd = (word: Word) => ends.some(end => Math.abs(end - rightOf(word)) < SAME_EDGE)
   const last = even.findLastIndex(isEnd)
+  // Two words show no even spaces, so that several lines must end there.
+  if (last === 1 && ends.filter(end => Math.abs(end - rightOf(even[1])) < SAME_EDGE).length < 2)
+    return []
   const found = last > 0 || !isInText ? even.slice(0, last + 1) : evenWords(even)
   return (isInText && found.length > 3) || isProse(found) ? found : []
 }
@@ -83,7 +86,7 @@ function evenWords(words: Word[], isLoose = false): Word[] {
     if (isLoose || isScan || off < SAME) end = i + 1
     if (!isFree) count++
   }
-  return count > (isLoose ? 0 : 1) ? words.slice(0, end) : []
+  return isLoose || count > 1 ? words.slice(0, end) : []
 }
 
 /** A table's rows have figures, and so has a sentence with an account number. */
