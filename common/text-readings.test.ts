@@ -52,6 +52,15 @@ test('the number of a footnote behind a full stop is no part of the postcode bef
   assert.deepEqual(found, ['62704'])
 })
 
+test('the number of a footnote is no part of the word before it, also behind a false line break', () => {
+  const chars = [...'Ada Novak', '', '', ...'1 left']
+  const boxes = chars.flatMap((char, i) => (char ? [5 * i, 10, 5, 10] : [0, 0, 0, 0]))
+  const flags = Uint8Array.from(chars, char => (char ? HAS_BOX : GENERATED))
+  flags[chars.indexOf('1')]! |= RAISED
+  const readings = readingsOf({ chars, boxes: Float32Array.from(boxes), flags }, [])
+  assert.ok(readings.some(({ text }) => text === 'Ada Novak¹ left'))
+})
+
 test('a blank that nobody typed is none between the letters of a stretched word', () => {
   const chars = Array.from('to d.gr unwald')
   const boxes: number[] = []
