@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
+import { type Placed, sourcesOf } from '../../tests/laid-out'
+import { pageRows } from './page-rows'
+
+const [LEFT, FULL] = [100, 'Removal of the old wall']
+const font = (await PDFDocument.create()).embedStandardFont(StandardFonts.Helvetica)
+const widthOf = (text: string) => font.widthOfTextAtSize(text, 10)
+
+/** The words of a line that reaches from edge to edge of a column as wide as the longest one. */
+function stretched(line: string, y: number): Placed[] {
+  const words = line.split(' ')
+  const room = widthOf(FULL) - words.reduce((sum, word) => sum + widthOf(word), 0)
+  let x = LEFT
+  return words.map(word => {
+    const placed: Placed = [word, x, y]
+    x += widthOf(word) + room / (words.length - 1)
+    return placed
+  })
+}
+
+const ENTRIES = [
+  [FULL, 'and gate'],
+  ['Gravel, washed,', 'in layers'],
+  [FULL, 'with care'],
+  ['Window frames', 'in larch'],
+  ['Paint in grey', 'for 12 doors']
+]
+
+test('in a table, lines that are stretched to the edges of a narrow column stay in their cells', async () => {
+  const rows = ENTRIES.flatMap(([line, rest], i): Placed[] => {
+    const y = 100 + 24 * i
+    return [
+      [`${i + 1}`, 80, y],
+      ...stretched(line!, y),
+      [`${i + 3}0.50`, 280, y, { right: true }],
+      [rest!, LEFT, y + 12]
+    ]
+  })
+  const [source] = await sourcesOf([rows])
+  assert.deepEqual(
+    pageRows(source!),
+    ENTRIES.map(([line, rest], i) => [`${i + 1}`, `${line} ${rest}`, `${i + 3}0.50`])
+  )
+})
