@@ -1,7 +1,7 @@
 // The bullets that browsers and others draw as shapes, as the characters that they stand for.
 
 import type { Phrase } from '../../common/layout/source-types'
-import { overlaps, rightOf } from '../../common/rects'
+import { bottomOf, holdsCentre, overlaps, rightOf } from '../../common/rects'
 import { isBulletOf } from '../../common/text-lines'
 import type { Rect } from '../types'
 import type { Graphics } from './graphics'
@@ -29,5 +29,36 @@ export function addDrawnBullets(
     line.words.unshift({ ...place, text: '•', look, spaced: true })
     line.w = rightOf(line) - x
     line.x = x
+  }
+}
+
+/** Puts the boxes of a filled-in form before their texts, where one is ticked: else nobody sees what was chosen. */
+export function addDrawnTicks({ artwork, squares }: Graphics, phrases: Phrase[]): void {
+  const isTicked = (box: Rect) =>
+    artwork.some(({ x, y, w, h }) => {
+      const isAsLarge = w > box.w / 3 && w < 1.6 * box.w && h > box.h / 3 && h < 1.6 * box.h
+      return isAsLarge && holdsCentre(box, { x, y, w, h })
+    })
+  if (squares.length > MOST_DOTS || !squares.some(isTicked)) return
+  const holdsText = (box: Rect) =>
+    phrases.some(({ words: [word], ...one }) => word && holdsCentre(box, one))
+  for (const box of squares) {
+    const middle = box.y + box.h / 2
+    const isBehind = ({ x }: { x: number }, size: number) =>
+      x > rightOf(box) - 1 && x - rightOf(box) < size
+    const line = phrases.find(
+      one =>
+        !one.angle &&
+        middle > one.y &&
+        middle < bottomOf(one) &&
+        one.words.some(word => isBehind(word, one.size))
+    )
+    if (!line || holdsText(box)) continue
+    const at = line.words.findIndex(word => isBehind(word, line.size))
+    const { look, order } = line.words[at]!
+    const place = { x: box.x, w: box.w, advance: box.w, base: line.base, order: order - 0.5 }
+    line.words[at] = { ...line.words[at]!, spaced: true }
+    line.words.splice(at, 0, { ...place, text: isTicked(box) ? '☒' : '☐', look, spaced: at > 0 })
+    if (!at) Object.assign(line, { x: box.x, w: rightOf(line) - box.x })
   }
 }

@@ -75,3 +75,18 @@ for (const [what, content, labels] of PAGES)
       labels
     )
   })
+
+test('a box ticked by hand stands before its text, with those that are not', async () => {
+  const box = (x: number) => `${x} 200 9 9 re S`
+  const cross = '100 200 m 109 209 l S 109 200 m 100 209 l S'
+  const words = `${text(40, 201, 'Card:')} ${text(113, 201, 'Adult')} ${text(213, 201, 'Child')}`
+  for (const [content, expected] of [
+    [`${box(100)} ${cross} ${box(200)} ${words}`, 'Card:\n☒\nAdult\n☐\nChild'],
+    // Empty boxes say nothing.
+    [`${box(100)} ${box(200)} ${words}`, 'Card:\nAdult\nChild']
+  ] as const) {
+    docs.open('doc', await drawnPdf({ content }))
+    const { texts } = await OPS.pageSource(docs, 'doc', 0, { answers: true })
+    assert.equal(texts, expected)
+  }
+})

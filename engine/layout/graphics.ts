@@ -40,6 +40,8 @@ export interface Graphics {
   artwork: Rect[]
   /** The boxes whose corners are round; they are among the rules or fills, too. */
   rounded: Rect[]
+  /** The small squares in which people tick something. */
+  squares: Rect[]
   /** The boxes filled with a shading, which are among the artwork, too. */
   shaded: Rect[]
 }
@@ -58,7 +60,15 @@ const MOST_RULES = 20_000
 
 export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeometry): Graphics {
   const { m, mem } = engine
-  const found: Graphics = { rules: [], fills: [], images: [], artwork: [], rounded: [], shaded: [] }
+  const found: Graphics = {
+    rules: [],
+    fills: [],
+    images: [],
+    artwork: [],
+    rounded: [],
+    squares: [],
+    shaded: []
+  }
   const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
   const onPage = (points: PathPoint[], matrix: Matrix) =>
     points.map(point => {
@@ -118,7 +128,10 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     const mode = drawModeOf(engine, path)
     const fill = mode?.fill ? fillOf(engine, path) : null
     const stroke = mode?.stroke ? strokeOf(engine, path) : null
-    if (stroke?.[3] && hexColor(stroke) !== '#ffffff') found.rules.push(...edges.flatMap(asRule))
+    if (stroke?.[3] && hexColor(stroke) !== '#ffffff') {
+      found.rules.push(...edges.flatMap(asRule))
+      found.squares.push(...subpaths.map(subpath => unionRects(subpath)).filter(isTickBox))
+    }
     if (!fill?.[3]) return true
     // As it looks on white paper.
     const color = hexColor(fill.slice(0, 3).map(v => 255 - ((255 - v) * fill[3]) / 255)).slice(1)
@@ -150,6 +163,8 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
   for (const object of objects) visit(object, IDENTITY)
   return found
 }
+
+const isTickBox = ({ w, h }: Rect) => w > 5 && w < 15 && Math.abs(w - h) < 0.15 * w
 
 /** What several clipping paths leave of a box. */
 const clipped = (box: Rect, clips: Rect[]): Rect | null =>

@@ -29,7 +29,7 @@ import { render } from '../reading/rendering'
 import { extractText, plainCharacters, webLinks } from '../reading/text-reading'
 import type { PageGeometry, PagePixels, Rect, WebLink } from '../types'
 import { answerPhrases, readAnswers, turnedAnswers, withoutBlanks } from './answers'
-import { addDrawnBullets } from './drawn-bullets'
+import { addDrawnBullets, addDrawnTicks } from './drawn-bullets'
 import { type Figure, findFigures } from './figures'
 import { FORMULA_SCALE, findFormulas } from './formulas'
 import { withFormulasInLine } from './formulas-in-line'
@@ -112,7 +112,10 @@ function readSource(
       ? phrasesAmong(inLine.glyphs)
       : all.filter(phrase => !labels.has(phrase))
     const phrases = [...text, ...answerPhrases(placed, all)]
-    if (answers) addDrawnBullets(graphics, phrases, figures)
+    if (answers) {
+      addDrawnBullets(graphics, phrases, figures)
+      addDrawnTicks(graphics, phrases)
+    }
     // The bar of a fraction parts no rows.
     const own = rules.filter(
       rule => ![...formulas, ...inLine.formulas].some(formula => holdsCentre(formula, rule))
@@ -151,6 +154,7 @@ export function textSource(doc: OpenDocument, page: number, options?: SourceOpti
     fills: [],
     artwork: [],
     rounded: [],
+    squares: [],
     shaded: [],
     images: drawn.images
   }
