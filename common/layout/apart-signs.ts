@@ -87,19 +87,17 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
 const over = (words: Word[] = [], place: Word) => words.filter(one => overlap(one, place) > 0)
 const isName = ({ text }: Word) => /\p{L}{2}/u.test(text)
 
-/** The lines between the headings above and below an amount, and the upper one of these. */
-function rowsAround({ at, amount }: Sign, lines: Word[][]) {
+/** The lines between the headings above and below an amount. */
+function rowsAround({ at, amount }: Sign, lines: Word[][]): Word[][] {
   const isHead = (words: Word[]) => over(words, amount).some(isName)
-  const [above, below] = [
-    lines.slice(0, at).findLastIndex(isHead),
-    lines.slice(at).findIndex(isHead)
-  ]
-  return { head: lines[above], rows: lines.slice(above + 1, below < 0 ? undefined : at + below) }
+  const below = lines.slice(at).findIndex(isHead)
+  const above = lines.slice(0, at).findLastIndex(isHead)
+  return lines.slice(above + 1, below < 0 ? undefined : at + below)
 }
 
 /** Whether a stroke stands for none: other rows have a figure there, and another one beside it. */
 const isNone = (sign: Sign, lines: Word[][]) =>
-  rowsAround(sign, lines).rows.some(
+  rowsAround(sign, lines).some(
     words =>
       over(words, sign.amount).some(isAmount) &&
       over(words, sign.word).some(one => isAmount(one) && overlap(one, sign.amount) <= 0)
@@ -111,26 +109,14 @@ const isNone = (sign: Sign, lines: Word[][]) =>
  */
 function isAtEdge(sign: Sign, lines: Word[][]): boolean {
   const { word, amount, before } = sign
-  const { head, rows } = rowsAround(sign, lines)
-  const own = rows.filter(words => over(words, amount).some(isAmount))
+  const own = rowsAround(sign, lines).filter(words => over(words, amount).some(isAmount))
   const isFree = (words: Word[]) =>
     !over(words, word).some(isStroke) &&
     (!before || !isAmount(before) || over(words, before).some(isAmount))
   const edges = own.map(words => over(words, word))
   const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
   currencies.delete('')
-  return (
-    own.some(isFree) &&
-    currencies.size < 2 &&
-    [...currencies].every(text => SIGN.test(text)) &&
-    !head?.some(
-      (one, i, all) =>
-        isName(one) &&
-        overlap(one, word) > 0 &&
-        overlap(one, amount) <= 0 &&
-        isApart(one, all[i + 1])
-    )
-  )
+  return own.some(isFree) && currencies.size < 2 && [...currencies].every(text => SIGN.test(text))
 }
 
 function asOne(signs: Word[], amount: Word): Word[] {

@@ -95,3 +95,17 @@ test('dates beside the entries of a CV are no column of text', async () => {
   const [source] = await sourcesOf([entries])
   assert.equal(splitColumns(source!.phrases, [], source!.w, 10).length, 1)
 })
+
+test('a head in two parts stands above the columns, not in them', async () => {
+  const head: Placed[] = [
+    ['Fleetby Water', 72, 40],
+    ['Questions and answers', 400, 40]
+  ]
+  const text = [...stacked(filling('left'), 72, 110), ...stacked(filling('right'), 300, 110)]
+  const [source] = await sourcesOf([[...head, ...text]])
+  const regions = splitColumns(source!.phrases, [], source!.w, 10)
+  assert.deepEqual(
+    regions.map(({ phrases }) => phrases.length),
+    [2, 9, 9]
+  )
+})

@@ -1,12 +1,10 @@
 // The columns of a page: gutters from a coverage profile, then bands that are set in columns or not.
 import { groupBy } from '../group-by'
-import { leaderOf } from '../leaders'
 import type { Rect } from '../rects'
 import { bottomOf, rightOf, unionRects } from '../rects'
-import { endsSentence, hasSentence, isMidSentence } from '../text-lines'
+import { endsSentence, isMidSentence } from '../text-lines'
 import { contentsAmong, listsAmong, middleOf } from './contents'
 import { withWords } from './jumps'
-import { fitsAfter } from './line-flow'
 import { linesOf, readsFromRight, textOfWords } from './lines'
 import type { ColumnInfo, TextLine } from './model'
 import type { Phrase, Word } from './source-types'
@@ -26,11 +24,8 @@ const LEAST_LINES = 8
 const MOST_GUTTERS = 3
 /** So much more speaks for columns with one more gutter between them. */
 const FOR_EACH_GUTTER = 16
-/**
- * The share of the fullest place up to which a place counts as empty. The second finds short columns,
- * the third a gutter below many centred lines, such as a paper's authors.
- */
-const EMPTY_SHARES = [0.15, 0.05, 0.35]
+/** The share of the fullest place up to which a place counts as empty, also below many centred lines. */
+const EMPTY_SHARES = [0.15, 0.35] as const
 
 /** The share of the usual size by which that of a column's text differs at most. */
 const LARGER = 0.35
@@ -40,22 +35,28 @@ const NARROWEST_SIDEBAR = 0.06
 
 const isPhrase = (item: Rect): item is Phrase => 'words' in item
 
+/** What is looked at for columns. */
+interface Page {
+  width: number
+  /** The size of its text. */
+  body: number
+  /** So many bands have been found so far. */
+  bands: number
+}
+
 /** The regions in reading order. Tables and pictures go along as `boxes`. */
 export function splitColumns<Box extends Rect>(
   phrases: Phrase[],
   boxes: Box[],
-  pageWidth: number,
+  width: number,
   body: number
 ): Region<Box>[] {
-  const regions = textColumns(phrases, boxes, pageWidth, body)
-  return regions.flatMap((region, i) => (region.cols ? region : listColumns(region, i)))
+  const page = { width, body, bands: 0 }
+  return listColumns({ phrases, boxes }, page).flatMap(region => textColumns(region, page))
 }
 
 /** Contents and indexes may be set in columns of their own, on a part of the page. */
-function listColumns<Box extends Rect>(
-  { phrases, boxes }: Region<Box>,
-  band: number
-): Region<Box>[] {
+function listColumns<Box extends Rect>({ phrases, boxes }: Region<Box>, page: Page): Region<Box>[] {
   const regions: Region<Box>[] = []
   const lines = linesOf(phrases)
   let rest: Region<Box> = { phrases, boxes, lines }
@@ -77,10 +78,10 @@ function listColumns<Box extends Rect>(
       boxes: rest.boxes.filter(isOwn)
     })
     regions.push(part(isAbove))
+    const band = page.bands++
     for (const [col, members] of [...columns].sort((a, b) => a[0] - b[0])) {
       const { x, w } = unionRects(members)
-      // Between those of the columns of text.
-      const cols = { band: band + top / 1e6, n: columns.size, col, left: x, right: x + w }
+      const cols = { band, n: columns.size, col, left: x, right: x + w }
       regions.push({ cols, phrases: members, boxes: [] })
     }
     rest = part(item => !isAbove(item) && !isWithin(item))
@@ -88,66 +89,44 @@ function listColumns<Box extends Rect>(
   return [...regions, rest]
 }
 
-function textColumns<Box extends Rect>(
-  phrases: Phrase[],
-  boxes: Box[],
-  pageWidth: number,
-  body: number
-): Region<Box>[] {
-  const whole = [{ phrases, boxes }]
-  if (phrases.length < LEAST_LINES) return whole
+/** What stands beside each other on one part of the page may be parted elsewhere on the next. */
+function textColumns<Box extends Rect>(whole: Region<Box>, page: Page): Region<Box>[] {
+  const { phrases, boxes, cols } = whole
+  const { body } = page
+  if (cols || phrases.length < LEAST_LINES) return [whole]
   const extent = unionRects(phrases)
-  if (extent.w < 0.3 * pageWidth) return whole
+  if (extent.w < 0.3 * page.width) return [whole]
   const isNarrow = ({ w }: Rect) => w <= 0.7 * extent.w
   const isUsual = ({ size }: Phrase) => Math.abs(size - body) <= LARGER * body
-  const usual = profileOf(
-    phrases.filter(one => isNarrow(one) && isUsual(one)),
-    extent
-  )
-  const filled = profileOf([...phrases, ...boxes].filter(isNarrow), extent)
+  const narrow = phrases.filter(isNarrow)
+  const usual = profileOf(narrow.filter(isUsual), extent)
+  const filled = profileOf([...narrow, ...boxes.filter(isNarrow)], extent)
   // A letter's side column is mostly set smaller, beside lines that are nearly as wide as the page.
   const small = profileOf(
     phrases.filter(({ size }) => size < (1 + LARGER) * body),
     extent
   )
-  const beside = findGutters(small, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
   const found = [
     ...EMPTY_SHARES.map(share => findGutters(usual, extent, body, share)),
-    findGutters(filled, extent, body, EMPTY_SHARES[1]),
     ...turnsIn(phrases, body).map(gutter => [gutter]),
-    beside
+    findGutters(filled, extent, body, 0.05),
+    findGutters(small, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
   ].filter(({ length }) => length && length <= MOST_GUTTERS)
-  if (!found.length && !beside.length) return whole
-  const rtl = readsFromRight(phrases.map(({ words }) => textOfWords(words)).join(''))
-  /** Several questions are asked about the same gutters. */
-  const known = new Map<string, Band<Box>[]>()
-  const regionsAt = (gutters: Span[], areColumns: (parts: Column[]) => boolean) => {
-    const key = gutters.join()
-    const bands = known.get(key) ?? bandsOf([...phrases, ...boxes], extent, gutters, body, rtl)
-    known.set(key, bands)
-    return regionsOf(bands, rtl, areColumns)
-  }
   const alone = found.flat().map(gutter => [gutter])
-  const ways = [...new Map([...found, ...alone].map(gutters => [gutters.join(), gutters])).values()]
-  let [best, most]: [Region<Box>[], number] = [whole, 0]
-  for (const gutters of ways) {
-    let weight = 0
-    const regions = regionsAt(gutters, columns => {
-      const own = weightOf(columns)
-      weight += Math.max(0, own) * columns.flatMap(one => one.phrases).length
-      return own > 0
-    })
+  const ways = new Map([...found, ...alone].map(gutters => [gutters.join(), gutters]))
+  const rtl = ways.size > 0 && readsFromRight(phrases.map(one => textOfWords(one.words)).join(''))
+  let best: Band<Box>[] = []
+  let most = page.bands ? LEAST_GAIN * FOR_EACH_GUTTER : 0
+  for (const gutters of ways.values()) {
+    const bands = bandsOf([...phrases, ...boxes], extent, gutters, body, rtl)
     // Whoever sees fewer gutters takes two columns for one.
-    weight *= FOR_EACH_GUTTER ** gutters.length
-    if (weight > 1.1 * most) [best, most] = [regions, weight]
+    const weight =
+      bands.reduce((sum, band) => sum + Math.max(0, band.weight), 0) *
+      FOR_EACH_GUTTER ** gutters.length
+    if (weight > 1.1 * most) [best, most] = [bands, weight]
   }
-  if (most) return best
-  for (const areColumns of [areTextAndTable, areLists])
-    for (const gutter of beside) {
-      const regions = regionsAt([gutter], areColumns)
-      if (regions.some(({ cols }) => cols)) return regions
-    }
-  return whole
+  if (!best.length) return [whole]
+  return regionsOf(best, rtl, page).flatMap(region => textColumns(region, page))
 }
 
 /** The gutters behind which the file goes on further up, as at the top of the next column. */
@@ -204,6 +183,8 @@ function findGutters(
 interface Band<Box> {
   items: (Phrase | Box)[]
   columns: (Column & { boxes: Box[] })[]
+  /** How much speaks for columns, with all that it holds. */
+  weight: number
 }
 
 function bandsOf<Box extends Rect>(
@@ -236,20 +217,8 @@ function bandsOf<Box extends Rect>(
     return gutter + (rtl ? 0 : 1)
   }
   const places = new Map(items.map(item => [item, placeOf(item)]))
-  /** Whether a line that is drawn in several goes runs across: one word's space lies within the gutter. */
-  const goesOnBeyond = (item: Rect) =>
-    isPhrase(item) &&
-    gutters.some(([from, to]) => {
-      const right = rightOf(item)
-      const isNext = (next: Phrase) =>
-        next.x > right &&
-        rightOf(next) > to &&
-        next.x - right < WIDEST_SPACE * item.size &&
-        Math.abs(next.base - item.base) < ROW_TOLERANCE * item.size
-      return item.x < from && right > from && right < to && phrases.some(isNext)
-    })
   // What stands on a level with something that lies across belongs to that band too.
-  const wide = items.filter(item => places.get(item)! < 0 || goesOnBeyond(item))
+  const wide = items.filter(item => places.get(item)! < 0)
   const liesAcross = ({ y, h }: Rect) =>
     wide.some(o => y + h / 2 >= o.y && y + h / 2 <= bottomOf(o))
   const bands: { across: boolean; bottom: number; items: (Phrase | Box)[] }[] = []
@@ -264,18 +233,54 @@ function bandsOf<Box extends Rect>(
       bands.push({ across, bottom: bottomOf(item), items: [...headings, item] })
     }
   }
-  for (const [i, { across, items }] of bands.entries())
-    if (i && !across) bands[i - 1]!.items.push(...takeNames(items, body))
-  return bands.map(({ across, items }) => ({
-    items,
-    columns: across
-      ? []
-      : columns.map(([left, right], k) => {
-          const own = split<Box>(items.filter(item => places.get(item) === k))
-          let lines: TextLine[] | undefined
-          return { ...own, left, right, lines: () => (lines ??= linesOf(own.phrases)) }
-        })
-  }))
+  const bandOf = (items: (Phrase | Box)[]): Band<Box> => {
+    const own = columns.map(([left, right], k) => {
+      const { phrases, boxes } = split<Box>(items.filter(item => places.get(item) === k))
+      let lines: TextLine[] | undefined
+      return { phrases, boxes, left, right, lines: () => (lines ??= linesOf(phrases)) }
+    })
+    return { items, columns: own, weight: items.length * weightOf(own) }
+  }
+  return bands.flatMap(({ across, items }) =>
+    across ? { items, columns: [], weight: 0 } : partsOf(bandOf(items), bandOf)
+  )
+}
+
+/** So many gaps between lines are tried, from the widest one on. */
+const MOST_CUTS = 4
+/** How much has to speak for parting a page once more, of which each point of a gap counts for some. */
+const [LEAST_GAIN, LEAST_APART, FOR_EACH_POINT] = [45, 60, 2]
+
+/** A band in columns, and the rows above or below them, such as a page's head or a table that has a gap at their gutter. */
+function partsOf<Box extends Rect>(
+  band: Band<Box>,
+  bandOf: (items: (Phrase | Box)[]) => Band<Box>
+): Band<Box>[] {
+  const items = band.items.toSorted((a, b) => a.y - b.y)
+  let bottom = Number.POSITIVE_INFINITY
+  const cuts = items.flatMap(({ y, h }, at) => {
+    const gap = y + h / 4 - bottom
+    bottom = Math.max(at ? bottom : 0, y + 0.75 * h)
+    return gap > 0 ? { at, gap } : []
+  })
+  cuts.sort((a, b) => b.gap - a.gap)
+  let best = [band]
+  let most = 1.1 * Math.abs(band.weight) + LEAST_GAIN
+  for (const { at, gap } of cuts.slice(0, MOST_CUTS)) {
+    const parts = [bandOf(items.slice(0, at)), bandOf(items.slice(at))]
+    const [rows, columns] = parts.toSorted((a, b) => a.weight - b.weight) as [Band<Box>, Band<Box>]
+    // Titles begin at the edges of the columns that they head.
+    const isTitle = ({ left, lines }: Column) => {
+      const [line, ...others] = lines()
+      return !others.length && !!line && line.x - left < line.size / 2
+    }
+    if (rows.columns.every(isTitle)) continue
+    // Cards or entries may be level by chance.
+    const apart = FOR_EACH_POINT * gap - rows.weight
+    if (rows.weight >= 0 || columns.weight < LEAST_GAIN || apart < LEAST_APART) continue
+    if (columns.weight + apart > most) [best, most] = [parts, columns.weight + apart]
+  }
+  return best.length > 1 ? best.flatMap(part => partsOf(part, bandOf)) : best
 }
 
 const split = <Box extends Rect>(items: (Phrase | Box)[]) => ({
@@ -283,23 +288,24 @@ const split = <Box extends Rect>(items: (Phrase | Box)[]) => ({
   boxes: items.filter(item => !isPhrase(item)) as Box[]
 })
 
-function regionsOf<Box extends Rect>(
-  bands: Band<Box>[],
-  rtl: boolean,
-  areColumns: (parts: Column[]) => boolean
-): Region<Box>[] {
+function regionsOf<Box extends Rect>(bands: Band<Box>[], rtl: boolean, page: Page): Region<Box>[] {
   const regions: Region<Box>[] = []
   let ends: Phrase[] = []
-  for (const [band, { items, columns }] of bands.entries()) {
-    const next = bands[band + 1]
-    if (columns.length && !isBox(columns, next) && areColumns(columns)) {
-      ends = next?.columns.length === 0 ? endsBelow(columns) : []
+  for (const [i, { items, columns, weight }] of bands.entries()) {
+    const band = page.bands++
+    if (weight > 0) {
+      const below = bands[i + 1]?.columns.length === 0 ? bands[i + 1]!.items : []
+      ends = below.length ? endsBelow(columns) : []
       const isOwn = ({ phrases }: TextLine) => !ends.includes(phrases[0]!)
-      const asRead = rtl || isLetterhead(columns) ? columns.toReversed() : columns
-      for (const [col, { boxes, left, right, lines: all }] of asRead.entries()) {
+      const asRead = rtl ? columns.toReversed() : columns
+      // The text round a box goes on below both.
+      const next = linesOf(split(below).phrases)[0]?.text ?? ''
+      const isOpen = ({ lines }: Column) => isMidSentence(lines().at(-1)?.text ?? '', next)
+      const inOrder = [...asRead.filter(one => !isOpen(one)), ...asRead.filter(isOpen)]
+      for (const [col, { boxes, left, right, lines: all }] of inOrder.entries()) {
         const cols = { band, n: columns.length, col, left, right }
         const lines = all().filter(isOwn)
-        regions.push({ phrases: lines.flatMap(({ phrases }) => phrases), boxes, lines, cols })
+        regions.push({ cols, phrases: lines.flatMap(({ phrases }) => phrases), boxes, lines })
       }
       continue
     }
@@ -327,32 +333,6 @@ function endsBelow(columns: Column[]): Phrase[] {
     !!above && base - above.base < APART * size
   const from = lines.findIndex((line, i) => line.y > others && !goesOn(line, lines[i - 1]))
   return isText || from < 0 ? [] : lines.slice(from).flatMap(({ phrases }) => phrases)
-}
-
-/** Whether the right one of two columns begins above the left one, in the file as well as on the page: with the sender. */
-function isLetterhead([left, right, ...others]: Column[]): boolean {
-  const [first, next] = [left!, right!].map(({ phrases }) => phrases[0])
-  const isAbove = !!first && !!next && first.y - next.y > 2 * next.size
-  return !others.length && isAbove && next.words[0].order < first.words[0].order
-}
-
-/** Whether the last column is a box with a text round it, which goes on below both. */
-function isBox<Box extends Rect>([text, box]: Column[], below?: Band<Box>): boolean {
-  const last = text!.lines().at(-1)
-  const first = below?.columns.length === 0 && linesOf(split(below.items).phrases)[0]
-  if (!last || !first || !isMidSentence(last.text, first.text)) return false
-  const next = box!.lines()[0]
-  return !fitsAfter(last, first, box!.left) && !(next && isMidSentence(last.text, next.text))
-}
-
-/** Takes out the names that stand in rows above all columns, as a paper's authors do: they belong to its title. */
-function takeNames<Item extends Rect>(items: Item[], body: number): Item[] {
-  const [first] = items
-  const isName = (item: Rect) =>
-    isPhrase(item) && isPhrase(first!) && item.size === first.size && item.size > 1.1 * body
-  const end = items.findIndex(item => !isName(item))
-  const rows = new Set(items.slice(0, end).map(({ y }) => Math.round(y))).size
-  return rows > 1 && end >= 2 * rows ? items.splice(0, end) : []
 }
 
 /** Takes out the headings that stand below all columns: they belong to what lies across under them. */
@@ -401,66 +381,8 @@ const endsInFigure = ({ phrases }: TextLine) =>
 /** Figures belong to a table, also where they stand level with the middle of its other cells. */
 const areFigures = (lines: TextLine[]) => 2 * lines.filter(endsInFigure).length > lines.length
 
-/** Whether dots lead from the texts of a column to the page numbers in the next one. */
-const leadOn = (lines: TextLine[]) =>
-  lines.filter(({ text }) => leaderOf(text)?.target === '').length > 1
-
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35
-
-/** So many cells of one column have some of the other beside them. */
-const MOST_ROWS = 0.6
-/** In ems: words that stand no further apart are those of one line. */
-const WIDEST_SPACE = 0.6
-
-/** So many lines of a running text are full. */
-const MOST_FULL = 0.85
-
-const LEAST_ENTRIES = 4
-
-const areInRows = (few: TextLine[], many: TextLine[]) =>
-  few.filter(line => besideOf(line, many) >= 0).length >= MOST_ROWS * few.length
-
-/** Whether a line is a name with its figures. */
-function isEntry({ phrases }: TextLine): boolean {
-  const [name = '', ...figures] = phrases
-    .toSorted((a, b) => a.x - b.x)
-    .map(({ words }) => textOfWords(words))
-  // "691.21 CHF" is no name.
-  const isNamed = /\p{L}{3}/u.test(name) && !FIGURES.test(name)
-  return isNamed && figures.length > 0 && figures.every(text => FIGURES.test(text))
-}
-
-/** Whether text flows round a table: its lines are full, where those of a cell would end with their row. */
-function areTextAndTable(columns: Column[]): boolean {
-  const lines = columns.map(column => column.lines())
-  const isTable = (list: TextLine[]) =>
-    list.length >= LEAST_ENTRIES && 2 * list.filter(isEntry).length > list.length
-  const table = lines.findIndex(isTable)
-  const text = lines[1 - table]
-  if (table < 0 || !text || text.length < LEAST_ENTRIES) return false
-  const right = Math.max(...text.map(rightOf))
-  const isFull = (line: TextLine, i: number) => !fitsAfter(text[i]!, line, right)
-  return (
-    2 * text.filter(line => hasSentence(line.text)).length > text.length &&
-    text.every(({ phrases }) => phrases.length === 1) &&
-    text.slice(1).filter(isFull).length > MOST_FULL * (text.length - 1)
-  )
-}
-
-/** Whether two price lists stand beside each other, each with rows of its own. */
-function areLists(columns: Column[]): boolean {
-  const lines = columns.map(column => column.lines())
-  const [few, many] = lines.sort((a, b) => a.length - b.length) as [TextLine[], TextLine[]]
-  /** Both have the same columns, each with its name. */
-  const haveSameNames = (line: TextLine) =>
-    line.phrases.length > 1 && many[besideOf(line, many)]?.text === line.text
-  return (
-    few.length >= LEAST_ENTRIES &&
-    lines.every(list => 2 * list.filter(isEntry).length > list.length) &&
-    (!areInRows(few, many) || few.some(haveSameNames))
-  )
-}
 
 const besideOf = ({ base, size }: TextLine, others: TextLine[]) =>
   others.findIndex(({ phrases }) =>
@@ -502,7 +424,7 @@ function orderOf(columns: Column[]): number {
 /** How much speaks for columns of text, and for those of a table if it is less than 0. */
 function weightOf(columns: Column[]): number {
   const texts = columns.map(column => column.lines())
-  if (texts.some(lines => !lines.length || leadOn(lines))) return 0
+  if (texts.some(lines => !lines.length)) return 0
   // Sentences go on from line to line,
   const flows = texts.map(lines => {
     const textBefore = (i: number) => {
@@ -524,6 +446,10 @@ function weightOf(columns: Column[]): number {
   const rows = texts.flatMap((lines, i) =>
     texts.slice(i + 1).map(others => rowsAmong(lines, others))
   )
+  const crowds = texts.slice(1).map((lines, i) => {
+    const before = texts[i]!
+    return Math.max(besideOneText(lines, before), besideOneText(before, lines))
+  })
   const counts = texts.map(({ length }) => length)
   const all = texts.flat()
   const flow = flows.reduce((sum, share, i) => sum + share * counts[i]!, 0) / all.length
@@ -531,20 +457,43 @@ function weightOf(columns: Column[]): number {
   const stacked = columns.flatMap(({ boxes }) => (boxes.length > 1 ? boxes : [])).length
   // Labels beside a text are shorter than it.
   const fullness = full.map((count, i) => count / counts[i]!)
-  const weight =
+  return (
     6 * flow +
     5 * Math.min(1, 4 * Math.min(...flows)) +
     1.7 * Math.log(1 + Math.min(...full)) +
     2 * Math.min(...fullness) -
     6 * (Math.max(...fullness) - Math.min(...fullness)) +
     1.3 * Math.log(Math.min(...counts)) -
-    3.5 * Math.max(...rows) -
+    3.5 * Math.max(...rows) +
+    10 * Math.min(...crowds) +
+    (haveSameNames(texts) ? 20 : 0) -
     (texts.some(areFigures) ? 2.4 : 0) -
     4 * (all.filter(({ cells }) => cells.length > 1).length / all.length) +
     1.2 * Math.min(4, stacked) +
     7 * orderOf(columns) -
     3.6
-  return weight
+  )
+}
+
+/** Whether the tables in all columns have the same columns, each with its name. */
+const haveSameNames = ([first, ...others]: TextLine[][]) =>
+  first!.some(
+    line =>
+      line.cells.length > 1 &&
+      !endsInFigure(line) &&
+      others.every(lines => lines.some(({ text }) => text === line.text))
+  )
+
+/** The share of the lines that begin beside a text in whose sentences another one has begun before: no row has several. */
+function besideOneText(lines: TextLine[], others: TextLine[]): number {
+  const starts = new Set(startsOf(others))
+  const texts = startsOf(lines).map(({ base }) => {
+    const at = others.findIndex(other => other.base > base)
+    return at < 0 || starts.has(others[at]!)
+      ? undefined
+      : others.findLast((one, i) => i < at && starts.has(one))
+  })
+  return texts.filter((text, i) => text && text === texts[i - 1]).length / texts.length
 }
 
 /** How sure it is that some lines begin at one height with others, as the cells of rows do. The first ones always may. */

@@ -23,17 +23,9 @@ const LEAST_ENTRIES = 4
 const MOST_FALLS = 0.1
 /** In ems: so far an entry may be indented, and so far below another it may stand. */
 const [DEEPEST, FARTHEST] = [8, 6]
-/** In ems: the names of a table's columns are no further above it. */
-const HEAD = 2
-
 /** Dots lead to one page number or price, and to several figures in accounts. */
 const leadsToOne = ({ text }: TextLine) =>
   /[\p{L}\d]/u.test(leaderOf(text)?.target ?? '') && !/\d {4}\S*\d$/.test(text)
-
-/** Whether dots lead to words, such as "on request", that end where the prices do. */
-const endsLike = (line: TextLine, others: TextLine[]) =>
-  behindDots(line).length > 0 &&
-  others.filter(other => Math.abs(rightOf(other) - rightOf(line)) < 1).length > 1
 
 /** The words right behind dots that lead to them. */
 export function behindDots(line: TextLine): Word[] {
@@ -70,10 +62,7 @@ export type Contents = Map<TextLine, Word[]>
 
 /** The lines that are entries of a table of contents, each with the words that are their pages. */
 export function contentsAmong(lines: TextLine[]): Contents {
-  const found = new Map<TextLine, Word[]>()
-  const led = lines.filter(leadsToOne)
-  for (const line of lines)
-    if (led.includes(line) || endsLike(line, led)) found.set(line, behindDots(line))
+  const found: Contents = new Map(lines.filter(leadsToOne).map(line => [line, behindDots(line)]))
   const runs: Entry[][] = []
   for (const entry of lines.flatMap(entriesOf)) {
     const { line, x } = entry
@@ -94,20 +83,13 @@ export function contentsAmong(lines: TextLine[]): Contents {
       run.length >= LEAST_ENTRIES &&
       falls <= MOST_FALLS * run.length &&
       run.at(-1)!.page > first.page
-    if (!isRising || 2 * marked.length <= run.length || hasHead(first.line, lines)) continue
+    if (!isRising || 2 * marked.length <= run.length) continue
     for (const { line, word } of run) {
       const pages = found.get(line) ?? []
       if (!pages.includes(word)) found.set(line, [...pages, word])
     }
   }
   return found
-}
-
-/** Whether the names of columns stand above a line. */
-function hasHead(line: TextLine, lines: TextLine[]): boolean {
-  const above = lines[lines.indexOf(line) - 1]
-  const isClose = !!above && line.y - bottomOf(above) < HEAD * line.size
-  return isClose && above.cells.length > 1 && !entriesOf(above).length
 }
 
 type Span = [from: number, to: number]
@@ -185,26 +167,8 @@ export function listsAmong(lines: TextLine[]): Lists[] {
   return lists.map(list => withEnds(list, lines, contents))
 }
 
-/** A gutter without the words of other lines that reach into it, from the side that they are nearer to. */
-function narrowed(gutter: Span, lines: TextLine[]): Span {
-  let [from, to] = gutter
-  for (const word of lines.flatMap(wordsAcross)) {
-    const right = rightOf(word)
-    if (right <= from || word.x >= to) continue
-    if (word.x - from < to - right) from = right
-    else to = word.x
-  }
-  return [from, to]
-}
-
 /** With the lines above and below that go on with one of the lists alone. */
-function withEnds(
-  { top, bottom, gutters: found }: Lists,
-  lines: TextLine[],
-  contents: Contents
-): Lists {
-  const within = lines.filter(({ y }) => y >= top && y < bottom)
-  const gutters = found.map(gutter => narrowed(gutter, within))
+function withEnds({ top, bottom, gutters }: Lists, lines: TextLine[], contents: Contents): Lists {
   const goesOn = (line: TextLine, room: number) =>
     room < (contents.has(line) ? FARTHEST : NEAR) * line.size &&
     gutters.every(gutter => isFree(line, middleOf(gutter)))

@@ -157,7 +157,7 @@ function besideTitles(phrases: Phrase[], body: number): FoundInset[] {
     const after = level.filter(one => one.x > rightOf(box) + one.size)
     const isAfter = isStack(before)
     if (!isAfter && !isStack(after)) return []
-    const [own, around] = isAfter ? [members, before] : [stackAround(after, small), members]
+    const [own, around] = isAfter ? [members, before] : [after, members]
     for (const one of own) taken.add(one)
     return inset(own, around)
   })
@@ -170,14 +170,6 @@ const sharesEdge = (a: Rect, b: Rect) =>
 function isStack(phrases: Phrase[]): boolean {
   const isBelow = (a: Phrase, b: Phrase) => b.base - a.base > a.size / 2 && sharesEdge(a, b)
   return phrases.some(a => phrases.some(b => isBelow(a, b)))
-}
-
-/** With the lines that go on above and below. */
-function stackAround(stack: Phrase[], phrases: Phrase[]): Phrase[] {
-  const all = clusters(phrases, stack[0].size * CAPTION_GAP.later)
-  return all
-    .filter(({ members }) => stack.some(one => members.includes(one)))
-    .flatMap(one => one.members)
 }
 
 /**

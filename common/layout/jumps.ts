@@ -1,7 +1,6 @@
 // Where the pen jumps from one cell to the next. Programs that write the spaces between words into the file write
 // none between two cells, so that a gap without one parts them, however narrow it is.
 import { rightOf } from '../rects'
-import { isCjk } from '../scripts'
 import { closeCells } from './close-cells'
 import { behindDots } from './contents'
 import { cellOf, isOneNumber } from './lines'
@@ -104,11 +103,8 @@ export function narrowestJump(phrases: Phrase[]): Jump {
     }
   if (guessed.length >= spaces.length)
     return 2 * scanned > guessed.length ? scannedJump(guessed, phrases) : undefined
-  // Chinese and Japanese have no spaces, and yet some room beside figures.
-  const isCjkWord = ({ text }: Word) => isCjk(text[0]!) || isCjk(text.at(-1)!)
-  if (!spaces.length && phrases.some(({ words }) => words.some(isCjkWord))) return undefined
   spaces.sort((a, b) => a - b)
-  const usual = spaces[Math.floor(spaces.length / 4)] ?? 0
+  const usual = spaces[Math.floor(spaces.length / 4)]!
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
   const figures = phrases.filter(({ words }) => words.every(isFigure))
   return {
@@ -116,7 +112,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
     starts: sharedPlaces([...bare, ...phrases.map(({ x }) => x)]),
     ends: sharedPlaces(figures.map(rightOf)),
     borders: bordersAmong(figures),
-    least: Math.max(TOUCH, WIDER * (spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? 0)),
+    least: Math.max(TOUCH, WIDER * spaces[Math.floor(NEARLY_ALL * spaces.length)]!),
     typed: even > MOST_ARE * spaces.length ? NO_SPACE * usual : Number.POSITIVE_INFINITY
   }
 }

@@ -154,20 +154,12 @@ function regionBlocks(
   return inOrder
 }
 
-/** In ems: lines of an address are no further from each other. */
-const STACKED = 1.7
-
 /** Before which block an inset is read: the first one beside it, or the address that this is a line of. */
 function placeOf(inset: FoundInset, blocks: PageBlock[]): number {
   const { picture, phrases, isNote } = inset
-  let at = blocks.findIndex(({ bb }) => bottomOf(bb) > inset.y + 1)
+  const at = blocks.findIndex(({ bb }) => bottomOf(bb) > inset.y + 1)
   if (at < 0) return blocks.length
-  const isNextLine = (above: PageBlock | undefined, block: PageBlock) =>
-    !!above &&
-    [above, block].every(one => isText(one) && one.lines.length === 1) &&
-    block.bb.y - above.bb.y < STACKED * block.bb.h
   if (picture || isNote || !phrases.length) return at
-  while (isNextLine(blocks[at - 1], blocks[at])) at--
   // An address follows the title that it stands beside.
   const title = blocks[at]
   return isText(title) && title.size > phrases[0].size && title.bb.y < bottomOf(inset) ? at + 1 : at
