@@ -1,4 +1,5 @@
 // The lines of justified text, whose spaces may be as wide as those between the cells of a table.
+import { groupBy } from '../group-by'
 import { isMarker } from '../list-markers'
 import { rightOf } from '../rects'
 import { endsSentence, hasSentence } from '../text-lines'
@@ -19,6 +20,8 @@ const [EVEN, SAME] = [0.06, 0.005]
 export function noteStretched(phrases: Phrase[]): void {
   const rows = phrasesByLine(phrases.filter(({ angle }) => !angle))
   const texts = phrases.filter(({ words }) => words.length > 2)
+  const ends = texts.flatMap(one => one.words.map(({ x }) => ({ x, right: rightOf(one) })))
+  const endsAt = groupBy(ends, ({ x }) => Math.round(x))
   const inOrder = [...rows.keys()]
   // A line shows where the next one begins, whichever of them does first.
   for (const i of [...inOrder, ...inOrder.toReversed()]) {
@@ -30,7 +33,7 @@ export function noteStretched(phrases: Phrase[]): void {
     for (const step of [-1, 1])
       for (let k = i + step; rows[k] && Math.abs(rows[k][0].base - base) < 2 * size; k += step)
         for (const text of rows[k]) {
-          const own = stretchedLike(words, text, step > 0, texts)
+          const own = stretchedLike(words, text, step > 0, endsAt)
           const isBeside = (one: Phrase) =>
             one !== text &&
             !one.words[0].isStretched &&
@@ -46,7 +49,12 @@ export function noteStretched(phrases: Phrase[]): void {
 }
 
 /** Those of a line's words that are a stretched text, which goes on with this one, or ends where others below each other do. */
-function stretchedLike(words: Word[], text: Phrase, isBelow: boolean, texts: Phrase[]): Word[] {
+function stretchedLike(
+  words: Word[],
+  text: Phrase,
+  isBelow: boolean,
+  endsAt: Map<number, { right: number }[]>
+): Word[] {
   const isLevel = ({ x }: Word) => Math.abs(x - text.x) < SAME_EDGE
   const isIndented = ({ x }: Word, i: number) =>
     Math.abs(x - text.x) < MOST_INDENT * text.size &&
@@ -55,9 +63,11 @@ function stretchedLike(words: Word[], text: Phrase, isBelow: boolean, texts: Phr
   const from = level < 0 ? words.findIndex(isIndented) : level
   if (from < 0) return []
   const even = evenWords(words.slice(from), true)
+  if (even.length < 2) return []
   const [own, other] = [even, text.words].map(textOfWords)
   const isInText = isBelow ? isOpen(own, other) : isOpen(other, own)
-  const ends = [text, ...texts.filter(one => one.words.some(isLevel))].map(rightOf)
+  const near = [-1, 0, 1].flatMap(by => endsAt.get(Math.round(text.x) + by) ?? [])
+  const ends = [rightOf(text), ...near.map(({ right }) => right)]
   const isEnd = (word: Word) => ends.some(end => Math.abs(end - rightOf(word)) < SAME_EDGE)
   const last = even.findLastIndex(isEnd)
   // Two words show no even spaces, so that several lines must end there.
@@ -78,7 +88,7 @@ function evenWords(words: Word[], isLoose = false): Word[] {
     const last = words[i - 1]
     const gap = last && spaced ? x - rightOf(last) : 0
     // Some programs stretch the space behind a comma or a sentence more.
-    const isFree = !gap || (i === 1 && isMarker(last.text)) || /[.,;:!?]$/.test(last.text)
+    const isFree = !gap || (i === 1 && isMarker(last.text)) || /[^.][.,;:!?]$/.test(last.text)
     if (!isFree) first ||= gap
     const off = isFree ? 0 : Math.abs(gap - first) / look.size
     const isScan = look.invisible === true
@@ -86,7 +96,8 @@ function evenWords(words: Word[], isLoose = false): Word[] {
     if (isLoose || isScan || off < SAME) end = i + 1
     if (!isFree) count++
   }
-  return isLoose || count > 1 ? words.slice(0, end) : []
+  const isWide = !first || first > LEAST_STRETCH * words[0].look.size
+  return isWide && (isLoose || count > 1) ? words.slice(0, end) : []
 }
 
 /** A table's rows have figures, and so has a sentence with an account number. */
