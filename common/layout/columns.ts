@@ -247,7 +247,7 @@ function bandsOf<Box extends Rect>(
 }
 
 /** So many gaps between lines are tried, from the widest one on. */
-const MOST_CUTS = 4
+const MOST_CUTS = 2
 /** How much has to speak for parting a page once more, of which each point of a gap counts for some. */
 const [LEAST_GAIN, LEAST_APART, FOR_EACH_POINT] = [45, 60, 2]
 
@@ -267,7 +267,9 @@ function partsOf<Box extends Rect>(
   let best = [band]
   let most = 1.1 * Math.abs(band.weight) + LEAST_GAIN
   for (const { at, gap } of cuts.slice(0, MOST_CUTS)) {
-    const parts = [bandOf(items.slice(0, at)), bandOf(items.slice(at))]
+    const above = bandOf(items.slice(0, at))
+    if (above.weight >= 0 && above.weight < LEAST_GAIN) continue
+    const parts = [above, bandOf(items.slice(at))]
     const [rows, columns] = parts.toSorted((a, b) => a.weight - b.weight) as [Band<Box>, Band<Box>]
     // Titles begin at the edges of the columns that they head.
     const isTitle = ({ left, lines }: Column) => {

@@ -19,17 +19,18 @@ const [EVEN, SAME] = [0.06, 0.005]
  */
 export function noteStretched(phrases: Phrase[]): void {
   const rows = phrasesByLine(phrases.filter(({ angle }) => !angle))
+  const lines = rows.map(row => wordsAcross({ phrases: row }))
+  const isWide = ({ x, look }: Word, i: number, words: Word[]) =>
+    i > 0 && x - rightOf(words[i - 1]) > LEAST_STRETCH * look.size
+  const wide = [...rows.keys()].filter(i => lines[i].some(isWide))
+  if (!wide.length) return
   const texts = phrases.filter(({ words }) => words.length > 2)
   const ends = texts.flatMap(one => one.words.map(({ x }) => ({ x, right: rightOf(one) })))
   const endsAt = groupBy(ends, ({ x }) => Math.round(x))
-  const inOrder = [...rows.keys()]
   // A line shows where the next one begins, whichever of them does first.
-  for (const i of [...inOrder, ...inOrder.toReversed()]) {
-    const row = rows[i]
-    const words = wordsAcross({ phrases: row })
-    const { size, base } = row[0]
-    if (!words.some((word, k) => k && word.x - rightOf(words[k - 1]) > LEAST_STRETCH * size))
-      continue
+  for (const i of [...wide, ...wide.toReversed()]) {
+    const words = lines[i]
+    const { size, base } = rows[i][0]
     for (const step of [-1, 1])
       for (let k = i + step; rows[k] && Math.abs(rows[k][0].base - base) < 2 * size; k += step)
         for (const text of rows[k]) {
