@@ -5,6 +5,7 @@ import { bottomOf, rightOf, unionRects } from '../rects'
 import { endsSentence, isMidSentence } from '../text-lines'
 import { contentsAmong, listsAmong, middleOf } from './contents'
 import { withWords } from './jumps'
+import { fitsAfter } from './line-flow'
 import { linesOf, readsFromRight, textOfWords } from './lines'
 import type { ColumnInfo, TextLine } from './model'
 import type { Phrase, Word } from './source-types'
@@ -364,7 +365,11 @@ const startsOf = (lines: TextLine[]) =>
   lines.filter((line, i) => {
     const above = lines[i - 1]
     return (
-      !above || !isBelow(line, above) || !/^\p{Ll}/u.test(line.text) || endsSentence(above.text)
+      !above ||
+      line.cells.length > 1 ||
+      !isBelow(line, above) ||
+      !/^\p{Ll}/u.test(line.text) ||
+      endsSentence(above.text)
     )
   })
 
@@ -423,6 +428,9 @@ function orderOf(columns: Column[]): number {
   return phrases.some(({ isAnswer }) => isAnswer) ? 0 : order * Math.max(0, 1 - 2 * level)
 }
 
+/** Cells mostly have fewer characters than a line of text. */
+const isLong = ({ text }: { text: string }) => text.length >= 20
+
 /** How much speaks for columns of text, and for those of a table if it is less than 0. */
 function weightOf(columns: Column[]): number {
   const texts = columns.map(column => column.lines())
@@ -442,7 +450,7 @@ function weightOf(columns: Column[]): number {
     const width = columns[i]!.right - columns[i]!.left
     const cells = lines.flatMap(line => line.cells)
     const isFull = ({ w }: { w: number }) => w > 0.8 * width && w < 1.2 * width
-    return cells.filter(cell => isFull(cell) && cell.text.length >= 20).length
+    return cells.filter(cell => isFull(cell) && isLong(cell)).length
   })
   // and begin at other heights than those beside them.
   const rows = texts.flatMap((lines, i) =>
@@ -488,7 +496,12 @@ const haveSameNames = ([first, ...others]: TextLine[][]) =>
 
 /** The share of the lines that begin beside a text in whose sentences another one has begun before: no row has several. */
 function besideOneText(lines: TextLine[], others: TextLine[]): number {
-  const starts = new Set(startsOf(others))
+  const isText = (line: TextLine) => line.cells.length === 1 && isLong(line)
+  if (2 * others.filter(isText).length < others.length) return 0
+  const right = Math.max(...others.map(rightOf))
+  // A cell ends before its column does, whatever the next one begins with.
+  const hasEnded = (line: TextLine, i: number) => i > 0 && fitsAfter(others[i - 1]!, line, right)
+  const starts = new Set([...startsOf(others), ...others.filter(hasEnded)])
   const texts = startsOf(lines).map(({ base }) => {
     const at = others.findIndex(other => other.base > base)
     return at < 0 || starts.has(others[at]!)
