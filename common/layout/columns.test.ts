@@ -109,3 +109,31 @@ test('a head in two parts stands above the columns, not in them', async () => {
     [2, 9, 9]
   )
 })
+
+const WORDS =
+  'Apfel=apple Brot=bread Milch=milk Butter=butter Honig=honey Wurst=sausage Fisch=fish Salat=lettuce Gurke=cucumber Birne=pear Kirsche=cherry Mehl=flour'
+const LISTS: [what: string, xs: number[], rows: string[][]][] = [
+  ['pairs of words', [72, 320], WORDS.split(' ').map(pair => pair.split('='))],
+  [
+    'prices with their units',
+    [72, 250, 320],
+    WORDS.split(' ').map((pair, i) => [pair.split('=')[0]!, i % 3 ? 'kg' : 'pcs', `${i + 4}.50`])
+  ],
+  [
+    'what is to be done, and its state',
+    [72, 200, 420],
+    WORDS.split(' ').map((pair, i) => [
+      pair.split('=')[0]!,
+      i % 2 ? 'with a new lock and two keys' : 'behind the house for all bikes',
+      'open'
+    ])
+  ]
+]
+for (const [what, xs, rows] of LISTS)
+  test(`cells that begin with a small letter are in their rows: ${what}`, async () => {
+    const placed = rows.flatMap((row, r) =>
+      row.map((text, c): Placed => [text, xs[c]!, 100 + 16 * r])
+    )
+    const [source] = await sourcesOf([[['Unit seven', 72, 60, { size: 14 }], ...placed]])
+    assert.deepEqual(pageRows(source!).slice(1), rows)
+  })

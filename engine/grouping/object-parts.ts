@@ -8,7 +8,7 @@ import { withPage } from '../content/page-edit'
 import { textSource } from '../layout/page-source'
 import type { OpenDocument } from '../open-document'
 import { readingOrder } from '../reading/reading-order'
-import { partsOf } from './text-parts'
+import { partsOf, taggedParts } from './text-parts'
 
 /** The indices of text objects. Those that reach into several parts are in none. */
 export interface ObjectParts {
@@ -31,7 +31,8 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
   const { engine } = doc
   return withPage(doc, page, loaded => {
     const source = textSource(doc, page, { isQuick: true })
-    const parts = partsOf(source)
+    const shownParts = partsOf(source)
+    const parts = taggedParts(shownParts)
     const order = readingOrder(engine, loaded, doc.geo(page).rot)
     const textPage = loaded.getTextPage()
     const places = new Map(objectsOf(engine, loaded).map((object, k) => [object, k]))
@@ -53,15 +54,15 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
         const column = part.cell && `${part.cell.table} ${part.cell.column}`
         return {
           ks: own[i]!,
-          isNamed: !!part.cell,
+          isNamed: !!part.cell || !!part.isTagged,
           column,
           room: part.cell && roomIn(part),
           end: part.cell && bottomOf(part)
         }
       }),
-      flows: own,
+      flows: inOne(shownParts.map(objectsIn)),
       rows: rowsAcross(parts, shown, own),
-      columns: columnsAmong(parts),
+      columns: columnsAmong(shownParts),
       tables: tablesAmong(parts)
     }
   })

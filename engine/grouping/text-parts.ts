@@ -20,29 +20,38 @@ import { lowCells } from './low-cells'
 export function textParts(doc: OpenDocument, page: number): TextPart[] {
   const low = lowCells(doc, page)
   const source = textSource(doc, page)
-  return [...wholeParagraphs(partsOf(low.length ? without(source, low) : source)), ...low]
+  return [...overColumns(taggedParts(partsOf(low.length ? without(source, low) : source))), ...low]
 }
 
-/** A paragraph that its column cuts in two goes on at the top of the next one, and one with tags where they say so. */
-function wholeParagraphs(parts: FoundPart[]): TextPart[] {
-  const joined: FoundPart[] = []
+/** A paragraph that its column cuts in two goes on at the top of the next one. */
+function overColumns(parts: FoundPart[]): TextPart[] {
+  const isNext = (last: FoundPart, part: FoundPart) =>
+    !!last.isOpen && part.cols?.band === last.cols!.band && part.cols.col === last.cols!.col + 1
+  return joined(parts, isNext, (last, part) => ({ ...part, lines: [...last.lines, ...part.lines] }))
+}
+
+/** What looks like several paragraphs is one where the file's tags say so. */
+export function taggedParts(parts: FoundPart[]): FoundPart[] {
+  const isNext = (last: FoundPart, { block, y, lines }: FoundPart) =>
+    block !== undefined && block === last.block && y - bottomOf(last) < lines[0]!.h
+  return joined(parts, isNext, (last, part) => {
+    const lines = [...last.lines, ...part.lines]
+    return { ...part, ...unionRects([last, part]), lines, isTagged: true }
+  })
+}
+
+function joined(
+  parts: FoundPart[],
+  isNext: (last: FoundPart, part: FoundPart) => boolean,
+  join: (last: FoundPart, part: FoundPart) => FoundPart
+): FoundPart[] {
+  const found: FoundPart[] = []
   for (const part of parts) {
-    const last = joined.at(-1)
-    const isNext =
-      last?.isOpen && part.cols?.band === last.cols!.band && part.cols.col === last.cols!.col + 1
-    const isNamed =
-      part.block !== undefined &&
-      part.block === last?.block &&
-      part.y - bottomOf(last) < part.lines[0]!.h
-    if (isNext || isNamed)
-      joined[joined.length - 1] = {
-        ...part,
-        ...(isNamed && unionRects([last, part])),
-        lines: [...last!.lines, ...part.lines]
-      }
-    else joined.push(part)
+    const last = found.at(-1)
+    if (last && isNext(last, part)) found[found.length - 1] = join(last, part)
+    else found.push(part)
   }
-  return joined
+  return found
 }
 
 /** A page without the characters of these parts. */
@@ -61,6 +70,8 @@ function without(source: PageSource, parts: TextPart[]): PageSource {
 export interface FoundPart extends TextPart {
   /** The paragraph that the file's tags call it a piece of. */
   block?: number
+  /** Only those tags show that it is one paragraph. */
+  isTagged?: boolean
   /** It stands in a column and ends within a sentence. */
   isOpen?: boolean
 }
