@@ -453,13 +453,16 @@ function weightOf(columns: Column[]): number {
     return cells.filter(cell => isFull(cell) && isLong(cell)).length
   })
   // and begin at other heights than those beside them.
-  const rows = texts.flatMap((lines, i) =>
-    texts.slice(i + 1).map(others => rowsAmong(lines, others))
-  )
-  const crowds = texts.slice(1).map((lines, i) => {
-    const before = texts[i]!
-    return Math.max(besideOneText(lines, before), besideOneText(before, lines))
-  })
+  const starts = texts.map(startsOf)
+  const rows = starts.flatMap((own, i) => starts.slice(i + 1).map(others => rowsAmong(own, others)))
+  const crowds = texts
+    .slice(1)
+    .map((lines, i) =>
+      Math.max(
+        besideOneText(starts[i + 1]!, texts[i]!, starts[i]!),
+        besideOneText(starts[i]!, lines, starts[i + 1]!)
+      )
+    )
   const counts = texts.map(({ length }) => length)
   const all = texts.flat()
   const flow = flows.reduce((sum, share, i) => sum + share * counts[i]!, 0) / all.length
@@ -494,15 +497,18 @@ const haveSameNames = ([first, ...others]: TextLine[][]) =>
       others.every(lines => lines.some(({ text }) => text === line.text))
   )
 
-/** The share of the lines that begin beside a text in whose sentences another one has begun before: no row has several. */
-function besideOneText(lines: TextLine[], others: TextLine[]): number {
+/**
+ * The share of some starts that stand beside a text in whose sentences another one has begun before: no row has several.
+ * `begun`: the starts among the lines of that text.
+ */
+function besideOneText(own: TextLine[], others: TextLine[], begun: TextLine[]): number {
   const isText = (line: TextLine) => line.cells.length === 1 && isLong(line)
   if (2 * others.filter(isText).length < others.length) return 0
   const right = Math.max(...others.map(rightOf))
   // A cell ends before its column does, whatever the next one begins with.
   const hasEnded = (line: TextLine, i: number) => i > 0 && fitsAfter(others[i - 1]!, line, right)
-  const starts = new Set([...startsOf(others), ...others.filter(hasEnded)])
-  const texts = startsOf(lines).map(({ base }) => {
+  const starts = new Set([...begun, ...others.filter(hasEnded)])
+  const texts = own.map(({ base }) => {
     const at = others.findIndex(other => other.base > base)
     return at < 0 || starts.has(others[at]!)
       ? undefined
@@ -512,8 +518,8 @@ function besideOneText(lines: TextLine[], others: TextLine[]): number {
 }
 
 /** How sure it is that some lines begin at one height with others, as the cells of rows do. The first ones always may. */
-function rowsAmong(lines: TextLine[], others: TextLine[]): number {
-  const [few, many] = [lines, others].map(startsOf).sort((a, b) => a.length - b.length)
+function rowsAmong(starts: TextLine[], others: TextLine[]): number {
+  const [few, many] = [starts, others].sort((a, b) => a.length - b.length)
   const level = few!.filter(line => besideOf(line, many!) >= 0).length - 1
   return Math.max(0, level / few!.length - 0.5) * Math.log(few!.length)
 }

@@ -41,11 +41,10 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
     const inside = rest.filter(phrase => holdsCentre(box, phrase))
     // No grid holds a table and the text beside it, or another one.
     const named = new Set(inside.flatMap(({ words }) => words[0]!.tag ?? []).map(tag => tag.table))
-    const table =
-      inside.length >= 3 &&
-      named.size < 2 &&
-      !(areFigures(linesOf(inside)) && goBeyond(linesOf(inside), level)) &&
-      gridTable(source, box, members, inside, jump)
+    if (inside.length < 3 || named.size > 1) continue
+    const lines = linesOf(inside)
+    if (areFigures(lines) && goBeyond(lines, level)) continue
+    const table = gridTable(source, box, members, inside, jump)
     if (table) take([table])
   }
   take(taggedTables(source, rest))

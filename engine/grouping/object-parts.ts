@@ -13,11 +13,12 @@ import { partsOf, taggedParts } from './text-parts'
 /** The indices of text objects. Those that reach into several parts are in none. */
 export interface ObjectParts {
   /**
-   * `isNamed`: a cell, to which nothing else belongs. Those that stand below each other in a table share their `column`,
-   * and the lines of a cell may be as long as its `room` and go down to its `end`.
+   * `isNamed`: a cell, or what only the file's tags call one paragraph. Nothing else belongs to it. The cells that stand
+   * below each other in a table share their `column`, and the lines of a cell may be as long as its `room` and go down
+   * to its `end`.
    */
   parts: { ks: number[]; isNamed: boolean; column?: string; room?: number; end?: number }[]
-  /** The lines that flow on from each other. */
+  /** The lines that flow on from each other, by their looks: a tagged paragraph may have line breaks. */
   flows: number[][]
   /** The rows of tables in which some object reaches over several cells, as TeX draws them. */
   rows: number[][]
@@ -31,8 +32,8 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
   const { engine } = doc
   return withPage(doc, page, loaded => {
     const source = textSource(doc, page, { isQuick: true })
-    const shownParts = partsOf(source)
-    const parts = taggedParts(shownParts)
+    const found = partsOf(source)
+    const parts = taggedParts(found)
     const order = readingOrder(engine, loaded, doc.geo(page).rot)
     const textPage = loaded.getTextPage()
     const places = new Map(objectsOf(engine, loaded).map((object, k) => [object, k]))
@@ -60,9 +61,9 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
           end: part.cell && bottomOf(part)
         }
       }),
-      flows: inOne(shownParts.map(objectsIn)),
+      flows: parts.length < found.length ? inOne(found.map(objectsIn)) : own,
       rows: rowsAcross(parts, shown, own),
-      columns: columnsAmong(shownParts),
+      columns: columnsAmong(found),
       tables: tablesAmong(parts)
     }
   })

@@ -1,5 +1,5 @@
-// What belongs together on a page: the characters of one cell, of one paragraph, or of a line of its own. The file's
-// tags say it where they agree with what the page shows, else the layout analysis does.
+// What belongs together on a page: the characters of one cell, of one paragraph, or of a line of its own. The layout
+// analysis says it, and the file's tags join the paragraphs that look like several.
 
 import { withWords } from '../../common/layout/jumps'
 import { bodySize, linesOf, textOfWords } from '../../common/layout/lines'

@@ -46,6 +46,16 @@ export interface Graphics {
   shaded: Rect[]
 }
 
+export const noGraphics = (): Graphics => ({
+  rules: [],
+  fills: [],
+  images: [],
+  artwork: [],
+  rounded: [],
+  squares: [],
+  shaded: []
+})
+
 /** A filled rectangle up to this thickness is a rule. */
 const THICKEST_RULE = 3
 const STRAIGHT = 0.5
@@ -60,15 +70,7 @@ const MOST_RULES = 20_000
 
 export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeometry): Graphics {
   const { m, mem } = engine
-  const found: Graphics = {
-    rules: [],
-    fills: [],
-    images: [],
-    artwork: [],
-    rounded: [],
-    squares: [],
-    shaded: []
-  }
+  const found = noGraphics()
   const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
   const onPage = (points: PathPoint[], matrix: Matrix) =>
     points.map(point => {

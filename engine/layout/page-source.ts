@@ -34,7 +34,7 @@ import { type Figure, findFigures } from './figures'
 import { FORMULA_SCALE, findFormulas } from './formulas'
 import { withFormulasInLine } from './formulas-in-line'
 import { type Glyph, readGlyphs } from './glyphs'
-import { readGraphics } from './graphics'
+import { noGraphics, readGraphics } from './graphics'
 import { pack } from './packing'
 import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
 import {
@@ -149,15 +149,7 @@ function withoutWords(glyphs: Glyph[], phrases: ReadonlySet<Phrase>): Glyph[] {
 export function textSource(doc: OpenDocument, page: number, options?: SourceOptions): PageSource {
   const { source, drawn } = readSource(doc, page, options)
   if (!drawn.images.length) return { ...source, pictures: [] }
-  const images = {
-    rules: [],
-    fills: [],
-    artwork: [],
-    rounded: [],
-    squares: [],
-    shaded: [],
-    images: drawn.images
-  }
+  const images = { ...noGraphics(), images: drawn.images }
   const sheet = { x: 0, y: 0, w: source.w, h: source.h }
   const pictures = findFigures(images, source.phrases, sheet).flatMap(
     ({ x, y, w, h, behind, labels }) =>
