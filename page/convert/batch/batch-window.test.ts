@@ -115,7 +115,7 @@ test('a saved recipe asks for its password again', async () => {
 test('originals are replaced after a question, however their folder is spelt', async () => {
   await openDialog()
   await addStep('keep-pages')
-  await page.locator('input[aria-label="Name results"]').fill('{name}')
+  await page.locator('input[aria-label="Name results"]').fill('{name}', { typingThreshold: 0 })
   await answer(realpathSync(folder))
   await press('Choose…')
   await page.waitForFunction(

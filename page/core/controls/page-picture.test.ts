@@ -32,7 +32,7 @@ test('the picture of an earlier page that comes last is not shown for the chosen
   })
   await page.evaluate(() => void window.__vellumoraCmds.run('collect-data'))
   await page.waitForSelector('.collect canvas')
-  await page.locator('[aria-label="Page of the sample"]').fill('2')
+  await page.locator('[aria-label="Page of the sample"]').fill('2', { typingThreshold: 0 })
   await page.keyboard.press('Tab')
   await page.waitForSelector('[data-late]')
   const [w, h] = await page.$eval('.collect canvas', canvas => [canvas.width, canvas.height])

@@ -62,7 +62,7 @@ test('marks are changed where they are now, also after pages have gone', async (
   await page.evaluate(`__vellumora.openPath(${JSON.stringify(other)})`)
   const pages = '.modal input[aria-label="Pages"]'
   await page.evaluate(`void __vellumoraCmds.run('page-numbers')`)
-  await page.locator(pages).fill('3-4')
+  await page.locator(pages).fill('3-4', { typingThreshold: 0 })
   await page.locator('.modal .button-main:enabled').click()
   await page.waitForSelector('.modal', { hidden: true })
   await page.evaluate(`(async () => {

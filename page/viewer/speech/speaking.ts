@@ -38,7 +38,11 @@ function playSound(sound: Promise<Uint8Array>): Speaking {
     ended: ended.finally(() => {
       isOver = true
       player.pause()
-      URL.revokeObjectURL(player.src)
+      const url = player.src
+      // A sound that is still loading would miss its file.
+      player.removeAttribute('src')
+      player.load()
+      URL.revokeObjectURL(url)
     }),
     pause() {
       isPaused = true
