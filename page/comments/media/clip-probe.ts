@@ -1,5 +1,6 @@
 // Trying a clip in the browser's player: its length, the size of its picture and a poster frame.
 import type { Poster } from '../../../engine/media/clip-writing'
+import { endPlayer } from '../../core/end-player'
 
 interface ProbedClip {
   /** 0 when the file doesn't say. */
@@ -16,7 +17,7 @@ const WIDEST_POSTER_PX = 960
 /** Matroska and Ogg list their tracks within this many bytes from the start. */
 const HEADER_BYTES = 65_536
 
-/** An address for the bytes, which the caller revokes. */
+/** An address for the bytes, which `endPlayer` revokes. */
 export function clipUrl(bytes: Uint8Array, mime: string): string {
   // The player knows the QuickTime container only by its other name.
   const type = mime === 'video/quicktime' ? 'video/mp4' : mime
@@ -25,9 +26,8 @@ export function clipUrl(bytes: Uint8Array, mime: string): string {
 
 export async function probeClip(bytes: Uint8Array, mime: string): Promise<ProbedClip> {
   const player = document.createElement(mime.startsWith('video/') ? 'video' : 'audio')
-  const url = clipUrl(bytes, mime)
   try {
-    Object.assign(player, { muted: true, preload: 'auto', src: url })
+    Object.assign(player, { muted: true, preload: 'auto', src: clipUrl(bytes, mime) })
     if (!(await reaches(player, 'loadedmetadata', LOAD_LIMIT_MS)))
       throw new Error('The clip took too long to read.')
     const seconds = Number.isFinite(player.duration) ? player.duration : 0
@@ -44,9 +44,7 @@ export async function probeClip(bytes: Uint8Array, mime: string): Promise<Probed
       poster: await posterOf(player)
     }
   } finally {
-    player.removeAttribute('src')
-    player.load()
-    URL.revokeObjectURL(url)
+    endPlayer(player)
   }
 }
 

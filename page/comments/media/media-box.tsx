@@ -4,6 +4,7 @@ import type { Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import { IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
+import { endPlayer } from '../../core/end-player'
 import { place } from '../../viewer/overlay/place'
 import { giveUpPlaying, type PlayingClip, playing, stopMedia } from './media'
 import './media.css'
@@ -23,7 +24,8 @@ interface MediaBoxProps {
 export function MediaBox({ doc, clip, rect, ppp }: MediaBoxProps) {
   const player = useRef<HTMLVideoElement & HTMLAudioElement>(null)
   useEffect(() => {
-    player.current?.focus({ preventScroll: true })
+    const own = player.current!
+    own.focus({ preventScroll: true })
     const stop = (e: KeyboardEvent) => {
       if (e.key !== 'Escape' || app.dialogs.length) return
       e.stopPropagation()
@@ -32,6 +34,7 @@ export function MediaBox({ doc, clip, rect, ppp }: MediaBoxProps) {
     addEventListener('keydown', stop, true)
     return () => {
       removeEventListener('keydown', stop, true)
+      endPlayer(own)
       // Its page has left the screen: the clip must not start again when the page comes back.
       if (playing === clip) stopMedia()
     }

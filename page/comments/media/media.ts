@@ -75,7 +75,6 @@ function unplayable(name: string): string {
 
 export function stopMedia(): void {
   if (!playing) return
-  URL.revokeObjectURL(playing.url)
   playing = null
   for (const doc of app.docs) doc.touch()
 }

@@ -1,4 +1,5 @@
 // Speaking one sentence, with the browser's voices or the host's.
+import { endPlayer } from '../../core/end-player'
 import { velm } from '../../core/velm'
 import type { Voice } from './voices'
 
@@ -37,12 +38,7 @@ function playSound(sound: Promise<Uint8Array>): Speaking {
   return {
     ended: ended.finally(() => {
       isOver = true
-      player.pause()
-      const url = player.src
-      // A sound that is still loading would miss its file.
-      player.removeAttribute('src')
-      player.load()
-      URL.revokeObjectURL(url)
+      endPlayer(player)
     }),
     pause() {
       isPaused = true
