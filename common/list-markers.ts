@@ -3,7 +3,7 @@
 import { fromRoman, ROMAN_NUMERAL } from './roman'
 
 /** They look alike in every font. */
-export const BULLET_SIGNS = '•·∙▪▫◦‣⃁●○■□➢✓'
+export const BULLET_SIGNS = '•·∙▪▫◦‣⃁●○■□◆❖▶►▸➢➤✓✔'
 /** Bullets of Symbol, Wingdings and OpenSymbol: in the Private Use Area, where other fonts show a box. */
 const SYMBOL_BULLETS = '\uf095\uf0a7\uf0b7'
 /** Other signs of theirs that word processors offer as bullets. At another place they may mean something else. */

@@ -96,11 +96,14 @@ export function barOf(line: SetLine, bar: Rect): 'underline' | 'strikeout' | und
   return isWithin && isThin ? (drop >= 0 ? 'underline' : 'strikeout') : undefined
 }
 
-/** Whether a dot is drawn as the bullet of a line, at its left or, where it reads from there, at its right. */
-export function isBulletOf({ x, w, base, size }: SetLine, dot: Rect): boolean {
+/**
+ * Whether a dot is drawn as the bullet of a line, at its left or, where it reads from there, at its right. `largest`: in
+ * sizes of the text.
+ */
+export function isBulletOf({ x, w, base, size }: SetLine, dot: Rect, largest = 0.6): boolean {
   const rise = (base - (dot.y + bottomOf(dot)) / 2) / size
   const gap = Math.max(x - rightOf(dot), dot.x - x - w) / size
   const isRound = Math.abs(dot.w - dot.h) < 0.15 * dot.w
-  const isDot = isRound && dot.w > 0.15 * size && dot.w < 0.6 * size
+  const isDot = isRound && dot.w > 0.15 * size && dot.w < largest * size
   return isDot && rise > 0.1 && rise < 0.6 && gap > 0 && gap < 3
 }

@@ -32,8 +32,8 @@ export interface BlockSource {
     ks: number[]
     /** Paths that underline the line or strike it out. */
     bars: number[]
-    /** The path that is its bullet. */
-    bullet?: number
+    /** The objects that draw its bullet. */
+    bullet?: number[]
     /** Whether it flows on from the line before. */
     soft?: boolean
     /** Whether it does so without a space. */

@@ -257,27 +257,28 @@ function moveBullets(
   lines: NewLine[],
   { changes, removed }: Pick<BlockChanges, 'changes' | 'removed'>
 ): string[] {
-  const unused = new Set(old.lines.flatMap(({ bullet }) => bullet ?? []))
+  const unused = new Set(old.lines.filter(({ bullet }) => bullet))
   const copies: string[] = []
   for (const { placed, baseline, soft } of lines) {
     const piece = placed.find(({ piece }) => piece.text.trim())?.piece
     if (!piece || soft) continue
     const item = openingOf(old, piece.owner.line)
-    if (item.bullet === undefined) continue
+    if (!item.bullet) continue
     const [x, y] = apply(invert(frame), 0, baseline - item.baseline)
     const matrix: Matrix = [1, 0, 0, 1, x, y]
-    if (unused.delete(item.bullet)) {
-      if (!isNear(baseline, item.baseline)) changes.set(item.bullet, { matrix })
+    if (unused.delete(item)) {
+      if (!isNear(baseline, item.baseline)) for (const k of item.bullet) changes.set(k, { matrix })
     } else {
       const rewriter = new ContentRewriter(stream.content, {
         ...UNCHANGED,
         asForm: operators => stream.asForm(operators),
         originOf: k => matrixOf(engine, handles[k]).slice(4) as [number, number]
       })
-      copies.push(`q ${transform(matrix)} ${rewriter.alone(item.bullet, [])} Q`)
+      const drawn = item.bullet.map(k => rewriter.alone(k, []))
+      copies.push(`q ${transform(matrix)} ${drawn.join(' ')} Q`)
     }
   }
-  for (const k of unused) removed.add(k)
+  for (const { bullet } of unused) for (const k of bullet!) removed.add(k)
   return copies
 }
 

@@ -68,8 +68,8 @@ export interface OldLine {
   /** The usual gap between two letters. */
   tracking: number
   bars: (Bar & { k: number })[]
-  /** The path that is its bullet. */
-  bullet?: number
+  /** The objects that draw its bullet. */
+  bullet?: number[]
   /** The spaces that word processors leave at a paragraph's end. They are no part of its text. */
   trailing: Glyph[]
   /** Nor are those before a line that flows on, with which some programs indent it. */

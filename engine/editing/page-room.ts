@@ -91,7 +91,7 @@ function pushAll(
   const editOf = new Map<number, number>()
   for (const [i, { source }] of edits.entries())
     for (const { ks, bars, bullet } of source.lines)
-      for (const k of [...ks, ...bars, bullet ?? -1]) editOf.set(k, i)
+      for (const k of [...ks, ...bars, ...(bullet ?? [])]) editOf.set(k, i)
   let things = [...reader.annots(), ...reader.things(first)]
   const shifts = new Map<PageThing, PathShift[]>()
   const shift = (thing: PageThing, step: PathShift) => {

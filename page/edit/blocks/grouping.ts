@@ -6,13 +6,14 @@ import type { PageObject } from '../../../engine/content/content-types'
 import type { ObjectParts } from '../../../engine/grouping/object-parts'
 import type { Rect } from '../../../engine/types'
 import { overlaps, padRect, unionRects } from '../../core/util'
+import { linesWithBullets, numbersOnShapes } from './drawn-bullets'
 import { editedBlocks, type KnownLayout, lineMarksOf } from './edited-blocks'
 import {
   type BlockLine,
   byPlace,
   hasInk,
   INVISIBLE,
-  isItemOf,
+  lineOf,
   noteRows,
   type TextObject,
   type TextPart
@@ -76,9 +77,13 @@ export function groupBlocks(
   // Of a page that was scanned and typed anew, a few words are still part of its picture.
   const isRetyped = stuck.length < straight.length
   const words = isRetyped ? [...straight, ...stuck].sort((a, b) => a.k - b.k) : straight
-  const free = linesInParts(words, upright, known, parts)
+  const numbers = numbersOnShapes(objects, straight)
+  const counts = new Set(numbers.values())
+  const running = words.filter(word => !counts.has(word))
+  const free = linesInParts(running, upright, known, parts)
   const lines = [...free, ...edited.flatMap(block => block.lines)].sort(byPlace)
   noteRows(lines)
+  const bullets = linesWithBullets(objects, lines)
   const graphics: ContentBlock[] = []
   for (const object of objects) {
     const block = graphicBlock(object, width, height)
@@ -86,15 +91,18 @@ export function groupBlocks(
     const isThin = object.type === OBJECT.path && object.box.h < 8
     const over = isThin && lines.find(above => barOf(above, object.box))
     const line = over && !upright.some(meets(object.box)) && over
-    const item = isThin && !line && lines.find(one => isItemOf(one, object))
+    const item = bullets.get(object.k)
     if (line) line.bars.push(object.k)
-    else if (item && item.bullet === undefined) item.bullet = object.k
+    else if (item && !item.bullet)
+      item.bullet = [object.k, numbers.get(object.k)?.k].filter(k => k !== undefined)
     else graphics.push(block)
   }
   const rules = graphics.map(({ box }) => box).filter(({ w, h }) => h < MAX_RULE && w > h)
   const paragraphs = byLine ? lines.map(line => [line]) : groupParagraphs(free, rules)
   const blocks = withSharedEdges(
-    paragraphs.map(lines => paragraphBlock(lines)),
+    [...paragraphs, ...Array.from(counts, count => [lineOf([count])])].map(lines =>
+      paragraphBlock(lines)
+    ),
     lines,
     {
       frames: graphics.filter(({ what }) => what === 'shape').map(({ box }) => box),

@@ -4,7 +4,7 @@ import { hasRightToLeft, readFromRight, readsRightToLeft } from '../../../common
 import { leaderOf } from '../../../common/leaders'
 import { BULLET_SIGNS, markerOf } from '../../../common/list-markers'
 import { median } from '../../../common/median'
-import { isBulletOf, type SetLine } from '../../../common/text-lines'
+import type { SetLine } from '../../../common/text-lines'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
@@ -34,8 +34,8 @@ export interface BlockLine extends SetLine {
   fonts: Map<string, number>
   /** Thin paths that underline it or strike it out. */
   bars: number[]
-  /** The path that is its bullet, as browsers draw them. */
-  bullet?: number
+  /** The objects that draw its bullet: a shape, and the number on it. */
+  bullet?: number[]
   /** Whether dots lead to its end, as in a table of contents. */
   leads: boolean
   /** Whether other text stands in its row, as in a table. */
@@ -314,12 +314,6 @@ export function lineOf(objects: TextObject[]): BlockLine {
     hasScript: inked.some(one => isSmaller(one, obj) && one.base[1] !== obj.base[1])
   }
 }
-
-/** Whether a path is drawn as the bullet of the line, in its colour. */
-export const isItemOf = (line: BlockLine, { box, color }: PageObject): boolean =>
-  color === line.obj.color &&
-  isBulletOf(line, box) &&
-  box.x < line.x !== readsRightToLeft(line.text)
 
 /**
  * Lines that read from the right, as if they read from the left: what tells an indent, a full line or the entry

@@ -13,7 +13,7 @@ import { ALIGN } from '../blocks/paragraphs'
 import { STD_FAMS } from '../blocks/standard-fonts'
 import { changeSel } from '../tool/selection'
 import { editState, redraw, takeLook } from '../tool/state'
-import { nextEntries } from './list-numbers'
+import { countBullets, nextEntries } from './list-numbers'
 import { withMarksOnWords } from './marked-words'
 import { noteMissingLooks } from './missing-looks'
 import { noteOverrun } from './overrun'
@@ -106,8 +106,8 @@ async function showBlock({ doc, page, block }: TextEdit, shown: boolean): Promis
   redraw(doc)
   if (!block || doc.closed) return
   // The editor doesn't show drawn bullets.
-  const bullets = block.lines.map(line => line.bullet)
-  const ks = block.ks.filter(k => !bullets.includes(k))
+  const bullets = new Set(block.lines.flatMap(line => line.bullet ?? []))
+  const ks = block.ks.filter(k => !bullets.has(k))
   await doc.engine.call('setObjectsActive', doc.id, page, ks, shown)
   doc.invalidate([page])
 }
@@ -197,7 +197,13 @@ async function writeEdit(doc: Doc, edit: TextEdit): Promise<string[]> {
     const next = isInOwnFonts
       ? await nextEntries(doc, page, current, runText(edit.original), edit.text)
       : []
-    return withMarksOnWords(doc, [page], () => changeBlocks(doc, page, [own, ...next], edit.family))
+    return withMarksOnWords(doc, [page], async () => {
+      const words = await changeBlocks(doc, page, [own, ...next], edit.family)
+      const isLonger = edit.text.split('\n').length > runText(edit.original).split('\n').length
+      if (isLonger && current.lines.some(({ bullet }) => bullet?.length))
+        await countBullets(doc, page)
+      return words
+    })
   }
   await engine.call('deleteObjects', id, page, current.ks)
   return []

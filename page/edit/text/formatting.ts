@@ -8,7 +8,15 @@ import { editState, isStraightText, redraw } from '../tool/state'
 import { markerBehind, recounted } from './list-numbers'
 import { withMarksOnWords } from './marked-words'
 import { noteOverrun } from './overrun'
-import { BULLET, lineStartsIn, restyleRange, runText, type TextLook } from './rich-runs'
+import {
+  BULLET,
+  lineStartsIn,
+  type RichRun,
+  restyleRange,
+  runText,
+  sameLook,
+  type TextLook
+} from './rich-runs'
 import { blockRuns, changeBlocks, noteSubstitution } from './set-text'
 import { refill, refocus, select, selectionOf, syncRich, type } from './surface'
 import { runsOf, type TextEdit, type TextStyle } from './text-edit'
@@ -134,6 +142,15 @@ async function resetSelected(
   await noteOverrun(doc, page, (await before).objs)
 }
 
+/** The run of the letter before an offset. */
+function runAt(runs: RichRun[], at: number): RichRun | undefined {
+  let end = 0
+  return runs.find(({ text }) => {
+    end += text.length
+    return end >= at
+  })
+}
+
 /**
  * Ends raised or lowered text with a space that was typed behind it, or pasted before other words: they are no part of
  * a footnote mark.
@@ -141,12 +158,9 @@ async function resetSelected(
 export function leaveScript(edit: TextEdit, length: number): void {
   const [at] = selectionOf(edit)
   const runs = runsOf(edit)
-  let end = 0
-  const run = runs.find(({ text }) => {
-    end += text.length
-    return end >= at
-  })
-  if (run?.script && end === at && run.text.at(-length) === ' ')
+  const run = runAt(runs, at)
+  const isAtEnd = run !== runAt(runs, at + 1)
+  if (run?.script && isAtEnd && run.text.at(-length) === ' ')
     refill(
       edit,
       restyleRange(runs, at - length, at, () => ({ script: 0 }))
@@ -167,7 +181,22 @@ export function breakLine(edit: TextEdit): void {
     type('')
   } else type(`\n${marker ?? ''}`)
   syncRich(edit)
-  if (marker) countOn(edit)
+  if (!marker) return
+  styleMarker(edit, lineStart, marker)
+  countOn(edit)
+}
+
+/** Gives a new marker the look of the one above, whose text may have another colour or size. */
+function styleMarker(edit: TextEdit, above: number, marker: string): void {
+  const start = selectionOf(edit)[0] - marker.length
+  const [like, own] = [above, start].map(at => runAt(runsOf(edit), at + 1))
+  if (!like || !own || sameLook(like, own)) return
+  // What is typed behind its space looks like the text.
+  const end = start + marker.trimEnd().length
+  refill(
+    edit,
+    restyleRange(runsOf(edit), start, end, () => like)
+  )
 }
 
 /** What the entry behind the one at `at` begins with. Those of its list may be texts of their own. */

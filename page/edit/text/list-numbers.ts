@@ -1,11 +1,16 @@
 // Counts the entries of a list on, by numbers, letters or Roman numerals, when a new one comes into its middle.
+
+import { groupBy } from '../../../common/group-by'
 import { listMarkerOf, markerOf } from '../../../common/list-markers'
 import { fromRoman, toLetters, toRoman } from '../../../common/roman'
 import type { BlockChange } from '../../../engine/editing/editing-types'
 import type { Doc } from '../../core/document/doc'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
+import { numbersOnShapes } from '../blocks/drawn-bullets'
+import { groupBlocks, isEditableText } from '../blocks/grouping'
+import { ALIGN } from '../blocks/paragraphs'
 import { nextMarker, runText } from './rich-runs'
-import { blockRuns } from './set-text'
+import { blockRuns, changePages } from './set-text'
 
 /** In the order in which a marker is read that may be either. */
 const WAYS = {
@@ -157,4 +162,29 @@ export async function nextEntries(
     changes.push([next, { runs: [{ text: counted.join('\n') }] }])
   }
   return changes
+}
+
+/** Counts the numbers on drawn bullets on, of which a new entry has got a copy of the one above. */
+export async function countBullets(doc: Doc, page: number): Promise<void> {
+  const before = await doc.engine.call('objects', doc.id, page)
+  const numbers = numbersOnShapes(before, before.filter(isEditableText))
+  const lists = groupBy(numbers, ([shape]) => Math.round(before[shape]!.box.x))
+  const blocks = new Map(groupBlocks(before).map(block => [block.ks.join(), block]))
+  const changes: [ContentBlock, BlockChange][] = []
+  for (const list of lists.values()) {
+    let [had, has] = [0, 0]
+    for (const [, { k, text }] of list.toSorted(
+      ([a], [b]) => before[a]!.box.y - before[b]!.box.y
+    )) {
+      const own = Number(text)
+      has = has && (own === had || own === had + 1) ? has + 1 : own
+      had = own
+      if (has !== own)
+        changes.push([
+          blocks.get(String(k))!,
+          { runs: [{ text: String(has) }], align: ALIGN.center, texts: [] }
+        ])
+    }
+  }
+  if (changes.length) await changePages(doc, [{ page, before, changes }])
 }

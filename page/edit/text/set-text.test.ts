@@ -804,7 +804,7 @@ test('a new entry gets a dot of its own, and those below keep theirs', async () 
   const rows = async () => {
     const [{ lines }] = await blocks()
     const all = await objects()
-    return lines.map(({ text, bullet }) => [text, Math.round(all[bullet!].box.y)])
+    return lines.map(({ text, bullet }) => [text, Math.round(all[bullet![0]!].box.y)])
   }
   const [first] = await rows()
   await replace('two', 'two\nnew')

@@ -285,7 +285,7 @@ export function findAgain(
     ...line,
     ks: renumber(line.ks),
     bars: renumber(line.bars),
-    bullet: line.bullet === undefined ? undefined : keys.get(line.bullet)
+    bullet: line.bullet && renumber(line.bullet)
   }))
   return { ...block, ks: renumber(block.ks), lines }
 }
