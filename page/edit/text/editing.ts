@@ -255,5 +255,7 @@ async function rewordTurned(doc: Doc, page: number, block: ContentBlock): Promis
     if (words.trim()) noteSubstitution(await setBlockText(doc, page, block, words))
     else await doc.engine.call('deleteObjects', doc.id, page, block.ks)
   }
+  const { objs } = await pageBlocks(doc, page)
   await changeSel(doc, 'Change turned text', write, null)
+  await noteOverrun(doc, page, objs)
 }

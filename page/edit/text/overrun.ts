@@ -14,6 +14,7 @@ import { pageBlocks } from '../blocks/blocks'
 import { lineMarksOf } from '../blocks/edited-blocks'
 import { isEditableText } from '../blocks/grouping'
 import { hasInk, INVISIBLE } from '../blocks/lines'
+import { levelledPage } from '../blocks/turned-text'
 
 const NOTICES = {
   edge: 'The text now runs off the page. Shorten it, make it smaller or move it.',
@@ -247,7 +248,13 @@ export async function pageOverrun(doc: Doc, page: number, before: PageObject[]) 
   )
   const boxes = fields.map(({ rect }) => fromE(rect))
   const { objs } = await pageBlocks(doc, page)
-  const found = overrunOf(before, objs, doc.pages[page], boxes)
+  const angles = new Set(objs.filter(isEditableText).map(({ angle = 0 }) => angle))
+  const found = [0, ...Array.from(angles).filter(angle => angle && angle % 90 === 0)].flatMap(
+    angle => {
+      const { page: size, boxOf, objectOf } = levelledPage(angle, doc.pages[page]!)
+      return overrunOf(before.map(objectOf), objs.map(objectOf), size, boxes.map(boxOf)) ?? []
+    }
+  )[0]
   return found ?? ((await runsOverScan(doc, page, before, objs)) ? 'scan' : undefined)
 }
 

@@ -734,6 +734,22 @@ test('a word that now lies exactly on its like is reported', async () => {
   assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'text')
 })
 
+const TURNED: [string, string, string, string | undefined][] = [
+  ['upside down', '-1 0 0 -1 150 200', '', undefined],
+  ['upside down off the page', '-1 0 0 -1 50 200', '', 'edge'],
+  ['up the page off its top', '0 1 -1 0 200 250', '', 'edge'],
+  ['up the page into other text', '0 1 -1 0 200 100', '0 1 -1 0 200 160', 'text']
+]
+
+for (const [name, matrix, other, expected] of TURNED)
+  test(`text that runs ${name} is ${expected ? '' : 'not '}reported`, async () => {
+    const next = other && `BT /F1 10 Tf ${other} Tm (Next) Tj ET`
+    await draw(`BT /F1 10 Tf ${matrix} Tm (one) Tj ET ${next}`)
+    const before = await objects()
+    await replace('one', 'one and two and three')
+    assert.equal(await pageOverrun(doc, 0, before), expected)
+  })
+
 const CROSSED: [string, string, string | undefined][] = [
   ['1 g 110 240 50 30 re f 0 g', 'a white box', undefined],
   ['0.1 0.2 0.3 rg 110 240 50 30 re f 0 g', 'a dark box', 'dark'],

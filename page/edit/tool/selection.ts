@@ -50,7 +50,10 @@ function mismatch(a: Rect, b: Rect): number {
   return distance > 3 || growth > 30 ? Number.POSITIVE_INFINITY : 4 * distance + growth
 }
 
-export const keysOf = (blocks: ContentBlock[]): number[] => blocks.flatMap(block => block.ks)
+/** A number on a ball belongs to its line, and can also be chosen by itself. */
+export const keysOf = (blocks: ContentBlock[]): number[] => [
+  ...new Set(blocks.flatMap(block => block.ks))
+]
 
 /**
  * Changes the selected blocks as one undo step, and selects them again where `boxOf` says that they
