@@ -400,15 +400,15 @@ for (const [name, operators, toUnicode, expected] of MAPPED)
     assert.equal(read(), expected)
   })
 
-test(
-  'a hyphen that is typed reads as one, whatever the font says of its own',
-  needs('pdftotext'),
-  () => {
-    openMapped('(aaaa-bbbb) Tj', `${LETTERS} <2d> <2010>`)
-    replace('bbbb', 'bbbb a-b')
-    assert.match(judge('pdftotext', docs.get('doc').save(), '-'), / a-b\s*$/)
-  }
-)
+for (const [name, shown, toUnicode, typed] of [
+  ['a hyphen', 'aaaa-bbbb', '<2d> <2010>', 'a-b'],
+  ['a space', 'aaaa bbbb', '<20> <00ad>', 'a b']
+] as const)
+  test(`${name} that is typed reads as one, whatever the font says`, needs('pdftotext'), () => {
+    openMapped(`(${shown}) Tj`, `${LETTERS} ${toUnicode}`)
+    replace('bbbb', `bbbb ${typed}`)
+    assert.ok(judge('pdftotext', docs.get('doc').save(), '-').trim().endsWith(` ${typed}`))
+  })
 
 test('the structure tree tells which hyphen only divides a word', () => {
   const tagged = ['(aa bb aa b)', '(-)', '(bb aa)'].map(

@@ -133,9 +133,13 @@ export class PageFont {
     return this.codes.get(char)
   }
 
-  /** Whether other programs read a hyphen as its twin U+2010, as browsers write it that also have soft hyphens. */
+  /**
+   * Whether other programs read a hyphen as its twin U+2010, as browsers write it that also have soft hyphens, or a
+   * space as a soft hyphen, with which it shares its glyph in papers by LibreOffice.
+   */
   readsOtherwise(code: string, char: string): boolean {
-    return char === '-' && this.toUnicode.get(codeNumber(code)) === '\u2010'
+    const read = this.toUnicode.get(codeNumber(code))
+    return (char === '-' && read === '\u2010') || (char === ' ' && read === '\u00ad')
   }
 
   /** How many ems it advances for each of the basic Latin letters that it has. */

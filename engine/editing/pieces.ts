@@ -284,7 +284,8 @@ class PieceMaker {
       const char = isMirrored && !this.old.turnedFonts.has(name) ? mirrored(plain) : plain
       const code = font.codeFor(char)
       if (code === undefined) continue
-      if (text === '-' && font.readsOtherwise(code, char)) piece.span = { text, k: objectOf(owner) }
+      if (text === char && font.readsOtherwise(code, char))
+        piece.span = { text, k: objectOf(owner) }
       const glyph: Glyph = {
         code,
         text: char,
