@@ -399,6 +399,27 @@ test('addresses, ingredients and the notes below a name are no running text, how
     assert.deepEqual(groupPart(drawn), [drawn.map(one => one.text).join('\n')])
 })
 
+test('a line that stands closer to the paragraph below it is no part of the heading above', () => {
+  const drawn = [
+    text('Delivery', 0, 9),
+    text('Anyone', 0, 26),
+    ...lines(0, 38, `a ${FULL}`, 'b c.')
+  ]
+  const flows = [[0], [1], [2, 3]]
+  const parts = {
+    parts: flows.map(ks => ({ ks, isNamed: false })),
+    flows,
+    rows: [],
+    columns: [],
+    tables: []
+  }
+  const objects = drawn.map((object, k) => ({ ...object, k }))
+  assert.deepEqual(
+    groupBlocks(objects, 600, 800, false, parts).map(block => block.text),
+    ['Delivery', 'Anyone', `a ${FULL} b c.`]
+  )
+})
+
 test('a numbered sentence that looks like the row of a table flows on', () => {
   const drawn = lines(0, 9, '1. She covers 18 km in 45 minutes. Find her usual speed', 'in metres.')
   const objects = drawn.map((object, k) => ({ ...object, k }))

@@ -33,9 +33,8 @@ export function groupParagraphs(lines: BlockLine[], rules: Rect[]): BlockLine[][
     if (stack) stack.push(line)
     else stacks.push([line])
   }
-  return [...known, ...stacks.flatMap(splitAtGaps).flatMap(splitAtIndents)].sort(
-    (a, b) => lines.indexOf(a[0]) - lines.indexOf(b[0])
-  )
+  const parted = stacks.flatMap(stack => splitAtGaps(stack, lines)).flatMap(splitAtIndents)
+  return [...known, ...parted].sort((a, b) => lines.indexOf(a[0]) - lines.indexOf(b[0]))
 }
 
 function continues(above: BlockLine[], line: BlockLine, rules: Rect[]): boolean {
@@ -81,9 +80,10 @@ function splitBefore(lines: BlockLine[], starts: (index: number) => boolean): Bl
   return groups
 }
 
-function splitAtGaps(lines: BlockLine[]): BlockLine[][] {
+/** The lines as they are spaced. Each belongs to the neighbour that is nearer, which may be among `all` others. */
+function splitAtGaps(lines: BlockLine[], all: BlockLine[]): BlockLine[][] {
   const steps = lines.slice(1).map((line, i) => line.base - lines[i].base)
-  const leading = Math.min(...steps)
+  const leading = Math.min(...steps, stepBelow(lines.at(-1)!, all))
   const right = Math.max(...lines.map(rightOf))
   return splitBefore(lines, i => {
     const [before, line] = [lines[i - 1], lines[i]]
@@ -92,6 +92,15 @@ function splitAtGaps(lines: BlockLine[]): BlockLine[][] {
     const isRaised = (before.hasScript || line.hasScript) && flowsOn
     return steps[i - 1] > leading + (isRaised ? 0.4 : 0.15) * line.size
   })
+}
+
+/** How far below a line the next one of its size stands. */
+function stepBelow({ x, w, base, size }: BlockLine, lines: BlockLine[]): number {
+  const below = lines.find(
+    line => line.base > base + 0.8 * size && line.x < x + w && rightOf(line) > x
+  )
+  const isAlike = !!below && Math.abs(below.size - size) < 0.03 * size
+  return isAlike ? below.base - base : Number.POSITIVE_INFINITY
 }
 
 function splitAtIndents(lines: BlockLine[]): BlockLine[][] {
