@@ -475,6 +475,14 @@ test('justified lines flow on however few words they have, and up to a drawn bul
   assert.equal(groupPart([...drawn, dot])[0]!.split('\n').length, 2)
 })
 
+test('a centred line that ends with an article goes on, also with a capital', () => {
+  const drawn = [
+    centred('Wer nicht kommen kann, teilt dies der', 9),
+    centred('Verwaltung bis Freitag mit.', 21)
+  ]
+  assert.deepEqual(groupPart(drawn, [], [[0], [1]]), [drawn.map(one => one.text).join(' ')])
+})
+
 test('an underline belongs to its paragraph, and turned text is a block of its own', () => {
   const blocks = group([
     path(0, 10, 15, 0.5),

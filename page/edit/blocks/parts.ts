@@ -2,7 +2,7 @@
 import { groupBy } from '../../../common/group-by'
 import { markerOf } from '../../../common/list-markers'
 import { rightOf } from '../../../common/rects'
-import { endsSentence, isMidSentence, startsAsLabel } from '../../../common/text-lines'
+import { endsJoining, endsSentence, isMidSentence, startsAsLabel } from '../../../common/text-lines'
 import type { ObjectParts } from '../../../engine/grouping/object-parts'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
@@ -202,7 +202,9 @@ export function areProse(lines: BlockLine[]): boolean {
 
 /** Whether a line goes on in the middle of a sentence, which entries and addresses never do. */
 export const takesUpText = (before: BlockLine, { text }: BlockLine): boolean =>
-  wordsOf(before) > 2 && !endsSentence(before.text) && STARTS_SMALL.test(text)
+  wordsOf(before) > 2 &&
+  !endsSentence(before.text) &&
+  (STARTS_SMALL.test(text) || endsJoining(before.text))
 
 /**
  * Whether a line of a known part flows on from the one before. `isFull` says that it had no room there, as far as lines
