@@ -87,7 +87,7 @@ const LEAST_LEAD = 0.75
 /** In ems. */
 const SAME_LEFT = 0.1
 
-/** In ems: how near an amount may come to the cell before it. */
+/** In ems: how near an amount or a single word may come to the cell before it. */
 const AMOUNT_GAP = 0.3
 
 /** No space shrinks below this many ems: readers would take its two words for one. */
@@ -269,8 +269,9 @@ class Reflow {
       const from = i ? tabs[i - 1]! + 1 : 0
       const right = edges.length === tabs.length + 1 ? edges[i] : undefined
       if (right === undefined) return { from, to, x: x + w }
-      // It grows towards the cell before it, and wraps there unless it is an amount.
-      const gap = isAmount(textOf(paragraph.slice(from, to))) ? AMOUNT_GAP : CELL_GAP
+      // It grows towards the cell before it, and wraps there unless it is an amount or a single word.
+      const text = textOf(paragraph.slice(from, to))
+      const gap = isAmount(text) || !/\s/.test(text.trim()) ? AMOUNT_GAP : CELL_GAP
       const free = i ? x + Math.min(w, gap * home.size) : Number.NEGATIVE_INFINITY
       return { from, to, x: Math.max(free, right - sum(widths.slice(from, to))), right }
     })
