@@ -71,6 +71,17 @@ test('the columns of a leaflet are told apart, although one holds hardly more th
 const filling = (name: string) =>
   Array.from({ length: 9 }, (_, i) => `${i ? 'and' : 'The'} ${name} goes on from line to line`)
 
+test('an address that is all of the last column is no part of the text beside it', async () => {
+  const address = stacked(['Ada Hargreaves', '12 Mill Lane', 'Leeds LS1 4AP'], 504, 60)
+  const text = [...stacked(filling('left'), 40, 60), ...stacked(filling('middle'), 272, 60)]
+  const [source] = await sourcesOf([[...text, ...address]])
+  const regions = splitColumns(source!.phrases, [], source!.w, 10)
+  assert.deepEqual(
+    regions.map(({ phrases }) => phrases.length),
+    [9, 9, 3]
+  )
+})
+
 test('the names of two authors belong to the title above the columns', async () => {
   const names = ['Siobhan Quinn', 'Bjorn Akerlund'].flatMap((name, i): Placed[] => [
     [name, 110 + 230 * i, 80, { size: 12 }],

@@ -103,10 +103,8 @@ function textColumns<Box extends Rect>(whole: Region<Box>, page: Page): Region<B
   const usual = profileOf(narrow.filter(isUsual), extent)
   const filled = profileOf([...narrow, ...boxes.filter(isNarrow)], extent)
   // A letter's side column is mostly set smaller, beside lines that are nearly as wide as the page.
-  const small = profileOf(
-    phrases.filter(({ size }) => size < (1 + LARGER) * body),
-    extent
-  )
+  const isSmall = ({ size }: Phrase) => size < (1 + LARGER) * body
+  const small = profileOf(phrases.filter(isSmall), extent)
   const found = [
     ...EMPTY_SHARES.map(share => findGutters(usual, extent, body, share)),
     ...turnsIn(phrases, body).map(gutter => [gutter]),
@@ -431,10 +429,19 @@ function orderOf(columns: Column[]): number {
 /** Cells mostly have fewer characters than a line of text. */
 const isLong = ({ text }: { text: string }) => text.length >= 20
 
+/** Whether the last column is no more than an address or the like, which the file writes after the others. */
+function endsShort(columns: Column[]): boolean {
+  const orders = columns.map(({ phrases }) => phrases.map(({ words: [{ order }] }) => order))
+  const last = orders.pop()!
+  const from = Math.min(...last)
+  return orders.every(own => own.length >= 2 * last.length && Math.max(...own) < from)
+}
+
 /** How much speaks for columns of text, and for those of a table if it is less than 0. */
 function weightOf(columns: Column[]): number {
   const texts = columns.map(column => column.lines())
   if (texts.some(lines => !lines.length)) return 0
+  if (columns.length > 2 && endsShort(columns)) return weightOf(columns.slice(0, -1))
   // Sentences go on from line to line,
   const flows = texts.map(lines => {
     const textBefore = (i: number) => {
@@ -455,14 +462,8 @@ function weightOf(columns: Column[]): number {
   // and begin at other heights than those beside them.
   const starts = texts.map(startsOf)
   const rows = starts.flatMap((own, i) => starts.slice(i + 1).map(others => rowsAmong(own, others)))
-  const crowds = texts
-    .slice(1)
-    .map((lines, i) =>
-      Math.max(
-        besideOneText(starts[i + 1]!, texts[i]!, starts[i]!),
-        besideOneText(starts[i]!, lines, starts[i + 1]!)
-      )
-    )
+  const crowd = (a: number, b: number) => besideOneText(starts[a]!, texts[b]!, starts[b]!)
+  const crowds = texts.slice(1).map((_, i) => Math.max(crowd(i + 1, i), crowd(i, i + 1)))
   const counts = texts.map(({ length }) => length)
   const all = texts.flat()
   const flow = flows.reduce((sum, share, i) => sum + share * counts[i]!, 0) / all.length
