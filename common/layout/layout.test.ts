@@ -484,6 +484,15 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     ['p The tenants of the house', 'p Community centre', `p ${FULL}.`, 'p 12 March 2026']
   ],
   [
+    'also where all lines are close',
+    [
+      ['Community centre', 259.2, 100],
+      [`${FULL}.`, 72, 114],
+      ['12 March 2026', 266.4, 128]
+    ],
+    ['p Community centre', `p ${FULL}.`, 'p 12 March 2026']
+  ],
+  [
     "the small lines of a letter's side column stay out of its sentences",
     [
       ...stacked(Array(12).fill(FULL.slice(0, 80)), 72, 200, { pitch: 14 }),

@@ -59,16 +59,12 @@ export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
       const flows: Flow[] = []
       const address = addressIn(block.map(({ text }) => text))
       for (const [i, line] of block.entries()) {
-        const open = flows.at(-1)
-        const isNamed = areTagged && !!open && areNamedApart(open.lines.at(-1)!, line)
-        const isApart = isNamed || i >= address
-        if (open && !isApart && flowsOn(open.lines, line, setting, ends)) open.lines.push(line)
-        else if (
-          open &&
-          !isApart &&
-          areFirstLines(open.lines, line) &&
-          flowsOn(open.lines.slice(-1), line, setting, ends)
-        ) {
+        const last = flows.at(-1)
+        const isNamed = areTagged && !!last && areNamedApart(last.lines.at(-1)!, line)
+        const open = isNamed || i >= address ? undefined : last
+        const goesOn = (above: TextLine[]) => flowsOn(above, line, setting, ends)
+        if (open && goesOn(open.lines)) open.lines.push(line)
+        else if (open && areFirstLines(open.lines, line) && goesOn(open.lines.slice(-1))) {
           const heads = open.lines.splice(1)
           flows.push(...heads.map(head => ({ lines: [head], right: ends.right })))
           flows.at(-1)!.lines.push(line)
@@ -297,6 +293,9 @@ function isFull(
   { left, right }: Setting,
   { reach, isStack }: Ends
 ): boolean {
+  // Below a centred text stand a place and a date, or a name.
+  const isOther = isCentred && line.w < last.w / 2 && endsSentence(last.text)
+  if (isOther && !endsSentence(line.text)) return false
   const [before, after] = [last.x - left, reach - rightOf(last)]
   // Lines of one width may be justified as well, but then they are running text.
   const isRagged = Math.abs(shift) > 1 || !hasSentence(last.text)
