@@ -16,7 +16,7 @@ import {
   type Widget
 } from './field-tree'
 import { OFF, onStateOf, statesOf } from './field-values'
-import type { Form } from './open-form'
+import type { FileForm, Form } from './open-form'
 import { followRenaming } from './renamed-references'
 
 /** The entries that a field may inherit from its parent. */
@@ -131,7 +131,7 @@ export const exportValue = (file: EditedFile, field: Field, num: number): PdfVal
 
 /** Makes a widget one more of this field's. */
 export function addWidget(
-  form: Form,
+  form: FileForm,
   field: Field,
   num: number,
   page: number,
@@ -151,8 +151,22 @@ export function addWidget(
   form.names.set(num, field.name)
 }
 
+/**
+ * One more widget like this one, which shows the same answer. Undefined for buttons and signatures, which stand in one
+ * place.
+ */
+export function twinOf(form: FileForm, { num }: Ref): Ref | undefined {
+  const { file, fields, names } = form
+  const field = fields.get(names.get(num) ?? '')
+  if (!field || ![FIELD.TEXT, FIELD.COMBO, FIELD.LIST].includes(field.type)) return undefined
+  const twin = file.add(new Map())
+  addWidget(form, field, twin.num, -1)
+  file.set(twin.num, new Map(dictAt(file, num)))
+  return twin
+}
+
 /** Splits a dictionary that is both field and widget. The widget keeps its number, and so its id. */
-function separate({ file, names }: Form, field: Field): void {
+function separate({ file, names }: FileForm, field: Field): void {
   const [num] = field.nums
   const widget = new Map(dictAt(file, num))
   const triggers = new Map(file.dict(widget.get('AA')))

@@ -1,6 +1,9 @@
 // One page becomes several: tiles of a large sheet, or the two halves of a scanned spread.
+import { twinOf } from '../fields/field-names'
+import { type FileForm, formIn } from '../fields/open-form'
 import { putChanges, readableFile } from '../file/document-edit'
 import { pagesOf, setPages } from '../file/page-tree'
+import type { Ref } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { ContentRedactor } from '../redaction/redactor'
@@ -79,6 +82,11 @@ async function split(
   const file = readableFile(doc)
   const before = pagesOf(file, pageNumbers(doc))
   const redactor = new ContentRedactor(doc.engine, file)
+  let form: FileForm | undefined
+  const widgetLike = (widget: Ref) => {
+    form ??= formIn(doc.engine, file, pageNumbers(doc), doc.origin)
+    return twinOf(form, widget)
+  }
   const after = before.map(page => [page])
   const partsOf = new Map<number, PagePart[]>()
   let done = 0
@@ -93,7 +101,7 @@ async function split(
       box: pageRectToPdf(geo[index], rect)
     }))
     const whole = pageRectToPdf(geo[index], { x: 0, y: 0, w: geo[index].w, h: geo[index].h })
-    const annots = splitAnnots(file, file.list(dict.get('Annots')), parts)
+    const annots = splitAnnots(file, file.list(dict.get('Annots')), parts, widgetLike)
     for (const [i, part] of parts.entries()) {
       const own = new Map(i ? shared : dict).set('CropBox', boxEntry(part.box))
       if (dict.has('Annots')) own.set('Annots', annots[i])

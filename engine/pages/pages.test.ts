@@ -295,6 +295,31 @@ test('fields and comments go with their part of a split page, labels with the fi
   )
 })
 
+test('the answer in a field that a split page is cut through shows in both parts', async () => {
+  const file = await makePdf([{ size: [400, 200] }], doc => {
+    const [page] = doc.getPages()
+    const field = doc.getForm().createTextField('name')
+    field.addToPage(page, { x: 120, y: 100, width: 200, height: 20, borderWidth: 0 })
+    // The right part has more of the field, and the left one its answer.
+    field.setText('Oak Lane')
+    const box = doc.getForm().createCheckBox('yes')
+    box.addToPage(page, { x: 192, y: 40, width: 12, height: 12, borderWidth: 0 })
+  })
+  docs.open('a', file)
+  await OPS.splitPages(docs, 'a', [0], 2, 1)
+  docs.open('a', docs.get('a').save())
+  const names = (page: number) => OPS.pageFields(docs, 'a', page).map(({ field }) => field.name)
+  assert.deepEqual([names(0), names(1)], [['name', 'yes'], ['name']])
+  const isInked = (page: number) => {
+    const { data } = OPS.render(docs, 'a', page, { scale: 1, annots: true, forms: true })
+    return data.some((value, i) => i % 4 === 0 && value < 100)
+  }
+  assert.ok(isInked(0))
+  // It is one field, whose answer changes in both.
+  OPS.fillFields(docs, 'a', new Map([['name', '']]))
+  assert.ok(!isInked(0))
+})
+
 test('bookmarks lead to the part of a split page that has their place', async () => {
   docs.open('a', await makePdf([{ size: [400, 200] }, { size: [400, 200] }]))
   const bookmark = (pageIndex: number, x: number): BookmarkNode => {
