@@ -1,7 +1,7 @@
 // What stands before the decimals of a column: whether its "1.200" is a thousand.
 import { WITH_THREE_DECIMALS } from '../../../common/currencies'
 import { mostOf, type Notation, type SignCount } from './decimal-signs'
-import { isForEach, kindOf } from './heads'
+import { isCounted, isForEach } from './heads'
 import { type DecimalSign, OTHER, type PrintedAmount } from './printed-amounts'
 import {
   type Column,
@@ -32,9 +32,8 @@ function areWhole({ heads }: Column, ambiguous: Figure[], figures: Figure[]): bo
   if (ambiguous.every(({ amount }) => amount.unit && amount.unit !== '%'))
     return !heads.some(isForEach)
   // Figures with three decimals have them all.
-  if (heads.some(head => kindOf(head) === 'whole') || figures.filter(isPlain).length > 1)
-    return true
-  const names = ambiguous.filter(({ row }) => kindOf(row.cells[0]!) === 'whole')
+  if (heads.some(isCounted) || figures.filter(isPlain).length > 1) return true
+  const names = ambiguous.filter(({ row }) => isCounted(row.cells[0]!))
   return !heads.length && 2 * names.length > ambiguous.length
 }
 
@@ -69,9 +68,5 @@ export function signOf(
     column.heads.some(head => EXACT.test(head)) ? parting : undefined
   ]
   const said = [seeming, signOfWhole(figures), ...(sure ? [sure] : likely)].filter(sign => !!sign)
-  // Where no word contradicts a tag that says English, "1,234" is a thousand, but "1.234" may be one as well.
-  const isEnglish = told.mayBeEnglish && parting === ','
-  if (!said.length)
-    return isEnglish || column.heads.some(head => kindOf(head) === 'paid') ? whole : undefined
   return said.every(sign => sign === said[0]) ? said[0] : undefined
 }

@@ -84,8 +84,6 @@ export interface Notation {
   likely?: DecimalSign
   /** By its words and the language that it states. */
   language?: DecimalSign
-  /** English is stated, which many programs do by themselves, and no word contradicts it. */
-  mayBeEnglish?: boolean
 }
 
 /** So many times as often must one sign stand there as the other. */
@@ -101,6 +99,6 @@ export function notationOf(pages: string[][], lang?: string): Notation {
     sure: most('sure'),
     ofPages: counts.map(({ sure }) => mostOf(sure, MAJORITY)),
     likely: most('likely'),
-    ...signOfLanguage(pages.flat(), lang)
+    language: signOfLanguage(pages.flat(), lang)
   }
 }

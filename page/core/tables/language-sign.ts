@@ -1,44 +1,40 @@
 // What stands before the decimals where a document's language is spoken. Programs often state their own language
 // in place of the text's, so the words count first.
-import { headOf } from './heads'
+import { type Group, headOf } from './heads'
 import type { DecimalSign } from './printed-amounts'
 
-/** Spain writes commas, and Mexico points. */
-type Group = DecimalSign | 'Spanish'
-
-const groupOfLanguage = (language: string): Group =>
-  language === 'en' ? '.' : language === 'es' ? 'Spanish' : ','
-
 /** Letters that neither English nor Spanish has. */
-const FOREIGN = /[àâãäåæçèêëìîïòôõöøœùûßāăąćčďđēęěğīıķļłńņňőřśšșşťțůűźżž]/
+const FOREIGN = /[àâãäåæçèêëìîïòôõöøœùûüßāăąćčďđēęěğīıķļłńņňőřśšșşťțůűźżž]/
 
 /** The group that a word in small letters is of; undefined where several have it. */
-function groupOf(word: string): Group | undefined {
-  const own = new Set(headOf(word)?.languages.map(groupOfLanguage))
-  if (own.size) return own.size > 1 ? undefined : [...own][0]
+function groupOf(word: string): Group | 'not English' | undefined {
+  const groups = headOf(word)?.groups
+  if (groups) return groups.size > 1 ? undefined : [...groups][0]
   if (/[\p{Script=Han}\p{Script=Hangul}\p{Script=Thai}]/u.test(word)) return '.'
-  return FOREIGN.test(word) || /[\p{Script=Cyrillic}\p{Script=Greek}]/u.test(word) ? ',' : undefined
+  if (FOREIGN.test(word) || /[\p{Script=Cyrillic}\p{Script=Greek}]/u.test(word)) return ','
+  return /[áéíóúñ]/.test(word) ? 'not English' : undefined
 }
 
-const WORD = /\p{L}+/gu
-/** So many words are enough, and no more are looked at than the first ones. */
-const [ENOUGH, MOST] = [2, 5000]
-/** The other group may have some by chance. */
+/** No more words are looked at than the first ones. */
+const MOST = 5000
+/** The other groups may have some by chance. */
 const MAJORITY = 4
 
-/** How many words of each group there are, and how many in all. */
-function countWords(texts: Iterable<string>) {
-  const found = { '.': 0, ',': 0, Spanish: 0 }
+/** By the words; null where there are none. */
+function spokenIn(texts: Iterable<string>): DecimalSign | undefined | null {
+  const found = { '.': 0, ',': 0, Spanish: 0, 'not English': 0 }
   let words = 0
   for (const text of texts) {
-    for (const [word] of text.toLowerCase().matchAll(WORD)) {
+    for (const [word] of text.toLowerCase().matchAll(/\p{L}+/gu)) {
       words++
       const group = groupOf(word)
       if (group) found[group]++
     }
     if (words > MOST) break
   }
-  return { found, words }
+  if (!words) return null
+  if (found['.'] > MAJORITY * (found[','] + found.Spanish + found['not English'])) return '.'
+  return found[','] > Math.max(found.Spanish, MAJORITY * found['.']) ? ',' : undefined
 }
 
 /** By a language tag, such as "de-CH". */
@@ -55,25 +51,13 @@ function signOfTag(tag: string): DecimalSign | undefined {
   return sign === '.' || sign === ',' ? sign : undefined
 }
 
-interface Spoken {
-  /** Undefined where the words and the tag leave doubt. */
-  language?: DecimalSign
-  /** English is stated, which many programs do by themselves, and no word contradicts it. */
-  mayBeEnglish?: boolean
-}
-
-/** `tag` is the language that the document states. */
-export function signOfLanguage(texts: Iterable<string>, tag = ''): Spoken {
+/** Undefined where the words and the language that the document states leave doubt. */
+export function signOfLanguage(texts: Iterable<string>, tag = ''): DecimalSign | undefined {
   const stated = signOfTag(tag.trim().replaceAll('_', '-'))
-  const { found, words } = countWords(texts)
-  const [sign, other] = found['.'] > found[','] ? (['.', ','] as const) : ([',', '.'] as const)
-  const spoken = found[sign] >= ENOUGH && found[sign] > MAJORITY * found[other] ? sign : undefined
-  if (/^en/i.test(tag)) {
-    const others = found[','] + found.Spanish
-    const mayBeEnglish = !others || found['.'] > others
-    return { language: spoken ?? (words ? undefined : stated), mayBeEnglish }
-  }
-  if (!spoken || !stated || spoken === stated) return { language: spoken ?? stated }
+  const spoken = spokenIn(texts)
+  // Many programs state English by themselves.
+  if (spoken === null || (!spoken && !/^en/i.test(tag))) return stated
   // Where a Swiss or a Mexican text is, its country counts.
-  return { language: spoken === ',' ? stated : undefined }
+  const isElsewhere = !!stated && stated !== spoken && !/^en/i.test(tag)
+  return isElsewhere ? (spoken === ',' ? stated : undefined) : spoken
 }

@@ -1,7 +1,7 @@
 // Which cells stand in one column: below one head, over totals and blanks, and on through the pages.
 import type { Table } from './csv'
 import { mostOf, type SignCount, tellsSign } from './decimal-signs'
-import { kindOf } from './heads'
+import { isHead } from './heads'
 import { isNameOfNumbers } from './identifiers'
 import { type DecimalSign, OTHER, type PrintedAmount, readPrinted } from './printed-amounts'
 
@@ -85,7 +85,7 @@ function isNewHead(row: Row, columns: Set<number>, widest: number): boolean {
   const words = [...columns].flatMap(column => row.cells[column] || [])
   if (!words.every(word => isWord(word) || ENDS_IN_YEAR.test(word))) return false
   if (new Set(words).size < words.length || 2 * words.length <= columns.size) return false
-  const isKnown = (word: string) => !!kindOf(word) || isNameOfNumbers(word)
+  const isKnown = (word: string) => isHead(word) || isNameOfNumbers(word)
   return words.length > 1 || row.filled > widest || words.some(isKnown)
 }
 
