@@ -94,6 +94,7 @@ export function hasCodes(heads: string[], cells: Cell[], sign?: DecimalSign): bo
 /** Whether the numbers of a column name something: by its head, or because some of them show it. */
 export function hasIdentifiers([head = '']: string[], cells: Cell[]): boolean {
   const figures = cells.filter(({ amount }) => amount && !amount.unit)
+  if (!figures.length) return false
   if (figures.some(({ amount }) => !amount!.decimals && isIdentifier(amount!.digits, head, true)))
     return true
   // "No. 1.3" is a part of the first, and "2026.118" an invoice.

@@ -56,14 +56,13 @@ export function signOf(
   const ambiguous = figures.filter(({ amount }) => amount.isAmbiguous && !hasThreeDecimals(amount))
   const inTable = mostOf(signs, MAJORITY)
   const sure = inTable ?? told.ofPages?.[column.cells[0]!.row.table] ?? told.sure
-  if (!ambiguous.length) return sure ?? told.likely ?? told.language
+  if (!ambiguous.length) return sure ?? told.language
   const parting = ambiguous[0]!.amount.digits.includes('.') ? '.' : ','
   const whole = OTHER[parting]
   // 9.50 may be a time. If it is a price, 1.250 isn't a thousand.
   const seeming = inTable ? undefined : mostOf(signsIn(figures))
   const likely: (DecimalSign | undefined)[] = [
     told.language,
-    told.likely,
     areWhole(column, ambiguous, figures) ? whole : undefined,
     column.heads.some(head => EXACT.test(head)) ? parting : undefined
   ]

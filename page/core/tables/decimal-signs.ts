@@ -80,8 +80,6 @@ export interface Notation {
   sure?: DecimalSign
   /** The same of each page, for papers of several countries may have been combined. */
   ofPages?: (DecimalSign | undefined)[]
-  /** By figures that may also be versions or sections. */
-  likely?: DecimalSign
   /** By its words and the language that it states. */
   language?: DecimalSign
 }
@@ -90,15 +88,11 @@ export interface Notation {
 const MAJORITY = 2
 
 export function notationOf(pages: string[][], lang?: string): Notation {
-  const counts = pages.map(countSigns)
-  const most = (kind: 'sure' | 'likely') => {
-    const sum = (sign: DecimalSign) => counts.reduce((sum, count) => sum + count[kind][sign], 0)
-    return mostOf({ '.': sum('.'), ',': sum(',') }, MAJORITY)
-  }
+  const counts = pages.map(texts => countSigns(texts).sure)
+  const sum = (sign: DecimalSign) => counts.reduce((sum, count) => sum + count[sign], 0)
   return {
-    sure: most('sure'),
-    ofPages: counts.map(({ sure }) => mostOf(sure, MAJORITY)),
-    likely: most('likely'),
+    sure: mostOf({ '.': sum('.'), ',': sum(',') }, MAJORITY),
+    ofPages: counts.map(count => mostOf(count, MAJORITY)),
     language: signOfLanguage(pages.flat(), lang)
   }
 }

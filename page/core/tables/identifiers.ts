@@ -6,7 +6,7 @@ const NUMBER_OF_A_THING = new RegExp(
   `(?:${[
     // As whole words, for a "Torino" is no number.
     '(?<!\\p{L})(?:n(?:o|r|º|°|um)|id|ref|konto|account|iban|plz|zip|pin|cap|cp|pos|position)',
-    'n[º°]|(?:nummer|numéro|número|numero|nombor|číslo|numer|number|szám|număr|номер|αριθμός|番号|编号|編號|번호|kontonr|nr|code|código|codice)',
+    'n[º°]|(?:nummer|numéro|número|numero|nombor|číslo|numer|number|szám|număr|номер|αριθμός|番号|编号|編號|번호|kontonr|nr|[ck]od[eyi]?|code|código|codice|kód|koodi|код|κωδικός)',
     '(?:réf|référence|reference|referencia|referência|riferimento|postleitzahl)'
   ].join('|')})$`,
   'iu'

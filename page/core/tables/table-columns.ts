@@ -1,4 +1,5 @@
 // Which cells stand in one column: below one head, over totals and blanks, and on through the pages.
+import { hasIdentifiers } from './codes'
 import type { Table } from './csv'
 import { mostOf, type SignCount, tellsSign } from './decimal-signs'
 import { isHead } from './heads'
@@ -199,6 +200,8 @@ function readPart({ rows }: Part): TableColumns {
     }
   }
   for (const column of columns) {
+    // "561.02" may be a code.
+    if (hasIdentifiers(column.heads, column.cells)) continue
     const figures = figuresIn(column)
     const own = signOfWhole(figures)
     if (own) signs[own]++
