@@ -427,6 +427,23 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Summe | | 2.098,40 €=2098.4`
   ],
   [
+    'costs in brackets stand above the income, whose total leaves them out',
+    'en',
+    `Insurance | (39.09)=-39.09 | 10.71=10.71
+     Postage | (4.36)=-4.36 | 9.90=9.9
+     Total cost | (43.45)=-43.45 | 20.61=20.61
+     Sales | 1,021.84=1021.84 | 33.25=33.25
+     Interest | 241.82=241.82 | 1.30=1.3
+     Total income | 1,263.66=1263.66 | 34.55=34.55`
+  ],
+  [
+    'lines of a form are no quantities',
+    'en',
+    `1=1 | Rents received | 18,600=18600
+     2=2 | Insurance | 412=412
+     a | Advertising | 5a`
+  ],
+  [
     'a loss stays one where small figures, or none, add up by chance',
     'en',
     `Region | Staff | Change

@@ -65,6 +65,8 @@ function totalWithoutBrackets(cells: Cell[]): number {
 function withMarks(cells: Cell[]): Cell[] {
   const has = (unit?: string) =>
     cells.some(({ amount }) => amount?.decimals && amount.unit === unit)
+  // What stands in brackets above the first summand belongs to another sum.
+  const first = cells.findIndex(cell => isFigure(cell) && !cell.text.startsWith('('))
   const total = totalWithoutBrackets(cells)
   return cells.map((cell, i) => {
     const { amount, text, row } = cell
@@ -74,7 +76,8 @@ function withMarks(cells: Cell[]): Cell[] {
     const isAlone =
       row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
     const isNumber = /^\(\d\d?\)$/.test(text) && (isAlone || has(undefined))
-    if (isCrore || isNumber || (text.startsWith('(') && i < total)) return { ...cell, amount: null }
+    if (isCrore || isNumber || (text.startsWith('(') && i > first && i < total))
+      return { ...cell, amount: null }
     if (amount?.unit !== 'CR' || has('DR') || !has(undefined)) return cell
     const format = (digits: string) => `${digits};${amount.format(digits).split(';')[0]}`
     return { ...cell, amount: { ...amount, isNegative: true, format } }
@@ -85,7 +88,7 @@ function withMarks(cells: Cell[]): Cell[] {
 const BROKEN = /^[1-9]\d*(?:[., ']+\d+)+$/
 const DATE_OR_SECTION = /^\d{1,2}([./ -])\d{1,2}\1(?:\d\d){1,2}$|^\d+(?:\.\d{1,2}){2,}$/
 /** "12 kg" can't be added to a 12 below it, nor "1,2 Mio. €" to 850.000. */
-const MEASURED = /^[\d.,]+ ?(?:\p{L}{1,4}|‰)\.?[²³]?$/u
+const MEASURED = /^[\d.,]+(?: \p{L}| ?(?:\p{L}{2,4}|‰))\.?[²³]?$/u
 const IN_MILLIONS = /^[\d.,]+ ?(?:Mio|Mrd|Tsd|mln|mld|bn|million|billion|thousand)\.?(?!\p{L})/iu
 
 /** "15 232.69" are a count and its price where the row's total reads "3,490.35". */
