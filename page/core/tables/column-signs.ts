@@ -27,14 +27,12 @@ const signsIn = (figures: Figure[]): SignCount => {
 const EXACT =
   /(?<!\p{L})(?:lat|lon|lng|gps|sec|sek|time|zeit)(?!\p{L})|(?:latitud|longitud|koordinat|coordinat|breitengrad|längengrad|seconds|sekunden|rundenzeit|laufzeit)/iu
 
-/** Whether a column counts something or has sums of money: by its figures or its heads, else by the names of its rows. */
-function areWhole({ heads }: Column, ambiguous: Figure[], figures: Figure[]): boolean {
-  if (ambiguous.every(({ amount }) => amount.unit && amount.unit !== '%'))
+/** Whether a column counts something or has sums of money. */
+function areWhole({ heads }: Column, figures: Figure[]): boolean {
+  if (figures.every(({ amount }) => amount.unit && amount.unit !== '%'))
     return !heads.some(isForEach)
   // Figures with three decimals have them all.
-  if (heads.some(isCounted) || figures.filter(isPlain).length > 1) return true
-  const names = ambiguous.filter(({ row }) => isCounted(row.cells[0]!))
-  return !heads.length && 2 * names.length > ambiguous.length
+  return heads.some(isCounted) || figures.filter(isPlain).length > 1
 }
 
 /**
@@ -60,10 +58,10 @@ export function signOf(
   const parting = ambiguous[0]!.amount.digits.includes('.') ? '.' : ','
   const whole = OTHER[parting]
   // 9.50 may be a time. If it is a price, 1.250 isn't a thousand.
-  const seeming = inTable ? undefined : mostOf(signsIn(figures))
+  const seeming = mostOf(signsIn(figures))
   const likely: (DecimalSign | undefined)[] = [
     told.language,
-    areWhole(column, ambiguous, figures) ? whole : undefined,
+    areWhole(column, figures) ? whole : undefined,
     column.heads.some(head => EXACT.test(head)) ? parting : undefined
   ]
   const said = [seeming, signOfWhole(figures), ...(sure ? [sure] : likely)].filter(sign => !!sign)

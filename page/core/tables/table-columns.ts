@@ -33,14 +33,13 @@ export const figuresIn = ({ cells }: Column): Figure[] => cells.filter(isFigure)
 export const MAJORITY = 4
 
 /** The figures of a column that say what stands before its decimals. */
-export function tellingFigures(figures: Figure[]): Figure[] {
-  const all = figures.filter(({ amount }) => tellsSign(amount))
-  // A scan's "2.862,554" or "57,8109" is no reason to take all others for decimals.
-  const usual = all.filter(({ amount: { isGrouped, decimals } }) =>
-    isGrouped ? decimals.length !== 3 : decimals.length < 4
+export const tellingFigures = (figures: Figure[]): Figure[] =>
+  figures.filter(
+    ({ amount }) =>
+      // A scan's "2.862,554" or "57,8109" is no reason to take all others for decimals.
+      tellsSign(amount) &&
+      (amount.isGrouped ? amount.decimals.length !== 3 : amount.decimals.length < 4)
   )
-  return MAJORITY * (all.length - usual.length) < figures.length ? usual : all
-}
 
 export interface Column {
   /** The words above its figures, the nearest first. */
