@@ -52,8 +52,8 @@ const LONGEST_AMOUNT = 60
 
 /** "1.234,50+" is a credit, but "50+" are fifty and more. */
 const CELL = new RegExp(
-  `^([-+])? ?(?:(${CURRENCY})( ?))?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)(-|(?<=[.,]\\d\\d)\\+)?` +
-    `(?:( ?)(${CURRENCY}|%|(?<=,\\d\\d ?)[SH]|(?<=[.,]\\d\\d ?)(?:CR|DR|Cr|Dr))([-+])?)?$`,
+  `^([-+])? ?(${CURRENCY} ?)?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)(-|(?<=[.,]\\d\\d)\\+)?` +
+    `(?:( ?(?:${CURRENCY}|%|(?<=,\\d\\d ?)[SH]|(?<=[.,]\\d\\d ?)(?:CR|DR|Cr|Dr)))([-+])?)?$`,
   'u'
 )
 /** "(1,200.50)", "(1,200.50) EUR" and "€ (1,200.50)". */
@@ -75,50 +75,40 @@ export interface PrintedAmount extends Figure {
 }
 
 /** What banks write behind a credit and behind a debit. */
-const MARKS = [
-  ['H', 'S'],
-  ['CR', 'DR'],
-  ['Cr', 'Dr']
-]
+const MARKS = ['H S', 'CR DR', 'Cr Dr']
 
-/** The number shows its mark, which is no part of it. */
-function withMark(amount: PrintedAmount | null, mark: string): PrintedAmount | null {
-  const shown = mark.replace(/^ /, '\\ ').replace(/[^\\ ].*/, '"$&"')
-  const format = (digits: string) => amount!.format(digits).replace(/;|$/g, end => shown + end)
-  return amount && { ...amount, format }
-}
+/** What a number format shows beside the digits. It reads "%" itself. */
+const literal = (text = '') =>
+  text.replace(/ |[^ %]+/g, part => (part === ' ' ? '\\ ' : `"${part}"`))
 
 export function readPrinted(text: string): PrintedAmount | null {
   if (text.length > LONGEST_AMOUNT || !/\d/.test(text) || OPEN_SPAN.test(text.trim())) return null
   const cell = plain(text)
   const [, unmarked, mark] = NOTED.exec(cell) ?? []
-  if (mark) return withMark(readPrinted(unmarked!), mark)
+  if (mark) {
+    const amount = readPrinted(unmarked!)
+    const format = (digits: string) =>
+      amount!.format(digits).replace(/;|$/g, end => literal(mark) + end)
+    return amount && { ...amount, format }
+  }
   const [, outer, inside, unit] = IN_BRACKETS.exec(cell) ?? []
   if (inside) return outer && unit ? null : inBrackets(readPrinted(inside), outer, unit)
-  const [, first, before, gap, second, digits, third, space, behind, last] = CELL.exec(cell) ?? []
+  const [, first, before, second, digits, third, behind, last] = CELL.exec(cell) ?? []
   const figure = digits && readFigure(digits)
-  const signs = [first, second, third, last].filter(Boolean)
-  if (!figure || signs.length > 1 || (before && behind)) return null
-  const amount = { ...figure, digits, hasOddMinus: !!(third ?? last) }
-  const marks = MARKS.find(pair => pair.includes(behind ?? ''))
-  if (marks) {
-    const [credit, debit] = marks.map(mark => `${space && '\\ '}"${mark}"`)
-    return {
-      ...amount,
-      isNegative: behind === marks[1],
-      unit: behind,
-      format: digits => `${digits}${credit};${digits}${debit}`
-    }
-  }
-  const start = before ? `"${before}"${gap && '\\ '}` : ''
-  const end = behind ? (space && '\\ ') + (behind === '%' ? behind : `"${behind}"`) : ''
+  const [sign, ...others] = [first, second, third, last].filter(Boolean)
+  if (!figure || others.length || (before && behind)) return null
+  const own = (before ?? behind)?.trim()
+  const marks = MARKS.find(pair => own && pair.split(' ').includes(own))?.split(' ')
   return {
-    ...amount,
-    isNegative: signs[0] === '-',
-    unit: before ?? behind,
+    ...figure,
+    digits,
+    hasOddMinus: !!(third ?? last),
+    isNegative: sign === '-' || (!!marks && own === marks[1]),
+    unit: own,
     format(digits) {
-      const shown = start + digits + end
-      return signs[0] === '+' ? `+${shown};-${shown}` : shown
+      if (marks) return marks.map(mark => digits + literal(behind!.replace(own!, mark))).join(';')
+      const shown = literal(before) + digits + literal(behind)
+      return sign === '+' ? `+${shown};-${shown}` : shown
     }
   }
 }
@@ -129,19 +119,16 @@ function inBrackets(
   before?: string,
   behind?: string
 ): PrintedAmount | null {
-  if (!amount || amount.isNegative || ((before || behind) && amount.unit)) return null
-  const [start, end] = [before, behind].map(unit => {
-    if (!unit || unit.trim() === '%') return unit?.replace(' ', '\\ ') ?? ''
-    return `${unit.startsWith(' ') ? '\\ ' : ''}"${unit.trim()}"${unit.endsWith(' ') ? '\\ ' : ''}`
-  })
+  const unit = (before ?? behind)?.trim()
+  if (!amount || amount.isNegative || (unit && amount.unit)) return null
   return {
     ...amount,
     isNegative: true,
     hasOddMinus: true,
-    unit: amount.unit ?? (before ?? behind)?.trim(),
+    unit: amount.unit ?? unit,
     format(digits) {
       const inner = amount.format(digits)
-      return `${start}${inner}${end};${start}(${inner})${end}`
+      return `${literal(before)}${inner}${literal(behind)};${literal(before)}(${inner})${literal(behind)}`
     }
   }
 }
