@@ -9,7 +9,6 @@ import {
   figuresIn,
   isPlain,
   MAJORITY,
-  signOfWhole,
   type TableColumns,
   tellingFigures
 } from './table-columns'
@@ -64,6 +63,6 @@ export function signOf(
     areWhole(column, figures) ? whole : undefined,
     column.heads.some(head => EXACT.test(head)) ? parting : undefined
   ]
-  const said = [seeming, signOfWhole(figures), ...(sure ? [sure] : likely)].filter(sign => !!sign)
+  const said = [seeming, ...(sure ? [sure] : likely)].filter(sign => !!sign)
   return said.every(sign => sign === said[0]) ? said[0] : undefined
 }

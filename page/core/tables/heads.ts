@@ -85,7 +85,7 @@ const headsIn = (text: string) =>
     .match(/\p{L}+/gu)
     ?.flatMap(word => headOf(word) ?? []) ?? []
 
-export const isHead = (text: string): boolean => headsIn(text).length > 0
+export const isKnownHead = (text: string): boolean => headsIn(text).length > 0
 
 /** Whether the figures below a head, or beside a name, are whole or have two decimals. */
 export const isCounted = (text: string): boolean =>

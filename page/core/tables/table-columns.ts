@@ -2,7 +2,7 @@
 import { hasIdentifiers } from './codes'
 import type { Table } from './csv'
 import { mostOf, type SignCount, tellsSign } from './decimal-signs'
-import { isHead } from './heads'
+import { isKnownHead } from './heads'
 import { isNameOfNumbers } from './identifiers'
 import { type DecimalSign, OTHER, type PrintedAmount, readPrinted } from './printed-amounts'
 
@@ -78,14 +78,14 @@ function rowOf(cells: string[], table: number, row: number): Row {
 const figuresOf = ({ cells, amounts }: Row) =>
   [...amounts.keys()].filter(column => amounts[column] && !YEAR.test(cells[column]!))
 
-/** Whether a row is the head of what stands below: its words stand below figures, most of them, and differ. */
+/** Whether a row is the head of what stands below: its words stand below figures, most of them. */
 function isNewHead(row: Row, columns: Set<number>, widest: number): boolean {
   if (row.filled < 2 || !columns.size || figuresOf(row).length) return false
   // The next table may have fewer columns.
   const words = [...columns].flatMap(column => row.cells[column] || [])
   if (!words.every(word => isWord(word) || ENDS_IN_YEAR.test(word))) return false
-  if (new Set(words).size < words.length || 2 * words.length <= columns.size) return false
-  const isKnown = (word: string) => isHead(word) || isNameOfNumbers(word)
+  if (2 * words.length <= columns.size) return false
+  const isKnown = (word: string) => isKnownHead(word) || isNameOfNumbers(word)
   return words.length > 1 || row.filled > widest || words.some(isKnown)
 }
 
@@ -157,7 +157,7 @@ export const isPlain = ({ amount: { isGrouped, decimals, whole } }: Figure): boo
   !isGrouped && !decimals && whole.length < 4
 
 /** Beside 850, "1.200" is a thousand for certain: nobody prints that 0 and no decimals there. */
-export function signOfWhole(figures: Figure[]): DecimalSign | undefined {
+function signOfWhole(figures: Figure[]): DecimalSign | undefined {
   const round = figures.find(({ amount }) => amount.isAmbiguous && amount.digits.endsWith('0'))
   const isBeside = figures.some(one => isPlain(one) && one.amount.whole.length === 3)
   if (!round || !isBeside) return undefined
@@ -177,20 +177,14 @@ function readPart({ rows }: Part): TableColumns {
       mostNames = row.filled
     }
     if (hasFigures) width = Math.max(width, row.filled)
-    // Below the first figures, a lone text is no head.
-    const isHead = !hasFigures && (!width || row.filled > 1)
     for (const [i, text] of row.cells.entries()) {
       const column = (columns[i] ??= { heads: [], cells: [], hasFigures: false })
       const amount = row.amounts[i]!
-      if (isHead && !column.hasFigures) {
-        // One head may stand above several columns.
-        const isWide = !text && !column.heads.length && row.filled > 1 && i > 1 && !width
-        const wide = isWide ? columns[i - 1]!.heads[0] : text
-        if (isWord(wide)) column.heads = [wide!, ...column.heads.slice(0, MOST_HEADS - 1)]
-      }
+      if (!hasFigures && !column.hasFigures && isWord(text))
+        column.heads = [text, ...column.heads.slice(0, MOST_HEADS - 1)]
       // "1st half", "2. Quartal" and "30 days" are heads as well, and no numbers of something.
       const isOrdinal =
-        isHead &&
+        !hasFigures &&
         !width &&
         row.filled > 1 &&
         /^\d(?:\p{L}{2}|\d*(?:[-–]\d+)? ?\p{L}{3}|\. ?\p{L})/u.test(text)
