@@ -206,14 +206,12 @@ function readPart({ rows }: Part): TableColumns {
   return { columns, names, signs, width }
 }
 
-/** Whether a page begins with more rows of the last table: no heads, and its figures stand in the same columns. */
-function goesOn(next: TableColumns, last: TableColumns): boolean {
-  const figures = [...next.columns.keys()].filter(i => next.columns[i]!.hasFigures)
-  const before = last.columns.filter(({ hasFigures }) => hasFigures).length
-  const inBoth = figures.filter(i => last.columns[i]?.hasFigures).length
-  const mayHave = figures.every(i => last.columns[i]?.hasFigures || last.columns[i]?.heads.length)
-  return mayHave && 2 * inBoth >= Math.min(figures.length, before)
-}
+/** Whether a page may begin with more rows of the last table: its figures stand in the same columns. */
+const goesOn = (next: TableColumns, last: TableColumns): boolean =>
+  next.columns.every(({ hasFigures }, i) => {
+    const own = last.columns[i]
+    return !hasFigures || !!(own?.hasFigures || own?.heads.length)
+  })
 
 /** All columns of tables that are a document's pages, or parts of them. */
 export function columnsOf(tables: Table[]): TableColumns[] {
@@ -238,8 +236,7 @@ export function columnsOf(tables: Table[]): TableColumns[] {
     for (const sign of ['.', ','] as const) last.signs[sign] += next.signs[sign]
     last.width = Math.max(last.width, next.width)
     for (const [i, { cells }] of next.columns.entries()) {
-      const same = names[i] && last.names[i] !== names[i] ? last.names.indexOf(names[i]!) : i
-      const column = last.columns[same < 0 ? i : same]
+      const column = last.columns[i]
       if (column) for (const cell of cells) column.cells.push(cell)
       else last.columns.push(next.columns[i]!)
     }
