@@ -6,10 +6,10 @@ import type { Cell } from './table-columns'
 
 /** A heading of what is counted in two parts: 1.10 follows 1.9. */
 const IN_PARTS =
-  /^(?:version|release|rev(?:ision)?|section|chapter|clause|room|departs?|departure|arrives?|arrival|abschnitt|kapitel|ziffer|raum|zimmer|uhrzeit|abfahrt|ankunft|chapitre|salle|heure|départ|arrivée|capítulo|sección|hora|capitolo|sezione|orario|hoofdstuk|avsnitt|kapitola|rozdział)\.?:?$/iu
+  /^(?:version|release|rev(?:ision)?|section|chapter|clause|room|abschnitt|kapitel|ziffer|raum|zimmer|chapitre|salle|capítulo|sección|capitolo|sezione|hoofdstuk|avsnitt|kapitola|rozdział)\.?:?$/iu
 /** Above days of a month and times of a day. */
 const OF_TIME =
-  /(?<!\p{L})(?:date|day|month|time|start|end|begin|from|to|until|break|datum|tag|monat|zeit|beginn|anfang|ende|von|bis|kommen|gehen|pause|début|fin|heures?|jour|inizio|fine|giorno|fecha|inicio|fin|día|horas?|data|início|fim|tijd|begin|einde|godz|czas|tid|slutt?)(?!\p{L})/iu
+  /(?<!\p{L})(?:date|day|month|time|start|end|begin|from|to|until|break|departs?|departure|arrives?|arrival|datum|tag|monat|zeit|uhrzeit|beginn|anfang|ende|von|bis|kommen|gehen|pause|abfahrt|ankunft|début|fin|heure|jour|départ|arrivée|inizio|fine|orario|giorno|fecha|inicio|fin|día|hora|data|início|fim|tijd|begin|einde|godz|czas|tid|slutt?)(?!\p{L})/iu
 /** A section, a version, a postcode or a time with a 0. */
 const CODE = /^(?:\d+(?:\.\d{1,2}){2,}\.?|0\d+(?:\.\d+)?|\d{1,2}\.)$/
 const DAY = /^\d\d\.\d\d\.(?:\d\d)?$/
@@ -20,7 +20,6 @@ const TIME = /^(?:[01]\d|2[0-4])\.[0-5]\d$/
 const HOURS =
   /(?<!\p{L})(?:hours|hrs|stunden|std|arbeitszeit|heures|ore|horas|uren|godziny|timer|timmar|hodiny)(?!\p{L})/iu
 const MINUTES = /^\d\d?[.,](?:00|15|30|45)$/
-const HUNDREDTHS = /^\d\d?[.,](?:00|25|50|75)$/
 const HIGHEST_GRADE = 15
 
 const isWhole = ({ decimals, isGrouped }: PrintedAmount) => !decimals && !isGrouped
@@ -58,8 +57,11 @@ function isTimetable(figures: Cell[]): boolean {
 function areTimes(figures: Cell[], head: string, sign?: DecimalSign): boolean {
   const parts = figures.filter(({ amount }) => !isWhole(amount!))
   if (!parts.length) return false
-  if (HOURS.test(head) && parts.every(({ text }) => HUNDREDTHS.test(text))) return false
-  if (HOURS.test(head) && parts.every(({ text }) => MINUTES.test(text))) return true
+  if (HOURS.test(head))
+    return (
+      parts.every(({ text }) => MINUTES.test(text)) &&
+      parts.some(({ text }) => /[134]5|30$/.test(text))
+    )
   // Where commas stand before decimals, "12.03" is a day.
   return (
     parts.every(({ text }) => MAY_BE_TIME.test(text)) &&

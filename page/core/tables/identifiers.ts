@@ -11,16 +11,16 @@ const NUMBER_OF_A_THING = new RegExp(
   ].join('|')})$`,
   'iu'
 )
-/** Phones and the people who answer them. As whole words, for "Telefonkosten" are an amount. */
-const PHONE = wholeWord(
-  'tel|tél|tlf|tfno|telf|fon|(?:tele|smart)?phones?|telefone?s?|telefones|telefoon|telefono|teléfono|téléphone|telefón|telefony|telefonszám|tālrunis|' +
+/** Phones and the people who answer them, also "Telefone fixo", but no "Telefonkosten". */
+const PHONE = lastWord(
+  '(?:tel|tél|tlf|tfno|telf|fon|(?:tele|smart)?phones?|telefone?s?|telefones|telefoon|telefono|teléfono|téléphone|telefón|telefony|telefonszám|tālrunis|' +
     'fax|telefax|téléfax|mobile?|portable|mobilfunk|mobiel|mobiele|mobilní|mobiltelefon|móvil|movil|telemóvel|telemovel|celular|cellulare|cell|cellphone|handy|gsm|natel|' +
     'whatsapp|viber|contact|contacto|contato|contatto|kontakt|kontaktas|yhteystieto|puhelin|puh|matkapuhelin|komórka|sími|farsími|' +
-    'телефон|тел|моб|мобильный|мобилен|мобільний|факс|контакт|τηλέφωνο|τηλ|κινητό|επικοινωνία|電話|电话|手机|手機|携帯|연락처|전화|휴대폰|هاتف|جوال|טלפון|נייד|โทรศัพท์|फ़ोन',
+    'телефон|тел|моб|мобильный|мобилен|мобільний|факс|контакт|τηλέφωνο|τηλ|κινητό|επικοινωνία|電話|电话|手机|手機|携帯|연락처|전화|휴대폰|هاتف|جوال|טלפון|נייד|โทรศัพท์|फ़ोन)(?: \\p{L}+)?',
   'iu'
 )
 /** Registers of companies, taxpayers, people and goods. */
-const REGISTER = wholeWord(
+const REGISTER = lastWord(
   [
     /SIREN|SIRET|APE|BCE|KBO|NRN|NISS|UID|KVK|KvK|RSIN|BSN|Steuernummer|BLZ|HRB|HRA/,
     /NIF|NIPC|NIE|DNI|CIF|P\.? ?IVA|Partita IVA|Codice [Ff]iscale/,
@@ -40,13 +40,8 @@ const LOWEST_NUMBER = 10_000
 /** Numbers of phones and registers are hardly shorter. */
 const USUAL_DIGITS = 8
 
-function wholeWord(words: string, flags: string): RegExp {
-  return new RegExp(`(?<!\\p{L})(?:${words})(?!\\p{L})`, flags)
-}
-
-const endsWith = (pattern: RegExp, text: string) => {
-  const found = pattern.exec(text)
-  return !!found && found.index + found[0].length === text.length
+function lastWord(words: string, flags: string): RegExp {
+  return new RegExp(`(?<!\\p{L})(?:${words})$`, flags)
 }
 
 const withoutColon = (name: string) => name.replace(/[\s.:：]+$/, '')
@@ -54,11 +49,11 @@ const withoutColon = (name: string) => name.replace(/[\s.:：]+$/, '')
 /** Whether a head or a name beside a figure announces no quantity. */
 export function isNameOfNumbers(name: string): boolean {
   const text = withoutColon(name)
-  return NUMBER_OF_A_THING.test(text) || endsWith(PHONE, text) || endsWith(REGISTER, text)
+  return NUMBER_OF_A_THING.test(text) || PHONE.test(text) || REGISTER.test(text)
 }
 
 /** What has a number of its own: "100.234" below "Artikel". */
-const THING = wholeWord(
+const THING = lastWord(
   'article|item|product|part|order|invoice|customer|client|member|contract|document|artikel|produkt|teil|auftrag|bestellung|rechnung|beleg|kunde|mitglied|vertrag|' +
     'produit|commande|facture|contrat|articolo|prodotto|ordine|fattura|cliente|artículo|producto|pedido|factura|klant|bestelling|factuur|towar|klient|zamówienie',
   'iu'
@@ -69,12 +64,12 @@ export function isIdentifier(digits: string, name: string, isAbove = false): boo
   const plain = digits.replace(/\D/g, '')
   if (!/^\d[\d .]*$/.test(digits) || Number(plain) < LOWEST_NUMBER) return false
   const text = withoutColon(name)
-  if (NUMBER_OF_A_THING.test(text) || (isAbove && endsWith(THING, text))) return true
   // 64.265 beside "Telefon" is what it costs.
-  const isLong = plain.length >= USUAL_DIGITS
-  return isLong
-    ? PHONE.test(text) || REGISTER.test(text)
-    : plain === digits && isNameOfNumbers(text)
+  const mayBePhone = plain === digits || plain.length >= USUAL_DIGITS
+  return (
+    (mayBePhone ? isNameOfNumbers(text) : NUMBER_OF_A_THING.test(text)) ||
+    (isAbove && THING.test(text))
+  )
 }
 
 const DATE = /^\d{1,2}([./-])\d{1,2}\1\d{2,4}$/
