@@ -654,6 +654,27 @@ const RULED: [
       '8:00 8:45|German R 114|Maths R 208',
       '8:50 9:35|Sport Hall 2|Music Aula'
     ]
+  ],
+  [
+    'an amount framed beside its name has a cell of its own',
+    [
+      ['Net pay', 74, 100],
+      ['1,782.87', 124, 100]
+    ],
+    [
+      ...[90, 106].map((y): [number, number, number, number] => [70, y, 180, y]),
+      ...[70, 118, 180].map((x): [number, number, number, number] => [x, 90, x, 106])
+    ],
+    ['Net pay|1,782.87']
+  ],
+  [
+    'names framed with the amounts below them are their headings',
+    lined([74, 132, 202], ['|Gross|Tax', 'Pay|3,476.59|438.33']),
+    [
+      ...[90, 118].map((y): [number, number, number, number] => [70, y, 260, y]),
+      ...[70, 128, 198, 260].map((x): [number, number, number, number] => [x, 90, x, 118])
+    ],
+    ['|Gross|Tax', 'Pay|3,476.59|438.33']
   ]
 ]
 

@@ -18,6 +18,7 @@ const MOST_ROWS = 400
 const MOST_PIECES = 2000
 /** Graph paper has fewer of its cells filled. */
 const LEAST_FILLED_SHARE = 0.1
+const isPrice = ({ text }: { text: string }) => /^\P{L}*\d[.,]\d\d\P{L}*$/u.test(text)
 
 export interface Tables {
   tables: TableBlock[]
@@ -41,7 +42,7 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
     const inside = rest.filter(phrase => holdsCentre(box, phrase))
     // No grid holds a table and the text beside it, or another one.
     const named = new Set(inside.flatMap(({ words }) => words[0]!.tag ?? []).map(tag => tag.table))
-    if (inside.length < 3 || named.size > 1) continue
+    if (inside.length < 2 || named.size > 1) continue
     const lines = linesOf(inside)
     if (areFigures(lines) && goBeyond(lines, level)) continue
     const table = gridTable(source, box, members, inside, jump)
@@ -133,10 +134,12 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], all: Phrase[], 
       made++
       if (content.length) filled++
     }
-  // A single row is one where a text has another line in its cell, and no frame of a drawing where each has something.
+  // A single row ends with an amount, or a text has another line in its cell. Else it is a frame of a drawing.
   const isRow =
     height > 1 ||
-    (filled === made && rows[0].some(({ phrases }) => phrasesByLine(phrases).length > 1))
+    (filled === made &&
+      (isPrice(rows[0].at(-1)!) ||
+        rows[0].some(({ phrases }) => phrasesByLine(phrases).length > 1)))
   if (!isRow || filled < Math.max(height > 1 ? 3 : 2, LEAST_FILLED_SHARE * made)) return null
   return grid.table()
 }
@@ -182,8 +185,10 @@ function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): numb
   const [top, body, ...others] = slabs.filter(({ length }) => length)
   // Only the columns' names have a rule below them.
   const isOpen = top?.length === 1 && isFull(top[0]!) && !others.length
+  const hasPrices = ({ cells }: TextLine) => cells.length > 2 && cells.slice(1).every(isPrice)
   const isShared = (slab: number) =>
     slabs[slab]!.filter(hasFigure).length > 1 ||
+    slabs[slab]!.some(hasPrices) ||
     (isOpen && slabs[slab] === body && body!.filter(isFull).length > 2)
   // A heading over several columns has theirs below it.
   const isOver = ({ phrases }: TextLine, { cells }: TextLine) =>
