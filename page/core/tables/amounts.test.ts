@@ -437,6 +437,13 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Total income | 1,263.66=1263.66 | 34.55=34.55`
   ],
   [
+    'codes say nothing of the decimals beside them',
+    'nl',
+    `Plaats | Inwoners | Code
+     Assen | 37.307=37307 | 561.02
+     Breda | 13.252=13252 | 204.11`
+  ],
+  [
     'lines of a form are no quantities',
     'en',
     `1=1 | Rents received | 18,600=18600

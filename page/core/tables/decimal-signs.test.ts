@@ -34,6 +34,8 @@ const SPOKEN: [texts: string[], tag: string, sign: DecimalSign | undefined][] = 
   [['Menge und Preis der Ware'], '', ','],
   [['Menge und Preis der Ware'], 'en-US', ','],
   [['Menge und Preis der Ware'], 'de-CH', '.'],
+  [['Tuote ja hinta'], 'en-US', ','],
+  [['Termék, Átlag'], 'en-US', undefined],
   [['the price of the goods'], 'de-DE', undefined],
   [['Precio de la mercancía'], 'es', undefined],
   [['Precio de la mercancía'], 'es-MX', '.']

@@ -5,7 +5,7 @@
 export type Group = '.' | ',' | 'Spanish'
 
 /** Words with letters that no English or Spanish word has tell it by them. In `joined` languages, longer words end in these. */
-const WORDS = `
+const KEYWORDS = `
 . counted: inventory pieces pcs people persons visitors inhabitants population members employees
   headcount staff copies participants students pupils households vehicles orders customers votes
   sessions downloads revenue revenues sales costs balance profit loss income expense expenses
@@ -61,7 +61,7 @@ interface Head {
 
 const HEADS = new Map<string, Head>()
 const ENDS: string[] = []
-for (const list of WORDS.trim().split(/\n(?! )/)) {
+for (const list of KEYWORDS.trim().split(/\n(?! )/)) {
   const [language, ...words] = list.replace(' counted', '').match(/[^\s:]+/g)!
   for (const word of words) {
     const { groups, isCounted } = HEADS.get(word) ?? { groups: new Set(), isCounted: false }
