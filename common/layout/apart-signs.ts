@@ -113,9 +113,16 @@ function isAtEdge(sign: Sign, lines: Word[][]): boolean {
   const isFree = (words: Word[]) =>
     !over(words, word).some(isStroke) &&
     (!before || !isAmount(before) || over(words, before).some(isAmount))
+  // In "160 132 CHF" the currency belongs to the figure before it, and so do the others of its row.
+  const isBehind = (words: Word[]) => {
+    const first = words.findIndex(({ text }) => SIGN.test(text))
+    return first > 0 && isAmount(words[first - 1]!) && !isApart(words[first - 1]!, words[first])
+  }
   const edges = own.map(words => over(words, word))
   const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
   currencies.delete('')
+  if (own.some((words, i) => isBehind(words) && edges[i]!.some(one => SIGN.test(one.text))))
+    return false
   return own.some(isFree) && currencies.size < 2 && [...currencies].every(text => SIGN.test(text))
 }
 

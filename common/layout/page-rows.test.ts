@@ -57,6 +57,14 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
+    'a stroke for none, over amounts with their currency behind them, is no minus of the next figure',
+    ending(
+      [280, 330],
+      ['|Amount|Rate', 'Oak|160,132 CHF|2.3', 'Elm|-|0.7', 'Ash|32,872 CHF|1.3', 'Yew|-|4.0']
+    ),
+    ['|Amount|Rate', 'Oak|160,132 CHF|2.3', 'Elm|-|0.7', 'Ash|32,872 CHF|1.3', 'Yew|-|4.0']
+  ],
+  [
     'a minus at the left edge of a cell, below its heading, belongs to the amount',
     [
       ...ending([200, 260], ['|Budget|Rest', 'Oak|120.00|50.00', 'Elm|80.00|-', 'Ash|30.00|10.00']),
