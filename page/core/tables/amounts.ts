@@ -111,9 +111,6 @@ const isBroken = (text: string) =>
   IN_MILLIONS.test(text) ||
   (BROKEN.test(text) && !DATE_OR_SECTION.test(text) && !looksLikeIdentifier(text))
 
-/** Below so many rows the last one is their total. */
-const LONG_COLUMN = 10
-
 /** The cells of a column that stand for numbers. */
 function readColumn(column: Column, table: TableColumns, told: Notation): [Cell, Amount][] {
   const { heads } = column
@@ -129,15 +126,13 @@ function readColumn(column: Column, table: TableColumns, told: Notation): [Cell,
   const isList = !heads.length && table.width === 2 && figures.every(isNamed)
   // Below a table, other things may stand in its columns.
   const isInside = ({ row }: Cell) => !isList && 4 * row.filled >= 3 * table.width
-  const isTotal = (cell: Cell) => cell === cells.at(-1) && figures.length >= LONG_COLUMN
-  const others = cells.filter(cell => !cell.amount && isInside(cell) && !isTotal(cell))
+  // The last one may be their total.
+  const others = cells.slice(0, -1).filter(cell => !cell.amount && isInside(cell))
   const isLost = (cell: Figure, i: number) => !values[i] && isInside(cell)
   if (figures.some(isLost) || hasLostSign(figures.filter(isInside))) return []
   if (others.some(({ text }) => isBroken(text)) || figures.some(areTwo)) return []
   const isText =
-    isCoded ||
-    (!isList && hasIdentifiers(heads, cells)) ||
-    others.some(({ text }) => MEASURED.test(text))
+    isCoded || hasIdentifiers(heads, cells) || others.some(({ text }) => MEASURED.test(text))
   return figures.flatMap((cell, i): [Cell, Amount][] => {
     const value = values[i]
     const isName = !(heads.length && isInside(cell)) && namesSomething(cell)
