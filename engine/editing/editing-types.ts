@@ -81,6 +81,11 @@ export interface BlockChange extends BlockSpacing {
   roomBeside?: number
   /** Baseline to baseline in texts like it, as a multiple of the size: a single line shows none. */
   usualLead?: number
+  /**
+   * How much further right the first lines of texts like it begin than the others. Below 0 they hang; undefined when no
+   * such text has a second line.
+   */
+  usualIndent?: number
   /** All texts of the page, each as the objects of its lines, so that what makes way for this one stays together. */
   texts?: number[][][]
   /** Each part of the page whose text is set in columns, as their areas: what stands in others doesn't make way. */

@@ -430,6 +430,9 @@ class Reflow {
     if (!start) return leftAs(opening, opening.clusters[0].x)
     const flowing = this.flowingLine(own)
     if (flowing) return leftAs(flowing, flowing.left)
+    const { usualIndent } = this.change
+    if (usualIndent !== undefined && Math.abs(opening.left - lines[0]!.left) < FLUSH * own.size)
+      return leftAs(opening, opening.left) - usualIndent
     // The later lines of a list item start under its text.
     const hang = this.widthsFrom(paragraph, 0, opening.left).slice(0, markerLength(paragraph))
     return leftAs(opening, opening.left) + sum(hang)

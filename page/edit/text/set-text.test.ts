@@ -888,6 +888,15 @@ test('a paragraph stays justified of which one line ends a little early, as some
   assert.ok(Math.abs(rightOf(line) - right) < 0.5)
 })
 
+test('the second line of a text begins where those of the paragraphs around it do', async () => {
+  const long = at(20, 200, 'and goes on in another line that is quite as long as it')
+  const paragraph = `${at(35, 212, 'An indented paragraph begins like this one for all to see,')} ${long}`
+  await draw(`${at(35, 250, 'A short one.')} ${paragraph}`)
+  await replace('one.', `one${' and more words'.repeat(6)}.`)
+  const starts = (await blocks())[0]!.lines.map(({ start }) => Math.round(start))
+  assert.deepEqual(starts, [35, 20])
+})
+
 test('the next entry of a list has the bullet of the last one, though no other text has its font', async () => {
   const bullet = '/F2 10 Tf (\\267) Tj'
   const item = (words: string) => `BT ${bullet} /F1 10 Tf 18 0 Td (${words}) Tj ET`

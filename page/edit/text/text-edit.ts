@@ -2,6 +2,7 @@
 
 import { hasRightToLeft, isRightToLeft } from '../../../common/bidi'
 import { friendlyFont } from '../../../common/font-names'
+import { markerOf } from '../../../common/list-markers'
 import { median } from '../../../common/median'
 import { rightOf } from '../../../common/rects'
 import { DEFAULT_LEAD } from '../../../common/text-metrics'
@@ -13,6 +14,7 @@ import type { Typing } from '../../core/document/typing'
 import { clamp } from '../../core/util'
 import { cachedBlocks, pageBlocks } from '../blocks/blocks'
 import type { ContentBlock } from '../blocks/grouping'
+import type { BlockLine } from '../blocks/lines'
 import { ALIGN } from '../blocks/paragraphs'
 import {
   cssFamily,
@@ -154,18 +156,40 @@ function usualLead(doc: Doc, page: number, { size, lines: own }: ContentBlock): 
   return median(leads)
 }
 
+/** In points: the first lines of one text begin so near to each other. */
+const SAME_START = 1
+
+/** By how much the first lines of the page's texts that begin where this one does are indented. */
+function usualIndent(doc: Doc, page: number, { lines: [own] }: ContentBlock): number | undefined {
+  const isItem = (line: BlockLine) => !!line.bullet || !!markerOf(line.text)
+  const isAlike = (line: BlockLine) =>
+    Math.abs(line.start - own!.start) < SAME_START &&
+    Math.abs(line.size - own!.size) < SAME_SIZE * own!.size &&
+    isItem(line) === isItem(own!)
+  const indents = (cachedBlocks(doc, page)?.blocks ?? []).flatMap(({ lines, align }) =>
+    lines.flatMap((line, i) => {
+      const next = lines[i + 1]
+      return align % 3 === 0 && !line.soft && next?.soft && isAlike(line)
+        ? line.start - next.start
+        : []
+    })
+  )
+  return median(indents)
+}
+
 /** What a changed block takes from the page around it. */
 export async function roomsFor(
   doc: Doc,
   page: number,
   block: ContentBlock
-): Promise<Pick<BlockChange, 'room' | 'roomBeside' | 'usualLead'>> {
+): Promise<Pick<BlockChange, 'room' | 'roomBeside' | 'usualLead' | 'usualIndent'>> {
   // Without them there would seem to be nothing beside the block.
   await pageBlocks(doc, page)
   return {
     room: roomFor(doc, page, block),
     roomBeside: roomBeside(doc, page, block),
-    usualLead: usualLead(doc, page, block)
+    usualLead: usualLead(doc, page, block),
+    usualIndent: usualIndent(doc, page, block)
   }
 }
 
@@ -184,11 +208,18 @@ export function editFromBlock(
   const step = (lines[lines.length - 1].base - top) / (lines.length - 1)
   const grow = !lines.some(line => line.soft) && !block.measure
   const width = box.w * (block.measure ?? 1)
+  const isSingle = lines.length === 1 && block.align % 3 === 0
+  const outdent = isSingle ? Math.max(0, usualIndent(doc, page, block) ?? 0) : 0
   const edit: TextEdit = {
     doc,
     page,
     block,
-    box: { x: box.x, y: top - ASCENT * size, w: Math.max(30, width), h: box.h },
+    box: {
+      x: box.x - outdent,
+      y: top - ASCENT * size,
+      w: Math.max(30, width) + outdent,
+      h: box.h
+    },
     text: '',
     family: OWN_FONTS,
     bold,
@@ -198,13 +229,13 @@ export function editFromBlock(
     align: block.align,
     lead:
       lines.length > 1 ? clamp(step / size, 1, 2) : (usualLead(doc, page, block) ?? DEFAULT_LEAD),
-    indent: lines[1]?.soft && block.align % 3 === 0 ? lines[0].x - lines[1].x : 0,
+    indent: lines[1]?.soft && block.align % 3 === 0 ? lines[0].x - lines[1].x : outdent,
     isNew: false,
     wrapW: grow
       ? Math.max(
           box.w + 0.35 * size,
           Math.min(roomFor(doc, page, block), roomBeside(doc, page, block))
-        )
+        ) + outdent
       : width + 0.35 * size,
     grow,
     touched: {},
