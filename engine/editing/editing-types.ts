@@ -86,6 +86,8 @@ export interface BlockChange extends BlockSpacing {
    * such text has a second line.
    */
   usualIndent?: number
+  /** Baseline to baseline from the last line of a list's entry to the next entry, as a multiple of the size. */
+  entryStep?: number
   /** All texts of the page, each as the objects of its lines, so that what makes way for this one stays together. */
   texts?: number[][][]
   /** Each part of the page whose text is set in columns, as their areas: what stands in others doesn't make way. */

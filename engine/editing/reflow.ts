@@ -596,8 +596,10 @@ class Reflow {
     const there = steps[this.lines.length - 1]
     if (there && this.keepsRows) return there.step
     if (there?.isAlike && Math.abs(size - there.size) < 0.05 * size) return there.step
-    if (!steps.length) return (this.change.usualLead ?? DEFAULT_LEAD) * size
     const alike = steps.filter(({ isAlike }) => isAlike)
+    const { entryStep } = this.change
+    if (!soft && !alike.length && entryStep) return entryStep * size
+    if (!steps.length) return (this.change.usualLead ?? DEFAULT_LEAD) * size
     const leads = (alike.length ? alike : steps).map(({ step, size }) => step / size)
     const lead = median(leads)!
     if (!soft || alike.length) return lead * size

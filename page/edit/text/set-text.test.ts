@@ -888,6 +888,15 @@ test('a paragraph stays justified of which one line ends a little early, as some
   assert.ok(Math.abs(rightOf(line) - right) < 0.5)
 })
 
+test('a new entry is as far from the others as they are from each other', async () => {
+  const item = (y: number, number: number) =>
+    `${at(20, y, `${number}. An entry that fills its line with many words and`)} ${at(32, y - 12, 'goes on.')}`
+  await draw(`${item(250, 1)} ${item(216, 2)} ${item(182, 3)}`)
+  await replace('on.', 'on.\n2. New')
+  const bases = (await blocks()).flatMap(({ lines }) => lines.map(({ base }) => Math.round(base)))
+  assert.deepEqual(bases.slice(0, 5), [50, 62, 84, 106, 118])
+})
+
 test('the second line of a text begins where those of the paragraphs around it do', async () => {
   const long = at(20, 200, 'and goes on in another line that is quite as long as it')
   const paragraph = `${at(35, 212, 'An indented paragraph begins like this one for all to see,')} ${long}`

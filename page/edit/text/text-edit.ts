@@ -158,23 +158,42 @@ function usualLead(doc: Doc, page: number, { size, lines: own }: ContentBlock): 
 
 /** In points: the first lines of one text begin so near to each other. */
 const SAME_START = 1
+/** In ems: the entries of one list are not further apart. */
+const WIDEST_STEP = 4
+
+const isItem = (line: BlockLine) => !!line.bullet || !!markerOf(line.text)
+
+const areAlike = (line: BlockLine, other: BlockLine): boolean =>
+  Math.abs(line.start - other.start) < SAME_START &&
+  Math.abs(line.size - other.size) < SAME_SIZE * other.size &&
+  isItem(line) === isItem(other)
 
 /** By how much the first lines of the page's texts that begin where this one does are indented. */
 function usualIndent(doc: Doc, page: number, { lines: [own] }: ContentBlock): number | undefined {
-  const isItem = (line: BlockLine) => !!line.bullet || !!markerOf(line.text)
-  const isAlike = (line: BlockLine) =>
-    Math.abs(line.start - own!.start) < SAME_START &&
-    Math.abs(line.size - own!.size) < SAME_SIZE * own!.size &&
-    isItem(line) === isItem(own!)
   const indents = (cachedBlocks(doc, page)?.blocks ?? []).flatMap(({ lines, align }) =>
     lines.flatMap((line, i) => {
       const next = lines[i + 1]
-      return align % 3 === 0 && !line.soft && next?.soft && isAlike(line)
-        ? line.start - next.start
-        : []
+      const isFirst = align % 3 === 0 && !line.soft && next?.soft && areAlike(line, own!)
+      return isFirst ? line.start - next.start : []
     })
   )
   return median(indents)
+}
+
+/** How far the entry of a list is from the one below it, or else above it, when each is a text of its own. */
+function entryStep(doc: Doc, page: number, { id, lines }: ContentBlock): number | undefined {
+  const [first, last] = [lines[0]!, lines.at(-1)!]
+  if (!isItem(first)) return undefined
+  const others = (cachedBlocks(doc, page)?.blocks ?? []).filter(
+    other => other.id !== id && other.lines[0] && areAlike(other.lines[0], first)
+  )
+  const isNear = (step: number) => step > 0 && step < WIDEST_STEP
+  const below = others.map(other => (other.lines[0]!.base - last.base) / last.size).filter(isNear)
+  const above = others
+    .map(other => (first.base - other.lines.at(-1)!.base) / first.size)
+    .filter(isNear)
+  const steps = below.length ? below : above
+  return steps.length ? Math.min(...steps) : undefined
 }
 
 /** What a changed block takes from the page around it. */
@@ -182,14 +201,15 @@ export async function roomsFor(
   doc: Doc,
   page: number,
   block: ContentBlock
-): Promise<Pick<BlockChange, 'room' | 'roomBeside' | 'usualLead' | 'usualIndent'>> {
+): Promise<Pick<BlockChange, 'room' | 'roomBeside' | 'usualLead' | 'usualIndent' | 'entryStep'>> {
   // Without them there would seem to be nothing beside the block.
   await pageBlocks(doc, page)
   return {
     room: roomFor(doc, page, block),
     roomBeside: roomBeside(doc, page, block),
     usualLead: usualLead(doc, page, block),
-    usualIndent: usualIndent(doc, page, block)
+    usualIndent: usualIndent(doc, page, block),
+    entryStep: entryStep(doc, page, block)
   }
 }
 
