@@ -25,6 +25,8 @@ const UNSEEN = 3
 const HIDDEN = 2
 /** Other annotations lie on what they belong to. */
 const SOLID = new Set(['/Widget', '/FreeText', '/Stamp'])
+/** In points: what a letter has printed so near to the paper's edge belongs to the paper. */
+const SIDE = 36
 /** Words tell a footer. They are read in this part of the page's height. */
 const FOOT = 0.25
 
@@ -95,7 +97,9 @@ export class PageThings {
     const shown = common(this.boundsAt(k), clipBoxOf(state))
     if (shown.right < shown.left || shown.top < shown.bottom || !state.alphas[0]) return undefined
     const kind = type === OBJECT.path ? 'path' : 'picture'
-    return { ...this.areaOf(shown), ks: [k], kind, isRunning: this.isRunning(k) }
+    const area = this.areaOf(shown)
+    const isRunning = this.isRunning(k) || (kind === 'path' && this.isFoldMark(area))
+    return { ...area, ks: [k], kind, isRunning }
   }
 
   private textAt(k: number): PageThing {
@@ -133,6 +137,12 @@ export class PageThings {
       isStuck,
       ...this.places.get(k)
     }
+  }
+
+  /** Whether it is a short line at the paper's side, which tells where to fold or punch a letter. */
+  private isFoldMark({ left, top, right, bottom }: Area): boolean {
+    const isAtSide = right < SIDE || left > this.page.right - SIDE
+    return isAtSide && right - left < SIDE / 2 && bottom - top < 2
   }
 
   private wordsOf(k: number): string {

@@ -197,3 +197,21 @@ for (const [name, starts, rows, besides] of COLUMNS)
           assert.ok(Math.abs(nowRight - right) < 0.1, `${char}: ${right}, ${nowRight}`)
       }
     })
+
+test('the mark for folding a letter stays where it is', async () => {
+  const lines =
+    line(270, 'A paragraph that has two lines of some words', 60) +
+    line(258, 'and ends on its second', 60)
+  await doc.open(
+    await drawnPdf({ content: `${lines} ${line(240, 'Below', 60)} 10 200 12 0.5 re f` })
+  )
+  doc.invalidate('all')
+  const before = await places()
+  await setText(text => text + MORE)
+  const longer = await places()
+  const moved = [...before].filter(([name, y]) => Math.abs((longer.get(name) ?? y) - y) > 1)
+  assert.deepEqual(
+    moved.map(([name]) => name),
+    ['1 Below']
+  )
+})
