@@ -513,7 +513,8 @@ class Reflow {
       else if (shrinks && !isTab(piece))
         spare += Math.max(0, Math.min(SHRINK * widths[i], widths[i] - MIN_SPACE * piece.look.size))
       // Without a break so far, a word is wider than the block and breaks at the edge.
-      if (inked > available + give && (best || inked > widest + give)) return best || Math.max(1, i)
+      if (inked > available + give && (best || inked > widest + give))
+        return best || figureLength(pieces) || Math.max(1, i)
       if (inked > available + give && next && !isSpace(next) && this.breaks.has(next.at))
         return i + 1
       const needed = inked + (piece.text === SOFT_HYPHEN ? piece.w : 0)
@@ -607,6 +608,13 @@ class Reflow {
     const { usualLead = lead > WIDEST_LEAD ? DEFAULT_LEAD : lead } = this.change
     return Math.min(lead, usualLead) * size
   }
+}
+
+/** How many pieces the first word has if it is a figure: half of one would be another one. */
+function figureLength(pieces: Piece[]): number {
+  const end = pieces.findIndex(isSpace)
+  const word = end < 0 ? pieces : pieces.slice(0, end)
+  return isAmount(textOf(word)) ? word.length : 0
 }
 
 /** The room beyond the longest line of a text: where a line has ended, its next word had none. */

@@ -888,6 +888,14 @@ test('a paragraph stays justified of which one line ends a little early, as some
   assert.ok(Math.abs(rightOf(line) - right) < 0.5)
 })
 
+test('a figure that has no room stays whole', async () => {
+  await draw(`${at(340, 250, '7.50')} ${at(20, 250, 'Apple pie')} ${at(340, 200, '5')}`)
+  const [block] = (await blocks()).filter(({ text }) => text === '7.50')
+  await changeBlock(doc, 0, block!, { runs: [{ text: '12,112.50' }] })
+  await open(await doc.saveBytes())
+  assert.ok((await blocks()).some(({ text }) => text === '12,112.50'))
+})
+
 test('a new entry is as far from the others as they are from each other', async () => {
   const item = (y: number, number: number) =>
     `${at(20, y, `${number}. An entry that fills its line with many words and`)} ${at(32, y - 12, 'goes on.')}`
