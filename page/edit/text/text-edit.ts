@@ -180,20 +180,21 @@ function usualIndent(doc: Doc, page: number, { lines: [own] }: ContentBlock): nu
   return median(indents)
 }
 
-/** How far the entry of a list is from the one below it, or else above it, when each is a text of its own. */
-function entryStep(doc: Doc, page: number, { id, lines }: ContentBlock): number | undefined {
-  const [first, last] = [lines[0]!, lines.at(-1)!]
-  if (!isItem(first)) return undefined
-  const others = (cachedBlocks(doc, page)?.blocks ?? []).filter(
-    other => other.id !== id && other.lines[0] && areAlike(other.lines[0], first)
-  )
-  const isNear = (step: number) => step > 0 && step < WIDEST_STEP
-  const below = others.map(other => (other.lines[0]!.base - last.base) / last.size).filter(isNear)
-  const above = others
-    .map(other => (first.base - other.lines.at(-1)!.base) / first.size)
-    .filter(isNear)
-  const steps = below.length ? below : above
-  return steps.length ? Math.min(...steps) : undefined
+/** How far apart the entries of a block's list are, when each is a text of its own. */
+function entryStep(doc: Doc, page: number, { lines: [own] }: ContentBlock): number | undefined {
+  if (!isItem(own!)) return undefined
+  const texts = (cachedBlocks(doc, page)?.blocks ?? []).filter(({ lines }) => lines.length)
+  const entries = texts.filter(({ lines }) => areAlike(lines[0]!, own!))
+  const steps = entries.flatMap(({ lines, box }) => {
+    const last = lines.at(-1)!
+    const below = texts.filter(
+      other =>
+        other.lines[0]!.base > last.base && other.box.x < rightOf(box) && rightOf(other.box) > box.x
+    )
+    const next = below.reduce((a, b) => (b.lines[0]!.base < a.lines[0]!.base ? b : a), below[0]!)
+    return entries.includes(next) ? (next.lines[0]!.base - last.base) / last.size : []
+  })
+  return median(steps.filter(step => step < WIDEST_STEP))
 }
 
 /** What a changed block takes from the page around it. */
