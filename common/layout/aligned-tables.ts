@@ -5,7 +5,7 @@ import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
 import type { Contents } from './contents'
 import { inCells, type Jump, withCells, withWords } from './jumps'
-import { cellOf, hasMarker, isListing, isNumberedCode, isOneNumber, textOfWords } from './lines'
+import { hasMarker, isListing, isNumberedCode, isOneNumber, textOfWords } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import { FIGURE } from './row-signs'
@@ -31,19 +31,27 @@ const isRow = (line: TextLine) => hasCells(line) && !isListing(line) && !hasMark
 
 /** In ems: the least gap between the cells of a table whose other rows show its columns. */
 const NARROWEST_GAP = 0.4
-/** In ems: rows are no further apart. */
-const FARTHEST = 1.8
 /** How much larger than the rows of a table nothing in it is set. */
 const LARGER = 1.3
-/** In ems: lines that begin at one edge are no farther from it. */
-const SAME_LEFT = 0.1
-/** So many lines of one cell may follow each other. */
-const MOST_REST = 4
+interface Reach {
+  /** In ems: the lines are no further apart. */
+  room: number
+  /** So many lines of one cell may follow each other. */
+  lines: number
+}
+
+/** How far a table reaches, and how far where the cells of another row stand in its columns. */
+const [NEAR, FAR]: [Reach, Reach] = [
+  { room: 1.8, lines: 4 },
+  { room: 7, lines: 8 }
+]
 
 /** Those of some columns or cells that stand above or below a cell. */
-const inLine = (cell: Stretch, among: Stretch[]) => among.filter(one => overlap(one, cell) > 0)
+const inLine = <One extends Stretch>(cell: Stretch, among: One[]) =>
+  among.filter(one => overlap(one, cell) > 0)
 
-const isClose = (above: TextLine, line: TextLine) => line.y - bottomOf(above) < FARTHEST * line.size
+const isWithin = ({ room }: Reach, above: TextLine, line: TextLine) =>
+  line.y - bottomOf(above) < room * line.size
 
 /** Lines from top to bottom, of which those that form tables are replaced by them. Entries of `contents` form none. */
 export function withAlignedTables(
@@ -63,38 +71,34 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
   // Text may have gaps as wide below each other.
   const hasFigure = ({ cells }: TextLine) => cells.slice(1).some(({ text }) => FIGURE.test(text))
   const narrow = !jump && lines.some(hasFigure) ? withNarrowColumns(lines) : lines
-  const parted = withStretchedNames(
-    lines.map((line, i) => (jump ? inCells(line, jump) : hasFigure(line) ? narrow[i]! : line))
+  const parted = lines.map((line, i) =>
+    jump ? inCells(line, jump) : hasFigure(line) ? narrow[i]! : line
   )
   const found: (TextLine | TableBlock)[] = []
   for (let from = 0; from < lines.length; ) {
-    const run = runFrom(parted, from, jump)
-    while (run.length) {
-      const above = found.at(-1)
-      if (!above || 'bb' in above || !isClose(above, lines[from]!)) break
-      const row = likeRow(above, () => findColumns(run.filter(hasCells)))
-      if (!row) break
-      found.pop()
-      run.unshift(row)
-      from--
-    }
+    const run = runFrom(parted, from)
     if (!run.length) {
       found.push(lines[from++]!)
       continue
     }
-    // The columns' names may stand closer to each other than their figures.
+    const isFree = (at: number) => at >= 0 && found.at(at - from) === lines[at]
+    // The columns' names may stand closer to each other than their figures, and the title of some rows below them.
+    const asNames = (line: TextLine, rows: TextLine[]) =>
+      likeRow(line, () => findColumns(rows.filter(hasCells)))
+    for (let at = from - 1; isFree(at) && from - at < NEAR.lines; at--) {
+      const names = isWithin(FAR, lines[at]!, lines[at + 1]!) && asNames(lines[at]!, run)
+      if (names) {
+        found.splice(at - from)
+        run.unshift(names, ...parted.slice(at + 1, from))
+        from = at
+      } else if (hasCells(parted[at]!)) break
+    }
     const [head, ...others] = run
     if (others.some(({ cells }) => cells.length > head!.cells.length))
-      run[0] = likeRow(head!, () => findColumns(others.filter(hasCells))) ?? head!
-    while (from > 0 && found.at(-1) === lines[from - 1] && beginsRow(parted[from - 1]!, run)) {
+      run[0] = asNames(head!, others) ?? head!
+    while (isFree(from - 1) && beginsRow(parted[from - 1]!, run)) {
       found.pop()
       run.unshift(parted[--from]!)
-    }
-    for (let above = rowAbove(parted, from, run); above; above = rowAbove(parted, from, run)) {
-      if (found.at(-above) !== lines[from - above]) break
-      found.splice(-above)
-      run.unshift(...parted.slice(from - above, from))
-      from -= above
     }
     found.push(...tablesIn(source, lines.slice(from, from + run.length), run, jump))
     from += run.length
@@ -102,153 +106,92 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
   return found
 }
 
-/** A broken word goes on at the left edge of its cell. What stands there in its own line is in that cell, however far away. */
-const withStretchedNames = (lines: TextLine[]): TextLine[] =>
-  lines.map((line, i) => {
-    const below = lines[i + 1]?.cells ?? []
-    const at = line.cells.findIndex(({ text }) => /\p{L}-$/u.test(text))
-    const [first, last] = [line.cells[at - 1], line.cells[at]]
-    if (!first || !last || below.some(cell => overlap(cell, last) > 0)) return line
-    const rest = below.find(({ x }) => Math.abs(x - first.x) < SAME_LEFT * line.size)
-    if (!rest || !/^\p{Ll}/u.test(rest.text)) return line
-    const isOwn = ({ x }: Phrase) => x >= first.x && x < rightOf(last)
-    const whole = cellOf(line.phrases.filter(isOwn))
-    return { ...line, cells: line.cells.toSpliced(at - 1, 2, whole) }
-  })
-
-/** Whether a line is the beginning of a name that goes on beside the figures of the first row, or below them. */
+/** Whether a line is the beginning of a name that goes on beside the other cells of the first row, or below them. */
 function beginsRow(line: TextLine, [row]: TextLine[]): boolean {
-  const under = row!.cells.filter(cell => overlap(cell, line) > 0)
+  const [under, other] = inLine(line, row!.cells)
   const room = (row!.y - bottomOf(line)) / line.size
-  if (hasCells(line) || under.length > 1 || room > TIGHT) return false
-  return room < -OVERLAP || (!!under[0] && /^[\p{Ll}(]/u.test(under[0].text))
+  const goesOn = room < -OVERLAP || (room < TIGHT && /^[\p{Ll}(]/u.test(under?.text ?? ''))
+  return !hasCells(line) && !other && goesOn
 }
-
-/** How many lines above a table are one more row, whose figures stand between the lines of its name: none shares a line. */
-function rowAbove(lines: TextLine[], at: number, run: TextLine[]): number {
-  let from = at - 1
-  const reaches = (line: TextLine, next: TextLine) => next.y - bottomOf(line) < -OVERLAP * line.size
-  while (from > 0 && reaches(lines[from - 1]!, lines[from]!)) from--
-  const row = lines.slice(Math.max(0, from), at)
-  if (row.length < 2 || !isClose(row.at(-1)!, run[0]!)) return 0
-  const columns = findColumns(run.filter(hasCells))
-  const under = row.map(line => inLine(line, columns))
-  const isInColumns = under.every(found => found.length === 1) && new Set(under.flat()).size > 1
-  return isInColumns && row.some(({ text }) => FIGURE.test(text)) ? row.length : 0
-}
-
-/** In ems: rows of figures may have more room between them. */
-const FARTHEST_FIGURES = 3.5
 
 /** A line with the cells of those that reach into it: the figures beside a name of two lines. */
 function levelWith(lines: TextLine[], at: number): TextLine {
   const line = lines[at]!
-  const end = lines.findIndex((one, i) => i > at && one.y > bottomOf(line))
-  const level = lines.slice(at, end < 0 ? undefined : end)
-  const cells: TextCell[] = []
-  for (const cell of level.flatMap(one => one.cells))
-    if (!cells.some(other => overlap(other, cell) > 0)) cells.push(cell)
-  return level.length > 1 ? { ...line, cells } : line
+  const cells = [...line.cells]
+  for (let i = at + 1; lines[i] && lines[i]!.y - bottomOf(line) < -OVERLAP * line.size; i++)
+    cells.push(...lines[i]!.cells.filter(cell => isAmount(cell) && !inLine(cell, cells).length))
+  return cells.length > line.cells.length ? { ...line, cells } : line
 }
-
-/** Whether figures stand below those of the rows, if not close to them. */
-function isNextRow(line: TextLine, rows: TextLine[], columnsOfRows: () => Stretch[]): boolean {
-  const isNear = line.y - bottomOf(rows.at(-1)!) < FARTHEST_FIGURES * line.size
-  if (!isNear || !line.cells.some(({ text }) => FIGURE.test(text))) return false
-  const under = line.cells.map(cell => inLine(cell, columnsOfRows()).length)
-  return under.every(count => count < 2) && under.filter(Boolean).length > 1
-}
-
-/** So many lines of one cell may stand above the middle of its row. */
-const MOST_ABOVE = 8
-
-/** Whether another row follows, and what stands before it lies in one column each: cells that have their row to themselves, or begin above it. */
-function leadsToRow(
-  lines: TextLine[],
-  at: number,
-  rows: TextLine[],
-  columnsOfRows: () => Stretch[]
-): boolean {
-  const ahead = lines.slice(at, at + MOST_ABOVE + 1).findIndex(hasCells)
-  if (ahead < 1) return false
-  const next = at + ahead
-  const columns = columnsOfRows()
-  if (rows.length < 2 && columns.length < 3) return false
-  const isNear = (line: TextLine, i: number) =>
-    line.y - bottomOf(lines[at + i - 1]!) < FARTHEST_FIGURES * line.size &&
-    Math.abs(line.size - rows[0]!.size) < 1
-  const row = lines[next]!
-  // Numbers alone may be those of the lines.
-  if (row.cells.length < 3 && !/\p{L}{2}/u.test(row.cells[0]!.text)) return false
-  return (
-    lines.slice(at, next + 1).every(isNear) &&
-    [...lines.slice(at, next), ...row.cells].every(one => inLine(one, columns).length === 1) &&
-    overlap(columns[0]!, row.cells[0]!) > 0
-  )
-}
-
-/** Whether each cell lies in one column: a mark and its comment, or a day and what was booked, are no entry of a list then. */
-const fits = (line: TextLine, columns: Stretch[]) =>
-  hasCells(line) && line.cells.every(cell => inLine(cell, columns).length === 1)
-
-/** Whether a line has text that runs across several cells of the row above. */
-const isAcross = ({ cells }: TextLine, row: TextLine) =>
-  cells.length > 1 &&
-  cells.some(cell => hasSentence(cell.text) && inLine(cell, row.cells).length > 1)
 
 /** So much further than usual below the last row stands the title of another table. */
 const APART = 1.2
 
 const hasAmounts = ({ cells }: TextLine) => cells.some(isAmount)
 
-/** Whether a line names the columns of another table than the rows above, whose title stands apart from those. */
-function isNewHead(line: TextLine, title: TextLine | undefined, rows: TextLine[]): boolean {
+/** Whether lines name the columns of another table than the rows above, whose title stands apart from those. */
+function areNewHead(lines: TextLine[], rows: TextLine[]): boolean {
   const [above, row] = rows.slice(-2)
-  if (!title || title === line || !row || !hasCells(line) || hasAmounts(line)) return false
-  return rows.some(hasAmounts) && title.base - row.base > APART * (row.base - above!.base)
+  if (lines.length < 2 || !row || hasAmounts(lines.at(-1)!) || !rows.some(hasAmounts)) return false
+  return lines[0]!.base - row.base > APART * (row.base - above!.base)
+}
+
+/** Whether most cells of a row stand in a column of their own. */
+function isInColumns({ cells }: TextLine, columns: Stretch[]): boolean {
+  const own = cells.flatMap(cell => inLine(cell, columns))
+  const isApart = own.length <= cells.length && new Set(own).size === own.length
+  return isApart && own.length > Math.max(1, cells.length / 2)
+}
+
+/** Whether lines, of which the last one is a row, go on with the table: the better it fits, the further apart they may be. */
+function goOn(
+  lines: TextLine[],
+  run: TextLine[],
+  rows: TextLine[],
+  columnsOfRows: () => Stretch[]
+) {
+  const [row, last] = [lines.at(-1)!, rows.at(-1)!]
+  const isAcross = (cell: TextCell) => hasSentence(cell.text) && inLine(cell, last.cells).length > 1
+  if (row.cells.some(isAcross) || areNewHead(lines, rows)) return false
+  const areWithin = (reach: Reach) =>
+    lines.length <= reach.lines + 1 &&
+    lines.every((line, i) => isWithin(reach, lines[i - 1] ?? run.at(-1)!, line))
+  return areWithin(NEAR) || (areWithin(FAR) && isInColumns(row, columnsOfRows()))
 }
 
 /** The lines with their cells that may be rows of one table, from the first one on. */
-function runFrom(lines: TextLine[], from: number, jump: Jump): TextLine[] {
-  if (!isRow(lines[from]!) && !isRuled(lines[from]!)) return []
+function runFrom(lines: TextLine[], from: number): TextLine[] {
+  const first = levelWith(lines, from)
+  if (!isRow(first) && !isRuled(first)) return []
   const run = [lines[from]!]
-  const rows = [lines[from]!]
+  const rows = [first]
   let known: Stretch[] | undefined
   const columnsOfRows = () => (known ??= findColumns(rows))
-  let rest = 0
+  /** What follows the last row, and goes on with it, or with the next one. */
+  let open: TextLine[] = []
   for (let to = from + 1; to < lines.length; to++) {
-    const line = lines[to]!
-    const row = rows.at(-1)!
-    if (isRuled(line) && isRuled(lines[to - 1]!)) {
-      run.push(line)
-      if (hasCells(line)) rows.push(line)
-      rest = 0
-      known = undefined
-      continue
-    }
-    if (isNewHead(line, lines[to - rest], rows)) {
-      run.splice(-rest)
+    const line = levelWith(lines, to)
+    const last = rows.at(-1)!
+    if (line.size > LARGER * last.size) break
+    const isSure = isRuled(line) && isRuled(lines[to - 1]!)
+    const row = isSure || isRow(line) ? line : likeRow(line, columnsOfRows)
+    if (!row && (hasCells(line) || inLine(line, last.cells).length > 1)) break
+    open.push(row && row !== line ? row : lines[to]!)
+    if (!row) continue
+    if (!isSure && !goOn([...open.slice(0, -1), row], run, rows, columnsOfRows)) {
+      open.pop()
       break
     }
-    if (isAcross(line, row) || line.size > LARGER * row.size) break
-    const level = levelWith(lines, to)
-    const isNext =
-      ((level !== line || !isClose(lines[to - 1]!, line)) &&
-        isNextRow(level, rows, columnsOfRows)) ||
-      leadsToRow(lines, to, rows, columnsOfRows)
-    if (!isClose(lines[to - 1]!, line) && !isNext) break
-    const like =
-      isRow(line) || (jump && fits(line, columnsOfRows())) ? line : likeRow(line, columnsOfRows)
-    rest = like || isNext ? 0 : rest + 1
-    if (!rest) {
-      rows.push(like ?? level)
-      known = undefined
-    } else if (hasCells(line) || rest > MOST_REST) break
-    else if (inLine(line, row.cells).length > 1) break
-    run.push(like ?? line)
+    run.push(...open)
+    open = []
+    if (hasCells(row)) rows.push(row)
+    known = undefined
   }
   // A gap may be as wide by chance, once.
-  return rows.filter(row => isRow(row) || (isRuled(row) && hasCells(row))).length > 1 ? run : []
+  if (rows.filter(row => isRuled(row) || isRow(row)).length < 2) return []
+  for (const line of open.slice(0, NEAR.lines))
+    if (isWithin(NEAR, run.at(-1)!, line)) run.push(line)
+    else break
+  return run
 }
 
 /** In ems: no text is stretched so far that most of its spaces are wider. */
@@ -311,16 +254,25 @@ function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): 
   return row.every(isFirst) && hasFigures
 }
 
-function tablesIn(source: PageSource, lines: TextLine[], parted: TextLine[], jump: Jump) {
+function tablesIn(
+  source: PageSource,
+  lines: TextLine[],
+  parted: TextLine[],
+  jump: Jump
+): (TextLine | TableBlock)[] {
   const cells = jump ? parted : withNarrowColumns(parted)
   const columns = findColumns(cells)
   const { x, w } = unionRects(cells)
   const isAcross = (rule: Stretch) => overlap(rule, { x, w }) > 0.9 * w
-  const rows = rowsOf(
-    cells,
-    columns,
-    source.rules.filter(isAcross).map(({ y }) => y)
-  )
+  const levels = source.rules.filter(isAcross).map(({ y }) => y)
+  // What stands below the last rule is none of the rows, unless it has cells.
+  const end = cells.findLastIndex(hasCells) + 1
+  const isBelow = ({ base }: TextLine) => levels.some(y => y > cells[end - 1]!.base && y < base)
+  if (cells[end] && isBelow(cells[end]!)) {
+    const table = tablesIn(source, lines.slice(0, end), parted.slice(0, end), jump)
+    return [...table, ...lines.slice(end)]
+  }
+  const rows = rowsOf(cells, columns, levels)
   const found: (TextLine | TableBlock)[] = []
   let open: TextLine[][] = []
   let at = 0

@@ -683,6 +683,28 @@ const RULED: [
       ...[70, 128, 198, 260].map((x): [number, number, number, number] => [x, 90, x, 118])
     ],
     ['|Gross|Tax', 'Pay|3,476.59|438.33']
+  ],
+  [
+    'totals below the frame of a table lie in its columns',
+    [
+      ...ending(
+        [230, 290, 340, 400],
+        ['Work|Hours|Rate|Off|Amount', 'Layout|24|45.00|5%|1,026.00']
+      ),
+      ...ending([290, 400], ['|Sum|1,026.00', '|Freight|24.90']).map(
+        ([text, x, y, style]): Placed => [text, x, y + 45, style]
+      )
+    ],
+    [
+      ...[90, 103, 116].map((y): [number, number, number, number] => [70, y, 405, y]),
+      ...[70, 190, 240, 300, 350, 405].map((x): [number, number, number, number] => [x, 90, x, 116])
+    ],
+    [
+      'Work|Hours|Rate|Off|Amount',
+      'Layout|24|45.00|5%|1,026.00',
+      '||Sum||1,026.00',
+      '||Freight||24.90'
+    ]
   ]
 ]
 

@@ -2,13 +2,11 @@
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
 import { hasSentence } from '../text-lines'
-import { likeRow } from './aligned-tables'
 import type { Contents } from './contents'
 import { inCells, type Jump, withWords } from './jumps'
 import {
   bodySize,
   cellText,
-  hasMarker,
   isNumberedCode,
   lineOf,
   linesOf,
@@ -18,19 +16,16 @@ import {
 } from './lines'
 import { inFields, listingRows } from './listings'
 import { besideMargin } from './margin-names'
-import type { TableBlock, TextCell, TextLine } from './model'
+import type { TableBlock, TableCell, TextCell, TextLine } from './model'
 import { withNarrowColumns } from './narrow-columns'
 import { pageRegions, regionLines } from './page-model'
 import { FIGURE } from './row-signs'
 import type { PageSource, Phrase, Word } from './source-types'
-import { columnAt, findColumns, overlap, type Stretch } from './table-columns'
+import { columnAt, findColumns, type Stretch } from './table-columns'
 import { TIGHT } from './table-rows'
 
 /** After this many lines without cells, another table with columns of its own may begin. */
 const LINES_BETWEEN_TABLES = 3
-
-/** In ems: totals, and rows that stand apart, are no further below a table, or below each other. */
-const FARTHEST = 7
 
 /** In points: the further lines of a cell begin below its first one. */
 const SAME_EDGE = 1
@@ -90,15 +85,15 @@ function regionRows(
   let open: OpenRow | undefined
   let lines: TextLine[] = []
   items.sort((a, b) => top(a) - top(b))
-  const finish = (at: number) => {
-    const below = items.slice(at).find(item => 'bb' in item)
-    rows.push(...rowsOfLines(lines, entries, { above, below }, open))
+  const finish = () => {
+    rows.push(...rowsOfLines(lines, entries, above, open))
     lines = []
   }
-  for (const [i, item] of items.entries())
+  for (const item of items)
     if ('bb' in item) {
-      finish(i)
-      const columns = above && totalsBelow(above, item)
+      finish()
+      const isFull = item.rows.every(row => row.every(({ phrases }) => phrases.length))
+      const columns = above && isFull ? totalsBelow(above, item.rows.map(textsOf)) : undefined
       for (const cells of item.rows) {
         const row: string[] = []
         // The first of the columns that it reaches across, which may be the one on the right.
@@ -120,10 +115,10 @@ function regionRows(
       const latest = lines.slice(-LINES_BETWEEN_TABLES)
       if (latest.length < LINES_BETWEEN_TABLES || latest.some(({ cells }) => cells.length > 1))
         continue
-      finish(i)
+      finish()
       above = open = undefined
     }
-  finish(items.length)
+  finish()
   return rows
 }
 
@@ -165,30 +160,23 @@ interface OpenRow {
   bottom: number
 }
 
-/**
- * Lines that no table has taken. Their cells stand below each other all the same, or below those of the table above, or
- * over those of the one below.
- */
+/** Lines that no table has taken. Their cells stand below each other all the same, or below those of the table above. */
 function rowsOfLines(
   lines: TextLine[],
   entries: Map<TextLine, string[]>,
-  { above, below }: { above?: TableBlock; below?: TableBlock },
+  above?: TableBlock,
   row?: OpenRow
 ): string[][] {
   const columns = findColumns(lines.filter(line => line.cells.length > 1 && !entries.has(line)))
-  const headings = below ? headingsOf(below, lines) : undefined
   let open = row
-  return lines.map(own => {
-    const { heading: line = own, columns: over } = headings?.get(own) ?? {}
-    const entry = entries.get(own)
+  return lines.map(line => {
+    const entry = entries.get(line)
     if (entry) return entry
     const texts = line.cells.map(cell => textIn(line, cell))
     if (texts.length > 1) {
       const usual = line.cells.map(cell => columnAt(columns, cell))
-      const isNear = !!row && line.y - row.bottom < FARTHEST * line.size
-      const isTotal = isNear && line.cells.some(({ text }) => FIGURE.test(text))
-      const under = (above && isTotal ? inColumnsOf(above, line) : undefined) ?? over
-      if (under) row = { cells: [], bottom: bottomOf(line) }
+      const total = line.cells.map(cell => ({ ...line, ...cell }))
+      const under = above && totalsBelow(above, [total])
       const slots = under ?? (isRising(usual) ? usual : [...usual.keys()])
       const cells = line.cells.map(({ x, w }, i) => ({ x, w, column: slots[i]! }))
       open = { cells, bottom: bottomOf(line) }
@@ -220,73 +208,25 @@ const textIn = (line: TextLine, { words }: TextCell) => {
   return cellText(runsOf([{ ...own, cells: [{ ...own.cells[0]!, words }] }]))
 }
 
-const columnOf = (xs: number[], place: number) => xs.slice(1, -1).filter(x => x < place).length
-
 const isRising = (columns: number[]) => columns.every((c, i) => !i || c > columns[i - 1]!)
 
-/** For each line that is a heading of the table below: its cells, and their columns. Only titles of rows may stand between. */
-function headingsOf(table: TableBlock, lines: TextLine[]) {
-  const found = new Map<TextLine, { heading: TextLine; columns: number[] }>()
-  let top = table.bb.y
-  for (const line of lines.toReversed()) {
-    if (top - bottomOf(line) > FARTHEST * line.size) break
-    const heading = likeRow(line, () => findColumns(linesOfTable(table))) ?? line
-    if (hasMarker(heading) || heading.cells.some(({ text }) => hasSentence(text))) break
-    const columns = heading.cells.length > 1 ? inColumnsOf(table, heading) : undefined
-    if (columns) found.set(line, { heading, columns })
-    top = line.y
-  }
-  return found
-}
+/** In ems: totals are no further below a table. */
+const FARTHEST = 7
 
-/** In which columns of the table above the totals below it lie, if they are a table of their own. */
-function totalsBelow(above: TableBlock, table: TableBlock): number[] | undefined {
-  const lines = linesOfTable(table)
-  const [first] = lines
-  const width = table.xs.length - 1
-  const isNear = first && first.y - bottomOf(above.bb) < FARTHEST * first.size
-  // Each has its name. Another statement has headings.
-  const areTotals = lines.every(
-    ({ cells, columns }) => !columns[0] && FIGURE.test(cells.at(-1)!.text)
+type Text = Rect & { text: string }
+
+const textsOf = (row: TableCell[]): Text[] =>
+  row.map(({ text, phrases }) => ({ ...unionRects(phrases), text }))
+
+/** In which columns of the table above some totals stand, each with its name. */
+function totalsBelow({ bb, xs }: TableBlock, totals: Text[][]): number[] | undefined {
+  const [first] = totals as [Text[]]
+  const areTotals = totals.every(
+    ([name, ...others]) => !hasSentence(name!.text) && FIGURE.test(others.at(-1)?.text ?? '')
   )
-  if (!isNear || !areTotals || width >= above.xs.length - 1) return undefined
-  const cells = Array.from({ length: width }, (_, column) => {
-    const own = lines.flatMap(line => line.cells.filter((_, i) => line.columns[i] === column))
-    return own.length
-      ? { ...own.at(-1)!, ...unionRects(own.map(({ x, w }) => ({ x, w, y: 0, h: 0 }))) }
-      : undefined
-  })
-  return cells.every(cell => !!cell) ? inColumnsOf(above, { ...first, cells }) : undefined
-}
-
-/** The rows of a table, whose cells span no columns, as lines. */
-function linesOfTable({ rows }: TableBlock): (TextLine & { columns: number[] })[] {
-  return rows.flatMap(row => {
-    const filled = row.filter(({ phrases, colSpan }) => phrases.length && colSpan === 1)
-    if (!filled.length) return []
-    const cells = filled.map(({ text, phrases }) => {
-      return { ...unionRects(phrases), text, words: phrases[0]!.words }
-    })
-    const line = lineOf(filled.flatMap(({ phrases }) => phrases))
-    return [{ ...line, cells, columns: filled.map(({ column }) => column) }]
-  })
-}
-
-/** A line's cells in the columns of a table below or above it, if each has one of its own. */
-function inColumnsOf(table: TableBlock, line: TextLine): number[] | undefined {
-  const { xs } = table
-  const { cells, size } = line
-  if (cells.length < 2 || line.x < xs[0]! - size || rightOf(line) > xs.at(-1)! + size)
-    return undefined
-  const lines = linesOfTable(table)
-  const columns = findColumns(line.y < table.bb.y ? [line, ...lines] : [...lines, line])
-  const numbers = columns.map(column => {
-    for (const { cells, columns } of lines) {
-      const own = cells.findIndex(cell => overlap(column, cell) > 0)
-      if (own >= 0) return columns[own]!
-    }
-    return columnOf(xs, column.x + column.w / 2)
-  })
-  const slots = cells.map(cell => numbers[columnAt(columns, cell)]!)
-  return isRising(slots) ? slots : undefined
+  const isNear = first[0]!.y - bottomOf(bb) < FARTHEST * first[0]!.h
+  if (!areTotals || !isNear || xs.length <= first.length + 1) return undefined
+  const places = xs.slice(1).map((right, c) => ({ x: xs[c]!, w: right - xs[c]! }))
+  const columns = first.map((_, c) => columnAt(places, unionRects(totals.map(cells => cells[c]!))))
+  return isRising(columns) ? columns : undefined
 }

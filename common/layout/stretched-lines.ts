@@ -65,6 +65,9 @@ function stretchedLike(
   if (from < 0) return []
   const even = evenWords(words.slice(from), true)
   if (even.length < 2) return []
+  // A broken word ends its line.
+  const broken = even.findIndex(({ text }) => /\p{L}-$/u.test(text))
+  if (isBelow && broken > 0 && /^\p{Ll}/u.test(text.words[0].text)) return even.slice(0, broken + 1)
   const [own, other] = [even, text.words].map(textOfWords)
   const isInText = isBelow ? isOpen(own, other) : isOpen(other, own)
   const near = [-1, 0, 1].flatMap(by => endsAt.get(Math.round(text.x) + by) ?? [])
