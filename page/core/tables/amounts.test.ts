@@ -444,6 +444,13 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Breda | 13.252=13252 | 204.11`
   ],
   [
+    'a stroke for no euros is no minus',
+    'de',
+    `Artikel | Preis | Änderung
+     Milch | -,99 €=0.99 | -,12=-0.12
+     Brot | 2,49 €=2.49 | ,05=0.05`
+  ],
+  [
     'lines of a form are no quantities',
     'en',
     `1=1 | Rents received | 18,600=18600

@@ -61,6 +61,21 @@ function totalWithoutBrackets(cells: Cell[]): number {
   return found
 }
 
+const WITHOUT_WHOLE = /^\D*[-–][.,]\d\d(?!\d)/
+
+/** "-,99 €" costs 99 cents among other prices, none of which is negative or below one. */
+function withoutStrokes(cells: Cell[]): Cell[] {
+  const isStroke = ({ text }: Cell) => WITHOUT_WHOLE.test(text)
+  const prices = cells.filter(cell => cell.amount?.decimals.length === 2 && !isStroke(cell))
+  const sizes = prices.map(({ amount }) => (amount!.isNegative ? 0 : Number(amount!.whole)))
+  if (sizes.includes(0) || !sizes.some(size => size > 1)) return cells
+  return cells.map(cell =>
+    cell.amount && isStroke(cell)
+      ? { ...cell, amount: { ...cell.amount, isNegative: false } }
+      : cell
+  )
+}
+
 /** What banks mark: a card's statement counts what was spent, and in India "12.50 Cr" may be crores. */
 function withMarks(cells: Cell[]): Cell[] {
   const has = (unit?: string) =>
@@ -88,7 +103,7 @@ function withMarks(cells: Cell[]): Cell[] {
 const BROKEN = /^[1-9]\d*(?:[., ']+\d+)+$/
 const DATE_OR_SECTION = /^\d{1,2}([./ -])\d{1,2}\1(?:\d\d){1,2}$|^\d+(?:\.\d{1,2}){2,}$/
 /** "12 kg" can't be added to a 12 below it, nor "1,2 Mio. €" to 850.000. */
-const MEASURED = /^[\d.,]+(?: \p{L}| ?(?:\p{L}{2,4}|‰))\.?[²³]?$/u
+const MEASURED = /^[\d.,]+(?: \p{L}| ?(?:\p{L}{2,4}|[‰¼½¾]))\.?[²³]?$/u
 const IN_MILLIONS = /^[\d.,]+ ?(?:Mio|Mrd|Tsd|mln|mld|bn|million|billion|thousand)\.?(?!\p{L})/iu
 
 /** "15 232.69" are a count and its price where the row's total reads "3,490.35". */
@@ -114,7 +129,7 @@ const isBroken = (text: string) =>
 /** The cells of a column that stand for numbers. */
 function readColumn(column: Column, table: TableColumns, told: Notation): [Cell, Amount][] {
   const { heads } = column
-  const cells = withMarks(withCents(column.cells))
+  const cells = withMarks(withoutStrokes(withCents(column.cells)))
   const figures = cells.filter(isFigure)
   if (!figures.length) return []
   const sign = signOf(column, table, told)
