@@ -451,6 +451,13 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Brot | 2,49 €=2.49 | ,05=0.05`
   ],
   [
+    'where English is stated and no word contradicts it, commas part the thousands',
+    'en',
+    `Region | Q1 | Q2
+     North | 12,345=12345 | 13,001=13001
+     South | 9,870=9870 | 10,250=10250`
+  ],
+  [
     'lines of a form are no quantities',
     'en',
     `1=1 | Rents received | 18,600=18600

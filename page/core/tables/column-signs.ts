@@ -60,7 +60,7 @@ export function signOf(
   const seeming = mostOf(signsIn(figures))
   const likely: (DecimalSign | undefined)[] = [
     told.language,
-    areWhole(column, figures) ? whole : undefined,
+    areWhole(column, figures) || (told.mayBeEnglish && parting === ',') ? whole : undefined,
     column.heads.some(head => EXACT.test(head)) ? parting : undefined
   ]
   const said = [seeming, ...(sure ? [sure] : likely)].filter(sign => !!sign)

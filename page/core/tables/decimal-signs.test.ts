@@ -42,5 +42,5 @@ const SPOKEN: [texts: string[], tag: string, sign: DecimalSign | undefined][] = 
 ]
 test('where no figure tells, the language does, unless it leaves doubt', () => {
   for (const [texts, tag, sign] of SPOKEN)
-    assert.equal(signOfLanguage(texts, tag), sign, `${texts} in ${tag}`)
+    assert.equal(signOfLanguage(texts, tag).language, sign, `${texts} in ${tag}`)
 })

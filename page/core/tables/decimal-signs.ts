@@ -1,6 +1,6 @@
 // What stands before the decimals where a text says it: "1.200" is one thing in Berlin and another in Boston.
 import { CURRENCY } from '../../../common/currencies'
-import { signOfLanguage } from './language-sign'
+import { type Spoken, signOfLanguage } from './language-sign'
 import {
   type DecimalSign,
   DIGITS,
@@ -75,13 +75,11 @@ export function decimalSignOf(texts: Iterable<string>): DecimalSign | undefined 
 }
 
 /** What a document tells of its decimals outside the columns in question. */
-export interface Notation {
+export interface Notation extends Spoken {
   /** By amounts that can be read only one way. */
   sure?: DecimalSign
   /** The same of each page, for papers of several countries may have been combined. */
   ofPages?: (DecimalSign | undefined)[]
-  /** By its words and the language that it states. */
-  language?: DecimalSign
 }
 
 /** So many times as often must one sign stand there as the other. */
@@ -93,6 +91,6 @@ export function notationOf(pages: string[][], lang?: string): Notation {
   return {
     sure: mostOf({ '.': sum('.'), ',': sum(',') }, MAJORITY),
     ofPages: counts.map(count => mostOf(count, MAJORITY)),
-    language: signOfLanguage(pages.flat(), lang)
+    ...signOfLanguage(pages.flat(), lang)
   }
 }

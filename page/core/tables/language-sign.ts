@@ -20,21 +20,18 @@ const MOST = 5000
 /** The other groups may have some by chance. */
 const MAJORITY = 4
 
-/** By the words; null where there are none. */
-function spokenIn(texts: Iterable<string>): DecimalSign | undefined | null {
-  const found = { '.': 0, ',': 0, Spanish: 0, 'not English': 0 }
-  let words = 0
+/** How many words of each group there are, and how many in all. */
+function countWords(texts: Iterable<string>) {
+  const found = { '.': 0, ',': 0, Spanish: 0, 'not English': 0, all: 0 }
   for (const text of texts) {
     for (const [word] of text.toLowerCase().matchAll(/\p{L}+/gu)) {
-      words++
+      found.all++
       const group = groupOf(word)
       if (group) found[group]++
     }
-    if (words > MOST) break
+    if (found.all > MOST) break
   }
-  if (!words) return null
-  if (found['.'] > MAJORITY * (found[','] + found.Spanish + found['not English'])) return '.'
-  return found[','] > Math.max(found.Spanish, MAJORITY * found['.']) ? ',' : undefined
+  return found
 }
 
 /** By a language tag, such as "de-CH". */
@@ -51,13 +48,24 @@ function signOfTag(tag: string): DecimalSign | undefined {
   return sign === '.' || sign === ',' ? sign : undefined
 }
 
-/** Undefined where the words and the language that the document states leave doubt. */
-export function signOfLanguage(texts: Iterable<string>, tag = ''): DecimalSign | undefined {
+/** What a document's words and the language that it states tell. */
+export interface Spoken {
+  /** Undefined where they leave doubt. */
+  language?: DecimalSign
+  /** English is stated, which many programs do by themselves, and no word contradicts it. */
+  mayBeEnglish?: boolean
+}
+
+/** `tag` is the language that the document states. */
+export function signOfLanguage(texts: Iterable<string>, tag = ''): Spoken {
   const stated = signOfTag(tag.trim().replaceAll('_', '-'))
-  const spoken = spokenIn(texts)
-  // Many programs state English by themselves.
-  if (spoken === null || (!spoken && !/^en/i.test(tag))) return stated
+  const found = countWords(texts)
+  if (!found.all) return { language: stated }
+  const others = found[','] + found.Spanish + found['not English']
+  const isForeign = found[','] > Math.max(found.Spanish, MAJORITY * found['.'])
+  const spoken = found['.'] > MAJORITY * others ? '.' : isForeign ? ',' : undefined
+  if (/^en/i.test(tag)) return { language: spoken, mayBeEnglish: !others }
   // Where a Swiss or a Mexican text is, its country counts.
-  const isElsewhere = !!stated && stated !== spoken && !/^en/i.test(tag)
-  return isElsewhere ? (spoken === ',' ? stated : undefined) : spoken
+  if (!spoken || !stated || spoken === stated) return { language: spoken ?? stated }
+  return { language: spoken === ',' ? stated : undefined }
 }
