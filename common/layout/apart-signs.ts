@@ -24,9 +24,16 @@ interface Sign {
 }
 
 const isStroke = ({ text }: Word) => STROKE.test(text)
-const maySign = ({ text }: Word) => STROKE.test(text) || SIGN.test(text)
+const isCurrency = ({ text }: Word) => SIGN.test(text)
+const maySign = (word: Word) => isStroke(word) || isCurrency(word)
 const isApart = (word: Word, next?: Word) =>
   !!next && next.x - rightOf(word) > APART * next.look.size
+
+/** In "160 132 CHF" the currency belongs to the figure before it, and so do the others of its row. */
+function isBehind(words: Word[]): boolean {
+  const first = words.findIndex(isCurrency)
+  return first > 0 && isAmount(words[first - 1]!) && !isApart(words[first - 1]!, words[first])
+}
 
 /** The phrases of a page, each sign with its amount. */
 export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
@@ -37,7 +44,7 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
   const signs = lines.map((words, at) =>
     words.flatMap((word, i): Sign[] => {
       const amount = words[i + 1]
-      if (!amount || !maySign(word)) return []
+      if (!amount || !maySign(word) || (isCurrency(word) && isBehind(words))) return []
       const isNext = isStroke(word) ? /^\d/.test(amount.text) : isStroke(amount) || isAmount(amount)
       return isNext ? [{ at, word, amount, before: words[i - 1] }] : []
     })
@@ -84,6 +91,9 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
   })
 }
 
+const endsFigure = (one: Word, words: Word[]) =>
+  isAmount(one) || (isCurrency(one) && isBehind(words))
+
 const over = (words: Word[] = [], place: Word) => words.filter(one => overlap(one, place) > 0)
 const isName = ({ text }: Word) => /\p{L}{2}/u.test(text)
 
@@ -100,7 +110,7 @@ const isNone = (sign: Sign, lines: Word[][]) =>
   rowsAround(sign, lines).some(
     words =>
       over(words, sign.amount).some(isAmount) &&
-      over(words, sign.word).some(one => isAmount(one) && overlap(one, sign.amount) <= 0)
+      over(words, sign.word).some(one => endsFigure(one, words) && overlap(one, sign.amount) <= 0)
   )
 
 /**
@@ -113,17 +123,12 @@ function isAtEdge(sign: Sign, lines: Word[][]): boolean {
   const isFree = (words: Word[]) =>
     !over(words, word).some(isStroke) &&
     (!before || !isAmount(before) || over(words, before).some(isAmount))
-  // In "160 132 CHF" the currency belongs to the figure before it, and so do the others of its row.
-  const isBehind = (words: Word[]) => {
-    const first = words.findIndex(({ text }) => SIGN.test(text))
-    return first > 0 && isAmount(words[first - 1]!) && !isApart(words[first - 1]!, words[first])
-  }
   const edges = own.map(words => over(words, word))
   const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
   currencies.delete('')
-  if (own.some((words, i) => isBehind(words) && edges[i]!.some(one => SIGN.test(one.text))))
-    return false
-  return own.some(isFree) && currencies.size < 2 && [...currencies].every(text => SIGN.test(text))
+  const isFigure = (words: Word[], i: number) =>
+    edges[i]!.some(one => !maySign(one) || endsFigure(one, words))
+  return own.some(isFree) && currencies.size < 2 && !own.some(isFigure)
 }
 
 function asOne(signs: Word[], amount: Word): Word[] {

@@ -65,6 +65,11 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ['|Amount|Rate', 'Oak|160,132 CHF|2.3', 'Elm|-|0.7', 'Ash|32,872 CHF|1.3', 'Yew|-|4.0']
   ],
   [
+    'nor does it join the time close behind it',
+    ending([230, 262], ['|Fee|Start', 'Gum|12 kr|09:45', 'Fir|-|10:15', 'Box|9 kr|08:15']),
+    ['|Fee|Start', 'Gum|12 kr|09:45', 'Fir|-|10:15', 'Box|9 kr|08:15']
+  ],
+  [
     'a minus at the left edge of a cell, below its heading, belongs to the amount',
     [
       ...ending([200, 260], ['|Budget|Rest', 'Oak|120.00|50.00', 'Elm|80.00|-', 'Ash|30.00|10.00']),

@@ -182,13 +182,11 @@ function amountOf(amount: PrintedAmount, sign?: DecimalSign): Amount | null {
   return { value, format: format((isGrouped ? '#,##0' : '0') + places) }
 }
 
-/** Credits of a card or of thousands of lakhs: only their column tells. */
-const OPEN_MARKS = ['CR', 'Cr']
-
 /** Reads a cell that is used without the others of its column. */
 export function readAmount(cell: string, sign?: DecimalSign): Amount | null {
   const amount = readPrinted(cell)
-  return amount && !OPEN_MARKS.includes(amount.unit ?? '') ? amountOf(amount, sign) : null
+  // Credits of a card or of thousands of lakhs: only their column tells.
+  return amount && !/^C[Rr]$/.test(amount.unit ?? '') ? amountOf(amount, sign) : null
 }
 
 /** Reads tables that are a document's pages or parts of them, given what the document tells of its decimals. */

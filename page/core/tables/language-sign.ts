@@ -39,13 +39,12 @@ function signOfTag(tag: string): DecimalSign | undefined {
   // Spanish is written with a comma in Spain, and with a point in Mexico.
   if (/^es$/i.test(tag)) return undefined
   try {
-    if (!Intl.NumberFormat.supportedLocalesOf(tag).length) return undefined
+    const [known] = Intl.NumberFormat.supportedLocalesOf(tag)
+    const [sign] = /[.,]/.exec(known ? (1.5).toLocaleString(known) : '') ?? []
+    return sign as DecimalSign | undefined
   } catch {
     return undefined
   }
-  const parts = new Intl.NumberFormat(tag).formatToParts(1.5)
-  const sign = parts.find(({ type }) => type === 'decimal')?.value
-  return sign === '.' || sign === ',' ? sign : undefined
 }
 
 /** What a document's words and the language that it states tell. */

@@ -122,8 +122,6 @@ function partsOf(table: Table, at: number): Part[] {
 /** The columns of one table, which may go on over several pages. */
 export interface TableColumns {
   columns: Column[]
-  /** What stands above each of them at its top. */
-  names: string[]
   /** How often each sign stands before the decimals of its amounts. */
   signs: SignCount
   /** How many cells its fullest row of figures has. */
@@ -168,14 +166,8 @@ function readPart({ rows }: Part): TableColumns {
   const columns: Column[] = []
   const signs = { '.': 0, ',': 0 }
   let width = 0
-  let names: string[] = []
-  let mostNames = 1
   for (const row of rows) {
     const hasFigures = figuresOf(row).length > 0
-    if (!hasFigures && !width && row.filled >= mostNames) {
-      names = row.cells.map(cell => (isWord(cell) ? cell : ''))
-      mostNames = row.filled
-    }
     if (hasFigures) width = Math.max(width, row.filled)
     for (const [i, text] of row.cells.entries()) {
       const column = (columns[i] ??= { heads: [], cells: [], hasFigures: false })
@@ -203,7 +195,7 @@ function readPart({ rows }: Part): TableColumns {
   const inRows = rows.map(({ amounts }) => amounts.filter(amount => !!amount))
   const inColumns = columns.map(column => figuresIn(column).map(({ amount }) => amount))
   for (const sign of [...inRows, ...inColumns].flatMap(signsOfSums)) signs[sign]++
-  return { columns, names, signs, width }
+  return { columns, signs, width }
 }
 
 /** Whether a page may begin with more rows of the last table: its figures stand in the same columns. */
@@ -221,9 +213,8 @@ export function columnsOf(tables: Table[]): TableColumns[] {
   let previous: TableColumns | undefined
   for (const part of tables.flatMap(partsOf)) {
     const next = readPart(part)
-    const { names } = next
-    const hasHeads = next.columns.some(({ hasFigures }, i) => hasFigures && names[i])
-    const key = hasHeads ? names.filter(Boolean).join('\n') : ''
+    const heads = next.columns.map(({ hasFigures, heads }) => (hasFigures && heads[0]) || '')
+    const key = heads.some(Boolean) ? heads.join('\n') : ''
     const last = key ? known.get(key) : part.isFirst ? previous : undefined
     const [before, now] = [last, next].map(table => table && mostOf(table.signs))
     const isOne = last && (key || goesOn(next, last)) && (!before || !now || before === now)
