@@ -1,7 +1,7 @@
 // What pages of many kinds give as the rows of a spreadsheet.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { setCharacterSqueeze } from '@cantoo/pdf-lib'
+import { rgb, setCharacterSqueeze } from '@cantoo/pdf-lib'
 import { drawRule, type Placed, sourcesOf, stacked } from '../../tests/laid-out'
 import { pageRows } from './page-rows'
 
@@ -690,6 +690,22 @@ const RULED: [
     ['|Gross|Tax', 'Pay|3,476.59|438.33']
   ],
   [
+    'headings above the frame of a table lie in its columns',
+    ending([230, 290, 340], ['|Note|2026|2025', 'Oak|4|1,026.00|83.20', 'Elm||24.90|5.00']).map(
+      ([text, x, y, style]): Placed => [
+        text,
+        x,
+        text === 'Note' || /^20/.test(text) ? y - 5 : y,
+        style
+      ]
+    ),
+    [
+      ...[102, 115, 128].map((y): [number, number, number, number] => [70, y, 345, y]),
+      ...[70, 190, 240, 300, 345].map((x): [number, number, number, number] => [x, 102, x, 128])
+    ],
+    ['|Note|2026|2025', 'Oak|4|1,026.00|83.20', 'Elm||24.90|5.00']
+  ],
+  [
     'totals below the frame of a table lie in its columns',
     [
       ...ending(
@@ -738,6 +754,24 @@ test('figures that leave gaps stay in their columns where rules only frame all o
   const [source] = await sourcesOf([ending([250, 330, 410], rows)], page => {
     for (const y of [88, 104, 162]) drawRule(page, 70, y, 415, y)
     for (const x of [70, 150, 415]) drawRule(page, x, 88, x, 162)
+  })
+  assert.deepEqual(
+    pageRows(source!).map(row => row.join('|')),
+    rows
+  )
+})
+
+test('a head of filled cells above a grid is a part of it', async () => {
+  const rows = ['|Wind||Rain', '|From|km/h', '1|NE|11|3.9', '2|SW|14|0.0', '3|W|17|7.8']
+  const xs = [70, 150, 220, 290, 360]
+  const [source] = await sourcesOf([lined([74, 154, 224, 294], rows)], page => {
+    const fill = (x: number, y: number, w: number, h: number) =>
+      page.drawRectangle({ x, y: 792 - y - h, width: w, height: h, color: rgb(0.6, 0.8, 0.9) })
+    for (const x of [70, 290]) fill(x, 91, 70 + (x < 290 ? 10 : 0), 24)
+    fill(150, 91, 140, 12)
+    for (const x of [150, 220]) fill(x, 103, 70, 12)
+    for (const y of [115, 127, 139, 151]) drawRule(page, 70, y, 360, y)
+    for (const x of xs) drawRule(page, x, 115, x, 151)
   })
   assert.deepEqual(
     pageRows(source!).map(row => row.join('|')),

@@ -85,15 +85,15 @@ function regionRows(
   let open: OpenRow | undefined
   let lines: TextLine[] = []
   items.sort((a, b) => top(a) - top(b))
-  const finish = () => {
-    rows.push(...rowsOfLines(lines, entries, above, open))
+  const finish = (below?: TableBlock) => {
+    rows.push(...rowsOfLines(lines, entries, { above, below }, open))
     lines = []
   }
   for (const item of items)
     if ('bb' in item) {
-      finish()
+      finish(item)
       const isFull = item.rows.every(row => row.every(({ phrases }) => phrases.length))
-      const columns = above && isFull ? totalsBelow(above, item.rows.map(textsOf)) : undefined
+      const columns = above && isFull ? inColumnsOf(above, item.rows.map(textsOf)) : undefined
       for (const cells of item.rows) {
         const row: string[] = []
         // The first of the columns that it reaches across, which may be the one on the right.
@@ -160,11 +160,11 @@ interface OpenRow {
   bottom: number
 }
 
-/** Lines that no table has taken. Their cells stand below each other all the same, or below those of the table above. */
+/** Lines that no table has taken. Their cells stand below each other all the same, or in the columns of a table. */
 function rowsOfLines(
   lines: TextLine[],
   entries: Map<TextLine, string[]>,
-  above?: TableBlock,
+  { above, below }: { above?: TableBlock; below?: TableBlock },
   row?: OpenRow
 ): string[][] {
   const columns = findColumns(lines.filter(line => line.cells.length > 1 && !entries.has(line)))
@@ -175,9 +175,9 @@ function rowsOfLines(
     const texts = line.cells.map(cell => textIn(line, cell))
     if (texts.length > 1) {
       const usual = line.cells.map(cell => columnAt(columns, cell))
-      const total = line.cells.map(cell => ({ ...line, ...cell }))
-      const under = above && totalsBelow(above, [total])
-      const slots = under ?? (isRising(usual) ? usual : [...usual.keys()])
+      const own = line.cells.map(cell => ({ ...line, ...cell }))
+      const inTable = (above && inColumnsOf(above, [own])) ?? (below && inColumnsOf(below, [own]))
+      const slots = inTable ?? (isRising(usual) ? usual : [...usual.keys()])
       const cells = line.cells.map(({ x, w }, i) => ({ x, w, column: slots[i]! }))
       open = { cells, bottom: bottomOf(line) }
       return inColumns(texts, slots)
@@ -210,7 +210,7 @@ const textIn = (line: TextLine, { words }: TextCell) => {
 
 const isRising = (columns: number[]) => columns.every((c, i) => !i || c > columns[i - 1]!)
 
-/** In ems: totals are no further below a table. */
+/** In ems: totals are no further below a table, and headings no further above it. */
 const FARTHEST = 7
 
 type Text = Rect & { text: string }
@@ -218,15 +218,16 @@ type Text = Rect & { text: string }
 const textsOf = (row: TableCell[]): Text[] =>
   row.map(({ text, phrases }) => ({ ...unionRects(phrases), text }))
 
-/** In which columns of the table above some totals stand, each with its name. */
-function totalsBelow({ bb, xs }: TableBlock, totals: Text[][]): number[] | undefined {
-  const [first] = totals as [Text[]]
-  const areTotals = totals.every(
-    ([name, ...others]) => !hasSentence(name!.text) && FIGURE.test(others.at(-1)?.text ?? '')
-  )
-  const isNear = first[0]!.y - bottomOf(bb) < FARTHEST * first[0]!.h
-  if (!areTotals || !isNear || xs.length <= first.length + 1) return undefined
+/** In which columns of a table some totals below it stand, each with its name, or a heading above it. */
+function inColumnsOf({ bb, xs }: TableBlock, texts: Text[][]): number[] | undefined {
+  const [first] = texts as [Text[]]
+  const { y, h } = first[0]!
+  const isAbove = y < bb.y
+  const isOwn = ([name, ...others]: Text[]) =>
+    !hasSentence(name!.text) && (isAbove || FIGURE.test(others.at(-1)?.text ?? ''))
+  const room = isAbove ? bb.y - y - h : y - bottomOf(bb)
+  if (!texts.every(isOwn) || room > FARTHEST * h || xs.length <= first.length + 1) return undefined
   const places = xs.slice(1).map((right, c) => ({ x: xs[c]!, w: right - xs[c]! }))
-  const columns = first.map((_, c) => columnAt(places, unionRects(totals.map(cells => cells[c]!))))
+  const columns = first.map((_, c) => columnAt(places, unionRects(texts.map(cells => cells[c]!))))
   return isRising(columns) ? columns : undefined
 }

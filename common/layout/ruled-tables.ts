@@ -36,7 +36,9 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
     tables.push(...found)
     if (taken.size) rest = rest.filter(({ words }) => !taken.has(words[0]))
   }
-  const grids = clusters(source.rules, SNAP).filter(({ members }) => members.length >= 4)
+  const grids = clusters(source.rules, SNAP)
+    .filter(({ members }) => members.length >= 4)
+    .map(grid => withFilledCells(grid, source.fills))
   const level = rest.filter(one => !one.angle && !grids.some(({ box }) => holdsCentre(box, one)))
   for (const { box, members } of grids) {
     const inside = rest.filter(phrase => holdsCentre(box, phrase))
@@ -45,12 +47,35 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
     if (inside.length < 2 || named.size > 1) continue
     const lines = linesOf(inside)
     if (areFigures(lines) && goBeyond(lines, level)) continue
-    const table = gridTable(source, box, members, inside, jump)
+    const table = gridTable({ ...source, rules: members }, box, inside, jump)
     if (table) take([table])
   }
   take(taggedTables(source, rest))
   for (const bars of barsOf(source)) take(barredTables(bars, source, rest, jump))
   return { tables, rest }
+}
+
+interface Grid {
+  box: Rect
+  members: Rect[]
+}
+
+/** The grid with the edges of filled cells above and below it that stand in its columns, as its head may have them. */
+function withFilledCells({ box, members }: Grid, fills: Rect[]): Grid {
+  const edges = members.filter(({ w }) => !w)
+  const isEdge = (place: number) => edges.some(({ x }) => Math.abs(x - place) < SNAP)
+  const isCell = (fill: Rect) =>
+    isEdge(fill.x) && isEdge(rightOf(fill)) && fill.w < box.w - SNAP && !holdsCentre(box, fill)
+  const grid = clusters([box, ...fills.filter(isCell)], SNAP).find(one =>
+    one.members.includes(box)
+  )!
+  const drawn = grid.members.flatMap(({ x, y, w, h }) => [
+    { x, y, w, h: 0 },
+    { x, y: y + h, w, h: 0 },
+    { x, y, w: 0, h },
+    { x: x + w, y, w: 0, h }
+  ])
+  return grid.members.length > 1 ? { ...grid, members: [...members, ...drawn] } : { box, members }
 }
 
 function edgesOf(places: number[]): number[] {
@@ -68,9 +93,9 @@ function slotOf(edges: number[], place: number): number {
   )
 }
 
-function gridTable(source: PageSource, box: Rect, rules: Rect[], all: Phrase[], jump: Jump) {
-  const across = rules.filter(({ h }) => !h)
-  const down = rules.filter(({ w }) => !w)
+function gridTable(source: PageSource, box: Rect, all: Phrase[], jump: Jump) {
+  const across = source.rules.filter(({ h }) => !h)
+  const down = source.rules.filter(({ w }) => !w)
   const drawn = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x)])
   const { xs, phrases } = withUnruledColumns(drawn, all, jump)
   // Underlines are no edges of rows: those run from one column's edge to another's.
