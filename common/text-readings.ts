@@ -10,7 +10,6 @@ import { machineReadableFields } from './machine-readable'
 import { narrowBlanks } from './narrow-blanks'
 import { isPhoneLabel } from './phone-numbers'
 import { withRaisedDigits } from './raised-digits'
-import { blanksOfStretchedLines } from './stretched-lines'
 import { HYPHEN } from './text-flags'
 import type { PartLine, Range, TextPart } from './text-parts'
 import { blanksInWords } from './wide-words'
@@ -259,7 +258,6 @@ function columnBlanks(page: PageText, parts: TextPart[]): Set<number> {
   const text = oneUnitEach(page.chars)
   for (const { 0: number, index } of text.matchAll(SPREAD_NUMBER))
     for (let i = index; i < index + number.length; i++) blanks.delete(i)
-  if (blanks.size) for (const blank of blanksOfStretchedLines(page)) blanks.delete(blank)
   return blanks
 }
 

@@ -44,3 +44,10 @@ test('in a table, lines that are stretched to the edges of a narrow column stay 
     ENTRIES.map(([line, rest], i) => [`${i + 1}`, `${line} ${rest}`, `${i + 3}0.50`])
   )
 })
+
+test('a telephone number in a stretched line is no row of figures', async () => {
+  const [source] = await sourcesOf([
+    [...stretched(FULL, 100), ...stretched('call 020 7946 or', 112), ['write to us', LEFT, 124]]
+  ])
+  assert.deepEqual(pageRows(source!), [[FULL], ['call 020 7946 or'], ['write to us']])
+})
