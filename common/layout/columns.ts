@@ -111,13 +111,18 @@ function textColumns<Box extends Rect>(whole: Region<Box>, page: Page): Region<B
     findGutters(filled, extent, body, 0.05),
     findGutters(small, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
   ].filter(({ length }) => length && length <= MOST_GUTTERS)
-  const alone = found.flat().map(gutter => [gutter])
-  const ways = new Map([...found, ...alone].map(gutters => [gutters.join(), gutters]))
+  const ways = new Map<string, Span[]>()
+  // Those that are found in several ways differ in parts of a point.
+  for (const gutters of [...found, ...found.flat().map(gutter => [gutter])])
+    ways.set(gutters.flat().map(Math.round).join(), gutters)
   const rtl = ways.size > 0 && readsFromRight(phrases.map(one => textOfWords(one.words)).join(''))
+  const items = [...phrases, ...boxes].sort((a, b) => a.y - b.y || a.x - b.x)
   let best: Band<Box>[] = []
   let most = page.bands ? LEAST_GAIN * FOR_EACH_GUTTER : 0
   for (const gutters of ways.values()) {
-    const bands = bandsOf([...phrases, ...boxes], extent, gutters, body, rtl)
+    const places = placesOf(items, gutters, rtl)
+    const edges = [extent.x, ...gutters.flat(), rightOf(extent)]
+    const bands = bandsOf(items, places, edges, body)
     // Whoever sees fewer gutters takes two columns for one.
     const weight =
       bands.reduce((sum, band) => sum + Math.max(0, band.weight), 0) *
@@ -178,50 +183,61 @@ function findGutters(
   return gutters
 }
 
+interface Column<Box = Rect> {
+  left: number
+  right: number
+  boxes: Box[]
+  lines: TextLine[]
+}
+
 /** What stands between two heights of the page: in columns, unless something lies across them. */
 interface Band<Box> {
   items: (Phrase | Box)[]
-  columns: (Column & { boxes: Box[] })[]
+  columns: Column<Box>[]
   /** How much speaks for columns, with all that it holds. */
   weight: number
 }
 
-function bandsOf<Box extends Rect>(
-  items: (Phrase | Box)[],
-  extent: Rect,
-  gutters: Span[],
-  body: number,
-  rtl: boolean
-): Band<Box>[] {
-  const edges = [extent.x, ...gutters.flat(), rightOf(extent)]
-  const columns = Array.from({ length: gutters.length + 1 }, (_, k) =>
-    edges.slice(2 * k, 2 * k + 2)
-  )
-  const phrases = items.filter(isPhrase)
-  const placeOf = (item: Rect) => {
+function bandOf<Box extends Rect>(items: (Phrase | Box)[], columns: Column<Box>[]): Band<Box> {
+  return { items, columns, weight: items.length * weightOf(columns) }
+}
+
+/** The column in which each item stands, or -1 if it lies across a gutter. */
+function placesOf(items: Rect[], gutters: Span[], rtl: boolean): number[] {
+  return items.map(item => {
     const { x, w } = item
     if (gutters.some(([from, to]) => x < from - 1 && x + w > to + 3)) return -1
-    const column = columns.findIndex(([from, to]) => x + w > from && x < to)
-    if (column >= 0) return column
-    const gutter = gutters.findIndex(([from, to]) => x + w >= from && x <= to)
-    const isOnLine = (other: Phrase) =>
+    const next = gutters.findIndex(([, to]) => x < to)
+    if (next < 0) return gutters.length
+    const [from, to] = gutters[next]!
+    if (x < from) return next
+    if (x + w > to) return next + 1
+    const isOnLine = (other: Rect) =>
       isPhrase(item) &&
+      isPhrase(other) &&
       Math.abs(other.size - item.size) < 1 &&
       Math.abs(other.base - item.base) < ROW_TOLERANCE * item.size
-    const level = phrases.filter(isOnLine)
-    const isBefore = (one: Rect) => one.x < gutters[gutter]![0]
+    const level = items.filter(isOnLine)
     // The end of a small line may reach into it. A number that hangs there begins the text beside it.
-    if (level.some(isBefore) && !level.some(one => rightOf(one) > gutters[gutter]![1]))
-      return gutter
-    return gutter + (rtl ? 0 : 1)
-  }
-  const places = new Map(items.map(item => [item, placeOf(item)]))
+    if (level.some(one => one.x < from) && !level.some(one => rightOf(one) > to)) return next
+    return next + (rtl ? 0 : 1)
+  })
+}
+
+/** `items`: from top to bottom, each in one of the `places`. `edges`: of the columns. */
+function bandsOf<Box extends Rect>(
+  items: (Phrase | Box)[],
+  places: number[],
+  edges: number[],
+  body: number
+): Band<Box>[] {
+  const placeOf = new Map(items.map((item, i) => [item, places[i]]))
   // What stands on a level with something that lies across belongs to that band too.
-  const wide = items.filter(item => places.get(item)! < 0)
+  const wide = items.filter(item => placeOf.get(item) === -1)
   const liesAcross = ({ y, h }: Rect) =>
     wide.some(o => y + h / 2 >= o.y && y + h / 2 <= bottomOf(o))
   const bands: { across: boolean; bottom: number; items: (Phrase | Box)[] }[] = []
-  for (const item of items.toSorted((a, b) => a.y - b.y || a.x - b.x)) {
+  for (const item of items) {
     const across = liesAcross(item)
     const last = bands.at(-1)
     if (last?.across === across && (across || item.y < last.bottom + 6 * body)) {
@@ -232,17 +248,14 @@ function bandsOf<Box extends Rect>(
       bands.push({ across, bottom: bottomOf(item), items: [...headings, item] })
     }
   }
-  const bandOf = (items: (Phrase | Box)[]): Band<Box> => {
-    const own = columns.map(([left, right], k) => {
-      const { phrases, boxes } = split<Box>(items.filter(item => places.get(item) === k))
-      let lines: TextLine[] | undefined
-      return { phrases, boxes, left, right, lines: () => (lines ??= linesOf(phrases)) }
+  return bands.flatMap(({ across, items }) => {
+    if (across) return { items, columns: [], weight: 0 }
+    const columns = Array.from({ length: edges.length / 2 }, (_, k): Column<Box> => {
+      const { phrases, boxes } = split<Box>(items.filter(item => placeOf.get(item) === k))
+      return { left: edges[2 * k]!, right: edges[2 * k + 1]!, boxes, lines: linesOf(phrases) }
     })
-    return { items, columns: own, weight: items.length * weightOf(own) }
-  }
-  return bands.flatMap(({ across, items }) =>
-    across ? { items, columns: [], weight: 0 } : partsOf(bandOf(items), bandOf)
-  )
+    return partsOf(bandOf(items, columns))
+  })
 }
 
 /** So many gaps between lines are tried, from the widest one on. */
@@ -251,37 +264,41 @@ const MOST_CUTS = 2
 const [LEAST_GAIN, LEAST_APART, FOR_EACH_POINT] = [45, 60, 2]
 
 /** A band in columns, and the rows above or below them, such as a page's head or a table that has a gap at their gutter. */
-function partsOf<Box extends Rect>(
-  band: Band<Box>,
-  bandOf: (items: (Phrase | Box)[]) => Band<Box>
-): Band<Box>[] {
-  const items = band.items.toSorted((a, b) => a.y - b.y)
+function partsOf<Box extends Rect>(band: Band<Box>): Band<Box>[] {
+  const { items } = band
   let bottom = Number.POSITIVE_INFINITY
   const cuts = items.flatMap(({ y, h }, at) => {
     const gap = y + h / 4 - bottom
     bottom = Math.max(at ? bottom : 0, y + 0.75 * h)
-    return gap > 0 ? { at, gap } : []
+    return gap > 0 ? { y, gap } : []
   })
   cuts.sort((a, b) => b.gap - a.gap)
   let best = [band]
   let most = 1.1 * Math.abs(band.weight) + LEAST_GAIN
-  for (const { at, gap } of cuts.slice(0, MOST_CUTS)) {
-    const above = bandOf(items.slice(0, at))
+  for (const { y, gap } of cuts.slice(0, MOST_CUTS)) {
+    const part = (isOwn: (one: Rect) => boolean) =>
+      bandOf(
+        items.filter(isOwn),
+        band.columns.map(column => ({
+          ...column,
+          boxes: column.boxes.filter(isOwn),
+          lines: column.lines.filter(isOwn)
+        }))
+      )
+    const above = part(one => one.y < y)
     if (above.weight >= 0 && above.weight < LEAST_GAIN) continue
-    const parts = [above, bandOf(items.slice(at))]
+    const parts = [above, part(one => one.y >= y)]
     const [rows, columns] = parts.toSorted((a, b) => a.weight - b.weight) as [Band<Box>, Band<Box>]
     // Titles begin at the edges of the columns that they head.
-    const isTitle = ({ left, lines }: Column) => {
-      const [line, ...others] = lines()
-      return !others.length && !!line && line.x - left < line.size / 2
-    }
+    const isTitle = ({ left, lines: [line, ...others] }: Column) =>
+      !others.length && !!line && line.x - left < line.size / 2
     if (rows.columns.every(isTitle)) continue
     // Cards or entries may be level by chance.
     const apart = FOR_EACH_POINT * gap - rows.weight
     if (rows.weight >= 0 || columns.weight < LEAST_GAIN || apart < LEAST_APART) continue
     if (columns.weight + apart > most) [best, most] = [parts, columns.weight + apart]
   }
-  return best.length > 1 ? best.flatMap(part => partsOf(part, bandOf)) : best
+  return best.length > 1 ? best.flatMap(partsOf) : best
 }
 
 const split = <Box extends Rect>(items: (Phrase | Box)[]) => ({
@@ -301,11 +318,11 @@ function regionsOf<Box extends Rect>(bands: Band<Box>[], rtl: boolean, page: Pag
       const asRead = rtl ? columns.toReversed() : columns
       // The text round a box goes on below both.
       const next = linesOf(split(below).phrases)[0]?.text ?? ''
-      const isOpen = ({ lines }: Column) => isMidSentence(lines().at(-1)?.text ?? '', next)
+      const isOpen = ({ lines }: Column) => isMidSentence(lines.at(-1)?.text ?? '', next)
       const inOrder = [...asRead.filter(one => !isOpen(one)), ...asRead.filter(isOpen)]
       for (const [col, { boxes, left, right, lines: all }] of inOrder.entries()) {
         const cols = { band, n: columns.length, col, left, right }
-        const lines = all().filter(isOwn)
+        const lines = all.filter(isOwn)
         regions.push({ cols, phrases: lines.flatMap(({ phrases }) => phrases), boxes, lines })
       }
       continue
@@ -323,9 +340,9 @@ const APART = 1.8
 
 /** What stands below all other columns, as the greeting of a letter does below an address and the facts beside it. */
 function endsBelow(columns: Column[]): Phrase[] {
-  const bottoms = columns.map(({ lines }) => Math.max(0, ...lines().map(bottomOf)))
+  const bottoms = columns.map(({ lines }) => Math.max(0, ...lines.map(bottomOf)))
   const lowest = bottoms.indexOf(Math.max(...bottoms))
-  const lines = columns[lowest]!.lines()
+  const { lines } = columns[lowest]!
   const others = Math.max(...bottoms.filter((_, i) => i !== lowest))
   // A column of running text may be longer than the next one.
   const isText = lines.some((line, i) => i > 0 && isMidSentence(lines[i - 1]!.text, line.text))
@@ -347,15 +364,6 @@ function takeHeadings<Item extends Rect>(items: Item[], body: number): Item[] {
     from = start
   }
   return items.splice(from)
-}
-
-interface Column {
-  phrases: Phrase[]
-  boxes: Rect[]
-  left: number
-  right: number
-  /** Those of its phrases, which are put together when they are first asked for. */
-  lines: () => TextLine[]
 }
 
 /** The lines in which no sentence of the one before goes on. */
@@ -399,17 +407,23 @@ const LEVEL = 0.1
 /** So many rows does a line speak against that begins where a sentence goes on beside it. */
 const IN_SENTENCE = 3
 
+const phrasesIn = ({ lines }: Column) => lines.flatMap(({ phrases }) => phrases)
+
 /**
  * How a file orders the lines: 1 for one column after the other, -1 for row after row, as it mostly has a table. Some
  * tables are written column by column, and so are the answers behind the labels of a form: their lines are level.
  */
 function orderOf(columns: Column[]): number {
-  const phrases = columns.flatMap(({ phrases }, column) =>
-    phrases.map(({ words: [{ look, order }] }) => ({ column, order, isAnswer: !!look.answer }))
+  const phrases = columns.flatMap((one, column) =>
+    phrasesIn(one).map(({ words: [{ look, order }] }) => ({
+      column,
+      order,
+      isAnswer: !!look.answer
+    }))
   )
   phrases.sort((a, b) => a.order - b.order)
   const changes = phrases.filter(({ column }, i) => i && column !== phrases[i - 1]!.column).length
-  const [few, ...others] = columns.map(column => column.lines()).sort((a, b) => a.length - b.length)
+  const [few, ...others] = columns.map(({ lines }) => lines).sort((a, b) => a.length - b.length)
   const further = few!.length - 1
   const most = columns.length * Math.max(1, further)
   const share = Math.min(1, (changes - columns.length + 1) / most)
@@ -431,7 +445,7 @@ const isLong = ({ text }: { text: string }) => text.length >= 20
 
 /** Whether the last column is no more than an address or the like, which the file writes after the others. */
 function endsShort(columns: Column[]): boolean {
-  const orders = columns.map(({ phrases }) => phrases.map(({ words: [{ order }] }) => order))
+  const orders = columns.map(one => phrasesIn(one).map(({ words: [{ order }] }) => order))
   const last = orders.pop()!
   const from = Math.min(...last)
   return orders.every(own => own.length >= 2 * last.length && Math.max(...own) < from)
@@ -439,7 +453,7 @@ function endsShort(columns: Column[]): boolean {
 
 /** How much speaks for columns of text, and for those of a table if it is less than 0. */
 function weightOf(columns: Column[]): number {
-  const texts = columns.map(column => column.lines())
+  const texts = columns.map(({ lines }) => lines)
   if (texts.some(lines => !lines.length)) return 0
   if (columns.length > 2 && endsShort(columns)) return weightOf(columns.slice(0, -1))
   // Sentences go on from line to line,

@@ -1,4 +1,5 @@
 // The lines of justified text, whose spaces may be as wide as those between the cells of a table.
+import { cached } from '../cached'
 import { groupBy } from '../group-by'
 import { isMarker } from '../list-markers'
 import { rightOf } from '../rects'
@@ -27,6 +28,12 @@ export function noteStretched(phrases: Phrase[]): void {
   const texts = phrases.filter(({ words }) => words.length > 2)
   const ends = texts.flatMap(one => one.words.map(({ x }) => ({ x, right: rightOf(one) })))
   const endsAt = groupBy(ends, ({ x }) => Math.round(x))
+  const endsNear = cached((place: number) =>
+    [-1, 0, 1].flatMap(by => (endsAt.get(place + by) ?? []).map(({ right }) => right))
+  )
+  const evenFrom = cached((words: Word[]) =>
+    cached((from: number) => evenWords(words.slice(from), true))
+  )
   // A line shows where the next one begins, whichever of them does first.
   for (const i of [...wide, ...wide.toReversed()]) {
     const words = lines[i]
@@ -34,7 +41,7 @@ export function noteStretched(phrases: Phrase[]): void {
     for (const step of [-1, 1])
       for (let k = i + step; rows[k] && Math.abs(rows[k][0].base - base) < 2 * size; k += step)
         for (const text of rows[k]) {
-          const own = stretchedLike(words, text, step > 0, endsAt)
+          const own = stretchedLike(words, text, step > 0, endsNear, evenFrom(words))
           const isBeside = (one: Phrase) =>
             one !== text &&
             !one.words[0].isStretched &&
@@ -54,7 +61,8 @@ function stretchedLike(
   words: Word[],
   text: Phrase,
   isBelow: boolean,
-  endsAt: Map<number, { right: number }[]>
+  endsNear: (place: number) => number[],
+  evenFrom: (from: number) => Word[]
 ): Word[] {
   const isLevel = ({ x }: Word) => Math.abs(x - text.x) < SAME_EDGE
   const isIndented = ({ x }: Word, i: number) =>
@@ -63,20 +71,19 @@ function stretchedLike(
   const level = words.findIndex(isLevel)
   const from = level < 0 ? words.findIndex(isIndented) : level
   if (from < 0) return []
-  const even = evenWords(words.slice(from), true)
+  const even = evenFrom(from)
   if (even.length < 2) return []
   // A broken word ends its line.
   const broken = even.findIndex(({ text }) => /\p{L}-$/u.test(text))
   if (isBelow && broken > 0 && /^\p{Ll}/u.test(text.words[0].text)) return even.slice(0, broken + 1)
-  const [own, other] = [even, text.words].map(textOfWords)
-  const isInText = isBelow ? isOpen(own, other) : isOpen(other, own)
-  const near = [-1, 0, 1].flatMap(by => endsAt.get(Math.round(text.x) + by) ?? [])
-  const ends = [rightOf(text), ...near.map(({ right }) => right)]
-  const isEnd = (word: Word) => ends.some(end => Math.abs(end - rightOf(word)) < SAME_EDGE)
+  const ends = endsNear(Math.round(text.x))
+  const isAtEnd = (word: Word) => (end: number) => Math.abs(end - rightOf(word)) < SAME_EDGE
+  const isEnd = (word: Word) => isAtEnd(word)(rightOf(text)) || ends.some(isAtEnd(word))
   const last = even.findLastIndex(isEnd)
   // Two words show no even spaces, so that several lines must end there.
-  if (last === 1 && ends.filter(end => Math.abs(end - rightOf(even[1])) < SAME_EDGE).length < 2)
-    return []
+  if (last === 1 && [rightOf(text), ...ends].filter(isAtEnd(even[1])).length < 2) return []
+  const [own, other] = [even, text.words].map(textOfWords)
+  const isInText = isBelow ? isOpen(own, other) : isOpen(other, own)
   const found = last > 0 || !isInText ? even.slice(0, last + 1) : evenWords(even)
   return (isInText && found.length > 3) || isProse(found) ? found : []
 }
