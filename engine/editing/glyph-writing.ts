@@ -267,7 +267,8 @@ function moveBullets(
     const [x, y] = apply(invert(frame), 0, baseline - item.baseline)
     const matrix: Matrix = [1, 0, 0, 1, x, y]
     if (unused.delete(item)) {
-      if (!isNear(baseline, item.baseline)) for (const k of item.bullet) changes.set(k, { matrix })
+      if (!isNear(baseline, item.baseline))
+        for (const k of item.bullet) changes.set(k, { matrix, movesClips: true })
     } else {
       const rewriter = new ContentRewriter(stream.content, {
         ...UNCHANGED,

@@ -7,7 +7,7 @@ import type { PageObject } from '../../../engine/content/content-types'
 import type { BlockLine, TextObject } from './lines'
 
 /** In ems of the line: a ball with a number is larger than a dot. */
-const LARGEST = 1.2
+const LARGEST = 1.6
 /** In points: how much the bullets of one list may differ in size and place. */
 const ALIKE = 0.5
 

@@ -816,12 +816,18 @@ test('text that runs behind a form field is reported', async () => {
 })
 
 test('a new entry gets a dot of its own, and those below keep theirs', async () => {
-  const dot = (y: number) => `14 ${y} 4 4 re f`
+  // Browsers clip the pictures that they use as bullets.
+  const dot = (y: number) => `q 13 ${y - 1} 6 6 re W n 14 ${y} 4 4 re f Q`
   await draw(`${dot(251)} ${dot(239)} ${dot(227)} ${text("(one) Tj (two) ' (three) '")}`)
   const rows = async () => {
     const [{ lines }] = await blocks()
     const all = await objects()
-    return lines.map(({ text, bullet }) => [text, Math.round(all[bullet![0]!].box.y)])
+    const picture = await doc.engine.call('render', doc.id, 0, { scale: 1 })
+    return lines.map(({ text, bullet }) => {
+      const { x, y } = all[bullet![0]!]!.box
+      assert.ok(picture.data[4 * (Math.round(y + 2) * picture.w + Math.round(x + 2))]! < 99, text)
+      return [text, Math.round(y)]
+    })
   }
   const [first] = await rows()
   await replace('two', 'two\nnew')
