@@ -200,10 +200,13 @@ const STRETCHED = 1.1
 /** The usual width of a line's spaces, in ems. */
 export function usualSpace({ clusters, size }: OldLine): number | undefined {
   const isDot = (one?: Cluster) => one?.text === '.'
-  // Those between the dots of a leader are no spaces between words.
+  // Those between the dots of a leader are no spaces between words, nor is the one behind a list's marker.
+  const from = Math.max(1, markerLength(clusters))
   const inner = clusters
-    .slice(1, -1)
-    .filter((one, i) => isSpace(one) && !(isDot(clusters[i]) && isDot(clusters[i + 2])))
+    .slice(from, -1)
+    .filter(
+      (one, i) => isSpace(one) && !(isDot(clusters[from + i - 1]) && isDot(clusters[from + i + 1]))
+    )
   return median(inner.map(({ w }) => w / size))
 }
 

@@ -117,7 +117,8 @@ function pushAll(
     const placed = lines.map(line => ({ ...line, baseline: line.baseline - by }))
     const now = lineThings(placed, reader.frame)
     // The lines at its end that only move, as the rows of a table do with what stands in them.
-    const count = rowsAfter(old, placed, things, by, reader.frame)
+    const isCell = (change?.cellEnd ?? 0) > -old.lines.at(-1)!.baseline - reader.frame[5]
+    const count = isCell ? 0 : rowsAfter(old, placed, things, by, reader.frame)
     const head = { ...old, lines: old.lines.slice(0, old.lines.length - count) }
     const upper = now.slice(0, now.length - count)
     const paragraph = paragraphOf(head, upper, by, reader.frame, source.pushed ?? [])

@@ -894,6 +894,34 @@ test('a paragraph stays justified of which one line ends a little early, as some
   assert.ok(Math.abs(rightOf(line) - right) < 0.5)
 })
 
+test('an entry that is added to the list in a cell moves the others of it, whatever stands beside them', async () => {
+  const cells = (y: number, rows: [string, string][]) =>
+    rows.map(([left, right], i) => at(24, y - 12 * i, left) + at(204, y - 12 * i, right)).join(' ')
+  const rules = [275, 258, 213, 180].map(y => `20 ${y} 360 0.5 re f`).join(' ')
+  const sides = [20, 200, 380].map(x => `${x} 180 0.5 95.5 re f`).join(' ')
+  const lists: [string, string][] = [
+    ['* Free parking', '* No cafe on Sundays'],
+    ['* Many volunteers', '* A leaking roof'],
+    ['* A good name', '* Few visitors']
+  ]
+  await draw(
+    `${rules} ${sides} ${cells(262, [['Strengths', 'Weaknesses']])} ${cells(246, lists)} ${cells(201, [['Chances', 'Risks']])}`
+  )
+  const [block] = (await blocks()).filter(({ text }) => text.includes('Free'))
+  const runs = [{ text: block!.text.replace('parking', 'parking\n* One more') }]
+  await changeBlock(doc, 0, block!, { runs })
+  await open(await doc.saveBytes())
+  const bases = new Map((await objects()).map(({ text, base }) => [text?.trim(), base?.[1]]))
+  const places = [
+    '* Free parking',
+    '* One more',
+    '* Many volunteers',
+    '* A good name',
+    'Chances'
+  ].map(words => Math.round(bases.get(words) ?? 0))
+  assert.deepEqual(places, [54, 66, 78, 90, 111])
+})
+
 test('a figure that has no room stays whole', async () => {
   await draw(`${at(340, 250, '7.50')} ${at(20, 250, 'Apple pie')} ${at(340, 200, '5')}`)
   const [block] = (await blocks()).filter(({ text }) => text === '7.50')
