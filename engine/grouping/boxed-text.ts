@@ -10,13 +10,15 @@ const NEAR = 1
 /** A page with more coloured areas is a drawing or a chart. */
 const MOST_BOXES = 200
 
-/** The phrases of a box with running text that has other text beside it, and none close above or below. */
-export function boxedText({ phrases, fills }: PageSource): Phrase[] | undefined {
-  if (fills.length > MOST_BOXES) return undefined
+/** The phrases of each box with running text that has other text beside it, and none close above or below. */
+export function boxedTexts({ phrases, fills }: PageSource): Phrase[][] {
+  const found: Phrase[][] = []
+  if (fills.length > MOST_BOXES) return found
   for (const box of fills) {
     const isInside = (one: Phrase) => !one.angle && holdsCentre(box, one)
     const inside = phrases.filter(isInside)
-    if (inside.length < 2 || inside.length === phrases.length) continue
+    const isKnown = found.some(own => own.some(one => inside.includes(one)))
+    if (isKnown || inside.length < 2 || inside.length === phrases.length) continue
     const lines = linesOf(inside)
     const goesOn = lines.some(
       ({ text }, i) => i > 0 && /^\p{Ll}/u.test(text) && !endsSentence(lines[i - 1]!.text)
@@ -29,7 +31,7 @@ export function boxedText({ phrases, fills }: PageSource): Phrase[] | undefined 
       one.y < bottomOf(box) + NEAR * one.size &&
       bottomOf(one) > box.y - NEAR * one.size
     const others = phrases.filter(one => !isInside(one))
-    if (others.some(isBeside) && !others.some(isNear)) return inside
+    if (others.some(isBeside) && !others.some(isNear)) found.push(inside)
   }
-  return undefined
+  return found
 }

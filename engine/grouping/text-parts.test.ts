@@ -183,6 +183,31 @@ test('the lines of a slide’s box belong together, whatever stands in the boxes
   assert.ok(parts.includes(text.join('|')), parts.join(', '))
 })
 
+test('so do those that are centred, in each of the boxes', async () => {
+  const texts: [x: number, text: string][][] = [
+    [
+      [57.4, 'Anyone who cannot come tells'],
+      [89.3, 'the office before'],
+      [110.5, 'Friday.']
+    ],
+    [
+      [242.4, 'The lift will stand still for'],
+      [253.8, 'two days while it is'],
+      [275.3, 'repaired.']
+    ]
+  ]
+  const shown = texts.flatMap(lines => lines.map(([x, text], i): Placed => [text, x, 100 + 12 * i]))
+  const drawBoxes: Decorate = page => {
+    for (const x of [50, 220])
+      page.drawRectangle({ x, y: 792 - 140, width: 150, height: 55, color: rgb(1, 0.8, 0.6) })
+  }
+  const parts = partsOf(await placedPdf([[['House rules', 72, 50], ...shown]], drawBoxes))
+  for (const lines of texts) {
+    const text = lines.map(([, line]) => line).join('|')
+    assert.ok(parts.includes(text), parts.join(', '))
+  }
+})
+
 test('a long address goes on in its cell, however close the rows are', async () => {
   const rows = [
     ['Name', 'E-mail', 'Mobile'],

@@ -13,7 +13,7 @@ import { isOpenEnded } from '../../common/text-lines'
 import type { PartLine, Range, TextPart } from '../../common/text-parts'
 import { textSource } from '../layout/page-source'
 import type { OpenDocument } from '../open-document'
-import { boxedText } from './boxed-text'
+import { boxedTexts } from './boxed-text'
 import { lowCells } from './low-cells'
 
 /** The characters that can be seen, each in one part, and what cells that are too low for their text hide. */
@@ -84,13 +84,13 @@ export function partsOf(source: PageSource): FoundPart[] {
     const parts = [partOf(phraseParts(text)), ...numbers.map(one => partOf(phraseParts([one])))]
     return phrases.length ? [...partsOf({ ...source, phrases }), ...parts] : parts
   }
-  const boxed = boxedText(source)
-  if (boxed) {
-    const phrases = source.phrases.filter(one => !boxed.includes(one))
-    return [
-      ...partsOf({ ...source, phrases }),
-      ...partsOf({ ...source, phrases: boxed, fills: [] })
-    ]
+  const boxed = boxedTexts(source)
+  if (boxed.length) {
+    const phrases = source.phrases.filter(one => !boxed.some(own => own.includes(one)))
+    // Where a box has no room left, its centred lines had to end.
+    const partsIn = (own: Phrase[]) =>
+      partsOf({ ...source, w: rightOf(unionRects(own)), phrases: own, fills: [] })
+    return [...(phrases.length ? partsOf({ ...source, phrases }) : []), ...boxed.flatMap(partsIn)]
   }
   const aside = inMargins(source)
   if (aside.length) {
