@@ -22,12 +22,15 @@ import {
 import { OVERLAP, rowsOf, TIGHT } from './table-rows'
 import { textTable } from './text-table'
 
-const hasCells = ({ cells }: TextLine) => cells.length > 1
+export const hasCells = ({ cells }: TextLine) => cells.length > 1
+
+const hasFigure = ({ cells }: TextLine) => cells.slice(1).some(({ text }) => FIGURE.test(text))
 
 /** Whether a line is certainly a part of a table. */
 const isRuled = ({ slab }: TextLine) => slab !== undefined
 
-const isRow = (line: TextLine) => hasCells(line) && !isListing(line) && !hasMarker(line)
+/** Whether a line has cells, and is none of a list or a program. */
+export const isRow = (line: TextLine) => hasCells(line) && !isListing(line) && !hasMarker(line)
 
 /** In ems: the least gap between the cells of a table whose other rows show its columns. */
 const NARROWEST_GAP = 0.4
@@ -69,7 +72,6 @@ export function withAlignedTables(
 
 function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLine | TableBlock)[] {
   // Text may have gaps as wide below each other.
-  const hasFigure = ({ cells }: TextLine) => cells.slice(1).some(({ text }) => FIGURE.test(text))
   const narrow = !jump && lines.some(hasFigure) ? withNarrowColumns(lines) : lines
   const parted = lines.map((line, i) =>
     jump ? inCells(line, jump) : hasFigure(line) ? narrow[i]! : line
@@ -250,8 +252,7 @@ function atColumns(phrase: Phrase, columns: Stretch[]): Phrase[] {
 function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): boolean {
   const isFirst = (line: TextLine) =>
     columns.every((column, c) => overlap(column, line) > 0 === !c) && !/[.!?]$/.test(line.text)
-  const hasFigures = next.some(({ cells }) => cells.slice(1).some(({ text }) => FIGURE.test(text)))
-  return row.every(isFirst) && hasFigures
+  return row.every(isFirst) && next.some(hasFigure)
 }
 
 function tablesIn(
@@ -371,8 +372,8 @@ function tableOf(source: PageSource, rows: TextLine[][], known?: Column[]): Tabl
   const columns = known ?? findColumns(rows.flat())
   const shared = columns.filter(({ lines }) => lines.size > 1 || rows.length === 2).length
   // Texts of several lines may stand beside each other in one row, but no figures.
-  const hasFigure = rows.flat().some(line => line.cells.some(({ text }) => FIGURE.test(text)))
-  const least = rows.length > 1 ? columns.length / 2 : columns.length - (hasFigure ? 0 : 1)
+  const fewest = columns.length - (rows.flat().some(hasFigure) ? 0 : 1)
+  const least = rows.length > 1 ? columns.length / 2 : fewest
   const areShared = areRuled ? columns.length > 1 : shared > 1 && shared > least
   const isTable = areShared && columns.length <= MOST_COLUMNS
   const cells = rows.flatMap(([line]) => line!.cells)

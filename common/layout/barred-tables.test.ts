@@ -52,6 +52,15 @@ const CASES: [name: string, placed: Placed[], blocks: string[], decorate: Decora
     rules(83, 103, 133, 163)
   ],
   [
+    'a framed total is the last row of its table',
+    rowsFrom(97, [...GOODS, 'Total|6||427.00']),
+    [[...GOODS, 'Total|6||427.00'].join(' / ')],
+    page => {
+      for (const y of [153, 168]) drawRule(page, 72, y, 402, y)
+      for (const x of [72, 160, 240, 320, 402]) drawRule(page, x, 153, x, 168)
+    }
+  ],
+  [
     'rules beside a cell that spans rows are shorter than the others of their table',
     rowsFrom(97, [
       'Place|Item|Count|Sum',

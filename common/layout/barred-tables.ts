@@ -4,9 +4,9 @@ import { isMarker } from '../list-markers'
 import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf } from '../rects'
 import { endsSentence, hasSentence } from '../text-lines'
-import { withAlignedTables } from './aligned-tables'
+import { hasCells, isRow, withAlignedTables } from './aligned-tables'
 import { inCells, type Jump } from './jumps'
-import { hasMarker, linesOf, textOfWords } from './lines'
+import { linesOf, textOfWords } from './lines'
 import { isTyped } from './listings'
 import type { TableBlock, TextLine } from './model'
 import { narrowJump } from './narrow-columns'
@@ -80,11 +80,6 @@ export function tablesWithRows(source: PageSource, lines: TextLine[], jump: Jump
 
 const isBetween = ({ y, h }: Rect, above: Rect, below: Rect) =>
   y + h / 2 > above.y && y + h / 2 < below.y
-
-const hasCells = ({ cells }: TextLine) => cells.length > 1
-
-/** Whether a line has cells, and is none of a list. */
-const isRow = (line: TextLine) => hasCells(line) && !hasMarker(line)
 
 /** Whether a line between rows is the title of the next table. What stands over several columns begins further in. */
 function isTitle(line: TextLine, slab: TextLine[], lines: TextLine[]): boolean {

@@ -47,6 +47,9 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
     if (inside.length < 2 || named.size > 1) continue
     const lines = linesOf(inside)
     if (areFigures(lines) && goBeyond(lines, level)) continue
+    // A framed total is a row like those above it.
+    const isAbove = ({ base, size }: Phrase) => base < box.y && box.y - base < size
+    if (lines.length === 1 && level.filter(isAbove).length > 1) continue
     const table = gridTable({ ...source, rules: members }, box, inside, jump)
     if (table) take([table])
   }
@@ -55,25 +58,20 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
   return { tables, rest }
 }
 
-interface Grid {
-  box: Rect
-  members: Rect[]
-}
+type Grid = Record<'members', Rect[]> & { box: Rect }
 
 /** The grid with the edges of filled cells above and below it that stand in its columns, as its head may have them. */
 function withFilledCells({ box, members }: Grid, fills: Rect[]): Grid {
   const edges = members.filter(({ w }) => !w)
   const isEdge = (place: number) => edges.some(({ x }) => Math.abs(x - place) < SNAP)
   const isCell = (fill: Rect) =>
-    isEdge(fill.x) && isEdge(rightOf(fill)) && fill.w < box.w - SNAP && !holdsCentre(box, fill)
+    fill.w < box.w - SNAP && !holdsCentre(box, fill) && isEdge(fill.x) && isEdge(rightOf(fill))
   const grid = clusters([box, ...fills.filter(isCell)], SNAP).find(one =>
     one.members.includes(box)
   )!
-  const drawn = grid.members.flatMap(({ x, y, w, h }) => [
-    { x, y, w, h: 0 },
-    { x, y: y + h, w, h: 0 },
-    { x, y, w: 0, h },
-    { x: x + w, y, w: 0, h }
+  const drawn = grid.members.flatMap(cell => [
+    { ...cell, h: 0 },
+    { ...cell, w: 0 }
   ])
   return grid.members.length > 1 ? { ...grid, members: [...members, ...drawn] } : { box, members }
 }
