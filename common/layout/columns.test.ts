@@ -82,6 +82,86 @@ test('an address that is all of the last column is no part of the text beside it
   )
 })
 
+test('columns are not parted where the text of one goes on', async () => {
+  const shown: Placed[] = [
+    ['Aushang für alle Mieter', 42.4, 53.3, { size: 13.9 }],
+    ...stacked(
+      [
+        'Eine Abschrift des Bebauungsplans liegt für Ihre Unterlagen',
+        'bei. Der Lieferant bringt die Waren an den vereinbarten Ort',
+        'und trägt bis dahin das Risiko.'
+      ],
+      42.4,
+      71.6,
+      { size: 8 }
+    ),
+    ...stacked(
+      [
+        'Fragen zum Vertrag beantwortet die Hausverwaltung. Den',
+        'Freiwilligen wurde für ihre Arbeit im Gemeinschaftsgarten',
+        'gedankt. Fahrräder dürfen nicht im Treppenhaus stehen, da'
+      ],
+      42.4,
+      219.6,
+      { size: 8 }
+    ),
+    ['es ein Fluchtweg ist.', 297, 52.3, { size: 8 }],
+    ['Gemeindehaus, Mühlgasse 12', 359.5, 77, { size: 8 }],
+    ['Öffnungszeiten', 297, 99, { size: 10 }],
+    ...stacked(
+      [
+        'Es regnete. Beide Parteien erhalten eine unterschriebene',
+        'Ausfertigung dieses Schriftstücks.'
+      ],
+      297,
+      116,
+      { size: 8 }
+    ),
+    ['Reparaturen', 297, 147.4, { size: 10 }],
+    ...stacked(
+      [
+        'Der Hausmeister prüft am Donnerstag die Heizungsanlage.',
+        'Bitte geben Sie den Schlüssel bei den Nachbarn ab, wenn Sie',
+        'verreisen. Wir haben Ihr Schreiben erhalten und danken für',
+        'den ausführlichen Bericht. Die Rechnung wurde vorige',
+        'Woche bezahlt, und die Kaution wird innerhalb von zehn',
+        'Tagen überwiesen.'
+      ],
+      297,
+      164.4,
+      { size: 8 }
+    ),
+    ['Haftung', 297, 243.5, { size: 10 }],
+    ...stacked(
+      [
+        'Alle Mitglieder dürfen jemanden mitbringen, doch die Zahl',
+        'der Sitzplätze ist begrenzt. Die Nebenkosten werden',
+        'gleichmäßig aufgeteilt, sofern nichts anderes schriftlich',
+        'vereinbart ist. Unsere neuen Sprechstunden gelten ab Anfang',
+        'nächsten Monats. Wer verhindert ist, teilt dies der',
+        'Geschäftsstelle bis Freitag mit.'
+      ],
+      551.7,
+      52.3,
+      { size: 8 }
+    ),
+    ...stacked(['- Türgriff, Messing', '- Farbe, weiß', '- Holzleim'], 568.1, 146, {
+      size: 8,
+      pitch: 23.8
+    }),
+    ...stacked(['Sabine Zimmermann', 'Alte Bahnhofstraße 114', '50667 Köln'], 551.7, 219.6, {
+      size: 8
+    })
+  ]
+  const [source] = await sourcesOf([shown], page => page.setSize(842, 792))
+  const picture = { x: 101, y: 105, w: 127, h: 96 }
+  const regions = splitColumns(source!.phrases, [picture], source!.w, 8)
+  assert.deepEqual(
+    regions.map(({ phrases }) => phrases.length),
+    [7, 13, 12]
+  )
+})
+
 test('the names of two authors belong to the title above the columns', async () => {
   const names = ['Siobhan Quinn', 'Bjorn Akerlund'].flatMap((name, i): Placed[] => [
     [name, 110 + 230 * i, 80, { size: 12 }],

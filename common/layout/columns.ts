@@ -2,7 +2,7 @@
 import { groupBy } from '../group-by'
 import type { Rect } from '../rects'
 import { bottomOf, rightOf, unionRects } from '../rects'
-import { endsSentence, isMidSentence } from '../text-lines'
+import { endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
 import { contentsAmong, listsAmong, middleOf } from './contents'
 import { withWords } from './jumps'
 import { fitsAfter } from './line-flow'
@@ -173,12 +173,9 @@ function findGutters(
   for (let from = 0, to = 0; from < heights.length; from = ++to) {
     while (heights[to] <= empty) to++
     // Where text ends within a point, that counts as full.
-    if (
-      to - from >= Math.max(7, 0.7 * body - 1) &&
-      from > narrowest * span &&
-      to < (1 - narrowest) * span
-    )
-      gutters.push([left + from, left + to])
+    const isWide = to - from >= Math.max(7, 0.7 * body - 1)
+    const isInside = from > narrowest * span && to < (1 - narrowest) * span
+    if (isWide && isInside) gutters.push([left + from, left + to])
   }
   return gutters
 }
@@ -292,7 +289,11 @@ function partsOf<Box extends Rect>(band: Band<Box>): Band<Box>[] {
     // Titles begin at the edges of the columns that they head.
     const isTitle = ({ left, lines: [line, ...others] }: Column) =>
       !others.length && !!line && line.x - left < line.size / 2
-    if (rows.columns.every(isTitle)) continue
+    const isCut = above.columns.some(({ lines }, i) => {
+      const [last, next] = [lines.at(-1), parts[1]!.columns[i]!.lines[0]]
+      return !!last && !!next && next.base - last.base < APART * next.size && isOpenEnded(last.text)
+    })
+    if (isCut || rows.columns.every(isTitle)) continue
     // Cards or entries may be level by chance.
     const apart = FOR_EACH_POINT * gap - rows.weight
     if (rows.weight >= 0 || columns.weight < LEAST_GAIN || apart < LEAST_APART) continue
@@ -370,13 +371,8 @@ function takeHeadings<Item extends Rect>(items: Item[], body: number): Item[] {
 const startsOf = (lines: TextLine[]) =>
   lines.filter((line, i) => {
     const above = lines[i - 1]
-    return (
-      !above ||
-      line.cells.length > 1 ||
-      !isBelow(line, above) ||
-      !/^\p{Ll}/u.test(line.text) ||
-      endsSentence(above.text)
-    )
+    const isNext = !!above && line.cells.length < 2 && isBelow(line, above)
+    return !isNext || !/^\p{Ll}/u.test(line.text) || endsSentence(above.text)
   })
 
 /** In ems: the lines of one text are no further apart. */
