@@ -190,8 +190,10 @@ function runFrom(lines: TextLine[], from: number): TextLine[] {
   }
   // A gap may be as wide by chance, once.
   if (rows.filter(row => isRuled(row) || isRow(row)).length < 2) return []
+  // What begins further left than all rows is a text below them.
+  const left = Math.min(...rows.map(({ x }) => x)) - 1
   for (const line of open.slice(0, NEAR.lines))
-    if (isWithin(NEAR, run.at(-1)!, line)) run.push(line)
+    if (isWithin(NEAR, run.at(-1)!, line) && line.x > left) run.push(line)
     else break
   return run
 }

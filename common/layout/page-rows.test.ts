@@ -232,6 +232,14 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
+    'a sentence below a table that begins further left is no part of its last cell',
+    [
+      ...ending([230, 290], ['Oak|4|1,026.00', 'Elm|7|24.90', 'Ash|2|83.20']),
+      ['a young fitter borrows a map', 68, 135]
+    ],
+    ['Oak|4|1,026.00', 'Elm|7|24.90', 'Ash|2|83.20', 'a young fitter borrows a map']
+  ],
+  [
     'totals that stand apart below a table lie in its columns',
     [
       ...ending(
