@@ -57,23 +57,31 @@ Spanish: valor cantidad cant stock peso longitud
 interface Head {
   groups: Set<Group>
   isCounted: boolean
+  /** Longer words may end in it. */
+  isEnd: boolean
 }
 
 const HEADS = new Map<string, Head>()
-const ENDS: string[] = []
 for (const list of KEYWORDS.trim().split(/\n(?! )/)) {
   const [language, ...words] = list.replace(' counted', '').match(/[^\s:]+/g)!
+  const isEnd = language === 'joined'
   for (const word of words) {
-    const { groups, isCounted } = HEADS.get(word) ?? { groups: new Set(), isCounted: false }
-    groups.add(language === 'joined' ? ',' : (language as Group))
-    HEADS.set(word, { groups, isCounted: isCounted || list.includes(' counted') })
-    if (language === 'joined' && word.length > 4) ENDS.push(word)
+    const known = HEADS.get(word) ?? { groups: new Set(), isCounted: false, isEnd: false }
+    known.groups.add(isEnd ? ',' : (language as Group))
+    known.isCounted ||= list.includes(' counted')
+    known.isEnd ||= isEnd
+    HEADS.set(word, known)
   }
 }
 
-/** What is known of a word in small letters. */
-export const headOf = (word: string): Head | undefined =>
-  HEADS.get(word) ?? HEADS.get(ENDS.find(end => word.endsWith(end)) ?? '')
+const LONGEST_WORD = 50
+
+/** What is known of a word in small letters, or of its end. */
+export function headOf(word: string, isRest = false): Head | undefined {
+  const known = HEADS.get(word)
+  if (known && (known.isEnd || !isRest)) return known
+  return word.length > 5 && word.length < LONGEST_WORD ? headOf(word.slice(1), true) : undefined
+}
 
 /** A price for each of something may have three decimals, whatever it is paid in. */
 export const isForEach = (head: string): boolean =>
