@@ -8,7 +8,7 @@ import { movedGeometry } from '../pages/transformed-annots'
 import type { Rect } from '../types'
 import type { BlockChange, BlockSource } from './editing-types'
 import { type Area, makeRoom, type Paragraph, type Thing } from './making-room'
-import type { OldLine, OldText } from './old-text'
+import { markerLength, type OldLine, type OldText } from './old-text'
 import type { PageGlyphs } from './page-glyphs'
 import { ASCENT, DESCENT, type PageThing, PageThings } from './page-things'
 import { type PathShift, shiftedPath } from './path-shifts'
@@ -156,7 +156,7 @@ function rowsAfter(
   let count = 0
   while (count < Math.min(old.length, lines.length) - 1) {
     const line = old.at(-1 - count)!
-    const isSame = lines.at(-1 - count)!.repeats === line
+    const isSame = repeats(lines.at(-1 - count)!, line)
     const baseline = by - line.baseline - y0
     const hasOthers = things.some(
       ({ kind, baseline: other }) =>
@@ -166,6 +166,17 @@ function rowsAfter(
     count++
   }
   return count
+}
+
+/** In letters: so much of an entry may change when its list counts on. */
+const NUMBER = 4
+
+/** Whether a line is an old one, perhaps with another number in front. */
+function repeats({ placed, repeats }: NewLine, line: OldLine): boolean {
+  if (repeats) return repeats === line
+  const kept = placed.filter(({ piece }) => piece.kept && piece.owner.line === line)
+  const most = Math.max(placed.length, line.clusters.length)
+  return kept.length > NUMBER && kept.length >= most - NUMBER && !!markerLength(line.clusters)
 }
 
 /** The columns among which this stands in one. */

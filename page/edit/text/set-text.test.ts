@@ -922,6 +922,24 @@ test('an entry that is added to the list in a cell moves the others of it, whate
   assert.deepEqual(places, [54, 66, 78, 90, 111])
 })
 
+test('what stands beside the entries of a list goes with them when they are counted on', async () => {
+  const entries = ['Describe the motion', 'Work out the speed', 'Say how far it rolls']
+  const rows = entries.map((words, i) => {
+    const y = 250 - 18 * i
+    return at(20, y, `${i + 1}. ${words}`) + at(350, y, `(${i + 4})`)
+  })
+  await draw(rows.join(' '))
+  const [block] = (await blocks()).filter(({ text }) => text.includes('Describe'))
+  const words = [entries[0], 'A new one', ...entries.slice(1)]
+  const runs = [{ text: words.map((entry, i) => `${i + 1}. ${entry}`).join('\n') }]
+  await changeBlock(doc, 0, block!, { runs })
+  await open(await doc.saveBytes())
+  const all = await objects()
+  const baseOf = (words: string) => all.find(({ text }) => text?.includes(words))!.base![1]
+  for (const [i, entry] of entries.entries())
+    assert.ok(Math.abs(baseOf(entry) - baseOf(`(${i + 4})`)) < 0.1, entry)
+})
+
 test('a figure that has no room stays whole', async () => {
   await draw(`${at(340, 250, '7.50')} ${at(20, 250, 'Apple pie')} ${at(340, 200, '5')}`)
   const [block] = (await blocks()).filter(({ text }) => text === '7.50')
