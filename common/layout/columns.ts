@@ -286,14 +286,11 @@ function partsOf<Box extends Rect>(band: Band<Box>): Band<Box>[] {
     if (above.weight >= 0 && above.weight < LEAST_GAIN) continue
     const parts = [above, part(one => one.y >= y)]
     const [rows, columns] = parts.toSorted((a, b) => a.weight - b.weight) as [Band<Box>, Band<Box>]
-    // Titles begin at the edges of the columns that they head.
-    const isTitle = ({ left, lines: [line, ...others] }: Column) =>
-      !others.length && !!line && line.x - left < line.size / 2
     const isCut = above.columns.some(({ lines }, i) => {
       const [last, next] = [lines.at(-1), parts[1]!.columns[i]!.lines[0]]
       return !!last && !!next && next.base - last.base < APART * next.size && isOpenEnded(last.text)
     })
-    if (isCut || rows.columns.every(isTitle)) continue
+    if (isCut) continue
     // Cards or entries may be level by chance.
     const apart = FOR_EACH_POINT * gap - rows.weight
     if (rows.weight >= 0 || columns.weight < LEAST_GAIN || apart < LEAST_APART) continue
@@ -454,12 +451,8 @@ function weightOf(columns: Column[]): number {
   if (columns.length > 2 && endsShort(columns)) return weightOf(columns.slice(0, -1))
   // Sentences go on from line to line,
   const flows = texts.map(lines => {
-    const textBefore = (i: number) => {
-      const { text } = lines[i - 1]!
-      return /^\p{Ll}/u.test(text) ? `${lines[i - 2]?.text ?? ''} ${text}` : text
-    }
     const goesOn = (line: TextLine, i: number) =>
-      i > 0 && isBelow(line, lines[i - 1]!) && isMidSentence(textBefore(i), line.text)
+      i > 0 && isBelow(line, lines[i - 1]!) && isMidSentence(lines[i - 1]!.text, line.text)
     return lines.filter(goesOn).length / lines.length
   })
   // which are as wide as their column,

@@ -2,7 +2,7 @@
 // titles beside an address.
 import { listMarkerOf } from '../list-markers'
 import type { Rect } from '../rects'
-import { bottomOf, clusters, holdsCentre, overlaps, padRect, rightOf, unionRects } from '../rects'
+import { bottomOf, clusters, holdsCentre, padRect, rightOf, unionRects } from '../rects'
 import { isMidSentence } from '../text-lines'
 import { fitsAfter } from './line-flow'
 import { linesOf, textOfWords } from './lines'
@@ -46,10 +46,6 @@ const inset = (phrases: Phrase[], around: Phrase[], picture?: PictureBlock): Fou
 
 export function findInsets(phrases: Phrase[], boxes: PageBlock[], body: number): FoundInset[] {
   const pictures = boxes.filter(block => block.kind === 'img')
-  const tables = boxes.filter(block => block.kind === 'table')
-  // What a table has beside it stays in the lines, and so does its caption.
-  const hasTable = (one: Rect) =>
-    tables.some(({ bb }) => overlaps(padRect(bb, CAPTION_GAP.first * body), one))
   const framed = pictures.flatMap(picture => {
     const around = phrases.filter(one => isLevel(one, picture.bb))
     if (!around.length || !around.every(one => isBeside(one, picture.bb))) return []
@@ -59,7 +55,7 @@ export function findInsets(phrases: Phrase[], boxes: PageBlock[], body: number):
   for (const find of [smallNotes, besideTitles]) {
     const taken = new Set(found.flatMap(one => one.phrases))
     const rest = phrases.filter(one => !taken.has(one))
-    found.push(...find(rest, body).filter(one => !one.isNote || !hasTable(one)))
+    found.push(...find(rest, body))
   }
   return found
 }
@@ -100,12 +96,8 @@ function smallNotes(phrases: Phrase[], body: number): FoundInset[] {
   return clusters(small, CAPTION_GAP.later * SMALL * body).flatMap(({ box, members }) => {
     const around = members.flatMap(beside)
     // The footnotes of a column have its text above them.
-    const goesOn = (line: Phrase) => {
-      const reach = { ...line, x: line.x - line.size, w: line.w + 2 * line.size }
-      return text.some(one => one !== line && isLevel(one, line) && !isBeside(one, reach))
-    }
     const isInColumn = (line: Phrase) =>
-      !isBeside(line, box) && around.every(one => isBeside(line, one)) && !goesOn(line)
+      !isBeside(line, box) && around.every(one => isBeside(line, one))
     if (!around.length || text.some(isInColumn)) return []
     const reach = padRect(box, body)
     const isOwn = (one: Phrase) => !text.includes(one) && holdsCentre(reach, one)
@@ -133,7 +125,7 @@ function captionOf(picture: Rect, phrases: Phrase[]): Phrase[] {
     const gap = line.y - bottomOf(last ?? picture)
     if (gap > (last ? CAPTION_GAP.later : CAPTION_GAP.first) * line.size) break
     const hasText = phrases.some(one => !line.phrases.includes(one) && isLevel(one, line))
-    if (!hasText && last?.size !== line.size) break
+    if (!hasText) break
     caption.push(line)
   }
   return caption.length > MOST_CAPTION_LINES ? [] : caption.flatMap(line => line.phrases)
