@@ -109,7 +109,8 @@ function regionRows(
         column
       }))
       open = { cells, bottom: Math.max(...cells.map(bottomOf)) }
-      if (!above || item.xs.length >= above.xs.length) above = item
+      const isWidest = !above || item.xs.length >= above.xs.length
+      above = isWidest ? item : { ...above!, bb: unionRects([above!.bb, item.bb]) }
     } else {
       lines.push(item)
       const latest = lines.slice(-LINES_BETWEEN_TABLES)
