@@ -420,6 +420,11 @@ test('a line that stands closer to the paragraph below it is no part of the head
   )
 })
 
+test('a larger line that stands apart from the one below it is a heading, in whatever font', () => {
+  const drawn = [text('Thanks', 0, 9, { size: 11 }), text('We thank all of you.', 0, 27)]
+  assert.equal(group(drawn).length, 2)
+})
+
 test('a numbered sentence that looks like the row of a table flows on', () => {
   const drawn = lines(0, 9, '1. She covers 18 km in 45 minutes. Find her usual speed', 'in metres.')
   const objects = drawn.map((object, k) => ({ ...object, k }))

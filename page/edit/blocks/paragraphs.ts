@@ -20,6 +20,9 @@ export const ALIGN = { left: 0, center: 1, right: 2, justify: 3 } as const
 /** In ems: a line begins with the others, whatever white its first letter has at its left. */
 const FLUSH = 0.3
 
+/** In ems: so far below a larger line stands the text that it heads. */
+const HEADING_STEP = 1.6
+
 const spread = (values: number[]) => Math.max(...values) - Math.min(...values)
 const tolerance = (size: number) => Math.max(1.5, 0.25 * size)
 const mainFont = ({ fonts }: BlockLine) => [...fonts].reduce((a, b) => (b[1] > a[1] ? b : a))[0]
@@ -48,7 +51,9 @@ function continues(above: BlockLine[], line: BlockLine, rules: Rect[]): boolean 
   const isBelow = Math.abs(left - last.x) < 2.5 * size || overlap > 0.6 * Math.min(width, last.w)
   const divides = ({ x, y, w }: Rect) =>
     y > last.base && y < base - 0.6 * size && x < left + 1 && x + w > right - 1
-  if (!isBelow || rules.some(divides)) return false
+  // A heading, in fonts whose names don't tell them apart.
+  const isHeading = step > HEADING_STEP && size < SMALLER * last.size
+  if (!isBelow || isHeading || rules.some(divides)) return false
   if (mainFont(last) === mainFont(line) || runsOn(above, line)) return true
   // A long quotation in italics doesn't end a paragraph; a heading in another font is no part of one.
   const sharesFont = [...line.fonts.keys()].some(font => last.fonts.has(font))
