@@ -12,8 +12,8 @@ const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
 
 /** In ems: how far a sign is from its amount where both are printed as one. */
 const SPACE = 0.25
-/** In ems: wider is no space between two words. */
-const APART = 0.6
+/** In ems: wider is no space between a figure and its currency, and none between two words. */
+const [WIDEST_SPACE, APART] = [0.4, 0.6]
 
 interface Sign {
   /** Its line. */
@@ -26,13 +26,14 @@ interface Sign {
 const isStroke = ({ text }: Word) => STROKE.test(text)
 const isCurrency = ({ text }: Word) => SIGN.test(text)
 const maySign = (word: Word) => isStroke(word) || isCurrency(word)
-const isApart = (word: Word, next?: Word) =>
-  !!next && next.x - rightOf(word) > APART * next.look.size
+const isApart = (word: Word, next?: Word, gap = APART) =>
+  !!next && next.x - rightOf(word) > gap * next.look.size
 
-/** In "160 132 CHF" the currency belongs to the figure before it, and so do the others of its row. */
+/** In "160 132 CHF" the currency belongs to the figure before it, and so do the others of its row, also behind a "-" for none. */
 function isBehind(words: Word[]): boolean {
-  const first = words.findIndex(isCurrency)
-  return first > 0 && isAmount(words[first - 1]!) && !isApart(words[first - 1]!, words[first])
+  const at = words.findIndex((word, i) => isCurrency(word) && !(i && isStroke(words[i - 1]!)))
+  const before = words[at - 1]
+  return !!before && isAmount(before) && !isApart(before, words[at], WIDEST_SPACE)
 }
 
 /** The phrases of a page, each sign with its amount. */
@@ -49,21 +50,23 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
       return isNext ? [{ at, word, amount, before: words[i - 1] }] : []
     })
   )
-  /** Where the first amount of a row has its sign before it, so have the others. */
+  /** Where the first amount of a row has its sign before it, or the last of several, so have the others. */
   const starts = new Set<number>()
-  for (const row of signs) {
+  for (const [at, row] of signs.entries()) {
     const own = row.filter(({ word }) => !isStroke(word))
-    if (own[0] && !(own[0].before && isAmount(own[0].before)))
-      for (const { word } of own) starts.add(Math.round(word.x))
+    const isFirst = !own[0]?.before || !isAmount(own[0].before)
+    const isLast = own.length > 1 && own.at(-1)!.word === lines[at]!.findLast(isCurrency)
+    if (isFirst || isLast) for (const { word } of own) starts.add(Math.round(word.x))
   }
   const isFar = (sign: Sign) => {
     const { word, before, amount } = sign
-    if (isStroke(word))
-      return (
-        (!before || isApart(before, word) || SIGN.test(before.text)) &&
-        (isApart(word, amount) ? isAtEdge(sign, lines) : !isNone(sign, lines))
-      )
     const isBetween = !!before && isAmount(before)
+    if (isStroke(word)) {
+      const isFree = !before || isApart(before, word) || isCurrency(before)
+      return isApart(word, amount)
+        ? (isFree || isBetween) && isAtEdge(sign, lines)
+        : isFree && !isNone(sign, lines)
+    }
     const isOwn = isBetween || isApart(word, amount)
     return isOwn && starts.has(Math.round(word.x)) && isAtEdge(sign, lines)
   }
@@ -95,7 +98,7 @@ const endsFigure = (one: Word, words: Word[]) =>
   isAmount(one) || (isCurrency(one) && isBehind(words))
 
 const over = (words: Word[] = [], place: Word) => words.filter(one => overlap(one, place) > 0)
-const isName = ({ text }: Word) => /\p{L}{2}/u.test(text)
+const isName = (word: Word) => /\p{L}{2}/u.test(word.text) && !isCurrency(word)
 
 /** The lines between the headings above and below an amount. */
 function rowsAround({ at, amount }: Sign, lines: Word[][]): Word[][] {
@@ -119,11 +122,12 @@ const isNone = (sign: Sign, lines: Word[][]) =>
  */
 function isAtEdge(sign: Sign, lines: Word[][]): boolean {
   const { word, amount, before } = sign
-  const own = rowsAround(sign, lines).filter(words => over(words, amount).some(isAmount))
+  const own = rowsAround(sign, lines).filter(words => over(words, amount).length)
   const isFree = (words: Word[]) =>
     !over(words, word).some(isStroke) &&
     (!before || !isAmount(before) || over(words, before).some(isAmount))
-  const edges = own.map(words => over(words, word))
+  // A longer amount reaches as far.
+  const edges = own.map(words => over(words, word).filter(one => overlap(one, amount) <= 0))
   const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
   currencies.delete('')
   const isFigure = (words: Word[], i: number) =>

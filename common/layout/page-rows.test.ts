@@ -78,6 +78,42 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ['|Budget|Rest', 'Oak|120.00|50.00', 'Elm|80.00|-', 'Ash|- 30.00|10.00']
   ],
   [
+    'where all amounts of a column are costs, their minus is at the left edge of its cells, too',
+    [
+      ...ending([240, 330], ['|Plan|Paid', 'Oak|- CHF|82.80 CHF', 'Elm|2.54 CHF|812.64 CHF']),
+      ...ending([240, 330], ['Ash|130.46 CHF|55.58 CHF']).map(
+        ([text, x, y, look]): Placed => [text, x, y + 42, look]
+      ),
+      ['-', 180, 128],
+      ['-', 180, 142]
+    ],
+    ['|Plan|Paid', 'Oak|- CHF|82.80 CHF', 'Elm|- 2.54 CHF|812.64 CHF', 'Ash|- 130.46 CHF|55.58 CHF']
+  ],
+  [
+    'the signs of a cell may stand closer to the hours in the cell before it than to their amount',
+    [
+      ...ending(
+        [200, 270, 340],
+        [
+          '|Hours|Rate|Sum',
+          'Oak|15.50|62.00|961.00',
+          'Elm|9.25|71.50|661.38',
+          'Ash|3.00|8.00|24.00'
+        ]
+      ),
+      ...[114, 128, 142].flatMap((y): Placed[] => [
+        ['£', 205, y],
+        ['£', 275, y]
+      ])
+    ],
+    [
+      '|Hours|Rate|Sum',
+      'Oak|15.50|£ 62.00|£ 961.00',
+      'Elm|9.25|£ 71.50|£ 661.38',
+      'Ash|3.00|£ 8.00|£ 24.00'
+    ]
+  ],
+  [
     'an address stays whole that ends below the facts beside it, and what stands apart below both follows them',
     [
       ...stacked(['Ann Miller', '12 Hill Road', 'Leeds LS1 4AB'], 72, 130),
