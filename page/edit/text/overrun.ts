@@ -52,11 +52,19 @@ function overprints(a: Rect, b: Rect): boolean {
 /** In heights of the text: what is closer than this reads as one word. */
 const WORD_GAP = 0.15
 
-/** Whether two texts in a line stand so close that they read as one. */
-function adjoins(a: Rect, b: Rect): boolean {
-  const gap = Math.max(a.x, b.x) - Math.min(a.x + a.w, b.x + b.w)
+/** Whether two texts in a line stand closer than `gap`, in heights of the text; by default, so close that they read as one. */
+function adjoins(a: Rect, b: Rect, gap = WORD_GAP): boolean {
+  const w = Math.max(a.x, b.x) - Math.min(a.x + a.w, b.x + b.w)
   const h = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
-  return gap < WORD_GAP * Math.min(a.h, b.h) && h > 0.5 * Math.max(a.h, b.h)
+  return w < gap * Math.min(a.h, b.h) && h > 0.5 * Math.max(a.h, b.h)
+}
+
+/** Whether words of one line lie on each other, as in a row whose cells have no room. Accents lie on their letters. */
+function coverEachOther(texts: PageObject[]): boolean {
+  const words = texts.filter(({ text = '' }) => /[\p{L}\d].*[\p{L}\d]/u.test(text))
+  return words.some(({ box }, i) =>
+    words.slice(i + 1).some(other => adjoins(box, other.box, -WORD_GAP))
+  )
 }
 
 const MAX_RULE = 1.5
@@ -203,6 +211,7 @@ export function overrunOf(
   const scanned = after.filter(one => isScannedWord(one, after)).map(({ box }) => lettersIn(box))
   if (scanned.some(word => hasBegun(box => overprints(box, word)))) return 'scan'
   if (meetEachOther(fresh, editedBlockOf)) return 'text'
+  if (coverEachOther(fresh) && !coverEachOther(gone)) return 'text'
   const edited = new Set(fresh.map(editedBlockOf))
   const others = edited.has(undefined) ? [] : stayed.filter(one => !edited.has(editedBlockOf(one)))
   if (others.some(other => hasBegun(box => adjoins(box, other.box)))) return 'text'

@@ -719,6 +719,15 @@ test('a number that now touches the one beside it is reported', async () => {
   assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'text')
 })
 
+test('words of a row that lie on each other after it was written anew are reported', async () => {
+  await draw(at(80, 250, 'Prix') + at(131, 250, 'Montant'))
+  const before = await objects()
+  await draw(at(80, 250, 'Nettoyage') + at(131.5, 250, 'Montant'))
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), undefined)
+  await draw(at(80, 250, 'Nettoyage') + at(111.5, 250, 'Montant'))
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'text')
+})
+
 test('rows that a longer cell pushes onto other text are reported', async () => {
   // The page is full, so nothing can make way.
   const below = Array.from({ length: 16 }, (_, i) => at(20, 210 - 12 * i, 'more'))
