@@ -390,11 +390,6 @@ const areFigures = (lines: TextLine[]) => 2 * lines.filter(endsInFigure).length 
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35
 
-const besideOf = ({ base, size }: TextLine, others: TextLine[]) =>
-  others.findIndex(({ phrases }) =>
-    phrases.some(one => Math.abs(one.base - base) < ROW_TOLERANCE * size)
-  )
-
 /** In ems: lines that are level by chance differ by more. */
 const LEVEL = 0.1
 /** So many rows does a line speak against that begins where a sentence goes on beside it. */
@@ -524,6 +519,9 @@ function besideOneText(own: TextLine[], others: TextLine[], begun: TextLine[]): 
 /** How sure it is that some lines begin at one height with others, as the cells of rows do. The first ones always may. */
 function rowsAmong(starts: TextLine[], others: TextLine[]): number {
   const [few, many] = [starts, others].sort((a, b) => a.length - b.length)
-  const level = few!.filter(line => besideOf(line, many!) >= 0).length - 1
+  const bases = many!.flatMap(({ phrases }) => phrases.map(one => one.base))
+  const isLevel = ({ base, size }: TextLine) =>
+    bases.some(other => Math.abs(other - base) < ROW_TOLERANCE * size)
+  const level = few!.filter(isLevel).length - 1
   return Math.max(0, level / few!.length - 0.5) * Math.log(few!.length)
 }

@@ -38,10 +38,10 @@ const isBeside = (a: Rect, b: Rect) => rightOf(a) <= b.x + 1 || a.x >= rightOf(b
 const isLevel = (a: Rect, b: Rect) =>
   Math.min(bottomOf(a), bottomOf(b)) - Math.max(a.y, b.y) > Math.min(a.h, b.h) / 2
 
-const inset = (phrases: Phrase[], around: Phrase[], picture?: PictureBlock): FoundInset => {
-  const box = unionRects(picture ? [picture.bb, ...phrases] : phrases)
+const inset = (phrases: Phrase[], around: Phrase[], own: Rect[] = []): FoundInset => {
+  const box = unionRects([...own, ...phrases])
   const side = around.some(({ x }) => x < box.x) ? 'right' : 'left'
-  return { ...box, side, gaps: { side: 0, top: 0, bottom: 0 }, picture, phrases, beside: new Set() }
+  return { ...box, side, gaps: { side: 0, top: 0, bottom: 0 }, phrases, beside: new Set() }
 }
 
 export function findInsets(phrases: Phrase[], boxes: PageBlock[], body: number): FoundInset[] {
@@ -49,9 +49,9 @@ export function findInsets(phrases: Phrase[], boxes: PageBlock[], body: number):
   const framed = pictures.flatMap(picture => {
     const around = phrases.filter(one => isLevel(one, picture.bb))
     if (!around.length || !around.every(one => isBeside(one, picture.bb))) return []
-    return inset(captionOf(picture.bb, phrases), around, picture)
+    return { ...inset(captionOf(picture.bb, phrases), around, [picture.bb]), picture }
   })
-  const found = [...framed]
+  const found: FoundInset[] = [...framed]
   for (const find of [smallNotes, besideTitles]) {
     const taken = new Set(found.flatMap(one => one.phrases))
     const rest = phrases.filter(one => !taken.has(one))
@@ -63,14 +63,12 @@ export function findInsets(phrases: Phrase[], boxes: PageBlock[], body: number):
 /** Tables that a text leaves room for. They are none of its insets, but its lines go on below them. */
 export function tablesInText(phrases: Phrase[], boxes: PageBlock[]): FoundInset[] {
   const text = (one: Phrase) => textOfWords(one.words)
-  return boxes.flatMap(({ kind, bb }): FoundInset[] => {
+  return boxes.flatMap(({ kind, bb }) => {
     const around = kind === 'table' ? phrases.filter(one => isLevel(one, bb)) : []
     around.sort((a, b) => a.base - b.base)
     const goesOn = around.filter((one, i) => i && isMidSentence(text(around[i - 1]), text(one)))
     if (goesOn.length < 2 || !around.every(one => isBeside(one, bb))) return []
-    const side = around[0].x < bb.x ? 'right' : 'left'
-    const gaps = { side: 0, top: 0, bottom: 0 }
-    return [{ ...bb, side, gaps, phrases: [], beside: new Set() }]
+    return inset([], around, [bb])
   })
 }
 
@@ -233,12 +231,10 @@ export const isInText = ({ beside }: FoundInset, paragraphs: TextLine[][]): bool
 
 function widened(line: TextLine, before: number, after: number): TextLine {
   const { x, w, cells, shown = line } = line
-  const moved = before
-    ? cells.map(cell => ({
-        ...cell,
-        x: cell.x - before,
-        words: cell.words.map(word => ({ ...word, x: word.x - before }))
-      }))
-    : cells
+  const moved = cells.map(cell => ({
+    ...cell,
+    x: cell.x - before,
+    words: cell.words.map(word => ({ ...word, x: word.x - before }))
+  }))
   return { ...line, x: x - before, w: w + before + after, cells: moved, shown }
 }

@@ -21,11 +21,11 @@ const NEARLY_ALL = 0.95
 export type Jump =
   | {
       least: number
-      typed: number
-      starts: ReadonlySet<number>
-      ends: ReadonlySet<number>
+      typed?: number
+      starts?: ReadonlySet<number>
+      ends?: ReadonlySet<number>
       /** Where figures end that another one stands close behind, which isn't always the rest of the same number. */
-      borders: ReadonlySet<number>
+      borders?: ReadonlySet<number>
       /** How far the pen jumps between two words, where the file has only some of its spaces. */
       blank?: number
       /** On a scan: the words that begin a cell, however close it is to the one before, and those that begin none. */
@@ -113,7 +113,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
     ends: sharedPlaces(figures.map(rightOf)),
     borders: bordersAmong(figures),
     least: Math.max(TOUCH, WIDER * spaces[Math.floor(NEARLY_ALL * spaces.length)]!),
-    typed: even > MOST_ARE * spaces.length ? NO_SPACE * usual : Number.POSITIVE_INFINITY
+    typed: even > MOST_ARE * spaces.length ? NO_SPACE * usual : undefined
   }
 }
 
@@ -125,14 +125,7 @@ function scannedJump(gaps: number[], phrases: Phrase[]): Jump {
   )
   const isJustified = high! - low! > BEARINGS
   const least = isJustified ? WIDER * most! : middle! + BEARINGS
-  return {
-    least,
-    typed: Number.POSITIVE_INFINITY,
-    starts: new Set(),
-    ends: new Set(),
-    borders: new Set(),
-    ...closeCells(phrases, middle!, TOUCH)
-  }
+  return { least, ...closeCells(phrases, middle!, TOUCH) }
 }
 
 const UNIT = /^(\p{Sc}|%|\p{L}{1,3})$/u
@@ -143,14 +136,11 @@ const isFigure = ({ text }: Word) => /^\W*\d[\d.,:’']*\W*$/.test(text)
 const roomBetween = (last: Word, { text }: Word) =>
   /[.,:;]$/.test(last.text) ? BEARINGS : isFigure(last) && UNIT.test(text) ? BEARINGS / 2 : 0
 
-function isJump(
-  words: Word[],
-  i: number,
-  { least, typed, starts, ends, borders, blank, firsts, others }: NonNullable<Jump>
-): boolean {
+function isJump(words: Word[], i: number, jump: NonNullable<Jump>): boolean {
+  const { least, typed = Number.POSITIVE_INFINITY, starts, ends, borders, blank } = jump
   const [last, word] = [words[i - 1]!, words[i]!]
-  if (firsts?.has(word)) return true
-  if (word.isStretched || others?.has(word)) return false
+  if (jump.firsts?.has(word)) return true
+  if (word.isStretched || jump.others?.has(word)) return false
   const gap = gapBefore(words, i)
   // Some writers put two spaces behind a sentence.
   if (word.typed) {
@@ -159,14 +149,14 @@ function isJump(
   }
   if (blank && Math.abs(gap - blank) < SAME) return false
   const room = word.look.invisible ? roomBetween(last, word) : 0
-  const endsCell = (one: Word) => isFigure(one) && ends.has(Math.round(rightOf(one)))
+  const endsCell = (one: Word) => isFigure(one) && ends?.has(Math.round(rightOf(one)))
   // "123 m", "70 × 11" and "01 99 00 28" may stand below others that begin there.
   const isOne =
     [last, word].some(({ text }) => text === '×') ||
     /^\p{Ll}{1,2}$/u.test(word.text) ||
-    (isOneNumber(last, word) && !borders.has(Math.round(rightOf(last)))) ||
+    (isOneNumber(last, word) && !borders?.has(Math.round(rightOf(last)))) ||
     [last, word].every(({ text }) => /^\d{1,3}$/.test(text))
-  const isEdge = !isOne && (starts.has(Math.round(word.x)) || endsCell(word) || endsCell(last))
+  const isEdge = !isOne && (starts?.has(Math.round(word.x)) || endsCell(word) || endsCell(last))
   return word.spaced && gap > (isEdge ? TOUCH : least + room)
 }
 
@@ -198,9 +188,7 @@ const wordAt = ({ words }: Phrase, side: -1 | 1) =>
 /** The line with a cell for each place that the pen jumps to. */
 export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
   const led = behindDots(line)
-  const pieces = line.phrases
-    .flatMap(phrase => partedAtJumps(phrase, jump, led))
-    .sort((a, b) => a.x - b.x)
+  const pieces = line.phrases.flatMap(phrase => partedAtJumps(phrase, jump, led))
   const cellAt = (piece: Phrase) =>
     line.cells.findIndex(({ x, w }) => piece.x + piece.w / 2 <= x + w)
   const isOne = (last: Phrase, piece: Phrase) =>
@@ -212,17 +200,18 @@ export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
   return withCells(line, pieces, isOne)
 }
 
-/** The line with these pieces, from left to right. `isOne`: whether neighbours are one cell. */
+/** The line with these pieces. `isOne`: whether neighbours are one cell. */
 export function withCells(
   line: TextLine,
   pieces: Phrase[],
   isOne: (last: Phrase, piece: Phrase) => boolean
 ): TextLine {
+  const phrases = pieces.toSorted((a, b) => a.x - b.x)
   const groups: Phrase[][] = []
-  for (const [i, piece] of pieces.entries())
-    if (i && isOne(pieces[i - 1]!, piece)) groups.at(-1)!.push(piece)
+  for (const [i, piece] of phrases.entries())
+    if (i && isOne(phrases[i - 1]!, piece)) groups.at(-1)!.push(piece)
     else groups.push([piece])
   if (groups.length <= line.cells.length) return line
   const cells = groups.map(cellOf)
-  return { ...line, text: cells.map(({ text }) => text).join('    '), cells, phrases: pieces }
+  return { ...line, text: cells.map(({ text }) => text).join('    '), cells, phrases }
 }

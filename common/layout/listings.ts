@@ -92,13 +92,7 @@ export function inFields(lines: TextLine[]): TextLine[] {
     phrases.some(({ x, words }) => x > phrases[0]!.x && AMOUNT.test(textOfWords(words)))
   if (2 * typed.filter(hasFigure).length <= typed.length) return lines
   return lines.map(line =>
-    typed.includes(line)
-      ? withCells(
-          line,
-          line.phrases.toSorted((a, b) => a.x - b.x),
-          () => false
-        )
-      : line
+    typed.includes(line) ? withCells(line, line.phrases, () => false) : line
   )
 }
 

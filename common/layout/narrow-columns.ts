@@ -10,10 +10,6 @@ const [SPACE, NARROWEST_GAP] = [0.3, 0.4]
 /** Tells the cells of such lines. */
 export const narrowJump = (lines: TextLine[]): NonNullable<Jump> => ({
   least: Number.POSITIVE_INFINITY,
-  typed: Number.POSITIVE_INFINITY,
-  starts: new Set(),
-  ends: new Set(),
-  borders: new Set(),
   ...closeCells(
     lines.flatMap(({ phrases }) => phrases),
     SPACE,
