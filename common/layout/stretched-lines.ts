@@ -34,8 +34,10 @@ export function noteStretched(phrases: Phrase[]): void {
   const evenFrom = cached((words: Word[]) =>
     cached((from: number) => evenWords(words.slice(from), true))
   )
-  // A line shows where the next one begins, whichever of them does first.
+  // A line shows where the next one begins, whichever of them does first. What stands beside a text may prove to be its own.
+  const open = new Set(wide)
   for (const i of [...wide, ...wide.toReversed()]) {
+    if (!open.delete(i)) continue
     const words = lines[i]
     const { size, base } = rows[i][0]
     for (const step of [-1, 1])
@@ -47,7 +49,9 @@ export function noteStretched(phrases: Phrase[]): void {
             !one.words[0].isStretched &&
             rightOf(one) > own[0].x &&
             one.x < rightOf(own.at(-1)!)
-          if (own.length < 2 || rows[k].some(isBeside)) continue
+          const isShared = own.length > 1 && rows[k].some(isBeside)
+          if (isShared) open.add(i)
+          if (isShared || own.length < 2) continue
           // What stands behind a marker begins there. "H." is an initial.
           const [{ text: first }] = own
           const start = isMarker(first) && !/^\p{Lu}\.$/u.test(first) ? 2 : 1
@@ -82,9 +86,11 @@ function stretchedLike(
   const last = even.findLastIndex(isEnd)
   // Two words show no even spaces, so that several lines must end there.
   if (last === 1 && [rightOf(text), ...ends].filter(isAtEnd(even[1])).length < 2) return []
+  const whole = even.slice(0, last + 1)
+  if (last > 0 && isProse(whole)) return whole
   const [own, other] = [even, text.words].map(textOfWords)
   const isInText = isBelow ? isOpen(own, other) : isOpen(other, own)
-  const found = last > 0 || !isInText ? even.slice(0, last + 1) : evenWords(even)
+  const found = last > 0 || !isInText ? whole : evenWords(even)
   return (isInText && found.length > 3) || isProse(found) ? found : []
 }
 
