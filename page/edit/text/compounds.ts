@@ -22,12 +22,13 @@ export async function noteCompounds(doc: Doc, page: number, lines: BlockLine[]):
 /** Shorter halves, such as "in" and "re", are syllables more often than words. */
 const SHORTEST_HALF = 3
 
-/** French and Russian hang these on other words, and no word ends in one of them as a syllable. */
+/** French and Russian hang these on other words, and no word but "voilà" ends in one of them as a syllable. */
 const ATTACHED =
-  /^(?:êtres?|mêmes?|vous|nous|elles?|ils?|eux|moi|toi|delà|dessus|dessous|нибудь|либо)$/u
+  /(?<!^voi)-(?:êtres?|mêmes?|vous|nous|elles?|ils?|eux|moi|toi|là|delà|dessus|dessous|нибудь|либо)$/iu
 
 async function isCompound(head: string, tail: string, pageText: string): Promise<boolean> {
-  if (pageText.includes(`${head}-${tail}`.toLowerCase()) || ATTACHED.test(tail)) return true
+  const whole = `${head}-${tail}`
+  if (pageText.includes(whole.toLowerCase()) || ATTACHED.test(whole)) return true
   if (pageText.includes((head + tail).toLowerCase())) return false
   if (Math.min(head.length, tail.length) < SHORTEST_HALF) return false
   // Without its dictionary the text can still be edited: no word counts as wrong then.

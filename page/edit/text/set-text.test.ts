@@ -201,7 +201,9 @@ test('the hyphen of a compound that the page has elsewhere stays when its line b
 test('a hyphen that only divides a word goes when its line breaks anew', async () => {
   for (const [head, tail, whole] of [
     ['ver', 'hindert', 'verhindert'],
-    ['rendez', 'vous', 'rendez-vous']
+    ['rendez', 'vous', 'rendez-vous'],
+    ['jusque', 'l\\340', 'jusque-là'],
+    ['voi', 'l\\340', 'voilà']
   ]) {
     await draw(text(`(nnnn nnnn ${head}-) Tj 0 -12 Td (${tail} nn nn) Tj`))
     await replace('nnnn nnnn ', '')
