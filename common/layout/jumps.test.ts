@@ -57,7 +57,22 @@ test('a count and the price close behind it are two numbers', async () => {
   ]
   const placed = rows.flatMap(([count, price], r): Placed[] => [
     [count!, 100, 100 + 14 * r, { right: true }],
-    [price!, 144, 100 + 14 * r, { right: true }]
+    [price!, 173.5, 100 + 14 * r, { right: true }]
+  ])
+  assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), rows)
+})
+
+test('a count is no part of the price close behind it, though both could be one number', async () => {
+  const rows = [
+    ['Oak shelf', '12', '504.86'],
+    ['Desk lamp', '7', '9.71'],
+    ['Door lock', '15', '232.69'],
+    ['Wall hook', '3', '89.00']
+  ]
+  const placed = rows.flatMap(([name, count, price], r): Placed[] => [
+    [name!, 60, 100 + 14 * r],
+    [count!, 140, 100 + 14 * r, { right: true }],
+    [price!, 173.5, 100 + 14 * r, { right: true }]
   ])
   assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), rows)
 })

@@ -24,8 +24,8 @@ export type Jump =
       typed?: number
       starts?: ReadonlySet<number>
       ends?: ReadonlySet<number>
-      /** Where figures end that another one stands close behind, which isn't always the rest of the same number. */
-      borders?: ReadonlySet<number>
+      /** Where two figures stand beside each other that are no parts of one number. */
+      borders?: ReadonlySet<string>
       /** How far the pen jumps between two words, where the file has only some of its spaces. */
       blank?: number
       /** On a scan: the words that begin a cell, however close it is to the one before, and those that begin none. */
@@ -60,21 +60,16 @@ function sharedPlaces(places: number[]): Set<number> {
   return new Set([...counts.keys()].filter(place => counts.get(place)! >= LEAST_LINES))
 }
 
-/** In ems: the parts of a number are no further apart. */
-const PART_GAP = 0.45
+/** In points, where a figure ends, and where the one behind it begins or ends. */
+const bordersOf = ([last, word]: Word[]): string[] =>
+  [word!.x, rightOf(word!)].map(place => `${Math.round(rightOf(last!))} ${Math.round(place)}`)
 
-/** "12 504.86" is a count and its price where "7 9.71" stands below it. */
-function bordersAmong(figures: Phrase[]): Set<number> {
-  const places = new Set<number>()
-  const inOrder = figures.flatMap(({ words }) => words)
-  inOrder.sort((a, b) => a.base - b.base || a.x - b.x)
-  for (const [i, word] of inOrder.entries()) {
-    const last = inOrder[i - 1]
-    if (!last || last.base !== word.base || isOneNumber(last, word)) continue
-    const gap = word.x - rightOf(last)
-    if (gap > 0 && gap < PART_GAP * word.look.size) places.add(Math.round(rightOf(last)))
-  }
-  return places
+/** "12 504.86" is a count and its price where "7 9.71" stands in the same columns. */
+function bordersAmong(figures: Phrase[]): Set<string> {
+  const words = figures.flatMap(({ words }) => words).sort((a, b) => a.base - b.base || a.x - b.x)
+  const pairs = words.slice(1).map((word, i): [Word, Word] => [words[i]!, word])
+  const areTwo = ([a, b]: [Word, Word]) => a.base === b.base && !isOneNumber(a, b)
+  return new Set(pairs.filter(areTwo).flatMap(bordersOf))
 }
 
 /** What tells cells from words on a page. */
@@ -154,7 +149,7 @@ function isJump(words: Word[], i: number, jump: NonNullable<Jump>): boolean {
   const isOne =
     [last, word].some(({ text }) => text === '×') ||
     /^\p{Ll}{1,2}$/u.test(word.text) ||
-    (isOneNumber(last, word) && !borders?.has(Math.round(rightOf(last)))) ||
+    (isOneNumber(last, word) && !bordersOf([last, word]).some(place => borders?.has(place))) ||
     [last, word].every(({ text }) => /^\d{1,3}$/.test(text))
   const isEdge = !isOne && (starts?.has(Math.round(word.x)) || endsCell(word) || endsCell(last))
   return word.spaced && gap > (isEdge ? TOUCH : least + room)
@@ -178,9 +173,6 @@ export function withWords(phrase: Phrase, words: Word[]): Phrase {
   return { ...phrase, words, x, w: Math.max(...words.map(rightOf)) - x }
 }
 
-/** Dots that lead to the next cell belong to the text before them. */
-const isLeader = ({ words }: Phrase) => words.every(({ text }) => /^[.·…]{3,}$/.test(text))
-
 /** The first word from the left, or from the right. */
 const wordAt = ({ words }: Phrase, side: -1 | 1) =>
   words.reduce((a, b) => (side * (b.x - a.x) > 0 ? b : a))
@@ -195,7 +187,6 @@ export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
     cellAt(last) === cellAt(piece) &&
     !led.includes(piece.words[0]!) &&
     (!isJump([wordAt(last, 1), wordAt(piece, -1)], 1, jump) ||
-      isLeader(piece) ||
       piece.x - rightOf(last) < TOUCH * piece.size)
   return withCells(line, pieces, isOne)
 }

@@ -76,24 +76,35 @@ function withoutStrokes(cells: Cell[]): Cell[] {
   )
 }
 
-/** What banks mark: a card's statement counts what was spent, and in India "12.50 Cr" may be crores. */
-function withMarks(cells: Cell[]): Cell[] {
-  const has = (unit?: string) =>
-    cells.some(({ amount }) => amount?.decimals && amount.unit === unit)
+/**
+ * What banks mark: a card's statement counts what was spent, in India "12.50 Cr" may be crores, and "12.50 D" is owed in
+ * a balance or beside "12.50 C", but else taxed at a rate of that name.
+ */
+function withMarks(cells: Cell[], [head = '']: string[]): Cell[] {
+  const units = new Set(cells.map(({ amount }) => (amount?.decimals ? amount.unit : '')))
+  const areSigned = cells.every(({ amount, text }) => !amount || /[-+]$/.test(text))
+  const havePoints = cells.some(({ amount }) => amount?.isGrouped && amount.digits.endsWith('.'))
   // What stands in brackets above the first summand belongs to another sum.
   const first = cells.findIndex(cell => isFigure(cell) && !cell.text.startsWith('('))
   const total = totalWithoutBrackets(cells)
   return cells.map((cell, i) => {
     const { amount, text, row } = cell
-    const isCrore = amount?.unit === 'Cr' && !has('Dr')
+    const isCrore = /^[Cc]r$/.test(amount?.unit ?? '') && !units.has('Dr') && !units.has('dr')
     const isNear = (other?: Cell) => !!other?.amount && Math.abs(other.row.row - row.row) < 2
     // Above or below amounts with decimals, "(2)" is a number, and so it is with no figure around it.
     const isAlone =
       row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
-    const isNumber = /^\(\d\d?\)$/.test(text) && (isAlone || has(undefined))
-    if (isCrore || isNumber || (text.startsWith('(') && i > first && i < total))
-      return { ...cell, amount: null }
-    if (amount?.unit !== 'CR' || has('DR') || !has(undefined)) return cell
+    const isNumber = /^\(\d\d?\)$/.test(text) && (isAlone || units.has(undefined))
+    // "2.05 -" is a low value where others have no sign, and "412." counts unless "18,600." stands beside it.
+    const isOther = !areSigned && / [-+]$/.test(text)
+    const isOrdinal = amount?.digits.endsWith('.') && !havePoints
+    const isOption = text.startsWith('(') && i > first && i < total
+    if (isCrore || isNumber || isOther || isOrdinal || isOption) return { ...cell, amount: null }
+    const isOwed =
+      amount?.unit === 'D'
+        ? units.has('C') || /balance/i.test(head)
+        : amount?.unit === 'CR' && !units.has('DR') && units.has(undefined)
+    if (!amount || !isOwed) return cell
     const format = (digits: string) => `${digits};${amount.format(digits).split(';')[0]}`
     return { ...cell, amount: { ...amount, isNegative: true, format } }
   })
@@ -103,7 +114,7 @@ function withMarks(cells: Cell[]): Cell[] {
 const BROKEN = /^[1-9]\d*(?:[., ']+\d+)+$/
 const DATE_OR_SECTION = /^\d{1,2}([./ -])\d{1,2}\1(?:\d\d){1,2}$|^\d+(?:\.\d{1,2}){2,}$/
 /** "12 kg" can't be added to a 12 below it, nor "1,2 Mio. €" to 850.000. */
-const MEASURED = /^[\d.,]+(?: \p{L}| ?(?:\p{L}{2,4}|[‰¼½¾]))\.?[²³]?$/u
+const MEASURED = /^[\d.,]+(?: [\p{L}+–-]| ?(?:\p{L}{2,4}|[‰¼½¾]))\.?[²³]?$/u
 const IN_MILLIONS = /^[\d.,]+ ?(?:Mio|Mrd|Tsd|mln|mld|bn|million|billion|thousand)\.?(?!\p{L})/iu
 
 /** "15 232.69" are a count and its price where the row's total reads "3,490.35". */
@@ -129,7 +140,7 @@ const isBroken = (text: string) =>
 /** The cells of a column that stand for numbers. */
 function readColumn(column: Column, table: TableColumns, told: Notation): [Cell, Amount][] {
   const { heads } = column
-  const cells = withMarks(withoutStrokes(withCents(column.cells)))
+  const cells = withMarks(withoutStrokes(withCents(column.cells)), heads)
   const figures = cells.filter(isFigure)
   if (!figures.length) return []
   const sign = signOf(column, table, told)
@@ -178,7 +189,7 @@ function amountOf(amount: PrintedAmount, sign?: DecimalSign): Amount | null {
   const isWhole = !unit && /^\d+$/.test(digits)
   if (isWhole && format('') === '') return digits.length > LONGEST_PLAIN ? null : { value }
   const isGrouped = (amount.isGrouped && !isDecimal) || (!isWhole && size < 1000 && unit !== '%')
-  const places = decimals && `.${'0'.repeat(decimals.length)}`
+  const places = decimals ? `.${'0'.repeat(decimals.length)}` : digits.endsWith('.') ? '.' : ''
   return { value, format: format((isGrouped ? '#,##0' : '0') + places) }
 }
 
@@ -186,7 +197,7 @@ function amountOf(amount: PrintedAmount, sign?: DecimalSign): Amount | null {
 export function readAmount(cell: string, sign?: DecimalSign): Amount | null {
   const amount = readPrinted(cell)
   // Credits of a card or of thousands of lakhs: only their column tells.
-  return amount && !/^C[Rr]$/.test(amount.unit ?? '') ? amountOf(amount, sign) : null
+  return amount && !/^(?:[Cc][Rr]|[CD])$/.test(amount.unit ?? '') ? amountOf(amount, sign) : null
 }
 
 /** Reads tables that are a document's pages or parts of them, given what the document tells of its decimals. */

@@ -93,8 +93,6 @@ const headsIn = (text: string) =>
     .match(/\p{L}+/gu)
     ?.flatMap(word => headOf(word) ?? []) ?? []
 
-export const isKnownHead = (text: string): boolean => headsIn(text).length > 0
-
 /** Whether the figures below a head, or beside a name, are whole or have two decimals. */
 export const isCounted = (text: string): boolean =>
   !isForEach(text) && headsIn(text).some(({ isCounted }) => isCounted)

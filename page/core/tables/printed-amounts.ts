@@ -26,7 +26,7 @@ export interface Figure {
 
 /** Groups of thousands, or lakhs and crores, or none, and then the decimals. */
 const FIGURE =
-  /^(?:([1-9]\d{0,2}(?:([ '.,])\d{3})(?:\2\d{3})*|[1-9]\d?(?:,\d\d)+,\d{3})|(0|[1-9]\d*)?)(?:([.,])(\d+|--?))?$/
+  /^(?:([1-9]\d{0,2}(?:([ '.,])\d{3})(?:\2\d{3})*|[1-9]\d?(?:,\d\d)+,\d{3})|(0|[1-9]\d*)?)(?:([.,])(\d+|--?|(?<=\.)))?$/
 
 export function readFigure(text: string): Figure | null {
   const [, grouped, , digits = '', stated, decimals = ''] = FIGURE.exec(text) ?? []
@@ -50,16 +50,28 @@ export function readFigure(text: string): Figure | null {
 export const DIGITS = "\\d[\\d.,']{0,30}(?: \\d{3}(?!\\d)[\\d.,']{0,30}){0,5}"
 const LONGEST_AMOUNT = 60
 
+/**
+ * Behind a figure: its currency, the side of the account ("DR", "OD"), or a letter that leaves it as it is, such as a tax's
+ * rate ("A"), a high or low value, and a provisional one ("p").
+ */
+const BEHIND = `${CURRENCY}|%|(?<=,\\d\\d ?)[SH]|(?<=[.,]\\d\\d ?)(?:[CD]R?|[CDcd]r|O/?D)|(?<=[.,]\\d\\d? )[A-CHL]|(?<=[.,]\\d+ )[epr]`
 /** "1.234,50+" is a credit, but "50+" are fifty and more. */
 const CELL = new RegExp(
-  `^([-+])? ?(${CURRENCY} ?)?([-+])? ?(${DIGITS}(?<=\\d)(?:[.,]--?)?|[.,]\\d+)(-|(?<=[.,]\\d\\d)\\+)?` +
-    `(?:( ?(?:${CURRENCY}|%|(?<=,\\d\\d ?)[SH]|(?<=[.,]\\d\\d ?)(?:CR|DR|Cr|Dr)))([-+])?)?$`,
+  `^([-+])? ?(${CURRENCY} ?)?([-+])? ?(${DIGITS}(?<=\\d|^[^.]*\\.(?!-))(?:[.,]--?)?|[.,]\\d+)` +
+    `(-|(?<=[.,]\\d\\d) ?[-+])?(?:( ?(?:${BEHIND}))([-+])?)?$`,
   'u'
 )
-/** "(1,200.50)", "(1,200.50) EUR" and "€ (1,200.50)". */
+/** Bookkeepers print what is negative as "(1,200.50)", "(1,200.50) EUR" and "€ (1,200.50)". */
 const IN_BRACKETS = new RegExp(`^(${CURRENCY} ?)?\\(([^()]+)\\)( ?(?:${CURRENCY}|%))?$`, 'u')
-/** The mark of a footnote, also of one that counts them: "1,200¹⁾". "10³" is a power. */
-const NOTED = /^(?!10[⁰-⁹¹²³]+$)(.*\S)( ?[*†‡]{1,3}|(?:[⁰-⁹¹²³]{1,2}|\p{Lm})[)⁾]?)$/u
+/** "ca. 1,200" and "from £5", but not "from 5", which may be an hour. */
+const ABOUT = `(?:ca?\\.|circa|approx\\.?|env\\.|(?:[Aa]b|[Ff]rom|[Dd]ès|[Dd]a|[Dd]esde|[Vv]anaf|[Oo]d)(?= .*${CURRENCY})) |[~≈] ?`
+/**
+ * The mark of a footnote, also of one that counts them: "1,200¹⁾". "10³" is a power. Or a word that leaves the figure as
+ * it is, such as "(est.)", but not "(k)".
+ */
+const NOTE = ' ?[*†‡]{1,3}|(?:[⁰-⁹¹²³]{1,2}|\\p{Lm})[)⁾]?| \\((?![KMBTkmbt])\\p{L}{1,12}\\.?\\)'
+const TERMS = ' (?:TTC|HT|(?:[Ii]n[ck]l|[Ee]x[ck]l|est|cad)\\.?|netto|brutto|net|each)'
+const NOTED = new RegExp(`^(?!10[⁰-⁹¹²³]+$)(${ABOUT})?(.*?\\d.*?)(${NOTE}|${TERMS})?$`, 'u')
 /** "2013–" begins a span of years. */
 const OPEN_SPAN = /\d ?[–—]$|^(?:19|20)\d\d-$/
 
@@ -75,7 +87,7 @@ export interface PrintedAmount extends Figure {
 }
 
 /** What banks write behind a credit and behind a debit. */
-const MARKS = ['H S', 'CR DR', 'Cr Dr']
+const MARKS = ['H S', 'CR DR', 'Cr Dr', 'cr dr', ' OD', ' O/D'].map(pair => pair.split(' '))
 
 /** What a number format shows beside the digits. It reads "%" itself. */
 const literal = (text = '') =>
@@ -84,21 +96,29 @@ const literal = (text = '') =>
 export function readPrinted(text: string): PrintedAmount | null {
   if (text.length > LONGEST_AMOUNT || !/\d/.test(text) || OPEN_SPAN.test(text.trim())) return null
   const cell = plain(text)
-  const [, unmarked, mark] = NOTED.exec(cell) ?? []
-  if (mark) {
-    const amount = readPrinted(unmarked!)
-    const format = (digits: string) =>
-      amount!.format(digits).replace(/;|$/g, end => literal(mark) + end)
+  const [, about, bare, note] = NOTED.exec(cell) ?? []
+  if (about || note) {
+    const amount = readPrinted(bare!)
+    const shown = (part: string) => literal(about) + part + literal(note)
+    const format = (digits: string) => amount!.format(digits).split(';').map(shown).join(';')
     return amount && { ...amount, format }
   }
   const [, outer, inside, unit] = IN_BRACKETS.exec(cell) ?? []
-  if (inside) return outer && unit ? null : inBrackets(readPrinted(inside), outer, unit)
+  if (inside) {
+    const amount = readPrinted(inside)
+    const units = [outer, unit, amount?.unit].filter(Boolean)
+    if (!amount || amount.isNegative || units.length > 1) return null
+    const shown = (digits: string) => literal(outer) + digits + literal(unit)
+    const format = (digits: string) =>
+      `${shown(amount.format(digits))};${shown(`(${amount.format(digits)})`)}`
+    return { ...amount, isNegative: true, hasOddMinus: true, unit: units[0]?.trim(), format }
+  }
   const [, first, before, second, digits, third, behind, last] = CELL.exec(cell) ?? []
   const figure = digits && readFigure(digits)
-  const [sign, ...others] = [first, second, third, last].filter(Boolean)
+  const [sign, ...others] = [first, second, third?.trim(), last].filter(Boolean)
   if (!figure || others.length || (before && behind)) return null
   const own = (before ?? behind)?.trim()
-  const marks = MARKS.find(pair => own && pair.split(' ').includes(own))?.split(' ')
+  const marks = sign ? undefined : MARKS.find(pair => pair.includes(own ?? '-'))
   return {
     ...figure,
     digits,
@@ -106,29 +126,10 @@ export function readPrinted(text: string): PrintedAmount | null {
     isNegative: sign === '-' || (!!marks && own === marks[1]),
     unit: own,
     format(digits) {
-      if (marks) return marks.map(mark => digits + literal(behind!.replace(own!, mark))).join(';')
+      if (marks)
+        return marks.map(mark => digits + literal(mark && behind!.replace(own!, mark))).join(';')
       const shown = literal(before) + digits + literal(behind)
       return sign === '+' ? `+${shown};-${shown}` : shown
-    }
-  }
-}
-
-/** What bookkeepers print in brackets is negative. */
-function inBrackets(
-  amount: PrintedAmount | null,
-  before?: string,
-  behind?: string
-): PrintedAmount | null {
-  const unit = (before ?? behind)?.trim()
-  if (!amount || amount.isNegative || (unit && amount.unit)) return null
-  return {
-    ...amount,
-    isNegative: true,
-    hasOddMinus: true,
-    unit: amount.unit ?? unit,
-    format(digits) {
-      const inner = amount.format(digits)
-      return `${literal(before)}${inner}${literal(behind)};${literal(before)}(${inner})${literal(behind)}`
     }
   }
 }

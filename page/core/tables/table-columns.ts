@@ -2,7 +2,6 @@
 import { hasIdentifiers } from './codes'
 import type { Table } from './csv'
 import { mostOf, type SignCount, tellsSign } from './decimal-signs'
-import { isKnownHead } from './heads'
 import { isNameOfNumbers } from './identifiers'
 import { type DecimalSign, OTHER, type PrintedAmount, readPrinted } from './printed-amounts'
 
@@ -85,8 +84,7 @@ function isNewHead(row: Row, columns: Set<number>, widest: number): boolean {
   const words = [...columns].flatMap(column => row.cells[column] || [])
   if (!words.every(word => isWord(word) || ENDS_IN_YEAR.test(word))) return false
   if (2 * words.length <= columns.size) return false
-  const isKnown = (word: string) => isKnownHead(word) || isNameOfNumbers(word)
-  return words.length > 1 || row.filled > widest || words.some(isKnown)
+  return words.length > 1 || row.filled > widest || words.some(isNameOfNumbers)
 }
 
 /** Blank rows part the pages of a document. */
