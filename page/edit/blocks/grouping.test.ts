@@ -63,6 +63,11 @@ const GROUPED: [string, Drawn[], string[]][] = [
     ['● a b\n● a b']
   ],
   [
+    'and so does its small number',
+    [6, 18].flatMap((y, i) => [text(`${i + 1}.`, 0, y, { size: 4.5 }), text('a b', 12, y + 3)]),
+    ['1. a b\n2. a b']
+  ],
+  [
     'the gap after list markers is no gutter',
     [...lines(0, 9, '•', '•', '•'), ...lines(18, 9, 'a', 'b', 'c')],
     ['• a\n• b\n• c']

@@ -2,7 +2,7 @@
 
 import { hasRightToLeft, readFromRight, readsRightToLeft } from '../../../common/bidi'
 import { leaderOf } from '../../../common/leaders'
-import { BULLET_SIGNS, markerOf } from '../../../common/list-markers'
+import { markerOf } from '../../../common/list-markers'
 import { median } from '../../../common/median'
 import type { SetLine } from '../../../common/text-lines'
 import type { PageObject } from '../../../engine/content/content-types'
@@ -218,7 +218,7 @@ export function noteRows(lines: BlockLine[]): void {
   })
 }
 
-const isBullet = ({ text }: TextObject) => text.trim() !== '' && BULLET_SIGNS.includes(text.trim())
+const isListMarker = ({ text }: TextObject) => !!markerOf(text.trim())
 
 const isSmaller = (a: TextObject, b: TextObject) => a.size < 0.85 * b.size
 
@@ -232,8 +232,8 @@ function sharesLine(
   if (shift < SAME_BASELINE * next.size && Math.abs(main.size - next.size) < 0.3 * next.size)
     return true
   const [small, large] = main.size < next.size ? [main, next] : [next, main]
-  // Slides have small bullets, which are raised to the middle of their line.
-  if (isBullet(main) && shift < 0.5 * large.size && gap < MAX_INDENT) return true
+  // Slides have small bullets and numbers, which are raised to the middle of their line.
+  if (isListMarker(main) && shift < 0.5 * large.size && gap < MAX_INDENT) return true
   // A single large letter is a drop cap, which stands beside several lines.
   if (shift < 0.05 * small.size && gap < 0.6 && large.text.length > 1) return true
   // Superscripts and subscripts belong to the line that they touch; a footnote starts with one.
