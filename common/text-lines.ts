@@ -58,12 +58,16 @@ const isShort = (text: string) => text.trim().split(/\s+/).length <= SHORT
 
 const AMOUNT = /^\s*[\p{Nd}½¼¾⅓⅔]/u
 
+/** A line with nothing but an e-mail address or a telephone number. */
+const CONTACT = /^\s*(?:\S+@\S+\.\p{L}+|[+(]?\d[\d ()/.–-]{6,}\d)\s*$/u
+
 /**
- * Whether a line is the next entry of a list, however full the one `above` is: "Place: …" below "Date: …", or "250 g
- * butter" below "1.2 kg plums".
+ * Whether a line is the next entry of a list, however full the one `above` is: "Place: …" below "Date: …", "250 g
+ * butter" below "1.2 kg plums", or an e-mail address below a name.
  */
 export function isNextEntry(above: string, line: string, first = above): boolean {
   if ([first, line].every(startsAsLabel)) return !isMidSentence(above, line)
+  if (CONTACT.test(line) && isShort(above) && !isOpenEnded(above)) return true
   return (
     [above, line].every(text => AMOUNT.test(text)) &&
     isShort(above) &&

@@ -81,6 +81,24 @@ test('lines beside a picture or a box keep leaving room for it when they are cha
   }
 })
 
+test('a picture right below the last line of a paragraph takes no room from it', async () => {
+  const lines = "(Some words that) Tj (are going on)' (now.)'"
+  await draw(`q 90 0 0 41 50 184 cm /Photo Do Q ${text(lines)}`)
+  replace('now', 'everywhere')
+  assert.equal(objects().at(-1)!.text, 'everywhere.')
+})
+
+test('the currency at the left edge of a cell stays there when the amount behind it changes', async () => {
+  for (const amount of ['11,200.00', '3']) {
+    await draw(text('(EUR          1,200.00) Tj'))
+    const [{ box }] = objects() as [{ box: Rect }]
+    replace('1,200.00', amount, { ...block(1), align: 2 })
+    const all = unionRects(objects().map(one => one.box))
+    assert.ok(Math.abs(all.x - box.x) < 1.5, amount)
+    assert.ok(Math.abs(rightOf(all) - rightOf(box)) < 0.1, amount)
+  }
+})
+
 test('justified lines stay so beside a picture and below it', async () => {
   const lines = [
     'Some words stand',

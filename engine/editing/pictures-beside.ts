@@ -5,7 +5,7 @@ import { objectBounds } from '../content/objects/object-reading'
 import { boundsOf, rectangle } from '../polygons'
 import type { OldLine } from './old-text'
 import type { PageGlyphs } from './page-glyphs'
-import { ASCENT, DESCENT } from './page-things'
+import { ASCENT } from './page-things'
 
 export interface PictureBeside {
   top: number
@@ -25,11 +25,14 @@ const STROKE = 0.2
 /** A page with more paths is a drawing. */
 const MOST_PATHS = 1000
 
+/** In ems: a picture right below a line reaches up to its descenders. */
+const BELOW = 0.05
+
 const isBeside = (
   { top, bottom }: { top: number; bottom: number },
   baseline: number,
   size: number
-) => baseline + ASCENT * size > bottom && baseline - DESCENT * size < top
+) => baseline + ASCENT * size > bottom && baseline - BELOW * size < top
 
 /** Those at the side of some lines, while others reach below or above them. */
 export function picturesBeside(

@@ -363,7 +363,10 @@ class Reflow {
 
   private inColumns(paragraph: Piece[]): Piece[] {
     const line = paragraph[0]?.owner.line
-    if (!line || line.wraps || this.resets || this.old.rtl || !this.isFlushLeft) return paragraph
+    if (!line || line.wraps || this.resets || this.old.rtl) return paragraph
+    // The currency at the left edge of a cell stays there when the amount behind the blanks changes.
+    const staysRight = [this.align, this.oldAlign].every(align => align === RIGHT)
+    if (!this.isFlushLeft && !staysRight) return paragraph
     return withFittingBlanks(paragraph, this.widthsFrom(paragraph, 0, line.left), line)
   }
 

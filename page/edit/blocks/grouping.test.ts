@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { friendlyFont } from '../../../common/font-names'
 import type { PageObject } from '../../../engine/content/content-types'
+import type { Rect } from '../../../engine/types'
 import { groupBlocks } from './grouping'
 
 type Drawn = Omit<PageObject, 'k'>
@@ -398,10 +399,49 @@ test('addresses, ingredients and the notes below a name are no running text, how
   const LISTS = [
     lines(0, 9, 'Kerstin Haugaard', 'Vesterbrogade 88, tv', '1620 Copenhagen V'),
     lines(0, 9, '1.2 kg plums and', '250 g very cold butter', '180 g sugar'),
+    lines(0, 9, 'Ada Hargreaves', 'ada@example.org', '0113 496 0000'),
     [text('Trout with almonds', 0, 9), text('potatoes and lemon butter', 0, 21, { size: 8 })]
   ]
   for (const drawn of LISTS)
     assert.deepEqual(groupPart(drawn), [drawn.map(one => one.text).join('\n')])
+})
+
+test('lines that the layout knows apart are verse where most of them end with a pause', () => {
+  const verse = ['the stairs are steep,', 'the garden deep,', 'who come at night', 'will find it.']
+  const objects = lines(0, 9, ...verse).map((object, k) => ({ ...object, k }))
+  const flows = objects.map(({ k }) => [k])
+  const parts = flows.map(ks => ({ ks, isNamed: false }))
+  const found = { parts, flows, rows: [], columns: [], tables: [] }
+  assert.equal(groupBlocks(objects, 600, 800, false, found)[0]!.text, verse.join('\n'))
+})
+
+test('a sentence that goes on below a picture at its left is one paragraph, but not in another column', () => {
+  const drawn = [text(`${FULL} we bring it`, 200, 9), text('to the agreed place.', 20, 21)]
+  const objects = drawn.map((object, k) => ({ ...object, k }))
+  const count = (columns: Rect[][]) =>
+    groupBlocks(objects, 600, 800, false, {
+      parts: [],
+      flows: [],
+      rows: [],
+      tables: [],
+      columns
+    }).length
+  assert.equal(count([]), 1)
+  assert.equal(count([[20, 200].map(x => ({ x, y: 0, w: 150, h: 100 }))]), 2)
+})
+
+test('ragged lines that end together by chance flow on where the layout says so', () => {
+  const drawn = lines(0, 9, 'We add a copy.', 'Suppliers bring it', 'to us and bear all', 'of it.')
+  assert.equal(groupPart(drawn)[0], drawn.map(one => one.text).join(' '))
+})
+
+test('three lines that share their middle exactly are centred, however near to each other they begin', () => {
+  const drawn = [
+    centred('All of us may bring a friend', 9),
+    centred('with them, but the seats are', 21),
+    centred('limited, as they were before.', 33)
+  ]
+  assert.equal(group(drawn)[0]!.align, 1)
 })
 
 test('a line that stands closer to the paragraph below it is no part of the heading above', () => {

@@ -98,7 +98,9 @@ export function groupBlocks(
     else graphics.push(block)
   }
   const rules = graphics.map(({ box }) => box).filter(({ w, h }) => h < MAX_RULE && w > h)
-  const paragraphs = byLine ? lines.map(line => [line]) : groupParagraphs(free, rules)
+  const paragraphs = byLine
+    ? lines.map(line => [line])
+    : groupParagraphs(free, rules, parts?.columns.flat())
   const blocks = withSharedEdges(
     [...paragraphs, ...Array.from(counts, count => [lineOf([count])])].map(lines =>
       paragraphBlock(lines)

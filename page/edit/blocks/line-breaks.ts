@@ -9,6 +9,8 @@ import type { BlockLine } from './lines'
 const MAX_STACK_WIDTH = 20
 const ROW_STEP = 1.5
 export const MAX_STACK_WORDS = 5
+/** Lines with more words than this are prose, whatever comes next. */
+export const PROSE_WORDS = 8
 /** Running text has more words on a line than this. */
 const MAX_LABEL_WORDS = 2
 /** How much of the widest line the others of centred running text fill. */
@@ -78,15 +80,22 @@ export function countedLines(lines: BlockLine[]): boolean[] {
 function standsAlone(lines: BlockLine[], isFull: boolean[], isCentred: boolean): boolean {
   const before = lines.slice(0, -1)
   if (before.every(({ text }) => endsSentence(text))) return true
-  // Prose pauses at the end of a line by chance, and verse does so each time.
-  if (before.length > 2 && before.every(({ text }) => PAUSE.test(text))) return true
+  // Prose pauses at the end of a line by chance, and verse does so each time, or mostly where its lines are known to be
+  // texts of their own.
+  const paused = before.filter(({ text }) => PAUSE.test(text)).length
+  if (before.length > 2 && paused === before.length) return true
+  const areApart = lines.every(
+    ({ part }, i) => part && (!i || part.flow !== lines[i - 1]!.part?.flow)
+  )
+  if (areApart && 2 * paused > before.length) return true
   if (before.some(isHyphenated)) return false
   const { size } = lines[0]
   const left = Math.min(...lines.map(({ x }) => x))
   const width = Math.max(...lines.map(rightOf)) - left
   const fills = (part: number) => lines.filter(({ w }) => w > part * width).length
   // A title of two lines, or lines of any length below each other.
-  if (isCentred) return before.length < 2 || fills(CENTRED_FILL) < before.length
+  if (isCentred && before.length < 2) return wordsOf(lines[0]!) < PROSE_WORDS
+  if (isCentred) return fills(CENTRED_FILL) < before.length
   const isNarrow = width < MAX_STACK_WIDTH * size
   const full = lines.flatMap((line, i) => (isFull[i] ? { line, last: lines[i - 1]! } : []))
   const startAnew = full.every(({ line }) => startsAnew(line))

@@ -1,7 +1,7 @@
 // Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
 import { markerOf } from '../../../common/list-markers'
 import { rightOf } from '../../../common/rects'
-import { addressIn, endsSentence, isNextEntry } from '../../../common/text-lines'
+import { addressIn, endsSentence, isMidSentence, isNextEntry } from '../../../common/text-lines'
 import type { Rect } from '../../../engine/types'
 import type { KnownLayout } from './edited-blocks'
 import {
@@ -20,6 +20,9 @@ export const ALIGN = { left: 0, center: 1, right: 2, justify: 3 } as const
 /** In ems: a line begins with the others, whatever white its first letter has at its left. */
 const FLUSH = 0.3
 
+/** In ems: so far some letters stand out into the margin. */
+const PROTRUSION = 0.1
+
 /** In ems: so far below a larger line stands the text that it heads. */
 const HEADING_STEP = 1.6
 
@@ -27,8 +30,12 @@ const spread = (values: number[]) => Math.max(...values) - Math.min(...values)
 const tolerance = (size: number) => Math.max(1.5, 0.25 * size)
 const mainFont = ({ fonts }: BlockLine) => [...fonts].reduce((a, b) => (b[1] > a[1] ? b : a))[0]
 
-/** `lines` come from the top down. No paragraph crosses one of the `rules` of a table. */
-export function groupParagraphs(lines: BlockLine[], rules: Rect[]): BlockLine[][] {
+/** `lines` come from the top down. No paragraph crosses one of the `rules` of a table, or a gap between `columns`. */
+export function groupParagraphs(
+  lines: BlockLine[],
+  rules: Rect[],
+  columns: Rect[] = []
+): BlockLine[][] {
   const { known, rest } = knownParagraphs(lines)
   const stacks: BlockLine[][] = []
   for (const line of rest) {
@@ -37,7 +44,31 @@ export function groupParagraphs(lines: BlockLine[], rules: Rect[]): BlockLine[][
     else stacks.push([line])
   }
   const parted = stacks.flatMap(stack => splitAtGaps(stack, lines)).flatMap(splitAtIndents)
-  return [...known, ...parted].sort((a, b) => lines.indexOf(a[0]) - lines.indexOf(b[0]))
+  const places = new Map(lines.map((line, i) => [line, i]))
+  const found = [...known, ...parted].sort((a, b) => places.get(a[0]!)! - places.get(b[0]!)!)
+  return withRests(found, columns)
+}
+
+/** The paragraphs whose last lines stand below a picture, further left than those beside it, in one piece each. */
+function withRests(paragraphs: BlockLine[][], columns: Rect[]): BlockLine[][] {
+  const found: BlockLine[][] = []
+  for (const lines of paragraphs) {
+    const above = found.findLast(other => isRestOf(lines[0]!, other.at(-1)!, columns))
+    if (above) above.push(...lines)
+    else found.push(lines)
+  }
+  return found
+}
+
+function isRestOf(line: BlockLine, last: BlockLine, columns: Rect[]): boolean {
+  const step = (line.base - last.base) / line.size
+  const isBelow = step > 0.8 && step < HEADING_STEP && line.x < last.x - 2.5 * line.size
+  const isAlike = Math.abs(line.size - last.size) < 0.03 * line.size
+  const isInTable = [line, last].some(({ part, inRow }) => part?.column || inRow)
+  if (!isBelow || !isAlike || isInTable || !isMidSentence(last.text, line.text)) return false
+  const isBetween = ({ x, y, h }: Rect) =>
+    x > line.x + line.size && x < last.x + last.size && y < line.base && y + h > last.y
+  return !columns.some(isBetween)
 }
 
 function continues(above: BlockLine[], line: BlockLine, rules: Rect[]): boolean {
@@ -149,7 +180,9 @@ function alignmentOf(lines: BlockLine[]): number {
   // Lines that begin together are no centred ones, whatever white their first letters have at the left.
   const starts = lines.map(({ start }) => start)
   const isCentred =
-    isFlush(middles) && spread(middles) < 0.5 * Math.min(spread(rights), spread(starts))
+    isFlush(middles) &&
+    spread(starts) > PROTRUSION * lines[0].size &&
+    spread(middles) < 0.5 * Math.min(spread(rights), spread(starts))
   if (lines.length < 2 || (isFlush(lefts) && !isCentred))
     return areSums(lines) ? ALIGN.right : ALIGN.left
   // The later lines of a list item start under its text.
@@ -158,7 +191,7 @@ function alignmentOf(lines: BlockLine[]): number {
   const isNarrow = (x: number) => x > lefts[0]! - limit
   const below = lefts.findIndex(x => !isNarrow(x))
   const isInset = below > 1 && wordsOf(lines[0]!) > MAX_STACK_WORDS && isFlush(lefts.slice(below))
-  if (lines.length > 2 && (isFlush(lefts.slice(1)) || isInset)) return ALIGN.left
+  if (lines.length > 2 && !isCentred && (isFlush(lefts.slice(1)) || isInset)) return ALIGN.left
   if (isFlush(rights) && !isCentred) return ALIGN.right
   return isFlush(middles) ? ALIGN.center : ALIGN.left
 }
@@ -179,8 +212,11 @@ function flowingToEdge(lines: BlockLine[]): boolean[] | undefined {
   return lines.map((line, i) => {
     const before = lines[i - 1]
     if (!before || before.leads || isNext[i] || startsItem(line)) return false
+    // Ragged lines may end together by chance, while the page shows that they are one text.
+    const isOneText = !!line.part && line.part.flow === before.part?.flow
     // There is nothing to stretch in a single word.
-    return isAtEnd(before) || (wordsOf(before) === 1 && !fitsAfter(before, line, right))
+    const hasOneWord = wordsOf(before) === 1
+    return isAtEnd(before) || ((hasOneWord || isOneText) && !fitsAfter(before, line, right))
   })
 }
 

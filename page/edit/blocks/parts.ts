@@ -6,7 +6,7 @@ import { endsJoining, endsSentence, isMidSentence, startsAsLabel } from '../../.
 import type { ObjectParts } from '../../../engine/grouping/object-parts'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
-import { fitsAfter, MAX_STACK_WORDS, startsAnew, wordsOf } from './line-breaks'
+import { fitsAfter, MAX_STACK_WORDS, PROSE_WORDS, startsAnew, wordsOf } from './line-breaks'
 import {
   type BlockLine,
   fromLeft,
@@ -160,8 +160,6 @@ function isUnder(above: BlockLine, line: BlockLine): boolean {
   return goesOn && step > LEAST_STEP && step < NEXT_STEP
 }
 
-/** Lines with more words than this are prose, whatever comes next. */
-const PROSE_WORDS = 8
 /** With a small letter that is no abbreviation, as that of a street may be. */
 const STARTS_SMALL = /^\p{Ll}(?!\p{Ll}{0,2}\.)/u
 
