@@ -391,6 +391,9 @@ test('the lines of a cell that had room for the next word are entries', () => {
   assert.deepEqual(groupPart(remarks, [], [], cell), [
     'Remarks\nThe roof is repaired next week. Use doors'
   ])
+  const dish = ['Leek soup', 'with chives and cream']
+  const room = { ...cell, room: 150 }
+  assert.deepEqual(groupPart(lines(0, 9, ...dish), [], [], room), [dish.join('\n')])
   const facts = ['Ball valve, brass, for', 'Batches: 22-0817']
   assert.deepEqual(groupPart(lines(0, 9, ...facts), [], [], cell), [facts.join('\n')])
 })

@@ -219,7 +219,9 @@ export function flowsOn(
   const hasEnded = part?.room !== undefined && (isFact || fitsAfter(before, line, part.room, 0))
   if (part?.flow === before.part?.flow && !hasEnded) return true
   if (part?.isNamed && part.id === before.part?.id) {
-    const isInCell = part.column !== undefined && STARTS_SMALL.test(line.text)
+    // Below the name of a dish stands what comes with it.
+    const isName = hasEnded && before.w < part.room! / 2
+    const isInCell = part.column !== undefined && STARTS_SMALL.test(line.text) && !isName
     if (isInCell || isMidSentence(before.text, line.text)) return true
     const isProse = wordsOf(before) >= PROSE_WORDS && !endsSentence(before.text)
     if ((hasNoRoom || (isFull && isProse)) && !startsAsLabel(line.text)) return true

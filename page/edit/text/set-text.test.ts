@@ -19,6 +19,7 @@ import { missingLooks } from './missing-looks'
 import { overrunOf, pageOverrun } from './overrun'
 import { runText } from './rich-runs'
 import { blockRuns, changeBlock, changeBlocks } from './set-text'
+import { roomsFor } from './text-edit'
 
 const { bridge } = startPage()
 bridge.fonts = async () => []
@@ -931,6 +932,14 @@ test('an entry that is added to the list in a cell moves the others of it, whate
     'Chances'
   ].map(words => Math.round(bases.get(words) ?? 0))
   assert.deepEqual(places, [54, 66, 78, 90, 111])
+})
+
+test('the entries around one that is open show how far apart they are', async () => {
+  await draw(text('(1. One) Tj 0 -24 Td (2. Two) Tj 0 -24 Td (3. Three) Tj'))
+  const block = (await blocks()).find(one => one.text === '2. Two')!
+  await doc.engine.call('setObjectsActive', doc.id, 0, block.ks, false)
+  doc.invalidate([0])
+  assert.equal((await roomsFor(doc, 0, block)).entryStep, 2.4)
 })
 
 test('what stands beside the entries of a list goes with them when they are counted on', async () => {

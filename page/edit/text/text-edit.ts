@@ -181,9 +181,12 @@ function usualIndent(doc: Doc, page: number, { lines: [own] }: ContentBlock): nu
 }
 
 /** How far apart the entries of a block's list are, when each is a text of its own. */
-function entryStep(doc: Doc, page: number, { lines: [own] }: ContentBlock): number | undefined {
+function entryStep(doc: Doc, page: number, block: ContentBlock): number | undefined {
+  const [own] = block.lines
   if (!isItem(own!)) return undefined
-  const texts = (cachedBlocks(doc, page)?.blocks ?? []).filter(({ lines }) => lines.length)
+  // While it is edited, the page has it no more.
+  const others = (cachedBlocks(doc, page)?.blocks ?? []).filter(({ id }) => id !== block.id)
+  const texts = [...others, block].filter(({ lines }) => lines.length)
   const entries = texts.filter(({ lines }) => areAlike(lines[0]!, own!))
   const steps = entries.flatMap(({ lines, box }) => {
     const last = lines.at(-1)!
