@@ -91,7 +91,7 @@ test('a picture right below the last line of a paragraph takes no room from it',
 test('the currency at the left edge of a cell stays there when the amount behind it changes', async () => {
   for (const amount of ['11,200.00', '3']) {
     await draw(text('(EUR          1,200.00) Tj'))
-    const [{ box }] = objects() as [{ box: Rect }]
+    const { box } = objects()[0]!
     replace('1,200.00', amount, { ...block(1), align: 2 })
     const all = unionRects(objects().map(one => one.box))
     assert.ok(Math.abs(all.x - box.x) < 1.5, amount)
