@@ -1,6 +1,5 @@
 // The lines of justified text, whose spaces may be as wide as those between the cells of a table.
 import { cached } from '../cached'
-import { groupBy } from '../group-by'
 import { isMarker } from '../list-markers'
 import { rightOf } from '../rects'
 import { endsSentence, hasSentence } from '../text-lines'
@@ -26,10 +25,8 @@ export function noteStretched(phrases: Phrase[]): void {
   const wide = [...rows.keys()].filter(i => lines[i].some(isWide))
   if (!wide.length) return
   const texts = phrases.filter(({ words }) => words.length > 2)
-  const ends = texts.flatMap(one => one.words.map(({ x }) => ({ x, right: rightOf(one) })))
-  const endsAt = groupBy(ends, ({ x }) => Math.round(x))
   const endsNear = cached((place: number) =>
-    [-1, 0, 1].flatMap(by => (endsAt.get(place + by) ?? []).map(({ right }) => right))
+    texts.filter(one => one.words.some(({ x }) => Math.abs(x - place) < SAME_EDGE)).map(rightOf)
   )
   const evenFrom = cached((words: Word[]) =>
     cached((from: number) => evenWords(words.slice(from), true))
@@ -43,6 +40,7 @@ export function noteStretched(phrases: Phrase[]): void {
     for (const step of [-1, 1])
       for (let k = i + step; rows[k] && Math.abs(rows[k][0].base - base) < 2 * size; k += step)
         for (const text of rows[k]) {
+          if (isKnown(words)) break
           const own = stretchedLike(words, text, step > 0, endsNear, evenFrom(words))
           const isBeside = (one: Phrase) =>
             one !== text &&
@@ -59,6 +57,9 @@ export function noteStretched(phrases: Phrase[]): void {
         }
   }
 }
+
+const isKnown = (words: Word[]) =>
+  words.length > 2 && words.every(({ isStretched }, i) => !i || isStretched)
 
 /** Those of a line's words that are a stretched text, which goes on with this one, or ends where others below each other do. */
 function stretchedLike(

@@ -179,9 +179,10 @@ export function readGlyphs(
         tag,
         at: i,
         space,
-        typed
+        typed,
+        // Glyphs of one shape are read several times as fast.
+        ink
       }
-      if (ink) glyph.ink = ink
       glyphs.push(glyph)
       space = null
       typed = false

@@ -85,7 +85,9 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
         typed,
         href,
         tag,
-        chars
+        chars,
+        underlined: false,
+        isStretched: false
       })
     }
     left = Math.min(left, x)

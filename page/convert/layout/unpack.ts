@@ -25,7 +25,9 @@ export function unpack({ texts, looks, hrefs, tags, numbers, ...rest }: PackedSo
       spaced: space > 0,
       typed: space === 2,
       underlined: numbers[from + 8] === 1,
-      tag: tags[numbers[from + 9]]
+      tag: tags[numbers[from + 9]],
+      // Words of one shape are read several times as fast.
+      isStretched: false
     }
   }
   // Several times quicker than Array.from with a length.
