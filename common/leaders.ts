@@ -5,9 +5,9 @@ const LEADER = /(?:[.·…] ?){5,}/g
 const SHORT = /(?:[.·] ){2,}(?=[\d, –-]+$)/
 /** Those of an appendix have its letter: "A-3". */
 const PAGE_NUMBERS = /^(?:[A-Z][.–-]?(?=\d))?[\dixv][\divxlc, –-]*$/
-/** One word, or an amount: "from € 20", "7.50 EUR". */
+/** One word, an amount, or a number with a code: "from € 20", "7.50 EUR", "420 A1.24". */
 const SHORT_TARGET =
-  /^(?:\S{0,8}|(?:\p{L}{1,4} )?(?:\p{Sc} ?)?\d[\d.,]*(?: ?(?:\p{Sc}|[A-Z]{3}))?)$/u
+  /^(?:(?:\d+ )?\S{0,8}|(?:\p{L}{1,4} )?(?:\p{Sc} ?)?\d[\d.,]*(?: ?(?:\p{Sc}|[A-Z]{3}))?)$/u
 
 interface Leader {
   /** Where its first dot stands, and where its last one ends. */

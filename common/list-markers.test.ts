@@ -45,6 +45,7 @@ const LEADERS: [text: string, target: string | undefined, isToPage?: boolean][] 
   ['Apples ......... $1.20', '$1.20', false],
   ['Tables ........ A-3', 'A-3', true],
   ['Soup .......... 4.50 €', '4.50 €', false],
+  ['Dorn, Uwe .......... 611 C2.08', '611 C2.08', false],
   ['Name ..........', '', false],
   ['And so on... 12', undefined],
   ['He ........ went home after that', undefined]

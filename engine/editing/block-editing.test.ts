@@ -244,6 +244,19 @@ test("a list's next bullet is as small as the others, wherever it comes", async 
   )
 })
 
+test('a figure stays in its column when the name close before it gets longer', async () => {
+  const rows = ['Beira Alta', 'Beira Baixa'].map(
+    (name, i) => `BT /F1 10 Tf 20 ${250 - 14 * i} Td [(${name}) -600 (32.55) -600 (1.34)] TJ ET`
+  )
+  await draw(rows.join(' '))
+  const { lines } = block(2, true)
+  const [before] = objects()
+  replace('Alta', 'Alta e Sul', { lines: lines.map(line => ({ ...line, isRow: true })), align: 0 })
+  const figure = objects().find(({ text }) => text?.endsWith('1.34'))!
+  assert.equal(figure.base![1], before!.base![1])
+  assert.ok(Math.abs(rightOf(figure.box) - rightOf(before!.box)) < 0.1)
+})
+
 test('the dots of a leader read as dots, whatever their ActualText says', async () => {
   await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
   assert.equal(read(), 'Tax...')

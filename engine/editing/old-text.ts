@@ -205,7 +205,10 @@ export function usualSpace({ clusters, size }: OldLine): number | undefined {
   const inner = clusters
     .slice(from, -1)
     .filter(
-      (one, i) => isSpace(one) && !(isDot(clusters[from + i - 1]) && isDot(clusters[from + i + 1]))
+      (one, i) =>
+        isSpace(one) &&
+        !one.isTab &&
+        !(isDot(clusters[from + i - 1]) && isDot(clusters[from + i + 1]))
     )
   return median(inner.map(({ w }) => w / size))
 }
@@ -217,7 +220,7 @@ export function markerLength(clusters: { text: string }[]): number {
   return marker?.gap ? marker.text.length + 1 : 0
 }
 
-/** In ems: in the row of a table, objects that are further apart stand in two cells. */
+/** In ems: in the row of a table, objects that are further apart stand in two cells, and so do figures. */
 const ROW_GAP = 0.5
 
 function noteTabs(line: OldLine, isRow = false): void {
@@ -236,7 +239,10 @@ function noteTabs(line: OldLine, isRow = false): void {
       : DEFAULT_SPACE
   const least = Math.max(0.9, Math.min(2 * usual, 1.5)) * size
   const isBetweenCells = (cluster: Cluster, next?: Cluster) =>
-    isRow && !!next && next.like.k !== cluster.like.k && cluster.w > ROW_GAP * size
+    isRow &&
+    !!next &&
+    (next.like.k !== cluster.like.k || /\d/.test(next.text)) &&
+    cluster.w > ROW_GAP * size
   const from = markerLength(clusters)
   for (const [i, cluster] of clusters.entries())
     if (i >= from && isSpace(cluster))

@@ -438,6 +438,12 @@ test('ragged lines that end together by chance flow on where the layout says so'
   assert.equal(groupPart(drawn)[0], drawn.map(one => one.text).join(' '))
 })
 
+test('a first line that is indented leaves its paragraph at the left, where both lines are full', () => {
+  const long = Array(6).fill(FULL).join(' ')
+  const drawn = [text(long, 30, 9), text(`${long} zz`.slice(0, -1), 20, 21)]
+  assert.equal(group(drawn)[0]!.align % 3, 0)
+})
+
 test('three lines that share their middle exactly are centred, however near to each other they begin', () => {
   const drawn = [
     centred('All of us may bring a friend', 9),

@@ -20,6 +20,9 @@ export const ALIGN = { left: 0, center: 1, right: 2, justify: 3 } as const
 /** In ems: a line begins with the others, whatever white its first letter has at its left. */
 const FLUSH = 0.3
 
+/** In ems: the first line of a paragraph begins no further in. */
+const INDENT = 2.5
+
 /** In ems: so far some letters stand out into the margin. */
 const PROTRUSION = 0.1
 
@@ -191,7 +194,9 @@ function alignmentOf(lines: BlockLine[]): number {
   const isNarrow = (x: number) => x > lefts[0]! - limit
   const below = lefts.findIndex(x => !isNarrow(x))
   const isInset = below > 1 && wordsOf(lines[0]!) > MAX_STACK_WORDS && isFlush(lefts.slice(below))
-  if (lines.length > 2 && !isCentred && (isFlush(lefts.slice(1)) || isInset)) return ALIGN.left
+  const isIndented = lefts[0]! > lefts[1]! && lefts[0]! - lefts[1]! < INDENT * lines[0].size
+  const isText = lines.length > 2 || (isIndented && wordsOf(lines[1]!) > MAX_STACK_WORDS)
+  if (isText && !isCentred && (isFlush(lefts.slice(1)) || isInset)) return ALIGN.left
   if (isFlush(rights) && !isCentred) return ALIGN.right
   return isFlush(middles) ? ALIGN.center : ALIGN.left
 }
