@@ -58,8 +58,8 @@ const isShort = (text: string) => text.trim().split(/\s+/).length <= SHORT
 
 const AMOUNT = /^\s*[\p{Nd}½¼¾⅓⅔]/u
 
-/** A line with nothing but an e-mail address or a telephone number. */
-const CONTACT = /^\s*(?:\S+@\S+\.\p{L}+|[+(]?\d[\d ()/.–-]{6,}\d)\s*$/u
+/** A line with nothing but an e-mail address or a telephone number, which has more figures than a date. */
+const CONTACT = /^\s*(?:\S+@\S+\.\p{L}+|(?=(?:\D*\d){9})[+(\d][\d ()/.–-]+)\s*$/u
 
 /**
  * Whether a line is the next entry of a list, however full the one `above` is: "Place: …" below "Date: …", "250 g
