@@ -191,6 +191,28 @@ export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
   return withCells(line, pieces, isOne)
 }
 
+/** In ems: the space between two words, and the narrowest gap between two columns. */
+const [SPACE, NARROWEST_GAP] = [0.3, 0.4]
+
+/** Tells the cells of lines whose file has no spaces, so that any gap may be one. */
+export const narrowJump = (lines: TextLine[]): NonNullable<Jump> => ({
+  least: Number.POSITIVE_INFINITY,
+  ...closeCells(
+    lines.flatMap(({ phrases }) => phrases),
+    SPACE,
+    NARROWEST_GAP
+  )
+})
+
+/** The lines from top to bottom, with their cells parted where close columns tell it, too. */
+export function withNarrowColumns(lines: TextLine[]): TextLine[] {
+  const jump = narrowJump(lines)
+  const mayPart = (line: TextLine) =>
+    behindDots(line).length > 0 ||
+    line.phrases.some(({ words }) => words.some(word => jump.firsts!.has(word)))
+  return lines.map(line => (mayPart(line) ? inCells(line, jump) : line))
+}
+
 /** The line with these pieces. `isOne`: whether neighbours are one cell. */
 export function withCells(
   line: TextLine,

@@ -3,7 +3,7 @@ import type { Rect } from '../rects'
 import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
 import { hasSentence } from '../text-lines'
 import type { Contents } from './contents'
-import { inCells, type Jump, withWords } from './jumps'
+import { inCells, type Jump, withNarrowColumns, withWords } from './jumps'
 import {
   bodySize,
   cellText,
@@ -17,7 +17,6 @@ import {
 import { inFields, listingRows } from './listings'
 import { besideMargin } from './margin-names'
 import type { TableBlock, TableCell, TextCell, TextLine } from './model'
-import { withNarrowColumns } from './narrow-columns'
 import { pageRegions, regionLines } from './page-model'
 import { FIGURE } from './row-signs'
 import type { PageSource, Phrase, Word } from './source-types'

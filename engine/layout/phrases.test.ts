@@ -66,3 +66,24 @@ test('words of a scan that were read last are no part of a column at their right
   const texts = phrases.map(({ words }) => words.map(({ text }) => text).join(' '))
   assert.deepEqual(texts, ['7%', '42', 'pcs', 'Hex bolt'])
 })
+
+test('a price stands on the line of its euros, though its raised cents have more digits', () => {
+  const cents = { ...look, size: 8 }
+  const [phrase] = phrasesOf(
+    [...'249'].map(
+      (text, at): Glyph => ({
+        text,
+        x: 100 + 5 * at,
+        w: 5,
+        base: at ? 96 : 100,
+        angle: 0,
+        look: at ? cents : look,
+        at,
+        space: null
+      })
+    ),
+    [],
+    []
+  )
+  assert.deepEqual([phrase!.base, phrase!.size], [100, 10])
+})

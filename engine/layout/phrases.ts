@@ -2,6 +2,7 @@
 
 import { hasRightToLeft } from '../../common/bidi'
 import type { Phrase, Word } from '../../common/layout/source-types'
+import { RAISED } from '../../common/raised-digits'
 import { inRect, rightOf, unionRects } from '../../common/rects'
 import { barOf } from '../../common/text-lines'
 import type { Rect, WebLink } from '../types'
@@ -183,12 +184,22 @@ function divided(words: Word[], rules: Rect[], { angle }: Glyph): Word[][] {
   return parts
 }
 
+/** Whether a word is the cents of a price, or the number of a note at a figure, which may have fewer digits: "2⁴⁹". */
+const isRaised = (word: Word, last?: Word) =>
+  !!last &&
+  !word.spaced &&
+  /\d\p{Sc}?$/u.test(last.text) &&
+  /^\d+$/.test(word.text) &&
+  word.look.size < last.look.size &&
+  last.base - word.base > RAISED * last.look.size
+
 export function phraseOf(
   words: Word[],
   { angle, vertical }: Pick<Glyph, 'angle' | 'vertical'>
 ): Phrase {
-  const bySize = words.toSorted((a, b) => a.look.size - b.look.size)
-  let rest = words.reduce((sum, { text }) => sum + text.length, 0) / 2
+  const onLine = words.filter((word, i) => !isRaised(word, words[i - 1]))
+  const bySize = onLine.toSorted((a, b) => a.look.size - b.look.size)
+  let rest = onLine.reduce((sum, { text }) => sum + text.length, 0) / 2
   const middle = bySize.find(({ text }) => (rest -= text.length) < 0)!
   const { base } = middle
   // Small capitals are a smaller size of the capitals around them.

@@ -166,6 +166,14 @@ const COLUMNS: [cells: string[], values: (number | null)[]][] = [
     [318, 90, 1204]
   ],
   [
+    ['2€⁴⁹', '13€¹⁰'],
+    [2.49, 13.1]
+  ],
+  [
+    ['2⁴⁹', '13¹⁰'],
+    [null, null]
+  ],
+  [
     ['€318¹²', 'in all'],
     [null, null]
   ],
@@ -512,6 +520,20 @@ const TABLES: [what: string, lang: string, rows: string][] = [
     `Account | 30 days | 60 days
      Ackroyd | 400.00=400 | 3,019.99ᵃ=3019.99
      Bellwood | 88.20-=-88.2 | 12.00=12`
+  ],
+  [
+    'phones below a title alone',
+    'es',
+    `Teléfonos útiles
+     Ayuntamiento | 975 110 220
+     Médico | 975 110 335`
+  ],
+  [
+    'a room and a run in minutes where commas stand before decimals',
+    'sv',
+    `Kontor | Km/h | Tid
+     2.10 | 15,5=15.5 | 38.41
+     1.12 | 14,8=14.8 | 39.02`
   ],
   [
     'another table has columns of its own',

@@ -1,7 +1,7 @@
 // Reads printed amounts as numbers, a column at a time: it is all numbers or all text, for the sum of half a column
 // is wrong without a sign. And a wrong number is worse than a text.
 import { hasCodes, hasIdentifiers } from './codes'
-import { hasThreeDecimals, signOf } from './column-signs'
+import { hasThreeDecimals, signAround, signOf } from './column-signs'
 import type { Table } from './csv'
 import type { Notation } from './decimal-signs'
 import { isIdentifier, looksLikeIdentifier } from './identifiers'
@@ -29,20 +29,21 @@ export type CellReader = (row: number, column: number) => Amount | null
 const MOST_DIGITS = 15
 const LONGEST_PLAIN = 11
 
-/** Two raised digits behind a price: its cents, if each price of the column has them, or else the number of a note. */
-const CENTS = /(?<=^[^⁰-⁹¹²³]{0,20}\d)[⁰-⁹¹²³]{2}(?=\D{0,5}$)/u
+/** Two raised digits behind a price, or its currency: its cents, if each price of the column has them, or else a note. */
+const CENTS = /(?<=^[^⁰-⁹¹²³]{0,20}\d)(\p{Sc}?)([⁰-⁹¹²³]{2})(?=\D{0,5}$)/u
 
 function withCents(cells: Cell[]): Cell[] {
   const prices = cells.map(({ text }) => {
-    const [cents] = CENTS.exec(text) ?? []
-    const amount = cents ? readPrinted(text.replace(cents, `.${cents.normalize('NFKC')}`)) : null
-    return amount?.unit && amount.unit !== '%' ? { ...amount, sign: undefined } : null
+    const withPoint = text.replace(CENTS, (_, unit, cents) => `.${cents.normalize('NFKC')}${unit}`)
+    const amount = withPoint === text ? null : readPrinted(withPoint)
+    return amount && { ...amount, sign: undefined }
   })
-  const areAll = cells.every(({ amount }, i) => !amount || prices[i])
-  if (!areAll || !prices.some(Boolean)) return cells
-  // A single one may be either.
-  const isOne = prices.filter(Boolean).length < 2
-  return cells.map((cell, i) => (prices[i] ? { ...cell, amount: isOne ? null : prices[i] } : cell))
+  if (!cells.every(({ amount }, i) => !amount || prices[i])) return cells
+  // Without a currency they may be powers as well, and a single one may be either.
+  const areSure = prices.filter(price => price?.unit && price.unit !== '%').length > 1
+  return cells.map((cell, i) =>
+    prices[i] ? { ...cell, amount: areSure ? prices[i] : null } : cell
+  )
 }
 
 /** In cents: smaller figures may add up to the next one by chance. */
@@ -100,11 +101,9 @@ function withMarks(cells: Cell[], [head = '']: string[]): Cell[] {
     const isOrdinal = amount?.digits.endsWith('.') && !havePoints
     const isOption = text.startsWith('(') && i > first && i < total
     if (isCrore || isNumber || isOther || isOrdinal || isOption) return { ...cell, amount: null }
-    const isOwed =
-      amount?.unit === 'D'
-        ? units.has('C') || /balance/i.test(head)
-        : amount?.unit === 'CR' && !units.has('DR') && units.has(undefined)
-    if (!amount || !isOwed) return cell
+    const isDebit = amount?.unit === 'D' && (units.has('C') || /balance/i.test(head))
+    const isCredit = amount?.unit === 'CR' && !units.has('DR') && units.has(undefined)
+    if (!amount || !(isDebit || isCredit)) return cell
     const format = (digits: string) => `${digits};${amount.format(digits).split(';')[0]}`
     return { ...cell, amount: { ...amount, isNegative: true, format } }
   })
@@ -146,7 +145,7 @@ function readColumn(column: Column, table: TableColumns, told: Notation): [Cell,
   const sign = signOf(column, table, told)
   const values = figures.map(({ amount }) => amountOf(amount, sign))
   if (figures.some(({ amount }, i) => amount.isAmbiguous && !values[i])) return []
-  const isCoded = hasCodes(heads, cells, sign)
+  const isCoded = hasCodes(heads, cells, signAround(column, table, told) ?? sign)
   // In a list of names and values, each row is something else.
   const isNamed = ({ row, column }: Cell) => column > 0 && /\p{L}/u.test(row.cells[0]!)
   const isList = !heads.length && table.width === 2 && figures.every(isNamed)

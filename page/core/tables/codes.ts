@@ -6,7 +6,7 @@ import type { Cell } from './table-columns'
 
 /** A heading of what is counted in two parts: 1.10 follows 1.9. */
 const IN_PARTS =
-  /^(?:version|release|rev(?:ision)?|section|chapter|clause|room|abschnitt|kapitel|ziffer|raum|zimmer|chapitre|salle|capítulo|sección|capitolo|sezione|hoofdstuk|avsnitt|kapitola|rozdział)\.?:?$/iu
+  /^(?:version|release|rev(?:ision)?|section|chapter|clause|room|abschnitt|kapitel|ziffer|raum|zimmer|chapitre|salle|sala|stanza|huone|rum|rom|kamer|pokój|místnost|capítulo|sección|capitolo|sezione|hoofdstuk|avsnitt|kapitola|rozdział)\.?:?$/iu
 /** Above days of a month and times of a day. */
 const OF_TIME =
   /(?<!\p{L})(?:date|day|month|time|start|end|begin|from|to|until|break|departs?|departure|arrives?|arrival|datum|tag|monat|zeit|uhrzeit|beginn|anfang|ende|von|bis|kommen|gehen|pause|abfahrt|ankunft|début|fin|heure|jour|départ|arrivée|inizio|fine|orario|giorno|fecha|inicio|fin|día|hora|data|início|fim|tijd|begin|einde|godz|czas|tid|slutt?)(?!\p{L})/iu
@@ -62,11 +62,10 @@ function areTimes(figures: Cell[], head: string, sign?: DecimalSign): boolean {
       parts.every(({ text }) => MINUTES.test(text)) &&
       parts.some(({ text }) => /[134]5|30$/.test(text))
     )
-  // Where commas stand before decimals, "12.03" is a day.
-  return (
-    parts.every(({ text }) => MAY_BE_TIME.test(text)) &&
-    (sign === ',' || OF_TIME.test(head) || isTimetable(figures))
-  )
+  // Where commas stand before decimals, "12.03" is a day, and a run may take 38.41 minutes.
+  if (OF_TIME.test(head) && parts.every(({ text }) => /^\d\d?\.[0-5]\d$/.test(text))) return true
+  const areShort = parts.every(({ text }) => MAY_BE_TIME.test(text))
+  return areShort && (sign === ',' || OF_TIME.test(head) || isTimetable(figures))
 }
 
 /** "2-" below "3" is a grade, "(1)", "(2)" are numbers, and "(0.12)" below a row's 0.35 is its error. */
@@ -99,6 +98,9 @@ export function hasIdentifiers([head = '']: string[], cells: Cell[]): boolean {
   if (!figures.length) return false
   if (figures.some(({ amount }) => !amount!.decimals && isIdentifier(amount!.digits, head, true)))
     return true
+  // Amounts differ in how many digits they have, and phones don't.
+  const isPhone = ({ text }: Cell) => /^\d{3}\s\d{3}\s\d{3}$/.test(text)
+  if (!head && cells.length > 1 && cells.every(isPhone)) return true
   // "No. 1.3" is a part of the first, and "2026.118" an invoice.
   if (isNameOfNumbers(head) && figures.some(({ text }) => /^\d+\.\d+$/.test(text))) return true
   const texts = cells.map(({ text }) => text)

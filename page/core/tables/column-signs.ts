@@ -34,6 +34,13 @@ function areWhole({ heads }: Column, figures: Figure[]): boolean {
   return heads.some(isCounted) || figures.filter(isPlain).length > 1
 }
 
+/** What stands before the decimals around a column: where it has a comma, "2.10" may be a room or a time. */
+export function signAround(column: Column, { signs }: TableColumns, told: Notation) {
+  const own = signsIn(tellingFigures(figuresIn(column)))
+  const others = { '.': signs['.'] - own['.'], ',': signs[','] - own[','] }
+  return mostOf(others) ?? told.sure ?? told.language
+}
+
 /**
  * What stands before the decimals of a column; undefined where that is in doubt. Figures without doubt say it, in the
  * column, its table, its page or the document. All that only makes it likely has to agree: the language, what the
