@@ -257,6 +257,29 @@ test('a figure stays in its column when the name close before it gets longer', a
   assert.ok(Math.abs(rightOf(figure.box) - rightOf(before!.box)) < 0.1)
 })
 
+test('words that a cell has no room for go to its own next line, which other cells may share', async () => {
+  const texts = [
+    [20, 250, 'Pump'],
+    [100, 250, 'bought in the old town'],
+    [220, 250, '88.10'],
+    [100, 238, 'with a seal'],
+    [20, 226, 'Paint'],
+    [100, 226, 'for the stairs']
+  ] as const
+  const lines = [[0, 1, 2], [3], [4, 5]].map(ks => ({ ks, bars: [], isRow: true }))
+  for (const [from, to, second] of [
+    ['bought', 'bought new', 'town with a seal'],
+    ['Pump', 'Pump for the cellar', 'cellar with a seal']
+  ] as const) {
+    await draw(texts.map(([x, y, word]) => `BT /F1 10 Tf ${x} ${y} Td (${word}) Tj ET`).join(' '))
+    replace(from, to, { lines, align: 0 })
+    const rows = [...groupBy(objects(), ({ base }) => Math.round(base![1])).values()]
+    assert.equal(rows.length, 3)
+    const words = rows[1]!.toSorted((a, b) => a.box.x - b.box.x).map(({ text }) => text!.trim())
+    assert.equal(words.join(' '), second)
+  }
+})
+
 test('the dots of a leader read as dots, whatever their ActualText says', async () => {
   await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
   assert.equal(read(), 'Tax...')

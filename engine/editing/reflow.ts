@@ -21,7 +21,7 @@ import { isSilent, SOFT_HYPHEN, widthOf } from './page-glyphs'
 import { ASCENT } from './page-things'
 import { roomAt } from './pictures-beside'
 import type { Piece } from './pieces'
-import { apartFromCells, CELL_GAP, type Cell, rightEdges } from './table-cells'
+import { apartFromCells, CELL_GAP, type Cell, restsOf, rightEdges } from './table-cells'
 
 export interface PlacedPiece {
   piece: Piece
@@ -130,6 +130,8 @@ class Reflow {
   private readonly levels: Uint8Array
   private readonly rtl: boolean
   private readonly lines: NewLine[] = []
+  /** What stands between the lines of a cell that was wrapped before. */
+  private readonly joints = new Set<Piece>()
   /** Whether each line stays in its row of a table, however wide it becomes. */
   private keepsRows = false
   /** How far a ragged line may reach beyond the longest one, once that is known. */
@@ -193,7 +195,7 @@ class Reflow {
     for (const piece of pieces)
       if (piece.text === '\n') paragraphs.push([])
       else paragraphs[paragraphs.length - 1].push(piece)
-    for (const whole of paragraphs) {
+    for (const whole of this.withRests(paragraphs)) {
       let start = this.repeatLine(whole, 0) ?? 0
       if ((start === whole.length && start) || (!start && this.setCells(whole))) continue
       const paragraph = start ? whole : this.inColumns(this.withFittingLeader(whole))
@@ -201,6 +203,39 @@ class Reflow {
       while (start < paragraph.length)
     }
     return this.lines
+  }
+
+  /** The rows of a table with the lines below that go on with their cells, when something in them has changed. */
+  private withRests(paragraphs: Piece[][]): Piece[][] {
+    const { lines, clusters } = this.old
+    if (this.resets || !clusters.some(({ isTab }) => isTab)) return paragraphs
+    const homes = paragraphs.map(([first]) => first?.owner.line)
+    const isAsItWas = (own: Piece[], i: number) =>
+      own.length === homes[i]!.clusters.length && own.every(({ intact }) => intact)
+    const rows: Piece[][] = []
+    for (let i = 0; i < paragraphs.length; i++) {
+      const row = paragraphs[i]!
+      const rests = homes[i] ? restsOf(homes[i]!, lines) : []
+      const areThere = rests.every(({ line }, k) => homes[i + 1 + k] === line)
+      const all = paragraphs.slice(i, i + 1 + rests.length)
+      if (!areThere || all.every((own, k) => isAsItWas(own, i + k))) {
+        rows.push(row)
+        continue
+      }
+      const cells = atTabs(row)
+      for (const [k, rest] of rests.entries())
+        for (const [part, { own }] of atTabs(all[k + 1]!).entries()) {
+          const cell = cells[rest.cells[part]!]
+          const last = cell?.own.at(-1)
+          if (!last) continue
+          const joint = { ...last, text: ' ', glyphs: [], w: 0, kept: false, intact: false }
+          this.joints.add(joint)
+          cell!.own.push(joint, ...own)
+        }
+      rows.push(cells.flatMap(({ own, tab }) => (tab ? [...own, tab] : own)))
+      i += rests.length
+    }
+    return rows
   }
 
   /** Adds the old line that starts here if nothing in it has changed; returns where the next starts. */
@@ -282,10 +317,12 @@ class Reflow {
       const next = cells[i + 1]?.x
       const end = edge ?? (next === undefined ? right : next - CELL_GAP * home.size)
       const cell = { x, room: end - x + 0.01 }
-      const isSame = paragraph.slice(from, to).every(({ intact }) => intact)
+      const own = paragraph.slice(from, to)
+      const isSame = own.every(piece => piece.intact || this.joints.has(piece))
+      const joints = own.flatMap((piece, i) => (this.joints.has(piece) ? from + i + 1 : []))
       const ends =
         this.keepsRows || isSame
-          ? [to]
+          ? [...joints, to]
           : this.rowEnds(paragraph, widths, { from, to, room: cell.room })
       for (const [row, end] of ends.entries()) {
         const start = ends[row - 1] ?? from
@@ -611,6 +648,17 @@ class Reflow {
     const { usualLead = lead > WIDEST_LEAD ? DEFAULT_LEAD : lead } = this.change
     return Math.min(lead, usualLead) * size
   }
+}
+
+/** The pieces of each cell in a table's row, with the gap behind it. */
+function atTabs(row: Piece[]): { own: Piece[]; tab?: Piece }[] {
+  const cells: { own: Piece[]; tab?: Piece }[] = [{ own: [] }]
+  for (const piece of row)
+    if (piece.kept && piece.owner.isTab) {
+      cells.at(-1)!.tab = piece
+      cells.push({ own: [] })
+    } else cells.at(-1)!.own.push(piece)
+  return cells
 }
 
 /** How many pieces the first word has if it is a figure: half of one would be another one. */

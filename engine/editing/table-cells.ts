@@ -64,15 +64,54 @@ export function rightEdges(
   })
 }
 
-function cellsOf({ clusters }: OldLine): { left: number; right: number; text: string }[] {
+/** In ems: the least space between two words. */
+const SPACE = 0.2
+
+/**
+ * The lines below a row that go on with its cells, in which their first words had no room, and for each of their texts
+ * the place of its cell.
+ */
+export function restsOf(row: OldLine, lines: OldLine[]): { line: OldLine; cells: number[] }[] {
+  const above = cellsOf(row)
+  const rests: { line: OldLine; cells: number[] }[] = []
+  if (above.length < 2) return rests
+  const isSame = (a: number, b: number) => Math.abs(a - b) < SAME_EDGE * row.size
+  const all = lines.flatMap(cellsOf)
+  for (const line of lines.slice(lines.indexOf(row) + 1)) {
+    const own = cellsOf(line)
+    const cells = own.map(({ left }) => above.findIndex(cell => isSame(cell.left, left)))
+    const goesOn = ({ left, text, word }: (typeof own)[number], i: number) => {
+      const end = Math.max(...all.filter(cell => isSame(cell.left, left)).map(({ right }) => right))
+      // The next row begins at the left, too.
+      const isText = cells[i]! > 0 || /^\p{Ll}/u.test(text)
+      return isText && above[cells[i]!]!.right + SPACE * row.size + word > end
+    }
+    if (line.soft || cells.includes(-1) || !own.every(goesOn)) break
+    for (const [i, cell] of cells.entries()) above[cell] = own[i]!
+    rests.push({ line, cells })
+  }
+  return rests
+}
+
+interface RowCell {
+  left: number
+  right: number
+  text: string
+  /** How wide its first word is. */
+  word: number
+}
+
+function cellsOf({ clusters }: OldLine): RowCell[] {
   const cells: Cluster[][] = [[]]
   for (const cluster of clusters)
     if (cluster.isTab) cells.push([])
-    else if (cluster.text.trim()) cells.at(-1)!.push(cluster)
+    else if (cluster.text.trim() || cells.at(-1)!.length) cells.at(-1)!.push(cluster)
   return cells.map(own => {
-    const last = own.at(-1)
+    const last = own.findLast(({ text }) => text.trim())
     const text = own.map(cluster => cluster.text).join('')
-    return { left: own[0]?.x ?? 0, right: last ? last.x + last.w - last.kern : 0, text }
+    const end = own.findIndex(({ text }) => !text.trim())
+    const word = own.slice(0, end < 0 ? undefined : end).reduce((sum, { w }) => sum + w, 0)
+    return { left: own[0]?.x ?? 0, right: last ? last.x + last.w - last.kern : 0, text, word }
   })
 }
 
