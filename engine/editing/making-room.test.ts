@@ -283,3 +283,10 @@ test('a paragraph that is shortened again draws up what it has pushed, and nothi
   )
   assert.deepEqual(back.pushed, [])
 })
+
+test('larger text beside the last line takes no room from the next one', () => {
+  const next = line(136, 60, 220)
+  const larger = { ...line(126, 320, 220), size: 15, bottom: 131 }
+  const { moves } = makeRoom(paragraph(1, 60, 220), [next, larger], PAGE, () => true)
+  assert.equal(Math.round(moves.get(next)!), 12)
+})

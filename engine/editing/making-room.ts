@@ -119,7 +119,10 @@ export function makeRoom(
     if (!isBelow(thing) && !beside.has(thing) && !isPageFrame(thing) && isAround(thing, paragraph))
       edges.set({ ...thing, top: thing.bottom }, thing)
   const bands = bandsOf([...below.filter(thing => !beside.has(thing)), ...edges.keys()])
-  const ends = Array.from(beside, ({ bottom }) => bottom)
+  // Larger text beside it may reach down to where the next line begins, and leaves that no room.
+  const ends = Array.from(beside, ({ bottom }) => bottom).filter(
+    end => !bands[0] || end <= bands[0].top
+  )
   const [from, to] = [old.bottom, now.bottom].map(end => Math.max(end, ...ends))
   const gaps = [...bands, { top: floor }].map(({ top }, i) => top - (bands[i - 1]?.bottom ?? from))
   const growth = to - from

@@ -76,17 +76,18 @@ export function restsOf(row: OldLine, lines: OldLine[]): { line: OldLine; cells:
   const rests: { line: OldLine; cells: number[] }[] = []
   if (above.length < 2) return rests
   const isSame = (a: number, b: number) => Math.abs(a - b) < SAME_EDGE * row.size
-  const all = lines.flatMap(cellsOf)
+  const reachOf = (left: number) => {
+    const column = lines.flatMap(cellsOf).filter(cell => isSame(cell.left, left))
+    return Math.max(...column.map(({ right }) => right))
+  }
   for (const line of lines.slice(lines.indexOf(row) + 1)) {
     const own = cellsOf(line)
     const cells = own.map(({ left }) => above.findIndex(cell => isSame(cell.left, left)))
-    const goesOn = ({ left, text, word }: (typeof own)[number], i: number) => {
-      const end = Math.max(...all.filter(cell => isSame(cell.left, left)).map(({ right }) => right))
-      // The next row begins at the left, too.
-      const isText = cells[i]! > 0 || /^\p{Ll}/u.test(text)
-      return isText && above[cells[i]!]!.right + SPACE * row.size + word > end
-    }
-    if (line.soft || cells.includes(-1) || !own.every(goesOn)) break
+    const hadNoRoom = ({ left, word }: RowCell, i: number) =>
+      above[cells[i]!]!.right + SPACE * row.size + word > reachOf(left)
+    // The next row begins at the left, too.
+    const isRow = cells[0] === 0 && !/^\p{Ll}/u.test(own[0]!.text)
+    if (line.soft || isRow || cells.includes(-1) || !own.every(hadNoRoom)) break
     for (const [i, cell] of cells.entries()) above[cell] = own[i]!
     rests.push({ line, cells })
   }
