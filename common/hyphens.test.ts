@@ -9,6 +9,8 @@ const BROKEN: [broken: string, whole: string][] = [
   ['Some infor|mation12 on', 'Some information12 on'],
   ['FAA|approved', 'FAA-approved'],
   ['Call 0800-555-\n1234 now', 'Call 0800-555-1234 now'],
+  ['4712 88,00-\n4719 12.000,00|4720 3,10', '4712 88,00-\n4719 12.000,00-\n4720 3,10'],
+  ['from 9.30|10.45 or 12.30-\n13.00', 'from 9.30-10.45 or 12.30-13.00'],
   ['see eur|lex.europa.eu', 'see eur-lex.europa.eu'],
   ['anna|maria.smith@example.org', 'anna-maria.smith@example.org'],
   ['https://example.org/new|rules|of|this year', 'https://example.org/new-rules-of-this year'],

@@ -38,17 +38,27 @@ export function hyphenBetween(
   return isKept ? '-' : ''
 }
 
+/** Accounts have the minus behind an amount. What a range goes on with looks like its start: "9.30-10.45". */
+const isMinusBetween = (before: string, after: string): boolean =>
+  /\d[.,]\d\d$/.test(before.slice(-4)) && !/^\d+[.,]\d\d(?![.,]?\d)/.test(after)
+
 /** Whether a line ends within a number, behind its hyphen. */
 export const isNumberBetween = (before: string, after: string): boolean =>
-  /\d-$/.test(before.slice(-2)) && /^\d/.test(after)
+  /\d-$/.test(before.slice(-2)) && /^\d/.test(after) && !isMinusBetween(before.slice(-5, -1), after)
+
+/** What stands in a plain text for a hyphen and the line's end behind it. */
+export const lineEndBetween = (before: string, after: string, compounds?: ReadonlySet<string>) =>
+  isMinusBetween(before, after) ? '-\n' : hyphenBetween(before, after, compounds)
 
 /** A text in which U+FFFE stands for a hyphen and the line end behind it, with its words made whole. */
 export function withWholeWords(given: string, compounds = new Set<string>()): string {
-  const text = given.replace(/(?<=\d-)\r?\n(?=\d)/g, '')
+  const text = given.replace(/(?<=\d-)\r?\n(?=\d)/g, (end, at: number) =>
+    isNumberBetween(given.slice(0, at), given.slice(at + end.length)) ? '' : end
+  )
   if (!text.includes('\ufffe')) return text
   addCompounds(text, compounds)
   return text.replace(/\ufffe\s*/g, (end, at: number) =>
-    hyphenBetween(
+    lineEndBetween(
       text.slice(Math.max(0, at - LONGEST_PART), at),
       text.slice(at + end.length, at + end.length + LONGEST_PART),
       compounds

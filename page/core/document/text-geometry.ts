@@ -1,7 +1,12 @@
 // Geometry of a page's characters: what lies under a point, words, lines and the boxes of a range.
 // A range runs from `start` up to but not including `end`.
 import { reachesBelow } from '../../../common/drop-caps'
-import { addCompounds, hyphenBetween, isNumberBetween, LONGEST_PART } from '../../../common/hyphens'
+import {
+  addCompounds,
+  isNumberBetween,
+  LONGEST_PART,
+  lineEndBetween
+} from '../../../common/hyphens'
 import { asSuperscript } from '../../../common/raised-digits'
 import { GENERATED, HAS_BOX, HYPHEN, RAISED } from '../../../common/text-flags'
 import type { PageText, Point, Rect } from '../../../engine/types'
@@ -245,9 +250,10 @@ export function textOf(text: PageText, a: number, b: number): string {
   const [start, end] = ordered(text, a, b)
   let out = ''
   let compounds: Set<string> | undefined
+  const textFrom = (from: number) => chars.slice(from, from + LONGEST_PART).join('')
   const hyphenAt = (from: number) => {
     if (!compounds) addCompounds(chars.join(''), (compounds = new Set()))
-    return hyphenBetween(out, chars.slice(from, from + LONGEST_PART).join(''), compounds)
+    return lineEndBetween(out, textFrom(from), compounds)
   }
   const breaksAt = (i: number) => i < end && isBreak(chars[i]!)
   for (let i = start; i < end; i++) {
@@ -257,7 +263,7 @@ export function textOf(text: PageText, a: number, b: number): string {
       out += hyphenAt(i + 1)
     } else if (flag & GENERATED && breaksAt(i)) {
       if (breaksAt(i + 1) && flags[i + 1]! & GENERATED) i++
-      out += i + 1 < end && isNumberBetween(out, chars[i + 1]!) ? '' : '\n'
+      out += i + 1 < end && isNumberBetween(out, textFrom(i + 1)) ? '' : '\n'
     } else if (flag & HYPHEN) out += '-'
     else if (flag & RAISED) out += asSuperscript(chars[i]!)
     else if (chars[i] !== '\r') out += chars[i]
