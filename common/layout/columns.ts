@@ -334,7 +334,10 @@ function regionsOf<Box extends Rect>(bands: Band<Box>[], rtl: boolean, page: Pag
       const isOwn = ({ phrases }: TextLine) => !ends.includes(phrases[0]!)
       const asRead = rtl ? columns.toReversed() : columns
       for (const [col, { boxes, left, right, lines: all }] of asRead.entries()) {
-        const cols = { band, n: columns.length, col, left, right }
+        // What stands within a gutter belongs to the column behind it.
+        const gutter = Math.max(0, ...columns.map(one => one.right).filter(end => end <= left))
+        const starts = [...all, ...boxes].flatMap(({ x }) => (x < gutter ? [] : x))
+        const cols = { band, n: columns.length, col, left: Math.min(left, ...starts), right }
         const lines = all.filter(isOwn)
         regions.push({ cols, phrases: lines.flatMap(({ phrases }) => phrases), boxes, lines })
       }

@@ -40,7 +40,7 @@ export function noteStretched(phrases: Phrase[]): void {
     for (const step of [-1, 1])
       for (let k = i + step; rows[k] && Math.abs(rows[k][0].base - base) < 2 * size; k += step)
         for (const text of rows[k]) {
-          if (isKnown(words)) break
+          if (words.slice(1).every(({ isStretched }) => isStretched)) break
           const own = stretchedLike(words, text, step > 0, endsNear, evenFrom(words))
           const isBeside = (one: Phrase) =>
             one !== text &&
@@ -57,9 +57,6 @@ export function noteStretched(phrases: Phrase[]): void {
         }
   }
 }
-
-const isKnown = (words: Word[]) =>
-  words.length > 2 && words.every(({ isStretched }, i) => !i || isStretched)
 
 /** Those of a line's words that are a stretched text, which goes on with this one, or ends where others below each other do. */
 function stretchedLike(
