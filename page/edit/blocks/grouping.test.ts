@@ -444,6 +444,15 @@ test('a first line that is indented leaves its paragraph at the left, where both
   assert.equal(group(drawn)[0]!.align % 3, 0)
 })
 
+test('the rows of a listing whose columns blanks make do not flow on, however even they are', () => {
+  const rows = ['name      kind    size', 'alpha     text      12', 'beta      picture  410']
+  const drawn = rows.map((row, i) => {
+    const box = { x: 0, y: 2 + 12 * i, w: 6 * row.length, h: 9 }
+    return text(row, 0, 9 + 12 * i, { mono: true, box })
+  })
+  assert.equal(group(drawn)[0]!.text, rows.join('\n'))
+})
+
 test('three lines that share their middle exactly are centred, however near to each other they begin', () => {
   const drawn = [
     centred('All of us may bring a friend', 9),

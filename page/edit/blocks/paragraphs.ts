@@ -231,6 +231,15 @@ const SMALLER = 0.95
 const hasHeadword = ({ obj, fonts, text }: BlockLine) =>
   !!obj.bold && 2 * (fonts.get(obj.font ?? '') ?? 0) < text.length
 
+/** In ems: how far a typewriter goes on with each letter. */
+const PITCH = 0.6
+
+/** Whether blanks make columns in a short line of a fixed pitch. */
+const hasTypedColumns = (line: BlockLine) =>
+  !!line.obj.mono &&
+  wordsOf(line) <= MAX_STACK_WORDS &&
+  line.w > (line.text.replace(/\s+/g, ' ').length + 2) * PITCH * line.size
+
 function flowingOn(lines: BlockLine[]): boolean[] {
   const address = addressIn(lines.map(({ text }) => text))
   const isApart = (line: BlockLine, before?: BlockLine) => {
@@ -238,7 +247,8 @@ function flowingOn(lines: BlockLine[]): boolean[] {
     // A name above its explanation.
     const isNote = line.size < SMALLER * before.size && wordsOf(before) <= MAX_STACK_WORDS
     const isEntry = endsSentence(before.text) && [lines[0]!, line].every(hasHeadword)
-    return isNote || isEntry || isNextEntry(before.text, line.text)
+    const areRows = [before, line].every(hasTypedColumns)
+    return isNote || isEntry || areRows || isNextEntry(before.text, line.text)
   }
   return flowingByLooks(lines).map(
     (flows, i) => flows && i < address && !isApart(lines[i]!, lines[i - 1])
