@@ -690,6 +690,22 @@ test('several blocks change together although the first one shifts the keys of t
   )
 })
 
+test('a block that has made way is found again, although a new entry has got its number', async () => {
+  const entry = (y: number, number: string, words: string) =>
+    `BT /F1 10 Tf 1 0 0 rg 20 ${y} Td (${number}) Tj 0 g 15 0 Td (${words}) Tj ET`
+  await draw(`${entry(250, '1.', 'one')} ${entry(226, '2.', 'two')}`)
+  const [first, second] = await blocks()
+  await changeBlocks(doc, 0, [
+    [first!, { runs: [{ text: '1. one\n' }, { text: '2.', color: '#ff0000' }, { text: ' new' }] }],
+    [second!, { runs: [{ text: '3. two ż' }] }]
+  ])
+  doc.invalidate('all')
+  assert.deepEqual(
+    (await blocks()).flatMap(({ lines }) => lines.map(line => line.text)),
+    ['1. one', '2. new', '3. two ż']
+  )
+})
+
 test('what cannot be set faithfully says so', async () => {
   await draw(text('7 Tr (cut out) Tj'))
   await assert.rejects(read(), /cannot be changed: its letters are cut out/)

@@ -1,6 +1,7 @@
 // Puts edited and new text on the page. These functions call the engine: run them inside a `change`.
 
 import { hasRightToLeft } from '../../../common/bidi'
+import { groupBy } from '../../../common/group-by'
 import { SCRIPT_RISE, SCRIPT_SIZE } from '../../../common/text-metrics'
 import type { PageObject, TypesetRun, TypesetSpec } from '../../../engine/content/content-types'
 import type { PageRewriting } from '../../../engine/editing/block-editing'
@@ -249,13 +250,17 @@ export function setBlockText(
   return changeBlock(doc, page, block, { runs: [{ text }] })
 }
 
-/** How far down a block has moved to make room for others: its first text tells. */
+/** How far down a block has moved to make room for others: most of its texts tell. One may stand in others as well. */
 function shiftOf({ ks }: ContentBlock, before: PageObject[], now: PageObject[]): number {
-  const { text, font, box } = before[ks[0]!]!
-  const shifts = now
-    .filter(one => one.text === text && one.font === font && Math.abs(one.box.x - box.x) < 0.02)
-    .map(one => one.box.y - box.y)
-  return shifts.sort((a, b) => Math.abs(a) - Math.abs(b))[0] ?? 0
+  const lookOf = ({ text, font, box }: PageObject) => [text, font, Math.round(box.x)].join()
+  const alike = groupBy(now, lookOf)
+  const shifts = ks.flatMap(k => {
+    const { y } = before[k]!.box
+    return (alike.get(lookOf(before[k]!)) ?? []).map(one => one.box.y - y)
+  })
+  const found = [...groupBy(shifts, shift => Math.round(10 * shift)).values()]
+  found.sort((a, b) => b.length - a.length || Math.abs(a[0]!) - Math.abs(b[0]!))
+  return found[0]?.[0] ?? 0
 }
 
 /** The block with the keys that its objects have `now`, so far `down`. Fails when one of them has changed. */
