@@ -950,12 +950,17 @@ test('an entry that is added to the list in a cell moves the others of it, whate
   assert.deepEqual(places, [54, 66, 78, 90, 111])
 })
 
-test('the entries around one that is open show how far apart they are', async () => {
-  await draw(text('(1. One) Tj 0 -24 Td (2. Two) Tj 0 -24 Td (3. Three) Tj'))
-  const block = (await blocks()).find(one => one.text === '2. Two')!
-  await doc.engine.call('setObjectsActive', doc.id, 0, block.ks, false)
-  doc.invalidate([0])
-  assert.equal((await roomsFor(doc, 0, block)).entryStep, 2.4)
+test('the entries around one that is open show how far apart they are, also those of a list in it', async () => {
+  for (const [shown, own] of [
+    ['(1. One) Tj 0 -24 Td (2. Two) Tj 0 -24 Td (3. Three) Tj', '2. Two'],
+    ['(1. One) Tj 10 -24 Td (a\\) Two) Tj -10 -24 Td (2. Three) Tj', '1. One']
+  ] as const) {
+    await draw(text(shown))
+    const block = (await blocks()).find(one => one.text === own)!
+    await doc.engine.call('setObjectsActive', doc.id, 0, block.ks, false)
+    doc.invalidate([0])
+    assert.equal((await roomsFor(doc, 0, block)).entryStep, 2.4)
+  }
 })
 
 test('what stands beside the entries of a list goes with them when they are counted on', async () => {

@@ -187,17 +187,24 @@ function entryStep(doc: Doc, page: number, block: ContentBlock): number | undefi
   // While it is edited, the page has it no more.
   const others = (cachedBlocks(doc, page)?.blocks ?? []).filter(({ id }) => id !== block.id)
   const texts = [...others, block].filter(({ lines }) => lines.length)
-  const entries = texts.filter(({ lines }) => areAlike(lines[0]!, own!))
-  const steps = entries.flatMap(({ lines, box }) => {
-    const last = lines.at(-1)!
-    const below = texts.filter(
-      other =>
-        other.lines[0]!.base > last.base && other.box.x < rightOf(box) && rightOf(other.box) > box.x
-    )
-    const next = below.reduce((a, b) => (b.lines[0]!.base < a.lines[0]!.base ? b : a), below[0]!)
-    return entries.includes(next) ? (next.lines[0]!.base - last.base) / last.size : []
-  })
-  return median(steps.filter(step => step < WIDEST_STEP))
+  const stepsTo = (entries: ContentBlock[]) =>
+    entries.flatMap(({ lines, box }) => {
+      const last = lines.at(-1)!
+      const below = texts.filter(
+        other =>
+          other.lines[0]!.base > last.base &&
+          other.box.x < rightOf(box) &&
+          rightOf(other.box) > box.x
+      )
+      const next = below.reduce((a, b) => (b.lines[0]!.base < a.lines[0]!.base ? b : a), below[0]!)
+      const step = entries.includes(next)
+        ? (next.lines[0]!.base - last.base) / last.size
+        : WIDEST_STEP
+      return step < WIDEST_STEP ? step : []
+    })
+  const alike = texts.filter(({ lines }) => areAlike(lines[0]!, own!))
+  // Between the entries of a list may stand those of others.
+  return median(stepsTo(alike)) ?? median(stepsTo(texts.filter(({ lines }) => isItem(lines[0]!))))
 }
 
 /** What a changed block takes from the page around it. */
