@@ -159,6 +159,10 @@ function goOn(
   return areWithin(NEAR) || (areWithin(FAR) && isInColumns(row, columnsOfRows()))
 }
 
+/** Whether a line is the title of some rows, which may be longer than their names. */
+const isTitle = (line: TextLine, { cells }: TextLine, next?: TextLine) =>
+  !!next && hasFigure(next) && !hasSentence(line.text) && !inLine(line, cells.slice(-1)).length
+
 /** The lines with their cells that may be rows of one table, from the first one on. */
 function runFrom(lines: TextLine[], from: number): TextLine[] {
   const first = levelWith(lines, from)
@@ -175,7 +179,8 @@ function runFrom(lines: TextLine[], from: number): TextLine[] {
     if (line.size > LARGER * last.size) break
     const isSure = isRuled(line) && isRuled(lines[to - 1]!)
     const row = isSure || isRow(line) ? line : likeRow(line, columnsOfRows)
-    if (!row && (hasCells(line) || inLine(line, last.cells).length > 1)) break
+    const isAcross = inLine(line, last.cells).length > 1 && !isTitle(line, last, lines[to + 1])
+    if (!row && (hasCells(line) || isAcross)) break
     open.push(row && row !== line ? row : lines[to]!)
     if (!row) continue
     if (!isSure && !goOn([...open.slice(0, -1), row], run, rows, columnsOfRows)) {
@@ -252,7 +257,9 @@ function atColumns(phrase: Phrase, columns: Stretch[]): Phrase[] {
 /** Whether a row is a heading within a table, or a name without figures: it stands in the first column, and figures follow. */
 function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): boolean {
   const isFirst = (line: TextLine) =>
-    columns.every((column, c) => overlap(column, line) > 0 === !c) && !/[.!?]$/.test(line.text)
+    overlap(columns[0]!, line) > 0 &&
+    overlap(columns.at(-1)!, line) <= 0 &&
+    !/[.!?]$/.test(line.text)
   return row.every(isFirst) && next.some(hasFigure)
 }
 

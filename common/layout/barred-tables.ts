@@ -1,8 +1,7 @@
 // Tables that have rules between their rows, or above and below them, and none between their columns. They are found as
 // those without rules are, but apart from what stands beside them, and the rules say which lines certainly are rows.
 import { isMarker } from '../list-markers'
-import type { Rect } from '../rects'
-import { bottomOf, holdsCentre, rightOf } from '../rects'
+import { bottomOf, holdsCentre, type Rect, rightOf } from '../rects'
 import { endsSentence, hasSentence } from '../text-lines'
 import { hasCells, isRow, withAlignedTables } from './aligned-tables'
 import { inCells, type Jump, narrowJump } from './jumps'

@@ -1,6 +1,5 @@
 // Rules across a page that are equally long, as a table has them above, below and between its rows.
-import type { Rect } from '../rects'
-import { overlaps, rightOf } from '../rects'
+import { overlaps, type Rect, rightOf } from '../rects'
 import type { Fill, PageSource } from './source-types'
 import { SNAP } from './table-cells'
 

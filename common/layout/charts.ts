@@ -1,6 +1,5 @@
 // Charts, whose labels are no table.
-import type { Rect } from '../rects'
-import { rightOf } from '../rects'
+import { type Rect, rightOf } from '../rects'
 import type { Phrase } from './source-types'
 
 const FEWEST = 3

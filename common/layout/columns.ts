@@ -1,7 +1,6 @@
 // The columns of a page: gutters from a coverage profile, then bands that are set in columns or not.
 import { groupBy } from '../group-by'
-import type { Rect } from '../rects'
-import { bottomOf, rightOf, unionRects } from '../rects'
+import { bottomOf, type Rect, rightOf, unionRects } from '../rects'
 import { endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
 import { contentsAmong, listsAmong, middleOf } from './contents'
 import { withWords } from './jumps'

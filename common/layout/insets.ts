@@ -1,8 +1,7 @@
 // What stands beside the lines of a text, which leave room for it: pictures with their captions, and large
 // titles beside an address.
 import { listMarkerOf } from '../list-markers'
-import type { Rect } from '../rects'
-import { bottomOf, clusters, holdsCentre, padRect, rightOf, unionRects } from '../rects'
+import { bottomOf, clusters, holdsCentre, padRect, type Rect, rightOf, unionRects } from '../rects'
 import { isMidSentence } from '../text-lines'
 import { fitsAfter } from './line-flow'
 import { linesOf, textOfWords } from './lines'

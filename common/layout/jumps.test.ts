@@ -77,6 +77,19 @@ test('a count is no part of the price close behind it, though both could be one 
   assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), rows)
 })
 
+test('the numbers of things with one name are no column', async () => {
+  const rows = ['4', '85', '310', '9'].map((count, r) => [`Bolt ${r + 2}`, count])
+  const placed = await Promise.all(
+    rows.map(async ([name, count], r): Promise<Placed[]> => {
+      const [bolt, number] = name!.split(' ') as [string, string]
+      return [...(await apart(bolt, number, 100, 100 + 14 * r)), [count!, 200, 100 + 14 * r]]
+    })
+  )
+  // Its spaces are others than those of the table.
+  const title: Placed = ['Stock of the small shop', 72, 70, { font: 'Courier' }]
+  assert.deepEqual(pageRows((await sourcesOf([[title, ...placed.flat()]]))[0]!).slice(1), rows)
+})
+
 test('numbers stay with their words where a page has no other spaces', async () => {
   const numbered = (word: string, places: number[], y: number) =>
     Promise.all(places.map((x, i) => apart(word, `${i + 1}`, x, y)))

@@ -77,12 +77,14 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   const spaces: number[] = []
   const guessed: number[] = []
   let scanned = 0
-  const bare: number[] = []
+  /** Where words begin behind others. "Vis 2" and "Vis 3" are no columns, though their numbers stand below each other. */
+  const bare = new Map<string, number>()
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
       const gap = gapBefore(words, i)
-      if (word.spaced && !word.typed && !word.look.invisible && gap > TOUCH) bare.push(word.x)
+      if (word.spaced && !word.typed && !word.look.invisible && gap > TOUCH)
+        bare.set(`${words[i - 1]!.text} ${Math.round(word.x)}`, word.x)
       // Within a number, a space may be narrow.
       if (word.typed && !isOneNumber(words[i - 1]!, word)) spaces.push(gap)
       // Figures may be cells beside each other.
@@ -104,7 +106,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   const figures = phrases.filter(({ words }) => words.every(isFigure))
   return {
     blank: usual,
-    starts: sharedPlaces([...bare, ...phrases.map(({ x }) => x)]),
+    starts: sharedPlaces([...bare.values(), ...phrases.map(({ x }) => x)]),
     ends: sharedPlaces(figures.map(rightOf)),
     borders: bordersAmong(figures),
     least: Math.max(TOUCH, WIDER * spaces[Math.floor(NEARLY_ALL * spaces.length)]!),

@@ -73,12 +73,13 @@ export function lineOf(phrases: Phrase[], cuts: number[] = []): TextLine {
     // The answers in neighbouring fields are two things, however close they are.
     const isNextAnswer = last && isAnswer(last) && isAnswer(phrase)
     const isCut = cuts.some(cut => cut > right && cut < phrase.x)
-    // "6" and "232,92" would read as one number.
+    // "6" and "232,92" would read as one number. Ticks of two columns are no text, nor is a figure behind a stretched one.
     const word = last?.words.at(-1)
-    // Nor is a figure behind a stretched text a part of that.
-    const areFigures =
-      word && (word.isStretched || /\d$/.test(word.text)) && /^\d/.test(phrase.words[0].text)
-    const widest = areFigures ? MONO_DIGIT_GAP : CELL_GAP
+    const between = `${word?.text} ${phrase.words[0].text}`
+    const areCells = word?.isStretched
+      ? / \d/.test(between)
+      : /\d \d|^([x✓✔✗✘●•]) \1$/.test(between)
+    const widest = areCells ? MONO_DIGIT_GAP : CELL_GAP
     const isApart = phrase.x - right > widest * size && !phrase.words[0].isStretched
     if (!last || isNextAnswer || isCut || isApart) groups.push([])
     groups.at(-1)!.push(phrase)

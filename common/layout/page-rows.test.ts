@@ -36,7 +36,24 @@ const typed = (text: string): Placed[] =>
     ([line]) => line
   )
 
+const STOCK = ['Item|Stock|Value', 'Oak|15,695|3,254.07', 'Lamp|378|554.16', 'Wool|2,595|731.20']
+
 const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
+  [
+    'a total without a name stands below its figures',
+    [...ending([190, 260], STOCK), ['18,668', 190, 156, { right: true }]],
+    [...STOCK, '|18,668']
+  ],
+  [
+    'the title of some rows may be longer than their names, and stand above a single one',
+    ending([140, 196], [...STOCK, 'Garden sheds', 'Chair|19,586|532.00']),
+    [...STOCK, 'Garden sheds', 'Chair|19,586|532.00']
+  ],
+  [
+    'ticks of neighbouring columns are no text',
+    lined([72, 160, 178, 196, 214], ['Ada|x||x|', 'Ben||x|x|x', 'Cyr|x|x||x']),
+    ['Ada|x||x', 'Ben||x|x|x', 'Cyr|x|x||x']
+  ],
   [
     'signs at the left edges of the cells belong to the amounts at their right',
     [

@@ -1,6 +1,5 @@
 // A page, or a part of it, as the rows of a spreadsheet.
-import type { Rect } from '../rects'
-import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
+import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../rects'
 import { hasSentence } from '../text-lines'
 import type { Contents } from './contents'
 import { inCells, type Jump, withNarrowColumns, withWords } from './jumps'
@@ -183,8 +182,10 @@ function rowsOfLines(
       return inColumns(texts, slots)
     }
     const isClose = !!open && line.y - open.bottom < TIGHT * line.size
+    // A total without a name ends where the figures above it do.
+    const edge = FIGURE.test(line.text) ? rightOf : ({ x }: Stretch) => x
     const isBelow = (cell: Stretch) =>
-      Math.abs(cell.x - line.x) < SAME_EDGE || (isClose && isWithin(line, cell))
+      Math.abs(edge(cell) - edge(line)) < SAME_EDGE || (isClose && isWithin(line, cell))
     const { column } = open?.cells.find(cell => cell.column && isBelow(cell)) ?? { column: 0 }
     open = column ? { ...open!, bottom: bottomOf(line) } : undefined
     return inColumns(texts, [column])

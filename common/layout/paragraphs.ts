@@ -1,8 +1,7 @@
 // Lines to paragraphs, headings and list items, with their indents and alignment.
 import { leaderOf } from '../leaders'
 import { listMarkerOf } from '../list-markers'
-import type { Rect } from '../rects'
-import { bottomOf, holdsCentre, rightOf, unionRects } from '../rects'
+import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../rects'
 import { commonEnd } from './line-flow'
 import { isFixedPitch, readsFromRight, runsOf, textOfRuns } from './lines'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'

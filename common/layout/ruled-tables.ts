@@ -1,7 +1,6 @@
 // Tables that are drawn as a grid of rules.
 
-import type { Rect } from '../rects'
-import { bottomOf, clusters, holdsCentre, rightOf } from '../rects'
+import { bottomOf, clusters, holdsCentre, type Rect, rightOf } from '../rects'
 import { areFigures, barredTables, goBeyond } from './barred-tables'
 import { barsOf } from './bars'
 import { inCells, type Jump, narrowJump } from './jumps'

@@ -1,7 +1,6 @@
 // Running headers and footers: lines that a page has in common with the pages around it.
 import { groupBy } from '../group-by'
-import type { Rect } from '../rects'
-import { bottomOf, unionRects } from '../rects'
+import { bottomOf, type Rect, unionRects } from '../rects'
 import { noteCompounds } from './compounds'
 import { withWholeSentences } from './continued'
 import { bodySize, linesOf, textOfRuns } from './lines'

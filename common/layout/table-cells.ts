@@ -1,7 +1,6 @@
 // The content of one cell of a table.
 import { listMarkerOf } from '../list-markers'
-import type { Rect } from '../rects'
-import { bottomOf, rightOf, unionRects } from '../rects'
+import { bottomOf, type Rect, rightOf, unionRects } from '../rects'
 import { cellText, isBrokenIn, lineOf, linesOf, readsFromRight, runsOf } from './lines'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
 import { fillBehind } from './paragraphs'

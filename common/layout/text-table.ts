@@ -1,6 +1,5 @@
 // A table as a block: its rows and columns are known, and where its lines and its cells meet is worked out here.
-import type { Rect } from '../rects'
-import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../rects'
+import { bottomOf, holdsCentre, padRect, type Rect, rightOf, unionRects } from '../rects'
 import { textOfWords } from './lines'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'

@@ -97,10 +97,9 @@ function withMarks(cells: Cell[], [head = '']: string[]): Cell[] {
       row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
     const isNumber = /^\(\d\d?\)$/.test(text) && (isAlone || units.has(undefined))
     // "2.05 -" is a low value where others have no sign, and "412." counts unless "18,600." stands beside it.
-    const isOther = !areSigned && / [-+]$/.test(text)
-    const isOrdinal = amount?.digits.endsWith('.') && !havePoints
+    const isOther = / [-+]$/.test(text) ? !areSigned : !havePoints && amount?.digits.endsWith('.')
     const isOption = text.startsWith('(') && i > first && i < total
-    if (isCrore || isNumber || isOther || isOrdinal || isOption) return { ...cell, amount: null }
+    if (isCrore || isNumber || isOther || isOption) return { ...cell, amount: null }
     const isDebit = amount?.unit === 'D' && (units.has('C') || /balance/i.test(head))
     const isCredit = amount?.unit === 'CR' && !units.has('DR') && units.has(undefined)
     if (!amount || !(isDebit || isCredit)) return cell

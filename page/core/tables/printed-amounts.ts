@@ -70,7 +70,8 @@ const ABOUT = `(?:ca?\\.|circa|approx\\.?|env\\.|(?:[Aa]b|[Ff]rom|[Dd]ès|[Dd]a|
  * it is, such as "(est.)", but not "(k)".
  */
 const NOTE = ' ?[*†‡]{1,3}|(?:[⁰-⁹¹²³]{1,2}|\\p{Lm})[)⁾]?| \\((?![KMBTkmbt])\\p{L}{1,12}\\.?\\)'
-const TERMS = ' (?:TTC|HT|(?:[Ii]n[ck]l|[Ee]x[ck]l|est|cad)\\.?|netto|brutto|net|each)'
+const TERMS =
+  ' (?:TTC|HT|(?:[Ii]n[ck]l|[Ee]x[ck]l|est|cad)\\.?|netto|brutto|net|each|[bc]/[df]|[BC]/[DF]|à reporter|Übertrag|a riportare)'
 const NOTED = new RegExp(`^(?!10[⁰-⁹¹²³]+$)(${ABOUT})?(.*?\\d.*?)(${NOTE}|${TERMS})?$`, 'u')
 /** "2013–" begins a span of years. */
 const OPEN_SPAN = /\d ?[–—]$|^(?:19|20)\d\d-$/
