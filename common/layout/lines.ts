@@ -76,10 +76,8 @@ export function lineOf(phrases: Phrase[], cuts: number[] = []): TextLine {
     // "6" and "232,92" would read as one number. Ticks of two columns are no text, nor is a figure behind a stretched one.
     const word = last?.words.at(-1)
     const between = `${word?.text} ${phrase.words[0].text}`
-    const areCells = word?.isStretched
-      ? / \d/.test(between)
-      : /\d \d|^([x✓✔✗✘●•]) \1$/.test(between)
-    const widest = areCells ? MONO_DIGIT_GAP : CELL_GAP
+    const asCells = word?.isStretched ? / \d/ : /\d \d|^([x✓✔✗✘●•]) \1$/
+    const widest = asCells.test(between) ? MONO_DIGIT_GAP : CELL_GAP
     const isApart = phrase.x - right > widest * size && !phrase.words[0].isStretched
     if (!last || isNextAnswer || isCut || isApart) groups.push([])
     groups.at(-1)!.push(phrase)

@@ -45,6 +45,11 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     [...STOCK, '|18,668']
   ],
   [
+    'nor is it the missing figure of the last row',
+    ending([190, 260], [...STOCK, 'Rope||12.50', '|18,668']),
+    [...STOCK, 'Rope||12.50', '|18,668']
+  ],
+  [
     'the title of some rows may be longer than their names, and stand above a single one',
     ending([140, 196], [...STOCK, 'Garden sheds', 'Chair|19,586|532.00']),
     [...STOCK, 'Garden sheds', 'Chair|19,586|532.00']

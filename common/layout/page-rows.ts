@@ -101,12 +101,10 @@ function regionRows(
         }
         rows.push(Array.from(row, text => text ?? ''))
       }
-      const last = item.rows.at(-1)!.filter(({ phrases }) => phrases.length)
-      const cells = last.map(({ phrases, column }) => ({
-        ...unionRects(phrases),
-        column
-      }))
-      open = { cells, bottom: Math.max(...cells.map(bottomOf)) }
+      // The lowest one of a column comes first.
+      const filled = item.rows.toReversed().flatMap(row => row.filter(cell => cell.phrases.length))
+      const cells = filled.map(({ phrases, column }) => ({ ...unionRects(phrases), column }))
+      open = { cells, bottom: bottomOf(unionRects(cells)) }
       const isWidest = !above || item.xs.length >= above.xs.length
       above = isWidest ? item : { ...above!, bb: unionRects([above!.bb, item.bb]) }
     } else {

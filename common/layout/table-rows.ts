@@ -165,7 +165,8 @@ function bookingsAmong(pieces: Piece[][], hasName: boolean[]): boolean[] {
   )
   // Titles of groups have several amounts below them.
   const single = starts.filter(i => hasName[i + 2] || !hasAmount[i + 2])
-  const areBookings = single.length > 0 && 2 * single.length >= starts.length
+  // A single one at the end is a row without an amount, and the total.
+  const areBookings = single.some(i => i + 2 < pieces.length) && 2 * single.length >= starts.length
   return pieces.map((_, i) => areBookings && starts.includes(i))
 }
 
@@ -205,7 +206,9 @@ function rowCosts(
       // Rows rather begin where their names do.
       if (!isNamed && hasName[to] && to > from) cost += HINT / 2
       isNamed ||= hasName[to]!
-      const isLone = cells.size === 1 && !hasName[from]
+      // Below all rows, a figure without a name is a total.
+      const isTotal = hasFigure && from === pieces.length - 1 && !isOpen[from - 1]
+      const isLone = cells.size === 1 && !hasName[from] && !isTotal
       const isHeading = cells.size === 1 && !isLone
       // The columns' names have no figures, and may be level otherwise.
       const isHead = !from && areNames

@@ -300,6 +300,13 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      10046 | 50667 | +49 171 5550147 | 900=900`
   ],
   [
+    'runs of less than a minute',
+    'en',
+    `Name | Heat | Age
+     Ada | 1:02.45 | 14=14
+     Cy | 58.40 | 13=13`
+  ],
+  [
     'parts of a first item, and invoices of a year',
     'en',
     `Pos. | Invoice no. | Price
