@@ -307,6 +307,16 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Cy | 58.40 | 13=13`
   ],
   [
+    'a timetable above a table makes no text of its figures',
+    'en',
+    `Stop | Line 1 | Line 2
+     Hull | 06:29 | 07:29
+     York | 06:33 | 07:33
+     Sample | Weight | Length
+     Alfa | 12.5=12.5 | 8.25=8.25
+     Beta | 11.8=11.8 | 9.75=9.75`
+  ],
+  [
     'parts of a first item, and invoices of a year',
     'en',
     `Pos. | Invoice no. | Price

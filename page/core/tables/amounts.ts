@@ -112,7 +112,7 @@ function withMarks(cells: Cell[], [head = '']: string[]): Cell[] {
 const BROKEN = /^[1-9]\d*(?:[., ']+\d+)+$/
 const DATE_OR_SECTION = /^\d{1,2}([./ -])\d{1,2}\1(?:\d\d){1,2}$|^\d+(?:\.\d{1,2}){2,}$/
 /** "12 kg" can't be added to a 12 below it, nor "1:02.45" to 59.87, nor "1,2 Mio. €" to 850.000. */
-const MEASURED = /^[\d.,]+(?: [\p{L}+–-]| ?(?:\p{L}{2,4}|[‰¼½¾]))\.?[²³]?$|^\d+:[0-5]\d/u
+const MEASURED = /^[\d.,]+(?: [\p{L}+–-]| ?(?:\p{L}{2,4}|[‰¼½¾]))\.?[²³]?$|^\d+:[0-5]\d[.,]\d/u
 const IN_MILLIONS = /^[\d.,]+ ?(?:Mio|Mrd|Tsd|mln|mld|bn|million|billion|thousand)\.?(?!\p{L})/iu
 
 /** "15 232.69" are a count and its price where the row's total reads "3,490.35". */
