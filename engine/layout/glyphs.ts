@@ -11,7 +11,7 @@ import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
 import { PDFIUM_HYPHEN } from '../pdfium'
 import { charBox } from '../reading/char-boxes'
-import { STANDS_ON_LINE } from '../reading/raised-marks'
+import { isOwnMark } from '../reading/raised-marks'
 import { LINE_END_HYPHEN, readingOrder } from '../reading/reading-order'
 import type { PageGeometry } from '../types'
 import { AXIS, highSignsOf, mayBeHigh } from './formulas'
@@ -44,9 +44,6 @@ const NEAR_BLACK = 60
 /** With the places that symbolic fonts have for it in the Private Use Area. */
 const SPACES = [0x20, 0xa0, 0xe020, 0xf020]
 const TAB = 9
-/** Some fonts have the marks of footnotes as digits of their own: raised by so much, in ems, and narrower than others. */
-const RAISED = 0.2
-const NARROWER = 0.9
 /** TeX's fonts have them in turns. */
 const BRACKETS = '()'
 /** The text rendering mode. */
@@ -99,13 +96,12 @@ export function readGlyphs(
       const ends = [b * ink.left + d * ink.bottom, b * ink.right + d * ink.top]
       return { top: Math.min(...ends) + f, bottom: Math.max(...ends) + f }
     }
-    /** Whether a digit stands higher than the line, and than the letter before it. */
-    const standsHigh = (index: number, base: number, size: number, last: Glyph) => {
-      const least = RAISED * size
-      const foot = inkOf(index)?.bottom ?? base
-      if (base - foot <= least) return false
-      const before = STANDS_ON_LINE.test(last.text) && inkOf(order ? order[last.at].index : last.at)
-      return !before || before.bottom - foot > least
+    const riseOf = (index: number, base: number) => () =>
+      base - (inkOf(index)?.bottom ?? Number.NaN)
+    const heightOf = (index: number) => {
+      m.FPDFText_GetLooseCharBox(textPage, index, ptr)
+      const [left, top, right, bottom] = [0, 1, 2, 3].map(at => mem.f32(ptr, at))
+      return Math.abs(b * (right - left)) + Math.abs(d * (top - bottom))
     }
     for (let i = 0; i < count; i++) {
       const index = order ? order[i].index : i
@@ -160,8 +156,14 @@ export function readGlyphs(
         !space &&
         code >= 0x30 &&
         code <= 0x39 &&
-        (!/[\d.,:/-]/.test(last.text) || w < NARROWER * last.w) &&
-        standsHigh(index, base, size, last)
+        isOwnMark(
+          { w, rise: riseOf(index, base), height: () => heightOf(index) },
+          {
+            text: last.text,
+            w: last.w,
+            rise: riseOf(order ? order[last.at].index : last.at, base)
+          }
+        )
       const tag = tags.get(object)
       const text = isBracket ? BRACKETS[code % 2]! : textOf(code)
       const hasInk = highSigns === 'all' || (highSigns === 'some' && mayBeHigh(text))

@@ -23,7 +23,7 @@ interface Cell extends ReturnType<typeof onLevelLine> {
 const IS_DIGIT = /^\d$/
 const IS_FIGURE = /^[\d.,:/-]$/
 /** Where the ink of such a character is as high as that of the digit behind it, the font has all its letters there. */
-export const STANDS_ON_LINE = /^[\p{L}\p{Nd}\p{Sc}]$/u
+const STANDS_ON_LINE = /^[\p{L}\p{Nd}\p{Sc}]$/u
 const IS_LETTER = /^\p{L}$/u
 const IS_BREAK = /^[\r\n]$/
 /** Of an exponent with more than a number, single digits would be raised. */
@@ -36,6 +36,22 @@ const DROP_CAP = 1.9
 const LEAST_SPACE = 0.06
 /** Some fonts have such digits of their own, narrower than others, and so high above the line, in heights of a cell. */
 const [NARROWER, OWN_RISE] = [0.9, 0.18]
+
+interface Sign {
+  w: number
+  /** How far the foot of its ink is above the line; NaN for what has none. */
+  rise: () => number
+}
+
+/** Whether a font has raised a digit itself, given the height of its cell and the character that it stands behind. */
+export function isOwnMark(
+  mark: Sign & { height: () => number },
+  before: Sign & { text: string }
+): boolean {
+  if (IS_FIGURE.test(before.text) && mark.w >= NARROWER * before.w) return false
+  const [rise, least] = [mark.rise(), OWN_RISE * mark.height()]
+  return rise > least && !(STANDS_ON_LINE.test(before.text) && rise - before.rise() < least)
+}
 
 /** `indexOf` gives the index of each of the characters in PDFium's text page. */
 export function raisedMarks(
@@ -64,19 +80,16 @@ export function raisedMarks(
   /** The cells of mathematical signs may be as high as a line. */
   const isSign = ({ i }: Cell) => /^\p{Sm}$/u.test(chars[i]!)
   const sizeOf = ({ i }: Cell) => m.FPDFText_GetFontSize(textPage, indexOf(i))
-  const isOwnSign = (i: number, mark: Cell, word: Cell) => {
-    if (
-      IS_FIGURE.test(chars[i - 1]!) &&
-      mark.right - mark.left > NARROWER * (word.right - word.left)
-    )
-      return false
-    const footAt = (at: number) => {
-      const ink = charBox(engine, textPage, indexOf(at))
-      return ink && !ink.isCell ? mark.footOf(ink) : Number.NaN
+  const signOf = (cell: Cell, base: number) => ({
+    w: cell.right - cell.left,
+    rise() {
+      const ink = charBox(engine, textPage, indexOf(cell.i))
+      return ink && !ink.isCell ? cell.footOf(ink) - base : Number.NaN
     }
-    const foot = footAt(i)
-    if (!(foot - mark.base > OWN_RISE * mark.height)) return false
-    return !(STANDS_ON_LINE.test(chars[word.i]!) && foot - footAt(word.i) < OWN_RISE * mark.height)
+  })
+  const isOwnSign = (mark: Cell, word: Cell) => {
+    const own = { ...signOf(mark, mark.base), height: () => mark.height }
+    return isOwnMark(own, { ...signOf(word, mark.base), text: chars[word.i]! })
   }
   /** The cell before, and the last one on the line, behind which marks may follow each other. */
   let last: Cell | undefined
@@ -88,7 +101,7 @@ export function raisedMarks(
       if (!followsMark) word = last?.i === i - 1 ? last : cellOf(i - 1)
       const mark = cellOf(i)
       last = mark
-      if (word && (isSmallAbove(mark, word) || isOwnSign(i, mark, word))) digits.add(i)
+      if (word && (isSmallAbove(mark, word) || isOwnSign(mark, word))) digits.add(i)
     } else if (digits.has(i - 1) && IS_FORMULA.test(char) && isSmallAbove(cellOf(i), word!)) {
       for (let at = i - 1; digits.delete(at); at--);
     } else if (IS_BREAK.test(char) && before.trim() && !IS_BREAK.test(before)) {
