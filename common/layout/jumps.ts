@@ -209,10 +209,7 @@ export const narrowJump = (lines: TextLine[]): NonNullable<Jump> => ({
 /** The lines from top to bottom, with their cells parted where close columns tell it, too. */
 export function withNarrowColumns(lines: TextLine[]): TextLine[] {
   const jump = narrowJump(lines)
-  const mayPart = (line: TextLine) =>
-    behindDots(line).length > 0 ||
-    line.phrases.some(({ words }) => words.some(word => jump.firsts!.has(word)))
-  return lines.map(line => (mayPart(line) ? inCells(line, jump) : line))
+  return lines.map(line => inCells(line, jump))
 }
 
 /** The line with these pieces. `isOne`: whether neighbours are one cell. */

@@ -101,10 +101,12 @@ function regionRows(
         }
         rows.push(Array.from(row, text => text ?? ''))
       }
-      // The lowest one of a column comes first.
-      const filled = item.rows.toReversed().flatMap(row => row.filter(cell => cell.phrases.length))
-      const cells = filled.map(({ phrases, column }) => ({ ...unionRects(phrases), column }))
-      open = { cells, bottom: bottomOf(unionRects(cells)) }
+      const last = item.rows.at(-1)!.filter(({ phrases }) => phrases.length)
+      const cells = last.map(({ phrases, column }) => ({
+        ...unionRects(phrases),
+        column
+      }))
+      open = { cells, bottom: Math.max(...cells.map(bottomOf)) }
       const isWidest = !above || item.xs.length >= above.xs.length
       above = isWidest ? item : { ...above!, bb: unionRects([above!.bb, item.bb]) }
     } else {
@@ -180,18 +182,20 @@ function rowsOfLines(
       return inColumns(texts, slots)
     }
     const isClose = !!open && line.y - open.bottom < TIGHT * line.size
-    // A total without a name ends where the figures above it do.
-    const edge = FIGURE.test(line.text) ? rightOf : ({ x }: Stretch) => x
     const isBelow = (cell: Stretch) =>
-      Math.abs(edge(cell) - edge(line)) < SAME_EDGE || (isClose && isWithin(line, cell))
-    const { column } = open?.cells.find(cell => cell.column && isBelow(cell)) ?? { column: 0 }
+      Math.abs(cell.x - line.x) < SAME_EDGE ||
+      (isClose && line.x > cell.x && rightOf(line) < rightOf(cell))
+    // A total without a name ends where the figures above it do.
+    const isAbove = (one: Phrase) => Math.abs(rightOf(one) - rightOf(line)) < SAME_EDGE
+    const isNear = !!above && line.y - bottomOf(above.bb) < FARTHEST * line.size
+    const total =
+      isNear && FIGURE.test(line.text) && above.rows.flat().find(cell => cell.phrases.some(isAbove))
+    const { column } = total ||
+      open?.cells.find(cell => cell.column && isBelow(cell)) || { column: 0 }
     open = column ? { ...open!, bottom: bottomOf(line) } : undefined
     return inColumns(texts, [column])
   })
 }
-
-/** Whether a line doesn't reach beyond the text above it. */
-const isWithin = (line: Stretch, cell: Stretch) => line.x > cell.x && rightOf(line) < rightOf(cell)
 
 function inColumns(texts: string[], columns: number[]): string[] {
   const row: string[] = Array(columns.at(-1)! + 1).fill('')
