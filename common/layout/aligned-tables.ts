@@ -159,9 +159,9 @@ function goOn(
   return areWithin(NEAR) || (areWithin(FAR) && isInColumns(row, columnsOfRows()))
 }
 
-/** Whether a line is the title of some rows, which may be longer than their names. */
-const isTitle = (line: TextLine, { cells }: TextLine, next?: TextLine) =>
-  !!next && hasFigure(next) && !hasSentence(line.text) && !inLine(line, cells.slice(-1)).length
+/** Whether a line is the bold title of the next rows, which may be longer than their names. */
+const isTitle = (line: TextLine, { cells }: TextLine, next = line) =>
+  line.phrases[0]!.words[0]!.look.b && hasFigure(next) && !inLine(line, cells.slice(-1)).length
 
 /** The lines with their cells that may be rows of one table, from the first one on. */
 function runFrom(lines: TextLine[], from: number): TextLine[] {

@@ -51,7 +51,10 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
   ],
   [
     'the title of some rows may be longer than their names, and stand above a single one',
-    ending([140, 196], [...STOCK, 'Garden sheds', 'Chair|19,586|532.00']),
+    [
+      ...ending([140, 196], [...STOCK, '', 'Chair|19,586|532.00']),
+      ['Garden sheds', 72, 156, { font: 'HelveticaBold' }]
+    ],
     [...STOCK, 'Garden sheds', 'Chair|19,586|532.00']
   ],
   [

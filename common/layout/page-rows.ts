@@ -188,10 +188,9 @@ function rowsOfLines(
     // A total without a name ends where the figures above it do.
     const isAbove = (one: Phrase) => Math.abs(rightOf(one) - rightOf(line)) < SAME_EDGE
     const isNear = !!above && line.y - bottomOf(above.bb) < FARTHEST * line.size
-    const total =
-      isNear && FIGURE.test(line.text) && above.rows.flat().find(cell => cell.phrases.some(isAbove))
-    const { column } = total ||
-      open?.cells.find(cell => cell.column && isBelow(cell)) || { column: 0 }
+    const rows = isNear && FIGURE.test(line.text) ? above.rows.flat() : []
+    const total = rows.find(({ phrases }) => phrases.some(isAbove))
+    const { column } = total ?? open?.cells.find(one => one.column && isBelow(one)) ?? { column: 0 }
     open = column ? { ...open!, bottom: bottomOf(line) } : undefined
     return inColumns(texts, [column])
   })
