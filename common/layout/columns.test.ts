@@ -249,3 +249,17 @@ test('texts that a file has one after the other are columns, however level they 
     )
   }
 })
+
+test('the last line of a paragraph above the columns is none of theirs', async () => {
+  const paragraph = [
+    'A text goes across both columns with all of the words that its first line has room',
+    'for, and ends early.'
+  ]
+  const text = [...stacked(filling('left'), 72, 140), ...stacked(filling('right'), 300, 140)]
+  const [source] = await sourcesOf([[...stacked(paragraph, 72, 100), ...text]])
+  const regions = splitColumns(source!.phrases, [], source!.w, 10)
+  assert.deepEqual(
+    regions.map(({ phrases }) => phrases.length),
+    [2, 9, 9]
+  )
+})

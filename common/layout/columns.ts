@@ -117,7 +117,7 @@ function textColumns<Box extends Rect>(whole: Region<Box>, page: Page): Region<B
   const rtl = ways.size > 0 && readsFromRight(phrases.map(one => textOfWords(one.words)).join(''))
   const items = [...phrases, ...boxes].sort((a, b) => a.y - b.y || a.x - b.x)
   let best: Band<Box>[] = []
-  let most = page.bands ? LEAST_GAIN * FOR_EACH_GUTTER : 0
+  let most = page.bands ? LEAST_GAIN : 0
   for (const gutters of ways.values()) {
     const places = placesOf(items, gutters, rtl)
     const edges = [extent.x, ...gutters.flat(), rightOf(extent)]
@@ -233,9 +233,9 @@ function bandsOf<Box extends Rect>(
   const liesAcross = ({ y, h }: Rect) =>
     wide.some(o => y + h / 2 >= o.y && y + h / 2 <= bottomOf(o))
   const bands: { across: boolean; bottom: number; items: (Phrase | Box)[] }[] = []
-  for (const item of items) {
-    const across = liesAcross(item)
+  for (const [i, item] of items.entries()) {
     const last = bands.at(-1)
+    const across = liesAcross(item) || (!!last?.across && endsText(item, items[i - 1]!, items))
     if (last?.across === across && (across || item.y < last.bottom + 6 * body)) {
       last.items.push(item)
       last.bottom = Math.max(last.bottom, bottomOf(item))
@@ -253,6 +253,14 @@ function bandsOf<Box extends Rect>(
     return partsOf(bandOf(items, columns))
   })
 }
+
+/** Whether a sentence goes on in a line that has nothing beside it, as the last one of a paragraph. */
+const endsText = (line: Rect, above: Rect, items: Rect[]) =>
+  isPhrase(line) &&
+  isPhrase(above) &&
+  line.base - above.base < APART * line.size &&
+  isOpenEnded(textOfWords(above.words)) &&
+  !items.some(one => one.x > rightOf(line) && one.y < line.base && bottomOf(one) > line.base)
 
 /** So many gaps between lines are tried, from the widest one on. */
 const MOST_CUTS = 2
@@ -350,7 +358,7 @@ function regionsOf<Box extends Rect>(bands: Band<Box>[], rtl: boolean, page: Pag
   return regions
 }
 
-/** In ems: the lines of an address are closer. */
+/** In ems: the lines of an address are closer, and the rows of a form are not. */
 const APART = 1.8
 
 /** What stands below all other columns, as the greeting of a letter does below an address and the facts beside it. */
@@ -409,9 +417,6 @@ const ROW_TOLERANCE = 0.35
 
 const phrasesIn = ({ lines }: Column) => lines.flatMap(({ phrases }) => phrases)
 
-/** In ems: the rows of a form are mostly further apart than the lines of a text. */
-const TIGHTEST_ROWS = 1.45
-
 /** Whether most of some lines are nothing but a figure. */
 const isOfFigures = ({ lines }: Column) =>
   2 * lines.filter(({ text }) => FIGURES.test(text)).length > lines.length
@@ -430,7 +435,7 @@ function orderOf(columns: Column[]): number {
   const most = columns.length * Math.max(1, few!.length - 1)
   const share = Math.min(1, (changes - columns.length + 1) / most)
   const sure = few!.slice(1).map(({ base, size }, i) => {
-    return base - few![i]!.base < TIGHTEST_ROWS * size ? 1 / 2 : 1 / 5
+    return base - few![i]!.base < APART * size ? 1 / 2 : 1 / 5
   })
   const order =
     Math.min(
@@ -468,12 +473,10 @@ function weightOf(columns: Column[]): number {
   const full = texts.map((lines, i) => {
     const width = columns[i]!.right - columns[i]!.left
     const cells = lines.flatMap(line => line.cells)
-    const isFull = ({ w }: { w: number }) => w > 0.8 * width && w < 1.2 * width
-    return cells.filter(cell => isFull(cell) && isLong(cell)).length
+    return cells.filter(cell => Math.abs(cell.w / width - 1) < 0.2 && isLong(cell)).length
   })
   // and beside which several others begin.
-  const starts = texts.map(startsOf)
-  const crowd = (a: number, b: number) => besideOneText(starts[a]!, texts[b]!, starts[b]!)
+  const crowd = (a: number, b: number) => besideOneText(texts[a]!, texts[b]!)
   const crowds = texts.slice(1).map((_, i) => Math.max(crowd(i + 1, i), crowd(i, i + 1)))
   const counts = texts.map(({ length }) => length)
   const all = texts.flat()
@@ -508,18 +511,15 @@ const haveSameNames = ([first, ...others]: TextLine[][]) =>
       others.every(lines => lines.some(({ text }) => text === line.text))
   )
 
-/**
- * The share of some starts that stand beside a text in whose sentences another one has begun before: no row has several.
- * `begun`: the starts among the lines of that text.
- */
-function besideOneText(own: TextLine[], others: TextLine[], begun: TextLine[]): number {
+/** The share of texts that begin beside one in whose sentences another has begun before: no row has several. */
+function besideOneText(lines: TextLine[], others: TextLine[]): number {
   const isText = (line: TextLine) => line.cells.length === 1 && isLong(line)
   if (2 * others.filter(isText).length < others.length) return 0
   const right = Math.max(...others.map(rightOf))
   // A cell ends before its column does, whatever the next one begins with.
   const hasEnded = (line: TextLine, i: number) => i > 0 && fitsAfter(others[i - 1]!, line, right)
-  const starts = new Set([...begun, ...others.filter(hasEnded)])
-  const texts = own.map(({ base }) => {
+  const starts = new Set([...startsOf(others), ...others.filter(hasEnded)])
+  const texts = startsOf(lines).map(({ base }) => {
     const at = others.findIndex(other => other.base > base)
     return at < 0 || starts.has(others[at]!)
       ? undefined
