@@ -313,7 +313,7 @@ export function tableXml(
     const width = xs[column + colSpan] - xs[column]
     const isNarrow = width < smallest
     // Nor may a word be divided that fits between the edges on the page.
-    const isTight = width - widest < smallest / 2 + LINE_SLACK / 2
+    const isTight = width - widest < smallest / 2 + LINE_SLACK
     const free = ['left', 'right'].filter(side => isNarrow || (isTight && side !== align))
     const properties = [
       `<w:tcW w:w="${widthOf(column, column + colSpan)}" w:type="dxa"/>`,
