@@ -263,7 +263,8 @@ export function textOf(text: PageText, a: number, b: number): string {
       out += hyphenAt(i + 1)
     } else if (flag & GENERATED && breaksAt(i)) {
       if (breaksAt(i + 1) && flags[i + 1]! & GENERATED) i++
-      out += i + 1 < end && isNumberBetween(out, textFrom(i + 1)) ? '' : '\n'
+      const goesOn = i + 1 < end && out.endsWith('-') && isNumberBetween(out, textFrom(i + 1))
+      out += goesOn ? '' : '\n'
     } else if (flag & HYPHEN) out += '-'
     else if (flag & RAISED) out += asSuperscript(chars[i]!)
     else if (chars[i] !== '\r') out += chars[i]
