@@ -30,7 +30,8 @@ export function markedWords(marks: { annot: { contents?: string } }[]): RegExp |
   // One pair of boundaries for all: each takes milliseconds to compile, and marks come by the thousand.
   const source = [
     anySource(texts.filter(text => TELLING.test(text))),
-    short && `(?<!${LETTER})${NUMBER_EDGE}(?:${short})${NUMBER_EDGE}(?!${LETTER})`
+    // "Quists" is a name in the genitive in German, Dutch and Swedish.
+    short && `(?<!${LETTER})${NUMBER_EDGE}(?:${short})s?${NUMBER_EDGE}(?!${LETTER})`
   ].filter(Boolean)
   return source.length ? new RegExp(source.join('|'), 'giu') : undefined
 }
