@@ -19,6 +19,7 @@ const LINES: [what: string, content: string, text: string][] = [
   ['a year that is set wide', '4 Tc (2026) Tj', '2026'],
   ['a word that is set wide within a line', '(It is ) Tj 3 Tc (vital,) Tj', 'It is vital,'],
   ['a blank that takes no room', '-2.7 Tw (Bar i) Tj', 'Bari'],
+  ['an index', '(CO) Tj 14.5 -2 Td /F 7 Tf (2) Tj', 'CO2'],
   ['a blank before a capital', '-2.7 Tw (Bar I) Tj', 'Bar I']
 ]
 for (const [what, content, text] of LINES)

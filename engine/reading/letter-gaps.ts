@@ -12,6 +12,8 @@ const LINE_END = 0xfffe
 
 /** In heights of a character: a blank is hardly narrower, and letters that are set close are no farther apart. */
 const [BLANK, CLOSE] = [0.2, 0.1]
+/** In the same measure: the cells of two rows overlap by less, and those of one row by more. */
+const UNDER = 0.25
 /** In the same measure, where the whole line may be set wide: no number has its figures so far apart, and no word its letters. */
 const [FIGURE_GAP, LETTER_GAP] = [0.5, 0.8]
 /** So many letters that are as far from each other are a word that is set wide, unless they are much farther. */
@@ -75,6 +77,13 @@ function missingBlanks(
     return across > down ? across / (top - bottom) : down / (right - left)
   }
   const isClose = (i: number) => gapBefore(i) < CLOSE
+  /** Whether the row below begins here, right under what stands before it: "January" above its first day. */
+  const isBelow = (i: number) => {
+    m.FPDFText_GetLooseCharBox(textPage, i - 1, ptr)
+    m.FPDFText_GetLooseCharBox(textPage, i, ptr + 16)
+    const [top, right, bottom] = [1, 2, 3].map(side => mem.f32(ptr, side))
+    return mem.f32(ptr, 4) < right && mem.f32(ptr, 5) < bottom + UNDER * (top - bottom)
+  }
   const missing: number[] = []
   /** Looks at characters of one object that are as far from each other as words. */
   const look = (from: number, to: number) => {
@@ -129,6 +138,10 @@ function missingBlanks(
       for (let from = start, to = start; from < end; from = to) {
         const object = objectAt(from)
         while (to < end && objectAt(to) === object) to++
+        // Letters may also stand below each other, and turned text runs that way.
+        const isNewRow = from > start + 1 && isBelow(from) && !isBelow(from - 1)
+        if (isNewRow && BEGINS.test(all[from]) && !m.FPDFText_GetCharAngle(textPage, from))
+          missing.push(from)
         if (to - from < 2) continue
         if (gapBefore(from + 1) > BLANK) look(from, to)
         else known = object
