@@ -827,7 +827,10 @@ test('what counts as a mention of the marked texts', () => {
   const texts = ['Ann', 'Ann Lee', 'Zanzibar', '李明', 'it', 'Whole page', '123']
   const words = markedWords(texts.map(contents => ({ annot: { contents } })))!
   const text = 'Ann Lee, ann, Anns, Annex, MrZanzibar, 请李明先生, it, whole page, ann1, 123, 51234'
-  assert.equal(text.replace(words, '*'), '*, *, *, Annex, Mr*, 请*先生, it, whole page, *1, *, 51234')
+  assert.equal(
+    text.replace(words, '*'),
+    '*, *, *, Annex, Mr*, 请*先生, it, whole page, *1, *, 51234'
+  )
 })
 
 test('of texts that begin alike, the longest one is found whole', () => {
