@@ -5,7 +5,7 @@ import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
 import type { Contents } from './contents'
 import { inCells, type Jump, withCells, withNarrowColumns, withWords } from './jumps'
-import { hasMarker, isListing, isNumberedCode, isOneNumber, textOfWords } from './lines'
+import { hasMarker, isListing, isNumberedCode, isOneNumber } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { FIGURE } from './row-signs'
 import type { PageSource, Phrase, Word } from './source-types'
@@ -217,15 +217,9 @@ export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLin
   // The names of the rows may have no heading.
   const least = columns.length - (slots.has(0) ? 0 : 1)
   parts.sort((a, b) => a.x - b.x)
-  const isEnough = slots.size >= least || isTotal(parts, columns)
-  if (slots.size < 2 || !isEnough || !parts.every(isInOne)) return null
+  if (slots.size < Math.max(2, least) || !parts.every(isInOne)) return null
   return withCells(line, parts, (a, b) => columnAt(columns, a) === columnAt(columns, b))
 }
-
-/** Whether an amount ends where those of the last column do, close behind its name. */
-const isTotal = (parts: Phrase[], columns: Stretch[]) =>
-  FIGURE.test(textOfWords(parts.at(-1)!.words)) &&
-  Math.abs(rightOf(parts.at(-1)!) - rightOf(columns.at(-1)!)) < 1
 
 /** Whether a line has a gap that no sentence has: in one that is justified, all are alike. */
 function hasGap({ cells, size, text }: TextLine): boolean {

@@ -49,6 +49,22 @@ test('a gap as wide as the spaces of the file is one of them, also where columns
   assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), rows)
 })
 
+test('a short word close behind an amount is no unit where longer texts stand below it', async () => {
+  const rows = [
+    ['Oak shelf', '1,200.50', 'open order'],
+    ['Elm desk', '80.25', 'ok'],
+    ['Ash door', '310.00', 'paid in cash'],
+    ['Yew lamp', '7.75', 'in stock'],
+    ['Fir chair', '45.90', 'sent back']
+  ]
+  const placed = rows.flatMap(([name, amount, remark], r): Placed[] => [
+    [name!, 72, 100 + 14 * r],
+    [amount!, 200, 100 + 14 * r, { right: true }],
+    [remark!, 202.5, 100 + 14 * r]
+  ])
+  assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), rows)
+})
+
 test('a count and the price close behind it are two numbers', async () => {
   const rows = [
     ['6', '232,92'],

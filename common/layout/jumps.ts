@@ -83,8 +83,8 @@ export function narrowestJump(phrases: Phrase[]): Jump {
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
       const gap = gapBefore(words, i)
-      if (word.spaced && !word.typed && !word.look.invisible && gap > TOUCH)
-        bare.set(`${words[i - 1]!.text} ${Math.round(word.x)}`, word.x)
+      const isBare = word.spaced && !word.typed && !word.look.invisible && gap > TOUCH
+      if (isBare && !isUnit(word)) bare.set(`${words[i - 1]!.text} ${Math.round(word.x)}`, word.x)
       // Within a number, a space may be narrow.
       if (word.typed && !isOneNumber(words[i - 1]!, word)) spaces.push(gap)
       // Figures may be cells beside each other.
@@ -127,6 +127,7 @@ function scannedJump(gaps: number[], phrases: Phrase[]): Jump {
 
 const UNIT = /^(\p{Sc}|%|\p{L}{1,3})$/u
 
+const isUnit = ({ text }: Word) => /^\p{Ll}{1,2}$/u.test(text)
 const isFigure = ({ text }: Word) => /^\W*\d[\d.,:’']*\W*$/.test(text)
 
 /** In ems: the ink of a full stop or a comma has more room round it than letters have, and so has that of a 1. */
@@ -147,10 +148,10 @@ function isJump(words: Word[], i: number, jump: NonNullable<Jump>): boolean {
   if (blank && Math.abs(gap - blank) < SAME) return false
   const room = word.look.invisible ? roomBetween(last, word) : 0
   const endsCell = (one: Word) => isFigure(one) && ends?.has(Math.round(rightOf(one)))
-  // "123 m", "70 × 11" and "01 99 00 28" may stand below others that begin there.
+  // "123 m", "70 × 11" and "01 99 00 28" may stand below others that begin there, but no "m" below longer words.
   const isOne =
     [last, word].some(({ text }) => text === '×') ||
-    /^\p{Ll}{1,2}$/u.test(word.text) ||
+    (isUnit(word) && !starts?.has(Math.round(word.x))) ||
     (isOneNumber(last, word) && !bordersOf([last, word]).some(place => borders?.has(place))) ||
     [last, word].every(({ text }) => /^\d{1,3}$/.test(text))
   const isEdge = !isOne && (starts?.has(Math.round(word.x)) || endsCell(word) || endsCell(last))

@@ -63,6 +63,28 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ['Ada|x||x', 'Ben||x|x|x', 'Cyr|x|x||x']
   ],
   [
+    'headings in the middle of several columns stand over the first of them',
+    [
+      ...lined([214, 339], ['2025|2024']),
+      ...ending(
+        [200, 250, 300, 350, 400],
+        [
+          '|Plan|Actual|Change|Plan|Actual',
+          'North|120.50|98.25|22.25|80.00|75.40',
+          'South|64.00|71.30|7.30|58.10|60.00',
+          'West|9.80|12.40|2.60|11.00|8.70'
+        ]
+      ).map(([text, x, y, style]): Placed => [text, x, y + 14, style])
+    ],
+    [
+      '|2025|||2024',
+      '|Plan|Actual|Change|Plan|Actual',
+      'North|120.50|98.25|22.25|80.00|75.40',
+      'South|64.00|71.30|7.30|58.10|60.00',
+      'West|9.80|12.40|2.60|11.00|8.70'
+    ]
+  ],
+  [
     'signs at the left edges of the cells belong to the amounts at their right',
     [
       ...ending(

@@ -63,11 +63,8 @@ function regionRows(
   const code = others.filter(isNumberedCode)
   const listed = listingRows(others)
   const apart = new Set([...named, ...code, ...listed.keys()])
-  const parted = [
-    ...Array.from(contents, ([line, pages]) => entryOf(line, pages)),
-    ...code.map(behindNumber),
-    ...named
-  ]
+  const parted = [...code.map(behindNumber), ...named]
+  for (const [line, pages] of contents) parted.push(entryOf(line, pages))
   const entries = new Map([
     ...parted.map(line => [line, line.cells.map(cell => textIn(line, cell))] as const),
     ...listed

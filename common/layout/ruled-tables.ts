@@ -45,9 +45,6 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
     if (inside.length < 2 || named.size > 1) continue
     const lines = linesOf(inside)
     if (areFigures(lines) && goBeyond(lines, level)) continue
-    // A framed total is a row like those above it.
-    const isAbove = ({ base, size }: Phrase) => base < box.y && box.y - base < size
-    if (lines.length === 1 && level.filter(isAbove).length > 1) continue
     const table = gridTable({ ...source, rules: members }, box, inside, jump)
     if (table) take([table])
   }

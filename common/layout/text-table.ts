@@ -1,7 +1,8 @@
 // A table as a block: its rows and columns are known, and where its lines and its cells meet is worked out here.
 import { bottomOf, holdsCentre, padRect, type Rect, rightOf, unionRects } from '../rects'
-import { textOfWords } from './lines'
+import { cellOf } from './lines'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
+import { FIGURE } from './row-signs'
 import type { PageSource, Phrase } from './source-types'
 import { tableCell } from './table-cells'
 import { columnAt, isAmount, overlap, type Stretch } from './table-columns'
@@ -60,31 +61,16 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
   const rules = source.rules.filter(
     rule => rule.w > bb.w / 2 && holdsCentre(padRect(bb, size), rule)
   )
-  // A heading over several columns has a rule of their width below it.
-  const headed = (row: Phrase[], below: number) => {
-    const own = unionRects(row)
-    const rule = source.rules.find(
-      one =>
-        one.w &&
-        one.w < text.w - size &&
-        Math.abs(one.y - below) < size / 2 &&
-        holdsCentre({ ...one, y: own.y, h: own.h }, own)
-    )
-    return rule ? unionRects([own, rule]) : own
-  }
   const isRuled = (y: number) => rules.some(rule => Math.abs(rule.y - y) < size / 2)
   const cells = slots.map((row, r) => {
     const borders = { top: isRuled(ys[r]), bottom: isRuled(ys[r + 1]), left: false, right: false }
     const made: TableCell[] = []
-    // So have the figures above a total.
-    const areFigures = row.some(own =>
-      isAmount({ text: textOfWords(own.flatMap(one => one.words)) })
-    )
+    const spans = groupsIn(slots.slice(r, r + 3), extents)
     for (let c = 0; c < row.length; c++) {
       if (!row[c].length) continue
-      const extent = areFigures ? unionRects(row[c]) : headed(row[c], ys[r + 1])
+      const extent = unionRects(row[c])
       const taken = made.length ? made.at(-1)!.column + made.at(-1)!.colSpan : 0
-      let [from, to] = [c, c + 1]
+      let [from, to] = spans.get(row[c]) ?? [c, c + 1]
       const span = row[c][0].words[0].tag?.colSpan ?? 1
       // A heading that is a little wider than its column stays in that.
       const least = Math.max(0, overlap(columns[c], extent)) / 2
@@ -93,14 +79,14 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
         (to - from < span || overlap(columns[k], extent) > Math.min(least, columns[k].w / 2))
       while (from > taken && reaches(from - 1)) from--
       while (reaches(to)) to++
-      for (let k = taken; k < from; k++) made.push(cellOf([], k, k + 1))
-      made.push(cellOf(row[c], from, to))
+      for (let k = taken; k < from; k++) made.push(blockOf([], k, k + 1))
+      made.push(blockOf(row[c], from, to))
     }
     for (let k = made.reduce((sum, cell) => sum + cell.colSpan, 0); k < row.length; k++)
-      made.push(cellOf([], k, k + 1))
+      made.push(blockOf([], k, k + 1))
     return made
 
-    function cellOf(phrases: Phrase[], from: number, to: number): TableCell {
+    function blockOf(phrases: Phrase[], from: number, to: number): TableCell {
       const box = { x: xs[from], y: ys[r], w: xs[to] - xs[from], h: ys[r + 1] - ys[r] }
       const place = { column: from, colSpan: to - from, rowSpan: 1, borders }
       const cell = tableCell(source, phrases, box, place)
@@ -109,6 +95,29 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
     }
   })
   return { kind: 'table', page: source.i, bb, xs, ys, rows: cells }
+}
+
+/** Over which columns of figures each heading of a row stands, if those have names of their own below it. */
+function groupsIn([row, names, figures = []]: Phrase[][][], columns: Stretch[]) {
+  const groups = new Map<Phrase[], [from: number, to: number]>()
+  const first = figures.findIndex((cell, c) => c && cell.length && FIGURE.test(cellOf(cell).text))
+  const isName = (cell: Phrase[]) => cell.length > 0 && !isAmount(cellOf(cell))
+  if (first < 0 || !names.slice(first).every(isName)) return groups
+  let from = first
+  for (const [c, cell] of row.entries()) {
+    if (c < first || !cell.length) continue
+    const { x, w } = unionRects(cell)
+    const before = rightOf(columns[from - 1])
+    const start = from > first ? before : (before + columns[first].x) / 2
+    // It reaches as far to the right of its middle as to the left.
+    const end = 2 * x + w - start
+    const to = columns.findLastIndex(one => one.x + one.w / 2 < end) + 1
+    const isOver = c >= from && c < to
+    if (!isOver || end > 2 * rightOf(columns[to - 1]) - rightOf(columns[to - 2])) return new Map()
+    groups.set(cell, [from, to])
+    from = to
+  }
+  return from === columns.length ? groups : new Map()
 }
 
 /** The edge on which most cells of a column agree. */
