@@ -162,7 +162,7 @@ test('columns are not parted where the text of one goes on', async () => {
   )
 })
 
-test('the names of two authors stand between the title and the columns, each above its town', async () => {
+test('the names of two authors belong to the title above the columns', async () => {
   const names = ['Siobhan Quinn', 'Bjorn Akerlund'].flatMap((name, i): Placed[] => [
     [name, 110 + 230 * i, 80, { size: 12 }],
     [i ? 'SLU Uppsala' : 'Stirling', 110 + 230 * i, 94, { size: 12 }]
@@ -173,7 +173,7 @@ test('the names of two authors stand between the title and the columns, each abo
   const regions = splitColumns(source!.phrases, [], source!.w, 10)
   assert.deepEqual(
     regions.map(({ phrases }) => phrases.length),
-    [1, 2, 2, 9, 9]
+    [5, 9, 9]
   )
 })
 
@@ -228,38 +228,3 @@ for (const [what, xs, rows] of LISTS)
     const [source] = await sourcesOf([[['Unit seven', 72, 60, { size: 14 }], ...placed]])
     assert.deepEqual(pageRows(source!).slice(1), rows)
   })
-
-test('texts that a file has one after the other are columns, however level they stand, but a column of figures is none', async () => {
-  const blocks = [
-    ['Ada Hargreaves', '12 Mill Lane', 'Leeds LS1 4AP'],
-    ['Tim Lee', '3 Park View', 'York YO1 7HH'],
-    ['Clara Montgomery', 'Old Station Road 114', 'Leeds LS1 2CD']
-  ]
-  const figures = ['Ash', 'Birch', 'Oak', 'Yew', 'Elm', 'Fir']
-  for (const [columns, counts] of [
-    [blocks, [3, 3, 3]],
-    [[figures, figures.map((_, i) => `${i + 2}.50`)], [12]]
-  ] as const) {
-    const placed = columns.flatMap((lines, i) => stacked([...lines], 72 + 150 * i, 100))
-    const [source] = await sourcesOf([placed])
-    const regions = splitColumns(source!.phrases, [], source!.w, 10)
-    assert.deepEqual(
-      regions.map(({ phrases }) => phrases.length),
-      counts
-    )
-  }
-})
-
-test('the last line of a paragraph above the columns is none of theirs', async () => {
-  const paragraph = [
-    'A text goes across both columns with all of the words that its first line has room',
-    'for, and ends early.'
-  ]
-  const text = [...stacked(filling('left'), 72, 140), ...stacked(filling('right'), 300, 140)]
-  const [source] = await sourcesOf([[...stacked(paragraph, 72, 100), ...text]])
-  const regions = splitColumns(source!.phrases, [], source!.w, 10)
-  assert.deepEqual(
-    regions.map(({ phrases }) => phrases.length),
-    [2, 9, 9]
-  )
-})

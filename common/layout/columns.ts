@@ -23,7 +23,7 @@ type Span = [from: number, to: number]
 const LEAST_LINES = 8
 const MOST_GUTTERS = 3
 /** So much more speaks for columns with one more gutter between them. */
-const FOR_EACH_GUTTER = 4
+const FOR_EACH_GUTTER = 16
 /** The share of the fullest place up to which a place counts as empty, also below many centred lines. */
 const EMPTY_SHARES = [0.15, 0.35] as const
 
@@ -117,7 +117,7 @@ function textColumns<Box extends Rect>(whole: Region<Box>, page: Page): Region<B
   const rtl = ways.size > 0 && readsFromRight(phrases.map(one => textOfWords(one.words)).join(''))
   const items = [...phrases, ...boxes].sort((a, b) => a.y - b.y || a.x - b.x)
   let best: Band<Box>[] = []
-  let most = page.bands ? LEAST_GAIN : 0
+  let most = page.bands ? LEAST_GAIN * FOR_EACH_GUTTER : 0
   for (const gutters of ways.values()) {
     const places = placesOf(items, gutters, rtl)
     const edges = [extent.x, ...gutters.flat(), rightOf(extent)]
@@ -233,9 +233,9 @@ function bandsOf<Box extends Rect>(
   const liesAcross = ({ y, h }: Rect) =>
     wide.some(o => y + h / 2 >= o.y && y + h / 2 <= bottomOf(o))
   const bands: { across: boolean; bottom: number; items: (Phrase | Box)[] }[] = []
-  for (const [i, item] of items.entries()) {
+  for (const item of items) {
+    const across = liesAcross(item)
     const last = bands.at(-1)
-    const across = liesAcross(item) || (!!last?.across && endsText(item, items[i - 1]!, items))
     if (last?.across === across && (across || item.y < last.bottom + 6 * body)) {
       last.items.push(item)
       last.bottom = Math.max(last.bottom, bottomOf(item))
@@ -254,14 +254,6 @@ function bandsOf<Box extends Rect>(
   })
 }
 
-/** Whether a sentence goes on in a line that has nothing beside it, as the last one of a paragraph. */
-const endsText = (line: Rect, above: Rect, items: Rect[]) =>
-  isPhrase(line) &&
-  isPhrase(above) &&
-  line.base - above.base < APART * line.size &&
-  isOpenEnded(textOfWords(above.words)) &&
-  !items.some(one => one.x > rightOf(line) && one.y < line.base && bottomOf(one) > line.base)
-
 /** So many gaps between lines are tried, from the widest one on. */
 const MOST_CUTS = 2
 /** How much has to speak for parting a page once more, of which each point of a gap counts for some. */
@@ -277,52 +269,33 @@ function partsOf<Box extends Rect>(band: Band<Box>): Band<Box>[] {
     return gap > 0 ? { y, gap } : []
   })
   cuts.sort((a, b) => b.gap - a.gap)
-  const part = (isOwn: (one: Rect) => boolean) =>
-    bandOf(
-      items.filter(isOwn),
-      band.columns.map(column => ({
-        ...column,
-        boxes: column.boxes.filter(isOwn),
-        lines: column.lines.filter(isOwn)
-      }))
-    )
   let best = [band]
   let most = 1.1 * Math.abs(band.weight) + LEAST_GAIN
-  const turns = band.weight > 0 && orderOf(band.columns) > 0 ? turnsBack(items, band.columns) : []
-  for (const [i, { y, gap }] of cuts.entries()) {
-    const isWritten = turns.includes(y)
-    if (i >= MOST_CUTS && !isWritten) continue
-    const parts = [part(one => one.y < y), part(one => one.y >= y)] as [Band<Box>, Band<Box>]
-    const [above, below] = parts
+  for (const { y, gap } of cuts.slice(0, MOST_CUTS)) {
+    const part = (isOwn: (one: Rect) => boolean) =>
+      bandOf(
+        items.filter(isOwn),
+        band.columns.map(column => ({
+          ...column,
+          boxes: column.boxes.filter(isOwn),
+          lines: column.lines.filter(isOwn)
+        }))
+      )
+    const above = part(one => one.y < y)
+    if (above.weight >= 0 && above.weight < LEAST_GAIN) continue
+    const parts = [above, part(one => one.y >= y)]
+    const [rows, columns] = parts.toSorted((a, b) => a.weight - b.weight) as [Band<Box>, Band<Box>]
     const isCut = above.columns.some(({ lines }, i) => {
-      const [last, next] = [lines.at(-1), below.columns[i]!.lines[0]]
+      const [last, next] = [lines.at(-1), parts[1]!.columns[i]!.lines[0]]
       return !!last && !!next && next.base - last.base < APART * next.size && isOpenEnded(last.text)
     })
     if (isCut) continue
-    if (isWritten) return parts.flatMap(partsOf)
-    if (above.weight >= 0 && above.weight < LEAST_GAIN) continue
-    const [rows, columns] = parts.toSorted((a, b) => a.weight - b.weight) as [Band<Box>, Band<Box>]
     // Cards or entries may be level by chance.
     const apart = FOR_EACH_POINT * gap - rows.weight
     if (rows.weight >= 0 || columns.weight < LEAST_GAIN || apart < LEAST_APART) continue
     if (columns.weight + apart > most) [best, most] = [parts, columns.weight + apart]
   }
   return best.length > 1 ? best.flatMap(partsOf) : best
-}
-
-/** Below which heights a file goes on with an earlier column, after all that stands above: `items` go from top to bottom. */
-function turnsBack(items: Rect[], columns: Column[]): number[] {
-  const phrases = items.filter(isPhrase)
-  const written = phrases.toSorted((a, b) => a.words[0]!.order - b.words[0]!.order)
-  const places = new Map(written.map((phrase, i) => [phrase, i]))
-  const isBack = (last: Rect, next: Rect) =>
-    columns.some(({ left }) => last.x > left - 1 && next.x < left - 1)
-  let last = -1
-  return phrases.flatMap((phrase, i) => {
-    const isTurn = i > 0 && last < i && isBack(written[i - 1]!, written[i]!)
-    last = Math.max(last, places.get(phrase)!)
-    return isTurn ? phrase.y : []
-  })
 }
 
 const split = <Box extends Rect>(items: (Phrase | Box)[]) => ({
@@ -340,7 +313,11 @@ function regionsOf<Box extends Rect>(bands: Band<Box>[], rtl: boolean, page: Pag
       ends = below.length ? endsBelow(columns) : []
       const isOwn = ({ phrases }: TextLine) => !ends.includes(phrases[0]!)
       const asRead = rtl ? columns.toReversed() : columns
-      for (const [col, { boxes, left, right, lines: all }] of asRead.entries()) {
+      // The text round a box goes on below both.
+      const next = linesOf(split(below).phrases)[0]?.text ?? ''
+      const isOpen = ({ lines }: Column) => isMidSentence(lines.at(-1)?.text ?? '', next)
+      const inOrder = [...asRead.filter(one => !isOpen(one)), ...asRead.filter(isOpen)]
+      for (const [col, { boxes, left, right, lines: all }] of inOrder.entries()) {
         // What stands within a gutter belongs to the column behind it.
         const gutter = Math.max(0, ...columns.map(one => one.right).filter(end => end <= left))
         const starts = [...all, ...boxes].flatMap(({ x }) => (x < gutter ? [] : x))
@@ -358,7 +335,7 @@ function regionsOf<Box extends Rect>(bands: Band<Box>[], rtl: boolean, page: Pag
   return regions
 }
 
-/** In ems: the lines of an address are closer, and the rows of a form are not. */
+/** In ems: the lines of an address are closer. */
 const APART = 1.8
 
 /** What stands below all other columns, as the greeting of a letter does below an address and the facts beside it. */
@@ -415,36 +392,42 @@ const areFigures = (lines: TextLine[]) => 2 * lines.filter(endsInFigure).length 
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35
 
-const phrasesIn = ({ lines }: Column) => lines.flatMap(({ phrases }) => phrases)
+/** In ems: lines that are level by chance differ by more. */
+const LEVEL = 0.1
+/** So many rows does a line speak against that begins where a sentence goes on beside it. */
+const IN_SENTENCE = 3
 
-/** Whether most of some lines are nothing but a figure. */
-const isOfFigures = ({ lines }: Column) =>
-  2 * lines.filter(({ text }) => FIGURES.test(text)).length > lines.length
+const phrasesIn = ({ lines }: Column) => lines.flatMap(({ phrases }) => phrases)
 
 /**
  * How a file orders the lines: 1 for one column after the other, -1 for row after row, as it mostly has a table. Some
- * have their figures written column by column, and so are the answers behind the labels of a form.
+ * tables are written column by column, and so are the answers behind the labels of a form: their lines are level.
  */
 function orderOf(columns: Column[]): number {
   const phrases = columns.flatMap((one, column) =>
-    phrasesIn(one).map(({ words: [{ look, order }] }) => ({ column, order, look }))
+    phrasesIn(one).map(({ words: [{ look, order }] }) => ({
+      column,
+      order,
+      isAnswer: !!look.answer
+    }))
   )
   phrases.sort((a, b) => a.order - b.order)
   const changes = phrases.filter(({ column }, i) => i && column !== phrases[i - 1]!.column).length
-  const [few] = columns.map(({ lines }) => lines).sort((a, b) => a.length - b.length)
-  const most = columns.length * Math.max(1, few!.length - 1)
+  const [few, ...others] = columns.map(({ lines }) => lines).sort((a, b) => a.length - b.length)
+  const further = few!.length - 1
+  const most = columns.length * Math.max(1, further)
   const share = Math.min(1, (changes - columns.length + 1) / most)
-  const sure = few!.slice(1).map(({ base, size }, i) => {
-    return base - few![i]!.base < APART * size ? 1 / 2 : 1 / 5
-  })
-  const order =
-    Math.min(
-      1,
-      sure.reduce((a, b) => a + b, 0)
-    ) *
-    (1 - 2 * share)
-  const isInRows = columns.some(isOfFigures) || phrases.some(({ look }) => look.answer)
-  return isInRows ? Math.min(0, order) : order
+  const order = Math.min(1, further / 5) * (1 - 2 * share)
+  if (order <= 0) return order
+  const all = others.flat()
+  const starts = new Set(others.flatMap(startsOf))
+  // No row begins beside the middle of a sentence.
+  const rows = startsOf(few!).reduce((sum, { base, size }) => {
+    const other = all.find(other => Math.abs(other.base - base) < LEVEL * size)
+    return sum + (!other ? 0 : starts.has(other) ? 1 : -IN_SENTENCE)
+  }, 0)
+  const level = Math.max(0, rows) / few!.length
+  return phrases.some(({ isAnswer }) => isAnswer) ? 0 : order * Math.max(0, 1 - 2 * level)
 }
 
 /** Cells mostly have fewer characters than a line of text. */
@@ -473,10 +456,13 @@ function weightOf(columns: Column[]): number {
   const full = texts.map((lines, i) => {
     const width = columns[i]!.right - columns[i]!.left
     const cells = lines.flatMap(line => line.cells)
-    return cells.filter(cell => Math.abs(cell.w / width - 1) < 0.2 && isLong(cell)).length
+    const isFull = ({ w }: { w: number }) => w > 0.8 * width && w < 1.2 * width
+    return cells.filter(cell => isFull(cell) && isLong(cell)).length
   })
-  // and beside which several others begin.
-  const crowd = (a: number, b: number) => besideOneText(texts[a]!, texts[b]!)
+  // and begin at other heights than those beside them.
+  const starts = texts.map(startsOf)
+  const rows = starts.flatMap((own, i) => starts.slice(i + 1).map(others => rowsAmong(own, others)))
+  const crowd = (a: number, b: number) => besideOneText(starts[a]!, texts[b]!, starts[b]!)
   const crowds = texts.slice(1).map((_, i) => Math.max(crowd(i + 1, i), crowd(i, i + 1)))
   const counts = texts.map(({ length }) => length)
   const all = texts.flat()
@@ -491,7 +477,8 @@ function weightOf(columns: Column[]): number {
     1.7 * Math.log(1 + Math.min(...full)) +
     2 * Math.min(...fullness) -
     6 * (Math.max(...fullness) - Math.min(...fullness)) +
-    1.3 * Math.log(Math.min(...counts)) +
+    1.3 * Math.log(Math.min(...counts)) -
+    3.5 * Math.max(...rows) +
     10 * Math.min(...crowds) +
     (haveSameNames(texts) ? 20 : 0) -
     (texts.some(areFigures) ? 2.4 : 0) -
@@ -511,19 +498,32 @@ const haveSameNames = ([first, ...others]: TextLine[][]) =>
       others.every(lines => lines.some(({ text }) => text === line.text))
   )
 
-/** The share of texts that begin beside one in whose sentences another has begun before: no row has several. */
-function besideOneText(lines: TextLine[], others: TextLine[]): number {
+/**
+ * The share of some starts that stand beside a text in whose sentences another one has begun before: no row has several.
+ * `begun`: the starts among the lines of that text.
+ */
+function besideOneText(own: TextLine[], others: TextLine[], begun: TextLine[]): number {
   const isText = (line: TextLine) => line.cells.length === 1 && isLong(line)
   if (2 * others.filter(isText).length < others.length) return 0
   const right = Math.max(...others.map(rightOf))
   // A cell ends before its column does, whatever the next one begins with.
   const hasEnded = (line: TextLine, i: number) => i > 0 && fitsAfter(others[i - 1]!, line, right)
-  const starts = new Set([...startsOf(others), ...others.filter(hasEnded)])
-  const texts = startsOf(lines).map(({ base }) => {
+  const starts = new Set([...begun, ...others.filter(hasEnded)])
+  const texts = own.map(({ base }) => {
     const at = others.findIndex(other => other.base > base)
     return at < 0 || starts.has(others[at]!)
       ? undefined
       : others.findLast((one, i) => i < at && starts.has(one))
   })
   return texts.filter((text, i) => text && text === texts[i - 1]).length / texts.length
+}
+
+/** How sure it is that some lines begin at one height with others, as the cells of rows do. The first ones always may. */
+function rowsAmong(starts: TextLine[], others: TextLine[]): number {
+  const [few, many] = [starts, others].sort((a, b) => a.length - b.length)
+  const bases = many!.flatMap(({ phrases }) => phrases.map(one => one.base))
+  const isLevel = ({ base, size }: TextLine) =>
+    bases.some(other => Math.abs(other - base) < ROW_TOLERANCE * size)
+  const level = few!.filter(isLevel).length - 1
+  return Math.max(0, level / few!.length - 0.5) * Math.log(few!.length)
 }

@@ -3,13 +3,13 @@
 
 import { withWords } from '../../common/layout/jumps'
 import { bodySize, linesOf, textOfWords } from '../../common/layout/lines'
-import { isText, type TableBlock, type TextBlock, type TextLine } from '../../common/layout/model'
+import { isText, type TableBlock, type TextLine } from '../../common/layout/model'
 import { pageModel } from '../../common/layout/page-model'
 import type { PageSource, Phrase } from '../../common/layout/source-types'
 import { leaderOf } from '../../common/leaders'
 import { median } from '../../common/median'
 import { bottomOf, rightOf, unionRects } from '../../common/rects'
-import { hasSentence, isOpenEnded } from '../../common/text-lines'
+import { isOpenEnded } from '../../common/text-lines'
 import type { PartLine, Range, TextPart } from '../../common/text-parts'
 import { textSource } from '../layout/page-source'
 import type { OpenDocument } from '../open-document'
@@ -106,7 +106,7 @@ export function partsOf(source: PageSource): FoundPart[] {
             ...partOf(lineParts(block.lines)),
             block: block.lines[0]!.cells[0]!.words[0]!.tag?.block,
             cols: block.cols,
-            isOpen: !!block.cols && isOpenEnded(block.text) && isRunning(block)
+            isOpen: !!block.cols && isOpenEnded(block.text)
           }
         ]
       : block.kind === 'table'
@@ -114,10 +114,6 @@ export function partsOf(source: PageSource): FoundPart[] {
         : []
   )
 }
-
-/** Whether lines are filled as those of a paragraph, and not ended on purpose as those of an address or below a name. */
-const isRunning = ({ align, lines }: TextBlock) =>
-  align !== 'center' && lines.slice(0, -1).every(({ text }) => hasSentence(text))
 
 /** Notes are texts of their own. Each number that counts a line stands for itself, also "0xa". */
 const notesOf = (source: PageSource, phrases: Phrase[]): FoundPart[] =>
