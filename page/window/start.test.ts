@@ -67,6 +67,7 @@ test('F6 steps through the parts of the window, and back', async () => {
   await press('Shift', 'F6')
   assert.match(await focused(), /ribbon-tab/)
   await page.evaluate("__vellumoraCmds.run('pane-layers')")
+  await page.waitForSelector('.left-pane button:disabled', { hidden: true })
   await press('F6')
   assert.match(await focused(), /viewer/)
 })
@@ -77,22 +78,40 @@ test('a dialog keeps the focus when the field that had it goes', async () => {
   await page.waitForSelector('.order-none')
   assert.match(await focused(), /modal/)
   await press('Escape')
+  await page.waitForFunction(() => window.__vellumora.dialogs.length === 0)
 })
 
 test('arrow keys turn single pages, and Escape ends a tool', async () => {
   const { page } = program
-  const current = () => page.evaluate(() => window.__vellumora.doc!.view.page)
+  // ArrowDown turns a page that is all in sight, and scrolls any other.
+  const turnsTo = (wanted: number) =>
+    page.waitForFunction(
+      wanted => {
+        const { scrollHeight, clientHeight } = document.querySelector('.viewer')!
+        return window.__vellumora.doc!.view.page === wanted && scrollHeight <= clientHeight + 2
+      },
+      {},
+      wanted
+    )
   await page.evaluate(() => {
     const { doc, ui } = window.__vellumora
     Object.assign(doc!.view, { mode: 'single', fit: 'page' })
     ui.tool = 'hand'
     doc!.touch()
+    document.querySelector<HTMLElement>('.viewer')!.focus()
   })
+  // Until then the page before still shows, and the keys scroll it.
+  await turnsTo(0)
+  // With the next frame comes the news that the pages have moved.
+  await page.evaluate(
+    () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))
+  )
   await press('ArrowRight')
+  await turnsTo(1)
   await press('ArrowDown')
-  assert.equal(await current(), 2)
+  await turnsTo(2)
   await press('PageUp')
-  assert.equal(await current(), 1)
+  await turnsTo(1)
   await press('Escape')
   assert.equal(await page.evaluate(() => window.__vellumora.ui.tool), 'select')
 })
