@@ -74,17 +74,12 @@ function bordersAmong(figures: Phrase[]): Set<string> {
 
 /** What tells cells from words on a page. */
 export function narrowestJump(phrases: Phrase[]): Jump {
-  const spaces: number[] = []
-  const guessed: number[] = []
+  const [spaces, guessed]: [number[], number[]] = [[], []]
   let scanned = 0
-  /** Where words begin behind others. "Vis 2" and "Vis 3" are no columns, though their numbers stand below each other. */
-  const bare = new Map<string, number>()
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
       const gap = gapBefore(words, i)
-      const isBare = word.spaced && !word.typed && !word.look.invisible && gap > TOUCH
-      if (isBare && !isUnit(word)) bare.set(`${words[i - 1]!.text} ${Math.round(word.x)}`, word.x)
       // Within a number, a space may be narrow.
       if (word.typed && !isOneNumber(words[i - 1]!, word)) spaces.push(gap)
       // Figures may be cells beside each other.
@@ -100,6 +95,13 @@ export function narrowestJump(phrases: Phrase[]): Jump {
     }
   if (guessed.length >= spaces.length)
     return 2 * scanned > guessed.length ? scannedJump(guessed, phrases) : undefined
+  /** Where words begin behind others. "Vis 2" and "Vis 3" are no columns, though their numbers stand below each other. */
+  const bare = new Map<string, number>()
+  for (const { words } of phrases)
+    for (const [i, word] of words.entries())
+      if (i && word.spaced && !word.typed && !word.look.invisible && !isUnit(word))
+        if (gapBefore(words, i) > TOUCH)
+          bare.set(`${words[i - 1]!.text} ${Math.round(word.x)}`, word.x)
   spaces.sort((a, b) => a - b)
   const usual = spaces[Math.floor(spaces.length / 4)]!
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length

@@ -62,9 +62,15 @@ export function withFormulasInLine(
 ): { glyphs: Glyph[]; formulas: FormulaInLine[] } {
   const formulas: FormulaInLine[] = []
   const bars = rules.filter(({ w, h }) => !h && w > 0 && w < LONGEST_BAR)
-  const mayHaveSome = bars.length > 0 || glyphs.some(({ ink }) => ink)
-  if (!mayHaveSome || !glyphs.some(isMath)) return { glyphs, formulas }
-  const signs = glyphs.filter(({ angle }) => !angle).map(signOf)
+  const hasHighSigns = glyphs.some(({ ink }) => ink)
+  if (!(bars.length || hasHighSigns) || !glyphs.some(isMath)) return { glyphs, formulas }
+  const level = glyphs.filter(({ angle }) => !angle)
+  // Most rules only part or underline something.
+  const isAtBar = (one: Glyph) =>
+    bars.some(bar => isAlong(bar, one) && Math.abs(one.base - bar.y) < 2 * one.look.size)
+  const atBars = hasHighSigns ? [] : level.filter(isAtBar).map(signOf)
+  if (!hasHighSigns && !bars.some(bar => fractionAt(bar, atBars))) return { glyphs, formulas }
+  const signs = level.map(signOf)
   const coreOf = (box: Rect, middle: number): Core => ({ box, line: lineAt(box, middle, signs) })
   const fractions = bars.flatMap(bar => {
     const fraction = fractionAt(bar, signs)
@@ -135,7 +141,8 @@ const isAccent = (sign: Sign, letter: Sign): boolean =>
   isAlong(sign, letter) &&
   Math.abs(letter.y - bottomOf(sign)) < TOUCH * letter.size
 
-const isAlong = (bar: Rect, { x, w }: Rect) => x + w / 2 > bar.x && x + w / 2 < rightOf(bar)
+const isAlong = (bar: Rect, { x, w }: Pick<Rect, 'x' | 'w'>) =>
+  x + w / 2 > bar.x && x + w / 2 < rightOf(bar)
 
 /** A fraction with the parts right above and below its bar. */
 function fractionAt(bar: Rect, signs: Sign[]): Rect | undefined {

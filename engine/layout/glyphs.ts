@@ -88,8 +88,6 @@ export function readGlyphs(
     const settingOf = settingReader(engine, textPage, geo, ptr)
     let space: Glyph['space'] = null
     let typed = false
-    const isSign = (index: number) =>
-      m.FPDFText_IsGenerated(textPage, index) !== 1 && settingOf(index)?.highSigns === 'all'
     const inkOf = (index: number) => {
       const ink = charBox(engine, textPage, index)
       if (!ink || ink.isCell) return undefined
@@ -109,11 +107,12 @@ export function readGlyphs(
       const isHyphen = code === PDFIUM_HYPHEN && m.FPDFText_IsHyphen(textPage, index) === 1
       const isControl = code < 32 || (code >= 0x7f && code < 0xa0) || code > 0x10ffff
       const isBlank = !isHyphen && (isControl || SPACES.includes(code))
-      const isBracket = isBlank && code <= 32 && isSign(index)
+      const isMade = isBlank && m.FPDFText_IsGenerated(textPage, index) === 1
+      const isBracket = isBlank && code <= 32 && !isMade && settingOf(index)?.highSigns === 'all'
       if (isBlank && !isBracket) {
         const isOwn =
           !isControl && (!order || SPACES.includes(m.FPDFText_GetUnicode(textPage, index)))
-        typed ||= isOwn && m.FPDFText_IsGenerated(textPage, index) !== 1
+        typed ||= isOwn && !isMade
         const last = glyphs.at(-1)
         if (last?.look.invisible && !order && isOwn && settingOf(index)?.look === last.look) {
           m.FPDFText_GetLooseCharBox(textPage, index, ptr)
@@ -277,8 +276,8 @@ function markFixedPitch(glyphs: Glyph[]): void {
   const [narrow, wide] = [new Map<Look, number>(), new Map<Look, number>()]
   for (const { text, look, w } of glyphs)
     if (look.generic !== 'mono' && !look.invisible)
-      if (/[iljt]/.test(text)) narrow.set(look, w)
-      else if (/[mwMW]/.test(text)) wide.set(look, w)
+      if ('iljt'.includes(text)) narrow.set(look, w)
+      else if ('mwMW'.includes(text)) wide.set(look, w)
   for (const [look, w] of wide)
     if (Math.abs(w - (narrow.get(look) ?? 0)) < SAME_ADVANCE * look.size) look.generic = 'mono'
 }

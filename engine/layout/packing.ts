@@ -18,6 +18,9 @@ export function pack({ phrases, ...rest }: PageSource): PackedSource {
   const hrefs: (string | undefined)[] = []
   const tags: (TextTag | undefined)[] = []
   let at = 0
+  // Most words have what the one before them has.
+  let [look, href, tag]: [Look?, string?, TextTag?] = []
+  let [lookAt, hrefAt, tagAt] = [-1, -1, -1]
   for (const phrase of phrases) {
     const { words } = phrase
     numbers[at++] = phrase.x
@@ -31,16 +34,19 @@ export function pack({ phrases, ...rest }: PageSource): PackedSource {
     numbers[at++] = words.length
     for (const word of words) {
       texts.push(word.text)
+      if (lookAt < 0 || word.look !== look) lookAt = placeIn(looks, (look = word.look))
+      if (hrefAt < 0 || word.href !== href) hrefAt = placeIn(hrefs, (href = word.href))
+      if (tagAt < 0 || word.tag !== tag) tagAt = placeIn(tags, (tag = word.tag))
       numbers[at++] = word.x
       numbers[at++] = word.w
       numbers[at++] = word.advance
       numbers[at++] = word.base
       numbers[at++] = word.order
-      numbers[at++] = placeIn(looks, word.look)
-      numbers[at++] = placeIn(hrefs, word.href)
+      numbers[at++] = lookAt
+      numbers[at++] = hrefAt
       numbers[at++] = word.typed ? 2 : word.spaced ? 1 : 0
       numbers[at++] = word.underlined ? 1 : 0
-      numbers[at++] = placeIn(tags, word.tag)
+      numbers[at++] = tagAt
     }
   }
   return { ...rest, texts: texts.join('\n'), looks, hrefs, tags, numbers }

@@ -54,7 +54,7 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     const spaced = !words.length || isSure || (!!glyph.space && gap > LEAST_SPACE * size)
     const href = glyph.angle ? undefined : linkAt(links, x + w / 2, base - 0.3 * look.size)
     const word = words.at(-1)
-    const isLeader = isLeaderDot(glyphs, i)
+    const isLeader = (text === '.' || text === '·') && isLeaderDot(glyphs, i)
     if (
       word &&
       !spaced &&
@@ -109,7 +109,6 @@ const EVEN = 0.03
 /** Whether a glyph is one of the dots of a leader, which is no part of the words beside it. */
 function isLeaderDot(glyphs: Glyph[], at: number): boolean {
   const { text, x, look } = glyphs[at]
-  if (text !== '.' && text !== '·') return false
   const isDot = (i: number) => glyphs[i]?.text === text
   if (!isDot(at - 1) && !isDot(at + 1)) return false
   const step = isDot(at + 1) ? glyphs[at + 1].x - x : x - glyphs[at - 1].x
@@ -193,10 +192,12 @@ const isRaised = (word: Word, last?: Word) =>
   word.look.size < last.look.size &&
   last.base - word.base > RAISED * last.look.size
 
-export function phraseOf(
-  words: Word[],
-  { angle, vertical }: Pick<Glyph, 'angle' | 'vertical'>
-): Phrase {
+/** The size and the baseline of most characters. */
+function settingOf(words: Word[]): { size: number; base: number } {
+  const [{ look: usual, base: level }] = words
+  // Nearly all phrases have one of each.
+  if (words.every(({ look, base }) => look.size === usual.size && base === level))
+    return { size: usual.size, base: level }
   const onLine = words.filter((word, i) => !isRaised(word, words[i - 1]))
   const bySize = onLine.toSorted((a, b) => a.look.size - b.look.size)
   let rest = onLine.reduce((sum, { text }) => sum + text.length, 0) / 2
@@ -207,7 +208,14 @@ export function phraseOf(
   const isCapital = (word: Word) =>
     Math.abs(word.base - base) < 0.1 && word.look.size < 1.5 * middle.look.size
   const { look } = isSmallCaps ? bySize.findLast(isCapital)! : middle
-  const { size } = look
+  return { size: look.size, base }
+}
+
+export function phraseOf(
+  words: Word[],
+  { angle, vertical }: Pick<Glyph, 'angle' | 'vertical'>
+): Phrase {
+  const { size, base } = settingOf(words)
   const x = words.reduce((least, word) => Math.min(least, word.x), words[0].x)
   const w = words.reduce((most, word) => Math.max(most, rightOf(word)), x) - x
   const level = { x, y: base - ASCENT * size, w, h: size }

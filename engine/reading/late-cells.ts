@@ -44,8 +44,8 @@ export function withLateCells(
     mem.with(32, ptr => {
       m.FPDFText_GetLooseCharBox(textPage, from, ptr)
       m.FPDFText_GetLooseCharBox(textPage, to - 1, ptr + 16)
-      const [left, top, , bottom, , , right] = [0, 1, 2, 3, 4, 5, 6].map(i => mem.f32(ptr, i))
-      return { from, to, left, right, top, bottom }
+      const [left, right] = [mem.f32(ptr), mem.f32(ptr, 6)]
+      return { from, to, left, right, top: mem.f32(ptr, 1), bottom: mem.f32(ptr, 3) }
     })
   const lines = drawn.flatMap(({ from, to }) => {
     while (from < to && all[from] === ' ') from++

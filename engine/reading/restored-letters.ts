@@ -40,6 +40,13 @@ const TEX_ACCENTS = new Map([
 
 const MAY_BE_NEEDED = /[`´ˆ˜¯˘˙¨˚˝ˇ¸˛^~\uf643-\uf64c\uf6be-\uf7ff]|[^\P{Cc}\t\r\n]/u
 
+/** Whether a character is a blank, a figure or an unmarked letter, as nearly all are. */
+const isPlain = (code: number) =>
+  code === 0x20 ||
+  (code >= 0x30 && code <= 0x39) ||
+  (code >= 0x41 && code <= 0x5a) ||
+  (code >= 0x61 && code <= 0x7a)
+
 /** How far the middle of an accent may lie beside its letter, and in parts of the letters' height, a space is wider. */
 const REACH = 0.1
 const LEAST_SPACE = 0.15
@@ -96,6 +103,7 @@ export function restoredLetters(
   const charAt = (i: number) => String.fromCodePoint(m.FPDFText_GetUnicode(textPage, i) % 0x110000)
   for (let i = 0; i < count; i++) {
     const told = letters.get(i)?.text
+    if (told === undefined && isPlain(m.FPDFText_GetUnicode(textPage, i))) continue
     const char = told ?? charAt(i)
     const isNeeded = MAY_BE_NEEDED.test(char) || char === STROKE || TEX_ACCENTS.has(char)
     if (!isNeeded) continue
