@@ -213,6 +213,14 @@ export function usualSpace({ clusters, size }: OldLine): number | undefined {
   return median(inner.map(({ w }) => w / size))
 }
 
+/** In ems: how wide the font's own blank is, where the lines have such. */
+export const typedSpace = (lines: OldLine[]) =>
+  median(
+    lines.flatMap(({ clusters, size }) =>
+      clusters.filter(isSpace).flatMap(({ glyphs }) => glyphs.map(glyph => widthOf(glyph) / size))
+    )
+  )
+
 /** How many clusters at the start of a line are a list marker, with the space after it. */
 export function markerLength(clusters: { text: string }[]): number {
   const head = clusters.slice(0, 8).map(({ text }) => text[0])

@@ -15,13 +15,14 @@ import {
   type OldText,
   openingOf,
   readsFromRight,
+  typedSpace,
   usualSpace
 } from './old-text'
 import { isSilent, SOFT_HYPHEN, widthOf } from './page-glyphs'
 import { ASCENT } from './page-things'
 import { roomAt } from './pictures-beside'
 import type { Piece } from './pieces'
-import { apartFromCells, CELL_GAP, type Cell, restsOf, rightEdges } from './table-cells'
+import { apartFromCells, CELL_GAP, type Cell, restsIn, rightEdges } from './table-cells'
 
 export interface PlacedPiece {
   piece: Piece
@@ -136,6 +137,7 @@ class Reflow {
   private keepsRows = false
   /** How far a ragged line may reach beyond the longest one, once that is known. */
   private free?: number
+  private readonly steps: { step: number; isSoft: boolean; size: number }[]
 
   constructor(
     private readonly old: OldText,
@@ -163,6 +165,11 @@ class Reflow {
     const loose = spacesOf(old.lines.filter(line => !this.isStretched(line)))
     const usual = median(loose) ?? narrowestSpace(old.lines)
     this.space = change.replacesFont?.space ?? (usual && usual < 0.7 ? usual : undefined)
+    this.steps = old.lines.slice(1).map((line, i) => ({
+      step: old.lines[i]!.baseline - line.baseline,
+      isSoft: line.soft,
+      size: Math.max(...line.clusters.map(({ look }) => look.size))
+    }))
   }
 
   /** Whether the lines have started at a left edge, and still do. */
@@ -213,9 +220,10 @@ class Reflow {
     const isAsItWas = (own: Piece[], i: number) =>
       own.length === homes[i]!.clusters.length && own.every(({ intact }) => intact)
     const rows: Piece[][] = []
+    const restsOf = restsIn(lines)
     for (let i = 0; i < paragraphs.length; i++) {
       const row = paragraphs[i]!
-      const rests = homes[i] ? restsOf(homes[i]!, lines) : []
+      const rests = homes[i] ? restsOf(homes[i]!) : []
       const areThere = rests.every(({ line }, k) => homes[i + 1 + k] === line)
       const all = paragraphs.slice(i, i + 1 + rests.length)
       if (!areThere || all.every((own, k) => isAsItWas(own, i + k))) {
@@ -627,17 +635,11 @@ class Reflow {
 
   /** From the last baseline to the next: as far as there before, or else as between other lines of its kind. */
   private stepTo(soft: boolean, size: number): number {
-    const old = this.old.lines
-    const sizeOf = (line: OldLine) => Math.max(...line.clusters.map(({ look }) => look.size))
-    const steps = old.slice(1).map((line, i) => ({
-      step: old[i].baseline - line.baseline,
-      isAlike: line.soft === soft,
-      size: sizeOf(line)
-    }))
+    const { steps } = this
     const there = steps[this.lines.length - 1]
     if (there && this.keepsRows) return there.step
-    if (there?.isAlike && Math.abs(size - there.size) < 0.05 * size) return there.step
-    const alike = steps.filter(({ isAlike }) => isAlike)
+    if (there?.isSoft === soft && Math.abs(size - there.size) < 0.05 * size) return there.step
+    const alike = steps.filter(({ isSoft }) => isSoft === soft)
     const { entryStep } = this.change
     if (!soft && !alike.length && entryStep) return entryStep * size
     if (!steps.length) return (this.change.usualLead ?? DEFAULT_LEAD) * size
@@ -784,14 +786,6 @@ function narrowestSpace(lines: OldLine[]): number | undefined {
   const least = Math.min(...widths)
   return Number.isFinite(least) ? least : undefined
 }
-
-/** In ems: how wide the font's own blank is, where the lines have such. */
-const typedSpace = (lines: OldLine[]) =>
-  median(
-    lines.flatMap(({ clusters, size }) =>
-      clusters.filter(isSpace).flatMap(({ glyphs }) => glyphs.map(glyph => widthOf(glyph) / size))
-    )
-  )
 
 /** A soft hyphen at which no line ends shows nothing. Other pieces stay as they are. */
 function silenced(placed: PlacedPiece): PlacedPiece[] {

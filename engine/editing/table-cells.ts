@@ -67,32 +67,47 @@ export function rightEdges(
 /** In ems: the least space between two words. */
 const SPACE = 0.2
 
-/**
- * The lines below a row that go on with its cells, in which their first words had no room, and for each of their texts
- * the place of its cell.
- */
-export function restsOf(row: OldLine, lines: OldLine[]): { line: OldLine; cells: number[] }[] {
-  const above = cellsOf(row)
-  const rests: { line: OldLine; cells: number[] }[] = []
-  if (above.length < 2) return rests
-  const isSame = (a: number, b: number) => Math.abs(a - b) < SAME_EDGE * row.size
-  const reachOf = (left: number) => {
-    const column = lines.flatMap(cellsOf).filter(cell => isSame(cell.left, left))
-    return Math.max(...column.map(({ right }) => right))
-  }
-  for (const line of lines.slice(lines.indexOf(row) + 1)) {
-    const own = cellsOf(line)
-    const cells = own.map(({ left }) => above.findIndex(cell => isSame(cell.left, left)))
-    const hadNoRoom = ({ left, word }: RowCell, i: number) =>
-      above[cells[i]!]!.right + SPACE * row.size + word > reachOf(left)
-    // The next row begins at the left, too.
-    const isRow = cells[0] === 0 && !/^\p{Ll}/u.test(own[0]!.text)
-    if (line.soft || isRow || cells.includes(-1) || !own.every(hadNoRoom)) break
-    for (const [i, cell] of cells.entries()) above[cell] = own[i]!
-    rests.push({ line, cells })
-  }
-  return rests
+/** The line below a row that goes on with its cells, and for each of its texts the place of its cell. */
+interface Rest {
+  line: OldLine
+  cells: number[]
 }
+
+/** Finds the lines below a row that go on with its cells, in which their first words had no room. */
+export function restsIn(lines: OldLine[]): (row: OldLine) => Rest[] {
+  const cellsIn = new Map(lines.map(line => [line, cellsOf(line)]))
+  const all = [...cellsIn.values()].flat()
+  const places = new Map(lines.map((line, i) => [line, i]))
+  const reaches = new Map<string, number>()
+  return row => {
+    const above = [...cellsIn.get(row)!]
+    const rests: Rest[] = []
+    if (above.length < 2) return rests
+    const isSame = (a: number, b: number) => Math.abs(a - b) < SAME_EDGE * row.size
+    const reachOf = (left: number) => {
+      const key = `${left.toFixed(2)} ${row.size}`
+      const reach = reaches.get(key) ?? largest(all.filter(cell => isSame(cell.left, left)))
+      reaches.set(key, reach)
+      return reach
+    }
+    for (let i = places.get(row)! + 1; i < lines.length; i++) {
+      const line = lines[i]!
+      const own = cellsIn.get(line)!
+      const cells = own.map(({ left }) => above.findIndex(cell => isSame(cell.left, left)))
+      const hadNoRoom = ({ left, word }: RowCell, i: number) =>
+        above[cells[i]!]!.right + SPACE * row.size + word > reachOf(left)
+      // The next row begins at the left, too.
+      const isRow = cells[0] === 0 && !/^\p{Ll}/u.test(own[0]!.text)
+      if (line.soft || isRow || cells.includes(-1) || !own.every(hadNoRoom)) break
+      for (const [i, cell] of cells.entries()) above[cell] = own[i]!
+      rests.push({ line, cells })
+    }
+    return rests
+  }
+}
+
+const largest = (cells: RowCell[]) =>
+  cells.reduce((most, { right }) => Math.max(most, right), Number.NEGATIVE_INFINITY)
 
 interface RowCell {
   left: number

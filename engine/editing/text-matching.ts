@@ -26,11 +26,14 @@ let segmenter: Intl.Segmenter | undefined
 /** Words, spaces and punctuation; also in scripts that are written without spaces. */
 function tokensOf(text: string): Token[] {
   segmenter ??= new Intl.Segmenter('en', { granularity: 'word' })
-  return Array.from(segmenter.segment(text)).flatMap(({ segment, index }) =>
-    // A gap between columns stays one, also beside a space.
-    /^\s{2,}$/.test(segment)
-      ? Array.from(segment, (space, i) => ({ text: space, at: index + i }))
-      : { text: segment, at: index }
+  // Each step of a segmenter takes as long as its text, so it gets a line at a time.
+  return Array.from(text.matchAll(/[^\n]+|\n/g)).flatMap(({ 0: line, index: start }) =>
+    Array.from(segmenter!.segment(line)).flatMap(({ segment, index }) =>
+      // A gap between columns stays one, also beside a space.
+      /^\s{2,}$/.test(segment)
+        ? Array.from(segment, (space, i) => ({ text: space, at: start + index + i }))
+        : { text: segment, at: start + index }
+    )
   )
 }
 

@@ -56,19 +56,22 @@ export function groupParagraphs(
 function withRests(paragraphs: BlockLine[][], columns: Rect[]): BlockLine[][] {
   const found: BlockLine[][] = []
   for (const lines of paragraphs) {
-    const above = found.findLast(other => isRestOf(lines[0]!, other.at(-1)!, columns))
+    const above = isInTable(lines[0]!)
+      ? undefined
+      : found.findLast(other => isRestOf(lines[0]!, other.at(-1)!, columns))
     if (above) above.push(...lines)
     else found.push(lines)
   }
   return found
 }
 
+const isInTable = ({ part, inRow }: BlockLine) => !!part?.column || inRow
+
 function isRestOf(line: BlockLine, last: BlockLine, columns: Rect[]): boolean {
   const step = (line.base - last.base) / line.size
   const isBelow = step > 0.8 && step < HEADING_STEP && line.x < last.x - 2.5 * line.size
   const isAlike = Math.abs(line.size - last.size) < 0.03 * line.size
-  const isInTable = [line, last].some(({ part, inRow }) => part?.column || inRow)
-  if (!isBelow || !isAlike || isInTable || !isMidSentence(last.text, line.text)) return false
+  if (!isBelow || !isAlike || isInTable(last) || !isMidSentence(last.text, line.text)) return false
   const isBetween = ({ x, y, h }: Rect) =>
     x > line.x + line.size && x < last.x + last.size && y < line.base && y + h > last.y
   return !columns.some(isBetween)
