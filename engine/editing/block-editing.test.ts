@@ -59,6 +59,24 @@ test('fixing a word leaves every other line and all that follows as it was writt
   assert.ok(contentStream().includes(FIRST))
 })
 
+test('a paragraph ends at a line that alone is not stretched, or above a gap, though it seems to flow on', async () => {
+  const full = '2 Tw (All of these words fill their line)'
+  const short = '0 Tw (These words do not fill it, or end it.)'
+  const words = 'All of these words fill their line'
+  for (const [last, gap, sign] of [
+    [short, 12, '\n'],
+    [short.replace('it.', 'it'), 12, ' '],
+    [full.replace('line', 'lin.'), 12, ' '],
+    [full.replace('line', 'lin.'), 13, '\n']
+  ] as const) {
+    await draw(
+      text(`${full} Tj ${full}' ${last}' ${gap} TL ${full}' 12 TL ${full}' 0 Tw (The end)'`)
+    )
+    const ended = /\((.*)\)/.exec(last)![1]
+    assert.equal(read(), `${words} ${words} ${ended}${sign}${words} ${words} The end`)
+  }
+})
+
 test('lines beside a picture or a box keep leaving room for it when they are changed', async () => {
   const beside = "(Some words stand) Tj (beside a picture,)' (which is at their)'"
   const below = "(side, and these go on below it to the edge.)'"

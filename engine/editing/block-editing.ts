@@ -41,6 +41,7 @@ import {
 import type { PageFont } from './page-font'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Edit, roomFor } from './page-room'
+import { endedLines } from './paragraph-ends'
 import { type Piece, piecesOf, unreadWord } from './pieces'
 import { alignmentOf, reflow } from './reflow'
 import { screenTextOf } from './screen-text'
@@ -70,13 +71,25 @@ function openBlock(glyphs: PageGlyphs, source: BlockSource): Block {
     if (object.state.textMode >= CLIPPING) refuse('its letters are cut out of a picture or pattern')
   }
   const frame = glyphs.frameOf(ks[0])
-  const old = readOldText(glyphs, source, frame)
+  const { old, lines } = readParagraphs(glyphs, source, frame)
   const letters = old.clusters.filter(({ text }) => text.trim())
   const unknown = letters.filter(({ text }) => text.includes(UNKNOWN_CHAR))
   if (2 * unknown.length >= letters.length) refuse('the PDF does not say which letters it shows')
   if (old.clusters.some(({ glyphs }) => glyphs.some(readsAsMore)))
     refuse('the PDF tells wrongly which letters it shows')
-  return { source: { ...source, align: alignmentOf(old, source.align) }, glyphs, frame, old }
+  return { source: { ...source, lines, align: alignmentOf(old, source.align) }, glyphs, frame, old }
+}
+
+/** The text of a block. Only its spaces and gaps may show that what seems to be one paragraph are several. */
+function readParagraphs(glyphs: PageGlyphs, source: BlockSource, frame: Matrix) {
+  const { lines } = source
+  const old = readOldText(glyphs, source, frame)
+  const ended = endedLines(old)
+  if (!ended.size) return { old, lines }
+  const parted = lines.map((line, i) =>
+    ended.has(old.lines[i - 1]!) ? { ...line, soft: false } : line
+  )
+  return { old: readOldText(glyphs, { ...source, lines: parted }, frame), lines: parted }
 }
 
 /** Arabic formulas that are one character. */
