@@ -77,6 +77,20 @@ test('a paragraph ends at a line that alone is not stretched, or above a gap, th
   }
 })
 
+test('the next bullet of a list is drawn and read behind the last entry, in the colour of the others', async () => {
+  const item = (y: number, words: string) =>
+    `BT /F1 10 Tf 1 0 0 rg 20 ${y} Td (\\225) Tj ET BT /F1 10 Tf 0 g 30 ${y} Td (${words}) Tj ET `
+  await draw(item(250, 'Keys') + item(238, 'Cans') + item(226, 'A photo'))
+  replace('A photo', 'A photo\n\u2022 Hoses', block(3, true))
+  const shown = objects().map(({ text, color }) => `${text!.trim()} ${color}`)
+  const [red, black] = ['#ff0000', '#000000']
+  const entries = ['Keys', 'Cans', 'A photo', 'Hoses'].flatMap(words => [
+    `\u2022 ${red}`,
+    `${words} ${black}`
+  ])
+  assert.deepEqual(shown, entries)
+})
+
 test('lines beside a picture or a box keep leaving room for it when they are changed', async () => {
   const beside = "(Some words stand) Tj (beside a picture,)' (which is at their)'"
   const below = "(side, and these go on below it to the edge.)'"

@@ -134,7 +134,12 @@ export function piecesOf(
         // A list's next bullet is like the one before, which often is the only text in its font.
         if (same) {
           const y = same.like.y + cluster.line.baseline - same.line.baseline
-          cluster = { ...cluster, like: { ...same.like, y }, look: same.look }
+          const { color } = cluster.look
+          cluster = {
+            ...inPlace(cluster),
+            like: { ...same.like, y },
+            look: { ...same.look, color }
+          }
         }
         const isMirrored = levels[at] % 2 === 1 && mirrored(own) !== own
         const look = same ? signLookAt(at, same) : lookAt(at, cluster)
@@ -172,10 +177,12 @@ function withWordFont(cluster: Cluster, word: string): Cluster {
   const fonts = groupBy(clusters.slice(start, end + 1), ({ like }) => like.style.font)
   const [[{ like }]] = [...fonts.values()].sort((a, b) => b.length - a.length)
   if (like.style.font === cluster.like.style.font) return cluster
-  // Its place in the content stream stays that of the cluster.
-  const glyphs = cluster.glyphs.length ? cluster.glyphs : [cluster.like]
-  return { ...cluster, like, glyphs }
+  return { ...inPlace(cluster), like }
 }
+
+/** The cluster, which keeps its place in the content stream when it gets the font of another one. */
+const inPlace = (cluster: Cluster): Cluster =>
+  cluster.glyphs.length ? cluster : { ...cluster, glyphs: [cluster.like] }
 
 const isLetters = ({ text }: Piece) => /^[\p{L}\p{M}\p{N}'’\u00ad]+$/u.test(text)
 
