@@ -173,7 +173,7 @@ function withJustifiedLines(blocks: ContentBlock[]): ContentBlock[] {
  * Columns as wide as they were set, when all are alike: ragged lines hardly ever fill them. The last ones may have too
  * little text to be known.
  */
-function evenColumns(band: Rect[], pageWidth: number): Rect[] {
+export function evenColumns(band: Rect[], pageWidth: number): Rect[] {
   const [first, second] = band as [Rect, Rect]
   const step = second.x - first.x
   const room = pageWidth - 2 * first.x

@@ -1,6 +1,7 @@
 // How wide the lines of a cell or a label may become before they run into what stands beside them.
 import { readsRightToLeft } from '../../../common/bidi'
 import { OBJECT } from '../../../common/page-objects'
+import { rightOf } from '../../../common/rects'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
@@ -8,6 +9,7 @@ import { cachedBlocks } from '../blocks/blocks'
 import { type ContentBlock, isEditableText } from '../blocks/grouping'
 import { hasInk } from '../blocks/lines'
 import { ALIGN } from '../blocks/paragraphs'
+import { evenColumns } from '../blocks/shared-edges'
 
 // In sizes of the text.
 const GAP = 0.6
@@ -42,12 +44,24 @@ export function roomBeside(doc: Doc, page: number, block: ContentBlock): number 
   const column = columnBeside(doc, page, block)
   if (column !== undefined) to = Math.min(to, column - GAP * size)
   const between = rulesAround(box, cachedBlocks(doc, page)?.objs ?? [])
-  if (between) {
-    from = Math.max(from, between.x)
-    to = Math.min(to, between.x + between.w)
-  }
+  for (const around of [between, columnAround(doc, page, block)])
+    if (around) {
+      from = Math.max(from, around.x)
+      to = Math.min(to, rightOf(around))
+    }
   if (align === ALIGN.center) return box.w + 2 * Math.min(left - from, to - right)
   return growsLeft(block) ? right - from : to - left
+}
+
+/** The column in which a block stands, also where those beside it have ended. */
+function columnAround(doc: Doc, page: number, { box, size }: ContentBlock): Rect | undefined {
+  const isAround = ({ x, y, w, h }: Rect) =>
+    box.x > x - PADDING * size &&
+    rightOf(box) < x + w + PADDING * size &&
+    box.y < y + h &&
+    box.y + box.h > y
+  const bands = cachedBlocks(doc, page)?.columns ?? []
+  return bands.flatMap(band => evenColumns(band, doc.pages[page]!.w)).find(isAround)
 }
 
 /** In sizes of the text: how near the lines of a column are, and how long. */

@@ -981,6 +981,24 @@ test('what stands beside the entries of a list goes with them when they are coun
     assert.ok(Math.abs(baseOf(entry) - baseOf(`(${i + 4})`)) < 0.1, entry)
 })
 
+test('a line does not grow out of its column where the next one has ended', async () => {
+  const words = [
+    'The lift will be out of order',
+    'for two days while the cables',
+    'are replaced. Please leave the',
+    'key with the neighbours if you'
+  ]
+  const column = (x: number, count: number) =>
+    words
+      .slice(0, count)
+      .map((line, i) => at(x, 270 - 12 * i, line))
+      .join(' ')
+  await draw(`${column(20, 4)} ${column(210, 4)} ${at(20, 190, 'Ask the office.')}`)
+  const [block] = (await blocks()).filter(({ text }) => text === 'Ask the office.')
+  const { roomBeside } = await roomsFor(doc, 0, block!)
+  assert.ok(roomBeside! < 180, `${roomBeside}`)
+})
+
 test('a figure that has no room stays whole', async () => {
   await draw(`${at(340, 250, '7.50')} ${at(20, 250, 'Apple pie')} ${at(340, 200, '5')}`)
   const [block] = (await blocks()).filter(({ text }) => text === '7.50')
