@@ -4,7 +4,7 @@ import { bottomOf, rightOf, unionRects } from '../rects'
 import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
 import type { Contents } from './contents'
-import { inCells, type Jump, withCells, withNarrowColumns, withWords } from './jumps'
+import { inCells, type Jump, partedBefore, withCells, withNarrowColumns } from './jumps'
 import { hasMarker, isListing, isNumberedCode, isOneNumber } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { FIGURE } from './row-signs'
@@ -208,17 +208,25 @@ const WIDEST_SPACE = 0.8
 const WIDER = 1.3
 
 /** The line with a cell in each column of the rows, if it has them, however close they are to each other. */
-export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLine | null {
-  if (isNumberedCode(line) || (!hasCells(line) && !hasGap(line))) return null
+export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLine | undefined {
+  if (isNumberedCode(line) || (!hasCells(line) && !hasGap(line))) return undefined
   const columns = columnsOfRows()
-  const parts = line.phrases.flatMap(phrase => atColumns(phrase, columns))
+  const parts = inColumns(line.phrases, columns)?.sort((a, b) => a.x - b.x)
+  return parts && withCells(line, parts, (a, b) => columnAt(columns, a) === columnAt(columns, b))
+}
+
+/** The phrases in parts that stand in one column each, if all have some. `isTold`: the file has the spaces between words. */
+export function inColumns(phrases: Phrase[], columns: Stretch[], isTold = false) {
+  const isFirst = (word: Word, last: Word) =>
+    (word.x - rightOf(last) > NARROWEST_GAP * word.look.size || (isTold && !word.typed)) &&
+    columnAt(columns, last) !== columnAt(columns, word) &&
+    !isOneNumber(last, word)
+  const parts = phrases.flatMap(phrase => partedBefore(phrase, isFirst))
   const slots = new Set(parts.map(part => columnAt(columns, part)))
   const isInOne = (part: Phrase) => inLine(part, columns).length === 1
   // The names of the rows may have no heading.
-  const least = columns.length - (slots.has(0) ? 0 : 1)
-  parts.sort((a, b) => a.x - b.x)
-  if (slots.size < Math.max(2, least) || !parts.every(isInOne)) return null
-  return withCells(line, parts, (a, b) => columnAt(columns, a) === columnAt(columns, b))
+  const least = Math.max(2, columns.length - (slots.has(0) ? 0 : 1))
+  return slots.size < least || !parts.every(isInOne) ? undefined : parts
 }
 
 /** Whether a line has a gap that no sentence has: in one that is justified, all are alike. */
@@ -231,21 +239,6 @@ function hasGap({ cells, size, text }: TextLine): boolean {
   const isAlone =
     gaps.length < 2 || widest > WIDER * usual || usual > WIDEST_SPACE * size || !hasSentence(text)
   return widest > NARROWEST_GAP * size && isAlone
-}
-
-function atColumns(phrase: Phrase, columns: Stretch[]): Phrase[] {
-  const parts: Word[][] = []
-  for (const [i, word] of phrase.words.entries()) {
-    const last = phrase.words[i - 1]
-    const isNew =
-      last &&
-      word.x - rightOf(last) > NARROWEST_GAP * phrase.size &&
-      columnAt(columns, last) !== columnAt(columns, word) &&
-      !isOneNumber(last, word)
-    if (!last || isNew) parts.push([word])
-    else parts.at(-1)!.push(word)
-  }
-  return phrase.angle || parts.length < 2 ? [phrase] : parts.map(words => withWords(phrase, words))
 }
 
 /** Whether a row is a heading within a table, or a name without figures: it stands in the first column, and figures follow. */

@@ -43,8 +43,7 @@ const SAME = 0.005
 /** In ems: by how much a scan's spaces differ with the letters beside them, whose ink alone shows. */
 const BEARINGS = 0.1
 
-const gapBefore = (words: Word[], i: number) => {
-  const [last, word] = [words[i - 1]!, words[i]!]
+const gapBetween = (last: Word, word: Word) => {
   // Right-to-left text goes on at its left.
   const gap = Math.max(word.x - rightOf(last), last.x - rightOf(word))
   return gap / Math.max(last.look.size, word.look.size)
@@ -79,7 +78,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
-      const gap = gapBefore(words, i)
+      const gap = gapBetween(words[i - 1]!, word)
       // Within a number, a space may be narrow.
       if (word.typed && !isOneNumber(words[i - 1]!, word)) spaces.push(gap)
       // Figures may be cells beside each other.
@@ -100,7 +99,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   for (const { words } of phrases)
     for (const [i, word] of words.entries())
       if (i && word.spaced && !word.typed && !word.look.invisible && !isUnit(word))
-        if (gapBefore(words, i) > TOUCH)
+        if (gapBetween(words[i - 1]!, word) > TOUCH)
           bare.set(`${words[i - 1]!.text} ${Math.round(word.x)}`, word.x)
   spaces.sort((a, b) => a - b)
   const usual = spaces[Math.floor(spaces.length / 4)]!
@@ -136,12 +135,11 @@ const isFigure = ({ text }: Word) => /^\W*\d[\d.,:’']*\W*$/.test(text)
 const roomBetween = (last: Word, { text }: Word) =>
   /[.,:;]$/.test(last.text) ? BEARINGS : isFigure(last) && UNIT.test(text) ? BEARINGS / 2 : 0
 
-function isJump(words: Word[], i: number, jump: NonNullable<Jump>): boolean {
+function isJump(last: Word, word: Word, jump: NonNullable<Jump>): boolean {
   const { least, typed = Number.POSITIVE_INFINITY, starts, ends, borders, blank } = jump
-  const [last, word] = [words[i - 1]!, words[i]!]
   if (jump.firsts?.has(word)) return true
   if (word.isStretched || jump.others?.has(word)) return false
-  const gap = gapBefore(words, i)
+  const gap = gapBetween(last, word)
   // Some writers put two spaces behind a sentence.
   if (word.typed) {
     const isAtFigure = !/[.:;!?]$/.test(last.text) && (isFigure(word) || isFigure(last))
@@ -160,16 +158,14 @@ function isJump(words: Word[], i: number, jump: NonNullable<Jump>): boolean {
   return word.spaced && gap > (isEdge ? TOUCH : least + room)
 }
 
-/** The phrase in parts between which the pen jumps, or to which dots lead. */
-function partedAtJumps(phrase: Phrase, jump: NonNullable<Jump>, led: Word[]): Phrase[] {
+/** The phrase in parts. `isFirst`: whether a word begins one, behind another word. */
+export function partedBefore(phrase: Phrase, isFirst: (word: Word, last: Word) => boolean) {
   const { words, angle } = phrase
-  const isFirst = (word: Word, i: number) => i > 0 && (led.includes(word) || isJump(words, i, jump))
-  if (angle || !words.some(isFirst)) return [phrase]
-  const parts: Word[][] = []
-  for (const [i, word] of words.entries())
-    if (!i || isFirst(word, i)) parts.push([word])
-    else parts.at(-1)!.push(word)
-  return parts.map(words => withWords(phrase, words))
+  const starts = [0]
+  for (let i = angle ? words.length : 1; i < words.length; i++)
+    if (isFirst(words[i]!, words[i - 1]!)) starts.push(i)
+  if (starts.length < 2) return [phrase]
+  return starts.map((from, i) => withWords(phrase, words.slice(from, starts[i + 1])))
 }
 
 /** A part of a phrase. */
@@ -185,13 +181,14 @@ const wordAt = ({ words }: Phrase, side: -1 | 1) =>
 /** The line with a cell for each place that the pen jumps to. */
 export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
   const led = behindDots(line)
-  const pieces = line.phrases.flatMap(phrase => partedAtJumps(phrase, jump, led))
+  const isFirst = (word: Word, last: Word) => led.includes(word) || isJump(last, word, jump)
+  const pieces = line.phrases.flatMap(phrase => partedBefore(phrase, isFirst))
   const cellAt = (piece: Phrase) =>
     line.cells.findIndex(({ x, w }) => piece.x + piece.w / 2 <= x + w)
   const isOne = (last: Phrase, piece: Phrase) =>
     cellAt(last) === cellAt(piece) &&
     !led.includes(piece.words[0]!) &&
-    (!isJump([wordAt(last, 1), wordAt(piece, -1)], 1, jump) ||
+    (!isJump(wordAt(last, 1), wordAt(piece, -1), jump) ||
       piece.x - rightOf(last) < TOUCH * piece.size)
   return withCells(line, pieces, isOne)
 }

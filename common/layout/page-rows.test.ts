@@ -716,6 +716,13 @@ const TOTALS = [
   'Total|39|294'
 ]
 
+const TOOLS = ['No.|Tool|Room|Made|Value', '001|Drill|2.10|2014|120.00', '002|Saw|2.1|1998|85.50']
+const TOOLS_AT = [73, 95, 133, 167, 198]
+const TOOLS_GRID = [
+  ...[103, 115, 127].map((y): [number, number, number, number] => [70, y, 230, y]),
+  ...[70, 92, 130, 164, 195, 230].map((x): [number, number, number, number] => [x, 103, x, 127])
+]
+
 const RULED: [
   about: string,
   placed: Placed[],
@@ -779,6 +786,27 @@ const RULED: [
       ...[70, 128, 198, 260].map((x): [number, number, number, number] => [x, 90, x, 118])
     ],
     ['|Gross|Tax', 'Pay|3,476.59|438.33']
+  ],
+  [
+    'headings without rules stand in the columns of the grid below them, however close they are',
+    [['What we lent to the school last year', 72, 70], ...lined(TOOLS_AT, TOOLS)],
+    TOOLS_GRID,
+    ['What we lent to the school last year', ...TOOLS]
+  ],
+  [
+    'so do those of several lines',
+    [['Price', 198, 89], ...lined(TOOLS_AT, ['No.|Tool|Room|Made|(USD)', ...TOOLS.slice(1)])],
+    TOOLS_GRID,
+    ['No.|Tool|Room|Made|Price (USD)', ...TOOLS.slice(1)]
+  ],
+  [
+    'a text right above a grid is no heading',
+    [
+      ['We lent all this to the school last year.', 73, 100],
+      ...lined(TOOLS_AT, ['', ...TOOLS.slice(1)])
+    ],
+    TOOLS_GRID,
+    ['We lent all this to the school last year.', ...TOOLS.slice(1)]
   ],
   [
     'headings above the frame of a table lie in its columns',

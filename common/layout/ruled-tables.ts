@@ -1,6 +1,7 @@
 // Tables that are drawn as a grid of rules.
 
 import { bottomOf, clusters, holdsCentre, type Rect, rightOf } from '../rects'
+import { inColumns } from './aligned-tables'
 import { areFigures, barredTables, goBeyond } from './barred-tables'
 import { barsOf } from './bars'
 import { inCells, type Jump, narrowJump } from './jumps'
@@ -8,7 +9,7 @@ import { lineOf, linesOf, phrasesByLine } from './lines'
 import type { TableBlock, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
 import { gridOf, MOST_COLUMNS, SNAP } from './table-cells'
-import { findColumns, isAmount } from './table-columns'
+import { findColumns, isAmount, overlap } from './table-columns'
 import { rowsOf } from './table-rows'
 import { taggedTables } from './tagged-tables'
 
@@ -34,9 +35,7 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
     tables.push(...found)
     if (taken.size) rest = rest.filter(({ words }) => !taken.has(words[0]))
   }
-  const grids = clusters(source.rules, SNAP)
-    .filter(({ members }) => members.length >= 4)
-    .map(grid => withFilledCells(grid, source.fills))
+  const grids = clusters(source.rules, SNAP).filter(({ members }) => members.length >= 4)
   const level = rest.filter(one => !one.angle && !grids.some(({ box }) => holdsCentre(box, one)))
   for (const { box, members } of grids) {
     const inside = rest.filter(phrase => holdsCentre(box, phrase))
@@ -45,7 +44,8 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
     if (inside.length < 2 || named.size > 1) continue
     const lines = linesOf(inside)
     if (areFigures(lines) && goBeyond(lines, level)) continue
-    const table = gridTable({ ...source, rules: members }, box, inside, jump)
+    const own = withHeads({ ...source, rules: members, phrases: level }, box, jump)
+    const table = gridTable({ ...source, ...own }, own.box, [...own.heads, ...inside], jump)
     if (table) take([table])
   }
   take(taggedTables(source, rest))
@@ -53,22 +53,32 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
   return { tables, rest }
 }
 
-type Grid = Record<'members', Rect[]> & { box: Rect }
+/** In ems: the headings of a grid are no further above it, and the lines of one that wraps no further apart. */
+const [NEAR, WRAPPED] = [1.5, 0.25]
 
-/** The grid with the edges of filled cells above and below it that stand in its columns, as its head may have them. */
-function withFilledCells({ box, members }: Grid, fills: Rect[]): Grid {
-  const edges = members.filter(({ w }) => !w)
-  const isEdge = (place: number) => edges.some(({ x }) => Math.abs(x - place) < SNAP)
-  const isCell = (fill: Rect) =>
-    fill.w < box.w - SNAP && !holdsCentre(box, fill) && isEdge(fill.x) && isEdge(rightOf(fill))
-  const grid = clusters([box, ...fills.filter(isCell)], SNAP).find(one =>
-    one.members.includes(box)
-  )!
-  const drawn = grid.members.flatMap(cell => [
-    { ...cell, h: 0 },
-    { ...cell, w: 0 }
-  ])
-  return grid.members.length > 1 ? { ...grid, members: [...members, ...drawn] } : { box, members }
+/** How far a grid reaches with the headings above it, which may have no rules of their own, and its rules with theirs. */
+function withHeads({ phrases, rules, fills }: PageSource, box: Rect, jump: Jump) {
+  const xs = edgesOf([box.x, rightOf(box), ...rules.filter(({ w }) => !w).map(({ x }) => x)])
+  const columns = xs.slice(1).map((right, c) => ({ x: xs[c]! + 1, w: right - xs[c]! - 2 }))
+  const isAbove = (one: Phrase) =>
+    one.y < box.y && box.y - one.y < 5 * one.size && overlap(one, box) > 0
+  let heads: Phrase[] = []
+  const open: Phrase[] = []
+  let { y } = box
+  for (const line of linesOf(phrases.filter(isAbove)).reverse()) {
+    const room = (heads.length ? WRAPPED : NEAR) * line.size
+    open.push(...line.phrases)
+    const parts = inColumns(open, columns, !!jump)
+    if (y - bottomOf(line) > room || line.cells.some(isAmount) || (heads.length && !parts)) break
+    heads = parts ?? []
+    y = line.y
+  }
+  if (!heads.length) return { box, rules, heads }
+  y -= SNAP
+  const top = { ...box, y, h: box.y - y }
+  const edges = [box, ...fills].map(one => ({ ...one, h: 0 })).filter(one => holdsCentre(top, one))
+  const drawn = [...rules, ...edges, ...xs.map(x => ({ ...top, x, w: 0 }))]
+  return { box: { ...box, y, h: box.h + top.h }, rules: drawn, heads }
 }
 
 function edgesOf(places: number[]): number[] {
