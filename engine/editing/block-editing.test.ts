@@ -77,6 +77,18 @@ test('a paragraph ends at a line that alone is not stretched, or above a gap, th
   }
 })
 
+test('justified text is known as such where a hyphen hangs over its edge', async () => {
+  const full = '(All of these words fill their line)'
+  const hanging = full.replace('line', 'line-')
+  for (const [second, align] of [
+    [hanging, 3],
+    [full.replace('line', 'lines'), 0]
+  ] as const) {
+    await draw(text(`2 Tw ${full} Tj ${second}' ${full}' 0 Tw (and here is the end)'`))
+    assert.equal(OPS.screenText(docs, 'doc', 0, block()).align, align)
+  }
+})
+
 test('the next bullet of a list is drawn and read behind the last entry, in the colour of the others', async () => {
   const item = (y: number, words: string) =>
     `BT /F1 10 Tf 1 0 0 rg 20 ${y} Td (\\225) Tj ET BT /F1 10 Tf 0 g 30 ${y} Td (${words}) Tj ET `

@@ -752,7 +752,7 @@ export function alignmentOf(old: OldText, align: number): number {
   const isFlush = [beside, full.filter(line => !beside.includes(line))].every(
     some =>
       !some.length ||
-      spread(usualEnds(some.map(({ left, right }) => (rtl ? left : right)))) < FLUSH * lines[0].size
+      spread(usualEnds(rtl ? some.map(({ left }) => left) : endsOf(some))) < FLUSH * lines[0].size
   )
   return isFlush && full.every(isStretched) && spaces.length ? JUSTIFY : LEFT
 }
@@ -760,6 +760,16 @@ export function alignmentOf(old: OldText, align: number): number {
 /** How much wider than usual a line's letters are. */
 const stretchOf = ({ clusters }: OldLine): number =>
   median(clusters.map(({ like }) => like.style.matrix[0] / like.style.matrix[3])) ?? 1
+
+/** Where lines end. Some programs hang a hyphen over the edge. */
+function endsOf(lines: OldLine[]): number[] {
+  const edge = median(lines.map(({ right }) => right))!
+  return lines.map(({ clusters, right }) => {
+    const last = clusters.findLast(one => !isSpace(one))
+    const hangs = last && /^[-\u00ad\u2010]$/.test(last.text) && right - last.w / 2 > edge
+    return hangs ? right - last.w : right
+  })
+}
 
 /** Without the one that is furthest off, if there are enough others: some programs don't stretch a line with a formula right. */
 function usualEnds(ends: number[]): number[] {
