@@ -9,7 +9,7 @@ export function hasAxis(rules: Rect[], phrases: Phrase[]): boolean {
   const isMarked = ({ words: [word], base, size }: Phrase) =>
     rules.some(({ x, y, w }) => {
       const gap = x - rightOf(word!)
-      return w > size && gap > 0 && gap < size && Math.abs(y - base) < size / 2
+      return w > size && gap > 0 && gap < size && Math.abs(y - base + size / 4) < size / 2
     })
   const figures = phrases
     .filter(one => /^-?\d+$/.test(one.words[0]!.text) && isMarked(one))

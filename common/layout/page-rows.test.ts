@@ -809,6 +809,20 @@ const RULED: [
     ['We lent all this to the school last year.', ...TOOLS.slice(1)]
   ],
   [
+    'numbers with a rule below each cell count the rows, and are no axis of a chart',
+    [
+      ...ending([92, 190], ['|No.|Price', '|1|437.90', '|2|502.52', '|3|', '|4|63.69']),
+      ...lined([95], ['Item']),
+      ...['Clock', 'Lamp', 'Rope', 'Saw'].map((text, r): Placed => [text, 95, 114 + 14 * r])
+    ],
+    [0, 1, 2, 3].flatMap(r =>
+      [70, 94, 150].map((x, c): [number, number, number, number] => {
+        return [x, 118.5 + 14 * r, [94, 150, 194][c]!, 118.5 + 14 * r]
+      })
+    ),
+    ['No.|Item|Price', '1|Clock|437.90', '2|Lamp|502.52', '3|Rope', '4|Saw|63.69']
+  ],
+  [
     'headings above the frame of a table lie in its columns',
     ending([230, 290, 340], ['|Note|2026|2025', 'Oak|4|1,026.00|83.20', 'Elm||24.90|5.00']).map(
       ([text, x, y, style]): Placed => [
