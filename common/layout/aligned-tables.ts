@@ -85,7 +85,7 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
     const isFree = (at: number) => at >= 0 && found.at(at - from) === lines[at]
     // The columns' names may stand closer to each other than their figures, and the title of some rows below them.
     const asNames = (line: TextLine, rows: TextLine[]) =>
-      likeRow(line, () => findColumns(rows.filter(hasCells)))
+      likeRow(line, () => findColumns(rows.filter(hasCells)), jump)
     for (let at = from - 1; isFree(at) && from - at < NEAR.lines; at--) {
       const names = isWithin(FAR, lines[at]!, lines[at + 1]!) && asNames(lines[at]!, run)
       if (names) {
@@ -208,17 +208,17 @@ const WIDEST_SPACE = 0.8
 const WIDER = 1.3
 
 /** The line with a cell in each column of the rows, if it has them, however close they are to each other. */
-export function likeRow(line: TextLine, columnsOfRows: () => Stretch[]): TextLine | undefined {
+export function likeRow(line: TextLine, columnsOfRows: () => Stretch[], jump?: Jump) {
   if (isNumberedCode(line) || (!hasCells(line) && !hasGap(line))) return undefined
   const columns = columnsOfRows()
-  const parts = inColumns(line.phrases, columns)?.sort((a, b) => a.x - b.x)
+  const parts = inColumns(line.phrases, columns, jump)?.sort((a, b) => a.x - b.x)
   return parts && withCells(line, parts, (a, b) => columnAt(columns, a) === columnAt(columns, b))
 }
 
-/** The phrases in parts that stand in one column each, if all have some. `isTold`: the file has the spaces between words. */
-export function inColumns(phrases: Phrase[], columns: Stretch[], isTold = false) {
+/** The phrases in parts that stand in one column each, if all have some. Any gap parts them where the file has its spaces. */
+export function inColumns(phrases: Phrase[], columns: Stretch[], jump?: Jump) {
   const isFirst = (word: Word, last: Word) =>
-    (word.x - rightOf(last) > NARROWEST_GAP * word.look.size || (isTold && !word.typed)) &&
+    (word.x - rightOf(last) > NARROWEST_GAP * word.look.size || (!!jump?.blank && !word.typed)) &&
     columnAt(columns, last) !== columnAt(columns, word) &&
     !isOneNumber(last, word)
   const parts = phrases.flatMap(phrase => partedBefore(phrase, isFirst))

@@ -38,7 +38,14 @@ const typed = (text: string): Placed[] =>
 
 const STOCK = ['Item|Stock|Value', 'Oak|15,695|3,254.07', 'Lamp|378|554.16', 'Wool|2,595|731.20']
 
+const WOOD = ['Item|Amount|Number', 'Oak table|12.50|3', 'Elm desk|9.80|14', 'Ash chair|7.00|2']
+
 const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
+  [
+    'headings may be as close to each other as words whose space is in the file',
+    ending([170, 208.6], WOOD),
+    WOOD
+  ],
   [
     'a total without a name stands below its figures',
     [...ending([190, 260], STOCK), ['18,668', 190, 156, { right: true }]],

@@ -68,7 +68,7 @@ function withHeads({ phrases, rules, fills }: PageSource, box: Rect, jump: Jump)
   for (const line of linesOf(phrases.filter(isAbove)).reverse()) {
     const room = (heads.length ? WRAPPED : NEAR) * line.size
     open.push(...line.phrases)
-    const parts = inColumns(open, columns, !!jump)
+    const parts = inColumns(open, columns, jump)
     if (y - bottomOf(line) > room || line.cells.some(isAmount) || (heads.length && !parts)) break
     heads = parts ?? []
     y = line.y
