@@ -8,6 +8,7 @@ import { fitsAfter } from './line-flow'
 import { linesOf, readsFromRight, textOfWords } from './lines'
 import type { ColumnInfo, TextLine } from './model'
 import type { Phrase, Word } from './source-types'
+import { overlap } from './table-columns'
 
 /** A part of the page that is read from top to bottom. */
 export interface Region<Box> {
@@ -208,14 +209,6 @@ function placesOf(items: Rect[], gutters: Span[], rtl: boolean): number[] {
     const [from, to] = gutters[next]!
     if (x < from) return next
     if (x + w > to) return next + 1
-    const isOnLine = (other: Rect) =>
-      isPhrase(item) &&
-      isPhrase(other) &&
-      Math.abs(other.size - item.size) < 1 &&
-      Math.abs(other.base - item.base) < ROW_TOLERANCE * item.size
-    const level = items.filter(isOnLine)
-    // The end of a small line may reach into it. A number that hangs there begins the text beside it.
-    if (level.some(one => one.x < from) && !level.some(one => rightOf(one) > to)) return next
     return next + (rtl ? 0 : 1)
   })
 }
@@ -311,18 +304,11 @@ function regionsOf<Box extends Rect>(bands: Band<Box>[], rtl: boolean, page: Pag
     if (weight > 0) {
       const below = bands[i + 1]?.columns.length === 0 ? bands[i + 1]!.items : []
       ends = below.length ? endsBelow(columns) : []
-      const isOwn = ({ phrases }: TextLine) => !ends.includes(phrases[0]!)
       const asRead = rtl ? columns.toReversed() : columns
-      // The text round a box goes on below both.
-      const next = linesOf(split(below).phrases)[0]?.text ?? ''
-      const isOpen = ({ lines }: Column) => isMidSentence(lines.at(-1)?.text ?? '', next)
-      const inOrder = [...asRead.filter(one => !isOpen(one)), ...asRead.filter(isOpen)]
-      for (const [col, { boxes, left, right, lines: all }] of inOrder.entries()) {
-        // What stands within a gutter belongs to the column behind it.
-        const gutter = Math.max(0, ...columns.map(one => one.right).filter(end => end <= left))
-        const starts = [...all, ...boxes].flatMap(({ x }) => (x < gutter ? [] : x))
+      for (const [col, { boxes, left, right, lines: all }] of asRead.entries()) {
+        const starts = [...all, ...boxes].map(({ x }) => x)
         const cols = { band, n: columns.length, col, left: Math.min(left, ...starts), right }
-        const lines = all.filter(isOwn)
+        const lines = all.filter(({ phrases }) => !ends.includes(phrases[0]!))
         regions.push({ cols, phrases: lines.flatMap(({ phrases }) => phrases), boxes, lines })
       }
       continue
@@ -377,17 +363,8 @@ const startsOf = (lines: TextLine[]) =>
 /** In ems: the lines of one text are no further apart. */
 const WIDEST_PITCH = 2.3
 
-const isBelow = ({ base, size }: TextLine, above: TextLine) =>
+const isBelow = ({ base, size }: TextLine | Phrase, above: TextLine | Phrase) =>
   base - above.base < WIDEST_PITCH * size
-
-/** Amounts with their currency, pieces with their unit. */
-const FIGURES = /^[^\p{L}]*\d[^\p{L}]*(?:\p{L}{1,3}(?!\p{L})[^\p{L}]*)*$/u
-
-const endsInFigure = ({ phrases }: TextLine) =>
-  FIGURES.test(textOfWords(phrases.reduce((a, b) => (b.x > a.x ? b : a)).words))
-
-/** Figures belong to a table, also where they stand level with the middle of its other cells. */
-const areFigures = (lines: TextLine[]) => 2 * lines.filter(endsInFigure).length > lines.length
 
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35
@@ -397,7 +374,7 @@ const LEVEL = 0.1
 /** So many rows does a line speak against that begins where a sentence goes on beside it. */
 const IN_SENTENCE = 3
 
-const phrasesIn = ({ lines }: Column) => lines.flatMap(({ phrases }) => phrases)
+const phrasesIn = ({ lines }: Pick<Column, 'lines'>) => lines.flatMap(({ phrases }) => phrases)
 
 /**
  * How a file orders the lines: 1 for one column after the other, -1 for row after row, as it mostly has a table. Some
@@ -437,8 +414,7 @@ const isLong = ({ text }: { text: string }) => text.length >= 20
 function endsShort(columns: Column[]): boolean {
   const orders = columns.map(one => phrasesIn(one).map(({ words: [{ order }] }) => order))
   const last = orders.pop()!
-  const from = Math.min(...last)
-  return orders.every(own => own.length >= 2 * last.length && Math.max(...own) < from)
+  return orders.every(own => own.length >= 2 * last.length && Math.max(...own) < Math.min(...last))
 }
 
 /** How much speaks for columns of text, and for those of a table if it is less than 0. */
@@ -462,6 +438,8 @@ function weightOf(columns: Column[]): number {
   // and begin at other heights than those beside them.
   const starts = texts.map(startsOf)
   const rows = starts.flatMap((own, i) => starts.slice(i + 1).map(others => rowsAmong(own, others)))
+  const cells = texts.map(cellsAmong)
+  const centred = cells.flatMap(own => cells.map(others => centredAmong(own, others)))
   const crowd = (a: number, b: number) => besideOneText(starts[a]!, texts[b]!, starts[b]!)
   const crowds = texts.slice(1).map((_, i) => Math.max(crowd(i + 1, i), crowd(i, i + 1)))
   const counts = texts.map(({ length }) => length)
@@ -481,7 +459,7 @@ function weightOf(columns: Column[]): number {
     3.5 * Math.max(...rows) +
     10 * Math.min(...crowds) +
     (haveSameNames(texts) ? 20 : 0) -
-    (texts.some(areFigures) ? 2.4 : 0) -
+    6 * Math.max(...centred) -
     4 * (all.filter(({ cells }) => cells.length > 1).length / all.length) +
     1.2 * Math.min(4, stacked) +
     7 * orderOf(columns) -
@@ -492,10 +470,10 @@ function weightOf(columns: Column[]): number {
 /** Whether the tables in all columns have the same columns, each with its name. */
 const haveSameNames = ([first, ...others]: TextLine[][]) =>
   first!.some(
-    line =>
-      line.cells.length > 1 &&
-      !endsInFigure(line) &&
-      others.every(lines => lines.some(({ text }) => text === line.text))
+    ({ text, cells }) =>
+      cells.length > 1 &&
+      cells.every(cell => /^\D*\p{L}/u.test(cell.text)) &&
+      others.every(lines => lines.some(line => line.text === text))
   )
 
 /**
@@ -516,6 +494,28 @@ function besideOneText(own: TextLine[], others: TextLine[], begun: TextLine[]): 
       : others.findLast((one, i) => i < at && starts.has(one))
   })
   return texts.filter((text, i) => text && text === texts[i - 1]).length / texts.length
+}
+
+/** The texts that would be cells if these were the lines of a table. */
+function cellsAmong(lines: TextLine[]): Phrase[][] {
+  const cells: Phrase[][] = []
+  for (const phrase of phrasesIn({ lines })) {
+    const isOwn = (cell: Phrase[]) => isBelow(phrase, cell.at(-1)!) && overlap(phrase, cell[0]!) > 0
+    const cell = /^\p{Ll}/u.test(phrase.words[0]!.text) && cells.slice(-9).findLast(isOwn)
+    if (cell) cell.push(phrase)
+    else cells.push([phrase])
+  }
+  return cells
+}
+
+/** The share of the cells of several lines beside whose middle shorter ones have theirs. One may by chance. */
+function centredAmong(own: Phrase[][], others: Phrase[][]): number {
+  const middleAt = (cell: Phrase[]) => middleOf([cell[0]!.base, cell.at(-1)!.base])
+  const isCentred = (cell: Phrase[]) => (one: Phrase[]) =>
+    one.length < cell.length && Math.abs(middleAt(one) - middleAt(cell)) < LEVEL * cell[0]!.size
+  const long = own.filter(({ length }) => length > 1)
+  const centred = long.filter(cell => others.some(isCentred(cell)))
+  return Math.max(0, centred.length - 1) / Math.max(1, long.length - 1)
 }
 
 /** How sure it is that some lines begin at one height with others, as the cells of rows do. The first ones always may. */

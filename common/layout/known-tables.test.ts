@@ -452,6 +452,45 @@ test('tables beside each other that have the same columns are rows below each ot
   assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), wanted)
 })
 
+test('cells that are centred beside each other are rows, also without rules', async () => {
+  const rows = [
+    ['Riesgo', 'Probabilidad', 'Impacto', 'Medidas', 'Responsable'],
+    [
+      'El proveedor de la|válvula principal|quiebra antes de la|entrega',
+      '2',
+      '5',
+      'Segunda oferta de|Turín; reserva para|tres meses',
+      'Babatunde Craig'
+    ],
+    [
+      'La helada daña el|hormigón nuevo',
+      '3',
+      '3',
+      'Cubrirlo y verter|antes de noviembre',
+      'jefe de obra'
+    ],
+    ['Retraso de permisos', '4', '2', '', 'H. Ng']
+  ]
+  const placed: Placed[] = [['Riesgos', 51, 73, { size: 15 }]]
+  let top = 105
+  for (const [r, row] of rows.entries()) {
+    const cells = row.map(cell => cell.split('|'))
+    const most = Math.max(...cells.map(({ length }) => length))
+    for (const [c, lines] of cells.entries())
+      for (const [i, line] of lines.entries()) {
+        const x = [54, r ? 240 : 185, r ? 338 : 306, 350, 448][c]!
+        if (line) placed.push([line, x, top + 14 * ((most - lines.length) / 2 + i)])
+      }
+    top += 14 * most + 6
+  }
+  const wanted = rows.map(row => row.join().replaceAll('|', ' '))
+  const found = pageRows((await sourcesOf([placed]))[0]!)
+  assert.deepEqual(
+    found.slice(1).map(row => row.join()),
+    wanted
+  )
+})
+
 test('text that flows round a table is no part of its rows', async () => {
   const goods = [
     ['Article', '<Price'],
