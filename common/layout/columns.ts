@@ -201,15 +201,13 @@ function bandOf<Box extends Rect>(items: (Phrase | Box)[], columns: Column<Box>[
 
 /** The column in which each item stands, or -1 if it lies across a gutter. */
 function placesOf(items: Rect[], gutters: Span[], rtl: boolean): number[] {
-  return items.map(item => {
-    const { x, w } = item
+  return items.map(({ x, w }) => {
     if (gutters.some(([from, to]) => x < from - 1 && x + w > to + 3)) return -1
     const next = gutters.findIndex(([, to]) => x < to)
     if (next < 0) return gutters.length
     const [from, to] = gutters[next]!
-    if (x < from) return next
-    if (x + w > to) return next + 1
-    return next + (rtl ? 0 : 1)
+    // What stands within a gutter belongs to the column behind it.
+    return x < from || (rtl && x + w <= to) ? next : next + 1
   })
 }
 
@@ -309,7 +307,7 @@ function regionsOf<Box extends Rect>(bands: Band<Box>[], rtl: boolean, page: Pag
         const starts = [...all, ...boxes].map(({ x }) => x)
         const cols = { band, n: columns.length, col, left: Math.min(left, ...starts), right }
         const lines = all.filter(({ phrases }) => !ends.includes(phrases[0]!))
-        regions.push({ cols, phrases: lines.flatMap(({ phrases }) => phrases), boxes, lines })
+        regions.push({ cols, phrases: phrasesIn(lines), boxes, lines })
       }
       continue
     }
@@ -336,7 +334,7 @@ function endsBelow(columns: Column[]): Phrase[] {
   const goesOn = ({ base, size }: TextLine, above?: TextLine) =>
     !!above && base - above.base < APART * size
   const from = lines.findIndex((line, i) => line.y > others && !goesOn(line, lines[i - 1]))
-  return isText || from < 0 ? [] : lines.slice(from).flatMap(({ phrases }) => phrases)
+  return isText || from < 0 ? [] : phrasesIn(lines.slice(from))
 }
 
 /** Takes out the headings that stand below all columns: they belong to what lies across under them. */
@@ -374,19 +372,15 @@ const LEVEL = 0.1
 /** So many rows does a line speak against that begins where a sentence goes on beside it. */
 const IN_SENTENCE = 3
 
-const phrasesIn = ({ lines }: Pick<Column, 'lines'>) => lines.flatMap(({ phrases }) => phrases)
+const phrasesIn = (lines: TextLine[]) => lines.flatMap(({ phrases }) => phrases)
 
 /**
  * How a file orders the lines: 1 for one column after the other, -1 for row after row, as it mostly has a table. Some
  * tables are written column by column, and so are the answers behind the labels of a form: their lines are level.
  */
 function orderOf(columns: Column[]): number {
-  const phrases = columns.flatMap((one, column) =>
-    phrasesIn(one).map(({ words: [{ look, order }] }) => ({
-      column,
-      order,
-      isAnswer: !!look.answer
-    }))
+  const phrases = columns.flatMap(({ lines }, column) =>
+    phrasesIn(lines).map(({ words: [{ look, order }] }) => ({ column, order, look }))
   )
   phrases.sort((a, b) => a.order - b.order)
   const changes = phrases.filter(({ column }, i) => i && column !== phrases[i - 1]!.column).length
@@ -404,7 +398,7 @@ function orderOf(columns: Column[]): number {
     return sum + (!other ? 0 : starts.has(other) ? 1 : -IN_SENTENCE)
   }, 0)
   const level = Math.max(0, rows) / few!.length
-  return phrases.some(({ isAnswer }) => isAnswer) ? 0 : order * Math.max(0, 1 - 2 * level)
+  return phrases.some(({ look }) => look.answer) ? 0 : order * Math.max(0, 1 - 2 * level)
 }
 
 /** Cells mostly have fewer characters than a line of text. */
@@ -412,9 +406,10 @@ const isLong = ({ text }: { text: string }) => text.length >= 20
 
 /** Whether the last column is no more than an address or the like, which the file writes after the others. */
 function endsShort(columns: Column[]): boolean {
-  const orders = columns.map(one => phrasesIn(one).map(({ words: [{ order }] }) => order))
+  const orders = columns.map(({ lines }) => phrasesIn(lines).map(({ words: [{ order }] }) => order))
   const last = orders.pop()!
-  return orders.every(own => own.length >= 2 * last.length && Math.max(...own) < Math.min(...last))
+  const from = Math.min(...last)
+  return orders.every(own => own.length >= 2 * last.length && Math.max(...own) < from)
 }
 
 /** How much speaks for columns of text, and for those of a table if it is less than 0. */
@@ -499,7 +494,7 @@ function besideOneText(own: TextLine[], others: TextLine[], begun: TextLine[]): 
 /** The texts that would be cells if these were the lines of a table. */
 function cellsAmong(lines: TextLine[]): Phrase[][] {
   const cells: Phrase[][] = []
-  for (const phrase of phrasesIn({ lines })) {
+  for (const phrase of phrasesIn(lines)) {
     const isOwn = (cell: Phrase[]) => isBelow(phrase, cell.at(-1)!) && overlap(phrase, cell[0]!) > 0
     const cell = /^\p{Ll}/u.test(phrase.words[0]!.text) && cells.slice(-9).findLast(isOwn)
     if (cell) cell.push(phrase)

@@ -97,10 +97,12 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   /** Where words begin behind others. "Vis 2" and "Vis 3" are no columns, though their numbers stand below each other. */
   const bare = new Map<string, number>()
   for (const { words } of phrases)
-    for (const [i, word] of words.entries())
-      if (i && word.spaced && !word.typed && !word.look.invisible && !isUnit(word))
-        if (gapBetween(words[i - 1]!, word) > TOUCH)
-          bare.set(`${words[i - 1]!.text} ${Math.round(word.x)}`, word.x)
+    for (const [i, word] of words.entries()) {
+      const last = words[i - 1]
+      const isBare = last && word.spaced && !word.typed && !word.look.invisible && !isUnit(word)
+      if (isBare && gapBetween(last, word) > TOUCH)
+        bare.set(`${last.text} ${Math.round(word.x)}`, word.x)
+    }
   spaces.sort((a, b) => a - b)
   const usual = spaces[Math.floor(spaces.length / 4)]!
   const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length

@@ -65,11 +65,7 @@ export function withFormulasInLine(
   const hasHighSigns = glyphs.some(({ ink }) => ink)
   if (!(bars.length || hasHighSigns) || !glyphs.some(isMath)) return { glyphs, formulas }
   const level = glyphs.filter(({ angle }) => !angle)
-  // Most rules only part or underline something.
-  const isAtBar = (one: Glyph) =>
-    bars.some(bar => isAlong(bar, one) && Math.abs(one.base - bar.y) < 2 * one.look.size)
-  const atBars = hasHighSigns ? [] : level.filter(isAtBar).map(signOf)
-  if (!hasHighSigns && !bars.some(bar => fractionAt(bar, atBars))) return { glyphs, formulas }
+  if (!hasHighSigns && !hasFraction(bars, level)) return { glyphs, formulas }
   const signs = level.map(signOf)
   const coreOf = (box: Rect, middle: number): Core => ({ box, line: lineAt(box, middle, signs) })
   const fractions = bars.flatMap(bar => {
@@ -143,6 +139,14 @@ const isAccent = (sign: Sign, letter: Sign): boolean =>
 
 const isAlong = (bar: Rect, { x, w }: Pick<Rect, 'x' | 'w'>) =>
   x + w / 2 > bar.x && x + w / 2 < rightOf(bar)
+
+/** Whether a rule is the bar of a fraction. Most only part or underline something, which the glyphs near them tell. */
+function hasFraction(rules: Rect[], glyphs: Glyph[]): boolean {
+  const isNear = (one: Glyph) =>
+    rules.some(rule => isAlong(rule, one) && Math.abs(one.base - rule.y) < 2 * one.look.size)
+  const near = glyphs.filter(isNear).map(signOf)
+  return rules.some(rule => fractionAt(rule, near))
+}
 
 /** A fraction with the parts right above and below its bar. */
 function fractionAt(bar: Rect, signs: Sign[]): Rect | undefined {

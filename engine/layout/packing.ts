@@ -4,8 +4,9 @@ import type { Look, PackedSource, PageSource, TextTag } from '../../common/layou
 
 const [OF_PHRASE, OF_WORD] = [9, 10]
 
-/** Where the value is in the list, which gets it if need be. */
-function placeIn<Value>(list: Value[], value: Value): number {
+/** Where the value is in the list, which gets it if need be. Mostly it is the one that was found last. */
+function placeIn<Value>(list: Value[], value: Value, last: number): number {
+  if (last >= 0 && list[last] === value) return last
   const at = list.lastIndexOf(value)
   return at < 0 ? list.push(value) - 1 : at
 }
@@ -18,9 +19,7 @@ export function pack({ phrases, ...rest }: PageSource): PackedSource {
   const hrefs: (string | undefined)[] = []
   const tags: (TextTag | undefined)[] = []
   let at = 0
-  // Most words have what the one before them has.
-  let [look, href, tag]: [Look?, string?, TextTag?] = []
-  let [lookAt, hrefAt, tagAt] = [-1, -1, -1]
+  let [look, href, tag] = [-1, -1, -1]
   for (const phrase of phrases) {
     const { words } = phrase
     numbers[at++] = phrase.x
@@ -34,19 +33,19 @@ export function pack({ phrases, ...rest }: PageSource): PackedSource {
     numbers[at++] = words.length
     for (const word of words) {
       texts.push(word.text)
-      if (lookAt < 0 || word.look !== look) lookAt = placeIn(looks, (look = word.look))
-      if (hrefAt < 0 || word.href !== href) hrefAt = placeIn(hrefs, (href = word.href))
-      if (tagAt < 0 || word.tag !== tag) tagAt = placeIn(tags, (tag = word.tag))
+      look = placeIn(looks, word.look, look)
+      href = placeIn(hrefs, word.href, href)
+      tag = placeIn(tags, word.tag, tag)
       numbers[at++] = word.x
       numbers[at++] = word.w
       numbers[at++] = word.advance
       numbers[at++] = word.base
       numbers[at++] = word.order
-      numbers[at++] = lookAt
-      numbers[at++] = hrefAt
+      numbers[at++] = look
+      numbers[at++] = href
       numbers[at++] = word.typed ? 2 : word.spaced ? 1 : 0
       numbers[at++] = word.underlined ? 1 : 0
-      numbers[at++] = tagAt
+      numbers[at++] = tag
     }
   }
   return { ...rest, texts: texts.join('\n'), looks, hrefs, tags, numbers }

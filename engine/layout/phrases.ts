@@ -54,7 +54,7 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     const spaced = !words.length || isSure || (!!glyph.space && gap > LEAST_SPACE * size)
     const href = glyph.angle ? undefined : linkAt(links, x + w / 2, base - 0.3 * look.size)
     const word = words.at(-1)
-    const isLeader = (text === '.' || text === '·') && isLeaderDot(glyphs, i)
+    const isLeader = isLeaderDot(glyphs, i)
     if (
       word &&
       !spaced &&
@@ -109,6 +109,7 @@ const EVEN = 0.03
 /** Whether a glyph is one of the dots of a leader, which is no part of the words beside it. */
 function isLeaderDot(glyphs: Glyph[], at: number): boolean {
   const { text, x, look } = glyphs[at]
+  if (text !== '.' && text !== '·') return false
   const isDot = (i: number) => glyphs[i]?.text === text
   if (!isDot(at - 1) && !isDot(at + 1)) return false
   const step = isDot(at + 1) ? glyphs[at + 1].x - x : x - glyphs[at - 1].x
