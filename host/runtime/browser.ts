@@ -216,6 +216,14 @@ const UNUSED = [
   'WebUIOmniboxAimPopup'
 ]
 
+const NEEDED = [
+  // All it serves is the loopback server: a process of its own would take 15 MB.
+  'NetworkServiceInProcess2',
+  // Keeps some memory that was freed. Compiling scripts asks for it again at once, which took a sixth of the
+  // time that long jobs take.
+  'PartitionAllocLargeEmptySlotSpanRing'
+]
+
 function flags(options: BrowserOptions, profile: string): string[] {
   const { hidden, test, port, address, place } = options
   const { x, y, width, height } = place
@@ -240,8 +248,7 @@ function flags(options: BrowserOptions, profile: string): string[] {
     '--disable-default-apps',
     '--disable-sync',
     `--disable-features=${UNUSED.join()}`,
-    // All it serves is the loopback server: a process of its own would take 15 MB.
-    '--enable-features=NetworkServiceInProcess2',
+    `--enable-features=${NEEDED.join()}`,
     // The compiled PDF engine is kept for the next start; otherwise the browser waits in vain for a
     // quiet moment to do it. Whoever drives the program may have memory released at once.
     `--js-flags=--wasm-caching-hard-threshold=150000${test ? ' --expose-gc' : ''}`,
