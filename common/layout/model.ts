@@ -144,12 +144,6 @@ export interface PageModel {
   blocks: PageBlock[]
 }
 
-interface DocModel {
-  /** The size of the usual text. */
-  body: number
-  pages: PageModel[]
-}
-
 /** A page's number as it shows. */
 export interface PageNumber {
   style: 'decimal' | 'lowerRoman' | 'upperRoman'
@@ -170,7 +164,9 @@ export interface RichPage extends PageModel {
   number?: PageNumber
 }
 
-export interface RichModel extends DocModel {
+export interface RichModel {
+  /** The size of the usual text. */
+  body: number
   pages: RichPage[]
 }
 

@@ -66,7 +66,8 @@ export function richModel(sources: PageSource[], takesOwn = false): RichModel {
     )
     const taken = new Set(running.flatMap(({ line }) => line.phrases))
     const phrases = source.phrases.filter(phrase => !taken.has(phrase))
-    return { ...pageModel({ ...source, phrases }, body), ...marginsOf(source, running) }
+    const { modelOf = pageModel } = source
+    return { ...modelOf({ ...source, phrases }, body), ...marginsOf(source, running) }
   })
   return { body, pages }
 }

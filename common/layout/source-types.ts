@@ -1,5 +1,6 @@
 // What the layout analysis is told about a page.
 import type { Rect } from '../rects'
+import type { PageModel } from './model'
 
 /** How characters are set. Equal looks of a page are the same object. */
 export interface Look {
@@ -112,9 +113,11 @@ export interface PageSource {
   rules: Rect[]
   fills: Fill[]
   pictures: SourcePicture[]
+  /** Instead of `pageModel`. */
+  modelOf?: (source: PageSource, body: number) => PageModel
 }
 
-export interface PackedSource extends Omit<PageSource, 'phrases'> {
+export interface PackedSource extends Omit<PageSource, 'phrases' | 'modelOf'> {
   /** The words' texts, one a line. */
   texts: string
   looks: Look[]

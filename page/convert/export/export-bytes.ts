@@ -24,6 +24,7 @@ export type PictureSaver = (name: string, png: Uint8Array) => Promise<string>
 
 /** Uncompressed pixels are all held in memory until they are written. */
 const MOST_TIFF_BYTES = 2 ** 30
+const FLOWING: ExportKind[] = ['word', 'rtf', 'html', 'epub', 'markdown']
 const WORKER = { script: 'export.js', crashed: 'The conversion stopped unexpectedly.' }
 
 /** Pages that can't be read are noted in `unread`, and the others exported. */
@@ -103,8 +104,14 @@ async function convert(
     const ask = () => engine.call('pageSource', id, page, { pictures, answers: true })
     return (await readOrNote(doc, page, unread, ask)) ?? pictureOf(work, page, pictures)
   }
-  for await (const [, source] of readPages(options.pages, job, read, PAGES_AHEAD))
-    await ask('addPage', [source])
+  if (FLOWING.includes(kind)) await ask('flowing', [kind === 'word' && options.pageBreaks])
+  let added = Promise.resolve()
+  for await (const [, source] of readPages(options.pages, job, read, PAGES_AHEAD)) {
+    // The next page is read while the worker analyses this one.
+    added = added.then(() => ask('addPage', [source]))
+    added.catch(() => {})
+  }
+  await added
   if (kind !== 'markdown') return ask(kind, [options])
   let text = ''
   let count = 0

@@ -1,6 +1,7 @@
 // The export worker: layout analysis and the writers run here, off the window's thread.
 import type { PackedSource, PageSource } from '../../../common/layout/source-types'
 import { serveTasks } from '../../core/task-server'
+import { EarlyModels } from '../layout/early-models'
 import { unpack } from '../layout/unpack'
 import type { WriterOptions } from './kinds'
 import { toDocx } from './writers/docx'
@@ -18,6 +19,7 @@ import { type TiffImage, tiff } from './writers/tiff'
 type Page = (PackedSource & { jpeg?: Uint8Array }) | TiffImage
 
 const pages: unknown[] = []
+let early: EarlyModels | undefined
 
 type Writer<Result> = (pages: never[], options: WriterOptions) => Result
 
@@ -30,7 +32,12 @@ const writing =
 const TASKS = {
   /** Pages come one by one, so that no message keeps the window busy. */
   addPage(page: Page): void {
-    pages.push('texts' in page ? unpack(page) : page)
+    pages.push('texts' in page ? { ...unpack(page), modelOf: early?.modelOf } : page)
+    if ('texts' in page) early?.add(unpack(page))
+  },
+  /** Before the first page of a text that flows. `takesOwn`: see `richModel`. */
+  flowing(takesOwn: boolean): void {
+    early = new EarlyModels(takesOwn)
   },
   word: writing(toDocx),
   rtf: writing(toRtf),
