@@ -41,3 +41,14 @@ test('a frame painted as one box without another is four lines, and round corner
     [[200, 40]]
   )
 })
+
+test('a white line shows only where the page is dark', async () => {
+  const [dark, light] = ['0.1 0.2 0.4 rg 50 100 100 20 re f', '0.9 g 50 150 100 20 re f']
+  const lines = '1 G 100 100 m 100 120 l S 100 150 m 100 170 l S 100 20 m 100 40 l S'
+  docs.open('doc', await drawnPdf({ content: `${dark} ${light} ${lines}` }))
+  const { rules } = await OPS.pageSource(docs, 'doc', 0)
+  assert.deepEqual(
+    rules.map(({ x, h }) => [x, h]),
+    [[100, 20]]
+  )
+})

@@ -3,7 +3,7 @@
 import type { Fill } from '../../common/layout/source-types'
 import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
-import { intersection, unionRects } from '../../common/rects'
+import { holdsCentre, intersection, unionRects } from '../../common/rects'
 import { hexColor } from '../colour/hex-color'
 import { objectsOfForm } from '../content/loaded-page'
 import {
@@ -105,6 +105,11 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     )
     return counts.every(count => count <= BOX_SEGMENTS)
   }
+  /** White lines part the cells of a heading that is dark. In a form, they are the frames of its fields. */
+  const isOnDark = (line: Rect) => {
+    const below = found.fills.findLast(fill => holdsCentre(fill, line))
+    return !!below && isDark(below.color)
+  }
   /** Answers false for a path that is more than rules and rectangles. */
   const addStraight = (path: number, outer: Matrix): boolean => {
     const count = m.FPDFPath_CountSegments(path)
@@ -130,8 +135,9 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     const mode = drawModeOf(engine, path)
     const fill = mode?.fill ? fillOf(engine, path) : null
     const stroke = mode?.stroke ? strokeOf(engine, path) : null
-    if (stroke?.[3] && hexColor(stroke) !== '#ffffff') {
-      found.rules.push(...edges.flatMap(asRule))
+    const isWhite = !!stroke && hexColor(stroke) === '#ffffff'
+    if (stroke?.[3]) found.rules.push(...(isWhite ? edges.filter(isOnDark) : edges).flatMap(asRule))
+    if (stroke?.[3] && !isWhite) {
       found.squares.push(...subpaths.map(subpath => unionRects(subpath)).filter(isTickBox))
     }
     if (!fill?.[3]) return true
@@ -142,7 +148,7 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
       // Some programs draw a line as a high box that a clipping path cuts down to it.
       const box = clipped(painted, clips)
       if (box && Math.min(box.w, box.h) > THICKEST_RULE) found.fills.push({ ...box, color })
-      else if (box && color !== 'ffffff') found.rules.push(...asRule(box))
+      else if (box && (color !== 'ffffff' || isOnDark(box))) found.rules.push(...asRule(box))
     }
     return true
   }
@@ -165,6 +171,13 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
   for (const object of objects) visit(object, IDENTITY)
   return found
 }
+
+/** Up to this mean of a colour's components, white can be read on it. */
+const LIGHTEST = 160
+
+const isDark = (color: string) =>
+  [0, 2, 4].reduce((sum, at) => sum + Number.parseInt(color.slice(at, at + 2), 16), 0) <
+  3 * LIGHTEST
 
 const isTickBox = ({ w, h }: Rect) => w > 5 && w < 15 && Math.abs(w - h) < 0.15 * w
 
