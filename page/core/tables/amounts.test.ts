@@ -393,6 +393,14 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      | (0.30)`
   ],
   [
+    'a column may have a single one',
+    'en',
+    `Variable | (1) | (2)
+     Age | 0.35 | 0.41
+     | (0.12) | (0.15)
+     Cases | 6,583 | 5,935`
+  ],
+  [
     'fares beside times',
     'en',
     `Train | Departs | Arrives | Fare
