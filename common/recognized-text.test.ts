@@ -44,6 +44,8 @@ const ADDRESSES: [read: string, found: string][] = [
   ['at +44.20 7946 0004 now', '+44.20 7946 0004'],
   ['is .555 ann@post.example, then', 'ann@post.example'],
   ['to ann.lee@long\nname.example, then', 'ann.lee@long\nname.example'],
+  ['to ann.lee@long-\nnameexample, then', 'ann.lee@long-\n'],
+  ['for 12@each and ann@post example', 'ann@post '],
   ['for S67,711.32 a year', 'S67,711.32'],
   ['for E7,711.32 a year', 'E7,711.32'],
   ['for £8 11S a year', '£8 11S']

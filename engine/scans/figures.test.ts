@@ -94,6 +94,29 @@ test('the end of a figure that was read as a word of its own, too, stands there 
   )
 })
 
+test('a share whose point was passed over is one figure', async () => {
+  const printed = ['41.2%', '53.1%', '12.6%', '93.5%', '28.8%', '32.1%']
+  docs.open('shares', await scannedPdf([{ text: printed }]))
+  const wordAt = (text: string, row: number, from: number, to: number) => {
+    const [x, y] = [72 + from, baseOf(row) - 8.6]
+    return { text, conf: 90, angle: 0, x, y, w: to - from, h: 8.8 }
+  }
+  const end = 3 * DIGIT + 3.336 + 10.67
+  const lines = printed.map((text, row) => {
+    const [x, y] = [72, baseOf(row)]
+    const baseline: [Point, Point] = [
+      { x, y },
+      { x: x + end, y }
+    ]
+    const parts = [wordAt('32', row, 0, 2 * DIGIT), wordAt('1%', row, 2 * DIGIT + 3.336, end)]
+    return { words: row < 5 ? [wordAt(text, row, 0, end)] : parts, baseline, size: 11.4 }
+  })
+  assert.deepEqual(
+    OPS.checkFigures(docs, 'shares', 0, lines).lines.map(words => words.map(({ text }) => text)),
+    printed.map(text => [text])
+  )
+})
+
 test('ink that was passed over comes in a picture of its own, with its place', () => {
   const unread = OPS.unreadInk(docs, 'doc', 0, LINES.slice(1))
   const { scale } = unread!

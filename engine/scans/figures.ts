@@ -38,7 +38,7 @@ interface CheckedFigures {
 const FIGURE = /^(?!.*([.,:]{2}|--))[\d.,:;%€$£+\-()/’]*\d[\d.,:;%€$£+\-()/’]*$/
 const CURRENCY = /^[$€£]$/
 /** A figure that may have been divided: a number with a point or a comma. */
-const AMOUNT = /^[-(]?\d+[.,]\d[\d.,]*\)?$/
+const AMOUNT = /^[-(]?\d+[.,]\d[\d.,]*[)%]?$/
 /** Figures that may have been joined, the last one with its unit. */
 const JOINED = /^[^\p{L}]*\d[^\p{L}]*\p{L}{0,3}$/u
 const FEWEST = 3
