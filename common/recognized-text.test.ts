@@ -45,7 +45,8 @@ const ADDRESSES: [read: string, found: string][] = [
   ['is .555 ann@post.example, then', 'ann@post.example'],
   ['to ann.lee@long\nname.example, then', 'ann.lee@long\nname.example'],
   ['to ann.lee@long-\nnameexample, then', 'ann.lee@long-\n'],
-  ['for 12@each and ann@post example', 'ann@post '],
+  ['for 12@each and ann@post example', 'ann@post example'],
+  ['to ann@post before Friday', ''],
   ['for S67,711.32 a year', 'S67,711.32'],
   ['for E7,711.32 a year', 'E7,711.32'],
   ['for £8 11S a year', '£8 11S']
@@ -58,6 +59,6 @@ for (const [read, found] of ADDRESSES)
     const ranges = personalDataIn(text, ['email', 'phone', 'money'])
     assert.deepEqual(
       ranges.map(range => read.slice(...range)),
-      [found]
+      found ? [found] : []
     )
   })

@@ -61,8 +61,9 @@ const SLIPS: [RegExp, string][] = [
   // "ann@post. example.com", "ann@post office.example", and a domain that goes on in the next line.
   [/(?<=@[\w-]+[.-]?) (?=(?:[\w-]+ )?[\w-]+\.[a-z]{2})/g, '_'],
   [/(?<=@[\w-]+)\n(?=[\w-]+\.[a-z]{2})/g, '_'],
-  // "ann@post example" has lost the dot of its domain, and may go on in the next line.
-  [/(?<=\p{L}[\w.-]*@\p{Ll}[\p{Ll}\d-]{2,})[\s\0]/gu, '…'],
+  // "ann@post example", and "ann@postexample" at the end of a line.
+  [/(?<=\p{L}[\w.-]*@\p{Ll}[\p{Ll}\d-]{2,}) (?=\p{Ll}{2,}(?:[^\p{L}\d ]|$))/gu, '.'],
+  [/(?<=\p{L}[\w.-]*@\p{Ll}[\p{Ll}\d-]{2,})[\n\t\0]/gu, '…'],
   [/(?<![\p{L}\d])S(?=\d+[.,]\d\d)/gu, '$'],
   [/(?<![\p{L}\d])[eE](?=\d{1,3}(?:[.,]\d{3})*[.,]\d\d(?!\d))/gu, '£'],
   [/(?<=\d)\.(?= \d)|(?<=\+\d{1,3})\.(?=\d)/g, ' '],
