@@ -24,6 +24,8 @@ export const GROUPED =
   /^[(-]?(?:\d+(?:[.,]\d+)?|\d{1,3}([.,])\d{3}(?:\1\d{3})*(?:(?!\1)[.,]\d+)?)[^\d.,]*$/
 /** In heights of a digit: no point is higher, though faint commas may be lower. */
 const COMMA = 0.27
+/** The usual width of one, in its height. */
+const WIDTH = 0.7
 
 /**
  * The digits as they were read, with the points and commas that their ink shows: recognition is good at digits, and
@@ -34,9 +36,11 @@ export function withInkSigns(guess: string, signs: Rect[], digit: number): strin
   const foot = Math.max(...signs.filter(({ h }) => h > digit / 2).map(({ y, h }) => y + h))
   const isLow = ({ y, h }: Rect) => h < digit / 2 && y + h / 2 > foot - digit / 3
   const read = [...guess.replace(/[.,:]/g, '')]
-  const rest = signs.filter(sign => !isLow(sign)).length
   const isShare = guess.endsWith('%')
-  // Digits may run together, or be broken.
+  // Digits may run together.
+  const countOf = ({ w }: Rect) => (isShare ? 1 : Math.max(1, Math.round(w / (WIDTH * digit))))
+  const rest = signs.reduce((sum, sign) => sum + (isLow(sign) ? 0 : countOf(sign)), 0)
+  // They may also be broken.
   if (isShare ? rest < read.length || signs[0].w > digit : rest !== read.length) return guess
   const before = [...guess].filter(char => /[.,:]/.test(char))
   const count = signs.filter(isLow).length
@@ -45,6 +49,9 @@ export function withInkSigns(guess: string, signs: Rect[], digit: number): strin
     if (isLow(sign)) {
       const own = before.length === count ? before[next++]! : '.'
       text += sign.h > COMMA * digit ? ',' : own
-    } else text += read[at++] ?? ''
+    } else {
+      text += read.slice(at, at + countOf(sign)).join('')
+      at += countOf(sign)
+    }
   return GROUPED.test(text) ? text : guess
 }
