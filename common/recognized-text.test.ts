@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { personalDataIn } from './personal-data'
-import { asMeant, misreadPattern, withLookAlikes } from './recognized-text'
+import { asMeant, misreadPattern, toFigureEnds, withLookAlikes } from './recognized-text'
 
 /** What was typed, what recognition reads, and whether that is it. */
 const WORDS: [typed: string, read: string, isIt: boolean][] = [
@@ -12,6 +12,7 @@ const WORDS: [typed: string, read: string, isIt: boolean][] = [
   ['Thistlewood', 'Thistiewood4', true],
   ['Großmann', 'GroBmann', true],
   ['Czerwińska', 'Czerwiriska', true],
+  ['ada@long-company.example', 'ada@long-com\npany example', true],
   ['anna.schmidt@post.example', 'anna.schmitt@post.example', false],
   ['a.mueller@post.example', 'b.mueller@post.example', false],
   ['Papadakis', 'Papadakisson', false],
@@ -49,14 +50,15 @@ const ADDRESSES: [read: string, found: string][] = [
   ['to ann@post before Friday', ''],
   ['for S67,711.32 a year', 'S67,711.32'],
   ['for E7,711.32 a year', 'E7,711.32'],
-  ['for £8 11S a year', '£8 11S']
+  ['for £8 11S a year', '£8 11S'],
+  ['for £9:370:51 a year', '£9:370:51']
 ]
 
 for (const [read, found] of ADDRESSES)
   test(`"${found}" is found where recognition has slipped`, () => {
     const [meant] = asMeant({ chars: [...read] })
     const text = meant ? meant.chars.join('') : read
-    const ranges = personalDataIn(text, ['email', 'phone', 'money'])
+    const ranges = toFigureEnds(text, personalDataIn(text, ['email', 'phone', 'money']))
     assert.deepEqual(
       ranges.map(range => read.slice(...range)),
       found ? [found] : []

@@ -29,6 +29,9 @@ const FEWEST_LETTERS = 6
 export function misreadPattern(words: string, wholeWords: boolean): string | null {
   const typed = withLookAlikes(withPlainForms(words).normalize('NFC').trim())
   if ((typed.match(/[a-z]/gi)?.length ?? 0) < FEWEST_LETTERS) return null
+  const isAddress = typed.includes('@')
+  // Narrow cells break an address anywhere.
+  const joint = isAddress ? '\\n*' : ''
   const source = typed
     // Some are read twice, or two as one.
     .split(/([lg]+|rn|m|@|[\s.,_'’‐-]+)/i)
@@ -37,15 +40,16 @@ export function misreadPattern(words: string, wholeWords: boolean): string | nul
       if (/^(rn|m)$/i.test(part)) return '(?:rn|m)'
       if (part === '@') return '\\s?[®©(]?@?\\s?'
       // The signs in an address get lost. "O'Sullivan" isn't "osullivan".
-      if (/^[\s.,_'’‐-]/.test(part))
-        return typed.includes('@') ? "[\\s.,:;|_'’‐-]{0,4}" : "[\\s.,_'’‐-]{1,2}"
+      if (/^[\s.,_'’‐-]/.test(part)) return isAddress ? "[\\s.,:;|_'’‐-]{0,4}" : "[\\s.,_'’‐-]{1,2}"
       // What the language's data doesn't know may be read as anything, and as two letters.
-      return part
-        .replace(/[\\^$*+?()[\]{}|/]/g, '\\$&')
-        .replace(/[^\0-\x7f]/g, '[^\\s.,;:)]{1,2}')
-        .replaceAll('i', '[il]')
+      return Array.from(part, char =>
+        char
+          .replace(/[\\^$*+?()[\]{}|/]/g, '\\$&')
+          .replace(/[^\0-\x7f]/g, '[^\\s.,;:)]{1,2}')
+          .replaceAll('i', '[il]')
+      ).join(joint)
     })
-    .join('')
+    .join(joint)
   // The number of the first note is taken for a letter: "Whitcombel".
   return wholeWords ? asWholeWord(`${source}l?`) : source
 }
@@ -104,6 +108,6 @@ export function readingsAsMeant<Reading extends { text: string }>(reading: Readi
 /** Recognition may have put a sign too many into a figure, which goes as a whole. */
 export const toFigureEnds = (text: string, ranges: Range[]): Range[] =>
   ranges.map(([start, end]) => {
-    const rest = /\d/.test(text[end - 1]!) ? /^(?:[.,]?\d)*/.exec(text.slice(end))![0] : ''
+    const rest = /\d/.test(text[end - 1]!) ? /^(?:[.,:;]?\d)*/.exec(text.slice(end))![0] : ''
     return [start, end + rest.length]
   })
