@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { HAS_BOX } from '../../../common/text-flags'
 import type { PageText } from '../../../engine/types'
 import type { TextRange } from '../../core/document/text-geometry'
-import { misreadAmounts, tornParts } from './misread-figures'
+import { isAnyInColumn, misreadAmounts, tornParts } from './misread-figures'
 
 const [LINE, LETTER] = [14, 5]
 
@@ -99,6 +99,14 @@ for (const [name, kind, words, found, unsure, torn] of TORN)
       torn.map(row => ranges[row]!)
     )
   })
+
+test('a word that is hardly read in a column of phone numbers may be one', () => {
+  const { text, ranges } = column(['Phone', '0161496077', '0161496071', 'Aishaise', '0161496089'])
+  const found = [1, 2, 4].map(row => ranges[row]!)
+  assert.equal(isAnyInColumn(text, found, [ranges[3]!]), true)
+  assert.equal(isAnyInColumn(text, found.slice(1), [ranges[3]!]), false)
+  assert.equal(isAnyInColumn(text, found, []), false)
+})
 
 test('a heading’s number above a column of phone numbers is none', () => {
   const { text, ranges } = column(['378351060', '01614960774', '01614960719', '01614960890'])

@@ -93,10 +93,6 @@ export function tornParts(
     ...word,
     isFound: word.isFound && isPart(word)
   }))
-  const areStacked = (a: Word, b: Word) =>
-    Math.min(a.height, b.height) > SAME_HEIGHT * Math.max(a.height, b.height) &&
-    2 * (Math.min(a.right, b.right) - Math.max(a.left, b.left)) >=
-      Math.min(a.right - a.left, b.right - b.left)
   const areAligned = (a: Word, b: Word) => Math.abs(a.left - b.left) < ALIGNED * b.height
   const torn: Word[] = []
   for (const word of leftInColumns(words, areStacked).sort((a, b) => a.middle - b.middle)) {
@@ -118,5 +114,16 @@ export function tornParts(
       }
   return torn.map(({ range }) => range)
 }
+
+const areStacked = (a: Word, b: Word) =>
+  Math.min(a.height, b.height) > SAME_HEIGHT * Math.max(a.height, b.height) &&
+  2 * (Math.min(a.right, b.right) - Math.max(a.left, b.left)) >=
+    Math.min(a.right - a.left, b.right - b.left)
+
+/** Whether one of these words stands in a column whose others are to go. */
+export const isAnyInColumn = (text: PageText, found: TextRange[], words: TextRange[]): boolean =>
+  leftInColumns(wordsOf(text, found), areStacked).some(({ range }) =>
+    words.some(([start]) => start === range[0])
+  )
 
 const inOneLine = (a: Word, b: Word) => Math.abs(a.middle - b.middle) < ALIGNED * b.height

@@ -121,7 +121,7 @@ export function matchPage(
       ...typedMatches(texts.glyphs, typed, marked)
     ],
     isUnclear:
-      mayHide(ranges, near.possible, unsure, search.kinds) ||
+      mayHide(text, ranges, near.possible, unsure, search.kinds) ||
       isLacking(known, foundIn(texts.inner)),
     unseen: foundIn(texts.unseen).filter(match => isLacking(known, [match]))
   }

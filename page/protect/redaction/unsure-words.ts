@@ -7,6 +7,7 @@ import { bareLetters } from '../../../common/words-pattern'
 import type { PageText } from '../../../engine/types'
 import type { OcrDoubt } from '../../convert/ocr/doubts'
 import type { TextRange } from '../../core/document/text-geometry'
+import { isAnyInColumn } from './misread-figures'
 import { textWords } from './text-words'
 
 /** A word in the page's text, with its signs. */
@@ -78,6 +79,7 @@ const FIGURE = /(?:\d.*){4}/
 
 /** Whether some of what is looked for may stay, since it was misread: `possible` is where typed words may stand. */
 export function mayHide(
+  text: PageText | null,
   found: TextRange[],
   possible: TextRange[],
   unsure: UnsureWord[],
@@ -86,5 +88,10 @@ export function mayHide(
   const isLeft = ([start, end]: TextRange) => !found.some(([from, to]) => from < end && to > start)
   const mayBeOfKind = ({ text, conf }: UnsureWord) =>
     conf < HARDLY_READ && kinds.some(kind => (LOOKS[kind] ?? FIGURE).test(text))
-  return possible.some(isLeft) || unsure.some(word => isLeft(word.range) && mayBeOfKind(word))
+  const hardlyRead = unsure.flatMap(({ range, conf }) => (conf < HARDLY_READ ? [range] : []))
+  return (
+    possible.some(isLeft) ||
+    unsure.some(word => isLeft(word.range) && mayBeOfKind(word)) ||
+    (!!text && kinds.length > 0 && isAnyInColumn(text, found, hardlyRead))
+  )
 }
