@@ -68,3 +68,20 @@ test('a wide gap inside a text begins no cell where other rows have words', () =
   assert.ok([...firsts].every(({ text }) => text.endsWith('.50')))
   assert.ok([...others].some(({ text }) => text === '12'))
 })
+
+test('a heading of two words that ends where the figures below it do is one cell', () => {
+  const figures = ['83.11', '47.39', '0.04', '17.15', '18.21']
+  const lines = linesOf([
+    [
+      ['No.', 20, 15],
+      ['Length', 60, 30],
+      ['(mm)', 94, 26]
+    ],
+    ...figures.map((text, i): [string, number, number][] => [
+      [`${i + 1}`, 30, 5],
+      [text, 120 - 4 * text.length, 4 * text.length]
+    ])
+  ])
+  const firsts = Array.from(closeCells(lines, 0.3, 0.3).firsts, ({ text }) => text)
+  assert.deepEqual(firsts, ['Length', ...figures])
+})

@@ -62,7 +62,7 @@ export function closeCells(phrases: Phrase[], space: number, least: number): Clo
       for (const [i, gap] of gaps.entries()) {
         if (widthOf(gap) < least * size || isOneNumber(...gap) || isInPrice(gaps, i)) continue
         if (isCrossed(gap, table)) others.add(gap[1])
-        else if (isBorder(gap, table, size)) firsts.add(gap[1])
+        else if (isBorder(gap, gaps, table, size)) firsts.add(gap[1])
       }
     }
   return { firsts, others }
@@ -123,15 +123,22 @@ function isCrossed(gap: Gap, table: Line[]): boolean {
 }
 
 /** Whether the gap's words keep their places in rows whose texts are of different lengths. */
-function isBorder(gap: Gap, table: Line[], size: number): boolean {
+function isBorder(gap: Gap, gaps: Gap[], table: Line[], size: number): boolean {
   const place = middleOf(gap)
   const rows = table.flatMap(({ words }): Gap[] => {
     const next = words.findIndex(word => rightOf(word) > place)
     const isBehind = words[next] && (words[next].x >= place || endsWith(gap, words[next]))
     return next > 0 && isBehind ? [[words[next - 1]!, words[next]!]] : []
   })
+  // "Length (mm)" ends above its figures, whose gap has a wider one above it, too.
+  const wider = gaps.filter(one => widthOf(one) > widthOf(gap)).map(middleOf)
+  const isWithin = ([last, next]: Gap) =>
+    /^\d/.test(next.text) &&
+    !/\d/.test(gap[1].text) &&
+    wider.some(at => at > rightOf(last) && at < next.x)
   return EDGES.some(edgeOf => {
-    const own = rows.filter(row => Math.abs(edgeOf(row) - edgeOf(gap)) < ALIGNED * size)
+    const isAlike = (row: Gap) => Math.abs(edgeOf(row) - edgeOf(gap)) < ALIGNED * size
+    const own = rows.filter(row => isAlike(row) && !isWithin(row))
     if (own.length < Math.max(LEAST_ROWS, MOST * rows.length)) return false
     const vary = (place: (row: Gap) => number) => spread(own.map(place)) > VARIES * size
     return (
