@@ -1,12 +1,10 @@
 // Tables that have rules between their rows, or above and below them, and none between their columns. They are found as
 // those without rules are, but apart from what stands beside them, and the rules say which lines certainly are rows.
-import { isMarker } from '../list-markers'
 import { bottomOf, holdsCentre, type Rect, rightOf } from '../rects'
 import { endsSentence, hasSentence } from '../text-lines'
 import { hasCells, isRow, withAlignedTables } from './aligned-tables'
 import { inCells, type Jump, narrowJump } from './jumps'
 import { linesOf, textOfWords } from './lines'
-import { isTyped } from './listings'
 import type { TableBlock, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
 import { TIGHT } from './table-rows'
@@ -60,7 +58,7 @@ export function barredTables(
     ]
     const own = slabs.slice(Math.max(0, from), to + 1)
     const inside = own.flat()
-    if (own.length < 2 || !areRows(inside) || goBeyond(inside, level)) continue
+    if (own.length < 2 || goBeyond(inside, level)) continue
     for (const [i, slab] of own.entries())
       for (const line of slab) if (!isTitle(line, slab, lines)) line.slab = i
   }
@@ -87,17 +85,6 @@ function isTitle(line: TextLine, slab: TextLine[], lines: TextLine[]): boolean {
   const isAtLeft = slab.every(one => one.x > line.x - line.size)
   const isApart = !isNear(lines[at - 1], line) && !isNear(line, lines[at + 1])
   return !hasCells(line) && isAtLeft && isApart
-}
-
-/** Whether lines between rules are rows, and no text in a frame. */
-function areRows(lines: TextLine[]): boolean {
-  const rows = lines.filter(hasCells)
-  return (
-    rows.length > 1 &&
-    !isTyped(lines) &&
-    // A list in a frame has its markers in a column.
-    !rows.every(({ cells }) => cells.length === 2 && isMarker(cells[0]!.text))
-  )
 }
 
 /** Whether lines have figures alone, whose names stand beside them. */

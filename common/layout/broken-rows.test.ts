@@ -92,6 +92,22 @@ test('where no tags say so, the rest of a row is told by its text', async () => 
   )
 })
 
+test('a name that had no room beside its row stands on the next page as a whole', async () => {
+  const rows = (from: number, count: number, y: number): Placed[] =>
+    Array.from({ length: count }, (_, i): Placed[] => [
+      [`0110${from + i}`, 60, y + 17 * i],
+      [`Ada Abernathy ${i}`, 150, y + 17 * i],
+      [`4${i}.50`, 300, y + 17 * i]
+    ]).flat()
+  const sources = await sourcesOf([
+    [...rows(10, 5, 680), ['011015', 60, 765], ['45.50', 300, 765]],
+    [['Karim', 150, 60], ['Papadakis', 150, 74], ...rows(16, 4, 91)]
+  ])
+  const [above, below] = withWholeRows(sources).map(source => pageRows(source))
+  assert.deepEqual(above!.at(-1), ['011015', 'Karim Papadakis', '45.50'])
+  assert.deepEqual(below![0], ['011016', 'Ada Abernathy 0', '40.50'])
+})
+
 test('the rest of a first cell goes back to its row, and the next row keeps its own first line', async () => {
   const row = (y: number, lines: string[], price: string): Placed[] => [
     ...lines.map((text, i): Placed => [text, 60, y + 12 * i]),

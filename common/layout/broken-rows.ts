@@ -19,11 +19,7 @@ export function withWholeRows(sources: PageSource[]): PageSource[] {
     if (!inTables.length) {
       const open = openCell(above, below)
       if (!open) continue
-      const phrases = above.phrases.with(
-        above.phrases.indexOf(open.last),
-        open.rest.reduce(joined, open.last)
-      )
-      pages[i - 1] = { ...above, phrases }
+      pages[i - 1] = { ...above, phrases: open.phrases }
       pages[i] = { ...below, phrases: below.phrases.filter(one => !open.rest.includes(one)) }
       continue
     }
@@ -81,26 +77,33 @@ function ownLines(lines: TextLine[], others: TextLine[]): TextLine[] {
   return from < 0 ? [] : lines.slice(from, lines.findLastIndex(isOwn) + 1)
 }
 
-/** The last line of a cell that has others beside it, and the lines that go on with its text on the next page. */
-function openCell(above: PageSource, below: PageSource): { last: Phrase; rest: Phrase[] } | null {
+/** The phrases of a page with what its last row has on the next one: the rest of a cell, or all of it. */
+function openCell(above: PageSource, below: PageSource) {
   const [upper, lower] = [levelLines(above), levelLines(below)]
   const own = ownLines(upper, lower)
   const [first, ...others] = ownLines(lower, upper)
-  const last = first && own.at(-1)?.phrases.find(beginsAt(first.x))
-  if (!last || first.phrases.length > 1) return null
-  const isInCell = (line: TextLine) => line.phrases.some(beginsAt(last.x))
+  const end = own.at(-1)
+  if (!end || first?.phrases.length !== 1) return null
+  const isInCell = (line: TextLine) => line.phrases.some(beginsAt(first.x))
+  const last = own.findLast(isInCell)?.phrases.find(beginsAt(first.x))
   const cell = own.slice(own.findLastIndex(line => !isInCell(line)) + 1)
-  if (!cell.every(line => fitsIn(first.phrases[0]!, last, line.phrases))) return null
+  if (!last || (!cell.length && (end.phrases.length < 2 || end.x > last.x))) return null
+  if (![end, ...cell].every(line => fitsIn(first.phrases[0]!, last, line.phrases))) return null
   if (!isInRow(above, last)) return null
   // As if the page went on: rows tell better what belongs together where others stand above and below.
   const by = last.base + PITCH * last.size - first.base
   const lines = [...own.slice(-MOST_ABOVE), ...[first, ...others].map(line => lowered(line, by))]
   const rows = rowsOf(lines, findColumns(lines))
   const from = lines.length - others.length - 1
-  const row = rows.find(lines => lines.includes(own.at(-1)!))!
+  const row = rows.find(lines => lines.includes(end))!
   const rest = [first, ...others].slice(0, Math.max(0, lines.indexOf(row.at(-1)!) + 1 - from))
   const isRest = rest.length && rest.every(line => line.phrases.length === 1 && isInCell(line))
-  return isRest ? { last, rest: rest.flatMap(({ phrases }) => phrases) } : null
+  if (!isRest) return null
+  const text = rest.flatMap(line => line.phrases)
+  const phrases = cell.length
+    ? above.phrases.with(above.phrases.indexOf(last), text.reduce(joined, last))
+    : [...above.phrases, atLevel(text.reduce(joined), end)]
+  return { phrases, rest: text }
 }
 
 /** Whether a text ends a cell that has others beside it. */
@@ -131,7 +134,7 @@ function joined(phrase: Phrase, next: Phrase): Phrase {
   return { ...phrase, words: [...phrase.words.slice(0, -1), end, { ...first, spaced }, ...others] }
 }
 
-function atLevel(phrase: Phrase, { base }: Phrase): Phrase {
+function atLevel(phrase: Phrase, { base }: Pick<Phrase, 'base'>): Phrase {
   const by = base - phrase.base
   const words = phrase.words.map(word => ({ ...word, base: word.base + by }))
   return { ...phrase, y: phrase.y + by, base, words }

@@ -3,7 +3,6 @@
 import { withCells } from './jumps'
 import { isFixedPitch, textOfWords, wordsAcross } from './lines'
 import type { TextLine } from './model'
-import type { Word } from './source-types'
 
 /** From where the lines' characters are counted, and how wide one is. */
 interface Pitch {
@@ -21,18 +20,6 @@ export function pitchOf(lines: TextLine[]): Pitch {
     left: Math.min(...words.map(({ x }) => x)),
     advance: Math.max(LEAST_ADVANCE, longest.w / longest.text.length)
   }
-}
-
-/** By how much of its advance a character may be off its place. */
-const OFF = 0.1
-
-/** Whether these are lines of a program or a report, which rules or stripes don't make a table of cells. Their numbers may have another font. */
-export function isTyped(lines: TextLine[]): boolean {
-  const typed = lines.filter(isFixedPitch)
-  if (2 * typed.length <= lines.length) return false
-  const { left, advance } = pitchOf(typed)
-  const isOff = ({ x }: Word) => Math.abs((((x - left) / advance + 0.5) % 1) - 0.5) > OFF
-  return !typed.some(line => wordsAcross(line).some(isOff))
 }
 
 /** A line with as many blanks as it shows. */
