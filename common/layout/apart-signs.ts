@@ -50,14 +50,6 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
       return isNext ? [{ at, word, amount, before: words[i - 1] }] : []
     })
   )
-  /** Where the first amount of a row has its sign before it, or the last of several, so have the others. */
-  const starts = new Set<number>()
-  for (const [at, row] of signs.entries()) {
-    const own = row.filter(({ word }) => !isStroke(word))
-    const isFirst = !own[0]?.before || !isAmount(own[0].before)
-    const isLast = own.length > 1 && own.at(-1)!.word === lines[at]!.findLast(isCurrency)
-    if (isFirst || isLast) for (const { word } of own) starts.add(Math.round(word.x))
-  }
   const isFar = (sign: Sign) => {
     const { word, before, amount } = sign
     const isBetween = !!before && isAmount(before)
@@ -67,8 +59,7 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
         ? (isFree || isBetween) && isAtEdge(sign, lines)
         : isFree && !isNone(sign, lines)
     }
-    const isOwn = isBetween || isApart(word, amount)
-    return isOwn && starts.has(Math.round(word.x)) && isAtEdge(sign, lines)
+    return (isBetween || isApart(word, amount)) && isAtEdge(sign, lines)
   }
   const far = signs.flat().filter(isFar)
   if (!far.length) return phrases
