@@ -2,7 +2,7 @@
 import { groupBy } from '../group-by'
 import { bottomOf, type Rect, rightOf, unionRects } from '../rects'
 import { endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
-import { contentsAmong, listsAmong, middleOf } from './contents'
+import { listsAmong, middleOf } from './contents'
 import { withWords } from './jumps'
 import { fitsAfter } from './line-flow'
 import { linesOf, readsFromRight, textOfWords } from './lines'
@@ -72,8 +72,7 @@ function listColumns<Box extends Rect>({ phrases, boxes }: Region<Box>, page: Pa
         Array.from(groupBy(phrase.words, slotOf).values(), words => withWords(phrase, words))
       )
     const columns = groupBy(own, slotOf)
-    const areLists = Array.from(columns.values(), linesOf).every(lines => contentsAmong(lines).size)
-    if (columns.size <= gutters.length || !areLists || rest.boxes.some(isWithin)) continue
+    if (columns.size <= gutters.length || rest.boxes.some(isWithin)) continue
     const part = (isOwn: (item: Rect) => boolean) => ({
       phrases: rest.phrases.filter(isOwn),
       boxes: rest.boxes.filter(isOwn)
@@ -276,9 +275,11 @@ function partsOf<Box extends Rect>(band: Band<Box>): Band<Box>[] {
     if (above.weight >= 0 && above.weight < LEAST_GAIN) continue
     const parts = [above, part(one => one.y >= y)]
     const [rows, columns] = parts.toSorted((a, b) => a.weight - b.weight) as [Band<Box>, Band<Box>]
+    // What stands right above rows are the names of their columns.
     const isCut = above.columns.some(({ lines }, i) => {
       const [last, next] = [lines.at(-1), parts[1]!.columns[i]!.lines[0]]
-      return !!last && !!next && next.base - last.base < APART * next.size && isOpenEnded(last.text)
+      const isNear = !!last && !!next && next.base - last.base < APART * next.size
+      return isNear && (above.weight > 0 || isOpenEnded(last.text))
     })
     if (isCut) continue
     // Cards or entries may be level by chance.
@@ -462,12 +463,12 @@ function weightOf(columns: Column[]): number {
   )
 }
 
-/** Whether the tables in all columns have the same columns, each with its name. */
+/** Whether the tables in all columns have the same columns, each with its name. Units in brackets are none. */
 const haveSameNames = ([first, ...others]: TextLine[][]) =>
   first!.some(
     ({ text, cells }) =>
       cells.length > 1 &&
-      cells.every(cell => /^\D*\p{L}/u.test(cell.text)) &&
+      cells.every(cell => /^[^\d(]*\p{L}/u.test(cell.text)) &&
       others.every(lines => lines.some(line => line.text === text))
   )
 

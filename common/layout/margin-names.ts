@@ -28,8 +28,10 @@ export function besideMargin(lines: TextLine[]): TextLine[] {
   const edge = textEdge(lines)
   if (edge === undefined) return []
   return lines.filter(({ cells, size }) => {
-    const [name, next] = cells
-    return rightOf(name!) < edge && !!next && Math.abs(next.x - edge) < SAME_EDGE * size
+    const [name, text] = cells
+    return (
+      cells.length === 2 && rightOf(name!) < edge && Math.abs(text!.x - edge) < SAME_EDGE * size
+    )
   })
 }
 

@@ -40,7 +40,69 @@ const STOCK = ['Item|Stock|Value', 'Oak|15,695|3,254.07', 'Lamp|378|554.16', 'Wo
 
 const WOOD = ['Item|Amount|Number', 'Oak table|12.50|3', 'Elm desk|9.80|14', 'Ash chair|7.00|2']
 
+const REPORT = [
+  '||1|Stack',
+  '||2|Point',
+  '||3|Fee',
+  '||4|Label',
+  '||5|Action',
+  '||6|Note',
+  '||7|Stop'
+]
+
+const WATER = [
+  'Ether|60-29-7|5|0.1 - 20|3.4',
+  'Ketone|591-78-6|50|1 - 200|15',
+  'Styrene|100-42-5|5|0.1 - 20|1.0',
+  'Toluene|108-88-3|5|0.1 - 20|1.0'
+]
+
 const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
+  [
+    'the names of narrow columns are no texts beside each other',
+    [
+      ['Compound', 93, 148],
+      ['CAS number', 240, 148],
+      ...stacked(
+        ['Concentration', 'of working', 'calibration', 'standard', 'solution', '(mg/mL)'],
+        300,
+        100
+      ),
+      ...stacked(
+        ['Calibration', 'range using', 'working', 'calibration', 'standard', '(mg/L)'],
+        374,
+        100
+      ),
+      ...stacked(['Concentration of', 'working spike', 'solution'], 450, 100),
+      ...lined([93, 240, 330, 380, 470], WATER).map(([text, x, y]): Placed => [text, x, y + 75])
+    ],
+    [
+      '||Concentration|Calibration|Concentration of',
+      '||of working|range using|working spike',
+      '||calibration|working|solution',
+      '||standard|calibration',
+      'Compound|CAS number|solution|standard',
+      '||(mg/mL)|(mg/L)',
+      ...WATER
+    ]
+  ],
+  [
+    'a row of a report that lacks a cell keeps the others in their columns',
+    typed(`Level    Type       Code    Name           Lines
+A        Permit     1       Application    1-5
+                    2       Draft          1-4
+                    7       Link           1
+B                   9       Comment        1-4
+${REPORT.map(row => ' '.repeat(20) + row.slice(2).replace('|', '       ')).join('\n')}`),
+    [
+      'Level|Type|Code|Name|Lines',
+      'A|Permit|1|Application|1-5',
+      '||2|Draft|1-4',
+      '||7|Link|1',
+      'B||9|Comment|1-4',
+      ...REPORT
+    ]
+  ],
   [
     'headings may be as close to each other as words whose space is in the file',
     ending([170, 208.6], WOOD),
@@ -866,6 +928,30 @@ const RULED: [
       '||Sum||1,026.00',
       '||Freight||24.90'
     ]
+  ],
+  [
+    'two rows of figures have their columns where rules only frame them',
+    lined([74, 154, 194, 234, 284], ['Task|A 1|A 2|A 3|Sum', 'Points|2|0|30|32']),
+    [
+      ...[91, 103, 115].map((y): [number, number, number, number] => [70, y, 320, y]),
+      ...[70, 150, 280, 320].map((x): [number, number, number, number] => [x, 91, x, 115])
+    ],
+    ['Task|A 1|A 2|A 3|Sum', 'Points|2|0|30|32']
+  ],
+  [
+    'and so have rows of marks',
+    lined([74, 154, 194], ['File|Draft|Final', 'Intro|Y|N', 'Data|N|Y', 'Notes|Y|Y', 'Index|N|N']),
+    [
+      ...[91, 103, 127, 151].map((y): [number, number, number, number] => [70, y, 230, y]),
+      ...[70, 150, 230].map((x): [number, number, number, number] => [x, 91, x, 151])
+    ],
+    ['File|Draft|Final', 'Intro|Y|N', 'Data|N|Y', 'Notes|Y|Y', 'Index|N|N']
+  ],
+  [
+    'a total below centred figures is centred, too',
+    [...lined([72, 200], ['Day|Hours', 'Mon|5:55', 'Tue|6:20', 'Wed|5:45']), ['18:00', 197.2, 152]],
+    [91, 103, 139].map((y): [number, number, number, number] => [70, y, 230, y]),
+    ['Day|Hours', 'Mon|5:55', 'Tue|6:20', 'Wed|5:45', '|18:00']
   ]
 ]
 

@@ -182,10 +182,13 @@ function rowsOfLines(
     const isBelow = (cell: Stretch) =>
       Math.abs(cell.x - line.x) < SAME_EDGE ||
       (isClose && line.x > cell.x && rightOf(line) < rightOf(cell))
-    // A total without a name ends where the figures above it do.
-    const isAbove = (one: Phrase) => Math.abs(rightOf(one) - rightOf(line)) < SAME_EDGE
-    const isNear = !!above && line.y - bottomOf(above.bb) < FARTHEST * line.size
-    const rows = isNear && FIGURE.test(line.text) ? above.rows.flat() : []
+    const room = above ? (line.y - bottomOf(above.bb)) / line.size : FARTHEST
+    // A total without a name ends where the figures above it do, or has its middle there.
+    const isAbove = (one: Phrase) => {
+      const [left, right] = [one.x - line.x, rightOf(one) - rightOf(line)]
+      return Math.abs(right) < SAME_EDGE || (room < 1 && Math.abs(left + right) < SAME_EDGE)
+    }
+    const rows = above && room < FARTHEST && FIGURE.test(line.text) ? above.rows.flat() : []
     const total = rows.find(({ phrases }) => phrases.some(isAbove))
     const { column } = total ?? open?.cells.find(one => one.column && isBelow(one)) ?? { column: 0 }
     open = column ? { ...open!, bottom: bottomOf(line) } : undefined

@@ -17,6 +17,8 @@ const MOST_ROWS = 400
 const MOST_PIECES = 2000
 /** Graph paper has fewer of its cells filled. */
 const LEAST_FILLED_SHARE = 0.1
+/** A figure, or a letter or tick, as tables of marks have them. */
+const isValue = ({ text }: { text: string }) => /^(?:[\p{L}✓✔✗✘]|\P{L}*\d\P{L}*)$/u.test(text)
 const isPrice = ({ text }: { text: string }) => /^\P{L}*\d[.,]\d\d\P{L}*$/u.test(text)
 
 export interface Tables {
@@ -172,8 +174,8 @@ function gridTable(source: PageSource, box: Rect, all: Phrase[], jump: Jump) {
   return grid.table()
 }
 
-/** In a column, what stands beside each other in so many lines are columns of their own. */
-const LEAST_ROWS = 3
+/** In a column, so many cells beside and below each other have columns of their own. */
+const LEAST_CELLS = 6
 
 /** Tables of figures often have rules only between the names and the figures, or between groups of columns. */
 function withUnruledColumns(drawn: number[], phrases: Phrase[], jump: Jump) {
@@ -186,9 +188,10 @@ function withUnruledColumns(drawn: number[], phrases: Phrase[], jump: Jump) {
     const lines = plain.map(line => inCells(line, told))
     const rows = lines.filter(({ cells }) => cells.length > 1)
     const amounts = lines.filter(({ cells }) => isAmount(cells.at(-1)!))
+    const marks = rows.filter(({ cells }) => cells.every(isValue))
     const areAlike = lines.every(({ cells }) => cells.length === rows[0]?.cells.length)
-    const areRows = areAlike || 2 * amounts.length >= lines.length
-    if (rows.length < LEAST_ROWS || !areRows) {
+    const areRows = areAlike || 2 * Math.max(amounts.length, marks.length) >= lines.length
+    if (rows.flatMap(({ cells }) => cells).length < LEAST_CELLS || !areRows) {
       pieces.push(...own)
       continue
     }
@@ -204,8 +207,7 @@ function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): numb
   const columns = xs.slice(1).map((right, c) => ({ x: xs[c]!, w: right - xs[c]! }))
   const lines = linesOf(phrases.filter(({ angle }) => !angle)).map(line => lineOf(line.phrases, xs))
   const middle = ({ y, h }: TextLine) => y + h / 2
-  const hasFigure = ({ cells }: TextLine) =>
-    cells.slice(1).some(({ text }) => /\d/.test(text) && !/\p{L}/u.test(text))
+  const hasFigure = ({ cells }: TextLine) => cells.slice(1).some(isValue)
   const slabOf = (line: TextLine) => slotOf(ruled, middle(line))
   const slabs = ruled.map((): TextLine[] => [])
   for (const line of lines) slabs[slabOf(line)]!.push(line)
