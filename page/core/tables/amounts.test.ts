@@ -401,6 +401,14 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Cases | 6,583 | 5,935`
   ],
   [
+    'a loss may have no name',
+    'en',
+    `Result | 2025=2025 | 2024=2024
+     Turnover | 100=100 | 90=90
+     Costs | 130=130 | 125=125
+     | (30)=-30 | (35)=-35`
+  ],
+  [
     'fares beside times',
     'en',
     `Train | Departs | Arrives | Fare

@@ -71,8 +71,15 @@ function areTimes(figures: Cell[], head: string, sign?: DecimalSign): boolean {
 /** "2-" below "3" is a grade, "(1)", "(2)" are numbers, and "(0.12)" below a row's 0.35 is its error. */
 function areMarked(figures: Cell[]): boolean {
   const odd = figures.filter(({ amount }) => amount!.hasOddMinus)
-  const inRows = odd.flatMap(({ row }) => row.amounts.filter(amount => amount?.hasOddMinus))
-  if (inRows.length > 1 && odd.every(({ row, column }) => column > 0 && !row.cells[0])) return true
+  // A column may have a single one, as it may have a loss: only an error is below 1.
+  const small = odd.flatMap(({ row }) =>
+    row.amounts.filter(amount => amount?.hasOddMinus && !Number(amount.whole))
+  )
+  if (
+    (odd.length > 1 || small.length > 1) &&
+    odd.every(({ row, column }) => column > 0 && !row.cells[0])
+  )
+    return true
   if (!odd.length || !figures.every(({ amount }) => isWhole(amount!))) return false
   const isGrade = ({ amount }: Cell) => Number(amount!.whole) <= HIGHEST_GRADE
   return (
