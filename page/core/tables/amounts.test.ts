@@ -393,6 +393,13 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      | (0.30)`
   ],
   [
+    'numbers in brackets at the left are clauses',
+    'en',
+    `3=3 | Designated realms
+     (1) | In this Act, the term has this meaning
+     (2) | Other terms have theirs`
+  ],
+  [
     'a column may have a single one',
     'en',
     `Variable | (1) | (2)

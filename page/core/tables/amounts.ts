@@ -95,7 +95,8 @@ function withMarks(cells: Cell[], [head = '']: string[]): Cell[] {
     // Above or below amounts with decimals, "(2)" is a number, and so it is with no figure around it.
     const isAlone =
       row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
-    const isNumber = /^\(\d\d?\)$/.test(text) && (isAlone || units.has(undefined))
+    const isFirst = !cell.column && row.filled > 1
+    const isNumber = /^\(\d\d?\)$/.test(text) && (isFirst || isAlone || units.has(undefined))
     // "2.05 -" is a low value where others have no sign, and "412." counts unless "18,600." stands beside it.
     const isOther = / [-+]$/.test(text) ? !areSigned : !havePoints && amount?.digits.endsWith('.')
     const isOption = text.startsWith('(') && i > first && i < total
