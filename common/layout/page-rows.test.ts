@@ -87,24 +87,6 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     ]
   ],
   [
-    'two tables of a report have columns of their own',
-    typed(`Load:  cpu         0             Memory:  total       1858   binary       33
-       procs     191                      processes      0   code        173
-
-Pid           Name of function         Time    Reds   Memory    Calls
-<127.23.0>    code_server                 0   60350    71176        0
-<127.21.0>    application_controll        0   36380    44276        0
-<127.17.0>    inet_tcp_dist:accept        0   13808     3916        0`),
-    [
-      'Load:|cpu|0|Memory:|total|1858|binary|33',
-      '|procs|191||processes|0|code|173',
-      'Pid|Name of function|Time|Reds|Memory|Calls',
-      '<127.23.0>|code_server|0|60350|71176|0',
-      '<127.21.0>|application_controll|0|36380|44276|0',
-      '<127.17.0>|inet_tcp_dist:accept|0|13808|3916|0'
-    ]
-  ],
-  [
     'a row of a report that lacks a cell keeps the others in their columns',
     typed(`Level    Type       Code    Name           Lines
 A        Permit     1       Application    1-5

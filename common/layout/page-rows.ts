@@ -6,7 +6,6 @@ import { inCells, type Jump, withNarrowColumns, withWords } from './jumps'
 import {
   bodySize,
   cellText,
-  isFixedPitch,
   isNumberedCode,
   lineOf,
   linesOf,
@@ -161,27 +160,17 @@ interface OpenRow {
 function rowsOfLines(
   lines: TextLine[],
   entries: Map<TextLine, string[]>,
-  tables: { above?: TableBlock; below?: TableBlock },
+  { above, below }: { above?: TableBlock; below?: TableBlock },
   row?: OpenRow
 ): string[][] {
-  const { above, below } = tables
-  const celled = lines.filter(line => line.cells.length > 1 && !entries.has(line))
-  const columns = findColumns(celled)
-  const slotsOf = ({ cells }: TextLine) => cells.map(cell => columnAt(columns, cell))
-  const rooms = lines.map(({ y, size }, i) => (i ? y - bottomOf(lines[i - 1]!) : 0) / size)
-  const at = rooms.indexOf(Math.max(...rooms))
-  // Tables of a report that have no columns in common are parted at the widest gap.
-  const isOff = (line: TextLine) => isFixedPitch(line) && !isRising(slotsOf(line))
-  const parts = [lines.slice(0, at), lines.slice(at)]
-  if (rooms[at]! > TIGHT && celled.some(isOff))
-    return parts.flatMap(part => rowsOfLines(part, entries, tables, row))
+  const columns = findColumns(lines.filter(line => line.cells.length > 1 && !entries.has(line)))
   let open = row
   return lines.map(line => {
     const entry = entries.get(line)
     if (entry) return entry
     const texts = line.cells.map(cell => textIn(line, cell))
     if (texts.length > 1) {
-      const usual = slotsOf(line)
+      const usual = line.cells.map(cell => columnAt(columns, cell))
       const own = line.cells.map(cell => ({ ...line, ...cell }))
       const inTable = (above && inColumnsOf(above, [own])) ?? (below && inColumnsOf(below, [own]))
       const slots = inTable ?? (isRising(usual) ? usual : [...usual.keys()])
