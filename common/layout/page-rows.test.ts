@@ -57,6 +57,13 @@ const WATER = [
   'Toluene|108-88-3|5|0.1 - 20|1.0'
 ]
 
+const QUARTERS = [
+  'Region|Q1|Q2|Q3|Q4',
+  'North|1,204|1,318|1,120|1,642',
+  'South|804|718|620|942',
+  'West|2,204|2,318|2,120|2,642'
+]
+
 const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
   [
     'the names of narrow columns are no texts beside each other',
@@ -107,6 +114,11 @@ ${REPORT.map(row => ' '.repeat(20) + row.slice(2).replace('|', '       ')).join(
     'headings may be as close to each other as words whose space is in the file',
     ending([170, 208.6], WOOD),
     WOOD
+  ],
+  [
+    'headings at the left of their columns stand over those',
+    [['Men', 140, 86], ['Women', 224, 86], ...ending([170, 212, 254, 296], QUARTERS)],
+    ['|Men||Women', ...QUARTERS]
   ],
   [
     'a total without a name stands below its figures',

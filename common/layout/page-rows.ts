@@ -202,11 +202,9 @@ function inColumns(texts: string[], columns: number[]): string[] {
   return row
 }
 
-const textIn = (line: TextLine, { words }: TextCell) => {
-  const { phrases, cells } = line
+const textIn = ({ phrases, cells }: TextLine, { words }: TextCell) => {
   const isIn = (phrase: Phrase) => phrase.words.some(word => words.includes(word))
-  const isOne = cells.length === 1 && phrases.length === 1
-  const own = isOne ? line : lineOf(cells.length > 1 ? phrases.filter(isIn) : phrases)
+  const own = lineOf(cells.length > 1 ? phrases.filter(isIn) : phrases)
   return cellText(runsOf([{ ...own, cells: [{ ...own.cells[0]!, words }] }]))
 }
 

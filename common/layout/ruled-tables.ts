@@ -119,7 +119,6 @@ function gridTable(source: PageSource, box: Rect, all: Phrase[], jump: Jump) {
   const ruled = edgesOf([box.y, bottomOf(box), ...levels, ...starts])
   if (drawn.length < 3 || xs.length > MOST_COLUMNS + 1 || ruled.length > MOST_ROWS) return null
   const ys = withUnruledRows(ruled, xs, phrases)
-  if (ys.length < 2) return null
 
   const grid = gridOf(source, xs, ys)
   const { rows, hasTop, hasLeft } = grid

@@ -76,9 +76,12 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
       const least = Math.max(0, overlap(columns[c], extent)) / 2
       const reaches = (k: number) =>
         row[k]?.length === 0 &&
-        (to - from < span || overlap(columns[k], extent) > Math.min(least, columns[k].w / 2))
+        ((k > 0 && to - from < span) ||
+          overlap(columns[k], extent) > Math.min(least, columns[k].w / 2))
       while (from > taken && reaches(from - 1)) from--
       while (reaches(to)) to++
+      // The names of the rows often have no heading, but the title of all columns begins above them.
+      if (from === 1 && !taken && to <= span) from = 0
       for (let k = taken; k < from; k++) made.push(blockOf([], k, k + 1))
       made.push(blockOf(row[c], from, to))
     }
@@ -110,10 +113,10 @@ function groupsIn([row, names, figures = []]: Phrase[][][], columns: Stretch[]) 
     const before = rightOf(columns[from - 1])
     const start = from > first ? before : (before + columns[first].x) / 2
     // It reaches as far to the right of its middle as to the left.
-    const end = 2 * x + w - start
-    const to = columns.findLastIndex(one => one.x + one.w / 2 < end) + 1
-    const isOver = c >= from && c < to
-    if (!isOver || end > 2 * rightOf(columns[to - 1]) - rightOf(columns[to - 2])) return new Map()
+    const to = columns.findLastIndex(one => one.x + one.w / 2 < 2 * x + w - start) + 1
+    // At the left of their groups, headings stand over the first columns alone.
+    const isLeft = groups.size === 1 && from === first + 1 && overlap(columns[c], { x, w }) > w - 1
+    if (c < from || c >= to || (c > from && isLeft)) return new Map()
     groups.set(cell, [from, to])
     from = to
   }
