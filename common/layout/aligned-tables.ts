@@ -323,8 +323,6 @@ function isNumbered(rows: TextLine[][]): boolean {
 
 /** In ems: the spaces of a stretched line differ by less, as far as ink shows it. */
 const EVEN = 0.2
-/** The share of a text's words that are no figures. */
-const MOST_WORDS = 0.6
 
 /** Whether the gaps of each line are alike, as no table has them whose cells differ. A single gap tells nothing. */
 function areEven(lines: TextLine[]): boolean {
@@ -346,7 +344,6 @@ function isStretched(rows: TextLine[][]): boolean {
   const isFull = (line: TextLine) =>
     w - line.w < line.size / 2 || (line.cells.length === 1 && line.cells[0]!.words.length === 1)
   const rests = lines.slice(1).filter((line, i) => isMidSentence(lines[i]!.text, line.text))
-  const figures = words.filter(word => /\d/.test(word)).length
   // On a scan, some spaces of justified text are as wide as gutters.
   const isScanned = cells.every(({ words }) => words[0]!.look.invisible)
   const isText = isScanned && rests.length > 0 && rests.length === lines.length - 1
@@ -354,7 +351,7 @@ function isStretched(rows: TextLine[][]): boolean {
     lines.slice(0, -1).every(isFull) &&
     (rests.length > 0 || isFull(lines.at(-1)!)) &&
     (isText || words.length < 1.7 * cells.length) &&
-    (!figures || (figures < (1 - MOST_WORDS) * words.length && areEven(lines)))
+    (!words.some(word => /\d/.test(word)) || areEven(lines))
   )
 }
 

@@ -57,8 +57,7 @@ export function barredTables(
       slabs.findLastIndex(slab => slab.some(isRow))
     ]
     const own = slabs.slice(Math.max(0, from), to + 1)
-    const inside = own.flat()
-    if (own.length < 2 || goBeyond(inside, level)) continue
+    if (own.length < 2 || goBeyond(own.flat(), level)) continue
     for (const [i, slab] of own.entries())
       for (const line of slab) if (!isTitle(line, slab, lines)) line.slab = i
   }

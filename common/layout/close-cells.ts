@@ -106,17 +106,12 @@ const extentOf = ({ words }: Line) => rightOf(words.at(-1)!) - words[0]!.x
 
 const middleOf = (gap: Gap) => gap[1].x - widthOf(gap) / 2
 
-/** Whether a word is a longer figure in the column behind a gap between two. */
-const endsWith = (gap: Gap, word: Word) =>
-  [...gap, word].every(({ text }) => /\d/.test(text)) &&
-  Math.abs(rightOf(word) - rightOf(gap[1])) < 1
-
 /** Whether too many rows have a word where this one has the gap. */
 function isCrossed(gap: Gap, table: Line[]): boolean {
   const place = middleOf(gap)
   // Recognition joins a figure and its unit, as in "43m", though they are two cells.
   const isThere = (word: Word) =>
-    word.x < place && rightOf(word) > place && !endsWith(gap, word) && !/\d\p{L}+$/u.test(word.text)
+    word.x < place && rightOf(word) > place && !/\d\p{L}+$/u.test(word.text)
   // The names of figures' columns may be aligned otherwise.
   const rows = gap.every(({ text }) => /\d/.test(text)) ? table.slice(1) : table
   return rows.filter(({ words }) => words.some(isThere)).length > FEW * table.length
@@ -127,8 +122,7 @@ function isBorder(gap: Gap, gaps: Gap[], table: Line[], size: number): boolean {
   const place = middleOf(gap)
   const rows = table.flatMap(({ words }): Gap[] => {
     const next = words.findIndex(word => rightOf(word) > place)
-    const isBehind = words[next] && (words[next].x >= place || endsWith(gap, words[next]))
-    return next > 0 && isBehind ? [[words[next - 1]!, words[next]!]] : []
+    return next > 0 && words[next]!.x >= place ? [[words[next - 1]!, words[next]!]] : []
   })
   // "Length (mm)" ends above its figures, whose gap has a wider one above it, too.
   const wider = gaps.filter(one => widthOf(one) > widthOf(gap)).map(middleOf)

@@ -271,15 +271,13 @@ function partsOf<Box extends Rect>(band: Band<Box>): Band<Box>[] {
           lines: column.lines.filter(isOwn)
         }))
       )
-    const above = part(one => one.y < y)
-    if (above.weight >= 0 && above.weight < LEAST_GAIN) continue
-    const parts = [above, part(one => one.y >= y)]
+    const parts = [part(one => one.y < y), part(one => one.y >= y)]
     const [rows, columns] = parts.toSorted((a, b) => a.weight - b.weight) as [Band<Box>, Band<Box>]
     // What stands right above rows are the names of their columns.
-    const isCut = above.columns.some(({ lines }, i) => {
+    const isCut = parts[0]!.columns.some(({ lines }, i) => {
       const [last, next] = [lines.at(-1), parts[1]!.columns[i]!.lines[0]]
       const isNear = !!last && !!next && next.base - last.base < APART * next.size
-      return isNear && (above.weight > 0 || isOpenEnded(last.text))
+      return isNear && (parts[0]!.weight > 0 || isOpenEnded(last.text))
     })
     if (isCut) continue
     // Cards or entries may be level by chance.

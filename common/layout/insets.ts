@@ -4,7 +4,7 @@ import { listMarkerOf } from '../list-markers'
 import { bottomOf, clusters, holdsCentre, padRect, type Rect, rightOf, unionRects } from '../rects'
 import { isMidSentence } from '../text-lines'
 import { fitsAfter } from './line-flow'
-import { linesOf, textOfWords } from './lines'
+import { textOfWords } from './lines'
 import type { Inset, PageBlock, PictureBlock, TextLine } from './model'
 import type { Phrase } from './source-types'
 
@@ -18,18 +18,20 @@ export interface FoundInset extends Inset {
 }
 
 // Distances are in ems.
-/** A caption is no further from its picture, and its lines from each other. */
-const CAPTION_GAP = { first: 2.5, later: 0.7 }
-const MOST_CAPTION_LINES = 5
+/** A caption is no further from its picture. */
+const CAPTION_GAP = 2.5
 /** So much larger than the usual text are titles that stand beside several lines. */
 const LARGE = 1.35
-/** So much smaller than the usual text are notes beside it, whose lines have more characters than this. */
+/** So much smaller than a text are the notes in its margin. */
 const SMALL = 0.85
 const LEAST_TEXT = 15
+/** So many texts may be begun and go on later, since others stand within them. Their lines are no further apart. */
+const MOST_OPEN = 4
+const NEXT_LINE = 2.3
 /** Lines that begin at one edge differ by no more than this. */
 const SAME_EDGE = 0.3
-/** The lines around an inset keep no further from it. */
-const WIDEST_GAP = 3
+/** The lines around an inset keep so far from it. */
+const [LEAST_GAP, WIDEST_GAP] = [0.75, 3]
 
 const isBeside = (a: Rect, b: Rect) => rightOf(a) <= b.x + 1 || a.x >= rightOf(b) - 1
 
@@ -43,14 +45,18 @@ const inset = (phrases: Phrase[], around: Phrase[], own: Rect[] = []): FoundInse
   return { ...box, side, gaps: { side: 0, top: 0, bottom: 0 }, phrases, beside: new Set() }
 }
 
-export function findInsets(phrases: Phrase[], boxes: PageBlock[], body: number): FoundInset[] {
-  const pictures = boxes.filter(block => block.kind === 'img')
-  const framed = pictures.flatMap(picture => {
-    const around = phrases.filter(one => isLevel(one, picture.bb))
-    if (!around.length || !around.every(one => isBeside(one, picture.bb))) return []
-    return { ...inset(captionOf(picture.bb, phrases), around, [picture.bb]), picture }
+export function findInsets(
+  phrases: Phrase[],
+  boxes: (PageBlock | FoundInset)[],
+  body: number
+): FoundInset[] {
+  const found = boxes.flatMap((one): FoundInset[] => {
+    if ('phrases' in one) return [one]
+    const around = phrases.filter(other => isLevel(other, one.bb))
+    if (one.kind !== 'img' || !around.length || !around.every(other => isBeside(other, one.bb)))
+      return []
+    return [{ ...inset(captionOf(one.bb, phrases), around, [one.bb]), picture: one }]
   })
-  const found: FoundInset[] = [...framed]
   for (const find of [smallNotes, besideTitles]) {
     const taken = new Set(found.flatMap(one => one.phrases))
     const rest = phrases.filter(one => !taken.has(one))
@@ -61,24 +67,67 @@ export function findInsets(phrases: Phrase[], boxes: PageBlock[], body: number):
 
 /** Tables that a text leaves room for. They are none of its insets, but its lines go on below them. */
 export function tablesInText(phrases: Phrase[], boxes: PageBlock[]): FoundInset[] {
-  const text = (one: Phrase) => textOfWords(one.words)
   return boxes.flatMap(({ kind, bb }) => {
     const around = kind === 'table' ? phrases.filter(one => isLevel(one, bb)) : []
     around.sort((a, b) => a.base - b.base)
-    const goesOn = around.filter((one, i) => i && isMidSentence(text(around[i - 1]), text(one)))
-    if (goesOn.length < 2 || !around.every(one => isBeside(one, bb))) return []
+    const goesOn = (one: Phrase, i: number) =>
+      i > 0 && isMidSentence(textOf([around[i - 1]]), textOf([one]))
+    if (around.filter(goesOn).length < 2 || !around.every(one => isBeside(one, bb))) return []
     return inset([], around, [bb])
+  })
+}
+
+const hasWord = ({ words }: Phrase) => words.some(({ text }) => /\p{L}{3}/u.test(text))
+
+const isSameSize = (a: Phrase, b: Phrase) => Math.abs(a.size - b.size) < 0.05 * a.size
+
+/** What the file writes line by line. */
+function textsOf(phrases: Phrase[]): Phrase[][] {
+  const texts: Phrase[][] = []
+  for (const one of phrases.toSorted((a, b) => a.words[0].order - b.words[0].order)) {
+    const isNext = (text: Phrase[]) => {
+      const last = text.at(-1)!
+      const step = (one.base - last.base) / one.size
+      return isSameSize(last, one) && step > 0 && step < NEXT_LINE && !isBeside(last, one)
+    }
+    const open = texts.slice(-MOST_OPEN).findLast(isNext)
+    if (open) open.push(one)
+    else texts.push([one])
+  }
+  return texts
+}
+
+const textOf = (lines: Phrase[]) => lines.map(({ words }) => textOfWords(words)).join(' ')
+
+/** Boxes, quotes and captions of several lines, beside which another text goes on that has lines across both. */
+export function setIn(phrases: Phrase[]): FoundInset[] {
+  const texts = textsOf(phrases)
+  const goesOn = (one: Phrase, i: number, text: Phrase[]) =>
+    i > 0 && isMidSentence(textOf(text.slice(Math.max(0, i - 3), i)), textOf([one]))
+  const around = texts.filter(text => text.some(goesOn))
+  return texts.flatMap(text => {
+    if (text.length < 2 || !text.some(hasWord)) return []
+    const box = unionRects(text)
+    const gapTo = (one: Phrase) => Math.max(box.x - rightOf(one), one.x - rightOf(box)) / one.size
+    const isNear = (one: Phrase) => isLevel(one, box) && gapTo(one) < WIDEST_GAP
+    const isAcross = (one: Phrase) => !isBeside(one, box) && box.w < 0.8 * one.w
+    const other = around.find(lines => lines.some(isNear) && lines.some(isAcross))
+    const isCell = ({ base, size }: Phrase) =>
+      other!.some(one => Math.abs(one.base - base) < 0.1 * size)
+    const isClose = (one: Phrase) =>
+      isLevel(one, box) && gapTo(one) < LEAST_GAP && !text.includes(one)
+    if (!other || text.every(isCell) || phrases.some(isClose)) return []
+    // A paragraph in the next column looks the same.
+    if (isSameSize(text[0], other[0])) return []
+    return inset(text, other.filter(isNear))
   })
 }
 
 const lengthOf = ({ words }: Phrase) => words.reduce((sum, { text }) => sum + text.length, 0)
 
-const hasWord = ({ words }: Phrase) => words.some(({ text }) => /\p{L}{3}/u.test(text))
-
 /** Notes in the margin, and captions of pictures that only a scan's paper has: small lines beside running text. */
 function smallNotes(phrases: Phrase[], body: number): FoundInset[] {
   const small = phrases.filter(one => one.size < SMALL * body && hasWord(one))
-  if (!small.length) return []
   const text = phrases.filter(one => one.size > 0.9 * body && lengthOf(one) > LEAST_TEXT)
   // The cells of a table stand below each other, too, but no sentence goes on from one to the next.
   const isRunning = (line: Phrase) =>
@@ -90,15 +139,12 @@ function smallNotes(phrases: Phrase[], body: number): FoundInset[] {
     })
   const beside = (note: Phrase) =>
     text.filter(line => isLevel(note, line) && isBeside(note, line) && isRunning(line))
-  return clusters(small, CAPTION_GAP.later * SMALL * body).flatMap(({ box, members }) => {
+  return clusters(small, 0.7 * SMALL * body).flatMap(({ box, members }) => {
     const around = members.flatMap(beside)
     // The footnotes of a column have its text above them.
-    const isInColumn = (line: Phrase) =>
-      !isBeside(line, box) && around.every(one => isBeside(line, one))
+    const isInColumn = (line: Phrase) => around.every(one => isBeside(line, one))
     if (!around.length || text.some(isInColumn)) return []
-    const reach = padRect(box, body)
-    const isOwn = (one: Phrase) => !text.includes(one) && holdsCentre(reach, one)
-    const own = phrases.filter(one => members.includes(one) || isOwn(one))
+    const own = phrases.filter(one => !text.includes(one) && holdsCentre(padRect(box, body), one))
     const isBelow = (line: Phrase) => {
       const step = line.base - bottomOf(box)
       return step > 0 && step < 2 * line.size && !isBeside(line, box)
@@ -115,17 +161,10 @@ function captionOf(picture: Rect, phrases: Phrase[]): Phrase[] {
     one.base > bottomOf(picture) &&
     one.x > picture.x - one.size &&
     rightOf(one) < rightOf(picture) + one.size
-  const below = phrases.filter(isBelow)
-  const caption: TextLine[] = []
-  for (const line of linesOf(below)) {
-    const last = caption.at(-1)
-    const gap = line.y - bottomOf(last ?? picture)
-    if (gap > (last ? CAPTION_GAP.later : CAPTION_GAP.first) * line.size) break
-    const hasText = phrases.some(one => !line.phrases.includes(one) && isLevel(one, line))
-    if (!hasText) break
-    caption.push(line)
-  }
-  return caption.length > MOST_CAPTION_LINES ? [] : caption.flatMap(line => line.phrases)
+  const isNear = ([{ y, size }]: Phrase[]) => y - bottomOf(picture) < CAPTION_GAP * size
+  const hasText = (one: Phrase) =>
+    phrases.some(other => isLevel(one, other) && isBeside(other, picture))
+  return textsOf(phrases.filter(isBelow)).find(isNear)?.filter(hasText) ?? []
 }
 
 /** Large titles that stand beside several lines: of the two, what is on the right. */
@@ -179,10 +218,6 @@ export function withoutInsets(
     const beside = level.map(i => lines[i])
     if (!beside.length) continue
     const isRight = inset.side === 'right'
-    if (
-      !beside.every(line => (isRight ? rightOf(line) <= inset.x + 1 : line.x >= rightOf(inset) - 1))
-    )
-      continue
     const { size } = beside[0]
     // Bullets may hang in the gap.
     const plain = beside.filter(line => !listMarkerOf(line.text))
@@ -192,17 +227,12 @@ export function withoutInsets(
     const edge = gap < WIDEST_GAP * size ? widest : isRight ? inset.x - size : rightOf(inset) + size
     // The room around an inset may reach beyond it.
     const isNarrow = (i: number) => {
-      const [above, line, next] = [lines[i - 1], lines[i], lines[i + 1]]
-      const isNear = (a?: TextLine, b?: TextLine) => !!a && !!b && b.base - a.base < 2 * size
+      const [line, next] = [lines[i], lines[i + 1]]
       if (!line) return false
       // Where a line begins shows it, also that of a paragraph's last one.
-      if (!isRight)
-        return (
-          (isNear(above, line) || isNear(line, next)) &&
-          Math.abs(line.x - edge) < SAME_EDGE * size &&
-          edge - left > size
-        )
-      return isNear(line, next) && rightOf(line) < edge + 1 && !fitsAfter(line, next!, edge)
+      if (!isRight) return Math.abs(line.x - edge) < SAME_EDGE * size
+      const isNear = !!next && next.base - line.base < 2 * size
+      return isNear && rightOf(line) < edge + 1 && !fitsAfter(line, next, edge)
     }
     while (isNarrow(level[0] - 1)) level.unshift(level[0] - 1)
     while (isNarrow(level.at(-1)! + 1)) level.push(level.at(-1)! + 1)

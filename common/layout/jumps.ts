@@ -82,12 +82,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
       // Within a number, a space may be narrow.
       if (word.typed && !isOneNumber(words[i - 1]!, word)) spaces.push(gap)
       // Figures may be cells beside each other.
-      else if (
-        !word.typed &&
-        word.spaced &&
-        !/\d$/.test(words[i - 1]!.text) &&
-        !/^\d/.test(word.text)
-      ) {
+      else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) {
         guessed.push(gap)
         if (word.look.invisible) scanned++
       }

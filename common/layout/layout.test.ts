@@ -531,6 +531,57 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     ]
   ],
   [
+    'a quote in large type stays out of the sentence that flows round it',
+    [
+      [FULL, 72, 100],
+      ...stacked([FULL.slice(6, 59), FULL.slice(6, 59), FULL.slice(6, 59)], 72, 112),
+      ...stacked(['“Words make a long line', 'of their own”'], 330, 118, { size: 13, pitch: 15 }),
+      [FULL.slice(6), 72, 148]
+    ],
+    [
+      'h3 “Words make a long line of their own”',
+      `p ${[FULL, ...[1, 2, 3].map(() => FULL.slice(6, 59)), FULL.slice(6)].join(' ')}`
+    ]
+  ],
+  [
+    'so does a box in a column, whose lines would else seem to be two',
+    [
+      ...stacked(['The ferry is small.', 'Ask for a seat.'], 190, 126, { size: 8, pitch: 10 }),
+      ...stacked(
+        [
+          'These words make a line that is long enough',
+          'to fill a column from its left to its',
+          'right, and they go on',
+          'beside the box, where',
+          'they have less room,',
+          'until they are below it and may be as long as',
+          'those at the top of the column again.'
+        ],
+        72,
+        100
+      ),
+      ...stacked(
+        [
+          'Another text stands in the next column. It',
+          'has lines of the same length, which begin at',
+          'the same heights as those of the first one,',
+          'and nothing is set into them, so that all of',
+          'them are as long as the column is wide, from',
+          'the first line at the top of the page to the',
+          'last one at its end.'
+        ],
+        320,
+        100
+      )
+    ],
+    [
+      'p The ferry is small.',
+      'p Ask for a seat.',
+      'p These words make a line that is long enough to fill a column from its left to its right, and they go on beside the box, where they have less room, until they are below it and may be as long as those at the top of the column again.',
+      'p Another text stands in the next column. It has lines of the same length, which begin at the same heights as those of the first one, and nothing is set into them, so that all of them are as long as the column is wide, from the first line at the top of the page to the last one at its end.'
+    ]
+  ],
+  [
     'a sentence goes on below a sign that it leaves room for',
     [
       ...stacked([FULL.slice(6, 90), FULL.slice(6, 90), FULL.slice(6, 90)], 122, 112),

@@ -6,7 +6,7 @@ import { withAlignedTables } from './aligned-tables'
 import { withSignsAtAmounts } from './apart-signs'
 import { type Region, splitColumns } from './columns'
 import { type Contents, contentsAmong } from './contents'
-import { type FoundInset, findInsets, isInText, tablesInText, withoutInsets } from './insets'
+import { type FoundInset, findInsets, isInText, setIn, tablesInText, withoutInsets } from './insets'
 import { type Jump, narrowestJump } from './jumps'
 import { flowsOf } from './line-flow'
 import { lineOf, linesOf } from './lines'
@@ -34,25 +34,27 @@ export function pageRegions(page: PageSource, body: number, pictures: PictureBlo
   const source = { ...page, phrases: withSignsAtAmounts(own) }
   const jump = narrowestJump(source.phrases)
   const { tables, rest } = ruledTables(source, jump)
-  const boxes = [...tables, ...pictures].map((block: PageBlock) => ({ ...block.bb, block }))
   const isVertical = 2 * rest.filter(({ vertical }) => vertical).length > rest.length
   const isLevel = ({ angle }: Phrase) => !angle && !isVertical
-  const regions = splitColumns(rest.filter(isLevel), boxes, source.w, body)
+  const level = rest.filter(isLevel)
+  const set = setIn(level)
+  const apart = new Set(set.flatMap(({ phrases }) => phrases))
+  const blocks: (PageBlock | FoundInset)[] = [...tables, ...pictures, ...set]
+  const boxes = blocks.map(block => ({ ...('bb' in block ? block.bb : block), block }))
+  const text = level.filter(one => !apart.has(one))
+  const regions = splitColumns(text, boxes, source.w, body)
   return { regions, asides: [...rest.filter(phrase => !isLevel(phrase)), ...figures], jump }
 }
 
 /** The lines of a region with its other tables in their places, and what is set into its text. */
 export function regionLines(
   source: PageSource,
-  { phrases, boxes, lines: found }: Region<{ block: PageBlock }>,
+  { phrases, boxes, lines: found }: Region<{ block: PageBlock | FoundInset }>,
   body: number,
   jump: Jump
 ) {
-  const insets = findInsets(
-    phrases,
-    boxes.map(({ block }) => block),
-    body
-  )
+  const blocks = boxes.map(({ block }) => block)
+  const insets = findInsets(phrases, blocks, body)
   const apart = new Set(insets.flatMap(inset => inset.phrases))
   const lines = found && !apart.size ? found : linesOf(phrases.filter(one => !apart.has(one)))
   const named = new Map(withMarginNames(lines).map((line, i) => [lines[i], line]))
@@ -71,11 +73,8 @@ export function pageModel(source: PageSource, body: number): PageModel {
     return { kind: 'img', page: i, bb, png, labels, ...(behind && { float: 'behind' }) }
   })
   const backdrops = pictures.filter(({ float }) => float)
-  const { regions, asides, jump } = pageRegions(
-    source,
-    body,
-    pictures.filter(({ float }) => !float)
-  )
+  const placed = pictures.filter(({ float }) => !float)
+  const { regions, asides, jump } = pageRegions(source, body, placed)
   const blocks = regions.flatMap(region => regionBlocks(source, region, body, jump))
   return { i, w, h, blocks: [...backdrops, ...blocks, ...asideBlocks(source, asides, body)] }
 }
@@ -92,12 +91,12 @@ function besideText(lines: TextLine[], setting: Setting): Setting {
 
 function regionBlocks(
   source: PageSource,
-  region: Region<{ block: PageBlock }>,
+  region: Region<{ block: PageBlock | FoundInset }>,
   body: number,
   jump: Jump
 ): PageBlock[] {
   const { boxes, cols } = region
-  const blocks = boxes.map(({ block }) => block)
+  const blocks = boxes.flatMap(({ block }) => ('kind' in block ? block : []))
   const { insets: found, lines, items } = regionLines(source, region, body, jump)
   const setting = settingOf(source, lines, body, cols)
   const isNarrow = cols && cols.right - cols.left < NARROW * source.w
@@ -148,7 +147,9 @@ function regionBlocks(
   }
   for (const block of inOrder) {
     if (cols) block.cols = cols
-    if (block.kind === 'img' && !block.inset && inOrder.some(other => isBeside(block, other)))
+    const { y, h } = block.bb
+    const isBeside = ({ bb }: PageBlock) => bottomOf(bb) > y + 4 && bb.y + 4 < y + h
+    if (block.kind === 'img' && !block.inset && inOrder.some(one => one !== block && isBeside(one)))
       block.float = 'beside'
   }
   return inOrder
@@ -162,12 +163,7 @@ function placeOf(inset: FoundInset, blocks: PageBlock[]): number {
   if (picture || isNote || !phrases.length) return at
   // An address follows the title that it stands beside.
   const title = blocks[at]
-  return isText(title) && title.size > phrases[0].size && title.bb.y < bottomOf(inset) ? at + 1 : at
-}
-
-function isBeside(block: PageBlock, other: PageBlock): boolean {
-  const [a, b] = [block.bb, other.bb]
-  return other !== block && Math.min(bottomOf(a), bottomOf(b)) - Math.max(a.y, b.y) > 4
+  return isText(title) && /^h/.test(title.kind) && title.bb.y < bottomOf(inset) ? at + 1 : at
 }
 
 /** Text that stands apart, in the file's order. Columns of vertical writing go on where they are full. */

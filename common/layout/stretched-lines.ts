@@ -85,7 +85,6 @@ function stretchedLike(
   // Two words show no even spaces, so that several lines must end there.
   if (last === 1 && [rightOf(text), ...ends].filter(isAtEnd(even[1])).length < 2) return []
   const whole = even.slice(0, last + 1)
-  if (last > 0 && isProse(whole)) return whole
   const [own, other] = [even, text.words].map(textOfWords)
   const isInText = isBelow ? isOpen(own, other) : isOpen(other, own)
   const found = last > 0 || !isInText ? whole : evenWords(even)
