@@ -124,8 +124,16 @@ function gapsIn(line: TextLine, pages: Word[]): Span[] {
 
 const shared = (a: Span, b: Span): Span => [Math.max(a[0], b[0]), Math.min(a[1], b[1])]
 
+/** Whether there is room for a gutter behind a number that isn't the line's own. */
+const mayEndWithin = (line: TextLine) =>
+  wordsAcross(line).some(
+    (word, i, words) =>
+      i > 1 && word.x - rightOf(words[i - 1]!) > NARROWEST && /^\d/.test(words[i - 1]!.text)
+  )
+
 /** From top to bottom. */
 export function listsAmong(lines: TextLine[]): Lists[] {
+  if (lines.filter(mayEndWithin).length < LEAST_ENDS) return []
   const contents = contentsAmong(lines)
   const found: { gutter: Span; lines: TextLine[] }[] = []
   for (const line of lines)
