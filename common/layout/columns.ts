@@ -2,7 +2,7 @@
 import { groupBy } from '../group-by'
 import { bottomOf, type Rect, rightOf, unionRects } from '../rects'
 import { endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
-import { listsAmong, middleOf } from './contents'
+import { contentsAmong, listsAmong, middleOf } from './contents'
 import { withWords } from './jumps'
 import { fitsAfter } from './line-flow'
 import { linesOf, readsFromRight, textOfWords } from './lines'
@@ -72,7 +72,8 @@ function listColumns<Box extends Rect>({ phrases, boxes }: Region<Box>, page: Pa
         Array.from(groupBy(phrase.words, slotOf).values(), words => withWords(phrase, words))
       )
     const columns = groupBy(own, slotOf)
-    if (columns.size <= gutters.length || rest.boxes.some(isWithin)) continue
+    const areLists = Array.from(columns.values(), linesOf).every(lines => contentsAmong(lines).size)
+    if (columns.size <= gutters.length || !areLists || rest.boxes.some(isWithin)) continue
     const part = (isOwn: (item: Rect) => boolean) => ({
       phrases: rest.phrases.filter(isOwn),
       boxes: rest.boxes.filter(isOwn)

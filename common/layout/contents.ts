@@ -49,8 +49,8 @@ function entriesOf(line: TextLine): Entry[] {
     const own = textOfWords(phrase.words)
     if (!text) x = phrase.x
     text = text ? `${text} ${own}` : own
-    // The end of "602 111 222" is none.
-    const [, page] = /(?<!\d \d{3})[\s.·…](\d{1,4})$/.exec(text) ?? []
+    // The ends of "602 111 222" and "1,213.03" are none.
+    const [, page] = /(?<!\d \d{3})(?:[\s·…]|(?<!\d)\.)(\d{1,4})$/.exec(text) ?? []
     if (!page || !/\p{L}/u.test(text)) continue
     const isMarked = isMarker(text.split(' ', 1)[0]!) || /^(\d|.*[.·…] ?[.·…])/.test(text)
     entries.push({ line, x, page: Number(page), word: phrase.words.at(-1)!, isMarked })

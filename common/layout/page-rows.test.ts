@@ -57,6 +57,15 @@ const WATER = [
   'Toluene|108-88-3|5|0.1 - 20|1.0'
 ]
 
+const LEDGER = [
+  'Date|Voucher|Account|Text|Out|In',
+  '01/01/2026|RE-1042|1400|Paint, white|3,790.99',
+  '02/01/2026|RE-1043|4400|Hex bolt M6||1,213.03',
+  '03/01/2026|RE-1044|6300|Wood glue|2,141.08',
+  '04/01/2026|RE-1045|6300|Assembly||3,088.86',
+  '05/01/2026|RE-1046|6300|Cleaning||4,031.11'
+]
+
 const QUARTERS = [
   'Region|Q1|Q2|Q3|Q4',
   'North|1,204|1,318|1,120|1,642',
@@ -65,6 +74,11 @@ const QUARTERS = [
 ]
 
 const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
+  [
+    'accounts and amounts are no pages of contents',
+    lined([40, 101, 154, 204, 278, 328], LEDGER),
+    LEDGER
+  ],
   [
     'the names of narrow columns are no texts beside each other',
     [
