@@ -50,7 +50,7 @@ function entriesOf(line: TextLine): Entry[] {
     if (!text) x = phrase.x
     text = text ? `${text} ${own}` : own
     // The ends of "602 111 222" and "1,213.03" are none.
-    const [, page] = /(?<!\d \d{3})(?:[\s·…]|(?<!\d)\.)(\d{1,4})$/.exec(text) ?? []
+    const [, page] = /(?<!\d \d{3})(?!(?<=\d)\.\d\d$)[\s.·…](\d{1,4})$/.exec(text) ?? []
     if (!page || !/\p{L}/u.test(text)) continue
     const isMarked = isMarker(text.split(' ', 1)[0]!) || /^(\d|.*[.·…] ?[.·…])/.test(text)
     entries.push({ line, x, page: Number(page), word: phrase.words.at(-1)!, isMarked })
