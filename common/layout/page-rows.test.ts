@@ -66,6 +66,15 @@ const LEDGER = [
   '05/01/2026|RE-1046|6300|Cleaning||4,031.11'
 ]
 
+const BALANCES = [
+  'Item|Out|In|Balance',
+  'Paint|57,312.96 EUR|93.53 EUR|93,969.81 EUR',
+  'Training|||13,300.34 EUR',
+  'Shelf|||14,492.70 EUR',
+  'Lamp|80,960.43 EUR|27,881.37 EUR|61,714.89 EUR',
+  'Door handle||4,595.94 EUR|86,252.05 EUR'
+]
+
 const QUARTERS = [
   'Region|Q1|Q2|Q3|Q4',
   'North|1,204|1,318|1,120|1,642',
@@ -133,6 +142,11 @@ ${REPORT.map(row => ' '.repeat(20) + row.slice(2).replace('|', '       ')).join(
     'headings at the left of their columns stand over those',
     [['Men', 140, 86], ['Women', 224, 86], ...ending([170, 212, 254, 296], QUARTERS)],
     ['|Men||Women', ...QUARTERS]
+  ],
+  [
+    'a balance that stands alone is no heading of the row below it',
+    ending([220, 320, 420], BALANCES),
+    BALANCES
   ],
   [
     'a total without a name stands below its figures',

@@ -113,7 +113,9 @@ function groupsIn([row, names, figures = []]: Phrase[][][], columns: Stretch[]) 
     const before = rightOf(columns[from - 1])
     const start = from > first ? before : (before + columns[first].x) / 2
     // It reaches as far to the right of its middle as to the left.
-    const to = columns.findLastIndex(one => one.x + one.w / 2 < 2 * x + w - start) + 1
+    const end = 2 * x + w - start
+    const to = columns.findLastIndex(one => one.x + one.w / 2 < end) + 1
+    if (end > 2 * rightOf(columns[to - 1]) - rightOf(columns[to - 2])) return new Map()
     // At the left of their groups, headings stand over the first columns alone.
     const isLeft = groups.size === 1 && from === first + 1 && overlap(columns[c], { x, w }) > w - 1
     if (c < from || c >= to || (c > from && isLeft)) return new Map()
