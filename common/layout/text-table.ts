@@ -115,10 +115,10 @@ function groupsIn([row, names, figures = []]: Phrase[][][], columns: Stretch[]) 
     // It reaches as far to the right of its middle as to the left.
     const end = 2 * x + w - start
     const to = columns.findLastIndex(one => one.x + one.w / 2 < end) + 1
-    if (end > 2 * rightOf(columns[to - 1]) - rightOf(columns[to - 2])) return new Map()
     // At the left of their groups, headings stand over the first columns alone.
     const isLeft = groups.size === 1 && from === first + 1 && overlap(columns[c], { x, w }) > w - 1
     if (c < from || c >= to || (c > from && isLeft)) return new Map()
+    if (end > 2 * rightOf(columns[to - 1]) - rightOf(columns[to - 2])) return new Map()
     groups.set(cell, [from, to])
     from = to
   }
