@@ -1054,6 +1054,15 @@ test('a listing whose characters have no width is read', async () => {
   assert.match(pageRows(source!).join(), /Name.*Cost.*Oak.*12.*Elm.*9/)
 })
 
+test('a decoration that is as flat as a line is no grid', async () => {
+  const placed = lined([80, 180], ['Alpha|Beta'])
+  const [source] = await sourcesOf([placed], page => {
+    for (const y of [95, 97.2]) drawRule(page, 70, y, 260, y)
+    for (const x of [70, 150, 260]) drawRule(page, x, 95, x, 97.2)
+  })
+  assert.deepEqual(pageRows(source!), [['Alpha', 'Beta']])
+})
+
 test('the names of totals stay beside them where only the figures are framed', async () => {
   const rows = [
     '1|Door|2|450.00',

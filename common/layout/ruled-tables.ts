@@ -43,7 +43,7 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
     const inside = rest.filter(phrase => holdsCentre(box, phrase))
     // No grid holds a table and the text beside it, or another one.
     const named = new Set(inside.flatMap(({ words }) => words[0]!.tag ?? []).map(tag => tag.table))
-    if (inside.length < 2 || named.size > 1) continue
+    if (inside.length < 2 || named.size > 1 || box.h <= SNAP) continue
     const lines = linesOf(inside)
     if (areFigures(lines) && goBeyond(lines, level)) continue
     const own = withHeads({ ...source, rules: members, phrases: level }, box, jump)
