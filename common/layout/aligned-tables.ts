@@ -264,7 +264,7 @@ function tablesIn(
   // What stands below the last rule is none of the rows, unless it has cells.
   const end = cells.findLastIndex(hasCells) + 1
   const isBelow = ({ base }: TextLine) => levels.some(y => y > cells[end - 1]!.base && y < base)
-  if (cells[end] && isBelow(cells[end]!)) {
+  if (end && cells[end] && isBelow(cells[end]!)) {
     const table = tablesIn(source, lines.slice(0, end), parted.slice(0, end), jump)
     return [...table, ...lines.slice(end)]
   }

@@ -191,7 +191,7 @@ function rowsOfLines(
     const rows = above && room < FARTHEST && FIGURE.test(line.text) ? above.rows.flat() : []
     const total = rows.find(({ phrases }) => phrases.some(isAbove))
     const { column } = total ?? open?.cells.find(one => one.column && isBelow(one)) ?? { column: 0 }
-    open = column ? { ...open!, bottom: bottomOf(line) } : undefined
+    open = column && open ? { ...open, bottom: bottomOf(line) } : undefined
     return inColumns(texts, [column])
   })
 }
