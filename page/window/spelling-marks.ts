@@ -22,7 +22,6 @@ function markWhileTyping(field: HTMLElement): void {
   const copy = 'value' in field ? document.createElement('div') : null
   let waiting = 0
   const mark = (isTyping: boolean) => {
-    waiting = 0
     if ((copy ? (field as Field).value : (field.textContent ?? '')).length > LONGEST) {
       CSS.highlights.delete(MARKS)
       return
@@ -45,7 +44,11 @@ function markWhileTyping(field: HTMLElement): void {
   const { signal } = stopping
   const resized = new ResizeObserver(() => mark(false))
   // Letters come first.
-  const markSoon = () => (waiting ||= requestIdleCallback(() => mark(true), { timeout: 200 }))
+  const markTyped = () => {
+    waiting = 0
+    mark(true)
+  }
+  const markSoon = () => (waiting ||= requestIdleCallback(markTyped, { timeout: 200 }))
   field.addEventListener('input', markSoon, { signal })
   field.addEventListener('scroll', () => copy && scrollAlong(copy, field), { signal })
   field.addEventListener(

@@ -78,6 +78,26 @@ test('the first check finds the misspelt words, and corrections reach comments a
     const marks = [...(CSS.highlights.get('misspelt') ?? [])]
     return marks.join() === 'mistaks'
   })
+  // On a busy computer, the last letters are looked at when the field has already been left.
+  const isMarkedLater = await page.evaluate(async () => {
+    await new Promise(done => requestIdleCallback(done))
+    const late: (() => void)[] = []
+    Object.assign(window, {
+      requestIdleCallback: (look: () => void) => late.push(look),
+      cancelIdleCallback: (id: number) => delete late[id - 1]
+    })
+    const field = document.activeElement as HTMLInputElement
+    const type = () => field.dispatchEvent(new Event('input'))
+    type()
+    field.style.width = '50%'
+    // The first one comes before the observers of sizes.
+    for (let i = 0; i < 2; i++) await new Promise(requestAnimationFrame)
+    type()
+    field.blur()
+    for (const look of late) look?.()
+    return CSS.highlights.has('misspelt')
+  })
+  assert.equal(isMarkedLater, false)
   await page.keyboard.press('Escape')
   await page.evaluate(async () => {
     await (window as unknown as { __vellumora: typeof app }).__vellumora.saveSettings({
