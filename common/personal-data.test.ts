@@ -31,8 +31,11 @@ const TEXTS: Record<PersonalKind, string[]> = {
     '612\t345\t678 and 12 612 345 678 901',
     'at…\t[(212)…\t393-3973]\nbefore noon'
   ],
-  email: ["to [josé.núñez@example.com], ([mary.o'neil@example.com]), '[o’neil@example.com]'."],
-  ssn: ['[078-05-1120] or 1078-05-1120'],
+  email: [
+    "to [josé.núñez@example.com], ([mary.o'neil@example.com]), '[o’neil@example.com]'.",
+    'by [{ada,\nben.lee}@uni.example], [info (at) a-b.example] or [eva(at)b(dot)example], at (at least) 3.5'
+  ],
+  ssn: ['[078-05-1120] or 1078-05-1120', 'SSN: [078051120], 078 05 1120'],
   card: [
     '[4111 1111 1111 1111] 12/27, [3782 822463 10005], [4111111111111111]',
     'Visa [4000 1234 5678 9010], not 4000 1234 5678 9010',
@@ -40,11 +43,12 @@ const TEXTS: Record<PersonalKind, string[]> = {
   ],
   iban: [
     '[DE89 3704 0044 0532 0130 00], [GB29NWBK60161331926819]',
+    '[SC18 SSCB 1101 0000 0000 0000 1497 USD], [YE15 CBYE 0001 0188 6123 4567 8901 23]',
     'AT 20 PEOPLE WERE THERE AND MORE',
     'in a stretched line: [GB29\tNWBK\n6016…\t1331…\t9268\n19]…\tuntil, and GB30\tNWBK\t6016\t1331\t9268\t19'
   ],
   date: [
-    '[3/4/21], [12. 3. 2024], [2024-03-12]T10:00, [12-Mar-2024]',
+    '[3/4/21], [12. 3. 2024], [2024-03-12]T10:00, [12-Mar-2024], [12 / 03 / 2024], [12 Mar 24]',
     '[01.01.2024]-[31.12.2024]',
     '[March 12th, 2024], [12. März 2024], [1er janvier 2024], [12 de marzo de 2024]',
     '[12 марта 2024], [2024年3月12日], 1.2.3, 10.0.12.34, 99/99/2024',
@@ -56,11 +60,13 @@ const TEXTS: Record<PersonalKind, string[]> = {
     'BLZ 370 400 44\nBuchung, [BS1 4QA], [K1A 0B1], [1234 AB] Delft, [A-1010] Wien, [00-950] Warszawa, [D-70173] Stuttgart, [S-114 55] Stockholm, LT-4471, 2024 IT Report',
     'in Norwich [NR2\n1TF] or Ottawa, [K1A\n0B1]; shelf\nB12\n3AB'
   ],
-  url: ['see [www.a.example/b] c'],
+  url: ['see [www.a.example/b] c, 1[https://a.example/b]'],
   money: [
     '[$ 1,200.50] [1.250,00 €] [-$5] [CHF 1’234.50] [1 250,00 $] [₹ 1,00,000.00]',
     '3 [$ 12.50] in 2012 $ and 1.250,00, total CHF\n1 box',
     '12\t[$500]\t[$6,000], 44 [$3,232] [$5,529], 12 [£500] [£39,380.10]',
+    '[850 Euro], [1,2 Mio. €], [3 Millionen Euro], [euro 1.250,00], [500 dollars], Euro 6, Euro 2024',
+    '[$1.2 million], [$5k], [$50,000 - 60,000], [45.000-55.000 €], [1.000,00 – 1.200,00 Euro]',
     'per 100 [USD 3,906] [USD 70,627]',
     'per 100 [$ 5,186] [$64,399]',
     '44\t[3.232 €]\t[5.529 €], [500,00 €] [6 000,00 €], 2 [1’200 CHF]',

@@ -43,7 +43,8 @@ function without(text: string, ranges: Range[]): string {
 
 /** By country, how long its IBANs are (ISO 13616). */
 const IBAN_LENGTHS =
-  'AD24AE23AL28AT20AZ28BA20BE16BG22BH22BR29BY28CH21CR22CY28CZ24DE22DK18DO28EE20EG29ES24FI18FO18FR27GB22GE22GI23GL18GR27GT28HR21HU28IE22IL23IQ23IS26IT27JO30KW30KZ20LB28LC32LI21LT20LU20LV21LY25MC27MD24ME22MK19MR27MT31MU30NL18NO15PK24PL28PS29PT25QA29RO24RS22SA24SC31SE24SI19SK24SM27ST25SV28TL23TN24TR26UA29VA22VG24XK20'
+  'AD24AE23AL28AT20AZ28BA20BE16BG22BH22BI27BR29BY28CH21CR22CY28CZ24DE22DJ27DK18DO28EE20EG29ES24FI18FK18FO18FR27GB22GE22GI23GL18GR27GT28HN28HR21HU28IE22IL23IQ23IS26IT27JO30KW30KZ20LB28LC32LI21LT20LU20LV21LY25MC27MD24ME22MK19MN20MR27MT31MU30NI28NL18NO15OM23PK24PL28PS29PT25QA29RO24RS22RU33SA24SC31SD18SE24SI19SK24SM27SO23ST25SV28TL23TN24TR26UA29VA22VG24XK20YE30'
+/** Words in capitals have more, and so have the accounts of a few countries. */
 const MOST_LETTERS = 8
 
 /** Behind an ellipsis, or before one, a text is cut off. */
@@ -73,7 +74,8 @@ function ibansIn(text: string): Range[] {
     const iban = new RegExp(`^(?:[A-Z\\d][ \\n-]?){${length - 1}}[A-Z\\d](?![\\p{L}\\d])`, 'u')
     const near = text.slice(index, index + 2 * length)
     const own = iban.exec(near)?.[0] ?? provenIban(text, index, length) ?? CUT_IBAN.exec(near)?.[0]
-    if (own && own.replace(/[^A-Z]/g, '').length <= MOST_LETTERS)
+    const signs = own?.replace(/[^A-Z\d]/g, '') ?? ''
+    if (own && (signs.replace(/\d/g, '').length <= MOST_LETTERS || hasCheckDigits(signs)))
       found.push([index, index + own.length])
   }
   return found
@@ -112,6 +114,7 @@ const NUMERIC_DATE = [
   ...['/', '-', '\\.'].map(sign => `\\d{1,2}${sign}\\d{1,2}${sign}(?:\\d{4}|\\d\\d)`),
   ...['/', '-', '\\.'].map(sign => `${YEAR}${sign}\\d{1,2}${sign}\\d{1,2}`),
   `\\d{1,2}\\. \\d{1,2}\\. ?${YEAR}`,
+  '\\d{1,2} / \\d{1,2} / (?:\\d{4}|\\d\\d)',
   `${YEAR}\\. \\d{1,2}\\. \\d{1,2}`,
   `(?:${YEAR}|\\d\\d) ?[年년] ?\\d{1,2} ?[月월](?: ?\\d{1,2} ?[日일])?`
 ].join('|')
@@ -132,6 +135,7 @@ function datePattern(): RegExp {
   const named = [
     `\\d{1,2}${ORDINAL}(?:\\s(?:de|of|di|d'))?\\s?${month},?(?:\\s(?:de|del))?\\s${YEAR}`,
     `\\d{1,2}[-/.]${month}[-/.](?:\\d{4}|\\d\\d)`,
+    `\\d{1,2} ${month} ['’]?\\d\\d`,
     `(?<!\\p{L})${month}\\s?\\d{1,2}${ORDINAL}(?:,\\s?|\\s)${YEAR}`,
     `${YEAR}\\.?\\s${month}\\s\\d{1,2}`
   ].join('|')
@@ -187,7 +191,17 @@ const POSTCODE = new RegExp(`(?<![\\p{L}\\d])(?:${POSTCODES.join('|')})(?![\\p{L
 /** One sign parts all groups of a figure. */
 const GROUPED = ['\\.', ',', ' ', "['’]"].map(sign => `\\d{1,3}(?:${sign}\\d{3}(?!-?\\d))+`)
 const INDIAN = '\\d{1,2}(?:,\\d\\d)+,\\d{3}(?!\\d)'
-const FIGURE = `[-+]?(?:${[...GROUPED, INDIAN, '\\d+'].join('|')})(?:[.,](?:\\d+|-))?`
+/** As in "1,2 Mio. €" and "$5k". */
+const SCALE =
+  ' ?(?:(?:Tsd|Mio|Mrd)\\.?|[Mm]illion(?:en|s)?|[Mm]illiarden?|milliards?|thousand|billion|trillion|[kM](?=€))|[kKmM]|bn'
+const FIGURE = `[-+]?(?:${[...GROUPED, INDIAN, '\\d+'].join('|')})(?:[.,](?:\\d+|-))?(?:(?:${SCALE})(?!\\p{L}))?`
+/** Behind a figure, many currencies are written out. */
+const MONEY = `(?:${CURRENCY}|(?:US[ -])?[Dd]ollars?|[Ee]uros?|EUROS?|[Ff]ranken|[Ff]rancs?|[Cc]ents?)`
+/** In running text a figure that ends so is no year and no number of a standard. */
+const FULL_FIGURE = `${FIGURE}(?<=[.,]\\d\\d|[., ]\\d{3})(?!\\d)`
+/** "45.000-55.000 €" is two amounts. */
+const FROM = `(?:\\d[\\d.,]*-(?=\\d)|${FULL_FIGURE} - )?`
+const TO = `(?:-\\d+(?:[.,]\\d+)*| - ${FULL_FIGURE})?`
 /**
  * A currency belongs to the figure that it stands nearest to: "12 $500" is twelve pieces. What parts them is
  * nothing, else a blank, else the way to another column.
@@ -198,21 +212,21 @@ const AMOUNTS = ['', ' ', '\\t'].map(gap => {
     gap === '\\t' ? '\\d[^\\n]*\\d(?!.)' : '\\d{1,3}(?:[.,]\\d{3})+(?:[^\\n]*[\\d*])?(?!.)'
   const goesOn = `${gap}(?:\\d[\\d.,]*[.,]\\d\\d(?!\\d)|${toEnd})`
   const amounts = [
-    `(?<!\\p{L})[-+]?${CURRENCY}${gap}${FIGURE}`,
-    `(?<![\\d.,])${FIGURE}(?<=[.,]\\d\\d)${gap}${CURRENCY}(?!\\p{L})`,
-    `(?<![\\d.,])(?!${YEAR} \\$)${FIGURE}${gap}${CURRENCY}(?!\\p{L}|${goesOn})`
+    `(?<!\\p{L})[-+]?${CURRENCY}${gap}${FIGURE}${TO}`,
+    `(?<!\\p{L})[Ee]uro${gap}${FULL_FIGURE}`,
+    `(?<![\\d.,])${FROM}${FIGURE}(?<=[.,]\\d\\d)${gap}${MONEY}(?!\\p{L})`,
+    `(?<![\\d.,])(?!${YEAR} \\$)${FROM}${FIGURE}${gap}${MONEY}(?!\\p{L}|${goesOn})`
   ]
   return new RegExp(amounts.join('|'), 'gu')
 })
 
 /** In running text a line may end inside of an amount: "of 1.250,00\n€ and", "for EUR\n1,250.00 each". */
-const FULL_FIGURE = `${FIGURE}(?<=[.,]\\d\\d|[., ]\\d{3})`
 const BROKEN_AMOUNT = new RegExp(
-  `(?<=\\p{L} )(?:${FULL_FIGURE}\\n${CURRENCY}(?!\\p{L}|\\s?\\d)|${CURRENCY}\\n${FULL_FIGURE}(?= \\p{Ll}))`,
+  `(?<=\\p{L} )(?:${FULL_FIGURE}\\n${MONEY}(?!\\p{L}|\\s?\\d)|${CURRENCY}\\n${FULL_FIGURE}(?= \\p{Ll}))`,
   'gu'
 )
 
-const PRICED_LINE = new RegExp(`^.*?${CURRENCY}.*`, 'gmu')
+const PRICED_LINE = new RegExp(`^.*?${MONEY}.*`, 'gmu')
 
 /** Its currency is cut off. */
 const CUT_AMOUNT = /…(?:\d{0,3}(?:[.,]\d{3})+(?:[.,]\d\d)?|[.,]?\d+[.,]\d\d)(?![\d.,]*\d)/g
@@ -241,7 +255,9 @@ function moneyIn(text: string): Range[] {
 const OTHER_FIGURES =
   /(?<![\d.,])\d{1,3}(?:[.']?\d{3})*[.,]\d\d(?![\d]|[.,/-]\d)|(?<!\d|\d[./-])(?:\d\d?[./-](?:19|20)\d\d|(?:19|20)\d\d[./-]\d\d?)(?!\d|[./-]\d{3})|(?<!\d)\d\d?:\d\d(?::\d\d)?(?!\d)/g
 
-const ssnsIn = (text: string) => rangesOf(text, /\b\d{3}-\d{2}-\d{4}\b/g)
+const SSN =
+  /\b\d{3}-\d{2}-\d{4}\b|(?<=(?:\bSSN|[Ss]ocial [Ss]ecurity)[^\d\n]{0,24})\d{3} ?\d\d ?\d{4}\b/g
+const ssnsIn = (text: string) => rangesOf(text, SSN)
 
 /** What has digits like those of a phone number. */
 const OTHERS = [
@@ -264,19 +280,27 @@ function phonesIn(text: string): Range[] {
 const FIVE_DIGITS = /\d(?:[\s().+/-]*\d){4}/
 const NEEDED: Partial<Record<string, RegExp>> = {
   phone: /\d(?:[\s().+/-]*\d){7}/,
-  email: /@/,
-  url: /:\/\/|www\./i,
-  money: new RegExp(`\\d\\s*${CURRENCY}|${CURRENCY}\\s*\\d|[.,]\\d\\d\\s?C(?!\\p{L})`, 'u')
+  email: /@|[([]at[)\]]/i,
+  url: /https?:|www\./i,
+  money: new RegExp(`\\d(?:${SCALE})?\\s*${MONEY}|${MONEY}\\s*\\d|[.,]\\d\\d\\s?C(?!\\p{L})`, 'u')
 }
+
+const DOMAIN = '[\\p{L}\\p{M}\\w.-]+\\.[A-Za-z]{2,}\\b'
+const EMAIL = new RegExp(
+  [
+    // Letters of any script, and "o'neil": half of "josé.núñez@" must not stay beside the box.
+    `[\\p{L}\\d_](?:[\\p{L}\\p{M}\\w.%+-]|(?<=(?<!\\p{L})[oO])['’]){0,99}@(?:[\\p{L}\\p{M}\\w.-]*…|${DOMAIN})`,
+    `…@${DOMAIN}`,
+    // Papers name several authors of one place, and web sites hide their addresses from programs.
+    `\\{[^{}@\\0]{1,200}\\}@${DOMAIN}`,
+    '[\\p{L}\\d_][\\p{L}\\p{M}\\w.%+-]{0,99} ?[([](?:at|AT)[)\\]] ?[\\p{L}\\w-]+(?: ?(?:\\.|[([](?:dot|DOT|punkt)[)\\]]) ?[\\w-]+)+'
+  ].join('|'),
+  'gu'
+)
 
 const FINDERS = {
   phone: phonesIn,
-  // Letters of any script, and "o'neil": half of "josé.núñez@" must not stay beside the box.
-  email: text =>
-    rangesOf(
-      text,
-      /[\p{L}\d_](?:[\p{L}\p{M}\w.%+-]|(?<=(?<!\p{L})[oO])['’]){0,99}@(?:[\p{L}\p{M}\w.-]*…|[\p{L}\p{M}\w.-]+\.[A-Za-z]{2,}\b)|…@[\p{L}\p{M}\w.-]+\.[A-Za-z]{2,}\b/gu
-    ),
+  email: text => rangesOf(text, EMAIL),
   ssn: ssnsIn,
   card: cardsIn,
   iban: ibansIn,
@@ -284,7 +308,7 @@ const FINDERS = {
   // Five digits may be an amount.
   zip: text => rangesOf(without(text, moneyIn(text)), POSTCODE),
   // What ends a part of the page is no blank.
-  url: text => rangesOf(text, /\b(?:https?:\/\/|www\.)[^\s\0]+/gi),
+  url: text => rangesOf(text, /(?:https?:\/\/|(?<!\p{L})www\.)[^\s\0]+/giu),
   money: moneyIn
 } satisfies Record<string, (text: string) => Range[]>
 

@@ -63,7 +63,12 @@ const BREAK_IN_WORD = new RegExp(
     `(?<=\\w\\.)${LINE_END}(?=[a-z])`,
     // A domain has a point, and more than one letter behind it.
     `(?=[ \\t]*[\\r\\n])(?<=\\w@[\\w-]{1,40})${LINE_END}(?=[\\w-]+\\.[a-z]{2})`,
-    `(?=[ \\t]*[\\r\\n])(?<=\\w@(?:[\\w-]{1,40}\\.){1,4}\\w)${LINE_END}(?=[a-z])`
+    `(?=[ \\t]*[\\r\\n])(?<=\\w@(?:[\\w-]{1,40}\\.){1,4}\\w)${LINE_END}(?=[a-z])`,
+    // Web addresses may break at any sign, and behind their first part anywhere.
+    `(?<=https?:)${LINE_END}(?=//)`,
+    `(?<=\\w[#?=&~])${LINE_END}(?=\\w)`,
+    `(?=[ \\t]*[\\r\\n])(?<=/\\S{1,99}\\.)${LINE_END}(?=\\d{4}|[\\w-]+[./_=]\\w)`,
+    `(?=[ \\t]*[\\r\\n])(?<=//\\S{1,99}\\w)${LINE_END}(?=/?[\\w-]+/\\w)`
   ].join('|'),
   'gu'
 )

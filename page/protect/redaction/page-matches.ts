@@ -9,6 +9,7 @@ import {
   withLookAlikes
 } from '../../../common/recognized-text'
 import {
+  joinedRanges,
   jointsFor,
   matchedRanges,
   matchedTexts,
@@ -96,7 +97,10 @@ export function matchPage(
     [...words, ...kinds, ...misread, ...near.likely],
     text?.chars ?? []
   )
-  const ranges = text && isRecognized ? withMisread(text, exact, unsure, search.kinds) : exact
+  const shown = text
+    ? joinedRanges([...exact, ...addressRanges(text, texts.unseen, search.kinds)])
+    : exact
+  const ranges = text && isRecognized ? withMisread(text, shown, unsure, search.kinds) : shown
   const boxes = texts.annots.flatMap(({ rect, text }) => {
     const plain = withPlainForms(text)
     // Each mark carries what was found, because cleaning up looks for that elsewhere.
@@ -125,6 +129,26 @@ export function matchPage(
       isLacking(known, foundIn(texts.inner)),
     unseen: foundIn(texts.unseen).filter(match => isLacking(known, [match]))
   }
+}
+
+/**
+ * Where the page shows the addresses that its links lead to. They may break at any letter, and a line that is stretched
+ * parts their signs.
+ */
+function addressRanges({ chars }: PageText, links: string[], kinds: PersonalKind[]): TextRange[] {
+  const ofAddresses = kinds.filter(kind => kind === 'url' || kind === 'email')
+  const addresses = links.flatMap(link =>
+    personalDataIn(link, ofAddresses).map(range => link.slice(...range).replace(/\/$/, ''))
+  )
+  if (!addresses.length) return []
+  const letters = [...chars.keys()].filter(i => chars[i]!.length === 1 && chars[i]!.trim())
+  const text = letters.map(i => chars[i]).join('')
+  return [...new Set(addresses)].flatMap(address => {
+    const found: TextRange[] = []
+    for (let at = text.indexOf(address); at >= 0; at = text.indexOf(address, at + address.length))
+      found.push([letters[at]!, letters[at + address.length - 1]! + 1])
+    return found
+  })
 }
 
 /** Where typed words likely, or only possibly, stand among those that recognition was unsure of. */

@@ -84,6 +84,11 @@ const SEARCHES: [lines: string[], Partial<RedactList>, found: string[], Partial<
     { pats: ['zip', 'url', 'money'] },
     ['90210-1234', '$ 1,200.50', 'www.a.example/b']
   ],
+  [
+    ['At https:', '//a.example/b/', 'c#', 'D of https://doi.example/10.1/1.', '4042912 Then'],
+    { pats: ['url'] },
+    ['https:\n//a.example/b/\nc#\nD', 'https://doi.example/10.1/1.\n4042912']
+  ],
   [['Z A N Z I B A R is here'], { words: 'Zanzibar' }, ['Z A N Z I B A R']],
   [['M A Y E R - L E E is here'], { words: 'Mayer-Lee' }, ['M A Y E R - L E E']],
   [['9     0     2     1     0 or 9 0 2 1 0'], { pats: ['zip'] }, ['9 0 2 1 0']],
@@ -804,6 +809,20 @@ test('what only comments and links say is named, unless the page shows it as wel
   const { found, unseen } = await find(doc, { pats: ['email'] })
   assert.deepEqual(found[0]?.samples, ['eva@x.example'])
   assert.deepEqual(unseen, ['ada@x.example', 'ben@x.example'])
+})
+
+test('an address that a link leads to is found wherever its lines break or stretch', async () => {
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 200]/Contents 4 0 R${HELVETICA}>>/Annots[
+        <</Subtype/Link/Rect[10 10 90 30]/A<</S/URI/URI(https://a.example/secret/)>>>>]>>`,
+      stream(showing('(At https : / / a . example / sec) Tj 0 -20 Td (ret now) Tj'))
+    ])
+  ))!
+  const { found } = await find(doc, { pats: ['url'] })
+  assert.deepEqual(found[0]?.samples, ['https : / / a . example / sec\nret'])
 })
 
 test('content at a wrong offset is searched and redacted', needs('pdftotext'), async () => {
