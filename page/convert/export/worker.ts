@@ -33,7 +33,7 @@ const TASKS = {
   /** Pages come one by one, so that no message keeps the window busy. */
   addPage(page: Page): void {
     pages.push('texts' in page ? { ...unpack(page), modelOf: early?.modelOf } : page)
-    if ('texts' in page) early?.add(unpack(page))
+    if ('texts' in page) early?.add(() => unpack(page))
   },
   /** Before the first page of a text that flows. `takesOwn`: see `richModel`. */
   flowing(takesOwn: boolean): void {

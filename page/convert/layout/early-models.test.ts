@@ -33,7 +33,7 @@ test('pages are analysed early, and again where later ones tell more of them', a
   assert.match(textsOf(expected[2]).join(), /a well-known painter/)
 
   const early = new EarlyModels(false)
-  for (const source of sources) early.add(structuredClone(source))
+  for (const source of sources) early.add(() => structuredClone(source))
   const kept: number[] = []
   const modelOf = (source: PageSource, body: number) => {
     const phrases = new Set(source.phrases)

@@ -29,16 +29,19 @@ class Compounds extends Set<string> {
  * hyphen. Then it is analysed again.
  */
 export class EarlyModels {
-  private waiting: PageSource[] = []
+  private waiting: (() => PageSource)[] = []
   private readonly found = new Map<number, Early>()
   private body = 0
 
   constructor(private readonly takesOwn: boolean) {}
 
-  /** The analysis notes things in a page's words, so it gets a copy. */
-  add(copy: PageSource): void {
-    this.waiting.push({ ...copy, modelOf: (source, body) => this.note(source, body) })
-    if (this.waiting.length === AT_ONCE) richModel(this.waiting.splice(0), this.takesOwn)
+  /** The analysis notes things in a page's words, so it gets copies. Shorter documents need none. */
+  add(copy: () => PageSource): void {
+    this.waiting.push(copy)
+    if (this.waiting.length < AT_ONCE) return
+    const modelOf = (source: PageSource, body: number) => this.note(source, body)
+    const copies = this.waiting.splice(0).map(copy => ({ ...copy(), modelOf }))
+    richModel(copies, this.takesOwn)
   }
 
   private note(source: PageSource, body: number): PageModel {

@@ -92,6 +92,6 @@ export function mayHide(
   return (
     possible.some(isLeft) ||
     unsure.some(word => isLeft(word.range) && mayBeOfKind(word)) ||
-    (!!text && kinds.length > 0 && isAnyInColumn(text, found, hardlyRead))
+    (!!text && kinds.length > 0 && hardlyRead.length > 0 && isAnyInColumn(text, found, hardlyRead))
   )
 }
