@@ -182,10 +182,10 @@ export function plainText(runs: StyledRun[]): string {
 /** For a cell of a spreadsheet. */
 export function cellText(runs: StyledRun[]): string {
   const last = runs.at(-1)
-  const isNote = last?.script === 'superscript' && /^[a-z]$/.test(last.text)
-  const text = plainText(runs)
-    .replaceAll('\t', ' ')
-    .replace(/(?<=\d\W?)[a-z]$/, letter => (isNote ? asRaisedLetter(letter) : letter))
+  // "Sn" with the note "a" is no "Sna".
+  const isNote = last?.script === 'superscript' && /^[a-z](?:, ?[a-z])*$/.test(last.text)
+  const note = isNote && { ...last, text: last.text.replace(/[a-z]/g, asRaisedLetter) }
+  const text = plainText(note ? [...runs.slice(0, -1), note] : runs).replaceAll('\t', ' ')
   // Dots that lead to the next cell are no part of a label.
   const leader = leaderOf(text)
   return leader?.from && !leader.target ? text.slice(0, leader.from).trimEnd() : text
