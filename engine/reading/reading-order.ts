@@ -25,6 +25,7 @@ import {
   type LineGlyph,
   STACKS_NEXT
 } from './line-clusters'
+import { narrowBlanks } from './narrow-blanks'
 import { type RestoredLetters, restoredLetters } from './restored-letters'
 import { type RowOrder, rowOrder } from './row-order'
 import { lineAngle, onLevelLine } from './text-directions'
@@ -149,6 +150,7 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const edges = cellEdges(engine, textPage, count, clips)
   const blanks = new Set([
     ...missing,
+    ...narrowBlanks(engine, textPage, all, lines),
     ...missingBlanks(engine, textPage, all, lines),
     ...(rows?.dropped ?? [])
   ])
