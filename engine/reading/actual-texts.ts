@@ -67,12 +67,14 @@ export function actualTexts(engine: PdfEngine, page: { pagePtr: number }): Map<n
         walk(objectsOfForm(engine, object), multiply(matrixOf(engine, object), outer), depth + 1)
       if (type !== OBJECT.text) continue
       const mark = marksOf(engine, object).findLast(mark => textOf(mark) !== null)
-      const text = mark && textOf(mark)
+      const text = mark && textOf(mark)?.trim()
       if (!text || !isOneCluster(text)) continue
       const placed = { text, ...placeOf(engine, object, outer) }
       const span = spans.get(mark)
-      if (span) addTo(span, placed)
-      else spans.set(mark, placed)
+      if (!span) spans.set(mark, placed)
+      // InDesign puts a tab into the text of the letter behind it.
+      else if (!span.width) Object.assign(span, placed)
+      else if (placed.width) addTo(span, placed)
       texts.set(object, span ?? placed)
     }
   }

@@ -14,6 +14,8 @@ const LINE_END = 0xfffe
 const [BLANK, CLOSE] = [0.2, 0.1]
 /** In the same measure: the cells of two rows overlap by less, and those of one row by more. */
 const UNDER = 0.25
+/** In the same measure: the figures of a number that runs down are closer. */
+const FAR = 0.5
 /** In the same measure, where the whole line may be set wide: no number has its figures so far apart, and no word its letters. */
 const [FIGURE_GAP, LETTER_GAP] = [0.5, 0.8]
 /** So many letters that are as far from each other are a word that is set wide, unless they are much farther. */
@@ -32,6 +34,8 @@ interface LetterGaps {
   missing: number[]
   /** The blanks that stand for nothing; null where there are none. */
   unseen: RowOrder['spaces'] | null
+  /** Whether a letter stands where the blank before it does: one ActualText has both. */
+  hasSharedPlace: boolean
 }
 
 /** `all` is the page's text. */
@@ -42,10 +46,11 @@ export const letterGaps = (
   lines: DrawnLine[]
 ): LetterGaps =>
   engine.mem.with(32, ptr => {
-    const unseen = lines.length ? unseenBlanks(engine, textPage, all, ptr) : []
+    const { unseen, hasSharedPlace } = unseenBlanks(engine, textPage, lines.length ? all : '', ptr)
     return {
       missing: missingBlanks(engine, textPage, all, lines, ptr),
-      unseen: unseen.length ? new Map(unseen.map(i => [i, ''])) : null
+      unseen: unseen.length ? new Map(unseen.map(i => [i, ''])) : null,
+      hasSharedPlace
     }
   })
 
@@ -83,6 +88,15 @@ function missingBlanks(
     m.FPDFText_GetLooseCharBox(textPage, i, ptr + 16)
     const [top, right, bottom] = [1, 2, 3].map(side => mem.f32(ptr, side))
     return mem.f32(ptr, 4) < right && mem.f32(ptr, 5) < bottom + UNDER * (top - bottom)
+  }
+  /** Whether a figure stands by itself over or far under the one before it, as along the axis of a chart. */
+  const isAtAxis = (i: number) => {
+    if (!isDigit(all.charCodeAt(i - 1)) || !isDigit(all.charCodeAt(i))) return false
+    m.FPDFText_GetLooseCharBox(textPage, i - 1, ptr)
+    m.FPDFText_GetLooseCharBox(textPage, i, ptr + 16)
+    const [top, right, bottom] = [1, 2, 3].map(side => mem.f32(ptr, side))
+    const isOver = mem.f32(ptr, 7) > top || mem.f32(ptr, 5) < bottom - FAR * (top - bottom)
+    return isOver && mem.f32(ptr, 4) < right && !m.FPDFText_GetCharAngle(textPage, i)
   }
   const missing: number[] = []
   /** Looks at characters of one object that are as far from each other as words. */
@@ -142,6 +156,8 @@ function missingBlanks(
         const isNewRow = from > start + 1 && isBelow(from) && !isBelow(from - 1)
         if (isNewRow && BEGINS.test(all[from]) && !m.FPDFText_GetCharAngle(textPage, from))
           missing.push(from)
+        // These figures may read the other way round: each has a blank before it.
+        if (from > start && isAtAxis(from)) missing.push(start, from)
         if (to - from < 2) continue
         if (gapBefore(from + 1) > BLANK) look(from, to)
         else known = object
@@ -151,8 +167,9 @@ function missingBlanks(
   return missing
 }
 
-function unseenBlanks(engine: PdfEngine, textPage: number, all: string, ptr: number): number[] {
+function unseenBlanks(engine: PdfEngine, textPage: number, all: string, ptr: number) {
   const { m, mem } = engine
+  let hasSharedPlace = false
   const isUnseen = (i: number) => {
     if (m.FPDFText_IsGenerated(textPage, i) === 1) return false
     // No arrays here: this runs for every blank of a document.
@@ -161,6 +178,7 @@ function unseenBlanks(engine: PdfEngine, textPage: number, all: string, ptr: num
     const x2 = mem.f64(ptr, 2)
     const up = mem.f64(ptr, 3) - mem.f64(ptr, 1)
     let room = Math.abs(x2 - mem.f64(ptr)) + Math.abs(up)
+    if (!room && isInk(all.charCodeAt(i + 1))) hasSharedPlace = true
     const isBehindLigature = all.charCodeAt(i - 2) === SMALL_F && 'fijlt'.includes(all[i - 1])
     if (room > MOST_TAKE && !isBehindLigature) return false
     if (!IN_WORD.test(all.slice(i - 1, i + 2))) return false
@@ -175,5 +193,5 @@ function unseenBlanks(engine: PdfEngine, textPage: number, all: string, ptr: num
   const unseen: number[] = []
   for (let i = all.indexOf(' ', 1); i > 0; i = all.indexOf(' ', i + 1))
     if (all.charCodeAt(i - 1) !== SPACE && isUnseen(i)) unseen.push(i)
-  return unseen
+  return { unseen, hasSharedPlace }
 }

@@ -62,6 +62,7 @@ interface Column {
 /** Stands for the hyphen and the line break in a word hyphenated at a line end. */
 export const LINE_END_HYPHEN = '\ufffe'
 const RETURN = 13
+const SPACE = 32
 const SOFT_HYPHEN = '\u00ad'
 const TYPOGRAPHIC_HYPHEN = '\u2010'
 /** Hyphens that PDFium passes on as they are: soft ones, and typographic ones at a line's end. */
@@ -134,7 +135,7 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const rows =
     turns || withCaps?.isFinal ? withCaps : withLateCells(engine, textPage, all, lines, withCaps)
   const restored = restoredLetters(engine, page, all)
-  const { missing, unseen } = letterGaps(engine, textPage, all, lines)
+  const { missing, unseen, hasSharedPlace } = letterGaps(engine, textPage, all, lines)
   const madeUp = joinedMaps(
     unseen,
     turns
@@ -143,7 +144,7 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   )
   const objects = objectsOf(engine, page)
   const spans =
-    hasClusters || hasTextInForms(engine, objects)
+    hasClusters || hasSharedPlace || hasTextInForms(engine, objects)
       ? actualTexts(engine, page)
       : new Map<number, ActualText>()
   const clips = clippedTexts(engine, page, objects)
@@ -268,7 +269,10 @@ function orderedLines(
     if (endsCell && before?.text === ' ') line[line.length - 1] = { ...before, endsCell }
     else if (before && (endsCell || blanks.has(index)))
       line.push({ index: before.index, text: ' ', endsCell, isAdded: true })
-    const span = spans.size ? spans.get(m.FPDFText_GetTextObject(textPage, index)) : undefined
+    const span =
+      spans.size && codeAt(i) !== SPACE
+        ? spans.get(m.FPDFText_GetTextObject(textPage, index))
+        : undefined
     if (span) {
       if (!said.has(span)) for (const text of span.text) line.push({ index, text, span })
       said.add(span)

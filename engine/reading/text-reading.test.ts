@@ -474,6 +474,20 @@ for (const [what, content, text] of PLACED)
     assert.ok(rects.length < 4)
   })
 
+test('a letter whose ActualText begins with a tab stands where it is drawn', () => {
+  const span = '/Span <</ActualText <FEFF00090053>>> BDC ( ) Tj 90 0 Td (S) Tj EMC'
+  docs.open('doc', glyphPage(`BT /L 12 Tf 72 700 Td (Way) Tj ${span} (trecke) Tj ET`))
+  const { chars, boxes } = OPS.pageText(docs, 'doc', 0)
+  assert.equal(chars.join(''), 'Way Strecke')
+  assert.ok(Math.abs(boxes[4 * chars.indexOf('S')]! - 162) < 1)
+})
+
+test('the figures along an axis are several numbers', () => {
+  const figures = [0, 2, 4, 6].map(i => `1 0 0 1 72 ${500 + 20 * i} Tm (${i}) Tj`)
+  docs.open('doc', glyphPage(`BT /L 12 Tf ${figures.join(' ')} ET`))
+  assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').replace(/\s+/g, ' '), '0 2 4 6')
+})
+
 test('words whose letters step down to the left keep to their line', () => {
   const word = (x: number) =>
     [...'BCEF'].map((glyph, i) => `1 0 0 1 ${x + 8 * i} ${700 + 4 * i} Tm (${glyph}) Tj`).join(' ')
