@@ -1191,13 +1191,15 @@ test('the columns of a table that goes on are no running header', async () => {
   assert.deepEqual(blocks.map(summary), ['|Price< / |Shop|Trade / Item 2|2.50|2.20'])
 })
 
-test('a figure that is too long for its cell is one, and two below each other are two', async () => {
-  const cellOf = async (lines: string[]) => {
+test('a figure or word that is too long for its cell is one, and two figures below each other are two', async () => {
+  const cellOf = async (lines: string[], w = 58) => {
     const [source] = await sourcesOf([stacked(lines, 76, 100, { pitch: 11 })])
-    return tableCell(source, source.phrases, { x: 72, y: 88, w: 58, h: 30 }, ALONE).text
+    return tableCell(source, source.phrases, { x: 72, y: 88, w, h: 30 }, ALONE).text
   }
   assert.equal(await cellOf(['01/05/202', '6']), '01/05/2026')
   assert.equal(await cellOf(['12,500.25', '13,250.75']), '12,500.25 13,250.75')
+  // A cell may have more room than its program gave the text.
+  assert.equal(await cellOf(['All invest-', 'ments'], 120), 'All investments')
 })
 
 test("a symbol font's bullet is a plain one", async () => {

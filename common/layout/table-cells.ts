@@ -66,7 +66,7 @@ export function tableCell(
     const isApart = above && (hasTabs(above) || hasTabs(line))
     if (
       !above ||
-      (hasRoom && !isBrokenIn(above.text, line.text)) ||
+      (hasRoom && !isBrokenIn(above.text, line.text) && !/\p{Ll}-$/u.test(above.text)) ||
       isApart ||
       line.y - bottomOf(above) > 0.7 * line.size ||
       listMarkerOf(line.text)
