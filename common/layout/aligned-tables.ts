@@ -94,9 +94,11 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
         from = at
       } else if (hasCells(parted[at]!)) break
     }
-    const [head, ...others] = run
-    if (others.some(({ cells }) => cells.length > head!.cells.length))
-      run[0] = asNames(head!, others) ?? head!
+    const heads = Math.max(1, run.findIndex(hasAmounts))
+    const others = run.slice(heads)
+    for (const [i, head] of run.slice(0, heads).entries())
+      if (others.some(({ cells }) => cells.length > head.cells.length))
+        run[i] = asNames(head, others) ?? head
     while (isFree(from - 1) && beginsRow(parted[from - 1]!, run)) {
       found.pop()
       run.unshift(parted[--from]!)
@@ -178,7 +180,7 @@ function runFrom(lines: TextLine[], from: number): TextLine[] {
     const last = rows.at(-1)!
     if (line.size > LARGER * last.size) break
     const isSure = isRuled(line) && isRuled(lines[to - 1]!)
-    const row = isSure || isRow(line) ? line : likeRow(line, columnsOfRows)
+    const row = isRow(line) ? line : (likeRow(line, columnsOfRows) ?? (isSure ? line : undefined))
     const isAcross = inLine(line, last.cells).length > 1 && !isTitle(line, last, lines[to + 1])
     if (!row && (hasCells(line) || isAcross)) break
     open.push(row && row !== line ? row : lines[to]!)
@@ -209,23 +211,28 @@ const WIDER = 1.3
 
 /** The line with a cell in each column of the rows, if it has them, however close they are to each other. */
 export function likeRow(line: TextLine, columnsOfRows: () => Stretch[], jump?: Jump) {
-  if (isNumberedCode(line) || (!hasCells(line) && !hasGap(line))) return undefined
+  if (isNumberedCode(line) || !(hasCells(line) || isRuled(line) || hasGap(line))) return undefined
   const columns = columnsOfRows()
-  const parts = inColumns(line.phrases, columns, jump)?.sort((a, b) => a.x - b.x)
+  const parts = inColumns(line.phrases, columns, jump, isRuled(line))?.sort((a, b) => a.x - b.x)
   return parts && withCells(line, parts, (a, b) => columnAt(columns, a) === columnAt(columns, b))
 }
 
 /** The phrases in parts that stand in one column each, if all have some. Any gap parts them where the file has its spaces. */
-export function inColumns(phrases: Phrase[], columns: Stretch[], jump?: Jump) {
+export function inColumns(phrases: Phrase[], columns: Stretch[], jump?: Jump, isSure = false) {
+  /** The end of a long name may be nearer to the figures beside it. */
+  const isOther = (word: Word, last: Word) => {
+    const at = columnAt(columns, word)
+    return columnAt(columns, last) !== at || (isAmount(word) && overlap(columns[at]!, last) <= 0)
+  }
   const isFirst = (word: Word, last: Word) =>
     (word.x - rightOf(last) > NARROWEST_GAP * word.look.size || (!!jump?.blank && !word.typed)) &&
-    columnAt(columns, last) !== columnAt(columns, word) &&
+    isOther(word, last) &&
     !isOneNumber(last, word)
   const parts = phrases.flatMap(phrase => partedBefore(phrase, isFirst))
   const slots = new Set(parts.map(part => columnAt(columns, part)))
   const isInOne = (part: Phrase) => inLine(part, columns).length === 1
   // The names of the rows may have no heading.
-  const least = Math.max(2, columns.length - (slots.has(0) ? 0 : 1))
+  const least = isSure ? 2 : Math.max(2, columns.length - (slots.has(0) ? 0 : 1))
   return slots.size < least || !parts.every(isInOne) ? undefined : parts
 }
 

@@ -76,10 +76,10 @@ const BALANCES = [
 ]
 
 const QUARTERS = [
-  'Region|Q1|Q2|Q3|Q4',
-  'North|1,204|1,318|1,120|1,642',
-  'South|804|718|620|942',
-  'West|2,204|2,318|2,120|2,642'
+  'Region|Q1|Q2|Q3|Total',
+  'North|1,204|1,318|1,120|3,642',
+  'South|804|718|620|2,142',
+  'West|2,204|2,318|2,120|6,642'
 ]
 
 const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
@@ -137,6 +137,32 @@ ${REPORT.map(row => ' '.repeat(20) + row.slice(2).replace('|', '       ')).join(
     'headings may be as close to each other as words whose space is in the file',
     ending([170, 208.6], WOOD),
     WOOD
+  ],
+  [
+    'a heading in the middle of several columns stands over the first of them',
+    [['2026', 186, 86], ...ending([170, 212, 254, 296], QUARTERS)],
+    ['|2026', ...QUARTERS]
+  ],
+  [
+    'so do several, beside a column that has none',
+    [
+      ['2025', 246, 86],
+      ['2026', 352, 86],
+      ...ending(
+        [200, 250, 290, 330, 360, 390, 420],
+        [
+          'Region|Total|Plan|Real|Q1|Q2|Q3|Q4',
+          'North|4,204|1,318|1,120|642|210|90|78',
+          'South|3,804|1,718|1,620|942|15|88|41'
+        ]
+      )
+    ],
+    [
+      '||2025||2026',
+      'Region|Total|Plan|Real|Q1|Q2|Q3|Q4',
+      'North|4,204|1,318|1,120|642|210|90|78',
+      'South|3,804|1,718|1,620|942|15|88|41'
+    ]
   ],
   [
     'headings at the left of their columns stand over those',
@@ -986,6 +1012,40 @@ const RULED: [
       ...[70, 150, 230].map((x): [number, number, number, number] => [x, 91, x, 151])
     ],
     ['File|Draft|Final', 'Intro|Y|N', 'Data|N|Y', 'Notes|Y|Y', 'Index|N|N']
+  ],
+  [
+    'a heading above a grid stands over the first of its columns, too',
+    [
+      ['2026', 196, 80],
+      ...lined([74, 154, 194, 234, 284], ['Task|Q1|Q2|Q3|Sum', 'Oak|2|7|3|12', 'Elm|4|4|5|13'])
+    ],
+    [
+      ...[91, 103, 115, 127].map((y): [number, number, number, number] => [70, y, 320, y]),
+      ...[70, 150, 190, 230, 280, 320].map((x): [number, number, number, number] => [x, 91, x, 127])
+    ],
+    ['|2026', 'Task|Q1|Q2|Q3|Sum', 'Oak|2|7|3|12', 'Elm|4|4|5|13']
+  ],
+  [
+    'names as close as words, between rules and below headings over several columns, stand over their own',
+    [
+      ['2025', 183, 86],
+      ['2026', 248, 86],
+      ...ending(
+        [160, 191, 222, 248, 270, 294],
+        [
+          '|Sum|Plan|Real|New|Old|Lost',
+          'Oak|204|1,318|1,120|64|21|9',
+          'Elm|804|1,718|1,620|94|15|8'
+        ]
+      )
+    ],
+    [80, 104, 128].map((y): [number, number, number, number] => [70, y, 296, y]),
+    [
+      '||2025||2026',
+      '|Sum|Plan|Real|New|Old|Lost',
+      'Oak|204|1,318|1,120|64|21|9',
+      'Elm|804|1,718|1,620|94|15|8'
+    ]
   ],
   [
     'a total below centred figures is centred, too',

@@ -21,6 +21,7 @@ import { FIGURE } from './row-signs'
 import type { PageSource, Phrase, Word } from './source-types'
 import { columnAt, findColumns, type Stretch } from './table-columns'
 import { TIGHT } from './table-rows'
+import { groupsIn, type Text } from './text-table'
 
 /** After this many lines without cells, another table with columns of its own may begin. */
 const LINES_BETWEEN_TABLES = 3
@@ -169,10 +170,10 @@ function rowsOfLines(
     const entry = entries.get(line)
     if (entry) return entry
     const texts = line.cells.map(cell => textIn(line, cell))
-    if (texts.length > 1) {
+    const own = line.cells.map(cell => ({ ...line, ...cell }))
+    const inTable = (above && inColumnsOf(above, [own])) ?? (below && inColumnsOf(below, [own]))
+    if (texts.length > 1 || inTable) {
       const usual = line.cells.map(cell => columnAt(columns, cell))
-      const own = line.cells.map(cell => ({ ...line, ...cell }))
-      const inTable = (above && inColumnsOf(above, [own])) ?? (below && inColumnsOf(below, [own]))
       const slots = inTable ?? (isRising(usual) ? usual : [...usual.keys()])
       const cells = line.cells.map(({ x, w }, i) => ({ x, w, column: slots[i]! }))
       open = { cells, bottom: bottomOf(line) }
@@ -213,21 +214,29 @@ const isRising = (columns: number[]) => columns.every((c, i) => !i || c > column
 /** In ems: totals are no further below a table, and headings no further above it. */
 const FARTHEST = 7
 
-type Text = Rect & { text: string }
-
 const textsOf = (row: TableCell[]): Text[] =>
   row.map(({ text, phrases }) => ({ ...unionRects(phrases), text }))
 
 /** In which columns of a table some totals below it stand, each with its name, or a heading above it. */
-function inColumnsOf({ bb, xs }: TableBlock, texts: Text[][]): number[] | undefined {
+function inColumnsOf({ bb, xs, rows }: TableBlock, texts: Text[][]): number[] | undefined {
   const [first] = texts as [Text[]]
-  const { y, h } = first[0]!
+  const { x, y, w, h } = first[0]!
   const isAbove = y < bb.y
   const isOwn = ([name, ...others]: Text[]) =>
     !hasSentence(name!.text) && (isAbove || FIGURE.test(others.at(-1)?.text ?? ''))
   const room = isAbove ? bb.y - y - h : y - bottomOf(bb)
   if (!texts.every(isOwn) || room > FARTHEST * h || xs.length <= first.length + 1) return undefined
   const places = xs.slice(1).map((right, c) => ({ x: xs[c]!, w: right - xs[c]! }))
-  const columns = first.map((_, c) => columnAt(places, unionRects(texts.map(cells => cells[c]!))))
+  const slots = rows.map(row =>
+    places.map((_, c) => row.find(({ column }) => column === c)?.phrases ?? [])
+  )
+  const groups = isAbove ? groupsIn(first, slots, xs, places) : new Map()
+  // A single one may be the title, which is larger, farther away, or in the middle.
+  const size = slots[0]!.flat()[0]?.h ?? 0
+  const isCentred = Math.abs(x + w / 2 - bb.x - bb.w / 2) < h / 2
+  if (first.length < 2 && (!groups.size || room > h || h > size + 1 || isCentred)) return undefined
+  const columns = first.map(
+    (one, c) => groups.get(one)?.[0] ?? columnAt(places, unionRects(texts.map(cells => cells[c]!)))
+  )
   return isRising(columns) ? columns : undefined
 }

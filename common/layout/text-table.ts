@@ -65,12 +65,17 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
   const cells = slots.map((row, r) => {
     const borders = { top: isRuled(ys[r]), bottom: isRuled(ys[r + 1]), left: false, right: false }
     const made: TableCell[] = []
-    const spans = groupsIn(slots.slice(r, r + 3), extents)
+    const texts = row.map(cell =>
+      cell.length ? { ...unionRects(cell), text: cellOf(cell).text } : null
+    )
+    const heads = texts.filter(one => one !== null)
+    const groups = groupsIn(heads, slots.slice(r + 1), xs, extents)
     for (let c = 0; c < row.length; c++) {
       if (!row[c].length) continue
-      const extent = unionRects(row[c])
+      const extent = texts[c]!
       const taken = made.length ? made.at(-1)!.column + made.at(-1)!.colSpan : 0
-      let [from, to] = spans.get(row[c]) ?? [c, c + 1]
+      let [from, to] = groups.get(extent) ?? [c, c + 1]
+      from = Math.max(from, taken)
       const span = row[c][0].words[0].tag?.colSpan ?? 1
       // A heading that is a little wider than its column stays in that.
       const least = Math.max(0, overlap(columns[c], extent)) / 2
@@ -100,29 +105,56 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
   return { kind: 'table', page: source.i, bb, xs, ys, rows: cells }
 }
 
-/** Over which columns of figures each heading of a row stands, if those have names of their own below it. */
-function groupsIn([row, names, figures = []]: Phrase[][][], columns: Stretch[]) {
-  const groups = new Map<Phrase[], [from: number, to: number]>()
-  const first = figures.findIndex((cell, c) => c && cell.length && FIGURE.test(cellOf(cell).text))
-  const isName = (cell: Phrase[]) => cell.length > 0 && !isAmount(cellOf(cell))
-  if (first < 0 || !names.slice(first).every(isName)) return groups
-  let from = first
-  for (const [c, cell] of row.entries()) {
-    if (c < first || !cell.length) continue
-    const { x, w } = unionRects(cell)
-    const before = rightOf(columns[from - 1])
-    const start = from > first ? before : (before + columns[first].x) / 2
-    // It reaches as far to the right of its middle as to the left.
-    const end = 2 * x + w - start
-    const to = columns.findLastIndex(one => one.x + one.w / 2 < end) + 1
-    // At the left of their groups, headings stand over the first columns alone.
-    const isLeft = groups.size === 1 && from === first + 1 && overlap(columns[c], { x, w }) > w - 1
-    if (c < from || c >= to || (c > from && isLeft)) return new Map()
-    if (end > 2 * rightOf(columns[to - 1]) - rightOf(columns[to - 2])) return new Map()
-    groups.set(cell, [from, to])
-    from = to
+export type Text = Rect & { text: string }
+type Span = [from: number, to: number]
+
+/** In ems: as much speaks against a column without a heading as against one that is so far off the middle of its columns. */
+const BARE = 0.4
+
+/** Over the middle of which columns of figures the headings of a row stand, if those have names of their own below it. */
+export function groupsIn(row: Text[], below: Phrase[][][], xs: number[], places: Stretch[]) {
+  const isFigure = (cell: Phrase[], c: number) => c > 0 && cell.length > 0 && isAmount(cellOf(cell))
+  const at = below.findIndex(cells => cells.some(isFigure))
+  const [names = [], figures = []] = at > 0 ? below.slice(at - 1) : []
+  const first = figures.findIndex(
+    (cell, c) => c > 0 && names[c]!.length > 0 && cell.length > 0 && FIGURE.test(cellOf(cell).text)
+  )
+  const isName = (cell: Phrase[], c: number) =>
+    cell.length ? !isAmount(cellOf(cell)) : row.some(one => columnAt(places, one) === c)
+  const heads = row.filter(one => columnAt(places, one) >= first)
+  const slots = heads.map(one => columnAt(places, one))
+  // Groups have different names.
+  const areOther = new Set(heads.map(({ text }) => text)).size === heads.length
+  const none = { cost: Infinity, spans: [] as Span[] }
+  let best = xs.map((_, c) => (c < first ? none : { ...none, cost: BARE * (c - first) }))
+  if (first < 0 || !areOther || !names.every((cell, c) => c < first || isName(cell, c)))
+    return new Map<Text, Span | undefined>()
+  for (const { x, w, h } of heads) {
+    const next: typeof best = []
+    for (const to of xs.keys()) {
+      const before = next[to - 1] ?? none
+      next[to] = { ...before, cost: before.cost + BARE }
+      for (const [from, { cost, spans }] of best.slice(0, to).entries()) {
+        // What has no name below it stands over one column.
+        if (to - from > 1 && names.slice(from, to).some(cell => !cell.length)) continue
+        // Where columns are spread over a page, their headings are centred between the texts.
+        const ends = [xs[from] + xs[to], places[from].x + rightOf(places[to - 1])]
+        const off = ends.map(end => Math.abs(x + w / 2 - end / 2) / h)
+        const all = cost + Math.min(...off)
+        if (all < next[to].cost) next[to] = { cost: all, spans: [...spans, [from, to]] }
+      }
+    }
+    best = next
   }
-  return from === columns.length ? groups : new Map()
+  const { spans } = best.at(-1)!
+  // Headings at the left of their groups are as far from the first names below them. Equally long ones don't tell.
+  const [one, ...others] = heads.map(({ x, w }, i) => [x - (names[slots[i]][0]?.x ?? 0), w])
+  const areLeft =
+    others.every(([x]) => Math.abs(x - one[0]) < 1) &&
+    others.some(([, w]) => Math.abs(w - one[1]) > 1)
+  const counts = new Set(spans.map(([from, to]) => to - from))
+  const isLeft = counts.has(1) && counts.size > 1 && areLeft
+  return new Map(heads.map((one, i) => [one, isLeft ? undefined : spans[i]]))
 }
 
 /** The edge on which most cells of a column agree. */

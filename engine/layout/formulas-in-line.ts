@@ -20,6 +20,8 @@ const HAS_TAIL = /[gjpqyQβγζημξρςφχψ,;()[\]{}|/∂∫]/
 const OVERHANG = 0.6
 /** The parts of a fraction are centred no farther from its bar. */
 const NEXT_TO_BAR = 0.95
+/** Words of a fraction are no farther apart. Those above and below the rule between a table's headings are. */
+const WITHIN = 0.7
 /** What stands on the line is centred where a formula is. */
 const SAME_MIDDLE = 0.2
 /** The next word is no farther away, and neither is the next column of a matrix. */
@@ -156,7 +158,16 @@ function fractionAt(bar: Rect, signs: Sign[]): Rect | undefined {
   // A line through words, or below them, has some that touch it.
   if (near.some(one => Math.abs(middleOf(one) - bar.y) < AXIS * one.size)) return undefined
   const sides = [near.filter(({ base }) => base < bar.y), near.filter(({ base }) => base > bar.y)]
-  if (sides.some(side => !side.length)) return undefined
+  const isOne = (side: Sign[]) =>
+    side
+      .toSorted((a, b) => a.x - b.x)
+      .every(
+        (one, i, all) =>
+          !i ||
+          gapBetween(all[i - 1]!, one) < WITHIN * one.size ||
+          [all[i - 1]!, one].some(({ glyph }) => isMath(glyph))
+      )
+  if (!sides.every(side => side.length && isOne(side))) return undefined
   const widest = Math.max(...sides.map(side => unionRects(side).w))
   return bar.w - widest < 2 * OVERHANG * near[0]!.size ? unionRects([bar, ...near]) : undefined
 }

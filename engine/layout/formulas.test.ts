@@ -66,7 +66,18 @@ const LINES: [what: string, content: string[], word: string | null][] = [
   ['a fraction', [small(95, 164, 'a+b'), bar(94, 162, 14), small(99, 156, '2')], '(a+b)/2'],
   ['a high fraction', [at(95, 167, '1'), bar(94, 162, 8), at(95, 153, '3')], '1/3'],
   ['a sum over figures', [at(95, 175, '1'), bar(94, 172, 8), at(95, 163, '3')], null],
-  ['a word with a line below it', [at(95, 160, 'so'), bar(94, 158, 12), at(95, 148, 'it')], null]
+  ['a word with a line below it', [at(95, 160, 'so'), bar(94, 158, 12), at(95, 148, 'it')], null],
+  [
+    'a heading with a line between it and the names of its columns',
+    [
+      at(95, 167, 'Tax', 'R'),
+      bar(91, 162, 21),
+      at(91, 153, 'A', 'R'),
+      at(106, 153, 'B', 'R'),
+      at(200, 160, 'x')
+    ],
+    null
+  ]
 ]
 for (const [what, content, word] of LINES)
   test(`a formula in a line of text stays at its place: ${what}`, async () => {
