@@ -14,7 +14,7 @@ const LAST_PIECE = /(?:\S|(?<=[-/?&=\ufffe])\s*[\r\n]\s*)*$/
 /** With names of files. At a sentence's end a blank, a capital or a footnote's number follows the full stop. */
 const ADDRESS = /@|:\/\/|^[/~]|\p{L}_\p{L}|[\p{L}\d]{2}\.\p{Ll}[\p{Ll}\d]/u
 /** As in "Vor- und Nachteile"; no word has such a syllable at its end. */
-const LEFT_OPEN = /^(?:and|und|oder|bzw|och|og|eller)(?![-\p{L}])/u
+export const LEFT_OPEN = /^(?:and|und|oder|bzw|och|og|eller)(?![-\p{L}])/u
 
 /**
  * What stands between these texts for a hyphen and the line's end behind it: nothing where they only divide a word.

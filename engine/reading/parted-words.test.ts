@@ -111,6 +111,7 @@ const PARTED: [content: string, text: string, found: string[], not: string[]][] 
     ['Smith-Jones'],
     []
   ],
+  ['/F 10 Tf 20 100 Td [(Vor-) -278 (und)] TJ', 'Vor- und', ['und'], []],
   [
     '/F 10 Tf 20 100 Td (www.post.example/) Tj 84 0 Td (of-) Tj 14 0 Td (the-year) Tj',
     'www.post.example/of-the-year',

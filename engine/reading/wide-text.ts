@@ -1,6 +1,7 @@
 // Where letters are set apart, PDFium takes some of the gaps between them for blanks: "Pe trosyants and othe rs". In
 // justified lines of Chinese and Japanese it puts one behind each character, and where a program also stretches a line
 // at its hyphens, one behind these: "Smith- Jones".
+import { LEFT_OPEN } from '../../common/hyphens'
 import type { PdfEngine } from '../pdf-engine'
 import type { DrawnLine } from './drawn-lines'
 import type { RowOrder } from './row-order'
@@ -64,7 +65,8 @@ export function madeUpBlanks(
       const line = all.slice(from, to)
       if (HAS_BREAK.test(line))
         for (const { index } of line.matchAll(BREAK_IN_WORD))
-          if (isStretched(line, from, index)) found.set(from + index, '')
+          if (!LEFT_OPEN.test(line.slice(index + 1)) && isStretched(line, from, index))
+            found.set(from + index, '')
       /** Between the letters of the line's first words. */
       let usual: number | undefined
       for (
