@@ -15,7 +15,7 @@ const [BLANK, CLOSE] = [0.2, 0.1]
 /** In the same measure: the cells of two rows overlap by less, and those of one row by more. */
 const UNDER = 0.25
 /** In the same measure: the figures of a number that runs down are closer. */
-const FAR = 0.5
+const FAR = 0.25
 /** In the same measure, where the whole line may be set wide: no number has its figures so far apart, and no word its letters. */
 const [FIGURE_GAP, LETTER_GAP] = [0.5, 0.8]
 /** So many letters that are as far from each other are a word that is set wide, unless they are much farther. */
@@ -89,7 +89,7 @@ function missingBlanks(
     const [top, right, bottom] = [1, 2, 3].map(side => mem.f32(ptr, side))
     return mem.f32(ptr, 4) < right && mem.f32(ptr, 5) < bottom + UNDER * (top - bottom)
   }
-  /** Whether a figure stands by itself over or far under the one before it, as along the axis of a chart. */
+  /** Whether a figure stands by itself over or far under the one before it, as along the axis of a chart, or beside lines that are counted. */
   const isAtAxis = (i: number) => {
     if (!isDigit(all.charCodeAt(i - 1)) || !isDigit(all.charCodeAt(i))) return false
     m.FPDFText_GetLooseCharBox(textPage, i - 1, ptr)

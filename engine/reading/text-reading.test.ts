@@ -482,10 +482,12 @@ test('a letter whose ActualText begins with a tab stands where it is drawn', () 
   assert.ok(Math.abs(boxes[4 * chars.indexOf('S')]! - 162) < 1)
 })
 
-test('the figures along an axis are several numbers', () => {
-  const figures = [0, 2, 4, 6].map(i => `1 0 0 1 72 ${500 + 20 * i} Tm (${i}) Tj`)
-  docs.open('doc', glyphPage(`BT /L 12 Tf ${figures.join(' ')} ET`))
-  assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').replace(/\s+/g, ' '), '0 2 4 6')
+test('the figures along an axis, or beside lines that are counted, are several numbers', () => {
+  for (const step of [20, -18]) {
+    const figures = [1, 2, 3, 4].map(i => `1 0 0 1 72 ${500 + step * i} Tm (${i}) Tj`)
+    docs.open('doc', glyphPage(`BT /L 12 Tf ${figures.join(' ')} ET`))
+    assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').replace(/\s+/g, ' '), '1 2 3 4')
+  }
 })
 
 test('words whose letters step down to the left keep to their line', () => {
