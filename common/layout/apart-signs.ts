@@ -26,12 +26,12 @@ interface Sign {
 const isStroke = ({ text }: Word) => STROKE.test(text)
 const isCurrency = ({ text }: Word) => SIGN.test(text)
 const maySign = (word: Word) => isStroke(word) || isCurrency(word)
-const isApart = (word: Word, next?: Word, gap = APART) =>
-  !!next && next.x - rightOf(word) > gap * next.look.size
+const isApart = (word: Word, next: Word, gap = APART) =>
+  next.x - rightOf(word) > gap * next.look.size
 
 /** In "160 132 CHF" the currency belongs to the figure before it, and so do the others of its row, also behind a "-" for none. */
 function isBehind(words: Word[]): boolean {
-  const at = words.findIndex((word, i) => isCurrency(word) && !(i && isStroke(words[i - 1]!)))
+  const at = words.findIndex((word, i) => isCurrency(word) && !(i && isStroke(words[i - 1])))
   const before = words[at - 1]
   return !!before && isAmount(before) && !isApart(before, words[at], WIDEST_SPACE)
 }
@@ -42,7 +42,7 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
   const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(all =>
     wordsAcross({ phrases: all })
   )
-  const signs = lines.map((words, at) =>
+  const signs = lines.flatMap((words, at) =>
     words.flatMap((word, i): Sign[] => {
       const amount = words[i + 1]
       if (!amount || !maySign(word) || (isCurrency(word) && isBehind(words))) return []
@@ -61,12 +61,12 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
     }
     return (isBetween || isApart(word, amount)) && isAtEdge(sign, lines)
   }
-  const far = signs.flat().filter(isFar)
+  const far = signs.filter(isFar)
   if (!far.length) return phrases
   const taken = new Set(far.map(({ word }) => word))
   const found = new Map(far.map(({ word, amount }) => [amount, [word]]))
   // In "$   - 250", both belong to the figure.
-  for (const { word, amount } of signs.flat())
+  for (const { word, amount } of signs)
     if (taken.has(amount)) {
       taken.add(word)
       found.delete(amount)
@@ -88,7 +88,7 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
 const endsFigure = (one: Word, words: Word[]) =>
   isAmount(one) || (isCurrency(one) && isBehind(words))
 
-const over = (words: Word[] = [], place: Word) => words.filter(one => overlap(one, place) > 0)
+const over = (words: Word[], place: Word) => words.filter(one => overlap(one, place) > 0)
 const isName = (word: Word) => /\p{L}{2}/u.test(word.text) && !isCurrency(word)
 
 /** The lines between the headings above and below an amount. */
@@ -122,14 +122,14 @@ function isAtEdge(sign: Sign, lines: Word[][]): boolean {
   const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
   currencies.delete('')
   const isFigure = (words: Word[], i: number) =>
-    edges[i]!.some(one => !maySign(one) || endsFigure(one, words))
+    edges[i].some(one => !maySign(one) || endsFigure(one, words))
   return own.some(isFree) && currencies.size < 2 && !own.some(isFigure)
 }
 
 function asOne(signs: Word[], amount: Word): Word[] {
   const words: Word[] = [{ ...amount, typed: true }]
   for (const sign of signs.toReversed()) {
-    const x = words[0]!.x - SPACE * amount.look.size - sign.w
+    const x = words[0].x - SPACE * amount.look.size - sign.w
     words.unshift({ ...sign, x, tag: amount.tag })
   }
   return words

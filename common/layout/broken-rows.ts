@@ -1,10 +1,11 @@
 // Rows of tables that the end of a page divides: a spreadsheet has each of them once, where it begins.
+import { cached } from '../cached'
 import { groupBy } from '../group-by'
 import { bottomOf, rightOf } from '../rects'
 import { isBrokenIn, isDivided, linesOf, textOfWords } from './lines'
 import type { TextLine } from './model'
 import { pageRows } from './page-rows'
-import type { PageSource, Phrase, Word } from './source-types'
+import type { PageSource, Phrase } from './source-types'
 import { findColumns } from './table-columns'
 import { rowsOf } from './table-rows'
 
@@ -13,11 +14,13 @@ const tagOf = ({ words }: Phrase) => words[0]?.tag
 /** The pages, of which the rest of a row stands on the one above. Its tags tell it from a row of its own, or its text. */
 export function withWholeRows(sources: PageSource[]): PageSource[] {
   const pages = [...sources]
+  // Each page is compared with the one above and the one below.
+  const linesOn = cached(({ phrases }: PageSource) => linesOf(phrases.filter(one => !one.angle)))
   for (let i = 1; i < pages.length; i++) {
-    const [above, below] = [pages[i - 1]!, pages[i]!]
+    const [above, below] = [pages[i - 1], pages[i]]
     const inTables = above.phrases.filter(phrase => tagOf(phrase)?.row !== undefined)
     if (!inTables.length) {
-      const open = openCell(above, below)
+      const open = openCell(above, linesOn(above), linesOn(below))
       if (!open) continue
       pages[i - 1] = { ...above, phrases: open.phrases }
       pages[i] = { ...below, phrases: below.phrases.filter(one => !open.rest.includes(one)) }
@@ -32,7 +35,7 @@ export function withWholeRows(sources: PageSource[]): PageSource[] {
     for (const [cell, own] of groupBy(rest, phrase => tagOf(phrase)!.cell)) {
       const at = phrases.findLastIndex(phrase => tagOf(phrase)?.cell === cell)
       if (at < 0) phrases.push(...own.map(phrase => atLevel(phrase, lowest)))
-      else phrases[at] = own.reduce(joined, phrases[at]!)
+      else phrases[at] = own.reduce(joined, phrases[at])
     }
     pages[i - 1] = { ...above, phrases }
     pages[i] = { ...below, phrases: below.phrases.filter(phrase => !rest.includes(phrase)) }
@@ -48,15 +51,6 @@ const MOST_ABOVE = 40
 const SAME_HEIGHT = 3
 
 const beginsAt = (x: number) => (one: { x: number }) => Math.abs(one.x - x) < 1
-
-/** Each page is compared with the one above and the one below. */
-const linesOfPages = new WeakMap<PageSource, TextLine[]>()
-
-function levelLines(page: PageSource): TextLine[] {
-  const lines = linesOfPages.get(page) ?? linesOf(page.phrases.filter(one => !one.angle))
-  linesOfPages.set(page, lines)
-  return lines
-}
 
 /** Whether a line may go on with a cell that stands in this row: headings are larger than that, and running text is wider. */
 const fitsIn = (line: Phrase, cell: Phrase, row: Phrase[]) =>
@@ -78,27 +72,27 @@ function ownLines(lines: TextLine[], others: TextLine[]): TextLine[] {
 }
 
 /** The phrases of a page with what its last row has on the next one: the rest of a cell, or all of it. */
-function openCell(above: PageSource, below: PageSource) {
-  const [upper, lower] = [levelLines(above), levelLines(below)]
+function openCell(above: PageSource, upper: TextLine[], lower: TextLine[]) {
   const own = ownLines(upper, lower)
-  const [first, ...others] = ownLines(lower, upper)
+  const next = ownLines(lower, upper)
+  const [first] = next
   const end = own.at(-1)
   if (!end || first?.phrases.length !== 1) return null
   const isInCell = (line: TextLine) => line.phrases.some(beginsAt(first.x))
   const last = own.findLast(isInCell)?.phrases.find(beginsAt(first.x))
   const cell = own.slice(own.findLastIndex(line => !isInCell(line)) + 1)
   if (!last || (!cell.length && (end.phrases.length < 2 || end.x > last.x))) return null
-  if (![end, ...cell].every(line => fitsIn(first.phrases[0]!, last, line.phrases))) return null
+  if (![end, ...cell].every(line => fitsIn(first.phrases[0], last, line.phrases))) return null
   if (!isInRow(above, last)) return null
   // As if the page went on: rows tell better what belongs together where others stand above and below.
   const by = last.base + PITCH * last.size - first.base
-  const lines = [...own.slice(-MOST_ABOVE), ...[first, ...others].map(line => lowered(line, by))]
+  const lines = [...own.slice(-MOST_ABOVE), ...next.map(line => lowered(line, by))]
   const rows = rowsOf(lines, findColumns(lines))
-  const from = lines.length - others.length - 1
+  const from = lines.length - next.length
   const row = rows.find(lines => lines.includes(end))!
-  const rest = [first, ...others].slice(0, Math.max(0, lines.indexOf(row.at(-1)!) + 1 - from))
-  const isRest = rest.length && rest.every(line => line.phrases.length === 1 && isInCell(line))
-  if (!isRest) return null
+  const rest = next.slice(0, Math.max(0, lines.indexOf(row.at(-1)!) + 1 - from))
+  const isRest = (line: TextLine) => line.phrases.length === 1 && isInCell(line)
+  if (!rest.length || !rest.every(isRest)) return null
   const text = rest.flatMap(line => line.phrases)
   const phrases = cell.length
     ? above.phrases.with(above.phrases.indexOf(last), text.reduce(joined, last))
@@ -124,10 +118,7 @@ function lowered(line: TextLine, by: number): TextLine {
 /** The phrase with the words of the next one, as if the line went on. */
 function joined(phrase: Phrase, next: Phrase): Phrase {
   const last = phrase.words.at(-1)!
-  const [first, ...others] = next.words.map(word => ({ ...word, base: last.base })) as [
-    Word,
-    ...Word[]
-  ]
+  const [first, ...others] = next.words.map(word => ({ ...word, base: last.base }))
   const isOneWord = isDivided(last, first)
   const end = isOneWord ? { ...last, text: last.text.slice(0, -1) } : last
   const spaced = !isOneWord && !isBrokenIn(textOfWords(phrase.words), first.text)

@@ -47,13 +47,10 @@ interface CloseCells {
 
 /** In ems, `space` is the page's usual one, and `least` the narrowest gap between two cells. */
 export function closeCells(phrases: Phrase[], space: number, least: number): CloseCells {
-  const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(
-    (all): Line => ({
-      words: wordsAcross({ phrases: all }),
-      size: all[0]!.size,
-      base: all[0]!.base
-    })
-  )
+  const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map((all): Line => {
+    const [{ size, base }] = all
+    return { words: wordsAcross({ phrases: all }), size, base }
+  })
   const firsts = new Set<Word>()
   const others = new Set<Word>()
   for (const table of tablesAmong(lines, CLEAR * space))
@@ -68,12 +65,12 @@ export function closeCells(phrases: Phrase[], space: number, least: number): Clo
   return { firsts, others }
 }
 
-const gapsIn = (words: Word[]) => words.slice(1).map((next, i): Gap => [words[i]!, next])
+const gapsIn = (words: Word[]) => words.slice(1).map((next, i): Gap => [words[i], next])
 
 /** Whether the gap is between a number and its currency's sign, which stands nearer to it than to any other word. */
 function isInPrice(gaps: Gap[], i: number): boolean {
-  const [last, next] = gaps[i]!
-  const isNearest = (other?: Gap) => !other || widthOf(gaps[i]!) < widthOf(other)
+  const [last, next] = gaps[i]
+  const isNearest = (other?: Gap) => !other || widthOf(gaps[i]) < widthOf(other)
   return (
     (isCurrency(next.text) && /\d$/.test(last.text) && isNearest(gaps[i + 1])) ||
     (isCurrency(last.text) && /^\d/.test(next.text) && isNearest(gaps[i - 1]))
@@ -102,7 +99,7 @@ function tablesAmong(lines: Line[], clear: number): Line[][] {
   return tables
 }
 
-const extentOf = ({ words }: Line) => rightOf(words.at(-1)!) - words[0]!.x
+const extentOf = ({ words }: Line) => rightOf(words.at(-1)!) - words[0].x
 
 const middleOf = (gap: Gap) => gap[1].x - widthOf(gap) / 2
 
@@ -122,7 +119,7 @@ function isBorder(gap: Gap, gaps: Gap[], table: Line[], size: number): boolean {
   const place = middleOf(gap)
   const rows = table.flatMap(({ words }): Gap[] => {
     const next = words.findIndex(word => rightOf(word) > place)
-    return next > 0 && words[next]!.x >= place ? [[words[next - 1]!, words[next]!]] : []
+    return next > 0 && words[next].x >= place ? [[words[next - 1], words[next]]] : []
   })
   // "Length (mm)" ends above its figures, whose gap has a wider one above it, too.
   const wider = gaps.filter(one => widthOf(one) > widthOf(gap)).map(middleOf)

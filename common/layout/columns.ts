@@ -1,8 +1,8 @@
 // The columns of a page: gutters from a coverage profile, then bands that are set in columns or not.
 import { groupBy } from '../group-by'
 import { bottomOf, type Rect, rightOf, unionRects } from '../rects'
-import { endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
-import { contentsAmong, listsAmong, middleOf } from './contents'
+import { endsSentence, isMidSentence, isOpenEnded, type SetLine } from '../text-lines'
+import { contentsAmong, listsAmong, middleOf, type Span } from './contents'
 import { withWords } from './jumps'
 import { fitsAfter } from './line-flow'
 import { linesOf, readsFromRight, textOfWords } from './lines'
@@ -18,8 +18,6 @@ export interface Region<Box> {
   /** Those of its phrases, where they have been looked at. */
   lines?: TextLine[]
 }
-
-type Span = [from: number, to: number]
 
 const LEAST_LINES = 8
 const MOST_GUTTERS = 3
@@ -120,9 +118,8 @@ function textColumns<Box extends Rect>(whole: Region<Box>, page: Page): Region<B
   let best: Band<Box>[] = []
   let most = page.bands ? LEAST_GAIN * FOR_EACH_GUTTER : 0
   for (const gutters of ways.values()) {
-    const places = placesOf(items, gutters, rtl)
     const edges = [extent.x, ...gutters.flat(), rightOf(extent)]
-    const bands = bandsOf(items, places, edges, body)
+    const bands = bandsOf(items, item => placeOf(item, gutters, rtl), edges, body)
     // Whoever sees fewer gutters takes two columns for one.
     const weight =
       bands.reduce((sum, band) => sum + Math.max(0, band.weight), 0) *
@@ -135,40 +132,35 @@ function textColumns<Box extends Rect>(whole: Region<Box>, page: Page): Region<B
 
 /** The gutters behind which the file goes on further up, as at the top of the next column. */
 function turnsIn(phrases: Phrase[], body: number): Span[] {
-  const inOrder = phrases.toSorted((a, b) => a.words[0]!.order - b.words[0]!.order)
+  const inOrder = phrases.toSorted((a, b) => a.words[0].order - b.words[0].order)
   const turns = inOrder.flatMap((phrase, i): Span[] => {
     const last = inOrder[i - 1]
     if (!last || last.base - phrase.base < 2 * body || phrase.x < last.x) return []
     let right = Number.NEGATIVE_INFINITY
     // Mostly the first few already close the gutter, also on a map with thousands of names.
     for (let at = 0; at < i && phrase.x - right > body; at++)
-      if (bottomOf(inOrder[at]!) > phrase.y) right = Math.max(right, rightOf(inOrder[at]!))
+      if (bottomOf(inOrder[at]) > phrase.y) right = Math.max(right, rightOf(inOrder[at]))
     return phrase.x - right > body ? [[right, phrase.x]] : []
   })
   return turns.slice(0, MOST_GUTTERS)
 }
 
-interface Profile {
-  /** How much of the height has text, for each point from left to right. */
-  heights: Float32Array
-  most: number
-}
-
-function profileOf(items: Rect[], { x: left, w: span }: Rect): Profile {
+/** How much of the height has text, for each point from left to right. */
+function profileOf(items: Rect[], { x: left, w: span }: Rect): Float32Array {
   const heights = new Float32Array(Math.ceil(span) + 2)
   for (const { x, w, h } of items)
     for (let bin = Math.floor(x - left); bin < x + w - left; bin++) heights[bin] += h
-  return { heights, most: heights.reduce((a, b) => Math.max(a, b)) }
+  return heights
 }
 
 function findGutters(
-  { heights, most }: Profile,
+  heights: Float32Array,
   { x: left, w: span }: Rect,
   body: number,
   share: number,
   narrowest = 0.2
 ): Span[] {
-  const empty = share * most
+  const empty = share * heights.reduce((a, b) => Math.max(a, b))
   const gutters: Span[] = []
   for (let from = 0, to = 0; from < heights.length; from = ++to) {
     while (heights[to] <= empty) to++
@@ -199,28 +191,25 @@ function bandOf<Box extends Rect>(items: (Phrase | Box)[], columns: Column<Box>[
   return { items, columns, weight: items.length * weightOf(columns) }
 }
 
-/** The column in which each item stands, or -1 if it lies across a gutter. */
-function placesOf(items: Rect[], gutters: Span[], rtl: boolean): number[] {
-  return items.map(({ x, w }) => {
-    if (gutters.some(([from, to]) => x < from - 1 && x + w > to + 3)) return -1
-    const next = gutters.findIndex(([, to]) => x < to)
-    if (next < 0) return gutters.length
-    const [from, to] = gutters[next]!
-    // What stands within a gutter belongs to the column behind it.
-    return x < from || (rtl && x + w <= to) ? next : next + 1
-  })
+/** The column in which an item stands, or -1 if it lies across a gutter. */
+function placeOf({ x, w }: Rect, gutters: Span[], rtl: boolean): number {
+  if (gutters.some(([from, to]) => x < from - 1 && x + w > to + 3)) return -1
+  const next = gutters.findIndex(([, to]) => x < to)
+  if (next < 0) return gutters.length
+  const [from, to] = gutters[next]
+  // What stands within a gutter belongs to the column behind it.
+  return x < from || (rtl && x + w <= to) ? next : next + 1
 }
 
-/** `items`: from top to bottom, each in one of the `places`. `edges`: of the columns. */
+/** `items`: from top to bottom. `edges`: of the columns. */
 function bandsOf<Box extends Rect>(
   items: (Phrase | Box)[],
-  places: number[],
+  placeOf: (item: Rect) => number,
   edges: number[],
   body: number
 ): Band<Box>[] {
-  const placeOf = new Map(items.map((item, i) => [item, places[i]]))
   // What stands on a level with something that lies across belongs to that band too.
-  const wide = items.filter(item => placeOf.get(item) === -1)
+  const wide = items.filter(item => placeOf(item) < 0)
   const liesAcross = ({ y, h }: Rect) =>
     wide.some(o => y + h / 2 >= o.y && y + h / 2 <= bottomOf(o))
   const bands: { across: boolean; bottom: number; items: (Phrase | Box)[] }[] = []
@@ -238,8 +227,8 @@ function bandsOf<Box extends Rect>(
   return bands.flatMap(({ across, items }) => {
     if (across) return { items, columns: [], weight: 0 }
     const columns = Array.from({ length: edges.length / 2 }, (_, k): Column<Box> => {
-      const { phrases, boxes } = split<Box>(items.filter(item => placeOf.get(item) === k))
-      return { left: edges[2 * k]!, right: edges[2 * k + 1]!, boxes, lines: linesOf(phrases) }
+      const { phrases, boxes } = split<Box>(items.filter(item => placeOf(item) === k))
+      return { left: edges[2 * k], right: edges[2 * k + 1], boxes, lines: linesOf(phrases) }
     })
     return partsOf(bandOf(items, columns))
   })
@@ -275,10 +264,10 @@ function partsOf<Box extends Rect>(band: Band<Box>): Band<Box>[] {
     const parts = [part(one => one.y < y), part(one => one.y >= y)]
     const [rows, columns] = parts.toSorted((a, b) => a.weight - b.weight) as [Band<Box>, Band<Box>]
     // What stands right above rows are the names of their columns.
-    const isCut = parts[0]!.columns.some(({ lines }, i) => {
-      const [last, next] = [lines.at(-1), parts[1]!.columns[i]!.lines[0]]
-      const isNear = !!last && !!next && next.base - last.base < APART * next.size
-      return isNear && (parts[0]!.weight > 0 || isOpenEnded(last.text))
+    const isCut = parts[0].columns.some(({ lines }, i) => {
+      const [last, next] = [lines.at(-1), parts[1].columns[i].lines[0]]
+      const isNear = !!last && !!next && isBelow(next, last, APART)
+      return isNear && (parts[0].weight > 0 || isOpenEnded(last.text))
     })
     if (isCut) continue
     // Cards or entries may be level by chance.
@@ -300,20 +289,18 @@ function regionsOf<Box extends Rect>(bands: Band<Box>[], rtl: boolean, page: Pag
   for (const [i, { items, columns, weight }] of bands.entries()) {
     const band = page.bands++
     if (weight > 0) {
-      const below = bands[i + 1]?.columns.length === 0 ? bands[i + 1]!.items : []
-      ends = below.length ? endsBelow(columns) : []
+      ends = bands[i + 1]?.columns.length === 0 ? endsBelow(columns) : []
       const asRead = rtl ? columns.toReversed() : columns
       for (const [col, { boxes, left, right, lines: all }] of asRead.entries()) {
         const starts = [...all, ...boxes].map(({ x }) => x)
         const cols = { band, n: columns.length, col, left: Math.min(left, ...starts), right }
-        const lines = all.filter(({ phrases }) => !ends.includes(phrases[0]!))
+        const lines = all.filter(({ phrases }) => !ends.includes(phrases[0]))
         regions.push({ cols, phrases: phrasesIn(lines), boxes, lines })
       }
       continue
     }
     const last = regions.at(-1)
     const before = last && !last.cols ? regions.pop()! : { phrases: ends, boxes: [] }
-    ends = []
     regions.push(split([...before.phrases, ...before.boxes, ...items]))
   }
   return regions
@@ -326,14 +313,13 @@ const APART = 1.8
 function endsBelow(columns: Column[]): Phrase[] {
   const bottoms = columns.map(({ lines }) => Math.max(0, ...lines.map(bottomOf)))
   const lowest = bottoms.indexOf(Math.max(...bottoms))
-  const { lines } = columns[lowest]!
+  const { lines } = columns[lowest]
   const others = Math.max(...bottoms.filter((_, i) => i !== lowest))
   // A column of running text may be longer than the next one.
-  const isText = lines.some((line, i) => i > 0 && isMidSentence(lines[i - 1]!.text, line.text))
+  const isText = lines.some((line, i) => i > 0 && isMidSentence(lines[i - 1].text, line.text))
   // The rest of an address stays with it.
-  const goesOn = ({ base, size }: TextLine, above?: TextLine) =>
-    !!above && base - above.base < APART * size
-  const from = lines.findIndex((line, i) => line.y > others && !goesOn(line, lines[i - 1]))
+  const goesOn = (line: TextLine, i: number) => i > 0 && isBelow(line, lines[i - 1], APART)
+  const from = lines.findIndex((line, i) => line.y > others && !goesOn(line, i))
   return isText || from < 0 ? [] : phrasesIn(lines.slice(from))
 }
 
@@ -361,8 +347,8 @@ const startsOf = (lines: TextLine[]) =>
 /** In ems: the lines of one text are no further apart. */
 const WIDEST_PITCH = 2.3
 
-const isBelow = ({ base, size }: TextLine | Phrase, above: TextLine | Phrase) =>
-  base - above.base < WIDEST_PITCH * size
+const isBelow = ({ base, size }: SetLine, above: SetLine, widest = WIDEST_PITCH) =>
+  base - above.base < widest * size
 
 /** In ems: cells of one row are no further apart in height. */
 const ROW_TOLERANCE = 0.35
@@ -383,7 +369,7 @@ function orderOf(columns: Column[]): number {
     phrasesIn(lines).map(({ words: [{ look, order }] }) => ({ column, order, look }))
   )
   phrases.sort((a, b) => a.order - b.order)
-  const changes = phrases.filter(({ column }, i) => i && column !== phrases[i - 1]!.column).length
+  const changes = phrases.filter(({ column }, i) => i && column !== phrases[i - 1].column).length
   const [few, ...others] = columns.map(({ lines }) => lines).sort((a, b) => a.length - b.length)
   const further = few!.length - 1
   const most = columns.length * Math.max(1, further)
@@ -420,12 +406,12 @@ function weightOf(columns: Column[]): number {
   // Sentences go on from line to line,
   const flows = texts.map(lines => {
     const goesOn = (line: TextLine, i: number) =>
-      i > 0 && isBelow(line, lines[i - 1]!) && isMidSentence(lines[i - 1]!.text, line.text)
+      i > 0 && isBelow(line, lines[i - 1]) && isMidSentence(lines[i - 1].text, line.text)
     return lines.filter(goesOn).length / lines.length
   })
   // which are as wide as their column,
   const full = texts.map((lines, i) => {
-    const width = columns[i]!.right - columns[i]!.left
+    const width = columns[i].right - columns[i].left
     const cells = lines.flatMap(line => line.cells)
     const isFull = ({ w }: { w: number }) => w > 0.8 * width && w < 1.2 * width
     return cells.filter(cell => isFull(cell) && isLong(cell)).length
@@ -435,15 +421,15 @@ function weightOf(columns: Column[]): number {
   const rows = starts.flatMap((own, i) => starts.slice(i + 1).map(others => rowsAmong(own, others)))
   const cells = texts.map(cellsAmong)
   const centred = cells.flatMap(own => cells.map(others => centredAmong(own, others)))
-  const crowd = (a: number, b: number) => besideOneText(starts[a]!, texts[b]!, starts[b]!)
+  const crowd = (a: number, b: number) => besideOneText(starts[a], texts[b], starts[b])
   const crowds = texts.slice(1).map((_, i) => Math.max(crowd(i + 1, i), crowd(i, i + 1)))
   const counts = texts.map(({ length }) => length)
   const all = texts.flat()
-  const flow = flows.reduce((sum, share, i) => sum + share * counts[i]!, 0) / all.length
+  const flow = flows.reduce((sum, share, i) => sum + share * counts[i], 0) / all.length
   // Tables and pictures above each other have nothing to do with those beside them.
   const stacked = columns.flatMap(({ boxes }) => (boxes.length > 1 ? boxes : [])).length
   // Labels beside a text are shorter than it.
-  const fullness = full.map((count, i) => count / counts[i]!)
+  const fullness = full.map((count, i) => count / counts[i])
   return (
     6 * flow +
     5 * Math.min(1, 4 * Math.min(...flows)) +
@@ -480,11 +466,11 @@ function besideOneText(own: TextLine[], others: TextLine[], begun: TextLine[]): 
   if (2 * others.filter(isText).length < others.length) return 0
   const right = Math.max(...others.map(rightOf))
   // A cell ends before its column does, whatever the next one begins with.
-  const hasEnded = (line: TextLine, i: number) => i > 0 && fitsAfter(others[i - 1]!, line, right)
+  const hasEnded = (line: TextLine, i: number) => i > 0 && fitsAfter(others[i - 1], line, right)
   const starts = new Set([...begun, ...others.filter(hasEnded)])
   const texts = own.map(({ base }) => {
     const at = others.findIndex(other => other.base > base)
-    return at < 0 || starts.has(others[at]!)
+    return at < 0 || starts.has(others[at])
       ? undefined
       : others.findLast((one, i) => i < at && starts.has(one))
   })
@@ -495,8 +481,8 @@ function besideOneText(own: TextLine[], others: TextLine[], begun: TextLine[]): 
 function cellsAmong(lines: TextLine[]): Phrase[][] {
   const cells: Phrase[][] = []
   for (const phrase of phrasesIn(lines)) {
-    const isOwn = (cell: Phrase[]) => isBelow(phrase, cell.at(-1)!) && overlap(phrase, cell[0]!) > 0
-    const cell = /^\p{Ll}/u.test(phrase.words[0]!.text) && cells.slice(-9).findLast(isOwn)
+    const isOwn = (cell: Phrase[]) => isBelow(phrase, cell.at(-1)!) && overlap(phrase, cell[0]) > 0
+    const cell = /^\p{Ll}/u.test(phrase.words[0].text) && cells.slice(-9).findLast(isOwn)
     if (cell) cell.push(phrase)
     else cells.push([phrase])
   }
@@ -505,9 +491,9 @@ function cellsAmong(lines: TextLine[]): Phrase[][] {
 
 /** The share of the cells of several lines beside whose middle shorter ones have theirs. One may by chance. */
 function centredAmong(own: Phrase[][], others: Phrase[][]): number {
-  const middleAt = (cell: Phrase[]) => middleOf([cell[0]!.base, cell.at(-1)!.base])
+  const middleAt = (cell: Phrase[]) => middleOf([cell[0].base, cell.at(-1)!.base])
   const isCentred = (cell: Phrase[]) => (one: Phrase[]) =>
-    one.length < cell.length && Math.abs(middleAt(one) - middleAt(cell)) < LEVEL * cell[0]!.size
+    one.length < cell.length && Math.abs(middleAt(one) - middleAt(cell)) < LEVEL * cell[0].size
   const long = own.filter(({ length }) => length > 1)
   const centred = long.filter(cell => others.some(isCentred(cell)))
   return Math.max(0, centred.length - 1) / Math.max(1, long.length - 1)

@@ -52,7 +52,7 @@ function entriesOf(line: TextLine): Entry[] {
     // The ends of "602 111 222" and "1,213.03" are none.
     const [, page] = /(?<!\d \d{3})(?!(?<=\d)\.\d\d$)[\s.·…](\d{1,4})$/.exec(text) ?? []
     if (!page || !/\p{L}/u.test(text)) continue
-    const isMarked = isMarker(text.split(' ', 1)[0]!) || /^(\d|.*[.·…] ?[.·…])/.test(text)
+    const isMarked = isMarker(text.split(' ', 1)[0]) || /^(\d|.*[.·…] ?[.·…])/.test(text)
     entries.push({ line, x, page: Number(page), word: phrase.words.at(-1)!, isMarked })
     text = ''
   }
@@ -67,23 +67,22 @@ export function contentsAmong(lines: TextLine[]): Contents {
   const runs: Entry[][] = []
   for (const entry of lines.flatMap(entriesOf)) {
     const { line, x } = entry
-    const run = runs.find(([first, ...rest]) => {
-      const last = rest.at(-1) ?? first!
-      const isBelow = line.y > last.line.y && line.y - bottomOf(last.line) < FARTHEST * line.size
-      return isBelow && Math.abs(x - first!.x) < DEEPEST * line.size
+    const run = runs.find(entries => {
+      const last = entries.at(-1)!.line
+      const isBelow = line.y > last.y && line.y - bottomOf(last) < FARTHEST * line.size
+      return isBelow && Math.abs(x - entries[0].x) < DEEPEST * line.size
     })
     if (run) run.push(entry)
     else runs.push([entry])
   }
   for (const run of runs) {
-    const [first] = run as [Entry]
     const marked = run.filter(({ isMarked }) => isMarked)
     // Some rows of any table have rising figures.
-    const falls = run.slice(1).filter(({ page }, i) => page < run[i]!.page).length
+    const falls = run.slice(1).filter(({ page }, i) => page < run[i].page).length
     const isRising =
       run.length >= LEAST_ENTRIES &&
       falls <= MOST_FALLS * run.length &&
-      run.at(-1)!.page > first.page
+      run.at(-1)!.page > run[0].page
     if (!isRising || 2 * marked.length <= run.length) continue
     for (const { line, word } of run) {
       const pages = found.get(line) ?? []
@@ -93,7 +92,7 @@ export function contentsAmong(lines: TextLine[]): Contents {
   return found
 }
 
-type Span = [from: number, to: number]
+export type Span = [from: number, to: number]
 
 /** Lists of entries beside each other, between these heights, and the gutters between them. */
 export interface Lists {
@@ -111,14 +110,13 @@ const NEAR = 1.8
 
 /** What lies between the pages of an entry and the next one on its line. */
 function gapsIn(line: TextLine, pages: Word[]): Span[] {
-  if (!pages.length) return []
   const words = wordsAcross(line)
   return pages.flatMap((page): Span[] => {
     if (!/^\d/.test(page.text)) return []
     let at = words.indexOf(page)
-    while (/,$/.test(words[at]!.text) && /^\d/.test(words[at + 1]?.text ?? '')) at++
+    while (/,$/.test(words[at].text) && /^\d/.test(words[at + 1]?.text ?? '')) at++
     const next = words[at + 1]
-    return next ? [[rightOf(words[at]!), next.x]] : []
+    return next ? [[rightOf(words[at]), next.x]] : []
   })
 }
 
@@ -128,7 +126,7 @@ const shared = (a: Span, b: Span): Span => [Math.max(a[0], b[0]), Math.min(a[1],
 const mayEndWithin = (line: TextLine) =>
   wordsAcross(line).some(
     (word, i, words) =>
-      i > 1 && word.x - rightOf(words[i - 1]!) > NARROWEST && /^\d/.test(words[i - 1]!.text)
+      i > 1 && word.x - rightOf(words[i - 1]) > NARROWEST && /^\d/.test(words[i - 1].text)
   )
 
 /** From top to bottom. */
@@ -157,7 +155,7 @@ export function listsAmong(lines: TextLine[]): Lists[] {
   const lists: Lists[] = []
   for (const { gutter, lines: own } of found) {
     if (own.length < LEAST_ENDS) continue
-    const [top, bottom] = [own[0]!.y, bottomOf(own.at(-1)!)]
+    const [top, bottom] = [own[0].y, bottomOf(own.at(-1)!)]
     const last = lists.at(-1)
     if (last && top < last.bottom) {
       last.gutters.push(gutter)
@@ -189,6 +187,6 @@ function isFree(line: TextLine, at: number): boolean {
   const words = wordsAcross(line)
   const next = words.findIndex(word => rightOf(word) > at)
   if (next < 0) return true
-  const room = next ? words[next]!.x - rightOf(words[next - 1]!) : Number.POSITIVE_INFINITY
-  return words[next]!.x > at && room > WIDEST_SPACE * line.size
+  const room = next ? words[next].x - rightOf(words[next - 1]) : Number.POSITIVE_INFINITY
+  return words[next].x > at && room > WIDEST_SPACE * line.size
 }

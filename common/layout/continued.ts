@@ -9,13 +9,11 @@ import { isText, type PageBlock, type TextBlock } from './model'
 /** Ends of justified lines differ by no more than this, in points. */
 const FLUSH = 0.5
 
+const isBody = (block: PageBlock): block is TextBlock =>
+  isText(block) && !block.aside && !block.inset
+
 const isRunning = (block: PageBlock): block is TextBlock =>
-  isText(block) &&
-  !/^h/.test(block.kind) &&
-  !block.code &&
-  !block.aside &&
-  !block.inset &&
-  !isRow(block)
+  isBody(block) && !/^h/.test(block.kind) && !block.code && !isRow(block)
 
 /** A paragraph may have a tab after its number. */
 const isRow = ({ tabs, lines }: TextBlock) => tabs.length > (lines.length > 1 ? 1 : 0)
@@ -34,34 +32,32 @@ export function withWholeSentences(pages: PageBlock[][]): PageBlock[][] {
     const list: PageBlock[] = []
     found.push(list)
     for (const block of blocks) {
-      const isBody = isText(block) && !block.aside && !block.inset
       const place = `${i} ${block.cols?.band} ${block.cols?.col}`
-      const isFirst = isBody && place !== column
+      const isFirst = isBody(block) && place !== column
       const before = around
       if (isFirst) {
         column = place
         around = blocks.filter(isRunning).filter(({ cols }) => cols === block.cols)
       }
-      const isRest = isFirst && isRunning(block) && block.kind === 'p' && !block.tabs.length
+      const isRest = isFirst && block.kind === 'p' && !block.code && !block.tabs.length
       if (open && isRest && goesOn(open.block, block, before, around)) {
-        const whole = {
-          ...open.block,
-          runs: continuedRuns(open.block, block),
-          lines: [...open.block.lines, ...block.lines]
-        }
-        const { text, runs } = open.block
+        const { text, runs, lines } = open.block
         const marker = text.slice(0, text.length - textOfRuns(runs).length)
-        whole.text = marker + textOfRuns(whole.runs)
-        open.list[open.at] = open.block = whole
+        const whole = continuedRuns(open.block, block)
+        open.list[open.at] = open.block = {
+          ...open.block,
+          text: marker + textOfRuns(whole),
+          runs: whole,
+          lines: [...lines, ...block.lines]
+        }
         continue
       }
       list.push(block)
-      if (!isBody) continue
+      if (!isBody(block)) continue
       // Neither a footnote nor a coloured box is an end of the text beside it.
       const isBeside =
         open && (block.size < 0.93 * open.block.size || (block.shade && !open.block.shade))
-      if (isRunning(block) && !isBeside) open = { list, at: list.length - 1, block }
-      else if (!isBeside) open = undefined
+      if (!isBeside) open = isRunning(block) ? { list, at: list.length - 1, block } : undefined
     }
   }
   return found

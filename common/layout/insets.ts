@@ -35,9 +35,10 @@ const [LEAST_GAP, WIDEST_GAP] = [0.75, 3]
 
 const isBeside = (a: Rect, b: Rect) => rightOf(a) <= b.x + 1 || a.x >= rightOf(b) - 1
 
+const sharedHeight = (a: Rect, b: Rect) => Math.min(bottomOf(a), bottomOf(b)) - Math.max(a.y, b.y)
+
 /** Whether two boxes share more than half the height of the lower one. */
-const isLevel = (a: Rect, b: Rect) =>
-  Math.min(bottomOf(a), bottomOf(b)) - Math.max(a.y, b.y) > Math.min(a.h, b.h) / 2
+const isLevel = (a: Rect, b: Rect) => sharedHeight(a, b) > Math.min(a.h, b.h) / 2
 
 const inset = (phrases: Phrase[], around: Phrase[], own: Rect[] = []): FoundInset => {
   const box = unionRects([...own, ...phrases])
@@ -175,12 +176,9 @@ function besideTitles(phrases: Phrase[], body: number): FoundInset[] {
   return clusters([...large], body).flatMap(({ box, members }) => {
     // A large letter at the beginning of a text belongs to it.
     if (members.every(({ words }) => words.length === 1 && words[0].text.length < 2)) return []
-    const level = small.filter(
-      one =>
-        !taken.has(one) &&
-        one.base > box.y - one.size / 4 &&
-        one.base < bottomOf(box) + one.size / 2
-    )
+    const isWithin = ({ base, size }: Phrase) =>
+      base > box.y - size / 4 && base < bottomOf(box) + size / 2
+    const level = small.filter(one => isWithin(one) && !taken.has(one))
     const before = level.filter(one => rightOf(one) < box.x - one.size)
     const after = level.filter(one => one.x > rightOf(box) + one.size)
     const isAfter = isStack(before)
@@ -212,9 +210,7 @@ export function withoutInsets(
   const found = [...lines]
   for (const inset of insets) {
     if (inset.isNote) continue
-    const level = [...lines.keys()].filter(
-      i => Math.min(bottomOf(lines[i]), bottomOf(inset)) - Math.max(lines[i].y, inset.y) > 1
-    )
+    const level = [...lines.keys()].filter(i => sharedHeight(lines[i], inset) > 1)
     const beside = level.map(i => lines[i])
     if (!beside.length) continue
     const isRight = inset.side === 'right'

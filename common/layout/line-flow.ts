@@ -9,10 +9,10 @@ import { hasMarker, isFixedPitch, isNumberedCode, readsFromRight } from './lines
 import type { TextCell, TextLine } from './model'
 
 /** What the lines around them are set in. */
-interface Setting {
+export interface Margins {
   left: number
   right: number
-  /** Fixed pitch marks no listings. */
+  /** Fixed pitch marks listings, unless the whole page is typed. */
   typed: boolean
 }
 
@@ -48,21 +48,21 @@ const SAME_END_SCANNED = 0.2
 const SPACE = 0.2
 
 /** Lines from top to bottom as paragraphs. */
-export function flowsOf(lines: TextLine[], setting: Setting): Flow[] {
+export function flowsOf(lines: TextLine[], margins: Margins): Flow[] {
   const areTagged = hasParagraphTags(lines)
   return blocksOf(lines)
     .flatMap(atNewMargins)
     .flatMap(block => {
       // What stands beside some of the lines isn't where they end.
       const alone = block.filter(line => line.cells.length === 1 || hasMarker(line))
-      const ends = endsOf(alone.length ? alone : block, setting)
+      const ends = endsOf(alone.length ? alone : block, margins)
       const flows: Flow[] = []
       const address = addressIn(block.map(({ text }) => text))
       for (const [i, line] of block.entries()) {
         const last = flows.at(-1)
         const isNamed = areTagged && !!last && areNamedApart(last.lines.at(-1)!, line)
         const open = isNamed || i >= address ? undefined : last
-        const goesOn = (above: TextLine[]) => flowsOn(above, line, setting, ends)
+        const goesOn = (above: TextLine[]) => flowsOn(above, line, margins, ends)
         if (open && goesOn(open.lines)) open.lines.push(line)
         else if (open && areFirstLines(open.lines, line) && goesOn(open.lines.slice(-1))) {
           const heads = open.lines.splice(1)
@@ -84,7 +84,7 @@ function areApart({ lines: [above, line, ...others] }: Flow, flows: Flow[]): boo
 const inLines = ({ lines, right }: Flow): Flow[] => lines.map(line => ({ lines: [line], right }))
 
 /** Whether the file's tags name paragraphs. Some programs tag every line as one, also within a sentence. */
-export function hasParagraphTags(lines: TextLine[]): boolean {
+function hasParagraphTags(lines: TextLine[]): boolean {
   if (!lines.some(({ cells }) => cells[0].words[0].tag)) return false
   const rests = [...lines.keys()].filter(i => i && isMidSentence(lines[i - 1].text, lines[i].text))
   return 2 * rests.filter(i => areInTwoBlocks(lines[i - 1], lines[i])).length <= rests.length
@@ -148,11 +148,8 @@ export function blocksOf(lines: TextLine[]): TextLine[][] {
       return !isJoined[i]
     })
   }
-  const blocks: TextLine[][] = []
-  for (const [i, line] of lines.entries())
-    if (i && isJoined[i - 1]) blocks.at(-1)!.push(line)
-    else blocks.push([line])
-  return blocks
+  const starts = [...lines.keys()].filter(i => !isJoined[i - 1])
+  return starts.map((from, k) => lines.slice(from, starts[k + 1]))
 }
 
 /** A block in parts that each keep a left margin of their own, such as a quotation without room around it. */
@@ -191,7 +188,7 @@ interface Ends {
   isStack: boolean
 }
 
-function endsOf(block: TextLine[], { left, right }: Setting): Ends {
+function endsOf(block: TextLine[], { left, right }: Margins): Ends {
   const flush = flushEnd(block, 0.5 * (right - left))
   if (flush) return { right: flush, reach: flush, isStack: false }
   const widest = Math.max(...block.map(rightOf))
@@ -227,14 +224,13 @@ function flushEnd(lines: TextLine[], leastWidth: number): number | undefined {
 /** The right margin that long lines show, justified or ragged; none when too few end near it. */
 export function commonEnd(lines: TextLine[], leastWidth: number): number | undefined {
   const long = lines.filter(({ w }) => w > leastWidth).sort((a, b) => rightOf(b) - rightOf(a))
-  if (!long.length) return undefined
   const [widest] = long
   const near = long.filter(line => rightOf(widest) - rightOf(line) < 0.1 * widest.w).length
   const isShared = near >= Math.max(3, 0.3 * lines.length)
   return flushEnd(long, leastWidth) ?? (isShared ? rightOf(widest) : undefined)
 }
 
-function flowsOn(open: TextLine[], line: TextLine, setting: Setting, ends: Ends): boolean {
+function flowsOn(open: TextLine[], line: TextLine, margins: Margins, ends: Ends): boolean {
   const last = open.at(-1)!
   const leader = leaderOf(last.text)
   const leadsToFigure = !!leader && (leader.isToPage || /\d/.test(leader.target))
@@ -251,7 +247,7 @@ function flowsOn(open: TextLine[], line: TextLine, setting: Setting, ends: Ends)
       last.cells.some(({ text }) => hasSentence(text)) || isMidSentence(last.text, line.text)
     if (!isProse && !isUnder(last.cells.at(-1)!)) return false
   } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * last.size) return false
-  if (startsAnew(open, line, setting, ends)) return false
+  if (startsAnew(open, line, margins, ends)) return false
   const sameEnd = last.cells[0].words[0].look.invisible ? SAME_END_SCANNED : SAME_END
   // Justified lines beside a picture end where their neighbours do.
   const endsWith = (other?: TextLine) =>
@@ -259,14 +255,14 @@ function flowsOn(open: TextLine[], line: TextLine, setting: Setting, ends: Ends)
   const isText =
     hasSentence(last.text) && !isFixedPitch(last) && /^["'“‘(]?[\p{L}\d]/u.test(line.text)
   const isJustified = isText && !isCentred && (endsWith(open.at(-2)) || endsWith(line))
-  return isJustified || isFull(last, line, { shift, isCentred, rtl }, setting, ends)
+  return isJustified || isFull(last, line, { shift, isCentred, rtl }, margins, ends)
 }
 
 /** Whether its marker or its font shows that a line begins a paragraph. */
 function startsAnew(
   open: TextLine[],
   line: TextLine,
-  { typed }: Setting,
+  { typed }: Margins,
   { reach }: Ends
 ): boolean {
   const last = open.at(-1)!
@@ -290,7 +286,7 @@ function isFull(
   last: TextLine,
   line: TextLine,
   { shift, isCentred, rtl }: { shift: number; isCentred: boolean; rtl: boolean },
-  { left, right }: Setting,
+  { left, right }: Margins,
   { reach, isStack }: Ends
 ): boolean {
   // Below a centred text stand a place and a date, or a name.

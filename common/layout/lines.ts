@@ -84,21 +84,10 @@ export function lineOf(phrases: Phrase[], cuts: number[] = []): TextLine {
     right = Math.max(right, rightOf(phrase))
   }
   const [[first, ...rest]] = groups
-  if (groups.length === 1 && rest.length && isSetApart(first, rest[0]))
-    groups.splice(0, 1, [first], rest)
+  if (groups.length === 1 && isSetApart(first, rest[0])) groups.splice(0, 1, [first], rest)
   const cells = groups.map(cellOf)
-  const { x, y, w, h } = unionRects(phrases)
-  return {
-    x,
-    y,
-    w,
-    h,
-    text: cells.map(({ text }) => text).join('    '),
-    size,
-    base,
-    cells,
-    phrases
-  }
+  const text = cells.map(({ text }) => text).join('    ')
+  return { ...unionRects(phrases), text, size, base, cells, phrases }
 }
 
 export function cellOf(phrases: Phrase[]): TextCell {
@@ -149,12 +138,8 @@ export const isOneNumber = (a: Word, b: Word): boolean =>
   /^\d{3}(?!\d)/.test(b.text) &&
   b.x - rightOf(a) < (b.look.generic === 'mono' ? MONO_DIGIT_GAP : DIGIT_GAP) * b.look.size
 
-export function textOfWords(words: Word[]): string {
-  return words.reduce(
-    (all, { text, spaced }) => (all && spaced ? `${all} ${text}` : all + text),
-    ''
-  )
-}
+export const textOfWords = (words: Word[]): string =>
+  words.reduce((all, { text, spaced }) => (all && spaced ? `${all} ${text}` : all + text), '')
 
 /** A line's words from left to right, as nearly all lines have them. */
 export function wordsAcross({ phrases }: Pick<TextLine, 'phrases'>): Word[] {
@@ -170,12 +155,8 @@ const MARKS = /^[\s(*†‡]*\d{1,3}(?:[,;*†‡]\s?\d{1,3})*[\s).,;*†‡]*$/
 
 /** Without looks, where such a mark must not become a digit of the figure before it. */
 export function plainText(runs: StyledRun[]): string {
-  if (runs.every(({ script }) => !script)) return textOfRuns(runs)
-  const parts: StyledRun[] = []
-  for (const { text, script, look } of runs)
-    if (parts.length && parts.at(-1)!.script === script) parts.at(-1)!.text += text
-    else parts.push({ text, script, look })
   const isMark = ({ text, script }: StyledRun) => script === 'superscript' && MARKS.test(text)
+  const parts = joinAlike(runs, ({ script = '' }) => script)
   return parts.map(part => (isMark(part) ? asSuperscript(part.text) : part.text)).join('')
 }
 
@@ -207,38 +188,25 @@ export function runsOf(lines: TextLine[]): StyledRun[] {
     for (const [c, { words }] of cells.entries())
       for (const [i, word] of words.entries()) {
         const last = runs.at(-1)
-        const space = !last
-          ? ''
-          : i
-            ? word.spaced
-              ? ' '
-              : ''
-            : c
-              ? '\t'
-              : lineJoint(last, word, before)
+        let space = word.spaced ? ' ' : ''
+        if (!i) space = c ? '\t' : last ? lineJoint(last, word, before) : ''
         before = word
         const { text, look, href, underlined } = word
-        const script = scriptOf(word, line)
+        const run: StyledRun = { text, look, href, underlined, script: scriptOf(word, line) }
         const isAlike =
           last?.look === look &&
           last.href === href &&
           last.underlined === underlined &&
-          last.script === script
+          last.script === run.script
         // The space between two looks is neither underlined, nor raised, nor a fixed-pitch one.
-        const isMarked =
-          last && (last.href || last.underlined || last.script || last.look.generic === 'mono')
+        const takesSpace =
+          last && !last.href && !last.underlined && !last.script && last.look.generic !== 'mono'
         if (isAlike) last.text += space + text
         else {
-          const isOwn = isMarked && space && (href || underlined)
-          if (isOwn) runs.push({ text: space, look })
-          else if (last && !isMarked) last.text += space
-          runs.push({
-            text: isMarked && !isOwn ? space + text : text,
-            look,
-            href,
-            underlined,
-            script
-          })
+          if (takesSpace) last.text += space
+          else if (space && (href || underlined)) runs.push({ text: space, look })
+          else run.text = space + text
+          runs.push(run)
         }
       }
   }
@@ -266,7 +234,7 @@ export function joinAlike<Run extends { text: string }>(
 /** The runs of a paragraph together with those of the block in which it goes on. */
 export function continuedRuns(open: TextBlock, next: TextBlock): StyledRun[] {
   const last = { ...open.runs.at(-1)! }
-  const [before] = open.lines.at(-1)!.cells.at(-1)!.words.slice(-1)
+  const before = open.lines.at(-1)!.cells.at(-1)!.words.at(-1)
   const joint = lineJoint(last, next.lines[0].cells[0].words[0], before)
   last.text += joint
   return [...open.runs.slice(0, -1), last, ...next.runs]
@@ -325,16 +293,15 @@ function scriptOf({ base, look, spaced }: Word, line: TextLine): StyledRun['scri
   return rise > 0.2 ? 'superscript' : rise < -0.1 ? 'subscript' : undefined
 }
 
+const isMono = ({ look }: Word) => look.generic === 'mono'
+
 export const isFixedPitch = ({ cells }: TextLine): boolean =>
-  cells.every(({ words }) => words.every(({ look }) => look.generic === 'mono'))
+  cells.every(({ words }) => words.every(isMono))
 
 /** Whether a line is one of a program, with its number before it in another font. */
 export function isNumberedCode({ cells }: TextLine): boolean {
-  const number = cells[0].words[0]
-  const isPlain = ({ look }: Word) => look.generic === 'mono'
-  if (!/^\d+$/.test(number.text) || isPlain(number)) return false
-  const words = cells.flatMap(cell => cell.words)
-  return words.length > 1 && words.every(word => word === number || isPlain(word))
+  const [number, ...code] = cells.flatMap(({ words }) => words)
+  return /^\d+$/.test(number.text) && !isMono(number) && code.length > 0 && code.every(isMono)
 }
 
 export const isListing = (line: TextLine): boolean =>

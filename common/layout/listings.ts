@@ -42,17 +42,10 @@ export function listingRows(lines: TextLine[]): Map<TextLine, string[]> {
   /** Where each column's strokes begin. */
   let columns: number[] = []
   for (const [i, line] of typed.entries()) {
-    const text = texts[i]!
+    const text = texts[i]
     if (!STROKES.test(text)) {
-      if (/^ *\|.*\|$/.test(text))
-        rows.set(
-          line,
-          text
-            .split('|')
-            .slice(1, -1)
-            .map(cell => cell.trim())
-        )
-      else if (columns.length) rows.set(line, cellsIn(text, columns) ?? [text.trim()])
+      if (/^ *\|.*\|$/.test(text)) rows.set(line, text.split(/\s*\|\s*/).slice(1, -1))
+      else if (columns.length) rows.set(line, cellsIn(text, columns)!)
       continue
     }
     const strokes = Array.from(text.matchAll(/[-=_]+/g), ({ index }) => index)
@@ -61,10 +54,10 @@ export function listingRows(lines: TextLine[]): Map<TextLine, string[]> {
     if (strokes.length < 2 || strokes.every(from => columns.includes(from))) continue
     columns = strokes
     for (let at = i - 1; at >= 0; at--) {
-      const isNext = typed[at + 1]!.base - typed[at]!.base < FARTHEST * line.size
-      const heads = isNext && !rows.has(typed[at]!) && cellsIn(texts[at]!, columns, true)
+      const isNext = typed[at + 1].base - typed[at].base < FARTHEST * line.size
+      const heads = isNext && !rows.has(typed[at]) && cellsIn(texts[at], columns, true)
       if (!heads) break
-      rows.set(typed[at]!, heads)
+      rows.set(typed[at], heads)
     }
   }
   return rows
@@ -76,7 +69,7 @@ const AMOUNT = /^[-+(]?[\d.,']*\d[-)%]?$/
 export function inFields(lines: TextLine[]): TextLine[] {
   const typed = lines.filter(line => line.phrases.length > 1 && isFixedPitch(line))
   const hasFigure = ({ phrases }: TextLine) =>
-    phrases.some(({ x, words }) => x > phrases[0]!.x && AMOUNT.test(textOfWords(words)))
+    phrases.some(({ x, words }) => x > phrases[0].x && AMOUNT.test(textOfWords(words)))
   if (2 * typed.filter(hasFigure).length <= typed.length) return lines
   return lines.map(line =>
     typed.includes(line) ? withCells(line, line.phrases, () => false) : line

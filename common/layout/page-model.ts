@@ -104,20 +104,14 @@ function regionBlocks(
   const margins = isNarrow && 3 * flush.length < lines.length ? besideText(lines, setting) : setting
   const tables = tablesInText(region.phrases, blocks)
   const around = [...found, ...tables]
-  const flows: ReturnType<typeof flowsOf> = []
-  let open: TextLine[] = []
-  const finish = () => {
-    flows.push(...flowsOf(withoutInsets(open, around, setting), margins))
-    open = []
-  }
-  for (const item of items) {
-    if ('cells' in item) open.push(item)
+  const texts: TextLine[][] = [[]]
+  for (const item of items)
+    if ('cells' in item) texts.at(-1)!.push(item)
     else {
-      finish()
       blocks.push(item)
+      texts.push([])
     }
-  }
-  finish()
+  const flows = texts.flatMap(text => flowsOf(withoutInsets(text, around, setting), margins))
   const paragraphs = flows.map(flow => flow.lines)
   const insets = found.filter(inset => inset.phrases.length || isInText(inset, paragraphs))
   const asSet = (line: TextLine) =>
@@ -141,9 +135,9 @@ function regionBlocks(
     const own = { ...setting, left: place.x, right: rightOf(place) }
     const lines = linesOf(phrases)
     const flows = flowsOf(lines, picture ? own : besideText(lines, own))
-    const texts = flows.map(flow => textBlock(flow.lines, own))
-    for (const block of [...(picture ? [picture] : []), ...texts]) block.inset = place
-    inOrder.splice(placeOf(inset, inOrder), 0, ...(picture ? [picture] : []), ...texts)
+    const parts = [picture ?? [], flows.map(flow => textBlock(flow.lines, own))].flat()
+    for (const part of parts) part.inset = place
+    inOrder.splice(placeOf(inset, inOrder), 0, ...parts)
   }
   for (const block of inOrder) {
     if (cols) block.cols = cols
@@ -192,14 +186,12 @@ function verticalParagraphs(phrases: Phrase[]): Phrase[][] {
     .flatMap(({ box, members }) => {
       const columns = members.map(({ phrase }) => phrase)
       columns.sort((a, b) => (Math.abs(a.x - b.x) < a.size / 2 ? a.y - b.y : b.x - a.x))
-      const groups: Phrase[][] = []
-      for (const [i, column] of columns.entries()) {
+      const starts = [...columns.keys()].filter(i => {
         const last = columns[i - 1]
-        const isSameColumn = last && Math.abs(last.x - column.x) < last.size / 2
-        if (isSameColumn || (last && bottomOf(last) > bottomOf(box) - last.size))
-          groups.at(-1)!.push(column)
-        else groups.push([column])
-      }
-      return groups
+        const isSameColumn = last && Math.abs(last.x - columns[i].x) < last.size / 2
+        const isFull = last && bottomOf(last) > bottomOf(box) - last.size
+        return !isSameColumn && !isFull
+      })
+      return starts.map((from, k) => columns.slice(from, starts[k + 1]))
     })
 }

@@ -2,7 +2,7 @@
 import { leaderOf } from '../leaders'
 import { listMarkerOf } from '../list-markers'
 import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../rects'
-import { commonEnd } from './line-flow'
+import { commonEnd, type Margins } from './line-flow'
 import { isFixedPitch, readsFromRight, runsOf, textOfRuns } from './lines'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
 import type { Fill, PageSource } from './source-types'
@@ -11,14 +11,9 @@ import type { Fill, PageSource } from './source-types'
 const CENTRED = 2.5
 
 /** What the paragraphs of one region have in common. */
-export interface Setting {
+export interface Setting extends Margins {
   source: PageSource
   body: number
-  /** The edges between which its text is set. */
-  left: number
-  right: number
-  /** Fixed pitch marks listings, unless the whole page is typed. */
-  typed: boolean
 }
 
 export function settingOf(
@@ -76,6 +71,7 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
   const heading = leader ? null : headingOf(size / setting.body, text)
   const marker = heading || code ? null : listMarkerOf(text)
   const rtl = readsFromRight(text)
+  const start = rtl ? 'right' : 'left'
   let left = second ? unionRects(lines.slice(1)).x : x
   if (marker) {
     splice(runs, 0, marker.text.length + marker.gap.length, '')
@@ -97,12 +93,7 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
     indent: x - left > size / 2,
     base,
     pitch: second ? (lines.at(-1)!.base - base) / (lines.length - 1) : 0,
-    align:
-      tabs.length || code
-        ? rtl
-          ? 'right'
-          : 'left'
-        : alignOf(lines, setting, right, rtl, !!marker),
+    align: tabs.length || code ? start : alignOf(lines, setting, right, rtl, !!marker),
     tabs,
     rtl,
     code,
@@ -152,12 +143,8 @@ function alignOf(
     lines.every(({ x, w }) => Math.abs(x + w / 2 - middle) < CENTRED)
   )
   const isEven = lines.every(({ x }) => Math.abs(x - lines[0].x) < 1)
-  if (
-    !isItem &&
-    isCentred &&
-    (lines.length > 1 ? !isEven : lines[0].x > left + 2 * size || size > 1.3 * setting.body)
-  )
-    return 'center'
+  const isTitle = lines.length < 2 && (lines[0].x > left + 2 * size || size > 1.3 * setting.body)
+  if (!isItem && isCentred && (isTitle || !isEven)) return 'center'
   const isFlushRight = (line: TextLine) => Math.abs(rightOf(line) - right) < 0.3 * size
   const full = lines.slice(0, -1)
   if (rtl) {

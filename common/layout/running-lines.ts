@@ -96,8 +96,9 @@ function runningOf(
   const found: Running[] = []
   for (const one of lines.sort((a, b) => a.place - b.place)) {
     const last = found.at(-1)
-    const isNear = last && one.place - last.place < LINE_GAP * one.line.size
-    if (!isInBand(one, BAND) && !isNear && !one.isApart) break
+    const isNear =
+      isInBand(one, BAND) || (last && one.place - last.place < LINE_GAP * one.line.size)
+    if (!isNear && !one.isApart) break
     const same = byForm.get(one.form)!
     const at = same.indexOf(one)
     const alike = same
@@ -112,8 +113,7 @@ function runningOf(
           source !== one.source && stepOf(numeral, numerals[k]) === source.i - one.source.i
       )
     const counter = one.numerals.find(counts)
-    if (isNear || isInBand(one, BAND) || (counter && isPageNumber(one)))
-      found.push({ ...one, counter })
+    if (isNear || (counter && isPageNumber(one))) found.push({ ...one, counter })
   }
   if (!takesOwn || !found.length) return found
   const taken = new Set(found.map(({ line }) => line))
@@ -158,13 +158,8 @@ function candidatesOf(source: PageSource): Candidate[] {
 
 /** Whether the text keeps further from a line than its own lines from each other. */
 function hasRoom(line: TextLine, phrases: Phrase[]): boolean {
-  const others = phrases.filter(one => !line.phrases.includes(one))
-  const distanceTo = (one: Phrase) => Math.abs(one.base - line.base)
-  const nearest = others.reduce(
-    (least, one) => Math.min(least, distanceTo(one)),
-    Number.POSITIVE_INFINITY
-  )
-  return nearest > (1 + LEAST_ROOM) * line.size
+  const isFar = ({ base }: Phrase) => Math.abs(base - line.base) > (1 + LEAST_ROOM) * line.size
+  return phrases.every(one => isFar(one) || line.phrases.includes(one))
 }
 
 /** Whether the columns beside a line go on into the page's text. A heading over them crosses no rule. */
@@ -186,12 +181,11 @@ function isInLongTable({ y, base, size }: TextLine, side: Side, { rules, h }: Pa
 const stepOf = (a: Numeral, b?: Numeral) => (a.style === b?.style ? b.value - a.value : null)
 
 /**
- * Whether two lines are one header's. Numbers that neither stay nor count the pages, such as an
- * invoice's, belong to the text.
+ * Whether two lines of one form are one header's. Numbers that neither stay nor count the pages, such
+ * as an invoice's, belong to the text.
  */
 function isAlike(a: Candidate, b: Candidate): boolean {
-  if (a.side !== b.side || a.form !== b.form || Math.abs(a.place - b.place) > TOLERANCE)
-    return false
+  if (a.side !== b.side || Math.abs(a.place - b.place) > TOLERANCE) return false
   const pages = b.source.i - a.source.i
   return a.numerals.every((numeral, k) => [0, pages].includes(stepOf(numeral, b.numerals[k])!))
 }

@@ -23,7 +23,6 @@ export function noteStretched(phrases: Phrase[]): void {
   const isWide = ({ x, look }: Word, i: number, words: Word[]) =>
     i > 0 && x - rightOf(words[i - 1]) > LEAST_STRETCH * look.size
   const wide = [...rows.keys()].filter(i => lines[i].some(isWide))
-  if (!wide.length) return
   const texts = phrases.filter(({ words }) => words.length > 2)
   const endsNear = cached((place: number) =>
     texts.filter(one => one.words.some(({ x }) => Math.abs(x - place) < SAME_EDGE)).map(rightOf)
