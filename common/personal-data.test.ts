@@ -8,6 +8,7 @@ const TEXTS: Record<PersonalKind, string[]> = {
     'Call [0221 555 0147] or [+49 221 555 0147], [0049 221 5550147]',
     '[020 7946 0958] or [+44 (0)20 7946 0958]',
     '[06 12 34 56 78] 15 000 and [+33 6 12 34 56 78] 12',
+    '[0221 5550147/5550148], [+49 421 200 3140 / 493140], [0221 5550147] / 50667 Köln',
     '[(0221) 555 01 47], [(0 22 1) 555 01 47], [0171/234 56 78-12], [0221-5550147/48]',
     'the keys ([415-555-0179]), the meter ([(212) 555-0148]) and ([212 555 0148])',
     '[555-123-4567 x12], [(818) 7088131], [1 (800) 555-0199]',
@@ -33,7 +34,8 @@ const TEXTS: Record<PersonalKind, string[]> = {
   ],
   email: [
     "to [josé.núñez@example.com], ([mary.o'neil@example.com]), '[o’neil@example.com]'.",
-    'by [{ada,\nben.lee}@uni.example], [info (at) a-b.example] or [eva(at)b(dot)example], at (at least) 3.5'
+    'by [{ada,\nben.lee}@uni.example], [info (at) a-b.example] or [eva(at)b(dot)example], at (at least) 3.5',
+    '[ada.lee at b.example], found at b.example or E.G. Lee at home'
   ],
   ssn: ['[078-05-1120] or 1078-05-1120', 'SSN: [078051120], 078 05 1120'],
   card: [
@@ -49,6 +51,7 @@ const TEXTS: Record<PersonalKind, string[]> = {
   ],
   date: [
     '[3/4/21], [12. 3. 2024], [2024-03-12]T10:00, [12-Mar-2024], [12 / 03 / 2024], [12 Mar 24]',
+    'at 20:00 [March 30, 2022], version 1.0.2\n[13…\tDecember 2022]: 1.1—[May 1, 2023]',
     '[01.01.2024]-[31.12.2024]',
     '[March 12th, 2024], [12. März 2024], [1er janvier 2024], [12 de marzo de 2024]',
     '[12 марта 2024], [2024年3月12日], 1.2.3, 10.0.12.34, 99/99/2024',

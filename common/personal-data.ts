@@ -123,7 +123,7 @@ const ORDINAL = '(?:\\.|st|nd|rd|th|er|re|[ºª°])?'
 /** Two of them may be joined by a hyphen, as in "01.02.2024-05.02.2024". */
 const asDate = (source: string) =>
   new RegExp(
-    `(?<!\\d|\\d[./]|\\d(?<![./](?:\\d\\d|\\d{4}))-)(?:${source})(?!\\d|[./]\\d|-\\d(?!\\d?[./]\\d))`,
+    `(?:(?=\\p{L})|(?<!\\d|\\d[./]|\\d(?<![./](?:\\d\\d|\\d{4}))-))(?:${source})(?!\\d|[./]\\d|-\\d(?!\\d?[./]\\d))`,
     'giu'
   )
 const NUMERIC_DATES = asDate(NUMERIC_DATE)
@@ -132,11 +132,14 @@ let dates: RegExp | undefined
 
 function datePattern(): RegExp {
   const month = `(?:${monthNames().join('|')})(?!\\p{L})\\.?`
+  // In a line that is stretched, its parts look like cells.
+  const gap = '(?:…?\\s)'
   const named = [
-    `\\d{1,2}${ORDINAL}(?:\\s(?:de|of|di|d'))?\\s?${month},?(?:\\s(?:de|del))?\\s${YEAR}`,
+    `\\d{1,2}${ORDINAL}(?:\\s(?:de|of|di|d'))?${gap}?${month},?(?:\\s(?:de|del))?${gap}${YEAR}`,
     `\\d{1,2}[-/.]${month}[-/.](?:\\d{4}|\\d\\d)`,
-    `\\d{1,2} ${month} ['’]?\\d\\d`,
-    `(?<!\\p{L})${month}\\s?\\d{1,2}${ORDINAL}(?:,\\s?|\\s)${YEAR}`,
+    // "At 20:00 March 30, 2022" has another date.
+    `(?<!:)\\d{1,2} ${month} ['’]?\\d\\d(?!,? \\d{4})`,
+    `(?<!\\p{L})${month}${gap}?\\d{1,2}${ORDINAL}(?:,${gap}?|${gap})${YEAR}`,
     `${YEAR}\\.?\\s${month}\\s\\d{1,2}`
   ].join('|')
   return asDate(`${NUMERIC_DATE}|${named}`)
@@ -280,7 +283,7 @@ function phonesIn(text: string): Range[] {
 const FIVE_DIGITS = /\d(?:[\s().+/-]*\d){4}/
 const NEEDED: Partial<Record<string, RegExp>> = {
   phone: /\d(?:[\s().+/-]*\d){7}/,
-  email: /@|[([]at[)\]]/i,
+  email: /@|[([]at[)\]]|[._]\p{L}+ at /iu,
   url: /https?:|www\./i,
   money: new RegExp(`\\d(?:${SCALE})?\\s*${MONEY}|${MONEY}\\s*\\d|[.,]\\d\\d\\s?C(?!\\p{L})`, 'u')
 }
@@ -291,9 +294,9 @@ const EMAIL = new RegExp(
     // Letters of any script, and "o'neil": half of "josé.núñez@" must not stay beside the box.
     `[\\p{L}\\d_](?:[\\p{L}\\p{M}\\w.%+-]|(?<=(?<!\\p{L})[oO])['’]){0,99}@(?:[\\p{L}\\p{M}\\w.-]*…|${DOMAIN})`,
     `…@${DOMAIN}`,
-    // Papers name several authors of one place, and web sites hide their addresses from programs.
+    // Papers name several authors of one place, and people hide their addresses from programs.
     `\\{[^{}@\\0]{1,200}\\}@${DOMAIN}`,
-    '[\\p{L}\\d_][\\p{L}\\p{M}\\w.%+-]{0,99} ?[([](?:at|AT)[)\\]] ?[\\p{L}\\w-]+(?: ?(?:\\.|[([](?:dot|DOT|punkt)[)\\]]) ?[\\w-]+)+'
+    '[\\p{L}\\d_][\\p{L}\\p{M}\\w.%+-]{0,99}(?: ?[([](?:at|AT)[)\\]] ?|(?<=\\p{L}[._]\\p{L}+) at (?!www))[\\p{L}\\w-]+(?: ?(?:\\.|[([](?:dot|DOT|punkt)[)\\]]) ?[\\w-]+)+'
   ].join('|'),
   'gu'
 )

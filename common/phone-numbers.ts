@@ -91,8 +91,9 @@ const BARE = /^\s*[2-9]\d\d[2-9]\d{6}\s*$/
 
 const LONGEST_LABEL = 40
 
+/** Or a second number of the same place. */
 const EXTENSION =
-  /(?:-|\/(?=\d{1,3}(?!\d))|,? ?(?:ext|extension|x|dw|durchwahl|poste|int|toestel)\.? ?)\d{1,5}(?![\d/-])/iy
+  /(?:(?:-|\/(?=\d{1,3}(?!\d))|,? ?(?:ext|extension|x|dw|durchwahl|poste|int|toestel)\.? ?)\d{1,5}| ?\/ ?\d{6,8})(?![\d/-])/iy
 
 function lengthOf(run: string, before: string): Length | null {
   const digits = run.replace(/\(0\)|\D/g, '')
