@@ -18,6 +18,8 @@ const NO_ROOM = 0.05
 
 /** The same of a blank in a stretched word, which is hardly wider than the gaps between the letters next to it. */
 const [MOST_ROOM, STRETCHED, NEAR] = [0.3, 1.5, 5]
+/** The same of the one that TeX sets behind the comma of "1,250" in a formula. Most fonts have more between words. */
+const BEHIND_COMMA = 0.2
 
 export function blanksInWords(page: BoxedText): Set<number> {
   const { chars, boxes } = page
@@ -44,8 +46,12 @@ export function blanksInWords(page: BoxedText): Set<number> {
       }
     return widest
   }
+  const isDigit = (i: number) => /^\d$/.test(chars[i] ?? '')
+  const partsFigure = (i: number) => chars[i - 1] === ',' && isDigit(i - 2) && isDigit(i + 1)
   const blanks = new Set<number>()
   for (let i = 1; i < chars.length; i++) {
+    if (chars[i] === ' ' && partsFigure(i) && isGenerated(page, i))
+      if (gapAt(i) < BEHIND_COMMA * boxes[4 * i + 7]!) blanks.add(i)
     if (chars[i] !== ' ' || !isLetter(i - 1) || !isLetter(i + 1)) continue
     const [gap, height] = [gapAt(i), boxes[4 * i - 1]!]
     // Where a word is stretched to fill its line, the engine takes a gap between two letters for a blank.

@@ -825,6 +825,19 @@ test('an address that a link leads to is found wherever its lines break or stret
   assert.deepEqual(found[0]?.samples, ['https : / / a . example / sec\nret'])
 })
 
+test('a figure is found whole where TeX sets a narrow space behind its comma', async () => {
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 200]/Contents 4 0 R${HELVETICA}>>>>`,
+      stream(showing('[(Pay $1,)-190(250, or 1,)-278(250)]TJ'))
+    ])
+  ))!
+  for (const list of [{ words: '1,250' }, { pats: ['money'] }] as Partial<RedactList>[])
+    assert.match((await find(doc, list)).found[0]!.samples.join(), /^\$?1, 250$/)
+})
+
 test('content at a wrong offset is searched and redacted', needs('pdftotext'), async () => {
   const sound = fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',
