@@ -156,3 +156,25 @@ test('the narrow spaces within numbers tell nothing of those between words', asy
     if (/^\d/.test(words[0]!.text)) words[1]!.x -= (words[1]!.x - words[0]!.x - words[0]!.w) / 2
   assert.deepEqual(pageRows(source!), rows)
 })
+
+test('two spaces before the number of a heading part no cells, unlike those before a column', async () => {
+  const heads = ['Day  1', 'Day  14', 'Day  28']
+  const rows = [
+    ['1  Oak shelf', '100', '90', '78'],
+    ['2  Elm desk', '98', '110', '67'],
+    ['3  Ash door', '101', '99', '61']
+  ]
+  const placed: Placed[] = [
+    ...heads.map((head, c): Placed => [head, 200 + 60 * c, 100]),
+    ...rows.flatMap(([name, ...figures], r): Placed[] => [
+      [name!, 76, 120 + 14 * r],
+      ...figures.map((text, c): Placed => [text, 214 + 60 * c, 120 + 14 * r, { right: true }])
+    ]),
+    ['All of this was counted in the week before the others', 76, 200]
+  ]
+  const [source] = await sourcesOf([placed])
+  assert.deepEqual(pageRows(source!).slice(0, 4), [
+    ['', '', 'Day 1', 'Day 14', 'Day 28'],
+    ...rows.map(([name, ...figures]) => [...name!.split('  '), ...figures])
+  ])
+})

@@ -89,18 +89,19 @@ export function narrowestJump(phrases: Phrase[]): Jump {
     }
   if (guessed.length >= spaces.length)
     return 2 * scanned > guessed.length ? scannedJump(guessed, phrases) : undefined
+  spaces.sort((a, b) => a - b)
+  const usual = spaces[Math.floor(spaces.length / 4)]!
+  const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
+  const typed = even > MOST_ARE * spaces.length ? NO_SPACE * usual : Number.POSITIVE_INFINITY
   /** Where words begin behind others. "Vis 2" and "Vis 3" are no columns, though their numbers stand below each other. */
   const bare = new Map<string, number>()
   for (const { words } of phrases)
     for (const [i, word] of words.entries()) {
       const last = words[i - 1]
-      const isBare = last && word.spaced && !word.typed && !word.look.invisible && !isUnit(word)
-      if (isBare && gapBetween(last, word) > TOUCH)
+      const isBare = last && word.spaced && !word.look.invisible && !isUnit(word)
+      if (isBare && gapBetween(last, word) > (word.typed ? typed : TOUCH))
         bare.set(`${last.text} ${Math.round(word.x)}`, word.x)
     }
-  spaces.sort((a, b) => a - b)
-  const usual = spaces[Math.floor(spaces.length / 4)]!
-  const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
   const figures = phrases.filter(({ words }) => words.every(isFigure))
   return {
     blank: usual,
@@ -108,7 +109,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
     ends: sharedPlaces(figures.map(rightOf)),
     borders: bordersAmong(figures),
     least: Math.max(TOUCH, WIDER * spaces[Math.floor(NEARLY_ALL * spaces.length)]!),
-    typed: even > MOST_ARE * spaces.length ? NO_SPACE * usual : undefined
+    typed
   }
 }
 
@@ -137,22 +138,22 @@ function isJump(last: Word, word: Word, jump: NonNullable<Jump>): boolean {
   if (jump.firsts?.has(word)) return true
   if (word.isStretched || jump.others?.has(word)) return false
   const gap = gapBetween(last, word)
-  // Some writers put two spaces behind a sentence.
+  const endsCell = (one: Word) => isFigure(one) && ends?.has(Math.round(rightOf(one)))
+  const isAtEdge = starts?.has(Math.round(word.x)) || endsCell(word) || endsCell(last)
+  // Some writers put two spaces behind a sentence, and before the number in "Day 14".
   if (word.typed) {
     const isAtFigure = !/[.:;!?]$/.test(last.text) && (isFigure(word) || isFigure(last))
-    return gap > (isAtFigure ? typed : 2 * typed)
+    return gap > (isAtFigure && isAtEdge ? typed : 2 * typed)
   }
   if (blank && Math.abs(gap - blank) < SAME) return false
   const room = word.look.invisible ? roomBetween(last, word) : 0
-  const endsCell = (one: Word) => isFigure(one) && ends?.has(Math.round(rightOf(one)))
   // "123 m", "70 × 11" and "01 99 00 28" may stand below others that begin there, but no "m" below longer words.
   const isOne =
     [last, word].some(({ text }) => text === '×') ||
     (isUnit(word) && !starts?.has(Math.round(word.x))) ||
     (isOneNumber(last, word) && !bordersOf([last, word]).some(place => borders?.has(place))) ||
     [last, word].every(({ text }) => /^\d{1,3}$/.test(text))
-  const isEdge = !isOne && (starts?.has(Math.round(word.x)) || endsCell(word) || endsCell(last))
-  return word.spaced && gap > (isEdge ? TOUCH : least + room)
+  return word.spaced && gap > (isAtEdge && !isOne ? TOUCH : least + room)
 }
 
 /** The phrase in parts. `isFirst`: whether a word begins one, behind another word. */

@@ -247,7 +247,7 @@ export const isDivided = (before: Word, next: Word): boolean =>
   !hyphenBetween(before.text.slice(0, -1), next.text, before.compounds)
 
 /** Where a column is too narrow for its dates, some programs break them. */
-const isBrokenDate = (start: string, end: string): boolean =>
+export const isBrokenDate = (start: string, end: string): boolean =>
   /^\d{1,2}([./-])\d{1,2}\1\d{0,3}$/.test(start) && /^\d\d?([./-])\d\d?\1\d{4}$/.test(start + end)
 
 /**

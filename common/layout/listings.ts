@@ -3,6 +3,7 @@
 import { withCells } from './jumps'
 import { isFixedPitch, textOfWords, wordsAcross } from './lines'
 import type { TextLine } from './model'
+import { isAmount } from './table-columns'
 
 /** From where the lines' characters are counted, and how wide one is. */
 interface Pitch {
@@ -63,13 +64,11 @@ export function listingRows(lines: TextLine[]): Map<TextLine, string[]> {
   return rows
 }
 
-const AMOUNT = /^[-+(]?[\d.,']*\d[-)%]?$/
-
 /** The lines with a cell for whatever two blanks part, if most of those that have some are rows of figures. */
 export function inFields(lines: TextLine[]): TextLine[] {
   const typed = lines.filter(line => line.phrases.length > 1 && isFixedPitch(line))
   const hasFigure = ({ phrases }: TextLine) =>
-    phrases.some(({ x, words }) => x > phrases[0].x && AMOUNT.test(textOfWords(words)))
+    phrases.some(({ x, words }) => x > phrases[0].x && isAmount({ text: textOfWords(words) }))
   if (2 * typed.filter(hasFigure).length <= typed.length) return lines
   return lines.map(line =>
     typed.includes(line) ? withCells(line, line.phrases, () => false) : line

@@ -134,6 +134,26 @@ ${REPORT.map(row => ' '.repeat(20) + row.slice(2).replace('|', '       ')).join(
     ]
   ],
   [
+    'below a blank line, rows that do not fit the columns above have their own',
+    typed(`Load:  cpu         0       Memory:  total     1858    binary       33
+       procs     191                processes    0    code        173
+       runq        2                atom      1002    ets          95
+
+Pid          Initial function   Time    Reds  Memory  Current function
+<127.23.0>   code_server           0   60350   71176  gen_server
+<127.21.0>   file_server_2         0   36380   44276  gen_server
+<127.17.0>   net_kernel            0   13808    3916  prim_inet`),
+    [
+      'Load:|cpu|0|Memory:|total|1858|binary|33',
+      '|procs|191||processes|0|code|173',
+      '|runq|2||atom|1002|ets|95',
+      'Pid|Initial function|Time|Reds|Memory|Current function',
+      '<127.23.0>|code_server|0|60350|71176|gen_server',
+      '<127.21.0>|file_server_2|0|36380|44276|gen_server',
+      '<127.17.0>|net_kernel|0|13808|3916|prim_inet'
+    ]
+  ],
+  [
     'headings may be as close to each other as words whose space is in the file',
     ending([170, 208.6], WOOD),
     WOOD

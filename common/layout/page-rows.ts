@@ -1,6 +1,7 @@
 // A page, or a part of it, as the rows of a spreadsheet.
 import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../rects'
 import { hasSentence } from '../text-lines'
+import { hasCells, inLine } from './aligned-tables'
 import type { Contents } from './contents'
 import { inCells, type Jump, withNarrowColumns, withWords } from './jumps'
 import {
@@ -23,7 +24,7 @@ import { columnAt, findColumns, type Stretch } from './table-columns'
 import { TIGHT } from './table-rows'
 import { groupsIn, type Text } from './text-table'
 
-/** After this many lines without cells, another table with columns of its own may begin. */
+/** After this many lines without cells, another table with columns of its own may begin. So many show their columns. */
 const LINES_BETWEEN_TABLES = 3
 
 /** In points: the further lines of a cell begin below its first one. */
@@ -85,7 +86,14 @@ function regionRows(
     rows.push(...rowsOfLines(lines, entries, { above, below }, open))
     lines = []
   }
-  for (const item of items)
+  for (const [i, item] of items.entries()) {
+    const latest = lines.slice(-LINES_BETWEEN_TABLES)
+    const next = items.slice(i, i + LINES_BETWEEN_TABLES).filter(one => 'cells' in one)
+    const isText = latest.length === LINES_BETWEEN_TABLES && !latest.some(hasCells)
+    if (isText || areOther(next, latest)) {
+      finish()
+      above = open = undefined
+    }
     if ('bb' in item) {
       finish(item)
       const isFull = item.rows.every(row => row.every(({ phrases }) => phrases.length))
@@ -107,16 +115,20 @@ function regionRows(
       open = { cells, bottom: Math.max(...cells.map(bottomOf)) }
       const isWidest = !above || item.xs.length >= above.xs.length
       above = isWidest ? item : { ...above!, bb: unionRects([above!.bb, item.bb]) }
-    } else {
-      lines.push(item)
-      const latest = lines.slice(-LINES_BETWEEN_TABLES)
-      if (latest.length < LINES_BETWEEN_TABLES || latest.some(({ cells }) => cells.length > 1))
-        continue
-      finish()
-      above = open = undefined
-    }
+    } else lines.push(item)
+  }
   finish()
   return rows
+}
+
+/** Whether most rows below a blank line have a cell that lies across several columns of those above it. */
+function areOther(next: TextLine[], above: TextLine[]): boolean {
+  const [first, last] = [next[0], above.at(-1)]
+  if (!first || !last || first.y - bottomOf(last) < first.size) return false
+  const columns = findColumns(above.filter(hasCells))
+  const rows = next.filter(hasCells)
+  const across = rows.filter(({ cells }) => cells.some(cell => inLine(cell, columns).length > 1))
+  return rows.length > 1 && 2 * across.length > rows.length
 }
 
 /** An entry of a table of contents, or two beside each other, with each page in a cell of its own. */

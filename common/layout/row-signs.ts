@@ -3,7 +3,7 @@
 import { groupBy } from '../group-by'
 import { rightOf } from '../rects'
 import { endsJoining, endsSentence, isMidSentence } from '../text-lines'
-import { isBrokenAddress } from './lines'
+import { isBrokenAddress, isBrokenDate } from './lines'
 import type { TextCell } from './model'
 import type { Look } from './source-types'
 import { columnAt, type Stretch } from './table-columns'
@@ -54,12 +54,11 @@ export const slotsOf = (cells: TextCell[], columns: Stretch[]): Slots =>
  */
 export function isBroken(above: string | undefined, text: string): boolean {
   if (!above) return false
-  const isDate = /(?:^|\D)\d\d?[./-]\d\d?[./-](?:19|20)\d\d$/.test(above + text)
   return (
     (/^\d/.test(text) &&
       /(?:(?:^| )(?:19|20)\d\d-|[-)] ?\d+-|\d:\d\d ?-|\d ?[–—]| ×|^\(0\d+\))$/.test(above)) ||
     (/^(?:19|20)\d\d$/.test(text) && /(?:^|\D)\d\d?\.? \p{L}{3,}\.?$/u.test(above)) ||
-    (/^\d{1,3}$/.test(text) && /[./-]\d{1,3}$/.test(above) && isDate) ||
+    isBrokenDate(above, text) ||
     (/^(?:\p{Sc}|[A-Z]{3}|\p{Ll}{1,2}\.?)$/u.test(text) && /\d$/.test(above)) ||
     // Without any groups, a long number is broken where the cell ends.
     (/^\+?\d{9,}$/.test(above) && /^\d{1,3}$/.test(text)) ||

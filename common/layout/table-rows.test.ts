@@ -53,3 +53,41 @@ test('prices that stand between the two lines of their names begin a table, too'
   ])
   assert.deepEqual(pageRows(source!), expected)
 })
+
+test('a date close to its text is a cell of its own also on a page with two bookings', async () => {
+  const rows = [
+    ['Date', 'Booking text', 'Debit', 'Credit', 'Balance'],
+    ['05.03.2026', 'Extension cable', '2,353.90', '', '-360.40'],
+    ['', 'Sockets 6, office'],
+    ['06.03.2026', 'Paint, white, office', '', '307.41', '-52.99'],
+    ['', 'Closing balance', '', '', '-52.99']
+  ]
+  const [source] = await sourcesOf([
+    rows.flatMap((row, r) =>
+      row.flatMap((text, c): Placed[] =>
+        text ? [[text, [76, 139, 300, 360, 430][c]!, 100 + 12 * r, { right: c > 1 }]] : []
+      )
+    )
+  ])
+  const [heads, cable, , ...others] = rows
+  assert.deepEqual(pageRows(source!), [
+    heads,
+    cable!.with(1, 'Extension cable Sockets 6, office'),
+    ...others
+  ])
+})
+
+test('letters in place of all figures of a row are no units of those above', async () => {
+  const rows = [
+    ['43', 'Ethanol', '103.6', '102.9'],
+    ['44', 'Diethyl ether', '97.7', '98.9'],
+    ['45', 'Diisopropyl ether', 'nd', 'nd'],
+    ['46', 'Ethyl benzene', '102.9', '102.7']
+  ]
+  const [source] = await sourcesOf([
+    rows.flatMap((row, r) =>
+      row.map((text, c): Placed => [text, [76, 100, 250, 320][c]!, 100 + 12 * r])
+    )
+  ])
+  assert.deepEqual(pageRows(source!), rows)
+})

@@ -93,8 +93,9 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const isAcross = lines.map(({ cells }) =>
     cells.some(cell => columns.filter(column => overlap(column, cell) > size / 2).length > 1)
   )
+  const last = pieces.findLastIndex(own => own.length > 1)
   const headings = pieces.filter(
-    (own, i) => i && hasName[i] && own.length === 1 && !leads(pieces, i)
+    (own, i) => i && i < last && hasName[i] && own.length === 1 && !leads(pieces, i)
   )
   const hasFigures = pieces.some(own => own.some(({ isFigure }) => isFigure))
   const ways = rowCosts(pieces, { isBelowRule, hasName, isAcross }, hasFigures, size)
@@ -196,9 +197,11 @@ function rowCosts(
       // Text that runs across several columns is no part of a cell.
       const isText = isAcross[from] || isAcross[to]
       if (to > from && isText && pieces[from]!.length + own.length > 2) cost += PROOF
+      // Behind the next number of the rows, "nd" is no unit of the figure above.
+      const isNew = own[0]!.isFigure && own[0]!.apart >= PROOF
       for (const { column, base, apart, together, isFigure } of own) {
         const cell = cells.get(column)
-        cost += cell ? apart : together
+        cost += cell ? apart : isNew ? 0 : together
         if (cell) cell.last = base
         else cells.set(column, { first: base, last: base })
         hasFigure ||= isFigure

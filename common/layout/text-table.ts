@@ -85,8 +85,6 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
           overlap(columns[k], extent) > Math.min(least, columns[k].w / 2))
       while (from > taken && reaches(from - 1)) from--
       while (reaches(to)) to++
-      // The names of the rows often have no heading, but the title of all columns begins above them.
-      if (from === 1 && !taken && to <= span) from = 0
       for (let k = taken; k < from; k++) made.push(blockOf([], k, k + 1))
       made.push(blockOf(row[c], from, to))
     }

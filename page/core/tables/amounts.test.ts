@@ -393,6 +393,13 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      | (0.30)`
   ],
   [
+    'pairs in brackets name the columns of a matrix',
+    'en',
+    `(1,1) | (1,2)
+     0=0 | 2=2
+     3=3 | 0=0`
+  ],
+  [
     'numbers in brackets at the left are clauses',
     'en',
     `3=3 | Designated realms

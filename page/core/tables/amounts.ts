@@ -95,12 +95,14 @@ function withMarks(cells: Cell[], [head = '']: string[]): Cell[] {
     // Above or below amounts with decimals, "(2)" is a number, and so it is with no figure around it.
     const isAlone =
       row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
+    // "(1,1)" and "(1,2)" are the columns of a matrix.
+    const isIndex = i < first && row.cells.every(one => /^(?:\(\d,\d\))?$/.test(one))
     const isFirst = !cell.column && row.filled > 1
-    const isNumber = /^\(\d\d?\)$/.test(text) && (isFirst || isAlone || units.has(undefined))
+    const isCounted = /^\(\d\d?\)$/.test(text) && (isFirst || isAlone || units.has(undefined))
     // "2.05 -" is a low value where others have no sign, and "412." counts unless "18,600." stands beside it.
     const isOther = / [-+]$/.test(text) ? !areSigned : !havePoints && amount?.digits.endsWith('.')
     const isOption = text.startsWith('(') && i > first && i < total
-    if (isCrore || isNumber || isOther || isOption) return { ...cell, amount: null }
+    if (isCrore || isIndex || isCounted || isOther || isOption) return { ...cell, amount: null }
     const isDebit = amount?.unit === 'D' && (units.has('C') || /balance/i.test(head))
     const isCredit = amount?.unit === 'CR' && !units.has('DR') && units.has(undefined)
     if (!amount || !(isDebit || isCredit)) return cell
