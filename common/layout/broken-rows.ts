@@ -54,9 +54,7 @@ const beginsAt = (x: number) => (one: { x: number }) => Math.abs(one.x - x) < 1
 
 /** Whether a line may go on with a cell that stands in this row: headings are larger than that, and running text is wider. */
 const fitsIn = (line: Phrase, cell: Phrase, row: Phrase[]) =>
-  beginsAt(cell.x)(line) &&
-  line.size < cell.size + 1 &&
-  row.every(({ x }) => x < cell.x + 1 || x > rightOf(line))
+  line.size < cell.size + 1 && row.every(({ x }) => x < cell.x + 1 || x > rightOf(line))
 
 /** The lines between headers, or the columns' names, and footers: those stand on the other page as well. */
 function ownLines(lines: TextLine[], others: TextLine[]): TextLine[] {

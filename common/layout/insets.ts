@@ -151,8 +151,7 @@ function smallNotes(phrases: Phrase[], body: number): FoundInset[] {
       return step > 0 && step < 2 * line.size && !isBeside(line, box)
     }
     // Lines that go on below a sign, such as "Caution", leave room for it.
-    const isInText = text.some(line => isBelow(line) && around.some(one => !isBeside(line, one)))
-    return { ...inset(own, around), isNote: !isInText }
+    return { ...inset(own, around), isNote: !text.some(isBelow) }
   })
 }
 

@@ -78,7 +78,7 @@ export function flowsOf(lines: TextLine[], margins: Margins): Flow[] {
 function areApart({ lines: [above, line, ...others] }: Flow, flows: Flow[]): boolean {
   if (!line || others.length || flows.some(({ lines }) => lines[0] !== above && lines.length > 1))
     return false
-  return (line.base - above!.base) / above!.size > WIDEST[linkOf(above!, line)]
+  return (line.base - above.base) / above.size > WIDEST[linkOf(above, line)]
 }
 
 const inLines = ({ lines, right }: Flow): Flow[] => lines.map(line => ({ lines: [line], right }))
@@ -110,7 +110,7 @@ function areFirstLines(open: TextLine[], line: TextLine): boolean {
     Math.abs(one.x - last.x) < SAME_EDGE * last.size && (one === last || endsSentence(one.text))
   const inset = last.x - line.x
   const isIndented = inset > SAME_EDGE * last.size && inset < WIDEST_INDENT * last.size
-  return open.length > 1 && isIndented && !hasMarker(last) && open.every(isFirst)
+  return open.length > 1 && isIndented && open.every(isFirst)
 }
 
 const isSameSize = (a: TextLine, b: TextLine) => Math.abs(a.size - b.size) < 0.12 * a.size
