@@ -154,6 +154,19 @@ Pid          Initial function   Time    Reds  Memory  Current function
     ]
   ],
   [
+    'the names of a report stand over their figures, also where one blank parts them',
+    typed(`Thread      aux check_io emulator   gc
+async 0   0.00%    0.00%    0.00%   1%
+aux 1     0.01%    0.25%    0.10%   2%
+aux 2     0.03%    0.13%    0.07%   1%`),
+    [
+      'Thread|aux|check_io|emulator|gc',
+      'async 0|0.00%|0.00%|0.00%|1%',
+      'aux 1|0.01%|0.25%|0.10%|2%',
+      'aux 2|0.03%|0.13%|0.07%|1%'
+    ]
+  ],
+  [
     'headings may be as close to each other as words whose space is in the file',
     ending([170, 208.6], WOOD),
     WOOD

@@ -1,12 +1,13 @@
 // A page, or a part of it, as the rows of a spreadsheet.
 import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../rects'
 import { hasSentence } from '../text-lines'
-import { hasCells, inLine } from './aligned-tables'
+import { hasCells, inLine, likeRow } from './aligned-tables'
 import type { Contents } from './contents'
 import { inCells, type Jump, withNarrowColumns, withWords } from './jumps'
 import {
   bodySize,
   cellText,
+  isFixedPitch,
   isNumberedCode,
   lineOf,
   linesOf,
@@ -74,7 +75,7 @@ function regionRows(
   const rest = inFields(others.filter(line => !apart.has(line)))
   const items = [
     ...entries.keys(),
-    ...(jump?.firsts ? rest.map(line => inCells(line, jump)) : withNarrowColumns(rest)),
+    ...asNames(jump?.firsts ? rest.map(line => inCells(line, jump)) : withNarrowColumns(rest)),
     ...tables
   ]
   const rows: string[][] = []
@@ -130,6 +131,15 @@ function areOther(next: TextLine[], above: TextLine[]): boolean {
   const across = rows.filter(({ cells }) => cells.some(cell => inLine(cell, columns).length > 1))
   return rows.length > 1 && 2 * across.length > rows.length
 }
+
+/** The lines of a report with the names of its columns in cells of their own, also where one blank parts them. */
+const asNames = (lines: TextLine[]): TextLine[] =>
+  lines.map((line, i) => {
+    if (!hasCells(line) || !isFixedPitch(line)) return line
+    const rows = lines.slice(i + 1, i + 1 + LINES_BETWEEN_TABLES).filter(hasCells)
+    const isShort = rows.length > 1 && rows.every(({ cells }) => cells.length > line.cells.length)
+    return (isShort && likeRow(line, () => findColumns(rows))) || line
+  })
 
 /** An entry of a table of contents, or two beside each other, with each page in a cell of its own. */
 function entryOf(line: TextLine, pages: Word[]): TextLine {
