@@ -78,11 +78,12 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
-      const gap = gapBetween(words[i - 1]!, word)
-      // Within a number, a space may be narrow.
-      if (word.typed && !isOneNumber(words[i - 1]!, word)) spaces.push(gap)
+      const last = words[i - 1]!
+      const gap = gapBetween(last, word)
+      // Within a number, a space may be narrow, and so may one behind its sign.
+      if (word.typed && !isOneNumber(last, word) && !/^[-–−+±]$/.test(last.text)) spaces.push(gap)
       // Figures may be cells beside each other.
-      else if (word.spaced && !/\d$/.test(words[i - 1]!.text) && !/^\d/.test(word.text)) {
+      else if (word.spaced && !/\d$/.test(last.text) && !/^\d/.test(word.text)) {
         guessed.push(gap)
         if (word.look.invisible) scanned++
       }

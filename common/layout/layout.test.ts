@@ -1268,3 +1268,11 @@ test('the lines of an address that is as wide as its column stay apart', async (
     [1, 1, 1, 1]
   )
 })
+
+test('the blanks behind minus signs tell nothing of those between words', async () => {
+  const lines = ['- 204.50', '- 31.10', 'Other costs']
+  const [source] = await sourcesOf([stacked(lines, 72, 100)])
+  for (const { words } of source.phrases)
+    for (const word of words) if (word.text === 'costs') word.typed = false
+  assert.equal(narrowestJump(source.phrases), undefined)
+})
