@@ -296,7 +296,7 @@ const EMAIL = new RegExp(
     `…@${DOMAIN}`,
     // Papers name several authors of one place, and people hide their addresses from programs.
     `\\{[^{}@\\0]{1,200}\\}@${DOMAIN}`,
-    '[\\p{L}\\d_][\\p{L}\\p{M}\\w.%+-]{0,99}(?: ?[([](?:at|AT)[)\\]] ?|(?<=\\p{L}[._]\\p{L}+) at (?!www))[\\p{L}\\w-]+(?: ?(?:\\.|[([](?:dot|DOT|punkt)[)\\]]) ?[\\w-]+)+'
+    '[\\p{L}\\d_][\\p{L}\\p{M}\\w.%+-]{0,99}(?: ?[([](?:at|AT)[)\\]] ?|(?= at )(?<=\\p{L}[._]\\p{L}{1,40}) at (?!www))[\\p{L}\\w-]+(?: ?(?:\\.|[([](?:dot|DOT|punkt)[)\\]]) ?[\\w-]+)+'
   ].join('|'),
   'gu'
 )

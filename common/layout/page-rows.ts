@@ -23,7 +23,7 @@ import { FIGURE } from './row-signs'
 import type { PageSource, Phrase, Word } from './source-types'
 import { columnAt, findColumns, type Stretch } from './table-columns'
 import { TIGHT } from './table-rows'
-import { groupsIn, type Text } from './text-table'
+import { groupsIn, MOST_HEADS, type Text } from './text-table'
 
 /** After this many lines without cells, another table with columns of its own may begin. So many show their columns. */
 const LINES_BETWEEN_TABLES = 3
@@ -249,9 +249,9 @@ function inColumnsOf({ bb, xs, rows }: TableBlock, texts: Text[][]): number[] | 
   const room = isAbove ? bb.y - y - h : y - bottomOf(bb)
   if (!texts.every(isOwn) || room > FARTHEST * h || xs.length <= first.length + 1) return undefined
   const places = xs.slice(1).map((right, c) => ({ x: xs[c]!, w: right - xs[c]! }))
-  const slots = rows.map(row =>
-    places.map((_, c) => row.find(({ column }) => column === c)?.phrases ?? [])
-  )
+  const slots = rows
+    .slice(0, MOST_HEADS)
+    .map(row => places.map((_, c) => row.find(({ column }) => column === c)?.phrases ?? []))
   const groups = isAbove ? groupsIn(first, slots, xs, places) : new Map()
   // A single one may be the title, which is larger, farther away, or in the middle.
   const size = slots[0]!.flat()[0]?.h ?? 0

@@ -69,7 +69,7 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
       cell.length ? { ...unionRects(cell), text: cellOf(cell).text } : null
     )
     const heads = texts.filter(one => one !== null)
-    const groups = groupsIn(heads, slots.slice(r + 1), xs, extents)
+    const groups = groupsIn(heads, slots.slice(r + 1, r + 1 + MOST_HEADS), xs, extents)
     for (let c = 0; c < row.length; c++) {
       if (!row[c].length) continue
       const extent = texts[c]!
@@ -104,6 +104,8 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
 }
 
 export type Text = Rect & { text: string }
+/** The figures begin no more rows below a heading over several columns. */
+export const MOST_HEADS = 4
 type Span = [from: number, to: number]
 
 /** In ems: as much speaks against a column without a heading as against one that is so far off the middle of its columns. */
@@ -123,10 +125,10 @@ export function groupsIn(row: Text[], below: Phrase[][][], xs: number[], places:
   const slots = heads.map(one => columnAt(places, one))
   // Groups have different names.
   const areOther = new Set(heads.map(({ text }) => text)).size === heads.length
-  const none = { cost: Infinity, spans: [] as Span[] }
-  let best = xs.map((_, c) => (c < first ? none : { ...none, cost: BARE * (c - first) }))
   if (first < 0 || !areOther || !names.every((cell, c) => c < first || isName(cell, c)))
     return new Map<Text, Span | undefined>()
+  const none = { cost: Infinity, spans: [] as Span[] }
+  let best = xs.map((_, c) => (c < first ? none : { ...none, cost: BARE * (c - first) }))
   for (const { x, w, h } of heads) {
     const next: typeof best = []
     for (const to of xs.keys()) {
