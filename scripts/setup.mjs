@@ -115,20 +115,25 @@ function installBrowser(findBrowser) {
   fail('Vellumora draws its windows with Chromium, Chrome or Edge. Please install one of them.')
 }
 
-/** The file dialog and the clipboard. Without them the program still starts, and says what it lacks. */
+/**
+ * The file dialog, the clipboard, and what keeps strangers' office files from the user's own. Without them the
+ * program still starts, and says what it lacks.
+ */
 function installDesktopTools() {
   const missing = []
   if (!isInstalled('zenity') && !isInstalled('kdialog')) missing.push('zenity')
   if (!isInstalled('xclip')) missing.push('xclip')
+  if (!isInstalled('bwrap')) missing.push('bubblewrap')
   if (process.env.WAYLAND_DISPLAY && !isInstalled('wl-copy')) missing.push('wl-clipboard')
   // Tried once: a start without the right or the network must not be slow every time.
   const tried = join(ROOT, 'dist', 'desktop-tools-tried')
   if (!missing.length || existsSync(tried)) return
-  if (installSystemPackages(missing, 'for the file dialog and the clipboard')) return
+  const purpose = 'for the file dialog, the clipboard and office files'
+  if (installSystemPackages(missing, purpose)) return
   try {
     writeFileSync(tried, '')
   } catch {
     // A full disk keeps nobody from starting.
   }
-  console.error(`For the file dialog and the clipboard, please install: ${missing.join(', ')}`)
+  console.error(`Please install ${purpose}: ${missing.join(', ')}`)
 }

@@ -1,12 +1,20 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { test } from 'node:test'
+import { needs } from '../../tests/judges'
 import { ON_POSIX, standIn, testFolder } from '../testing'
 import { officeHandlers } from './office'
+import { sandboxed } from './sandbox'
+import { runTool } from './tools'
 
-testFolder()
-const { officeToPdf } = officeHandlers
+const folder = testFolder()
+
+function officeToPdf(name: string) {
+  const path = join(folder, name)
+  writeFileSync(path, name)
+  return officeHandlers.officeToPdf(path)
+}
 
 test(
   'LibreOffice converts one file at a time, and a name is never an option',
@@ -15,11 +23,12 @@ test(
     const script = 'mkdir "$0.busy" || exit 1; echo "$7" > "$6/a.PDF"; rmdir "$0.busy"'
     const lastRun = standIn(t, 'soffice', script)
     const names = ['--accept=a.odt', 'b.odt']
-    const made = await Promise.all(names.map(name => officeToPdf(name)))
+    const made = await Promise.all(names.map(officeToPdf))
     const sources = made.map(result => readFileSync(result!.path, 'utf8').trim())
+    assert.ok(sources.every(path => path.startsWith(folder)))
     assert.deepEqual(
-      sources,
-      names.map(name => resolve(name))
+      sources.map(path => basename(path)),
+      names
     )
     assert.match(lastRun()[0], /^-env:UserInstallation=file:.*userData/)
   }
@@ -40,6 +49,17 @@ test('LibreOffice converts without a way to the network', ON_POSIX, async t => {
   standIn(t, 'soffice', script)
   const seen = readFileSync((await officeToPdf('a.odt'))!.path, 'utf8')
   for (const setting of OFFLINE) assert.match(seen, setting)
+})
+
+test('what reads a stranger’s file sees only that, and no network', needs('bwrap'), async () => {
+  const [own, mine] = ['own', 'mine'].map(name => join(folder, name))
+  for (const path of [own, mine]) {
+    mkdirSync(path)
+    writeFileSync(join(path, 'a.txt'), path)
+  }
+  const look = `cat ${own}/a.txt ${mine}/a.txt /etc/passwd; cat /proc/net/dev | grep -c :; ls ${folder}`
+  const { command, args } = sandboxed('/bin/sh', ['-c', look], [own])!
+  assert.equal(String(await runTool(command, args)), `${own}1\nown\n`)
 })
 
 test('LibreOffice that writes nothing is a failure, not a missing program', ON_POSIX, async t => {

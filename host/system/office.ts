@@ -1,13 +1,14 @@
 // Office documents turned into PDFs by the office programs that are installed.
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, delimiter, dirname, extname, isAbsolute, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { OfficeConversion } from '../contract'
 import type { Handlers } from '../handlers'
 import { stoppable } from '../requests'
 import { tempFolder } from '../run-folders'
-import { ps, psq, runTool, type ToolError } from './tools'
+import { sandboxed } from './sandbox'
+import { ps, psq, runTool, type ToolError, type ToolOptions } from './tools'
 
 const SOFFICE_LIMIT_MS = 4 * 60_000
 const WINDOWS_PLACES = ['C:\\Program Files', 'C:\\Program Files (x86)'].map(
@@ -125,6 +126,27 @@ async function officeProfile(): Promise<string> {
 const ended = new AbortController()
 process.prependListener('exit', () => ended.abort())
 
+/** LibreOffice sees these folders alone, unless the system forbids that or it lies where it isn't seen. */
+async function runAlone(
+  soffice: string,
+  args: string[],
+  folders: string[],
+  options: ToolOptions & { signal: AbortSignal }
+): Promise<Buffer> {
+  const run = (args: string[]) => {
+    const { command, args: all } = sandboxed(soffice, args, folders) ?? { command: soffice, args }
+    return runTool(command, all, options)
+  }
+  try {
+    return await run(args)
+  } catch (failure) {
+    // Only whether it starts decides: a file that makes it fail must not get out.
+    const starts = () => run(['--version']).then(Boolean, () => false)
+    if (options.signal.aborted || (await starts())) throw failure
+    return runTool(soffice, args, options)
+  }
+}
+
 let lastRun: Promise<unknown> = Promise.resolve()
 
 /**
@@ -136,7 +158,7 @@ function runSoffice(soffice: string, source: string, folder: string, signal: Abo
     const profile = await officeProfile()
     const installation = `-env:UserInstallation=${pathToFileURL(profile)}`
     const args = [installation, '--headless', '--convert-to', 'pdf', '--outdir', folder, source]
-    return runTool(soffice, args, {
+    return runAlone(soffice, args, [profile, folder], {
       timeoutMs: SOFFICE_LIMIT_MS,
       signal: AbortSignal.any([signal, ended.signal]),
       env: offlineLibraries(profile)
@@ -157,13 +179,11 @@ async function convert(
 ): Promise<OfficeConversion | null> {
   const folder = await mkdtemp(join(tempFolder(), 'office-'))
   const path = `${folder}.pdf`
-  // Fields in the document may show its name.
-  const source = copy ? join(folder, 'copy', basename(file)) : file
+  // Fields in the document may show its name. Beside it lies nothing that it could link.
+  const source = join(folder, 'copy', basename(file))
   try {
-    if (copy) {
-      await mkdir(dirname(source))
-      await writeFile(source, copy)
-    }
+    await mkdir(dirname(source))
+    await (copy ? writeFile(source, copy) : copyFile(file, source))
     const hasOffice = await tryMicrosoftOffice(source, path, signal)
     if (existsSync(path)) return { path, via: 'Microsoft Office' }
     const soffice = findSoffice()

@@ -2,7 +2,7 @@
 import { execFile, spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 
-interface ToolOptions {
+export interface ToolOptions {
   /** Written to the tool's standard input. */
   input?: string | Uint8Array
   timeoutMs?: number

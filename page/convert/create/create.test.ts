@@ -218,10 +218,10 @@ const PACKAGES: [
     'same'
   ],
   [
-    'a drawing that links a picture',
+    'a drawing under the name of a photo that links a picture',
     true,
-    { 'Pictures/a.svg': '<svg><image xlink:href="/b.png"/></svg>' },
-    { 'Pictures/a.svg': /xlink:href=""/ }
+    { 'word/media/a.png': '<svg><image xlink:href="/b.png"/></svg>' },
+    { 'word/media/a.png': /xlink:href=""/ }
   ],
   [
     'a cell that reads another spreadsheet',
@@ -250,10 +250,11 @@ for (const [what, lacksPictures, parts, left] of PACKAGES)
 
 test('fields of RTF files that read other files keep what they showed', () => {
   const field = (instruction: string) => `{\\field{\\*\\fldinst ${instruction}}{\\fldrslt old}}`
-  const rtf = `{\\rtf1 Ann\x92s \x80 ${field('INCL{\\b UDEPIC}T\\\'55RE "/b.png"')}${field('PAGE')}}`
+  const hidden = '{\\b\\*\\fldinst INCLUDETEXT "/b.txt"}'
+  const rtf = `{\\rtf1 Ann\x92s \x80 ${field('INCL{\\b UDEPIC}T\\\'55RE "/b.png"')}${hidden}${field('PAGE')}}`
   const { copy, lacksPictures } = withoutOutsideLinks(bytesOf(rtf))
   assert.equal(lacksPictures, true)
-  const left = `{\\rtf1 Ann\x92s \x80 {\\field{\\fldrslt old}}${field('PAGE')}}`
+  const left = `{\\rtf1 Ann\x92s \x80 {\\field{}{\\fldrslt old}}{\\b}${field('PAGE')}}`
   assert.deepEqual(copy, bytesOf(left))
 })
 

@@ -24,7 +24,7 @@ export function withoutOutsideLinks(file: Uint8Array): OwnContent {
   const start = toLatin1(file.subarray(0, 200))
   if (start.startsWith('PK')) return closedPackage(file)
   if (start.startsWith('{\\rt')) return closedRtf(file)
-  if (/^(\xef\xbb\xbf|\xff\xfe|\xfe\xff)?\s*<\0?[?!\w]/.test(start)) {
+  if (isMarkup(file)) {
     const links = new Links(new Set())
     const copy = links.without(file)
     return { copy, lacksPictures: links.lacksPictures }
@@ -32,18 +32,25 @@ export function withoutOutsideLinks(file: Uint8Array): OwnContent {
   return { copy: patchStreams(file, withoutIndirect), lacksPictures: false }
 }
 
+/** In UTF-8 or UTF-16. */
+const isMarkup = (bytes: Uint8Array) =>
+  /^(\xef\xbb\xbf|\xff\xfe|\xfe\xff)?\s*<\0?[?!\w]/.test(toLatin1(bytes.subarray(0, 200)))
+
 /** What may hold a link, also where its letters are written as references. */
 const SUSPECT =
   /href|image-data|<[\w:]*Relationship\s|INDIRECT|&#|<!\[CDATA|<!--|<!DOCTYPE|<\?(?!xml\s)/i
 const IS_MARKUP = /\.(xml|rels|vml|svg)$/i
+/** Office programs tell an SVG by what is in it, whatever its name. */
+const IS_PICTURE = /\.(png|jpe?g|gif|bmp|tiff?|[ew]mf)$/i
 
 function closedPackage(file: Uint8Array): OwnContent {
   const names: string[] = []
-  const isMarkup = (name: string) => {
+  const isWanted = (name: string) => {
     names.push(name)
-    return IS_MARKUP.test(name)
+    return IS_MARKUP.test(name) || IS_PICTURE.test(name)
   }
-  const parts = partsOf(file, isMarkup)
+  const parts = partsOf(file, isWanted)
+  for (const [name, part] of parts) if (IS_PICTURE.test(name) && !isMarkup(part)) parts.delete(name)
   const inside = new Set(names)
   // Programs differ in which of two parts of one name they read.
   let isChanged = inside.size < names.length
@@ -236,7 +243,8 @@ function usesOf(root: XmlElement): Uses {
 
 /** Fields whose result is read from another file. */
 const FILE_FIELD = /^\s*(INCLUDE\w*|IMPORT|LINK|DDE\w*)\b/i
-const INSTRUCTION = /\{(?:\\\*)?\s*\\fldinst\b/g
+/** It goes on to the end of the group in which it stands. */
+const INSTRUCTION = /(?:\\\*\s*)?\\fldinst\b/g
 
 /** Keeps what such a field showed when the file was saved. */
 function closedRtf(file: Uint8Array): OwnContent {
@@ -257,14 +265,14 @@ function closedRtf(file: Uint8Array): OwnContent {
   return { copy: fromLatin1(pieces.join('') + rtf.slice(kept)), lacksPictures }
 }
 
-/** Behind the brace that ends the group which begins here. */
+/** The brace that ends the group in which this place is. */
 function groupEnd(rtf: string, start: number): number {
   const brace = /\\[\s\S]|[{}]/g
   brace.lastIndex = start
   let depth = 0
   for (let found = brace.exec(rtf); found; found = brace.exec(rtf)) {
     if (found[0] === '{') depth++
-    if (found[0] === '}' && --depth === 0) return brace.lastIndex
+    if (found[0] === '}' && depth-- === 0) return found.index
   }
   return rtf.length
 }
