@@ -324,6 +324,28 @@ test('words that a cell has no room for go to its own next line, which other cel
   }
 })
 
+/** What becomes of the rows "Pump 88.10", "with a seal" and "Paint 7.50" of a table. */
+const ROWS: [name: string, edit: (text: string) => string, left: string][] = [
+  ['emptied', text => text.replace(/[^\n]*$/, ''), 'Pump 88.10|with a seal'],
+  ['emptied above its second line', text => text.replace(/^.*/, ''), 'with a seal|Paint 7.50'],
+  ['left with blanks', text => text.replace(/^.*/, '  '), 'with a seal|Paint 7.50'],
+  ['parted by Enter twice', text => `${text}\n\nGlue`, 'Pump 88.10|with a seal|Paint 7.50|Glue'],
+  ['pushed down', text => `\n\n${text}`, 'Pump 88.10|with a seal|Paint 7.50']
+]
+
+for (const [name, edit, left] of ROWS)
+  test(`the row of a table can be ${name}`, async () => {
+    const texts = ['20 250 Td (Pump)', '100 250 Td (88.10)', '20 238 Td (with a seal)']
+    texts.push('20 226 Td (Paint)', '100 226 Td (7.50)')
+    await draw(texts.map(one => `BT /F1 10 Tf ${one} Tj ET`).join(' '))
+    const lines = [[0, 1], [2], [3, 4]].map(ks => ({ ks, bars: [], isRow: true }))
+    const before = read({ lines, align: 0 })
+    replace(before, edit(before), { lines, align: 0 })
+    const rows = [...groupBy(objects(), ({ base }) => Math.round(base![1])).values()]
+    const shown = rows.map(row => row.map(({ text }) => text!.trim()).join(' '))
+    assert.equal(shown.filter(Boolean).join('|'), left)
+  })
+
 test('the dots of a leader read as dots, whatever their ActualText says', async () => {
   await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
   assert.equal(read(), 'Tax...')

@@ -226,7 +226,8 @@ class Reflow {
       const rests = homes[i] ? restsOf(homes[i]!) : []
       const areThere = rests.every(({ line }, k) => homes[i + 1 + k] === line)
       const all = paragraphs.slice(i, i + 1 + rests.length)
-      if (!areThere || all.every((own, k) => isAsItWas(own, i + k))) {
+      // An emptied row, or one that Enter has made, has no line and nothing that goes on with it.
+      if (!rests.length || !areThere || all.every((own, k) => isAsItWas(own, i + k))) {
         rows.push(row)
         continue
       }
